@@ -1,0 +1,8 @@
+#!/usr/bin/env bash
+# bench.sh [NAME]: builds and runs the benchmarks whose names contain NAME. Each prints one line:
+# name, cost, cost of its floor in the same run, ratio.
+set -euo pipefail
+cd "$(dirname "$0")"
+tools/setup.sh
+tools/build.sh plain benchmarks
+exec build/plain/bench/benchmarks "$@"

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "ddi/adapter.h"
+#include "platform/module.h"
+
+namespace sim {
+
+// The driver module, loaded and opened as the front-end module does it.
+class Driver {
+  public:
+    Driver();
+    HRESULT OpenAdapter(ddi::OpenAdapterArguments* arguments) const { return open_(arguments); }
+
+  private:
+    platform::Module module_;
+    ddi::OpenAdapterEntry* open_;
+};
+
+}  // namespace sim

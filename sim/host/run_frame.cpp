@@ -1,0 +1,8 @@
+#include <cstdio>
+
+#include "sim/driver.h"
+
+int main() {
+    const sim::Driver driver;
+    std::puts("The driver is loaded.");
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <bit>
+#include <cstring>
+#include <type_traits>
+
+#include "base/types.h"
+
+namespace base {
+
+// Fields of packed records are copied, never pointed at: most of them are not aligned.
+template <class T>
+T Load(const void* bytes, std::size_t offset = 0) {
+    static_assert(std::is_trivially_copyable_v<T>);
+    T value;
+    std::memcpy(&value, static_cast<const u8*>(bytes) + offset, sizeof value);
+    return value;
+}
+
+template <class T>
+void Store(void* bytes, std::size_t offset, const std::type_identity_t<T>& value) {
+    static_assert(std::is_trivially_copyable_v<T>);
+    std::memcpy(static_cast<u8*>(bytes) + offset, &value, sizeof value);
+}
+
+template <class T>
+constexpr T AlignUp(T value, std::type_identity_t<T> alignment) {
+    return (value + alignment - 1) / alignment * alignment;
+}
+
+constexpr bool Bit(u64 word, unsigned position) {
+    return (word >> position & 1) != 0;
+}
+
+// `word` with `width` bits from `position` on replaced by the low bits of `value`.
+constexpr u32 WithField(u32 word, unsigned position, unsigned width, u32 value) {
+    const u32 mask = (width == 32 ? ~0u : (1u << width) - 1) << position;
+    return (word & ~mask) | (value << position & mask);
+}
+
+// GPU addresses have 48 significant bits; bit 47 is repeated above them.
+constexpr u64 CanonicalAddress(u64 address) {
+    return static_cast<u64>(static_cast<i64>(address << 16) >> 16);
+}
+
+}  // namespace base

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <new>
+#include <stdexcept>
+#include <utility>
+
+#include "base/types.h"
+
+using HRESULT = i32;
+
+constexpr HRESULT MakeResult(u32 bits) {
+    return static_cast<HRESULT>(bits);
+}
+constexpr bool Failed(HRESULT result) {
+    return result < 0;
+}
+
+inline constexpr HRESULT S_OK = 0;
+inline constexpr HRESULT E_NOTIMPL = MakeResult(0x80004001);
+inline constexpr HRESULT E_FAIL = MakeResult(0x80004005);
+inline constexpr HRESULT E_PENDING = MakeResult(0x8000000A);
+inline constexpr HRESULT E_ACCESSDENIED = MakeResult(0x80070005);
+inline constexpr HRESULT E_OUTOFMEMORY = MakeResult(0x8007000E);
+inline constexpr HRESULT E_INVALIDARG = MakeResult(0x80070057);
+inline constexpr HRESULT DXGI_ERROR_MORE_DATA = MakeResult(0x887A0003);
+inline constexpr HRESULT DXGI_ERROR_UNSUPPORTED = MakeResult(0x887A0004);
+
+namespace BRIVO {
+
+// The one exception type of the driver. Thrown where a failure is seen, caught only by the guards below.
+class Exception {
+  public:
+    explicit Exception(HRESULT result) : result_(result) {}
+    HRESULT Result() const { return result_; }
+
+  private:
+    HRESULT result_;
+};
+
+// Raises a failing result; E_PENDING and other failures alike. Callers that expect E_PENDING test it first.
+inline void ThrowIfFailed(HRESULT result) {
+    if (Failed(result)) throw Exception(result);
+}
+
+template <class T>
+T* Require(T* pointer) {
+    if (pointer == nullptr) throw Exception(E_INVALIDARG);
+    return pointer;
+}
+
+// The result that stands for the exception being handled. Call it inside a catch block only.
+[[gnu::cold]] HRESULT ResultOfCurrentException() noexcept;
+
+// Runs `body` at the border of the driver: nothing is thrown past it.
+template <class Body>
+HRESULT Guard(Body&& body) noexcept {
+    try {
+        std::forward<Body>(body)();
+        return S_OK;
+    } catch (...) {
+        return ResultOfCurrentException();
+    }
+}
+
+// Calls into another module. Whatever it throws becomes E_FAIL.
+template <class Call>
+decltype(auto) CallOutside(Call&& call) {
+    try {
+        return std::forward<Call>(call)();
+    } catch (...) {
+        throw Exception(E_FAIL);
+    }
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "base/types.h"
+
+// Copies into write-combined GPU memory with stores that bypass the caches. Issues no fence: whoever hands
+// the memory to another agent does.
+void StreamCopyToGpuMemory(void* destination, const void* source, std::size_t count);
+
+// Copies large command payloads; bypasses the caches only above 512 KB.
+void FastMemCopy(void* destination, const void* source, std::size_t count);

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+#include <new>
+#include <type_traits>
+
+#include "base/failure.h"
+
+namespace BRIVO {
+
+// The form of every handle that the driver gives the runtime: memory of the runtime's, the object's address
+// in it.
+struct HandleRecord {
+    void* object;
+    u64 reserved[2];
+};
+static_assert(sizeof(HandleRecord) == 24);
+
+// The object behind a handle. A null handle and an empty record are both refused.
+template <class T>
+T& ObjectFromHandle(const HandleRecord* handle) {
+    return *static_cast<T*>(Require(Require(handle)->object));
+}
+
+// Makes the object behind `record`. The record names it only when it is whole, and stays empty on a failure.
+// T is aligned to 16 bytes at least. An object that needs its own record takes it as an argument.
+template <class T, class... Arguments>
+T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
+    *Require(record) = {};
+    constexpr std::align_val_t alignment{alignof(T) < 16 ? 16 : alignof(T)};
+    struct Storage {
+        void* memory;
+        ~Storage() { ::operator delete(memory, alignment); }
+    } storage{::operator new(sizeof(T), alignment)};
+    T* object = ::new (storage.memory) T(std::forward<Arguments>(arguments)...);
+    storage.memory = nullptr;
+    record->object = object;
+    return *object;
+}
+
+// Destroys the object, if there is one, and empties the record.
+template <class T>
+void DestroyThroughRecord(HandleRecord* record) {
+    constexpr std::align_val_t alignment{alignof(T) < 16 ? 16 : alignof(T)};
+    T* object = static_cast<T*>(Require(record)->object);
+    record->object = nullptr;
+    if (object == nullptr) return;
+    object->~T();
+    ::operator delete(object, alignment);
+}
+
+}  // namespace BRIVO

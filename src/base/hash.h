@@ -1,0 +1,38 @@
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "base/types.h"
+
+// Version 1.1 of the CityHash family. Stored keys and file names depend on these values bit for bit.
+u32 CityHash32(const void* data, std::size_t length);
+u64 CityHash64(const void* data, std::size_t length);
+std::array<u64, 4> CityHashCrc256(const void* data, std::size_t length);
+u64 Hash128to64(u64 low, u64 high);
+
+// The word-mixing hash of driver state. A chain continues over as many words and bytes as its user has; its
+// value is `Value()` at the end.
+class HashChain {
+  public:
+    static constexpr u64 Empty = 0x71374491'B5C0FBCF;
+
+    explicit HashChain(u64 seed = Empty) : b_(static_cast<u32>(seed >> 32)), c_(static_cast<u32>(seed)) {}
+
+    void Mix(u32 word);
+    void Mix64(u64 value) {
+        Mix(static_cast<u32>(value));
+        Mix(static_cast<u32>(value >> 32));
+    }
+    void HashBytes(const void* data, std::size_t length);
+
+    u64 Value() const { return static_cast<u64>(b_) << 32 | c_; }
+
+  private:
+    u32 a_ = 0x428A2F98;
+    u32 b_;
+    u32 c_;
+};
+
+// A seed of 0 means the empty value.
+u64 HashWords(const u32* words, std::size_t count, u64 seed = 0);

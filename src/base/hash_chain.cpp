@@ -1,0 +1,31 @@
+#include "base/bytes.h"
+#include "base/hash.h"
+
+void HashChain::Mix(u32 word) {
+    u32 a = a_ ^ word, b = b_, c = c_;
+    a -= b, a -= c, a ^= c >> 13;
+    b -= c, b -= a, b ^= a << 8;
+    c -= a, c -= b, c ^= b >> 13;
+    a -= b, a -= c, a ^= c >> 12;
+    b -= c, b -= a, b ^= a << 16;
+    c -= a, c -= b, c ^= b >> 5;
+    a -= b, a -= c, a ^= c >> 3;
+    b -= c, b -= a, b ^= a << 10;
+    c -= a, c -= b, c ^= b >> 15;
+    a_ = a, b_ = b, c_ = c;
+}
+
+void HashChain::HashBytes(const void* data, std::size_t length) {
+    const u8* bytes = static_cast<const u8*>(data);
+    for (; length >= 4; bytes += 4, length -= 4) Mix(base::Load<u32>(bytes));
+    if (length == 0) return;
+    u32 tail = 0;
+    std::memcpy(&tail, bytes, length);
+    Mix(tail);
+}
+
+u64 HashWords(const u32* words, std::size_t count, u64 seed) {
+    HashChain chain(seed != 0 ? seed : HashChain::Empty);
+    for (std::size_t i = 0; i < count; ++i) chain.Mix(words[i]);
+    return chain.Value();
+}

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "base/handle.h"
+#include "ddi/callbacks.h"
+#include "ddi/front_end_block.h"
+
+namespace ddi {
+
+using BRIVO::HandleRecord;
+
+struct CreateDeviceArguments {
+    u64 runtimeDevice;
+    u32 interfaceVersion;
+    u32 version;
+    const KernelCallbacks* kernelCallbacks;
+    HandleRecord* device;  // private memory as large as CalcPrivateDeviceSize answered
+    const CoreLayerCallbacks* coreLayerCallbacks;
+    u32 flags;
+};
+static_assert(offsetof(CreateDeviceArguments, flags) == 40);
+
+struct GetCapsArguments {
+    u32 type;
+    const void* query;
+    void* data;
+    u32 dataSize;
+};
+
+using FillDdiTableEntry = HRESULT(HandleRecord* adapter, u32 type, void* table, std::size_t size,
+                                  u32 commandListKind, u64 runtimeTable);
+
+struct AdapterTable {
+    std::size_t (*CalcPrivateDeviceSize)(HandleRecord* adapter, const void* arguments);
+    HRESULT (*CreateDevice)(HandleRecord* adapter, const CreateDeviceArguments*);
+    HRESULT (*CloseAdapter)(HandleRecord* adapter);
+    HRESULT (*GetSupportedVersions)(HandleRecord* adapter, u32* count, u64* versions);
+    HRESULT (*GetCaps)(HandleRecord* adapter, const GetCapsArguments*);
+    HRESULT (*GetOptionalDdiTables)(HandleRecord* adapter, u32* count, void* tables);
+    FillDdiTableEntry* FillDdiTable;
+    void (*DestroyDevice)(HandleRecord* device);
+};
+static_assert(sizeof(AdapterTable) == 64);
+
+struct OpenAdapterArguments {
+    u64 runtimeAdapter;
+    void* adapter;  // in: OpenAdapterPrivateData; out: the adapter's handle
+    const AdapterCallbacks* callbacks;
+    AdapterTable* table;
+};
+
+using OpenAdapterEntry = HRESULT(OpenAdapterArguments*);
+
+// The DDI version that a device negotiated: the interface and, in bits 16 to 31, the build.
+struct DdiVersion {
+    u64 word = 0;
+    constexpr u32 Interface() const { return static_cast<u32>(word >> 32); }
+    constexpr u32 Build() const { return static_cast<u32>(word >> 16) & 0xFFFF; }
+};
+
+}  // namespace ddi

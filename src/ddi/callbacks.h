@@ -1,0 +1,346 @@
+#pragma once
+
+#include <cstddef>
+
+#include "base/failure.h"
+
+// What the runtime lends the driver: its callback tables and the records that they take. The tables are read
+// by slot, so each entry stands at its slot's place; slots that the driver never calls are gaps. Handles of
+// the runtime and of the kernel-mode driver are opaque numbers.
+
+namespace ddi {
+
+struct AllocationDescription {  // below interface 0xC0014
+    u32 allocation;             // out
+    const void* systemMemory;
+    const void* privateData;
+    u32 privateDataSize;
+    u32 presentSource;
+    u32 flags;
+};
+static_assert(sizeof(AllocationDescription) == 40);
+
+struct AllocationDescription2 {  // from interface 0xC0014 on
+    u32 allocation;              // out
+    const void* systemMemory;
+    const void* privateData;
+    u32 privateDataSize;
+    u32 presentSource;
+    u32 flags;
+    u32 priority;
+    u64 reserved[7];
+};
+static_assert(sizeof(AllocationDescription2) == 96);
+
+template <class Description>
+struct AllocateArguments {
+    const void* privateData;
+    u32 privateDataSize;
+    u64 runtimeResource;
+    u32 kernelResource;
+    u32 count;
+    Description* descriptions;
+};
+static_assert(sizeof(AllocateArguments<AllocationDescription>) == 40);
+
+struct DeallocateArguments {
+    u64 runtimeResource;  // or 0 and a list of allocations
+    u32 count;
+    const u32* allocations;
+    u32 flags;
+};
+static_assert(sizeof(DeallocateArguments) == 32);
+
+struct LockArguments {
+    u32 allocation;
+    u32 flags;
+    void* data;  // out
+};
+
+struct UnlockArguments {
+    u32 allocation;
+};
+
+struct MakeResidentArguments {
+    u32 pagingQueue;  // 0 where the queue is an argument of its own
+    u32 count;
+    const u32* allocations;
+    const u32* priorities;
+    u32 flags;
+    u64 pagingFenceValue;  // out
+    u64 bytesToTrim;       // out
+};
+
+struct EvictArguments {
+    u32 count;
+    const u32* allocations;
+    u32 flags;
+    u64 bytesToTrim;  // out
+};
+
+struct OfferArguments {
+    u32 count;
+    const u32* allocations;
+    u32 priority;
+};
+
+struct ReclaimArguments {
+    u32 count;
+    const u32* allocations;
+    u32* results;
+    u64 pagingFenceValue;  // out
+};
+
+struct MapGpuAddressArguments {
+    u32 pagingQueue;
+    u64 base;
+    u64 minimum;
+    u64 maximum;
+    u32 allocation;
+    u64 offsetInPages;
+    u64 sizeInPages;
+    u64 protection;
+    u64 driverProtection;
+    u64 reserved[2];
+    u64 address;           // out
+    u64 pagingFenceValue;  // out
+};
+static_assert(sizeof(MapGpuAddressArguments) == 104);
+
+struct ReserveGpuAddressArguments {
+    u32 pagingQueue;
+    u64 base;
+    u64 minimum;
+    u64 maximum;
+    u64 size;
+    u64 address;           // out
+    u64 pagingFenceValue;  // out
+};
+
+struct FreeGpuAddressArguments {
+    u64 address;
+    u64 size;
+};
+
+struct CreateFenceArguments {
+    static constexpr u32 MonitoredFence = 5;
+    u32 type;
+    u32 flags;
+    u64 initialValue;
+    const volatile u64* value;  // out: what the GPU has reached
+    u64 gpuAddress;             // out
+    u64 reserved[6];
+    u32 fence;  // out
+};
+static_assert(offsetof(CreateFenceArguments, value) == 16 && offsetof(CreateFenceArguments, fence) == 80);
+
+struct DestroyFenceArguments {
+    u32 fence;
+};
+
+struct WaitFromCpuArguments {
+    u32 count;
+    const u32* fences;
+    const u64* values;
+    u64 event;
+    u64 flags;
+};
+
+struct WaitFromGpuArguments {
+    u64 context;
+    u32 count;
+    const u32* fences;
+    const u64* values;
+    u64 reserved[7];
+};
+static_assert(sizeof(WaitFromGpuArguments) == 88);
+
+struct SignalFromGpuArguments {
+    u32 count;
+    const u32* fences;
+    u32 contextCount;
+    const u64* contexts;
+    u64 value;
+};
+
+struct CreatePagingQueueArguments {
+    u32 priority;
+    u32 pagingQueue;                 // out
+    u32 fence;                       // out
+    const volatile u64* fenceValue;  // out
+};
+
+struct DestroyPagingQueueArguments {
+    u32 pagingQueue;
+};
+
+struct CreateContextArguments {
+    u32 node;
+    u32 engineAffinity;
+    u32 flags;
+    const void* privateData;
+    u32 privateDataSize;
+    u32 clientHint;
+    u64 context;  // out
+};
+static_assert(offsetof(CreateContextArguments, context) == 32);
+
+struct DestroyContextArguments {
+    u64 context;
+};
+
+struct CreateHardwareQueueArguments {
+    u64 context;
+    u32 flags;
+    u32 privateDataSize;
+    const void* privateData;
+    u64 queue;                          // out
+    u32 progressFence;                  // out
+    const volatile u64* progressValue;  // out
+    u64 progressGpuAddress;             // out
+};
+
+struct SubmitArguments {
+    u64 address;
+    u32 length;
+    u32 flags;
+    u32 contextCount;
+    u64 contexts[64];
+    const void* privateData;
+    u32 privateDataSize;
+    u32 reserved[17];
+    u8 markers[80];
+    u64 last;
+};
+static_assert(offsetof(SubmitArguments, contexts) == 24 && offsetof(SubmitArguments, privateData) == 536 &&
+              offsetof(SubmitArguments, privateDataSize) == 544 &&
+              offsetof(SubmitArguments, markers) == 616 && sizeof(SubmitArguments) == 704);
+
+struct HardwareSubmitArguments {
+    u64 queue;
+    u64 progressValue;
+    u64 address;
+    u32 length;
+    u32 reserved0;
+    u32 privateDataSize;
+    u32 reserved1;
+    const void* privateData;
+    u64 reserved2[2];
+};
+
+struct HardwareWaitArguments {
+    u64 queue;
+    u32 count;
+    const u32* fences;
+    const u64* values;
+};
+
+struct HardwareSignalArguments {
+    u32 flags;
+    u32 queueCount;
+    const u64* queues;
+    u32 count;
+    const u32* fences;
+    const u64* values;
+};
+
+struct EscapeArguments {
+    u64 device;
+    u64 flags;
+    void* data;
+    u32 size;
+    u32 reserved[3];
+};
+
+struct QueryAdapterInfoArguments {
+    u32 type;
+    void* record;
+    u32 recordSize;
+};
+
+using Gap = void*;
+
+// Called with the runtime's device handle, but for the escape, which takes the adapter's.
+struct KernelCallbacks {
+    HRESULT (*Allocate)(u64, AllocateArguments<AllocationDescription>*);  // 0
+    HRESULT (*Deallocate)(u64, DeallocateArguments*);                     // 1, only handed on
+    Gap gap2[2];
+    HRESULT (*SetDisplayMode)(u64, void*);  // 4
+    Gap gap5[4];
+    HRESULT (*Escape)(u64, EscapeArguments*);  // 9
+    Gap gap10[5];
+    HRESULT (*DestroyContext)(u64, const DestroyContextArguments*);  // 15
+    Gap gap16;
+    HRESULT (*DestroyFence)(u64, const DestroyFenceArguments*);  // 17
+    Gap gap18[6];
+    HRESULT (*CreateFence)(u64, CreateFenceArguments*);  // 24
+    Gap gap25[4];
+    HRESULT (*MakeResident)(u64, MakeResidentArguments*);                    // 29
+    HRESULT (*Evict)(u64, EvictArguments*);                                  // 30
+    HRESULT (*WaitFromCpu)(u64, const WaitFromCpuArguments*);                // 31
+    Gap gap32;                                                               //
+    HRESULT (*WaitFromGpu)(u64, const WaitFromGpuArguments*);                // 33
+    Gap gap34;                                                               //
+    HRESULT (*CreatePagingQueue)(u64, CreatePagingQueueArguments*);          // 35
+    HRESULT (*DestroyPagingQueue)(u64, const DestroyPagingQueueArguments*);  // 36
+    HRESULT (*Lock)(u64, LockArguments*);                                    // 37
+    HRESULT (*Unlock)(u64, const UnlockArguments*);                          // 38
+    Gap gap39;
+    HRESULT (*ReserveGpuAddress)(u64, ReserveGpuAddressArguments*);  // 40
+    HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);          // 41
+    HRESULT (*FreeGpuAddress)(u64, const FreeGpuAddressArguments*);  // 42
+    HRESULT (*UpdateGpuAddress)(u64, const void*);                   // 43, only handed on
+    HRESULT (*CreateContext)(u64, CreateContextArguments*);          // 44
+    HRESULT (*Submit)(u64, const SubmitArguments*);                  // 45
+    HRESULT (*Deallocate2)(u64, const DeallocateArguments*);         // 46
+    HRESULT (*SignalFromGpu)(u64, const SignalFromGpuArguments*);    // 47
+    Gap gap48[2];
+    HRESULT (*UpdateAllocationProperty)(u64, void*);  // 50
+    Gap gap51[6];
+    HRESULT (*CreateHardwareQueue)(u64, CreateHardwareQueueArguments*);  // 57
+    Gap gap58;
+    HRESULT (*HardwareSubmit)(u64, const HardwareSubmitArguments*);  // 59
+    HRESULT (*HardwareWait)(u64, const HardwareWaitArguments*);      // 60
+    HRESULT (*HardwareSignal)(u64, const HardwareSignalArguments*);  // 61
+    Gap gap62[2];
+    HRESULT (*ReportHardwareMarkers)(u64, const void*);  // 64
+    Gap gap65;
+};
+static_assert(sizeof(KernelCallbacks) == 66 * 8);
+static_assert(offsetof(KernelCallbacks, CreateFence) == 24 * 8 && offsetof(KernelCallbacks, Lock) == 37 * 8 &&
+              offsetof(KernelCallbacks, Submit) == 45 * 8 &&
+              offsetof(KernelCallbacks, HardwareSubmit) == 59 * 8);
+
+// 0 means accepted: exactly one of the two routines is then called once, on any thread, maybe before this
+// returns.
+using QueueBackgroundWorkCallback = HRESULT(u64 device, void (*run)(void*), void (*discard)(void*),
+                                            void* context);
+
+// The table that serves devices and command lists. The first argument is the runtime's handle of what the
+// call is about.
+struct CoreLayerCallbacks {
+    void (*SetError)(u64 device, HRESULT);                             // 0
+    void (*SetCommandListError)(u64 commandList, HRESULT);             // 1
+    void (*SetCommandListDdiTable)(u64 commandList, u64 tableHandle);  // 2
+    Gap gap3;
+    HRESULT (*CreateContext)(u64 queue, CreateContextArguments*);          // 4
+    HRESULT (*DestroyContext)(u64 queue, const DestroyContextArguments*);  // 5
+    Gap gap6[2];
+    HRESULT (*MakeResident)(u64 device, u32 pagingQueue, MakeResidentArguments*);  // 8
+    HRESULT (*Evict)(u64 device, EvictArguments*);                                 // 9
+    HRESULT (*Reclaim)(u64 device, u32 pagingQueue, ReclaimArguments*);            // 10
+    HRESULT (*Offer)(u64 device, const OfferArguments*);                           // 11
+    HRESULT (*Allocate)(u64 device, AllocateArguments<AllocationDescription2>*);   // 12
+    HRESULT (*Deallocate)(u64 device, const DeallocateArguments*);                 // 13
+    Gap gap14[2];
+    HRESULT (*CreateHardwareQueue)(u64 queue, CreateHardwareQueueArguments*);  // 16
+    QueueBackgroundWorkCallback* QueueBackgroundWork;                          // 17
+};
+static_assert(offsetof(CoreLayerCallbacks, Allocate) == 12 * 8 && sizeof(CoreLayerCallbacks) == 18 * 8);
+
+struct AdapterCallbacks {
+    Gap gap0[2];
+    HRESULT (*QueryAdapterInfo)(u64 adapter, QueryAdapterInfoArguments*);  // 2
+};
+
+}  // namespace ddi

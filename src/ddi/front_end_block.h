@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstddef>
+
+#include "base/bytes.h"
+
+// The description of one GPU that the front-end module hands over: an interface between two modules, packed,
+// with offsets that both sides rely on.
+
+namespace ddi {
+
+struct [[gnu::packed]] PlatformDescription {
+    u32 platformCode;
+    u32 word4;
+    u32 coreFamily;
+    u32 productFamily;
+    u32 word16;
+    u16 deviceId;
+    u16 revisionId;
+    u32 word24;
+    u32 tier;
+    u8 rest[16];
+};
+static_assert(sizeof(PlatformDescription) == 48);
+
+struct [[gnu::packed]] AddressWindow {
+    u64 base;
+    u64 end;
+};
+
+struct [[gnu::packed]] FrontEndAdapterBlock {
+    u8 head[8];
+    char driverKey[512];           // 8: registry key of the adapter's driver
+    PlatformDescription platform;  // 520
+    u32 features[56];              // 568
+    u32 settings[180];             // 792: one bit for each setting or workaround
+    u8 hardware[3072 + 1];         // 1512; the table itself starts at 1513
+    u8 gap4585[92];
+    u64 runtimeAdapter;  // 4677: written by the adapter
+    // The GPU address space, filled by the memory-layout library when a device is bound.
+    AddressWindow resourceWindow;          // 4685
+    AddressWindow resourceWindow64K;       // 4701
+    u8 gap4717[48];                        //
+    AddressWindow reservedResourceWindow;  // 4765
+    AddressWindow internalBufferWindow;    // 4781
+    u8 gap4797[16];                        //
+    AddressWindow dynamicStateWindow;      // 4813
+    u8 gap4829[32];                        //
+    u8 contextAreaOff[2];                  // 4861
+    u8 gap4863[26];                        //
+    u8 bindingBytes[3];                    // 4889
+    u8 pciAddress[4];                      // 4892: bus, device, function
+    u8 rest[140];
+
+    // The word at `offset` bytes from the start of the block.
+    u32 Word(std::size_t offset) const { return base::Load<u32>(this, offset); }
+    bool Bit(std::size_t offset, unsigned position) const { return base::Bit(Word(offset), position); }
+};
+static_assert(sizeof(FrontEndAdapterBlock) == 5036);
+static_assert(offsetof(FrontEndAdapterBlock, platform) == 520 &&
+              offsetof(FrontEndAdapterBlock, settings) == 792 &&
+              offsetof(FrontEndAdapterBlock, runtimeAdapter) == 4677 &&
+              offsetof(FrontEndAdapterBlock, reservedResourceWindow) == 4765 &&
+              offsetof(FrontEndAdapterBlock, dynamicStateWindow) == 4813 &&
+              offsetof(FrontEndAdapterBlock, contextAreaOff) == 4861 &&
+              offsetof(FrontEndAdapterBlock, pciAddress) == 4892);
+
+inline constexpr std::size_t AddressSpaceOffset = offsetof(FrontEndAdapterBlock, resourceWindow);
+inline constexpr std::size_t AddressSpaceSize = 176;
+inline constexpr std::size_t HardwareTableOffset = 1513;
+inline constexpr std::size_t HardwareTableSize = 3072;
+inline constexpr std::size_t ModuleSwitchesOffset = 1485;
+
+struct [[gnu::packed]] OpenAdapterPrivateData {
+    static constexpr u32 Version = 20152;
+    u32 version;
+    u32 adapterCount;
+    FrontEndAdapterBlock adapters[1];
+};
+
+}  // namespace ddi

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/process.h"
+#include "platform/registry.h"
+
+// What an administrator or an installer does to the machine, and what decides who the running program is. The
+// driver itself never calls these.
+
+namespace platform::control {
+
+// Back to the machine as it was when the process began.
+PLATFORM_API void Reset();
+
+PLATFORM_API void SetDriveFolder(char letter, std::string_view hostFolder);
+// Folders, as host paths, that a bare module name is looked up in after the program's own.
+PLATFORM_API void SetModuleFolders(std::vector<std::string> hostFolders);
+// Names or paths that count as loaded besides the modules that really are.
+PLATFORM_API void SetPretendedModules(std::vector<std::string> paths);
+
+PLATFORM_API void SetExecutablePath(std::string_view path);
+PLATFORM_API void SetCommandLine(std::optional<std::string> line);
+PLATFORM_API void SetApplicationUserModelId(std::optional<std::u16string> id);
+PLATFORM_API void SetAccount(Account account);
+
+PLATFORM_API void SetRegistryValue(RegistryRoot root, std::string_view path, RegistryValue value);
+PLATFORM_API void SetRegistryDword(RegistryRoot root, std::string_view path, std::string_view name,
+                                   u32 value);
+PLATFORM_API void SetRegistryText(RegistryRoot root, std::string_view path, std::string_view name,
+                                  std::string_view text);
+PLATFORM_API void DeleteRegistryKey(RegistryRoot root, std::string_view path);
+
+}  // namespace platform::control

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/process.h"
+#include "platform/registry.h"
+
+namespace platform {
+
+// What the layer knows of the machine beyond the host: all of it can be set through control.h.
+struct Machine {
+    struct Key {
+        std::vector<std::string> subkeys;
+        std::vector<RegistryValue> values;
+    };
+
+    std::map<char, std::string> driveFolders{{'Z', "/"}};
+    std::vector<std::string> moduleFolders;
+    std::vector<std::string> pretendedModules;
+    std::map<std::string, Key> registry;  // by root and path, in lower case
+    std::optional<std::string> executablePath;
+    std::optional<std::string> commandLine;
+    bool commandLineIsSet = false;
+    std::optional<std::u16string> applicationUserModelId;
+    Account account = Account::Ordinary;
+};
+
+extern std::mutex machineMutex;
+extern Machine machine;
+
+// Runs `work` on the machine under its lock.
+template <class Work>
+decltype(auto) WithMachine(Work&& work) {
+    std::lock_guard lock(machineMutex);
+    return work(machine);
+}
+
+std::string Lower(std::string_view text);
+std::string_view BaseName(std::string_view path);  // after the last separator of either kind
+std::string RegistryPath(RegistryRoot root, std::string_view path);
+std::string HostExecutablePath();
+
+}  // namespace platform

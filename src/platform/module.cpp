@@ -1,0 +1,100 @@
+#include "platform/module.h"
+
+#include <dlfcn.h>
+#include <link.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "platform/machine.h"
+#include "platform/path.h"
+
+namespace platform {
+
+namespace {
+
+bool IsFile(const std::string& path) {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+}
+
+std::string FindModuleFile(std::string_view nameOrPath) {
+    if (nameOrPath.find('\\') != nameOrPath.npos) return HostPath(nameOrPath);
+    const std::string program = HostExecutablePath();
+    std::vector<std::string> folders = WithMachine([](const Machine& m) { return m.moduleFolders; });
+    folders.insert(folders.begin(), program.substr(0, program.find_last_of('/')));
+    for (const std::string& folder : folders) {
+        if (std::string file = folder + '/' + std::string(nameOrPath); IsFile(file)) return file;
+    }
+    return {};
+}
+
+// Host paths of all modules, the program first.
+std::vector<std::string> LoadedFiles() {
+    std::vector<std::string> files{HostExecutablePath()};
+    dl_iterate_phdr(
+        [](dl_phdr_info* info, std::size_t, void* list) {
+            if (info->dlpi_name != nullptr && *info->dlpi_name != '\0') {
+                static_cast<std::vector<std::string>*>(list)->emplace_back(info->dlpi_name);
+            }
+            return 0;
+        },
+        &files);
+    return files;
+}
+
+bool HasBaseName(std::string_view path, std::string_view name) {
+    return Lower(BaseName(path)) == Lower(name);
+}
+
+}  // namespace
+
+Module Module::Load(std::string_view nameOrPath) {
+    const std::string file = FindModuleFile(nameOrPath);
+    return Module(IsFile(file) ? dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL) : nullptr);
+}
+
+Module Module::FindLoaded(std::string_view name) {
+    for (const std::string& file : LoadedFiles()) {
+        if (HasBaseName(file, name)) return Module(dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD));
+    }
+    return {};
+}
+
+void* Module::Symbol(const char* name) const {
+    return handle_ != nullptr ? dlsym(handle_, name) : nullptr;
+}
+
+std::string Module::Path() const {
+    link_map* map = nullptr;
+    if (handle_ == nullptr || dlinfo(handle_, RTLD_DI_LINKMAP, &map) != 0) return {};
+    return SystemPath(map->l_name);
+}
+
+void Module::Release() {
+    if (void* handle = std::exchange(handle_, nullptr)) dlclose(handle);
+}
+
+bool IsModuleLoaded(std::string_view name) {
+    const std::vector<std::string> paths = LoadedModulePaths();
+    return std::any_of(paths.begin(), paths.end(),
+                       [&](const std::string& path) { return HasBaseName(path, name); });
+}
+
+std::vector<std::string> LoadedModulePaths() {
+    std::vector<std::string> paths = LoadedFiles();
+    for (std::string& path : paths) path = SystemPath(path);
+    paths.front() = ExecutablePath();
+    const auto pretended = WithMachine([](const Machine& m) { return m.pretendedModules; });
+    paths.insert(paths.end(), pretended.begin(), pretended.end());
+    return paths;
+}
+
+std::string FolderOfModuleAt(const void* address) {
+    Dl_info info;
+    if (dladdr(address, &info) == 0 || info.dli_fname == nullptr) return {};
+    const std::string path = SystemPath(info.dli_fname);
+    return path.substr(0, path.find_last_of('\\') + 1);
+}
+
+}  // namespace platform

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "platform/export.h"
+
+// Modules of the process. Names and paths have the system's form: drive letters, backslashes, no regard to
+// case.
+
+namespace platform {
+
+// A reference to a loaded module; the module goes when the last reference does.
+class PLATFORM_API Module {
+  public:
+    Module() = default;
+    Module(Module&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+    Module& operator=(Module&& other) noexcept {
+        std::swap(handle_, other.handle_);
+        return *this;
+    }
+    ~Module() { Release(); }
+
+    // A bare name is searched for in the program's folder, then in the system's; a path is taken as it
+    // stands. Empty when there is no such module.
+    static Module Load(std::string_view nameOrPath);
+    // A module that is already in the process, by its base name; never loads.
+    static Module FindLoaded(std::string_view name);
+
+    explicit operator bool() const { return handle_ != nullptr; }
+    void* Symbol(const char* name) const;
+    template <class Function>
+    Function* Entry(const char* name) const {
+        return reinterpret_cast<Function*>(Symbol(name));
+    }
+    std::string Path() const;
+    void Release();
+
+  private:
+    explicit Module(void* handle) : handle_(handle) {}
+    void* handle_ = nullptr;
+};
+
+PLATFORM_API bool IsModuleLoaded(std::string_view name);
+PLATFORM_API std::vector<std::string> LoadedModulePaths();
+// The folder, with its last backslash, of the module that holds `address`.
+PLATFORM_API std::string FolderOfModuleAt(const void* address);
+
+}  // namespace platform

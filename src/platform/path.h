@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/types.h"
+#include "platform/export.h"
+
+// The driver speaks the system's paths: "C:\folder\name", UTF-8 in narrow text. Only this file knows where
+// they lie on the host: each drive letter is a folder, and Z: is the host's root.
+
+namespace platform {
+
+PLATFORM_API std::string HostPath(std::string_view path);
+PLATFORM_API std::string SystemPath(std::string_view hostPath);
+
+PLATFORM_API std::string Narrow(std::u16string_view text);
+PLATFORM_API std::u16string Wide(std::string_view text);
+
+// Time of the last change in whole seconds; 0 when there is no such file.
+PLATFORM_API i64 ModificationTime(std::string_view path);
+
+}  // namespace platform

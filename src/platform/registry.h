@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/types.h"
+#include "platform/export.h"
+
+namespace platform {
+
+enum class RegistryRoot { LocalMachine, CurrentUser };
+
+enum class RegistryType : u32 { Text = 1, Binary = 3, Dword = 4, Qword = 11 };
+
+struct RegistryValue {
+    std::string name;
+    RegistryType type = RegistryType::Binary;
+    std::vector<u8> data;  // a text includes its terminating zero
+};
+
+// A key opened for reading: what stood in it when it was opened. Names have no regard to case; subkeys and
+// values keep the order in which they were made. A backslash separates keys and may end a path; a slash is an
+// ordinary character.
+class PLATFORM_API RegistryKey {
+  public:
+    static std::optional<RegistryKey> Open(RegistryRoot root, std::string_view path);
+
+    const std::vector<std::string>& Subkeys() const { return subkeys_; }
+    const std::vector<RegistryValue>& Values() const { return values_; }
+    const RegistryValue* Find(std::string_view name) const;
+    std::optional<u32> Dword(std::string_view name) const;
+
+  private:
+    std::vector<std::string> subkeys_;
+    std::vector<RegistryValue> values_;
+};
+
+}  // namespace platform
