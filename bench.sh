@@ -4,5 +4,5 @@
 set -euo pipefail
 cd "$(dirname "$0")"
 tools/setup.sh
-tools/build.sh plain benchmarks
+tools/build.sh plain benchmarks >&2
 exec build/plain/bench/benchmarks "$@"

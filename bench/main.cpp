@@ -1,1 +1,93 @@
-int main() {}
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <limits>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "bench/bench.h"
+
+namespace bench {
+namespace {
+
+using Seconds = std::chrono::duration<double>;
+
+// Short runs find the moments that a busy machine leaves undisturbed.
+constexpr Seconds RunTime{0.0005};
+constexpr Seconds BenchmarkTime{1};
+constexpr int LeastRounds = 7;
+
+struct Benchmark {
+    std::string name;
+    SetUp work;
+    SetUp floor;
+};
+
+std::vector<Benchmark>& Benchmarks() {
+    static std::vector<Benchmark> benchmarks;
+    return benchmarks;
+}
+
+Seconds TimeOf(const Subject& subject, std::size_t n) {
+    if (subject.prepare) subject.prepare(n);
+    const auto start = std::chrono::steady_clock::now();
+    subject.run(n);
+    return std::chrono::steady_clock::now() - start;
+}
+
+std::size_t RepetitionsForOneRun(const Subject& subject) {
+    std::size_t n = 1;
+    while (TimeOf(subject, n) < RunTime) n *= 2;
+    return n;
+}
+
+std::string Text(Seconds time) {
+    const double nanoseconds = time.count() * 1e9;
+    char text[32];
+    if (nanoseconds < 1e4) {
+        std::snprintf(text, sizeof text, "%.1f ns", nanoseconds);
+    } else if (nanoseconds < 1e7) {
+        std::snprintf(text, sizeof text, "%.1f us", nanoseconds / 1e3);
+    } else {
+        std::snprintf(text, sizeof text, "%.1f ms", nanoseconds / 1e6);
+    }
+    return text;
+}
+
+void Run(const Benchmark& benchmark) {
+    const Subject work = benchmark.work();
+    const Subject floor = benchmark.floor();
+    const std::size_t n = RepetitionsForOneRun(work);
+
+    Seconds bestWork{std::numeric_limits<double>::infinity()}, bestFloor = bestWork, spent{0};
+    for (int round = 0; round < LeastRounds || spent < BenchmarkTime; ++round) {
+        const Seconds workTime = TimeOf(work, n), floorTime = TimeOf(floor, n);
+        bestWork = std::min(bestWork, workTime);
+        bestFloor = std::min(bestFloor, floorTime);
+        spent += workTime + floorTime;
+    }
+    const double repetitions = static_cast<double>(n);
+    std::printf("%s %s %s %.2f\n", benchmark.name.c_str(), Text(bestWork / repetitions).c_str(),
+                Text(bestFloor / repetitions).c_str(), bestWork / bestFloor);
+    std::fflush(stdout);
+}
+
+}  // namespace
+
+Registration::Registration(const char* name, SetUp work, SetUp floor) {
+    Benchmarks().push_back({name, work, floor});
+}
+
+}  // namespace bench
+
+int main(int count, char** arguments) {
+    const std::string_view wanted = count > 1 ? arguments[1] : "";
+    std::vector<bench::Benchmark>& benchmarks = bench::Benchmarks();
+    std::erase_if(benchmarks, [&](const auto& each) { return each.name.find(wanted) == each.name.npos; });
+    std::sort(benchmarks.begin(), benchmarks.end(),
+              [](const auto& a, const auto& b) { return a.name < b.name; });
+    for (const auto& benchmark : benchmarks) bench::Run(benchmark);
+    if (benchmarks.empty()) std::fprintf(stderr, "No benchmark has such a name.\n");
+    return benchmarks.empty();
+}

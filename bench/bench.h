@@ -1,0 +1,39 @@
+#pragma once
+
+#include <benchmark/benchmark.h>
+
+#include <cstddef>
+#include <functional>
+
+// A benchmark compares work with its floor, the least that any implementation would have to do: the bare
+// stores, the bare copy, the bare file read. The ratio of the two holds on any machine; a time does not.
+//
+//     Subject EmitDraws() {
+//         auto buffer = std::make_shared<CommandBuffer>();  // set up once, not measured
+//         return {.run = [=](std::size_t n) { while (n--) buffer->Draw(3); },
+//                 .prepare = [=](std::size_t) { buffer->Reset(); }};
+//     }
+//     BENCHMARK_AGAINST_FLOOR("memory.emit", EmitDraws, BareStores);
+
+namespace bench {
+
+using benchmark::ClobberMemory;
+using benchmark::DoNotOptimize;
+
+struct Subject {
+    std::function<void(std::size_t n)> run;           // measured: n repetitions
+    std::function<void(std::size_t n)> prepare = {};  // before every run, not measured
+};
+
+using SetUp = Subject (*)();
+
+struct Registration {
+    Registration(const char* name, SetUp work, SetUp floor);
+};
+
+}  // namespace bench
+
+#define BENCHMARK_AGAINST_FLOOR(name, work, floor) BENCHMARK_AGAINST_FLOOR_AT(__COUNTER__, name, work, floor)
+#define BENCHMARK_AGAINST_FLOOR_AT(id, name, work, floor) BENCHMARK_AGAINST_FLOOR_AS(id, name, work, floor)
+#define BENCHMARK_AGAINST_FLOOR_AS(id, name, work, floor) \
+    static const bench::Registration benchmarkRegistration##id(name, work, floor)
