@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <span>
 
 #include "base/types.h"
@@ -10,6 +11,17 @@ u32 CityHash32(const void* data, std::size_t length);
 u64 CityHash64(const void* data, std::size_t length);
 std::array<u64, 4> CityHashCrc256(const void* data, std::size_t length);
 u64 Hash128to64(u64 low, u64 high);
+
+// The runtime's name for a shader.
+struct ShaderHash128 {
+    u64 low;
+    u64 high;
+    bool operator==(const ShaderHash128&) const = default;
+};
+template <>
+struct std::hash<ShaderHash128> {
+    std::size_t operator()(const ShaderHash128& shader) const { return Hash128to64(shader.low, shader.high); }
+};
 
 // The word-mixing hash of driver state. A chain continues over as many words and bytes as its user has; its
 // value is `Value()` at the end.

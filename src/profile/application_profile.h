@@ -1,0 +1,56 @@
+#pragma once
+
+#include <atomic>
+#include <span>
+
+#include "ddi/front_end_block.h"
+#include "profile/shader_overrides.h"
+
+namespace BRIVO {
+
+// One pixel shader of an application, by its code.
+struct PixelShaderKey {
+    u64 tokenCount;
+    u64 tokenHash;
+};
+
+// What the driver does differently for the running application. Built once, while the adapter opens; after
+// that everyone reads it without a lock. The switches stand together so that a hot path touches one line.
+class ApplicationProfile {
+  public:
+    // `block` is the adapter's own copy of the front-end's block: its setting words follow the profile.
+    explicit ApplicationProfile(ddi::FrontEndAdapterBlock& block);
+
+    bool RootTableTracking = false;    // remember which table is bound to each graphics root parameter
+    bool PixelShaderTracking = false;  // stencil-cache optimisation, driven by the pixel shader in use
+    bool ContextCreationSwitch = false;
+    bool NullDescriptorInit = false;    // new heaps of shader resources start as null surfaces
+    bool DepthFormatSwitch = false;     // formats in `DepthFormats` get no hierarchical depth
+    bool ArrayLayoutSwitch = false;     // no compression for arrays whose resource flags have bit 7
+    bool ResourceLayoutSwitch = false;  // restricts placed resources and reused addresses
+    bool ComputeShaderMatch = false;    // the compiler's own list of shaders runs 32 lanes wide
+    bool D3D9On12Loaded = false;        // the application really speaks the older interface
+
+    // One flag for each bit, handed to the compiler module as it stands.
+    u32 ProfileFlags = 0;
+    bool ExtraFormatSupport() const { return base::Bit(ProfileFlags, 18); }
+
+    std::span<const u32> DepthFormats;  // DXGI formats
+
+    ShaderOverrides<u32> ShaderSimdOverrides;        // lanes that a shader is forced to run with
+    ShaderOverrides<const u32*> ShaderReplacements;  // code to use in place of a shader's own; never null
+
+    // Whether `code`, the whole of a new pixel shader, is one of those that the stencil-cache optimisation
+    // looks for. Keep the answer in the shader.
+    bool MatchPixelShader(const u32* code);
+    // Until one of them was created, every pixel shader counts as matched.
+    bool CountsAsMatched(bool shaderMatched) const {
+        return shaderMatched || !anyPixelShaderMatched_.load(std::memory_order_relaxed);
+    }
+
+  private:
+    std::span<const PixelShaderKey> pixelShaders_;
+    std::atomic<bool> anyPixelShaderMatched_ = false;
+};
+
+}  // namespace BRIVO

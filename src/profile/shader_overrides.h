@@ -1,0 +1,30 @@
+#pragma once
+
+#include <unordered_map>
+
+#include "base/hash.h"
+
+namespace BRIVO {
+
+// What a profile sets for single shaders: for most applications nothing. Filled while the adapter opens, then
+// only read, from all threads and without a lock.
+template <class Value>
+class ShaderOverrides {
+  public:
+    // The first value of a shader stays.
+    void Add(const ShaderHash128& shader, Value value) { values_.try_emplace(shader, value); }
+    // The last value of a shader wins.
+    void Replace(const ShaderHash128& shader, Value value) { values_.insert_or_assign(shader, value); }
+
+    // Null when the profile sets nothing for the shader.
+    const Value* Find(const ShaderHash128& shader) const {
+        if (values_.empty()) return nullptr;
+        const auto found = values_.find(shader);
+        return found != values_.end() ? &found->second : nullptr;
+    }
+
+  private:
+    std::unordered_map<ShaderHash128, Value> values_;
+};
+
+}  // namespace BRIVO
