@@ -1,0 +1,27 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace sim {
+
+// The machine of one test: an empty drive C: and the built sibling modules where the driver looks for them.
+// platform/control.h changes it further; everything is as before when it goes.
+class Machine {
+  public:
+    Machine();
+    ~Machine();
+    Machine(const Machine&) = delete;
+    Machine& operator=(const Machine&) = delete;
+
+    // The folder of the host that is drive C:.
+    const std::filesystem::path& DriveC() const { return driveC_; }
+    // The folder of the host with the sibling modules. A test may put other ones first.
+    static std::string ModuleFolder();
+
+  private:
+    std::filesystem::path driveC_;
+};
+
+}  // namespace sim
