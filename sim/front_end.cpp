@@ -21,17 +21,17 @@ FrontEnd::FrontEnd() : ddi::OpenAdapterPrivateData{} {
     block.platform.deviceId = 0x1001;
     block.platform.revisionId = 8;
     block.platform.tier = 2;
-    SetBit(620, 20);          // GPU addresses are mapped
-    Set<u32>(732, 0x7FE0);    // every interface version
-    Set<u32>(1124, 8);        // the GPU's configuration: units of each kind
-    Set<u32>(1128, 16);       //
-    Set<u32>(1132, 128);      //
-    Set<u32>(1136, 8);        //
-    Set<u32>(1140, 8);        //
-    Set<u32>(1521, 128);      // scratch units
-    Set<u32>(1605, 1);        // context-save area in megabytes
-    Set<u32>(1609, 128);      // threads that need scratch space
-    Set<u32>(1617, 8);        //
+    SetBit(620, 20);        // GPU addresses are mapped
+    Set<u32>(732, 0x7FE0);  // every interface version
+    Set<u32>(1124, 8);      // the GPU's configuration: units of each kind
+    Set<u32>(1128, 16);     //
+    Set<u32>(1132, 128);    //
+    Set<u32>(1136, 8);      //
+    Set<u32>(1140, 8);      //
+    Set<u32>(1521, 128);    // scratch units
+    Set<u32>(1605, 1);      // context-save area in megabytes
+    Set<u32>(1609, 128);    // threads that need scratch space
+    Set<u32>(1617, 8);      //
     Set<u32>(4892, 0x00020003);
 }
 
