@@ -37,6 +37,8 @@ class PLATFORM_API Module {
     }
     std::string Path() const;
     void Release();
+    // For modules that must not go before the process does.
+    void KeepLoaded() { handle_ = nullptr; }
 
   private:
     explicit Module(void* handle) : handle_(handle) {}

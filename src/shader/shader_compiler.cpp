@@ -1,0 +1,50 @@
+#include "shader/shader_compiler.h"
+
+#include "siblings/load.h"
+
+namespace BRIVO {
+
+namespace {
+
+// Two products are compiled for as another one. The adapter itself keeps what they are.
+ddi::PlatformDescription PlatformToCompileFor(ddi::PlatformDescription platform) {
+    if (platform.platformCode == 0x7FFFFFFE || platform.platformCode == 1277) {
+        platform.platformCode = 1274;
+        platform.productFamily = 3081;
+    }
+    return platform;
+}
+
+siblings::OpenCompiler12Entry* FindModuleEntry(const ddi::FrontEndAdapterBlock& block) {
+    platform::Module module = siblings::Load(block, "zsb64.dll");
+    auto* entry = module.Entry<siblings::OpenCompiler12Entry>("OpenCompiler12");
+    module.KeepLoaded();
+    if (entry == nullptr) throw Exception(E_FAIL);
+    return entry;
+}
+
+}  // namespace
+
+ShaderCompiler::ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profileFlags,
+                               bool isInstrumented) {
+    const ddi::PlatformDescription platform = PlatformToCompileFor(block.platform);
+    const siblings::CompilerOpenArgs openArgs{siblings::CompilerOpenArgs::Version, platform,
+                                              &object_.entries};
+    CallOutside([&] { FindModuleEntry(block)(&openArgs); });
+
+    siblings::CompilerPlatformArgs platformArgs{};
+    std::memcpy(platformArgs.hardware, reinterpret_cast<const u8*>(&block) + ddi::HardwareTableOffset,
+                sizeof platformArgs.hardware);
+    platformArgs.profileFlags = profileFlags;
+    std::memcpy(platformArgs.features, block.features, sizeof platformArgs.features);
+    const siblings::CompilerInitOptions options{0, isInstrumented};
+    if (!Call<&CompilerEntries::Initialize>(&platform, &platformArgs, &options, &object_))
+        throw Exception(E_FAIL);
+}
+
+ShaderCompiler::~ShaderCompiler() {
+    // Nobody is left who could be told of a failure.
+    static_cast<void>(Guard([this] { Call<&CompilerEntries::Close>(&object_); }));
+}
+
+}  // namespace BRIVO

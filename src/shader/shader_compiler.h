@@ -1,0 +1,38 @@
+#pragma once
+
+#include <type_traits>
+
+#include "base/failure.h"
+#include "siblings/compiler.h"
+
+namespace BRIVO {
+
+using siblings::CompilerEntries;
+
+// The open shader-compiler module of one adapter, shared by all of its devices and threads.
+class ShaderCompiler {
+  public:
+    ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profileFlags, bool isInstrumented);
+    ShaderCompiler(const ShaderCompiler&) = delete;  // the module knows the object's address
+    ShaderCompiler& operator=(const ShaderCompiler&) = delete;
+    ~ShaderCompiler();
+
+    // Calls an entry of the module, as in `Call<&CompilerEntries::ReleaseSignatureProgram>(&program)`. The
+    // compiler's handle is passed by itself to the entries that take it. Any failure of the module is E_FAIL.
+    template <auto Entry, class... Arguments>
+    auto Call(Arguments... arguments) const {
+        const auto entry = object_.entries.*Entry;
+        return CallOutside([&] {
+            if constexpr (std::is_invocable_v<decltype(entry), siblings::CompilerHandle, Arguments...>) {
+                return Require(entry)(object_.handle, arguments...);
+            } else {
+                return Require(entry)(arguments...);
+            }
+        });
+    }
+
+  private:
+    siblings::CompilerObject object_{};
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,31 @@
+#include "siblings/load.h"
+
+#include <string>
+
+#include "platform/path.h"
+
+namespace siblings {
+
+namespace {
+
+bool AreBesideTheDriver(const ddi::FrontEndAdapterBlock& block) {
+    return block.Bit(ddi::ModuleSwitchesOffset, 10);
+}
+
+std::string PathBesideTheDriver(std::string_view name) {
+    static const char inThisModule = 0;
+    return platform::FolderOfModuleAt(&inThisModule) + std::string(name);
+}
+
+}  // namespace
+
+platform::Module Load(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
+    return platform::Module::Load(AreBesideTheDriver(block) ? PathBesideTheDriver(name) : std::string(name));
+}
+
+i64 ModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
+    return platform::ModificationTime(AreBesideTheDriver(block) ? PathBesideTheDriver(name)
+                                                                : platform::Module::FindLoaded(name).Path());
+}
+
+}  // namespace siblings

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+#include "ddi/front_end_block.h"
+#include "platform/module.h"
+
+// How the driver finds the other modules of its family: by bare name, or beside its own file when the
+// front-end says so.
+
+namespace siblings {
+
+// Empty when there is no such module.
+platform::Module Load(const ddi::FrontEndAdapterBlock& block, std::string_view name);
+
+// Time of the last change of the file that the module is loaded from; 0 when it is not there.
+i64 ModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name);
+
+}  // namespace siblings
