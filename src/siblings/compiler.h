@@ -2,6 +2,7 @@
 
 #include <cstddef>
 
+#include "base/hash.h"
 #include "ddi/front_end_block.h"
 
 // The shader-compiler module, zsb64.dll: makes the GPU programs of all shaders, pipeline states, root
@@ -17,12 +18,6 @@ struct KernelBinaryRecord;
 struct SignatureProgram;
 
 enum class CompilerHandle : u64 {};
-
-struct ShaderHash {
-    u64 low;
-    u64 high;
-    bool operator==(const ShaderHash&) const = default;
-};
 
 // A block of the module's own data that the GPU needs in its state memory.
 struct [[gnu::packed]] CompilerDeviceContext {
@@ -68,9 +63,9 @@ struct CompilerObject;
 
 // Programs are written from the record's module part on, where an entry takes `part`, and whole where it
 // takes `record`. The module owns what it has filled until the release entry of the same kind gets it back.
-using CompileShaderEntry = void(CompilerHandle, const void* bytecode, const ShaderHash*,
+using CompileShaderEntry = void(CompilerHandle, const void* bytecode, const ShaderHash128*,
                                 const SignatureProgram*, u32 creationWord, void* part);
-using CompileShaderEntry2 = void(CompilerHandle, const void* bytecode, const ShaderHash*,
+using CompileShaderEntry2 = void(CompilerHandle, const void* bytecode, const ShaderHash128*,
                                  const SignatureProgram*, u64 creationValue, u32 creationWord, void* part);
 using CompileStageEntry = void(CompilerHandle, const GraphicsCompileInputs*, void* record);
 using ReleaseProgramEntry = void(void* part, void* record);
@@ -89,7 +84,7 @@ struct CompilerEntries {
     CompileStageEntry* CompilePreGsLinkStage;    // 6
     CompileShaderEntry2* CompileGsShader;        // 7
     CompileStageEntry* CompileGsStage;           // 8
-    void (*CompileGsShaderWithStreamOutput)(CompilerHandle, const void* bytecode, const ShaderHash*,
+    void (*CompileGsShaderWithStreamOutput)(CompilerHandle, const void* bytecode, const ShaderHash128*,
                                             const SignatureProgram*, const void* creationRecord,
                                             u64 creationValue, u32 creationWord, void* part);  // 9
     void* gap10;
@@ -107,15 +102,16 @@ struct CompilerEntries {
     CompileStageEntry* CompileDsStage;           // 22
     ReleaseProgramEntry* ReleaseDsProgram;       // 23
     ReleaseRecordEntry* ReleaseCachedDsProgram;  // 24
-    void (*CompileCsProgram)(CompilerHandle, const void* program, const ShaderHash*, const SignatureProgram*,
-                             u32 creationWord, const CsCompileOptions*, void* part);  // 25
-    ReleaseProgramEntry* ReleaseCsProgram;                                            // 26
-    CompileShaderEntry2* CompileAsShader;                                             // 27
-    void* gap28[2];                                                                   //
-    ReleaseRecordEntry* ReleaseCachedAsProgram;                                       // 30
-    CompileShaderEntry2* CompileMsShader;                                             // 31
-    void* gap32[2];                                                                   //
-    ReleaseRecordEntry* ReleaseCachedMsProgram;                                       // 34
+    void (*CompileCsProgram)(CompilerHandle, const void* program, const ShaderHash128*,
+                             const SignatureProgram*, u32 creationWord, const CsCompileOptions*,
+                             void* part);        // 25
+    ReleaseProgramEntry* ReleaseCsProgram;       // 26
+    CompileShaderEntry2* CompileAsShader;        // 27
+    void* gap28[2];                              //
+    ReleaseRecordEntry* ReleaseCachedAsProgram;  // 30
+    CompileShaderEntry2* CompileMsShader;        // 31
+    void* gap32[2];                              //
+    ReleaseRecordEntry* ReleaseCachedMsProgram;  // 34
     void (*CompileGraphicsPipeline)(CompilerHandle, const GraphicsCompileInputs*, PipelineStageDescs*,
                                     const SignatureProgram*, const void* description);  // 35
     void (*ReleaseGraphicsPrograms)(PipelineStageDescs*);                               // 36
