@@ -76,6 +76,17 @@ struct SkmResourceInfoOperations {
 
 struct SkmClient;
 
+struct SkmCachePolicy;
+
+struct SkmCachePolicyOperations {
+    void* gap0[4];
+    u32 (*GetIndex)(const SkmCachePolicy*, u32, u32 usage);  // 4
+};
+
+struct SkmCachePolicy {
+    const SkmCachePolicyOperations* operations;
+};
+
 // What the module knows of all surfaces of an adapter.
 struct SkmContext {
     u64 reserved0;
@@ -83,7 +94,7 @@ struct SkmContext {
     u8 reserved16[0x40];
     u32 features;  // 0x50
     u8 reserved84[0x4800 - 0x54];
-    const void* cachePolicy;  // 0x4800
+    const SkmCachePolicy* cachePolicy;  // 0x4800
 };
 static_assert(offsetof(SkmContext, features) == 0x50 && offsetof(SkmContext, cachePolicy) == 0x4800);
 

@@ -1,0 +1,100 @@
+#pragma once
+
+#include "gpu/chunk_chain.h"
+
+namespace BRIVO {
+
+struct ArenaPolicy {
+    ChunkGrowth growth;
+    u32 header = 0;  // zeroed bytes at the start of each chunk, for the user
+};
+inline constexpr ArenaPolicy DoublingArena{{.factor = 2, .least = 4096, .most = 0x20000}};
+inline constexpr ArenaPolicy SteadyArena{{.factor = 1, .least = 4096}};
+inline constexpr ArenaPolicy RecordArena{{.factor = 1, .least = 2048}};
+inline constexpr ArenaPolicy BorderColourArena{
+    {.factor = 2, .least = 4096, .most = 0x20000, .limit = 0x800000}};
+inline constexpr ArenaPolicy TimestampArena{{.factor = 1, .least = 4096}, 16};
+
+// Memory that commands point to: state records, constants, descriptor data. Lives until it is released as a
+// whole.
+class ChunkArena {
+  public:
+    explicit ChunkArena(const ArenaPolicy& policy = DoublingArena) : policy_(policy) {}
+
+    void Initialize(GpuPool& pool);
+    void Release() noexcept;
+
+    // `alignment` is a power of two.
+    CommandSpace Reserve(u64 size, u32 alignment = 1) {
+        u64 offset = (used_ + alignment - 1) & ~u64{alignment - 1};
+        if (offset + size > capacity_) [[unlikely]]
+            offset = StartChunk(size, alignment);
+        used_ = offset + size;
+        return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
+    }
+
+    // Leaves the current chunk for one that holds `size` bytes; returns their offset.
+    [[gnu::cold, gnu::noinline]] u64 StartChunk(u64 size = 0, u32 alignment = 1);
+    // The current chunk's header.
+    u8* Header() const { return base_; }
+
+  private:
+    u8* base_ = nullptr;
+    u64 used_ = 0;
+    u64 capacity_ = 0;
+    u64 gpuBase_ = 0;
+    ArenaPolicy policy_;
+    ChunkChain chain_;
+};
+
+// Binding tables and surface states. Both parts of a chunk count their offsets from one base, which the
+// commands carry: a change of chunk needs a new state-base command.
+class StateHeap {
+  public:
+    static constexpr u32 SurfaceStateSize = 64;
+
+    void Initialize(GpuPool& pool);
+    void Release() noexcept;
+
+    // Makes sure that the next reservations, up to these sizes in all, lie in one chunk. True when that is
+    // another one than before.
+    bool MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes);
+
+    CommandSpace ReserveBindingTable(u32 entries);
+    CommandSpace ReserveSurfaceStates(u32 count = 1);
+
+    u64 BaseAddress() const { return gpuBase_; }
+    // Offset of the null surface for 1, 2, 4, 8 or 16 samples, the same in every chunk.
+    static u32 NullSurfaceOffset(u32 samples);
+
+  private:
+    // One of the two parts of a chunk.
+    struct Region {
+        u64 used = 0;
+        u64 end = 0;
+    };
+    static bool Fits(const Region& region, u64 size, u32 alignment);
+    void Grow(u64 needed);
+    CommandSpace Reserve(Region& region, u64 size, u32 alignment);
+
+    u8* base_ = nullptr;
+    u64 gpuBase_ = 0;
+    Region bindingTables_;
+    Region surfaceStates_;
+    ChunkChain chain_;
+};
+
+// One block of a pool, filled from its start.
+class PooledLinearBuffer {
+  public:
+    explicit PooledLinearBuffer(GpuPool& pool, u64 size = 4096) : block_(pool.TakeOwned(size)) {}
+
+    // Throws E_OUTOFMEMORY when the block is full.
+    CommandSpace Reserve(u64 size, u32 alignment);
+
+  private:
+    GpuPool::Owned block_;
+    u64 used_ = 0;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+
+#include "base/types.h"
+
+namespace BRIVO {
+
+// What a piece of memory is used for, in the memory-layout module's codes. The module answers a cache-control
+// value for each.
+enum class MemoryUsage : u32 {
+    CommandBuffer = 1,
+    ArgumentBuffer = 6,
+    Compression = 29,
+    DepthBuffer = 31,
+    UncachedSurface = 32,
+    SurfaceStates = 35,
+    DynamicState = 36,
+    GeneralState = 37,
+    StatelessAccess = 40,
+    IndirectObjects = 41,
+    Instructions = 42,
+    HierarchicalDepth = 43,
+    ConstantBuffer = 48,
+    Texture = 49,
+    RenderTarget = 51,
+    UnorderedAccess = 52,
+    StencilBuffer = 54,
+    MappedUnorderedAccess = 55,
+    MappedDepthBuffer = 66,
+    MappedHierarchicalDepth = 67,
+    VertexBuffer = 73,
+    IndexBuffer = 74,
+    StreamOutput = 75,
+    SharedRenderTarget = 79,
+};
+
+// The module's cache-control values of an adapter, asked for once and put into GPU state ever after.
+class CacheControl {
+  public:
+    // The order in which the module is asked. Of two equal codes the first one's value counts.
+    static constexpr std::array<u32, 44> Usages = {
+        44, 45, 46, 73, 74, 75, 49, 52, 78, 55, 51, 32, 31, 54, 56, 69, 71, 66, 72, 29,  47,  43,
+        65, 68, 67, 1,  6,  48, 49, 35, 36, 37, 38, 40, 42, 41, 35, 50, 81, 79, 28, 242, 243, 62};
+
+    CacheControl() = default;
+    template <class Ask>  // u32(u32 usage)
+    explicit CacheControl(Ask&& ask) {
+        for (std::size_t i = 0; i < Usages.size(); ++i) values_[i] = ask(Usages[i]);
+    }
+
+    // The 7 bits that GPU commands and surface states hold. Bit 0 tells whether the memory is protected.
+    u32 operator[](MemoryUsage usage) const { return values_[Index[static_cast<u32>(usage)]] & 0x7F; }
+    u32 Of(MemoryUsage usage, bool isProtected) const {
+        return ((*this)[usage] & ~1u) | (isProtected ? 1 : 0);
+    }
+
+  private:
+    static constexpr std::array<u8, 256> Index = [] {
+        std::array<u8, 256> index{};
+        for (std::size_t i = Usages.size(); i-- > 0;) index[Usages[i]] = static_cast<u8>(i);
+        return index;
+    }();
+    std::array<u32, Usages.size()> values_{};
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstring>
+#include <span>
+
+#include "gpu/chunk_chain.h"
+
+namespace BRIVO {
+
+// A stream of GPU commands. Where one chunk is full, the stream jumps to the next. The memory is
+// write-combined: it is only ever written.
+//
+// Commands are built in place: new (buffer) CmdDrawPrimitive{.vertexCount = 3};
+class CommandBuffer {
+  public:
+    // Gives the memory back and starts an empty stream over `pool`.
+    void Initialize(GpuPool& pool);
+    void Release() noexcept;
+    // Starts again in the memory that there is. The GPU must be done with it.
+    void Rewind();
+
+    void* Take(u64 size) {
+        if (used_ + size > limit_) [[unlikely]]
+            Grow(size);
+        u8* taken = base_ + used_;
+        used_ += size;
+        return taken;
+    }
+    CommandSpace Reserve(u64 size) {
+        u8* taken = static_cast<u8*>(Take(size));
+        const u64 offset = used_ - size;
+        return {taken, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
+    }
+    void Write(const void* commands, u64 size) { std::memcpy(Take(size), commands, size); }
+
+  private:
+    friend class BatchSegment;
+    void Enter(u32 chunk, u64 used);
+    [[gnu::cold, gnu::noinline]] void Grow(u64 size);
+
+    u8* base_ = nullptr;
+    u64 used_ = 0;
+    u64 limit_ = 0;  // short of the chunk's end, so that a jump always fits
+    u64 gpuBase_ = 0;
+    ChunkChain chain_;
+};
+
+// One run of a command buffer. A command list is cut into runs where it switches buffers; at its end they are
+// linked in the order of recording.
+class BatchSegment {
+  public:
+    // Runs of this kind are linked only with each other.
+    static constexpr u32 SeparateKind = 3;
+
+    BatchSegment(CommandBuffer& buffer, u32 kind);
+
+    // Ends the run here. The place behind its last command stays free for a link.
+    void Settle();
+    // Takes back what was written since the run began, unless it was settled.
+    void Discard();
+
+    // What the GPU does behind a settled run. Both can be written again and again.
+    void End();
+    void ContinueWith(const BatchSegment& next);
+
+    u64 GpuAddress() const;
+    // Bytes of the run in its first chunk.
+    u32 FirstLength() const;
+    u32 Kind() const { return kind_; }
+
+  private:
+    void* Link() const;
+
+    CommandBuffer* buffer_;
+    u32 kind_;
+    u32 firstChunk_;
+    u32 lastChunk_;
+    u64 start_;
+    u64 end_;
+};
+
+// Links settled runs in their order.
+void ChainBatchSegments(std::span<BatchSegment* const> segments);
+
+}  // namespace BRIVO
+
+inline void* operator new(std::size_t size, BRIVO::CommandBuffer& buffer) {
+    return buffer.Take(size);
+}
+inline void operator delete(void*, BRIVO::CommandBuffer&) {}

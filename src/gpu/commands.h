@@ -1,0 +1,267 @@
+#pragma once
+
+#include "base/bytes.h"
+
+// The commands of the GPU. Each is built in place with its header and its fixed bits: name only what differs.
+// The length in a header counts the dwords behind the first two.
+
+namespace BRIVO {
+
+// A GPU address in two dwords. Commands differ in what they want above bit 47.
+struct JumpAddress {  // nothing
+    constexpr JumpAddress(u64 address = 0)
+        : low(static_cast<u32>(address) & ~3u), high(static_cast<u32>(address >> 32) & 0xFFFF) {}
+    u32 low;
+    u32 high;
+};
+struct DataAddress {  // copies of bit 47
+    constexpr DataAddress(u64 address = 0)
+        : low(static_cast<u32>(address) & ~3u),
+          high(static_cast<u32>(base::CanonicalAddress(address) >> 32)) {}
+    u32 low;
+    u32 high;
+};
+
+struct SplitQword {
+    constexpr SplitQword(u64 value = 0) : low(static_cast<u32>(value)), high(static_cast<u32>(value >> 32)) {}
+    u32 low;
+    u32 high;
+};
+
+// Registers. A 64-bit one has its high dword 4 bytes on.
+namespace Register {
+inline constexpr u32 QueueStart = 0x20EC;
+inline constexpr u32 CloseMarker = 0x2248;
+inline constexpr u32 ComputeInvocations = 0x2290;
+inline constexpr u32 Timestamp = 0x2358;
+inline constexpr u32 PredicateSource0 = 0x2400;
+inline constexpr u32 PredicateSource1 = 0x2408;
+inline constexpr u32 PredicateResult = 0x2418;
+inline constexpr u32 PredicateResult1 = 0x241C;
+inline constexpr u32 PreambleMode = 0x7008;
+inline constexpr u32 PipelineMode = 0x7034;
+constexpr u32 General(u32 number) {
+    return 0x2600 + 8 * number;
+}
+}  // namespace Register
+
+// --- Command streamer ---
+
+struct CmdBatchEnd {
+    u32 header = 0x05000000;
+};
+static_assert(sizeof(CmdBatchEnd) == 4);
+
+struct CmdBatchJump {
+    static constexpr u32 Call = 0x18C00101;  // runs up to the target's batch end, then comes back
+    u32 header = 0x18800101;
+    JumpAddress target;
+};
+static_assert(sizeof(CmdBatchJump) == 12);
+
+struct CmdRegisterWrite {
+    u32 header = 0x11000001;
+    u32 offset;
+    u32 value;
+};
+static_assert(sizeof(CmdRegisterWrite) == 12);
+
+struct CmdRegisterStore {
+    u32 header = 0x12000002;
+    u32 offset;
+    DataAddress destination;
+};
+static_assert(sizeof(CmdRegisterStore) == 16);
+
+struct CmdRegisterLoad {
+    static constexpr u32 Asynchronous = 0x14A00002;
+    u32 header = 0x14800002;
+    u32 offset;
+    DataAddress source;
+};
+static_assert(sizeof(CmdRegisterLoad) == 16);
+
+struct CmdRegisterCopy {
+    u32 header = 0x15000001;
+    u32 source;
+    u32 destination;
+};
+static_assert(sizeof(CmdRegisterCopy) == 12);
+
+// One dword; a command that does nothing fills its place up to the size of the next.
+struct CmdMemoryWrite {
+    u32 header = 0x10000002;
+    JumpAddress destination;
+    u32 value;
+    u32 noOperation = 0;
+};
+static_assert(sizeof(CmdMemoryWrite) == 20);
+
+struct CmdMemoryWriteQword {
+    u32 header = 0x10200003;
+    JumpAddress destination;
+    SplitQword value;
+};
+static_assert(sizeof(CmdMemoryWriteQword) == 20);
+
+struct CmdMemoryCopy {  // one dword
+    u32 header = 0x17000003;
+    DataAddress destination;
+    DataAddress source;
+};
+static_assert(sizeof(CmdMemoryCopy) == 20);
+
+// Four instructions on the general registers.
+struct CmdAluProgram {
+    static constexpr u32 Load = 0x080, Subtract = 0x101, Or = 0x103, Store = 0x180;
+    static constexpr u32 SourceA = 0x20, SourceB = 0x21, Accumulator = 0x31;
+    static constexpr u32 Instruction(u32 operation, u32 first = 0, u32 second = 0) {
+        return operation << 20 | first << 10 | second;
+    }
+    u32 header = 0x0D000003;
+    u32 instructions[4];
+};
+static_assert(sizeof(CmdAluProgram) == 20);
+
+struct CmdMemoryAtomic {  // adds 1 to a dword, with a stall
+    u32 header = 0x17870509;
+    JumpAddress destination;
+    u32 reserved[8]{};
+};
+static_assert(sizeof(CmdMemoryAtomic) == 44);
+
+// What follows runs only where the two predicate sources are equal.
+struct CmdPredicate {
+    static constexpr u32 WhenEqual = 0x06000082;
+    static constexpr u32 WhenDifferent = 0x060000C2;
+    u32 header = WhenEqual;
+};
+static_assert(sizeof(CmdPredicate) == 4);
+
+// --- Both pipelines ---
+
+struct CmdPipeFlush {
+    enum Flags : u32 {
+        DepthFlush = 1u << 0,
+        StateInvalidate = 1u << 2,
+        ConstantInvalidate = 1u << 3,
+        VertexFetchInvalidate = 1u << 4,
+        DataFlush = 1u << 5,
+        PipelineFlush = 1u << 7,
+        TextureInvalidate = 1u << 10,
+        InstructionInvalidate = 1u << 11,
+        RenderTargetFlush = 1u << 12,
+        WriteData = 1u << 14,       // `data` to `address`
+        WriteTimestamp = 3u << 14,  // the GPU's time to `address`
+        TranslationInvalidate = 1u << 18,
+        Stall = 1u << 20,
+
+        WriteFlush = Stall | RenderTargetFlush | DataFlush | DepthFlush,
+        ReadInvalidate = StateInvalidate | ConstantInvalidate | TextureInvalidate | InstructionInvalidate,
+    };
+    u32 header = 0x7A000004;
+    u32 flags = 0;
+    DataAddress address;
+    SplitQword data;
+};
+static_assert(sizeof(CmdPipeFlush) == 24);
+
+struct CmdPipelineSelect {
+    static constexpr u32 Graphics = 0x69041310;
+    static constexpr u32 Compute = 0x69041312;
+    u32 header = Graphics;
+};
+static_assert(sizeof(CmdPipelineSelect) == 4);
+
+// A command whose body other files describe, or copy as a whole.
+template <u32 Header, u32 Dwords>
+struct OpaqueCommand {
+    u32 header = Header;
+    u32 body[Dwords - 1]{};
+};
+
+using CmdStateBases = OpaqueCommand<0x61010011, 19>;
+using CmdSystemRoutine = OpaqueCommand<0x61020001, 3>;
+using CmdContextSaveBase = OpaqueCommand<0x61040001, 3>;
+
+// --- Compute ---
+
+using CmdComputeFrontEnd = OpaqueCommand<0x70000007, 9>;
+using CmdComputeStateFlush = OpaqueCommand<0x70040000, 2>;
+
+struct CmdKernelDescriptorLoad {
+    u32 header = 0x70020002;
+    u32 reserved = 0;
+    u32 length;  // of the array, in bytes
+    u32 start;
+};
+static_assert(sizeof(CmdKernelDescriptorLoad) == 16);
+
+struct CmdComputeWalker {
+    u32 header = 0x7105000D;
+    u32 body1[2]{};
+    u32 indirectData;  // 64-byte aligned
+    u32 body4[3]{};
+    u32 groupsX;
+    u32 body8[2]{};
+    u32 groupsY;
+    u32 body11[4]{};
+};
+static_assert(sizeof(CmdComputeWalker) == 60 && offsetof(CmdComputeWalker, indirectData) == 12 &&
+              offsetof(CmdComputeWalker, groupsX) == 28 && offsetof(CmdComputeWalker, groupsY) == 40);
+
+// --- 3D ---
+
+using CmdDepthBuffer = OpaqueCommand<0x78050006, 8>;
+using CmdStencilBuffer = OpaqueCommand<0x78060003, 5>;
+using CmdHierDepthBuffer = OpaqueCommand<0x78070003, 5>;
+using CmdScissorStatePointer = OpaqueCommand<0x780F0000, 2>;
+using CmdClipViewportPointer = OpaqueCommand<0x78210000, 2>;
+using CmdDepthRangePointer = OpaqueCommand<0x78230000, 2>;
+using CmdBlendStatePointer = OpaqueCommand<0x78240000, 2>;
+
+struct CmdVertexBuffers {  // followed by 4 dwords for each buffer
+    static constexpr u32 Header(u32 buffers) { return 0x78080000 | (4 * buffers - 1); }
+    u32 header;
+};
+
+struct CmdDrawPrimitive {
+    static constexpr u32 Predicated = 0x7B000105;
+    static constexpr u32 PredicatedIndirect = 0x7B000505;  // the numbers come from registers
+    static constexpr u32 Indexed = 0x100;
+    u32 header = 0x7B000005;
+    u32 access = 0;
+    u32 vertexCount = 0;
+    u32 startVertex = 0;
+    u32 instanceCount = 0;
+    u32 startInstance = 0;
+    i32 baseVertex = 0;
+};
+static_assert(sizeof(CmdDrawPrimitive) == 28);
+
+// The stages in the order in which commands name them.
+enum class Stage : u32 { Vertex, Hull, Domain, Geometry, Pixel };
+inline constexpr Stage kStages[] = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel};
+
+// Commands that exist once for each stage.
+struct CmdStageConstants {
+    static constexpr u32 Header(Stage stage) {
+        constexpr u32 Headers[] = {0x78150009, 0x78190009, 0x781A0009, 0x78160009, 0x78170009};
+        return Headers[static_cast<u32>(stage)];
+    }
+    u32 header;
+    u32 body[10]{};
+};
+static_assert(sizeof(CmdStageConstants) == 44);
+
+template <u32 First>
+struct StageCommand {
+    static constexpr u32 Header(Stage stage) { return First + (static_cast<u32>(stage) << 16); }
+    u32 header;
+    u32 value;
+};
+using CmdBindingTable = StageCommand<0x78260000>;  // its offset
+using CmdStageData = StageCommand<0x78300000>;     // not for the pixel shader
+using CmdPushConstantSpace = StageCommand<0x79120000>;
+
+}  // namespace BRIVO

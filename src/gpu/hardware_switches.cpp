@@ -1,0 +1,90 @@
+#include "gpu/hardware_switches.h"
+
+#include <algorithm>
+
+namespace BRIVO {
+
+namespace {
+
+// Only whole rows of threads count.
+u64 WorkGroupThreads(u64 threads, u64 row, u64 parts) {
+    return row != 0 && parts != 0 ? threads / row * row * 8 / parts : 0;
+}
+
+}  // namespace
+
+HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) {
+    const auto bit = [&block](std::size_t offset, unsigned position) { return block.Bit(offset, position); };
+    const auto anyBit = [&block](std::size_t offset, u32 mask) { return (block.Word(offset) & mask) != 0; };
+
+    const bool halved = anyBit(572, 0x70000000) || bit(568, 23);
+    return {
+        .mapsGpuAddresses = bit(620, 20),
+        .sharesSystemAddresses = bit(620, 21),
+        .systemRoutine = bit(616, 14) && !bit(896, 12),
+        .hardwareQueues = bit(628, 21),
+        .contextAreaOff = block.contextAreaOff[0] != 0 || block.contextAreaOff[1] != 0,
+        .metaCommands = bit(732, 8),
+        .meanVarianceNormalization = bit(732, 9),
+        .heapsAlwaysCpuVisible = !bit(732, 5) && anyBit(732, 0x1C),
+
+        .tileUpdatesInBatches = bit(620, 0),
+        .tileUpdatesDirect = bit(620, 0) && !bit(620, 1),
+        .fenceOnTileUpdate = !bit(620, 0) || bit(952, 25),
+
+        .reloadAfterRegisterStore = bit(972, 21),
+        .timestampsStall = bit(804, 16),
+        .preambleModeBit = bit(572, 1),
+        .extendedQueueMode = bit(840, 0),
+
+        .emptyFlushFirst = bit(932, 21),
+        .writeFlushBeforeCompute = bit(840, 5),
+        .flushBeforeGeometryShader = bit(896, 17),
+        .flushBeforeStateBases = bit(844, 5),
+        .stallOnHeapChange = bit(944, 13),
+        .fenceOnVertexFetchInvalidate = bit(940, 1),
+
+        .shortStateBases = bit(940, 30),
+        .bindingTablesByCommand = bit(840, 28),
+        .renewsPixelPushConstants = bit(960, 6),
+        .shiftsFirstPushConstants = bit(952, 31),
+        .dummyPixelConstantRead = bit(956, 3),
+        .domainShaderExtraBit = bit(844, 6),
+        .tracksViewportExtent = bit(976, 6),
+
+        .frontEndStateOnSelect = bit(840, 4),
+        .scratchAtomicAroundWalker = bit(804, 19),
+        .registerBracketAroundWalker = bit(900, 22),
+        .flushAfterWalker = bit(944, 15),
+
+        .roundsSurfaceHeights = bit(916, 21),
+        .dropsMultisampledClearValues = bit(928, 1),
+        .noFastClearWithLossless = bit(928, 2) && bit(568, 31),
+        .textureCacheBit = bit(928, 6),
+        .shaderInputRule = bit(944, 14),
+
+        .sliceCount = block.Word(1521),
+        .stageDataHalved = halved,
+        .stageDataPerSlice = !halved && (bit(568, 31) || bit(572, 1)),
+        .stageDataReduced = !halved && !bit(568, 31) && bit(572, 1) && block.platform.platformCode == 18,
+        .contextSaveSize = u64{block.Word(1605)} << 20,
+        .hardwareThreads = u64{block.Word(1609)} * block.Word(1617),
+        .workGroupThreads = WorkGroupThreads(block.Word(1517), block.Word(1513), block.Word(1525)),
+        .localMemorySize = base::Load<u64>(&block, 1203),
+        .tensorAlignment = base::Load<u64>(&block, 1168),
+    };
+}
+
+u32 HardwareSwitches::StageDataSize(u32 base) const {
+    if (stageDataHalved) return base / 2;
+    return (stageDataReduced ? 0x54000 : base) * (stageDataPerSlice ? sliceCount : 1);
+}
+
+u32 HardwareSwitches::StageDataEntries() const {
+    constexpr u32 Most = 352;
+    constexpr u32 Reserved = 32768;
+    if (sliceCount == 0 || StageDataSize() / sliceCount < Reserved) return Most;
+    return std::min((StageDataSize() / sliceCount - Reserved) / 64 & ~0x7Fu, Most);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "ddi/front_end_block.h"
+
+namespace BRIVO {
+
+// What the front end's description of a GPU switches on and off in the driver, by name. Decoded once, after
+// the application profile has written its settings into the block.
+struct HardwareSwitches {
+    // The GPU and its system
+    bool mapsGpuAddresses = false;  // the runtime maps allocations; else their system addresses count
+    bool sharesSystemAddresses = false;
+    bool systemRoutine = false;  // and with it: context-save area, scratch buffers of pipeline states
+    bool hardwareQueues = false;
+    bool contextAreaOff = false;
+    bool metaCommands = false;  // and with them the second compute buffer of command lists
+    bool meanVarianceNormalization = false;
+    bool heapsAlwaysCpuVisible = false;
+
+    // Tile mappings
+    bool tileUpdatesInBatches = false;
+    bool tileUpdatesDirect = false;
+    bool fenceOnTileUpdate = false;
+
+    // Command streamer
+    bool reloadAfterRegisterStore = false;
+    bool timestampsStall = false;
+    bool preambleModeBit = false;    // what the preamble makes of bit 12 of register 0x7008
+    bool extendedQueueMode = false;  // another start value of register 0x7004
+
+    // Flushes
+    bool emptyFlushFirst = false;
+    bool writeFlushBeforeCompute = false;
+    bool flushBeforeGeometryShader = false;
+    bool flushBeforeStateBases = false;
+    bool stallOnHeapChange = false;
+    bool fenceOnVertexFetchInvalidate = false;
+
+    // 3D state
+    bool shortStateBases = false;  // 16 dwords of the command instead of 19
+    bool bindingTablesByCommand = false;
+    bool renewsPixelPushConstants = false;
+    bool shiftsFirstPushConstants = false;
+    bool dummyPixelConstantRead = false;
+    bool domainShaderExtraBit = false;
+    bool tracksViewportExtent = false;
+
+    // Compute state
+    bool frontEndStateOnSelect = false;
+    bool scratchAtomicAroundWalker = false;
+    bool registerBracketAroundWalker = false;
+    bool flushAfterWalker = false;
+
+    // Resources and shaders
+    bool roundsSurfaceHeights = false;
+    bool dropsMultisampledClearValues = false;
+    bool noFastClearWithLossless = false;
+    bool textureCacheBit = false;
+    bool shaderInputRule = false;
+
+    // Sizes
+    u32 sliceCount = 0;
+    bool stageDataHalved = false;
+    bool stageDataPerSlice = false;
+    bool stageDataReduced = false;
+    u64 contextSaveSize = 0;
+    u64 hardwareThreads = 0;   // all that a shader's scratch memory must serve
+    u64 workGroupThreads = 0;  // the largest work group that stays on one part of the GPU
+    u64 localMemorySize = 0;
+    u64 tensorAlignment = 0;
+
+    // On-chip memory for the data that shader stages hand on; `base` is the share of one slice.
+    u32 StageDataSize(u32 base = 0x60000) const;
+    // The share of a single geometry stage, in entries of 64 bytes.
+    u32 StageDataEntries() const;
+};
+
+HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block);
+
+}  // namespace BRIVO

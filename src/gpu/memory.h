@@ -1,0 +1,47 @@
+#pragma once
+
+#include "gpu/runtime_memory.h"
+
+namespace BRIVO {
+
+// The kinds of memory that the driver allocates for itself.
+enum class MemoryKind : u8 {
+    Buffer,         // GPU and CPU; what for, the pool says
+    ModestBuffer,   // the same at ordinary priority
+    GpuBuffer,      // the same without a CPU address where the runtime maps allocations
+    Instructions,   // compiled programs and their scratch memory
+    DynamicState,   // addressed from the dynamic-state base, as are the next three
+    Constants,      //
+    BorderColours,  // at the very start of that range
+    Descriptors,    //
+    Cpu,            // heap memory in whole pages
+    CpuPage,        // always one page
+    CpuRecord,      // heap memory in steps of 32 bytes
+};
+
+enum class PriorityClass : u8 { Default, Low, Normal, High };
+
+// One allocation of the driver's own.
+struct InternalBuffer {
+    u32 allocation = 0;
+    u64 gpuAddress = 0;  // from the base of the kind's address range, if it has one
+    u8* cpuAddress = nullptr;
+    u64 size = 0;  // never less than was asked for
+    u64 pagingFenceValue = 0;
+    siblings::SkmResourceInfo* layout = nullptr;
+    u8* systemMemory = nullptr;
+};
+
+// `usage` is the memory-layout module's code; kinds of a fixed purpose have their own. Throws E_OUTOFMEMORY
+// whatever failed.
+InternalBuffer AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage,
+                                      PriorityClass priority, u64 size);
+void FreeInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, InternalBuffer& buffer) noexcept;
+
+// What an allocation of `size` bytes comes to before anybody rounds it further.
+u64 RoundedSize(MemoryKind kind, u64 size);
+
+// The address range that GPU addresses of this kind count from; from 0 without an end when there is none.
+ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind);
+
+}  // namespace BRIVO

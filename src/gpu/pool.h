@@ -1,0 +1,63 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "gpu/memory.h"
+
+namespace BRIVO {
+
+// Allocations of one kind, kept for reuse. A block that its user returns is handed out again only after the
+// next Recycle, when the pool's owner knows that the GPU is done with it. Blocks are never split.
+class GpuPool {
+  public:
+    GpuPool(const RuntimeMemory& memory, MemoryKind kind, u32 usage = 0,
+            PriorityClass priority = PriorityClass::Default)
+        : memory_(memory), kind_(kind), usage_(usage), priority_(priority) {}
+    // Frees every block, returned or not.
+    ~GpuPool();
+    GpuPool(const GpuPool&) = delete;
+    GpuPool& operator=(const GpuPool&) = delete;
+
+    // A kept block of that size, else the smallest larger one, else a new one; null for size 0. The block
+    // stays at its address until it is freed.
+    const InternalBuffer* Take(u64 size);
+    void Return(const InternalBuffer* block) noexcept;
+    void Free(const InternalBuffer* block) noexcept;
+    void Recycle();
+
+    struct Freer {
+        GpuPool* pool;
+        void operator()(const InternalBuffer* block) const { pool->Free(block); }
+    };
+    using Owned = std::unique_ptr<const InternalBuffer, Freer>;
+    // A block that is freed with its owner.
+    Owned TakeOwned(u64 size) { return {Take(size), Freer{this}}; }
+
+    // Every block there is, in the order in which they were made.
+    template <class Visitor>
+    void ForEachBlock(Visitor&& visit) const {
+        std::lock_guard lock(mutex_);
+        for (const auto& block : blocks_) visit(std::as_const(*block));
+    }
+
+    ddi::AddressWindow Window() const { return WindowOf(memory_, kind_); }
+    const RuntimeMemory& Memory() const { return memory_; }
+
+  private:
+    const InternalBuffer* TakeCached(u64 size);
+
+    const RuntimeMemory& memory_;
+    const MemoryKind kind_;
+    const u32 usage_;
+    const PriorityClass priority_;
+
+    mutable std::mutex mutex_;
+    std::vector<std::unique_ptr<InternalBuffer>> blocks_;
+    std::vector<const InternalBuffer*> returned_;  // has room for every block, so that returning cannot fail
+    std::multimap<u64, const InternalBuffer*> cached_;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <initializer_list>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "base/types.h"
+
+namespace BRIVO {
+
+// Address space of the process, reserved once and handed out page by page, for allocations that GPU and CPU
+// see under one address. Split into ranges that lie one behind the other.
+class RangeHeap {
+  public:
+    explicit RangeHeap(std::initializer_list<u64> rangeSizes);
+    ~RangeHeap();
+    RangeHeap(const RangeHeap&) = delete;
+    RangeHeap& operator=(const RangeHeap&) = delete;
+
+    // Zeroed memory, `size` raised to whole pages; null when the range cannot hold it.
+    u8* Allocate(u64 size, std::size_t range = 0);
+    // Takes what Allocate gave; anything else is ignored.
+    void Free(u8* address);
+
+    u64 Base() const { return reinterpret_cast<u64>(memory_); }
+    u64 Size() const { return size_; }
+
+  private:
+    struct Piece {
+        u64 size;
+        bool free;
+    };
+    using Range = std::map<u8*, Piece>;
+
+    u64 size_;
+    u8* memory_;
+    std::mutex mutex_;
+    std::vector<Range> ranges_;
+};
+
+}  // namespace BRIVO

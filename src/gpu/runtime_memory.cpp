@@ -1,0 +1,120 @@
+#include "gpu/runtime_memory.h"
+
+#include "siblings/skm_allocation.h"
+
+namespace BRIVO {
+
+namespace {
+
+constexpr u64 SystemHeapSize = 0xFFFFF000;
+constexpr u64 LowRangeSize = 0x800000;
+constexpr u32 NotInUseAndAtOnce = 3;
+
+template <class Description>
+Description Describe(const siblings::SkmResourceInfo& layout) {
+    constexpr u32 PrimaryFlag = 0x80;
+    Description description{};
+    description.systemMemory = reinterpret_cast<const void*>(siblings::SystemMemoryAddress(layout));
+    description.privateData = &layout;
+    description.privateDataSize = sizeof layout;
+    description.presentSource = layout.presentSource;
+    if ((layout.flags0 & PrimaryFlag) != 0) description.flags = layout.arraySize == 2 ? 3 : 1;
+    return description;
+}
+
+template <class Description>
+ddi::AllocateArguments<Description> RequestFor(Description& description, u64 runtimeResource) {
+    return {.runtimeResource = runtimeResource, .count = 1, .descriptions = &description};
+}
+
+}  // namespace
+
+RuntimeMemory::RuntimeMemory(const Host& host) : host_(host) {
+    if (!MapsGpuAddresses()) {
+        instructionHeap_ = std::make_unique<RangeHeap>(std::initializer_list{SystemHeapSize});
+        dynamicStateHeap_ =
+            std::make_unique<RangeHeap>(std::initializer_list{LowRangeSize, SystemHeapSize - LowRangeSize});
+    }
+    ThrowIfFailed(Kernel().CreatePagingQueue(RuntimeDevice(), &pagingQueue_));
+}
+
+RuntimeMemory::~RuntimeMemory() {
+    const ddi::DestroyPagingQueueArguments request{PagingQueue()};
+    Kernel().DestroyPagingQueue(RuntimeDevice(), &request);
+}
+
+HRESULT RuntimeMemory::Allocate(const siblings::SkmResourceInfo& layout, AllocationPriority priority,
+                                u64 runtimeResource, u32* allocation) const {
+    constexpr u32 OverridePriorityFlag = 4;
+    const auto allocate = [&](auto description, auto callback) {
+        auto request = RequestFor(description, runtimeResource);
+        const HRESULT result = callback(RuntimeDevice(), &request);
+        if (!Failed(result)) *allocation = description.allocation;
+        return result;
+    };
+    if (!UsesCoreLayer()) return allocate(Describe<ddi::AllocationDescription>(layout), Kernel().Allocate);
+    auto description = Describe<ddi::AllocationDescription2>(layout);
+    description.priority = priority.value;
+    if (priority.overrides) description.flags |= OverridePriorityFlag;
+    return allocate(description, CoreLayer().Allocate);
+}
+
+HRESULT RuntimeMemory::Deallocate(const ddi::DeallocateArguments& request) const {
+    const auto callback = UsesCoreLayer() ? CoreLayer().Deallocate : Kernel().Deallocate2;
+    return callback(RuntimeDevice(), &request);
+}
+
+HRESULT RuntimeMemory::Deallocate(u32 allocation) const {
+    return Deallocate({.count = 1, .allocations = &allocation, .flags = NotInUseAndAtOnce});
+}
+
+HRESULT RuntimeMemory::DeallocateResource(u64 runtimeResource) const {
+    return Deallocate({.runtimeResource = runtimeResource, .flags = NotInUseAndAtOnce});
+}
+
+HRESULT RuntimeMemory::Lock(u32 allocation, void** data) const {
+    ddi::LockArguments request{.allocation = allocation};
+    const HRESULT result = Kernel().Lock(RuntimeDevice(), &request);
+    if (!Failed(result)) *data = request.data;
+    return result;
+}
+
+HRESULT RuntimeMemory::Unlock(u32 allocation) const {
+    const ddi::UnlockArguments request{allocation};
+    return Kernel().Unlock(RuntimeDevice(), &request);
+}
+
+HRESULT RuntimeMemory::MapGpuAddress(ddi::MapGpuAddressArguments* request) const {
+    request->pagingQueue = PagingQueue();
+    const HRESULT result = Kernel().MapGpuAddress(RuntimeDevice(), request);
+    return FinishPaging(result, request->pagingFenceValue);
+}
+
+HRESULT RuntimeMemory::MakeResident(u32 allocation, u64* pagingFenceValue) const {
+    ddi::MakeResidentArguments request{.pagingQueue = PagingQueue(), .count = 1, .allocations = &allocation};
+    const HRESULT result = Kernel().MakeResident(RuntimeDevice(), &request);
+    *pagingFenceValue = request.pagingFenceValue;
+    return FinishPaging(result, request.pagingFenceValue);
+}
+
+HRESULT RuntimeMemory::Evict(u32 allocation) const {
+    ddi::EvictArguments request{.count = 1, .allocations = &allocation};
+    return Kernel().Evict(RuntimeDevice(), &request);
+}
+
+HRESULT RuntimeMemory::WaitForPagingFence(u64 value) const {
+    const u32 fence = PagingFence();
+    const ddi::WaitFromCpuArguments request{.count = 1, .fences = &fence, .values = &value};
+    return Kernel().WaitFromCpu(RuntimeDevice(), &request);
+}
+
+HRESULT RuntimeMemory::FinishPaging(HRESULT result, u64 pagingFenceValue) const {
+    return result == E_PENDING ? WaitForPagingFence(pagingFenceValue) : result;
+}
+
+ddi::AddressWindow RuntimeMemory::Window(AddressRange range) const {
+    if (const RangeHeap* heap = SystemMemory(range)) return {heap->Base(), heap->Base() + heap->Size()};
+    return range == AddressRange::Instructions ? Block().internalBufferWindow : Block().dynamicStateWindow;
+}
+
+}  // namespace BRIVO

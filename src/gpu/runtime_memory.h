@@ -1,0 +1,82 @@
+#pragma once
+
+#include <memory>
+
+#include "ddi/adapter.h"
+#include "gpu/hardware_switches.h"
+#include "gpu/range_heap.h"
+#include "siblings/skm.h"
+
+namespace BRIVO {
+
+// Parts of the GPU's address space that commands address from a base of their own. Where the runtime does not
+// map allocations, they are ranges of the process's address space.
+enum class AddressRange { Instructions, DynamicState };
+
+struct AllocationPriority {
+    u32 value;
+    bool overrides;  // the runtime's own choice
+};
+
+// A device's way to the memory of its GPU: the runtime's callbacks in the form that the device's interface
+// wants, its paging queue and the memory-layout module. Results are the runtime's; a pending one is waited
+// for.
+class RuntimeMemory {
+  public:
+    struct Host {
+        u64 runtimeDevice;
+        const ddi::KernelCallbacks* kernel;
+        const ddi::CoreLayerCallbacks* coreLayer;
+        ddi::DdiVersion version;
+        siblings::SkmClient* layouts;
+        const ddi::FrontEndAdapterBlock* block;
+        const HardwareSwitches* switches;
+    };
+
+    explicit RuntimeMemory(const Host& host);
+    ~RuntimeMemory();
+    RuntimeMemory(const RuntimeMemory&) = delete;
+    RuntimeMemory& operator=(const RuntimeMemory&) = delete;
+
+    [[nodiscard]] HRESULT Allocate(const siblings::SkmResourceInfo& layout, AllocationPriority priority,
+                                   u64 runtimeResource, u32* allocation) const;
+    HRESULT Deallocate(u32 allocation) const;
+    HRESULT DeallocateResource(u64 runtimeResource) const;
+    [[nodiscard]] HRESULT Lock(u32 allocation, void** data) const;
+    HRESULT Unlock(u32 allocation) const;
+    // Address and paging fence value are in `request` afterwards. The paging queue is filled in here.
+    [[nodiscard]] HRESULT MapGpuAddress(ddi::MapGpuAddressArguments* request) const;
+    [[nodiscard]] HRESULT MakeResident(u32 allocation, u64* pagingFenceValue) const;
+    HRESULT Evict(u32 allocation) const;
+    HRESULT WaitForPagingFence(u64 value) const;
+
+    // Whether the runtime maps allocations into an address space of the GPU. Otherwise the GPU uses the
+    // addresses of the process.
+    bool MapsGpuAddresses() const { return host_.switches->mapsGpuAddresses; }
+    ddi::AddressWindow Window(AddressRange range) const;
+    // The heap behind a range; null where the runtime maps allocations.
+    RangeHeap* SystemMemory(AddressRange range) const {
+        return range == AddressRange::Instructions ? instructionHeap_.get() : dynamicStateHeap_.get();
+    }
+
+    u64 RuntimeDevice() const { return host_.runtimeDevice; }
+    const ddi::KernelCallbacks& Kernel() const { return *host_.kernel; }
+    const ddi::CoreLayerCallbacks& CoreLayer() const { return *host_.coreLayer; }
+    siblings::SkmClient& Layouts() const { return *host_.layouts; }
+    const ddi::FrontEndAdapterBlock& Block() const { return *host_.block; }
+    const HardwareSwitches& Switches() const { return *host_.switches; }
+    u32 PagingQueue() const { return pagingQueue_.pagingQueue; }
+    u32 PagingFence() const { return pagingQueue_.fence; }
+
+  private:
+    bool UsesCoreLayer() const { return host_.version.Interface() >= 0xC0014; }
+    HRESULT Deallocate(const ddi::DeallocateArguments& request) const;
+    HRESULT FinishPaging(HRESULT result, u64 pagingFenceValue) const;
+
+    Host host_;
+    std::unique_ptr<RangeHeap> instructionHeap_;
+    std::unique_ptr<RangeHeap> dynamicStateHeap_;
+    ddi::CreatePagingQueueArguments pagingQueue_{};
+};
+
+}  // namespace BRIVO

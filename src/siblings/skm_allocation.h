@@ -1,0 +1,55 @@
+#pragma once
+
+#include <memory>
+
+#include "base/bytes.h"
+#include "siblings/skm.h"
+
+// What allocating the memory of a layout needs to know of it.
+
+namespace siblings {
+
+inline u64 AllocationSize(const SkmResourceInfo& layout) {
+    const u64 size = layout.mainSize + layout.firstAuxSize + layout.secondAuxSize;
+    if (layout.operations->IsRoundedTo2M(&layout)) return base::AlignUp(size, 2u << 20);
+    if (layout.operations->IsRoundedTo64K(&layout)) return base::AlignUp(size, 64u << 10);
+    return size;
+}
+
+// The address of memory that the caller provided, as the runtime takes it; 0 without any.
+inline u64 SystemMemoryAddress(const SkmResourceInfo& layout) {
+    constexpr unsigned WideAddressesBit = 19;
+    const u32 flags = layout.client->operations->GetAddressRecord(layout.client)->flags;
+    const unsigned unused = base::Bit(flags, WideAddressesBit) ? 7 : 16;
+    return static_cast<u64>(static_cast<i64>(layout.systemMemory << unused) >> unused);
+}
+
+// The driver's own word in a mapping request: how the GPU may cache the memory.
+inline u32 CachePolicyIndex(const SkmResourceInfo& layout) {
+    constexpr i32 FirstFamilyWithPolicies = 1272;
+    constexpr unsigned CompressionFeatureBit = 10;
+    constexpr unsigned UncompressedTilingBit = 19;
+    if (layout.client->operations->GetPlatform(layout.client)->productFamily < FirstFamilyWithPolicies)
+        return 0;
+    const SkmCachePolicy* policy = layout.context->cachePolicy;
+    const bool compressed = base::Bit(layout.context->features, CompressionFeatureBit) &&
+                            !base::Bit(layout.flags3, UncompressedTilingBit);
+    return (policy->operations->GetIndex(policy, 0, layout.usage) & 0xF) + (compressed ? 16 : 0);
+}
+
+struct LayoutDeleter {
+    void operator()(SkmResourceInfo* layout) const {
+        layout->client->operations->DestroyLayout(layout->client, layout);
+    }
+};
+// A layout record of the driver's own, given back to the module with its owner.
+using OwnedLayout = std::unique_ptr<SkmResourceInfo, LayoutDeleter>;
+
+// Throws E_OUTOFMEMORY when the module has no layout for the description.
+inline OwnedLayout CreateLayout(SkmClient& client, const SkmLayoutDescription& description) {
+    OwnedLayout layout(client.operations->CreateLayout(&client, &description));
+    if (!layout) throw BRIVO::Exception(E_OUTOFMEMORY);
+    return layout;
+}
+
+}  // namespace siblings
