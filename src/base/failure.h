@@ -22,6 +22,7 @@ inline constexpr HRESULT E_PENDING = MakeResult(0x8000000A);
 inline constexpr HRESULT E_ACCESSDENIED = MakeResult(0x80070005);
 inline constexpr HRESULT E_OUTOFMEMORY = MakeResult(0x8007000E);
 inline constexpr HRESULT E_INVALIDARG = MakeResult(0x80070057);
+inline constexpr HRESULT DXGI_ERROR_NOT_FOUND = MakeResult(0x887A0002);
 inline constexpr HRESULT DXGI_ERROR_MORE_DATA = MakeResult(0x887A0003);
 inline constexpr HRESULT DXGI_ERROR_UNSUPPORTED = MakeResult(0x887A0004);
 

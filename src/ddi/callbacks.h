@@ -122,6 +122,26 @@ struct FreeGpuAddressArguments {
     u64 size;
 };
 
+// Changes what lies behind reserved GPU addresses, as the memory-layout module asks for it.
+struct GpuAddressOperation {
+    static constexpr u32 Map = 0;   // pages of an allocation; without one the range is empty
+    static constexpr u32 Copy = 1;  // what lies behind another reserved range
+    u32 kind;
+    u32 allocation;
+    u64 address;
+    u64 size;
+    u64 source;  // offset in the allocation, or the other range's address
+};
+
+struct UpdateGpuAddressArguments {
+    u64 context;  // done in its order, between the two fence values; 0: at once
+    u32 fence;
+    u32 count;
+    const GpuAddressOperation* operations;
+    u64 waitValue;
+    u64 signalValue;
+};
+
 struct CreateFenceArguments {
     static constexpr u32 MonitoredFence = 5;
     u32 type;
@@ -252,6 +272,38 @@ struct EscapeArguments {
     u32 reserved[3];
 };
 
+// Brings one allocation to a node of the GPU.
+struct UpdateAllocationPropertyArguments {
+    u32 pagingQueue;
+    u32 allocation;
+    u32 nodeMask;
+    u32 node;
+    u64 reserved;
+    u64 pagingFenceValue;  // out
+    u32 flags;
+};
+static_assert(sizeof(UpdateAllocationPropertyArguments) == 40);
+
+struct SetDisplayModeArguments {
+    u32 allocation;
+    u32 reserved;
+};
+
+// A value of the driver's registry key.
+struct RegistryQuery {
+    static constexpr u32 Dword = 4;
+    u32 type;
+    u32 flags;
+    char16_t name[260];
+    u32 valueType;
+    u32 reserved[2];
+    u32 status;  // out: 0 when there is such a value
+    u32 value;   // out
+    u32 last;
+};
+static_assert(sizeof(RegistryQuery) == 552 && offsetof(RegistryQuery, valueType) == 528 &&
+              offsetof(RegistryQuery, status) == 540);
+
 struct QueryAdapterInfoArguments {
     u32 type;
     void* record;
@@ -263,9 +315,9 @@ using Gap = void*;
 // Called with the runtime's device handle, but for the escape, which takes the adapter's.
 struct KernelCallbacks {
     HRESULT (*Allocate)(u64, AllocateArguments<AllocationDescription>*);  // 0
-    HRESULT (*Deallocate)(u64, DeallocateArguments*);                     // 1, only handed on
+    HRESULT (*Deallocate)(u64, const DeallocateArguments*);               // 1, only handed on
     Gap gap2[2];
-    HRESULT (*SetDisplayMode)(u64, void*);  // 4
+    HRESULT (*SetDisplayMode)(u64, const SetDisplayModeArguments*);  // 4
     Gap gap5[4];
     HRESULT (*Escape)(u64, EscapeArguments*);  // 9
     Gap gap10[5];
@@ -286,16 +338,16 @@ struct KernelCallbacks {
     HRESULT (*Lock)(u64, LockArguments*);                                    // 37
     HRESULT (*Unlock)(u64, const UnlockArguments*);                          // 38
     Gap gap39;
-    HRESULT (*ReserveGpuAddress)(u64, ReserveGpuAddressArguments*);  // 40
-    HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);          // 41
-    HRESULT (*FreeGpuAddress)(u64, const FreeGpuAddressArguments*);  // 42
-    HRESULT (*UpdateGpuAddress)(u64, const void*);                   // 43, only handed on
-    HRESULT (*CreateContext)(u64, CreateContextArguments*);          // 44
-    HRESULT (*Submit)(u64, const SubmitArguments*);                  // 45
-    HRESULT (*Deallocate2)(u64, const DeallocateArguments*);         // 46
-    HRESULT (*SignalFromGpu)(u64, const SignalFromGpuArguments*);    // 47
+    HRESULT (*ReserveGpuAddress)(u64, ReserveGpuAddressArguments*);      // 40
+    HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);              // 41
+    HRESULT (*FreeGpuAddress)(u64, const FreeGpuAddressArguments*);      // 42
+    HRESULT (*UpdateGpuAddress)(u64, const UpdateGpuAddressArguments*);  // 43, only handed on
+    HRESULT (*CreateContext)(u64, CreateContextArguments*);              // 44
+    HRESULT (*Submit)(u64, const SubmitArguments*);                      // 45
+    HRESULT (*Deallocate2)(u64, const DeallocateArguments*);             // 46
+    HRESULT (*SignalFromGpu)(u64, const SignalFromGpuArguments*);        // 47
     Gap gap48[2];
-    HRESULT (*UpdateAllocationProperty)(u64, void*);  // 50
+    HRESULT (*UpdateAllocationProperty)(u64, UpdateAllocationPropertyArguments*);  // 50
     Gap gap51[6];
     HRESULT (*CreateHardwareQueue)(u64, CreateHardwareQueueArguments*);  // 57
     Gap gap58;
@@ -337,6 +389,15 @@ struct CoreLayerCallbacks {
     QueueBackgroundWorkCallback* QueueBackgroundWork;                          // 17
 };
 static_assert(offsetof(CoreLayerCallbacks, Allocate) == 12 * 8 && sizeof(CoreLayerCallbacks) == 18 * 8);
+
+// The runtime's cache of compiled programs, handed over as a device option. The second argument is the
+// runtime's handle of a pipeline state or 0.
+struct ShaderCacheCallbacks {
+    HRESULT (*Find)(u64 device, u64 pipeline, u64, const void* key, u64 keyLength, void* value, u64* length);
+    HRESULT(*Store)
+    (u64 device, u64 pipeline, u64, const void* key, u64 keyLength, const void* value, u64 length);
+};
+static_assert(sizeof(ShaderCacheCallbacks) == 16);
 
 struct AdapterCallbacks {
     Gap gap0[2];

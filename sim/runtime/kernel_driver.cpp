@@ -1,0 +1,476 @@
+#include "sim/runtime/kernel_driver.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
+#include "base/bytes.h"
+#include "platform/memory.h"
+#include "siblings/skm.h"
+
+namespace sim {
+
+namespace {
+
+constexpr u64 PageSize = platform::PageSize;
+
+std::string Hex(u64 value) {
+    char text[24];
+    std::snprintf(text, sizeof text, "0x%llX", static_cast<unsigned long long>(value));
+    return text;
+}
+
+template <class Map>
+auto& Find(KernelDriver& driver, Map& map, u64 handle, const char* kind) {
+    const auto entry = map.find(static_cast<typename Map::key_type>(handle));
+    if (entry == map.end()) driver.Refuse("There is no " + std::string(kind) + " " + Hex(handle) + ".");
+    return entry->second;
+}
+
+}  // namespace
+
+KernelDriver::KernelDriver() {
+    ddi::CreatePagingQueueArguments arguments{};
+    CreatePagingQueue(&arguments);
+    runtimePagingQueue = arguments.pagingQueue;
+}
+
+KernelDriver::~KernelDriver() {
+    for (auto& [handle, allocation] : allocations_) {
+        if (allocation.ownsMemory) platform::ReleaseMemory(allocation.memory, allocation.size + PageSize);
+    }
+}
+
+void KernelDriver::Refuse(std::string problem) {
+    problems.push_back(std::move(problem));
+    throw BRIVO::Exception(E_INVALIDARG);
+}
+
+// Allocations and residency
+
+const KernelDriver::Allocation& KernelDriver::FindAllocation(u32 handle) {
+    return AllocationOf(handle);
+}
+
+KernelDriver::Allocation& KernelDriver::AllocationOf(u32 handle) {
+    return Find(*this, allocations_, handle, "allocation");
+}
+
+u64 KernelDriver::LayoutSize(const void* privateData, u32 privateDataSize) {
+    if (privateData == nullptr || privateDataSize != sizeof(siblings::SkmResourceInfo)) {
+        Refuse("An allocation is described by " + std::to_string(privateDataSize) + " bytes.");
+    }
+    const auto* layout = static_cast<const siblings::SkmResourceInfo*>(privateData);
+    const u64 size = layout->mainSize + layout->firstAuxSize + layout->secondAuxSize;
+    if (size == 0) Refuse("An allocation has no size.");
+    if (layout->systemMemory != 0) return base::AlignUp(size, PageSize);
+    const bool isLarge = layout->operations != nullptr && layout->operations->IsRoundedTo2M != nullptr &&
+                         layout->operations->IsRoundedTo2M(layout);
+    return base::AlignUp(size, isLarge ? 2 << 20 : 64 << 10);
+}
+
+template <class Description>
+HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
+    for (u32 i = 0; i < arguments->count; ++i) {
+        Description& description = arguments->descriptions[i];
+        Allocation allocation{};
+        allocation.size = LayoutSize(description.privateData, description.privateDataSize);
+        allocation.ownsMemory = description.systemMemory == nullptr;
+        allocation.runtimeResource = arguments->runtimeResource;
+        allocation.flags = description.flags;
+        if constexpr (requires { description.priority; }) allocation.priority = description.priority;
+        const u8* data = static_cast<const u8*>(description.privateData);
+        allocation.privateData.assign(data, data + description.privateDataSize);
+        if (allocation.ownsMemory) {
+            // The page behind the last one stays without access.
+            allocation.memory = static_cast<u8*>(platform::ReserveMemory(allocation.size + PageSize));
+            if (allocation.memory == nullptr) throw BRIVO::Exception(E_OUTOFMEMORY);
+            platform::CommitMemory(allocation.memory, allocation.size);
+        } else {
+            allocation.memory = static_cast<u8*>(const_cast<void*>(description.systemMemory));
+        }
+        description.allocation = ++lastHandle_;
+        if (!allocation.ownsMemory) {
+            // The GPU reaches memory of the processor under the processor's address, until it is mapped.
+            const u64 address = reinterpret_cast<u64>(allocation.memory);
+            addresses.ReserveAt(address, allocation.size, description.allocation);
+            addresses.Map(address, allocation.size, allocation.memory, description.allocation);
+        }
+        allocations_.emplace(description.allocation, std::move(allocation));
+    }
+    return S_OK;
+}
+template HRESULT KernelDriver::Allocate(ddi::AllocateArguments<ddi::AllocationDescription>*);
+template HRESULT KernelDriver::Allocate(ddi::AllocateArguments<ddi::AllocationDescription2>*);
+
+HRESULT KernelDriver::Deallocate(const ddi::DeallocateArguments* arguments) {
+    std::vector<u32> handles(arguments->allocations, arguments->allocations + arguments->count);
+    if (arguments->runtimeResource != 0) {
+        for (const auto& [handle, allocation] : allocations_) {
+            if (allocation.runtimeResource == arguments->runtimeResource) handles.push_back(handle);
+        }
+    }
+    for (const u32 handle : handles) {
+        const Allocation& allocation = AllocationOf(handle);
+        addresses.FreeAllocation(handle);
+        if (allocation.ownsMemory) platform::ReleaseMemory(allocation.memory, allocation.size + PageSize);
+        allocations_.erase(handle);
+    }
+    return S_OK;
+}
+
+HRESULT KernelDriver::Lock(ddi::LockArguments* arguments) {
+    const Allocation& allocation = AllocationOf(arguments->allocation);
+    if (!allocation.isResident) return E_FAIL;
+    arguments->data = allocation.memory;
+    return S_OK;
+}
+
+HRESULT KernelDriver::Unlock(const ddi::UnlockArguments* arguments) {
+    AllocationOf(arguments->allocation);
+    return S_OK;
+}
+
+HRESULT KernelDriver::Page(u32 pagingQueue, u64* fenceValue, Allocation* allocation) {
+    PagingQueue& queue = PagingQueueOf(pagingQueue);
+    *fenceValue = ++queue.lastValue;
+    if (allocation != nullptr) allocation->usableFrom = {queue.fence, queue.lastValue};
+    if (isPagingSlow) return E_PENDING;
+    Set(queue.fence, queue.lastValue);
+    return S_OK;
+}
+
+HRESULT KernelDriver::MakeAllResident(u32 pagingQueue, u32 count, const u32* allocations, u64* fenceValue) {
+    HRESULT result = S_OK;
+    for (u32 i = 0; i < count; ++i) {
+        Allocation& allocation = AllocationOf(allocations[i]);
+        allocation.isResident = true;
+        result = Page(pagingQueue, fenceValue, &allocation);
+    }
+    return result;
+}
+
+HRESULT KernelDriver::MakeResident(ddi::MakeResidentArguments* arguments) {
+    return MakeAllResident(arguments->pagingQueue, arguments->count, arguments->allocations,
+                           &arguments->pagingFenceValue);
+}
+
+HRESULT KernelDriver::Evict(ddi::EvictArguments* arguments) {
+    for (u32 i = 0; i < arguments->count; ++i) AllocationOf(arguments->allocations[i]).isResident = false;
+    return S_OK;
+}
+
+HRESULT KernelDriver::Offer(const ddi::OfferArguments* arguments) {
+    for (u32 i = 0; i < arguments->count; ++i) AllocationOf(arguments->allocations[i]).isResident = false;
+    return S_OK;
+}
+
+HRESULT KernelDriver::Reclaim(u32 pagingQueue, ddi::ReclaimArguments* arguments) {
+    if (arguments->results != nullptr) std::fill_n(arguments->results, arguments->count, 0);
+    return MakeAllResident(pagingQueue, arguments->count, arguments->allocations,
+                           &arguments->pagingFenceValue);
+}
+
+HRESULT KernelDriver::UpdateAllocationProperty(ddi::UpdateAllocationPropertyArguments* arguments) {
+    return MakeAllResident(arguments->pagingQueue, 1, &arguments->allocation, &arguments->pagingFenceValue);
+}
+
+// GPU addresses
+
+HRESULT KernelDriver::ReserveGpuAddress(ddi::ReserveGpuAddressArguments* arguments) {
+    const auto address = addresses.Reserve(arguments->size, arguments->minimum, arguments->maximum);
+    if (!address) throw BRIVO::Exception(E_OUTOFMEMORY);
+    arguments->address = *address;
+    return Page(arguments->pagingQueue, &arguments->pagingFenceValue);
+}
+
+HRESULT KernelDriver::MapGpuAddress(ddi::MapGpuAddressArguments* arguments) {
+    Allocation& allocation = AllocationOf(arguments->allocation);
+    const u64 offset = arguments->offsetInPages * PageSize;
+    const u64 size = arguments->sizeInPages * PageSize;
+    if (size == 0 || offset + size > allocation.size) {
+        Refuse("Allocation " + Hex(arguments->allocation) + " has " + Hex(allocation.size) + " bytes, not " +
+               Hex(size) + " from " + Hex(offset) + " on.");
+    }
+    if (arguments->base != 0) {
+        if (!addresses.Contains(arguments->base, size)) Refuse(Hex(arguments->base) + " is not reserved.");
+        arguments->address = arguments->base;
+    } else {
+        const auto address =
+            addresses.Reserve(size, arguments->minimum, arguments->maximum, arguments->allocation);
+        if (!address) throw BRIVO::Exception(E_OUTOFMEMORY);
+        arguments->address = *address;
+    }
+    addresses.Map(arguments->address, size, allocation.memory + offset, arguments->allocation);
+    return Page(arguments->pagingQueue, &arguments->pagingFenceValue, &allocation);
+}
+
+HRESULT KernelDriver::FreeGpuAddress(const ddi::FreeGpuAddressArguments* arguments) {
+    if (!addresses.Contains(arguments->address, arguments->size)) {
+        Refuse("The GPU addresses from " + Hex(arguments->address) + " on are not taken.");
+    }
+    addresses.Free(arguments->address);
+    return S_OK;
+}
+
+void KernelDriver::Carry(const ddi::GpuAddressOperation& operation) {
+    if (operation.kind == ddi::GpuAddressOperation::Copy) {
+        for (u64 done = 0; done < operation.size;) {
+            const auto place = addresses.Find(operation.source + done);
+            if (!place) return;
+            const u64 size = std::min(place->size, operation.size - done);
+            addresses.Map(operation.address + done, size, place->memory, place->allocation);
+            done += size;
+        }
+    } else if (operation.allocation == 0) {
+        addresses.Map(operation.address, operation.size, nullptr, 0);
+    } else if (const auto entry = allocations_.find(operation.allocation); entry != allocations_.end()) {
+        addresses.Map(operation.address, operation.size, entry->second.memory + operation.source,
+                      operation.allocation);
+    }
+}
+
+HRESULT KernelDriver::UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arguments) {
+    AddressUpdate update{{arguments->operations, arguments->operations + arguments->count}};
+    for (const ddi::GpuAddressOperation& operation : update.operations) {
+        if (!addresses.Contains(operation.address, operation.size)) {
+            Refuse(Hex(operation.address) + " is not reserved.");
+        }
+        if (operation.kind == ddi::GpuAddressOperation::Map && operation.allocation != 0 &&
+            operation.source + operation.size > AllocationOf(operation.allocation).size) {
+            Refuse("Pages behind the end of allocation " + Hex(operation.allocation) + " are mapped.");
+        }
+    }
+    if (arguments->context == 0) {
+        for (const ddi::GpuAddressOperation& operation : update.operations) Carry(operation);
+        return S_OK;
+    }
+    std::deque<Work>& work = EngineOf(arguments->context).work;
+    if (arguments->fence != 0) work.push_back(Wait{{arguments->fence, arguments->waitValue}});
+    work.push_back(std::move(update));
+    if (arguments->fence != 0) work.push_back(Signal{{arguments->fence, arguments->signalValue}});
+    RunGpu();
+    return S_OK;
+}
+
+// Fences and paging queues
+
+KernelDriver::PagingQueue& KernelDriver::PagingQueueOf(u32 handle) {
+    return Find(*this, pagingQueues_, handle, "paging queue");
+}
+
+u64& KernelDriver::ValueOf(u32 fence) {
+    return *Find(*this, fences_, fence, "fence").value;
+}
+
+u64 KernelDriver::FenceValue(u32 handle) {
+    return ValueOf(handle);
+}
+
+u32 KernelDriver::MakeFence(u64 initialValue, bool isOwned) {
+    const u32 handle = ++lastHandle_;
+    fences_[handle] = {std::make_unique<u64>(initialValue), isOwned};
+    return handle;
+}
+
+HRESULT KernelDriver::CreatePagingQueue(ddi::CreatePagingQueueArguments* arguments) {
+    arguments->fence = MakeFence(0, true);
+    arguments->fenceValue = &ValueOf(arguments->fence);
+    arguments->pagingQueue = ++lastHandle_;
+    pagingQueues_[arguments->pagingQueue] = {arguments->fence};
+    return S_OK;
+}
+
+HRESULT KernelDriver::DestroyPagingQueue(const ddi::DestroyPagingQueueArguments* arguments) {
+    fences_.erase(PagingQueueOf(arguments->pagingQueue).fence);
+    pagingQueues_.erase(arguments->pagingQueue);
+    return S_OK;
+}
+
+HRESULT KernelDriver::CreateFence(ddi::CreateFenceArguments* arguments) {
+    if (arguments->type != ddi::CreateFenceArguments::MonitoredFence) {
+        Refuse("There are no fences of type " + std::to_string(arguments->type) + ".");
+    }
+    arguments->fence = MakeFence(arguments->initialValue, false);
+    arguments->value = &ValueOf(arguments->fence);
+    arguments->gpuAddress = reinterpret_cast<u64>(arguments->value);
+    return S_OK;
+}
+
+HRESULT KernelDriver::DestroyFence(const ddi::DestroyFenceArguments* arguments) {
+    ValueOf(arguments->fence);
+    fences_.erase(arguments->fence);
+    return S_OK;
+}
+
+void KernelDriver::Set(u32 fence, u64 value) {
+    std::atomic_ref(ValueOf(fence)).store(value, std::memory_order_release);
+    fenceMoved_.notify_all();
+}
+
+bool KernelDriver::IsReached(const FencePoint& point) {
+    return ValueOf(point.fence) >= point.value;
+}
+
+void KernelDriver::FinishPagingOf(u32 fence) {
+    for (const auto& [handle, queue] : pagingQueues_) {
+        if (queue.fence == fence) Set(fence, queue.lastValue);
+    }
+}
+
+void KernelDriver::FinishPaging() {
+    for (const auto& [handle, queue] : pagingQueues_) Set(queue.fence, queue.lastValue);
+    RunGpu();
+}
+
+HRESULT KernelDriver::WaitFromCpu(const ddi::WaitFromCpuArguments* arguments) {
+    const bool wasHeld = std::exchange(isGpuHeld, false);
+    for (u32 i = 0; i < arguments->count; ++i) FinishPagingOf(arguments->fences[i]);
+    RunGpu();
+    isGpuHeld = wasHeld;
+
+    std::unique_lock lock(mutex, std::adopt_lock);
+    const bool isReached = fenceMoved_.wait_for(lock, std::chrono::seconds(5), [&] {
+        for (u32 i = 0; i < arguments->count; ++i) {
+            if (!IsReached({arguments->fences[i], arguments->values[i]})) return false;
+        }
+        return true;
+    });
+    lock.release();
+    if (!isReached) Refuse("The driver waits for a fence value that never comes.");
+    return S_OK;
+}
+
+// Contexts and hardware queues
+
+KernelDriver::Engine& KernelDriver::EngineOf(u64 handle) {
+    return Find(*this, engines_, handle, "context or hardware queue");
+}
+
+HRESULT KernelDriver::CreateContext(ddi::CreateContextArguments* arguments) {
+    arguments->context = ++lastHandle_;
+    engines_[arguments->context] = {};
+    return S_OK;
+}
+
+HRESULT KernelDriver::DestroyContext(const ddi::DestroyContextArguments* arguments) {
+    EngineOf(arguments->context);
+    std::erase_if(engines_, [&](const auto& entry) {
+        const bool goes = entry.first == arguments->context || entry.second.context == arguments->context;
+        if (goes) fences_.erase(entry.second.progressFence);
+        return goes;
+    });
+    return S_OK;
+}
+
+HRESULT KernelDriver::CreateHardwareQueue(ddi::CreateHardwareQueueArguments* arguments) {
+    EngineOf(arguments->context);
+    arguments->queue = ++lastHandle_;
+    arguments->progressFence = MakeFence(0, true);
+    arguments->progressValue = &ValueOf(arguments->progressFence);
+    arguments->progressGpuAddress = reinterpret_cast<u64>(arguments->progressValue);
+    engines_[arguments->queue] = {arguments->context, arguments->progressFence, {}};
+    return S_OK;
+}
+
+HRESULT KernelDriver::Submit(const ddi::SubmitArguments* arguments) {
+    if (arguments->contextCount != 1) Refuse("A batch goes to one context.");
+    EngineOf(arguments->contexts[0]).work.push_back(Batch{arguments->address, arguments->length});
+    RunGpu();
+    return S_OK;
+}
+
+HRESULT KernelDriver::HardwareSubmit(const ddi::HardwareSubmitArguments* arguments) {
+    Engine& queue = EngineOf(arguments->queue);
+    if (queue.progressFence == 0) Refuse(Hex(arguments->queue) + " is not a hardware queue.");
+    queue.work.push_back(Batch{arguments->address, arguments->length});
+    queue.work.push_back(Signal{{queue.progressFence, arguments->progressValue}});
+    RunGpu();
+    return S_OK;
+}
+
+HRESULT KernelDriver::WaitFromGpu(const ddi::WaitFromGpuArguments* arguments) {
+    for (u32 i = 0; i < arguments->count; ++i) {
+        ValueOf(arguments->fences[i]);
+        EngineOf(arguments->context).work.push_back(Wait{{arguments->fences[i], arguments->values[i]}});
+    }
+    RunGpu();
+    return S_OK;
+}
+
+HRESULT KernelDriver::HardwareWait(const ddi::HardwareWaitArguments* arguments) {
+    const ddi::WaitFromGpuArguments same{arguments->queue, arguments->count, arguments->fences,
+                                         arguments->values};
+    return WaitFromGpu(&same);
+}
+
+HRESULT KernelDriver::SignalFromGpu(const ddi::SignalFromGpuArguments* arguments) {
+    for (u32 i = 0; i < arguments->contextCount; ++i) {
+        for (u32 j = 0; j < arguments->count; ++j) {
+            ValueOf(arguments->fences[j]);
+            EngineOf(arguments->contexts[i]).work.push_back(Signal{{arguments->fences[j], arguments->value}});
+        }
+    }
+    RunGpu();
+    return S_OK;
+}
+
+HRESULT KernelDriver::HardwareSignal(const ddi::HardwareSignalArguments* arguments) {
+    for (u32 i = 0; i < arguments->queueCount; ++i) {
+        for (u32 j = 0; j < arguments->count; ++j) {
+            ValueOf(arguments->fences[j]);
+            EngineOf(arguments->queues[i])
+                .work.push_back(Signal{{arguments->fences[j], arguments->values[j]}});
+        }
+    }
+    RunGpu();
+    return S_OK;
+}
+
+// Does the first piece of work; false when it has to wait.
+bool KernelDriver::Step(Engine& engine) {
+    const Work& work = engine.work.front();
+    if (const auto* wait = std::get_if<Wait>(&work)) {
+        if (!fences_.contains(wait->fence)) {
+            problems.push_back("A context waits for a fence that was destroyed.");
+        } else {
+            FinishPagingOf(wait->fence);
+            if (!IsReached(*wait)) return false;
+        }
+    } else if (const auto* signal = std::get_if<Signal>(&work)) {
+        if (fences_.contains(signal->fence)) Set(signal->fence, signal->value);
+    } else if (const auto* update = std::get_if<AddressUpdate>(&work)) {
+        for (const ddi::GpuAddressOperation& operation : update->operations) Carry(operation);
+    } else if (isGpuHeld) {
+        return false;
+    }
+    engine.work.pop_front();
+    return true;
+}
+
+void KernelDriver::RunGpu() {
+    for (bool isMoving = true; isMoving;) {
+        isMoving = false;
+        for (auto& [handle, engine] : engines_) {
+            while (!engine.work.empty() && Step(engine)) isMoving = true;
+        }
+    }
+}
+
+std::string KernelDriver::Alive() const {
+    std::string text;
+    const auto add = [&](std::size_t count, const char* one) {
+        if (count == 0) return;
+        text += (text.empty() ? "" : ", ") + std::to_string(count) + " " + one + (count > 1 ? "s" : "");
+    };
+    const auto isContext = [](const auto& entry) { return entry.second.context == 0; };
+    const auto isFree = [](const auto& entry) { return !entry.second.isOwned; };
+    add(allocations_.size(), "allocation");
+    add(addresses.UnownedRanges(), "range of GPU address");
+    add(static_cast<std::size_t>(std::count_if(fences_.begin(), fences_.end(), isFree)), "fence");
+    add(pagingQueues_.size() - 1, "paging queue");
+    add(static_cast<std::size_t>(std::count_if(engines_.begin(), engines_.end(), isContext)), "context");
+    return text;
+}
+
+}  // namespace sim

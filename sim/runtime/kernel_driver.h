@@ -1,0 +1,145 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <variant>
+#include <vector>
+
+#include "ddi/callbacks.h"
+#include "sim/gpu/address_space.h"
+
+namespace sim {
+
+// The kernel-mode driver: allocations with real memory, GPU addresses, fences, and the contexts and hardware
+// queues whose work it runs in order. Its operations take the records of the driver's callbacks and throw
+// BRIVO::Exception when they refuse; each is called with `mutex` held.
+class KernelDriver {
+  public:
+    struct FencePoint {
+        u32 fence;
+        u64 value;
+    };
+    struct Allocation {
+        u8* memory;
+        u64 size;
+        bool ownsMemory;
+        std::vector<u8> privateData;
+        u64 runtimeResource;
+        u32 priority;
+        u32 flags;
+        bool isResident = true;
+        FencePoint usableFrom{};  // on a paging fence
+    };
+
+    KernelDriver();
+    ~KernelDriver();
+    KernelDriver(const KernelDriver&) = delete;
+    KernelDriver& operator=(const KernelDriver&) = delete;
+
+    template <class Description>
+    HRESULT Allocate(ddi::AllocateArguments<Description>* arguments);
+    HRESULT Deallocate(const ddi::DeallocateArguments* arguments);
+    HRESULT Lock(ddi::LockArguments* arguments);
+    HRESULT Unlock(const ddi::UnlockArguments* arguments);
+    HRESULT MakeResident(ddi::MakeResidentArguments* arguments);
+    HRESULT Evict(ddi::EvictArguments* arguments);
+    HRESULT Offer(const ddi::OfferArguments* arguments);
+    HRESULT Reclaim(u32 pagingQueue, ddi::ReclaimArguments* arguments);
+    HRESULT UpdateAllocationProperty(ddi::UpdateAllocationPropertyArguments* arguments);
+
+    HRESULT ReserveGpuAddress(ddi::ReserveGpuAddressArguments* arguments);
+    HRESULT MapGpuAddress(ddi::MapGpuAddressArguments* arguments);
+    HRESULT FreeGpuAddress(const ddi::FreeGpuAddressArguments* arguments);
+    HRESULT UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arguments);
+
+    HRESULT CreatePagingQueue(ddi::CreatePagingQueueArguments* arguments);
+    HRESULT DestroyPagingQueue(const ddi::DestroyPagingQueueArguments* arguments);
+    HRESULT CreateFence(ddi::CreateFenceArguments* arguments);
+    HRESULT DestroyFence(const ddi::DestroyFenceArguments* arguments);
+    HRESULT WaitFromCpu(const ddi::WaitFromCpuArguments* arguments);
+
+    HRESULT CreateContext(ddi::CreateContextArguments* arguments);
+    HRESULT DestroyContext(const ddi::DestroyContextArguments* arguments);
+    HRESULT Submit(const ddi::SubmitArguments* arguments);
+    HRESULT WaitFromGpu(const ddi::WaitFromGpuArguments* arguments);
+    HRESULT SignalFromGpu(const ddi::SignalFromGpuArguments* arguments);
+
+    HRESULT CreateHardwareQueue(ddi::CreateHardwareQueueArguments* arguments);
+    HRESULT HardwareSubmit(const ddi::HardwareSubmitArguments* arguments);
+    HRESULT HardwareWait(const ddi::HardwareWaitArguments* arguments);
+    HRESULT HardwareSignal(const ddi::HardwareSignalArguments* arguments);
+
+    // "2 allocations, 1 fence": what the driver has made and not given back. Empty when nothing is.
+    std::string Alive() const;
+    const Allocation& FindAllocation(u32 handle);
+    u64 FenceValue(u32 handle);
+    // Writes down what the driver did wrong and refuses the call.
+    [[noreturn]] void Refuse(std::string problem);
+
+    void FinishPaging();
+    void RunGpu();
+
+    std::mutex mutex;
+    AddressSpace addresses;
+    std::vector<std::string> problems;
+    u32 runtimePagingQueue;     // the runtime's own
+    bool isPagingSlow = false;  // paging is done only when somebody waits for it
+    bool isGpuHeld = false;     // batches run only when somebody waits for them
+
+  private:
+    struct Fence {
+        std::unique_ptr<u64> value;
+        bool isOwned;  // by a queue, and gone with it
+    };
+    struct PagingQueue {
+        u32 fence;
+        u64 lastValue = 0;
+    };
+    struct Batch {
+        u64 address;
+        u32 length;
+    };
+    struct Wait : FencePoint {};
+    struct Signal : FencePoint {};
+    struct AddressUpdate {
+        std::vector<ddi::GpuAddressOperation> operations;
+    };
+    using Work = std::variant<Batch, Wait, Signal, AddressUpdate>;
+    // A context, or a hardware queue of one.
+    struct Engine {
+        u64 context;  // 0: it is one itself
+        u32 progressFence = 0;
+        std::deque<Work> work;
+    };
+
+    Allocation& AllocationOf(u32 handle);
+    u64& ValueOf(u32 fence);
+    Engine& EngineOf(u64 handle);
+    PagingQueue& PagingQueueOf(u32 handle);
+    u32 MakeFence(u64 initialValue, bool isOwned);
+    u64 LayoutSize(const void* privateData, u32 privateDataSize);
+    // Answers a paging operation: done, or to be waited for.
+    HRESULT Page(u32 pagingQueue, u64* fenceValue, Allocation* allocation = nullptr);
+    HRESULT MakeAllResident(u32 pagingQueue, u32 count, const u32* allocations, u64* fenceValue);
+    void FinishPagingOf(u32 fence);
+    bool IsReached(const FencePoint& point);
+    void Set(u32 fence, u64 value);
+    bool Step(Engine& engine);
+    void Carry(const ddi::GpuAddressOperation& operation);
+
+    u32 lastHandle_ = 0;
+    std::unordered_map<u32, Allocation> allocations_;
+    std::unordered_map<u32, Fence> fences_;
+    std::unordered_map<u32, PagingQueue> pagingQueues_;
+    std::map<u64, Engine> engines_;
+    std::condition_variable fenceMoved_;
+};
+
+}  // namespace sim

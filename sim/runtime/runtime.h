@@ -1,0 +1,143 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "ddi/callbacks.h"
+#include "sim/runtime/kernel_driver.h"
+
+namespace sim {
+
+// The runtime, with the kernel-mode driver behind it: lends the driver its callback tables, keeps a log of
+// their calls and makes chosen ones fail. Everything may be used from several threads.
+class Runtime {
+  public:
+    Runtime();
+    Runtime(const Runtime&) = delete;
+    Runtime& operator=(const Runtime&) = delete;
+
+    // The tables as the driver gets them. A test may take single callbacks away.
+    ddi::AdapterCallbacks adapterCallbacks{};
+    ddi::KernelCallbacks kernelCallbacks{};
+    ddi::CoreLayerCallbacks coreLayerCallbacks{};
+    ddi::ShaderCacheCallbacks shaderCacheCallbacks{};
+
+    // The runtime's handle of an adapter, a device, a queue or a command list.
+    u64 NewHandle();
+    // What the driver reported for the handle through an error callback; forgets it.
+    std::vector<HRESULT> TakeErrors(u64 handle);
+    // The table that the driver chose for a command list.
+    u64 CommandListTable(u64 commandList);
+
+    // The calls of the driver since the last ClearLog, each with a copy of its argument record as it was when
+    // the call ended. Pointers in it may be dangling.
+    struct Call {
+        const char* name;  // of the callback, as in the tables
+        HRESULT result;
+        std::vector<u8> arguments;
+    };
+    std::vector<Call> Calls() const;
+    std::vector<std::string> CallNames() const;
+    std::size_t CallCount(std::string_view name) const;
+    template <class Arguments>
+    std::vector<Arguments> ArgumentsOf(std::string_view name) const {
+        std::vector<Arguments> records;
+        for (const Call& call : Calls()) {
+            if (call.name == name) records.push_back(base::Load<Arguments>(call.arguments.data()));
+        }
+        return records;
+    }
+    // The private data that came with the calls of that name: CreateContext, Submit, HardwareSubmit, Escape.
+    std::vector<std::vector<u8>> PrivateData(std::string_view name) const;
+    void ClearLog();
+    bool keepsLog = true;  // off for long runs
+
+    // The n-th call from now, of one callback or of any, answers `result` and does nothing. Calls that give
+    // something back are never chosen by number alone; chosen by name, they do their work all the same.
+    void Fail(std::string_view name, u64 n = 1, HRESULT result = E_OUTOFMEMORY);
+    void FailAny(u64 n, HRESULT result = E_OUTOFMEMORY);
+    // How many calls FailAny could have chosen since the last ClearLog, and the name of the one that failed.
+    u64 FallibleCallCount() const;
+    std::string FailedCall() const;
+
+    // "2 allocations, 1 fence": what the driver has not given back. Empty when there is nothing.
+    std::string Alive() const;
+    // What the driver did wrong, in words; forgets it.
+    std::vector<std::string> TakeProblems();
+
+    // Background work waits until it is called for, unless the runtime refuses it or runs it at once.
+    enum class Background { Keep, Refuse, RunAtOnce };
+    Background background = Background::Keep;
+    std::size_t RunBackgroundWork();  // and what it asks for in turn; answers how many pieces
+    std::size_t DiscardBackgroundWork();
+
+    std::map<std::string, std::vector<u8>> shaderCache;   // by key
+    std::map<std::u16string, u32> driverKey;              // registry values of the adapter's driver
+    std::function<HRESULT(void* data, u32 size)> escape;  // answers the driver's escapes; S_OK without
+
+    mutable KernelDriver kernel;
+
+  private:
+    struct Handle {
+        Runtime* runtime;
+        std::vector<HRESULT> errors;
+        u64 table;
+    };
+    struct PlannedFailure {
+        std::string name;  // empty: any
+        u64 remaining;
+        HRESULT result;
+    };
+    struct BackgroundWork {
+        void (*run)(void*);
+        void (*discard)(void*);
+        void* context;
+    };
+
+    static Handle& Resolve(u64 handle);
+    // One callback: logged, chosen to fail or carried out by a member of the runtime or of the kernel-mode
+    // driver. Release serves those that give something back.
+    template <class Owner, class... Parameters, class... Arguments>
+    static HRESULT Serve(u64 handle, const char* name, HRESULT (Owner::*work)(Parameters...),
+                         Arguments... arguments);
+    template <class Owner, class... Parameters, class... Arguments>
+    static HRESULT Release(u64 handle, const char* name, HRESULT (Owner::*work)(Parameters...),
+                           Arguments... arguments);
+    template <class Owner, class... Parameters, class... Arguments>
+    HRESULT Carry(HRESULT (Owner::*work)(Parameters...), Arguments... arguments);
+    template <class... Arguments>
+    void Log(const char* name, HRESULT result, Arguments... arguments);
+    std::optional<HRESULT> TakeFailure(std::string_view name, bool isFallible);
+    void KeepPrivateData(const char* name, const void* data, u32 size);
+
+    HRESULT SetDisplayMode(const ddi::SetDisplayModeArguments* arguments);
+    HRESULT Escape(ddi::EscapeArguments* arguments);
+    HRESULT ReportHardwareMarkers(const void* arguments);
+    HRESULT CreateContext(ddi::CreateContextArguments* arguments);
+    HRESULT Submit(const ddi::SubmitArguments* arguments);
+    HRESULT HardwareSubmit(const ddi::HardwareSubmitArguments* arguments);
+    HRESULT MakeResident(u32 pagingQueue, ddi::MakeResidentArguments* arguments);
+    HRESULT QueryAdapterInfo(ddi::QueryAdapterInfoArguments* arguments);
+    HRESULT FindShader(const void* key, u64 keyLength, void* value, u64* length);
+    HRESULT StoreShader(const void* key, u64 keyLength, const void* value, u64 length);
+    static void SetError(u64 handle, HRESULT result);
+    static void SetCommandListDdiTable(u64 commandList, u64 table);
+    static HRESULT QueueBackgroundWork(u64 device, void (*run)(void*), void (*discard)(void*), void* context);
+    std::size_t FinishBackgroundWork(void (*BackgroundWork::*routine)(void*));
+
+    std::deque<Handle> handles_;
+    std::vector<Call> calls_;
+    std::vector<std::pair<const char*, std::vector<u8>>> privateData_;
+    std::vector<PlannedFailure> failures_;
+    u64 fallibleCalls_ = 0;
+    std::string failedCall_;
+    std::deque<BackgroundWork> backgroundWork_;
+};
+
+}  // namespace sim
