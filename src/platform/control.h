@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/crypto.h"
 #include "platform/process.h"
 #include "platform/registry.h"
 
@@ -26,6 +27,8 @@ PLATFORM_API void SetExecutablePath(std::string_view path);
 PLATFORM_API void SetCommandLine(std::optional<std::string> line);
 PLATFORM_API void SetApplicationUserModelId(std::optional<std::u16string> id);
 PLATFORM_API void SetAccount(Account account);
+PLATFORM_API void SetVersionTranslation(std::optional<std::vector<u8>> bytes);
+PLATFORM_API void SetVersionText(std::string_view path, std::u16string_view text);
 
 PLATFORM_API void SetRegistryValue(RegistryRoot root, std::string_view path, RegistryValue value);
 PLATFORM_API void SetRegistryDword(RegistryRoot root, std::string_view path, std::string_view name,
@@ -33,5 +36,10 @@ PLATFORM_API void SetRegistryDword(RegistryRoot root, std::string_view path, std
 PLATFORM_API void SetRegistryText(RegistryRoot root, std::string_view path, std::string_view name,
                                   std::string_view text);
 PLATFORM_API void DeleteRegistryKey(RegistryRoot root, std::string_view path);
+
+PLATFORM_API void SetInstallationText(std::string_view name, std::string_view text);
+PLATFORM_API void SetInstallationSecret(std::string_view name, const SealKey& secret);
+// Enters the file, as it is now, in the catalogue of signatures.
+PLATFORM_API void SignFile(std::string_view path, std::string_view signer);
 
 }  // namespace platform::control

@@ -12,18 +12,6 @@ namespace platform {
 std::mutex machineMutex;
 Machine machine;
 
-std::string Lower(std::string_view text) {
-    std::string lower(text);
-    for (char& c : lower) {
-        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + ('a' - 'A'));
-    }
-    return lower;
-}
-
-std::string_view BaseName(std::string_view path) {
-    return path.substr(path.find_last_of("\\/") + 1);
-}
-
 std::string HostExecutablePath() {
     std::array<char, 4096> path;
     const ssize_t length = readlink("/proc/self/exe", path.data(), path.size());
@@ -93,6 +81,22 @@ void SetApplicationUserModelId(std::optional<std::u16string> id) {
 
 void SetAccount(Account account) {
     WithMachine([&](Machine& m) { m.account = account; });
+}
+
+void SetVersionTranslation(std::optional<std::vector<u8>> bytes) {
+    WithMachine([&](Machine& m) { m.versionTranslation = std::move(bytes); });
+}
+
+void SetVersionText(std::string_view path, std::u16string_view text) {
+    WithMachine([&](Machine& m) { m.versionTexts.insert_or_assign(std::string(path), text); });
+}
+
+void SetInstallationText(std::string_view name, std::string_view text) {
+    WithMachine([&](Machine& m) { m.installationTexts.insert_or_assign(std::string(name), text); });
+}
+
+void SetInstallationSecret(std::string_view name, const SealKey& secret) {
+    WithMachine([&](Machine& m) { m.installationSecrets.insert_or_assign(std::string(name), secret); });
 }
 
 void SetRegistryValue(RegistryRoot root, std::string_view path, RegistryValue value) {

@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/text.h"
+#include "platform/crypto.h"
 #include "platform/process.h"
 #include "platform/registry.h"
 
@@ -28,7 +30,14 @@ struct Machine {
     bool commandLineIsSet = false;
     std::optional<std::u16string> applicationUserModelId;
     Account account = Account::Ordinary;
+    std::optional<std::vector<u8>> versionTranslation;
+    std::map<std::string, std::u16string, std::less<>> versionTexts;  // by path
+    std::map<std::string, std::string, std::less<>> installationTexts;
+    std::map<std::string, SealKey, std::less<>> installationSecrets;
+    std::map<Digest, std::string> signatures;  // the signer of each signed content
 };
+
+using base::Lower;
 
 extern std::mutex machineMutex;
 extern Machine machine;
@@ -40,8 +49,6 @@ decltype(auto) WithMachine(Work&& work) {
     return work(machine);
 }
 
-std::string Lower(std::string_view text);
-std::string_view BaseName(std::string_view path);  // after the last separator of either kind
 std::string RegistryPath(RegistryRoot root, std::string_view path);
 std::string HostExecutablePath();
 

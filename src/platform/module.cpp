@@ -44,7 +44,7 @@ std::vector<std::string> LoadedFiles() {
 }
 
 bool HasBaseName(std::string_view path, std::string_view name) {
-    return Lower(BaseName(path)) == Lower(name);
+    return Lower(FileName(path)) == Lower(name);
 }
 
 }  // namespace

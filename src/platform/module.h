@@ -41,6 +41,7 @@ class PLATFORM_API Module {
     void KeepLoaded() { handle_ = nullptr; }
 
   private:
+    friend class SignedFile;
     explicit Module(void* handle) : handle_(handle) {}
     void* handle_ = nullptr;
 };

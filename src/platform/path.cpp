@@ -50,6 +50,15 @@ std::string SystemPath(std::string_view hostPath) {
     return path;
 }
 
+std::string_view FileName(std::string_view path) {
+    return path.substr(path.find_last_of("\\/") + 1);
+}
+
+std::string_view FileStem(std::string_view path) {
+    const std::string_view name = FileName(path);
+    return name.substr(0, name.rfind('.'));
+}
+
 std::string Narrow(std::u16string_view text) {
     std::string narrow;
     for (std::size_t i = 0; i < text.size(); ++i) {

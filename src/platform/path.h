@@ -14,6 +14,10 @@ namespace platform {
 PLATFORM_API std::string HostPath(std::string_view path);
 PLATFORM_API std::string SystemPath(std::string_view hostPath);
 
+// What follows the last separator, of either kind; the stem ends before the last dot of that.
+PLATFORM_API std::string_view FileName(std::string_view path);
+PLATFORM_API std::string_view FileStem(std::string_view path);
+
 PLATFORM_API std::string Narrow(std::u16string_view text);
 PLATFORM_API std::u16string Wide(std::string_view text);
 

@@ -8,6 +8,8 @@
 
 namespace BRIVO {
 
+class ProfileModule;
+
 // One pixel shader of an application, by its code.
 struct PixelShaderKey {
     u64 tokenCount;
@@ -33,7 +35,8 @@ class ApplicationProfile {
 
     // One flag for each bit, handed to the compiler module as it stands.
     u32 ProfileFlags = 0;
-    bool ExtraFormatSupport() const { return base::Bit(ProfileFlags, 18); }
+    static constexpr u32 ExtraFormatSupportFlag = 1 << 18;
+    bool ExtraFormatSupport() const { return (ProfileFlags & ExtraFormatSupportFlag) != 0; }
 
     std::span<const u32> DepthFormats;  // DXGI formats
 
@@ -49,6 +52,9 @@ class ApplicationProfile {
     }
 
   private:
+    void ApplyBuiltInRules(u32 application, const ddi::FrontEndAdapterBlock& block);
+    void ApplyLists(const ProfileModule& module, ddi::FrontEndAdapterBlock& block);
+
     std::span<const PixelShaderKey> pixelShaders_;
     std::atomic<bool> anyPixelShaderMatched_ = false;
 };

@@ -15,6 +15,7 @@ class ShaderOverrides {
     void Add(const ShaderHash128& shader, Value value) { values_.try_emplace(shader, value); }
     // The last value of a shader wins.
     void Replace(const ShaderHash128& shader, Value value) { values_.insert_or_assign(shader, value); }
+    void Remove(const ShaderHash128& shader) { values_.erase(shader); }
 
     // Null when the profile sets nothing for the shader.
     const Value* Find(const ShaderHash128& shader) const {

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/types.h"
+#include "platform/export.h"
+
+namespace platform {
+
+using Digest = std::array<u8, 32>;
+PLATFORM_API Digest Sha256(std::span<const u8> data);
+
+// The standard alphabet with its padding; the text ends at its first zero, white space counts for nothing.
+PLATFORM_API std::optional<std::vector<u8>> DecodeBase64(std::string_view text);
+PLATFORM_API std::string EncodeBase64(std::span<const u8> data);
+
+// Text sealed with AES-256-GCM: 12 bytes of nonce, 16 of tag, then the ciphertext.
+using SealKey = std::array<u8, 32>;
+PLATFORM_API std::vector<u8> Seal(const SealKey& key, std::string_view text);
+// Nothing when the text was sealed under another key or changed since.
+PLATFORM_API std::optional<std::string> Unseal(const SealKey& key, std::span<const u8> sealed);
+
+}  // namespace platform

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/types.h"
+#include "platform/export.h"
+
+// Settings that the installation brings: for the whole machine, an administrator's to change, and without
+// defaults.
+
+namespace platform {
+
+PLATFORM_API std::string InstallationText(std::string_view name);  // empty when not set
+
+// Opens text that was sealed under one of the installation's secrets; empty when that secret is not set or
+// does not open it. The secret itself never leaves this layer.
+PLATFORM_API std::string OpenSealedText(std::string_view secretName, std::span<const u8> sealed);
+
+}  // namespace platform

@@ -1,0 +1,87 @@
+#include <algorithm>
+#include <initializer_list>
+
+#include "profile/application_profile.h"
+
+// The rules that are built into the driver. known_applications.cpp tells which application has which number.
+
+namespace BRIVO {
+
+namespace {
+
+using Applications = std::initializer_list<u32>;
+
+struct SwitchRule {
+    bool ApplicationProfile::*turnedOn;
+    Applications applications;
+};
+
+constexpr SwitchRule SwitchRules[] = {
+    {&ApplicationProfile::RootTableTracking, {2, 18}},
+    {&ApplicationProfile::PixelShaderTracking, {2, 3, 4, 5, 6, 7, 14, 15, 16, 20}},
+    {&ApplicationProfile::ContextCreationSwitch,
+     {2, 5, 7, 9, 10, 11, 12, 16, 17, 18, 25, 26, 33, 41, 66, 77}},
+    {&ApplicationProfile::NullDescriptorInit, {2, 9, 10, 18, 84}},
+    {&ApplicationProfile::ComputeShaderMatch, {4}},
+    {&ApplicationProfile::ArrayLayoutSwitch, {28}},
+    {&ApplicationProfile::DepthFormatSwitch, {22, 86, 87, 88, 89, 90}},
+    {&ApplicationProfile::ResourceLayoutSwitch, {86, 87, 88, 89, 90}},
+};
+
+constexpr Applications WithExtraFormatSupport = {33, 34, 36, 37, 40, 41, 47, 50, 55, 56, 80};
+
+struct SimdWidth {
+    u32 application;
+    ShaderHash128 shader;
+    u32 width;
+};
+
+constexpr SimdWidth SimdWidths[] = {
+    {18, {0x77ea4f8bd49f88df, 0x7413ffd5139402ac}, 32}, {18, {0xf2bb078e1810b1d3, 0xa690bb8f31d9fa43}, 32},
+    {18, {0xf7edf1f47c44ef5f, 0x2003ce4317e8cf8c}, 32}, {18, {0x7616ace10c6c36ae, 0xc7a696e94b5a26da}, 32},
+    {30, {0x22bf577afe7823ef, 0x67a4024ed0f6cb44}, 32}, {30, {0xea96d356e52bbe30, 0xf03eb304b410d28a}, 32},
+    {32, {0xb93d3fca007244d0, 0xeff5fb2304d11276}, 32}, {32, {0x97bb7c30f095aa11, 0x634bae14fbe47ae4}, 32},
+    {34, {0x4efc244843086622, 0x23bdbc966fda109a}, 8},  {34, {0x9d4c7c7bbb986e63, 0x53b9c87af2706a10}, 2},
+    {50, {0xf18c9b27cac97ca5, 0xd305669259799241}, 32}, {51, {0xa793d904e142d251, 0x4d9f1afccca49a3b}, 8},
+    {51, {0xee644c0794ccc914, 0x4a12a2afd2ce30aa}, 8},  {51, {0xb62105fb1d7885e2, 0x34c6a23a692f9f15}, 16},
+    {51, {0x5c98e78c2128a39f, 0x45000c054f16e860}, 1},  {51, {0x5c904353b25716c3, 0x4406dde9a54bc750}, 2},
+    {51, {0x9041a4c2fbbffaca, 0xf8ee7314eed421a1}, 2},  {54, {0x7a4fdab7e280451c, 0xe0d2c7f42dd26f3e}, 8},
+    {54, {0xa0c6d39759bae9f3, 0xacbe22e0d1d24769}, 16}, {54, {0x6f77dd8a9da4a1ec, 0xd6886274e15368ef}, 1},
+    {65, {0xe86fe63121f4f3bc, 0xd6bb30861b91fd84}, 32}, {65, {0xef6b0f464edd8034, 0x971eb5d5511b611b}, 32},
+};
+constexpr Applications WithSimdWidthsOnOneFamily = {34, 51, 54};
+constexpr u32 ThatFamily = 1270;
+
+constexpr PixelShaderKey TrackedPixelShaders[] = {
+    {903, 0xdfd79d2ada363220},  {916, 0xbc88d218c7b6f6a6},   {861, 0xddc59ceeebe3b8ba},
+    {1132, 0x39f5b23ac8a57b87}, {787, 0xabe97f975cebe258},   {377, 0xb4b1432574830ba0},
+    {1283, 0xd3853e8795664421}, {1347, 0x0d3dcced65f8e243},  {799, 0x51e9a8090630d494},
+    {465, 0x578df52417be3668},  {15727, 0xf9f52ec30e83ed19}, {1245, 0xa2bb2bb0044fd170},
+    {784, 0x3e0ad29516cd625a},  {455, 0x8ea3e5bf3fba8169},   {1318, 0xbbf2e29fbddb58a7},
+    {776, 0xeb07247afa3e3a34},  {1348, 0x2fdb7a57cafa32c1}};
+
+constexpr u32 TypelessDepthFormats[] = {53, 19};
+
+bool Contains(Applications applications, u32 application) {
+    return std::ranges::find(applications, application) != applications.end();
+}
+
+}  // namespace
+
+void ApplicationProfile::ApplyBuiltInRules(u32 application, const ddi::FrontEndAdapterBlock& block) {
+    for (const SwitchRule& rule : SwitchRules) {
+        if (Contains(rule.applications, application)) this->*rule.turnedOn = true;
+    }
+    if (application == 4) pixelShaders_ = TrackedPixelShaders;
+    if (application == 22) DepthFormats = TypelessDepthFormats;
+    if (application == 32 && !block.Bit(624, 2)) ContextCreationSwitch = true;
+    if (Contains(WithExtraFormatSupport, application)) ProfileFlags |= ExtraFormatSupportFlag;
+
+    const bool hasSimdWidths =
+        !Contains(WithSimdWidthsOnOneFamily, application) || block.platform.platformCode == ThatFamily;
+    for (const SimdWidth& row : SimdWidths) {
+        if (row.application == application && hasSimdWidths) ShaderSimdOverrides.Add(row.shader, row.width);
+    }
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <initializer_list>
+#include <span>
+#include <string_view>
+
+#include "base/types.h"
+
+namespace BRIVO {
+
+// How to tell one application, whatever its file is called. The hashes are CityHash64 of the texts.
+struct ApplicationRecord {
+    struct VersionText {
+        const char* name;
+        u64 hash;
+    };
+    u32 application;
+    std::initializer_list<u64> programNames;     // without extension, in the case on disk
+    std::initializer_list<u64> modulePathParts;  // a folder or file in the path of any loaded module
+    std::initializer_list<VersionText> version;  // of the program's version resource; all of them must agree
+    std::initializer_list<u64> commandLineTokens;  // in lower case
+};
+
+std::span<const ApplicationRecord> KnownApplications();
+
+// The application that calls its program so, in any case; 0 when there is none.
+u32 ApplicationByProgramName(std::string_view name);
+
+}  // namespace BRIVO

@@ -1,0 +1,127 @@
+#include "profile/process_identity.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+#include <unordered_set>
+
+#include "base/hash.h"
+#include "base/text.h"
+#include "platform/module.h"
+#include "platform/path.h"
+#include "platform/process.h"
+#include "platform/version_info.h"
+
+namespace BRIVO {
+
+namespace {
+
+using Hashes = std::unordered_set<u64>;
+
+u64 HashText(std::string_view text) {
+    return CityHash64(text.data(), text.size());
+}
+
+// Adds the tokens of `text`. Quotes hold a token together, whatever stands in it; empty tokens don't count.
+void AddTokens(Hashes& tokens, std::string_view text, char separator) {
+    for (bool quoted = false;; quoted = !quoted) {
+        const std::size_t quote = text.find('"');
+        std::string_view segment = text.substr(0, quote);
+        while (!segment.empty()) {
+            const std::size_t end = std::min(quoted ? segment.npos : segment.find(separator), segment.size());
+            if (end != 0) tokens.insert(HashText(segment.substr(0, end)));
+            segment.remove_prefix(std::min(end + 1, segment.size()));
+        }
+        if (quote == text.npos) return;
+        text.remove_prefix(quote + 1);
+    }
+}
+
+Hashes PartsOfModulePaths() {
+    Hashes parts;
+    for (const std::string& path : platform::LoadedModulePaths()) AddTokens(parts, path, '\\');
+    return parts;
+}
+
+Hashes TokensOfCommandLine() {
+    constexpr std::size_t LongestLine = 32767;
+    Hashes tokens;
+    AddTokens(tokens, base::Lower(platform::CommandLine().value_or("").substr(0, LongestLine)), ' ');
+    return tokens;
+}
+
+// The folder of the version resource that holds its texts: their language and code page.
+std::string VersionTextFolder() {
+    char folder[40];
+    const auto translation = platform::VersionTranslation();
+    if (translation && translation->size() == 4) {
+        const std::vector<u8>& bytes = *translation;
+        std::snprintf(folder, sizeof folder, "\\StringFileInfo\\%02X%02X%02X%02X\\", bytes[1], bytes[0],
+                      bytes[3], bytes[2]);
+    } else {
+        std::snprintf(folder, sizeof folder, "\\StringFileInfo\\%04X04B0\\", platform::UserLanguageId());
+    }
+    return folder;
+}
+
+// Characters become single bytes; a text with others cannot be compared and counts as missing.
+std::string NarrowVersionText(std::u16string_view text) {
+    constexpr std::size_t LongestText = 255;
+    text = text.substr(0, LongestText);
+    if (std::ranges::any_of(text, [](char16_t c) { return c > 0xFF; })) return {};
+    return {text.begin(), text.end()};
+}
+
+bool MatchesVersion(const ApplicationRecord& record) {
+    const std::string folder = VersionTextFolder();
+    return record.version.size() != 0 && std::ranges::all_of(record.version, [&](const auto& expected) {
+               const std::string text =
+                   NarrowVersionText(platform::VersionText(folder + expected.name).value_or(u""));
+               return !text.empty() && HashText(text) == expected.hash;
+           });
+}
+
+bool ContainsAny(const Hashes& hashes, std::initializer_list<u64> wanted) {
+    return std::ranges::any_of(wanted, [&](u64 hash) { return hashes.contains(hash); });
+}
+
+template <class Test>
+u32 FirstMatch(std::span<const ApplicationRecord> known, Test test) {
+    const auto match = std::ranges::find_if(known, test);
+    return match != known.end() ? match->application : 0;
+}
+
+u32 ByProgramName(std::span<const ApplicationRecord> known) {
+    const std::string path = platform::ExecutablePath();
+    const std::string_view name = platform::FileStem(path);
+    if (const u32 application = ApplicationByProgramName(name)) return application;
+    const Hashes hash{HashText(name)};
+    u32 last = 0;
+    for (const ApplicationRecord& record : known) {
+        if (ContainsAny(hash, record.programNames)) last = record.application;
+    }
+    return last;
+}
+
+}  // namespace
+
+u32 IdentifyApplication(std::span<const ApplicationRecord> known) {
+    if (const u32 application = ByProgramName(known)) return application;
+    const Hashes parts = PartsOfModulePaths();
+    if (const u32 application = FirstMatch(
+            known, [&](const auto& record) { return ContainsAny(parts, record.modulePathParts); })) {
+        return application;
+    }
+    if (const u32 application = FirstMatch(known, MatchesVersion)) return application;
+    const Hashes tokens = TokensOfCommandLine();
+    return FirstMatch(known,
+                      [&](const auto& record) { return ContainsAny(tokens, record.commandLineTokens); });
+}
+
+bool IsD3D9On12Loaded() {
+    return std::ranges::any_of(platform::LoadedModulePaths(), [](const std::string& path) {
+        return base::Lower(platform::FileStem(path)) == "d3d9on12";
+    });
+}
+
+}  // namespace BRIVO

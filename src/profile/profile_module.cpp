@@ -1,0 +1,90 @@
+#include "profile/profile_module.h"
+
+#include "platform/registry.h"
+#include "platform/settings.h"
+#include "platform/trust.h"
+
+namespace BRIVO {
+
+namespace {
+
+using namespace siblings;
+
+// Modules that go beyond these are faulty; the application must start all the same.
+constexpr int MostModeChanges = 4;
+constexpr int MostCallsForOneList = 4096;
+
+// Without the padding check, a signature no longer covers the whole file.
+bool IsCertPaddingCheckDisabled() {
+    const auto key = platform::RegistryKey::Open(platform::RegistryRoot::LocalMachine,
+                                                 "Software\\Microsoft\\Cryptography\\Wintrust\\Config");
+    const platform::RegistryValue* value = key ? key->Find("EnableCertPaddingCheck") : nullptr;
+    if (value == nullptr || value->type != platform::RegistryType::Text) return false;
+    return value->data == std::vector<u8>{'0'} || value->data == std::vector<u8>{'0', '\0'};
+}
+
+bool IsExpectedSigner(std::string_view subject) {
+    for (const char* setting : {"ProfileModuleSigner", "ProfileModuleAlternateSigner"}) {
+        const std::string expected = platform::InstallationText(setting);
+        if (!expected.empty() && subject.starts_with(expected)) return true;
+    }
+    return false;
+}
+
+// The mode in which the module serves the application; 0 when it does not.
+u32 AgreeOnMode(ProfileModuleEntry* getAvailableProfile, const std::string& application) {
+    u64 areaOfModule = 0;
+    ProfileModuleRequest request{.mode = ProfileModuleRequest::FirstMode,
+                                 .processName = application.c_str(),
+                                 .payload = &areaOfModule};
+    for (int change = 0; change <= MostModeChanges; ++change) {
+        const u32 mode = request.mode;
+        if (mode != ProfileModuleRequest::FirstMode && mode != ProfileModuleRequest::ListMode) return 0;
+        const i32 status = getAvailableProfile(&request);
+        if (status == 0) return mode;
+        if (status != AskInOtherMode) return 0;
+    }
+    return 0;
+}
+
+}  // namespace
+
+std::optional<ProfileModule> ProfileModule::Load(std::string_view path, std::string application) {
+    if (IsCertPaddingCheckDisabled()) return std::nullopt;
+    const auto file = platform::SignedFile::Open(path);
+    if (!file || !IsExpectedSigner(file->Signer())) return std::nullopt;
+
+    platform::Module module = file->Load();
+    auto* const getAvailableProfile = module.Entry<ProfileModuleEntry>(GetAvailableProfileName);
+    auto* const getParams = module.Entry<ProfileModuleEntry>(GetParamsName);
+    if (getAvailableProfile == nullptr || getParams == nullptr) return std::nullopt;
+    const u32 mode = AgreeOnMode(getAvailableProfile, application);
+    if (mode == 0) return std::nullopt;
+    module.KeepLoaded();
+    if (mode != ProfileModuleRequest::ListMode) return std::nullopt;
+    return ProfileModule(getParams, std::move(application));
+}
+
+template <class Entry>
+std::optional<std::vector<Entry>> ProfileModule::Pull(ProfileList list) const {
+    constexpr i32 Capacity = 3;
+    Entry entries[Capacity];
+    ProfileListRequest listRequest{
+        .list = list, .capacity = Capacity, .entries = entries, .entriesBytes = sizeof entries};
+    ProfileModuleRequest request{
+        .mode = ProfileModuleRequest::ListMode, .processName = application_.c_str(), .payload = &listRequest};
+    std::vector<Entry> pulled;
+    for (int call = 0; call < MostCallsForOneList; ++call) {
+        const i32 count = getParams_(&request);
+        if (count < 0 || count > Capacity) return std::nullopt;
+        pulled.insert(pulled.end(), entries, entries + count);
+        listRequest.startIndex += static_cast<u32>(count);
+        if (count < Capacity) return pulled;
+    }
+    return std::nullopt;
+}
+
+template std::optional<std::vector<ProfileParamEntry>> ProfileModule::Pull(ProfileList) const;
+template std::optional<std::vector<ProfileShaderEntry>> ProfileModule::Pull(ProfileList) const;
+
+}  // namespace BRIVO

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "siblings/profile_module.h"
+
+namespace BRIVO {
+
+// The application-profile module, accepted for the running application. It stays loaded for the life of the
+// process: code that it hands out is used in place.
+class ProfileModule {
+  public:
+    // Nothing when the installation does not trust the file or when the module has no lists for
+    // `application`.
+    static std::optional<ProfileModule> Load(std::string_view path, std::string application);
+
+    // The whole list; nothing when the module fails on the way. `Entry` is the type that belongs to `list`.
+    template <class Entry>
+    std::optional<std::vector<Entry>> Pull(siblings::ProfileList list) const;
+
+  private:
+    ProfileModule(siblings::ProfileModuleEntry* getParams, std::string application)
+        : getParams_(getParams), application_(std::move(application)) {}
+
+    siblings::ProfileModuleEntry* getParams_;
+    std::string application_;
+};
+
+}  // namespace BRIVO

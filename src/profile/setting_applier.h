@@ -1,0 +1,18 @@
+#pragma once
+
+#include <span>
+
+#include "ddi/front_end_block.h"
+#include "siblings/profile_module.h"
+
+namespace BRIVO {
+
+// Lists of settings from a profile module. Each entry names one bit and carries its new value in bit 0; of
+// several entries for one bit the first decides, and unknown names are ignored.
+using ProfileSettings = std::span<const siblings::ProfileParamEntry>;
+
+void ApplySettings(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
+void ApplyExtendedSettings(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
+void ApplyProfileFlags(ProfileSettings list, u32& profileFlags);
+
+}  // namespace BRIVO
