@@ -1,0 +1,26 @@
+#include "sim/adapter.h"
+
+namespace sim {
+
+Adapter::Adapter(Runtime& runtime, FrontEnd frontEnd)
+    : runtime_(runtime),
+      frontEnd_(frontEnd),
+      arguments_{runtime.NewHandle(), &frontEnd_, &runtime.adapterCallbacks, &table_} {
+    const InsideDriver inside;
+    result_ = driver_.OpenAdapter(&arguments_);
+}
+
+Adapter::~Adapter() {
+    if (IsOpen()) Call(&ddi::AdapterTable::CloseAdapter);
+}
+
+std::vector<ddi::DdiVersion> Adapter::SupportedVersions() const {
+    u32 count = 0;
+    Call(&ddi::AdapterTable::GetSupportedVersions, &count, nullptr);
+    std::vector<ddi::DdiVersion> versions(count);
+    static_assert(sizeof(ddi::DdiVersion) == sizeof(u64));
+    Call(&ddi::AdapterTable::GetSupportedVersions, &count, reinterpret_cast<u64*>(versions.data()));
+    return versions;
+}
+
+}  // namespace sim

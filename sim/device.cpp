@@ -1,0 +1,71 @@
+#include "sim/device.h"
+
+namespace sim {
+
+namespace {
+
+// Sizes of the versioned tables, newest first.
+struct TableSizes {
+    u64 from;
+    u32 core;
+    u32 commandList;
+};
+constexpr TableSizes Sizes[] = {
+    {0x000C0050005C0000, 976, 560},
+    {0x000C005000080000, 976, 552},
+    {0x000C005000000000, 976, 544},
+    {0x000C004600000000, 968, 544},
+    {0x000C003C00000000, 920, 536},
+    {0x000C003200000000, 912, 520},
+    {0x000C002800000000, 768, 464},
+    {0x000C001E00000000, 736, 464},
+    {0x000C001400000000, 736, 440},
+    {0x000C000A00000000, 736, 408},
+    {0, 712, 408},
+};
+
+const TableSizes& SizesOf(ddi::DdiVersion version) {
+    const TableSizes* sizes = Sizes;
+    while (version.word < sizes->from) ++sizes;
+    return *sizes;
+}
+
+}  // namespace
+
+Device::Device(const Adapter& adapter, ddi::DdiVersion version)
+    : commandListTable(adapter.GetRuntime().NewHandle()),
+      bundleTable(adapter.GetRuntime().NewHandle()),
+      adapter_(adapter),
+      memory_(adapter.Call(&ddi::AdapterTable::CalcPrivateDeviceSize, nullptr)),
+      runtimeDevice_(adapter.GetRuntime().NewHandle()) {
+    Runtime& runtime = adapter.GetRuntime();
+    const ddi::CreateDeviceArguments arguments{.runtimeDevice = runtimeDevice_,
+                                               .interfaceVersion = version.Interface(),
+                                               .version = static_cast<u32>(version.word),
+                                               .kernelCallbacks = &runtime.kernelCallbacks,
+                                               .device = memory_.Handle(),
+                                               .coreLayerCallbacks = &runtime.coreLayerCallbacks};
+    result_ = adapter.Call(&ddi::AdapterTable::CreateDevice, &arguments);
+    isCreated_ = result_ == S_OK;
+    const TableSizes& sizes = SizesOf(version);
+    Fill(0, core, sizes.core);
+    Fill(1, commandList, sizes.commandList, 0, commandListTable);
+    Fill(1, bundle, sizes.commandList, 1, bundleTable);
+    Fill(2, queue, 56);
+    Fill(3, presentation, 168);
+    Fill(8, options, 32);
+}
+
+void Device::Fill(u32 type, FunctionTable& table, std::size_t size, u32 kind, u64 runtimeTable) {
+    table = FunctionTable(size);
+    if (result_ != S_OK) return;
+    result_ = adapter_.Call(&ddi::AdapterTable::FillDdiTable, type, table.Data(), size, kind, runtimeTable);
+}
+
+Device::~Device() {
+    if (!isCreated_) return;
+    GetRuntime().DiscardBackgroundWork();
+    adapter_.Entry (&ddi::AdapterTable::DestroyDevice)(Handle());
+}
+
+}  // namespace sim

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <memory>
+#include <new>
+#include <vector>
+
+#include "base/handle.h"
+#include "sim/allocations.h"
+
+namespace sim {
+
+// One of the driver's functions, called from outside.
+template <class Function>
+struct DriverEntry {
+    Function* function;
+
+    template <class... Arguments>
+    auto operator()(Arguments&&... arguments) const {
+        const InsideDriver inside;
+        return function(std::forward<Arguments>(arguments)...);
+    }
+    explicit operator bool() const { return function != nullptr; }
+};
+
+// A function table as the driver filled it. The caller names the type of an entry:
+// table.Entry<HRESULT(HandleRecord*, u32)>(5)(device, 1).
+class FunctionTable {
+  public:
+    explicit FunctionTable(std::size_t size = 0) : slots_(size / sizeof(void*)) {}
+
+    void* Data() { return slots_.data(); }
+    std::size_t Size() const { return slots_.size() * sizeof(void*); }
+    template <class Function>
+    DriverEntry<Function> Entry(std::size_t slot) const {
+        return {reinterpret_cast<Function*>(slots_.at(slot))};
+    }
+
+  private:
+    std::vector<void*> slots_;
+};
+
+// Private memory that the runtime keeps for an object of the driver; its address is the object's handle.
+class PrivateMemory {
+  public:
+    explicit PrivateMemory(std::size_t size = sizeof(BRIVO::HandleRecord))
+        : bytes_(static_cast<u8*>(::operator new(size))) {
+        std::fill_n(bytes_.get(), size, u8{0xCD});  // the driver clears what it needs cleared
+    }
+    BRIVO::HandleRecord* Handle() const { return reinterpret_cast<BRIVO::HandleRecord*>(bytes_.get()); }
+
+  private:
+    struct Free {
+        void operator()(u8* memory) const { ::operator delete(memory); }
+    };
+    std::unique_ptr<u8, Free> bytes_;
+};
+
+}  // namespace sim
