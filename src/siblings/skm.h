@@ -3,7 +3,8 @@
 #include <array>
 #include <cstddef>
 
-#include "base/failure.h"
+#include "ddi/callbacks.h"
+#include "ddi/tiles.h"
 
 // The memory-layout module, qrdskm64.dll: lays out surfaces and buffers and owns the page tables of reserved
 // resources. Its objects start with a pointer to a table of operations; the operations stand at fixed slots
@@ -11,8 +12,43 @@
 
 namespace siblings {
 
+struct SkmClient;
 struct SkmResourceInfo;
 struct SkmTranslationTable;
+
+// Bits of the four flag words of descriptions and records that have a meaning on both sides.
+struct SkmFlags0 {
+    static constexpr u32 Compression = 1u << 1;  // a compression surface, or one that carries it
+    static constexpr u32 ClearState = 1u << 2;
+    static constexpr u32 Depth = 1u << 6;
+    static constexpr u32 Presentable = 1u << 7;
+    static constexpr u32 HierarchicalDepth = 1u << 10;
+    static constexpr u32 ClearColourInside = 1u << 12;
+    static constexpr u32 Overlay = 1u << 19;
+    static constexpr u32 StandardTileShape = 1u << 21;
+    static constexpr u32 SeparateStencil = 1u << 29;
+};
+
+struct SkmFlags1 {
+    static constexpr u32 MappedByModule = 1u << 3;  // a reserved resource
+    static constexpr u32 AuxInside = 1u << 5;       // auxiliary surfaces live in the record's own allocation
+};
+
+struct SkmFlags2 {
+    static constexpr u32 SystemMemory = 1u << 5;  // laid over memory of the caller's
+    static constexpr u32 Linear = 1u << 19;
+    static constexpr u32 NotCpuVisible = 1u << 24;
+    static constexpr u32 StandardSwizzle = 1u << 26;
+};
+
+struct SkmTiling {  // the fourth word
+    static constexpr u32 Stencil = 1u << 5;
+    static constexpr u32 X = 1u << 6;
+    static constexpr u32 Y = 1u << 7;
+    static constexpr u32 Tiles64KFirst = 1u << 8;
+    static constexpr u32 Tiles64KSecond = 1u << 9;
+    static constexpr u32 Tiles64K = Tiles64KFirst | Tiles64KSecond;
+};
 
 struct SkmLayoutDescription {
     u32 resourceType;  // 1 to 3 dimensions, 6 a buffer
@@ -52,29 +88,74 @@ static_assert(offsetof(SkmLayoutDescription, usage) == 36 && offsetof(SkmLayoutD
               offsetof(SkmLayoutDescription, systemMemory) == 104 &&
               offsetof(SkmLayoutDescription, byte132) == 132);
 
-// The module's request for a place inside a record.
+// Asks a record where something lies. The first answers go with SubresourcePlacement, the last three with the
+// other kinds.
 struct SkmOffsetRequest {
     static constexpr u32 SubresourcePlacement = 1;
-    static constexpr u32 StandardSwizzleSize = 4;
-    static constexpr u32 PlanePlacement = 5;
+    static constexpr u32 StandardSwizzleSize = 4;  // the size comes back as the offset
+    static constexpr u32 PlanePlacement = 5;       // in the record of a plane of its own
+    static constexpr u32 NoCubeFace = 7;
     u32 kind;
-    u32 words[17];
-    u64 offset;  // 72
-    u64 reserved80[2];
+    u32 arraySlice;
+    u32 mip;
+    u32 depthSlice;
+    u32 cubeFace;
+    u32 plane;         // 1 luma and 2 chroma of a planar surface, else 0
+    u32 arrayElement;  // out: the slice inside the addressed tile
+    u32 reserved28;    //
+    u64 tileOffset;    // out: 32, in bytes from the start of the allocation
+    u32 xOffset;       // out: in bytes, inside the addressed tile row
+    u32 yOffset;       // out: in rows
+    u64 reserved48[3];
+    u64 offset;      // out: 72
+    u64 rowPitch;    // out
+    u64 depthPitch;  // out
 };
-static_assert(sizeof(SkmOffsetRequest) == 96 && offsetof(SkmOffsetRequest, offset) == 72);
+static_assert(sizeof(SkmOffsetRequest) == 96 && offsetof(SkmOffsetRequest, tileOffset) == 32 &&
+              offsetof(SkmOffsetRequest, offset) == 72);
+
+// One piece of a surface's mapping; `cursor` belongs to the module and starts at 0.
+struct SkmMappingPiece {
+    u32 kind;  // 2
+    u32 cursor;
+    u64 virtualOffset;     // out
+    u64 allocationOffset;  // out
+    u64 size;              // out
+};
 
 struct SkmResourceInfoOperations {
     void* gap0[11];
     u32 (*GetArrayPitch)(const SkmResourceInfo*);                      // 11, in rows
     void (*RequestOffset)(const SkmResourceInfo*, SkmOffsetRequest*);  // 12
     void* gap13;
-    bool (*NextMappingPiece)(const SkmResourceInfo*, void* piece);  // 14
-    bool (*IsRoundedTo64K)(const SkmResourceInfo*);                 // 15
-    bool (*IsRoundedTo2M)(const SkmResourceInfo*);                  // 16
+    bool (*NextMappingPiece)(const SkmResourceInfo*, SkmMappingPiece*);          // 14; true when more follow
+    bool (*IsRoundedTo64K)(const SkmResourceInfo*);                              // 15
+    bool (*IsRoundedTo2M)(const SkmResourceInfo*);                               // 16
+    u32 (*GetMipWidth)(const SkmResourceInfo*, u32 mip);                         // 17, in texels
+    u32 (*GetMipHeight)(const SkmResourceInfo*, u32 mip);                        // 18
+    u32 (*GetMipDepth)(const SkmResourceInfo*, u32 mip);                         // 19
+    u32 (*GetPhysicalMipWidth)(const SkmResourceInfo*, u32 mip);                 // 20, samples side by side
+    u32 (*GetPhysicalMipHeight)(const SkmResourceInfo*, u32 mip);                // 21
+    void (*GetMipPacking)(const SkmResourceInfo*, u32* packedMips, u32* tiles);  // 22
 };
+static_assert(offsetof(SkmResourceInfoOperations, GetArrayPitch) == 11 * 8 &&
+              offsetof(SkmResourceInfoOperations, NextMappingPiece) == 14 * 8 &&
+              offsetof(SkmResourceInfoOperations, IsRoundedTo2M) == 16 * 8);
 
-struct SkmClient;
+struct SkmFormat {
+    u32 surfaceFormat;  // the GPU's code
+    u32 bitsPerElement;
+    u8 reserved8[7];
+    u8 verticalDivisor;    // 15: of alignments; the height of a block
+    u8 horizontalDivisor;  // 16
+    u8 reserved17[3];
+};
+static_assert(sizeof(SkmFormat) == 20);
+
+struct SkmFormatTable {
+    u8 reserved[0x1820];
+    SkmFormat formats[512];
+};
 
 struct SkmCachePolicy;
 
@@ -90,93 +171,105 @@ struct SkmCachePolicy {
 // What the module knows of all surfaces of an adapter.
 struct SkmContext {
     u64 reserved0;
-    const u8* formats;  // 20 bytes for each format code; see SkmFormatAlignmentOffset
+    const SkmFormatTable* formats;
     u8 reserved16[0x40];
-    u32 features;  // 0x50
-    u8 reserved84[0x4800 - 0x54];
+    u32 features;     // 0x50
+    u32 nodeOrdinal;  // of the GPU in a linked adapter
+    u8 reserved88[0x4800 - 0x58];
     const SkmCachePolicy* cachePolicy;  // 0x4800
 };
 static_assert(offsetof(SkmContext, features) == 0x50 && offsetof(SkmContext, cachePolicy) == 0x4800);
 
-struct [[gnu::packed]] SkmResourceInfo {
+struct SkmResourceInfo {
     const SkmResourceInfoOperations* operations;
-    u8 gap8[12];
-    u32 format;             // 20
-    u32 bitsPerElement;     // 24
-    u32 flags0;             // 28
-    u32 flags1;             // 32
-    u32 flags2;             // 36
-    u32 flags3;             // 40: tiling
-    u8 gap44[4];            //
-    u32 resourceType;       // 48
-    u32 word52;             //
-    u32 width;              // 56
-    u32 height;             // 60
-    u32 highestMip;         // 64
-    u32 arraySize;          // 68
-    u32 word72;             //
-    u32 usage;              // 76
-    u8 gap80[4];            //
-    u32 depth;              // 84
-    u32 sampleCount;        // 88
-    u8 gap92[4];            //
-    u32 alignment;          // 96
-    u32 horizontalAlign;    // 100
-    u32 verticalAlign;      // 104
-    u8 gap108[156];         //
-    u64 pitch;              // 264, in bytes
-    u8 gap272[8];           //
-    u64 mainSize;           // 280
-    u8 gap288[216];         //
-    i32 tileMode;           // 504
-    u8 gap508[168];         //
-    u32 flags676;           // 676
-    u8 gap680[96];          //
-    u32 rowPitch;           // 776
-    u8 gap780[132];         //
-    u64 arrayPitch;         // 912
-    u8 gap920[8];           //
-    u64 firstAuxSize;       // 928
-    u64 auxStateSize;       // 936
-    u64 colourAuxSize;      // 944
-    u8 gap952[8];           //
-    u32 planarRowPitch;     // 960
-    u8 gap964[188];         //
-    i32 unifiedTileMode;    // 1152
-    u8 gap1156[156];        //
-    u32 hasMultisampleAux;  // 1312
-    u8 gap1316[260];        //
-    u64 secondAuxSize;      // 1576
-    u8 gap1584[400];        //
-    u64 systemMemory;       // 1984
-    u8 gap1992[32];         //
-    SkmContext* context;    // 2024
-    u8 gap2032[16];         //
-    SkmClient* client;      // 2048
-    u8 gap2056[56];         //
-    u32 presentSource;      // 2112
-    u8 gap2116[4];          //
-    u64 mappedAddress;      // 2120
-    u8 gap2128[64];
+    u64 reserved8;              //
+    u32 resourceType;           // 16
+    u32 format;                 // 20
+    u32 bitsPerElement;         // 24
+    u32 flags0;                 // 28
+    u32 flags1;                 // 32
+    u32 flags2;                 // 36
+    u32 flags3;                 // 40: tiling
+    u32 reserved44;             //
+    u64 width;                  // 48
+    u32 height;                 // 56
+    u32 depth;                  // 60
+    u32 highestMip;             // 64
+    u32 arraySize;              // 68
+    u32 reserved72;             //
+    u32 usage;                  // 76
+    u32 video;                  // 80: not 0 for protected content
+    u32 samplePattern;          // 84
+    u32 sampleCount;            // 88
+    u32 reserved92;             //
+    u32 alignment;              // 96
+    u32 horizontalAlignment;    // 100, in texels
+    u32 verticalAlignment;      // 104
+    u32 sizeUnit;               // 108: 64 KiB, 2 MiB, or 0 when sizes are not rounded
+    u32 mipTailStart;           // 112; 15 when no mips share a tile
+    u8 reserved116[148];        //
+    u64 pitch;                  // 264, in bytes
+    u64 reserved272;            //
+    u64 mainSize;               // 280
+    u8 reserved288[24];         //
+    u64 planeOffset;            // 312, of the second plane of a planar surface
+    u8 reserved320[184];        //
+    i32 tileMode;               // 504
+    u8 reserved508[168];        //
+    u32 flags676;               // 676
+    u8 reserved680[96];         //
+    u32 auxArrayPitch;          // 776: array pitch of the auxiliary surface inside, in rows
+    u8 reserved780[132];        //
+    u64 auxPitch;               // 912: its pitch in bytes
+    u64 reserved920;            //
+    u64 firstAuxSize;           // 928
+    u64 auxStateSize;           // 936
+    u64 colourAuxSize;          // 944
+    u64 reserved952;            //
+    u32 planarAuxArrayPitch;    // 960: as 776, for planar formats
+    u8 reserved964[188];        //
+    i32 auxTileMode;            // 1152
+    u8 reserved1156[156];       //
+    u32 hasMultisampleControl;  // 1312
+    u8 reserved1316[260];       //
+    u64 secondAuxSize;          // 1576
+    u8 reserved1584[400];       //
+    u64 systemMemory;           // 1984
+    u8 reserved1992[32];        //
+    const SkmContext* context;  // 2024
+    u64 reserved2032[2];        //
+    SkmClient* client;          // 2048
+    u64 reserved2056;           //
+    u64 heapWord;               // 2064: exchanged between the records of a heap and of its resource
+    u8 reserved2072[40];        //
+    u32 presentSource;          // 2112
+    u32 reserved2116;           //
+    u64 mappedAddress;          // 2120
+    u8 reserved2128[64];
 };
 static_assert(sizeof(SkmResourceInfo) == 2192);
-static_assert(offsetof(SkmResourceInfo, alignment) == 96 && offsetof(SkmResourceInfo, pitch) == 264 &&
-              offsetof(SkmResourceInfo, tileMode) == 504 && offsetof(SkmResourceInfo, rowPitch) == 776 &&
-              offsetof(SkmResourceInfo, arrayPitch) == 912 &&
-              offsetof(SkmResourceInfo, planarRowPitch) == 960 &&
-              offsetof(SkmResourceInfo, unifiedTileMode) == 1152 &&
-              offsetof(SkmResourceInfo, hasMultisampleAux) == 1312 &&
+static_assert(offsetof(SkmResourceInfo, width) == 48 && offsetof(SkmResourceInfo, samplePattern) == 84 &&
+              offsetof(SkmResourceInfo, alignment) == 96 && offsetof(SkmResourceInfo, mipTailStart) == 112 &&
+              offsetof(SkmResourceInfo, pitch) == 264 && offsetof(SkmResourceInfo, planeOffset) == 312 &&
+              offsetof(SkmResourceInfo, tileMode) == 504 && offsetof(SkmResourceInfo, flags676) == 676 &&
+              offsetof(SkmResourceInfo, auxArrayPitch) == 776 && offsetof(SkmResourceInfo, auxPitch) == 912 &&
+              offsetof(SkmResourceInfo, firstAuxSize) == 928 &&
+              offsetof(SkmResourceInfo, planarAuxArrayPitch) == 960 &&
+              offsetof(SkmResourceInfo, auxTileMode) == 1152 &&
+              offsetof(SkmResourceInfo, hasMultisampleControl) == 1312 &&
               offsetof(SkmResourceInfo, secondAuxSize) == 1576 &&
               offsetof(SkmResourceInfo, systemMemory) == 1984 && offsetof(SkmResourceInfo, context) == 2024 &&
-              offsetof(SkmResourceInfo, client) == 2048 && offsetof(SkmResourceInfo, mappedAddress) == 2120);
+              offsetof(SkmResourceInfo, client) == 2048 && offsetof(SkmResourceInfo, heapWord) == 2064 &&
+              offsetof(SkmResourceInfo, presentSource) == 2112 &&
+              offsetof(SkmResourceInfo, mappedAddress) == 2120);
 
 struct SkmPlatformRecord {
-    i32 productFamily;
+    i32 platformCode;
     u32 reserved4[2];
-    i32 coreFamily;  // 12
+    i32 productFamily;  // 12
     u8 reserved16[0xA60 - 16];
     struct {
-        u32 rowUnit;
+        u32 rowUnit;  // bytes of pitch in one tile; 0 for linear surfaces
         u32 reserved[7];
     } tileModes[300];  // 0xA60
     u8 reserved12256[0x3740 - 0xA60 - 300 * 32];
@@ -189,15 +282,15 @@ static_assert(offsetof(SkmPlatformRecord, tileModes) == 0xA60 &&
               offsetof(SkmPlatformRecord, answer1009) == 14144 &&
               offsetof(SkmPlatformRecord, pitchFactor) == 0x3748);
 
-struct SkmAddressRecord {
-    u8 reserved[0x50];
-    u32 flags;  // bit 19: GPU addresses have 57 significant bits
-};
-
-struct SkmFeatureRecord {
-    u8 reserved[0x38];
+// The front end's feature table.
+struct SkmFeatureTable {
+    u8 reserved0[0x38];
     u8 tiling;  // bit 7: the newer tiling scheme
+    u8 reserved57[0x50 - 0x39];
+    u32 addresses;  // 0x50, bit 19: GPU addresses have 57 significant bits
+    u8 reserved84[224 - 0x54];
 };
+static_assert(sizeof(SkmFeatureTable) == 224 && offsetof(SkmFeatureTable, addresses) == 0x50);
 
 // Handed over when a device is created: the runtime's callbacks and the address-space area that the module
 // fills.
@@ -207,10 +300,21 @@ struct SkmDeviceBinding {
     u64 reserved16[3];
     u32 pagingQueue;
     u32 pagingFence;
-    const void* kernelCallbacks[12];
+    decltype(ddi::KernelCallbacks::Allocate) Allocate;  // 48
+    decltype(ddi::KernelCallbacks::Deallocate) Deallocate;
+    decltype(ddi::KernelCallbacks::MapGpuAddress) MapGpuAddress;
+    decltype(ddi::KernelCallbacks::FreeGpuAddress) FreeGpuAddress;
+    decltype(ddi::KernelCallbacks::MakeResident) MakeResident;
+    decltype(ddi::KernelCallbacks::Evict) Evict;
+    decltype(ddi::KernelCallbacks::ReserveGpuAddress) ReserveGpuAddress;
+    decltype(ddi::KernelCallbacks::UpdateGpuAddress) UpdateGpuAddress;
+    decltype(ddi::KernelCallbacks::WaitFromCpu) WaitFromCpu;
+    decltype(ddi::KernelCallbacks::Lock) Lock;
+    decltype(ddi::KernelCallbacks::Unlock) Unlock;
+    decltype(ddi::KernelCallbacks::Escape) Escape;  // 136
     u64 runtimeDevice2;
-    const void* allocate;
-    const void* deallocate;
+    decltype(ddi::CoreLayerCallbacks::Allocate) Allocate2;  // from interface 0xC0014 on, else null
+    decltype(ddi::CoreLayerCallbacks::Deallocate) Deallocate2;
     u64 reserved168[6];
 };
 static_assert(sizeof(SkmDeviceBinding) == 216 && offsetof(SkmDeviceBinding, runtimeDevice2) == 144);
@@ -246,36 +350,189 @@ struct SkmResidencyNotification {
     u64 pagingQueue;
 };
 
+// What the caller of a tile mapping lends the operations that come of it. Both words are null outside queues.
+struct SkmBatchContext {
+    void* queue;
+    void* batch;
+    u32 batchFence;  // of the queue's open internal batch, or 0
+    u64 batchFenceValue;
+};
+
+struct SkmReserveRangeRequest {
+    u32 pagingQueue;
+    u64 base;
+    u64 minimum;
+    u64 maximum;
+    u64 size;
+    u32 type;              // 1
+    u64 address;           // out
+    u64 pagingFenceValue;  // out
+};
+
+struct SkmMapPagesRequest {
+    u64 address;
+    u32 allocation;
+    u64 offsetInPages;
+    u64 sizeInPages;
+    u64 protection;
+    u64 pagingFenceValue;  // of the reservation
+    u64 tag;
+};
+
+struct SkmReleaseRangeRequest {
+    u64 address;
+    u64 size;
+    u64 zero;
+};
+
+// One change of page tables.
+struct SkmTileUpdate {
+    static constexpr u32 Map = 0;
+    static constexpr u32 Unmap = 1;
+    static constexpr u32 Copy = 2;
+    u32 kind;
+    u64 address;  // 8; of a copy the source
+    u64 size;
+    u64 target;  // an allocation, the protection of pages without memory, or where a copy goes
+    u64 allocationOffset;
+    u64 allocationSize;
+    u64 reserved[2];
+};
+static_assert(sizeof(SkmTileUpdate) == 64);
+
+// Updates of page tables, carried out when `fence` has reached `fenceValue`; the fence then gets the next
+// value.
+struct SkmTileBatch {
+    u64 context;
+    u32 fence;
+    u32 count;
+    const SkmTileUpdate* updates;
+    const u64* sideValues;
+    u64 fenceValue;  // 0: nothing is waited for or signalled
+};
+
 struct SkmTranslationTableOperations {
     void* gap0;
-    bool (*HasInitialWork)(SkmTranslationTable*);                                           // 1
-    void (*Flush)(SkmTranslationTable*, u64, u64);                                          // 2
-    void* gap3;                                                                             //
-    void (*WriteInitialWork)(SkmTranslationTable*, void* queue, u64);                       // 4
-    HRESULT (*ReserveRange)(SkmTranslationTable*, void* context, void* request, u32);       // 5
-    HRESULT (*MapPages)(SkmTranslationTable*, void* request);                               // 6
-    HRESULT (*UpdateTiles)(SkmTranslationTable*, const u64* tags, const void* batch, u64);  // 7
-    HRESULT (*ReleaseRange)(SkmTranslationTable*, const void* request);                     // 8
+    bool (*HasInitialWork)(SkmTranslationTable*);                                                   // 1
+    void (*Flush)(SkmTranslationTable*, u64, u64);                                                  // 2
+    void* gap3;                                                                                     //
+    void (*WriteInitialWork)(SkmTranslationTable*, void* queue, u64);                               // 4
+    HRESULT (*ReserveRange)(SkmTranslationTable*, SkmBatchContext*, SkmReserveRangeRequest*, u32);  // 5
+    HRESULT (*MapPages)(SkmTranslationTable*, const SkmMapPagesRequest*, u32);                      // 6
+    HRESULT (*UpdateTiles)(SkmTranslationTable*, const u64* tags, const SkmTileBatch*, u64);        // 7
+    HRESULT (*ReleaseRange)(SkmTranslationTable*, const SkmReleaseRangeRequest*, u32);              // 8
 };
 
 struct SkmTranslationTable {
     const SkmTranslationTableOperations* operations;
 };
 
-using UpdateTileMappingsEntry = HRESULT(SkmClient*, u64 runtimeAdapter, void* device, void* request, u32,
-                                        void* batchContext, const void* block0, const void* callback,
-                                        const void* block1, u64, u64);
+// One step of a mapping that the module asks its caller to carry out.
+struct SkmMappingOperation {
+    static constexpr u32 Version = 2;
+    static constexpr u32 Code = 19;
+    enum Kind : u32 { ReserveRange, ReleaseRange, MapPages, UnmapPages, CopyPages };
+
+    u64 reserved0;
+    u32 version;
+    u32 reserved12;
+    u32 code;
+    u32 reserved20;
+    u32 kind;  // 24
+    u32 reserved28;
+    SkmBatchContext* context;  // 32
+    union {
+        struct {
+            SkmResourceInfo* layout;  // its mappedAddress is written or read
+        } range;                      // ReserveRange, ReleaseRange
+        struct {
+            u64 allocation;
+            u64 allocationOffset;
+            u64 rangeAddress;
+            u64 rangeSize;
+            u64 rangeOffset;
+            u64 size;
+            u32 list;
+            u64 sideValue;
+        } map;
+        struct {
+            u64 reserved40;
+            u64 address;
+            u64 size;
+            u32 list;
+        } unmap;
+        struct {
+            u64 source;
+            u64 size;
+            u64 destination;
+            u32 list;
+        } copy;
+    };
+};
+static_assert(sizeof(SkmMappingOperation) == 104 && offsetof(SkmMappingOperation, code) == 16 &&
+              offsetof(SkmMappingOperation, context) == 32 && offsetof(SkmMappingOperation, map.list) == 88 &&
+              offsetof(SkmMappingOperation, unmap.list) == 64 &&
+              offsetof(SkmMappingOperation, copy.list) == 64);
+
+using SkmMappingCallback = HRESULT(void* device, SkmMappingOperation*);
+
+// Tiles of a reserved resource that get pages of a heap, no pages, or the pages of other tiles.
+struct SkmTileRequest {
+    SkmResourceInfo* destination;
+    const SkmResourceInfo* source;  // of a copy, else null
+    const ddi::TileCoordinate* destinationStarts;
+    const ddi::TileCoordinate* sourceStarts;
+    const ddi::TileRegionSize* regionSizes;  // null: one tile each, or all tiles without coordinates
+    u32 regionCount;
+    u32 rangeCount;
+    u32 heapAllocation;
+    const SkmResourceInfo* heap;  // or the placeholder
+    const u32* rangeFlags;        // null: ordinary
+    const u32* heapOffsets;       // in tiles
+    const u32* rangeTileCounts;   // null: one range takes all
+    u32 flags;
+    bool heapHasNoLayout;
+};
+
+using UpdateTileMappingsEntry = HRESULT(SkmClient*, u64 runtimeAdapter, void* device, const SkmTileRequest*,
+                                        u32 one, SkmBatchContext*, const void* queueCallbacks,
+                                        SkmMappingCallback*, const void* zero, u64, u64);
+
+// A presentable surface, whose pages the module maps itself. The second address is a separate stencil's.
+struct SkmMapRequest {
+    u32 pagingQueue;
+    u64 base;
+    u64 minimum;
+    u64 maximum;
+    u32 allocation;
+    u64 offsetInPages;
+    u64 sizeInPages;
+    u64 protection;
+    u64 driverProtection;
+    u64 addresses[2];      // out
+    u64 pagingFenceValue;  // out
+};
+
+struct SkmUnmapRequest {
+    u64 zero;
+    u64 address;
+    u64 size;
+};
 
 struct SkmClientOperations {
     void* gap0[2];
-    const SkmAddressRecord* (*GetAddressRecord)(SkmClient*);                    // 2
-    const u32* (*GetCacheControl)(SkmClient*, u32* out, u32, u32 usage);        // 3
-    void* gap4[12];                                                             //
-    const SkmPlatformRecord* (*GetPlatform)(SkmClient*);                        // 16
-    const SkmFeatureRecord* (*GetFeatures)(SkmClient*);                         // 17
-    void* gap18;                                                                //
-    bool (*IsPlanar)(SkmClient*, u32 format);                                   // 19
-    void* gap20[10];                                                            //
+    const SkmFeatureTable* (*GetAddressFeatures)(SkmClient*);                                // 2
+    const u32* (*GetCacheControl)(SkmClient*, u32* out, const SkmResourceInfo*, u32 usage);  // 3
+    const u32* (*GetLayoutCacheControl)(SkmClient*, u32* out, const SkmResourceInfo*);       // 4
+    void* gap5[11];                                                                          //
+    const SkmPlatformRecord* (*GetPlatform)(SkmClient*);                                     // 16
+    const SkmFeatureTable* (*GetFeatures)(SkmClient*);                                       // 17
+    void* gap18;                                                                             //
+    bool (*IsPlanar)(SkmClient*, u32 format);                                                // 19
+    bool (*IsBlockFormat)(SkmClient*, u32 format);                                           // 20
+    u32 (*GetSurfaceFormat)(SkmClient*, u32 format);                            // 21: the GPU's code
+    bool (*QueryFeature)(SkmClient*, u32 kind, u32 index, const u32* word);     // 22
+    void* gap23[7];                                                             //
     SkmResourceInfo* (*CreateLayout)(SkmClient*, const SkmLayoutDescription*);  // 30; null when it cannot
     SkmResourceInfo* (*OpenLayout)(SkmClient*, const void* privateData, void* device);                // 31
     void* gap32[2];                                                                                   //
@@ -285,22 +542,23 @@ struct SkmClientOperations {
     void* gap38[2];                                                                                   //
     void (*DestroyTranslationTable)(SkmClient*, SkmTranslationTable*);  // 40; takes null too
     void* gap41;                                                        //
-    HRESULT (*MapGpuAddress)(SkmClient*, void* request, u32 count, SkmResourceInfo* const* layouts);    // 42
-    void* gap43;                                                                                        //
-    HRESULT (*UnmapGpuAddress)(SkmClient*, void* request, u32 count, SkmResourceInfo* const* layouts);  // 44
-    void* gap45[7];                                                                                     //
-    void (*BindDevice)(SkmClient*, SkmBindDescription*);                                                // 52
-    void* gap53[23];                                                                                    //
-    bool (*BindEscape)(SkmClient*, u64 runtimeAdapter, u64 runtimeDevice, const void* escape, u64, bool, bool,
-                       bool, u64, u64);                                              // 76
-    void* gap77[12];                                                                 //
-    void (*DescribeSwizzle)(SkmClient*, const u32 masks[4], u32, void* output104);   // 89
-    void (*DescribeSwizzle2)(SkmClient*, const u32 masks[4], u32, void* output232);  // 90
-    void* gap91[6];                                                                  //
-    bool (*MapReserved)(SkmClient*, u64 runtimeAdapter, void* device, void* request0, void* request1,
-                        SkmResourceInfo*, const void* callback, u64);  // 97
-    bool (*UnmapReserved)(SkmClient*, u64 runtimeAdapter, void* device, void* request0, void* request1,
-                          SkmResourceInfo*, const void* callback, u64);         // 98
+    HRESULT (*MapGpuAddress)(SkmClient*, SkmMapRequest*, u32 count, SkmResourceInfo* const* layouts);  // 42
+    void* gap43;                                                                                       //
+    HRESULT(*UnmapGpuAddress)
+    (SkmClient*, const SkmUnmapRequest*, u32 count, SkmResourceInfo* const* layouts);  // 44
+    void* gap45[7];                                                                    //
+    void (*BindDevice)(SkmClient*, SkmBindDescription*);                               // 52
+    void* gap53[23];                                                                   //
+    bool (*BindEscape)(SkmClient*, u64 runtimeAdapter, u64 runtimeDevice,
+                       decltype(ddi::KernelCallbacks::Escape), u64, bool, bool, bool, u64, u64);  // 76
+    void* gap77[12];                                                                              //
+    void (*DescribeSwizzle)(SkmClient*, const u32 masks[4], u32, void* output104);                // 89
+    void (*DescribeSwizzle2)(SkmClient*, const u32 masks[4], u32, void* output232);               // 90
+    void* gap91[6];                                                                               //
+    bool (*MapReserved)(SkmClient*, u64 runtimeAdapter, void* device, SkmTileRequest*, SkmBatchContext*,
+                        SkmResourceInfo*, SkmMappingCallback*, u64);  // 97
+    bool (*UnmapReserved)(SkmClient*, u64 runtimeAdapter, void* device, SkmTileRequest*, SkmBatchContext*,
+                          SkmResourceInfo*, SkmMappingCallback*, u64);          // 98
     void* gap99[2];                                                             //
     UpdateTileMappingsEntry* UpdateTileMappings;                                // 101
     u64 (*GetMappingSize)(SkmClient*, const SkmResourceInfo*, u32);             // 102

@@ -19,17 +19,17 @@ inline u64 AllocationSize(const SkmResourceInfo& layout) {
 // The address of memory that the caller provided, as the runtime takes it; 0 without any.
 inline u64 SystemMemoryAddress(const SkmResourceInfo& layout) {
     constexpr unsigned WideAddressesBit = 19;
-    const u32 flags = layout.client->operations->GetAddressRecord(layout.client)->flags;
-    const unsigned unused = base::Bit(flags, WideAddressesBit) ? 7 : 16;
+    const u32 features = layout.client->operations->GetAddressFeatures(layout.client)->addresses;
+    const unsigned unused = base::Bit(features, WideAddressesBit) ? 7 : 16;
     return static_cast<u64>(static_cast<i64>(layout.systemMemory << unused) >> unused);
 }
 
 // The driver's own word in a mapping request: how the GPU may cache the memory.
 inline u32 CachePolicyIndex(const SkmResourceInfo& layout) {
-    constexpr i32 FirstFamilyWithPolicies = 1272;
+    constexpr i32 FirstPlatformWithPolicies = 1272;
     constexpr unsigned CompressionFeatureBit = 10;
     constexpr unsigned UncompressedTilingBit = 19;
-    if (layout.client->operations->GetPlatform(layout.client)->productFamily < FirstFamilyWithPolicies)
+    if (layout.client->operations->GetPlatform(layout.client)->platformCode < FirstPlatformWithPolicies)
         return 0;
     const SkmCachePolicy* policy = layout.context->cachePolicy;
     const bool compressed = base::Bit(layout.context->features, CompressionFeatureBit) &&

@@ -1,0 +1,177 @@
+#include "client.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "control.h"
+#include "formats.h"
+#include "records.h"
+#include "surface.h"
+#include "translation_table.h"
+
+namespace layout {
+
+namespace {
+
+using namespace siblings;
+
+Client& Of(SkmClient* client) {
+    return *static_cast<Client*>(client);
+}
+
+// A usage's cache control is twice its place in this list: 7 bits, of which the lowest is the caller's.
+constexpr u32 kUsages[] = {0,  1,  6,  28, 29, 31, 32, 35, 36, 37, 38, 40,  41, 42, 43,
+                           44, 45, 46, 47, 48, 49, 50, 51, 52, 54, 55, 56,  62, 65, 66,
+                           67, 68, 69, 71, 72, 73, 74, 75, 78, 79, 81, 242, 243};
+
+const u32* GetCacheControl(SkmClient*, u32* out, const SkmResourceInfo*, u32 usage) {
+    const auto found = std::find(std::begin(kUsages), std::end(kUsages), usage);
+    *out = found == std::end(kUsages) ? 0 : 2 * static_cast<u32>(found - std::begin(kUsages));
+    return out;
+}
+
+constexpr SkmCachePolicyOperations kCachePolicyOperations{
+    .GetIndex = [](const SkmCachePolicy*, u32, u32 usage) { return usage; }};
+constexpr SkmCachePolicy kCachePolicy{&kCachePolicyOperations};
+
+SkmResourceInfo* CreateLayout(SkmClient* client, const SkmLayoutDescription* description) {
+    Record([&](auto& log) { log.descriptions.push_back(*description); });
+    return IsMadeToFail() ? nullptr : CreateRecord(client, &Of(client).Context(), *description);
+}
+
+SkmResourceInfo* OpenLayout(SkmClient* client, const void* privateData, void*) {
+    return IsMadeToFail() ? nullptr : OpenRecord(client, &Of(client).Context(), privateData);
+}
+
+SkmTranslationTable* CreateTable(SkmClient* client, const SkmQueueCallbacks* callbacks, u32) {
+    const SkmDeviceBinding* device = Of(client).BindingOfThread();
+    if (device == nullptr || !control.switches.translationTable || IsMadeToFail()) return nullptr;
+    return CreateTranslationTable(*device, *callbacks);
+}
+
+HRESULT MapGpuAddress(SkmClient* client, SkmMapRequest* request, u32 count, SkmResourceInfo* const* layouts) {
+    Record([&](auto& log) { log.mappings.push_back(*request); });
+    const SkmDeviceBinding* device = Of(client).BindingOfQueue(request->pagingQueue);
+    if (device == nullptr) return E_INVALIDARG;
+    if (IsMadeToFail()) return E_OUTOFMEMORY;
+    ddi::MapGpuAddressArguments arguments{.pagingQueue = request->pagingQueue,
+                                          .base = request->base,
+                                          .minimum = request->minimum,
+                                          .maximum = request->maximum,
+                                          .allocation = request->allocation,
+                                          .offsetInPages = request->offsetInPages,
+                                          .sizeInPages = request->sizeInPages,
+                                          .protection = request->protection,
+                                          .driverProtection = request->driverProtection};
+    const HRESULT result = device->MapGpuAddress(device->runtimeDevice, &arguments);
+    if (Failed(result) && result != E_PENDING) return result;
+    request->addresses[0] = arguments.address;
+    if (count > 1) request->addresses[1] = arguments.address + AllocationSize(*layouts[0]);
+    request->pagingFenceValue = arguments.pagingFenceValue;
+    return result;
+}
+
+// The pages go with their allocation.
+HRESULT UnmapGpuAddress(SkmClient*, const SkmUnmapRequest* request, u32, SkmResourceInfo* const*) {
+    Record([&](auto& log) { log.unmappings.push_back(*request); });
+    return IsMadeToFail() ? E_FAIL : S_OK;
+}
+
+bool BindEscape(SkmClient*, u64, u64, decltype(ddi::KernelCallbacks::Escape) escape, u64, bool, bool, bool,
+                u64, u64) {
+    return escape != nullptr && !IsMadeToFail();
+}
+
+void NotifyResidency(SkmClient*, const SkmResidencyNotification* notification) {
+    Record([&](auto& log) { log.notifications.push_back(*notification); });
+}
+
+// A word for each address bit: the axis, counted from 1, that it comes from, and which of the axis's bits it
+// is.
+template <u32 Words>
+void DescribeSwizzle(SkmClient*, const u32 masks[4], u32, void* output) {
+    u32 words[Words] = {};
+    u32 axisBits[4] = {};
+    for (u32 bit = 0; bit < 16; ++bit) {
+        for (u32 axis = 0; axis < 4; ++axis) {
+            if (base::Bit(masks[axis], bit)) words[bit] = (axis + 1) | axisBits[axis]++ << 8;
+        }
+    }
+    std::memcpy(output, words, sizeof words);
+}
+
+constexpr SkmClientOperations kOperations{
+    .GetAddressFeatures = [](SkmClient* client) { return &Of(client).Features(); },
+    .GetCacheControl = GetCacheControl,
+    .GetLayoutCacheControl =
+        [](SkmClient* client, u32* out, const SkmResourceInfo* record) {
+            return GetCacheControl(client, out, record, record->usage);
+        },
+    .GetPlatform = [](SkmClient* client) { return &Of(client).Platform(); },
+    .GetFeatures = [](SkmClient* client) { return &Of(client).Features(); },
+    .IsPlanar = [](SkmClient*, u32 format) { return FormatOf(format).planar; },
+    .IsBlockFormat = [](SkmClient*, u32 format) { return FormatOf(format).blockWidth > 1; },
+    .GetSurfaceFormat = [](SkmClient*, u32 format) { return FormatOf(format).surfaceFormat; },
+    .QueryFeature = [](SkmClient*, u32, u32, const u32*) { return false; },
+    .CreateLayout = CreateLayout,
+    .OpenLayout = OpenLayout,
+    .DestroyLayout = [](SkmClient*, SkmResourceInfo* record) { DestroyRecord(record); },
+    .CreateTranslationTable = CreateTable,
+    .DestroyTranslationTable = [](SkmClient*, SkmTranslationTable* table) { DestroyTranslationTable(table); },
+    .MapGpuAddress = MapGpuAddress,
+    .UnmapGpuAddress = UnmapGpuAddress,
+    .BindDevice = [](SkmClient* client,
+                     SkmBindDescription* description) { Of(client).BindDevice(*description); },
+    .BindEscape = BindEscape,
+    .DescribeSwizzle = DescribeSwizzle<26>,
+    .DescribeSwizzle2 = DescribeSwizzle<58>,
+    .GetMappingSize = [](SkmClient*, const SkmResourceInfo* record, u32) { return AllocationSize(*record); },
+    .NotifyResidency = NotifyResidency,
+    .IsFormatSupported = [](SkmClient*, u32 format, u32, u32) { return FormatOf(format).bits != 0; }};
+
+}  // namespace
+
+Client::Client(const InitializeSkmArguments& arguments)
+    : SkmClient{&kOperations}, context_(std::make_unique<SkmContext>()) {
+    platform_.platformCode = base::Load<i32>(arguments.platform, 0);
+    platform_.productFamily = base::Load<i32>(arguments.platform, 12);
+    platform_.pitchFactor = 1;
+    for (i32 mode = TileMode::X; mode < TileMode::Count; ++mode)
+        platform_.tileModes[mode].rowUnit = TileOf(mode).width;
+    std::memcpy(&features_, arguments.features, sizeof features_);
+    context_->formats = &RecordFormats();
+    context_->features = control.switches.contextFeatures;
+    context_->cachePolicy = &kCachePolicy;
+    ++control.alive.clients;
+}
+
+Client::~Client() {
+    --control.alive.clients;
+}
+
+void Client::BindDevice(SkmBindDescription& description) {
+    const SkmDeviceBinding& device = *description.binding;
+    description.addressSpace = addressSpace_.data();
+    std::lock_guard lock(mutex_);
+    bindings_[device.pagingQueue] = device;
+    boundByThread_[std::this_thread::get_id()] = device.pagingQueue;
+}
+
+const SkmDeviceBinding* Client::BindingOfQueue(u32 pagingQueue) {
+    std::lock_guard lock(mutex_);
+    const auto found = bindings_.find(pagingQueue);
+    return found == bindings_.end() ? nullptr : &found->second;
+}
+
+const SkmDeviceBinding* Client::BindingOfThread() {
+    u32 pagingQueue;
+    {
+        std::lock_guard lock(mutex_);
+        const auto found = boundByThread_.find(std::this_thread::get_id());
+        if (found == boundByThread_.end()) return nullptr;
+        pagingQueue = found->second;
+    }
+    return BindingOfQueue(pagingQueue);
+}
+
+}  // namespace layout

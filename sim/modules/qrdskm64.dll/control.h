@@ -1,0 +1,19 @@
+#pragma once
+
+#include "sim/modules/memory_layout_control.h"
+
+namespace layout {
+
+extern sim::MemoryLayoutControl control;
+
+// Every call that can fail asks this first. Throws when a test wants the module to.
+bool IsMadeToFail();
+
+template <class Append>
+void Record(Append&& append) {
+    if (!control.records) return;
+    std::lock_guard lock(control.mutex);
+    append(control.log);
+}
+
+}  // namespace layout

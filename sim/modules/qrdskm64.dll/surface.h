@@ -1,0 +1,94 @@
+#pragma once
+
+#include "formats.h"
+
+// How surfaces lie in memory.
+//
+// A surface is a grid of tiles, one row of tiles after the other; a tile's bytes stand in it row by row.
+// Linear surfaces have tiles of 64 bytes and one row.
+//   - The pitch is the row of the largest mip, rounded up to whole tiles.
+//   - The mips of a slice lie below each other, each rounded up to 4 rows, with tiles of 64 KiB to whole
+//   tiles.
+//     The rows of all mips are the array pitch; slices follow one another at that distance.
+//   - With tiles of 64 KiB, the mips of at most half a tile each way share one, the mip tail: the first takes
+//   the
+//     lower half of its rows, the next the lower half of what is left, and so on.
+//   - The chroma plane of a planar surface lies below the luma plane and is as high.
+//   - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, stand
+//   side
+//     by side: 2 x 1, 2 x 2, 4 x 2 or 4 x 4 elements make a texel.
+//   - One element of a compression or hierarchical-depth surface covers 8 x 4 texels, one of the control
+//   surface
+//     of a multisampled surface a single texel.
+
+namespace layout {
+
+using siblings::SkmResourceInfo;
+
+struct Extent {
+    u32 width;
+    u32 height;
+    u32 depth;
+};
+
+struct Tile {
+    u32 width;  // in bytes
+    u32 height;
+    u32 depth;
+};
+
+struct TileMode {
+    static constexpr i32 Linear = 0;
+    static constexpr i32 X = 1;
+    static constexpr i32 Y = 2;
+    static constexpr i32 Stencil = 3;
+    static constexpr i32 Flat64K = 4;    // and the next four: elements of 1 to 16 bytes
+    static constexpr i32 Volume64K = 9;  // likewise
+    static constexpr i32 Count = 14;
+};
+
+const Tile& TileOf(i32 mode);
+
+// A place in a surface: where its row of tiles starts, and the way from there.
+struct Place {
+    u64 tileOffset = 0;
+    u32 x = 0;  // in bytes
+    u32 y = 0;  // in rows
+    u32 slice = 0;
+};
+
+// The geometry of a record whose description and tile mode are filled in.
+class Surface {
+  public:
+    explicit Surface(const SkmResourceInfo& record);
+
+    Extent Texels(u32 mip) const;
+    Extent Samples(u32 mip) const;  // with the samples that stand side by side
+    Extent Tiles(u32 mip) const;    // of a slice
+
+    u64 Pitch() const;       // in bytes
+    u32 ArrayPitch() const;  // in rows
+    u32 PlaneTop() const;    // the first row of the chroma plane
+    u64 Size() const;
+
+    bool Has64KTiles() const { return record_.tileMode >= TileMode::Flat64K; }
+    // The first mip of the mip tail; one past the highest when there is none.
+    u32 MipTailStart() const;
+
+    Place PlaceOf(u32 slice, u32 mip, u32 depthSlice, bool chroma) const;
+    // Of one tile of 64 KiB.
+    u64 TileOffset(u32 slice, u32 mip, u32 x, u32 y, u32 z) const;
+
+  private:
+    Extent Elements(u32 mip) const;
+    bool IsVolume() const { return record_.resourceType == 3; }
+    u32 RowsOf(u32 mip) const;
+    u32 TopOf(u32 mip) const;
+    u32 LayersPerSlice() const;
+
+    const SkmResourceInfo& record_;
+    const Format& format_;
+    const Tile& tile_;
+};
+
+}  // namespace layout

@@ -1,0 +1,135 @@
+#include "translation_table.h"
+
+#include <vector>
+
+#include "control.h"
+
+namespace layout {
+
+namespace {
+
+using namespace siblings;
+
+class TranslationTable : public SkmTranslationTable {
+  public:
+    TranslationTable(const SkmDeviceBinding& device, const SkmQueueCallbacks& callbacks);
+    ~TranslationTable() { --control.alive.translationTables; }
+    TranslationTable(const TranslationTable&) = delete;
+    TranslationTable& operator=(const TranslationTable&) = delete;
+
+    HRESULT ReserveRange(SkmReserveRangeRequest& request);
+    HRESULT ReleaseRange(const SkmReleaseRangeRequest& request);
+    HRESULT MapPages(const SkmMapPagesRequest& request);
+    HRESULT UpdateTiles(const SkmTileBatch& batch);
+
+  private:
+    HRESULT WaitForPaging(u64 fenceValue);
+
+    SkmDeviceBinding device_;
+    SkmQueueCallbacks callbacks_;
+};
+
+TranslationTable& Of(SkmTranslationTable* table) {
+    return *static_cast<TranslationTable*>(table);
+}
+
+constexpr SkmTranslationTableOperations kOperations{
+    .HasInitialWork = [](SkmTranslationTable*) { return false; },
+    .Flush = [](SkmTranslationTable*, u64, u64) { Record([](auto& log) { ++log.flushes; }); },
+    .WriteInitialWork = [](SkmTranslationTable*, void*, u64) {},
+    .ReserveRange = [](SkmTranslationTable* table, SkmBatchContext*, SkmReserveRangeRequest* request,
+                       u32) { return Of(table).ReserveRange(*request); },
+    .MapPages = [](SkmTranslationTable* table, const SkmMapPagesRequest* request,
+                   u32) { return Of(table).MapPages(*request); },
+    .UpdateTiles = [](SkmTranslationTable* table, const u64*, const SkmTileBatch* batch,
+                      u64) { return Of(table).UpdateTiles(*batch); },
+    .ReleaseRange = [](SkmTranslationTable* table, const SkmReleaseRangeRequest* request,
+                       u32) { return Of(table).ReleaseRange(*request); }};
+
+TranslationTable::TranslationTable(const SkmDeviceBinding& device, const SkmQueueCallbacks& callbacks)
+    : SkmTranslationTable{&kOperations}, device_(device), callbacks_(callbacks) {
+    ++control.alive.translationTables;
+}
+
+HRESULT TranslationTable::ReserveRange(SkmReserveRangeRequest& request) {
+    if (IsMadeToFail()) return E_OUTOFMEMORY;
+    ddi::ReserveGpuAddressArguments arguments{.pagingQueue = request.pagingQueue,
+                                              .base = request.base,
+                                              .minimum = request.minimum,
+                                              .maximum = request.maximum,
+                                              .size = request.size};
+    const HRESULT result = device_.ReserveGpuAddress(device_.runtimeDevice, &arguments);
+    if (Failed(result) && result != E_PENDING) return result;
+    request.address = arguments.address;
+    request.pagingFenceValue = arguments.pagingFenceValue;
+    ++control.alive.ranges;
+    return S_OK;
+}
+
+HRESULT TranslationTable::ReleaseRange(const SkmReleaseRangeRequest& request) {
+    --control.alive.ranges;
+    const ddi::FreeGpuAddressArguments arguments{.address = request.address, .size = request.size};
+    return device_.FreeGpuAddress(device_.runtimeDevice, &arguments);
+}
+
+HRESULT TranslationTable::WaitForPaging(u64 fenceValue) {
+    const ddi::WaitFromCpuArguments wait{.count = 1, .fences = &device_.pagingFence, .values = &fenceValue};
+    return device_.WaitFromCpu(device_.runtimeDevice, &wait);
+}
+
+HRESULT TranslationTable::MapPages(const SkmMapPagesRequest& request) {
+    if (IsMadeToFail()) return E_OUTOFMEMORY;
+    ddi::MapGpuAddressArguments arguments{.pagingQueue = device_.pagingQueue,
+                                          .base = request.address,
+                                          .allocation = request.allocation,
+                                          .offsetInPages = request.offsetInPages,
+                                          .sizeInPages = request.sizeInPages,
+                                          .protection = request.protection};
+    const HRESULT result = device_.MapGpuAddress(device_.runtimeDevice, &arguments);
+    return result == E_PENDING ? WaitForPaging(arguments.pagingFenceValue) : result;
+}
+
+// A page without memory is one without an allocation.
+ddi::GpuAddressOperation Translate(const SkmTileUpdate& update) {
+    switch (update.kind) {
+        case SkmTileUpdate::Map:
+            return {.kind = ddi::GpuAddressOperation::Map,
+                    .allocation = static_cast<u32>(update.target),
+                    .address = update.address,
+                    .size = update.size,
+                    .source = update.allocationOffset};
+        case SkmTileUpdate::Copy:
+            return {.kind = ddi::GpuAddressOperation::Copy,
+                    .address = update.target,
+                    .size = update.size,
+                    .source = update.address};
+        default:
+            return {.kind = ddi::GpuAddressOperation::Map, .address = update.address, .size = update.size};
+    }
+}
+
+HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch) {
+    if (IsMadeToFail()) return E_OUTOFMEMORY;
+    std::vector<ddi::GpuAddressOperation> operations;
+    for (u32 i = 0; i < batch.count; ++i) operations.push_back(Translate(batch.updates[i]));
+    const ddi::UpdateGpuAddressArguments arguments{.context = batch.context,
+                                                   .fence = batch.fenceValue != 0 ? batch.fence : 0,
+                                                   .count = batch.count,
+                                                   .operations = operations.data(),
+                                                   .waitValue = batch.fenceValue,
+                                                   .signalValue = batch.fenceValue + 1};
+    return device_.UpdateGpuAddress(device_.runtimeDevice, &arguments);
+}
+
+}  // namespace
+
+SkmTranslationTable* CreateTranslationTable(const SkmDeviceBinding& device,
+                                            const SkmQueueCallbacks& callbacks) {
+    return new TranslationTable(device, callbacks);
+}
+
+void DestroyTranslationTable(SkmTranslationTable* table) {
+    delete static_cast<TranslationTable*>(table);
+}
+
+}  // namespace layout
