@@ -110,12 +110,12 @@ ddi::GpuAddressOperation Translate(const SkmTileUpdate& update) {
 
 HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch) {
     if (IsMadeToFail()) return E_OUTOFMEMORY;
-    std::vector<ddi::GpuAddressOperation> operations;
-    for (u32 i = 0; i < batch.count; ++i) operations.push_back(Translate(batch.updates[i]));
+    std::vector<ddi::GpuAddressOperation> changes;
+    for (u32 i = 0; i < batch.count; ++i) changes.push_back(Translate(batch.updates[i]));
     const ddi::UpdateGpuAddressArguments arguments{.context = batch.context,
                                                    .fence = batch.fenceValue != 0 ? batch.fence : 0,
                                                    .count = batch.count,
-                                                   .operations = operations.data(),
+                                                   .operations = changes.data(),
                                                    .waitValue = batch.fenceValue,
                                                    .signalValue = batch.fenceValue + 1};
     return device_.UpdateGpuAddress(device_.runtimeDevice, &arguments);
