@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bit>
+
 #include "gpu/chunk_chain.h"
 
 namespace BRIVO {
@@ -57,7 +59,7 @@ class StateHeap {
     void Release() noexcept;
 
     // Makes sure that the next reservations, up to these sizes in all, lie in one chunk. True when that is
-    // another one than before.
+    // another one than before. Throws E_OUTOFMEMORY when no chunk is large enough.
     bool MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes);
 
     CommandSpace ReserveBindingTable(u32 entries);
@@ -65,22 +67,29 @@ class StateHeap {
 
     u64 BaseAddress() const { return gpuBase_; }
     // Offset of the null surface for 1, 2, 4, 8 or 16 samples, the same in every chunk.
-    static u32 NullSurfaceOffset(u32 samples);
+    static u32 NullSurfaceOffset(u32 samples) {
+        return static_cast<u32>(std::countr_zero(samples)) * SurfaceStateSize;
+    }
 
   private:
-    // One of the two parts of a chunk.
+    // One of the two parts of a chunk, in offsets from the chunk's start.
     struct Region {
+        u64 alignment;
         u64 used = 0;
         u64 end = 0;
+
+        u64 Next() const { return (used + alignment - 1) & ~(alignment - 1); }
+        bool Fits(u64 size) const { return Next() + size + Tail <= end; }
     };
-    static bool Fits(const Region& region, u64 size, u32 alignment);
-    void Grow(u64 needed);
-    CommandSpace Reserve(Region& region, u64 size, u32 alignment);
+    static constexpr u64 Tail = 320;  // stays free at a region's end
+
+    CommandSpace Reserve(Region& region, u64 size);
+    void StartChunk(u64 largestReservation);
 
     u8* base_ = nullptr;
     u64 gpuBase_ = 0;
-    Region bindingTables_;
-    Region surfaceStates_;
+    Region bindingTables_{.alignment = 32};
+    Region surfaceStates_{.alignment = SurfaceStateSize};
     ChunkChain chain_;
 };
 

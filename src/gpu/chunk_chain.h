@@ -35,6 +35,11 @@ struct ChunkGrowth {
 // numbered from 1; number 0 stands for the time before the first.
 class ChunkChain {
   public:
+    struct Chunk {
+        const InternalBuffer* block;
+        u64 used;  // for the chain's owner
+    };
+
     ChunkChain() = default;
     ~ChunkChain() { Release(); }
     ChunkChain(const ChunkChain&) = delete;
@@ -57,11 +62,13 @@ class ChunkChain {
 
     u32 Current() const { return current_; }
     u32 Count() const { return static_cast<u32>(chunks_.size()); }
-    const InternalBuffer& operator[](u32 number) const { return *chunks_[number - 1]; }
+    Chunk& operator[](u32 number) { return chunks_[number - 1]; }
 
   private:
+    const InternalBuffer* TakeBlock(u64 needed, u64 size);
+
     GpuPool* pool_ = nullptr;
-    std::vector<const InternalBuffer*> chunks_;
+    std::vector<Chunk> chunks_;
     u32 current_ = 0;
 };
 

@@ -32,11 +32,17 @@ struct InternalBuffer {
     u8* systemMemory = nullptr;
 };
 
+struct InternalBufferDeleter {
+    const RuntimeMemory* memory;
+    MemoryKind kind;
+    void operator()(InternalBuffer* buffer) const noexcept;
+};
+using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDeleter>;
+
 // `usage` is the memory-layout module's code; kinds of a fixed purpose have their own. Throws E_OUTOFMEMORY
 // whatever failed.
-InternalBuffer AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage,
-                                      PriorityClass priority, u64 size);
-void FreeInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, InternalBuffer& buffer) noexcept;
+InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage,
+                                           PriorityClass priority, u64 size);
 
 // What an allocation of `size` bytes comes to before anybody rounds it further.
 u64 RoundedSize(MemoryKind kind, u64 size);

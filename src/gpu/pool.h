@@ -10,14 +10,13 @@
 namespace BRIVO {
 
 // Allocations of one kind, kept for reuse. A block that its user returns is handed out again only after the
-// next Recycle, when the pool's owner knows that the GPU is done with it. Blocks are never split.
+// next Recycle, when the pool's owner knows that the GPU is done with it. Blocks are never split. They end
+// with the pool, returned or not.
 class GpuPool {
   public:
     GpuPool(const RuntimeMemory& memory, MemoryKind kind, u32 usage = 0,
             PriorityClass priority = PriorityClass::Default)
         : memory_(memory), kind_(kind), usage_(usage), priority_(priority) {}
-    // Frees every block, returned or not.
-    ~GpuPool();
     GpuPool(const GpuPool&) = delete;
     GpuPool& operator=(const GpuPool&) = delete;
 
@@ -55,7 +54,7 @@ class GpuPool {
     const PriorityClass priority_;
 
     mutable std::mutex mutex_;
-    std::vector<std::unique_ptr<InternalBuffer>> blocks_;
+    std::vector<InternalBufferOwner> blocks_;
     std::vector<const InternalBuffer*> returned_;  // has room for every block, so that returning cannot fail
     std::multimap<u64, const InternalBuffer*> cached_;
 };

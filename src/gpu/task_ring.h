@@ -39,6 +39,7 @@ class DeviceTaskRing {
         void* context;
     };
 
+    std::deque<Task>& QueueOf(Queue queue) { return queues_[static_cast<std::size_t>(queue)]; }
     static void RunNext(void* ring);
     static void DiscardNext(void* ring);
     bool TakeNext(Task& task);

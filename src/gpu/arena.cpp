@@ -1,0 +1,111 @@
+#include "gpu/arena.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace BRIVO {
+
+void ChunkArena::Initialize(GpuPool& pool) {
+    Release();
+    chain_.Initialize(pool);
+}
+
+void ChunkArena::Release() noexcept {
+    chain_.Release();
+    base_ = nullptr;
+    used_ = capacity_ = gpuBase_ = 0;
+}
+
+u64 ChunkArena::StartChunk(u64 size, u32 alignment) {
+    const u64 offset = base::AlignUp(u64{policy_.header}, alignment);
+    const InternalBuffer& block = chain_.Advance(offset + size, policy_.growth);
+    base_ = block.cpuAddress;
+    gpuBase_ = block.gpuAddress;
+    capacity_ = std::min(block.size, policy_.growth.limit);
+    used_ = offset;
+    std::memset(base_, 0, policy_.header);
+    return offset;
+}
+
+namespace {
+
+constexpr ChunkGrowth kStateHeapGrowth{.factor = 2, .least = 0x11000, .most = 0x110000, .limit = 0x110000};
+constexpr u64 kMostBindingTables = 0x10000;
+constexpr u64 kMostSurfaceStates = 0x100000;
+
+constexpr std::size_t kNullSurfaces = 5;  // for 1, 2, 4, 8 and 16 samples
+constexpr auto kNullSurfaceStates = [] {
+    std::array<std::array<u32, StateHeap::SurfaceStateSize / 4>, kNullSurfaces> states{};
+    for (u32 i = 0; i < kNullSurfaces; ++i) {
+        states[i][0] = 0xE31D4000;  // no surface
+        states[i][4] = i << 3;      // samples
+        states[i][7] = 0x09770000;  // channels in their order
+    }
+    return states;
+}();
+
+}  // namespace
+
+void StateHeap::Initialize(GpuPool& pool) {
+    Release();
+    chain_.Initialize(pool);
+}
+
+void StateHeap::Release() noexcept {
+    chain_.Release();
+    base_ = nullptr;
+    gpuBase_ = 0;
+    bindingTables_.used = bindingTables_.end = 0;
+    surfaceStates_.used = surfaceStates_.end = 0;
+}
+
+bool StateHeap::MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
+    if (bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes)) return false;
+    if (bindingTableBytes > kMostBindingTables - sizeof kNullSurfaceStates - Tail ||
+        surfaceStateBytes > kMostSurfaceStates - Tail) {
+        throw Exception(E_OUTOFMEMORY);
+    }
+    StartChunk(std::max(bindingTableBytes, surfaceStateBytes));
+    return true;
+}
+
+// Either region of a chunk is at least half of it, or as large as a region can be.
+void StateHeap::StartChunk(u64 largestReservation) {
+    const u64 needed = largestReservation + sizeof kNullSurfaceStates + Tail;
+    const InternalBuffer& block = chain_.Advance(needed, kStateHeapGrowth);
+    base_ = block.cpuAddress;
+    gpuBase_ = block.gpuAddress;
+    bindingTables_.end = std::min(block.size / 2, kMostBindingTables);
+    surfaceStates_.used = bindingTables_.end;
+    surfaceStates_.end = std::min(block.size, bindingTables_.end + kMostSurfaceStates);
+    std::memcpy(base_, kNullSurfaceStates.data(), sizeof kNullSurfaceStates);
+    bindingTables_.used = sizeof kNullSurfaceStates;
+}
+
+CommandSpace StateHeap::Reserve(Region& region, u64 size) {
+    const u64 offset = region.Next();
+    region.used = offset + size;
+    return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
+}
+
+CommandSpace StateHeap::ReserveBindingTable(u32 entries) {
+    const u64 size = u64{entries} * 4;
+    MakeRoom(size, 0);
+    return Reserve(bindingTables_, size);
+}
+
+CommandSpace StateHeap::ReserveSurfaceStates(u32 count) {
+    const u64 size = u64{count} * SurfaceStateSize;
+    MakeRoom(0, size);
+    return Reserve(surfaceStates_, size);
+}
+
+CommandSpace PooledLinearBuffer::Reserve(u64 size, u32 alignment) {
+    const u64 offset = base::AlignUp(used_, alignment);
+    if (offset + size > block_->size) throw Exception(E_OUTOFMEMORY);
+    used_ = offset + size;
+    return {block_->cpuAddress + offset, block_->gpuAddress + offset, static_cast<u32>(offset), 0};
+}
+
+}  // namespace BRIVO

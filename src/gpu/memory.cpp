@@ -1,0 +1,194 @@
+#include "gpu/memory.h"
+
+#include <algorithm>
+#include <new>
+#include <optional>
+
+#include "platform/memory.h"
+#include "siblings/skm_allocation.h"
+
+namespace BRIVO {
+
+namespace {
+
+constexpr u64 LargestSize = 0xFFFFF000;
+constexpr u64 LowDynamicStateEnd = 16u << 20;
+
+// How a kind of memory is allocated.
+struct KindRow {
+    u32 usage = 0;                      // 0: the pool's own
+    std::optional<AddressRange> range;  // that its GPU addresses count from
+    bool lowPart = false;               // of the range
+    u64 protection = 1;
+    AllocationPriority priority = {0xA0000000, false};  // where the pool sets none
+    bool cpuVisible = true;
+    bool resident = true;
+    u64 heapStep = 0;  // heap memory in steps of so many bytes, and aligned to them
+};
+
+constexpr KindRow kKinds[] = {
+    /* Buffer */ {},
+    /* ModestBuffer */ {.priority = {0x78000000, false}},
+    /* GpuBuffer */ {.cpuVisible = false},
+    /* Instructions */ {.usage = 42, .range = AddressRange::Instructions, .protection = 3},
+    /* DynamicState */ {.usage = 36, .range = AddressRange::DynamicState},
+    /* Constants */ {.usage = 41, .range = AddressRange::DynamicState},
+    /* BorderColours */ {.usage = 36, .range = AddressRange::DynamicState, .lowPart = true},
+    /* Descriptors */ {.usage = 36, .range = AddressRange::DynamicState, .resident = false},
+    /* Cpu */ {.heapStep = platform::PageSize},
+    /* CpuPage */ {.heapStep = platform::PageSize},
+    /* CpuRecord */ {.heapStep = 32},
+};
+static_assert(std::size(kKinds) == static_cast<std::size_t>(MemoryKind::CpuRecord) + 1);
+
+const KindRow& RowOf(MemoryKind kind) {
+    return kKinds[static_cast<std::size_t>(kind)];
+}
+
+AllocationPriority PriorityFor(const KindRow& row, PriorityClass priority) {
+    switch (priority) {
+        case PriorityClass::Low:
+            return {0x50000000, true};
+        case PriorityClass::Normal:
+            return {0x78000000, true};
+        case PriorityClass::High:
+            return {0xA0000000, true};
+        case PriorityClass::Default:
+            break;
+    }
+    return row.priority;
+}
+
+// A plain buffer in the module's terms. The flags are the module's.
+siblings::SkmLayoutDescription DescribeBuffer(MemoryKind kind, u32 usage, u64 size) {
+    siblings::SkmLayoutDescription description{
+        .resourceType = 6,
+        .format = 0x145,
+        .flags0 = 0x40000000,
+        .flags2 = kind == MemoryKind::GpuBuffer ? 0x1280004u : 0x280004u,
+        .flags3 = kind == MemoryKind::Descriptors ? 0x880000u : 0x80000u,
+        .usage = usage,
+        .width = size,
+        .height = 1,
+        .depth = 1,
+        .arraySize = 1,
+    };
+    if (RowOf(kind).usage != 0) return description;
+    if (usage == 50) description.flags0 = 0x400000;
+    if (usage == 81) description.flags0 = 0x400200;
+    if (usage == 82) description.baseAlignment = 0x40000;
+    return description;
+}
+
+void OrOutOfMemory(HRESULT result) {
+    if (Failed(result)) throw Exception(E_OUTOFMEMORY);
+}
+
+ddi::AddressWindow MappingWindow(const RuntimeMemory& memory, const KindRow& row,
+                                 const siblings::SkmResourceInfo& layout) {
+    if (!row.range) {
+        const bool in64KPages = layout.operations->IsRoundedTo64K(&layout);
+        return in64KPages ? memory.Block().resourceWindow64K : memory.Block().resourceWindow;
+    }
+    const ddi::AddressWindow window = memory.Window(*row.range);
+    if (row.range == AddressRange::Instructions) return window;
+    const u64 border = window.base + LowDynamicStateEnd;
+    if (row.lowPart) return {window.base, std::min<u64>(border, window.end)};
+    return {border, window.end};
+}
+
+void Map(const RuntimeMemory& memory, const KindRow& row, InternalBuffer& buffer) {
+    const ddi::AddressWindow window = MappingWindow(memory, row, *buffer.layout);
+    ddi::MapGpuAddressArguments request{
+        .minimum = window.base,
+        .maximum = window.end,
+        .allocation = buffer.allocation,
+        .sizeInPages = base::AlignUp(buffer.size, platform::PageSize) / platform::PageSize,
+        .protection = row.protection,
+        .driverProtection = siblings::CachePolicyIndex(*buffer.layout),
+    };
+    OrOutOfMemory(memory.MapGpuAddress(&request));
+    buffer.gpuAddress = request.address;
+}
+
+void Lock(const RuntimeMemory& memory, InternalBuffer& buffer) {
+    void* data = nullptr;
+    OrOutOfMemory(memory.Lock(buffer.allocation, &data));
+    buffer.cpuAddress = static_cast<u8*>(data);
+}
+
+void AllocateFromHeap(const KindRow& row, u64 size, InternalBuffer& buffer) {
+    const std::align_val_t alignment{row.heapStep};
+    buffer.cpuAddress = static_cast<u8*>(::operator new(size, alignment));
+    buffer.gpuAddress = reinterpret_cast<u64>(buffer.cpuAddress);
+    buffer.size = size;
+}
+
+void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, u32 usage, PriorityClass priority,
+                         u64 size, InternalBuffer& buffer) {
+    const KindRow& row = RowOf(kind);
+    siblings::SkmLayoutDescription description =
+        DescribeBuffer(kind, row.usage != 0 ? row.usage : usage, size);
+    if (RangeHeap* heap = row.range ? memory.SystemMemory(*row.range) : nullptr) {
+        constexpr u32 SystemMemoryFlag = 0x20;
+        description.width = base::AlignUp(size, platform::PageSize);
+        const bool secondPart = row.range == AddressRange::DynamicState && !row.lowPart;
+        buffer.systemMemory = heap->Allocate(size, secondPart ? 1 : 0);
+        if (buffer.systemMemory == nullptr) throw Exception(E_OUTOFMEMORY);
+        description.systemMemory = reinterpret_cast<u64>(buffer.systemMemory);
+        description.systemMemorySize = description.width;
+        description.flags2 |= SystemMemoryFlag;
+    }
+    buffer.layout = siblings::CreateLayout(memory.Layouts(), description).release();
+    buffer.size = siblings::AllocationSize(*buffer.layout);
+    OrOutOfMemory(memory.Allocate(*buffer.layout, PriorityFor(row, priority), 0, &buffer.allocation));
+    if (memory.MapsGpuAddresses()) {
+        Map(memory, row, buffer);
+    } else {
+        Lock(memory, buffer);
+        buffer.gpuAddress = reinterpret_cast<u64>(buffer.cpuAddress);
+    }
+    buffer.gpuAddress -= WindowOf(memory, kind).base;
+    if (row.resident) OrOutOfMemory(memory.MakeResident(buffer.allocation, &buffer.pagingFenceValue));
+    if (row.cpuVisible && buffer.cpuAddress == nullptr) Lock(memory, buffer);
+}
+
+}  // namespace
+
+u64 RoundedSize(MemoryKind kind, u64 size) {
+    if (kind == MemoryKind::CpuPage) return platform::PageSize;
+    const u64 step = RowOf(kind).heapStep;
+    return step != 0 && size <= LargestSize ? base::AlignUp(size, step) : size;
+}
+
+ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind) {
+    const std::optional<AddressRange> range = RowOf(kind).range;
+    return range ? memory.Window(*range) : ddi::AddressWindow{0, ~u64{0}};
+}
+
+InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage,
+                                           PriorityClass priority, u64 size) {
+    if (size > LargestSize) throw Exception(E_OUTOFMEMORY);
+    InternalBufferOwner buffer(new InternalBuffer, {&memory, kind});
+    if (RowOf(kind).heapStep != 0) {
+        AllocateFromHeap(RowOf(kind), size, *buffer);
+    } else {
+        AllocateFromRuntime(memory, kind, usage, priority, size, *buffer);
+    }
+    return buffer;
+}
+
+void InternalBufferDeleter::operator()(InternalBuffer* buffer) const noexcept {
+    const KindRow& row = RowOf(kind);
+    if (row.heapStep != 0) {
+        ::operator delete (buffer->cpuAddress, std::align_val_t{row.heapStep});
+    } else {
+        if (buffer->cpuAddress != nullptr) memory->Unlock(buffer->allocation);
+        if (buffer->allocation != 0) memory->Deallocate(buffer->allocation);
+        if (buffer->layout != nullptr) siblings::LayoutDeleter{}(buffer->layout);
+        if (buffer->systemMemory != nullptr) memory->SystemMemory(*row.range)->Free(buffer->systemMemory);
+    }
+    delete buffer;
+}
+
+}  // namespace BRIVO

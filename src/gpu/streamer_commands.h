@@ -1,0 +1,25 @@
+#pragma once
+
+#include <span>
+
+#include "gpu/command_buffer.h"
+#include "gpu/commands.h"
+#include "gpu/hardware_switches.h"
+
+// Commands that take more than filling in a struct.
+
+namespace BRIVO {
+
+// Some GPUs need the value loaded back before anything else happens.
+inline CmdRegisterStore* EmitRegisterStore(CommandBuffer& buffer, const HardwareSwitches& switches,
+                                           u32 offset, u64 destination) {
+    auto* store = new (buffer) CmdRegisterStore{.offset = offset, .destination = destination};
+    if (switches.reloadAfterRegisterStore) {
+        new (buffer) CmdRegisterLoad{.offset = Register::General(10), .source = destination};
+    }
+    return store;
+}
+
+void EmitMemoryWrite(CommandBuffer& buffer, u64 destination, std::span<const u32> values);
+
+}  // namespace BRIVO

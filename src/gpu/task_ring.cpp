@@ -1,0 +1,56 @@
+#include "gpu/task_ring.h"
+
+#include <algorithm>
+
+namespace BRIVO {
+
+DeviceTaskRing::~DeviceTaskRing() {
+    for (Task task; TakeNext(task);) task.discard(task.context);
+}
+
+bool DeviceTaskRing::Post(Queue queue, Routine* run, Routine* discard, void* context) {
+    if (mode_ == 2 || mode_ == 3) return false;
+    u64 serial;
+    {
+        std::lock_guard lock(mutex_);
+        serial = ++lastSerial_;
+        QueueOf(queue).push_back({serial, run, discard, context});
+    }
+    if (callbacks_.QueueBackgroundWork(runtimeDevice_, RunNext, DiscardNext, this) == S_OK) return true;
+    return !Withdraw(queue, serial);
+}
+
+// Takes back a task that the runtime refused. When an earlier call has already taken it, another task is left
+// over in its place; that one is discarded and the refused one counts as accepted.
+bool DeviceTaskRing::Withdraw(Queue queue, u64 serial) {
+    {
+        std::lock_guard lock(mutex_);
+        if (std::erase_if(QueueOf(queue), [serial](const Task& task) { return task.serial == serial; }) !=
+            0) {
+            return true;
+        }
+    }
+    DiscardNext(this);
+    return false;
+}
+
+bool DeviceTaskRing::TakeNext(Task& task) {
+    std::lock_guard lock(mutex_);
+    for (std::deque<Task>& queue : queues_) {
+        if (queue.empty()) continue;
+        task = queue.front();
+        queue.pop_front();
+        return true;
+    }
+    return false;
+}
+
+void DeviceTaskRing::RunNext(void* ring) {
+    if (Task task; static_cast<DeviceTaskRing*>(ring)->TakeNext(task)) task.run(task.context);
+}
+
+void DeviceTaskRing::DiscardNext(void* ring) {
+    if (Task task; static_cast<DeviceTaskRing*>(ring)->TakeNext(task)) task.discard(task.context);
+}
+
+}  // namespace BRIVO
