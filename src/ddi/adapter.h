@@ -48,6 +48,8 @@ struct OpenAdapterArguments {
     AdapterTable* table;
 };
 
+inline constexpr u32 DeviceCoreTableType = 0;
+
 using OpenAdapterEntry = HRESULT(OpenAdapterArguments*);
 
 // The DDI version that a device negotiated: the interface and, in bits 16 to 31, the build.
@@ -56,5 +58,9 @@ struct DdiVersion {
     constexpr u32 Interface() const { return static_cast<u32>(word >> 32); }
     constexpr u32 Build() const { return static_cast<u32>(word >> 16) & 0xFFFF; }
 };
+
+constexpr DdiVersion VersionOf(const CreateDeviceArguments& arguments) {
+    return {static_cast<u64>(arguments.interfaceVersion) << 32 | arguments.version};
+}
 
 }  // namespace ddi

@@ -1,0 +1,20 @@
+#include "entry/adapter.h"
+
+#include "siblings/load.h"
+
+namespace BRIVO {
+
+Adapter::Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEndAdapterBlock& frontEnd)
+    : block(frontEnd),
+      callbacks(arguments.callbacks),
+      profile(block),
+      controlPanel(ReadControlPanel3DSettings()),
+      layoutModule(block),
+      switches(DecodeHardwareSwitches(block)),
+      compiler(block, profile.ProfileFlags, false),
+      frontEndStamp(siblings::ModuleFileStamp(block, "qrd12umd64.dll")),
+      compilerStamp(siblings::ModuleFileStamp(block, "zsb64.dll")) {
+    block.runtimeAdapter = arguments.runtimeAdapter;
+}
+
+}  // namespace BRIVO

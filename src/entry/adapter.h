@@ -1,0 +1,43 @@
+#pragma once
+
+#include <mutex>
+
+#include "ddi/adapter.h"
+#include "entry/control_panel.h"
+#include "entry/memory_layout_module.h"
+#include "entry/video_module.h"
+#include "gpu/hardware_switches.h"
+#include "profile/application_profile.h"
+#include "shader/shader_compiler.h"
+
+namespace BRIVO {
+
+// One opened GPU: what the front end says of it and the services that all its devices share. Built in the order of the
+// members and torn down in reverse.
+struct Adapter {
+    Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEndAdapterBlock& frontEnd);
+    Adapter(const Adapter&) = delete;
+    Adapter& operator=(const Adapter&) = delete;
+
+    ddi::FrontEndAdapterBlock block;  // the application profile changes its settings words
+    const ddi::AdapterCallbacks* const callbacks;
+    ApplicationProfile profile;
+    const ControlPanelSettings controlPanel;
+    MemoryLayoutModule layoutModule;
+    const HardwareSwitches switches;
+    ShaderCompiler compiler;
+    const i64 frontEndStamp;  // both stamps are part of the keys of cached programs
+    const i64 compilerStamp;
+    VideoModule video;
+
+    // Guards the block's address space, which every new device has filled.
+    std::mutex addressSpaceMutex;
+    // The version of the newest device; devices keep their own.
+    ddi::DdiVersion version;
+    // The runtime's handles of the direct and the bundle command-list table.
+    u64 runtimeListTables[2] = {};
+    // The runtime asked for marker reporting.
+    bool reportsMarkers = false;
+};
+
+}  // namespace BRIVO

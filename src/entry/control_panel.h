@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+#include "base/types.h"
+
+namespace BRIVO {
+
+// The 3D settings that a person has chosen in the control panel for the running program.
+struct ControlPanelSettings {
+    u32 scaleSwitch = 0;
+    u32 scalePercentage = 50;
+    u32 forcedAnisotropy = 0;
+    u32 forcedSampleCount = 0;
+    u32 antiAliasingLevel = 0;  // not 0: the anti-aliasing pass runs before images are presented
+    u32 sharpeningLevel = 0;    // not 0: so does the sharpening pass
+    u32 sharpeningStrength = 0;
+};
+
+ControlPanelSettings ReadControlPanel3DSettings();
+
+// The name under which the running program's settings are kept: that of its package, or of its file.
+std::string ApplicationSettingsName();
+
+}  // namespace BRIVO

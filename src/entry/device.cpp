@@ -1,0 +1,45 @@
+#include "entry/device.h"
+
+#include "entry/adapter.h"
+
+namespace BRIVO {
+
+namespace {
+
+RuntimeMemory::Host MemoryHost(const Adapter& adapter, const ddi::CreateDeviceArguments& arguments) {
+    return {
+        .runtimeDevice = arguments.runtimeDevice,
+        .kernel = arguments.kernelCallbacks,
+        .coreLayer = arguments.coreLayerCallbacks,
+        .version = ddi::VersionOf(arguments),
+        .layouts = adapter.layoutModule.Client(),
+        .block = &adapter.block,
+        .switches = &adapter.switches,
+    };
+}
+
+}  // namespace
+
+Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
+    : adapter(ofAdapter),
+      handle(arguments.device),
+      runtimeHandle(arguments.runtimeDevice),
+      version(ddi::VersionOf(arguments)),
+      kernel(arguments.kernelCallbacks),
+      coreLayer(arguments.coreLayerCallbacks),
+      videoTable(adapter.video.deviceCore.data()),
+      memory(MemoryHost(adapter, arguments)),
+      binding(adapter, memory, version),
+      programs(memory, MemoryKind::Instructions),
+      kernels(memory, MemoryKind::Instructions),
+      scratch(memory, MemoryKind::Instructions),
+      programData(memory, MemoryKind::Buffer, 49),
+      programState(memory, MemoryKind::Buffer, 40),
+      debugBuffers(memory, MemoryKind::Buffer, 21),
+      postSyncPool(memory, MemoryKind::Buffer, 21),
+      postSyncBuffer(postSyncPool.TakeOwned(4096)),
+      tasks(*coreLayer, runtimeHandle) {
+    if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses) throw Exception(E_INVALIDARG);
+}
+
+}  // namespace BRIVO

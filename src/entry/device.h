@@ -1,0 +1,43 @@
+#pragma once
+
+#include "entry/layout_binding.h"
+#include "gpu/pool.h"
+#include "gpu/task_ring.h"
+
+namespace BRIVO {
+
+struct Adapter;
+
+// What all objects of one device share. Built in the order of the members and torn down in reverse.
+struct Device {
+    Device(Adapter& adapter, const ddi::CreateDeviceArguments& arguments);
+    Device(const Device&) = delete;
+    Device& operator=(const Device&) = delete;
+
+    Adapter& adapter;
+    HandleRecord* const handle;
+    const u64 runtimeHandle;
+    const ddi::DdiVersion version;
+    const ddi::KernelCallbacks* const kernel;
+    const ddi::CoreLayerCallbacks* const coreLayer;
+    // The video module's device-core table: the entries call on through it. Slots of absent entries are null.
+    void* const* const videoTable;
+
+    const RuntimeMemory memory;
+    const LayoutBinding binding;
+
+    GpuPool programs;       // the programs of pipeline states
+    GpuPool kernels;        // the driver's own programs
+    GpuPool scratch;        // what programs spill
+    GpuPool programData;    //
+    GpuPool programState;   //
+    GpuPool debugBuffers;   // of the instrumentation tool
+    GpuPool postSyncPool;   //
+    const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
+
+    DeviceTaskRing tasks;
+
+    u64 PostSyncAddress() const { return postSyncBuffer->gpuAddress; }
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,43 @@
+#include "entry/video_module.h"
+
+#include <mutex>
+
+#include "entry/adapter.h"
+#include "entry/ddi_tables.h"
+#include "entry/video_device.h"
+#include "siblings/load.h"
+
+namespace BRIVO {
+
+namespace {
+
+void* ObjectBehindHandle(const HandleRecord* handle) {
+    if (handle == nullptr || handle->object == nullptr) return nullptr;
+    return static_cast<u8*>(handle->object) + 16;
+}
+
+// The modules of all adapters are loaded one after the other.
+std::mutex loading;
+
+}  // namespace
+
+VideoModule::VideoModule() {
+    entries.GetCaps = VideoGetCaps;
+    services.ObjectBehind[0] = services.ObjectBehind[1] = ObjectBehindHandle;
+}
+
+HRESULT VideoModule::Load(Adapter& adapter, HandleRecord* adapterHandle) {
+    std::lock_guard lock(loading);
+    if (module_) return S_OK;
+    platform::Module module = siblings::Load(adapter.block, "qrd12dxva64.dll");
+    auto* open = module.Entry<siblings::OpenDxva12Entry>("OpenDxva12");
+    if (open == nullptr) return E_FAIL;
+
+    module_ = std::move(module);
+    open(&entries, adapter.version.word);
+    if (entries.FillDdiTable == nullptr) return S_OK;
+    return entries.FillDdiTable(adapterHandle, ddi::DeviceCoreTableType, deviceCore.data(),
+                                DeviceCoreTableSize(adapter.version.Interface()), 0, 0);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+
+#include "platform/module.h"
+#include "siblings/video.h"
+
+namespace BRIVO {
+
+struct Adapter;
+
+inline constexpr std::size_t DeviceCoreSlots = 122;
+using DeviceCoreTable = std::array<void*, DeviceCoreSlots>;
+
+// The video module of an adapter. It is loaded when the runtime first asks for a video table; without it all its
+// tables and entries stay empty. The tables live as long as the adapter: devices call through them.
+class VideoModule {
+  public:
+    VideoModule();
+
+    // Loads the module once and lets it fill the device-core table. E_FAIL when there is no such module.
+    HRESULT Load(Adapter& adapter, HandleRecord* adapterHandle);
+
+    siblings::VideoEntries entries{};
+    DeviceCoreTable deviceCore{};  // the module's own table, called after the driver's entries
+    DeviceCoreTable ownDeviceCore{};  // what the module may call of the driver
+    siblings::DriverServices services{};
+
+  private:
+    platform::Module module_;
+};
+
+}  // namespace BRIVO
