@@ -22,7 +22,7 @@ void BindEscape(const Adapter& adapter, const ddi::CreateDeviceArguments& argume
     siblings::SkmClient* client = adapter.layoutModule.Client();
     const bool isBound = CallOutside([&] {
         return client->operations->BindEscape(client, adapter.block.runtimeAdapter, arguments.runtimeDevice,
-                                              reinterpret_cast<const void*>(escape), 0, false, true, false, 0, 0);
+                                              escape, 0, false, true, false, 0, 0);
     });
     if (!isBound) throw Exception(E_OUTOFMEMORY);
 }

@@ -6,11 +6,6 @@ namespace BRIVO {
 
 namespace {
 
-template <class Callback>
-const void* Address(Callback* callback) {
-    return reinterpret_cast<const void*>(callback);
-}
-
 siblings::SkmDeviceBinding Describe(const Adapter& adapter, const RuntimeMemory& memory, ddi::DdiVersion version) {
     const ddi::KernelCallbacks& kernel = memory.Kernel();
     siblings::SkmDeviceBinding binding{
@@ -18,16 +13,23 @@ siblings::SkmDeviceBinding Describe(const Adapter& adapter, const RuntimeMemory&
         .runtimeDevice = memory.RuntimeDevice(),
         .pagingQueue = memory.PagingQueue(),
         .pagingFence = memory.PagingFence(),
-        .kernelCallbacks = {Address(kernel.Allocate), Address(kernel.Deallocate), Address(kernel.MapGpuAddress),
-                            Address(kernel.FreeGpuAddress), Address(kernel.MakeResident), Address(kernel.Evict),
-                            Address(kernel.ReserveGpuAddress), Address(kernel.UpdateGpuAddress),
-                            Address(kernel.WaitFromCpu), Address(kernel.Lock), Address(kernel.Unlock),
-                            Address(kernel.Escape)},
+        .Allocate = kernel.Allocate,
+        .Deallocate = kernel.Deallocate,
+        .MapGpuAddress = kernel.MapGpuAddress,
+        .FreeGpuAddress = kernel.FreeGpuAddress,
+        .MakeResident = kernel.MakeResident,
+        .Evict = kernel.Evict,
+        .ReserveGpuAddress = kernel.ReserveGpuAddress,
+        .UpdateGpuAddress = kernel.UpdateGpuAddress,
+        .WaitFromCpu = kernel.WaitFromCpu,
+        .Lock = kernel.Lock,
+        .Unlock = kernel.Unlock,
+        .Escape = kernel.Escape,
         .runtimeDevice2 = memory.RuntimeDevice(),
     };
     if (version.Interface() >= 0xC0014) {
-        binding.allocate = Address(memory.CoreLayer().Allocate);
-        binding.deallocate = Address(memory.CoreLayer().Deallocate);
+        binding.Allocate2 = memory.CoreLayer().Allocate;
+        binding.Deallocate2 = memory.CoreLayer().Deallocate;
     }
     return binding;
 }
