@@ -25,13 +25,14 @@ Result ForwardToVideo(Device& device, int slot, HandleRecord* handle, Arguments.
     return Result();
 }
 
-// Turns a function that does an entry's own work into the entry that the runtime calls: finds the device, guards the
-// border, then passes the call on to the video module. The work is `Result Work(Device&, arguments...)`; when it
-// returns nothing and failures are returned, the entry returns S_OK.
+// Turns a function that does an entry's own work into the entry that the runtime calls: finds the device,
+// guards the border, then passes the call on to the video module. The work is `Result Work(Device&,
+// arguments...)`; when it returns nothing and failures are returned, the entry returns S_OK.
 template <auto Work, OnFailure Policy, int VideoSlot = NotForVideo>
 struct DeviceEntry;
 
-template <class Result, class... Arguments, Result (*Work)(Device&, Arguments...), OnFailure Policy, int VideoSlot>
+template <class Result, class... Arguments, Result (*Work)(Device&, Arguments...), OnFailure Policy,
+          int VideoSlot>
 struct DeviceEntry<Work, Policy, VideoSlot> {
     static constexpr bool ReturnsFailure = Policy == OnFailure::Return;
     using Returned = std::conditional_t<ReturnsFailure, HRESULT, Result>;
@@ -59,7 +60,8 @@ struct DeviceEntry<Work, Policy, VideoSlot> {
 
   private:
     static void Forward(Device& device, HandleRecord* handle, Arguments... arguments) {
-        if constexpr (VideoSlot != NotForVideo) ForwardToVideo<Returned>(device, VideoSlot, handle, arguments...);
+        if constexpr (VideoSlot != NotForVideo)
+            ForwardToVideo<Returned>(device, VideoSlot, handle, arguments...);
     }
 };
 

@@ -12,8 +12,8 @@
 
 namespace BRIVO {
 
-// One opened GPU: what the front end says of it and the services that all its devices share. Built in the order of the
-// members and torn down in reverse.
+// One opened GPU: what the front end says of it and the services that all its devices share. Built in the
+// order of the members and torn down in reverse.
 struct Adapter {
     Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEndAdapterBlock& frontEnd);
     Adapter(const Adapter&) = delete;

@@ -2,7 +2,11 @@
 
 namespace BRIVO {
 
-HRESULT GetSupportedVersions(HandleRecord*, u32*, u64*) { return E_NOTIMPL; }
-HRESULT GetCaps(HandleRecord*, const ddi::GetCapsArguments*) { return E_NOTIMPL; }
+HRESULT GetSupportedVersions(HandleRecord*, u32*, u64*) {
+    return E_NOTIMPL;
+}
+HRESULT GetCaps(HandleRecord*, const ddi::GetCapsArguments*) {
+    return E_NOTIMPL;
+}
 
 }  // namespace BRIVO

@@ -39,7 +39,8 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
       postSyncPool(memory, MemoryKind::Buffer, 21),
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
       tasks(*coreLayer, runtimeHandle) {
-    if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses) throw Exception(E_INVALIDARG);
+    if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses)
+        throw Exception(E_INVALIDARG);
 }
 
 }  // namespace BRIVO

@@ -26,13 +26,13 @@ struct Device {
     const RuntimeMemory memory;
     const LayoutBinding binding;
 
-    GpuPool programs;       // the programs of pipeline states
-    GpuPool kernels;        // the driver's own programs
-    GpuPool scratch;        // what programs spill
-    GpuPool programData;    //
-    GpuPool programState;   //
-    GpuPool debugBuffers;   // of the instrumentation tool
-    GpuPool postSyncPool;   //
+    GpuPool programs;                     // the programs of pipeline states
+    GpuPool kernels;                      // the driver's own programs
+    GpuPool scratch;                      // what programs spill
+    GpuPool programData;                  //
+    GpuPool programState;                 //
+    GpuPool debugBuffers;                 // of the instrumentation tool
+    GpuPool postSyncPool;                 //
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
 
     DeviceTaskRing tasks;

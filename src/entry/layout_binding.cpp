@@ -6,7 +6,8 @@ namespace BRIVO {
 
 namespace {
 
-siblings::SkmDeviceBinding Describe(const Adapter& adapter, const RuntimeMemory& memory, ddi::DdiVersion version) {
+siblings::SkmDeviceBinding Describe(const Adapter& adapter, const RuntimeMemory& memory,
+                                    ddi::DdiVersion version) {
     const ddi::KernelCallbacks& kernel = memory.Kernel();
     siblings::SkmDeviceBinding binding{
         .runtimeAdapter = adapter.block.runtimeAdapter,

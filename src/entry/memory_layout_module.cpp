@@ -10,7 +10,8 @@ siblings::InitializeSkmArguments Describe(const ddi::FrontEndAdapterBlock& block
     constexpr u32 Unreleased = 0x7FFFFFFE;
     ddi::PlatformDescription platform = block.platform;
     if (platform.platformCode == Unreleased || platform.platformCode == 1277) platform.platformCode = 1274;
-    if (platform.productFamily == Unreleased || platform.productFamily == 10240) platform.productFamily = 3081;
+    if (platform.productFamily == Unreleased || platform.productFamily == 10240)
+        platform.productFamily = 3081;
 
     siblings::InitializeSkmArguments arguments{};
     std::memcpy(arguments.platform, &platform, sizeof platform);
@@ -45,7 +46,8 @@ MemoryLayoutModule::MemoryLayoutModule(ddi::FrontEndAdapterBlock& block)
 
 MemoryLayoutModule::~MemoryLayoutModule() {
     siblings::SkmClient* client = client_;
-    if (auto* destroy = module_.Entry<siblings::SkmAdapterDestroyEntry>("SkmAdapterDestroy")) destroy(&client);
+    if (auto* destroy = module_.Entry<siblings::SkmAdapterDestroyEntry>("SkmAdapterDestroy"))
+        destroy(&client);
 }
 
 }  // namespace BRIVO

@@ -43,8 +43,8 @@ HRESULT CloseAdapter(HandleRecord* adapter) {
 }
 
 constexpr ddi::AdapterTable AdapterEntries = {
-    CalcPrivateDeviceSize, CreateDevice,         CloseAdapter, GetSupportedVersions,
-    GetCaps,               GetOptionalDdiTables, FillDdiTable, DestroyDevice,
+    CalcPrivateDeviceSize, CreateDevice, CloseAdapter,  GetSupportedVersions, GetCaps,
+    GetOptionalDdiTables,  FillDdiTable, DestroyDevice,
 };
 
 }  // namespace

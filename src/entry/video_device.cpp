@@ -2,6 +2,8 @@
 
 namespace BRIVO {
 
-HRESULT VideoGetCaps(HandleRecord*, const ddi::GetCapsArguments*) { return E_NOTIMPL; }
+HRESULT VideoGetCaps(HandleRecord*, const ddi::GetCapsArguments*) {
+    return E_NOTIMPL;
+}
 
 }  // namespace BRIVO

@@ -12,8 +12,8 @@ struct Adapter;
 inline constexpr std::size_t DeviceCoreSlots = 122;
 using DeviceCoreTable = std::array<void*, DeviceCoreSlots>;
 
-// The video module of an adapter. It is loaded when the runtime first asks for a video table; without it all its
-// tables and entries stay empty. The tables live as long as the adapter: devices call through them.
+// The video module of an adapter. It is loaded when the runtime first asks for a video table; without it all
+// its tables and entries stay empty. The tables live as long as the adapter: devices call through them.
 class VideoModule {
   public:
     VideoModule();
@@ -22,7 +22,7 @@ class VideoModule {
     HRESULT Load(Adapter& adapter, HandleRecord* adapterHandle);
 
     siblings::VideoEntries entries{};
-    DeviceCoreTable deviceCore{};  // the module's own table, called after the driver's entries
+    DeviceCoreTable deviceCore{};     // the module's own table, called after the driver's entries
     DeviceCoreTable ownDeviceCore{};  // what the module may call of the driver
     siblings::DriverServices services{};
 
