@@ -90,12 +90,7 @@ HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
             allocation.memory = static_cast<u8*>(const_cast<void*>(description.systemMemory));
         }
         description.allocation = ++lastHandle_;
-        if (!allocation.ownsMemory) {
-            // The GPU reaches memory of the processor under the processor's address, until it is mapped.
-            const u64 address = reinterpret_cast<u64>(allocation.memory);
-            addresses.ReserveAt(address, allocation.size, description.allocation);
-            addresses.Map(address, allocation.size, allocation.memory, description.allocation);
-        }
+        if (!allocation.ownsMemory) ShareAddress(description.allocation, allocation);
         allocations_.emplace(description.allocation, std::move(allocation));
     }
     return S_OK;
@@ -119,9 +114,18 @@ HRESULT KernelDriver::Deallocate(const ddi::DeallocateArguments* arguments) {
     return S_OK;
 }
 
+// Until an allocation is mapped, the GPU reaches it under the processor's address.
+void KernelDriver::ShareAddress(u32 handle, Allocation& allocation) {
+    const u64 address = reinterpret_cast<u64>(allocation.memory);
+    addresses.ReserveAt(address, allocation.size, handle);
+    addresses.Map(address, allocation.size, allocation.memory, handle);
+    allocation.hasGpuAddress = true;
+}
+
 HRESULT KernelDriver::Lock(ddi::LockArguments* arguments) {
-    const Allocation& allocation = AllocationOf(arguments->allocation);
+    Allocation& allocation = AllocationOf(arguments->allocation);
     if (!allocation.isResident) return E_FAIL;
+    if (!allocation.hasGpuAddress) ShareAddress(arguments->allocation, allocation);
     arguments->data = allocation.memory;
     return S_OK;
 }
@@ -202,6 +206,7 @@ HRESULT KernelDriver::MapGpuAddress(ddi::MapGpuAddressArguments* arguments) {
         arguments->address = *address;
     }
     addresses.Map(arguments->address, size, allocation.memory + offset, arguments->allocation);
+    allocation.hasGpuAddress = true;
     return Page(arguments->pagingQueue, &arguments->pagingFenceValue, &allocation);
 }
 

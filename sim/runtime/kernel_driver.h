@@ -35,6 +35,7 @@ class KernelDriver {
         u32 priority;
         u32 flags;
         bool isResident = true;
+        bool hasGpuAddress = false;
         FencePoint usableFrom{};  // on a paging fence
     };
 
@@ -120,6 +121,7 @@ class KernelDriver {
     };
 
     Allocation& AllocationOf(u32 handle);
+    void ShareAddress(u32 handle, Allocation& allocation);
     u64& ValueOf(u32 fence);
     Engine& EngineOf(u64 handle);
     PagingQueue& PagingQueueOf(u32 handle);

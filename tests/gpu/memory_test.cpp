@@ -1,0 +1,119 @@
+#include "gpu/memory.h"
+
+#include "gpu/pool.h"
+#include "platform/memory.h"
+#include "tests/gpu/gpu_test.h"
+
+namespace BRIVO {
+namespace {
+
+using Options = DeviceMemory::Options;
+
+constexpr Options kHosts[] = {{false, 0xC0013}, {false, 0xC0014}, {true, 0xC0013}, {true, 0xC0014}};
+
+struct MemoryTest : GpuTest {};
+
+// Writes through the CPU's address and reads through the GPU's.
+void ExpectOneMemory(const sim::Runtime& runtime, const RuntimeMemory& memory, MemoryKind kind,
+                     const InternalBuffer& buffer) {
+    buffer.cpuAddress[0] = 0x12;
+    buffer.cpuAddress[buffer.size - 1] = 0x34;
+    const u64 address = WindowOf(memory, kind).base + buffer.gpuAddress;
+    const auto place = runtime.kernel.addresses.Find(address);
+    ASSERT_TRUE(place);
+    ASSERT_GE(place->size, buffer.size);
+    EXPECT_EQ(place->memory[0], 0x12);
+    EXPECT_EQ(place->memory[buffer.size - 1], 0x34);
+}
+
+TEST_F(MemoryTest, EveryKindIsOneMemoryForCpuAndGpu) {
+    for (const Options& options : kHosts) {
+        const DeviceMemory memory(runtime, options);
+        for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::ModestBuffer, MemoryKind::Instructions,
+                                      MemoryKind::DynamicState, MemoryKind::Constants,
+                                      MemoryKind::BorderColours, MemoryKind::Descriptors}) {
+            SCOPED_TRACE(testing::Message()
+                         << "kind " << static_cast<int>(kind) << ", interface " << std::hex
+                         << options.interfaceVersion << ", shared " << options.sharesAddresses);
+            const auto buffer = AllocateInternalBuffer(memory, kind, 1, PriorityClass::Default, 5000);
+            EXPECT_GE(buffer->size, 5000u);
+            ExpectOneMemory(runtime, memory, kind, *buffer);
+        }
+    }
+}
+
+TEST_F(MemoryTest, AsksTheTableOfTheInterfaceVersion) {
+    ddi::KernelCallbacks& older = runtime.kernelCallbacks;
+    ddi::CoreLayerCallbacks& newer = runtime.coreLayerCallbacks;
+    const auto allocate = [this](u32 version) {
+        const DeviceMemory memory(runtime, {.interfaceVersion = version});
+        AllocateInternalBuffer(memory, MemoryKind::Buffer, 1, PriorityClass::Low, 100);
+    };
+    const auto all = std::tuple(newer.Allocate, newer.Deallocate);
+    newer.Allocate = nullptr;
+    newer.Deallocate = nullptr;
+    allocate(0xC0013);
+    std::tie(newer.Allocate, newer.Deallocate) = all;
+    older.Allocate = nullptr;
+    older.Deallocate2 = nullptr;
+    allocate(0xC0014);
+}
+
+struct Placement {
+    MemoryKind kind;
+    u32 usage;
+    ddi::AddressWindow window;
+    u64 protection;
+};
+
+TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
+    const DeviceMemory memory(runtime);
+    const ddi::FrontEndAdapterBlock& block = memory->Block();
+    const u64 dynamic = block.dynamicStateWindow.base;
+    const u64 border = dynamic + (16 << 20);
+    auto& layouts = sim::MemoryLayout();
+    layouts.records = true;
+    for (const Placement& row : {
+             Placement{MemoryKind::Buffer, 81, block.resourceWindow, 1},
+             Placement{MemoryKind::GpuBuffer, 49, block.resourceWindow, 1},
+             Placement{MemoryKind::Instructions, 42, block.internalBufferWindow, 3},
+             Placement{MemoryKind::DynamicState, 36, {border, block.dynamicStateWindow.end}, 1},
+             Placement{MemoryKind::Constants, 41, {border, block.dynamicStateWindow.end}, 1},
+             Placement{MemoryKind::BorderColours, 36, {dynamic, border}, 1},
+         }) {
+        runtime.ClearLog();
+        layouts.log.descriptions.clear();
+        AllocateInternalBuffer(memory, row.kind, row.usage, PriorityClass::Default, 8192);
+        const auto request = runtime.ArgumentsOf<ddi::MapGpuAddressArguments>("MapGpuAddress").at(0);
+        EXPECT_EQ(request.minimum, row.window.base);
+        EXPECT_EQ(request.maximum, row.window.end);
+        EXPECT_EQ(request.sizeInPages, 2u);
+        EXPECT_EQ(request.protection, row.protection);
+        ASSERT_EQ(layouts.log.descriptions.size(), 1u);
+        EXPECT_EQ(layouts.log.descriptions[0].usage, row.usage);
+        EXPECT_EQ(layouts.log.descriptions[0].width, 8192u);
+    }
+    layouts.Reset();
+}
+
+TEST_F(MemoryTest, WaitsForSlowPaging) {
+    runtime.kernel.isPagingSlow = true;
+    const DeviceMemory memory(runtime);
+    AllocateInternalBuffer(memory, MemoryKind::Buffer, 1, PriorityClass::Default, 100);
+    EXPECT_EQ(runtime.CallCount("WaitFromCpu"), 2u);
+}
+
+TEST_F(MemoryTest, RefusesWhatNoAllocationCanHold) {
+    for (const Options& options : kHosts) {
+        const DeviceMemory memory(runtime, options);
+        for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::DynamicState, MemoryKind::Cpu}) {
+            for (const u64 size : {u64{0xFFFFF001}, u64{1} << 32, ~u64{0}}) {
+                GpuPool pool(memory, kind, 1);
+                EXPECT_EQ(Guard([&] { pool.Take(size); }), E_OUTOFMEMORY);
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace BRIVO
