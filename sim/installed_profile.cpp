@@ -19,8 +19,7 @@ InstalledProfile::InstalledProfile(std::string_view program) : moduleFile(platfo
     control::SetExecutablePath("C:\\Games\\" + std::string(program) + ".exe");
     control::SetInstallationText("ProfileModuleSigner", Signer);
     control::SetInstallationSecret("DailStoreKey", StoreKey);
-    StoreParameter(StoreKey, program, "AilDllStatus", "1");
-    StoreParameter(StoreKey, program, "AilDllFullPath", ModulePath);
+    StoreModulePath(StoreKey, program, "1", ModulePath);
 
     std::vector<u8> address(sizeof(ModuleProfile*));
     base::Store<const ModuleProfile*>(address.data(), 0, &profile);
@@ -28,14 +27,15 @@ InstalledProfile::InstalledProfile(std::string_view program) : moduleFile(platfo
                               {"Address", platform::RegistryType::Qword, address});
 }
 
-void StoreParameter(const platform::SealKey& key, std::string_view program, std::string_view name,
-                    std::string_view text, bool discrete) {
-    const auto sealed = [&](std::string_view plain) {
-        return platform::EncodeBase64(platform::Seal(key, plain));
+void StoreModulePath(const platform::SealKey& key, std::string_view program, std::string_view status,
+                     std::string_view path, bool discrete) {
+    const auto sealed = [&](std::string_view text) {
+        return platform::EncodeBase64(platform::Seal(key, text));
     };
     const std::string store = discrete ? "SOFTWARE\\ORVEX\\ZRDX\\DAIL\\" : "SOFTWARE\\ORVEX\\VRDX\\DAIL\\";
-    control::SetRegistryText(RegistryRoot::CurrentUser, store + sealed(base::Lower(program) + "dx1264bit"),
-                             sealed(name), sealed(text));
+    const std::string application = store + sealed(base::Lower(program) + "dx1264bit");
+    control::SetRegistryText(RegistryRoot::CurrentUser, application, sealed("AilDllStatus"), sealed(status));
+    control::SetRegistryText(RegistryRoot::CurrentUser, application, sealed("AilDllFullPath"), sealed(path));
 }
 
 }  // namespace sim

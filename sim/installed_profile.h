@@ -45,9 +45,9 @@ class InstalledProfile {
     std::filesystem::path moduleFile;
 };
 
-// Writes a parameter of the program into the user's sealed store.
-void StoreParameter(const platform::SealKey& key, std::string_view program, std::string_view name,
-                    std::string_view text, bool discrete = false);
+// Writes a new key for the program, with the module's status and path, into the user's sealed store.
+void StoreModulePath(const platform::SealKey& key, std::string_view program, std::string_view status,
+                     std::string_view path, bool discrete = false);
 
 // Where the module finds the address of its ModuleProfile.
 inline constexpr char ModuleProfileKey[] = "SOFTWARE\\ORVEX\\StandInProfile";

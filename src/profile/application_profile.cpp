@@ -1,7 +1,5 @@
 #include "profile/application_profile.h"
 
-#include <algorithm>
-
 #include "platform/path.h"
 #include "platform/process.h"
 #include "profile/parameter_store.h"
@@ -64,14 +62,6 @@ void ApplicationProfile::ApplyLists(const ProfileModule& module, ddi::FrontEndAd
             }
         }
     }
-}
-
-bool ApplicationProfile::MatchPixelShader(const u32* code) {
-    const u32 tokenCount = code[1];
-    const auto key = std::ranges::find(pixelShaders_, tokenCount, &PixelShaderKey::tokenCount);
-    if (key == pixelShaders_.end() || key->tokenHash != HashWords(code, tokenCount)) return false;
-    anyPixelShaderMatched_.store(true, std::memory_order_relaxed);
-    return true;
 }
 
 }  // namespace BRIVO

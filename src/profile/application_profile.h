@@ -1,20 +1,14 @@
 #pragma once
 
-#include <atomic>
 #include <span>
 
 #include "ddi/front_end_block.h"
 #include "profile/shader_overrides.h"
+#include "profile/tracked_pixel_shaders.h"
 
 namespace BRIVO {
 
 class ProfileModule;
-
-// One pixel shader of an application, by its code.
-struct PixelShaderKey {
-    u64 tokenCount;
-    u64 tokenHash;
-};
 
 // What the driver does differently for the running application. Built once, while the adapter opens; after
 // that everyone reads it without a lock. The switches stand together so that a hot path touches one line.
@@ -43,20 +37,11 @@ class ApplicationProfile {
     ShaderOverrides<u32> ShaderSimdOverrides;        // lanes that a shader is forced to run with
     ShaderOverrides<const u32*> ShaderReplacements;  // code to use in place of a shader's own; never null
 
-    // Whether `code`, the whole of a new pixel shader, is one of those that the stencil-cache optimisation
-    // looks for. Keep the answer in the shader.
-    bool MatchPixelShader(const u32* code);
-    // Until one of them was created, every pixel shader counts as matched.
-    bool CountsAsMatched(bool shaderMatched) const {
-        return shaderMatched || !anyPixelShaderMatched_.load(std::memory_order_relaxed);
-    }
+    TrackedPixelShaders PixelShaders;  // used while PixelShaderTracking is on
 
   private:
     void ApplyBuiltInRules(u32 application, const ddi::FrontEndAdapterBlock& block);
     void ApplyLists(const ProfileModule& module, ddi::FrontEndAdapterBlock& block);
-
-    std::span<const PixelShaderKey> pixelShaders_;
-    std::atomic<bool> anyPixelShaderMatched_ = false;
 };
 
 }  // namespace BRIVO

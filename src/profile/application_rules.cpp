@@ -52,7 +52,7 @@ constexpr SimdWidth SimdWidths[] = {
 constexpr Applications WithSimdWidthsOnOneFamily = {34, 51, 54};
 constexpr u32 ThatFamily = 1270;
 
-constexpr PixelShaderKey TrackedPixelShaders[] = {
+constexpr TrackedPixelShaders::Key PixelShaderKeys[] = {
     {903, 0xdfd79d2ada363220},  {916, 0xbc88d218c7b6f6a6},   {861, 0xddc59ceeebe3b8ba},
     {1132, 0x39f5b23ac8a57b87}, {787, 0xabe97f975cebe258},   {377, 0xb4b1432574830ba0},
     {1283, 0xd3853e8795664421}, {1347, 0x0d3dcced65f8e243},  {799, 0x51e9a8090630d494},
@@ -72,7 +72,7 @@ void ApplicationProfile::ApplyBuiltInRules(u32 application, const ddi::FrontEndA
     for (const SwitchRule& rule : SwitchRules) {
         if (Contains(rule.applications, application)) this->*rule.turnedOn = true;
     }
-    if (application == 4) pixelShaders_ = TrackedPixelShaders;
+    if (application == 4) PixelShaders.Track(PixelShaderKeys);
     if (application == 22) DepthFormats = TypelessDepthFormats;
     if (application == 32 && !block.Bit(624, 2)) ContextCreationSwitch = true;
     if (Contains(WithExtraFormatSupport, application)) ProfileFlags |= ExtraFormatSupportFlag;

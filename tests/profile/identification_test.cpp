@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include "base/hash.h"
+#include "platform/control.h"
+#include "profile/process_identity.h"
+#include "sim/machine.h"
+
+namespace BRIVO {
+namespace {
+
+namespace control = platform::control;
+
+u64 HashOf(std::string_view text) {
+    return CityHash64(text.data(), text.size());
+}
+
+class IdentificationTest : public testing::Test {
+  protected:
+    IdentificationTest() {
+        control::SetExecutablePath("C:\\Games\\unknown.exe");
+        control::SetCommandLine("unknown.exe");
+    }
+
+    sim::Machine machine;
+};
+
+TEST_F(IdentificationTest, ProgramNamesCountWholeAndInAnyCase) {
+    const struct {
+        const char* path;
+        u32 application;
+    } cases[] = {
+        {"C:\\Games\\EldenRing.exe", 1},
+        {"C:/Games/ELDENRING.EXE", 1},
+        {"C:\\Games\\EldenRing2.exe", 0},
+        {"C:\\EldenRing\\start.exe", 0},
+        {"C:\\Games\\RE8.exe", 42},
+        {"C:\\Games\\FIFA20_Trail.exe", 9},
+        {"C:\\Games\\ds.ReleaseSym.exe", 31},
+        {"C:\\Games\\ds.other.exe", 0},
+        {"C:\\Games\\Call of Duty Modern Warfare.exe", 22},
+        {"C:\\Games\\vivaldi.exe", 90},
+        {"C:\\Games\\Wow.exe", 5},
+        {"C:\\Games\\WoWClassicT.exe", 5},
+        {"C:\\Games\\wowtbmm.exe", 5},
+        {"C:\\Games\\wowmb.exe", 0},
+        {"C:\\Games\\wow-64.exe", 0},
+        {"", 0},
+    };
+    for (const auto& [path, application] : cases) {
+        control::SetExecutablePath(path);
+        EXPECT_EQ(IdentifyApplication(), application) << path;
+    }
+}
+
+TEST_F(IdentificationTest, LaterTestsRunOnlyWhileEarlierOnesFindNothing) {
+    const ApplicationRecord known[] = {
+        {1, {}, {}, {}, {HashOf("-launcher"), HashOf("two words")}},
+        {2, {}, {}, {{"ProductName", HashOf("Game")}, {"CompanyName", HashOf("Maker")}}, {}},
+        {3, {}, {}, {{"ProductName", HashOf("Game")}}, {}},
+        {4, {}, {HashOf("Some Game")}, {}, {}},
+        {5, {}, {HashOf("engine.dll")}, {}, {}},
+        {6, {HashOf("Prog")}, {}, {}, {}},
+        {7, {HashOf("Prog")}, {}, {}, {}},
+    };
+    EXPECT_EQ(IdentifyApplication(known), 0u);
+
+    control::SetCommandLine("\"C:\\My Games\\unknown.exe\"  -other \"two words");
+    EXPECT_EQ(IdentifyApplication(known), 1u) << "an open quote runs to the end";
+    control::SetCommandLine("unknown.exe two words");
+    EXPECT_EQ(IdentifyApplication(known), 0u);
+    control::SetCommandLine("unknown.exe -LAUNCHER");
+    EXPECT_EQ(IdentifyApplication(known), 1u);
+
+    control::SetVersionText("\\StringFileInfo\\040904B0\\ProductName", u"Game");
+    EXPECT_EQ(IdentifyApplication(known), 3u) << "one text of two is not enough for the second";
+    control::SetVersionText("\\StringFileInfo\\040904B0\\CompanyName", u"Maker");
+    EXPECT_EQ(IdentifyApplication(known), 2u);
+    control::SetVersionTranslation(std::vector<u8>{0x07, 0x04, 0xE4, 0x04});
+    EXPECT_EQ(IdentifyApplication(known), 1u) << "the texts are in another language";
+    control::SetVersionText("\\StringFileInfo\\040704E4\\ProductName", u"Game");
+    EXPECT_EQ(IdentifyApplication(known), 3u);
+
+    control::SetPretendedModules({"C:\\some game\\ENGINE.dll"});
+    EXPECT_EQ(IdentifyApplication(known), 3u) << "module paths keep their case";
+    control::SetPretendedModules({"C:\\x\\engine.dll", "C:\\Some Game\\other.dll"});
+    EXPECT_EQ(IdentifyApplication(known), 4u) << "the first record wins, not the first module";
+
+    control::SetExecutablePath("C:\\Games\\Prog.exe");
+    EXPECT_EQ(IdentifyApplication(known), 7u) << "of equal program names the last wins";
+    control::SetExecutablePath("C:\\Games\\EldenRing.exe");
+    EXPECT_EQ(IdentifyApplication(known), 1u);
+}
+
+TEST_F(IdentificationTest, VersionTextsAreComparedByTheirFirst255Bytes) {
+    const std::u16string text(300, u'\u00E9');
+    const ApplicationRecord known[] = {{1, {}, {}, {{"ProductName", HashOf(std::string(255, '\xE9'))}}, {}}};
+    control::SetVersionText("\\StringFileInfo\\040904B0\\ProductName", text);
+    EXPECT_EQ(IdentifyApplication(known), 1u);
+    control::SetVersionText("\\StringFileInfo\\040904B0\\ProductName", u"\u0416" + text);
+    EXPECT_EQ(IdentifyApplication(known), 0u);
+}
+
+}  // namespace
+}  // namespace BRIVO
