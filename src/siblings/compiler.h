@@ -2,20 +2,13 @@
 
 #include <cstddef>
 
-#include "base/hash.h"
 #include "ddi/front_end_block.h"
+#include "siblings/compile_inputs.h"
 
 // The shader-compiler module, zsb64.dll: makes the GPU programs of all shaders, pipeline states, root
 // signatures and internal kernels.
 
 namespace siblings {
-
-struct GraphicsCompileInputs;
-struct CsCompileOptions;
-struct PipelineStageDescs;
-struct CompiledCsProgram;
-struct KernelBinaryRecord;
-struct SignatureProgram;
 
 enum class CompilerHandle : u64 {};
 
@@ -61,72 +54,86 @@ struct CompilerInitOptions {
 
 struct CompilerObject;
 
-// Programs are written from the record's module part on, where an entry takes `part`, and whole where it
-// takes `record`. The module owns what it has filled until the release entry of the same kind gets it back.
-using CompileShaderEntry = void(CompilerHandle, const void* bytecode, const ShaderHash128*,
-                                const SignatureProgram*, u32 creationWord, void* part);
-using CompileShaderEntry2 = void(CompilerHandle, const void* bytecode, const ShaderHash128*,
-                                 const SignatureProgram*, u64 creationValue, u32 creationWord, void* part);
-using CompileStageEntry = void(CompilerHandle, const GraphicsCompileInputs*, void* record);
-using ReleaseProgramEntry = void(void* part, void* record);
-using ReleaseRecordEntry = void(void* record);
+// The rest of a program record from its `moduleProgram` on: what the module fills when a shader object is
+// created.
+template <class Record>
+struct ModulePart;
+
+// What a compile entry has filled stays the module's until the release entry of the same kind gets it back.
+template <class Record>
+using CompileShader = void(CompilerHandle, const void* code, const ShaderHash128*, const SignatureProgram*,
+                           u32 creationWord, ModulePart<Record>*);
+template <class Record>
+using CompileShaderWithValue = void(CompilerHandle, const void* code, const ShaderHash128*,
+                                    const SignatureProgram*, u64 creationValue, u32 creationWord,
+                                    ModulePart<Record>*);
+using CompileStreamOutputShader = void(CompilerHandle, const void* code, const ShaderHash128*,
+                                       const SignatureProgram*, const void* creationRecord, u64 creationValue,
+                                       u32 creationWord, ModulePart<CompiledGsProgram>*);
+using CompileComputeShader = void(CompilerHandle, const void* code, const ShaderHash128*,
+                                  const SignatureProgram*, u32 creationWord, const CsCompileOptions*,
+                                  ModulePart<CompiledCsProgram>*);
+template <class Record>
+using CompileStage = void(CompilerHandle, const GraphicsCompileInputs*, Record*);
+template <class Record>
+using ReleaseShader = void(ModulePart<Record>*, Record*);
+template <class Record>
+using Release = void(Record*);
+using CompilePipeline = void(CompilerHandle, const LinkedCompileInput*, PipelineStageDescs*,
+                             const SignatureProgram*, const PipelineDescription*);
+using CreateKernel = void(CompilerHandle, const CompiledCsProgram*, KernelBinaryRecord*,
+                          const SignatureProgram*);
+using CompileKernel = void(CompilerHandle, const void* code, void* scratch128, const InternalKernelPatches*,
+                           KernelBinaryRecord*);
+using InitializeCompiler = bool(const ddi::PlatformDescription*, const CompilerPlatformArgs*,
+                                const CompilerInitOptions*, CompilerObject*);
 
 // Read by slot. Entries may throw, and are called from many threads at once.
 struct CompilerEntries {
-    bool (*Initialize)(const ddi::PlatformDescription*, const CompilerPlatformArgs*,
-                       const CompilerInitOptions*,
-                       CompilerObject*);         // 0
-    void (*Close)(CompilerObject*);              // 1
-    CompileShaderEntry* CompileVsShader;         // 2
-    CompileStageEntry* CompileVsStage;           // 3
-    ReleaseProgramEntry* ReleaseVsProgram;       // 4
-    ReleaseRecordEntry* ReleaseCachedVsProgram;  // 5
-    CompileStageEntry* CompilePreGsLinkStage;    // 6
-    CompileShaderEntry2* CompileGsShader;        // 7
-    CompileStageEntry* CompileGsStage;           // 8
-    void (*CompileGsShaderWithStreamOutput)(CompilerHandle, const void* bytecode, const ShaderHash128*,
-                                            const SignatureProgram*, const void* creationRecord,
-                                            u64 creationValue, u32 creationWord, void* part);  // 9
-    void* gap10;
-    ReleaseProgramEntry* ReleaseGsProgram;       // 11
-    ReleaseRecordEntry* ReleaseCachedGsProgram;  // 12
-    CompileShaderEntry* CompilePsShader;         // 13
-    CompileStageEntry* CompilePsStage;           // 14
-    ReleaseProgramEntry* ReleasePsProgram;       // 15
-    ReleaseRecordEntry* ReleaseCachedPsProgram;  // 16
-    CompileShaderEntry2* CompileHsShader;        // 17
-    CompileStageEntry* CompileHsStage;           // 18
-    ReleaseProgramEntry* ReleaseHsProgram;       // 19
-    ReleaseRecordEntry* ReleaseCachedHsProgram;  // 20
-    CompileShaderEntry2* CompileDsShader;        // 21
-    CompileStageEntry* CompileDsStage;           // 22
-    ReleaseProgramEntry* ReleaseDsProgram;       // 23
-    ReleaseRecordEntry* ReleaseCachedDsProgram;  // 24
-    void (*CompileCsProgram)(CompilerHandle, const void* program, const ShaderHash128*,
-                             const SignatureProgram*, u32 creationWord, const CsCompileOptions*,
-                             void* part);        // 25
-    ReleaseProgramEntry* ReleaseCsProgram;       // 26
-    CompileShaderEntry2* CompileAsShader;        // 27
-    void* gap28[2];                              //
-    ReleaseRecordEntry* ReleaseCachedAsProgram;  // 30
-    CompileShaderEntry2* CompileMsShader;        // 31
-    void* gap32[2];                              //
-    ReleaseRecordEntry* ReleaseCachedMsProgram;  // 34
-    void (*CompileGraphicsPipeline)(CompilerHandle, const GraphicsCompileInputs*, PipelineStageDescs*,
-                                    const SignatureProgram*, const void* description);  // 35
-    void (*ReleaseGraphicsPrograms)(PipelineStageDescs*);                               // 36
-    void (*CreateKernelFromCsProgram)(CompilerHandle, const CompiledCsProgram*, KernelBinaryRecord*,
-                                      const SignatureProgram*);                                  // 37
-    void (*ReleaseKernelCsProgram)(KernelBinaryRecord*);                                         // 38
+    InitializeCompiler* Initialize;                                                              // 0
+    void (*Close)(CompilerObject*);                                                              // 1
+    CompileShader<CompiledVsProgram>* CompileVsShader;                                           // 2
+    CompileStage<CompiledVsProgram>* CompileVsStage;                                             // 3
+    ReleaseShader<CompiledVsProgram>* ReleaseVsProgram;                                          // 4
+    Release<CompiledVsProgram>* ReleaseCachedVsProgram;                                          // 5
+    CompileStage<CompiledPreGsLinkProgram>* CompilePreGsLinkStage;                               // 6
+    CompileShaderWithValue<CompiledGsProgram>* CompileGsShader;                                  // 7
+    CompileStage<CompiledGsProgram>* CompileGsStage;                                             // 8
+    CompileStreamOutputShader* CompileGsShaderWithStreamOutput;                                  // 9
+    void* gap10;                                                                                 //
+    ReleaseShader<CompiledGsProgram>* ReleaseGsProgram;                                          // 11
+    Release<CompiledGsProgram>* ReleaseCachedGsProgram;                                          // 12
+    CompileShader<CompiledPsProgram>* CompilePsShader;                                           // 13
+    CompileStage<CompiledPsProgram>* CompilePsStage;                                             // 14
+    ReleaseShader<CompiledPsProgram>* ReleasePsProgram;                                          // 15
+    Release<CompiledPsProgram>* ReleaseCachedPsProgram;                                          // 16
+    CompileShaderWithValue<CompiledHsProgram>* CompileHsShader;                                  // 17
+    CompileStage<CompiledHsProgram>* CompileHsStage;                                             // 18
+    ReleaseShader<CompiledHsProgram>* ReleaseHsProgram;                                          // 19
+    Release<CompiledHsProgram>* ReleaseCachedHsProgram;                                          // 20
+    CompileShaderWithValue<CompiledDsProgram>* CompileDsShader;                                  // 21
+    CompileStage<CompiledDsProgram>* CompileDsStage;                                             // 22
+    ReleaseShader<CompiledDsProgram>* ReleaseDsProgram;                                          // 23
+    Release<CompiledDsProgram>* ReleaseCachedDsProgram;                                          // 24
+    CompileComputeShader* CompileCsProgram;                                                      // 25
+    ReleaseShader<CompiledCsProgram>* ReleaseCsProgram;                                          // 26
+    CompileShaderWithValue<CompiledAsProgram>* CompileAsShader;                                  // 27
+    void* gap28[2];                                                                              //
+    Release<CompiledAsProgram>* ReleaseCachedAsProgram;                                          // 30
+    CompileShaderWithValue<CompiledMsProgram>* CompileMsShader;                                  // 31
+    void* gap32[2];                                                                              //
+    Release<CompiledMsProgram>* ReleaseCachedMsProgram;                                          // 34
+    CompilePipeline* CompileGraphicsPipeline;                                                    // 35
+    Release<PipelineStageDescs>* ReleaseGraphicsPrograms;                                        // 36
+    CreateKernel* CreateKernelFromCsProgram;                                                     // 37
+    Release<KernelBinaryRecord>* ReleaseKernelCsProgram;                                         // 38
     void (*CreateSignatureProgram)(CompilerHandle, const SignatureRequest*, SignatureProgram*);  // 39
-    void (*ReleaseSignatureProgram)(SignatureProgram*);                                          // 40
+    Release<SignatureProgram>* ReleaseSignatureProgram;                                          // 40
     void (*CreateDeviceContext)(CompilerHandle, u32 kind, CompilerDeviceContext**);  // 41, of kind 2
-    void (*DestroyDeviceContext)(CompilerDeviceContext**);                           // 42
+    Release<CompilerDeviceContext*>* DestroyDeviceContext;                           // 42
     u32 (*QueryRootLayoutOffset)(CompilerHandle, u32 value, const LayoutSelector*);  // 43
-    void (*CompileInternalKernel)(CompilerHandle, const void* shader, void* scratch128,
-                                  const InternalKernelPatches*,
-                                  KernelBinaryRecord*);     // 44
-    void (*ReleaseInternalCsProgram)(KernelBinaryRecord*);  // 45
+    CompileKernel* CompileInternalKernel;                                            // 44
+    Release<KernelBinaryRecord>* ReleaseInternalCsProgram;                           // 45
     void* gap46[6];
 };
 static_assert(sizeof(CompilerEntries) == 52 * 8);

@@ -3,25 +3,142 @@
 #include <gtest/gtest.h>
 
 #include "platform/control.h"
-#include "sim/modules.h"
+#include "shader/program.h"
+#include "sim/machine.h"
+#include "sim/modules/compiler_control.h"
 
 namespace BRIVO {
 namespace {
 
-HRESULT Open() {
-    return Guard([] { ShaderCompiler(ddi::FrontEndAdapterBlock{}, 0, false); });
-}
-
 class ShaderCompilerTest : public testing::Test {
   protected:
-    void SetUp() override { sim::InstallModules(); }
-    void TearDown() override { platform::control::Reset(); }
+    void SetUp() override { sim::Compiler().Forget(); }
+    void TearDown() override {
+        EXPECT_EQ(sim::Compiler().Complaints(), "");
+        sim::Compiler().Forget();
+    }
+
+    static HRESULT Open(const ddi::FrontEndAdapterBlock& block = {}) {
+        return Guard([&] { ShaderCompiler(block, 0, false); });
+    }
+
+    sim::Machine machine_;
 };
 
-TEST_F(ShaderCompilerTest, OpensWhenItsModuleIsThere) {
-    EXPECT_EQ(Open(), S_OK);
-    platform::control::Reset();
+TEST_F(ShaderCompilerTest, OpensWithWhatTheAdapterIs) {
+    ddi::FrontEndAdapterBlock block{};
+    block.platform.deviceId = 0x1234;
+    block.features[0] = 7;
+    block.hardware[1] = 8;  // the table's first byte
+    const ShaderCompiler compiler(block, 0xABC, true);
+
+    const auto& last = sim::Compiler().last;
+    EXPECT_EQ(last.open.interfaceVersion, 0x000C0002u);
+    EXPECT_EQ(last.platform.deviceId, 0x1234);
+    EXPECT_EQ(last.platformArgs.profileFlags, 0xABCu);
+    EXPECT_EQ(last.platformArgs.features[0], 7u);
+    EXPECT_EQ(last.platformArgs.hardware[0], 8u);
+    EXPECT_TRUE(last.initOptions.isInstrumented);
+}
+
+TEST_F(ShaderCompilerTest, CompilesForAnotherProductWhereItMust) {
+    struct Platform {
+        u32 code;
+        u32 family;
+    };
+    const std::pair<Platform, Platform> cases[] = {
+        {{0x7FFFFFFE, 5}, {1274, 3081}},
+        {{1277, 5}, {1274, 3081}},
+        {{1274, 5}, {1274, 5}},
+        {{18, 9}, {18, 9}},
+    };
+    for (const auto& [adapter, module] : cases) {
+        ddi::FrontEndAdapterBlock block{};
+        block.platform.platformCode = adapter.code;
+        block.platform.productFamily = adapter.family;
+        ASSERT_EQ(Open(block), S_OK);
+        for (const ddi::PlatformDescription& seen :
+             {sim::Compiler().last.open.platform, sim::Compiler().last.platform}) {
+            EXPECT_EQ(u32{seen.platformCode}, module.code);
+            EXPECT_EQ(u32{seen.productFamily}, module.family);
+        }
+    }
+}
+
+TEST_F(ShaderCompilerTest, FailsWithoutAWorkingModule) {
+    sim::Compiler().refusesToInitialize = true;
     EXPECT_EQ(Open(), E_FAIL);
+    sim::Compiler().refusesToInitialize = false;
+    sim::Compiler().onCall = [](unsigned) { throw 1; };
+    EXPECT_EQ(Open(), E_FAIL);
+    sim::Compiler().onCall = nullptr;
+
+    ddi::FrontEndAdapterBlock besideTheDriver{};
+    base::Store<u32>(&besideTheDriver, ddi::ModuleSwitchesOffset, 0x400);
+    EXPECT_EQ(Open(besideTheDriver), E_FAIL) << "there is none in the driver's own folder";
+    platform::control::SetModuleFolders({});
+    EXPECT_EQ(Open(), E_FAIL);
+}
+
+TEST_F(ShaderCompilerTest, AFailureOfTheModuleIsAFailedCall) {
+    const ShaderCompiler compiler({}, 0, false);
+    sim::Compiler().onCall = [](unsigned) { throw std::runtime_error("from the module"); };
+    const siblings::LayoutSelector selector = siblings::LayoutSelector::Views();
+    EXPECT_EQ(Guard([&] { compiler.Call<&CompilerEntries::QueryRootLayoutOffset>(5u, &selector); }), E_FAIL);
+    // Closing fails as well; nobody is told.
+}
+
+// A program with a head and one word.
+constexpr u32 Code[] = {0x00050051, 3, 42};
+
+TEST_F(ShaderCompilerTest, GivesBackEveryKindOfProgram) {
+    using E = CompilerEntries;
+    const ShaderCompiler compiler({}, 0, false);
+    const ShaderHash128 hash{1, 2};
+    const siblings::SignatureProgram* none = nullptr;
+
+    const auto vertex = Compile<&E::CompileVsShader>(compiler, Code, &hash, none, 0u);
+    const auto hull = Compile<&E::CompileHsShader>(compiler, Code, &hash, none, u64{0}, 0u);
+    const auto domain = Compile<&E::CompileDsShader>(compiler, Code, &hash, none, u64{0}, 0u);
+    const auto geometry = Compile<&E::CompileGsShader>(compiler, Code, &hash, none, u64{0}, 0u);
+    const auto pixel = Compile<&E::CompilePsShader>(compiler, Code, &hash, none, 0u);
+    const auto amplification = Compile<&E::CompileAsShader>(compiler, Code, &hash, none, u64{0}, 0u);
+    const auto mesh = Compile<&E::CompileMsShader>(compiler, Code, &hash, none, u64{0}, 0u);
+
+    siblings::GraphicsCompileInputs inputs{};
+    inputs.shaders = {vertex.record.head.moduleProgram, hull.record.head.moduleProgram,
+                      domain.record.head.moduleProgram, geometry.record.head.moduleProgram,
+                      pixel.record.head.moduleProgram};
+    const auto pixelStage = Compile<&E::CompilePsStage>(compiler, &inputs);
+    const auto geometryStage = Compile<&E::CompileGsStage>(compiler, &inputs);
+    const auto domainStage = Compile<&E::CompileDsStage>(compiler, &inputs);
+    const auto hullStage = Compile<&E::CompileHsStage>(compiler, &inputs);
+    const auto vertexStage = Compile<&E::CompileVsStage>(compiler, &inputs);
+    EXPECT_EQ(vertexStage.record.vertexShader[0], 0x78100007u);
+
+    const siblings::CsCompileOptions options{};
+    const auto compute = Compile<&E::CompileCsProgram>(compiler, Code, &hash, none, 0u, &options);
+    const auto kernel = BuildKernelBinaryRecord(compiler, nullptr, compute);
+    const auto context = Compile<&E::CreateDeviceContext>(compiler, 2u);
+    EXPECT_NE(context.record->size, 0u);
+    EXPECT_NE(sim::Compiler().Complaints(), "") << "all of it is the driver's until the end of this test";
+}
+
+TEST_F(ShaderCompilerTest, ACopyOfAProgramKeepsItsMemory) {
+    const ShaderCompiler compiler({}, 0, false);
+    const ShaderHash128 hash{};
+    const siblings::CsCompileOptions options{};
+    Program<siblings::CompiledCsProgram> copy;
+    {
+        const auto original = Compile<&CompilerEntries::CompileCsProgram>(
+            compiler, Code, &hash, static_cast<siblings::SignatureProgram*>(nullptr), 0u, &options);
+        copy = original;
+    }
+    const siblings::Kernel kernel = copy.record.kernels[0];
+    EXPECT_EQ(base::Load<sim::KernelMark>(kernel.data).code, CityHash64(Code, sizeof Code));
+    EXPECT_NE(sim::Compiler().Complaints(), "");
+    copy = {};
+    EXPECT_EQ(sim::Compiler().Complaints(), "");
 }
 
 }  // namespace

@@ -1,25 +1,364 @@
-#include "siblings/compiler.h"
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <stdexcept>
+#include <vector>
 
-// The stand-in for the shader-compiler module.
+#include "base/bytes.h"
+#include "sim/modules/compiler_control.h"
+#include "sim/modules/zsb64.dll/commands.h"
+
+// The stand-in for the shader-compiler module. Its kernels tell what they were made from, and it knows what
+// the driver holds of it.
+
+namespace sim {
 
 namespace {
 
-using namespace siblings;
+CompilerControl control;
 
-bool Initialize(const ddi::PlatformDescription*, const CompilerPlatformArgs*, const CompilerInitOptions*,
-                CompilerObject* object) {
-    object->handle = CompilerHandle{reinterpret_cast<u64>(object)};
-    return true;
+// What one call has made. Records that the driver keeps hold its name.
+struct Product {
+    u64 name = reinterpret_cast<u64>(this);
+    u64 code = 0;
+    std::deque<std::vector<u8>> buffers;
+    CompilerDeviceContext context{};
+
+    const u8* Keep(const void* data, std::size_t size) {
+        const u8* bytes = static_cast<const u8*>(data);
+        return buffers.emplace_back(bytes, bytes + size).data();
+    }
+};
+
+struct Loan {
+    std::unique_ptr<Product> product;
+    unsigned releaseSlot;
+};
+std::map<u64, Loan> loans;  // under the control's mutex
+
+void Enter(unsigned slot) {
+    ++control.calls[slot];
+    if (control.onCall) control.onCall(slot);
 }
 
-void Close(CompilerObject* object) {
-    object->handle = {};
+void Lend(std::unique_ptr<Product> product, unsigned releaseSlot) {
+    const std::lock_guard lock(control.mutex);
+    ++control.live[releaseSlot];
+    const u64 name = product->name;
+    loans.emplace(name, Loan{std::move(product), releaseSlot});
+}
+
+void TakeBack(u64 name, unsigned slot) {
+    const std::lock_guard lock(control.mutex);
+    const auto found = loans.find(name);
+    if (found == loans.end() || found->second.releaseSlot != slot) {
+        control.misuse += "slot " + std::to_string(slot) + " was given what is not its own; ";
+        return;
+    }
+    --control.live[slot];
+    loans.erase(found);
+}
+
+u64 CodeOfShader(u64 name) {
+    if (name == 0) return 0;
+    const std::lock_guard lock(control.mutex);
+    const auto found = loans.find(name);
+    if (found != loans.end()) return found->second.product->code;
+    control.misuse += "a shader was compiled after its release; ";
+    return 0;
+}
+
+// What a graphics program depends on besides what all stages share.
+struct StageInputs {
+    u32 shaderKind;
+    u64 shader;
+    u64 key;
+};
+StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledPsProgram&) {
+    return {0, inputs.shaders.pixel, inputs.pixelHashes.key};
+}
+StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledVsProgram&) {
+    return {1, inputs.shaders.vertex, inputs.vertexHashes.key};
+}
+StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledGsProgram&) {
+    return {2, inputs.shaders.geometry, inputs.geometryHashes.key};
+}
+StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledHsProgram&) {
+    return {3, inputs.shaders.hull, inputs.hullHashes.key};
+}
+StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledDsProgram&) {
+    return {4, inputs.shaders.domain, inputs.domainHashes.key};
+}
+StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledMsProgram&) {
+    return {13, inputs.meshShader, 0};
+}
+StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledAsProgram&) {
+    return {14, inputs.amplificationShader, 0};
+}
+
+// One compile call: reads its arguments one by one, then fills the one that is an output.
+class Compilation {
+  public:
+    void Read(CompilerHandle) {}
+    void Read(u32 value) { hash_.Mix(value); }
+    void Read(u64 value) { hash_.Mix64(value); }
+    void Read(const void* code) {  // the code comes first
+        if (code == nullptr || product_->code != 0) return;
+        product_->code = CityHash64(code, base::Load<u32>(code, 4) * sizeof(u32));
+    }
+    void Read(const ShaderHash128* shader) { hash_.HashBytes(shader, sizeof *shader); }
+    void Read(const SignatureProgram* signature) {
+        if (signature == nullptr) return;
+        hash_.HashBytes(signature->parameterOffsets, signature->parameterOffsetBytes);
+        hash_.HashBytes(signature->stageKeys, sizeof signature->stageKeys);
+        argumentBytes_ = signature->argumentBytes;
+    }
+    void Read(const CsCompileOptions* options) {
+        if (options == nullptr) return;
+        Remember(control.last.compute, *options);
+        compileMode_ = options->compileMode;
+        simdWidth_ = options->simdWidth;
+        hash_.HashBytes(options->entries.data, options->entries.count * sizeof(OptionEntry));
+        CsCompileOptions values = *options;
+        values.entries = {};
+        hash_.HashBytes(&values, sizeof values);
+    }
+    void Read(const GraphicsCompileInputs* inputs) {
+        Remember(control.last.graphics, *inputs);
+        graphics_ = inputs;
+        compileMode_ = inputs->compileMode;
+    }
+    void Read(const LinkedCompileInput* input) {
+        Remember(control.last.linked, *input);
+        graphics_ = &input->common;
+    }
+    void Read(const PipelineDescription* description) { Remember(control.last.pipeline, *description); }
+    void Read(const InternalKernelPatches* patches) { hash_.HashBytes(patches->header, 20 * sizeof(u32)); }
+    void Read(const CompiledCsProgram* program) { computeProgram_ = program; }
+    void Read(const SignatureRequest* request) { signature_ = request; }
+    template <class Output>
+    void Read(Output*) {}
+
+    template <class Input>
+    void Fill(const Input&) {}
+    template <class Record>
+    void Fill(ModulePart<Record>* part) {
+        base::Store<u64>(part, 0, product_->name);
+    }
+    void Fill(ModulePart<CompiledCsProgram>* part) {
+        constexpr std::size_t offset =
+            offsetof(CompiledCsProgram, head) + offsetof(ProgramHead, moduleProgram);
+        FillCompute(*reinterpret_cast<CompiledCsProgram*>(reinterpret_cast<u8*>(part) - offset));
+    }
+    void Fill(CompiledVsProgram* program) { FillStage(*program); }
+    void Fill(CompiledHsProgram* program) { FillStage(*program); }
+    void Fill(CompiledDsProgram* program) { FillStage(*program); }
+    void Fill(CompiledGsProgram* program) { FillStage(*program); }
+    void Fill(CompiledPsProgram* program) { FillStage(*program); }
+    void Fill(CompiledPreGsLinkProgram* program) {
+        program->isValidA = 1;
+        base::Store<u64>(program->areaA, 0, CodeOfShader(graphics_->shaders.geometry));
+    }
+    void Fill(PipelineStageDescs* stages) {
+        base::Store<u64>(stages->gap0, 0, product_->name);
+        const auto fillPresent = [this](auto& program) {
+            if (Of(*graphics_, program).shader != 0) FillStage(program);
+        };
+        fillPresent(stages->pixel);
+        fillPresent(stages->amplification);
+        fillPresent(stages->mesh);
+    }
+    void Fill(KernelBinaryRecord* kernel) {
+        if (computeProgram_ == nullptr) return FillCompute(kernel->program);
+        kernel->program = *computeProgram_;
+        kernel->program.head.moduleProgram = product_->name;
+        for (Kernel& code : kernel->program.kernels) code.data = product_->Keep(code.data, code.count);
+        kernel->program.defaultConstants.data = product_->Keep(computeProgram_->defaultConstants.data, 32);
+    }
+    void Fill(SignatureProgram* signature);
+    void Fill(CompilerDeviceContext** context) {
+        product_->context = {product_->Keep("the module's own routine", 24), 24};
+        product_->name = reinterpret_cast<u64>(&product_->context);
+        *context = &product_->context;
+    }
+
+    // What was filled, if it is a program.
+    void* Record() const { return record_; }
+    std::unique_ptr<Product> TakeProduct() { return std::move(product_); }
+
+  private:
+    template <class T>
+    static void Remember(T& last, const T& value) {
+        const std::lock_guard lock(control.mutex);
+        last = value;
+    }
+
+    void FillKernel(Kernel& kernel, u32 shaderKind, u64 code, u64 inputs) {
+        const KernelMark mark{KernelMark::Magic, shaderKind, compileMode_, code, inputs};
+        std::vector<u8> bytes(64 + 64 * (inputs % 4), 0x90);
+        std::memcpy(bytes.data(), &mark, sizeof mark);
+        kernel = {product_->Keep(bytes.data(), bytes.size()), static_cast<u32>(bytes.size())};
+    }
+
+    template <class Record>
+    void FillStage(Record& program) {
+        const StageInputs stage = Of(*graphics_, program);
+        record_ = &program;
+        program.head.moduleProgram = product_->name;
+        FillKernel(program.kernels[0], stage.shaderKind, CodeOfShader(stage.shader), stage.key);
+        Encode(program);
+    }
+
+    void FillCompute(CompiledCsProgram& program) {
+        const u64 inputs = hash_.Value();
+        record_ = &program;
+        program.head.moduleProgram = product_->name;
+        FillKernel(program.kernels[0], 5, product_->code, inputs);
+        Encode(program, simdWidth_, base::Load<u16>(control.last.platformArgs.hardware, 4), argumentBytes_);
+        program.defaultConstants.data =
+            product_->Keep(std::vector<u8>(32, static_cast<u8>(inputs)).data(), 32);
+    }
+
+    std::unique_ptr<Product> product_ = std::make_unique<Product>();
+    void* record_ = nullptr;
+    HashChain hash_;
+    u32 compileMode_ = 0;
+    u32 simdWidth_ = 0;
+    u64 argumentBytes_ = 0;
+    const GraphicsCompileInputs* graphics_ = nullptr;
+    const CompiledCsProgram* computeProgram_ = nullptr;
+    const SignatureRequest* signature_ = nullptr;
+};
+
+// Constants take what they need, everything else an address; the order is that of the parameters.
+void Compilation::Fill(SignatureProgram* signature) {
+    constexpr u32 Constants = 1;
+    const u32 count = base::Load<u32>(signature_->description);
+    const u8* parameters = base::Load<const u8*>(signature_->description, 8);
+    std::vector<u64> offsets(count);
+    HashChain layout;
+    u64 end = 0;
+    for (u32 i = 0; i < count; ++i) {
+        const u8* parameter = parameters + i * 32;
+        const u32 type = base::Load<u32>(parameter);
+        const u32 size = type == Constants ? base::Load<u32>(parameter, 16) * 4 : 8;
+        offsets[i] = type == Constants ? end : base::AlignUp(end, 8);
+        end = offsets[i] + size;
+        layout.Mix(type);
+        layout.Mix(size);
+    }
+    signature->gap0 = product_->name;
+    signature->parameterOffsetBytes = count * sizeof(u64);
+    signature->parameterOffsets = product_->Keep(offsets.data(), signature->parameterOffsetBytes);
+    for (u32 stage = 0; stage < 5; ++stage) signature->stageKeys[stage] = layout.Value();
+    signature->argumentBytes = end;
+}
+
+template <auto Entry, auto ReleaseEntry = nullptr>
+struct Compile;
+template <class... Parameters, void (*CompilerEntries::*Entry)(Parameters...), auto ReleaseEntry>
+struct Compile<Entry, ReleaseEntry> {
+    static void Run(Parameters... arguments) {
+        Enter(CompilerSlot<Entry>());
+        Compilation compilation;
+        (compilation.Read(arguments), ...);
+        (compilation.Fill(arguments), ...);
+        if (control.onProgram && compilation.Record() != nullptr) {
+            control.onProgram(CompilerSlot<Entry>(), compilation.Record());
+        }
+        if constexpr (ReleaseEntry != nullptr) Lend(compilation.TakeProduct(), CompilerSlot<ReleaseEntry>());
+    }
+};
+
+u64 NameIn(const PipelineStageDescs* stages) {
+    return base::Load<u64>(stages->gap0);
+}
+u64 NameIn(const SignatureProgram* signature) {
+    return signature->gap0;
+}
+u64 NameIn(const KernelBinaryRecord* kernel) {
+    return kernel->program.head.moduleProgram;
+}
+u64 NameIn(CompilerDeviceContext* const* context) {
+    return reinterpret_cast<u64>(*context);
+}
+template <class Record>
+u64 NameIn(const Record* program) {
+    return program->head.moduleProgram;
+}
+
+template <auto Entry>
+struct Release;
+template <class... Parameters, void (*CompilerEntries::*Entry)(Parameters...)>
+struct Release<Entry> {
+    static void Run(Parameters... arguments) {
+        TakeBack(NameIn(std::get<sizeof...(Parameters) - 1>(std::tuple(arguments...))),
+                 CompilerSlot<Entry>());
+        Enter(CompilerSlot<Entry>());
+    }
+};
+
+template <auto CompileEntry, auto ReleaseEntry = nullptr>
+void Offer(CompilerEntries& entries) {
+    entries.*CompileEntry = Compile<CompileEntry, ReleaseEntry>::Run;
+    if constexpr (ReleaseEntry != nullptr) entries.*ReleaseEntry = Release<ReleaseEntry>::Run;
+}
+
+bool Initialize(const ddi::PlatformDescription* platform, const CompilerPlatformArgs* arguments,
+                const CompilerInitOptions* options, CompilerObject* object) {
+    control.last.platform = *platform;
+    control.last.platformArgs = *arguments;
+    control.last.initOptions = *options;
+    object->handle = CompilerHandle{reinterpret_cast<u64>(object)};
+    Enter(CompilerSlot<&CompilerEntries::Initialize>());
+    return !control.refusesToInitialize;
+}
+
+void Close(CompilerObject*) {
+    Enter(CompilerSlot<&CompilerEntries::Close>());
+}
+
+u32 QueryRootLayoutOffset(CompilerHandle, u32 value, const LayoutSelector*) {
+    Enter(CompilerSlot<&CompilerEntries::QueryRootLayoutOffset>());
+    return value;
+}
+
+void FillTable(CompilerEntries& entries) {
+    using E = CompilerEntries;
+    entries.Initialize = Initialize;
+    entries.Close = Close;
+    entries.QueryRootLayoutOffset = QueryRootLayoutOffset;
+    Offer<&E::CompileVsShader, &E::ReleaseVsProgram>(entries);
+    Offer<&E::CompileHsShader, &E::ReleaseHsProgram>(entries);
+    Offer<&E::CompileDsShader, &E::ReleaseDsProgram>(entries);
+    Offer<&E::CompileGsShader, &E::ReleaseGsProgram>(entries);
+    Offer<&E::CompileGsShaderWithStreamOutput, &E::ReleaseGsProgram>(entries);
+    Offer<&E::CompilePsShader, &E::ReleasePsProgram>(entries);
+    Offer<&E::CompileAsShader, &E::ReleaseCachedAsProgram>(entries);
+    Offer<&E::CompileMsShader, &E::ReleaseCachedMsProgram>(entries);
+    Offer<&E::CompileVsStage, &E::ReleaseCachedVsProgram>(entries);
+    Offer<&E::CompileHsStage, &E::ReleaseCachedHsProgram>(entries);
+    Offer<&E::CompileDsStage, &E::ReleaseCachedDsProgram>(entries);
+    Offer<&E::CompileGsStage, &E::ReleaseCachedGsProgram>(entries);
+    Offer<&E::CompilePsStage, &E::ReleaseCachedPsProgram>(entries);
+    Offer<&E::CompilePreGsLinkStage>(entries);
+    Offer<&E::CompileGraphicsPipeline, &E::ReleaseGraphicsPrograms>(entries);
+    Offer<&E::CompileCsProgram, &E::ReleaseCsProgram>(entries);
+    Offer<&E::CreateKernelFromCsProgram, &E::ReleaseKernelCsProgram>(entries);
+    Offer<&E::CompileInternalKernel, &E::ReleaseInternalCsProgram>(entries);
+    Offer<&E::CreateSignatureProgram, &E::ReleaseSignatureProgram>(entries);
+    Offer<&E::CreateDeviceContext, &E::DestroyDeviceContext>(entries);
 }
 
 }  // namespace
 
+}  // namespace sim
+
 extern "C" [[gnu::visibility("default")]] void OpenCompiler12(const siblings::CompilerOpenArgs* arguments) {
-    CompilerEntries& entries = *arguments->entries;
-    entries.Initialize = Initialize;
-    entries.Close = Close;
+    sim::control.last.open = *arguments;
+    sim::FillTable(*arguments->entries);
+}
+
+extern "C" [[gnu::visibility("default")]] sim::CompilerControl* GetCompilerControl() {
+    return &sim::control;
 }

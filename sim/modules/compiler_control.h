@@ -1,0 +1,92 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "platform/module.h"
+#include "siblings/compiler.h"
+
+// What a test can see and change of the stand-in compiler module.
+
+namespace sim {
+
+// The beginning of every kernel that the stand-in makes.
+struct KernelMark {
+    static constexpr u64 Magic = 0x4C454E52454B;  // "KERNEL"
+    u64 magic = Magic;
+    u32 shaderKind;   // 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute, 13 mesh, 14 amplification
+    u32 compileMode;  //
+    u64 code;         // CityHash64 of the shader's code
+    u64 inputs;       // a hash of everything else that the program depends on
+};
+
+template <auto Entry>
+unsigned CompilerSlot() {
+    static const siblings::CompilerEntries entries{};
+    return static_cast<unsigned>(reinterpret_cast<void* const*>(&(entries.*Entry)) -
+                                 reinterpret_cast<void* const*>(&entries));
+}
+
+struct CompilerControl {
+    // Called with the slot by each entry: before a program is made, after one was taken back. May throw and
+    // wait.
+    std::function<void(unsigned slot)> onCall;
+    // Called with each record that an entry has filled, to change it.
+    std::function<void(unsigned slot, void* record)> onProgram;
+    bool refusesToInitialize = false;
+
+    std::array<std::atomic<unsigned>, 52> calls{};
+    template <auto Entry>
+    unsigned Calls() const {
+        return calls[CompilerSlot<Entry>()];
+    }
+
+    // What the module was last called with. Pointers in it are as they were.
+    struct Inputs {
+        siblings::CompilerOpenArgs open;
+        ddi::PlatformDescription platform;
+        siblings::CompilerPlatformArgs platformArgs;
+        siblings::CompilerInitOptions initOptions;
+        siblings::CsCompileOptions compute;
+        siblings::GraphicsCompileInputs graphics;
+        siblings::LinkedCompileInput linked;
+        siblings::PipelineDescription pipeline;
+    } last{};
+
+    // What the driver has not given back, and what it gave back in a wrong way, in words. Empty when all is
+    // well.
+    std::string Complaints() const {
+        const std::lock_guard lock(mutex);
+        std::string text = misuse;
+        for (const auto& [slot, count] : live) {
+            if (count != 0) text += std::to_string(count) + " left for slot " + std::to_string(slot) + "; ";
+        }
+        return text;
+    }
+
+    void Forget() {
+        const std::lock_guard lock(mutex);
+        onCall = nullptr;
+        onProgram = nullptr;
+        refusesToInitialize = false;
+        for (auto& count : calls) count = 0;
+        last = {};
+        misuse.clear();
+    }
+
+    mutable std::mutex mutex;      // over what follows and `last`
+    std::map<unsigned, int> live;  // by the slot that takes them back
+    std::string misuse;
+};
+
+// The control of the module that the driver finds by its name.
+inline CompilerControl& Compiler() {
+    static const platform::Module module = platform::Module::Load("zsb64.dll");
+    return *module.Entry<CompilerControl*()>("GetCompilerControl")();
+}
+
+}  // namespace sim

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <span>
+
+#include "base/bytes.h"
+
+namespace base {
+
+// Writes packed bytes from front to back. Without a destination it only counts them, so that one function can both
+// size and write a stored form.
+class ByteWriter {
+  public:
+    ByteWriter() = default;
+    explicit ByteWriter(void* destination) : destination_(static_cast<u8*>(destination)) {}
+
+    void Write(const void* data, std::size_t size) {
+        if (destination_ != nullptr && size != 0) std::memcpy(destination_ + position_, data, size);
+        position_ += size;
+    }
+    template <class T>
+    void Write(const T& value) {
+        static_assert(std::is_trivially_copyable_v<T>);
+        Write(&value, sizeof value);
+    }
+    std::size_t Position() const { return position_; }
+
+  private:
+    u8* destination_ = nullptr;
+    std::size_t position_ = 0;
+};
+
+// Reads packed bytes that may be damaged. What lies past the end reads as nothing, and so does everything after it:
+// ask `IsWhole` once at the end.
+class ByteReader {
+  public:
+    explicit ByteReader(std::span<const u8> bytes) : bytes_(bytes) {}
+
+    // The next `size` bytes where they lie.
+    const u8* Take(u64 size) {
+        if (size > bytes_.size() - position_) isWhole_ = false;
+        if (!isWhole_) return nullptr;
+        const u8* data = bytes_.data() + position_;
+        position_ += size;
+        return data;
+    }
+    template <class T>
+    T Read() {
+        const u8* data = Take(sizeof(T));
+        return data != nullptr ? Load<T>(data) : T{};
+    }
+    bool IsWhole() const { return isWhole_; }
+    std::size_t Position() const { return position_; }
+
+  private:
+    std::span<const u8> bytes_;
+    std::size_t position_ = 0;
+    bool isWhole_ = true;
+};
+
+}  // namespace base

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <memory>
+
+#include "shader/shader_compiler.h"
+
+// Compiled programs and who owns what they point at.
+
+namespace BRIVO {
+
+// A record that the compiler module or a shader cache filled, with a share in the memory behind it. Copies
+// share that memory, also when their records are changed; the last one gives it back to where it came from.
+template <class Record>
+struct Program {
+    Record record{};
+    std::shared_ptr<const void> memory;
+};
+
+// A record as an argument of the module's entries, which take it whole or from its module part on.
+template <class Record>
+struct RecordArgument {
+    Record* record;
+    operator Record*() const { return record; }
+    operator siblings::ModulePart<Record>*() const {
+        constexpr std::size_t offset =
+            offsetof(Record, head) + offsetof(siblings::ProgramHead, moduleProgram);
+        return reinterpret_cast<siblings::ModulePart<Record>*>(reinterpret_cast<u8*>(record) + offset);
+    }
+};
+
+// What the module holds for one record until `Release` is called.
+template <auto Release, class Record>
+class ModuleMemory {
+  public:
+    explicit ModuleMemory(const ShaderCompiler& compiler) : compiler_(compiler) {}
+    ModuleMemory(const ModuleMemory&) = delete;
+    ModuleMemory& operator=(const ModuleMemory&) = delete;
+    ~ModuleMemory() {
+        if (!isFilled_) return;
+        const RecordArgument<Record> argument{&record_};
+        static_cast<void>(Guard([&] {
+            if constexpr (std::is_invocable_v<decltype(CompilerEntries{}.*Release), Record*>) {
+                compiler_.Call<Release>(argument);
+            } else {
+                compiler_.Call<Release>(argument, argument);
+            }
+        }));
+    }
+
+    template <class Fill>
+    const Record& FillBy(Fill&& fill) {
+        fill(RecordArgument<Record>{&record_});
+        isFilled_ = true;
+        return record_;
+    }
+
+  private:
+    const ShaderCompiler& compiler_;
+    Record record_{};
+    bool isFilled_ = false;
+};
+
+template <class Record>
+Record RecordOf(siblings::Release<Record>* CompilerEntries::*);
+template <class Record>
+Record RecordOf(siblings::ReleaseShader<Record>* CompilerEntries::*);
+
+// Has the module fill an empty record, in a call that `fill` makes. The module gets it back through
+// `Release`.
+template <auto Release, class Fill>
+auto MakeProgram(const ShaderCompiler& compiler, Fill&& fill) {
+    using Record = decltype(RecordOf(Release));
+    auto memory = std::make_shared<ModuleMemory<Release, Record>>(compiler);
+    const Record& record = memory->FillBy(std::forward<Fill>(fill));
+    return Program<Record>{record, std::move(memory)};
+}
+
+// The entry that takes back what a compile entry has made.
+template <auto Compile>
+inline constexpr std::nullptr_t ReleaseOf = nullptr;
+// clang-format off
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileVsShader> = &CompilerEntries::ReleaseVsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileVsStage> = &CompilerEntries::ReleaseCachedVsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileGsShader> = &CompilerEntries::ReleaseGsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileGsShaderWithStreamOutput> = &CompilerEntries::ReleaseGsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileGsStage> = &CompilerEntries::ReleaseCachedGsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompilePsShader> = &CompilerEntries::ReleasePsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompilePsStage> = &CompilerEntries::ReleaseCachedPsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileHsShader> = &CompilerEntries::ReleaseHsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileHsStage> = &CompilerEntries::ReleaseCachedHsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileDsShader> = &CompilerEntries::ReleaseDsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileDsStage> = &CompilerEntries::ReleaseCachedDsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileCsProgram> = &CompilerEntries::ReleaseCsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileAsShader> = &CompilerEntries::ReleaseCachedAsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileMsShader> = &CompilerEntries::ReleaseCachedMsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileInternalKernel> = &CompilerEntries::ReleaseInternalCsProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CreateSignatureProgram> = &CompilerEntries::ReleaseSignatureProgram;
+template <> inline constexpr auto ReleaseOf<&CompilerEntries::CreateDeviceContext> = &CompilerEntries::DestroyDeviceContext;
+// clang-format on
+
+// `Compile<&CompilerEntries::CompileVsStage>(compiler, &inputs)`: calls the entry with these arguments and an
+// empty record behind them.
+template <auto Entry, class... Arguments>
+auto Compile(const ShaderCompiler& compiler, Arguments... arguments) {
+    return MakeProgram<ReleaseOf<Entry>>(compiler,
+                                         [&](auto record) { compiler.Call<Entry>(arguments..., record); });
+}
+
+// The form of a compute program that dispatches use, laid out for `signature`. A program from a cache has
+// that form.
+Program<siblings::KernelBinaryRecord> BuildKernelBinaryRecord(
+    const ShaderCompiler& compiler, const siblings::SignatureProgram* signature,
+    const Program<siblings::CompiledCsProgram>& program);
+
+}  // namespace BRIVO

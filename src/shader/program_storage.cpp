@@ -1,0 +1,261 @@
+#include "shader/program_storage.h"
+
+#include <algorithm>
+
+namespace BRIVO {
+
+using base::ByteReader;
+using base::ByteWriter;
+using namespace siblings;
+
+namespace {
+
+// What a program points at, in the order in which it is stored. Root constants come behind it.
+template <class Record, class Visit>
+void ForEachBuffer(Record& program, Visit&& visit) {
+    for (auto& kernel : program.kernels) visit(kernel);
+    visit(program.tail.data);
+    if constexpr (requires { program.defaultConstants; }) visit(program.defaultConstants);
+    visit(program.tail.auxEntries);
+}
+
+template <class Record>
+inline constexpr bool StoresConstants =
+    !std::is_same_v<Record, CompiledAsProgram> && !std::is_same_v<Record, CompiledMsProgram>;
+
+struct WriteBuffer {
+    ByteWriter& writer;
+    template <class T, class Count>
+    void operator()(const Array<T, Count>& buffer) const {
+        writer.Write(buffer.data, std::size_t{buffer.count} * sizeof(T));
+    }
+};
+
+// Lets an array point at its elements where they are stored.
+struct FindBuffer {
+    ByteReader& reader;
+    template <class T, class Count>
+    void operator()(Array<T, Count>& buffer) const {
+        const u64 size = u64{buffer.count} * sizeof(T);
+        buffer.data = size != 0 ? reinterpret_cast<T*>(reader.Take(size)) : nullptr;
+    }
+};
+
+// A stored record still names memory of the process that stored it.
+template <class Record>
+void ReadRecord(ByteReader& reader, Record& program) {
+    program = reader.Read<Record>();
+    for (auto& list : program.head.gap24) list = {};
+    program.head.moduleProgram = 0;
+}
+
+template <class Record>
+void FindProgram(ByteReader& reader, Record& program) {
+    ReadRecord(reader, program);
+    ForEachBuffer(program, FindBuffer{reader});
+    if constexpr (StoresConstants<Record>) {
+        FindBuffer{reader}(program.head.constants);
+    } else {
+        program.head.constants = {};
+    }
+}
+
+void FindProgram(ByteReader& reader, CompiledPreGsLinkProgram& program) {
+    program = reader.Read<CompiledPreGsLinkProgram>();
+}
+
+void FindProgram(ByteReader& reader, CompiledCsProgram& program, u64 defaultConstantBytes) {
+    ReadRecord(reader, program);
+    program.defaultConstants.count = static_cast<u32>(std::min<u64>(defaultConstantBytes, ~0u));
+    ForEachBuffer(program, FindBuffer{reader});
+    FindBuffer{reader}(program.head.constants);
+}
+
+// The kernel sizes that a pipeline's value begins with say which of its stages follow.
+template <class Stages, class Visit>
+void ForEachKernelSize(Stages& stages, Visit&& visit) {
+    const auto visitKernels = [&](auto& stage) {
+        for (auto& kernel : stage.kernels) visit(kernel);
+    };
+    visitKernels(stages.vertex);
+    visitKernels(stages.hull);
+    visitKernels(stages.domain);
+    visitKernels(stages.geometry);
+    visit(stages.geometry.hasStreamOutput);
+    visitKernels(stages.pixel);
+    visitKernels(stages.amplification);
+    visitKernels(stages.mesh);
+}
+
+template <class Stages, class Visit>
+void ForEachStage(Stages& stages, Visit&& visit) {
+    visit(stages.vertex);
+    visit(stages.hull);
+    visit(stages.domain);
+    visit(stages.geometry);
+    visit(stages.pixel);
+    visit(stages.amplification);
+    visit(stages.mesh);
+}
+
+template <class Record>
+bool IsPresent(const Record& program) {
+    if constexpr (requires { program.hasStreamOutput; }) {
+        if (program.hasStreamOutput != 0) return true;
+    }
+    return std::ranges::any_of(program.kernels, [](const Kernel& kernel) { return kernel.count != 0; });
+}
+
+template <class Record>
+void WriteValue(ByteWriter& writer, const Record& program) {
+    WriteProgram(writer, program);
+}
+
+template <class Record>
+void FindValue(ByteReader& reader, Record& program) {
+    FindProgram(reader, program);
+}
+
+void WriteValue(ByteWriter& writer, const CompiledCsProgram& program) {
+    writer.Write(u64{program.defaultConstants.count});
+    WriteProgram(writer, program);
+}
+
+void FindValue(ByteReader& reader, CompiledCsProgram& program) {
+    const u64 defaultConstantBytes = reader.Read<u64>();
+    FindProgram(reader, program, defaultConstantBytes);
+}
+
+// Absent stages that share the return buffer keep their command for it.
+void WriteValue(ByteWriter& writer, const PipelineStageDescs& stages) {
+    ForEachKernelSize(stages, [&](const auto& size) {
+        if constexpr (requires { size.count; }) {
+            writer.Write(u32{size.count});
+        } else {
+            writer.Write(u32{size});
+        }
+    });
+    ForEachStage(stages, [&](const auto& stage) {
+        if (IsPresent(stage)) {
+            WriteProgram(writer, stage);
+        } else if constexpr (requires { stage.urb; }) {
+            writer.Write(stage.urb);
+        }
+    });
+}
+
+void FindValue(ByteReader& reader, PipelineStageDescs& stages) {
+    ForEachKernelSize(stages, [&](auto& size) {
+        const u32 stored = reader.Read<u32>();
+        if constexpr (requires { size.count; }) {
+            size = {nullptr, stored};
+        } else {
+            size = stored != 0;
+        }
+    });
+    ForEachStage(stages, [&](auto& stage) {
+        if (IsPresent(stage)) {
+            FindProgram(reader, stage);
+        } else if constexpr (requires { stage.urb; }) {
+            stage.urb = reader.Read<UrbPacket>();
+        }
+    });
+}
+
+void WriteValue(ByteWriter& writer, const KernelProgram& program) {
+    const KernelBinaryRecord& kernel = program.kernel;
+    writer.Write(kernel.program);
+    writer.Write(u32{kernel.patchTokens.count});
+    WriteBuffer{writer}(kernel.patchTokens);
+    writer.Write(program.signature);
+    ForEachBuffer(kernel.program, WriteBuffer{writer});
+    writer.Write(program.signature.parameterOffsets, program.signature.parameterOffsetBytes);
+    writer.Write(program.statistics);
+}
+
+void FindValue(ByteReader& reader, KernelProgram& program) {
+    KernelBinaryRecord& kernel = program.kernel;
+    ReadRecord(reader, kernel.program);
+    kernel.program.head.constants = {};
+    kernel.patchTokens.count = reader.Read<u32>();
+    FindBuffer{reader}(kernel.patchTokens);
+    program.signature = reader.Read<SignatureProgram>();
+    ForEachBuffer(kernel.program, FindBuffer{reader});
+    program.signature.parameterOffsets = reader.Take(program.signature.parameterOffsetBytes);
+    program.statistics = reader.Read<KernelProgram::Statistics>();
+}
+
+// `find` makes a program of stored bytes and lets it point into them. It runs once to learn how much there
+// is, and then over a copy that belongs to the program.
+template <class T, class Find>
+std::optional<Program<T>> ReadIntoOwnMemory(std::span<const u8> stored, Find&& find) {
+    Program<T> program;
+    ByteReader measure(stored);
+    find(measure, program.record);
+    if (!measure.IsWhole()) return std::nullopt;
+    const auto memory = std::make_shared_for_overwrite<u8[]>(measure.Position());
+    std::memcpy(memory.get(), stored.data(), measure.Position());
+    ByteReader reader({memory.get(), measure.Position()});
+    find(reader, program.record);
+    program.memory = memory;
+    return program;
+}
+
+}  // namespace
+
+template <class Record>
+void WriteProgram(ByteWriter& writer, const Record& program) {
+    writer.Write(program);
+    if constexpr (requires { program.head; }) {
+        ForEachBuffer(program, WriteBuffer{writer});
+        if constexpr (StoresConstants<Record>) WriteBuffer{writer}(program.head.constants);
+    }
+}
+
+template <class Record>
+std::optional<Program<Record>> ReadProgram(std::span<const u8> stored, u64 defaultConstantBytes) {
+    return ReadIntoOwnMemory<Record>(stored, [=](ByteReader& reader, Record& program) {
+        if constexpr (requires { program.defaultConstants; }) {
+            FindProgram(reader, program, defaultConstantBytes);
+        } else {
+            FindProgram(reader, program);
+        }
+    });
+}
+
+template <class T>
+std::vector<u8> MakeCacheValue(const T& program) {
+    ByteWriter measure;
+    WriteValue(measure, program);
+    std::vector<u8> value(measure.Position());
+    ByteWriter writer(value.data());
+    WriteValue(writer, program);
+    return value;
+}
+
+template <class T>
+std::optional<Program<T>> ReadCacheValue(std::span<const u8> value) {
+    return ReadIntoOwnMemory<T>(value, [](ByteReader& reader, T& program) { FindValue(reader, program); });
+}
+
+#define STORED_IN_CACHES(T)                            \
+    template std::vector<u8> MakeCacheValue(const T&); \
+    template std::optional<Program<T>> ReadCacheValue(std::span<const u8>)
+#define STORED_ALONE(Record)                                                       \
+    template void WriteProgram(ByteWriter&, const Record&);                        \
+    template std::optional<Program<Record>> ReadProgram(std::span<const u8>, u64); \
+    STORED_IN_CACHES(Record)
+
+STORED_ALONE(CompiledVsProgram);
+STORED_ALONE(CompiledHsProgram);
+STORED_ALONE(CompiledDsProgram);
+STORED_ALONE(CompiledGsProgram);
+STORED_ALONE(CompiledPreGsLinkProgram);
+STORED_ALONE(CompiledPsProgram);
+STORED_ALONE(CompiledAsProgram);
+STORED_ALONE(CompiledMsProgram);
+STORED_ALONE(CompiledCsProgram);
+STORED_IN_CACHES(PipelineStageDescs);
+STORED_IN_CACHES(KernelProgram);
+
+}  // namespace BRIVO

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "base/byte_stream.h"
+#include "shader/program.h"
+
+// The flat form in which shader caches and pipeline libraries keep programs: a record as it stands, then what
+// it points at. Lengths travel inside the record. Stored bytes may be damaged; what is not whole reads as
+// nothing.
+
+namespace BRIVO {
+
+// For the nine stage records.
+template <class Record>
+void WriteProgram(base::ByteWriter& writer, const Record& program);
+
+// The program that `stored` begins with, in memory of its own. How many default constants a compute program
+// has is not in its record.
+template <class Record>
+std::optional<Program<Record>> ReadProgram(std::span<const u8> stored, u64 defaultConstantBytes = 0);
+
+// A program made from kernel source, with the layout of its arguments.
+struct KernelProgram {
+    struct [[gnu::packed]] Statistics {
+        u64 value;
+        u32 word;
+    };
+    siblings::KernelBinaryRecord kernel;
+    siblings::SignatureProgram signature;
+    Statistics statistics;
+};
+
+// The values of a shader cache: one for each stage record, and one for `PipelineStageDescs` and
+// `KernelProgram`.
+template <class T>
+std::vector<u8> MakeCacheValue(const T& program);
+template <class T>
+std::optional<Program<T>> ReadCacheValue(std::span<const u8> value);
+
+}  // namespace BRIVO

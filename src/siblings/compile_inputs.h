@@ -1,0 +1,179 @@
+#pragma once
+
+#include "base/hash.h"
+#include "ddi/fixed_states.h"
+#include "siblings/compiled_programs.h"
+
+// What the shader-compiler module is told besides a shader's code. Everything here shapes the program that it
+// makes.
+
+namespace siblings {
+
+// A value that the driver knows when it builds a variant of a pipeline state.
+struct OptionEntry {
+    u32 words[5];
+};
+
+struct [[gnu::packed]] CsCompileOptions {
+    ShaderHash128 shader;
+    u32 simdWidth;                     // 16; 0 leaves it to the compiler
+    u32 registerCount;                 // 20; likewise
+    u8 gap24[8];                       //
+    Array<const OptionEntry> entries;  // 32
+    u8 gap44[60];                      //
+    u8 deviceOption;                   // 104
+    u64 deviceOptionWord;              //
+    u8 shaderOption;                   // 113
+    u8 dispatchAlongX;               //
+    u64 compileContext;                // 115
+    u8 walkTilesAlongY;              // 123
+    u8 gap124;                         //
+    u32 compileMode;                   // 125; 0 for the final program
+};
+static_assert(sizeof(CsCompileOptions) == 129 && offsetof(CsCompileOptions, entries) == 32 &&
+              offsetof(CsCompileOptions, deviceOption) == 104 &&
+              offsetof(CsCompileOptions, compileContext) == 115 &&
+              offsetof(CsCompileOptions, compileMode) == 125);
+
+struct ViewInstancing {
+    struct Location {
+        u32 viewport;
+        u32 arrayIndex;
+    };
+    u32 count;
+    const Location* locations;
+    u32 flags;
+};
+static_assert(sizeof(ViewInstancing) == 24);
+
+// What one stage's program depends on, as hashes.
+struct [[gnu::packed]] StageHashRecord {
+    u64 code;  // 0: no shader
+    u64 gap8[2];
+    u64 key;  // of all that follows and the code
+    u64 signature;
+    u64 arrays;
+    u64 buffers;
+    u64 state;
+};
+static_assert(sizeof(StageHashRecord) == 64);
+
+struct [[gnu::packed]] StageArrays {
+    Array<const OptionEntry> options;
+    Array<const u32[3]> array12;
+    Array<const u32[2]> array8;
+    Array<const u32[4]> array16;
+};
+static_assert(sizeof(StageArrays) == 48);
+
+template <class T>
+struct [[gnu::packed]] PerStage {
+    T vertex;
+    T hull;
+    T domain;
+    T geometry;
+    T pixel;
+};
+
+struct [[gnu::packed]] GraphicsCompileInputs {
+    ddi::RasterizerDescription rasterizer;
+    ddi::BlendDescription blend;                // 64
+    ddi::DepthStencilDescription depthStencil;  // 408
+    u32 topologyType;                           // 496
+    u32 targetCount;                            // 500
+    u32 targetFormats[8];                       //
+    u8 gap536[804];                             //
+    ViewInstancing viewInstancing;              // 1340
+    u32 sampleCount;                            // 1364
+    u32 sampleQuality;                          //
+    u32 sampleMask;                             //
+    u8 outputChannels[8];                       // 1376
+    u8 targetBytes[8];                          //
+    u32 pixelSimdWidth;                         // 1392
+    u8 byte1396;                                //
+    f32 scale;                                  // 1397
+    PerStage<u64> shaders;                  // 1401: what the module made when the shader objects were created
+    u64 amplificationShader;                //
+    u64 meshShader;                         //
+    u8 byte1457;                            //
+    StageHashRecord vertexHashes;           // 1458
+    StageHashRecord hullHashes;             //
+    StageHashRecord domainHashes;           //
+    StageHashRecord geometryHashes;         //
+    u64 preGsLinkKey;                       // 1714
+    StageHashRecord pixelHashes;            // 1722
+    StageHashRecord gap1786[2];             //
+    PerStage<ShaderHash128> shaderHashes;   // 1914
+    ShaderHash128 amplificationShaderHash;  //
+    ShaderHash128 meshShaderHash;           //
+    const SignatureProgram* signature;      // 2026
+    u32 words2034[8];                       // 15 each
+    u32 blendClasses[8];                    // 2066
+    u32 word2098;                           // 384
+    u64 instrumentationContext;             // 2102
+    u8 isInstrumented;                    //
+    u32 flags;                              // 2111
+    u8 compileMode;                         // 2115; 0 for the final programs
+    u8 byte2116;                            //
+    u16 word2117;                           //
+    PerStage<StageArrays> arrays;           // 2119
+    Array<const u32[4]> commonArray;        // 2359
+    u8 deviceOption;                        // 2371
+    u64 deviceOptionWord;                   //
+    const void* vertexLinkage;              // 2380
+    const StageLinkage* hullLinkage;        //
+    const StageLinkage* domainLinkage;      //
+    const StageLinkage* geometryLinkage;    //
+    const PixelLinkage* pixelLinkage;       //
+    const CompiledPreGsLinkProgram* preGsLink;  // 2420
+    u64 compileContext;                         //
+};
+static_assert(sizeof(GraphicsCompileInputs) == 2436);
+static_assert(offsetof(GraphicsCompileInputs, viewInstancing) == 1340 &&
+              offsetof(GraphicsCompileInputs, outputChannels) == 1376 &&
+              offsetof(GraphicsCompileInputs, shaders) == 1401 &&
+              offsetof(GraphicsCompileInputs, vertexHashes) == 1458 &&
+              offsetof(GraphicsCompileInputs, preGsLinkKey) == 1714 &&
+              offsetof(GraphicsCompileInputs, shaderHashes) == 1914 &&
+              offsetof(GraphicsCompileInputs, signature) == 2026 &&
+              offsetof(GraphicsCompileInputs, flags) == 2111 &&
+              offsetof(GraphicsCompileInputs, arrays) == 2119 &&
+              offsetof(GraphicsCompileInputs, commonArray) == 2359 &&
+              offsetof(GraphicsCompileInputs, hullLinkage) == 2388 &&
+              offsetof(GraphicsCompileInputs, preGsLink) == 2420);
+
+// All stages of a mesh pipeline are compiled in one go.
+struct [[gnu::packed]] LinkedCompileInput {
+    GraphicsCompileInputs common;
+    u32 releaseMask;  // 2436
+    u32 presenceMask;
+    u8 gap2444[768];
+    ddi::StencilFaceDescription stencilFaces[2];  // 3212
+    u8 stencilReadMask;
+    u8 stencilWriteMask;
+    u32 blendClasses[8];        // 3246
+    u32 forcedSampleCount;      //
+    u32 targetlessSampleCount;  // the sample count of a pipeline without render targets
+    u32 sampleCount;
+    u8 gap3290[16];
+};
+static_assert(sizeof(LinkedCompileInput) == 3306 && offsetof(LinkedCompileInput, stencilFaces) == 3212 &&
+              offsetof(LinkedCompileInput, blendClasses) == 3246);
+
+struct [[gnu::packed]] PipelineDescription {
+    ddi::RasterizerDescription rasterizer;
+    ddi::BlendDescription blend;
+    ddi::DepthStencilDescription depthStencil;
+    u32 topologyType;
+    u32 targetCount;  // 500
+    u32 targetFormats[8];
+    u8 gap536[32];
+    ViewInstancing viewInstancing;  // 568
+    u32 sampleMask;
+    u8 outputChannels[8];
+    u8 targetBytes[8];
+    u8 gap612[9];
+};
+static_assert(sizeof(PipelineDescription) == 621 && offsetof(PipelineDescription, viewInstancing) == 568);
+
+}  // namespace siblings

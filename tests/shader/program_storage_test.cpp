@@ -1,0 +1,168 @@
+#include "shader/program_storage.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+namespace BRIVO {
+namespace {
+
+using namespace siblings;
+
+// Bytes that programs of a test point at: a kernel of 100, data of 30, two driver constants and one root
+// constant.
+struct Buffers {
+    std::vector<u8> kernel = std::vector<u8>(100);
+    std::vector<u8> data = std::vector<u8>(30, 2);
+    ProgramAuxEntry auxEntries[2] = {{16, {}}, {24, {}}};
+    ProgramConstantEntry constant{.kind = ProgramConstantEntry::Constants, .value = 77};
+
+    Buffers() { std::iota(kernel.begin(), kernel.end(), u8{1}); }
+
+    template <class Record>
+    Record Fill() const {
+        Record program{};
+        for (Kernel& place : program.kernels) place = {kernel.data(), 100};
+        program.tail.data = {data.data(), 30};
+        program.tail.auxEntries = {auxEntries, 2};
+        program.head.constants = {&constant, 1};
+        program.head.bindingCount = 9;
+        program.head.moduleProgram = 0x1234;
+        return program;
+    }
+};
+
+template <class Record>
+std::size_t KernelCount() {
+    return std::size(Record{}.kernels);
+}
+
+// Stored programs come from files: whatever is missing at their end, nothing outside is read.
+template <class T>
+void ExpectMissWhenCutShort(const std::vector<u8>& value) {
+    for (std::size_t size = 0; size < value.size(); size += 1 + value.size() / 97) {
+        const std::vector<u8> cut(value.begin(), value.begin() + static_cast<std::ptrdiff_t>(size));
+        EXPECT_FALSE(ReadCacheValue<T>(cut)) << size << " of " << value.size();
+    }
+}
+
+template <class Record>
+class StageStorageTest : public testing::Test {};
+using StageRecords =
+    testing::Types<CompiledVsProgram, CompiledHsProgram, CompiledDsProgram, CompiledGsProgram,
+                   CompiledPsProgram, CompiledAsProgram, CompiledMsProgram>;
+TYPED_TEST_SUITE(StageStorageTest, StageRecords);
+
+TYPED_TEST(StageStorageTest, ComesBackInMemoryOfItsOwn) {
+    constexpr bool hasConstants =
+        !std::is_same_v<TypeParam, CompiledAsProgram> && !std::is_same_v<TypeParam, CompiledMsProgram>;
+    std::optional<Program<TypeParam>> loaded;
+    {
+        const Buffers buffers;
+        std::vector<u8> value = MakeCacheValue(buffers.Fill<TypeParam>());
+        EXPECT_EQ(value.size(),
+                  sizeof(TypeParam) + 100 * KernelCount<TypeParam>() + 30 + 2 * 12 + hasConstants * 39);
+        ExpectMissWhenCutShort<TypeParam>(value);
+        loaded = ReadCacheValue<TypeParam>(value);
+    }
+    ASSERT_TRUE(loaded);
+    const TypeParam& program = loaded->record;
+    for (const Kernel& kernel : program.kernels) {
+        ASSERT_EQ(u32{kernel.count}, 100u);
+        EXPECT_EQ(kernel.data[99], 100);
+    }
+    EXPECT_EQ(program.tail.data.data[29], 2);
+    EXPECT_EQ(u32{program.tail.auxEntries.data[1].offset}, 24u);
+    EXPECT_EQ(u32{program.head.bindingCount}, 9u);
+    EXPECT_EQ(u64{program.head.moduleProgram}, 0u) << "the compiler module has no part in it";
+    if (hasConstants) {
+        EXPECT_EQ(u32{program.head.constants.data->value}, 77u);
+    } else {
+        EXPECT_EQ(program.head.constants.data, nullptr);
+    }
+}
+
+TEST(ProgramStorageTest, AComputeProgramBeginsWithTheSizeOfItsDefaultConstants) {
+    const Buffers buffers;
+    auto program = buffers.Fill<CompiledCsProgram>();
+    program.defaultConstants = {buffers.kernel.data(), 64};
+    const std::vector<u8> value = MakeCacheValue(program);
+    EXPECT_EQ(base::Load<u64>(value.data()), 64u);
+    EXPECT_EQ(value.size(), 8 + 383 + 100 + 30 + 64 + 2 * 12 + 39u);
+    ExpectMissWhenCutShort<CompiledCsProgram>(value);
+
+    const auto loaded = ReadCacheValue<CompiledCsProgram>(value);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(u32{loaded->record.defaultConstants.count}, 64u);
+    EXPECT_EQ(loaded->record.defaultConstants.data[63], 64);
+
+    std::vector<u8> damaged = value;
+    base::Store<u64>(damaged.data(), 0, u64{1} << 32 | 64);
+    EXPECT_FALSE(ReadCacheValue<CompiledCsProgram>(damaged));
+}
+
+// The sizes that a pipeline's value begins with, then the stages. Absent ones leave the eight bytes of their
+// share of the return buffer, where they have one.
+TEST(ProgramStorageTest, APipelineKeepsThePresentStages) {
+    constexpr std::size_t vertexSize = 398 + 193, pixelSize = 592 + 3 * 100 + 93, geometrySize = 1664 + 193;
+    const Buffers buffers;
+    PipelineStageDescs stages{};
+    stages.vertex = buffers.Fill<CompiledVsProgram>();
+    stages.hull.urb = {0x78310000, 5};
+    EXPECT_EQ(MakeCacheValue(stages).size(), 44 + vertexSize + 3 * 8);
+
+    stages.pixel = buffers.Fill<CompiledPsProgram>();
+    const std::vector<u8> classic = MakeCacheValue(stages);
+    EXPECT_EQ(classic.size(), 44 + vertexSize + 3 * 8 + pixelSize);
+    ExpectMissWhenCutShort<PipelineStageDescs>(classic);
+    const auto loaded = ReadCacheValue<PipelineStageDescs>(classic);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->record.vertex.kernels[0].data[99], 100);
+    EXPECT_EQ(loaded->record.pixel.kernels[2].data[99], 100);
+    EXPECT_EQ(u32{loaded->record.hull.urb.allocation}, 5u);
+
+    stages.geometry = buffers.Fill<CompiledGsProgram>();
+    stages.geometry.kernels[0] = {};
+    stages.geometry.hasStreamOutput = 3;
+    const std::vector<u8> streamOutput = MakeCacheValue(stages);
+    EXPECT_EQ(streamOutput.size(), classic.size() - 8 + geometrySize - 100);
+    EXPECT_EQ(base::Load<u32>(streamOutput.data(), 5 * 4), 3u);
+    EXPECT_TRUE(ReadCacheValue<PipelineStageDescs>(streamOutput));
+}
+
+TEST(ProgramStorageTest, AMeshPipelineComesBackWithItsMeshProgram) {
+    const Buffers buffers;
+    PipelineStageDescs stages{};
+    stages.mesh = buffers.Fill<CompiledMsProgram>();
+    stages.pixel = buffers.Fill<CompiledPsProgram>();
+    const std::vector<u8> value = MakeCacheValue(stages);
+    ExpectMissWhenCutShort<PipelineStageDescs>(value);
+    const auto loaded = ReadCacheValue<PipelineStageDescs>(value);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->record.mesh.kernels[0].data[99], 100);
+}
+
+TEST(ProgramStorageTest, AKernelFromSourceKeepsItsArguments) {
+    const Buffers buffers;
+    const u64 offsets[] = {24, 32};
+    KernelProgram kernel{};
+    kernel.kernel.program = buffers.Fill<CompiledCsProgram>();
+    kernel.kernel.program.defaultConstants = {buffers.kernel.data(), 10};
+    kernel.kernel.patchTokens = {buffers.data.data(), 7};
+    kernel.signature.parameterOffsets = reinterpret_cast<const u8*>(offsets);
+    kernel.signature.parameterOffsetBytes = sizeof offsets;
+    kernel.statistics = {5, 6};
+    const std::vector<u8> value = MakeCacheValue(kernel);
+    EXPECT_EQ(value.size(), 504 + 7 + 100 + 30 + 10 + 2 * 12 + 16u);
+    ExpectMissWhenCutShort<KernelProgram>(value);
+
+    const auto loaded = ReadCacheValue<KernelProgram>(value);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->record.kernel.patchTokens.data[6], 2);
+    EXPECT_EQ(loaded->record.kernel.program.defaultConstants.data[9], 10);
+    EXPECT_EQ(base::Load<u64>(loaded->record.signature.parameterOffsets, 8), 32u);
+    EXPECT_EQ(u32{loaded->record.statistics.word}, 6u);
+}
+
+}  // namespace
+}  // namespace BRIVO
