@@ -6,8 +6,8 @@
 
 namespace base {
 
-// Writes packed bytes from front to back. Without a destination it only counts them, so that one function can both
-// size and write a stored form.
+// Writes packed bytes from front to back. Without a destination it only counts them, so that one function can
+// both size and write a stored form.
 class ByteWriter {
   public:
     ByteWriter() = default;
@@ -29,8 +29,8 @@ class ByteWriter {
     std::size_t position_ = 0;
 };
 
-// Reads packed bytes that may be damaged. What lies past the end reads as nothing, and so does everything after it:
-// ask `IsWhole` once at the end.
+// Reads packed bytes that may be damaged. What lies past the end reads as nothing, and so does everything
+// after it: ask `IsWhole` once at the end.
 class ByteReader {
   public:
     explicit ByteReader(std::span<const u8> bytes) : bytes_(bytes) {}

@@ -24,9 +24,9 @@ struct [[gnu::packed]] CsCompileOptions {
     u8 deviceOption;                   // 104
     u64 deviceOptionWord;              //
     u8 shaderOption;                   // 113
-    u8 dispatchAlongX;               //
+    u8 dispatchAlongX;                 //
     u64 compileContext;                // 115
-    u8 walkTilesAlongY;              // 123
+    u8 walkTilesAlongY;                // 123
     u8 gap124;                         //
     u32 compileMode;                   // 125; 0 for the final program
 };
@@ -111,7 +111,7 @@ struct [[gnu::packed]] GraphicsCompileInputs {
     u32 blendClasses[8];                    // 2066
     u32 word2098;                           // 384
     u64 instrumentationContext;             // 2102
-    u8 isInstrumented;                    //
+    u8 isInstrumented;                      //
     u32 flags;                              // 2111
     u8 compileMode;                         // 2115; 0 for the final programs
     u8 byte2116;                            //

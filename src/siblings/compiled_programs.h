@@ -67,8 +67,8 @@ struct [[gnu::packed]] ProgramHead {
     u32 word8;                                    //
     Array<const ProgramConstantEntry> constants;  // 12
     Array<const void> gap24[3];                   //
-    u8 writesArrayIndex;                        // 60, of render targets
-    u8 writesViewportIndex;                     //
+    u8 writesArrayIndex;                          // 60, of render targets
+    u8 writesViewportIndex;                       //
     u8 gap62[10];                                 //
     u64 programKey;                               // 72, of compute programs
     u8 gap80[32];                                 //
@@ -97,7 +97,7 @@ struct [[gnu::packed]] ProgramTail {
     DriverConstant valueD;             //
     DriverConstant stageConstants[3];  // pixel: the stencil reference; vertex: the view-instancing constants
     u8 gap32[5];                       //
-    u8 hasStateHeader;               // 37
+    u8 hasStateHeader;                 // 37
     u8 gap38[9];                       //
     Array<const u8, u64> data;         // 47
     u8 gap63[9];                       //
@@ -140,8 +140,8 @@ struct [[gnu::packed]] CompiledVsProgram {
     u8 gap345[9];            //
     u32 mode;                // 354
     u8 gap358[32];           //
-    u8 isLinked;           // 390
-    u8 hasExtraHeader;     // 391
+    u8 isLinked;             // 390
+    u8 hasExtraHeader;       // 391
     u8 gap392[6];
 };
 static_assert(sizeof(CompiledVsProgram) == 398 && offsetof(CompiledVsProgram, kernels) == 181 &&
@@ -172,7 +172,7 @@ struct [[gnu::packed]] CompiledDsProgram {
     ProgramTail tail;      // 259
     u8 gap352[24];         //
     StageLinkage linkage;  // 376
-    u8 hasExtraHeader;   // 638
+    u8 hasExtraHeader;     // 638
     u8 gap639;
 };
 static_assert(sizeof(CompiledDsProgram) == 640 && offsetof(CompiledDsProgram, kernels) == 181 &&
@@ -188,13 +188,13 @@ struct [[gnu::packed]] CompiledGsProgram {
     Kernel kernels[1];                  // 1233
     u32 entrySize;                      // 1245, of 64 bytes
     u8 gap1249[2];                      //
-    u8 hasStreamOutput;               // 1251
+    u8 hasStreamOutput;                 // 1251
     u32 streamOutputCount;              // 1252
     u8 gap1256[50];                     //
     ProgramTail tail;                   // 1306
     StageLinkage linkage;               // 1399
-    u8 linkageFlag;                   // 1661
-    u8 hasExtraHeader;                // 1662
+    u8 linkageFlag;                     // 1661
+    u8 hasExtraHeader;                  // 1662
     u8 gap1663;
 };
 static_assert(sizeof(CompiledGsProgram) == 1664 && offsetof(CompiledGsProgram, kernels) == 1233 &&
@@ -204,20 +204,20 @@ static_assert(sizeof(CompiledGsProgram) == 1664 && offsetof(CompiledGsProgram, k
 
 struct [[gnu::packed]] CompiledPsProgram {
     ProgramHead head;
-    u32 pixelShader[12];             // 129
-    u32 pixelExtra[2];               // 177
-    u32 pixelSetup[2];               // 185
-    u32 setupBackend[6];             // 193
-    Kernel kernels[3];               // 217
+    u32 pixelShader[12];           // 129
+    u32 pixelExtra[2];             // 177
+    u32 pixelSetup[2];             // 185
+    u32 setupBackend[6];           // 193
+    Kernel kernels[3];             // 217
     u8 usesLinearInterpolation;    // 253
     u8 mirrorsTargets;             // the upper four targets blend as the lower four
     u8 replacesDestinationFactor;  //
     u8 strictDepthTest;            //
     u8 needsNoDummyRead;           //
-    u8 gap258[48];                   //
-    ProgramTail tail;                // 306
-    u8 gap399[57];                   //
-    PixelLinkage linkage;            // 456
+    u8 gap258[48];                 //
+    ProgramTail tail;              // 306
+    u8 gap399[57];                 //
+    PixelLinkage linkage;          // 456
     u8 gap590[2];
 };
 static_assert(sizeof(CompiledPsProgram) == 592 && offsetof(CompiledPsProgram, kernels) == 217 &&
@@ -299,13 +299,13 @@ static_assert(sizeof(PipelineStageDescs) == 5298 && offsetof(PipelineStageDescs,
 struct [[gnu::packed]] SignatureProgram {
     u64 gap0;
     const u8* parameterOffsets;  // 8: 64 bits each, in any place
-    u64 gap16[2];                 //
-    u64 parameterOffsetBytes;     // 32
-    u64 gap40;                    //
-    u64 stageKeys[5];             // 48: vertex, hull, domain, geometry, pixel
-    u64 gap88;                    //
-    u64 argumentBytes;            // 96
-    u8 hasExtraOffset;          // one offset more than parameters
+    u64 gap16[2];                //
+    u64 parameterOffsetBytes;    // 32
+    u64 gap40;                   //
+    u64 stageKeys[5];            // 48: vertex, hull, domain, geometry, pixel
+    u64 gap88;                   //
+    u64 argumentBytes;           // 96
+    u8 hasExtraOffset;           // one offset more than parameters
 };
 static_assert(sizeof(SignatureProgram) == 105 && offsetof(SignatureProgram, stageKeys) == 48 &&
               offsetof(SignatureProgram, hasExtraOffset) == 104);
