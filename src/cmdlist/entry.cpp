@@ -1,0 +1,11 @@
+#include "cmdlist/entry.h"
+
+namespace BRIVO {
+
+void ReportCommandListError(const HandleRecord* handle, HRESULT result) noexcept {
+    if (handle == nullptr || handle->object == nullptr) return;
+    const CommandList& list = *static_cast<CommandList*>(handle->object);
+    list.device.coreLayer->SetCommandListError(list.runtimeHandle, result);
+}
+
+}  // namespace BRIVO
