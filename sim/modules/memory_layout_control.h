@@ -13,9 +13,9 @@
 namespace sim {
 
 struct MemoryLayoutControl {
-    // Read when an adapter opens. What the front end's feature table says needs no switch here.
+    // What the front end's feature table says needs no switch here.
     struct Switches {
-        u32 contextFeatures = 0;
+        u32 contextFeatures = 0;  // read when an adapter opens
         bool largePages = false;  // surfaces from 2 MiB on that no processor sees have a size unit of 2 MiB
         bool translationTable = true;  // devices get one
     };
@@ -32,6 +32,10 @@ struct MemoryLayoutControl {
 
     Switches switches;
     Counts alive;
+
+    // When not 0, every new queue first writes the dwords 1 to 7 there, through the callbacks for GPU
+    // commands.
+    std::atomic<u64> initialWorkAddress = 0;
 
     // The n-th call from now that can fail does so, counted from 1.
     std::atomic<u32> callsToFailure = 0;
@@ -59,6 +63,7 @@ struct MemoryLayoutControl {
     void Reset() {
         FailCall(0, Failure::None);
         records = false;
+        initialWorkAddress = 0;
         std::lock_guard lock(mutex);
         switches = {};
         log = {};
@@ -69,10 +74,12 @@ using MemoryLayoutControlEntry = MemoryLayoutControl*();
 
 // Loads the module when no adapter has, and keeps it loaded.
 inline MemoryLayoutControl& MemoryLayout() {
-    static const platform::Module module = platform::Module::Load("qrdskm64.dll");
-    auto* entry = module.Entry<MemoryLayoutControlEntry>("SkmControl");
-    if (entry == nullptr) throw std::runtime_error("The memory-layout module cannot be found.");
-    return *entry();
+    static const platform::Module module = [] {
+        platform::Module loaded = platform::Module::Load("qrdskm64.dll");
+        if (!loaded) throw std::runtime_error("The memory-layout module cannot be found.");
+        return loaded;
+    }();
+    return *module.Entry<MemoryLayoutControlEntry>("SkmControl")();
 }
 
 }  // namespace sim

@@ -407,7 +407,7 @@ struct SkmTileBatch {
     u32 fence;
     u32 count;
     const SkmTileUpdate* updates;
-    const u64* sideValues;
+    const u64* driverProtections;
     u64 fenceValue;  // 0: nothing is waited for or signalled
 };
 
@@ -453,7 +453,7 @@ struct SkmMappingOperation {
             u64 rangeOffset;
             u64 size;
             u32 list;
-            u64 sideValue;
+            u64 driverProtection;
         } map;
         struct {
             u64 reserved40;
@@ -480,18 +480,18 @@ using SkmMappingCallback = HRESULT(void* device, SkmMappingOperation*);
 struct SkmTileRequest {
     SkmResourceInfo* destination;
     const SkmResourceInfo* source;  // of a copy, else null
-    const ddi::TileCoordinate* destinationStarts;
-    const ddi::TileCoordinate* sourceStarts;
-    const ddi::TileRegionSize* regionSizes;  // null: one tile each, or all tiles without coordinates
     u32 regionCount;
-    u32 rangeCount;
+    const ddi::TileCoordinate* starts;  // null: one region from the first tile on
+    const ddi::TileCoordinate* sourceStarts;
+    const ddi::TileRegionSize* sizes;  // null: one tile each, or all tiles when there are no starts
     u32 heapAllocation;
-    const SkmResourceInfo* heap;  // or the placeholder
-    const u32* rangeFlags;        // null: ordinary
-    const u32* heapOffsets;       // in tiles
-    const u32* rangeTileCounts;   // null: one range takes all
+    const SkmResourceInfo* heap;
+    bool heapIsPlaceholder;  // lies behind the tiles that get no pages
+    u32 rangeCount;
+    const u32* rangeFlags;       // ddi::TileRangeFlags; null: none
+    const u32* rangeOffsets;     // in tiles of the heap
+    const u32* rangeTileCounts;  // null: the only range takes all tiles
     u32 flags;
-    bool heapHasNoLayout;
 };
 
 using UpdateTileMappingsEntry = HRESULT(SkmClient*, u64 runtimeAdapter, void* device, const SkmTileRequest*,

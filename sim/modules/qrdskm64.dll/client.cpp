@@ -6,7 +6,9 @@
 #include "control.h"
 #include "formats.h"
 #include "records.h"
+#include "siblings/skm_allocation.h"
 #include "surface.h"
+#include "tile_mappings.h"
 #include "translation_table.h"
 
 namespace layout {
@@ -82,6 +84,24 @@ bool BindEscape(SkmClient*, u64, u64, decltype(ddi::KernelCallbacks::Escape) esc
     return escape != nullptr && !IsMadeToFail();
 }
 
+bool MapReserved(SkmClient*, u64, void* device, SkmTileRequest*, SkmBatchContext* context,
+                 SkmResourceInfo* layout, SkmMappingCallback* callback, u64) {
+    return !IsMadeToFail() && !Failed(ReserveRange({device, context, callback}, layout));
+}
+
+bool UnmapReserved(SkmClient*, u64, void* device, SkmTileRequest*, SkmBatchContext* context,
+                   SkmResourceInfo* layout, SkmMappingCallback* callback, u64) {
+    return !Failed(ReleaseRange({device, context, callback}, layout));
+}
+
+HRESULT UpdateTileMappings(SkmClient*, u64, void* device, const SkmTileRequest* request, u32,
+                           SkmBatchContext* context, const void*, SkmMappingCallback* callback, const void*,
+                           u64, u64) {
+    if (IsMadeToFail()) return E_OUTOFMEMORY;
+    const MappingTarget target{device, context, callback};
+    return request->source != nullptr ? CopyTiles(target, *request) : UpdateTiles(target, *request);
+}
+
 void NotifyResidency(SkmClient*, const SkmResidencyNotification* notification) {
     Record([&](auto& log) { log.notifications.push_back(*notification); });
 }
@@ -125,6 +145,9 @@ constexpr SkmClientOperations kOperations{
     .BindEscape = BindEscape,
     .DescribeSwizzle = DescribeSwizzle<26>,
     .DescribeSwizzle2 = DescribeSwizzle<58>,
+    .MapReserved = MapReserved,
+    .UnmapReserved = UnmapReserved,
+    .UpdateTileMappings = UpdateTileMappings,
     .GetMappingSize = [](SkmClient*, const SkmResourceInfo* record, u32) { return AllocationSize(*record); },
     .NotifyResidency = NotifyResidency,
     .IsFormatSupported = [](SkmClient*, u32 format, u32, u32) { return FormatOf(format).bits != 0; }};

@@ -4,8 +4,8 @@
 #include <bit>
 #include <memory>
 
-#include "base/bytes.h"
 #include "control.h"
+#include "siblings/skm_allocation.h"
 #include "surface.h"
 
 namespace layout {
@@ -229,11 +229,6 @@ void DestroyRecord(SkmResourceInfo* record) {
     if (record == nullptr) return;
     --control.alive.layouts;
     delete record;
-}
-
-u64 AllocationSize(const SkmResourceInfo& record) {
-    const u64 size = record.mainSize + record.firstAuxSize + record.secondAuxSize;
-    return record.sizeUnit == 0 ? size : AlignUp(size, record.sizeUnit);
 }
 
 }  // namespace layout

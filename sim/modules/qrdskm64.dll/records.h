@@ -12,7 +12,4 @@ siblings::SkmResourceInfo* OpenRecord(siblings::SkmClient* client, const sibling
                                       const void* privateData);
 void DestroyRecord(siblings::SkmResourceInfo* record);
 
-// All parts of a record, rounded as the allocation is.
-u64 AllocationSize(const siblings::SkmResourceInfo& record);
-
 }  // namespace layout

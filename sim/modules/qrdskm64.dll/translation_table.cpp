@@ -21,6 +21,7 @@ class TranslationTable : public SkmTranslationTable {
     HRESULT ReleaseRange(const SkmReleaseRangeRequest& request);
     HRESULT MapPages(const SkmMapPagesRequest& request);
     HRESULT UpdateTiles(const SkmTileBatch& batch);
+    void WriteInitialWork(void* queue) const;
 
   private:
     HRESULT WaitForPaging(u64 fenceValue);
@@ -34,9 +35,10 @@ TranslationTable& Of(SkmTranslationTable* table) {
 }
 
 constexpr SkmTranslationTableOperations kOperations{
-    .HasInitialWork = [](SkmTranslationTable*) { return false; },
+    .HasInitialWork = [](SkmTranslationTable*) { return control.initialWorkAddress != 0; },
     .Flush = [](SkmTranslationTable*, u64, u64) { Record([](auto& log) { ++log.flushes; }); },
-    .WriteInitialWork = [](SkmTranslationTable*, void*, u64) {},
+    .WriteInitialWork = [](SkmTranslationTable* table, void* queue,
+                           u64) { Of(table).WriteInitialWork(queue); },
     .ReserveRange = [](SkmTranslationTable* table, SkmBatchContext*, SkmReserveRangeRequest* request,
                        u32) { return Of(table).ReserveRange(*request); },
     .MapPages = [](SkmTranslationTable* table, const SkmMapPagesRequest* request,
@@ -119,6 +121,21 @@ HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch) {
                                                    .waitValue = batch.fenceValue,
                                                    .signalValue = batch.fenceValue + 1};
     return device_.UpdateGpuAddress(device_.runtimeDevice, &arguments);
+}
+
+// Every callback once, so that the queue's batch leaves the dwords 1 to 7 behind.
+void TranslationTable::WriteInitialWork(void* queue) const {
+    constexpr u64 GeneralRegisterPair = 0x00002604'00002600;
+    const u64 address = control.initialWorkAddress;
+    const u32 dwords[] = {1, 2};
+    callbacks_.Prolog(queue);
+    callbacks_.WriteRegisters(queue, 0x00000002'00000001, GeneralRegisterPair);
+    callbacks_.WriteDwords(queue, 2, address, dwords);
+    callbacks_.WriteQword(queue, address + 8, 0x00000004'00000003);
+    callbacks_.WriteQword2(queue, address + 16, 0x00000006'00000005);
+    callbacks_.WriteQword(queue, address + 32, 7);
+    callbacks_.CopyMemory(queue, address + 24, address + 32);
+    callbacks_.Epilog(queue);
 }
 
 }  // namespace
