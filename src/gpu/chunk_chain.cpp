@@ -5,6 +5,7 @@
 namespace BRIVO {
 
 u64 ChunkGrowth::NextSize(u64 needed, u64 before) const {
+    if (needed > limit) throw Exception(E_OUTOFMEMORY);
     return std::min(std::max(factor * needed, std::min(std::max(factor * before, least), most)), limit);
 }
 
@@ -18,19 +19,12 @@ const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth)
     if (current_ == Count()) {
         chunks_.reserve(chunks_.size() + 1);
         const u64 before = current_ != 0 ? chunks_.back().block->size : 0;
-        chunks_.push_back({TakeBlock(needed, growth.NextSize(needed, before)), 0});
+        chunks_.push_back({pool_->Take(growth.NextSize(needed, before)), 0});
     } else if (Chunk& next = chunks_[current_]; next.block->size < needed) {
-        const InternalBuffer* larger = TakeBlock(needed, growth.NextSize(needed, next.block->size));
+        const InternalBuffer* larger = pool_->Take(growth.NextSize(needed, next.block->size));
         pool_->Free(std::exchange(next.block, larger));
     }
     return *chunks_[current_++].block;
-}
-
-const InternalBuffer* ChunkChain::TakeBlock(u64 needed, u64 size) {
-    const InternalBuffer* block = pool_->Take(size);
-    if (block->size >= needed) return block;
-    pool_->Return(block);
-    throw Exception(E_OUTOFMEMORY);
 }
 
 void ChunkChain::FreeFirst() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <limits>
 #include <vector>
 
 #include "gpu/pool.h"
@@ -25,9 +24,10 @@ struct CommandSpace {
 struct ChunkGrowth {
     u32 factor;
     u64 least;
-    u64 most = std::numeric_limits<u64>::max();
-    u64 limit = std::numeric_limits<u64>::max();  // no chunk uses more
+    u64 most = LargestAllocation;
+    u64 limit = LargestAllocation;  // no chunk uses more
 
+    // Throws E_OUTOFMEMORY for more than the limit.
     u64 NextSize(u64 needed, u64 before) const;
 };
 
@@ -65,8 +65,6 @@ class ChunkChain {
     Chunk& operator[](u32 number) { return chunks_[number - 1]; }
 
   private:
-    const InternalBuffer* TakeBlock(u64 needed, u64 size);
-
     GpuPool* pool_ = nullptr;
     std::vector<Chunk> chunks_;
     u32 current_ = 0;

@@ -11,7 +11,6 @@ namespace BRIVO {
 
 namespace {
 
-constexpr u64 LargestSize = 0xFFFFF000;
 constexpr u64 LowDynamicStateEnd = 16u << 20;
 
 // How a kind of memory is allocated.
@@ -158,7 +157,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, u32 usage
 u64 RoundedSize(MemoryKind kind, u64 size) {
     if (kind == MemoryKind::CpuPage) return platform::PageSize;
     const u64 step = RowOf(kind).heapStep;
-    return step != 0 && size <= LargestSize ? base::AlignUp(size, step) : size;
+    return step != 0 && size <= LargestAllocation ? base::AlignUp(size, step) : size;
 }
 
 ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind) {
@@ -168,7 +167,7 @@ ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind) {
 
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage,
                                            PriorityClass priority, u64 size) {
-    if (size > LargestSize) throw Exception(E_OUTOFMEMORY);
+    if (size > LargestAllocation) throw Exception(E_OUTOFMEMORY);
     InternalBufferOwner buffer(new InternalBuffer, {&memory, kind});
     if (RowOf(kind).heapStep != 0) {
         AllocateFromHeap(RowOf(kind), size, *buffer);

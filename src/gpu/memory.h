@@ -21,6 +21,8 @@ enum class MemoryKind : u8 {
 
 enum class PriorityClass : u8 { Default, Low, Normal, High };
 
+inline constexpr u64 LargestAllocation = 0xFFFFF000;
+
 // One allocation of the driver's own.
 struct InternalBuffer {
     u32 allocation = 0;

@@ -1,0 +1,75 @@
+#include "gpu/pool.h"
+
+#include <span>
+#include <thread>
+
+#include "tests/gpu/gpu_test.h"
+
+namespace BRIVO {
+namespace {
+
+constexpr u64 KiB = 1024;
+
+struct PoolTest : GpuTest {
+    DeviceMemory memory{runtime};
+};
+using PoolThreadsTest = PoolTest;
+
+TEST_F(PoolTest, TakesTheSmallestBlockThatFits) {
+    GpuPool pool(memory, MemoryKind::Buffer, 1);
+    const InternalBuffer* blocks[] = {pool.Take(8 * KiB), pool.Take(16 * KiB), pool.Take(12 * KiB)};
+    for (const InternalBuffer* block : blocks) pool.Return(block);
+    EXPECT_NE(pool.Take(16 * KiB), blocks[1]) << "the GPU may still use it";
+    pool.Recycle();
+
+    runtime.ClearLog();
+    EXPECT_EQ(pool.Take(8248), blocks[2]);
+    EXPECT_EQ(pool.Take(16 * KiB), blocks[1]);
+    EXPECT_EQ(pool.Take(4 * KiB), blocks[0]);
+    EXPECT_EQ(pool.Take(0), nullptr);
+    EXPECT_EQ(runtime.CallNames().size(), 0u);
+    pool.Take(4 * KiB);
+    EXPECT_EQ(runtime.CallCount("Allocate"), 1u) << "nothing is left";
+}
+
+TEST_F(PoolTest, RoundsHeapMemory) {
+    const std::tuple<MemoryKind, u64, u64> cases[] = {{MemoryKind::Cpu, 4097, 8192},
+                                                      {MemoryKind::CpuPage, 0, 4096},
+                                                      {MemoryKind::CpuPage, 9000, 4096},
+                                                      {MemoryKind::CpuRecord, 33, 64}};
+    for (const auto& [kind, asked, size] : cases) {
+        GpuPool pool(memory, kind);
+        const InternalBuffer* block = pool.Take(asked);
+        EXPECT_EQ(block->size, size);
+        EXPECT_EQ(block->gpuAddress, reinterpret_cast<u64>(block->cpuAddress));
+        std::memset(block->cpuAddress, 1, size);
+    }
+}
+
+TEST_F(PoolTest, FreesAnOwnedBlockWithItsOwner) {
+    GpuPool pool(memory, MemoryKind::Instructions);
+    const InternalBuffer* kept = pool.Take(100);
+    { const GpuPool::Owned owned = pool.TakeOwned(100); }
+    std::vector<const InternalBuffer*> blocks;
+    pool.ForEachBlock([&](const InternalBuffer& block) { blocks.push_back(&block); });
+    EXPECT_THAT(blocks, testing::ElementsAre(kept));
+}
+
+TEST_F(PoolThreadsTest, GiveABlockToOneUser) {
+    runtime.keepsLog = false;
+    GpuPool pool(memory, MemoryKind::Buffer, 1);
+    const auto use = [&pool](u8 mark) {
+        for (int i = 0; i < 200; ++i) {
+            const InternalBuffer* block = pool.Take(4096);
+            std::memset(block->cpuAddress, mark, 4096);
+            for (const u8 byte : std::span(block->cpuAddress, 4096)) ASSERT_EQ(byte, mark);
+            pool.Return(block);
+            if (i % 8 == 0) pool.Recycle();
+        }
+    };
+    std::vector<std::jthread> threads;
+    for (u8 mark = 1; mark <= 4; ++mark) threads.emplace_back(use, mark);
+}
+
+}  // namespace
+}  // namespace BRIVO
