@@ -20,61 +20,61 @@ inline constexpr int NotForVideo = -1;
 // Calls the video module's entry of the same slot with the same arguments, if it has one.
 template <class Result, class... Arguments>
 Result ForwardToVideo(Device& device, int slot, HandleRecord* handle, Arguments... arguments) {
-    using Entry = Result(HandleRecord*, Arguments...);
-    if (auto* entry = reinterpret_cast<Entry*>(device.videoTable[slot])) return entry(handle, arguments...);
+    using VideoEntry = Result(HandleRecord*, Arguments...);
+    auto* entry = slot == NotForVideo ? nullptr : reinterpret_cast<VideoEntry*>(device.videoTable[slot]);
+    if (entry != nullptr) return entry(handle, arguments...);
     return Result();
 }
 
-// Turns a function that does an entry's own work into the entry that the runtime calls: finds the device,
-// guards the border, then passes the call on to the video module. The work is `Result Work(Device&,
-// arguments...)`; when it returns nothing and failures are returned, the entry returns S_OK.
-template <auto Work, OnFailure Policy, int VideoSlot = NotForVideo>
-struct DeviceEntry;
+template <class Function>
+struct DeviceCall;
 
-template <class Result, class... Arguments, Result (*Work)(Device&, Arguments...), OnFailure Policy,
-          int VideoSlot>
-struct DeviceEntry<Work, Policy, VideoSlot> {
-    static constexpr bool ReturnsFailure = Policy == OnFailure::Return;
-    using Returned = std::conditional_t<ReturnsFailure, HRESULT, Result>;
-    static_assert(!ReturnsFailure || std::is_void_v<Result> || std::is_same_v<Result, HRESULT>);
+// An entry of the device-core table, made from the function that does its own work: finds the device, guards
+// the border, then passes the call on to the video module's entry of the same slot. The work is
+// `Result Work(Device&, arguments...)`; where failures are returned it may return nothing, and the entry S_OK.
+template <int VideoSlot, OnFailure Policy, auto Work>
+inline constexpr auto Entry = &DeviceCall<decltype(Work)>::template Run<VideoSlot, Policy, Work>;
 
-    static Returned Call(HandleRecord* handle, Arguments... arguments) noexcept {
+template <class Result, class... Arguments>
+struct DeviceCall<Result (*)(Device&, Arguments...)> {
+    template <OnFailure Policy>
+    using Returned = std::conditional_t<Policy == OnFailure::Return, HRESULT, Result>;
+
+    template <int VideoSlot, OnFailure Policy, auto Work>
+    static Returned<Policy> Run(HandleRecord* handle, Arguments... arguments) noexcept {
+        static_assert(Policy != OnFailure::Return || std::is_void_v<Result> || std::is_same_v<Result, HRESULT>);
         try {
             Device& device = ObjectFromHandle<Device>(handle);
             if constexpr (std::is_void_v<Result>) {
                 Work(device, arguments...);
-                Forward(device, handle, arguments...);
-                return Returned();
+                ForwardToVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
+                return Returned<Policy>();
             } else {
                 const Result result = Work(device, arguments...);
-                Forward(device, handle, arguments...);
+                ForwardToVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
                 return result;
             }
         } catch (...) {
             const HRESULT result = ResultOfCurrentException();
-            if constexpr (ReturnsFailure) return result;
+            if constexpr (Policy == OnFailure::Return) return result;
             if constexpr (Policy == OnFailure::Report) ReportDeviceError(handle, result);
-            return Returned();
+            return Returned<Policy>();
         }
-    }
-
-  private:
-    static void Forward(Device& device, HandleRecord* handle, Arguments... arguments) {
-        if constexpr (VideoSlot != NotForVideo)
-            ForwardToVideo<Returned>(device, VideoSlot, handle, arguments...);
     }
 };
 
 // Private sizes: what the driver needs for a handle and, behind it, what the video module asks for.
-template <std::size_t OwnSize, int VideoSlot, class... Arguments>
-std::size_t PrivateSize(HandleRecord* handle, Arguments... arguments) noexcept {
-    try {
+template <int VideoSlot, std::size_t OwnSize = sizeof(HandleRecord)>
+std::size_t PrivateSize(HandleRecord* handle, const void* arguments) noexcept {
+    std::size_t size = 0;
+    const HRESULT result = Guard([&] {
         Device& device = ObjectFromHandle<Device>(handle);
-        return OwnSize + ForwardToVideo<std::size_t>(device, VideoSlot, handle, arguments...);
-    } catch (...) {
-        ReportDeviceError(handle, ResultOfCurrentException());
-        return 0;
-    }
+        size = OwnSize + ForwardToVideo<std::size_t>(device, VideoSlot, handle, arguments);
+    });
+    if (Failed(result)) ReportDeviceError(handle, result);
+    return size;
 }
+
+inline constexpr auto CalcPrivateSize24 = PrivateSize<NotForVideo>;
 
 }  // namespace BRIVO

@@ -1,16 +1,140 @@
 #include "entry/ddi_tables.h"
 
+#include <algorithm>
+
+#include "entry/adapter.h"
+#include "entry/slots.h"
+
 namespace BRIVO {
 
-std::size_t DeviceCoreTableSize(u32) {
-    return sizeof(DeviceCoreTable);
+namespace {
+
+// How many slots the versioned tables have, from a build of an interface on; the newest first.
+struct TableSizes {
+    u32 interface;
+    u32 build;
+    std::size_t deviceCore;
+    std::size_t commandList;
+};
+constexpr TableSizes Sizes[] = {
+    {0xC0050, 92, 122, 70}, {0xC0050, 8, 122, 69}, {0xC0050, 0, 122, 68}, {0xC0046, 0, 121, 68},
+    {0xC003C, 0, 115, 67},  {0xC0032, 0, 114, 65}, {0xC0028, 0, 96, 58},  {0xC001E, 0, 92, 58},
+    {0xC0014, 0, 92, 55},   {0xC000A, 0, 92, 51},  {0xC0002, 0, 89, 51},
+};
+
+// Interfaces that came later are served like the newest one.
+constexpr ddi::DdiVersion Known(ddi::DdiVersion version) {
+    const u64 interface = std::min(version.Interface(), Sizes[0].interface);
+    return {interface << 32 | (version.word & 0xFFFFFFFF)};
 }
-void FillDeviceCoreTable(ddi::DdiVersion, void**) {}
-HRESULT FillDdiTable(HandleRecord*, u32, void*, std::size_t, u32, u64) {
-    return E_NOTIMPL;
+
+const TableSizes* SizesOf(ddi::DdiVersion known) {
+    const TableSizes* sizes = std::find_if(std::begin(Sizes), std::end(Sizes), [&](const TableSizes& row) {
+        return row.interface == known.Interface() && row.build <= known.Build();
+    });
+    return sizes == std::end(Sizes) ? nullptr : sizes;
 }
-HRESULT GetOptionalDdiTables(HandleRecord*, u32*, void*) {
-    return E_NOTIMPL;
+
+void* FormFor(ddi::DdiVersion known, EntryPoint newest, std::span<const OlderForm> older) {
+    const auto form =
+        std::find_if(older.begin(), older.end(), [&](const OlderForm& row) { return row.last.Covers(known); });
+    return form == older.end() ? newest.function : form->entry.function;
+}
+
+void RequireSize(std::size_t size, std::size_t slots) {
+    if (size != slots * sizeof(void*)) throw Exception(E_INVALIDARG);
+}
+
+void FillCommandListTable(ddi::DdiVersion known, bool forBundles, std::span<void*> table) {
+    for (std::size_t i = 0; i < table.size(); ++i) {
+        const CommandListSlot& slot = CommandListSlots[i];
+        table[i] = forBundles ? slot.bundle.function : FormFor(known, slot.direct, slot.older);
+    }
+}
+
+void FillFixedTable(std::span<const EntryPoint> slots, void** table, std::size_t size) {
+    RequireSize(size, slots.size());
+    std::transform(slots.begin(), slots.end(), table, [](EntryPoint slot) { return slot.function; });
+}
+
+void FillVersionedTable(Adapter& adapter, u32 type, void** table, std::size_t size, u32 kind,
+                        u64 runtimeTable) {
+    const ddi::DdiVersion known = Known(adapter.version);
+    const TableSizes& sizes = *Require(SizesOf(known));
+    if (type == ddi::DeviceCoreTableType) {
+        RequireSize(size, sizes.deviceCore);
+        FillDeviceCoreTable(known, table);
+        return;
+    }
+    if (kind >= std::size(adapter.runtimeListTables)) throw Exception(E_INVALIDARG);
+    RequireSize(size, sizes.commandList);
+    FillCommandListTable(known, kind == 1, {table, sizes.commandList});
+    adapter.runtimeListTables[kind] = runtimeTable;
+}
+
+void FillOwnTable(Adapter& adapter, u32 type, void** table, std::size_t size, u32 kind, u64 runtimeTable) {
+    constexpr std::size_t ShortDeviceOptionTable = 3;
+    switch (type) {
+        case 0:
+        case 1: return FillVersionedTable(adapter, type, table, size, kind, runtimeTable);
+        case 2: return FillFixedTable(QueueSlots, table, size);
+        case 3: return FillFixedTable(PresentationSlots, table, size);
+        case 8: {
+            const bool isShort = size == ShortDeviceOptionTable * sizeof(void*);
+            return FillFixedTable(isShort ? DeviceOptionSlots.first(ShortDeviceOptionTable) : DeviceOptionSlots,
+                                  table, size);
+        }
+        case 9: return FillFixedTable(ProtectedSessionSlots, table, size);
+        case 20: return FillFixedTable(CommandListExtraSlots, table, size);
+        default: throw Exception(E_INVALIDARG);
+    }
+}
+
+bool IsVideoTable(u32 type) {
+    return type == 4 || (type >= 11 && type <= 17) || type == 21 || type == 22;
+}
+
+}  // namespace
+
+std::size_t DeviceCoreTableSize(u32 interfaceVersion) {
+    constexpr std::size_t SlotsOfUnknownInterface = 92;
+    const TableSizes* sizes = SizesOf(Known({static_cast<u64>(interfaceVersion) << 32}));
+    return (sizes == nullptr ? SlotsOfUnknownInterface : sizes->deviceCore) * sizeof(void*);
+}
+
+void FillDeviceCoreTable(ddi::DdiVersion version, void** table) {
+    const ddi::DdiVersion known = Known(version);
+    const bool hasCachedBlobs = known.Interface() == 0xC0002;
+    std::size_t count = DeviceCoreTableSize(known.Interface()) / sizeof(void*);
+    if (hasCachedBlobs) count -= CachedBlobSlots.size();
+    for (std::size_t i = 0; i < count; ++i) {
+        if (hasCachedBlobs && i == FirstCachedBlobSlot) {
+            for (const EntryPoint& slot : CachedBlobSlots) *table++ = slot.function;
+        }
+        *table++ = FormFor(known, DeviceCoreSlots[i].newest, DeviceCoreSlots[i].older);
+    }
+}
+
+HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t size, u32 commandListKind,
+                     u64 runtimeTable) {
+    return Guard([&] {
+        Adapter& adapter = ObjectFromHandle<Adapter>(handle);
+        Require(table);
+        if (IsVideoTable(type) && adapter.version.Interface() >= 0xC001E) {
+            if (adapter.block.Bit(696, 0)) return;
+            adapter.video.Load(adapter, handle);
+            auto* fill = adapter.video.entries.FillDdiTable;
+            if (fill == nullptr || fill(handle, type, table, size, commandListKind, runtimeTable) == S_OK) return;
+        }
+        FillOwnTable(adapter, type, static_cast<void**>(table), size, commandListKind, runtimeTable);
+    });
+}
+
+HRESULT GetOptionalDdiTables(HandleRecord* adapter, u32* count, void*) {
+    return Guard([&] {
+        Require(adapter);
+        *Require(count) = 0;
+    });
 }
 
 }  // namespace BRIVO

@@ -9,8 +9,7 @@ namespace BRIVO {
 
 struct Adapter;
 
-inline constexpr std::size_t DeviceCoreSlots = 122;
-using DeviceCoreTable = std::array<void*, DeviceCoreSlots>;
+using DeviceCoreTable = std::array<void*, 122>;
 
 // The video module of an adapter. It is loaded when the runtime first asks for a video table; without it all
 // its tables and entries stay empty. The tables live as long as the adapter: devices call through them.

@@ -1,0 +1,198 @@
+#include "device/entry.h"
+#include "entry/slots.h"
+
+namespace BRIVO {
+
+namespace {
+
+using enum OnFailure;
+
+constexpr auto NotBuilt = DeviceEntryNotBuilt;
+
+void NoOpHandleCall(HandleRecord*) {}
+
+// clang-format off
+const DeviceCoreSlot Slots[] = {
+    // Formats
+    {NotBuilt},  // 0 CheckFormatSupport
+    {NotBuilt},  // 1 CheckMultisampleQualityLevels
+    {NotBuilt},  // 2 GetMipPacking
+
+    // Fixed-function states
+    {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 3 CalcPrivateElementLayoutSize
+    {NotBuilt, {{0xC0002, NotBuilt}}},  // 4 CreateElementLayout
+    {NotBuilt},  // 5 DestroyElementLayout
+    {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 6 CalcPrivateBlendStateSize
+    {NotBuilt, {{0xC0002, NotBuilt}}},  // 7 CreateBlendState
+    {NotBuilt},  // 8 DestroyBlendState
+    {NotBuilt, {{0xC000A, CalcPrivateSize24}}},  // 9 CalcPrivateDepthStencilStateSize
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 10 CreateDepthStencilState
+    {NotBuilt},  // 11 DestroyDepthStencilState
+    {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 12 CalcPrivateRasterizerStateSize
+    {NotBuilt, {{0xC0002, NotBuilt}}},  // 13 CreateRasterizerState
+    {NotBuilt},  // 14 DestroyRasterizerState
+
+    // Shaders
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 15 CalcPrivateShaderSize
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 16 CreateVertexShader
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 17 CreatePixelShader
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 18 CreateGeometryShader
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 19 CreateComputeShader
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 20 CalcPrivateGeometryShaderWithStreamOutputSize
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 21 CreateGeometryShaderWithStreamOutput
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 22 CalcPrivateTessellationShaderSize
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 23 CreateHullShader
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 24 CreateDomainShader
+    {NotBuilt},  // 25 DestroyShader
+
+    // Queues and allocators
+    {NotBuilt, {{0xC000A, CalcPrivateSize24}}},  // 26 CalcPrivateCommandQueueSize
+    {NotBuilt, {{0xC000A, NotBuilt}}},  // 27 CreateCommandQueue
+    {NotBuilt},  // 28 DestroyCommandQueue
+    {NotBuilt, {{0xC001E, NotBuilt}}},  // 29 CalcPrivateCommandAllocatorSize
+    {NotBuilt, {{0xC001E, NotBuilt}}},  // 30 CreateCommandAllocator
+    {NotBuilt, {{0xC001E, NotBuilt}}},  // 31 DestroyCommandAllocator
+    {NotBuilt, {{0xC001E, NotBuilt}}},  // 32 ResetCommandAllocator
+
+    // Pipeline states
+    {NotBuilt, {{0xC0014, CalcPrivateSize24}}},  // 33 CalcPrivatePipelineStateSize
+    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}, {0xC0014, NotBuilt}, {0xC003C, NotBuilt}}},  // 34 CreatePipelineState
+    {NotBuilt},  // 35 DestroyPipelineState
+
+    // Command lists
+    {NotBuilt},  // 36 CalcPrivateCommandListSize
+    {NotBuilt, {{0xC001E, NotBuilt}}},  // 37 CreateCommandList
+    {NotBuilt},  // 38 DestroyCommandList
+
+    // Fences
+    {NotBuilt},  // 39 CalcPrivateFenceSize
+    {NotBuilt},  // 40 CreateFence
+    {NotBuilt},  // 41 DestroyFence
+
+    // Descriptors
+    {NotBuilt},  // 42 CalcPrivateDescriptorHeapSize
+    {NotBuilt},  // 43 CreateDescriptorHeap
+    {NotBuilt},  // 44 DestroyDescriptorHeap
+    {NotBuilt},  // 45 GetDescriptorSizeInBytes
+    {NotBuilt},  // 46 GetCpuDescriptorHandleForHeapStart
+    {NotBuilt},  // 47 GetGpuDescriptorHandleForHeapStart
+    {NotBuilt},  // 48 CreateShaderResourceView
+    {NotBuilt},  // 49 CreateConstantBufferView
+    {NotBuilt},  // 50 CreateSampler
+    {NotBuilt},  // 51 CreateUnorderedAccessView
+    {NotBuilt},  // 52 CreateRenderTargetView
+    {NotBuilt},  // 53 CreateDepthStencilView
+
+    // Root signatures
+    {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 54 CalcPrivateRootSignatureSize
+    {NotBuilt, {{0xC0002, NotBuilt}}},  // 55 CreateRootSignature
+    {NotBuilt},  // 56 DestroyRootSignature
+
+    // Heaps and resources
+    {NotBuilt},  // 57 MapHeap
+    {NotBuilt},  // 58 UnmapHeap
+    {NotBuilt, {{0xC0014, NotBuilt}, {0xC003C, NotBuilt}}},  // 59 CalcPrivateHeapAndResourceSizes
+    {NotBuilt, {{0xC0014, NotBuilt}, {0xC003C, NotBuilt}, {{0xC0050, 7}, NotBuilt}}},  // 60 CreateHeapAndResource
+    {NotBuilt},  // 61 DestroyHeapAndResource
+    {NotBuilt},  // 62 MakeResident
+    {NotBuilt},  // 63 Evict
+    {NotBuilt, {{0xC001E, NotBuilt}}},  // 64 CalcPrivateOpenedHeapAndResourceSizes
+    {NotBuilt, {{0xC001E, NotBuilt}}},  // 65 OpenHeapAndResource
+    {NotBuilt},  // 66 CopyDescriptors
+    {NotBuilt},  // 67 CopyDescriptorsSimple
+
+    // Query heaps and command signatures
+    {NotBuilt},  // 68 CalcPrivateQueryHeapSize
+    {NotBuilt},  // 69 CreateQueryHeap
+    {NotBuilt},  // 70 DestroyQueryHeap
+    {NotBuilt},  // 71 CalcPrivateCommandSignatureSize
+    {NotBuilt},  // 72 CreateCommandSignature
+    {NotBuilt},  // 73 DestroyCommandSignature
+
+    // Queries about resources
+    {NotBuilt},  // 74 CheckResourceVirtualAddress
+    {NotBuilt, {{0xC000A, NotBuilt}, {0xC003C, NotBuilt}, {{0xC0050, 7}, NotBuilt}}},  // 75 CheckResourceAllocationInfo
+    {NotBuilt},  // 76 CheckSubresourceInfo
+    {NotBuilt, {{0xC000A, NotBuilt}}},  // 77 CheckExistingResourceAllocationInfo
+    {NotBuilt},  // 78 OfferResources
+    {NotBuilt},  // 79 ReclaimResources
+
+    // The rest of the oldest interface
+    {NotBuilt},  // 80 GetImplicitPhysicalAdapterMask
+    {NotBuilt},  // 81 GetPresentPrivateDriverDataSize
+    {NotBuilt},  // 82 QueryNodeMap
+    {NotBuilt},  // 83 RetrieveShaderComment
+    {NotBuilt},  // 84 CheckResourceAllocationHandle
+
+    // Pipeline libraries
+    {NotBuilt},  // 85 CalcPrivatePipelineLibrarySize
+    {NotBuilt},  // 86 CreatePipelineLibrary
+    {NotBuilt},  // 87 DestroyPipelineLibrary
+    {NotBuilt},  // 88 AddPipelineStateToLibrary
+    {NotBuilt},  // 89 CalcSerializedLibrarySize
+    {NotBuilt},  // 90 SerializeLibrary
+
+    // Tools
+    {NotBuilt},  // 91 GetDebugAllocationInfo
+
+    // Command pools
+    {NotBuilt},  // 92 CalcPrivateCommandPoolSize
+    {NotBuilt},  // 93 CreateCommandPool
+    {NotBuilt},  // 94 DestroyCommandPool
+    {NotBuilt},  // 95 SetObjectTargetPool
+
+    // Protected content
+    {NotBuilt},  // 96 CalcPrivateProtectedResourceSessionSize
+    {NotBuilt},  // 97 CreateProtectedResourceSession
+    {NotBuilt},  // 98 DestroyProtectedResourceSession
+
+    // Meta-commands
+    {NotBuilt},  // 99 EnumerateMetaCommands
+    {NotBuilt},  // 100 EnumerateMetaCommandParameters
+    {NotBuilt},  // 101 CalcPrivateMetaCommandSize
+    {NotBuilt},  // 102 CreateMetaCommand
+    {NotBuilt},  // 103 DestroyMetaCommand
+    {NotBuilt},  // 104 GetMetaCommandRequiredParameterInfo
+
+    // State objects
+    {NotBuilt},  // 105 CalcPrivateStateObjectSize
+    {NotBuilt},  // 106 CreateStateObject
+    {NotBuilt},  // 107 DestroyStateObject
+    {NotBuilt},  // 108 GetRaytracingAccelerationStructurePrebuildInfo
+    {NotBuilt},  // 109 CheckDriverMatchingIdentifier
+    {NotBuilt},  // 110 GetShaderIdentifier
+    {NotBuilt},  // 111 GetShaderIdentifier
+    {NotBuilt},  // 112 GetPipelineStackSize
+    {NoOpHandleCall},
+
+    // Modes
+    {NotBuilt},  // 114 SetBackgroundProcessingMode
+
+    // Additions to state objects
+    {NotBuilt},  // 115 CalcPrivateAddToStateObjectSize
+    {NotBuilt},  // 116 AddToStateObject
+    {NotBuilt},  // 117 CreateSamplerFeedbackUnorderedAccessView
+
+    // Mesh shaders
+    {NotBuilt},  // 118 CreateAmplificationShader
+    {NotBuilt},  // 119 CreateMeshShader
+    {NotBuilt},  // 120 CalcPrivateMeshShaderSize
+
+    // Video
+    {NotBuilt},  // 121 ForwardDeviceUintToVideoModule
+};
+
+const EntryPoint SlotsOfOldestInterface[] = {
+    NotBuilt,  // GetPipelineStateCachedBlob
+    NotBuilt,  // FreePipelineStateCachedBlob
+    NotBuilt,  // CalcPrivateCachedPipelineStateSize
+    NotBuilt,  // CreatePipelineStateFromCachedBlob
+};
+// clang-format on
+
+}  // namespace
+
+const std::span<const DeviceCoreSlot> DeviceCoreSlots = Slots;
+const std::span<const EntryPoint> CachedBlobSlots = SlotsOfOldestInterface;
+
+}  // namespace BRIVO

@@ -1,0 +1,15 @@
+#include "device/entry.h"
+#include "entry/slots.h"
+
+namespace BRIVO {
+
+HRESULT DeviceEntryNotBuilt(HandleRecord* device) {
+    ReportDeviceError(device, E_NOTIMPL);
+    return E_NOTIMPL;
+}
+
+HRESULT CommandListEntryNotBuilt(HandleRecord*) {
+    return E_NOTIMPL;
+}
+
+}  // namespace BRIVO

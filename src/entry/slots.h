@@ -1,0 +1,68 @@
+#pragma once
+
+#include <span>
+
+#include "ddi/adapter.h"
+
+// The function tables that the runtime gets, as rows: each slot with its newest entry and the older forms
+// that earlier interfaces know. One loop fills the table of any version from them.
+
+namespace BRIVO {
+
+// A function as the tables hold it.
+struct EntryPoint {
+    void* function = nullptr;
+
+    constexpr EntryPoint(std::nullptr_t = nullptr) {}
+    template <class Result, class... Arguments>
+    EntryPoint(Result (*entry)(Arguments...)) : function(reinterpret_cast<void*>(entry)) {}
+};
+
+// The last version that an older form serves: an interface whole, or up to one of its builds.
+struct LastVersion {
+    u32 interface = 0;
+    u32 build = 0xFFFF;
+
+    constexpr LastVersion() = default;
+    constexpr LastVersion(u32 ofInterface, u32 ofBuild = 0xFFFF) : interface(ofInterface), build(ofBuild) {}
+    constexpr bool Covers(ddi::DdiVersion version) const {
+        return version.Interface() < interface || (version.Interface() == interface && version.Build() <= build);
+    }
+};
+
+struct OlderForm {
+    LastVersion last;
+    EntryPoint entry;
+};
+
+struct DeviceCoreSlot {
+    EntryPoint newest;
+    OlderForm older[4] = {};  // the oldest first
+};
+
+struct CommandListSlot {
+    EntryPoint direct;
+    EntryPoint bundle;        // empty where bundles cannot hold the call
+    OlderForm older[2] = {};  // of the direct entry, the oldest first
+};
+
+// In the slot order of the newest interface; earlier ones have the first of them.
+extern const std::span<const DeviceCoreSlot> DeviceCoreSlots;
+extern const std::span<const CommandListSlot> CommandListSlots;
+
+// Entries that interface 0xC0002 alone has, between slots 56 and 57.
+inline constexpr std::size_t FirstCachedBlobSlot = 57;
+extern const std::span<const EntryPoint> CachedBlobSlots;
+
+// The tables that are the same in every version.
+extern const std::span<const EntryPoint> QueueSlots;
+extern const std::span<const EntryPoint> PresentationSlots;
+extern const std::span<const EntryPoint> DeviceOptionSlots;
+extern const std::span<const EntryPoint> ProtectedSessionSlots;
+extern const std::span<const EntryPoint> CommandListExtraSlots;
+
+// Stand for entries that do not exist yet: E_NOTIMPL is reported and returned.
+HRESULT DeviceEntryNotBuilt(HandleRecord* device);
+HRESULT CommandListEntryNotBuilt(HandleRecord* commandList);
+
+}  // namespace BRIVO

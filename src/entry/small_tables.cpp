@@ -1,0 +1,61 @@
+#include "entry/slots.h"
+
+namespace BRIVO {
+
+namespace {
+
+constexpr auto NotBuilt = DeviceEntryNotBuilt;
+constexpr auto ListNotBuilt = CommandListEntryNotBuilt;
+
+// clang-format off
+const EntryPoint Queue[] = {
+    ListNotBuilt,  // ExecuteCommandLists
+    nullptr,
+    nullptr,
+    ListNotBuilt,  // UpdateTileMappings
+    ListNotBuilt,  // CopyTileMappings
+    ListNotBuilt,  // InvalidateQueueOutputRecord
+    ListNotBuilt,  // NoOpCommandQueueCall
+};
+
+const EntryPoint Presentation[21] = {
+    nullptr,
+    NotBuilt,  // GetGammaCaps
+    NotBuilt,  // SetDisplayMode
+    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+    NotBuilt,  // CheckPresentDurationSupport
+};
+
+const EntryPoint DeviceOptions[] = {
+    NotBuilt,  // EnumerateDeviceOptions
+    NotBuilt,  // QueryDeviceOptionSupport
+    NotBuilt,  // SetDeviceOption
+    NotBuilt,  // SetDeviceOptionData
+};
+
+const EntryPoint ProtectedSessions[] = {
+    NotBuilt,      // CalcPrivateSize24
+    NotBuilt,      // CreateProtectedSessionStub
+    NotBuilt,      // DestroyProtectedSessionStub
+    NotBuilt,      // FillProtectedSessionSupportFlags
+    ListNotBuilt,  // EnsureCommandBufferSelectedWithFlags
+    ListNotBuilt,  // EnsureCommandBufferSelected
+    NotBuilt,      // ProtectedSessionQueryStub
+};
+
+const EntryPoint CommandListExtras[] = {
+    ListNotBuilt,  // NoOpTable20Entry0
+    ListNotBuilt,  // NoOpTable20Entry1
+};
+// clang-format on
+
+}  // namespace
+
+const std::span<const EntryPoint> QueueSlots = Queue;
+const std::span<const EntryPoint> PresentationSlots = Presentation;
+const std::span<const EntryPoint> DeviceOptionSlots = DeviceOptions;
+const std::span<const EntryPoint> ProtectedSessionSlots = ProtectedSessions;
+const std::span<const EntryPoint> CommandListExtraSlots = CommandListExtras;
+
+}  // namespace BRIVO
