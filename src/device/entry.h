@@ -31,7 +31,8 @@ struct DeviceCall;
 
 // An entry of the device-core table, made from the function that does its own work: finds the device, guards
 // the border, then passes the call on to the video module's entry of the same slot. The work is
-// `Result Work(Device&, arguments...)`; where failures are returned it may return nothing, and the entry S_OK.
+// `Result Work(Device&, arguments...)`; where failures are returned it may return nothing, and the entry
+// S_OK.
 template <int VideoSlot, OnFailure Policy, auto Work>
 inline constexpr auto Entry = &DeviceCall<decltype(Work)>::template Run<VideoSlot, Policy, Work>;
 
@@ -42,7 +43,8 @@ struct DeviceCall<Result (*)(Device&, Arguments...)> {
 
     template <int VideoSlot, OnFailure Policy, auto Work>
     static Returned<Policy> Run(HandleRecord* handle, Arguments... arguments) noexcept {
-        static_assert(Policy != OnFailure::Return || std::is_void_v<Result> || std::is_same_v<Result, HRESULT>);
+        static_assert(Policy != OnFailure::Return || std::is_void_v<Result> ||
+                      std::is_same_v<Result, HRESULT>);
         try {
             Device& device = ObjectFromHandle<Device>(handle);
             if constexpr (std::is_void_v<Result>) {

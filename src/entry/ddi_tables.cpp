@@ -36,8 +36,8 @@ const TableSizes* SizesOf(ddi::DdiVersion known) {
 }
 
 void* FormFor(ddi::DdiVersion known, EntryPoint newest, std::span<const OlderForm> older) {
-    const auto form =
-        std::find_if(older.begin(), older.end(), [&](const OlderForm& row) { return row.last.Covers(known); });
+    const auto form = std::find_if(older.begin(), older.end(),
+                                   [&](const OlderForm& row) { return row.last.Covers(known); });
     return form == older.end() ? newest.function : form->entry.function;
 }
 
@@ -76,17 +76,23 @@ void FillOwnTable(Adapter& adapter, u32 type, void** table, std::size_t size, u3
     constexpr std::size_t ShortDeviceOptionTable = 3;
     switch (type) {
         case 0:
-        case 1: return FillVersionedTable(adapter, type, table, size, kind, runtimeTable);
-        case 2: return FillFixedTable(QueueSlots, table, size);
-        case 3: return FillFixedTable(PresentationSlots, table, size);
+        case 1:
+            return FillVersionedTable(adapter, type, table, size, kind, runtimeTable);
+        case 2:
+            return FillFixedTable(QueueSlots, table, size);
+        case 3:
+            return FillFixedTable(PresentationSlots, table, size);
         case 8: {
             const bool isShort = size == ShortDeviceOptionTable * sizeof(void*);
-            return FillFixedTable(isShort ? DeviceOptionSlots.first(ShortDeviceOptionTable) : DeviceOptionSlots,
-                                  table, size);
+            return FillFixedTable(
+                isShort ? DeviceOptionSlots.first(ShortDeviceOptionTable) : DeviceOptionSlots, table, size);
         }
-        case 9: return FillFixedTable(ProtectedSessionSlots, table, size);
-        case 20: return FillFixedTable(CommandListExtraSlots, table, size);
-        default: throw Exception(E_INVALIDARG);
+        case 9:
+            return FillFixedTable(ProtectedSessionSlots, table, size);
+        case 20:
+            return FillFixedTable(CommandListExtraSlots, table, size);
+        default:
+            throw Exception(E_INVALIDARG);
     }
 }
 
@@ -124,7 +130,8 @@ HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t si
             if (adapter.block.Bit(696, 0)) return;
             adapter.video.Load(adapter, handle);
             auto* fill = adapter.video.entries.FillDdiTable;
-            if (fill == nullptr || fill(handle, type, table, size, commandListKind, runtimeTable) == S_OK) return;
+            if (fill == nullptr || fill(handle, type, table, size, commandListKind, runtimeTable) == S_OK)
+                return;
         }
         FillOwnTable(adapter, type, static_cast<void**>(table), size, commandListKind, runtimeTable);
     });

@@ -1,3 +1,4 @@
+#include "cmdlist/entry.h"
 #include "device/entry.h"
 #include "entry/slots.h"
 
@@ -8,7 +9,8 @@ HRESULT DeviceEntryNotBuilt(HandleRecord* device) {
     return E_NOTIMPL;
 }
 
-HRESULT CommandListEntryNotBuilt(HandleRecord*) {
+HRESULT CommandListEntryNotBuilt(HandleRecord* commandList) {
+    ReportCommandListError(commandList, E_NOTIMPL);
     return E_NOTIMPL;
 }
 

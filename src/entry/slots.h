@@ -26,7 +26,8 @@ struct LastVersion {
     constexpr LastVersion() = default;
     constexpr LastVersion(u32 ofInterface, u32 ofBuild = 0xFFFF) : interface(ofInterface), build(ofBuild) {}
     constexpr bool Covers(ddi::DdiVersion version) const {
-        return version.Interface() < interface || (version.Interface() == interface && version.Build() <= build);
+        return version.Interface() < interface ||
+               (version.Interface() == interface && version.Build() <= build);
     }
 };
 

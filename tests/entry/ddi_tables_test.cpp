@@ -1,0 +1,322 @@
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "sim/device.h"
+#include "sim/machine.h"
+
+namespace {
+
+using ddi::DdiVersion;
+
+constexpr DdiVersion Version(u64 interface, u64 build) {
+    return {interface << 32 | build << 16};
+}
+
+struct VersionSizes {
+    DdiVersion version;
+    std::size_t deviceCore;
+    std::size_t commandList;
+};
+constexpr VersionSizes Sizes[] = {
+    {Version(0xC0002, 8), 712, 408},  {Version(0xC000A, 5), 736, 408},   {Version(0xC0014, 8), 736, 440},
+    {Version(0xC001E, 4), 736, 464},  {Version(0xC0028, 3), 768, 464},   {Version(0xC0032, 4), 912, 520},
+    {Version(0xC003C, 4), 920, 536},  {Version(0xC0046, 6), 968, 544},   {Version(0xC0050, 1), 976, 544},
+    {Version(0xC0050, 7), 976, 544},  {Version(0xC0050, 8), 976, 552},   {Version(0xC0050, 91), 976, 552},
+    {Version(0xC0050, 92), 976, 560}, {Version(0xC0051, 100), 976, 560},
+};
+
+// The runtime's memory for one table, larger than any of them.
+struct TableMemory {
+    static constexpr std::size_t Untouched = 0xCDCDCDCDCDCDCDCD;
+    std::vector<std::size_t> slots = std::vector<std::size_t>(130, Untouched);
+
+    bool IsUntouchedFrom(std::size_t size) const {
+        return std::all_of(slots.begin() + static_cast<std::ptrdiff_t>(size / 8), slots.end(),
+                           [](std::size_t slot) { return slot == Untouched; });
+    }
+};
+
+class DdiTables : public testing::Test {
+  protected:
+    HRESULT Fill(u32 type, TableMemory& table, std::size_t size, u32 kind = 0) {
+        return adapter.Call(&ddi::AdapterTable::FillDdiTable, type, table.slots.data(), size, kind, u64{0});
+    }
+
+    void ExpectOnlySize(std::size_t size, u32 type, u32 kind = 0) {
+        SCOPED_TRACE("table type " + std::to_string(type) + ", kind " + std::to_string(kind));
+        for (const std::size_t wrong : {size - 8, size - 4, size + 8}) {
+            TableMemory table;
+            EXPECT_EQ(Fill(type, table, wrong, kind), E_INVALIDARG) << wrong;
+            EXPECT_TRUE(table.IsUntouchedFrom(0)) << wrong;
+        }
+        TableMemory table;
+        EXPECT_EQ(Fill(type, table, size, kind), S_OK);
+        EXPECT_TRUE(table.IsUntouchedFrom(size));
+        EXPECT_NE(table.slots[size / 8 - 1], TableMemory::Untouched);
+    }
+
+    sim::Machine machine;
+    sim::Runtime runtime;
+    sim::Adapter adapter{runtime};
+};
+
+TEST_F(DdiTables, AreFilledInExactlyTheSizeOfTheirVersion) {
+    for (const auto& [version, deviceCore, commandList] : Sizes) {
+        SCOPED_TRACE(testing::Message() << std::hex << "version 0x" << version.word);
+        const sim::Device device(adapter, version);
+        ExpectOnlySize(deviceCore, 0);
+        ExpectOnlySize(commandList, 1, 0);
+        ExpectOnlySize(commandList, 1, 1);
+        TableMemory table;
+        EXPECT_EQ(Fill(1, table, commandList, 2), E_INVALIDARG);
+        EXPECT_TRUE(table.IsUntouchedFrom(0));
+    }
+}
+
+TEST_F(DdiTables, OfNoVersionNeedNoDevice) {
+    TableMemory table;
+    EXPECT_EQ(Fill(0, table, 976), E_INVALIDARG);
+    EXPECT_EQ(Fill(1, table, 560), E_INVALIDARG);
+    EXPECT_TRUE(table.IsUntouchedFrom(0));
+    for (const auto& [type, size] : std::map<u32, std::size_t>{{2, 56}, {3, 168}, {9, 56}, {20, 16}}) {
+        ExpectOnlySize(size, type);
+    }
+    EXPECT_EQ(Fill(8, table, 28), E_INVALIDARG);
+    EXPECT_EQ(Fill(8, table, 24), S_OK);
+    EXPECT_TRUE(table.IsUntouchedFrom(24));
+    EXPECT_EQ(Fill(8, table, 32), S_OK);
+    for (const u32 type : {5, 6, 7, 10, 18, 19, 23}) EXPECT_EQ(Fill(type, table, 56), E_INVALIDARG) << type;
+}
+
+TEST_F(DdiTables, OfUnknownInterfacesAreRefused) {
+    const sim::Device device(adapter, Version(0xC0049, 0));
+    EXPECT_EQ(device.Result(), E_INVALIDARG);
+    EXPECT_TRUE(device.IsCreated());
+}
+
+// Calls every entry without a handle. What does not exist yet answers E_NOTIMPL.
+std::vector<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
+    using AnyEntry = HRESULT(void*, void*, void*, void*, void*, void*);
+    std::vector<std::size_t> unbuilt;
+    for (std::size_t i = 0; i < table.Size() / 8; ++i) {
+        const auto entry = table.Entry<AnyEntry>(i);
+        if (entry && entry(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr) == E_NOTIMPL)
+            unbuilt.push_back(i);
+    }
+    return unbuilt;
+}
+
+// Entries that are still to come. Take out what you build; put nothing in.
+const std::map<std::size_t, std::string> DeviceCoreToCome = {
+    {0, "CheckFormatSupport"},
+    {1, "CheckMultisampleQualityLevels"},
+    {2, "GetMipPacking"},
+    {3, "CalcPrivateElementLayoutSize"},
+    {4, "CreateElementLayout"},
+    {5, "DestroyElementLayout"},
+    {6, "CalcPrivateBlendStateSize"},
+    {7, "CreateBlendState"},
+    {8, "DestroyBlendState"},
+    {9, "CalcPrivateDepthStencilStateSize"},
+    {10, "CreateDepthStencilState"},
+    {11, "DestroyDepthStencilState"},
+    {12, "CalcPrivateRasterizerStateSize"},
+    {13, "CreateRasterizerState"},
+    {14, "DestroyRasterizerState"},
+    {15, "CalcPrivateShaderSize"},
+    {16, "CreateVertexShader"},
+    {17, "CreatePixelShader"},
+    {18, "CreateGeometryShader"},
+    {19, "CreateComputeShader"},
+    {20, "CalcPrivateGeometryShaderWithStreamOutputSize"},
+    {21, "CreateGeometryShaderWithStreamOutput"},
+    {22, "CalcPrivateTessellationShaderSize"},
+    {23, "CreateHullShader"},
+    {24, "CreateDomainShader"},
+    {25, "DestroyShader"},
+    {26, "CalcPrivateCommandQueueSize"},
+    {27, "CreateCommandQueue"},
+    {28, "DestroyCommandQueue"},
+    {29, "CalcPrivateCommandAllocatorSize"},
+    {30, "CreateCommandAllocator"},
+    {31, "DestroyCommandAllocator"},
+    {32, "ResetCommandAllocator"},
+    {33, "CalcPrivatePipelineStateSize"},
+    {34, "CreatePipelineState"},
+    {35, "DestroyPipelineState"},
+    {36, "CalcPrivateCommandListSize"},
+    {37, "CreateCommandList"},
+    {38, "DestroyCommandList"},
+    {39, "CalcPrivateFenceSize"},
+    {40, "CreateFence"},
+    {41, "DestroyFence"},
+    {42, "CalcPrivateDescriptorHeapSize"},
+    {43, "CreateDescriptorHeap"},
+    {44, "DestroyDescriptorHeap"},
+    {45, "GetDescriptorSizeInBytes"},
+    {46, "GetCpuDescriptorHandleForHeapStart"},
+    {47, "GetGpuDescriptorHandleForHeapStart"},
+    {48, "CreateShaderResourceView"},
+    {49, "CreateConstantBufferView"},
+    {50, "CreateSampler"},
+    {51, "CreateUnorderedAccessView"},
+    {52, "CreateRenderTargetView"},
+    {53, "CreateDepthStencilView"},
+    {54, "CalcPrivateRootSignatureSize"},
+    {55, "CreateRootSignature"},
+    {56, "DestroyRootSignature"},
+    {57, "MapHeap"},
+    {58, "UnmapHeap"},
+    {59, "CalcPrivateHeapAndResourceSizes"},
+    {60, "CreateHeapAndResource"},
+    {61, "DestroyHeapAndResource"},
+    {62, "MakeResident"},
+    {63, "Evict"},
+    {64, "CalcPrivateOpenedHeapAndResourceSizes"},
+    {65, "OpenHeapAndResource"},
+    {66, "CopyDescriptors"},
+    {67, "CopyDescriptorsSimple"},
+    {68, "CalcPrivateQueryHeapSize"},
+    {69, "CreateQueryHeap"},
+    {70, "DestroyQueryHeap"},
+    {71, "CalcPrivateCommandSignatureSize"},
+    {72, "CreateCommandSignature"},
+    {73, "DestroyCommandSignature"},
+    {74, "CheckResourceVirtualAddress"},
+    {75, "CheckResourceAllocationInfo"},
+    {76, "CheckSubresourceInfo"},
+    {77, "CheckExistingResourceAllocationInfo"},
+    {78, "OfferResources"},
+    {79, "ReclaimResources"},
+    {80, "GetImplicitPhysicalAdapterMask"},
+    {81, "GetPresentPrivateDriverDataSize"},
+    {82, "QueryNodeMap"},
+    {83, "RetrieveShaderComment"},
+    {84, "CheckResourceAllocationHandle"},
+    {85, "CalcPrivatePipelineLibrarySize"},
+    {86, "CreatePipelineLibrary"},
+    {87, "DestroyPipelineLibrary"},
+    {88, "AddPipelineStateToLibrary"},
+    {89, "CalcSerializedLibrarySize"},
+    {90, "SerializeLibrary"},
+    {91, "GetDebugAllocationInfo"},
+    {92, "CalcPrivateCommandPoolSize"},
+    {93, "CreateCommandPool"},
+    {94, "DestroyCommandPool"},
+    {95, "SetObjectTargetPool"},
+    {96, "CalcPrivateProtectedResourceSessionSize"},
+    {97, "CreateProtectedResourceSession"},
+    {98, "DestroyProtectedResourceSession"},
+    {99, "EnumerateMetaCommands"},
+    {100, "EnumerateMetaCommandParameters"},
+    {101, "CalcPrivateMetaCommandSize"},
+    {102, "CreateMetaCommand"},
+    {103, "DestroyMetaCommand"},
+    {104, "GetMetaCommandRequiredParameterInfo"},
+    {105, "CalcPrivateStateObjectSize"},
+    {106, "CreateStateObject"},
+    {107, "DestroyStateObject"},
+    {108, "GetRaytracingAccelerationStructurePrebuildInfo"},
+    {109, "CheckDriverMatchingIdentifier"},
+    {110, "GetShaderIdentifier"},
+    {111, "GetShaderIdentifier"},
+    {112, "GetPipelineStackSize"},
+    {114, "SetBackgroundProcessingMode"},
+    {115, "CalcPrivateAddToStateObjectSize"},
+    {116, "AddToStateObject"},
+    {117, "CreateSamplerFeedbackUnorderedAccessView"},
+    {118, "CreateAmplificationShader"},
+    {119, "CreateMeshShader"},
+    {120, "CalcPrivateMeshShaderSize"},
+    {121, "ForwardDeviceUintToVideoModule"},
+};
+const std::map<std::size_t, std::string> CommandListToCome = {
+    {0, "CloseCommandList"},
+    {1, "ResetCommandList"},
+    {2, "DrawInstanced"},
+    {3, "DrawIndexedInstanced"},
+    {4, "Dispatch"},
+    {5, "ClearUnorderedAccessViewUint"},
+    {6, "ClearUnorderedAccessViewFloat"},
+    {7, "ClearRenderTargetView"},
+    {8, "ClearDepthStencilView"},
+    {9, "DiscardResource"},
+    {10, "CopyTextureRegion"},
+    {11, "ResourceCopy"},
+    {12, "CopyTiles"},
+    {13, "CopyBufferRegion"},
+    {14, "ResourceResolveSubresource"},
+    {15, "ExecuteBundle"},
+    {16, "ExecuteIndirect"},
+    {17, "ResourceBarrier"},
+    {18, "Blt"},
+    {19, "Present"},
+    {20, "BeginQuery"},
+    {21, "EndQuery"},
+    {22, "ResolveQueryData"},
+    {23, "SetPredication"},
+    {24, "IaSetTopology"},
+    {25, "RsSetViewports"},
+    {26, "RsSetScissorRects"},
+    {27, "OmSetBlendFactor"},
+    {28, "OmSetStencilRef"},
+    {29, "SetPipelineState"},
+    {30, "SetDescriptorHeaps"},
+    {31, "SetComputeRootSignature"},
+    {32, "SetGraphicsRootSignature"},
+    {33, "SetComputeRootDescriptorTable"},
+    {34, "SetGraphicsRootDescriptorTable"},
+    {35, "SetComputeRoot32BitConstant"},
+    {36, "SetGraphicsRoot32BitConstant"},
+    {37, "SetComputeRoot32BitConstants"},
+    {38, "SetGraphicsRoot32BitConstants"},
+    {39, "SetComputeRootConstantBufferView"},
+    {40, "SetGraphicsRootConstantBufferView"},
+    {41, "SetComputeRootConstantBufferView"},
+    {42, "SetGraphicsRootConstantBufferView"},
+    {43, "SetComputeRootConstantBufferView"},
+    {44, "SetGraphicsRootUnorderedAccessView"},
+    {45, "IaSetIndexBuffer"},
+    {46, "IaSetVertexBuffers"},
+    {47, "SoSetTargets"},
+    {48, "OmSetRenderTargets"},
+    {49, "SetMarker"},
+    {50, "ClearRootArguments"},
+    {51, "AtomicCopyBuffer"},
+    {52, "UnsupportedCommandListCall"},
+    {53, "SetSamplePositions"},
+    {54, "ResourceResolveSubresourceRegion"},
+    {55, "SetProtectedResourceSession"},
+    {56, "WriteBufferImmediate"},
+    {57, "SetViewInstanceMask"},
+    {58, "InitializeMetaCommand"},
+    {59, "ExecuteMetaCommand"},
+    {60, "IgnoredRaytracingCall"},
+    {61, "IgnoredRaytracingCall"},
+    {62, "IgnoredRaytracingCall"},
+    {63, "SetPipelineState1"},
+    {64, "DispatchRays"},
+    {65, "UnsupportedCommandListCall"},
+    {66, "NoOpCommandListCall"},
+    {67, "DispatchMesh"},
+    {68, "NoOpHandleCall"},
+};
+
+TEST_F(DdiTables, HaveAnEntryInEverySlotThatIsNotStillToCome) {
+    for (const auto& row : Sizes) {
+        SCOPED_TRACE(testing::Message() << std::hex << "version 0x" << row.version.word);
+        const sim::Device device(adapter, row.version);
+        const bool isOldest = row.version.Interface() == 0xC0002;
+        for (std::size_t slot : UnbuiltSlots(device.core)) {
+            if (isOldest && slot >= 57) slot = slot < 61 ? 34 : slot - 4;
+            EXPECT_TRUE(DeviceCoreToCome.contains(slot)) << "device core, slot " << slot;
+        }
+        for (const sim::FunctionTable* table : {&device.commandList, &device.bundle}) {
+            for (const std::size_t slot : UnbuiltSlots(*table))
+                EXPECT_TRUE(CommandListToCome.contains(slot)) << "command list, slot " << slot;
+        }
+    }
+}
+
+}  // namespace
