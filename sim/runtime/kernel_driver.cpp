@@ -14,12 +14,6 @@ namespace {
 
 constexpr u64 PageSize = platform::PageSize;
 
-std::string Hex(u64 value) {
-    char text[24];
-    std::snprintf(text, sizeof text, "0x%llX", static_cast<unsigned long long>(value));
-    return text;
-}
-
 template <class Map>
 auto& Find(KernelDriver& driver, Map& map, u64 handle, const char* kind) {
     const auto entry = map.find(static_cast<typename Map::key_type>(handle));
@@ -258,6 +252,19 @@ HRESULT KernelDriver::UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arg
     return S_OK;
 }
 
+GpuMemory::Run KernelDriver::Reach(u64 address) {
+    const auto place = addresses.Find(address);
+    if (!place) throw GpuFault("Nothing lies at the GPU address " + Hex(address) + ".");
+    if (place->allocation != 0) {
+        const Allocation& allocation = allocations_.at(place->allocation);
+        const bool isPaged = allocation.usableFrom.fence == 0 || IsReached(allocation.usableFrom);
+        if (!allocation.isResident || !isPaged) {
+            throw GpuFault("The allocation at the GPU address " + Hex(address) + " is not resident.");
+        }
+    }
+    return {place->memory, place->size};
+}
+
 // Fences and paging queues
 
 KernelDriver::PagingQueue& KernelDriver::PagingQueueOf(u32 handle) {
@@ -374,7 +381,7 @@ HRESULT KernelDriver::CreateHardwareQueue(ddi::CreateHardwareQueueArguments* arg
     arguments->progressFence = MakeFence(0, true);
     arguments->progressValue = &ValueOf(arguments->progressFence);
     arguments->progressGpuAddress = reinterpret_cast<u64>(arguments->progressValue);
-    engines_[arguments->queue] = {arguments->context, arguments->progressFence, {}};
+    engines_[arguments->queue] = {arguments->context, arguments->progressFence, {}, {}};
     return S_OK;
 }
 
@@ -448,6 +455,15 @@ bool KernelDriver::Step(Engine& engine) {
         for (const ddi::GpuAddressOperation& operation : update->operations) Carry(operation);
     } else if (isGpuHeld) {
         return false;
+    } else {
+        const Batch batch = std::get<Batch>(work);
+        try {
+            // A hardware queue works in the state of its context.
+            gpu.Run((engine.context != 0 ? EngineOf(engine.context) : engine).state, batch.address,
+                    batch.length);
+        } catch (const GpuFault& fault) {
+            problems.emplace_back(fault.what());
+        }
     }
     engine.work.pop_front();
     return true;

@@ -14,13 +14,14 @@
 
 #include "ddi/callbacks.h"
 #include "sim/gpu/address_space.h"
+#include "sim/gpu/gpu.h"
 
 namespace sim {
 
 // The kernel-mode driver: allocations with real memory, GPU addresses, fences, and the contexts and hardware
 // queues whose work it runs in order. Its operations take the records of the driver's callbacks and throw
 // BRIVO::Exception when they refuse; each is called with `mutex` held.
-class KernelDriver {
+class KernelDriver final : public GpuMemory {
   public:
     struct FencePoint {
         u32 fence;
@@ -84,11 +85,13 @@ class KernelDriver {
     // Writes down what the driver did wrong and refuses the call.
     [[noreturn]] void Refuse(std::string problem);
 
+    Run Reach(u64 address) override;
     void FinishPaging();
     void RunGpu();
 
     std::mutex mutex;
     AddressSpace addresses;
+    Gpu gpu{*this};
     std::vector<std::string> problems;
     u32 runtimePagingQueue;     // the runtime's own
     bool isPagingSlow = false;  // paging is done only when somebody waits for it
@@ -118,6 +121,7 @@ class KernelDriver {
         u64 context;  // 0: it is one itself
         u32 progressFence = 0;
         std::deque<Work> work;
+        GpuContext state;
     };
 
     Allocation& AllocationOf(u32 handle);

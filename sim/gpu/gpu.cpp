@@ -1,0 +1,327 @@
+#include "sim/gpu/gpu.h"
+
+#include <algorithm>
+
+namespace sim {
+
+namespace {
+
+// Registers; a 64-bit one has its high dword 4 bytes on.
+constexpr u32 General = 0x2600;  // 16 of 64 bits
+constexpr u32 AtomicResult = 0x2620;
+constexpr u32 PredicateSource0 = 0x2400;
+constexpr u32 PredicateSource1 = 0x2408;
+constexpr u32 PredicateResult = 0x2418;
+constexpr u32 Timestamp = 0x2358;
+constexpr u32 DrawStartVertex = 0x2430, DrawVertexCount = 0x2434, DrawInstanceCount = 0x2438,
+              DrawStartInstance = 0x243C, DrawBaseVertex = 0x2440;
+constexpr u32 DispatchGroups = 0x2500;  // X, Y, Z
+constexpr u32 ComputeInvocations = 0x2290;
+constexpr u32 VertexCounters[] = {0x2310, 0x2320};             // fetched, shaded
+constexpr u32 PrimitiveCounters[] = {0x2318, 0x2338, 0x2340};  // fetched, into and out of the clipper
+constexpr u32 PixelInvocations = 0x2348;
+
+constexpr u32 Predicated = 0x100;  // in the headers of draws and walkers
+constexpr u32 Indirect = 0x400;
+
+u32 PrimitivesOf(const Draw& draw) {
+    const Command* topology = draw.state->Find("CmdTopology");
+    const u32 n = draw.vertexCount;
+    switch (topology != nullptr ? (*topology)[1] & 0x3F : 0) {
+        case 1:
+            return n;  // points
+        case 2:
+            return n / 2;  // lines
+        case 3:
+            return n < 2 ? 0 : n - 1;  // line strip
+        case 4:
+            return n / 3;  // triangles
+        case 5:
+            return n < 3 ? 0 : n - 2;  // triangle strip
+        case 15:
+            return n / 3;  // rectangles
+        default:
+            return n;
+    }
+}
+
+struct CommandWithWords : Command {
+    explicit CommandWithWords(const Command& command)
+        : Command(command), words(command.dwords.begin(), command.dwords.end()) {
+        dwords = words;
+    }
+    std::vector<u32> words;
+};
+
+}  // namespace
+
+void Gpu::Run(GpuContext& context, u64 address, u64 length) {
+    StreamWalker stream(memory_, address, length);
+    for (Command command; stream.Next(command);) {
+        time_ += 100;
+        if (keepsCommands) {
+            current_ = std::make_shared<CommandWithWords>(command);
+            commands.push_back(current_);
+        }
+        const CommandKind::Handler run = command.kind->run;
+        if (run != nullptr && (!context.skips || run == &Gpu::SetPredicate)) (this->*run)(context, command);
+    }
+}
+
+void Gpu::Forget() {
+    commands.clear();
+    draws.clear();
+    dispatches.clear();
+}
+
+// Registers and memory
+
+u32 Gpu::ReadRegister(GpuContext& context, u32 offset) {
+    if (offset == Timestamp) return static_cast<u32>(time_);
+    if (offset == Timestamp + 4) return static_cast<u32>(time_ >> 32);
+    const auto entry = context.registers.find(offset);
+    return entry != context.registers.end() ? entry->second : offset == PredicateResult;
+}
+
+u64 Gpu::ReadWideRegister(GpuContext& context, u32 offset) {
+    return u64{ReadRegister(context, offset + 4)} << 32 | ReadRegister(context, offset);
+}
+
+void Gpu::WriteWideRegister(GpuContext& context, u32 offset, u64 value) {
+    context.registers[offset] = static_cast<u32>(value);
+    context.registers[offset + 4] = static_cast<u32>(value >> 32);
+}
+
+void Gpu::WriteRegisters(GpuContext& context, const Command& command) {
+    for (std::size_t i = 1; i + 1 < command.dwords.size(); i += 2)
+        context.registers[command[i]] = command[i + 1];
+}
+
+void Gpu::StoreRegister(GpuContext& context, const Command& command) {
+    memory_.Store<u32>(command.Address(2), ReadRegister(context, command[1]));
+}
+
+void Gpu::LoadRegister(GpuContext& context, const Command& command) {
+    context.registers[command[1]] = memory_.Load<u32>(command.Address(2));
+}
+
+void Gpu::CopyRegister(GpuContext& context, const Command& command) {
+    context.registers[command[2]] = ReadRegister(context, command[1]);
+}
+
+void Gpu::WriteMemory(GpuContext&, const Command& command) {
+    const std::span<const u32> data = command.dwords.subspan(3);
+    memory_.Write(command.Address(1), data.data(), data.size_bytes());
+}
+
+void Gpu::CopyMemory(GpuContext&, const Command& command) {
+    memory_.Store<u32>(command.Address(1), memory_.Load<u32>(command.Address(3)));
+}
+
+void Gpu::RunAtomic(GpuContext& context, const Command& command) {
+    enum Operation : u32 { Move = 4, Increment = 5, Add = 7 };
+    const u32 operation = command[0] >> 8 & 0xFF;
+    const bool isWide = (operation & 0x20) != 0;
+    const bool isInline = (command[0] >> 18 & 1) != 0;
+    const bool returnsValue = (command[0] >> 16 & 1) != 0;
+    if (isWide != ((command[0] >> 19 & 3) == 1)) throw GpuFault("An atomic's size and operation disagree.");
+
+    const u64 address = command.Address(1) & 0xFFFF'FFFF'FFFF;
+    const u64 before = isWide ? memory_.Load<u64>(address) : memory_.Load<u32>(address);
+    const u64 operand = isInline ? u64{command[4]} << 32 | command[3] : ReadWideRegister(context, General);
+    u64 after;
+    switch (operation & ~0x20u) {
+        case Move:
+            after = operand;
+            break;
+        case Increment:
+            after = before + 1;
+            break;
+        case Add:
+            after = before + operand;
+            break;
+        default:
+            throw GpuFault("There is no atomic operation " + Hex(operation) + ".");
+    }
+    if (isWide) {
+        memory_.Store<u64>(address, after);
+    } else {
+        memory_.Store<u32>(address, static_cast<u32>(after));
+    }
+    if (returnsValue) WriteWideRegister(context, AtomicResult, before);
+}
+
+void Gpu::RunAluProgram(GpuContext& context, const Command& command) {
+    enum Operation : u32 { Load = 0x080, Subtract = 0x101, Or = 0x103, Store = 0x180, StoreInverted = 0x580 };
+    enum Operand : u32 { SourceA = 0x20, SourceB = 0x21, Accumulator = 0x31, Carry = 0x33 };
+    u64 sourceA = 0, sourceB = 0, accumulator = 0, carry = 0;
+    for (const u32 instruction : command.dwords.subspan(1)) {
+        const u32 operation = instruction >> 20;
+        const u32 first = instruction >> 10 & 0x3FF;
+        const u32 second = instruction & 0x3FF;
+        if (operation == Load && second < 16 && (first == SourceA || first == SourceB)) {
+            (first == SourceA ? sourceA : sourceB) = ReadWideRegister(context, General + 8 * second);
+        } else if (operation == Subtract) {
+            accumulator = sourceA - sourceB;
+            carry = sourceA < sourceB ? ~u64{0} : 0;
+        } else if (operation == Or) {
+            accumulator = sourceA | sourceB;
+        } else if ((operation == Store || operation == StoreInverted) && first < 16 &&
+                   (second == Accumulator || second == Carry)) {
+            const u64 value = second == Accumulator ? accumulator : carry;
+            WriteWideRegister(context, General + 8 * first, operation == Store ? value : ~value);
+        } else {
+            throw GpuFault("There is no arithmetic instruction " + Hex(instruction) + ".");
+        }
+    }
+}
+
+// Predicates
+
+void Gpu::SetPredicate(GpuContext& context, const Command& command) {
+    const u32 mode = command[0] & 3;
+    if (mode != 0 && mode != 3) throw GpuFault("There is no predicate mode " + Hex(mode) + ".");
+    context.skips = mode == 3 && (ReadRegister(context, PredicateResult) & 1) == 0;
+}
+
+void Gpu::ComputePredicate(GpuContext& context, const Command& command) {
+    const u32 load = command[0] >> 6 & 3;
+    if (load < 2 || (command[0] & 0x1F) != 2)
+        throw GpuFault("There is no predicate operation " + Hex(command[0]) + ".");
+    const bool isEqual =
+        ReadWideRegister(context, PredicateSource0) == ReadWideRegister(context, PredicateSource1);
+    context.registers[PredicateResult] = isEqual == (load == 2);
+}
+
+bool Gpu::IsLetThrough(GpuContext& context, const Command& command) {
+    return (command[0] & Predicated) == 0 || (ReadRegister(context, PredicateResult) & 1) != 0;
+}
+
+// Flushes
+
+void Gpu::Flush(GpuContext&, const Command& command) {
+    enum PostSync : u32 { None, WriteData, WritePixelCount, WriteTimestamp };
+    const u64 address = command.Address(2);
+    switch (command[1] >> 14 & 3) {
+        case None:
+            break;
+        case WriteData:
+            memory_.Store<u64>(address, u64{command[5]} << 32 | command[4]);
+            break;
+        case WritePixelCount:
+            memory_.Store<u64>(address, pixelCount_);
+            break;
+        case WriteTimestamp:
+            memory_.Store<u64>(address, time_);
+            break;
+    }
+}
+
+// State
+
+GpuState& Gpu::ChangeState(GpuContext& context) {
+    // Draws hold on to the state as it was.
+    if (context.state.use_count() > 1) context.state = std::make_shared<GpuState>(*context.state);
+    return *context.state;
+}
+
+void Gpu::KeepState(GpuContext& context, const Command& command) {
+    if (keepsCommands) ChangeState(context).commands[IndexOf(*command.kind)] = current_;
+}
+
+void Gpu::KeepVertexBuffers(GpuContext& context, const Command& command) {
+    if (command.dwords.size() % 4 != 1) throw GpuFault("CmdVertexBuffers holds a part of an entry.");
+    for (std::size_t i = 1; i < command.dwords.size(); i += 4) {
+        std::array<u32, 4>& entry = ChangeState(context).vertexBuffers[command[i] >> 26];
+        std::copy_n(&command.dwords[i], 4, entry.begin());
+    }
+}
+
+void Gpu::KeepStreamOutBuffer(GpuContext& context, const Command& command) {
+    ChangeState(context).streamOutputBuffers[command[1] >> 29 & 3] = current_;
+}
+
+void Gpu::SetBases(GpuContext& context, const Command& command) {
+    if (command.dwords.size() != 19 && command.dwords.size() != 16) {
+        throw GpuFault("CmdStateBases has " + std::to_string(command.dwords.size()) + " dwords.");
+    }
+    const auto change = [&](std::size_t dword, u64& base) {
+        const bool isMeant = dword < command.dwords.size() && (command[dword] & 1) != 0;
+        if (isMeant) base = command.Address(dword) & 0xFFFF'FFFF'F000;
+    };
+    change(1, context.bases.general);
+    change(4, context.bases.surfaceState);
+    change(6, context.bases.dynamicState);
+    change(8, context.bases.indirectData);
+    change(10, context.bases.instructions);
+    change(16, context.bases.bindlessSurfaceState);
+    KeepState(context, command);
+}
+
+void Gpu::SelectPipeline(GpuContext& context, const Command& command) {
+    const u32 written = command[0] >> 8 & 3;  // a mask for the pipeline's two bits
+    if (written == 3) context.isCompute = (command[0] & 3) == 2;
+}
+
+void Gpu::SwitchStatistics(GpuContext& context, const Command& command) {
+    context.countsStatistics = (command[0] & 1) != 0;
+}
+
+// Work
+
+void Gpu::CountDraw(GpuContext& context, const Draw& draw) {
+    if (!context.countsStatistics) return;
+    const auto count = [&](u32 offset, u64 more) {
+        WriteWideRegister(context, offset, ReadWideRegister(context, offset) + more);
+    };
+    const u64 primitives = u64{PrimitivesOf(draw)} * draw.instanceCount;
+    for (const u32 counter : VertexCounters) count(counter, u64{draw.vertexCount} * draw.instanceCount);
+    for (const u32 counter : PrimitiveCounters) count(counter, primitives);
+    count(PixelInvocations, primitives);
+    pixelCount_ += primitives;
+}
+
+void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
+    if (context.isCompute)
+        throw GpuFault("A draw at " + Hex(command.address) + " finds the compute pipeline.");
+    if (!IsLetThrough(context, command)) return;
+    Draw draw{current_,   (command[1] & 0x100) != 0,    command[2],    command[3],   command[4],
+              command[5], static_cast<i32>(command[6]), context.state, context.bases};
+    if ((command[0] & Indirect) != 0) {
+        draw.vertexCount = ReadRegister(context, DrawVertexCount);
+        draw.startVertex = ReadRegister(context, DrawStartVertex);
+        draw.instanceCount = ReadRegister(context, DrawInstanceCount);
+        draw.startInstance = ReadRegister(context, DrawStartInstance);
+        draw.baseVertex = static_cast<i32>(ReadRegister(context, DrawBaseVertex));
+    }
+    CountDraw(context, draw);
+    if (onDraw) onDraw(draw);
+    if (keepsCommands) draws.push_back(std::move(draw));
+}
+
+void Gpu::RunWalker(GpuContext& context, const Command& command) {
+    if (!context.isCompute) {
+        throw GpuFault("A dispatch at " + Hex(command.address) + " finds the 3D pipeline.");
+    }
+    if (!IsLetThrough(context, command)) return;
+    Dispatch dispatch{current_,     {command[7], command[10], command[12]}, {}, 0, 0, context.state,
+                      context.bases};
+    if ((command[0] & Indirect) != 0) {
+        for (u32 i = 0; i < 3; ++i) dispatch.groups[i] = ReadRegister(context, DispatchGroups + 4 * i);
+    }
+    if (const Command* load = context.state->Find("CmdKernelDescriptorLoad")) {
+        const u32 offset = (command[1] & 0x3F) * 32;
+        if (offset + 32 > ((*load)[2] & 0x1FFFF)) {
+            throw GpuFault("A dispatch at " + Hex(command.address) + " names a kernel that is not loaded.");
+        }
+        memory_.Read(context.bases.dynamicState + (*load)[3] + offset, dispatch.descriptor.data(), 32);
+    }
+    dispatch.indirectData = context.bases.indirectData + (command[3] & ~63u);
+    dispatch.indirectDataSize = command[2] & 0x1FFFF;
+    const u64 groups = u64{dispatch.groups[0]} * dispatch.groups[1] * dispatch.groups[2];
+    WriteWideRegister(context, ComputeInvocations, ReadWideRegister(context, ComputeInvocations) + groups);
+    if (onDispatch) onDispatch(dispatch);
+    if (keepsCommands) dispatches.push_back(std::move(dispatch));
+}
+
+}  // namespace sim

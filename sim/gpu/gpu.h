@@ -1,0 +1,122 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <map>
+#include <memory>
+#include <unordered_map>
+
+#include "sim/gpu/stream.h"
+
+namespace sim {
+
+using KeptCommand = std::shared_ptr<const Command>;
+
+// State commands in force at one moment.
+struct GpuState {
+    std::array<KeptCommand, MaximumCommandKinds> commands;
+    std::map<u32, std::array<u32, 4>> vertexBuffers;  // by slot
+    std::map<u32, KeptCommand> streamOutputBuffers;   // by slot
+
+    // The last command of that name; null when there was none.
+    const Command* Find(std::string_view name) const { return commands[IndexOf(name)].get(); }
+};
+
+// The addresses that offsets in commands count from.
+struct GpuBases {
+    u64 general = 0;
+    u64 surfaceState = 0;
+    u64 dynamicState = 0;
+    u64 indirectData = 0;
+    u64 instructions = 0;
+    u64 bindlessSurfaceState = 0;
+};
+
+// What one hardware context keeps between its batches.
+struct GpuContext {
+    std::unordered_map<u32, u32> registers;
+    std::shared_ptr<GpuState> state = std::make_shared<GpuState>();
+    GpuBases bases;
+    bool isCompute = false;        // the selected pipeline
+    bool skips = false;            // commands do nothing until the predicate is switched off
+    bool countsStatistics = true;  // of draws
+};
+
+struct Draw {
+    KeptCommand command;
+    bool isIndexed;
+    u32 vertexCount;
+    u32 startVertex;
+    u32 instanceCount;
+    u32 startInstance;
+    i32 baseVertex;
+    std::shared_ptr<const GpuState> state;
+    GpuBases bases;
+};
+
+struct Dispatch {
+    KeptCommand command;
+    u32 groups[3];
+    std::array<u32, 8> descriptor;  // of the kernel, as it was in memory
+    u64 indirectData;               // address of what the kernel gets, and its size
+    u32 indirectDataSize;
+    std::shared_ptr<const GpuState> state;
+    GpuBases bases;
+};
+
+// Carries out command streams on real memory. Register, memory, arithmetic, predicate and atomic commands do
+// what they say. Shaders do not run: draws and dispatches that the predicate lets through are collected with
+// the state in force, and every primitive counts as one pixel. A kernel can be lent through the hooks.
+class Gpu {
+  public:
+    explicit Gpu(GpuMemory& memory) : memory_(memory) {}
+
+    // Throws GpuFault; what came before the fault has been done.
+    void Run(GpuContext& context, u64 address, u64 length);
+
+    // What ran since the last Forget. The commands include those that a predicate kept from doing anything.
+    std::vector<KeptCommand> commands;
+    std::vector<Draw> draws;
+    std::vector<Dispatch> dispatches;
+    void Forget();
+    bool keepsCommands = true;  // off for long runs: nothing is collected then
+
+    std::function<void(const Draw&)> onDraw;
+    std::function<void(const Dispatch&)> onDispatch;
+
+    // The handlers of the command table
+    void SetPredicate(GpuContext& context, const Command& command);
+    void ComputePredicate(GpuContext& context, const Command& command);
+    void RunAluProgram(GpuContext& context, const Command& command);
+    void WriteMemory(GpuContext& context, const Command& command);
+    void WriteRegisters(GpuContext& context, const Command& command);
+    void StoreRegister(GpuContext& context, const Command& command);
+    void LoadRegister(GpuContext& context, const Command& command);
+    void CopyRegister(GpuContext& context, const Command& command);
+    void CopyMemory(GpuContext& context, const Command& command);
+    void RunAtomic(GpuContext& context, const Command& command);
+    void SetBases(GpuContext& context, const Command& command);
+    void SelectPipeline(GpuContext& context, const Command& command);
+    void SwitchStatistics(GpuContext& context, const Command& command);
+    void Flush(GpuContext& context, const Command& command);
+    void KeepState(GpuContext& context, const Command& command);
+    void KeepVertexBuffers(GpuContext& context, const Command& command);
+    void KeepStreamOutBuffer(GpuContext& context, const Command& command);
+    void DrawPrimitive(GpuContext& context, const Command& command);
+    void RunWalker(GpuContext& context, const Command& command);
+
+  private:
+    GpuState& ChangeState(GpuContext& context);
+    bool IsLetThrough(GpuContext& context, const Command& command);
+    u32 ReadRegister(GpuContext& context, u32 offset);
+    u64 ReadWideRegister(GpuContext& context, u32 offset);
+    void WriteWideRegister(GpuContext& context, u32 offset, u64 value);
+    void CountDraw(GpuContext& context, const Draw& draw);
+
+    GpuMemory& memory_;
+    KeptCommand current_;  // null when nothing is kept
+    u64 time_ = 0;
+    u64 pixelCount_ = 0;
+};
+
+}  // namespace sim

@@ -1,0 +1,67 @@
+#include "sim/gpu/stream.h"
+
+namespace sim {
+
+namespace {
+
+constexpr u64 MaximumCommands = 1'000'000;
+constexpr u32 Call = 0x400000;  // in the header of a jump
+
+}  // namespace
+
+StreamWalker::StreamWalker(GpuMemory& memory, u64 address, u64 length)
+    : memory_(memory), declaredEnd_(length != 0 ? address + length : 0) {
+    Enter(address);
+}
+
+void StreamWalker::Fail(const std::string& what) const {
+    throw GpuFault(what + " at " + Hex(address_) + ", behind " + last_ + ".");
+}
+
+void StreamWalker::Enter(u64 address) {
+    const GpuMemory::Run run = memory_.Reach(address);
+    address_ = address;
+    if (run.memory == nullptr || address % 4 != 0) Fail("There is no command stream");
+    words_ = reinterpret_cast<const u32*>(run.memory);
+    wordsLeft_ = run.size / 4;
+}
+
+void StreamWalker::Leave() {
+    if (returns_.empty()) {
+        isDone_ = true;
+        return;
+    }
+    const u64 address = returns_.back();
+    returns_.pop_back();
+    Enter(address);
+}
+
+bool StreamWalker::Next(Command& command) {
+    if (isDone_) return false;
+    if (++count_ > MaximumCommands) Fail("The stream never ends: it has come to the command");
+    if (wordsLeft_ == 0) Fail("The stream leaves its memory");
+    command.kind = FindCommand(*words_);
+    if (command.kind == nullptr) Fail("There is no command " + Hex(*words_));
+    const u32 dwords = command.kind->Dwords(*words_);
+    if (dwords > wordsLeft_) Fail(std::string("The end of memory cuts ") + command.kind->name + " short");
+    if (declaredEnd_ != 0 && address_ + 4 * dwords > declaredEnd_) {
+        Fail(std::string("The length of the submission leaves out ") + command.kind->name);
+    }
+    command.address = address_;
+    command.dwords = {words_, dwords};
+    last_ = command.kind->name;
+    words_ += dwords;
+    wordsLeft_ -= dwords;
+    address_ += 4 * dwords;
+
+    if (command.Name() == "CmdBatchEnd") {
+        Leave();
+    } else if (command.Name() == "CmdBatchJump") {
+        declaredEnd_ = 0;
+        if ((command[0] & Call) != 0) returns_.push_back(address_);
+        Enter(command.Address(1));
+    }
+    return true;
+}
+
+}  // namespace sim

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <iosfwd>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "sim/gpu/command_table.h"
+#include "sim/gpu/memory.h"
+
+namespace sim {
+
+struct Command {
+    const CommandKind* kind;
+    u64 address;
+    std::span<const u32> dwords;
+
+    std::string_view Name() const { return kind->name; }
+    u32 operator[](std::size_t i) const { return dwords[i]; }
+    // A GPU address in two dwords.
+    u64 Address(std::size_t i) const { return (u64{dwords[i + 1]} << 32 | dwords[i]) & ~u64{3}; }
+};
+
+// "0x10040  CmdMemoryWrite  0x20000 = 7"
+std::string Describe(const Command& command);
+std::ostream& operator<<(std::ostream& out, const Command& command);
+
+// Follows a batch through its jumps and calls. What the stream says is read when it is reached, so a command
+// may write what comes after it.
+class StreamWalker {
+  public:
+    // `length` is what the submission says of the batch up to its first jump; 0 when it is unknown.
+    StreamWalker(GpuMemory& memory, u64 address, u64 length);
+
+    // The next command, jumps and ends included; false behind the last one. Throws GpuFault for what is no
+    // command and where the stream leaves live memory.
+    bool Next(Command& command);
+
+  private:
+    void Enter(u64 address);
+    void Leave();
+    [[noreturn]] void Fail(const std::string& what) const;
+
+    GpuMemory& memory_;
+    u64 address_ = 0;
+    const u32* words_ = nullptr;
+    u64 wordsLeft_ = 0;
+    u64 declaredEnd_;  // 0 after the first jump
+    std::vector<u64> returns_;
+    const char* last_ = "the submission";
+    u64 count_ = 0;
+    bool isDone_ = false;
+};
+
+}  // namespace sim

@@ -1,0 +1,157 @@
+#include "sim/gpu/gpu.h"
+
+#include <gmock/gmock.h>
+
+#include "gpu/commands.h"
+
+namespace sim {
+namespace {
+
+using namespace BRIVO;
+using testing::HasSubstr;
+
+// One piece of memory, with commands written from its start on.
+class TestMemory final : public GpuMemory {
+  public:
+    static constexpr u64 Base = 0x10000;
+
+    Run Reach(u64 address) override {
+        if (address < Base || address >= Base + sizeof bytes_) throw GpuFault("outside");
+        return {bytes_ + (address - Base), Base + sizeof bytes_ - address};
+    }
+    template <class... Commands>
+    TestMemory& Put(const Commands&... commands) {
+        ((Write(position, &commands, sizeof commands), position += sizeof commands), ...);
+        return *this;
+    }
+    u64 position = Base;
+
+  private:
+    alignas(8) u8 bytes_[0x4000]{};
+};
+
+class GpuTest : public testing::Test {
+  protected:
+    void Run(u64 length = 0) { gpu.Run(context, TestMemory::Base, length); }
+    // A place for results, and for streams that are called or jumped to.
+    static constexpr u64 Data = TestMemory::Base + 0x2000;
+    static constexpr u64 Elsewhere = TestMemory::Base + 0x3000;
+    TestMemory memory;
+    Gpu gpu{memory};
+    GpuContext context;
+};
+
+TEST_F(GpuTest, CarriesOutMemoryRegisterAndArithmeticCommands) {
+    using Alu = CmdAluProgram;
+    memory.Store<u64>(Data, 0x1'0000'0005);
+    memory.Put(
+        CmdRegisterLoad{.offset = Register::General(0), .source = Data},
+        CmdRegisterLoad{.offset = Register::General(0) + 4, .source = Data + 4},
+        CmdRegisterWrite{.offset = Register::General(1), .value = 3},
+        Alu{.instructions = {Alu::Instruction(Alu::Load, Alu::SourceA, 1),
+                             Alu::Instruction(Alu::Load, Alu::SourceB, 0), Alu::Instruction(Alu::Subtract),
+                             Alu::Instruction(Alu::Store, 2, Alu::Accumulator)}},
+        CmdRegisterStore{.offset = Register::General(2), .destination = Data + 8},
+        CmdRegisterStore{.offset = Register::General(2) + 4, .destination = Data + 12},
+        CmdMemoryCopy{.destination = Data + 16, .source = Data + 8},
+        CmdMemoryWrite{.destination = Data + 20, .value = 7}, CmdMemoryAtomic{.destination = Data + 20},
+        CmdMemoryWriteQword{.destination = Data + 24, .value = 0x1234'5678'9ABC},
+        CmdPipeFlush{.flags = CmdPipeFlush::WriteData, .address = Data + 32, .data = 11}, CmdBatchEnd{});
+    Run();
+    EXPECT_EQ(memory.Load<u64>(Data + 8), 3 - 0x1'0000'0005ull);
+    EXPECT_EQ(memory.Load<u32>(Data + 16), static_cast<u32>(3 - 5));
+    EXPECT_EQ(memory.Load<u32>(Data + 20), 8u);
+    EXPECT_EQ(memory.Load<u64>(Data + 24), 0x1234'5678'9ABCu);
+    EXPECT_EQ(memory.Load<u64>(Data + 32), 11u);
+}
+
+TEST_F(GpuTest, FollowsCallsAndJumps) {
+    memory.Put(CmdBatchJump{.header = CmdBatchJump::Call, .target = Elsewhere},
+               CmdMemoryWrite{.destination = Data, .value = 1}, CmdBatchJump{.target = Elsewhere + 64});
+    memory.position = Elsewhere;
+    memory.Put(CmdMemoryAtomic{.destination = Data + 4}, CmdBatchEnd{});
+    memory.position = Elsewhere + 64;
+    memory.Put(CmdMemoryAtomic{.destination = Data}, CmdBatchEnd{});
+    Run();
+    EXPECT_EQ(memory.Load<u32>(Data), 2u);
+    EXPECT_EQ(memory.Load<u32>(Data + 4), 1u);
+}
+
+TEST_F(GpuTest, DrawsCarryTheStateInForceAndObeyThePredicate) {
+    const auto predicate = [](u32 value) {
+        return CmdRegisterWrite{.offset = Register::PredicateSource0, .value = value};
+    };
+    const CmdDrawPrimitive draw{.header = CmdDrawPrimitive::Predicated, .vertexCount = 6, .instanceCount = 2};
+    const u32 topology[] = {0x784B0000, 4};
+    memory.Put(topology, CmdBlendStatePointer{.body = {0x40}}, draw, CmdBlendStatePointer{.body = {0x80}},
+               predicate(1), CmdPredicate{}, draw, predicate(0), CmdPredicate{}, draw,
+               CmdPipeFlush{.flags = 2u << 14, .address = Data}, CmdBatchEnd{});
+    Run();
+    ASSERT_EQ(gpu.draws.size(), 2u) << "the second is predicated away";
+    EXPECT_EQ((*gpu.draws[0].state->Find("CmdBlendStatePointer"))[1], 0x40u);
+    EXPECT_EQ((*gpu.draws[1].state->Find("CmdBlendStatePointer"))[1], 0x80u);
+    EXPECT_EQ(gpu.draws[0].vertexCount, 6u);
+    EXPECT_EQ(memory.Load<u64>(Data), 8u) << "four triangles in each draw that ran";
+}
+
+TEST_F(GpuTest, DispatchesCarryTheirKernelDescriptor) {
+    const u32 bases[19] = {0x61010011, 0, 0, 0, 0, 0, static_cast<u32>(TestMemory::Base | 1)};
+    memory.Store<u32>(Data + 32, 0xABC0);
+    const u32 offset = static_cast<u32>(Data - TestMemory::Base);
+    CmdComputeWalker walker{.groupsX = 4, .groupsY = 5};
+    walker.body1[0] = 1;  // the second descriptor
+    walker.body11[1] = 6;
+    memory.Put(bases, CmdPipelineSelect{CmdPipelineSelect::Compute},
+               CmdKernelDescriptorLoad{.length = 64, .start = offset}, walker, CmdBatchEnd{});
+    Run();
+    ASSERT_EQ(gpu.dispatches.size(), 1u);
+    EXPECT_THAT(gpu.dispatches[0].groups, testing::ElementsAre(4, 5, 6));
+    EXPECT_EQ(gpu.dispatches[0].descriptor[0], 0xABC0u);
+}
+
+TEST_F(GpuTest, RefusesWhatNoCommandStreamMayHold) {
+    const auto fault = [&](auto... commands) {
+        TestMemory fresh;
+        fresh.Put(commands...);
+        GpuContext clean;
+        Gpu fast(fresh);
+        fast.keepsCommands = false;
+        try {
+            fast.Run(clean, TestMemory::Base, 24);
+        } catch (const GpuFault& what) {
+            return std::string(what.what());
+        }
+        return std::string("none");
+    };
+    EXPECT_EQ(fault(CmdBatchEnd{}), "none");
+    EXPECT_THAT(fault(CmdPipelineSelect{}, u32{0x7FFF0000}),
+                HasSubstr("no command 0x7FFF0000 at 0x10004, behind CmdPipelineSelect"));
+    EXPECT_THAT(fault(u32{0x7B000004}), HasSubstr("no command 0x7B000004")) << "a wrong length";
+    EXPECT_THAT(fault(CmdBatchJump{.target = 0x900}), HasSubstr("outside"));
+    EXPECT_THAT(fault(CmdMemoryWrite{.destination = 0x900}), HasSubstr("outside"));
+    EXPECT_THAT(
+        fault(CmdMemoryWrite{.destination = Data}, CmdMemoryWrite{.destination = Data}, CmdBatchEnd{}),
+        HasSubstr("The length of the submission leaves out CmdMemoryWrite"));
+    EXPECT_THAT(fault(CmdPipelineSelect{}, CmdDrawPrimitive{}), HasSubstr("leaves out CmdDrawPrimitive"));
+    EXPECT_THAT(
+        fault(CmdPipelineSelect{CmdPipelineSelect::Compute}, CmdBatchJump{.target = TestMemory::Base}),
+        HasSubstr("never ends"));
+}
+
+TEST_F(GpuTest, CommandsPrintWell) {
+    memory.Put(
+        CmdRegisterLoad{.offset = Register::General(1) + 4, .source = Data},
+        CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush | CmdPipeFlush::WriteTimestamp, .address = Data},
+        CmdBatchEnd{});
+    Run();
+    std::string text;
+    for (const KeptCommand& command : gpu.commands) text += Describe(*command) + "\n";
+    EXPECT_EQ(
+        text,
+        "000000010000  CmdRegisterLoad            R1.high = [0x12000]\n"
+        "000000010010  CmdPipeFlush               depth, data, render targets, stall; 0x12000 = timestamp\n"
+        "000000010028  CmdBatchEnd\n");
+}
+
+}  // namespace
+}  // namespace sim
