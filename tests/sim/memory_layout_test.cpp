@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "entry/memory_layout_module.h"
 #include "siblings/skm_allocation.h"
 #include "sim/front_end.h"
 #include "sim/machine.h"
@@ -16,15 +17,8 @@ using namespace siblings;
 // An adapter's client of the memory-layout module, made from what the simulated front end hands over.
 class MemoryLayoutTest : public testing::Test {
   protected:
-    void SetUp() override {
-        InitializeSkmArguments arguments{};
-        std::memcpy(arguments.platform, &frontEnd.Block().platform, sizeof arguments.platform);
-        arguments.features = reinterpret_cast<const u8*>(&frontEnd.Block()) + 568;
-        ASSERT_EQ(module.Entry<InitializeSkmEntry>("InitializeSkm")(&arguments, &client), S_OK);
-    }
-
-    void TearDown() override {
-        module.Entry<SkmAdapterDestroyEntry>("SkmAdapterDestroy")(&client);
+    ~MemoryLayoutTest() override {
+        module.reset();
         EXPECT_EQ(control.alive.Total(), 0);
         control.Reset();
     }
@@ -34,8 +28,8 @@ class MemoryLayoutTest : public testing::Test {
     sim::Machine machine;
     sim::MemoryLayoutControl& control = sim::MemoryLayout();
     sim::FrontEnd frontEnd;
-    platform::Module module = platform::Module::Load("qrdskm64.dll");
-    SkmClient* client = nullptr;
+    std::optional<BRIVO::MemoryLayoutModule> module{frontEnd.Block()};
+    SkmClient* client = module->Client();
 };
 
 constexpr u32 Rgba8 = 126;
@@ -242,7 +236,6 @@ struct Mapper {
 class TileMappingTest : public MemoryLayoutTest {
   protected:
     void SetUp() override {
-        MemoryLayoutTest::SetUp();
         // 3 x 3, 2 x 2 and 1 x 1 tiles, and a mip tail; twice
         texture =
             Create(With(Texture(2, Rgba8, 300, 300, 1, 9, 2), 0, SkmFlags1::MappedByModule, 0, Tiles64K));
@@ -251,10 +244,6 @@ class TileMappingTest : public MemoryLayoutTest {
         request.destination = texture.get();
         request.regionCount = 1;
         request.heapAllocation = 7;
-    }
-    void TearDown() override {
-        texture.reset();
-        MemoryLayoutTest::TearDown();
     }
     HRESULT Update() {
         mapper.operations.clear();
