@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "ddi/adapter.h"
@@ -32,12 +33,12 @@ struct Adapter {
 
     // Guards the block's address space, which every new device has filled.
     std::mutex addressSpaceMutex;
-    // The version of the newest device; devices keep their own.
-    ddi::DdiVersion version;
+    // That of the newest device; devices keep their own.
+    std::atomic<ddi::DdiVersion> version{ddi::DdiVersion{}};
     // The runtime's handles of the direct and the bundle command-list table.
     u64 runtimeListTables[2] = {};
     // The runtime asked for marker reporting.
-    bool reportsMarkers = false;
+    std::atomic<bool> reportsMarkers = false;
 };
 
 }  // namespace BRIVO

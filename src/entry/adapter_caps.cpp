@@ -1,12 +1,245 @@
 #include "entry/adapter_caps.h"
 
+#include <algorithm>
+#include <span>
+
+#include "entry/adapter.h"
+
 namespace BRIVO {
 
-HRESULT GetSupportedVersions(HandleRecord*, u32*, u64*) {
-    return E_NOTIMPL;
+namespace {
+
+constexpr u64 Versions[] = {
+    0x000C000200080000, 0x000C000A00050000, 0x000C001400080000, 0x000C001E00040000,
+    0x000C002800030000, 0x000C003200040000, 0x000C003C00040000, 0x000C004600060000,
+    0x000C005000010000, 0x000C005000040000, 0x000C005000060000, 0x000C005000080000,
+    0x000C005000090000, 0x000C0050005A0000, 0x000C0050005B0000, 0x000C0050005C0000,
+};
+
+// How many of the versions an adapter has: all bits of a row must be set, the first row that fits counts.
+struct SupportedCount {
+    u32 bits;
+    u32 count;
+};
+constexpr SupportedCount SupportedCounts[] = {{0x4000, 16}, {0x3000, 10}, {0x800, 9}, {0x400, 8}, {0x200, 7},
+                                              {0x100, 6},   {0x80, 5},    {0x40, 4},  {0x20, 3},  {0, 2}};
+
+// One question of the runtime's; the answer is written only when its size is right.
+struct Question {
+    const u32* info;
+    void* data;
+    u32 size;
+
+    void RequireSize(std::size_t expected) const {
+        if (size != expected) throw Exception(E_INVALIDARG);
+    }
+    u32* Words() const { return static_cast<u32*>(Require(data)); }
+    void Answer(std::span<const u32> words) const { std::copy(words.begin(), words.end(), Words()); }
+    void Answer(std::initializer_list<u32> words) const { std::copy(words.begin(), words.end(), Words()); }
+    void AnswerWhole(std::initializer_list<u32> words) const {
+        RequireSize(words.size() * sizeof(u32));
+        Answer(words);
+    }
+};
+
+// Answers that never change, and whether the runtime must expect exactly their size.
+struct FixedAnswer {
+    u32 type;
+    bool isSizeChecked;
+    u32 count;
+    u32 words[4];
+};
+constexpr FixedAnswer FixedAnswers[] = {
+    {1005, false, 1, {0}}, {1007, false, 1, {13}}, {1062, true, 1, {127}},         {1067, true, 1, {0}},
+    {1069, false, 1, {1}}, {1077, false, 1, {1}},  {1078, false, 4, {1, 1, 1, 1}},
+};
+
+// Swizzle patterns by index: which bits of a tile's offset are those of each coordinate.
+struct SwizzleMasks {
+    u32 masks[4];
+};
+constexpr SwizzleMasks Swizzles[] = {
+    {{0x0E0F, 0x01F0}},         {{0x01FF, 0x0E00}},         {{0x0E15, 0x01EA}},
+    {{0xAA0F, 0x55F0}},         {{0xAA8F, 0x5570}},         {{0xAACF, 0x5530}},
+    {{0x900F, 0x4A30, 0x25C0}}, {{0x920F, 0x4930, 0x24C0}}, {{0x930F, 0x4830, 0x24C0}},
+    {{0x0A0F, 0x05F0}},         {{0x0A8F, 0x0570}},         {{0x0ACF, 0x0530}},
+    {{0x000F, 0x0A30, 0x05C0}}, {{0x020F, 0x0930, 0x04C0}}, {{0x030F, 0x0830, 0x04C0}},
+};
+constexpr u32 NoSwizzle = std::size(Swizzles);
+constexpr u32 StandardSwizzles = 3;  // the first of them
+
+// Options grow with the runtime: it asks for as many words as it knows. Words that are not ours stay as they
+// are.
+void AnswerOptions(const Question& question, std::span<const u32> words, std::initializer_list<u32> sizes,
+                   u64 untouched = 0) {
+    if (std::find(sizes.begin(), sizes.end(), question.size) == sizes.end()) throw Exception(E_INVALIDARG);
+    u32* answer = question.Words();
+    for (u32 i = 0; i < question.size / sizeof(u32); ++i) {
+        if (!base::Bit(untouched, i)) answer[i] = words[i];
+    }
 }
-HRESULT GetCaps(HandleRecord*, const ddi::GetCapsArguments*) {
-    return E_NOTIMPL;
+
+void AnswerFirstOptions(const Question& question, const ddi::FrontEndAdapterBlock& block) {
+    const bool isNewer = static_cast<i32>(block.platform.platformCode) >= 1270;
+    const u32 lanes = isNewer ? 32 : 16;
+    const u32 words[] = {2,
+                         !block.Bit(576, 8),
+                         1,
+                         1,
+                         1,
+                         1,
+                         isNewer ? 8u : 16u,
+                         lanes,
+                         lanes * block.Word(1140),
+                         1,
+                         1,
+                         0,
+                         0,
+                         0,
+                         block.Bit(652, 1) ? 5u : 0u,
+                         block.Bit(648, 10)};
+    AnswerOptions(question, words, {20, 36, 40, 44, 60, 64});
+}
+
+void AnswerSecondOptions(const Question& question) {
+    constexpr u32 Words[31] = {3, 3, 3, 0, 1, 1, 2, 0, 1, 1, 7, 1, 0, 1, 0, 0,
+                               0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1, 0};
+    constexpr u64 Untouched = 1 << 24 | 1 << 26 | 1 << 27 | 1 << 28;
+    AnswerOptions(question, Words, {28, 36, 52, 60, 68, 72, 92, 100, 104, 108, 116, 120, 124}, Untouched);
+}
+
+void AnswerSwizzleModes(const Question& question, const ddi::FrontEndAdapterBlock& block, u32 wordsWithInfo,
+                        bool hasLastWord) {
+    if (question.info != nullptr) {
+        if (*question.info > 15) throw Exception(E_INVALIDARG);
+        std::fill_n(question.Words(), wordsWithInfo, 256 + *question.info);
+        return;
+    }
+    const u32 feature = block.Bit(628, 24);
+    if (hasLastWord) {
+        question.AnswerWhole({15, 15, 0, feature, 0});
+    } else {
+        question.AnswerWhole({15, 15, 0, feature});
+    }
+}
+
+using DescribeSwizzle = decltype(siblings::SkmClientOperations::DescribeSwizzle);
+
+void AnswerSwizzlePattern(const Question& question, siblings::SkmClient* client, DescribeSwizzle describe,
+                          u32 size) {
+    question.RequireSize(size);
+    const u32 index = *Require(question.info);
+    if (index > NoSwizzle) throw Exception(E_INVALIDARG);
+    u32* answer = question.Words();
+    std::memset(answer, 0, size);
+    if (index == NoSwizzle) return;
+    CallOutside([&] { describe(client, Swizzles[index].masks, 0, answer); });
+    if (index < StandardSwizzles) answer[size / sizeof(u32) - 1] = 1;
+}
+
+void AnswerNodeOptions(const Question& question, const ddi::FrontEndAdapterBlock& block) {
+    const u32 last = !block.Bit(916, 3);
+    if (question.size == 12) question.Answer({1, 1, last});
+    if (question.size == 20) question.Answer({1, 1, last, 0, 1});
+}
+
+void AnswerShaderModels(const Question& question) {
+    constexpr u32 Models[] = {0x50015, 0x60000, 0x60005, 0x60010, 0x60015, 0x60020, 0x60025,
+                              0x60030, 0x60035, 0x60040, 0x60045, 0x60050, 0x60055};
+    struct List {
+        u32* count;
+        u32* models;
+    };
+    question.RequireSize(sizeof(List));
+    const List& list = *static_cast<const List*>(Require(question.data));
+    if (list.models == nullptr) {
+        *Require(list.count) = std::size(Models);
+    } else {
+        std::copy(std::begin(Models), std::end(Models), list.models);
+    }
+}
+
+void AnswerHighestLevel(const Question& question) {
+    constexpr i32 HighestFirst[] = {13, 12, 11, 10, 2};
+    question.RequireSize(2 * sizeof(u32));
+    u32* words = question.Words();
+    const auto accepted = static_cast<i32>(words[0]);
+    const i32* level = std::find_if(std::begin(HighestFirst), std::end(HighestFirst),
+                                    [&](i32 candidate) { return candidate <= accepted; });
+    if (level == std::end(HighestFirst)) throw Exception(E_INVALIDARG);
+    words[1] = static_cast<u32>(*level);
+}
+
+void AnswerFixed(const Question& question, u32 type) {
+    const FixedAnswer* answer = std::find_if(std::begin(FixedAnswers), std::end(FixedAnswers),
+                                             [&](const FixedAnswer& row) { return row.type == type; });
+    if (answer == std::end(FixedAnswers)) throw Exception(E_INVALIDARG);
+    if (answer->isSizeChecked) question.RequireSize(answer->count * sizeof(u32));
+    question.Answer({answer->words, answer->count});
+}
+
+void AnswerCaps(Adapter& adapter, u32 type, const Question& question) {
+    siblings::SkmClient* client = adapter.layoutModule.Client();
+    switch (type) {
+        case 1000:
+            return AnswerSwizzleModes(question, adapter.block, 2, false);
+        case 1060:
+            return AnswerSwizzleModes(question, adapter.block, 6, true);
+        case 1001:
+            return AnswerSwizzlePattern(question, client, client->operations->DescribeSwizzle, 104);
+        case 1061:
+            return AnswerSwizzlePattern(question, client, client->operations->DescribeSwizzle2, 232);
+        case 1002:
+            return AnswerNodeOptions(question, adapter.block);
+        case 1003:
+            if (*Require(question.info) == 1)
+                question.AnswerWhole({0x0200FFFF, 0x01000100, 0x0000FFFF, 0, 0});
+            return;
+        case 1004:
+            return AnswerFirstOptions(question, adapter.block);
+        case 1006:
+            return AnswerSecondOptions(question);
+        case 1009:
+            return question.AnswerWhole({client->operations->GetPlatform(client)->answer1009});
+        case 1012:
+            return AnswerShaderModels(question);
+        case 1059:
+            return question.AnswerWhole({adapter.switches.mapsGpuAddresses ? 0u : 7u});
+        case 1071:
+            question.Answer({1});
+            adapter.reportsMarkers = true;
+            return;
+        case 1074:
+            return AnswerHighestLevel(question);
+        case 1010:
+        case 1068:
+            throw Exception(E_NOTIMPL);
+        default:
+            return AnswerFixed(question, type);
+    }
+}
+
+}  // namespace
+
+HRESULT GetSupportedVersions(HandleRecord* handle, u32* count, u64* versions) {
+    return Guard([&] {
+        const u32 support = ObjectFromHandle<Adapter>(handle).block.Word(732);
+        Require(count);
+        const SupportedCount* row = std::begin(SupportedCounts);
+        while ((support & row->bits) != row->bits) ++row;
+        if (versions != nullptr) std::copy_n(Versions, row->count, versions);
+        *count = row->count;
+    });
+}
+
+HRESULT GetCaps(HandleRecord* handle, const ddi::GetCapsArguments* query) {
+    return Guard([&] {
+        Adapter& adapter = ObjectFromHandle<Adapter>(handle);
+        auto* videoCaps = adapter.video.entries.GetCaps;
+        if (videoCaps != nullptr && videoCaps(handle, query) == S_OK) return;
+        const Question question{static_cast<const u32*>(Require(query)->query), query->data, query->dataSize};
+        AnswerCaps(adapter, query->type, question);
+    });
 }
 
 }  // namespace BRIVO

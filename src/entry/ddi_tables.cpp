@@ -126,7 +126,7 @@ HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t si
     return Guard([&] {
         Adapter& adapter = ObjectFromHandle<Adapter>(handle);
         Require(table);
-        if (IsVideoTable(type) && adapter.version.Interface() >= 0xC001E) {
+        if (IsVideoTable(type) && adapter.version.load().Interface() >= 0xC001E) {
             if (adapter.block.Bit(696, 0)) return;
             adapter.video.Load(adapter, handle);
             auto* fill = adapter.video.entries.FillDdiTable;

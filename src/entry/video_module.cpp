@@ -4,7 +4,7 @@
 
 #include "entry/adapter.h"
 #include "entry/ddi_tables.h"
-#include "entry/video_device.h"
+#include "entry/video_caps.h"
 #include "siblings/load.h"
 
 namespace BRIVO {
@@ -34,10 +34,10 @@ HRESULT VideoModule::Load(Adapter& adapter, HandleRecord* adapterHandle) {
     if (open == nullptr) return E_FAIL;
 
     module_ = std::move(module);
-    open(&entries, adapter.version.word);
+    open(&entries, adapter.version.load().word);
     if (entries.FillDdiTable == nullptr) return S_OK;
     return entries.FillDdiTable(adapterHandle, ddi::DeviceCoreTableType, deviceCore.data(),
-                                DeviceCoreTableSize(adapter.version.Interface()), 0, 0);
+                                DeviceCoreTableSize(adapter.version.load().Interface()), 0, 0);
 }
 
 }  // namespace BRIVO

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Answers the capabilities of protected content; E_NOTIMPL for all others.
+// Asked before all others: answers the capabilities of protected content, E_NOTIMPL for everything else.
 HRESULT VideoGetCaps(HandleRecord* adapter, const ddi::GetCapsArguments* query);
 
 }  // namespace BRIVO
