@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+
+#include "ddi/callbacks.h"
+#include "shader/program_storage.h"
+
+namespace BRIVO {
+
+// The runtime's cache of compiled programs, as one device uses it: what was compiled once is not compiled
+// again in the next process. Its failures are nobody's failures; the program is then compiled.
+class ProgramCache {
+  public:
+    // Old runtimes have no such cache, and a tool that looks at kernels wants to see them compiled.
+    ProgramCache(u64 runtimeDevice, u32 interfaceVersion, bool isInstrumented)
+        : runtimeDevice_(runtimeDevice), isEnabled_(interfaceVersion >= 0xC0014 && !isInstrumented) {}
+
+    // Handed over by the runtime at any time; null takes them away.
+    void SetCallbacks(const ddi::ShaderCacheCallbacks* callbacks);
+
+    template <class T>
+    struct Answer {
+        std::optional<Program<T>> program;
+        bool isMissing = false;  // the cache would take the program
+    };
+    // `pipeline` is the runtime's handle of the pipeline state that the program is for, or 0.
+    template <class T>
+    Answer<T> Load(u64 pipeline, u64 key) const {
+        Value value;
+        const HRESULT result = Find(pipeline, key, value);
+        std::optional<Program<T>> program;
+        if (result == S_OK) program = ReadCacheValue<T>(value.bytes);
+        const bool isMissing = !program && (result == S_OK || result == DXGI_ERROR_NOT_FOUND);
+        return {std::move(program), isMissing};
+    }
+    template <class T>
+    void Store(u64 pipeline, u64 key, const T& program) const {
+        static_cast<void>(Guard([&] { StoreValue(pipeline, key, MakeCacheValue(program)); }));
+    }
+
+    // The program from the cache, or the one that `make` returns, which the cache then gets.
+    template <class T, class Make>
+    Program<T> LoadOrMake(u64 pipeline, u64 key, Make&& make) const {
+        Answer<T> cached = Load<T>(pipeline, key);
+        if (cached.program) return std::move(*cached.program);
+        Program<T> program = make();
+        if (cached.isMissing) Store(pipeline, key, program.record);
+        return program;
+    }
+
+  private:
+    // Most programs fit into the first buffer and come back in one call.
+    struct Value {
+        u8 small[4096];
+        std::vector<u8> large;
+        std::span<const u8> bytes;
+    };
+    HRESULT Find(u64 pipeline, u64 key, Value& value) const;
+    void StoreValue(u64 pipeline, u64 key, std::span<const u8> value) const;
+
+    u64 runtimeDevice_;
+    bool isEnabled_;
+    std::atomic<decltype(ddi::ShaderCacheCallbacks::Find)> find_ = nullptr;
+    std::atomic<decltype(ddi::ShaderCacheCallbacks::Store)> store_ = nullptr;
+};
+
+}  // namespace BRIVO
