@@ -123,8 +123,8 @@ struct [[gnu::packed]] GraphicsCompileInputs {
     const void* vertexLinkage;              // 2380
     const StageLinkage* hullLinkage;        //
     const StageLinkage* domainLinkage;      //
-    const StageLinkage* geometryLinkage;    //
-    const PixelLinkage* pixelLinkage;       //
+    const GeometryLinkage* geometryLinkage;     //
+    const PixelLinkage* pixelLinkage;           //
     const CompiledPreGsLinkProgram* preGsLink;  // 2420
     u64 compileContext;                         //
 };

@@ -118,6 +118,11 @@ struct [[gnu::packed]] StageLinkage {
 };
 static_assert(sizeof(StageLinkage) == 262);
 
+struct [[gnu::packed]] GeometryLinkage {
+    StageLinkage stage;
+    u8 flag;  // 262
+};
+
 struct [[gnu::packed]] PixelLinkage {
     u8 isValid;
     u8 area[128];
@@ -192,8 +197,7 @@ struct [[gnu::packed]] CompiledGsProgram {
     u32 streamOutputCount;              // 1252
     u8 gap1256[50];                     //
     ProgramTail tail;                   // 1306
-    StageLinkage linkage;               // 1399
-    u8 linkageFlag;                     // 1661
+    GeometryLinkage linkage;            // 1399
     u8 hasExtraHeader;                  // 1662
     u8 gap1663;
 };
