@@ -42,12 +42,15 @@ struct SkmFlags2 {
 };
 
 struct SkmTiling {  // the fourth word
+    static constexpr u32 Block4K = 1u << 3;
+    static constexpr u32 Block64K = 1u << 4;
     static constexpr u32 Stencil = 1u << 5;
     static constexpr u32 X = 1u << 6;
     static constexpr u32 Y = 1u << 7;
-    static constexpr u32 Tiles64KFirst = 1u << 8;
-    static constexpr u32 Tiles64KSecond = 1u << 9;
-    static constexpr u32 Tiles64K = Tiles64KFirst | Tiles64KSecond;
+    static constexpr u32 Tiles64KMode1 = 1u << 8;
+    static constexpr u32 Tiles64KMode2 = 1u << 9;
+    static constexpr u32 Tiles64K = Tiles64KMode1 | Tiles64KMode2;
+    static constexpr u32 UncompressedPolicy = 1u << 19;
 };
 
 struct SkmLayoutDescription {
@@ -151,6 +154,13 @@ struct SkmFormat {
     u8 reserved17[3];
 };
 static_assert(sizeof(SkmFormat) == 20);
+
+struct SkmFeatures {  // of all surfaces of an adapter
+    static constexpr u32 SampleLayoutA = 1u << 7;
+    static constexpr u32 SampleLayoutB = 1u << 8;
+    static constexpr u32 RestrictedAuxiliaries = 1u << 9;  // only with SkmFlags0::StandardTileShape
+    static constexpr u32 MultisampleState = 1u << 10;
+};
 
 struct SkmFormatTable {
     u8 reserved[0x1820];

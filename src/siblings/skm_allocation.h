@@ -27,13 +27,11 @@ inline u64 SystemMemoryAddress(const SkmResourceInfo& layout) {
 // The driver's own word in a mapping request: how the GPU may cache the memory.
 inline u32 CachePolicyIndex(const SkmResourceInfo& layout) {
     constexpr i32 FirstPlatformWithPolicies = 1272;
-    constexpr unsigned CompressionFeatureBit = 10;
-    constexpr unsigned UncompressedTilingBit = 19;
     if (layout.client->operations->GetPlatform(layout.client)->platformCode < FirstPlatformWithPolicies)
         return 0;
     const SkmCachePolicy* policy = layout.context->cachePolicy;
-    const bool compressed = base::Bit(layout.context->features, CompressionFeatureBit) &&
-                            !base::Bit(layout.flags3, UncompressedTilingBit);
+    const bool compressed = (layout.context->features & SkmFeatures::MultisampleState) != 0 &&
+                            (layout.flags3 & SkmTiling::UncompressedPolicy) == 0;
     return (policy->operations->GetIndex(policy, 0, layout.usage) & 0xF) + (compressed ? 16 : 0);
 }
 

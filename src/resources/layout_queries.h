@@ -1,0 +1,36 @@
+#pragma once
+
+#include "siblings/skm_allocation.h"
+
+// What surface states, copies and the layout of resources need to know of a laid-out surface. The numbers of
+// an auxiliary surface that lives inside the record's allocation come from the same queries.
+
+namespace BRIVO {
+
+using siblings::SkmResourceInfo;
+
+// The codes of the GPU's surface states.
+u32 GetTileModeCode(const SkmResourceInfo& layout);
+u32 GetTileWalkCode(const SkmResourceInfo& layout);
+u32 GetHAlignCode(const SkmResourceInfo& layout);
+u32 GetVAlignCode(const SkmResourceInfo& layout);
+
+// How the built-in kernels tell tilings apart.
+struct TilingKind {
+    enum : u32 { X, Y, Stencil, Linear, Block4K, Block64K };
+};
+u32 GetTilingKind(const SkmResourceInfo& layout);
+
+// Of the surface, or of the auxiliary surface inside its allocation.
+u32 GetPitchInTiles(const SkmResourceInfo& layout);
+u32 GetArrayPitch(const SkmResourceInfo& layout);  // in rows
+
+// Surfaces that live inside the allocation of the main one.
+enum class AuxInside { Compression, ClearColour };
+u64 GetAuxSurfaceOffset(const SkmResourceInfo& layout, AuxInside surface);
+u64 GetAuxSurfaceSize(const SkmResourceInfo& layout, AuxInside surface);
+
+// The size of a surface in the standard swizzle, without auxiliary surfaces.
+u64 GetStandardSwizzleSize(const SkmResourceInfo& layout);
+
+}  // namespace BRIVO
