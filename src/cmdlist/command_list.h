@@ -1,19 +1,69 @@
 #pragma once
 
-#include "base/handle.h"
-#include "entry/device.h"
+#include "cmdlist/command_allocator.h"
+#include "cmdlist/command_streams.h"
+#include "cmdlist/list_object.h"
+#include "gpu/arena.h"
 
 namespace BRIVO {
 
-// What the application records commands into.
-class CommandList {
-  public:
-    CommandList(HandleRecord* record, Device& owner, u64 runtimeList)
-        : handle(record), device(owner), runtimeHandle(runtimeList) {}
+// What commands of a list point to, each sort in memory of its own.
+struct ListMemory {
+    StateHeap surfaceStates;
+    ChunkArena dynamicState{SteadyArena};
+    ChunkArena constants;
+    ChunkArena pushConstants;
+    ChunkArena rootArguments;
+    ChunkArena computeRootArguments;
+    ChunkArena generatedCommands;
+    ChunkArena vertices;
 
-    HandleRecord* const handle;
-    Device& device;
-    const u64 runtimeHandle;
+    void Initialize(CommandAllocator& allocator);
+    void Release() noexcept;
+};
+
+// All that a recording changes, as it is at its start. What belongs to one sort of command is a member with a
+// type of its own, beside the functions that use it.
+struct RecordingState {
+    bool hasCustomSamplePositions = false;
+    bool isProtected = false;
+    bool isPredicated = false;
+};
+
+// A list of commands that the application records and then executes, maybe several times.
+class CommandList : public ListObject {
+  public:
+    // A list that comes with an allocator is open, others are closed.
+    explicit CommandList(const ListObject& object, CommandAllocator* allocator = nullptr);
+
+    // Starts a new recording. The list stays closed when that fails.
+    void Reset(CommandAllocator& allocator);
+    void Close();
+    bool IsOpen() const { return isOpen_; }
+    bool HasBeenOpen() const { return hasBeenOpen_; }
+    // What the last closed recording left.
+    const RecordedBatch& Batch() const { return batch_; }
+
+    // Selects the buffer that gets what is recorded next.
+    void SwitchCommandBuffer(BufferKind kind) { streams.Select(kind); }
+    // The selected buffer. When there is none yet, it is that of the graphics commands.
+    CommandBuffer& GetCurrentCommandBuffer() {
+        if (streams.Selected() == nullptr) [[unlikely]]
+            SwitchCommandBuffer(BufferKind::Graphics);
+        return *streams.Selected();
+    }
+
+    CommandStreams streams;
+    ListMemory memory;
+    RecordingState state;
+
+  private:
+    void Clear() noexcept;
+    void EmitPreamble();
+
+    RecordedBatch batch_;
+    bool isOpen_ = false;
+    bool hasBeenOpen_ = false;
 };
 
 }  // namespace BRIVO

@@ -4,7 +4,7 @@ namespace BRIVO {
 
 void ReportCommandListError(const HandleRecord* handle, HRESULT result) noexcept {
     if (handle == nullptr || handle->object == nullptr) return;
-    const CommandList& list = *static_cast<CommandList*>(handle->object);
+    const ListObject& list = *static_cast<ListObject*>(handle->object);
     list.device.coreLayer->SetCommandListError(list.runtimeHandle, result);
 }
 

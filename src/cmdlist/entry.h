@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Tells the runtime of a failure in a list; silent when there is no list to tell of.
+// Tells the runtime of a failure in a list or bundle; silent when there is none to tell of.
 [[gnu::cold]] void ReportCommandListError(const HandleRecord* list, HRESULT result) noexcept;
 
 // An object whose handle may be null.
@@ -39,22 +39,43 @@ struct EntryArgument<OrNull<Object>> {
     }
 };
 
-// Turns `void Work(Object&, arguments...)` into the entry that the runtime calls with the object's handle.
-template <class Object, auto Report, auto Work>
-struct ObjectEntry;
+template <class Function>
+struct ObjectCall;
 
-template <class Object, auto Report, class... Parameters, void (*Work)(Object&, Parameters...)>
-struct ObjectEntry<Object, Report, Work> {
-    static void Call(HandleRecord* handle, typename EntryArgument<Parameters>::Passed... arguments) noexcept {
+// The entry that the runtime calls with an object's handle, made from `void Work(Object&, arguments...)`.
+template <class Object, class... Parameters>
+struct ObjectCall<void (*)(Object&, Parameters...)> {
+    template <auto Work, auto Find, auto Report>
+    static void Run(HandleRecord* handle, typename EntryArgument<Parameters>::Passed... arguments) noexcept {
         try {
-            Work(ObjectFromHandle<Object>(handle), EntryArgument<Parameters>::Resolve(arguments)...);
+            Work(Find(handle), EntryArgument<Parameters>::Resolve(arguments)...);
         } catch (...) {
             Report(handle, ResultOfCurrentException());
         }
     }
 };
 
+template <auto Work, auto Find, auto Report>
+inline constexpr auto ObjectEntry = &ObjectCall<decltype(Work)>::template Run<Work, Find, Report>;
+
+// Bundles have handles of the same kind; here they are refused.
+inline CommandList& ListFromHandle(const HandleRecord* handle) {
+    ListObject& object = ObjectFromHandle<ListObject>(handle);
+    if (object.type != ddi::CommandListType::Commands) throw Exception(E_INVALIDARG);
+    return static_cast<CommandList&>(object);
+}
+inline CommandList& OpenListFromHandle(const HandleRecord* handle) {
+    CommandList& list = ListFromHandle(handle);
+    if (!list.IsOpen()) throw Exception(E_INVALIDARG);
+    return list;
+}
+
+// An entry that takes lists in any state.
 template <auto Work>
-using CommandListEntry = ObjectEntry<CommandList, ReportCommandListError, Work>;
+inline constexpr auto CommandListEntry = ObjectEntry<Work, ListFromHandle, ReportCommandListError>;
+
+// An entry that records into a list.
+template <auto Work>
+inline constexpr auto RecordingEntry = ObjectEntry<Work, OpenListFromHandle, ReportCommandListError>;
 
 }  // namespace BRIVO

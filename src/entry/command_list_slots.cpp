@@ -1,3 +1,9 @@
+#include "cmdlist/buffer_writes.h"
+#include "cmdlist/bundle_entry.h"
+#include "cmdlist/minor_calls.h"
+#include "cmdlist/protected_session.h"
+#include "cmdlist/reset_close.h"
+#include "cmdlist/sample_positions.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -8,8 +14,8 @@ constexpr auto NotBuilt = CommandListEntryNotBuilt;
 
 // clang-format off
 const CommandListSlot Slots[] = {
-    {NotBuilt, NotBuilt},  // 0 CloseCommandList
-    {NotBuilt, NotBuilt, {{0xC001E, NotBuilt}}},  // 1 ResetCommandList
+    {RecordingEntry<CloseCommandList>, BundleEntry<CloseBundle>},  // 0 CloseCommandList
+    {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>, {{0xC001E, CommandListEntry<ResetCommandListWithAllocator>}}},  // 1 ResetCommandList
     {NotBuilt, NotBuilt},  // 2 DrawInstanced
     {NotBuilt, NotBuilt},  // 3 DrawIndexedInstanced
     {NotBuilt, NotBuilt},  // 4 Dispatch
@@ -23,7 +29,7 @@ const CommandListSlot Slots[] = {
     {NotBuilt},  // 12 CopyTiles
     {NotBuilt},  // 13 CopyBufferRegion
     {NotBuilt},  // 14 ResourceResolveSubresource
-    {NotBuilt},  // 15 ExecuteBundle
+    {RecordingEntry<ExecuteBundle>},  // 15 ExecuteBundle
     {NotBuilt, NotBuilt},  // 16 ExecuteIndirect
     {NotBuilt, nullptr, {{0xC000A, NotBuilt}}},  // 17 ResourceBarrier
     {NotBuilt},  // 18 Blt
@@ -60,23 +66,23 @@ const CommandListSlot Slots[] = {
     {NotBuilt, NotBuilt},  // 49 SetMarker
     {NotBuilt, NotBuilt},  // 50 ClearRootArguments
     {NotBuilt},  // 51 AtomicCopyBuffer
-    {NotBuilt, NotBuilt},  // 52 UnsupportedCommandListCall
-    {NotBuilt, NotBuilt},  // 53 SetSamplePositions
+    {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 52 UnsupportedCommandListCall
+    {RecordingEntry<SetSamplePositions>, BundledEntry<SetSamplePositions, ArrayArgument<2, SamplePositionCount>>},  // 53 SetSamplePositions
     {NotBuilt},  // 54 ResourceResolveSubresourceRegion
-    {NotBuilt, NotBuilt},  // 55 SetProtectedResourceSession
-    {NotBuilt, NotBuilt},  // 56 WriteBufferImmediate
+    {RecordingEntry<SetProtectedSession>, BundledEntry<SetProtectedSession>},  // 55 SetProtectedResourceSession
+    {RecordingEntry<WriteBufferImmediate>, BundledEntry<WriteBufferImmediate, ArrayArgument<1, 0>, ArrayArgument<2, 0>>},  // 56 WriteBufferImmediate
     {NotBuilt, NotBuilt},  // 57 SetViewInstanceMask
     {NotBuilt},  // 58 InitializeMetaCommand
     {NotBuilt, NotBuilt},  // 59 ExecuteMetaCommand
-    {NotBuilt},  // 60 IgnoredRaytracingCall
-    {NotBuilt},  // 61 IgnoredRaytracingCall
-    {NotBuilt},  // 62 IgnoredRaytracingCall
-    {NotBuilt},  // 63 SetPipelineState1
+    {CommandListEntry<IgnoreCall>},  // 60 IgnoredRaytracingCall
+    {CommandListEntry<IgnoreCall>},  // 61 IgnoredRaytracingCall
+    {CommandListEntry<IgnoreCall>},  // 62 IgnoredRaytracingCall
+    {CommandListEntry<SetPipelineState1>},  // 63 SetPipelineState1
     {NotBuilt},  // 64 DispatchRays
-    {NotBuilt, NotBuilt},  // 65 UnsupportedCommandListCall
-    {NotBuilt, NotBuilt},  // 66 NoOpCommandListCall
+    {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 65 UnsupportedCommandListCall
+    {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 66 NoOpCommandListCall
     {NotBuilt, NotBuilt},  // 67 DispatchMesh
-    {NotBuilt},  // 68 NoOpHandleCall
+    {CommandListEntry<IgnoreCall>},  // 68 NoOpHandleCall
     {nullptr},  // 69 is empty in all tables
 };
 // clang-format on

@@ -1,3 +1,4 @@
+#include "device/command_lists.h"
 #include "device/entry.h"
 #include "entry/slots.h"
 
@@ -49,10 +50,10 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt, {{0xC000A, CalcPrivateSize24}}},  // 26 CalcPrivateCommandQueueSize
     {NotBuilt, {{0xC000A, NotBuilt}}},  // 27 CreateCommandQueue
     {NotBuilt},  // 28 DestroyCommandQueue
-    {NotBuilt, {{0xC001E, NotBuilt}}},  // 29 CalcPrivateCommandAllocatorSize
-    {NotBuilt, {{0xC001E, NotBuilt}}},  // 30 CreateCommandAllocator
-    {NotBuilt, {{0xC001E, NotBuilt}}},  // 31 DestroyCommandAllocator
-    {NotBuilt, {{0xC001E, NotBuilt}}},  // 32 ResetCommandAllocator
+    {PrivateSize<29>, {{0xC001E, PrivateSize<29>}}},  // 29 CalcPrivateCommandAllocatorSize
+    {Entry<30, Return, CreateCommandAllocator>, {{0xC001E, Entry<30, Return, CreateCommandAllocatorAndPool>}}},  // 30 CreateCommandAllocator
+    {Entry<31, Report, DestroyCommandAllocator>},  // 31 DestroyCommandAllocator
+    {Entry<32, Report, ResetCommandAllocator>, {{0xC001E, ResetCommandAllocatorAlone}}},  // 32 ResetCommandAllocator
 
     // Pipeline states
     {NotBuilt, {{0xC0014, CalcPrivateSize24}}},  // 33 CalcPrivatePipelineStateSize
@@ -60,9 +61,9 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 35 DestroyPipelineState
 
     // Command lists
-    {NotBuilt},  // 36 CalcPrivateCommandListSize
-    {NotBuilt, {{0xC001E, NotBuilt}}},  // 37 CreateCommandList
-    {NotBuilt},  // 38 DestroyCommandList
+    {PrivateSize<36>},  // 36 CalcPrivateCommandListSize
+    {Entry<NotForVideo, Return, CreateCommandList>, {{0xC001E, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},  // 37 CreateCommandList
+    {Entry<NotForVideo, Report, DestroyCommandList>},  // 38 DestroyCommandList
 
     // Fences
     {NotBuilt},  // 39 CalcPrivateFenceSize
@@ -136,10 +137,10 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 91 GetDebugAllocationInfo
 
     // Command pools
-    {NotBuilt},  // 92 CalcPrivateCommandPoolSize
-    {NotBuilt},  // 93 CreateCommandPool
-    {NotBuilt},  // 94 DestroyCommandPool
-    {NotBuilt},  // 95 SetObjectTargetPool
+    {PrivateSize<92>},  // 92 CalcPrivateCommandPoolSize
+    {Entry<93, Return, CreateCommandPool>},  // 93 CreateCommandPool
+    {Entry<94, Report, DestroyCommandPool>},  // 94 DestroyCommandPool
+    {Entry<95, Report, SetObjectTargetPool>},  // 95 SetObjectTargetPool
 
     // Protected content
     {NotBuilt},  // 96 CalcPrivateProtectedResourceSessionSize

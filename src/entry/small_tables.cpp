@@ -1,3 +1,5 @@
+#include "cmdlist/entry.h"
+#include "cmdlist/minor_calls.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -39,14 +41,14 @@ const EntryPoint ProtectedSessions[] = {
     NotBuilt,      // CreateProtectedSessionStub
     NotBuilt,      // DestroyProtectedSessionStub
     NotBuilt,      // FillProtectedSessionSupportFlags
-    ListNotBuilt,  // EnsureCommandBufferSelectedWithFlags
-    ListNotBuilt,  // EnsureCommandBufferSelected
+    RecordingEntry<EnsureCommandBufferSelectedWithFlags>,
+    RecordingEntry<EnsureCommandBufferSelected>,
     NotBuilt,      // ProtectedSessionQueryStub
 };
 
 const EntryPoint CommandListExtras[] = {
-    ListNotBuilt,  // NoOpTable20Entry0
-    ListNotBuilt,  // NoOpTable20Entry1
+    CommandListEntry<IgnoreCall>,
+    CommandListEntry<IgnoreCall>,
 };
 // clang-format on
 

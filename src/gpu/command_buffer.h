@@ -62,6 +62,8 @@ class BatchSegment {
     // What the GPU does behind a settled run. Both can be written again and again.
     void End();
     void ContinueWith(const BatchSegment& next);
+    // Where either is written: room for a CmdBatchJump.
+    void* Link() const;
 
     u64 GpuAddress() const;
     // Bytes of the run in its first chunk.
@@ -69,8 +71,6 @@ class BatchSegment {
     u32 Kind() const { return kind_; }
 
   private:
-    void* Link() const;
-
     CommandBuffer* buffer_;
     u32 kind_;
     u32 firstChunk_;

@@ -123,10 +123,15 @@ struct CmdAluProgram {
 };
 static_assert(sizeof(CmdAluProgram) == 20);
 
-struct CmdMemoryAtomic {  // adds 1 to a dword, with a stall
-    u32 header = 0x17870509;
+struct CmdMemoryAtomic {
+    static constexpr u32 Increment = 0x17870509;          // a dword, with a stall
+    static constexpr u32 ReadDword = 0x17870709;          // into general register 4
+    static constexpr u32 ReadQword = 0x178F2709;          //
+    static constexpr u32 WriteQword = 0x178A2409;         // from general register 0
+    static constexpr u32 WriteWhenFinished = 0x17A40409;  // the first operand, behind all earlier work
+    u32 header = Increment;
     JumpAddress destination;
-    u32 reserved[8]{};
+    u32 operands[8]{};
 };
 static_assert(sizeof(CmdMemoryAtomic) == 44);
 
@@ -137,6 +142,20 @@ struct CmdPredicate {
     u32 header = WhenEqual;
 };
 static_assert(sizeof(CmdPredicate) == 4);
+
+// Whether the result of CmdPredicate counts for what follows.
+struct CmdSetPredicate {
+    static constexpr u32 On = 0x00800003;
+    static constexpr u32 Off = 0x00800000;
+    u32 header;
+};
+static_assert(sizeof(CmdSetPredicate) == 4);
+
+struct CmdApplicationId {  // of protected content, 7 bits
+    static constexpr u32 Header(u32 id) { return 0x07000000 | (id & 0x7F); }
+    u32 header;
+};
+static_assert(sizeof(CmdApplicationId) == 4);
 
 // --- Both pipelines ---
 
@@ -155,6 +174,8 @@ struct CmdPipeFlush {
         WriteTimestamp = 3u << 14,  // the GPU's time to `address`
         TranslationInvalidate = 1u << 18,
         Stall = 1u << 20,
+        ProtectedMemoryOn = 1u << 22,
+        ProtectedMemoryOff = 1u << 27,
 
         WriteFlush = Stall | RenderTargetFlush | DataFlush | DepthFlush,
         ReadInvalidate = StateInvalidate | ConstantInvalidate | TextureInvalidate | InstructionInvalidate,
@@ -169,6 +190,8 @@ static_assert(sizeof(CmdPipeFlush) == 24);
 struct CmdPipelineSelect {
     static constexpr u32 Graphics = 0x69041310;
     static constexpr u32 Compute = 0x69041312;
+    static constexpr u32 EnterProtected = 0x69042030;
+    static constexpr u32 StayProtected = 0x69042010;
     u32 header = Graphics;
 };
 static_assert(sizeof(CmdPipelineSelect) == 4);
@@ -219,6 +242,14 @@ using CmdScissorStatePointer = OpaqueCommand<0x780F0000, 2>;
 using CmdClipViewportPointer = OpaqueCommand<0x78210000, 2>;
 using CmdDepthRangePointer = OpaqueCommand<0x78230000, 2>;
 using CmdBlendStatePointer = OpaqueCommand<0x78240000, 2>;
+
+// Where the samples of a pixel lie, for every count of samples.
+struct CmdSamplePattern {
+    u32 header = 0x791C0007;
+    u32 positions[8] = {0xC75A7599, 0xB3DBAD36, 0x2C42816E, 0x10EFF408,  // the standard pattern
+                        0xF1BF173D, 0x53D97B95, 0xAE2AE662, 0x008844CC};
+};
+static_assert(sizeof(CmdSamplePattern) == 36);
 
 struct CmdVertexBuffers {  // followed by 4 dwords for each buffer
     static constexpr u32 Header(u32 buffers) { return 0x78080000 | (4 * buffers - 1); }

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "cmdlist/command_list.h"
+
+namespace BRIVO {
+
+// Writes values from the command stream itself. `modes`, one for each write, may be null.
+void WriteBufferImmediate(CommandList& list, u32 count, const ddi::ImmediateWrite* writes,
+                          const ddi::ImmediateWriteMode* modes);
+
+}  // namespace BRIVO

@@ -1,0 +1,25 @@
+#include "cmdlist/command_allocator.h"
+
+namespace BRIVO {
+
+CommandAllocator::CommandAllocator(const RuntimeMemory& memory)
+    : commands(memory, MemoryKind::Buffer, 1),
+      surfaceStates(memory, MemoryKind::Buffer, 35),
+      dynamicState(memory, MemoryKind::DynamicState),
+      constants(memory, MemoryKind::Constants),
+      pushConstants(memory, MemoryKind::Buffer, 48),
+      rootArguments(memory, MemoryKind::Buffer, 28),
+      computeRootArguments(memory, MemoryKind::Cpu),
+      generatedCommands(memory, MemoryKind::Buffer, 1),
+      vertices(memory, MemoryKind::Buffer, 73),
+      timestamps(memory, MemoryKind::Buffer, 81) {}
+
+void CommandAllocator::Reset() {
+    for (GpuPool* pool :
+         {&commands, &surfaceStates, &dynamicState, &constants, &pushConstants, &rootArguments,
+          &computeRootArguments, &generatedCommands, &vertices, &timestamps}) {
+        pool->Recycle();
+    }
+}
+
+}  // namespace BRIVO

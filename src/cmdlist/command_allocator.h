@@ -1,0 +1,33 @@
+#pragma once
+
+#include "gpu/pool.h"
+
+namespace BRIVO {
+
+// The memory that command lists record into, a pool for each purpose. A list gives its memory back when it is
+// closed. The memory keeps what was recorded until the application resets the allocator, and with that says
+// that the GPU is done with it.
+class CommandAllocator {
+  public:
+    explicit CommandAllocator(const RuntimeMemory& memory);
+
+    void Reset();
+
+    GpuPool commands;
+    GpuPool surfaceStates;
+    GpuPool dynamicState;
+    GpuPool constants;
+    GpuPool pushConstants;
+    GpuPool rootArguments;
+    GpuPool computeRootArguments;
+    GpuPool generatedCommands;
+    GpuPool vertices;
+    GpuPool timestamps;
+};
+
+// What newer interfaces reset lists with: it stands for the allocator that the application chose last.
+struct CommandPool {
+    CommandAllocator* allocator = nullptr;
+};
+
+}  // namespace BRIVO

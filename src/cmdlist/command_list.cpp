@@ -1,0 +1,76 @@
+#include "cmdlist/command_list.h"
+
+#include "cmdlist/predication.h"
+#include "cmdlist/protected_session.h"
+#include "cmdlist/sample_positions.h"
+#include "gpu/commands.h"
+
+namespace BRIVO {
+
+void ListMemory::Initialize(CommandAllocator& allocator) {
+    surfaceStates.Initialize(allocator.surfaceStates);
+    dynamicState.Initialize(allocator.dynamicState);
+    constants.Initialize(allocator.constants);
+    pushConstants.Initialize(allocator.pushConstants);
+    rootArguments.Initialize(allocator.rootArguments);
+    computeRootArguments.Initialize(allocator.computeRootArguments);
+    generatedCommands.Initialize(allocator.generatedCommands);
+    vertices.Initialize(allocator.vertices);
+}
+
+void ListMemory::Release() noexcept {
+    surfaceStates.Release();
+    for (ChunkArena* arena : {&dynamicState, &constants, &pushConstants, &rootArguments,
+                              &computeRootArguments, &generatedCommands, &vertices}) {
+        arena->Release();
+    }
+}
+
+CommandList::CommandList(const ListObject& object, CommandAllocator* allocator) : ListObject(object) {
+    if (allocator != nullptr) Reset(*allocator);
+}
+
+void CommandList::Clear() noexcept {
+    isOpen_ = false;
+    streams.Release();
+    memory.Release();
+}
+
+void CommandList::Reset(CommandAllocator& allocator) {
+    // A list that cannot start holds no memory.
+    struct Closer {
+        CommandList& list;
+        ~Closer() {
+            if (!list.isOpen_) list.Clear();
+        }
+    } const closer{*this};
+
+    Clear();
+    batch_ = {};
+    state = {};
+    streams.Initialize(allocator.commands);
+    memory.Initialize(allocator);
+    EmitPreamble();
+    isOpen_ = hasBeenOpen_ = true;
+}
+
+void CommandList::EmitPreamble() {
+    if (engines == ddi::CommandListEngines::Copy) {
+        for (const BufferKind kind : {BufferKind::Graphics, BufferKind::BuiltIn, BufferKind::Compute}) {
+            EmitPredicationOff(streams[kind]);
+        }
+    }
+    CommandBuffer& buffer = streams[BufferKind::Graphics];
+    const u32 mode = device.memory.Switches().preambleModeBit ? 0x1B001000 : 0x1B000000;
+    new (buffer) CmdRegisterWrite{.offset = Register::PreambleMode, .value = mode};
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+}
+
+void CommandList::Close() {
+    if (state.isProtected) SetProtectedSession(*this, 0);
+    RestoreSamplePositions(*this);
+    batch_ = streams.Finish();
+    Clear();
+}
+
+}  // namespace BRIVO

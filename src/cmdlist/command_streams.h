@@ -1,0 +1,57 @@
+#pragma once
+
+#include <array>
+
+#include "gpu/command_buffer.h"
+
+namespace BRIVO {
+
+// A command list records into several buffers, each for its own sort of work.
+enum class BufferKind : u32 {
+    Graphics,         // draws and their state
+    Compute,          // dispatches
+    BuiltIn,          // copies, clears, resolves
+    MachineLearning,  // the dispatches of meta-commands
+};
+inline constexpr std::size_t BufferKinds = 4;
+
+// The commands of a closed list, as queues hand them to the GPU.
+struct RecordedBatch {
+    u64 address = 0;
+    u32 length = 0;  // up to the first jump
+    BufferKind firstKind{};
+    void* link = nullptr;  // where the commands end: room for a CmdBatchJump
+
+    explicit operator bool() const { return link != nullptr; }
+    void End() const;
+    void ContinueWith(const RecordedBatch& next) const;
+};
+
+// The buffers of a list, and the order in which the GPU runs what is in them: that in which they were
+// selected. What is written to another buffer than the selected one runs when that one is next selected.
+class CommandStreams {
+  public:
+    CommandStreams();
+
+    void Initialize(GpuPool& pool);
+    void Release() noexcept;
+
+    CommandBuffer& operator[](BufferKind kind) { return buffers_[static_cast<u32>(kind)]; }
+    // Null until one is selected.
+    CommandBuffer* Selected() const { return selected_; }
+    void Select(BufferKind kind);
+    // Ends the recording. Empty when no buffer was ever selected.
+    RecordedBatch Finish();
+
+  private:
+    BatchSegment StartOfRun(std::size_t kind) { return BatchSegment(buffers_[kind], static_cast<u32>(kind)); }
+    void EndRun();
+
+    std::array<CommandBuffer, BufferKinds> buffers_;
+    // What was written to each buffer since it was last left.
+    std::array<BatchSegment, BufferKinds> runs_;
+    CommandBuffer* selected_ = nullptr;
+    RecordedBatch batch_;
+};
+
+}  // namespace BRIVO

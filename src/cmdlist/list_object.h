@@ -1,0 +1,20 @@
+#pragma once
+
+#include "ddi/command_list.h"
+#include "entry/device.h"
+
+namespace BRIVO {
+
+// What command lists and bundles have in common: what the runtime said of them. The address of the handle
+// comes first: objects of the video module can stand behind such handles too, and they begin otherwise.
+struct ListObject {
+    HandleRecord* handle;
+    Device& device;
+    u64 runtimeHandle;
+    ddi::CommandListType type;
+    u32 engines;  // ddi::CommandListEngines
+    u64 identifier;
+    u32 markerTracking;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "cmdlist/bundle.h"
+#include "cmdlist/command_list.h"
+
+// Calls that record nothing.
+
+namespace BRIVO {
+
+// Features that the GPU does not have: depth bounds, shading rates, acceleration structures.
+void IgnoreCall(CommandList& list);
+void IgnoreBundledCall(Bundle& bundle);
+void SetPipelineState1(CommandList& list, const HandleRecord* stateObject);
+
+// Protected content wants a list that has a buffer for its commands.
+void EnsureCommandBufferSelected(CommandList& list, const void* session);
+void EnsureCommandBufferSelectedWithFlags(CommandList& list, const void* session, u32 flags);
+
+}  // namespace BRIVO

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "base/handle.h"
+
+// What the runtime passes to create, reset and fill command lists, and for the memory behind them. Interfaces
+// up to 0xC001E have forms of their own: there a list is reset with an allocator, not with a pool.
+
+namespace ddi {
+
+using BRIVO::HandleRecord;
+
+enum class CommandListType : u32 { Commands, Bundle };
+
+// The engines that a list is made for. Lists for video engines are the video module's.
+struct CommandListEngines {
+    static constexpr u32 Graphics = 1;
+    static constexpr u32 Compute = 2;
+    static constexpr u32 Copy = 4;
+    static constexpr u32 Own = 0xF;
+};
+
+struct CreateCommandListArguments {
+    CommandListType type;
+    u32 engines;
+    u64 identifier;
+    u32 markerTracking;
+};
+static_assert(sizeof(CreateCommandListArguments) == 24);
+
+struct OlderCreateCommandListArguments {
+    HandleRecord* commandList;
+    u64 runtimeCommandList;
+    const HandleRecord* allocator;
+    CreateCommandListArguments list;
+};
+
+struct ResetCommandListArguments {
+    const HandleRecord* pool;
+    u64 identifier;
+    u32 markerTracking;
+};
+
+struct OlderResetCommandListArguments {
+    const HandleRecord* allocator;
+    u64 reserved;
+    u64 identifier;
+    u32 markerTracking;
+};
+
+struct OlderCreateCommandAllocatorArguments {
+    HandleRecord* allocator;
+    u32 flags[2];
+};
+
+struct ImmediateWrite {
+    u64 address;
+    u32 value;
+};
+static_assert(sizeof(ImmediateWrite) == 16);
+
+enum class ImmediateWriteMode : u32 { Default, MarkerIn, MarkerOut };
+
+struct SamplePosition {  // in sixteenths of a pixel from its centre
+    i8 x;
+    i8 y;
+};
+
+}  // namespace ddi
