@@ -36,8 +36,11 @@ Device::Device(const Adapter& adapter, ddi::DdiVersion version)
     : commandListTable(adapter.GetRuntime().NewHandle()),
       bundleTable(adapter.GetRuntime().NewHandle()),
       adapter_(adapter),
-      memory_(adapter.Call(&ddi::AdapterTable::CalcPrivateDeviceSize, nullptr)),
-      runtimeDevice_(adapter.GetRuntime().NewHandle()) {
+      memory_(adapter.IsOpen() ? adapter.Call(&ddi::AdapterTable::CalcPrivateDeviceSize, nullptr) : 0),
+      runtimeDevice_(adapter.GetRuntime().NewHandle()),
+      result_(adapter.Result()),
+      isCreated_(false) {
+    if (!adapter.IsOpen()) return;
     Runtime& runtime = adapter.GetRuntime();
     const ddi::CreateDeviceArguments arguments{.runtimeDevice = runtimeDevice_,
                                                .interfaceVersion = version.Interface(),

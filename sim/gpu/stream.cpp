@@ -5,6 +5,8 @@ namespace sim {
 namespace {
 
 constexpr u64 MaximumCommands = 1'000'000;
+constexpr u32 BatchEnd = 0x05000000;
+constexpr u32 Jump = 0x18800101;
 constexpr u32 Call = 0x400000;  // in the header of a jump
 
 }  // namespace
@@ -54,9 +56,9 @@ bool StreamWalker::Next(Command& command) {
     wordsLeft_ -= dwords;
     address_ += 4 * dwords;
 
-    if (command.Name() == "CmdBatchEnd") {
+    if (command[0] == BatchEnd) {
         Leave();
-    } else if (command.Name() == "CmdBatchJump") {
+    } else if ((command[0] & ~Call) == Jump) {
         declaredEnd_ = 0;
         if ((command[0] & Call) != 0) returns_.push_back(address_);
         Enter(command.Address(1));

@@ -1,4 +1,8 @@
+#include <thread>
+
+#include "gpu/commands.h"
 #include "siblings/skm.h"
+#include "sim/buffer.h"
 #include "sim/testing.h"
 
 namespace sim {
@@ -118,6 +122,50 @@ TEST(RuntimeTest, SlowPagingIsDoneWhenSomebodyWaits) {
     const ddi::WaitFromCpuArguments wait{1, &queue.fence, &resident.pagingFenceValue, 0, 0};
     EXPECT_EQ(runtime.kernelCallbacks.WaitFromCpu(client.device, &wait), S_OK);
     EXPECT_GE(*queue.fenceValue, resident.pagingFenceValue);
+}
+
+// Every thread has a context of its own, and they all wait for each other's fences.
+TEST(RuntimeThreadsTest, ContextsOfSeveralThreadsRunTheirBatches) {
+    constexpr u32 ThreadCount = 4, Rounds = 50;
+    Runtime runtime;
+    Buffer buffer(runtime, 4096);
+    // One command stream for each thread adds 1 to its own counter.
+    for (u32 i = 0; i < ThreadCount; ++i) {
+        BRIVO::CmdMemoryAtomic increment{.destination = buffer.Address() + 8 * i};
+        std::memcpy(&buffer.At<u8>(1024 + 64 * i), &increment, sizeof increment);
+        buffer.At<u32>(1024 + 64 * i + sizeof increment) = BRIVO::CmdBatchEnd{}.header;
+    }
+    const u64 device = runtime.NewHandle();
+    const ddi::KernelCallbacks& kernel = runtime.kernelCallbacks;
+    ddi::CreateFenceArguments fence{.type = 5};
+    kernel.CreateFence(device, &fence);
+    std::vector<std::thread> threads;
+    for (u32 i = 0; i < ThreadCount; ++i) {
+        threads.emplace_back([&, i] {
+            ddi::CreateContextArguments context{};
+            kernel.CreateContext(device, &context);
+            auto batch = std::make_unique<ddi::SubmitArguments>();
+            batch->address = buffer.Address() + 1024 + 64 * i;
+            batch->length = 64;
+            batch->contextCount = 1;
+            batch->contexts[0] = context.context;
+            for (u64 round = 0; round < Rounds; ++round) {
+                const u64 turn = round * ThreadCount + i, next = turn + 1;
+                const ddi::WaitFromGpuArguments wait{context.context, 1, &fence.fence, &turn};
+                const ddi::SignalFromGpuArguments signal{1, &fence.fence, 1, &context.context, next};
+                const ddi::WaitFromCpuArguments finish{1, &fence.fence, &next, 0, 0};
+                kernel.WaitFromGpu(device, &wait);
+                kernel.Submit(device, batch.get());
+                kernel.SignalFromGpu(device, &signal);
+                EXPECT_EQ(kernel.WaitFromCpu(device, &finish), S_OK);
+            }
+            const ddi::DestroyContextArguments destroy{context.context};
+            kernel.DestroyContext(device, &destroy);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    for (u32 i = 0; i < ThreadCount; ++i) EXPECT_EQ(buffer.At<u64>(8 * i), Rounds);
+    EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
 }
 
 TEST(AllocationsTest, OnlyThoseOfTheDriverFail) {
