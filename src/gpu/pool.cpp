@@ -17,11 +17,15 @@ const InternalBuffer* GpuPool::Take(u64 size) {
 
 const InternalBuffer* GpuPool::TakeCached(u64 size) {
     std::lock_guard lock(mutex_);
-    const auto entry = cached_.lower_bound(size);
-    if (entry == cached_.end()) return nullptr;
-    const InternalBuffer* block = entry->second;
-    cached_.erase(entry);
-    return block;
+    // A list that has become empty stays until a search comes past it: mostly its blocks come back first.
+    for (auto entry = cached_.lower_bound(size); entry != cached_.end(); entry = cached_.erase(entry)) {
+        std::vector<const InternalBuffer*>& blocks = entry->second;
+        if (blocks.empty()) continue;
+        const InternalBuffer* block = blocks.back();
+        blocks.pop_back();
+        return block;
+    }
+    return nullptr;
 }
 
 void GpuPool::Return(const InternalBuffer* block) noexcept {
@@ -40,7 +44,7 @@ void GpuPool::Free(const InternalBuffer* block) noexcept {
 void GpuPool::Recycle() {
     std::lock_guard lock(mutex_);
     while (!returned_.empty()) {
-        cached_.emplace(returned_.back()->size, returned_.back());
+        cached_[returned_.back()->size].push_back(returned_.back());
         returned_.pop_back();
     }
 }

@@ -56,7 +56,7 @@ class GpuPool {
     mutable std::mutex mutex_;
     std::vector<InternalBufferOwner> blocks_;
     std::vector<const InternalBuffer*> returned_;  // has room for every block, so that returning cannot fail
-    std::multimap<u64, const InternalBuffer*> cached_;
+    std::map<u64, std::vector<const InternalBuffer*>> cached_;  // by size
 };
 
 }  // namespace BRIVO
