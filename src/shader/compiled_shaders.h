@@ -65,7 +65,7 @@ class CompiledShaderMap {
     std::unordered_map<u64, Entry> entries_;
 };
 
-// All shared stage programs of a device. Pipeline states with a mesh shader are compiled as a whole and share
+// All shared programs of a device. Pipeline states with a mesh shader are compiled as a whole and share
 // nothing.
 class CompiledShaders {
   public:
@@ -75,10 +75,12 @@ class CompiledShaders {
     }
 
   private:
-    std::tuple<CompiledShaderMap<siblings::CompiledVsProgram>, CompiledShaderMap<siblings::CompiledHsProgram>,
-               CompiledShaderMap<siblings::CompiledDsProgram>, CompiledShaderMap<siblings::CompiledGsProgram>,
-               CompiledShaderMap<siblings::CompiledPreGsLinkProgram>,
-               CompiledShaderMap<siblings::CompiledPsProgram>>
+    template <class... Records>
+    using MapsOf = std::tuple<CompiledShaderMap<Records>...>;
+
+    MapsOf<siblings::CompiledVsProgram, siblings::CompiledHsProgram, siblings::CompiledDsProgram,
+           siblings::CompiledGsProgram, siblings::CompiledPreGsLinkProgram, siblings::CompiledPsProgram,
+           siblings::CompiledCsProgram>
         maps_;
 };
 

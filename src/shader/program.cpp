@@ -2,12 +2,17 @@
 
 namespace BRIVO {
 
-Program<siblings::KernelBinaryRecord> BuildKernelBinaryRecord(
-    const ShaderCompiler& compiler, const siblings::SignatureProgram* signature,
-    const Program<siblings::CompiledCsProgram>& program) {
-    if (program.record.head.moduleProgram == 0) return {{program.record}, program.memory};
+using namespace siblings;
+
+Program<KernelBinaryRecord> BuildKernelBinaryRecord(const ShaderCompiler& compiler,
+                                                    const SignatureProgram* signature,
+                                                    const Program<CompiledCsProgram>& program,
+                                                    u64 instrumentationContext) {
+    const KernelBinaryRecord source{.program = program.record,
+                                    .instrumentationContext = instrumentationContext};
+    if (program.record.head.moduleProgram == 0) return {source, program.memory};
     return MakeProgram<&CompilerEntries::ReleaseKernelCsProgram>(compiler, [&](auto kernel) {
-        compiler.Call<&CompilerEntries::CreateKernelFromCsProgram>(&program.record, kernel, signature);
+        compiler.Call<&CompilerEntries::CreateKernelFromCsProgram>(&source.program, kernel, signature);
     });
 }
 

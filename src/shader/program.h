@@ -110,6 +110,6 @@ auto Compile(const ShaderCompiler& compiler, Arguments... arguments) {
 // that form.
 Program<siblings::KernelBinaryRecord> BuildKernelBinaryRecord(
     const ShaderCompiler& compiler, const siblings::SignatureProgram* signature,
-    const Program<siblings::CompiledCsProgram>& program);
+    const Program<siblings::CompiledCsProgram>& program, u64 instrumentationContext = 0);
 
 }  // namespace BRIVO

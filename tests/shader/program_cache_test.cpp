@@ -2,54 +2,19 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
 #include <thread>
 
 #include "shader/compiled_shaders.h"
+#include "sim/runtime/runtime.h"
 
 namespace BRIVO {
 namespace {
 
 using siblings::CompiledVsProgram;
 
-// The runtime's side of the cache.
-struct Runtime {
-    std::map<u64, std::vector<u8>> values;
-    HRESULT findFails = S_OK;
-    std::atomic<int> finds = 0;
-    std::atomic<int> stores = 0;
-    std::mutex mutex;
-
-    static Runtime& Of(u64 device) { return *reinterpret_cast<Runtime*>(device); }
-    u64 Handle() { return reinterpret_cast<u64>(this); }
-
-    static HRESULT Find(u64 device, u64, u64, const void* key, u64 keyLength, void* value, u64* length) {
-        Runtime& runtime = Of(device);
-        const std::lock_guard lock(runtime.mutex);
-        ++runtime.finds;
-        EXPECT_EQ(keyLength, 8u);
-        if (runtime.findFails != S_OK) return runtime.findFails;
-        const auto found = runtime.values.find(base::Load<u64>(key));
-        if (found == runtime.values.end()) return DXGI_ERROR_NOT_FOUND;
-        const u64 room = std::exchange(*length, found->second.size());
-        if (room < *length) return DXGI_ERROR_MORE_DATA;
-        std::memcpy(value, found->second.data(), *length);
-        return S_OK;
-    }
-    static HRESULT Store(u64 device, u64, u64, const void* key, u64, const void* value, u64 length) {
-        Runtime& runtime = Of(device);
-        const std::lock_guard lock(runtime.mutex);
-        ++runtime.stores;
-        const u8* bytes = static_cast<const u8*>(value);
-        runtime.values[base::Load<u64>(key)].assign(bytes, bytes + length);
-        return E_FAIL;  // nobody minds
-    }
-    static constexpr ddi::ShaderCacheCallbacks Callbacks{Find, Store};
-};
-
 class ProgramCacheTest : public testing::Test {
   protected:
-    ProgramCacheTest() { cache_.SetCallbacks(&Runtime::Callbacks); }
+    ProgramCacheTest() { cache_.SetCallbacks(&runtime_.shaderCacheCallbacks); }
 
     // A program with a kernel of `size` bytes; counts how often it is made.
     auto Maker(u32 size = 100) {
@@ -62,8 +27,11 @@ class ProgramCacheTest : public testing::Test {
         };
     }
 
-    Runtime runtime_;
-    ProgramCache cache_{runtime_.Handle(), 0xC0014, false};
+    std::size_t Finds() const { return runtime_.CallCount("FindShader"); }
+    std::size_t Stores() const { return runtime_.CallCount("StoreShader"); }
+
+    sim::Runtime runtime_;
+    ProgramCache cache_{runtime_.NewHandle(), 0xC0014, false};
     std::atomic<int> made_ = 0;
 };
 
@@ -77,34 +45,34 @@ TEST_F(ProgramCacheTest, MakesAProgramOnce) {
         }
         EXPECT_EQ(made_, 1);
     }
-    EXPECT_EQ(runtime_.finds, 2 + 3);
+    EXPECT_EQ(Finds(), 2 + 3u);
 }
 
 TEST_F(ProgramCacheTest, StoresWhatIsMissingOrDamagedAndNothingAfterAFailure) {
-    runtime_.values[1] = std::vector<u8>(300, 0xFF);
+    runtime_.shaderCache[std::string("\1\0\0\0\0\0\0\0", 8)] = std::vector<u8>(300, 0xFF);
     cache_.LoadOrMake<CompiledVsProgram>(0, 1, Maker());
-    EXPECT_EQ(runtime_.stores, 1) << "in place of the damaged value";
+    EXPECT_EQ(Stores(), 1u) << "in place of the damaged value";
     cache_.LoadOrMake<CompiledVsProgram>(0, 1, Maker());
     EXPECT_EQ(made_, 1);
 
     for (const u32 failure : {0x887A0033u, 0x8007000Eu, 0x80070057u}) {
-        runtime_.findFails = MakeResult(failure);
+        runtime_.Fail("FindShader", 1, MakeResult(failure));
         cache_.LoadOrMake<CompiledVsProgram>(0, 2, Maker());
     }
     EXPECT_EQ(made_, 4);
-    EXPECT_EQ(runtime_.stores, 1);
+    EXPECT_EQ(Stores(), 1u);
 }
 
 TEST_F(ProgramCacheTest, IsOnlyForNewRuntimesWithoutATool) {
-    ProgramCache caches[] = {{runtime_.Handle(), 0xC0013, false}, {runtime_.Handle(), 0xC0014, true}};
+    ProgramCache caches[] = {{runtime_.NewHandle(), 0xC0013, false}, {runtime_.NewHandle(), 0xC0014, true}};
     for (ProgramCache& cache : caches) {
-        cache.SetCallbacks(&Runtime::Callbacks);
+        cache.SetCallbacks(&runtime_.shaderCacheCallbacks);
         cache.LoadOrMake<CompiledVsProgram>(0, 1, Maker());
         cache.Store(0, 1, CompiledVsProgram{});
     }
     cache_.SetCallbacks(nullptr);
     cache_.LoadOrMake<CompiledVsProgram>(0, 1, Maker());
-    EXPECT_EQ(runtime_.finds + runtime_.stores, 0);
+    EXPECT_EQ(Finds() + Stores(), 0u);
 }
 
 using ProgramCacheThreadsTest = ProgramCacheTest;
@@ -119,7 +87,7 @@ TEST_F(ProgramCacheThreadsTest, ShareOneProgram) {
     }
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(made_, 20);
-    EXPECT_EQ(runtime_.finds, 20);
+    EXPECT_EQ(Finds(), 20u);
 }
 
 TEST_F(ProgramCacheTest, AFailedProgramIsMadeByTheNextOne) {

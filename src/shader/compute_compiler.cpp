@@ -1,0 +1,111 @@
+#include "shader/compute_compiler.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+
+namespace BRIVO {
+
+using siblings::CompiledCsProgram;
+using siblings::CsCompileOptions;
+
+namespace {
+
+// Shaders whose programs are compiled for every pipeline state, by the hash of their code.
+constexpr u64 NeverCached[] = {0xF4796335ED72DB42, 0x7F278343531CC4D3, 0x2DF144A3271C736C,
+                               0x558CF7F55EC5359A, 0x5A32DE663BF28346, 0x246A50AB665B496F};
+
+// Shaders that run better with 32 lanes.
+constexpr ShaderHash128 WideShaders[] = {
+    {0xF54BABCFD0B08C1B, 0x0ACFDA59288390CD},
+    {0xDBF7050C84912564, 0x5A63208F4014C77B},
+    {0xD5173D7F73F1BEB2, 0x6E2FF2F049B5E8A5},
+};
+
+template <class T, std::size_t Count>
+bool Contains(const T (&list)[Count], const T& value) {
+    return std::ranges::find(list, value) != std::end(list);
+}
+
+// What is left of a program's constants behind the root arguments and those that the driver writes.
+u32 DefaultConstantBytes(const CompiledCsProgram& program, const siblings::SignatureProgram* signature) {
+    const u64 arguments = signature != nullptr ? base::AlignUp<u64>(signature->argumentBytes, 32) : 0;
+    const u64 others = u64{program.tail.driverConstantSlots} * 32 + arguments;
+    return program.constantBytes > others ? static_cast<u32>(program.constantBytes - others) : 0;
+}
+
+}  // namespace
+
+u64 ComputeProgram::InstructionBytes() const {
+    const siblings::Kernel kernel = program.record.kernels[0];
+    return kernel.data != nullptr ? u64{kernel.count} + 512 : 0;
+}
+
+u64 ComputeProgram::StateBytes() const {
+    const siblings::ProgramTail& tail = program.record.tail;
+    if (program.record.kernels[0].data == nullptr) return 0;
+    return ((tail.hasStateHeader != 0 ? 8 : 0) + tail.data.count) * 2;
+}
+
+ComputeProgram ComputeCompiler::Get(const ComputeSource& source, const ComputeTarget& target) const {
+    const u64 pipeline = target.runtimePipeline;
+    const bool isCached = !Contains(NeverCached, source.codeHash);
+    const u32 compileMode = isCached ? target.compileMode : 0;
+    if (compileMode != 0) {
+        if (auto final = programs_.Find(cache_, pipeline, KeyOf(source, target, 0)))
+            return {std::move(*final), 0};
+    }
+    if (source.stored) return {*source.stored, compileMode};
+
+    const u64 key = KeyOf(source, target, compileMode);
+    const auto make = [&] {
+        auto program = Place(CompileSource(source, target, compileMode), target);
+        program.record.head.programKey = key;
+        return program;
+    };
+    return {isCached ? programs_.GetOrMake(cache_, pipeline, key, make) : make(), compileMode};
+}
+
+Program<CompiledCsProgram> ComputeCompiler::Place(const Program<CompiledCsProgram>& program,
+                                                  const ComputeTarget& target) const {
+    auto kernel =
+        BuildKernelBinaryRecord(compiler_, target.signature, program, settings_.instrumentationContext);
+    CompiledCsProgram& record = kernel.record.program;
+    record.defaultConstants.count = DefaultConstantBytes(record, target.signature);
+    return {record, std::move(kernel.memory)};
+}
+
+u64 ComputeCompiler::KeyOf(const ComputeSource& source, const ComputeTarget& target, u32 compileMode) const {
+    u32 words[16];
+    u32* end = words;
+    const auto add64 = [&](u64 value) {
+        *end++ = static_cast<u32>(value);
+        *end++ = static_cast<u32>(value >> 32);
+    };
+    *end++ = sizeof(CompiledCsProgram);
+    for (const i64 stamp : settings_.moduleStamps) add64(static_cast<u64>(stamp));
+    add64(source.codeHash);
+    *end++ = 0;  // an option of the shader that nobody sets
+    if (target.signature != nullptr) add64(target.signatureHash);
+    if (!target.options.empty()) add64(CityHash64(target.options.data(), target.options.size_bytes()));
+    *end++ = compileMode;
+    return CityHash64(words, static_cast<std::size_t>(end - words) * sizeof(u32));
+}
+
+Program<CompiledCsProgram> ComputeCompiler::CompileSource(const ComputeSource& source,
+                                                          const ComputeTarget& target,
+                                                          u32 compileMode) const {
+    CsCompileOptions options{.shader = source.hash};
+    if (settings_.widensKnownShaders && Contains(WideShaders, source.hash)) {
+        options.simdWidth = 32;
+    } else {
+        options.entries = {target.options.data(), static_cast<u32>(target.options.size())};
+        options.compileMode = compileMode;
+    }
+    if (source.simdWidth != 0) options.simdWidth = source.simdWidth;
+    const void* code = source.replacement != nullptr ? source.replacement : source.code;
+    return Compile<&CompilerEntries::CompileCsProgram>(compiler_, code, &source.hash, source.signature,
+                                                       source.creationWord, &options);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,137 @@
+#include "shader/compute_compiler.h"
+
+#include <gtest/gtest.h>
+
+#include "sim/machine.h"
+#include "sim/modules/compiler_control.h"
+#include "sim/runtime/runtime.h"
+
+namespace BRIVO {
+namespace {
+
+constexpr u32 Code[] = {0x00050051, 3, 42};
+constexpr u32 OtherCode[] = {0x00050051, 3, 43};
+constexpr u32 Quick = 3;
+
+// A device with the runtime's cache. A test may have several, one after another, as processes follow each
+// other.
+struct Device {
+    explicit Device(sim::Runtime& runtime, ComputeCompiler::Settings settings = {})
+        : cache(runtime.NewHandle(), 0xC0014, false), compute(compiler, cache, shaders, settings) {
+        cache.SetCallbacks(&runtime.shaderCacheCallbacks);
+    }
+    ShaderCompiler compiler{{}, 0, false};
+    ProgramCache cache;
+    CompiledShaders shaders;
+    ComputeCompiler compute;
+};
+
+class ComputeCompilerTest : public testing::Test {
+  protected:
+    void SetUp() override { sim::Compiler().Forget(); }
+    void TearDown() override {
+        EXPECT_EQ(sim::Compiler().Complaints(), "");
+        sim::Compiler().Forget();
+    }
+
+    static unsigned Compiles() { return sim::Compiler().Calls<&CompilerEntries::CompileCsProgram>(); }
+    static sim::KernelMark Mark(const ComputeProgram& program) {
+        return base::Load<sim::KernelMark>(siblings::Kernel{program.program.record.kernels[0]}.data);
+    }
+
+    sim::Machine machine_;
+    sim::Runtime runtime_;
+    ComputeSource source_{.code = Code, .codeHash = CityHash64(Code, sizeof Code), .hash = {1, 2}};
+};
+
+TEST_F(ComputeCompilerTest, CompilesAProgramOnce) {
+    for (int process = 0; process < 2; ++process) {
+        Device device(runtime_);
+        for (int i = 0; i < 2; ++i) {
+            const ComputeProgram program = device.compute.Get(source_, {});
+            EXPECT_EQ(Mark(program).code, source_.codeHash);
+            EXPECT_EQ(u32{program.program.record.defaultConstants.count}, 32u);
+            EXPECT_EQ(program.InstructionBytes(), program.program.record.kernels[0].count + 512u);
+        }
+        EXPECT_EQ(Compiles(), 1u);
+    }
+    Device updated(runtime_, {.moduleStamps = {0, 1}});
+    updated.compute.Get(source_, {});
+    EXPECT_EQ(Compiles(), 2u) << "a new compiler module";
+}
+
+// A pipeline state starts with a quick program unless the final one is there already.
+TEST_F(ComputeCompilerTest, PrefersTheFinalProgram) {
+    {
+        Device device(runtime_);
+        const ComputeProgram quick = device.compute.Get(source_, {.compileMode = Quick});
+        EXPECT_EQ(quick.compileMode, Quick);
+        EXPECT_EQ(Mark(quick).compileMode, Quick);
+        EXPECT_EQ(Mark(device.compute.Get(source_, {})).compileMode, 0u);
+    }
+    Device device(runtime_);
+    const ComputeProgram final = device.compute.Get(source_, {.compileMode = Quick});
+    EXPECT_EQ(final.compileMode, 0u);
+    EXPECT_EQ(Mark(final).compileMode, 0u);
+    EXPECT_EQ(Compiles(), 2u);
+}
+
+TEST_F(ComputeCompilerTest, NeverCachesSomeShaders) {
+    Device device(runtime_);
+    source_.codeHash = 0x246A50AB665B496F;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(device.compute.Get(source_, {.compileMode = Quick}).compileMode, 0u);
+    EXPECT_EQ(Compiles(), 2u);
+    EXPECT_TRUE(runtime_.Calls().empty());
+}
+
+TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
+    Device device(runtime_, {.widensKnownShaders = true});
+    const siblings::OptionEntry option{{1, 2, 3, 4, 5}};
+    const ComputeTarget target{.compileMode = Quick, .options = {&option, 1}};
+    const auto& seen = sim::Compiler().last.compute;
+
+    device.compute.Get(source_, target);
+    EXPECT_EQ(u32{seen.simdWidth}, 0u);
+    EXPECT_EQ(u32{seen.compileMode}, Quick);
+    EXPECT_EQ(u32{seen.entries.count}, 1u);
+
+    source_.hash = {0xF54BABCFD0B08C1B, 0x0ACFDA59288390CD};
+    source_.codeHash = 5;
+    device.compute.Get(source_, target);
+    EXPECT_EQ(u32{seen.simdWidth}, 32u);
+    EXPECT_EQ(u32{seen.compileMode}, 0u);
+    EXPECT_EQ(u32{seen.entries.count}, 0u);
+
+    source_.simdWidth = 16;
+    source_.codeHash = 6;
+    source_.replacement = OtherCode;
+    const ComputeProgram replaced = device.compute.Get(source_, target);
+    EXPECT_EQ(u32{seen.simdWidth}, 16u);
+    EXPECT_EQ(Mark(replaced).code, CityHash64(OtherCode, sizeof OtherCode));
+}
+
+TEST_F(ComputeCompilerTest, AStoredProgramNeedsNoCompiler) {
+    Program<siblings::CompiledCsProgram> stored;
+    stored.record.constantBytes = 96;
+    source_.stored = stored;
+    Device device(runtime_);
+    EXPECT_EQ(u32{device.compute.Get(source_, {.compileMode = Quick}).program.record.constantBytes}, 96u);
+    EXPECT_EQ(Compiles(), 0u);
+}
+
+TEST_F(ComputeCompilerTest, EachFailureOfTheModuleLeavesNothingBehind) {
+    Device device(runtime_);
+    for (int failing = 1; failing <= 3;
+         ++failing) {  // the compile, the kernel, the release of what was compiled
+        int call = 0;
+        sim::Compiler().onCall = [&](unsigned) {
+            if (++call == failing) throw std::runtime_error("from the module");
+        };
+        EXPECT_EQ(Guard([&] { device.compute.Get(source_, {}); }), failing < 3 ? E_FAIL : S_OK);
+    }
+    sim::Compiler().onCall = nullptr;
+}
+
+}  // namespace
+}  // namespace BRIVO
