@@ -1,5 +1,6 @@
 #include "device/command_lists.h"
 #include "device/entry.h"
+#include "device/resource_queries.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -112,7 +113,8 @@ const DeviceCoreSlot Slots[] = {
 
     // Queries about resources
     {NotBuilt},  // 74 CheckResourceVirtualAddress
-    {NotBuilt, {{0xC000A, NotBuilt}, {0xC003C, NotBuilt}, {{0xC0050, 7}, NotBuilt}}},  // 75 CheckResourceAllocationInfo
+    {Entry<75, Report, CheckResourceAllocationInfo>,  // 75 CheckResourceAllocationInfo
+     {{0xC000A, Entry<NotForVideo, Report, CheckResourceAllocationInfoV1>}}},
     {NotBuilt},  // 76 CheckSubresourceInfo
     {NotBuilt, {{0xC000A, NotBuilt}}},  // 77 CheckExistingResourceAllocationInfo
     {NotBuilt},  // 78 OfferResources

@@ -89,6 +89,8 @@ void ChooseUnits(SkmResourceInfo& record, u32 baseAlignment) {
 bool LayOut(SkmResourceInfo& record, u32 baseAlignment) {
     record.bitsPerElement = FormatOf(record.format).bits;
     if (record.bitsPerElement == 0 || record.width == 0 || record.highestMip > 14) return false;
+    if ((record.flags2 & SkmFlags2::StandardSwizzle) != 0)
+        record.flags3 |= SkmTiling::Y | SkmTiling::Tiles64KMode2;
     const bool has64KTiles = (record.flags3 & SkmTiling::Tiles64K) != 0 && !IsBuffer(record);
     if (has64KTiles && !std::has_single_bit(record.bitsPerElement)) return false;
     if (IsBuffer(record)) record.flags2 |= SkmFlags2::Linear;

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstddef>
+
+#include "base/handle.h"
+
+// How the runtime describes heaps and resources, and what it wants to know of their memory.
+
+namespace ddi {
+
+using BRIVO::HandleRecord;
+
+struct ResourceDimension {
+    enum : u32 { Buffer = 1, Texture1D, Texture2D, Texture3D };
+};
+
+struct ResourceFlags {
+    static constexpr u32 RenderTarget = 0x1;
+    static constexpr u32 DepthStencil = 0x2;
+    static constexpr u32 UnorderedAccess = 0x4;
+    static constexpr u32 DenyShaderResource = 0x8;
+    static constexpr u32 Displayable = 0x10;
+    static constexpr u32 Video = 0x40;
+    static constexpr u32 SimultaneousAccess = 0x80;
+    static constexpr u32 VideoBlocks = 0x1000;  // decoded in blocks of 64 x 64 texels
+};
+
+// How a texture lies in memory: asked for in descriptions, answered in allocation infos.
+struct TextureLayout {
+    enum : u32 {
+        Unknown,
+        RowMajor,
+        Undefined64K,
+        Standard64K,
+        TiledY = 256,
+        TiledX = 257,
+        // Tiles of 64 KiB, told apart by dimension and texel size
+        Flat64KOf8Bits = 259,
+        Flat64KOf32Bits,
+        Flat64KOf128Bits,
+        Volume64KOf16Bits,
+        Volume64KOf32Bits,
+        Volume64KOf128Bits,
+        LastOfMode2 = Volume64KOf128Bits,
+        LastOfMode1 = 270,
+    };
+};
+
+// The part that all interface versions share; later ones append to it.
+struct ResourceDescription {
+    static constexpr u64 ExtensionHeapWidth = u64{1} << 63;  // marks buffers of requests to the driver
+    static constexpr u32 CentredSamples = 0xFFFFFFFE;        // a sample quality
+
+    HandleRecord* placementBuffer;  // of the heap that the resource is placed in, or null
+    u64 placementOffset;
+    u32 dimension;
+    u64 width;
+    u32 height;
+    u16 depthOrArraySize;
+    u16 mipCount;
+    u32 format;
+    u32 sampleCount;
+    u32 sampleQuality;
+    u32 layout;
+    u32 flags;
+    u32 moreFlags;
+    u64 lastWord;
+};
+static_assert(sizeof(ResourceDescription) == 72 && offsetof(ResourceDescription, width) == 24 &&
+              offsetof(ResourceDescription, format) == 40 && offsetof(ResourceDescription, flags) == 56);
+
+struct ResourceAllocationInfo {
+    u64 size;  // of the main surface and its planes
+    u64 headerSize;
+    u64 auxiliarySize;
+    u32 alignment;
+    u32 headerAlignment;
+    u32 auxiliaryAlignment;
+    u32 layout;
+    u8 swizzleTransitions[7];
+    u8 reserved;
+};
+static_assert(sizeof(ResourceAllocationInfo) == 48 &&
+              offsetof(ResourceAllocationInfo, swizzleTransitions) == 40);
+
+// The same in the two oldest interfaces.
+struct ResourceAllocationInfoV1 {
+    u64 size;
+    u64 headerSize;
+    u64 auxiliarySize;
+    u64 alignment;
+    u32 headerAlignment;
+    u8 swizzleTransitions1To4[4];
+    u64 auxiliaryAlignment;
+    u32 layout;
+    u8 swizzleTransition0;
+    u8 reserved[3];
+};
+static_assert(sizeof(ResourceAllocationInfoV1) == 56 && offsetof(ResourceAllocationInfoV1, layout) == 48);
+
+}  // namespace ddi

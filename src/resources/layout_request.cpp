@@ -1,0 +1,384 @@
+#include "resources/layout_request.h"
+
+#include <algorithm>
+
+#include "entry/adapter.h"
+#include "entry/device.h"
+#include "resources/surface_formats.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::Format;
+using ddi::ResourceDimension;
+using ddi::ResourceFlags;
+using ddi::TextureLayout;
+using siblings::SkmFlags0;
+using siblings::SkmFlags1;
+using siblings::SkmFlags2;
+using siblings::SkmLayoutDescription;
+using siblings::SkmTiling;
+
+// The module's types and formats
+constexpr u32 kTypes[] = {6, 6, 1, 2, 3, 0};  // by dimension
+constexpr u32 Flat = 2;
+constexpr u32 Buffer = 6;
+constexpr u32 Bits8 = 325;
+constexpr u32 Bits16 = 326;
+constexpr u32 Bits32 = 328;
+constexpr u32 Bits64 = 330;
+constexpr u32 Bits128 = 332;
+
+constexpr u32 VideoSurface = 0x3000F;
+
+// Flags that the module wants to see, by the number of their word
+constexpr u32 OfResource0 = 0x800000;
+constexpr u32 OfBuffer0 = 0x40000;
+constexpr u32 OfDisplay0 = 0x100000;
+constexpr u32 OfResource1 = 0x4;
+constexpr u32 OfResource2 = 0x200000;
+constexpr u32 WithMemory2 = 0x4;
+constexpr u32 OfResource3 = 0x800000;
+constexpr u32 InHeap3 = 0x400000;
+constexpr u32 NotKept3 = 0x1000000;
+constexpr u32 Writable3 = 0x801;
+
+struct Usage {
+    static constexpr u32 Compression = 29;
+    static constexpr u32 HierarchicalDepth = 43;
+    static constexpr u32 Stencil = 54;
+    static constexpr u32 ReservedCompression = 65;
+    static constexpr u32 ReservedHierarchicalDepth = 67;
+    static constexpr u32 UnorderedAccess = 241;
+};
+
+// Formats that never get lossless compression, whatever the GPU's code for them would allow.
+constexpr u32 kNeverLossless[] = {Format::D32_FLOAT_S8X24_UINT,
+                                  Format::R16G16_FLOAT,
+                                  Format::D32_FLOAT,
+                                  Format::D24_UNORM_S8_UINT,
+                                  Format::D16_UNORM,
+                                  Format::Y410,
+                                  Format::Y416,
+                                  Format::YUY2,
+                                  Format::Y210,
+                                  Format::Y216,
+                                  Format::R32G32B32A32_TYPELESS,
+                                  Format::R32G32B32_TYPELESS,
+                                  Format::R16G16B16A16_TYPELESS,
+                                  Format::R32G32_TYPELESS,
+                                  Format::R10G10B10A2_TYPELESS,
+                                  Format::R8G8B8A8_TYPELESS,
+                                  Format::R16G16_TYPELESS,
+                                  Format::R32_TYPELESS,
+                                  Format::R8G8_TYPELESS,
+                                  Format::R16_TYPELESS,
+                                  Format::R8_TYPELESS,
+                                  Format::BC1_TYPELESS,
+                                  Format::BC2_TYPELESS,
+                                  Format::BC3_TYPELESS,
+                                  Format::BC4_TYPELESS,
+                                  Format::BC5_TYPELESS,
+                                  Format::B8G8R8A8_TYPELESS,
+                                  Format::B8G8R8X8_TYPELESS,
+                                  Format::BC6H_TYPELESS,
+                                  Format::BC7_TYPELESS};
+constexpr u32 kNeverFastCleared[] = {Format::Y410, Format::Y416, Format::YUY2, Format::Y210, Format::Y216};
+
+template <class Range>
+bool Contains(const Range& range, u32 value) {
+    return std::find(std::begin(range), std::end(range), value) != std::end(range);
+}
+
+u32 TilingOf(u32 layout) {
+    if (layout == TextureLayout::TiledX) return SkmTiling::X;
+    if (layout == TextureLayout::Undefined64K || layout == TextureLayout::Standard64K ||
+        (layout >= TextureLayout::Flat64KOf8Bits && layout <= TextureLayout::LastOfMode2)) {
+        return SkmTiling::Y | SkmTiling::Tiles64KMode2;
+    }
+    const bool isMode1 = layout > TextureLayout::LastOfMode2 && layout <= TextureLayout::LastOfMode1;
+    return isMode1 ? SkmTiling::Y | SkmTiling::Tiles64KMode1 : 0;
+}
+
+class Builder {
+  public:
+    Builder(const Device& device, const ddi::ResourceDescription& description, const LayoutOptions& options)
+        : device_(device),
+          profile_(device.adapter.profile),
+          description_(description),
+          options_(options),
+          format_(SurfaceFormatOf(description.format)) {
+        request_.textureLayout = description.layout;
+    }
+
+    LayoutRequest Build() {
+        DescribeMain();
+        DescribePlanes();
+        if (!Has(ResourceFlags::UnorderedAccess)) DescribeAuxiliaries();
+        return request_;
+    }
+
+  private:
+    bool Has(u32 flags) const { return (description_.flags & flags) != 0; }
+    bool IsDepthStencil() const { return Has(ResourceFlags::DepthStencil); }
+    bool IsStandardSwizzle() const { return description_.layout == TextureLayout::Standard64K; }
+    bool IsFlat() const { return description_.dimension == ResourceDimension::Texture2D; }
+    bool IsMultisampled() const { return IsFlat() && description_.sampleCount > 1; }
+    bool IsPlaced() const { return description_.placementBuffer != nullptr; }
+
+    u32 LayoutFormat() const;
+    void ChooseTiling();
+    void DescribeMain();
+    void DescribePlanes();
+
+    bool HasHierarchicalDepth() const;
+    bool HasMultisampleControl() const;
+    bool CanBeCompressed() const;
+    bool HasFastClear() const;
+    bool HasLosslessCompression() const;
+
+    SkmLayoutDescription LikeMain(u32 type, u32 format, u32 flags0, u32 usage) const;
+    SkmLayoutDescription DescribeCompression() const;
+    void Add(u32 surface, u32 mask, const SkmLayoutDescription& description);
+    void AddInsideMain(u32 surface, u32 mask, u32 flags0);
+    void DescribeAuxiliaries();
+    void DescribeSingleSampledCompression();
+
+    const Device& device_;
+    const ApplicationProfile& profile_;
+    const ddi::ResourceDescription& description_;
+    const LayoutOptions& options_;
+    const SurfaceFormat& format_;
+    LayoutRequest request_;
+};
+
+u32 Builder::LayoutFormat() const {
+    const u32 format = description_.format;
+    if (format >= Format::R32G8X24_TYPELESS && format <= Format::R32_FLOAT_X8X24_TYPELESS) return Bits32;
+    if (format == Format::Unknown && description_.dimension == ResourceDimension::Buffer) return Bits8;
+    // In the standard swizzle each plane is a surface of its own.
+    if (IsStandardSwizzle() && format_.planes != 0) return format_.bits == 8 ? Bits8 : Bits16;
+    return static_cast<u32>(format_.layoutCode);
+}
+
+void Builder::ChooseTiling() {
+    SkmLayoutDescription& main = request_.main;
+    const u32 layout = description_.layout;
+    main.flags3 = TilingOf(layout);
+    if (IsStandardSwizzle()) main.flags2 |= SkmFlags2::StandardSwizzle;
+    if (main.flags3 != 0 || layout == TextureLayout::TiledY) return;
+
+    const bool isNarrow = description_.dimension <= ResourceDimension::Texture1D;
+    const bool forDisplay = options_.isPresentable && !options_.isKept;
+    if (layout == TextureLayout::RowMajor || format_.bits == 96) {
+        main.flags2 |= SkmFlags2::Linear;
+    } else if (!IsDepthStencil() && forDisplay) {
+        main.flags3 = SkmTiling::X;
+    } else if (!IsDepthStencil() && isNarrow) {
+        main.flags2 |= SkmFlags2::Linear;
+    }
+}
+
+void Builder::DescribeMain() {
+    if (description_.dimension >= std::size(kTypes)) throw Exception(E_INVALIDARG);
+    const bool isVolume = description_.dimension == ResourceDimension::Texture3D;
+    const u32 sizeUnit = Has(ResourceFlags::VideoBlocks) ? 64 : 1;
+
+    SkmLayoutDescription& main = request_.main;
+    main.resourceType = IsDepthStencil() ? Flat : kTypes[description_.dimension];
+    main.format = LayoutFormat();
+    main.samplePattern = description_.sampleQuality == ddi::ResourceDescription::CentredSamples ? 2 : 1;
+    main.sampleCount = description_.sampleCount;
+    main.video = Has(ResourceFlags::Video) ? VideoSurface : options_.protection;
+    main.width = base::AlignUp(description_.width & ~ddi::ResourceDescription::ExtensionHeapWidth, sizeUnit);
+    main.height = base::AlignUp(description_.height, sizeUnit);
+    main.depth = isVolume ? description_.depthOrArraySize : 1;
+    main.highestMip = std::max<u32>(description_.mipCount, 1) - 1;
+    main.arraySize = isVolume ? 1 : description_.depthOrArraySize;
+    main.legacyFormat = format_.legacyCode;
+    main.byte132 = 1;
+    ChooseTiling();
+
+    main.flags0 |= OfResource0;
+    if (description_.dimension == ResourceDimension::Buffer) main.flags0 |= OfBuffer0;
+    if (IsDepthStencil()) main.flags0 |= SkmFlags0::Depth;
+    main.flags1 |= OfResource1;
+    if (options_.isReserved) main.flags1 |= SkmFlags1::MappedByModule;
+    main.flags2 |= OfResource2;
+    if (!options_.isReserved) main.flags2 |= WithMemory2;
+    main.flags3 |= OfResource3;
+    if (Has(ResourceFlags::UnorderedAccess)) {
+        main.usage = Usage::UnorderedAccess;
+        main.flags3 |= Writable3;
+        if ((main.flags3 & SkmTiling::Tiles64KMode2) != 0) main.flags0 |= OfBuffer0;
+    }
+    if (options_.isPresentable) {
+        main.flags0 |= OfDisplay0 | SkmFlags0::Presentable;
+        main.presentRate = 60;
+        main.presentRateDivisor = 1;
+    }
+    if (!options_.isKept) main.flags3 |= NotKept3;
+    if (!options_.isKept || IsPlaced()) main.flags3 |= InHeap3;
+    if (!options_.isKept || options_.isReserved || options_.isPresentable || options_.isProtected ||
+        options_.allowsAuxiliaries) {
+        main.flags2 |= SkmFlags2::NotCpuVisible;
+        main.word88 = 0x80;
+    }
+}
+
+void Builder::DescribePlanes() {
+    if (!IsStandardSwizzle() || format_.planes < 2) return;
+    SkmLayoutDescription plane =
+        LikeMain(request_.main.resourceType, format_.bits == 8 ? Bits16 : Bits32, OfResource0, 0);
+    plane.flags1 = OfResource1;
+    plane.flags2 = SkmFlags2::StandardSwizzle | WithMemory2;
+    plane.width /= 2;
+    plane.height /= 2;
+    plane.legacyFormat = request_.main.legacyFormat;
+    request_.planeCount = format_.planes - 1u;
+    request_.planes.fill(plane);
+}
+
+// Which auxiliary surfaces there are
+
+bool Builder::HasHierarchicalDepth() const {
+    return IsDepthStencil() && options_.allowsAuxiliaries &&
+           !(profile_.DepthFormatSwitch && Contains(profile_.DepthFormats, description_.format));
+}
+
+bool Builder::HasMultisampleControl() const {
+    return IsMultisampled() && !IsDepthStencil() && options_.allowsAuxiliaries &&
+           options_.allowsCompression && (!options_.isReserved || description_.sampleCount == 4);
+}
+
+bool Builder::CanBeCompressed() const {
+    return options_.allowsAuxiliaries && options_.allowsCompression && !options_.isReserved &&
+           !options_.isPresentable && IsFlat() && description_.sampleCount == 1 &&
+           !Has(ResourceFlags::DenyShaderResource) && (request_.main.flags3 & SkmTiling::X) == 0 &&
+           (request_.main.flags2 & SkmFlags2::Linear) == 0 && request_.main.video == 0;
+}
+
+bool Builder::HasFastClear() const {
+    const bool isArrayToSpare = profile_.ArrayLayoutSwitch && description_.depthOrArraySize > 1 &&
+                                Has(ResourceFlags::SimultaneousAccess);
+    return CanBeCompressed() && Has(ResourceFlags::RenderTarget) && !isArrayToSpare &&
+           (format_.bits == 32 || format_.bits == 64 || format_.bits == 128) &&
+           !Contains(kNeverFastCleared, description_.format);
+}
+
+bool Builder::HasLosslessCompression() const {
+    constexpr u32 FirstInterfaceWithSharing = 0xC0014;
+    constexpr u32 LargestSubresourceSpace = 65536;
+    const u32 subresources = (request_.main.highestMip + 1) * description_.depthOrArraySize;
+    const bool isShared =
+        device_.version.Interface() >= FirstInterfaceWithSharing && Has(ResourceFlags::SimultaneousAccess);
+    return CanBeCompressed() && !IsDepthStencil() &&
+           Has(ResourceFlags::RenderTarget | ResourceFlags::Displayable) && !isShared &&
+           !Contains(kNeverLossless, description_.format) &&
+           (description_.layout == TextureLayout::Unknown || description_.layout == TextureLayout::TiledY) &&
+           !(IsPlaced() && profile_.ResourceLayoutSwitch) && description_.width >= 16 &&
+           description_.height >= 16 && subresources * 64 <= LargestSubresourceSpace &&
+           GetSurfaceFormatProperties(format_.hardwareCode) == LosslessCompressionProperty;
+}
+
+// What they look like
+
+SkmLayoutDescription Builder::LikeMain(u32 type, u32 format, u32 flags0, u32 usage) const {
+    const SkmLayoutDescription& main = request_.main;
+    return {.resourceType = type,
+            .format = format,
+            .flags0 = flags0,
+            .samplePattern = main.samplePattern,
+            .sampleCount = main.sampleCount,
+            .usage = usage,
+            .width = main.width,
+            .height = main.height,
+            .depth = main.depth,
+            .highestMip = main.highestMip,
+            .arraySize = main.arraySize,
+            .byte132 = 1};
+}
+
+SkmLayoutDescription Builder::DescribeCompression() const {
+    const u32 format = format_.bits == 32    ? Bits32
+                       : format_.bits == 64  ? Bits64
+                       : format_.bits == 128 ? Bits128
+                                             : Bits8;
+    const u32 usage = options_.isReserved ? Usage::ReservedCompression : Usage::Compression;
+    return LikeMain(request_.main.resourceType, format, SkmFlags0::Compression, usage);
+}
+
+void Builder::Add(u32 surface, u32 mask, const SkmLayoutDescription& description) {
+    request_.auxMask |= mask;
+    request_.auxiliaries[surface] = {.description = description, .isPresent = true};
+}
+
+void Builder::AddInsideMain(u32 surface, u32 mask, u32 flags0) {
+    request_.auxMask |= mask | AuxMask::InsideMain;
+    request_.main.flags0 |= flags0;
+    request_.main.flags1 |= SkmFlags1::AuxInside;
+    request_.auxiliaries[surface] = {.isPresent = true, .isInsideMain = true};
+}
+
+void Builder::DescribeAuxiliaries() {
+    if (format_.HasStencil()) {
+        SkmLayoutDescription stencil = LikeMain(Flat, Bits8, SkmFlags0::SeparateStencil, Usage::Stencil);
+        stencil.flags2 = SkmFlags2::NotCpuVisible;
+        stencil.flags3 = SkmTiling::Stencil;
+        Add(AuxSurface::Stencil, AuxMask::Stencil, stencil);
+    }
+    const u32 mapped = options_.isReserved ? SkmFlags1::MappedByModule : 0;
+    if (HasHierarchicalDepth()) {
+        SkmLayoutDescription depth =
+            LikeMain(Flat, Bits8, SkmFlags0::HierarchicalDepth | SkmFlags0::Depth,
+                     options_.isReserved ? Usage::ReservedHierarchicalDepth : Usage::HierarchicalDepth);
+        depth.flags1 = mapped;
+        depth.flags2 = SkmFlags2::NotCpuVisible;
+        Add(AuxSurface::HierarchicalDepth, AuxMask::HierarchicalDepth, depth);
+    }
+    if (HasMultisampleControl()) {
+        SkmLayoutDescription control = DescribeCompression();
+        control.flags1 = mapped;
+        Add(AuxSurface::Compression, AuxMask::MultisampleControl, control);
+    } else {
+        DescribeSingleSampledCompression();
+    }
+}
+
+void Builder::DescribeSingleSampledCompression() {
+    const bool lossless = HasLosslessCompression();
+    const bool fastClear = HasFastClear() && !(lossless && device_.adapter.switches.noFastClearWithLossless);
+    const u32 mask = (fastClear ? AuxMask::FastClear : 0) | (lossless ? AuxMask::Lossless : 0);
+    if (mask == 0) return;
+    if (!IsStandardSwizzle()) {
+        AddInsideMain(AuxSurface::Compression, mask, SkmFlags0::Compression);
+        if (fastClear)
+            AddInsideMain(AuxSurface::ClearColour, AuxMask::ClearColour, SkmFlags0::ClearColourInside);
+        return;
+    }
+    Add(AuxSurface::Compression, mask, DescribeCompression());
+    if (fastClear) {
+        Add(AuxSurface::ClearColour, AuxMask::ClearColour,
+            {.resourceType = Buffer,
+             .format = Bits8,
+             .flags0 = OfResource0,
+             .flags1 = OfResource1,
+             .flags2 = SkmFlags2::NotCpuVisible | SkmFlags2::Linear | WithMemory2,
+             .sampleCount = 1,
+             .width = 32,
+             .height = 1,
+             .depth = 1,
+             .arraySize = 1,
+             .byte132 = 1});
+    }
+}
+
+}  // namespace
+
+LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription& description,
+                            const LayoutOptions& options) {
+    return Builder(device, description, options).Build();
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <array>
+
+#include "ddi/resources.h"
+#include "siblings/skm.h"
+
+namespace BRIVO {
+
+struct Device;
+
+// The surfaces that a resource may have beside its main one.
+struct AuxSurface {
+    enum : u32 { HierarchicalDepth, Stencil, Compression, ClearColour, Count };
+};
+
+// Which of them it has, and of which kind.
+struct AuxMask {
+    static constexpr u32 HierarchicalDepth = 1;
+    static constexpr u32 Stencil = 2;
+    static constexpr u32 MultisampleControl = 4;
+    static constexpr u32 FastClear = 8;
+    static constexpr u32 Lossless = 16;
+    static constexpr u32 InsideMain = 32;  // compression and clear colour have no memory of their own
+    static constexpr u32 ClearColour = 64;
+    static constexpr u32 Compressed = MultisampleControl | FastClear | Lossless;
+};
+
+struct LayoutOptions {
+    bool isKept = false;  // by a resource; else the layout only answers how much memory one takes
+    bool isReserved = false;
+    bool isPresentable = false;
+    bool allowsAuxiliaries = true;  // other than the stencil
+    bool allowsCompression = true;
+    bool isProtected = false;
+    u32 protection = 0;  // the protected session, as the video module names it
+};
+
+// What the memory-layout module is asked to lay out for one resource.
+struct LayoutRequest {
+    struct Auxiliary {
+        siblings::SkmLayoutDescription description{};
+        bool isPresent = false;
+        bool isInsideMain = false;
+    };
+    siblings::SkmLayoutDescription main{};
+    std::array<siblings::SkmLayoutDescription, 2> planes{};
+    u32 planeCount = 0;  // beside the main surface
+    std::array<Auxiliary, AuxSurface::Count> auxiliaries{};
+    u32 auxMask = 0;
+    u32 textureLayout = 0;  // as the runtime asked for it
+};
+
+LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription& description,
+                            const LayoutOptions& options);
+
+}  // namespace BRIVO

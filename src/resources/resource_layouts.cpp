@@ -1,0 +1,100 @@
+#include "resources/resource_layouts.h"
+
+#include <algorithm>
+
+#include "resources/layout_queries.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::TextureLayout;
+
+u32 TileShapeLayout(const LayoutRequest& request, const SkmResourceInfo& main) {
+    constexpr u32 Flat = 2;
+    constexpr u32 Volume = 3;
+    const u32 bits = main.bitsPerElement;
+    if (request.main.resourceType == Flat) {
+        if (bits == 8) return TextureLayout::Flat64KOf8Bits;
+        if (bits == 16 || bits == 32) return TextureLayout::Flat64KOf32Bits;
+        if (bits == 64 || bits == 128) return TextureLayout::Flat64KOf128Bits;
+    }
+    if (request.main.resourceType == Volume) {
+        if (bits == 8 || bits == 16) return TextureLayout::Volume64KOf16Bits;
+        if (bits == 32) return TextureLayout::Volume64KOf32Bits;
+        if (bits == 64 || bits == 128) return TextureLayout::Volume64KOf128Bits;
+    }
+    return 0;
+}
+
+u32 ReportedLayout(const LayoutRequest& request, const SkmResourceInfo& main) {
+    if ((main.flags2 & siblings::SkmFlags2::Linear) != 0) return TextureLayout::RowMajor;
+    if ((main.flags3 & siblings::SkmTiling::Tiles64K) == 0) {
+        if ((main.flags3 & siblings::SkmTiling::Y) != 0) return TextureLayout::TiledY;
+        return (main.flags3 & siblings::SkmTiling::X) != 0 ? TextureLayout::TiledX : TextureLayout::Unknown;
+    }
+    const bool namesTileShape = request.textureLayout == TextureLayout::Undefined64K ||
+                                (main.flags0 & siblings::SkmFlags0::StandardTileShape) != 0;
+    if (request.textureLayout == TextureLayout::Standard64K || !namesTileShape) return request.textureLayout;
+    return TileShapeLayout(request, main);
+}
+
+u64 StandardSwizzleSize(const ResourceLayouts& layouts) {
+    u64 size = GetStandardSwizzleSize(*layouts.main);
+    for (const siblings::OwnedLayout& plane : layouts.planes) {
+        if (plane) size += GetStandardSwizzleSize(*plane);
+    }
+    return size;
+}
+
+// The auxiliary surfaces follow the main one and its planes, each at its own alignment.
+void PlaceAuxiliaries(ResourceLayouts& layouts) {
+    ddi::ResourceAllocationInfo& info = layouts.info;
+    u64 end = info.size;
+    for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
+        const SkmResourceInfo* layout = layouts.auxiliaries[surface].get();
+        if (layout == nullptr) continue;
+        const u64 size = siblings::AllocationSize(*layout);
+        layouts.auxOffsets[surface] = base::AlignUp(end, layout->alignment);
+        end = layouts.auxOffsets[surface] + size;
+        info.auxiliarySize = base::AlignUp(info.auxiliarySize + size, layout->alignment);
+        if (surface != AuxSurface::ClearColour) info.auxiliaryAlignment = layout->alignment;
+    }
+    // What is reported before a creation must hold what the creation lays out.
+    info.auxiliarySize = std::max(info.auxiliarySize, end - info.size);
+}
+
+void DescribeMemory(ResourceLayouts& layouts, const LayoutRequest& request) {
+    ddi::ResourceAllocationInfo& info = layouts.info;
+    const SkmResourceInfo& main = *layouts.main;
+    info.layout = ReportedLayout(request, main);
+    info.size = info.layout == TextureLayout::Standard64K ? StandardSwizzleSize(layouts)
+                                                          : siblings::AllocationSize(main);
+    info.alignment = main.alignment;
+    info.headerAlignment = 1;
+    info.auxiliaryAlignment = request.auxMask != 0 ? main.alignment : 1;
+    const bool isTiled = info.layout >= TextureLayout::TiledY;
+    std::fill(std::begin(info.swizzleTransitions), std::end(info.swizzleTransitions), isTiled ? 0xFF : 0);
+}
+
+}  // namespace
+
+ResourceLayouts LayOut(siblings::SkmClient& client, const LayoutRequest& request) {
+    ResourceLayouts layouts;
+    layouts.main.reset(client.operations->CreateLayout(&client, &request.main));
+    if (!layouts.main) return layouts;
+    for (u32 plane = 0; plane < request.planeCount; ++plane) {
+        layouts.planes[plane] = siblings::CreateLayout(client, request.planes[plane]);
+    }
+    for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
+        const LayoutRequest::Auxiliary& auxiliary = request.auxiliaries[surface];
+        if (auxiliary.isPresent && !auxiliary.isInsideMain) {
+            layouts.auxiliaries[surface] = siblings::CreateLayout(client, auxiliary.description);
+        }
+    }
+    DescribeMemory(layouts, request);
+    PlaceAuxiliaries(layouts);
+    return layouts;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "resources/layout_request.h"
+#include "siblings/skm_allocation.h"
+
+namespace BRIVO {
+
+// The surfaces of one resource, laid out, and what the runtime is told of them.
+struct ResourceLayouts {
+    siblings::OwnedLayout main;  // null when the module cannot lay the resource out: then the rest is empty
+    std::array<siblings::OwnedLayout, 2> planes;
+    // Those with memory of their own; it starts at the offset from the start of the main surface.
+    std::array<siblings::OwnedLayout, AuxSurface::Count> auxiliaries;
+    std::array<u64, AuxSurface::Count> auxOffsets{};
+    ddi::ResourceAllocationInfo info{};
+};
+
+ResourceLayouts LayOut(siblings::SkmClient& client, const LayoutRequest& request);
+
+}  // namespace BRIVO
