@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "platform/memory.h"
 #include "siblings/skm.h"
+#include "sim/gpu/builtin_kernels.h"
 
 namespace sim {
 
@@ -24,6 +25,7 @@ auto& Find(KernelDriver& driver, Map& map, u64 handle, const char* kind) {
 }  // namespace
 
 KernelDriver::KernelDriver() {
+    gpu.onDraw = BuiltinKernels(*this);
     ddi::CreatePagingQueueArguments arguments{};
     CreatePagingQueue(&arguments);
     runtimePagingQueue = arguments.pagingQueue;
