@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "entry/adapter.h"
 #include "entry/device.h"
 #include "resources/resource_layouts.h"
 #include "resources/surface_formats.h"
@@ -202,6 +203,70 @@ TEST_F(AllocationInfoTest, TheOldestInterfacesHaveARecordOfTheirOwn) {
     EXPECT_EQ(v1.auxiliaryAlignment, info.auxiliaryAlignment);
     EXPECT_EQ(v1.layout, info.layout);
     EXPECT_THAT(v1.swizzleTransitions1To4, testing::Each(0xFF));
+}
+
+TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
+    using M = AuxMask;
+    constexpr u32 CompressedInside = M::FastClear | M::Lossless | M::InsideMain | M::ClearColour;
+    constexpr u32 Target = ResourceFlags::RenderTarget;
+    constexpr u32 Depth = ResourceFlags::DepthStencil;
+    constexpr LayoutOptions Kept{.isKept = true};
+    constexpr LayoutOptions Reserved{.isKept = true, .isReserved = true};
+    const struct {
+        u32 format, flags, samples;
+        LayoutOptions options;
+        u32 mask;
+    } cases[] = {
+        {Format::R8G8B8A8_UINT, Target, 1, Kept, CompressedInside},
+        {Format::R8G8B8A8_UNORM, Target, 1, Kept, CompressedInside & ~M::Lossless},
+        {Format::R8G8B8A8_UINT, ResourceFlags::Displayable, 1, Kept, M::Lossless | M::InsideMain},
+        {Format::R8G8B8A8_UINT, Target | ResourceFlags::SimultaneousAccess, 1, Kept,
+         CompressedInside & ~M::Lossless},
+        {Format::R8G8B8A8_UINT, Target | ResourceFlags::DenyShaderResource, 1, Kept, 0},
+        {Format::R8G8B8A8_UINT, Target | ResourceFlags::Video, 1, Kept, 0},
+        {Format::R8G8B8A8_UINT, Target, 1, {.isKept = true, .isPresentable = true}, 0},
+        {Format::R8G8B8A8_UINT, Target, 1, {.isKept = true, .allowsCompression = false}, 0},
+        {Format::R8G8B8A8_UINT, Target, 1, {.isKept = true, .isProtected = true, .protection = 5}, 0},
+        {Format::R8G8B8A8_UINT, Target, 1, Reserved, 0},
+        {Format::R8G8B8A8_UINT, Target, 8, Kept, M::MultisampleControl},
+        {Format::R8G8B8A8_UINT, Target, 8, Reserved, 0},
+        {Format::R8G8B8A8_UINT, Target, 4, Reserved, M::MultisampleControl},
+        {Format::D24_UNORM_S8_UINT, Depth, 1, Reserved, M::HierarchicalDepth | M::Stencil},
+        {Format::D24_UNORM_S8_UINT, Depth, 4, {.isKept = true, .allowsAuxiliaries = false}, M::Stencil},
+    };
+    const Device& driverDevice = ObjectFromHandle<Device>(device.Handle());
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        ResourceDescription description = Texture(test.format, test.flags);
+        description.sampleCount = test.samples;
+        EXPECT_EQ(RequestLayout(driverDevice, description, test.options).auxMask, test.mask);
+    }
+}
+
+TEST_F(AllocationInfoTest, ApplicationProfilesTakeAuxiliariesAway) {
+    Device& driverDevice = ObjectFromHandle<Device>(device.Handle());
+    ApplicationProfile& profile = driverDevice.adapter.profile;
+    const auto maskOf = [&](const ResourceDescription& description) {
+        return RequestLayout(driverDevice, description, {}).auxMask;
+    };
+    constexpr u32 Excluded[] = {Format::D32_FLOAT};
+    profile.DepthFormats = Excluded;
+    profile.DepthFormatSwitch = true;
+    EXPECT_EQ(maskOf(Texture(Format::D32_FLOAT, ResourceFlags::DepthStencil)), 0u);
+    EXPECT_EQ(maskOf(Texture(Format::D16_UNORM, ResourceFlags::DepthStencil)), AuxMask::HierarchicalDepth);
+
+    ResourceDescription target = Texture(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget);
+    HandleRecord buffer{};
+    target.placementBuffer = &buffer;
+    EXPECT_NE(maskOf(target) & AuxMask::Lossless, 0u);
+    profile.ResourceLayoutSwitch = true;
+    EXPECT_EQ(maskOf(target) & AuxMask::Lossless, 0u);
+
+    target.flags |= ResourceFlags::SimultaneousAccess;
+    target.depthOrArraySize = 2;
+    EXPECT_NE(maskOf(target) & AuxMask::FastClear, 0u);
+    profile.ArrayLayoutSwitch = true;
+    EXPECT_EQ(maskOf(target), 0u);
 }
 
 // Every dimension, sample count, plane and auxiliary surface, with each way of keeping it.
