@@ -1,6 +1,7 @@
 #include "entry/device.h"
 
 #include "entry/adapter.h"
+#include "entry/kernel_notification.h"
 
 namespace BRIVO {
 
@@ -38,9 +39,13 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
       debugBuffers(memory, MemoryKind::Buffer, 21),
       postSyncPool(memory, MemoryKind::Buffer, 21),
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
-      tasks(*coreLayer, runtimeHandle) {
+      systemRoutine(adapter.compiler, kernels, adapter.switches.systemRoutine),
+      tasks(*coreLayer, runtimeHandle),
+      translationTable(memory.Layouts()),
+      video(version.Interface() >= 0xC001E ? std::make_unique<VideoDevice>(*this) : nullptr) {
     if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses)
         throw Exception(E_INVALIDARG);
+    if (adapter.profile.ContextCreationSwitch) NotifyKernelDriver(*this);
 }
 
 }  // namespace BRIVO

@@ -1,8 +1,11 @@
 #pragma once
 
 #include "entry/layout_binding.h"
+#include "entry/video_device.h"
 #include "gpu/pool.h"
 #include "gpu/task_ring.h"
+#include "gpu/translation_table.h"
+#include "shader/system_routine.h"
 
 namespace BRIVO {
 
@@ -35,7 +38,10 @@ struct Device {
     GpuPool postSyncPool;                 //
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
 
+    const SystemRoutine systemRoutine;
     DeviceTaskRing tasks;
+    const TranslationTable translationTable;
+    const std::unique_ptr<VideoDevice> video;  // null below interface 0xC001E
 
     u64 PostSyncAddress() const { return postSyncBuffer->gpuAddress; }
 };

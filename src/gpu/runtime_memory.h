@@ -67,6 +67,7 @@ class RuntimeMemory {
     const HardwareSwitches& Switches() const { return *host_.switches; }
     u32 PagingQueue() const { return pagingQueue_.pagingQueue; }
     u32 PagingFence() const { return pagingQueue_.fence; }
+    const volatile u64* PagingFenceValue() const { return pagingQueue_.fenceValue; }
 
   private:
     bool UsesCoreLayer() const { return host_.version.Interface() >= 0xC0014; }

@@ -22,4 +22,12 @@ inline CmdRegisterStore* EmitRegisterStore(CommandBuffer& buffer, const Hardware
 
 void EmitMemoryWrite(CommandBuffer& buffer, u64 destination, std::span<const u32> values);
 
+// Some GPUs need an empty flush in front of others.
+inline void EmitEmptyPipeFlushIfRequired(CommandBuffer& buffer, const HardwareSwitches& switches) {
+    if (switches.emptyFlushFirst) new (buffer) CmdPipeFlush{};
+}
+
+// `postSyncAddress` gets what nobody reads, where the GPU needs a write with this flush.
+void EmitVertexFetchInvalidate(CommandBuffer& buffer, const HardwareSwitches& switches, u64 postSyncAddress);
+
 }  // namespace BRIVO

@@ -43,9 +43,10 @@ void Enter(unsigned slot) {
 
 void Lend(std::unique_ptr<Product> product, unsigned releaseSlot) {
     const std::lock_guard lock(control.mutex);
-    ++control.live[releaseSlot];
+    int& live = control.live[releaseSlot];
     const u64 name = product->name;
     loans.emplace(name, Loan{std::move(product), releaseSlot});
+    ++live;
 }
 
 void TakeBack(u64 name, unsigned slot) {

@@ -1,0 +1,45 @@
+#include <utility>
+
+#include "sim/modules/video_control.h"
+
+// The stand-in video module: counts the calls that the driver passes on.
+
+namespace sim {
+
+namespace {
+
+VideoControl control;
+
+template <std::size_t Slot>
+u64 CountCall() {
+    ++control.calls[Slot];
+    return control.answer;
+}
+
+template <std::size_t... Slots>
+void FillDeviceCore(void** table, std::size_t count, std::index_sequence<Slots...>) {
+    void* const entries[] = {reinterpret_cast<void*>(CountCall<Slots>)...};
+    std::copy_n(entries, count, table);
+}
+
+HRESULT FillTable(ddi::HandleRecord*, u32 type, void* table, std::size_t size, u32, u64) {
+    if (type != ddi::DeviceCoreTableType)
+        return control.fillTable ? control.fillTable(type, table, size) : S_OK;
+    control.deviceCoreSize = size;
+    FillDeviceCore(static_cast<void**>(table), size / sizeof(void*),
+                   std::make_index_sequence<VideoControl::Slots>());
+    return S_OK;
+}
+
+}  // namespace
+
+}  // namespace sim
+
+extern "C" [[gnu::visibility("default")]] void OpenDxva12(siblings::VideoEntries* entries, u64 ddiVersion) {
+    sim::control.ddiVersion = ddiVersion;
+    entries->FillDdiTable = sim::FillTable;
+}
+
+extern "C" [[gnu::visibility("default")]] sim::VideoControl* GetVideoControl() {
+    return &sim::control;
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <functional>
+#include <stdexcept>
+#include <vector>
+
+#include "platform/module.h"
+#include "siblings/video.h"
+
+// What a test sees of the stand-in video module, and how it makes the module behave otherwise.
+
+namespace sim {
+
+struct VideoControl {
+    static constexpr std::size_t Slots = 122;
+
+    // Calls of each slot of the module's device-core table.
+    std::array<std::atomic<int>, Slots> calls{};
+    // What its entries answer: a result or a private size.
+    std::atomic<u64> answer = 0;
+    // Asked for each table but the device-core one, which is always filled.
+    std::function<HRESULT(u32 type, void* table, std::size_t size)> fillTable;
+    u64 ddiVersion = 0;  // as the module was opened with
+    std::size_t deviceCoreSize = 0;
+
+    // The slots that were called since the last time, once for each call.
+    std::vector<std::size_t> TakeCalls() {
+        std::vector<std::size_t> slots;
+        for (std::size_t i = 0; i < Slots; ++i)
+            slots.insert(slots.end(), static_cast<std::size_t>(calls[i].exchange(0)), i);
+        return slots;
+    }
+    void Reset() {
+        TakeCalls();
+        answer = 0;
+        fillTable = nullptr;
+    }
+};
+
+using VideoControlEntry = VideoControl*();
+
+// Loads the module when no adapter has, and keeps it loaded.
+inline VideoControl& Video() {
+    static const platform::Module module = platform::Module::Load("qrd12dxva64.dll");
+    auto* entry = module.Entry<VideoControlEntry>("GetVideoControl");
+    if (entry == nullptr) throw std::runtime_error("The video module cannot be found.");
+    return *entry();
+}
+
+}  // namespace sim

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+#include "siblings/video.h"
+
+namespace BRIVO {
+
+struct Device;
+
+// The driver's share of video support in one device. The video module finds it at the second word of the
+// device's handle.
+class VideoDevice {
+  public:
+    explicit VideoDevice(const Device& device);
+    ~VideoDevice();
+    VideoDevice(const VideoDevice&) = delete;
+    VideoDevice& operator=(const VideoDevice&) = delete;
+
+    void SetOption(u64 value) { context_.option = value; }
+
+  private:
+    HandleRecord* const handle_;
+    const std::string registryPath_;
+    siblings::VideoDeviceContext context_{};
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "base/types.h"
+
+namespace BRIVO {
+
+// What the kernel-mode driver gets with the creation of a context.
+struct [[gnu::packed]] ContextPrivateData {
+    u64 engineArea = 0;
+    u32 instances = 0;
+    u32 processId;
+    u8 reserved16 = 0;
+    u8 isCompositor;
+    u8 reserved18[18]{};
+    u8 always1 = 1;
+    u8 reserved37[3]{};
+    u32 instancesAgain = 0;
+    u8 queueFlag = 0;
+    u8 reserved45[24]{};
+    u8 isAnnounced = 0;  // the application's profile wants it
+    u8 reserved70[14]{};
+    u32 always7 = 7;
+    u8 reserved88[8]{};
+};
+static_assert(sizeof(ContextPrivateData) == 96);
+
+// Filled in for the running process.
+ContextPrivateData DescribeContext();
+
+}  // namespace BRIVO

@@ -1,0 +1,28 @@
+#include "shader/system_routine.h"
+
+#include <algorithm>
+
+namespace BRIVO {
+
+void SystemRoutine::Release::operator()(siblings::CompilerDeviceContext* routine) const {
+    compiler->Call<&CompilerEntries::DestroyDeviceContext>(&routine);
+}
+
+SystemRoutine::SystemRoutine(const ShaderCompiler& compiler, GpuPool& kernels, bool isNeeded)
+    : routine_(nullptr, Release{&compiler}), memory_(nullptr, {&kernels}) {
+    if (!isNeeded) return;
+    constexpr u32 Kind = 2;
+    constexpr u64 LeastSize = 12288;
+    constexpr u64 Prefetched = 512;  // the GPU reads on behind the end
+
+    siblings::CompilerDeviceContext* routine = nullptr;
+    compiler.Call<&CompilerEntries::CreateDeviceContext>(Kind, &routine);
+    routine_.reset(Require(routine));
+    memory_ = kernels.TakeOwned(std::max(LeastSize, u64{routine->size} + Prefetched));
+    std::memcpy(memory_->cpuAddress, routine->data, routine->size);
+
+    commands_.flush.flags = CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush;
+    base::Store<u64>(commands_.systemRoutine.body, 0, memory_->gpuAddress);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "gpu/commands.h"
+#include "gpu/pool.h"
+#include "shader/shader_compiler.h"
+
+namespace BRIVO {
+
+// The start of every submission: what the GPU needs to interrupt its work and to take it up again.
+struct PreemptionCommands {
+    CmdPipeFlush flush;
+    CmdSystemRoutine systemRoutine;
+    CmdContextSaveBase contextSaveBase;  // of the queue that writes it
+};
+static_assert(sizeof(PreemptionCommands) == 48);
+
+// The routine with which GPU threads save and restore what they hold. It comes from the compiler module; not
+// every GPU needs one.
+class SystemRoutine {
+  public:
+    SystemRoutine(const ShaderCompiler& compiler, GpuPool& kernels, bool isNeeded);
+
+    const PreemptionCommands& Commands() const { return commands_; }
+
+  private:
+    // Gives the routine back to the compiler module.
+    struct Release {
+        const ShaderCompiler* compiler;
+        void operator()(siblings::CompilerDeviceContext* routine) const;
+    };
+    std::unique_ptr<siblings::CompilerDeviceContext, Release> routine_;
+    GpuPool::Owned memory_;
+    PreemptionCommands commands_{};
+};
+
+}  // namespace BRIVO
