@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "gpu/context_data.h"
+#include "entry/device.h"
 #include "platform/control.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
@@ -150,6 +150,30 @@ TEST_F(DeviceTest, AnnouncesItselfForSomeApplications) {
     // 1 would read as success outside.
     runtime.Fail("CreateContext", 1, 1);
     EXPECT_EQ(sim::Device(adapter).Result(), E_FAIL);
+}
+
+TEST_F(DeviceTest, StartsSubmissionsWithItsSystemRoutine) {
+    sim::Runtime runtime;
+    const auto commandsOf = [](const sim::Device& device) {
+        std::array<u32, 12> words;
+        const auto& object = BRIVO::ObjectFromHandle<BRIVO::Device>(device.Handle());
+        std::memcpy(words.data(), &object.systemRoutine.Commands(), sizeof words);
+        return words;
+    };
+    {
+        const sim::Adapter adapter(runtime);
+        const sim::Device device(adapter);
+        EXPECT_THAT(commandsOf(device),
+                    ElementsAre(0x7A000004, 0, 0, 0, 0, 0, 0x61020001, 0, 0, 0x61040001, 0, 0));
+    }
+    const sim::Adapter adapter(runtime, WithSystemRoutine(false));
+    const sim::Device device(adapter);
+    const auto words = commandsOf(device);
+    EXPECT_EQ(words[1], 0x00101000u);
+    const u64 window = BRIVO::ObjectFromHandle<BRIVO::Device>(device.Handle()).kernels.Window().base;
+    const auto routine = runtime.kernel.addresses.Find(window + base::Load<u64>(&words[7]));
+    ASSERT_TRUE(routine);
+    EXPECT_STREQ(reinterpret_cast<const char*>(routine->memory), "the module's own routine");
 }
 
 TEST_F(DeviceTest, LendsItselfToTheVideoModule) {
