@@ -17,15 +17,15 @@ class ApplicationProfile {
     // `block` is the adapter's own copy of the front-end's block: its setting words follow the profile.
     explicit ApplicationProfile(ddi::FrontEndAdapterBlock& block);
 
-    bool RootTableTracking = false;    // remember which table is bound to each graphics root parameter
-    bool PixelShaderTracking = false;  // stencil-cache optimisation, driven by the pixel shader in use
-    bool ContextCreationSwitch = false;
-    bool NullDescriptorInit = false;    // new heaps of shader resources start as null surfaces
-    bool DepthFormatSwitch = false;     // formats in `DepthFormats` get no hierarchical depth
-    bool ArrayLayoutSwitch = false;     // no compression for arrays whose resource flags have bit 7
-    bool ResourceLayoutSwitch = false;  // restricts placed resources and reused addresses
-    bool ComputeShaderMatch = false;    // the compiler's own list of shaders runs 32 lanes wide
-    bool D3D9On12Loaded = false;        // the application really speaks the older interface
+    bool RootTableTracking = false;      // remember which table is bound to each graphics root parameter
+    bool PixelShaderTracking = false;    // stencil-cache optimisation, driven by the pixel shader in use
+    bool ContextCreationSwitch = false;  // the kernel-mode driver is told of new devices and contexts
+    bool NullDescriptorInit = false;     // new heaps of shader resources start as null surfaces
+    bool DepthFormatSwitch = false;      // formats in `DepthFormats` get no hierarchical depth
+    bool ArrayLayoutSwitch = false;      // no compression for arrays whose resource flags have bit 7
+    bool ResourceLayoutSwitch = false;   // restricts placed resources and reused addresses
+    bool ComputeShaderMatch = false;     // the compiler's own list of shaders runs 32 lanes wide
+    bool D3D9On12Loaded = false;         // the application really speaks the older interface
 
     // One flag for each bit, handed to the compiler module as it stands.
     u32 ProfileFlags = 0;
@@ -34,7 +34,7 @@ class ApplicationProfile {
 
     std::span<const u32> DepthFormats;  // DXGI formats
 
-    ShaderOverrides<u32> ShaderSimdOverrides;        // lanes that a shader is forced to run with
+    ShaderOverrides<u32> ShaderSimdOverrides;        // the width that a shader is compiled for
     ShaderOverrides<const u32*> ShaderReplacements;  // code to use in place of a shader's own; never null
 
     TrackedPixelShaders PixelShaders;  // used while PixelShaderTracking is on

@@ -2,6 +2,7 @@
 #include <initializer_list>
 
 #include "profile/application_profile.h"
+#include "resources/surface_formats.h"
 
 // The rules that are built into the driver. known_applications.cpp tells which application has which number.
 
@@ -28,7 +29,7 @@ constexpr SwitchRule SwitchRules[] = {
     {&ApplicationProfile::ResourceLayoutSwitch, {86, 87, 88, 89, 90}},
 };
 
-constexpr Applications WithExtraFormatSupport = {33, 34, 36, 37, 40, 41, 47, 50, 55, 56, 80};
+constexpr Applications WantingExtraFormatSupport = {33, 34, 36, 37, 40, 41, 47, 50, 55, 56, 80};
 
 struct SimdWidth {
     u32 application;
@@ -62,6 +63,14 @@ constexpr TrackedPixelShaders::Key PixelShaderKeys[] = {
 
 constexpr u32 TypelessDepthFormats[] = {53, 19};
 
+// Those programs count on more support of three packed formats than the format table may promise.
+bool LacksFormatSupport(const ddi::FrontEndAdapterBlock& block) {
+    constexpr u32 PackedFormats[] = {24, 25, 26};
+    return block.Bit(1064, 9) || std::ranges::any_of(PackedFormats, [](u32 format) {
+               return !base::Bit(GetFormatSupportFlags(format), 17);
+           });
+}
+
 bool Contains(Applications applications, u32 application) {
     return std::ranges::find(applications, application) != applications.end();
 }
@@ -75,7 +84,9 @@ void ApplicationProfile::ApplyBuiltInRules(u32 application, const ddi::FrontEndA
     if (application == 4) PixelShaders.Track(PixelShaderKeys);
     if (application == 22) DepthFormats = TypelessDepthFormats;
     if (application == 32 && !block.Bit(624, 2)) ContextCreationSwitch = true;
-    if (Contains(WithExtraFormatSupport, application)) ProfileFlags |= ExtraFormatSupportFlag;
+    if (Contains(WantingExtraFormatSupport, application) && LacksFormatSupport(block)) {
+        ProfileFlags |= ExtraFormatSupportFlag;
+    }
 
     const bool hasSimdWidths =
         !Contains(WithSimdWidthsOnOneFamily, application) || block.platform.platformCode == ThatFamily;

@@ -1,6 +1,7 @@
 #include "sim/adapter.h"
 
 #include "sim/installed_profile.h"
+#include "sim/modules/compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
 #include "sim/testing.h"
 
@@ -13,10 +14,11 @@ u32 SettingWord(std::size_t offset) {
                            offset - offsetof(ddi::FrontEndAdapterBlock, settings));
 }
 
-TEST(ProfileOfAdapterTest, SettingsReachTheMemoryLayoutModule) {
+TEST(ProfileOfAdapterTest, ListsReachTheSiblingModules) {
     const sim::Machine machine;
     sim::InstalledProfile installed("Game");
     installed.profile.settings = {{0x9e02c4d3982d243b, 1}, {0xd6dc04a14beb1f10, 0}};
+    installed.profile.profileFlags = {{0x9baf80fe4e60160a, 1}};
     sim::FrontEnd frontEnd;
     frontEnd.Set<u32>(792, 7);
     sim::Runtime runtime;
@@ -24,6 +26,7 @@ TEST(ProfileOfAdapterTest, SettingsReachTheMemoryLayoutModule) {
     ASSERT_EQ(adapter.Result(), S_OK);
     EXPECT_EQ(SettingWord(952), frontEnd.Block().Word(952) | 1u << 31);
     EXPECT_EQ(SettingWord(792), 5u);
+    EXPECT_EQ(sim::Compiler().last.platformArgs.profileFlags, 1u << 28);
 }
 
 TEST(ProfileOfAdapterTest, GivesEverythingBackWhenMemoryRunsOut) {
