@@ -23,11 +23,27 @@ struct std::hash<ShaderHash128> {
     std::size_t operator()(const ShaderHash128& shader) const { return Hash128to64(shader.low, shader.high); }
 };
 
+// One step of the word-mixing hash. `Word` is a u32 or a vector of them: several hashes at once.
+template <class Word>
+void MixWord(Word& a, Word& b, Word& c, const Word& word) {
+    a ^= word;
+    a -= b, a -= c, a ^= c >> 13;
+    b -= c, b -= a, b ^= a << 8;
+    c -= a, c -= b, c ^= b >> 13;
+    a -= b, a -= c, a ^= c >> 12;
+    b -= c, b -= a, b ^= a << 16;
+    c -= a, c -= b, c ^= b >> 5;
+    a -= b, a -= c, a ^= c >> 3;
+    b -= c, b -= a, b ^= a << 10;
+    c -= a, c -= b, c ^= b >> 15;
+}
+
 // The word-mixing hash of driver state. A chain continues over as many words and bytes as its user has; its
 // value is `Value()` at the end.
 class HashChain {
   public:
     static constexpr u64 Empty = 0x71374491'B5C0FBCF;
+    static constexpr u32 Start = 0x428A2F98;
 
     explicit HashChain(u64 seed = Empty) : b_(static_cast<u32>(seed >> 32)), c_(static_cast<u32>(seed)) {}
 
@@ -41,7 +57,7 @@ class HashChain {
     u64 Value() const { return static_cast<u64>(b_) << 32 | c_; }
 
   private:
-    u32 a_ = 0x428A2F98;
+    u32 a_ = Start;
     u32 b_;
     u32 c_;
 };

@@ -2,16 +2,8 @@
 #include "base/hash.h"
 
 void HashChain::Mix(u32 word) {
-    u32 a = a_ ^ word, b = b_, c = c_;
-    a -= b, a -= c, a ^= c >> 13;
-    b -= c, b -= a, b ^= a << 8;
-    c -= a, c -= b, c ^= b >> 13;
-    a -= b, a -= c, a ^= c >> 12;
-    b -= c, b -= a, b ^= a << 16;
-    c -= a, c -= b, c ^= b >> 5;
-    a -= b, a -= c, a ^= c >> 3;
-    b -= c, b -= a, b ^= a << 10;
-    c -= a, c -= b, c ^= b >> 15;
+    u32 a = a_, b = b_, c = c_;
+    MixWord(a, b, c, word);
     a_ = a, b_ = b, c_ = c;
 }
 

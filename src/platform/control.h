@@ -29,6 +29,7 @@ PLATFORM_API void SetApplicationUserModelId(std::optional<std::u16string> id);
 PLATFORM_API void SetAccount(Account account);
 PLATFORM_API void SetVersionTranslation(std::optional<std::vector<u8>> bytes);
 PLATFORM_API void SetVersionText(std::string_view path, std::u16string_view text);
+PLATFORM_API void SetLocalAppDataFolder(std::optional<std::string> path);
 
 PLATFORM_API void SetRegistryValue(RegistryRoot root, std::string_view path, RegistryValue value);
 PLATFORM_API void SetRegistryDword(RegistryRoot root, std::string_view path, std::string_view name,

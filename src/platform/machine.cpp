@@ -99,6 +99,10 @@ void SetInstallationSecret(std::string_view name, const SealKey& secret) {
     WithMachine([&](Machine& m) { m.installationSecrets.insert_or_assign(std::string(name), secret); });
 }
 
+void SetLocalAppDataFolder(std::optional<std::string> path) {
+    WithMachine([&](Machine& m) { m.localAppDataFolder = std::move(path); });
+}
+
 void SetRegistryValue(RegistryRoot root, std::string_view path, RegistryValue value) {
     WithMachine([&](Machine& m) {
         std::vector<RegistryValue>& values = MakeKey(m, root, path).values;

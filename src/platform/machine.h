@@ -35,6 +35,7 @@ struct Machine {
     std::map<std::string, std::string, std::less<>> installationTexts;
     std::map<std::string, SealKey, std::less<>> installationSecrets;
     std::map<Digest, std::string> signatures;  // the signer of each signed content
+    std::optional<std::string> localAppDataFolder;
 };
 
 using base::Lower;

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/types.h"
+#include "platform/export.h"
+
+// Files and folders as the system gives them to a driver. Paths have the system's form; times count steps of 100 ns
+// since 1601.
+
+namespace platform {
+
+enum class LockMode { Shared, Exclusive };
+
+// A file open for reading and writing, made when it was missing. Others may have it open too, but nobody can delete it
+// meanwhile. Every operation names its offset: threads need not agree on a position.
+class PLATFORM_API File {
+  public:
+    static constexpr u32 SharingViolation = 32;
+
+    explicit File(std::string_view path);
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+    ~File();
+
+    bool IsOpen() const { return descriptor_ >= 0; }
+    u32 OpeningError() const { return openingError_; }  // the system's error code; 0 when the file is open
+
+    struct Status {
+        u64 size;
+        u64 lastWriteTime;
+        bool operator==(const Status&) const = default;
+    };
+    std::optional<Status> GetStatus() const;
+    // How many bytes were read: fewer than `size` at the end of the file. None when reading failed.
+    std::optional<u64> Read(u64 offset, void* data, u64 size) const;
+    bool Write(u64 offset, const void* data, u64 size);
+    bool SetSize(u64 size);
+    // The time of the last write moves in steps of some milliseconds. This sets it to the very moment, for a write that
+    // others could not tell from the one before it.
+    bool StampWrite();
+
+    // A lock holds off everybody else who has the file open, in this process too, until it is released or the file is
+    // closed. It does not hold off a second request through this object.
+    bool TryLock(u64 offset, u64 length, LockMode mode);
+    bool Unlock(u64 offset, u64 length);
+
+  private:
+    int descriptor_ = -1;
+    u32 openingError_ = 0;
+};
+
+struct FolderItem {
+    std::string name;
+    bool isFolder;
+    u64 size;
+    u64 lastAccessTime;
+};
+
+PLATFORM_API bool IsFolder(std::string_view path);
+// One level, for the current user alone. False when the parent is missing.
+PLATFORM_API bool CreateFolder(std::string_view path);
+PLATFORM_API std::vector<FolderItem> ListFolder(std::string_view path);
+// False also while anybody has the file open.
+PLATFORM_API bool DeleteFile(std::string_view path);
+
+// The current user's folder for data that stays on this machine; none when the account has no such folder.
+PLATFORM_API std::optional<std::string> LocalAppDataFolder();
+
+}  // namespace platform

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <array>
+
+namespace ShaderCache {
+
+// "Mar 32023095809": 3 March 2023, 09:58:09. A cache takes no file of another build.
+using BuildStamp = std::array<char, 15>;
+
+extern const BuildStamp ThisBuild;
+
+}  // namespace ShaderCache

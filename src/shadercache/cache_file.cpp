@@ -1,0 +1,41 @@
+#include "shadercache/cache_file.h"
+
+#include <string>
+
+#include "shadercache/errors.h"
+
+namespace ShaderCache {
+
+CacheFile::CacheFile(std::string_view path) : file_(path), lock_(file_) {
+    if (file_.IsOpen()) return;
+    const std::string message = "Error opening file: " + std::string(path) +
+                                ", error code: " + std::to_string(file_.OpeningError());
+    if (file_.OpeningError() == platform::File::SharingViolation) {
+        throw CacheFileSharedOpeningFailedException(message);
+    }
+    throw CacheFileOpeningFailedException(message);
+}
+
+u64 CacheFile::Read(u64 offset, std::span<u8> data) const {
+    const auto count = file_.Read(offset, data.data(), data.size());
+    if (!count) throw CacheFileReadFailedException("Failed overlapped reading.");
+    return *count;
+}
+
+void CacheFile::Append(u64 end, std::span<const u8> data) {
+    if (file_.Write(end, data.data(), data.size())) return;
+    file_.SetSize(end);
+    throw CacheFileWriteFailedException("Failed to write the file.");
+}
+
+void CacheFile::Overwrite(u64 offset, std::span<const u8> data) {
+    if (!file_.Write(offset, data.data(), data.size()) || !file_.StampWrite()) {
+        throw CacheFileWriteFailedException("Failed to write the file.");
+    }
+}
+
+void CacheFile::SetEndOfFile(u64 size) {
+    if (!file_.SetSize(size) || !file_.StampWrite()) throw CacheFileException("Failed setting end of file.");
+}
+
+}  // namespace ShaderCache

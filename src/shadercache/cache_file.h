@@ -1,0 +1,32 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "platform/file.h"
+#include "shadercache/file_lock.h"
+
+namespace ShaderCache {
+
+// An open cache file. Every read and write names its offset. What fails raises a CacheFileException.
+class CacheFile {
+  public:
+    explicit CacheFile(std::string_view path);
+
+    Utils::FileLock& GetFileLock() { return lock_; }
+
+    // Size and time of the last write: others after every write, whoever makes it. None when the system does not tell.
+    std::optional<platform::File::Status> GetStatus() const { return file_.GetStatus(); }
+    u64 Read(u64 offset, std::span<u8> data) const;  // how much was read: less at the end of the file
+    // At the end of the file. What does not fit on the disk is taken back.
+    void Append(u64 end, std::span<const u8> data);
+    void Overwrite(u64 offset, std::span<const u8> data);
+    void SetEndOfFile(u64 size);
+
+  private:
+    platform::File file_;
+    Utils::FileLock lock_;
+};
+
+}  // namespace ShaderCache

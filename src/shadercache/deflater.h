@@ -1,0 +1,27 @@
+#pragma once
+
+#include <zlib.h>
+
+#include <span>
+#include <vector>
+
+#include "base/types.h"
+
+namespace ShaderCache {
+
+// Compresses one text after the other. It keeps its working memory: getting that anew costs more than a text does.
+class Deflater {
+  public:
+    Deflater();
+    Deflater(const Deflater&) = delete;
+    Deflater& operator=(const Deflater&) = delete;
+    ~Deflater();
+
+    // Puts the zlib stream of `data` behind what `out` holds.
+    void Append(std::span<const u8> data, std::vector<u8>& out);
+
+  private:
+    z_stream stream_ = {};
+};
+
+}  // namespace ShaderCache

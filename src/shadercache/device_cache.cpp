@@ -1,0 +1,68 @@
+#include "shadercache/device_cache.h"
+
+#include <map>
+#include <utility>
+
+#include "base/failure.h"
+#include "platform/process.h"
+#include "shadercache/file_backed_cache.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ShaderCache::ApiClient;
+using ShaderCache::DeviceIdentifier;
+using ShaderCache::IShaderCache;
+
+std::string ApplicationName() {
+    const std::string path = platform::ExecutablePath();
+    const std::string file = path.substr(path.find_last_of('\\') + 1);
+    return file.substr(0, file.find_last_of('.'));
+}
+
+// The open caches of the process.
+std::shared_ptr<IShaderCache> GetOrCreateShaderCache(const DeviceIdentifier& device, ApiClient client,
+                                                     const std::optional<std::string>& rootFolder) {
+    static std::mutex mutex;
+    static std::map<std::pair<DeviceIdentifier, ApiClient>, std::weak_ptr<IShaderCache>> caches;
+
+    const std::lock_guard lock(mutex);
+    std::weak_ptr<IShaderCache>& known = caches[{device, client}];
+    if (std::shared_ptr<IShaderCache> cache = known.lock()) return cache;
+    const auto cache = std::make_shared<ShaderCache::ShaderCacheFileBacked>(device, client,
+                                                                            ShaderCache::ShaderCacheConfig());
+    if (!cache->Initialize(ApplicationName(), rootFolder)) return nullptr;
+    known = cache;
+    return cache;
+}
+
+}  // namespace
+
+void OpenShaderCacheForDevice(ShaderCacheSlot& slot, const ddi::FrontEndAdapterBlock& adapter) {
+    std::call_once(slot.opened, [&] {
+        // Services of the system neither read nor write cache files; nor does who cannot say who it is.
+        if (platform::ProcessAccount() != platform::Account::Ordinary) return;
+        const DeviceIdentifier device{adapter.platform.deviceId, adapter.platform.revisionId,
+                                      {adapter.pciAddress[0], adapter.pciAddress[1], adapter.pciAddress[2]}};
+        Guard([&] { slot.cache = GetOrCreateShaderCache(device, ApiClient::D3D12, slot.rootFolder); });
+    });
+}
+
+bool IsShaderCacheAvailable(const ShaderCacheSlot& slot) {
+    return slot.cache != nullptr && slot.cache->IsAvailable();
+}
+
+bool FindInShaderCache(const ShaderCacheSlot& slot, const ShaderCache::Key& key, ShaderCache::Buffer& data) {
+    return slot.cache != nullptr && slot.cache->Find(key, data);
+}
+
+std::future<bool> StoreInShaderCache(const ShaderCacheSlot& slot, const ShaderCache::Key& key,
+                                     ShaderCache::Buffer data) {
+    if (slot.cache != nullptr) return slot.cache->Store(key, std::move(data));
+    std::promise<bool> failed;
+    failed.set_value(false);
+    return failed.get_future();
+}
+
+}  // namespace BRIVO

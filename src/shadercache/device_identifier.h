@@ -1,0 +1,34 @@
+#pragma once
+
+#include <compare>
+#include <string>
+
+#include "base/types.h"
+
+namespace ShaderCache {
+
+struct [[gnu::packed]] PciBusAddress {
+    u8 bus = 0;
+    u8 device = 0;
+    u8 function = 0;
+
+    std::string ToString() const;  // "0.2.0"
+    bool operator==(const PciBusAddress&) const = default;
+};
+
+// Tells the caches of different adapters apart. Its bytes are those that the cache file holds.
+struct [[gnu::packed]] DeviceIdentifier {
+    u16 deviceId = 0;
+    u16 revisionId = 0;
+    PciBusAddress location;
+
+    std::string ToString() const;  // part of the text behind the cache file's name
+    bool operator==(const DeviceIdentifier&) const = default;
+    std::strong_ordering operator<=>(const DeviceIdentifier& other) const { return Rank() <=> other.Rank(); }
+
+  private:
+    u64 Rank() const;
+};
+static_assert(sizeof(DeviceIdentifier) == 7);
+
+}  // namespace ShaderCache

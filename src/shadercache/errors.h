@@ -1,0 +1,42 @@
+#pragma once
+
+#include <stdexcept>
+
+// What can go wrong inside the disk cache. Nothing of it leaves the cache: its users see a miss.
+
+namespace ShaderCache {
+
+struct SerializableStructureException : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+struct DeserializationErrorException : SerializableStructureException {
+    using SerializableStructureException::SerializableStructureException;
+};
+struct SerializationErrorCompressionException : SerializableStructureException {
+    SerializationErrorCompressionException() : SerializableStructureException("Failed to compress.") {}
+};
+struct SerializationErrorUncompressException : SerializableStructureException {
+    SerializationErrorUncompressException() : SerializableStructureException("Failed to uncompress.") {}
+};
+
+struct CacheFileException : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+struct CacheFileOpeningFailedException : CacheFileException {
+    using CacheFileException::CacheFileException;
+};
+struct CacheFileSharedOpeningFailedException : CacheFileOpeningFailedException {
+    using CacheFileOpeningFailedException::CacheFileOpeningFailedException;
+};
+struct CacheFileReadFailedException : CacheFileException {
+    using CacheFileException::CacheFileException;
+};
+struct CacheFileWriteFailedException : CacheFileException {
+    using CacheFileException::CacheFileException;
+};
+
+struct ShaderCacheFileBackedException : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+}  // namespace ShaderCache

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "shadercache/cache_file.h"
+#include "shadercache/config.h"
+#include "shadercache/entry.h"
+
+namespace ShaderCache::EvictionPolicy {
+
+// Where a new entry goes.
+struct Placement {
+    Region region;  // no offset: behind the last entry of the file
+    u32 generation = 0;
+    std::optional<Key> victim;  // who lived in the region until now
+};
+
+// Decides where new entries are written once there is space to use again, and which entries give way to them. The
+// defaults never evict. The cache calls one operation at a time.
+class IEvictionPolicy {
+  public:
+    virtual ~IEvictionPolicy() = default;
+
+    virtual bool CanMakeRoom() const { return false; }
+    // The file is about to be loaded again: what is known of its regions holds no longer.
+    virtual void ForgetRegions() {}
+    virtual void OnEntryLoaded(const Key& /*key*/, const Region& /*region*/, u32 /*generation*/) {}
+    virtual void OnDeadSpace(const Region& /*region*/) {}
+    // The entry's dead mark is written with the next flush.
+    virtual void OnEntryRemoved(const Region& /*region*/) {}
+    // The key was used; its entry is stamped with the next flush.
+    virtual void QueueForUpdate(const Key& /*key*/) {}
+    virtual bool HasPendingWork() const { return false; }
+    virtual void FlushPendingUpdates(EntryTable& /*entries*/, CacheFile& /*file*/) {}
+    // A place for a record, while the file may grow by one of `room` bytes.
+    virtual Placement Allocate(const Key& /*key*/, u64 recordSize, u64 /*room*/) {
+        return {.region = {.recordSize = recordSize}};
+    }
+};
+
+class NoEvictionPolicy final : public IEvictionPolicy {};
+
+std::unique_ptr<IEvictionPolicy> MakeEvictionPolicy(EvictionPolicyKind kind);
+
+}  // namespace ShaderCache::EvictionPolicy

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <map>
+#include <optional>
+#include <random>
+#include <unordered_map>
+#include <vector>
+
+#include "shadercache/key.h"
+
+// Regions of a cache file, sorted into size classes, so that a new entry finds one that it fits into.
+
+namespace ShaderCache {
+
+// The place of an entry in the file.
+struct Region {
+    u64 offset = 0;      // of the entry's header; 0 is no place
+    u64 recordSize = 0;  // how long a record it holds
+
+    explicit operator bool() const { return offset != 0; }
+};
+
+// The longest compressed data that a record holds.
+u64 CompressedSizeIn(u64 recordSize);
+
+// The class of compressed data of `size` bytes, and what they are lengthened to, so that their region serves the whole
+// class later.
+inline constexpr std::size_t SizeBucketCount = 40;
+std::size_t SizeBucketIndex(u64 size);
+u64 SizeBucketCapacity(u64 size);
+
+struct EvictionEntry {
+    Region region;
+    Key key;  // empty for a region that no entry lives in
+    u32 generation = 0;
+};
+
+// Gives out the regions that were not used for longest first.
+class LRUBucketedEvictionQueue {
+  public:
+    void Insert(const EvictionEntry& entry);
+    // Of the smallest class that has a region for such a record.
+    std::optional<EvictionEntry> Pop(u64 recordSize);
+    std::optional<EvictionEntry> Remove(const Region& region);
+
+  private:
+    // The last used first; among equals the order of insertion.
+    using Bucket = std::multimap<u32, EvictionEntry, std::greater<>>;
+
+    EvictionEntry Take(Bucket& bucket, Bucket::iterator position);
+
+    std::array<Bucket, SizeBucketCount> buckets_;
+    std::unordered_map<u64, Bucket::iterator> byOffset_;
+};
+
+// Gives out any region of the very class that the record belongs to.
+class RandomizedBucketedEvictionQueue {
+  public:
+    void Insert(const EvictionEntry& entry);
+    std::optional<EvictionEntry> Pop(u64 recordSize);
+    std::optional<EvictionEntry> Remove(const Region& region);
+
+  private:
+    using Bucket = std::vector<EvictionEntry>;
+
+    static std::optional<EvictionEntry> Take(Bucket& bucket, Bucket::iterator position);
+
+    std::array<Bucket, SizeBucketCount> buckets_;
+    std::mt19937 random_{std::random_device()()};
+};
+
+}  // namespace ShaderCache

@@ -1,0 +1,223 @@
+#include "shadercache/file_backed_cache.h"
+
+#include <utility>
+
+#include "platform/path.h"
+#include "shadercache/errors.h"
+#include "shadercache/folder.h"
+#include "shadercache/location.h"
+
+namespace ShaderCache {
+
+ShaderCacheFileBacked::ShaderCacheFileBacked(const DeviceIdentifier& device, ApiClient client,
+                                             const ShaderCacheConfig& config)
+    : IShaderCache(config),
+      device_(device),
+      client_(client),
+      policy_(EvictionPolicy::MakeEvictionPolicy(config.EvictionPolicyKind)) {}
+
+bool ShaderCacheFileBacked::DoInitialize(const std::string& applicationName,
+                                         const std::optional<std::string>& rootFolder) {
+    constexpr std::size_t LongestPath = 260;  // UTF-16 code units
+    const std::optional<std::string> folder = rootFolder ? rootFolder : GetShaderCacheRootPath();
+    if (!folder || !CreateDirectoryTree(*folder)) return false;
+    const std::string name = BuildShaderCacheFileTag(applicationName, client_, device_);
+    const std::string path = *folder + '\\' + name;
+    if (platform::Wide(path).size() > LongestPath) return false;
+
+    try {
+        file_.emplace(path);
+    } catch (const CacheFileOpeningFailedException&) {
+        return true;  // the cache exists, but stays unavailable
+    }
+    isInitialised_ = RemoveStaleCacheFiles(*folder, name);
+    if (!isInitialised_) return true;
+    try {
+        const std::lock_guard operation(writing_);
+        const FileSession load(*this);
+    } catch (const ShaderCacheFileBackedException&) {
+        // Another process is busy with the file. The first store loads it.
+    }
+    return true;
+}
+
+ShaderCacheFileBacked::FileSession::FileSession(ShaderCacheFileBacked& cache)
+    : cache_(cache), lock_(cache.file_->GetFileLock()) {
+    constexpr std::chrono::milliseconds Patience{1000};
+    if (!lock_.LockWholeFile(Patience, Utils::FileLockMode::Exclusive)) {
+        throw ShaderCacheFileBackedException("Failed locking file.");
+    }
+    if (!cache.seen_ || cache.seen_ != cache.file_->GetStatus()) cache.Reload();
+}
+
+bool ShaderCacheFileBacked::DoIsAvailable() const {
+    return isInitialised_ && !isFull_;
+}
+
+bool ShaderCacheFileBacked::DoFind(const Key& key, Buffer& data) {
+    const std::shared_lock lock(tableMutex_);
+    const auto entry = entries_.find(key);
+    if (entry == entries_.end()) return false;
+    data = entry->second.data;
+    return true;
+}
+
+bool ShaderCacheFileBacked::DoStore(const Key& key, Buffer data) {
+    const StoreMode mode = GetConfiguration().StoreMode;
+    if (!IsAvailable() || data.Size() == 0) return false;
+
+    const std::lock_guard operation(writing_);
+    // Compressing takes longest: other processes need not wait for it.
+    EncodedEntry encoded(key, data.Bytes(), mode == StoreMode::Compressed ? &deflater_ : nullptr);
+    const FileSession session(*this);
+    const auto known = entries_.find(key);
+    if (known != entries_.end()) {
+        const bool isRewritten = mode == StoreMode::Updated && known->second.data.Size() == data.Size();
+        if (isRewritten) WriteEntry(key, std::move(data), encoded);
+        return false;
+    }
+    if (mode == StoreMode::Compressed || mode == StoreMode::Updated) {
+        WriteEntry(key, std::move(data), encoded);
+    } else {
+        ShaderCacheEntry entry{.data = std::move(data)};
+        const std::lock_guard lock(tableMutex_);
+        entries_[key] = std::move(entry);
+    }
+    return true;
+}
+
+bool ShaderCacheFileBacked::DoUpdate(const Key& key, Buffer data) {
+    if (!IsAvailable()) return false;
+    EncodedEntry encoded(key, data.Bytes(), nullptr);
+    const std::lock_guard operation(writing_);
+    const FileSession session(*this);
+    return entries_.contains(key) && WriteEntry(key, std::move(data), encoded);
+}
+
+bool ShaderCacheFileBacked::DoMarkForEviction(const Key& key) {
+    const std::lock_guard operation(writing_);
+    const auto entry = entries_.find(key);
+    if (entry == entries_.end()) return true;
+    policy_->OnEntryRemoved(entry->second.region);
+    Statistics().RecordEviction(key);
+    const std::lock_guard lock(tableMutex_);
+    entries_.erase(entry);
+    return true;
+}
+
+bool ShaderCacheFileBacked::DoQueueForUpdate(const Key& key) {
+    const std::lock_guard operation(writing_);
+    policy_->QueueForUpdate(key);
+    return true;
+}
+
+bool ShaderCacheFileBacked::DoMarkForUpdate() {
+    const std::lock_guard operation(writing_);
+    if (!policy_->HasPendingWork()) return true;
+    const FileSession session(*this);
+    policy_->FlushPendingUpdates(entries_, *file_);
+    return true;
+}
+
+void ShaderCacheFileBacked::Reload() {
+    seen_.reset();
+    policy_->ForgetRegions();
+    const auto status = file_->GetStatus();
+    if (!status) throw CacheFileException("Failed getting file size.");
+    const u64 size = status->size;
+    if (size > GetConfiguration().MaxCacheFileSize) {
+        // The file is nobody's any more. What was read from it before serves on.
+        for (auto& [key, entry] : entries_) entry.region = {};
+        end_ = size;
+        endIsDamaged_ = false;
+        return;
+    }
+    Buffer image(size);
+    if (file_->Read(0, {image.Data(), size}) != size) throw CacheFileReadFailedException("Failed overlapped reading.");
+    FileContents contents = ReadCacheFile(image.Bytes(), device_, GetConfiguration().CompareBuildStamp);
+    if (!contents.damage.empty()) return ResetCorruptedFile();
+    TakeEntries(std::move(contents.entries));
+    end_ = contents.end;
+    endIsDamaged_ = end_ < size;
+}
+
+void ShaderCacheFileBacked::TakeEntries(std::vector<StoredEntry> stored) {
+    EntryTable entries;
+    entries.reserve(stored.size());
+    for (StoredEntry& each : stored) {
+        const Region region{each.offset, each.recordSize};
+        if (each.IsDead()) {
+            policy_->OnDeadSpace(region);
+            continue;
+        }
+        const auto [place, isNew] = entries.try_emplace(each.header.key);
+        if (!isNew) policy_->OnEntryRemoved(place->second.region);  // the last entry of a key is the one that holds
+        place->second = {std::move(each.data), region, each.header.generation};
+        policy_->OnEntryLoaded(place->first, region, place->second.generation);
+    }
+    const std::lock_guard lock(tableMutex_);
+    entries_.swap(entries);
+}
+
+void ShaderCacheFileBacked::ResetCorruptedFile() {
+    const CacheFileHeader header{.device = device_};
+    file_->SetEndOfFile(0);
+    file_->Append(0, {reinterpret_cast<const u8*>(&header), sizeof header});
+    TakeEntries({});
+    end_ = sizeof header;
+    endIsDamaged_ = false;
+}
+
+bool ShaderCacheFileBacked::WriteEntry(const Key& key, Buffer data, EncodedEntry& encoded) {
+    const auto known = entries_.find(key);
+    EvictionPolicy::Placement place;
+    if (known != entries_.end()) place = {.region = known->second.region, .generation = known->second.generation};
+    if (place.region && place.region.recordSize < encoded.RecordSize()) {
+        MarkEntryDead(*file_, place.region.offset);
+        policy_->OnEntryRemoved(place.region);
+        place.region = known->second.region = {};
+    }
+    if (!place.region) place = FindPlace(key, encoded.RecordSize());
+    if (place.region) {
+        const u64 padding = place.region.recordSize - encoded.RecordSize();
+        if (padding != 0) encoded.PadRecord(place.region.recordSize);
+        encoded.SetGeneration(place.generation);
+        WriteAt(place.region, key, encoded);
+        Statistics().RecordEntry(key, data.Size(), place.region.recordSize, padding);
+    }
+
+    ShaderCacheEntry entry{std::move(data), place.region, place.generation};
+    const std::lock_guard lock(tableMutex_);
+    if (place.victim) entries_.erase(*place.victim);
+    entries_[key] = std::move(entry);
+    return static_cast<bool>(place.region);
+}
+
+EvictionPolicy::Placement ShaderCacheFileBacked::FindPlace(const Key& key, u64 recordSize) {
+    const u64 used = end_ + sizeof(ShaderHeader), maximum = GetConfiguration().MaxCacheFileSize;
+    const u64 room = maximum > used ? maximum - used : 0;
+    EvictionPolicy::Placement place;
+    Statistics().Measure(ShaderCacheStatistics::Operation::Evict, [&] {
+        place = policy_->Allocate(key, recordSize, room);
+        return place.victim.has_value();
+    });
+    if (place.victim) Statistics().RecordEviction(*place.victim);
+    if (place.region) return place;
+    if (place.region.recordSize <= room) {
+        place.region.offset = end_;
+    } else {
+        isFull_ = !policy_->CanMakeRoom();
+    }
+    return place;
+}
+
+void ShaderCacheFileBacked::WriteAt(const Region& region, const Key& key, const EncodedEntry& encoded) {
+    const bool isAppended = region.offset == end_;
+    if (!isAppended) return file_->Overwrite(region.offset, encoded.Bytes());
+    if (std::exchange(endIsDamaged_, false)) file_->SetEndOfFile(end_);
+    file_->Append(end_, encoded.Bytes());
+    end_ += encoded.Bytes().size();
+    policy_->OnEntryLoaded(key, region, 0);
+}
+
+}  // namespace ShaderCache

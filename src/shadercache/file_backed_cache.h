@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <vector>
+
+#include "shadercache/cache_file.h"
+#include "shadercache/device_identifier.h"
+#include "shadercache/entry.h"
+#include "shadercache/eviction_policy.h"
+#include "shadercache/file_format.h"
+#include "shadercache/shader_cache.h"
+
+namespace ShaderCache {
+
+// A cache in one file, which any number of processes use at once. All that the file holds is in memory too: lookups
+// never touch the file. Whoever writes locks the whole file and first loads it again when another process has changed
+// it.
+class ShaderCacheFileBacked final : public IShaderCache {
+  public:
+    ShaderCacheFileBacked(const DeviceIdentifier& device, ApiClient client, const ShaderCacheConfig& config);
+    ~ShaderCacheFileBacked() override { WaitUntilQueueDrained(); }
+
+  private:
+    // Exclusive use of the file, whose content the members below reflect. Begins with `writing_` locked.
+    class FileSession {
+      public:
+        explicit FileSession(ShaderCacheFileBacked& cache);
+        ~FileSession() { cache_.seen_ = cache_.file_->GetStatus(); }
+
+      private:
+        ShaderCacheFileBacked& cache_;
+        Utils::FileLockGuard lock_;
+    };
+
+    bool DoInitialize(const std::string& applicationName, const std::optional<std::string>& rootFolder) override;
+    bool DoIsAvailable() const override;
+    bool DoFind(const Key& key, Buffer& data) override;
+    bool DoStore(const Key& key, Buffer data) override;
+    bool DoUpdate(const Key& key, Buffer data) override;
+    bool DoMarkForEviction(const Key& key) override;
+    bool DoQueueForUpdate(const Key& key) override;
+    bool DoMarkForUpdate() override;
+
+    void Reload();
+    void TakeEntries(std::vector<StoredEntry> stored);
+    void ResetCorruptedFile();
+    // False when the file has no place for the entry: then it lives in memory only.
+    bool WriteEntry(const Key& key, Buffer data, EncodedEntry& encoded);
+    EvictionPolicy::Placement FindPlace(const Key& key, u64 recordSize);
+    void WriteAt(const Region& region, const Key& key, const EncodedEntry& encoded);
+
+    const DeviceIdentifier device_;
+    const ApiClient client_;
+    std::atomic<bool> isInitialised_ = false;
+    std::atomic<bool> isFull_ = false;  // for good
+    std::optional<CacheFile> file_;
+
+    // One operation at a time changes anything. This mutex is taken before the file's lock, that one before the
+    // table's.
+    std::mutex writing_;
+    std::optional<platform::File::Status> seen_;  // the file as this cache last read or wrote it
+    u64 end_ = 0;                                 // of the file's entries
+    bool endIsDamaged_ = false;                   // something lies behind it that nobody can read
+    std::unique_ptr<EvictionPolicy::IEvictionPolicy> policy_;
+    Deflater deflater_;
+
+    std::shared_mutex tableMutex_;  // for lookups beside the one operation that writes
+    EntryTable entries_;
+};
+
+}  // namespace ShaderCache

@@ -1,0 +1,149 @@
+#include "shadercache/file_format.h"
+
+#include <zlib.h>
+
+#include "base/bytes.h"
+#include "shadercache/checksum.h"
+#include "shadercache/errors.h"
+
+namespace ShaderCache {
+
+bool CacheFileHeader::IsCompatible(const DeviceIdentifier& current, bool compareBuildStamp) const {
+    return magic == Magic && device == current && (!compareBuildStamp || buildStamp == ThisBuild);
+}
+
+namespace {
+
+// Where the sizes of a record stand in it.
+std::size_t SizesOffset(BufferType type) {
+    return type == BufferType::Compressed ? sizeof(u64) : 0;
+}
+
+}  // namespace
+
+EncodedEntry::EncodedEntry(const Key& key, std::span<const u8> data, Deflater* deflater) {
+    const BufferType type = deflater != nullptr ? BufferType::Compressed : BufferType::Raw;
+    const std::size_t sizesAt = sizeof(ShaderHeader) + SizesOffset(type), dataAt = sizesAt + sizeof(RecordSizes);
+    block_.resize(dataAt);
+    if (deflater != nullptr) {
+        base::Store<u64>(block_.data(), sizeof(ShaderHeader), data.size());
+        deflater->Append(data, block_);
+    } else {
+        block_.insert(block_.end(), data.begin(), data.end());
+    }
+    const u64 storedSize = block_.size() - dataAt;
+    base::Store<RecordSizes>(block_.data(), sizesAt, {.data = storedSize});
+    base::Store<ShaderHeader>(block_.data(), 0,
+                              {.key = key,
+                               .recordSize = RecordSize(),
+                               .type = type,
+                               .storedSize = type == BufferType::Compressed ? storedSize : 0,
+                               .checksum = ChecksumOf(data)});
+}
+
+void EncodedEntry::PadRecord(u64 recordSize) {
+    const auto type = base::Load<BufferType>(block_.data(), offsetof(ShaderHeader, type));
+    const std::size_t sizesAt = sizeof(ShaderHeader) + SizesOffset(type);
+    base::Store<u64>(block_.data(), sizesAt + offsetof(RecordSizes, padding), recordSize - RecordSize());
+    base::Store<u64>(block_.data(), offsetof(ShaderHeader, recordSize), recordSize);
+    block_.resize(sizeof(ShaderHeader) + recordSize);
+}
+
+void EncodedEntry::SetGeneration(u32 generation) {
+    base::Store<u32>(block_.data(), offsetof(ShaderHeader, generation), generation);
+}
+
+void MarkEntryDead(CacheFile& file, u64 entryOffset) {
+    const u8 flags = ShaderHeader::Dead;
+    file.Overwrite(entryOffset + offsetof(ShaderHeader, flags), {&flags, sizeof flags});
+}
+
+void StampEntry(CacheFile& file, u64 entryOffset, u32 generation) {
+    const auto bytes = std::bit_cast<std::array<u8, sizeof generation>>(generation);
+    file.Overwrite(entryOffset + offsetof(ShaderHeader, generation), bytes);
+}
+
+namespace {
+
+Buffer Uncompress(std::span<const u8> stream, u64 size) {
+    // No stream holds more than about a thousand times its own length: a larger size is damaged.
+    if (size > stream.size() * 1100 + 64) throw SerializationErrorUncompressException();
+    Buffer data(size);
+    if (size == 0) return data;
+    uLongf written = size;
+    uLong read = stream.size();
+    if (uncompress2(data.Data(), &written, stream.data(), &read) != Z_OK || written != size ||
+        read != stream.size()) {
+        throw SerializationErrorUncompressException();
+    }
+    return data;
+}
+
+StoredEntry ReadEntry(std::span<const u8> file, u64 offset) {
+    const std::span<const u8> rest = file.subspan(offset);
+    if (rest.size() <= sizeof(ShaderHeader)) {
+        throw DeserializationErrorException("Shader header or shader blob corrupted!");
+    }
+    StoredEntry entry{.header = base::Load<ShaderHeader>(rest.data()), .offset = offset};
+    const BufferType type = entry.header.type;
+    if (type != BufferType::Raw && type != BufferType::Compressed) {
+        throw DeserializationErrorException("Unknow BufferType, shader header corrupted!");
+    }
+
+    const u64 recordSize = entry.header.recordSize, dataAt = SizesOffset(type) + sizeof(RecordSizes);
+    const auto require = [type](bool isSound) {
+        if (isSound) return;
+        throw DeserializationErrorException(type == BufferType::Raw ? "Raw buffer corrupted!"
+                                                                    : "Compressed buffer corrupted!");
+    };
+    require(recordSize <= rest.size() - sizeof(ShaderHeader) && recordSize >= dataAt);
+    const std::span<const u8> record = rest.subspan(sizeof(ShaderHeader), recordSize);
+    const auto sizes = base::Load<RecordSizes>(record.data(), SizesOffset(type));
+    require(sizes.data <= recordSize - dataAt && sizes.padding <= recordSize - dataAt - sizes.data);
+    entry.recordSize = dataAt + sizes.data + sizes.padding;
+
+    const std::span<const u8> data = record.subspan(dataAt, sizes.data);
+    entry.data = type == BufferType::Raw ? Buffer(data) : Uncompress(data, base::Load<u64>(record.data()));
+    return entry;
+}
+
+std::size_t CountIntact(const std::vector<StoredEntry>& entries) {
+    std::vector<std::span<const u8>> data;
+    for (const StoredEntry& entry : entries) data.push_back(entry.data.Bytes());
+    const std::vector<u64> checksums = ChecksumsOf(data);
+    std::size_t count = 0;
+    while (count < entries.size() && entries[count].header.checksum == checksums[count]) ++count;
+    return count;
+}
+
+}  // namespace
+
+FileContents ReadEntries(std::span<const u8> file) {
+    FileContents contents;
+    std::vector<StoredEntry>& entries = contents.entries;
+    try {
+        for (; contents.end < file.size(); contents.end = entries.back().End()) {
+            entries.push_back(ReadEntry(file, contents.end));
+        }
+    } catch (const SerializableStructureException& error) {
+        contents.damage = error.what();
+    }
+    // The checksums come last because many together take much less time.
+    const std::size_t intact = CountIntact(entries);
+    if (intact < entries.size()) {
+        contents.end = entries[intact].offset;
+        contents.damage.clear();
+        entries.resize(intact);
+    }
+    return contents;
+}
+
+FileContents ReadCacheFile(std::span<const u8> file, const DeviceIdentifier& device, bool compareBuildStamp) {
+    if (file.size() < sizeof(CacheFileHeader)) return {.damage = "Cache file header corrupted!"};
+    if (!base::Load<CacheFileHeader>(file.data()).IsCompatible(device, compareBuildStamp)) {
+        return {.damage = "Inconsistent data found!"};
+    }
+    return ReadEntries(file);
+}
+
+}  // namespace ShaderCache

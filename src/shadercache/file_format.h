@@ -1,0 +1,99 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "shadercache/buffer.h"
+#include "shadercache/build_stamp.h"
+#include "shadercache/cache_file.h"
+#include "shadercache/deflater.h"
+#include "shadercache/device_identifier.h"
+#include "shadercache/key.h"
+
+// The bytes of a cache file: its header, then entries back to back up to the end. An entry is a header of its own and
+// a record: the data, raw or compressed, behind their sizes. All integers are little-endian.
+
+namespace ShaderCache {
+
+struct [[gnu::packed]] CacheFileHeader {
+    static constexpr u32 Magic = 0x4353584F;  // "OXSC"
+
+    u32 magic = Magic;
+    DeviceIdentifier device;
+    BuildStamp buildStamp = ThisBuild;
+
+    bool IsCompatible(const DeviceIdentifier& current, bool compareBuildStamp) const;
+};
+static_assert(sizeof(CacheFileHeader) == 26);
+
+enum class BufferType : u8 { Raw = 0, Compressed = 1 };
+
+struct [[gnu::packed]] ShaderHeader {
+    static constexpr u8 Dead = 1;
+
+    Key key;
+    u32 generation = 0;
+    u64 recordSize = 0;
+    BufferType type = BufferType::Raw;
+    u64 storedSize = 0;  // of compressed data; 0 when they are raw
+    u8 flags = 0;
+    u64 checksum = 0;  // of the data before compression; up to three bytes at their end take no part
+};
+static_assert(sizeof(ShaderHeader) == 70 && offsetof(ShaderHeader, generation) == 40 &&
+              offsetof(ShaderHeader, flags) == 61);
+
+// A record is these two sizes, the data and the padding; in front of a compressed one stands the size (u64) that its
+// data have when they are inflated.
+struct [[gnu::packed]] RecordSizes {
+    u64 padding = 0;  // zero bytes behind the data
+    u64 data = 0;
+};
+
+inline constexpr u64 CompressedRecordOverhead = sizeof(u64) + sizeof(RecordSizes);
+
+// An entry as it is written: header and record in one block, so that no reader finds the one without the other.
+class EncodedEntry {
+  public:
+    // With a deflater the record is compressed, else it is raw.
+    EncodedEntry(const Key& key, std::span<const u8> data, Deflater* deflater);
+
+    u64 RecordSize() const { return block_.size() - sizeof(ShaderHeader); }
+    // Lengthens the record with zero bytes.
+    void PadRecord(u64 recordSize);
+    void SetGeneration(u32 generation);
+    std::span<const u8> Bytes() const { return block_; }
+
+  private:
+    std::vector<u8> block_;
+};
+
+// These change one field of an entry in its place.
+void MarkEntryDead(CacheFile& file, u64 entryOffset);
+void StampEntry(CacheFile& file, u64 entryOffset, u32 generation);
+
+// An entry found in a file.
+struct StoredEntry {
+    ShaderHeader header;
+    u64 offset;      // of its header
+    u64 recordSize;  // what the record really takes
+    Buffer data;
+
+    bool IsDead() const { return (header.flags & ShaderHeader::Dead) != 0; }
+    u64 End() const { return offset + sizeof(ShaderHeader) + recordSize; }
+};
+
+struct FileContents {
+    std::vector<StoredEntry> entries;   // all before the first damaged one
+    u64 end = sizeof(CacheFileHeader);  // where they end: the size of the file when it is sound
+    std::string damage;                 // what is wrong there; empty when only a checksum does not fit
+};
+
+// The entries of a file of any device and build.
+FileContents ReadEntries(std::span<const u8> file);
+
+// Nothing but the damage when the file is not one of this device and build.
+FileContents ReadCacheFile(std::span<const u8> file, const DeviceIdentifier& device, bool compareBuildStamp);
+
+}  // namespace ShaderCache

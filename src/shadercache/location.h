@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "shadercache/config.h"
+#include "shadercache/device_identifier.h"
+
+// Where the cache of an application lies.
+
+namespace ShaderCache {
+
+// The folder of the current user's cache files. None when the user has no folder for local data.
+std::optional<std::string> GetShaderCacheRootPath();
+
+// The name of the cache file: a hash of everything that must not share a file.
+std::string BuildShaderCacheFileTag(std::string_view applicationName, ApiClient client,
+                                    const DeviceIdentifier& device);
+
+}  // namespace ShaderCache

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <future>
+#include <optional>
+#include <string>
+
+#include "shadercache/buffer.h"
+#include "shadercache/command_queue.h"
+#include "shadercache/config.h"
+#include "shadercache/key.h"
+#include "shadercache/statistics.h"
+
+namespace ShaderCache {
+
+// What every disk cache shares: operations that never throw, and the choice to run those that write at once or on the
+// cache's own thread. A derived class does the work; its destructor waits until the queue is drained, while it is whole.
+class IShaderCache {
+  public:
+    explicit IShaderCache(const ShaderCacheConfig& config);
+    virtual ~IShaderCache() = default;
+    IShaderCache(const IShaderCache&) = delete;
+    IShaderCache& operator=(const IShaderCache&) = delete;
+
+    // False when there can be no cache for this user. A cache whose file cannot be opened exists, but is unavailable.
+    bool Initialize(const std::string& applicationName, const std::optional<std::string>& rootFolder);
+    bool IsAvailable() const;
+    bool Find(const Key& key, Buffer& data);
+
+    // Callers may drop the futures: what was asked for happens all the same.
+    std::future<bool> Store(const Key& key, Buffer data);   // true for a new key
+    std::future<bool> Update(const Key& key, Buffer data);  // true for a known key
+    std::future<bool> MarkForEviction(const Key& key);
+    std::future<bool> QueueForUpdate(const Key& key);  // the key was used
+    std::future<bool> MarkForUpdate();                 // writes what evictions and uses left to be written
+
+  protected:
+    const ShaderCacheConfig& GetConfiguration() const { return config_; }
+    ShaderCacheStatistics& Statistics() { return statistics_; }
+    void WaitUntilQueueDrained();
+
+  private:
+    virtual bool DoInitialize(const std::string& applicationName,
+                              const std::optional<std::string>& rootFolder) = 0;
+    virtual bool DoIsAvailable() const = 0;
+    virtual bool DoFind(const Key& key, Buffer& data) = 0;
+    virtual bool DoStore(const Key& key, Buffer data) = 0;
+    virtual bool DoUpdate(const Key& key, Buffer data) = 0;
+    virtual bool DoMarkForEviction(const Key& key) = 0;
+    virtual bool DoQueueForUpdate(const Key& key) = 0;
+    virtual bool DoMarkForUpdate() = 0;
+
+    template <class Operation>
+    std::future<bool> Run(Operation operation);
+
+    const ShaderCacheConfig config_;
+    ShaderCacheStatistics statistics_;
+    std::optional<CommandQueue> queue_;
+};
+
+}  // namespace ShaderCache
