@@ -134,15 +134,18 @@ bench::Subject StoreEntries() {
         std::vector<Buffer> programs;
     };
     auto state = std::make_shared<State>();
-    return {.run = [=](std::size_t n) {
-                for (std::size_t i = 0; i < n; ++i) state->cache->Store(KeyOf(i), std::move(state->programs[i]));
-            },
-            .prepare = [=](std::size_t n) {
-                state->cache.reset();
-                std::filesystem::remove_all(state->machine.DriveC() / "cache");
-                state->cache = OpenCache();
-                state->programs = MakePrograms(n);
-            }};
+    return {.run =
+                [=](std::size_t n) {
+                    for (std::size_t i = 0; i < n; ++i)
+                        state->cache->Store(KeyOf(i), std::move(state->programs[i]));
+                },
+            .prepare =
+                [=](std::size_t n) {
+                    state->cache.reset();
+                    std::filesystem::remove_all(state->machine.DriveC() / "cache");
+                    state->cache = OpenCache();
+                    state->programs = MakePrograms(n);
+                }};
 }
 
 bench::Subject DeflateAndWrite() {
@@ -153,19 +156,21 @@ bench::Subject DeflateAndWrite() {
         ~State() { std::fclose(file); }
     };
     auto state = std::make_shared<State>();
-    return {.run = [=](std::size_t) {
-                std::vector<u8> stream;
-                off_t end = 0;
-                for (const Buffer& program : state->programs) {
-                    stream.clear();
-                    state->deflater.Append(program.Bytes(), stream);
-                    end += pwrite(fileno(state->file), stream.data(), stream.size(), end);
-                }
-            },
-            .prepare = [=](std::size_t n) {
-                if (ftruncate(fileno(state->file), 0) != 0) std::abort();
-                state->programs = MakePrograms(n);
-            }};
+    return {.run =
+                [=](std::size_t) {
+                    std::vector<u8> stream;
+                    off_t end = 0;
+                    for (const Buffer& program : state->programs) {
+                        stream.clear();
+                        state->deflater.Append(program.Bytes(), stream);
+                        end += pwrite(fileno(state->file), stream.data(), stream.size(), end);
+                    }
+                },
+            .prepare =
+                [=](std::size_t n) {
+                    if (ftruncate(fileno(state->file), 0) != 0) std::abort();
+                    state->programs = MakePrograms(n);
+                }};
 }
 
 BENCHMARK_AGAINST_FLOOR("cache.open", OpenFilledCache, ReadAndInflate);

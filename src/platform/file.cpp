@@ -48,8 +48,8 @@ bool HasName(int descriptor) {
     return fstat(descriptor, &status) == 0 && status.st_nlink > 0;
 }
 
-// A whole-file lock of the host stands for the system's sharing rules: whoever has the file open holds it shared,
-// whoever forbids sharing or deletes the file holds it alone.
+// A whole-file lock of the host stands for the system's sharing rules: whoever has the file open holds it
+// shared, whoever forbids sharing or deletes the file holds it alone.
 int OpenShared(const std::string& hostPath) {
     for (;;) {
         const int descriptor = open(hostPath.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -159,7 +159,8 @@ bool DeleteFile(std::string_view path) {
     const std::string hostPath = HostPath(path);
     const int descriptor = open(hostPath.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) return false;
-    const bool isDeleted = flock(descriptor, LOCK_EX | LOCK_NB) == 0 && HasName(descriptor) && unlink(hostPath.c_str()) == 0;
+    const bool isDeleted =
+        flock(descriptor, LOCK_EX | LOCK_NB) == 0 && HasName(descriptor) && unlink(hostPath.c_str()) == 0;
     close(descriptor);
     return isDeleted;
 }

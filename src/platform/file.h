@@ -8,15 +8,15 @@
 #include "base/types.h"
 #include "platform/export.h"
 
-// Files and folders as the system gives them to a driver. Paths have the system's form; times count steps of 100 ns
-// since 1601.
+// Files and folders as the system gives them to a driver. Paths have the system's form; times count steps of
+// 100 ns since 1601.
 
 namespace platform {
 
 enum class LockMode { Shared, Exclusive };
 
-// A file open for reading and writing, made when it was missing. Others may have it open too, but nobody can delete it
-// meanwhile. Every operation names its offset: threads need not agree on a position.
+// A file open for reading and writing, made when it was missing. Others may have it open too, but nobody can
+// delete it meanwhile. Every operation names its offset: threads need not agree on a position.
 class PLATFORM_API File {
   public:
     static constexpr u32 SharingViolation = 32;
@@ -39,12 +39,12 @@ class PLATFORM_API File {
     std::optional<u64> Read(u64 offset, void* data, u64 size) const;
     bool Write(u64 offset, const void* data, u64 size);
     bool SetSize(u64 size);
-    // The time of the last write moves in steps of some milliseconds. This sets it to the very moment, for a write that
-    // others could not tell from the one before it.
+    // The time of the last write moves in steps of some milliseconds. This sets it to the very moment, for a
+    // write that others could not tell from the one before it.
     bool StampWrite();
 
-    // A lock holds off everybody else who has the file open, in this process too, until it is released or the file is
-    // closed. It does not hold off a second request through this object.
+    // A lock holds off everybody else who has the file open, in this process too, until it is released or the
+    // file is closed. It does not hold off a second request through this object.
     bool TryLock(u64 offset, u64 length, LockMode mode);
     bool Unlock(u64 offset, u64 length);
 

@@ -8,8 +8,8 @@ namespace ShaderCache {
 
 CacheFile::CacheFile(std::string_view path) : file_(path), lock_(file_) {
     if (file_.IsOpen()) return;
-    const std::string message = "Error opening file: " + std::string(path) +
-                                ", error code: " + std::to_string(file_.OpeningError());
+    const std::string message =
+        "Error opening file: " + std::string(path) + ", error code: " + std::to_string(file_.OpeningError());
     if (file_.OpeningError() == platform::File::SharingViolation) {
         throw CacheFileSharedOpeningFailedException(message);
     }

@@ -16,7 +16,8 @@ class CacheFile {
 
     Utils::FileLock& GetFileLock() { return lock_; }
 
-    // Size and time of the last write: others after every write, whoever makes it. None when the system does not tell.
+    // Size and time of the last write: others after every write, whoever makes it. None when the system does
+    // not tell.
     std::optional<platform::File::Status> GetStatus() const { return file_.GetStatus(); }
     u64 Read(u64 offset, std::span<u8> data) const;  // how much was read: less at the end of the file
     // At the end of the file. What does not fit on the disk is taken back.

@@ -22,7 +22,8 @@ u64 Finish(u32 a, u32 b, u32 c, std::span<const u8> rest) {
     return u64{b} << 32 | c;
 }
 
-// Each step of a checksum waits for the one before it, but steps of different texts do not wait for each other.
+// Each step of a checksum waits for the one before it, but steps of different texts do not wait for each
+// other.
 constexpr std::size_t Lanes = 8;
 using Words [[gnu::vector_size(Lanes * sizeof(u32))]] = u32;
 
@@ -37,7 +38,8 @@ std::array<u64, Lanes> ChecksumsSideBySide(const std::array<std::span<const u8>,
     }
 
     std::array<u64, Lanes> checksums;
-    for (std::size_t i = 0; i < Lanes; ++i) checksums[i] = Finish(a[i], b[i], c[i], texts[i].subspan(shortest));
+    for (std::size_t i = 0; i < Lanes; ++i)
+        checksums[i] = Finish(a[i], b[i], c[i], texts[i].subspan(shortest));
     return checksums;
 }
 

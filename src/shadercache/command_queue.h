@@ -12,8 +12,8 @@
 
 namespace ShaderCache {
 
-// Runs commands one after the other on a thread of its own, which ends when it has had nothing to do for a while and
-// comes back with the next command.
+// Runs commands one after the other on a thread of its own, which ends when it has had nothing to do for a
+// while and comes back with the next command.
 class CommandQueue {
   public:
     using Command = std::function<bool()>;

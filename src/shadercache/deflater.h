@@ -9,7 +9,8 @@
 
 namespace ShaderCache {
 
-// Compresses one text after the other. It keeps its working memory: getting that anew costs more than a text does.
+// Compresses one text after the other. It keeps its working memory: getting that anew costs more than a text
+// does.
 class Deflater {
   public:
     Deflater();

@@ -43,7 +43,8 @@ void OpenShaderCacheForDevice(ShaderCacheSlot& slot, const ddi::FrontEndAdapterB
     std::call_once(slot.opened, [&] {
         // Services of the system neither read nor write cache files; nor does who cannot say who it is.
         if (platform::ProcessAccount() != platform::Account::Ordinary) return;
-        const DeviceIdentifier device{adapter.platform.deviceId, adapter.platform.revisionId,
+        const DeviceIdentifier device{adapter.platform.deviceId,
+                                      adapter.platform.revisionId,
                                       {adapter.pciAddress[0], adapter.pciAddress[1], adapter.pciAddress[2]}};
         Guard([&] { slot.cache = GetOrCreateShaderCache(device, ApiClient::D3D12, slot.rootFolder); });
     });

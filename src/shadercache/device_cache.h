@@ -11,8 +11,8 @@
 
 namespace BRIVO {
 
-// A device's share in the disk caches of the process. Devices of the same adapter share one cache, which closes with
-// the last of them.
+// A device's share in the disk caches of the process. Devices of the same adapter share one cache, which
+// closes with the last of them.
 struct ShaderCacheSlot {
     std::once_flag opened;  // successfully or not: a device tries once
     std::shared_ptr<ShaderCache::IShaderCache> cache;

@@ -16,8 +16,8 @@ struct Placement {
     std::optional<Key> victim;  // who lived in the region until now
 };
 
-// Decides where new entries are written once there is space to use again, and which entries give way to them. The
-// defaults never evict. The cache calls one operation at a time.
+// Decides where new entries are written once there is space to use again, and which entries give way to them.
+// The defaults never evict. The cache calls one operation at a time.
 class IEvictionPolicy {
   public:
     virtual ~IEvictionPolicy() = default;

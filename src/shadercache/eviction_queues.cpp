@@ -86,7 +86,8 @@ std::optional<EvictionEntry> RandomizedBucketedEvictionQueue::Remove(const Regio
                                           [](const EvictionEntry& entry) { return entry.region.offset; }));
 }
 
-std::optional<EvictionEntry> RandomizedBucketedEvictionQueue::Take(Bucket& bucket, Bucket::iterator position) {
+std::optional<EvictionEntry> RandomizedBucketedEvictionQueue::Take(Bucket& bucket,
+                                                                   Bucket::iterator position) {
     if (position == bucket.end()) return std::nullopt;
     const EvictionEntry entry = *position;
     *position = bucket.back();

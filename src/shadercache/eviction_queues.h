@@ -25,8 +25,8 @@ struct Region {
 // The longest compressed data that a record holds.
 u64 CompressedSizeIn(u64 recordSize);
 
-// The class of compressed data of `size` bytes, and what they are lengthened to, so that their region serves the whole
-// class later.
+// The class of compressed data of `size` bytes, and what they are lengthened to, so that their region serves
+// the whole class later.
 inline constexpr std::size_t SizeBucketCount = 40;
 std::size_t SizeBucketIndex(u64 size);
 u64 SizeBucketCapacity(u64 size);

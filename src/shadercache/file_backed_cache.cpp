@@ -133,7 +133,8 @@ void ShaderCacheFileBacked::Reload() {
         return;
     }
     Buffer image(size);
-    if (file_->Read(0, {image.Data(), size}) != size) throw CacheFileReadFailedException("Failed overlapped reading.");
+    if (file_->Read(0, {image.Data(), size}) != size)
+        throw CacheFileReadFailedException("Failed overlapped reading.");
     FileContents contents = ReadCacheFile(image.Bytes(), device_, GetConfiguration().CompareBuildStamp);
     if (!contents.damage.empty()) return ResetCorruptedFile();
     TakeEntries(std::move(contents.entries));
@@ -151,7 +152,8 @@ void ShaderCacheFileBacked::TakeEntries(std::vector<StoredEntry> stored) {
             continue;
         }
         const auto [place, isNew] = entries.try_emplace(each.header.key);
-        if (!isNew) policy_->OnEntryRemoved(place->second.region);  // the last entry of a key is the one that holds
+        if (!isNew)
+            policy_->OnEntryRemoved(place->second.region);  // the last entry of a key is the one that holds
         place->second = {std::move(each.data), region, each.header.generation};
         policy_->OnEntryLoaded(place->first, region, place->second.generation);
     }
@@ -171,7 +173,8 @@ void ShaderCacheFileBacked::ResetCorruptedFile() {
 bool ShaderCacheFileBacked::WriteEntry(const Key& key, Buffer data, EncodedEntry& encoded) {
     const auto known = entries_.find(key);
     EvictionPolicy::Placement place;
-    if (known != entries_.end()) place = {.region = known->second.region, .generation = known->second.generation};
+    if (known != entries_.end())
+        place = {.region = known->second.region, .generation = known->second.generation};
     if (place.region && place.region.recordSize < encoded.RecordSize()) {
         MarkEntryDead(*file_, place.region.offset);
         policy_->OnEntryRemoved(place.region);

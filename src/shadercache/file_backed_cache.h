@@ -17,9 +17,9 @@
 
 namespace ShaderCache {
 
-// A cache in one file, which any number of processes use at once. All that the file holds is in memory too: lookups
-// never touch the file. Whoever writes locks the whole file and first loads it again when another process has changed
-// it.
+// A cache in one file, which any number of processes use at once. All that the file holds is in memory too:
+// lookups never touch the file. Whoever writes locks the whole file and first loads it again when another
+// process has changed it.
 class ShaderCacheFileBacked final : public IShaderCache {
   public:
     ShaderCacheFileBacked(const DeviceIdentifier& device, ApiClient client, const ShaderCacheConfig& config);
@@ -37,7 +37,8 @@ class ShaderCacheFileBacked final : public IShaderCache {
         Utils::FileLockGuard lock_;
     };
 
-    bool DoInitialize(const std::string& applicationName, const std::optional<std::string>& rootFolder) override;
+    bool DoInitialize(const std::string& applicationName,
+                      const std::optional<std::string>& rootFolder) override;
     bool DoIsAvailable() const override;
     bool DoFind(const Key& key, Buffer& data) override;
     bool DoStore(const Key& key, Buffer data) override;
@@ -60,8 +61,8 @@ class ShaderCacheFileBacked final : public IShaderCache {
     std::atomic<bool> isFull_ = false;  // for good
     std::optional<CacheFile> file_;
 
-    // One operation at a time changes anything. This mutex is taken before the file's lock, that one before the
-    // table's.
+    // One operation at a time changes anything. This mutex is taken before the file's lock, that one before
+    // the table's.
     std::mutex writing_;
     std::optional<platform::File::Status> seen_;  // the file as this cache last read or wrote it
     u64 end_ = 0;                                 // of the file's entries

@@ -23,7 +23,8 @@ std::size_t SizesOffset(BufferType type) {
 
 EncodedEntry::EncodedEntry(const Key& key, std::span<const u8> data, Deflater* deflater) {
     const BufferType type = deflater != nullptr ? BufferType::Compressed : BufferType::Raw;
-    const std::size_t sizesAt = sizeof(ShaderHeader) + SizesOffset(type), dataAt = sizesAt + sizeof(RecordSizes);
+    const std::size_t sizesAt = sizeof(ShaderHeader) + SizesOffset(type),
+                      dataAt = sizesAt + sizeof(RecordSizes);
     block_.resize(dataAt);
     if (deflater != nullptr) {
         base::Store<u64>(block_.data(), sizeof(ShaderHeader), data.size());

@@ -12,8 +12,8 @@
 #include "shadercache/device_identifier.h"
 #include "shadercache/key.h"
 
-// The bytes of a cache file: its header, then entries back to back up to the end. An entry is a header of its own and
-// a record: the data, raw or compressed, behind their sizes. All integers are little-endian.
+// The bytes of a cache file: its header, then entries back to back up to the end. An entry is a header of its
+// own and a record: the data, raw or compressed, behind their sizes. All integers are little-endian.
 
 namespace ShaderCache {
 
@@ -44,8 +44,8 @@ struct [[gnu::packed]] ShaderHeader {
 static_assert(sizeof(ShaderHeader) == 70 && offsetof(ShaderHeader, generation) == 40 &&
               offsetof(ShaderHeader, flags) == 61);
 
-// A record is these two sizes, the data and the padding; in front of a compressed one stands the size (u64) that its
-// data have when they are inflated.
+// A record is these two sizes, the data and the padding; in front of a compressed one stands the size (u64)
+// that its data have when they are inflated.
 struct [[gnu::packed]] RecordSizes {
     u64 padding = 0;  // zero bytes behind the data
     u64 data = 0;
@@ -53,7 +53,8 @@ struct [[gnu::packed]] RecordSizes {
 
 inline constexpr u64 CompressedRecordOverhead = sizeof(u64) + sizeof(RecordSizes);
 
-// An entry as it is written: header and record in one block, so that no reader finds the one without the other.
+// An entry as it is written: header and record in one block, so that no reader finds the one without the
+// other.
 class EncodedEntry {
   public:
     // With a deflater the record is compressed, else it is raw.

@@ -14,8 +14,8 @@ namespace Utils {
 
 using FileLockMode = platform::LockMode;
 
-// The locks of one open file. A range that is held makes every other request for a part of it wait, also one through
-// the same file.
+// The locks of one open file. A range that is held makes every other request for a part of it wait, also one
+// through the same file.
 class FileLock {
   public:
     explicit FileLock(platform::File& file) : file_(file) {}

@@ -58,8 +58,8 @@ std::optional<std::string> GetShaderCacheRootPath() {
 
 std::string BuildShaderCacheFileTag(std::string_view applicationName, ApiClient client,
                                     const DeviceIdentifier& device) {
-    const std::string text = device.ToString() + "_AppName=" + std::string(applicationName) +
-                             "_ApiClient=" + NameOf(client);
+    const std::string text =
+        device.ToString() + "_AppName=" + std::string(applicationName) + "_ApiClient=" + NameOf(client);
     return Hash256::Of(platform::Wide(text)).ToString();
 }
 

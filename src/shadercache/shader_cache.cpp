@@ -26,7 +26,8 @@ IShaderCache::IShaderCache(const ShaderCacheConfig& config)
     if (config.ExecutionMode == ExecutionMode::Queued) queue_.emplace(CommandQueue::Patience());
 }
 
-bool IShaderCache::Initialize(const std::string& applicationName, const std::optional<std::string>& rootFolder) {
+bool IShaderCache::Initialize(const std::string& applicationName,
+                              const std::optional<std::string>& rootFolder) {
     return FalseWhenItThrows([&] { return DoInitialize(applicationName, rootFolder); });
 }
 

@@ -12,8 +12,9 @@
 
 namespace ShaderCache {
 
-// What every disk cache shares: operations that never throw, and the choice to run those that write at once or on the
-// cache's own thread. A derived class does the work; its destructor waits until the queue is drained, while it is whole.
+// What every disk cache shares: operations that never throw, and the choice to run those that write at once
+// or on the cache's own thread. A derived class does the work; its destructor waits until the queue is
+// drained, while it is whole.
 class IShaderCache {
   public:
     explicit IShaderCache(const ShaderCacheConfig& config);
@@ -21,7 +22,8 @@ class IShaderCache {
     IShaderCache(const IShaderCache&) = delete;
     IShaderCache& operator=(const IShaderCache&) = delete;
 
-    // False when there can be no cache for this user. A cache whose file cannot be opened exists, but is unavailable.
+    // False when there can be no cache for this user. A cache whose file cannot be opened exists, but is
+    // unavailable.
     bool Initialize(const std::string& applicationName, const std::optional<std::string>& rootFolder);
     bool IsAvailable() const;
     bool Find(const Key& key, Buffer& data);

@@ -12,8 +12,8 @@
 
 namespace ShaderCache {
 
-// Counts what a cache does, for analysis offline: the destructor writes a file of names and values. Switched off, it
-// does nothing at all.
+// Counts what a cache does, for analysis offline: the destructor writes a file of names and values. Switched
+// off, it does nothing at all.
 class ShaderCacheStatistics {
   public:
     enum class Operation { Find, Store, Evict };

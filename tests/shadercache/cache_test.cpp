@@ -1,7 +1,7 @@
+#include <fcntl.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -32,8 +32,8 @@ TEST_F(CacheTest, WhatOneStoresOthersFind) {
     EXPECT_TRUE(Has(*third, KeyOf(2), DataOf(2, 5000)));
 }
 
-// Every byte of a file with three entries is altered, and the file is cut at every length. Whatever that does, a key
-// gives its own data or nothing, and the cache keeps what is stored from then on.
+// Every byte of a file with three entries is altered, and the file is cut at every length. Whatever that
+// does, a key gives its own data or nothing, and the cache keeps what is stored from then on.
 TEST_F(CacheTest, RecoversFromAnyDamage) {
     for (const u64 key : {1, 2, 3}) Open()->Store(KeyOf(key), DataOf(key, 20 * key));
     const std::vector<u8> sound = ReadFile();
@@ -204,7 +204,8 @@ TEST_F(CacheTest, InMemoryEntriesNeverReachTheFile) {
 TEST_F(CacheTest, StoresRunOneAfterTheOtherOnTheCachesThread) {
     std::vector<std::future<bool>> results;
     auto cache = Open({.ExecutionMode = ExecutionMode::Queued});
-    for (u64 key = 0; key < 100; ++key) results.push_back(cache->Store(KeyOf(key % 50), DataOf(key % 50, 100)));
+    for (u64 key = 0; key < 100; ++key)
+        results.push_back(cache->Store(KeyOf(key % 50), DataOf(key % 50, 100)));
     cache.reset();  // runs what is queued
     for (u64 key = 0; key < 100; ++key) EXPECT_EQ(results[key].get(), key < 50);
     EXPECT_TRUE(Has(*Open(), KeyOf(49), DataOf(49, 100)));

@@ -20,7 +20,13 @@ TEST(FileFormatTest, HeaderHasExactlyTheseBytes) {
     CacheFileHeader header{.device = Device};
     std::ranges::copy(std::string_view("Mar 32023095809"), header.buildStamp.begin());
     EXPECT_EQ(Hexadecimal({reinterpret_cast<const u8*>(&header), sizeof header}),
-              "4f585343" "3412" "0a00" "00" "02" "00" "4d6172203332303233303935383039");
+              "4f585343"
+              "3412"
+              "0a00"
+              "00"
+              "02"
+              "00"
+              "4d6172203332303233303935383039");
 }
 
 TEST(FileFormatTest, EntriesHaveExactlyTheseBytes) {
@@ -30,15 +36,32 @@ TEST(FileFormatTest, EntriesHaveExactlyTheseBytes) {
     Deflater deflater;
 
     const EncodedEntry raw(key, BytesOf("abcd").Bytes(), nullptr);
-    EXPECT_EQ(Hexadecimal(raw.Bytes()), keyBytes + "00000000" "1400000000000000" "00" "0000000000000000" "00" +
-                                            checksum + "0000000000000000" "0400000000000000" "61626364");
+    EXPECT_EQ(Hexadecimal(raw.Bytes()), keyBytes +
+                                            "00000000"
+                                            "1400000000000000"
+                                            "00"
+                                            "0000000000000000"
+                                            "00" +
+                                            checksum +
+                                            "0000000000000000"
+                                            "0400000000000000"
+                                            "61626364");
 
     EncodedEntry compressed(key, BytesOf("abcd").Bytes(), &deflater);
     compressed.PadRecord(40);
     compressed.SetGeneration(7);
-    EXPECT_EQ(Hexadecimal(compressed.Bytes()),
-              keyBytes + "07000000" "2800000000000000" "01" "0c00000000000000" "00" + checksum +
-                  "0400000000000000" "0400000000000000" "0c00000000000000" "78014b4c4a4e010003d8018b" "00000000");
+    EXPECT_EQ(Hexadecimal(compressed.Bytes()), keyBytes +
+                                                   "07000000"
+                                                   "2800000000000000"
+                                                   "01"
+                                                   "0c00000000000000"
+                                                   "00" +
+                                                   checksum +
+                                                   "0400000000000000"
+                                                   "0400000000000000"
+                                                   "0c00000000000000"
+                                                   "78014b4c4a4e010003d8018b"
+                                                   "00000000");
 }
 
 TEST(FileFormatTest, ChecksumsTakeWholeWordsAloneOrSideBySide) {
@@ -110,7 +133,8 @@ TEST(FileFormatTest, DamageIsFoundWhereverItIs) {
             {"record cut", [](auto& file) { file.pop_back(); }, record_, 1},
             {"record size too small", set(second + 44, 3), record_, 1},
             {"record size huge", set(second + 44, ~u64{0}), record_, 1},
-            {"type", [=](auto& file) { file[second + 52] = 2; }, "Unknow BufferType, shader header corrupted!", 1},
+            {"type", [=](auto& file) { file[second + 52] = 2; },
+             "Unknow BufferType, shader header corrupted!", 1},
             {"checksum", [=](auto& file) { ++file[second + 62]; }, "", 1},
             {"padding", set(sizes, 1), record_, 1},
             {"padding that wraps", set(sizes, ~u64{0} - 50), record_, 1},
