@@ -48,6 +48,8 @@ class ByteReader {
         const u8* data = Take(sizeof(T));
         return data != nullptr ? Load<T>(data) : T{};
     }
+    // For readers that find something else wrong.
+    void Fail() { isWhole_ = false; }
     bool IsWhole() const { return isWhole_; }
     std::size_t Position() const { return position_; }
 

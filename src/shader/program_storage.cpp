@@ -185,6 +185,48 @@ void FindValue(ByteReader& reader, KernelProgram& program) {
     program.statistics = reader.Read<KernelProgram::Statistics>();
 }
 
+constexpr std::size_t EntryBodyOffset = offsetof(KernelSet::Entry, gap8);
+
+void WriteValue(ByteWriter& writer, const KernelSet& set) {
+    for (const auto& blob : set.blobs) writer.Write(blob);
+    writer.Write(set.entries.data());
+    writer.Write(u64{set.entries.size()});
+    for (const auto& blob : set.blobs) WriteBuffer{writer}(blob);
+    for (const KernelSet::Entry& entry : set.entries) {
+        const u64 nameBytes = std::strlen(entry.name) + 1;
+        writer.Write(nameBytes);
+        writer.Write(entry.name, nameBytes);
+        writer.Write(reinterpret_cast<const u8*>(&entry) + EntryBodyOffset, sizeof entry - EntryBodyOffset);
+        WriteBuffer{writer}(entry.array12);
+        WriteBuffer{writer}(entry.array16);
+        WriteBuffer{writer}(entry.blob);
+        writer.Write(entry.secondBlob, entry.secondBlobBytes);
+    }
+}
+
+void FindValue(ByteReader& reader, KernelSet& set) {
+    for (auto& blob : set.blobs) blob = reader.Read<Array<const u8, u64>>();
+    reader.Read<u64>();  // where the entries were
+    const u64 count = reader.Read<u64>();
+    for (auto& blob : set.blobs) FindBuffer{reader}(blob);
+    set.entries.clear();
+    for (u64 i = 0; i < count && reader.IsWhole(); ++i) {
+        KernelSet::Entry& entry = set.entries.emplace_back();
+        const u64 nameBytes = reader.Read<u64>();
+        const u8* name = reader.Take(nameBytes);
+        if (nameBytes == 0 || name == nullptr || name[nameBytes - 1] != 0) return reader.Fail();
+        if (const u8* body = reader.Take(sizeof entry - EntryBodyOffset)) {
+            std::memcpy(reinterpret_cast<u8*>(&entry) + EntryBodyOffset, body,
+                        sizeof entry - EntryBodyOffset);
+        }
+        entry.name = reinterpret_cast<const char*>(name);
+        FindBuffer{reader}(entry.array12);
+        FindBuffer{reader}(entry.array16);
+        FindBuffer{reader}(entry.blob);
+        entry.secondBlob = reader.Take(entry.secondBlobBytes);
+    }
+}
+
 // `find` makes a program of stored bytes and lets it point into them. It runs once to learn how much there
 // is, and then over a copy that belongs to the program.
 template <class T, class Find>
@@ -257,5 +299,6 @@ STORED_ALONE(CompiledMsProgram);
 STORED_ALONE(CompiledCsProgram);
 STORED_IN_CACHES(PipelineStageDescs);
 STORED_IN_CACHES(KernelProgram);
+STORED_IN_CACHES(KernelSet);
 
 }  // namespace BRIVO

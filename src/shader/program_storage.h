@@ -33,8 +33,29 @@ struct KernelProgram {
     Statistics statistics;
 };
 
-// The values of a shader cache: one for each stage record, and one for `PipelineStageDescs` and
-// `KernelProgram`.
+// Named kernels that go into the disk cache together.
+struct KernelSet {
+    struct [[gnu::packed]] Entry {
+        const char* name;
+        u8 gap8[48];
+        siblings::Array<const u32[3]> array12;  // 56
+        u32 gap68;
+        siblings::Array<const u32[4]> array16;  // 72
+        u32 gap84;
+        siblings::Array<const u8> blob;  // 88
+        u8 gap100[28];
+        const u8* secondBlob;  // 128
+        u8 gap136[12];
+        u32 secondBlobBytes;  // 148
+        u8 gap152[216];
+    };
+    siblings::Array<const u8, u64> blobs[2]{};
+    std::vector<Entry> entries;
+};
+static_assert(sizeof(KernelSet::Entry) == 368 && offsetof(KernelSet::Entry, secondBlobBytes) == 148);
+
+// The values of a shader cache: one for each stage record, and for `PipelineStageDescs`, `KernelProgram`,
+// `KernelSet`.
 template <class T>
 std::vector<u8> MakeCacheValue(const T& program);
 template <class T>

@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "sim/machine.h"
-#include "sim/modules/compiler_control.h"
 #include "sim/runtime/runtime.h"
+#include "tests/shader/compiler_module_test.h"
 
 namespace BRIVO {
 namespace {
@@ -26,20 +25,13 @@ struct Device {
     ComputeCompiler compute;
 };
 
-class ComputeCompilerTest : public testing::Test {
+class ComputeCompilerTest : public CompilerModuleTest {
   protected:
-    void SetUp() override { sim::Compiler().Forget(); }
-    void TearDown() override {
-        EXPECT_EQ(sim::Compiler().Complaints(), "");
-        sim::Compiler().Forget();
-    }
-
     static unsigned Compiles() { return sim::Compiler().Calls<&CompilerEntries::CompileCsProgram>(); }
     static sim::KernelMark Mark(const ComputeProgram& program) {
         return base::Load<sim::KernelMark>(siblings::Kernel{program.program.record.kernels[0]}.data);
     }
 
-    sim::Machine machine_;
     sim::Runtime runtime_;
     ComputeSource source_{.code = Code, .codeHash = CityHash64(Code, sizeof Code), .hash = {1, 2}};
 };

@@ -164,5 +164,32 @@ TEST(ProgramStorageTest, AKernelFromSourceKeepsItsArguments) {
     EXPECT_EQ(u32{loaded->record.statistics.word}, 6u);
 }
 
+TEST(ProgramStorageTest, KernelSetsKeepTheirNames) {
+    const Buffers buffers;
+    const u32 triples[2][3] = {{1, 2, 3}, {4, 5, 6}};
+    KernelSet set;
+    set.blobs[1] = {buffers.data.data(), 5};
+    set.entries.resize(2, {.name = "gem"});
+    set.entries[1].array12 = {triples, 2};
+    set.entries[1].secondBlob = buffers.kernel.data();
+    set.entries[1].secondBlobBytes = 9;
+    const std::vector<u8> value = MakeCacheValue(set);
+    EXPECT_EQ(value.size(), 48 + 5 + 2 * (8 + 4 + 360) + 24 + 9u);
+    EXPECT_EQ(base::Load<u64>(value.data(), 48 + 5), 4u);
+    ExpectMissWhenCutShort<KernelSet>(value);
+
+    const auto loaded = ReadCacheValue<KernelSet>(value);
+    ASSERT_TRUE(loaded);
+    ASSERT_EQ(loaded->record.entries.size(), 2u);
+    const KernelSet::Entry& entry = loaded->record.entries[1];
+    EXPECT_STREQ(entry.name, "gem");
+    EXPECT_EQ(base::Load<u32>(entry.array12.data, 20), 6u);
+    EXPECT_EQ(entry.secondBlob[8], 9);
+
+    std::vector<u8> unterminated = value;
+    unterminated[48 + 5 + 8 + 3] = 'x';
+    EXPECT_FALSE(ReadCacheValue<KernelSet>(unterminated));
+}
+
 }  // namespace
 }  // namespace BRIVO

@@ -4,25 +4,16 @@
 
 #include "platform/control.h"
 #include "shader/program.h"
-#include "sim/machine.h"
-#include "sim/modules/compiler_control.h"
+#include "tests/shader/compiler_module_test.h"
 
 namespace BRIVO {
 namespace {
 
-class ShaderCompilerTest : public testing::Test {
+class ShaderCompilerTest : public CompilerModuleTest {
   protected:
-    void SetUp() override { sim::Compiler().Forget(); }
-    void TearDown() override {
-        EXPECT_EQ(sim::Compiler().Complaints(), "");
-        sim::Compiler().Forget();
-    }
-
     static HRESULT Open(const ddi::FrontEndAdapterBlock& block = {}) {
         return Guard([&] { ShaderCompiler(block, 0, false); });
     }
-
-    sim::Machine machine_;
 };
 
 TEST_F(ShaderCompilerTest, OpensWithWhatTheAdapterIs) {
