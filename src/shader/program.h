@@ -10,6 +10,7 @@ namespace BRIVO {
 
 // A record that the compiler module or a shader cache filled, with a share in the memory behind it. Copies
 // share that memory, also when their records are changed; the last one gives it back to where it came from.
+// The compiler outlives them all.
 template <class Record>
 struct Program {
     Record record{};

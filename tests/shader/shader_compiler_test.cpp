@@ -107,6 +107,15 @@ TEST_F(ShaderCompilerTest, GivesBackEveryKindOfProgram) {
     const auto vertexStage = Compile<&E::CompileVsStage>(compiler, &inputs);
     EXPECT_EQ(vertexStage.record.vertexShader[0], 0x78100007u);
 
+    siblings::LinkedCompileInput linked{};
+    linked.common.meshShader = mesh.record.head.moduleProgram;
+    linked.common.amplificationShader = amplification.record.head.moduleProgram;
+    const siblings::PipelineDescription description{};
+    const auto pipeline = MakeProgram<&E::ReleaseGraphicsPrograms>(compiler, [&](auto stages) {
+        compiler.Call<&E::CompileGraphicsPipeline>(&linked, stages, none, &description);
+    });
+    EXPECT_NE(u32{pipeline.record.mesh.kernels[0].count}, 0u);
+
     const siblings::CsCompileOptions options{};
     const auto compute = Compile<&E::CompileCsProgram>(compiler, Code, &hash, none, 0u, &options);
     const auto kernel = BuildKernelBinaryRecord(compiler, nullptr, compute);

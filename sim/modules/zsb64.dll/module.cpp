@@ -165,12 +165,17 @@ class Compilation {
         const auto fillPresent = [this](auto& program) {
             if (Of(*graphics_, program).shader != 0) FillStage(program);
         };
+        fillPresent(stages->vertex);
+        fillPresent(stages->hull);
+        fillPresent(stages->domain);
+        fillPresent(stages->geometry);
         fillPresent(stages->pixel);
         fillPresent(stages->amplification);
         fillPresent(stages->mesh);
     }
     void Fill(KernelBinaryRecord* kernel) {
         if (computeProgram_ == nullptr) return FillCompute(kernel->program);
+        record_ = kernel;
         kernel->program = *computeProgram_;
         kernel->program.head.moduleProgram = product_->name;
         for (Kernel& code : kernel->program.kernels) code.data = product_->Keep(code.data, code.count);
