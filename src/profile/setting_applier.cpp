@@ -1,8 +1,6 @@
 #include "profile/setting_applier.h"
 
-#include <algorithm>
 #include <array>
-#include <bit>
 
 #include "siblings/profile_settings.h"
 
@@ -10,9 +8,30 @@ namespace BRIVO {
 
 namespace {
 
-struct SettingRow {
-    u64 nameHash;
-    u32 setting;  // bit i of a row of words
+// Finds settings by the hashes of their names, which serve as hashes of the table too.
+template <std::size_t Slots>
+class SettingTable {
+  public:
+    struct Row {
+        u64 nameHash;  // 0 in a free slot
+        u32 setting;   // bit i of a row of words
+    };
+
+    constexpr void Add(const Row& row) { rows_[SlotOf(row.nameHash)] = row; }
+    constexpr const Row* Find(u64 nameHash) const {
+        const Row& row = rows_[SlotOf(nameHash)];
+        return row.nameHash != 0 ? &row : nullptr;
+    }
+
+  private:
+    // Where the name stands, or the free slot where it would.
+    constexpr std::size_t SlotOf(u64 nameHash) const {
+        std::size_t slot = nameHash % Slots;
+        while (rows_[slot].nameHash != 0 && rows_[slot].nameHash != nameHash) slot = (slot + 1) % Slots;
+        return slot;
+    }
+
+    std::array<Row, Slots> rows_{};
 };
 
 // The settings, 32 to a word, that a profile may change.
@@ -28,12 +47,6 @@ constexpr u32 ChangeableSettings[] = {
     0x007fffff, 0x03ffffff, 0x07ffffff, 0x001fffff, 0x0fffffff, 0x003fffff, 0x007fffff, 0x01ffffff,
     0x3fffffff, 0x01ffffff, 0x003fffff, 0x81ffffff, 0x00000001};
 static_assert(std::size(ChangeableSettings) == (siblings::ProfileSettingCount + 31) / 32);
-
-constexpr std::size_t ChangeableCount = [] {
-    int count = 0;
-    for (const u32 word : ChangeableSettings) count += std::popcount(word);
-    return static_cast<std::size_t>(count);
-}();
 
 constexpr u64 ExtendedSettingHashes[] = {
     0x5c4a2c29579cd969, 0x6d0c7e38ea84b7ca, 0x2ceba61730c60d0d, 0xbc87a50445636e2b, 0x28fa7ef43785952b,
@@ -59,36 +72,30 @@ constexpr u64 ProfileFlagHashes[] = {
     0xfdb5463739949bfe, 0xb0bf8cb4aec09422, 0x2e601ef1f3047431, 0xa3ef466d62f653fb, 0x54ea4c6bae00d3c3,
     0x2b23c6cd6737c81e, 0xc65daaca317aa9d2, 0x69a7bf5705b94754, 0x9baf80fe4e60160a};
 
-template <std::size_t Count>
-constexpr std::array<SettingRow, Count> SortedByName(std::array<SettingRow, Count> rows) {
-    std::ranges::sort(rows, {}, &SettingRow::nameHash);
-    return rows;
-}
-
-template <std::size_t Count>
-constexpr std::array<SettingRow, Count> TableOf(const u64 (&hashes)[Count]) {
-    std::array<SettingRow, Count> rows{};
-    for (u32 i = 0; i < Count; ++i) rows[i] = {hashes[i], i};
-    return SortedByName(rows);
-}
-
 constexpr auto Settings = [] {
-    std::array<SettingRow, ChangeableCount> rows{};
-    auto next = rows.begin();
+    SettingTable<4096> table;
     for (u32 i = 0; i < siblings::ProfileSettingCount; ++i) {
-        if (base::Bit(ChangeableSettings[i / 32], i % 32)) *next++ = {siblings::ProfileSettingHash(i), i};
+        if (base::Bit(ChangeableSettings[i / 32], i % 32)) table.Add({siblings::ProfileSettingHash(i), i});
     }
-    return SortedByName(rows);
+    return table;
 }();
+
+template <std::size_t Count>
+constexpr SettingTable<2 * Count> TableOf(const u64 (&hashes)[Count]) {
+    SettingTable<2 * Count> table;
+    for (u32 i = 0; i < Count; ++i) table.Add({hashes[i], i});
+    return table;
+}
 constexpr auto ExtendedSettings = TableOf(ExtendedSettingHashes);
 constexpr auto ProfileFlags = TableOf(ProfileFlagHashes);
 
-// Changes the words that start `offset` bytes into `record`.
-void Apply(ProfileSettings list, std::span<const SettingRow> table, void* record, std::size_t offset) {
+// Changes bits of the words that start `offset` bytes into `record`.
+template <class Table>
+void Apply(ProfileSettings list, const Table& table, void* record, std::size_t offset) {
     // From the last entry to the first, so that the first of equal names stays.
     for (auto entry = list.rbegin(); entry != list.rend(); ++entry) {
-        const auto row = std::ranges::lower_bound(table, entry->nameHash, {}, &SettingRow::nameHash);
-        if (row == table.end() || row->nameHash != entry->nameHash) continue;
+        const auto* row = table.Find(entry->nameHash);
+        if (row == nullptr) continue;
         const std::size_t word = offset + row->setting / 32 * sizeof(u32);
         base::Store<u32>(record, word,
                          base::WithField(base::Load<u32>(record, word), row->setting % 32, 1, entry->value));
