@@ -40,6 +40,11 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
       postSyncPool(memory, MemoryKind::Buffer, 21),
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
       systemRoutine(adapter.compiler, kernels, adapter.switches.systemRoutine),
+      programCache(runtimeHandle, version.Interface(), false),
+      compiledShaders(),
+      computeCompiler(adapter.compiler, programCache, compiledShaders,
+                      {.moduleStamps = {adapter.frontEndStamp, adapter.compilerStamp},
+                       .widensKnownShaders = adapter.profile.ComputeShaderMatch}),
       tasks(*coreLayer, runtimeHandle),
       translationTable(memory.Layouts()),
       video(version.Interface() >= 0xC001E ? std::make_unique<VideoDevice>(*this) : nullptr) {

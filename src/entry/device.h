@@ -5,6 +5,7 @@
 #include "gpu/pool.h"
 #include "gpu/task_ring.h"
 #include "gpu/translation_table.h"
+#include "shader/compute_compiler.h"
 #include "shader/system_routine.h"
 
 namespace BRIVO {
@@ -39,6 +40,9 @@ struct Device {
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
 
     const SystemRoutine systemRoutine;
+    ProgramCache programCache;  // the runtime lends its cache as a device option
+    CompiledShaders compiledShaders;
+    const ComputeCompiler computeCompiler;
     DeviceTaskRing tasks;
     const TranslationTable translationTable;
     const std::unique_ptr<VideoDevice> video;  // null below interface 0xC001E
