@@ -65,6 +65,12 @@ struct DeviceCall<Result (*)(Device&, Arguments...)> {
     }
 };
 
+// Stands for the own work of entries that are the video module's alone.
+template <class Result, class... Arguments>
+Result OnlyForVideo(Device&, Arguments...) {
+    return Result();
+}
+
 // Private sizes: what the driver needs for a handle and, behind it, what the video module asks for.
 template <int VideoSlot, std::size_t OwnSize = sizeof(HandleRecord)>
 std::size_t PrivateSize(HandleRecord* handle, const void* arguments) noexcept {

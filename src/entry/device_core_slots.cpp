@@ -1,5 +1,9 @@
 #include "device/command_lists.h"
+#include "device/device_options.h"
 #include "device/entry.h"
+#include "device/fence.h"
+#include "device/format_queries.h"
+#include "device/node_map.h"
 #include "device/resource_queries.h"
 #include "entry/slots.h"
 
@@ -16,8 +20,8 @@ void NoOpHandleCall(HandleRecord*) {}
 // clang-format off
 const DeviceCoreSlot Slots[] = {
     // Formats
-    {NotBuilt},  // 0 CheckFormatSupport
-    {NotBuilt},  // 1 CheckMultisampleQualityLevels
+    {Entry<0, Report, CheckFormatSupport>},
+    {Entry<1, Report, CheckMultisampleQualityLevels>},
     {NotBuilt},  // 2 GetMipPacking
 
     // Fixed-function states
@@ -51,10 +55,10 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt, {{0xC000A, CalcPrivateSize24}}},  // 26 CalcPrivateCommandQueueSize
     {NotBuilt, {{0xC000A, NotBuilt}}},  // 27 CreateCommandQueue
     {NotBuilt},  // 28 DestroyCommandQueue
-    {PrivateSize<29>, {{0xC001E, PrivateSize<29>}}},  // 29 CalcPrivateCommandAllocatorSize
-    {Entry<30, Return, CreateCommandAllocator>, {{0xC001E, Entry<30, Return, CreateCommandAllocatorAndPool>}}},  // 30 CreateCommandAllocator
-    {Entry<31, Report, DestroyCommandAllocator>},  // 31 DestroyCommandAllocator
-    {Entry<32, Report, ResetCommandAllocator>, {{0xC001E, ResetCommandAllocatorAlone}}},  // 32 ResetCommandAllocator
+    {PrivateSize<29>, {{0xC001E, PrivateSize<29>}}},  // CalcPrivateCommandAllocatorSize
+    {Entry<30, Return, CreateCommandAllocator>, {{0xC001E, Entry<30, Return, CreateCommandAllocatorAndPool>}}},
+    {Entry<31, Report, DestroyCommandAllocator>},
+    {Entry<32, Report, ResetCommandAllocator>, {{0xC001E, ResetCommandAllocatorAlone}}},
 
     // Pipeline states
     {NotBuilt, {{0xC0014, CalcPrivateSize24}}},  // 33 CalcPrivatePipelineStateSize
@@ -62,14 +66,14 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 35 DestroyPipelineState
 
     // Command lists
-    {PrivateSize<36>},  // 36 CalcPrivateCommandListSize
-    {Entry<NotForVideo, Return, CreateCommandList>, {{0xC001E, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},  // 37 CreateCommandList
-    {Entry<NotForVideo, Report, DestroyCommandList>},  // 38 DestroyCommandList
+    {PrivateSize<36>},  // CalcPrivateCommandListSize
+    {Entry<NotForVideo, Return, CreateCommandList>, {{0xC001E, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},
+    {Entry<NotForVideo, Report, DestroyCommandList>},
 
     // Fences
-    {NotBuilt},  // 39 CalcPrivateFenceSize
-    {NotBuilt},  // 40 CreateFence
-    {NotBuilt},  // 41 DestroyFence
+    {PrivateSize<39>},  // CalcPrivateFenceSize
+    {Entry<40, Return, CreateFence>},
+    {Entry<41, Report, DestroyFence>},
 
     // Descriptors
     {NotBuilt},  // 42 CalcPrivateDescriptorHeapSize
@@ -113,7 +117,7 @@ const DeviceCoreSlot Slots[] = {
 
     // Queries about resources
     {NotBuilt},  // 74 CheckResourceVirtualAddress
-    {Entry<75, Report, CheckResourceAllocationInfo>,  // 75 CheckResourceAllocationInfo
+    {Entry<75, Report, CheckResourceAllocationInfo>,
      {{0xC000A, Entry<NotForVideo, Report, CheckResourceAllocationInfoV1>}}},
     {NotBuilt},  // 76 CheckSubresourceInfo
     {NotBuilt, {{0xC000A, NotBuilt}}},  // 77 CheckExistingResourceAllocationInfo
@@ -121,9 +125,9 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 79 ReclaimResources
 
     // The rest of the oldest interface
-    {NotBuilt},  // 80 GetImplicitPhysicalAdapterMask
-    {NotBuilt},  // 81 GetPresentPrivateDriverDataSize
-    {NotBuilt},  // 82 QueryNodeMap
+    {Entry<80, Report, OnlyForVideo<u32>>},  // GetImplicitPhysicalAdapterMask
+    {Entry<81, Report, OnlyForVideo<u32, const void*>>},  // GetPresentPrivateDriverDataSize
+    {Entry<82, Report, QueryNodeMap>},
     {NotBuilt},  // 83 RetrieveShaderComment
     {NotBuilt},  // 84 CheckResourceAllocationHandle
 
@@ -139,15 +143,15 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 91 GetDebugAllocationInfo
 
     // Command pools
-    {PrivateSize<92>},  // 92 CalcPrivateCommandPoolSize
-    {Entry<93, Return, CreateCommandPool>},  // 93 CreateCommandPool
-    {Entry<94, Report, DestroyCommandPool>},  // 94 DestroyCommandPool
-    {Entry<95, Report, SetObjectTargetPool>},  // 95 SetObjectTargetPool
+    {PrivateSize<92>},  // CalcPrivateCommandPoolSize
+    {Entry<93, Return, CreateCommandPool>},
+    {Entry<94, Report, DestroyCommandPool>},
+    {Entry<95, Report, SetObjectTargetPool>},
 
     // Protected content
-    {NotBuilt},  // 96 CalcPrivateProtectedResourceSessionSize
-    {NotBuilt},  // 97 CreateProtectedResourceSession
-    {NotBuilt},  // 98 DestroyProtectedResourceSession
+    {PrivateSize<96, 0>},  // CalcPrivateProtectedResourceSessionSize
+    {Entry<97, Return, OnlyForVideo<void, const void*, HandleRecord*, u64>>},  // CreateProtectedResourceSession
+    {Entry<98, Report, OnlyForVideo<void, HandleRecord*>>},  // DestroyProtectedResourceSession
 
     // Meta-commands
     {NotBuilt},  // 99 EnumerateMetaCommands
@@ -169,7 +173,7 @@ const DeviceCoreSlot Slots[] = {
     {NoOpHandleCall},
 
     // Modes
-    {NotBuilt},  // 114 SetBackgroundProcessingMode
+    {Entry<114, Report, SetBackgroundProcessingMode>},
 
     // Additions to state objects
     {NotBuilt},  // 115 CalcPrivateAddToStateObjectSize
@@ -182,7 +186,7 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 120 CalcPrivateMeshShaderSize
 
     // Video
-    {NotBuilt},  // 121 ForwardDeviceUintToVideoModule
+    {Entry<121, Report, OnlyForVideo<void, u32>>},  // ForwardDeviceUintToVideoModule
 };
 
 const EntryPoint SlotsOfOldestInterface[] = {

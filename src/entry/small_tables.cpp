@@ -1,10 +1,16 @@
 #include "cmdlist/entry.h"
 #include "cmdlist/minor_calls.h"
+#include "device/device_options.h"
+#include "device/entry.h"
+#include "device/presentation.h"
+#include "device/protected_session.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
 
 namespace {
+
+using enum OnFailure;
 
 constexpr auto NotBuilt = DeviceEntryNotBuilt;
 constexpr auto ListNotBuilt = CommandListEntryNotBuilt;
@@ -22,28 +28,28 @@ const EntryPoint Queue[] = {
 
 const EntryPoint Presentation[21] = {
     nullptr,
-    NotBuilt,  // GetGammaCaps
+    GetGammaCaps,
     NotBuilt,  // SetDisplayMode
     nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
     nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-    NotBuilt,  // CheckPresentDurationSupport
+    CheckPresentDurationSupport,
 };
 
 const EntryPoint DeviceOptions[] = {
-    NotBuilt,  // EnumerateDeviceOptions
-    NotBuilt,  // QueryDeviceOptionSupport
-    NotBuilt,  // SetDeviceOption
-    NotBuilt,  // SetDeviceOptionData
+    Entry<NotForVideo, Return, EnumerateDeviceOptions>,
+    Entry<NotForVideo, Return, QueryDeviceOptionSupport>,
+    Entry<NotForVideo, Return, OnlyForVideo<void, u32, u32>>,  // SetDeviceOption
+    Entry<NotForVideo, Return, SetDeviceOptionData>,
 };
 
 const EntryPoint ProtectedSessions[] = {
-    NotBuilt,      // CalcPrivateSize24
-    NotBuilt,      // CreateProtectedSessionStub
-    NotBuilt,      // DestroyProtectedSessionStub
-    NotBuilt,      // FillProtectedSessionSupportFlags
+    CalcPrivateSize24,
+    Entry<NotForVideo, Return, CreateProtectedSessionStub>,
+    Entry<NotForVideo, Report, DestroyProtectedSessionStub>,
+    Entry<NotForVideo, Drop, FillProtectedSessionSupportFlags>,
     RecordingEntry<EnsureCommandBufferSelectedWithFlags>,
     RecordingEntry<EnsureCommandBufferSelected>,
-    NotBuilt,      // ProtectedSessionQueryStub
+    Entry<NotForVideo, Drop, ProtectedSessionQueryStub>,
 };
 
 const EntryPoint CommandListExtras[] = {

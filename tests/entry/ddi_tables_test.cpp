@@ -95,6 +95,30 @@ TEST_F(DdiTables, OfUnknownInterfacesAreRefused) {
     EXPECT_TRUE(device.IsCreated());
 }
 
+TEST_F(DdiTables, HoldTheFormsOfTheirVersion) {
+    using Any = void();
+    const sim::Device oldest(adapter, Version(0xC0002, 8)), v1E(adapter, Version(0xC001E, 4)),
+        v28(adapter, Version(0xC0028, 3)), newest(adapter);
+    const auto core = [](const sim::Device& device, std::size_t slot) {
+        return device.core.Entry<Any>(slot).function;
+    };
+    constexpr std::size_t CreateCommandAllocator = 30, QueryNodeMap = 82;
+    EXPECT_NE(core(v1E, CreateCommandAllocator), core(v28, CreateCommandAllocator));
+    EXPECT_EQ(core(v28, CreateCommandAllocator), core(newest, CreateCommandAllocator));
+    EXPECT_EQ(core(oldest, QueryNodeMap + 4), core(newest, QueryNodeMap));
+
+    const auto list = [](const sim::Device& device, std::size_t slot) {
+        return device.commandList.Entry<Any>(slot).function;
+    };
+    constexpr std::size_t Reset = 1, CopyTiles = 12, Last = 69;
+    EXPECT_NE(list(v1E, Reset), list(v28, Reset));
+    EXPECT_EQ(list(v28, Reset), list(newest, Reset));
+    EXPECT_EQ(list(newest, Last), nullptr);
+    EXPECT_NE(list(newest, Last - 1), nullptr);
+    EXPECT_EQ(newest.bundle.Entry<Any>(Last - 1).function, nullptr);
+    EXPECT_EQ(newest.bundle.Entry<Any>(CopyTiles).function, nullptr);
+}
+
 // Calls every entry without a handle. What does not exist yet answers E_NOTIMPL.
 std::vector<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
     using AnyEntry = HRESULT(void*, void*, void*, void*, void*, void*);
@@ -109,8 +133,6 @@ std::vector<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
 
 // Entries that are still to come. Take out what you build; put nothing in.
 const std::map<std::size_t, std::string> DeviceCoreToCome = {
-    {0, "CheckFormatSupport"},
-    {1, "CheckMultisampleQualityLevels"},
     {2, "GetMipPacking"},
     {3, "CalcPrivateElementLayoutSize"},
     {4, "CreateElementLayout"},
@@ -141,9 +163,6 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {33, "CalcPrivatePipelineStateSize"},
     {34, "CreatePipelineState"},
     {35, "DestroyPipelineState"},
-    {39, "CalcPrivateFenceSize"},
-    {40, "CreateFence"},
-    {41, "DestroyFence"},
     {42, "CalcPrivateDescriptorHeapSize"},
     {43, "CreateDescriptorHeap"},
     {44, "DestroyDescriptorHeap"},
@@ -177,14 +196,10 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {72, "CreateCommandSignature"},
     {73, "DestroyCommandSignature"},
     {74, "CheckResourceVirtualAddress"},
-    {75, "CheckResourceAllocationInfo"},
     {76, "CheckSubresourceInfo"},
     {77, "CheckExistingResourceAllocationInfo"},
     {78, "OfferResources"},
     {79, "ReclaimResources"},
-    {80, "GetImplicitPhysicalAdapterMask"},
-    {81, "GetPresentPrivateDriverDataSize"},
-    {82, "QueryNodeMap"},
     {83, "RetrieveShaderComment"},
     {84, "CheckResourceAllocationHandle"},
     {85, "CalcPrivatePipelineLibrarySize"},
@@ -194,9 +209,6 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {89, "CalcSerializedLibrarySize"},
     {90, "SerializeLibrary"},
     {91, "GetDebugAllocationInfo"},
-    {96, "CalcPrivateProtectedResourceSessionSize"},
-    {97, "CreateProtectedResourceSession"},
-    {98, "DestroyProtectedResourceSession"},
     {99, "EnumerateMetaCommands"},
     {100, "EnumerateMetaCommandParameters"},
     {101, "CalcPrivateMetaCommandSize"},
@@ -211,14 +223,12 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {110, "GetShaderIdentifier"},
     {111, "GetShaderIdentifier"},
     {112, "GetPipelineStackSize"},
-    {114, "SetBackgroundProcessingMode"},
     {115, "CalcPrivateAddToStateObjectSize"},
     {116, "AddToStateObject"},
     {117, "CreateSamplerFeedbackUnorderedAccessView"},
     {118, "CreateAmplificationShader"},
     {119, "CreateMeshShader"},
     {120, "CalcPrivateMeshShaderSize"},
-    {121, "ForwardDeviceUintToVideoModule"},
 };
 const std::map<std::size_t, std::string> CommandListToCome = {
     {2, "DrawInstanced"},
