@@ -45,11 +45,14 @@ void CommandList::Reset(CommandAllocator& allocator) {
         }
     } const closer{*this};
 
-    Clear();
+    if (isOpen_) Clear();
     batch_ = {};
     state = {};
-    streams.Initialize(allocator.commands);
-    memory.Initialize(allocator);
+    if (allocator_ != &allocator) {
+        streams.Initialize(allocator.commands);
+        memory.Initialize(allocator);
+        allocator_ = &allocator;
+    }
     EmitPreamble();
     isOpen_ = hasBeenOpen_ = true;
 }

@@ -28,6 +28,7 @@ struct RecordingState {
     bool hasCustomSamplePositions = false;
     bool isProtected = false;
     bool isPredicated = false;
+    bool hasMetaCommands = false;
 };
 
 // A list of commands that the application records and then executes, maybe several times.
@@ -61,6 +62,7 @@ class CommandList : public ListObject {
     void Clear() noexcept;
     void EmitPreamble();
 
+    const CommandAllocator* allocator_ = nullptr;  // the last one; it may be gone when the list is closed
     RecordedBatch batch_;
     bool isOpen_ = false;
     bool hasBeenOpen_ = false;

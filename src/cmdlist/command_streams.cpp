@@ -4,24 +4,30 @@
 
 namespace BRIVO {
 
-void RecordedBatch::End() const {
-    ::new (link) CmdBatchEnd;
+void RecordedBatch::Append(const RecordedBatch& next) {
+    if (link == nullptr) {
+        *this = next;
+    } else {
+        ::new (link) CmdBatchJump{.target = next.address};
+        link = next.link;
+    }
 }
 
-void RecordedBatch::ContinueWith(const RecordedBatch& next) const {
-    ::new (link) CmdBatchJump{.target = next.address};
+void RecordedBatch::End() const {
+    ::new (link) CmdBatchEnd;
 }
 
 CommandStreams::CommandStreams() : runs_{StartOfRun(0), StartOfRun(1), StartOfRun(2), StartOfRun(3)} {}
 
 void CommandStreams::Initialize(GpuPool& pool) {
-    Release();
     for (CommandBuffer& buffer : buffers_) buffer.Initialize(pool);
 }
 
 void CommandStreams::Release() noexcept {
-    for (CommandBuffer& buffer : buffers_) buffer.Release();
-    for (std::size_t kind = 0; kind < BufferKinds; ++kind) runs_[kind] = StartOfRun(kind);
+    for (std::size_t kind = 0; kind < BufferKinds; ++kind) {
+        buffers_[kind].Release();
+        runs_[kind] = StartOfRun(kind);
+    }
     selected_ = nullptr;
     batch_ = {};
 }
@@ -44,13 +50,7 @@ void CommandStreams::EndRun() {
     const std::size_t kind = static_cast<std::size_t>(selected_ - buffers_.data());
     BatchSegment& run = runs_[kind];
     run.Settle();
-    const RecordedBatch ended{run.GpuAddress(), run.FirstLength(), static_cast<BufferKind>(kind), run.Link()};
-    if (!batch_) {
-        batch_ = ended;
-    } else {
-        batch_.ContinueWith(ended);
-        batch_.link = ended.link;
-    }
+    batch_.Append({run.GpuAddress(), run.FirstLength(), static_cast<BufferKind>(kind), run.Link()});
     run = StartOfRun(kind);
 }
 

@@ -15,7 +15,7 @@ enum class BufferKind : u32 {
 };
 inline constexpr std::size_t BufferKinds = 4;
 
-// The commands of a closed list, as queues hand them to the GPU.
+// Commands as queues hand them to the GPU.
 struct RecordedBatch {
     u64 address = 0;
     u32 length = 0;  // up to the first jump
@@ -23,8 +23,9 @@ struct RecordedBatch {
     void* link = nullptr;  // where the commands end: room for a CmdBatchJump
 
     explicit operator bool() const { return link != nullptr; }
+    // Lets `next` follow. The end must be written again.
+    void Append(const RecordedBatch& next);
     void End() const;
-    void ContinueWith(const RecordedBatch& next) const;
 };
 
 // The buffers of a list, and the order in which the GPU runs what is in them: that in which they were
@@ -33,7 +34,9 @@ class CommandStreams {
   public:
     CommandStreams();
 
+    // Only when nothing is recorded.
     void Initialize(GpuPool& pool);
+    // Gives back the memory and what was recorded into it.
     void Release() noexcept;
 
     CommandBuffer& operator[](BufferKind kind) { return buffers_[static_cast<u32>(kind)]; }

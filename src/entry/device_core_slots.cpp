@@ -1,4 +1,5 @@
 #include "device/command_lists.h"
+#include "device/command_queues.h"
 #include "device/device_options.h"
 #include "device/entry.h"
 #include "device/fence.h"
@@ -52,9 +53,9 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 25 DestroyShader
 
     // Queues and allocators
-    {NotBuilt, {{0xC000A, CalcPrivateSize24}}},  // 26 CalcPrivateCommandQueueSize
-    {NotBuilt, {{0xC000A, NotBuilt}}},  // 27 CreateCommandQueue
-    {NotBuilt},  // 28 DestroyCommandQueue
+    {PrivateSize<26>, {{0xC000A, CalcPrivateSize24}}},  // CalcPrivateCommandQueueSize
+    {Entry<27, Return, CreateCommandQueue>, {{0xC000A, Entry<NotForVideo, Return, CreateOlderCommandQueue>}}},
+    {Entry<28, Report, DestroyCommandQueue>},
     {PrivateSize<29>, {{0xC001E, PrivateSize<29>}}},  // CalcPrivateCommandAllocatorSize
     {Entry<30, Return, CreateCommandAllocator>, {{0xC001E, Entry<30, Return, CreateCommandAllocatorAndPool>}}},
     {Entry<31, Report, DestroyCommandAllocator>},

@@ -1,10 +1,10 @@
-#include "cmdlist/entry.h"
 #include "cmdlist/minor_calls.h"
 #include "device/device_options.h"
 #include "device/entry.h"
 #include "device/presentation.h"
 #include "device/protected_session.h"
 #include "entry/slots.h"
+#include "queue/entry.h"
 
 namespace BRIVO {
 
@@ -13,17 +13,20 @@ namespace {
 using enum OnFailure;
 
 constexpr auto NotBuilt = DeviceEntryNotBuilt;
-constexpr auto ListNotBuilt = CommandListEntryNotBuilt;
+
+void QueueCallNotBuilt(CommandQueue&) {
+    throw Exception(E_NOTIMPL);
+}
 
 // clang-format off
 const EntryPoint Queue[] = {
-    ListNotBuilt,  // ExecuteCommandLists
+    QueueEntry<ExecuteCommandLists>,
     nullptr,
     nullptr,
-    ListNotBuilt,  // UpdateTileMappings
-    ListNotBuilt,  // CopyTileMappings
-    ListNotBuilt,  // InvalidateQueueOutputRecord
-    ListNotBuilt,  // NoOpCommandQueueCall
+    QueueEntry<QueueCallNotBuilt>,  // UpdateTileMappings
+    QueueEntry<QueueCallNotBuilt>,  // CopyTileMappings
+    QueueEntry<InvalidateQueueOutputRecord>,
+    QueueEntry<NoOpCommandQueueCall>,
 };
 
 const EntryPoint Presentation[21] = {

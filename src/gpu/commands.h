@@ -38,7 +38,10 @@ inline constexpr u32 PredicateSource0 = 0x2400;
 inline constexpr u32 PredicateSource1 = 0x2408;
 inline constexpr u32 PredicateResult = 0x2418;
 inline constexpr u32 PredicateResult1 = 0x241C;
+inline constexpr u32 QueueMode = 0x7004;
 inline constexpr u32 PreambleMode = 0x7008;
+inline constexpr u32 BindingTableMode = 0x7014;
+inline constexpr u32 BindingTableMode2 = 0x20D8;
 inline constexpr u32 PipelineMode = 0x7034;
 constexpr u32 General(u32 number) {
     return 0x2600 + 8 * number;
@@ -203,7 +206,25 @@ struct OpaqueCommand {
     u32 body[Dwords - 1]{};
 };
 
-using CmdStateBases = OpaqueCommand<0x61010011, 19>;
+// The addresses that offsets in other commands count from. Bit 0 of a base or size tells that it changes.
+struct CmdStateBases {
+    static constexpr u32 Changes = 1;
+    u32 header = 0x61010011;
+    u32 generalState[2]{};
+    u32 statelessAccess = 0;
+    u32 surfaceStates[2]{};
+    u32 dynamicState[2]{};
+    u32 indirectObjects[2]{};
+    u32 instructions[2]{};
+    u32 generalStateSize = 0;
+    u32 dynamicStateSize = 0;
+    u32 indirectObjectsSize = 0;
+    u32 instructionsSize = 0;
+    u32 bindlessSurfaceStates[2]{};
+    u32 bindlessSurfaceStatesSize = 0;
+};
+static_assert(sizeof(CmdStateBases) == 76 && offsetof(CmdStateBases, bindlessSurfaceStates) == 64);
+
 using CmdSystemRoutine = OpaqueCommand<0x61020001, 3>;
 using CmdContextSaveBase = OpaqueCommand<0x61040001, 3>;
 
@@ -238,6 +259,8 @@ static_assert(sizeof(CmdComputeWalker) == 60 && offsetof(CmdComputeWalker, indir
 using CmdDepthBuffer = OpaqueCommand<0x78050006, 8>;
 using CmdStencilBuffer = OpaqueCommand<0x78060003, 5>;
 using CmdHierDepthBuffer = OpaqueCommand<0x78070003, 5>;
+using CmdDrawingRectangle = OpaqueCommand<0x79000002, 4>;
+using CmdLineParameters = OpaqueCommand<0x790A0001, 3>;
 using CmdScissorStatePointer = OpaqueCommand<0x780F0000, 2>;
 using CmdClipViewportPointer = OpaqueCommand<0x78210000, 2>;
 using CmdDepthRangePointer = OpaqueCommand<0x78230000, 2>;

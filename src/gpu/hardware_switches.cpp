@@ -23,6 +23,7 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .sharesSystemAddresses = bit(620, 21),
         .systemRoutine = bit(616, 14) && !bit(896, 12),
         .hardwareQueues = bit(628, 21),
+        .computeIsNotInterrupted = block.platform.platformCode == 19 && block.Word(1140) <= 24,
         .contextAreaOff = block.contextAreaOff[0] != 0 || block.contextAreaOff[1] != 0,
         .metaCommands = bit(732, 8),
         .meanVarianceNormalization = bit(732, 9),

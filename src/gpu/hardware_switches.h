@@ -12,6 +12,7 @@ struct HardwareSwitches {
     bool sharesSystemAddresses = false;
     bool systemRoutine = false;  // and with it: context-save area, scratch buffers of pipeline states
     bool hardwareQueues = false;
+    bool computeIsNotInterrupted = false;
     bool contextAreaOff = false;
     bool metaCommands = false;  // and with them the second compute buffer of command lists
     bool meanVarianceNormalization = false;

@@ -1,0 +1,114 @@
+#include "bench/bench.h"
+#include "sim/application.h"
+#include "sim/machine.h"
+
+namespace {
+
+using bench::Subject;
+
+using BRIVO::HandleRecord;
+
+constexpr u32 WritesInCall = 8;
+
+// An application on a machine of its own, in which nothing is logged. It calls the entries of one list and
+// its queue as the runtime does, without the simulator's clients in between.
+struct Host {
+    sim::Machine machine;
+    sim::Runtime runtime;
+    sim::Application app{runtime};
+    sim::CommandList list{app.device, app.pool};
+
+    template <class... Parameters>
+    using Entry = void (*)(HandleRecord*, Parameters...);
+    template <class... Parameters>
+    static Entry<Parameters...> Find(const sim::FunctionTable& table, std::size_t slot) {
+        return table.Entry<void(HandleRecord*, Parameters...)>(slot).function;
+    }
+    ddi::ImmediateWrite writes[WritesInCall];
+    const Entry<> close = Find<>(app.device.commandList, 0);
+    const Entry<const void*> reset = Find<const void*>(app.device.commandList, 1);
+    const Entry<u32, const ddi::ImmediateWrite*, const void*> write =
+        Find<u32, const ddi::ImmediateWrite*, const void*>(app.device.commandList, 56);
+    const Entry<u32, HandleRecord* const*> execute = Find<u32, HandleRecord* const*>(app.device.queue, 0);
+    const Entry<HandleRecord*> resetAllocator = Find<HandleRecord*>(app.device.core, 32);
+
+    Host() {
+        runtime.keepsLog = false;
+        runtime.kernel.gpu.keepsCommands = false;
+        std::fill(std::begin(writes), std::end(writes), ddi::ImmediateWrite{app.buffer.Address(), 0});
+    }
+    void Write(u32 value, u32 count = 1) {
+        for (u32 i = 0; i < count; ++i) writes[i].value = value;
+        write(list.Handle(), count, writes, nullptr);
+    }
+    void Reset() {
+        const ddi::ResetCommandListArguments arguments{.pool = app.pool.Handle()};
+        resetAllocator(app.device.Handle(), app.allocator.Handle());
+        reset(list.Handle(), &arguments);
+    }
+    void CloseAndExecute() {
+        HandleRecord* const lists[] = {list.Handle()};
+        close(list.Handle());
+        execute(app.queue.Handle(), 1, lists);
+    }
+};
+
+Subject ImmediateWrites() {
+    auto host = std::make_shared<Host>();
+    return {.run =
+                [=](std::size_t n) {
+                    for (u32 i = 0; i < n; ++i) host->Write(i, WritesInCall);
+                },
+            .prepare =
+                [=](std::size_t) {
+                    host->close(host->list.Handle());
+                    host->Reset();
+                }};
+}
+
+Subject StoreTheSameWords() {
+    auto memory = std::make_shared<std::vector<u32>>();
+    return {.run =
+                [=](std::size_t n) {
+                    u32* words = memory->data();
+                    for (u32 i = 0; i < n * WritesInCall; ++i, words += 5) {
+                        words[0] = 0x10000002;
+                        words[1] = 0x1000;
+                        words[2] = 1;
+                        words[3] = i;
+                        words[4] = 0;
+                        bench::ClobberMemory();
+                    }
+                },
+            .prepare = [=](std::size_t n) { memory->resize(n * WritesInCall * 5); }};
+}
+
+Subject ShortLists() {
+    auto host = std::make_shared<Host>();
+    return {.run = [=](std::size_t n) {
+        for (u32 i = 0; i < n; ++i) {
+            host->Write(i);
+            host->CloseAndExecute();
+            host->Reset();
+        }
+    }};
+}
+
+// What the runtime and the GPU do with the batch of such a list.
+Subject SubmitTheSameBatch() {
+    auto host = std::make_shared<Host>();
+    host->Write(1);
+    host->runtime.keepsLog = true;
+    host->CloseAndExecute();
+    host->runtime.keepsLog = false;
+    const auto batch = host->runtime.ArgumentsOf<ddi::SubmitArguments>("Submit").back();
+    return {.run = [=](std::size_t n) {
+        const u64 device = host->app.device.RuntimeHandle();
+        for (; n != 0; --n) host->runtime.kernelCallbacks.Submit(device, &batch);
+    }};
+}
+
+BENCHMARK_AGAINST_FLOOR("queue.immediate_write", ImmediateWrites, StoreTheSameWords);
+BENCHMARK_AGAINST_FLOOR("queue.list", ShortLists, SubmitTheSameBatch);
+
+}  // namespace

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "sim/buffer.h"
+#include "sim/command_list.h"
+
+namespace sim {
+
+// What an application has made before it records its first command list, and memory that its lists write to.
+struct Application {
+    explicit Application(Runtime& host, const FrontEnd& frontEnd = {},
+                         ddi::DdiVersion version = Device::Newest)
+        : runtime(host), adapter(runtime, frontEnd), device(adapter, version) {}
+
+    // Runs the lists and returns what the driver reported for the device.
+    std::vector<HRESULT> Execute(std::initializer_list<const CommandList*> lists) const {
+        queue.Execute(lists);
+        return runtime.TakeErrors(device.RuntimeHandle());
+    }
+
+    Runtime& runtime;
+    Adapter adapter;
+    Device device;
+    Buffer buffer{runtime, 1 << 20};
+    CommandAllocator allocator{device};
+    CommandPool pool{device, allocator};
+    CommandQueue queue{device};
+};
+
+}  // namespace sim

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "gpu/cache_control.h"
+#include "gpu/commands.h"
+
+namespace BRIVO {
+
+// The command with the cache control of every kind of state, changing no address yet.
+inline CmdStateBases DescribeStateBases(const CacheControl& caches) {
+    const auto field = [&caches](MemoryUsage usage, unsigned position = 4) {
+        return caches[usage] << position;
+    };
+    return {
+        .generalState = {field(MemoryUsage::GeneralState)},
+        .statelessAccess = field(MemoryUsage::StatelessAccess, 16),
+        .surfaceStates = {field(MemoryUsage::SurfaceStates)},
+        .dynamicState = {field(MemoryUsage::DynamicState)},
+        .indirectObjects = {field(MemoryUsage::IndirectObjects)},
+        .instructions = {field(MemoryUsage::Instructions)},
+        .bindlessSurfaceStates = {field(MemoryUsage::SurfaceStates)},
+    };
+}
+
+// Changes one of the command's bases. Its cache control stays.
+inline void SetBase(u32 (&base)[2], u64 address) {
+    base[0] = (base[0] & 0xFFF) | CmdStateBases::Changes | (static_cast<u32>(address) & ~0xFFFu);
+    base[1] = static_cast<u32>(base::CanonicalAddress(address) >> 32);
+}
+
+}  // namespace BRIVO

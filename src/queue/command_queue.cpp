@@ -1,0 +1,70 @@
+#include "queue/command_queue.h"
+
+#include "cmdlist/entry.h"
+#include "queue/initial_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+u64 ContextSaveSize(const HardwareSwitches& switches) {
+    return switches.systemRoutine ? switches.contextSaveSize : 0;
+}
+
+}  // namespace
+
+CommandQueue::CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags)
+    : device(owner),
+      contextSavePool_(device.memory, MemoryKind::Buffer, 82),
+      contextSave_(contextSavePool_.TakeOwned(ContextSaveSize(device.memory.Switches()))),
+      internalBatch_(device),
+      context_(device, runtimeQueue, creationFlags & 1) {
+    if (contextSave_) std::memset(contextSave_->cpuAddress, 0, contextSave_->size);
+    SetInitialState();
+}
+
+void CommandQueue::SetInitialState() {
+    EmitInitialState(internalBatch_.Begin(), device, contextSave_ ? contextSave_->gpuAddress : 0);
+    internalBatch_.Submit(context_, PrivateDataFor(BufferKind::Graphics));
+    internalBatch_.Wait();
+}
+
+SubmitPrivateData CommandQueue::PrivateDataFor(BufferKind kind) const {
+    SubmitPrivateData data;
+    if (kind == BufferKind::Compute && device.memory.Switches().computeIsNotInterrupted) data.flags = 0;
+    return data;
+}
+
+// The commands of all lists become one stream. What stands behind a list's last command is written anew each
+// time: the list may have run before another one, or alone.
+void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
+    for (const HandleRecord* list : lists) {
+        if (ListFromHandle(list).IsOpen()) throw Exception(E_INVALIDARG);
+    }
+    RecordedBatch whole;
+    bool hasMetaCommands = false;
+    for (const HandleRecord* handle : lists) {
+        const CommandList& list = ListFromHandle(handle);
+        if (!list.Batch()) continue;
+        hasMetaCommands |= list.state.hasMetaCommands;
+        whole.Append(list.Batch());
+    }
+    if (!whole) return;
+    whole.End();
+
+    SubmitPrivateData privateData = PrivateDataFor(whole.firstKind);
+    if (hasMetaCommands) privateData.kind = SubmitPrivateData::WithMetaCommands;
+    context_.Submit(whole.address, whole.length, privateData);
+}
+
+void ExecuteCommandLists(CommandQueue& queue, u32 count, const HandleRecord* const* lists) {
+    if (count != 0) queue.Execute({Require(lists), count});
+}
+
+void InvalidateQueueOutputRecord(CommandQueue&, void* record) {
+    base::Store<u32>(Require(record), 16, 0xFFFFFFFF);
+}
+
+void NoOpCommandQueueCall(CommandQueue&, u64) {}
+
+}  // namespace BRIVO

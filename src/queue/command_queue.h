@@ -1,0 +1,35 @@
+#pragma once
+
+#include "cmdlist/command_list.h"
+#include "queue/internal_batch.h"
+
+namespace BRIVO {
+
+// Gives the GPU the work of command lists. The runtime makes one call at a time.
+class CommandQueue {
+  public:
+    // `runtimeQueue` is 0 when the runtime did not name the queue.
+    CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags);
+
+    // Runs closed lists one after the other. None of them may still be running.
+    void Execute(std::span<const HandleRecord* const> lists);
+
+    Device& device;
+
+  private:
+    void SetInitialState();
+    SubmitPrivateData PrivateDataFor(BufferKind kind) const;
+
+    // The GPU saves here what it interrupts. Empty where it needs no memory for that.
+    GpuPool contextSavePool_;
+    GpuPool::Owned contextSave_;
+    InternalBatch internalBatch_;
+    EngineContext context_;
+};
+
+// The entries of the queue's table
+void ExecuteCommandLists(CommandQueue& queue, u32 count, const HandleRecord* const* lists);
+void InvalidateQueueOutputRecord(CommandQueue& queue, void* record);
+void NoOpCommandQueueCall(CommandQueue& queue, u64);
+
+}  // namespace BRIVO

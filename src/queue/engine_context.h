@@ -1,0 +1,36 @@
+#pragma once
+
+#include "entry/device.h"
+#include "queue/submit_private_data.h"
+
+namespace BRIVO {
+
+// Work in this context is done in the order in which it came. Where the system has hardware queues, it goes
+// through one of them.
+class EngineContext {
+  public:
+    // `runtimeQueue` is 0 when the runtime did not name the queue.
+    EngineContext(const Device& device, u64 runtimeQueue, u8 queueFlag);
+
+    void Submit(u64 address, u32 length, const SubmitPrivateData& privateData);
+    void WaitFor(u32 fence, u64 value) const;
+    void Signal(u32 fence, u64 value) const;
+
+  private:
+    struct Handle {
+        const Device& device;
+        u64 runtimeQueue;
+        u64 context = 0;
+        ~Handle();
+    };
+    void CreateContext(u8 queueFlag);
+    void CreateHardwareQueue();
+
+    const Device& device_;
+    u8 engineArea_[20]{};  // the kernel-mode driver's
+    Handle handle_;
+    u64 hardwareQueue_ = 0;
+    u64 nextProgressValue_ = 1;
+};
+
+}  // namespace BRIVO

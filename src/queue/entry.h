@@ -1,0 +1,14 @@
+#pragma once
+
+#include "cmdlist/entry.h"
+#include "queue/command_queue.h"
+
+namespace BRIVO {
+
+// Tells the runtime of a failure in a queue; silent when there is none to tell of.
+[[gnu::cold]] void ReportQueueError(const HandleRecord* queue, HRESULT result) noexcept;
+
+template <auto Work>
+inline constexpr auto QueueEntry = ObjectEntry<Work, ObjectFromHandle<CommandQueue>, ReportQueueError>;
+
+}  // namespace BRIVO

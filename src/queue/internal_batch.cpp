@@ -1,0 +1,25 @@
+#include "queue/internal_batch.h"
+
+namespace BRIVO {
+
+InternalBatch::InternalBatch(const Device& device)
+    : pool_(device.memory, MemoryKind::Buffer, 1), fence_(device) {
+    commands_.Initialize(pool_);
+}
+
+CommandBuffer& InternalBatch::Begin() {
+    if (fence_.HasReached(lastValue_)) commands_.Rewind();
+    open_.emplace(commands_, 0);
+    return commands_;
+}
+
+void InternalBatch::Submit(EngineContext& context, const SubmitPrivateData& privateData) {
+    if (!open_) return;
+    BatchSegment batch = *std::exchange(open_, std::nullopt);
+    batch.Settle();
+    context.WaitFor(fence_.Handle(), lastValue_);
+    context.Submit(batch.GpuAddress(), batch.FirstLength(), privateData);
+    context.Signal(fence_.Handle(), ++lastValue_);
+}
+
+}  // namespace BRIVO

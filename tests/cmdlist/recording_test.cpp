@@ -1,0 +1,205 @@
+#include <array>
+#include <thread>
+
+#include "ddi/command_queue.h"
+#include "sim/application.h"
+#include "sim/testing.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Recording : public testing::Test {
+  protected:
+    sim::CommandList NewList(ddi::CommandListType type = ddi::CommandListType::Commands) {
+        return sim::CommandList(app.device, app.pool, type);
+    }
+    void Run(const sim::CommandList& list) {
+        list.Close();
+        EXPECT_THAT(list.TakeErrors(), IsEmpty());
+        EXPECT_THAT(app.Execute({&list}), IsEmpty());
+        EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
+    }
+
+    sim::Machine machine;
+    sim::Runtime runtime;
+    sim::Application app{runtime};
+};
+
+TEST_F(Recording, TellsTheListOfMistakes) {
+    const sim::CommandList list = NewList();
+    const auto reset = [&](const BRIVO::HandleRecord* pool) {
+        const ddi::ResetCommandListArguments arguments{.pool = pool};
+        list.Call<const ddi::ResetCommandListArguments*>(1, &arguments);
+        return list.TakeErrors();
+    };
+    EXPECT_THAT(reset(nullptr), ElementsAre(E_INVALIDARG));
+    list.WriteImmediate(app.buffer.Address(), 1);
+    EXPECT_THAT(list.TakeErrors(), IsEmpty()) << "the list is as it was";
+    list.Close();
+    EXPECT_THAT(list.TakeErrors(), IsEmpty());
+    list.WriteImmediate(app.buffer.Address(), 2);
+    EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "it is closed";
+    list.Call<BRIVO::HandleRecord*>(63, nullptr);
+    EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "no state object";
+
+    using Close = void(BRIVO::HandleRecord*);
+    app.device.commandList.Entry<Close>(0)(nullptr);
+    EXPECT_THAT(runtime.TakeErrors(app.device.RuntimeHandle()), IsEmpty()) << "there is nobody to tell";
+}
+
+TEST_F(Recording, WritesInTheOrderOfTheStream) {
+    const sim::CommandList list = NewList();
+    const u64 address = app.buffer.Address();
+    const ddi::ImmediateWrite writes[] = {{address, 1}, {0x80, 2}, {address + 4, 3}, {address, 4}};
+    using Mode = ddi::ImmediateWriteMode;
+    const Mode modes[] = {Mode::Default, Mode::Default, Mode::MarkerOut, Mode::MarkerIn};
+    list.Call<u32, const ddi::ImmediateWrite*, const Mode*>(56, 4, writes, modes);
+    list.Call<u32, const ddi::ImmediateWrite*, const Mode*>(56, 1, nullptr, nullptr);
+    Run(list);
+    EXPECT_THAT((app.buffer.At<std::array<u32, 3>>()), ElementsAre(4, 3, 0));
+}
+
+TEST_F(Recording, OfBundlesIsReplayedWithWhatTheCallerHadThen) {
+    const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
+    std::vector<ddi::ImmediateWrite> writes = {{app.buffer.Address(), 1}, {app.buffer.Address() + 4, 2}};
+    bundle.Call<u32, const ddi::ImmediateWrite*, const ddi::ImmediateWriteMode*>(56, 2, writes.data(),
+                                                                                 nullptr);
+    writes.assign(2, {app.buffer.Address(), 0xBAD});
+    bundle.WriteImmediate(app.buffer.Address() + 8, 3);
+    bundle.Close();
+
+    const auto replay = [&] {
+        app.buffer.At<std::array<u32, 3>>() = {};
+        const sim::CommandList list = NewList();
+        list.Call<BRIVO::HandleRecord*>(15, bundle.Handle());
+        Run(list);
+        return app.buffer.At<std::array<u32, 3>>();
+    };
+    EXPECT_THAT(replay(), ElementsAre(1, 2, 3));
+    EXPECT_THAT(replay(), ElementsAre(1, 2, 3));
+    bundle.Reset(app.pool);
+    EXPECT_THAT(replay(), ElementsAre(0, 0, 0));
+
+    EXPECT_THAT(app.Execute({&bundle}), ElementsAre(E_INVALIDARG)) << "queues run lists only";
+    const sim::CommandList list = NewList();
+    list.Call<BRIVO::HandleRecord*>(15, list.Handle());
+    EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "a list is no bundle";
+}
+
+TEST_F(Recording, EndsWithTheStandardSamplePositions) {
+    const auto patternAfter = [&](u32 samples, std::vector<ddi::SamplePosition> positions, bool restore) {
+        const sim::CommandList list = NewList();
+        list.Call<u32, u32, const ddi::SamplePosition*>(53, samples, 1, positions.data());
+        list.WriteImmediate(app.buffer.Address(), 1);
+        if (restore) list.Call<u32, u32, const ddi::SamplePosition*>(53, 0, 0, nullptr);
+        runtime.kernel.gpu.Forget();
+        Run(list);
+        std::vector<std::vector<u32>> patterns;
+        for (const auto& command : runtime.kernel.gpu.commands) {
+            if (command->Name() == "CmdSamplePattern")
+                patterns.emplace_back(command->dwords.begin() + 1, command->dwords.end());
+        }
+        EXPECT_EQ(patterns.size(), 2u);
+        EXPECT_THAT(patterns.back(), ElementsAre(0xC75A7599, 0xB3DBAD36, 0x2C42816E, 0x10EFF408, 0xF1BF173D,
+                                                 0x53D97B95, 0xAE2AE662, 0x008844CC));
+        return patterns.front();
+    };
+    constexpr u32 Centre = 0x88888888;
+    EXPECT_THAT(patternAfter(1, {{-8, 7}}, false),
+                ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, Centre, 0x000F8888));
+    EXPECT_THAT(patternAfter(4, {{-8, 7}, {-7, 0}, {0, 0}, {7, -8}}, true),
+                ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, 0xF088180F, 0x00888888));
+    EXPECT_THAT(
+        patternAfter(8, {{-8, -8}, {-8, -7}, {-8, -6}, {-8, -5}, {0, 0}, {0, 0}, {0, 0}, {7, 7}}, false),
+        ElementsAre(Centre, Centre, Centre, Centre, 0xFF888888, 0x03020100, Centre, 0x00888888));
+}
+
+// Up to interface 0xC001E lists are created open, and reset with allocators.
+TEST(RecordingInOlderInterfaces, WorksTheSame) {
+    using BRIVO::HandleRecord;
+    const sim::Machine machine;
+    sim::Runtime runtime;
+    const sim::Adapter adapter(runtime);
+    const sim::Buffer buffer(runtime, 4096);
+    for (const u64 interface : {0xC0002, 0xC000A, 0xC0014, 0xC001E}) {
+        SCOPED_TRACE(testing::Message() << std::hex << interface);
+        const sim::Device device(adapter, {interface << 32 | 8 << 16});
+        const sim::FunctionTable& core = device.core;
+        const u64 runtimeList = runtime.NewHandle(), runtimeQueue = runtime.NewHandle();
+        const sim::PrivateMemory allocator, list, queue;
+
+        const ddi::OlderCreateCommandAllocatorArguments forAllocator{allocator.Handle(), {}};
+        const ddi::OlderCreateCommandListArguments forList{
+            list.Handle(), runtimeList, allocator.Handle(), {}};
+        const ddi::OlderCreateCommandQueueArguments forQueue{queue.Handle(), runtimeQueue, 0};
+        const ddi::CreateCommandQueueArguments forNewerQueue{};
+        using CreateOlder = HRESULT(HandleRecord*, const void*);
+        using Create = HRESULT(HandleRecord*, const void*, HandleRecord*, u64);
+        ASSERT_EQ(core.Entry<CreateOlder>(30)(device.Handle(), &forAllocator), S_OK);
+        ASSERT_EQ(core.Entry<CreateOlder>(37)(device.Handle(), &forList), S_OK);
+        ASSERT_EQ(interface <= 0xC000A
+                      ? core.Entry<CreateOlder>(27)(device.Handle(), &forQueue)
+                      : core.Entry<Create>(27)(device.Handle(), &forNewerQueue, queue.Handle(), runtimeQueue),
+                  S_OK);
+        EXPECT_EQ(runtime.CommandListTable(runtimeList), device.commandListTable);
+
+        const HandleRecord* const lists[] = {list.Handle()};
+        const ddi::OlderResetCommandListArguments reset{.allocator = allocator.Handle()};
+        for (u32 value = 1; value <= 2; ++value) {
+            const ddi::ImmediateWrite write{buffer.Address(), value};
+            using WriteBufferImmediate = void(HandleRecord*, u32, const ddi::ImmediateWrite*, const void*);
+            const bool canWrite = device.commandList.Size() > 56 * sizeof(void*);
+            if (canWrite)
+                device.commandList.Entry<WriteBufferImmediate>(56)(list.Handle(), 1, &write, nullptr);
+            device.commandList.Entry<void(HandleRecord*)>(0)(list.Handle());
+            device.queue.Entry<void(HandleRecord*, u32, const HandleRecord* const*)>(0)(queue.Handle(), 1,
+                                                                                        lists);
+            EXPECT_EQ(buffer.At<u32>(), canWrite ? value : 0);
+            core.Entry<void(HandleRecord*)>(32)(allocator.Handle());
+            device.commandList.Entry<void(HandleRecord*, const void*)>(1)(list.Handle(), &reset);
+        }
+        EXPECT_THAT(runtime.TakeErrors(runtimeList), IsEmpty());
+        EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), IsEmpty());
+
+        const std::size_t firstSlotOfDestruction[] = {38, 31, 28};
+        const sim::PrivateMemory* const objects[] = {&list, &allocator, &queue};
+        for (int i = 0; i < 3; ++i) {
+            core.Entry<void(HandleRecord*, HandleRecord*)>(firstSlotOfDestruction[i])(device.Handle(),
+                                                                                      objects[i]->Handle());
+        }
+    }
+    EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
+}
+
+TEST(RecordingThreads, DoNotDisturbEachOther) {
+    constexpr u32 Threads = 8, Writes = 4000, Frames = 3;
+    const sim::Machine machine;
+    sim::Runtime runtime;
+    const sim::Application app(runtime);
+    std::vector<std::thread> threads;
+    for (u32 thread = 0; thread < Threads; ++thread) {
+        threads.emplace_back([&, thread] {
+            const u64 address = app.buffer.Address() + u64{thread} * Writes * 4;
+            sim::CommandAllocator allocator(app.device);
+            const sim::CommandPool pool(app.device, allocator);
+            const sim::CommandQueue queue(app.device);
+            const sim::CommandList list(app.device, pool);
+            for (u32 frame = 1; frame <= Frames; ++frame) {
+                for (u32 i = 0; i < Writes; ++i) list.WriteImmediate(address + 4 * i, frame * i);
+                list.Close();
+                queue.Execute({&list});
+                allocator.Reset();
+                list.Reset(pool);
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    u32 right = 0;
+    for (u32 i = 0; i < Threads * Writes; ++i) right += app.buffer.At<u32>(4 * i) == Frames * (i % Writes);
+    EXPECT_EQ(right, Threads * Writes);
+    EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,166 @@
+#include "sim/application.h"
+#include "sim/testing.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using sim::Application;
+
+void ExpectQuiet(const Application& app, const sim::CommandList& list) {
+    EXPECT_THAT(list.TakeErrors(), IsEmpty());
+    EXPECT_THAT(app.runtime.TakeErrors(app.device.RuntimeHandle()), IsEmpty());
+    EXPECT_THAT(app.runtime.TakeProblems(), IsEmpty());
+}
+
+class Execution : public testing::Test {
+  protected:
+    sim::Machine machine;
+    sim::Runtime runtime;
+};
+
+TEST_F(Execution, RunsListsInOrderAndEachAloneAfterwards) {
+    Application app(runtime);
+    sim::CommandList first(app.device, app.pool), second(app.device, app.pool), empty(app.device, app.pool),
+        third(app.device, app.pool);
+    const u64 address = app.buffer.Address();
+    u32 value = 0;
+    for (const sim::CommandList* list : {&first, &second, &third}) {
+        list->WriteImmediate(address, ++value);  // the last one wins
+        list->WriteImmediate(address + 4 * value, value);
+        list->Close();
+    }
+    empty.Close();
+
+    runtime.ClearLog();
+    app.queue.Execute({&first, &second, &empty, &third});
+    EXPECT_EQ(runtime.CallNames(), std::vector<std::string>{"Submit"});
+    EXPECT_EQ(app.buffer.At<u32>(), 3u);
+    EXPECT_THAT((app.buffer.At<std::array<u32, 3>>(4)), ElementsAre(1, 2, 3));
+
+    const auto valueAfter = [&](std::initializer_list<const sim::CommandList*> lists) {
+        app.queue.Execute(lists);
+        return app.buffer.At<u32>();
+    };
+    EXPECT_EQ(valueAfter({&second}), 2u);
+    EXPECT_EQ(valueAfter({&first}), 1u);
+    EXPECT_EQ(valueAfter({&third, &second}), 2u);
+    EXPECT_EQ(valueAfter({&empty}), 2u);
+    EXPECT_EQ(valueAfter({}), 2u);
+    ExpectQuiet(app, first);
+}
+
+TEST_F(Execution, WorksInEveryKindOfSystem) {
+    const std::pair<const char*, sim::FrontEnd> systems[] = {
+        {"ordinary contexts", {}},
+        {"hardware queues", sim::FrontEnd().SetBit(628, 21)},
+        {"addresses of the process", sim::FrontEnd().ShareAddresses()},
+        {"memory for interrupted work", sim::FrontEnd().SetBit(616, 14)},
+        {"other binding tables", sim::FrontEnd().SetBit(840, 28).SetBit(840, 4)},
+    };
+    for (const auto& [name, frontEnd] : systems) {
+        SCOPED_TRACE(name);
+        Application app(runtime, frontEnd);
+        const sim::CommandList list(app.device, app.pool);
+        list.WriteImmediate(app.buffer.Address(), 1);
+        list.Close();
+        app.queue.Execute({&list});
+        EXPECT_EQ(app.buffer.At<u32>(), 1u);
+        ExpectQuiet(app, list);
+    }
+    sim::ExpectQuiet(runtime);
+}
+
+TEST_F(Execution, CountsProgressOfHardwareQueues) {
+    Application app(runtime, sim::FrontEnd().SetBit(628, 21));
+    const sim::CommandList list(app.device, app.pool);
+    list.WriteImmediate(app.buffer.Address(), 1);
+    list.Close();
+    app.queue.Execute({&list});
+    app.queue.Execute({&list});
+    std::vector<u64> values;
+    for (const auto& batch : runtime.ArgumentsOf<ddi::HardwareSubmitArguments>("HardwareSubmit"))
+        values.push_back(batch.progressValue);
+    EXPECT_THAT(values, ElementsAre(1, 2, 3)) << "the first batch sets the queue's initial state";
+}
+
+TEST_F(Execution, KeepsItsPlaceAmongTheFencesOfTheRuntime) {
+    Application app(runtime);
+    const u64 context = runtime.ArgumentsOf<ddi::CreateContextArguments>("CreateContext")[0].context;
+    const u64 device = app.device.RuntimeHandle(), one = 1, two = 2;
+    ddi::CreateFenceArguments fence{.type = ddi::CreateFenceArguments::MonitoredFence};
+    ASSERT_EQ(runtime.kernelCallbacks.CreateFence(device, &fence), S_OK);
+    const ddi::WaitFromGpuArguments wait{context, 1, &fence.fence, &one};
+    const ddi::SignalFromGpuArguments signal{1, &fence.fence, 1, &context, two};
+
+    const sim::CommandList list(app.device, app.pool);
+    list.WriteImmediate(app.buffer.Address(), 1);
+    list.Close();
+    runtime.kernelCallbacks.WaitFromGpu(device, &wait);
+    app.queue.Execute({&list});
+    runtime.kernelCallbacks.SignalFromGpu(device, &signal);
+    EXPECT_EQ(app.buffer.At<u32>(), 0u);
+    EXPECT_EQ(*fence.value, 0u);
+
+    ddi::CreateContextArguments other{};
+    runtime.kernelCallbacks.CreateContext(device, &other);
+    const ddi::SignalFromGpuArguments release{1, &fence.fence, 1, &other.context, one};
+    runtime.kernelCallbacks.SignalFromGpu(device, &release);
+    EXPECT_EQ(app.buffer.At<u32>(), 1u);
+    EXPECT_EQ(*fence.value, 2u);
+}
+
+// Writes n values into the buffer, each as large as its place.
+void RecordWrites(const sim::CommandList& list, const Application& app, u32 n) {
+    for (u32 i = 0; i < n; ++i) list.WriteImmediate(app.buffer.Address() + 4 * i, i);
+    list.Close();
+}
+
+u32 CountWrites(const Application& app, u32 n) {
+    u32 right = 0;
+    for (u32 i = 0; i < n; ++i) right += app.buffer.At<u32>(4 * i) == i;
+    return right;
+}
+
+TEST_F(Execution, UsesTheMemoryOfALongListAgain) {
+    constexpr u32 Count = 10'000;
+    Application app(runtime);
+    const sim::CommandList list(app.device, app.pool);
+    RecordWrites(list, app, Count);
+    app.queue.Execute({&list});
+    EXPECT_EQ(CountWrites(app, Count), Count);
+    EXPECT_GT(runtime.CallCount("Allocate"), 2u);
+
+    for (int frame = 0; frame < 2; ++frame) {
+        std::memset(&app.buffer.At<u8>(), 0xEE, 4 * Count);
+        runtime.ClearLog();
+        app.allocator.Reset();
+        list.Reset(app.pool);
+        RecordWrites(list, app, Count);
+        app.queue.Execute({&list});
+        EXPECT_EQ(CountWrites(app, Count), Count);
+        EXPECT_EQ(runtime.CallNames(), std::vector<std::string>{"Submit"});
+    }
+    ExpectQuiet(app, list);
+}
+
+TEST_F(Execution, KeepsWhatTheGpuMayStillRead) {
+    Application app(runtime);
+    const sim::CommandList list(app.device, app.pool);
+    list.WriteImmediate(app.buffer.Address(), 1);
+    list.Close();
+    runtime.kernel.isGpuHeld = true;
+    app.queue.Execute({&list});
+    list.Reset(app.pool);  // without the allocator: the first recording has yet to run
+    list.WriteImmediate(app.buffer.Address() + 4, 2);
+    list.Close();
+    app.queue.Execute({&list});
+    EXPECT_EQ(app.buffer.At<u32>(), 0u);
+    runtime.kernel.isGpuHeld = false;
+    runtime.kernel.RunGpu();
+    EXPECT_THAT((app.buffer.At<std::array<u32, 2>>()), ElementsAre(1, 2));
+    ExpectQuiet(app, list);
+}
+
+}  // namespace
