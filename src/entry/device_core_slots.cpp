@@ -1,5 +1,6 @@
 #include "device/command_lists.h"
 #include "device/command_queues.h"
+#include "device/descriptor_entries.h"
 #include "device/device_options.h"
 #include "device/entry.h"
 #include "device/fence.h"
@@ -77,12 +78,12 @@ const DeviceCoreSlot Slots[] = {
     {Entry<41, Report, DestroyFence>},
 
     // Descriptors
-    {NotBuilt},  // 42 CalcPrivateDescriptorHeapSize
-    {NotBuilt},  // 43 CreateDescriptorHeap
-    {NotBuilt},  // 44 DestroyDescriptorHeap
-    {NotBuilt},  // 45 GetDescriptorSizeInBytes
-    {NotBuilt},  // 46 GetCpuDescriptorHandleForHeapStart
-    {NotBuilt},  // 47 GetGpuDescriptorHandleForHeapStart
+    {PrivateSize<42>},  // CalcPrivateDescriptorHeapSize
+    {Entry<43, Return, CreateDescriptorHeap>},
+    {Entry<44, Report, DestroyDescriptorHeap>},
+    {Entry<45, Report, GetDescriptorSizeInBytes>},
+    {Entry<46, Report, GetCpuDescriptorHandleForHeapStart>},
+    {Entry<47, Report, GetGpuDescriptorHandleForHeapStart>},
     {NotBuilt},  // 48 CreateShaderResourceView
     {NotBuilt},  // 49 CreateConstantBufferView
     {NotBuilt},  // 50 CreateSampler

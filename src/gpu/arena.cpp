@@ -1,8 +1,9 @@
 #include "gpu/arena.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
+
+#include "gpu/surface_state.h"
 
 namespace BRIVO {
 
@@ -34,17 +35,6 @@ constexpr ChunkGrowth kStateHeapGrowth{.factor = 2, .least = 0x11000, .most = 0x
 constexpr u64 kMostBindingTables = 0x10000;
 constexpr u64 kMostSurfaceStates = 0x100000;
 
-constexpr std::size_t kNullSurfaces = 5;  // for 1, 2, 4, 8 and 16 samples
-constexpr auto kNullSurfaceStates = [] {
-    std::array<std::array<u32, StateHeap::SurfaceStateSize / 4>, kNullSurfaces> states{};
-    for (u32 i = 0; i < kNullSurfaces; ++i) {
-        states[i][0] = 0xE31D4000;  // no surface
-        states[i][4] = i << 3;      // samples
-        states[i][7] = 0x09770000;  // channels in their order
-    }
-    return states;
-}();
-
 }  // namespace
 
 void StateHeap::Initialize(GpuPool& pool) {
@@ -62,7 +52,7 @@ void StateHeap::Release() noexcept {
 
 bool StateHeap::MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
     if (bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes)) return false;
-    if (bindingTableBytes > kMostBindingTables - sizeof kNullSurfaceStates - Tail ||
+    if (bindingTableBytes > kMostBindingTables - sizeof NullSurfaceStates - Tail ||
         surfaceStateBytes > kMostSurfaceStates - Tail) {
         throw Exception(E_OUTOFMEMORY);
     }
@@ -72,15 +62,15 @@ bool StateHeap::MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
 
 // Either region of a chunk is at least half of it, or as large as a region can be.
 void StateHeap::StartChunk(u64 largestReservation) {
-    const u64 needed = largestReservation + sizeof kNullSurfaceStates + Tail;
+    const u64 needed = largestReservation + sizeof NullSurfaceStates + Tail;
     const InternalBuffer& block = chain_.Advance(needed, kStateHeapGrowth);
     base_ = block.cpuAddress;
     gpuBase_ = block.gpuAddress;
     bindingTables_.end = std::min(block.size / 2, kMostBindingTables);
     surfaceStates_.used = bindingTables_.end;
     surfaceStates_.end = std::min(block.size, bindingTables_.end + kMostSurfaceStates);
-    std::memcpy(base_, kNullSurfaceStates.data(), sizeof kNullSurfaceStates);
-    bindingTables_.used = sizeof kNullSurfaceStates;
+    std::memcpy(base_, NullSurfaceStates.data(), sizeof NullSurfaceStates);
+    bindingTables_.used = sizeof NullSurfaceStates;
 }
 
 CommandSpace StateHeap::Reserve(Region& region, u64 size) {

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <array>
+
+#include "base/bytes.h"
+
+namespace BRIVO {
+
+// The GPU's description of a surface or a buffer: what views are, and what built-in kernels read and write
+// through. A new one describes nothing; reading through it gives 0.
+struct alignas(64) SurfaceState {
+    struct Field {
+        u8 dword;
+        u8 position;
+        u8 width;
+    };
+
+    struct SurfaceType {
+        enum : u32 { Texture1D, Texture2D, Texture3D, Cube, Buffer, Null = 7 };
+    };
+    static constexpr Field CubeFaces{0, 0, 6};
+    static constexpr Field CacheBypass{0, 9, 1};
+    static constexpr Field TileMode{0, 12, 2};
+    static constexpr Field HorizontalAlignment{0, 14, 2};
+    static constexpr Field VerticalAlignment{0, 16, 2};
+    static constexpr Field Format{0, 18, 9};
+    static constexpr Field IsArray{0, 28, 1};
+    static constexpr Field Type{0, 29, 3};
+
+    static constexpr Field ArrayPitch{1, 0, 15};  // in rows / 4
+    static constexpr Field CacheControl{1, 24, 7};
+    static constexpr Field IsProtected{1, 24, 1};
+
+    static constexpr Field Width{2, 0, 14};  // sizes and counts are all less 1
+    static constexpr Field Height{2, 16, 14};
+    static constexpr Field Pitch{3, 0, 18};
+    static constexpr Field Depth{3, 21, 11};
+
+    static constexpr Field SamplePalette{4, 0, 3};
+    static constexpr Field SampleCount{4, 3, 3};  // as a power of two
+    static constexpr Field MultisampledStorage{4, 6, 1};
+    static constexpr Field ViewExtent{4, 7, 11};
+    static constexpr Field FirstSlice{4, 18, 11};
+
+    static constexpr Field MipCount{5, 0, 4};     // of a texture that is read
+    static constexpr Field FirstMip{5, 4, 4};     //
+    static constexpr Field TargetMip{5, 0, 4};    // of a render target
+    static constexpr Field MipTailStart{5, 8, 4};
+    static constexpr Field TiledResourceMode{5, 18, 2};
+    static constexpr Field OffsetY{5, 21, 3};
+    static constexpr Field OffsetX{5, 25, 7};
+
+    struct AuxiliaryMode {
+        enum : u32 { None, Compression, Counter, HierarchicalDepth, LosslessCompression = 5 };
+    };
+    static constexpr Field AuxMode{6, 0, 3};
+    static constexpr Field AuxPitch{6, 3, 9};  // in tiles
+    static constexpr Field AuxArrayPitch{6, 16, 15};
+
+    static constexpr Field LeastLod{7, 0, 12};
+    static constexpr Field AlphaSelect{7, 16, 3};
+    static constexpr Field BlueSelect{7, 19, 3};
+    static constexpr Field GreenSelect{7, 22, 3};
+    static constexpr Field RedSelect{7, 25, 3};
+
+    static constexpr std::size_t ClearValue = 12;  // the first of four dwords
+
+    constexpr u32 Get(Field field) const {
+        return dwords[field.dword] >> field.position & ((1u << field.width) - 1);
+    }
+    constexpr void Set(Field field, u32 value) {
+        dwords[field.dword] = base::WithField(dwords[field.dword], field.position, field.width, value);
+    }
+    constexpr void SetAddress(u64 address) { SetQword(8, base::CanonicalAddress(address)); }
+    // The low 12 bits of the dword belong to others.
+    constexpr void SetAuxAddress(u64 address) {
+        SetQword(10, (base::CanonicalAddress(address) & ~u64{0xFFF}) | (dwords[10] & 0xFFF));
+    }
+
+    std::array<u32, 16> dwords = {0xE31D4000, 0, 0, 0, 0, 0, 0, 0x09770000};
+
+  private:
+    constexpr void SetQword(std::size_t dword, u64 value) {
+        dwords[dword] = static_cast<u32>(value);
+        dwords[dword + 1] = static_cast<u32>(value >> 32);
+    }
+};
+static_assert(sizeof(SurfaceState) == 64);
+
+// Nothing, for 1, 2, 4, 8 and 16 samples. They stand in front of descriptors and binding tables.
+inline constexpr std::array<SurfaceState, 5> NullSurfaceStates = [] {
+    std::array<SurfaceState, 5> states{};
+    for (u32 i = 0; i < states.size(); ++i) states[i].Set(SurfaceState::SampleCount, i);
+    return states;
+}();
+
+}  // namespace BRIVO
