@@ -69,6 +69,45 @@ struct ResourceDescription {
 static_assert(sizeof(ResourceDescription) == 72 && offsetof(ResourceDescription, width) == 24 &&
               offsetof(ResourceDescription, format) == 40 && offsetof(ResourceDescription, flags) == 56);
 
+struct HeapDescription {
+    static constexpr u32 Presentable = 0x10;  // a flag: images for the screen
+    static constexpr u32 NoCpuAccess = 0;     // a page property
+    static constexpr u32 WriteBack = 2;
+
+    u64 size;
+    u64 alignment;
+    u32 memoryPool;
+    u32 cpuPageProperty;
+    u32 flags;
+    u32 reserved[3];
+};
+static_assert(sizeof(HeapDescription) == 40);
+
+// The value that clears of the resource are expected to use.
+struct ClearValue {
+    u32 format;
+    f32 channels[4];  // or the depth, then the stencil in a byte
+};
+static_assert(sizeof(ClearValue) == 20);
+
+// Private memory that the driver wants behind the handles of a heap and of a resource.
+struct HeapAndResourceSizes {
+    u64 heap;
+    u64 resource;
+};
+
+// A heap or resource that another device or process shares.
+struct OpenedAllocation {
+    u32 allocation;
+    const void* privateData;  // the layout that its creator kept
+};
+struct OpenHeapAndResourceArguments {
+    u32 count;
+    const OpenedAllocation* allocations;
+    u64 reserved[3];
+};
+static_assert(offsetof(OpenHeapAndResourceArguments, allocations) == 8);
+
 struct ResourceAllocationInfo {
     u64 size;  // of the main surface and its planes
     u64 headerSize;

@@ -1,0 +1,162 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+
+#include "gpu/memory.h"
+#include "gpu/surface_state.h"
+#include "resources/extension_heap.h"
+#include "resources/resource_layouts.h"
+#include "resources/resource_mappings.h"
+
+namespace BRIVO {
+
+class Heap;
+
+// One surface of a resource.
+struct Surface {
+    siblings::SkmResourceInfo* layout = nullptr;  // the main surface's for one that lies inside it
+    u64 gpuAddress = 0;
+    u64 offset = 0;  // from the start of the main surface
+    u64 size = 0;
+
+    explicit operator bool() const { return layout != nullptr; }
+};
+
+// What a resource is: as the runtime described it, apart from what the driver changed.
+struct ResourceShape {
+    u64 width;
+    u32 height;
+    u16 depthOrArraySize;
+    u16 mipCount;
+    u32 dimension;  // ddi::ResourceDimension
+    u32 format;
+    u32 sampleCount;
+    u32 sampleQuality;
+    u32 layout;  // ddi::TextureLayout, as it was asked for
+    u32 flags;   // ddi::ResourceFlags
+};
+
+// The object behind a resource handle. Its surfaces are laid out when it is made and get their addresses when
+// it is placed in memory. Nothing but the tile placeholder changes after that, so it is read without a lock.
+class alignas(64) Resource {
+  public:
+    struct Options {
+        HandleRecord* handle = nullptr;
+        u64 protectedSession = 0;
+        bool isReserved = false;
+        bool isPresentable = false;
+        bool isCpuVisible = false;
+        const ddi::ClearValue* clearValue = nullptr;
+        ddi::ResourceAllocationInfo allocationInfo{};  // as the runtime is told it
+    };
+
+    // Placed in the buffer that the description names; without one, its heap places it.
+    Resource(Device& device, const ddi::ResourceDescription& description, const Options& options);
+    // Shared by another device: the layout comes with the allocation.
+    Resource(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* handle, u64 protectedSession);
+    ~Resource() { Release(); }
+    Resource(const Resource&) = delete;
+    Resource& operator=(const Resource&) = delete;
+
+    const ResourceShape& Shape() const { return shape_; }
+    bool Has(u32 resourceFlags) const { return (shape_.flags & resourceFlags) != 0; }
+    bool IsBuffer() const { return shape_.dimension == ddi::ResourceDimension::Buffer; }
+    bool HasStencilFormat() const { return hasStencilFormat_; }  // whether or not it may be a depth buffer
+    bool IsCpuVisible() const { return isCpuVisible_; }
+    u64 ProtectedSession() const { return protectedSession_; }
+    const ddi::ClearValue& ClearValue() const { return clearValue_; }
+
+    // The main surface
+    u64 GpuAddress() const { return gpuAddress_; }
+    siblings::SkmResourceInfo& Layout() const { return *surfaces_[MainSurface].layout; }
+    u32 Allocation() const { return allocation_; }  // 0 for placed and for reserved resources
+
+    // The others, by bits of AuxMask and numbers of AuxSurface
+    u32 Auxiliaries() const { return auxMask_; }
+    bool HasAuxiliary(u32 mask) const { return (auxMask_ & mask) != 0; }
+    const Surface& Auxiliary(u32 surface) const { return surfaces_[FirstAuxiliary + surface]; }
+    const Surface& HierarchicalDepth() const { return Auxiliary(AuxSurface::HierarchicalDepth); }
+    const Surface& Stencil() const { return Auxiliary(AuxSurface::Stencil); }
+    const Surface& Compression() const { return Auxiliary(AuxSurface::Compression); }
+    // The clear colour's surface, where the GPU also keeps the state of the compression. 0 without one.
+    u64 AuxStateAddress() const { return auxStateAddress_; }
+
+    // Planes in the standard swizzle, apart from the first one: that is the main surface.
+    u32 ExtraPlaneCount() const { return extraPlaneCount_; }
+    const Surface& ExtraPlane(u32 index) const { return surfaces_[FirstExtraPlane + index]; }
+
+    // All that the layout decides in a texture view. Type, format, mips, slices, cache control and the
+    // auxiliary surface are the view's.
+    const SurfaceState& ViewState() const { return viewState_; }
+    const SurfaceState& StencilViewState() const { return stencilViewState_; }
+    // Adds the hierarchical depth or the compression to a view; `mode` is a SurfaceState::AuxiliaryMode.
+    void AttachAuxiliary(SurfaceState& view, u32 mode) const;
+
+    const ddi::ResourceAllocationInfo& AllocationInfo() const { return allocationInfo_; }
+    HandleRecord* Handle() const { return handle_; }
+    const Heap* GetHeap() const { return heap_; }  // null for reserved resources
+    // Where the application writes its requests to the driver; null for ordinary resources.
+    const ExtensionHeap* Extension() const { return extension_.get(); }
+    // Of a placed resource: the buffer that spans its heap, and where it lies in that.
+    const Resource* PlacedIn() const { return placedIn_; }
+    u64 PlacementOffset() const { return placementOffset_; }
+
+    // Where the tiles lead that have no memory of a heap. Made under the lock when the first is mapped.
+    struct Placeholder {
+        std::mutex mutex;
+        InternalBufferOwner memory;
+    };
+    Placeholder& TilePlaceholder() { return placeholder_; }
+
+    // For its heap: the room that it takes, and how it gets into the memory.
+    u64 Size() const;
+    void PlaceIn(const Heap& heap);
+    void PlaceIn(std::shared_ptr<ExtensionHeap> heap);
+    // Maps an image for the screen, and answers whether it is one.
+    bool MapForScreen(siblings::SkmMapRequest& request);
+
+    // Gives addresses and memory back before the object goes, and answers how that went.
+    HRESULT Release() noexcept;
+
+  private:
+    enum : u32 {
+        MainSurface,
+        FirstExtraPlane,
+        FirstAuxiliary = FirstExtraPlane + 2,
+        SurfaceCount = FirstAuxiliary + AuxSurface::Count
+    };
+
+    // What barriers and draws read stands in the first cache line.
+    u64 gpuAddress_ = 0;
+    u64 auxStateAddress_ = 0;
+    u32 auxMask_ = 0;
+    bool isCpuVisible_ = false;
+    bool hasStencilFormat_ = false;
+    u8 extraPlaneCount_ = 0;
+    ResourceShape shape_{};
+
+    SurfaceState viewState_;
+    SurfaceState stencilViewState_;
+    std::array<Surface, SurfaceCount> surfaces_;
+
+    Device& device_;
+    HandleRecord* const handle_;
+    const u64 protectedSession_;
+    ddi::ClearValue clearValue_{};
+    u32 allocation_ = 0;
+    const Heap* heap_ = nullptr;
+    const Resource* placedIn_ = nullptr;
+    u64 placementOffset_ = 0;
+    ddi::ResourceAllocationInfo allocationInfo_{};
+    std::shared_ptr<ExtensionHeap> extension_;
+
+    // Mappings end before the layouts that they are for.
+    std::array<siblings::OwnedLayout, SurfaceCount> layouts_;
+    std::array<std::optional<SwizzledRange>, FirstAuxiliary> ranges_;
+    std::array<std::optional<ReservedSurface>, 2> reservedSurfaces_;
+    std::optional<PresentableMapping> screenMapping_;
+    Placeholder placeholder_;
+};
+
+}  // namespace BRIVO
