@@ -1,10 +1,13 @@
 #include <cstdio>
+#include <map>
+#include <string>
 #include <vector>
 
-#include "sim/adapter.h"
+#include "sim/buffer.h"
+#include "sim/command_list.h"
 #include "sim/machine.h"
 
-// Opens the driver in the simulator and shows what its adapter offers.
+// Opens the driver in the simulator, shows what its adapter offers, and has a command list executed.
 
 namespace {
 
@@ -43,6 +46,40 @@ void PrintWaves(const sim::Adapter& adapter) {
     std::printf("waves          %u to %u lanes, %u lanes at once\n", options[6], options[7], options[8]);
 }
 
+void PrintCalls(const sim::Runtime& runtime) {
+    std::map<std::string, u32> counts;
+    for (const std::string& name : runtime.CallNames()) ++counts[name];
+    std::printf("calls          ");
+    const char* separator = "";
+    for (const auto& [name, count] : counts) {
+        std::printf("%s%u %s", separator, count, name.c_str());
+        separator = ", ";
+    }
+    std::puts("");
+}
+
+// Every value that the GPU writes must stand in the buffer afterwards.
+bool RunFrame(sim::Runtime& runtime, const sim::Device& device) {
+    const sim::Buffer buffer(runtime, 4096);
+    const sim::CommandQueue queue(device);
+    const sim::CommandAllocator allocator(device);
+    const sim::CommandPool pool(device, allocator);
+    const sim::CommandList list(device, pool);
+    for (u32 i = 0; i < 3; ++i) list.WriteImmediate(buffer.Address() + 4 * i, 100 + i);
+    list.Close();
+    runtime.ClearLog();
+    runtime.kernel.gpu.Forget();
+    queue.Execute({&list});
+
+    PrintCalls(runtime);
+    std::puts("GPU");
+    for (const sim::KeptCommand& command : runtime.kernel.gpu.commands) {
+        std::printf("  %s\n", sim::Describe(*command).c_str());
+    }
+    std::printf("buffer         %u %u %u\n", buffer.At<u32>(), buffer.At<u32>(4), buffer.At<u32>(8));
+    return buffer.At<u32>() == 100 && buffer.At<u32>(4) == 101 && buffer.At<u32>(8) == 102;
+}
+
 }  // namespace
 
 int main() {
@@ -57,4 +94,15 @@ int main() {
     PrintInterfaces(adapter);
     PrintShaderModels(adapter);
     PrintWaves(adapter);
+
+    const sim::Device device(adapter);
+    if (device.Result() != S_OK) {
+        std::printf("No device can be created: 0x%08X\n", static_cast<u32>(device.Result()));
+        return 1;
+    }
+    std::puts("\nFrame");
+    const bool isRight = RunFrame(runtime, device);
+    for (const std::string& problem : runtime.TakeProblems())
+        std::printf("problem        %s\n", problem.c_str());
+    return isRight ? 0 : 1;
 }
