@@ -214,7 +214,7 @@ HRESULT KernelDriver::FreeGpuAddress(const ddi::FreeGpuAddressArguments* argumen
     return S_OK;
 }
 
-void KernelDriver::Carry(const ddi::GpuAddressOperation& operation) {
+void KernelDriver::Apply(const ddi::GpuAddressOperation& operation) {
     if (operation.kind == ddi::GpuAddressOperation::Copy) {
         for (u64 done = 0; done < operation.size;) {
             const auto place = addresses.Find(operation.source + done);
@@ -243,7 +243,7 @@ HRESULT KernelDriver::UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arg
         }
     }
     if (arguments->context == 0) {
-        for (const ddi::GpuAddressOperation& operation : update.operations) Carry(operation);
+        for (const ddi::GpuAddressOperation& operation : update.operations) Apply(operation);
         return S_OK;
     }
     std::deque<Work>& work = EngineOf(arguments->context).work;
@@ -454,7 +454,7 @@ bool KernelDriver::Step(Engine& engine) {
     } else if (const auto* signal = std::get_if<Signal>(&work)) {
         if (fences_.contains(signal->fence)) Set(signal->fence, signal->value);
     } else if (const auto* update = std::get_if<AddressUpdate>(&work)) {
-        for (const ddi::GpuAddressOperation& operation : update->operations) Carry(operation);
+        for (const ddi::GpuAddressOperation& operation : update->operations) Apply(operation);
     } else if (isGpuHeld) {
         return false;
     } else {

@@ -138,7 +138,7 @@ class KernelDriver final : public GpuMemory {
     bool IsReached(const FencePoint& point);
     void Set(u32 fence, u64 value);
     bool Step(Engine& engine);
-    void Carry(const ddi::GpuAddressOperation& operation);
+    void Apply(const ddi::GpuAddressOperation& operation);
 
     u32 lastHandle_ = 0;
     std::unordered_map<u32, Allocation> allocations_;

@@ -169,7 +169,7 @@ u64 Runtime::CommandListTable(u64 commandList) {
 // Calls
 
 template <class Owner, class... Parameters, class... Arguments>
-HRESULT Runtime::Carry(HRESULT (Owner::*work)(Parameters...), Arguments... arguments) {
+HRESULT Runtime::CarryOut(HRESULT (Owner::*work)(Parameters...), Arguments... arguments) {
     HRESULT result = S_OK;
     const HRESULT refusal = BRIVO::Guard([&] {
         if constexpr (std::is_same_v<Owner, Runtime>) {
@@ -188,7 +188,7 @@ HRESULT Runtime::Serve(u64 handle, const char* name, HRESULT (Owner::*work)(Para
     Runtime& runtime = *Resolve(handle).runtime;
     std::lock_guard lock(runtime.kernel.mutex);
     const auto failure = runtime.TakeFailure(name, true);
-    const HRESULT result = failure ? *failure : runtime.Carry(work, arguments...);
+    const HRESULT result = failure ? *failure : runtime.CarryOut(work, arguments...);
     runtime.Log(name, result, arguments...);
     return result;
 }
@@ -199,7 +199,7 @@ HRESULT Runtime::Release(u64 handle, const char* name, HRESULT (Owner::*work)(Pa
     const OutsideDriver outside;
     Runtime& runtime = *Resolve(handle).runtime;
     std::lock_guard lock(runtime.kernel.mutex);
-    const HRESULT result = runtime.Carry(work, arguments...);
+    const HRESULT result = runtime.CarryOut(work, arguments...);
     runtime.Log(name, result, arguments...);
     return runtime.TakeFailure(name, false).value_or(result);
 }

@@ -110,7 +110,7 @@ class Runtime {
     static HRESULT Release(u64 handle, const char* name, HRESULT (Owner::*work)(Parameters...),
                            Arguments... arguments);
     template <class Owner, class... Parameters, class... Arguments>
-    HRESULT Carry(HRESULT (Owner::*work)(Parameters...), Arguments... arguments);
+    HRESULT CarryOut(HRESULT (Owner::*work)(Parameters...), Arguments... arguments);
     template <class... Arguments>
     void Log(const char* name, HRESULT result, Arguments... arguments);
     std::optional<HRESULT> TakeFailure(std::string_view name, bool isFallible);
