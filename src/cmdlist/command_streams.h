@@ -47,7 +47,7 @@ class CommandStreams {
     RecordedBatch Finish();
 
   private:
-    BatchSegment StartOfRun(std::size_t kind) { return BatchSegment(buffers_[kind], static_cast<u32>(kind)); }
+    BatchSegment StartOfRun(std::size_t kind) { return BatchSegment(buffers_[kind]); }
     void EndRun();
 
     std::array<CommandBuffer, BufferKinds> buffers_;

@@ -19,17 +19,17 @@ void CommandBuffer::Initialize(GpuPool& pool) {
 
 void CommandBuffer::Release() noexcept {
     chain_.Release();
-    Enter(0, 0);
+    Enter(0);
 }
 
 void CommandBuffer::Rewind() {
     if (chain_.Count() > 1) chain_.FreeFirst();
-    Enter(std::min(chain_.Count(), 1u), 0);
+    Enter(std::min(chain_.Count(), 1u));
 }
 
-void CommandBuffer::Enter(u32 number, u64 used) {
+void CommandBuffer::Enter(u32 number) {
     chain_.GoBackTo(number);
-    used_ = used;
+    used_ = 0;
     if (number == 0) {
         base_ = nullptr;
         gpuBase_ = limit_ = 0;
@@ -48,41 +48,22 @@ void CommandBuffer::Grow(u64 size) {
         ::new (base_ + used_) CmdBatchJump{.target = next.gpuAddress};
         chain_[full].used = used_ + sizeof(CmdBatchJump);
     }
-    Enter(full + 1, 0);
+    Enter(full + 1);
 }
 
-BatchSegment::BatchSegment(CommandBuffer& buffer, u32 kind)
-    : buffer_(&buffer),
-      kind_(kind),
-      firstChunk_(buffer.chain_.Current()),
-      lastChunk_(firstChunk_),
-      start_(buffer.used_),
-      end_(start_) {}
+BatchSegment::BatchSegment(CommandBuffer& buffer)
+    : buffer_(&buffer), firstChunk_(buffer.chain_.Current()), start_(buffer.used_) {}
 
 void BatchSegment::Settle() {
     buffer_->Take(sizeof(CmdBatchJump));
     if (firstChunk_ == 0) firstChunk_ = 1;
     lastChunk_ = buffer_->chain_.Current();
     end_ = buffer_->used_;
-    End();
-}
-
-void BatchSegment::Discard() {
-    const bool isSettled = end_ != start_ || lastChunk_ != firstChunk_;
-    if (isSettled || buffer_->chain_.Current() == 0) return;
-    buffer_->Enter(std::max(firstChunk_, 1u), start_);
+    ::new (Link()) CmdBatchEnd;
 }
 
 void* BatchSegment::Link() const {
     return buffer_->chain_[lastChunk_].block->cpuAddress + end_ - sizeof(CmdBatchJump);
-}
-
-void BatchSegment::End() {
-    ::new (Link()) CmdBatchEnd;
-}
-
-void BatchSegment::ContinueWith(const BatchSegment& next) {
-    ::new (Link()) CmdBatchJump{.target = next.GpuAddress()};
 }
 
 u64 BatchSegment::GpuAddress() const {
@@ -92,15 +73,6 @@ u64 BatchSegment::GpuAddress() const {
 u32 BatchSegment::FirstLength() const {
     const u64 end = firstChunk_ == lastChunk_ ? end_ : buffer_->chain_[firstChunk_].used;
     return static_cast<u32>(end - start_);
-}
-
-void ChainBatchSegments(std::span<BatchSegment* const> segments) {
-    for (std::size_t i = 1; i < segments.size(); ++i) {
-        BatchSegment& before = *segments[i - 1];
-        const BatchSegment& next = *segments[i];
-        const bool isSeparate = before.Kind() == BatchSegment::SeparateKind;
-        if (isSeparate == (next.Kind() == BatchSegment::SeparateKind)) before.ContinueWith(next);
-    }
 }
 
 }  // namespace BRIVO

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstring>
-#include <span>
 
 #include "gpu/chunk_chain.h"
 
@@ -35,7 +34,7 @@ class CommandBuffer {
 
   private:
     friend class BatchSegment;
-    void Enter(u32 chunk, u64 used);
+    void Enter(u32 chunk);
     [[gnu::cold, gnu::noinline]] void Grow(u64 size);
 
     u8* base_ = nullptr;
@@ -45,42 +44,28 @@ class CommandBuffer {
     ChunkChain chain_;
 };
 
-// One run of a command buffer. A command list is cut into runs where it switches buffers; at its end they are
-// linked in the order of recording.
+// One run of a command buffer, which the GPU can be sent to. Settled runs are linked in the order in which
+// they are to be carried out.
 class BatchSegment {
   public:
-    // Runs of this kind are linked only with each other.
-    static constexpr u32 SeparateKind = 3;
+    explicit BatchSegment(CommandBuffer& buffer);
 
-    BatchSegment(CommandBuffer& buffer, u32 kind);
-
-    // Ends the run here. The place behind its last command stays free for a link.
+    // Ends the run here.
     void Settle();
-    // Takes back what was written since the run began, unless it was settled.
-    void Discard();
-
-    // What the GPU does behind a settled run. Both can be written again and again.
-    void End();
-    void ContinueWith(const BatchSegment& next);
-    // Where either is written: room for a CmdBatchJump.
+    // Where the settled run ends. There is room for a CmdBatchJump to what comes next.
     void* Link() const;
 
     u64 GpuAddress() const;
     // Bytes of the run in its first chunk.
     u32 FirstLength() const;
-    u32 Kind() const { return kind_; }
 
   private:
     CommandBuffer* buffer_;
-    u32 kind_;
     u32 firstChunk_;
-    u32 lastChunk_;
+    u32 lastChunk_ = 0;
     u64 start_;
-    u64 end_;
+    u64 end_ = 0;
 };
-
-// Links settled runs in their order.
-void ChainBatchSegments(std::span<BatchSegment* const> segments);
 
 }  // namespace BRIVO
 

@@ -9,7 +9,7 @@ InternalBatch::InternalBatch(const Device& device)
 
 CommandBuffer& InternalBatch::Begin() {
     if (fence_.HasReached(lastValue_)) commands_.Rewind();
-    open_.emplace(commands_, 0);
+    open_.emplace(commands_);
     return commands_;
 }
 

@@ -37,7 +37,7 @@ TEST_F(CommandBufferTest, OneStreamRunsThroughAllChunks) {
     u64 allocations = 0;
     for (int round = 0; round < 2; ++round) {
         buffer.Initialize(pool);
-        BatchSegment segment(buffer, 0);
+        BatchSegment segment(buffer);
         Write(buffer, 0, 100'000);
         segment.Settle();
         EXPECT_EQ(Follow(segment), expected);
@@ -52,7 +52,7 @@ TEST_F(CommandBufferTest, OneStreamRunsThroughAllChunks) {
 TEST_F(CommandBufferTest, LargeCommandsGetAChunkThatHoldsThem) {
     CommandBuffer buffer;
     buffer.Initialize(pool);
-    BatchSegment segment(buffer, 0);
+    BatchSegment segment(buffer);
     const std::vector<u32> nothing(75'000);
     for (u32 i = 0; i < 5; ++i) {
         Write(buffer, i);
@@ -67,51 +67,29 @@ TEST_F(CommandBufferTest, LargeCommandsGetAChunkThatHoldsThem) {
 TEST_F(CommandBufferTest, AnEmptySegmentIsAStream) {
     CommandBuffer buffer;
     buffer.Initialize(pool);
-    BatchSegment segment(buffer, 0);
+    BatchSegment segment(buffer);
     segment.Settle();
     EXPECT_THAT(Follow(segment), ElementsAre());
 }
 
-TEST_F(CommandBufferTest, SegmentsAreLinkedInTheirOrder) {
+TEST_F(CommandBufferTest, SegmentsAreLinkedAcrossBuffers) {
     CommandBuffer buffers[2];
-    for (CommandBuffer& buffer : buffers) buffer.Initialize(pool);
     std::vector<BatchSegment> segments;
-    std::vector<BatchSegment*> order;
-    segments.reserve(5);
-    const u32 kinds[] = {0, 1, 0, BatchSegment::SeparateKind, BatchSegment::SeparateKind};
-    for (u32 i = 0; i < std::size(kinds); ++i) {
-        segments.emplace_back(buffers[i % 2], kinds[i]);
-        Write(buffers[i % 2], i);
+    for (CommandBuffer& buffer : buffers) buffer.Initialize(pool);
+    for (u32 i = 0; i < 4; ++i) {
+        segments.emplace_back(buffers[i % 2]);
+        Write(buffers[i % 2], 1000 * i, 1000);
         segments.back().Settle();
-        order.push_back(&segments.back());
     }
-    ChainBatchSegments(order);
-    EXPECT_THAT(Follow(segments[0]), ElementsAre(0, 1, 2));
-    EXPECT_THAT(Follow(segments[3]), ElementsAre(3, 4));
+    for (u32 i = 1; i < 4; ++i) {
+        ::new (segments[i - 1].Link()) CmdBatchJump{.target = segments[i].GpuAddress()};
+    }
+    std::vector<u32> expected(4000);
+    std::iota(expected.begin(), expected.end(), 0u);
+    EXPECT_EQ(Follow(segments[0]), expected);
 
-    segments[1].End();
-    EXPECT_THAT(Follow(segments[0]), ElementsAre(0, 1)) << "a link can be taken back";
-}
-
-TEST_F(CommandBufferTest, DiscardTakesBackOnlyWhatWasNotSettled) {
-    CommandBuffer buffer;
-    buffer.Initialize(pool);
-    BatchSegment never(buffer, 0);
-    Write(buffer, 0, 2000);  // some chunks
-    never.Discard();
-
-    BatchSegment kept(buffer, 0);
-    Write(buffer, 7);
-    kept.Settle();
-    kept.Discard();
-    BatchSegment last(buffer, 0);
-    Write(buffer, 8, 3000);
-    last.Discard();
-    BatchSegment next(buffer, 0);
-    Write(buffer, 9);
-    next.Settle();
-    kept.ContinueWith(next);
-    EXPECT_THAT(Follow(kept), ElementsAre(7, 9));
+    ::new (segments[1].Link()) CmdBatchEnd;
+    EXPECT_EQ(Follow(segments[0]).size(), 2000u) << "a link can be taken back";
 }
 
 TEST_F(CommandBufferTest, RewindStartsAgainInTheSameMemory) {
@@ -120,7 +98,7 @@ TEST_F(CommandBufferTest, RewindStartsAgainInTheSameMemory) {
     buffer.Rewind();
     u64 allocations = 0;
     for (int round = 0; round < 8; ++round) {
-        BatchSegment segment(buffer, 0);
+        BatchSegment segment(buffer);
         Write(buffer, 0, 1000);
         segment.Settle();
         EXPECT_EQ(Follow(segment).size(), 1000u);

@@ -20,7 +20,7 @@ void UseMemory(sim::Runtime& runtime, const DeviceMemory::Options& options) {
         buffer.Initialize(commandPool);
         arena.Initialize(statePool);
         heap.Initialize(commandPool);
-        BatchSegment segment(buffer, 0);
+        BatchSegment segment(buffer);
         for (int i = 0; i < 1500; ++i) new (buffer) CmdPipeFlush;
         segment.Settle();
         buffer.Rewind();

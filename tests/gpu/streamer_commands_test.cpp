@@ -11,7 +11,7 @@ struct StreamerCommandsTest : GpuTest {
     // What `target` holds after the GPU ran what was written.
     template <class Record>
     std::array<u32, 8> Run(Record&& record) {
-        BatchSegment segment(buffer, 0);
+        BatchSegment segment(buffer);
         record();
         segment.Settle();
         std::memset(target->cpuAddress, 0xEE, 32);
