@@ -60,6 +60,12 @@ static_assert(sizeof(ImmediateWrite) == 16);
 
 enum class ImmediateWriteMode : u32 { Default, MarkerIn, MarkerOut };
 
+struct BufferPlacement {
+    const HandleRecord* resource;
+    u64 offset;
+};
+static_assert(sizeof(BufferPlacement) == 16);
+
 struct SamplePosition {  // in sixteenths of a pixel from its centre
     i8 x;
     i8 y;

@@ -65,7 +65,7 @@ const CommandListSlot Slots[] = {
     {NotBuilt, NotBuilt},  // 48 OmSetRenderTargets
     {NotBuilt, NotBuilt},  // 49 SetMarker
     {NotBuilt, NotBuilt},  // 50 ClearRootArguments
-    {NotBuilt},  // 51 AtomicCopyBuffer
+    {RecordingEntry<AtomicCopyBuffer>},  // 51 AtomicCopyBuffer
     {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 52 UnsupportedCommandListCall
     {RecordingEntry<SetSamplePositions>, BundledEntry<SetSamplePositions, ArrayArgument<2, SamplePositionCount>>},  // 53 SetSamplePositions
     {NotBuilt},  // 54 ResourceResolveSubresourceRegion

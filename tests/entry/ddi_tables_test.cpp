@@ -276,7 +276,6 @@ const std::map<std::size_t, std::string> CommandListToCome = {
     {48, "OmSetRenderTargets"},
     {49, "SetMarker"},
     {50, "ClearRootArguments"},
-    {51, "AtomicCopyBuffer"},
     {54, "ResourceResolveSubresourceRegion"},
     {57, "SetViewInstanceMask"},
     {58, "InitializeMetaCommand"},
