@@ -6,6 +6,10 @@
 
 namespace sim {
 
+std::string Driver::File() {
+    return DRIVER_FILE;
+}
+
 Driver::Driver()
     : module_(platform::Module::Load(platform::SystemPath(DRIVER_FILE))),
       open_(module_.Entry<ddi::OpenAdapterEntry>("OpenAdapter_Vesk")) {

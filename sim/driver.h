@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "ddi/adapter.h"
 #include "platform/module.h"
 
@@ -8,6 +10,9 @@ namespace sim {
 // The driver module, loaded and opened as the front-end module does it.
 class Driver {
   public:
+    // The module's file on the host.
+    static std::string File();
+
     Driver();
     HRESULT OpenAdapter(ddi::OpenAdapterArguments* arguments) const { return open_(arguments); }
 

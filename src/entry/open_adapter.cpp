@@ -29,7 +29,9 @@ void LendDeviceCoreTable(Adapter& adapter) {
                                          {0x100, 0xC0032, 2}, {0x80, 0xC0028, 1},  {0x40, 0xC001E, 0}};
     for (const Interface& interface : NewestFirst) {
         if ((adapter.block.Word(732) & interface.supportBit) == 0) continue;
-        FillDeviceCoreTable({static_cast<u64>(interface.version) << 32}, adapter.video.ownDeviceCore.data());
+        constexpr u64 NewestBuild = 0xFFFF0000;
+        FillDeviceCoreTable({static_cast<u64>(interface.version) << 32 | NewestBuild},
+                            adapter.video.ownDeviceCore.data());
         adapter.video.services.deviceCoreTables[interface.service] = adapter.video.ownDeviceCore.data();
         return;
     }
