@@ -36,7 +36,7 @@ struct Adapter {
     // That of the newest device; devices keep their own.
     std::atomic<ddi::DdiVersion> version{ddi::DdiVersion{}};
     // The runtime's handles of the direct and the bundle command-list table.
-    u64 runtimeListTables[2] = {};
+    std::atomic<u64> runtimeListTables[2]{};
     // The runtime asked for marker reporting.
     std::atomic<bool> reportsMarkers = false;
 };
