@@ -11,6 +11,7 @@ struct ControlPanelSettings {
     u32 scaleSwitch = 0;
     u32 scalePercentage = 50;
     u32 forcedAnisotropy = 0;
+    bool nonNegativeLodBias = false;
     u32 forcedSampleCount = 0;
     u32 antiAliasingLevel = 0;  // not 0: the anti-aliasing pass runs before images are presented
     u32 sharpeningLevel = 0;    // not 0: so does the sharpening pass

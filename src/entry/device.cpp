@@ -40,6 +40,7 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
       postSyncPool(memory, MemoryKind::ModestBuffer, 21),
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
       systemRoutine(adapter.compiler, kernels, adapter.switches.systemRoutine),
+      borderColors(memory),
       programCache(runtimeHandle, version.Interface(), false),
       compiledShaders(),
       computeCompiler(adapter.compiler, programCache, compiledShaders,

@@ -7,6 +7,7 @@
 #include "gpu/translation_table.h"
 #include "shader/compute_compiler.h"
 #include "shader/system_routine.h"
+#include "state/border_color_pool.h"
 
 namespace BRIVO {
 
@@ -40,6 +41,7 @@ struct Device {
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
 
     const SystemRoutine systemRoutine;
+    BorderColorPool borderColors;
     ProgramCache programCache;  // the runtime lends its cache as a device option
     CompiledShaders compiledShaders;
     const ComputeCompiler computeCompiler;

@@ -1,5 +1,6 @@
 #include "device/command_lists.h"
 #include "device/command_queues.h"
+#include "device/descriptor_copy.h"
 #include "device/descriptor_entries.h"
 #include "device/device_options.h"
 #include "device/entry.h"
@@ -7,6 +8,7 @@
 #include "device/format_queries.h"
 #include "device/node_map.h"
 #include "device/resource_queries.h"
+#include "device/sampler_entries.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -86,7 +88,7 @@ const DeviceCoreSlot Slots[] = {
     {Entry<47, Report, GetGpuDescriptorHandleForHeapStart>},
     {NotBuilt},  // 48 CreateShaderResourceView
     {NotBuilt},  // 49 CreateConstantBufferView
-    {NotBuilt},  // 50 CreateSampler
+    {Entry<50, Report, CreateSampler>},
     {NotBuilt},  // 51 CreateUnorderedAccessView
     {NotBuilt},  // 52 CreateRenderTargetView
     {NotBuilt},  // 53 CreateDepthStencilView
@@ -106,8 +108,8 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 63 Evict
     {NotBuilt, {{0xC001E, NotBuilt}}},  // 64 CalcPrivateOpenedHeapAndResourceSizes
     {NotBuilt, {{0xC001E, NotBuilt}}},  // 65 OpenHeapAndResource
-    {NotBuilt},  // 66 CopyDescriptors
-    {NotBuilt},  // 67 CopyDescriptorsSimple
+    {Entry<NotForVideo, Report, CopyDescriptors>},
+    {Entry<67, Report, CopyDescriptorsSimple>},
 
     // Query heaps and command signatures
     {NotBuilt},  // 68 CalcPrivateQueryHeapSize

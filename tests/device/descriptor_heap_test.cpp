@@ -1,47 +1,53 @@
-#include "base/bytes.h"
-#include "entry/device.h"
 #include "tests/device/descriptor_test.h"
 
 namespace {
 
-using namespace device_test;
+using sim::DescriptorHeapType;
 
-struct DescriptorHeapTest : DescriptorTest {
-    // What the GPU finds at an address.
-    u32 GpuDword(u64 address) {
-        const auto place = runtime.kernel.addresses.Find(address);
-        return place ? base::Load<u32>(place->memory) : 0xDEADBEEF;
-    }
-};
+struct DescriptorHeapTest : sim::DescriptorTest {};
 
 TEST_F(DescriptorHeapTest, ViewsLieBehindNullSurfacesForEverySampleCount) {
-    const Heap heap(device, {DescriptorHeapType::Views, 10, CpuVisible | GpuVisible});
+    const Heap heap(*this, {DescriptorHeapType::Views, 10, CpuVisible | GpuVisible});
     ASSERT_EQ(heap.Result(), S_OK);
     const u64 base = heap.GpuStart() >> 32 << 12;
-    ASSERT_EQ(static_cast<u32>(heap.GpuStart()), 320u);
+    EXPECT_EQ(static_cast<u32>(heap.GpuStart()), 320u);
     for (u32 i = 0; i < 5; ++i) {
-        EXPECT_EQ(GpuDword(base + 64 * i), 0xE31D4000u);
-        EXPECT_EQ(GpuDword(base + 64 * i + 16), 8 * i);
-        EXPECT_EQ(GpuDword(base + 64 * i + 28), 0x09770000u);
+        const std::array<u32, 16> nothing = {0xE31D4000, 0, 0, 0, 8 * i, 0, 0, 0x09770000};
+        EXPECT_EQ((GpuRead<std::array<u32, 16>>(base + 64 * i)), nothing);
     }
-    // The tenth view, written by the CPU and read by the GPU.
     base::Store<u32>(reinterpret_cast<void*>(heap.CpuStart()), 9 * 64 + 60, 0x12345678);
-    EXPECT_EQ(GpuDword(base + 320 + 9 * 64 + 60), 0x12345678u);
+    EXPECT_EQ(GpuRead<u32>(base + 320 + 9 * 64 + 60), 0x12345678u);
 }
 
-TEST_F(DescriptorHeapTest, SamplersAreFoundFromTheDynamicStateBase) {
-    const Heap heap(device, {DescriptorHeapType::Samplers, 100, CpuVisible | GpuVisible});
+TEST_F(DescriptorHeapTest, SamplersCountFromTheDynamicStateBase) {
+    const Heap heap(*this, {DescriptorHeapType::Samplers, 100, CpuVisible | GpuVisible});
+    ASSERT_EQ(heap.Result(), S_OK);
     base::Store<u32>(reinterpret_cast<void*>(heap.CpuStart()), 99 * 16, 0x12345678);
-    const auto& memory = BRIVO::ObjectFromHandle<BRIVO::Device>(device.Handle()).memory;
-    const u64 base = memory.Window(BRIVO::AddressRange::DynamicState).base;
-    EXPECT_EQ(GpuDword(base + heap.GpuStart() + 99 * 16), 0x12345678u);
+    EXPECT_EQ(GpuRead<u32>(DynamicStateBase() + heap.GpuStart() + 99 * 16), 0x12345678u);
+}
+
+TEST_F(DescriptorHeapTest, OtherHeapsAreMemoryOfTheProcess) {
+    runtime.ClearLog();
+    for (const u32 type : {DescriptorHeapType::Views, DescriptorHeapType::Samplers,
+                           DescriptorHeapType::RenderTargets, DescriptorHeapType::DepthStencils}) {
+        const u32 flags = type == DescriptorHeapType::DepthStencils ? GpuVisible : 0;
+        const Heap visible(*this, {type, 10, CpuVisible | flags});
+        ASSERT_EQ(visible.Result(), S_OK);
+        EXPECT_EQ(visible.CpuStart(), visible.GpuStart());
+        EXPECT_EQ(Heap(*this, {type, 1, flags}).CpuStart(), 0u);
+    }
+    EXPECT_THAT(runtime.Calls(), testing::IsEmpty());
 }
 
 TEST_F(DescriptorHeapTest, IsRefused) {
-    EXPECT_EQ(Heap(device, {DescriptorHeapType::Views, 0, 0}).Result(), E_INVALIDARG);
-    EXPECT_EQ(Heap(device, {DescriptorHeapType::Count, 1, 0}).Result(), E_INVALIDARG);
-    EXPECT_EQ(Heap(device, {DescriptorHeapType::Views, 0x100001, 0}).Result(), E_OUTOFMEMORY);
-    EXPECT_EQ(Heap(device, {DescriptorHeapType::DepthStencils, 0xFFFFFFFF, 0}).Result(), E_OUTOFMEMORY);
+    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0, 0}).Result(), E_INVALIDARG);
+    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Count, 1, 0}).Result(), E_INVALIDARG);
+    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, 0}).Result(), E_OUTOFMEMORY);
+    // 4 GiB and a little more
+    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Samplers, 0x10000001, 0}).Result(), E_OUTOFMEMORY);
+    EXPECT_EQ(Call<u32>(45, u32{DescriptorHeapType::Count}), 0u);
+    EXPECT_EQ(Call<u64>(46, static_cast<BRIVO::HandleRecord*>(nullptr)), 0u);
+    EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG, E_INVALIDARG));
 }
 
 }  // namespace

@@ -1,61 +1,55 @@
 #pragma once
 
 #include "ddi/descriptors.h"
-#include "sim/device.h"
-#include "sim/modules/video_control.h"
-#include "sim/testing.h"
+#include "entry/device.h"
+#include "tests/device/device_test.h"
 
-namespace device_test {
+namespace sim {
 
-using BRIVO::HandleRecord;
 using ddi::DescriptorHeapType;
-inline constexpr u32 CpuVisible = ddi::DescriptorHeapDescription::CpuVisible;
-inline constexpr u32 GpuVisible = ddi::DescriptorHeapDescription::GpuVisible;
 
-// Calls a device-core entry. The arguments have the types that the entry takes.
-template <class Result, class... Arguments>
-Result Call(const sim::Device& device, std::size_t slot, Arguments... arguments) {
-    return device.core.Entry<Result(HandleRecord*, Arguments...)>(slot)(device.Handle(), arguments...);
-}
-
-// A descriptor heap as the runtime makes and uses one.
-class Heap {
-  public:
-    Heap(const sim::Device& device, const ddi::DescriptorHeapDescription& description)
-        : device_(device),
-          memory_(Call<std::size_t>(device, 42, &description)),
-          result_(Call<HRESULT>(device, 43, &description, Handle())) {}
-    ~Heap() {
-        if (result_ == S_OK) Call<void>(device_, 44, Handle());
-    }
-    Heap(const Heap&) = delete;
-    Heap& operator=(const Heap&) = delete;
-
-    HRESULT Result() const { return result_; }
-    HandleRecord* Handle() const { return memory_.Handle(); }
-    u64 CpuStart() const { return Call<u64>(device_, 46, Handle()); }
-    u64 GpuStart() const { return Call<u64>(device_, 47, Handle()); }
-
-  private:
-    const sim::Device& device_;
-    sim::PrivateMemory memory_;
-    HRESULT result_;
-};
-
-// A device with a working video module beside it.
-class DescriptorTest : public testing::Test {
+class DescriptorTest : public DeviceTest {
   protected:
-    explicit DescriptorTest(sim::FrontEnd frontEnd = {}) : adapter(runtime, frontEnd), device(adapter) {
-        sim::Video().Reset();
+    using DeviceTest::DeviceTest;
+
+    static constexpr u32 CpuVisible = ddi::DescriptorHeapDescription::CpuVisible;
+    static constexpr u32 GpuVisible = ddi::DescriptorHeapDescription::GpuVisible;
+
+    // A descriptor heap as the runtime makes and uses one.
+    class Heap {
+      public:
+        Heap(DescriptorTest& test, const ddi::DescriptorHeapDescription& description)
+            : test_(test),
+              memory_(test.Call<std::size_t>(42, &description)),
+              result_(test.Call<HRESULT>(43, &description, Handle())) {}
+        ~Heap() {
+            if (result_ == S_OK) test_.Call<void>(44, Handle());
+        }
+        Heap(const Heap&) = delete;
+        Heap& operator=(const Heap&) = delete;
+
+        HRESULT Result() const { return result_; }
+        BRIVO::HandleRecord* Handle() const { return memory_.Handle(); }
+        u64 CpuStart() const { return test_.Call<u64>(46, Handle()); }
+        u64 GpuStart() const { return test_.Call<u64>(47, Handle()); }
+
+      private:
+        DescriptorTest& test_;
+        PrivateMemory memory_;
+        HRESULT result_;
+    };
+
+    // What the GPU finds at an address.
+    template <class T>
+    T GpuRead(u64 address) {
+        const auto place = runtime.kernel.addresses.Find(address);
+        EXPECT_TRUE(place) << "nothing at " << std::hex << address;
+        return place ? base::Load<T>(place->memory) : T{};
     }
-    ~DescriptorTest() override { EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty()); }
-
-    std::vector<HRESULT> TakeErrors() { return runtime.TakeErrors(device.RuntimeHandle()); }
-
-    sim::Machine machine;
-    sim::Runtime runtime;
-    sim::Adapter adapter;
-    sim::Device device;
+    u64 DynamicStateBase() {
+        const auto& memory = BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle()).memory;
+        return memory.Window(BRIVO::AddressRange::DynamicState).base;
+    }
 };
 
-}  // namespace device_test
+}  // namespace sim

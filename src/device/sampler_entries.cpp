@@ -1,0 +1,12 @@
+#include "device/sampler_entries.h"
+
+#include "state/sampler.h"
+
+namespace BRIVO {
+
+void CreateSampler(Device& device, const ddi::CreateSamplerArguments* arguments, u64 descriptor) {
+    WriteSampler(device, *Require(Require(arguments)->description),
+                 Require(reinterpret_cast<SamplerState*>(descriptor)));
+}
+
+}  // namespace BRIVO
