@@ -277,10 +277,6 @@ u64& KernelDriver::ValueOf(u32 fence) {
     return *Find(*this, fences_, fence, "fence").value;
 }
 
-u64 KernelDriver::FenceValue(u32 handle) {
-    return ValueOf(handle);
-}
-
 u32 KernelDriver::MakeFence(u64 initialValue, bool isOwned) {
     const u32 handle = ++lastHandle_;
     fences_[handle] = {std::make_unique<u64>(initialValue), isOwned};

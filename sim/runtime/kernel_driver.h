@@ -81,7 +81,6 @@ class KernelDriver final : public GpuMemory {
     // "2 allocations, 1 fence": what the driver has made and not given back. Empty when nothing is.
     std::string Alive() const;
     const Allocation& FindAllocation(u32 handle);
-    u64 FenceValue(u32 handle);
     // Writes down what the driver did wrong and refuses the call.
     [[noreturn]] void Refuse(std::string problem);
 
