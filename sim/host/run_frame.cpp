@@ -46,6 +46,26 @@ void PrintWaves(const sim::Adapter& adapter) {
     std::printf("waves          %u to %u lanes, %u lanes at once\n", options[6], options[7], options[8]);
 }
 
+void PrintVersion(ddi::DdiVersion version) {
+    std::printf("interface      %X, build %u\n", version.Interface(), version.Build());
+}
+
+void PrintFormats(const sim::Device& device) {
+    constexpr u32 LastFormat = 115;
+    constexpr u32 NotSupported = 0x80000000;
+    const auto checkSupport = device.core.Entry<void(BRIVO::HandleRecord*, u32, u32*)>(0);
+    const auto checkSamples = device.core.Entry<void(BRIVO::HandleRecord*, u32, u32, u32, u32*)>(1);
+    u32 supported = 0, withSamples = 0;
+    for (u32 format = 1; format <= LastFormat; ++format) {
+        u32 support = 0, levels = 0;
+        checkSupport(device.Handle(), format, &support);
+        checkSamples(device.Handle(), format, 8u, 0u, &levels);
+        supported += support != NotSupported;
+        withSamples += levels != 0;
+    }
+    std::printf("formats        %u, of which %u have 8 samples\n", supported, withSamples);
+}
+
 void PrintCalls(const sim::Runtime& runtime) {
     std::map<std::string, u32> counts;
     for (const std::string& name : runtime.CallNames()) ++counts[name];
@@ -100,6 +120,10 @@ int main() {
         std::printf("No device can be created: 0x%08X\n", static_cast<u32>(device.Result()));
         return 1;
     }
+    std::puts("\nDevice");
+    PrintVersion(sim::Device::Newest);
+    PrintFormats(device);
+
     std::puts("\nFrame");
     const bool isRight = RunFrame(runtime, device);
     for (const std::string& problem : runtime.TakeProblems())
