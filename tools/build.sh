@@ -11,4 +11,5 @@ case "$kind" in
     *) echo "unknown kind of build: $kind" >&2; exit 2 ;;
 esac
 [ -f "build/$kind/build.ninja" ] || cmake -S . -B "build/$kind" -G Ninja -DSANITIZE="$sanitize" >/dev/null
-cmake --build "build/$kind" ${@:+--target "$@"} -- --quiet
+# What the build system says of itself is of no interest.
+cmake --build "build/$kind" ${@:+--target "$@"} -- --quiet | { grep -v '^-- ' || true; }
