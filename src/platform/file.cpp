@@ -119,12 +119,6 @@ bool File::SetSize(u64 size) {
     return ftruncate(descriptor_, static_cast<off_t>(size)) == 0;
 }
 
-bool File::StampWrite() {
-    timespec times[2] = {{0, UTIME_OMIT}, {}};  // last access, last write
-    clock_gettime(CLOCK_REALTIME, &times[1]);
-    return futimens(descriptor_, times) == 0;
-}
-
 bool File::TryLock(u64 offset, u64 length, LockMode mode) {
     return SetRangeLock(descriptor_, mode == LockMode::Exclusive ? F_WRLCK : F_RDLCK, offset, length);
 }

@@ -39,9 +39,6 @@ class PLATFORM_API File {
     std::optional<u64> Read(u64 offset, void* data, u64 size) const;
     bool Write(u64 offset, const void* data, u64 size);
     bool SetSize(u64 size);
-    // The time of the last write moves in steps of some milliseconds. This sets it to the very moment, for a
-    // write that others could not tell from the one before it.
-    bool StampWrite();
 
     // A lock holds off everybody else who has the file open, in this process too, until it is released or the
     // file is closed. It does not hold off a second request through this object.

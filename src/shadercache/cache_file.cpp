@@ -22,20 +22,15 @@ u64 CacheFile::Read(u64 offset, std::span<u8> data) const {
     return *count;
 }
 
-void CacheFile::Append(u64 end, std::span<const u8> data) {
-    if (file_.Write(end, data.data(), data.size())) return;
-    file_.SetSize(end);
+void CacheFile::Write(u64 offset, std::span<const u8> data) {
+    if (file_.Write(offset, data.data(), data.size())) return;
+    const auto status = GetStatus();
+    if (status && status->size < offset + data.size()) file_.SetSize(offset);
     throw CacheFileWriteFailedException("Failed to write the file.");
 }
 
-void CacheFile::Overwrite(u64 offset, std::span<const u8> data) {
-    if (!file_.Write(offset, data.data(), data.size()) || !file_.StampWrite()) {
-        throw CacheFileWriteFailedException("Failed to write the file.");
-    }
-}
-
 void CacheFile::SetEndOfFile(u64 size) {
-    if (!file_.SetSize(size) || !file_.StampWrite()) throw CacheFileException("Failed setting end of file.");
+    if (!file_.SetSize(size)) throw CacheFileException("Failed setting end of file.");
 }
 
 }  // namespace ShaderCache

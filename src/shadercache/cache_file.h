@@ -20,9 +20,8 @@ class CacheFile {
     // not tell.
     std::optional<platform::File::Status> GetStatus() const { return file_.GetStatus(); }
     u64 Read(u64 offset, std::span<u8> data) const;  // how much was read: less at the end of the file
-    // At the end of the file. What does not fit on the disk is taken back.
-    void Append(u64 end, std::span<const u8> data);
-    void Overwrite(u64 offset, std::span<const u8> data);
+    // What would have made the file longer, but does not fit on the disk, is taken back.
+    void Write(u64 offset, std::span<const u8> data);
     void SetEndOfFile(u64 size);
 
   private:

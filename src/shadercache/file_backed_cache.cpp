@@ -121,6 +121,7 @@ bool ShaderCacheFileBacked::DoMarkForUpdate() {
 
 void ShaderCacheFileBacked::Reload() {
     seen_.reset();
+    endIsDamaged_ = false;
     policy_->ForgetRegions();
     const auto status = file_->GetStatus();
     if (!status) throw CacheFileException("Failed getting file size.");
@@ -129,7 +130,6 @@ void ShaderCacheFileBacked::Reload() {
         // The file is nobody's any more. What was read from it before serves on.
         for (auto& [key, entry] : entries_) entry.region = {};
         end_ = size;
-        endIsDamaged_ = false;
         return;
     }
     Buffer image(size);
@@ -152,8 +152,7 @@ void ShaderCacheFileBacked::TakeEntries(std::vector<StoredEntry> stored) {
             continue;
         }
         const auto [place, isNew] = entries.try_emplace(each.header.key);
-        if (!isNew)
-            policy_->OnEntryRemoved(place->second.region);  // the last entry of a key is the one that holds
+        if (!isNew) policy_->OnEntryRemoved(place->second.region);  // the last entry of a key holds
         place->second = {std::move(each.data), region, each.header.generation};
         policy_->OnEntryLoaded(place->first, region, place->second.generation);
     }
@@ -163,30 +162,19 @@ void ShaderCacheFileBacked::TakeEntries(std::vector<StoredEntry> stored) {
 
 void ShaderCacheFileBacked::ResetCorruptedFile() {
     const CacheFileHeader header{.device = device_};
-    file_->SetEndOfFile(0);
-    file_->Append(0, {reinterpret_cast<const u8*>(&header), sizeof header});
+    file_->SetEndOfFile(sizeof header);
+    file_->Write(0, {reinterpret_cast<const u8*>(&header), sizeof header});
     TakeEntries({});
     end_ = sizeof header;
-    endIsDamaged_ = false;
 }
 
 bool ShaderCacheFileBacked::WriteEntry(const Key& key, Buffer data, EncodedEntry& encoded) {
-    const auto known = entries_.find(key);
-    EvictionPolicy::Placement place;
-    if (known != entries_.end())
-        place = {.region = known->second.region, .generation = known->second.generation};
-    if (place.region && place.region.recordSize < encoded.RecordSize()) {
-        MarkEntryDead(*file_, place.region.offset);
-        policy_->OnEntryRemoved(place.region);
-        place.region = known->second.region = {};
-    }
-    if (!place.region) place = FindPlace(key, encoded.RecordSize());
+    const u64 recordSize = encoded.RecordSize();
+    const EvictionPolicy::Placement place = FindPlace(key, recordSize);
     if (place.region) {
-        const u64 padding = place.region.recordSize - encoded.RecordSize();
-        if (padding != 0) encoded.PadRecord(place.region.recordSize);
-        encoded.SetGeneration(place.generation);
-        WriteAt(place.region, key, encoded);
-        Statistics().RecordEntry(key, data.Size(), place.region.recordSize, padding);
+        WriteAt(place, key, encoded);
+        Statistics().RecordEntry(key, data.Size(), place.region.recordSize,
+                                 place.region.recordSize - recordSize);
     }
 
     ShaderCacheEntry entry{std::move(data), place.region, place.generation};
@@ -197,6 +185,18 @@ bool ShaderCacheFileBacked::WriteEntry(const Key& key, Buffer data, EncodedEntry
 }
 
 EvictionPolicy::Placement ShaderCacheFileBacked::FindPlace(const Key& key, u64 recordSize) {
+    const auto known = entries_.find(key);
+    if (known == entries_.end() || !known->second.region) return AllocatePlace(key, recordSize);
+    Region& region = known->second.region;
+    if (region.recordSize >= recordSize) return {.region = region, .generation = known->second.generation};
+    // Should the new entry never be written, nothing is better than old data.
+    MarkEntryDead(*file_, region.offset);
+    policy_->OnEntryRemoved(region);
+    region = {};
+    return AllocatePlace(key, recordSize);
+}
+
+EvictionPolicy::Placement ShaderCacheFileBacked::AllocatePlace(const Key& key, u64 recordSize) {
     const u64 used = end_ + sizeof(ShaderHeader), maximum = GetConfiguration().MaxCacheFileSize;
     const u64 room = maximum > used ? maximum - used : 0;
     EvictionPolicy::Placement place;
@@ -214,13 +214,21 @@ EvictionPolicy::Placement ShaderCacheFileBacked::FindPlace(const Key& key, u64 r
     return place;
 }
 
-void ShaderCacheFileBacked::WriteAt(const Region& region, const Key& key, const EncodedEntry& encoded) {
-    const bool isAppended = region.offset == end_;
-    if (!isAppended) return file_->Overwrite(region.offset, encoded.Bytes());
-    if (std::exchange(endIsDamaged_, false)) file_->SetEndOfFile(end_);
-    file_->Append(end_, encoded.Bytes());
+void ShaderCacheFileBacked::WriteAt(const EvictionPolicy::Placement& place, const Key& key,
+                                    EncodedEntry& encoded) {
+    const auto& [offset, recordSize] = place.region;
+    if (recordSize > encoded.RecordSize()) encoded.PadRecord(recordSize);
+    encoded.SetGeneration(place.generation);
+
+    const bool isAppended = offset == end_;
+    if (isAppended && endIsDamaged_) {
+        file_->SetEndOfFile(end_);
+        endIsDamaged_ = false;
+    }
+    file_->Write(offset, encoded.Bytes());
+    if (!isAppended) return;
     end_ += encoded.Bytes().size();
-    policy_->OnEntryLoaded(key, region, 0);
+    policy_->OnEntryLoaded(key, place.region, place.generation);
 }
 
 }  // namespace ShaderCache

@@ -26,7 +26,8 @@ class ShaderCacheFileBacked final : public IShaderCache {
     ~ShaderCacheFileBacked() override { WaitUntilQueueDrained(); }
 
   private:
-    // Exclusive use of the file, whose content the members below reflect. Begins with `writing_` locked.
+    // Exclusive use of the file. While it lasts, the members below are what the file holds. Its user has
+    // locked `writing_`.
     class FileSession {
       public:
         explicit FileSession(ShaderCacheFileBacked& cache);
@@ -47,13 +48,14 @@ class ShaderCacheFileBacked final : public IShaderCache {
     bool DoQueueForUpdate(const Key& key) override;
     bool DoMarkForUpdate() override;
 
-    void Reload();
+    void Reload();  // within a session, as all that follows
     void TakeEntries(std::vector<StoredEntry> stored);
     void ResetCorruptedFile();
     // False when the file has no place for the entry: then it lives in memory only.
     bool WriteEntry(const Key& key, Buffer data, EncodedEntry& encoded);
     EvictionPolicy::Placement FindPlace(const Key& key, u64 recordSize);
-    void WriteAt(const Region& region, const Key& key, const EncodedEntry& encoded);
+    EvictionPolicy::Placement AllocatePlace(const Key& key, u64 recordSize);
+    void WriteAt(const EvictionPolicy::Placement& place, const Key& key, EncodedEntry& encoded);
 
     const DeviceIdentifier device_;
     const ApiClient client_;

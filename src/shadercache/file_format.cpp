@@ -56,12 +56,12 @@ void EncodedEntry::SetGeneration(u32 generation) {
 
 void MarkEntryDead(CacheFile& file, u64 entryOffset) {
     const u8 flags = ShaderHeader::Dead;
-    file.Overwrite(entryOffset + offsetof(ShaderHeader, flags), {&flags, sizeof flags});
+    file.Write(entryOffset + offsetof(ShaderHeader, flags), {&flags, sizeof flags});
 }
 
 void StampEntry(CacheFile& file, u64 entryOffset, u32 generation) {
     const auto bytes = std::bit_cast<std::array<u8, sizeof generation>>(generation);
-    file.Overwrite(entryOffset + offsetof(ShaderHeader, generation), bytes);
+    file.Write(entryOffset + offsetof(ShaderHeader, generation), bytes);
 }
 
 namespace {

@@ -10,7 +10,7 @@
 
 namespace ShaderCache {
 
-struct Hash64 {
+struct [[gnu::packed]] Hash64 {
     u64 value;
 
     static Hash64 Of(std::span<const u8> data);

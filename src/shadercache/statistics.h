@@ -16,7 +16,7 @@ namespace ShaderCache {
 // off, it does nothing at all.
 class ShaderCacheStatistics {
   public:
-    enum class Operation { Find, Store, Evict };
+    enum class Operation { Find, Store, Evict };  // the last one: finding a place, by eviction if need be
 
     explicit ShaderCacheStatistics(bool enabled) : enabled_(enabled) {}
     ShaderCacheStatistics(const ShaderCacheStatistics&) = delete;
