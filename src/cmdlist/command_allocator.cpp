@@ -9,15 +9,14 @@ CommandAllocator::CommandAllocator(const RuntimeMemory& memory)
       constants(memory, MemoryKind::Constants),
       pushConstants(memory, MemoryKind::Buffer, 48),
       rootArguments(memory, MemoryKind::Buffer, 28),
-      computeRootArguments(memory, MemoryKind::Cpu),
+      rootValues(memory, MemoryKind::Cpu),
       generatedCommands(memory, MemoryKind::Buffer, 1),
       vertices(memory, MemoryKind::Buffer, 73),
       timestamps(memory, MemoryKind::Buffer, 81) {}
 
 void CommandAllocator::Reset() {
-    for (GpuPool* pool :
-         {&commands, &surfaceStates, &dynamicState, &constants, &pushConstants, &rootArguments,
-          &computeRootArguments, &generatedCommands, &vertices, &timestamps}) {
+    for (GpuPool* pool : {&commands, &surfaceStates, &dynamicState, &constants, &pushConstants,
+                          &rootArguments, &rootValues, &generatedCommands, &vertices, &timestamps}) {
         pool->Recycle();
     }
 }

@@ -19,7 +19,7 @@ class CommandAllocator {
     GpuPool constants;
     GpuPool pushConstants;
     GpuPool rootArguments;
-    GpuPool computeRootArguments;
+    GpuPool rootValues;
     GpuPool generatedCommands;
     GpuPool vertices;
     GpuPool timestamps;

@@ -13,15 +13,15 @@ void ListMemory::Initialize(CommandAllocator& allocator) {
     constants.Initialize(allocator.constants);
     pushConstants.Initialize(allocator.pushConstants);
     rootArguments.Initialize(allocator.rootArguments);
-    computeRootArguments.Initialize(allocator.computeRootArguments);
+    rootValues.Initialize(allocator.rootValues);
     generatedCommands.Initialize(allocator.generatedCommands);
     vertices.Initialize(allocator.vertices);
 }
 
 void ListMemory::Release() noexcept {
     surfaceStates.Release();
-    for (ChunkArena* arena : {&dynamicState, &constants, &pushConstants, &rootArguments,
-                              &computeRootArguments, &generatedCommands, &vertices}) {
+    for (ChunkArena* arena : {&dynamicState, &constants, &pushConstants, &rootArguments, &rootValues,
+                              &generatedCommands, &vertices}) {
         arena->Release();
     }
 }
@@ -72,6 +72,7 @@ void CommandList::EmitPreamble() {
 void CommandList::Close() {
     if (state.isProtected) SetProtectedSession(*this, 0);
     RestoreSamplePositions(*this);
+    RestorePipeline(*this);
     batch_ = streams.Finish();
     Clear();
 }

@@ -2,7 +2,11 @@
 
 #include "cmdlist/command_allocator.h"
 #include "cmdlist/command_streams.h"
+#include "cmdlist/descriptor_heaps.h"
+#include "cmdlist/dispatches.h"
 #include "cmdlist/list_object.h"
+#include "cmdlist/pipeline_binding.h"
+#include "cmdlist/root_arguments.h"
 #include "gpu/arena.h"
 
 namespace BRIVO {
@@ -14,7 +18,7 @@ struct ListMemory {
     ChunkArena constants;
     ChunkArena pushConstants;
     ChunkArena rootArguments;
-    ChunkArena computeRootArguments;
+    ChunkArena rootValues;
     ChunkArena generatedCommands;
     ChunkArena vertices;
 
@@ -25,10 +29,18 @@ struct ListMemory {
 // All that a recording changes, as it is at its start. What belongs to one sort of command is a member with a
 // type of its own, beside the functions that use it.
 struct RecordingState {
+    const PipelineState* pipeline = nullptr;  // the application's, of either kind
+    PipelineSelection selection;
+    BoundHeaps heaps{};
+    RootArguments rootArguments[2];  // by PipelineKind
+    DispatchState dispatches;
+
     bool hasCustomSamplePositions = false;
     bool isProtected = false;
     bool isPredicated = false;
     bool hasMetaCommands = false;
+
+    RootArguments& ArgumentsOf(PipelineKind kind) { return rootArguments[static_cast<u32>(kind)]; }
 };
 
 // A list of commands that the application records and then executes, maybe several times.
@@ -46,7 +58,12 @@ class CommandList : public ListObject {
     const RecordedBatch& Batch() const { return batch_; }
 
     // Selects the buffer that gets what is recorded next.
-    void SwitchCommandBuffer(BufferKind kind) { streams.Select(kind); }
+    void SwitchCommandBuffer(BufferKind kind) {
+        if (streams.Selected() == &streams[kind]) [[likely]]
+            return;
+        PreparePipelineFor(*this, kind);
+        streams.Select(kind);
+    }
     // The selected buffer. When there is none yet, it is that of the graphics commands.
     CommandBuffer& GetCurrentCommandBuffer() {
         if (streams.Selected() == nullptr) [[unlikely]]

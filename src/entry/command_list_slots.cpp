@@ -3,6 +3,7 @@
 #include "cmdlist/minor_calls.h"
 #include "cmdlist/protected_session.h"
 #include "cmdlist/reset_close.h"
+#include "cmdlist/root_argument_entries.h"
 #include "cmdlist/sample_positions.h"
 #include "entry/slots.h"
 
@@ -18,7 +19,7 @@ const CommandListSlot Slots[] = {
     {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>, {{0xC001E, CommandListEntry<ResetCommandListWithAllocator>}}},  // 1 ResetCommandList
     {NotBuilt, NotBuilt},  // 2 DrawInstanced
     {NotBuilt, NotBuilt},  // 3 DrawIndexedInstanced
-    {NotBuilt, NotBuilt},  // 4 Dispatch
+    {RecordingEntry<Dispatch>, BundledEntry<Dispatch>},  // 4
     {NotBuilt},  // 5 ClearUnorderedAccessViewUint
     {NotBuilt},  // 6 ClearUnorderedAccessViewFloat
     {NotBuilt},  // 7 ClearRenderTargetView
@@ -43,28 +44,28 @@ const CommandListSlot Slots[] = {
     {NotBuilt, NotBuilt},  // 26 RsSetScissorRects
     {NotBuilt, NotBuilt},  // 27 OmSetBlendFactor
     {NotBuilt, NotBuilt},  // 28 OmSetStencilRef
-    {NotBuilt, NotBuilt},  // 29 SetPipelineState
-    {NotBuilt, NotBuilt},  // 30 SetDescriptorHeaps
-    {NotBuilt, NotBuilt},  // 31 SetComputeRootSignature
-    {NotBuilt, NotBuilt},  // 32 SetGraphicsRootSignature
-    {NotBuilt, NotBuilt},  // 33 SetComputeRootDescriptorTable
-    {NotBuilt, NotBuilt},  // 34 SetGraphicsRootDescriptorTable
-    {NotBuilt, NotBuilt},  // 35 SetComputeRoot32BitConstant
-    {NotBuilt, NotBuilt},  // 36 SetGraphicsRoot32BitConstant
-    {NotBuilt, NotBuilt},  // 37 SetComputeRoot32BitConstants
-    {NotBuilt, NotBuilt},  // 38 SetGraphicsRoot32BitConstants
-    {NotBuilt, NotBuilt},  // 39 SetComputeRootConstantBufferView
-    {NotBuilt, NotBuilt},  // 40 SetGraphicsRootConstantBufferView
-    {NotBuilt, NotBuilt},  // 41 SetComputeRootConstantBufferView
-    {NotBuilt, NotBuilt},  // 42 SetGraphicsRootConstantBufferView
-    {NotBuilt, NotBuilt},  // 43 SetComputeRootConstantBufferView
-    {NotBuilt, NotBuilt},  // 44 SetGraphicsRootUnorderedAccessView
+    {RecordingEntry<SetPipelineState>, BundledEntry<SetPipelineState>},  // 29
+    {RecordingEntry<SetDescriptorHeaps>, BundleEntry<IgnoreBundledCall>},  // 30
+    {RecordingEntry<ForCompute<SetRootSignature>>, BundledEntry<ForCompute<SetRootSignature>>},  // 31
+    {RecordingEntry<ForGraphics<SetRootSignature>>, BundledEntry<ForGraphics<SetRootSignature>>},  // 32
+    {RecordingEntry<ForCompute<SetRootTable>>, BundledEntry<ForCompute<SetRootTable>>},  // 33
+    {RecordingEntry<ForGraphics<SetRootTable>>, BundledEntry<ForGraphics<SetRootTable>>},  // 34
+    {RecordingEntry<ForCompute<SetRootConstant>>, BundledEntry<ForCompute<SetRootConstant>>},  // 35
+    {RecordingEntry<ForGraphics<SetRootConstant>>, BundledEntry<ForGraphics<SetRootConstant>>},  // 36
+    {RecordingEntry<ForCompute<SetRootConstants>>, BundledEntry<ForCompute<SetRootConstants>, ArrayArgument<2, 1>>},  // 37
+    {RecordingEntry<ForGraphics<SetRootConstants>>, BundledEntry<ForGraphics<SetRootConstants>, ArrayArgument<2, 1>>},  // 38
+    {RecordingEntry<ForCompute<SetRootView>>, BundledEntry<ForCompute<SetRootView>>},  // 39
+    {RecordingEntry<ForGraphics<SetRootView>>, BundledEntry<ForGraphics<SetRootView>>},  // 40
+    {RecordingEntry<ForCompute<SetRootView>>, BundledEntry<ForCompute<SetRootView>>},  // 41
+    {RecordingEntry<ForGraphics<SetRootView>>, BundledEntry<ForGraphics<SetRootView>>},  // 42
+    {RecordingEntry<ForCompute<SetRootView>>, BundledEntry<ForCompute<SetRootView>>},  // 43
+    {RecordingEntry<ForGraphics<SetRootView>>, BundledEntry<ForGraphics<SetRootView>>},  // 44
     {NotBuilt, NotBuilt},  // 45 IaSetIndexBuffer
     {NotBuilt, NotBuilt},  // 46 IaSetVertexBuffers
     {NotBuilt, NotBuilt},  // 47 SoSetTargets
     {NotBuilt, NotBuilt},  // 48 OmSetRenderTargets
     {NotBuilt, NotBuilt},  // 49 SetMarker
-    {NotBuilt, NotBuilt},  // 50 ClearRootArguments
+    {RecordingEntry<ClearRootArguments>, BundledEntry<ClearRootArguments>},  // 50
     {RecordingEntry<AtomicCopyBuffer>},  // 51 AtomicCopyBuffer
     {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 52 UnsupportedCommandListCall
     {RecordingEntry<SetSamplePositions>, BundledEntry<SetSamplePositions, ArrayArgument<2, SamplePositionCount>>},  // 53 SetSamplePositions
@@ -78,10 +79,10 @@ const CommandListSlot Slots[] = {
     {CommandListEntry<IgnoreCall>},  // 61 IgnoredRaytracingCall
     {CommandListEntry<IgnoreCall>},  // 62 IgnoredRaytracingCall
     {CommandListEntry<SetPipelineState1>},  // 63 SetPipelineState1
-    {NotBuilt},  // 64 DispatchRays
+    {RecordingEntry<DispatchRays>},  // 64
     {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 65 UnsupportedCommandListCall
     {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 66 NoOpCommandListCall
-    {NotBuilt, NotBuilt},  // 67 DispatchMesh
+    {RecordingEntry<DispatchMesh>, BundledEntry<DispatchMesh>},  // 67
     {CommandListEntry<IgnoreCall>},  // 68 NoOpHandleCall
     {nullptr},  // 69 is empty in all tables
 };

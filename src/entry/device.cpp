@@ -33,7 +33,7 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
       binding(adapter, memory, version),
       programs(memory, MemoryKind::Instructions),
       kernels(memory, MemoryKind::Instructions),
-      scratch(memory, MemoryKind::Instructions),
+      scratch(memory),
       programData(memory, MemoryKind::Buffer, 49),
       programState(memory, MemoryKind::Buffer, 40),
       debugBuffers(memory, MemoryKind::ModestBuffer, 21),

@@ -8,6 +8,8 @@
 #include "shader/compute_compiler.h"
 #include "shader/system_routine.h"
 #include "state/border_color_pool.h"
+#include "state/program_memory.h"
+#include "state/scratch_memory.h"
 
 namespace BRIVO {
 
@@ -31,10 +33,10 @@ struct Device {
     const RuntimeMemory memory;
     const LayoutBinding binding;
 
-    GpuPool programs;                     // the programs of pipeline states
+    ProgramMemory programs;               // the programs of pipeline states
     GpuPool kernels;                      // the driver's own programs
-    GpuPool scratch;                      // what programs spill
-    GpuPool programData;                  //
+    ScratchMemory scratch;                // what programs spill
+    ProgramMemory programData;            //
     GpuPool programState;                 //
     GpuPool debugBuffers;                 // of the instrumentation tool
     GpuPool postSyncPool;                 //

@@ -7,8 +7,11 @@
 #include "device/fence.h"
 #include "device/format_queries.h"
 #include "device/node_map.h"
+#include "device/pipeline_states.h"
 #include "device/resource_queries.h"
+#include "device/root_signatures.h"
 #include "device/sampler_entries.h"
+#include "device/shaders.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -16,10 +19,19 @@ namespace BRIVO {
 namespace {
 
 using enum OnFailure;
+using enum ddi::ShaderKind;
 
 constexpr auto NotBuilt = DeviceEntryNotBuilt;
 
 void NoOpHandleCall(HandleRecord*) {}
+
+// Shaders are created in the same way, whatever their stage.
+template <int Slot, ddi::ShaderKind Kind>
+DeviceCoreSlot CreationOf() {
+    return {Entry<Slot, Report, CreateShader<Kind>>,
+            {{0xC0002, Entry<NotForVideo, Report, CreateOldestShader<Kind>>},
+             {0xC000A, Entry<NotForVideo, Report, CreateOlderShader<Kind>>}}};
+}
 
 // clang-format off
 const DeviceCoreSlot Slots[] = {
@@ -43,17 +55,17 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 14 DestroyRasterizerState
 
     // Shaders
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 15 CalcPrivateShaderSize
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 16 CreateVertexShader
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 17 CreatePixelShader
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 18 CreateGeometryShader
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 19 CreateComputeShader
+    {PrivateShaderSize<15>, {{0xC0002, PrivateOldestShaderSize}, {0xC000A, PrivateShaderSize<NotForVideo>}}},  // CalcPrivateShaderSize
+    CreationOf<16, Vertex>(),
+    CreationOf<17, Pixel>(),
+    CreationOf<18, Geometry>(),
+    CreationOf<19, Compute>(),
     {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 20 CalcPrivateGeometryShaderWithStreamOutputSize
     {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 21 CreateGeometryShaderWithStreamOutput
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 22 CalcPrivateTessellationShaderSize
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 23 CreateHullShader
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 24 CreateDomainShader
-    {NotBuilt},  // 25 DestroyShader
+    {PrivateShaderSize<22>, {{0xC0002, PrivateOldestShaderSize}, {0xC000A, PrivateShaderSize<NotForVideo>}}},  // CalcPrivateTessellationShaderSize
+    CreationOf<23, Hull>(),
+    CreationOf<24, Domain>(),
+    {Entry<25, Report, DestroyShader>},
 
     // Queues and allocators
     {PrivateSize<26>, {{0xC000A, CalcPrivateSize24}}},  // CalcPrivateCommandQueueSize
@@ -65,9 +77,12 @@ const DeviceCoreSlot Slots[] = {
     {Entry<32, Report, ResetCommandAllocator>, {{0xC001E, ResetCommandAllocatorAlone}}},
 
     // Pipeline states
-    {NotBuilt, {{0xC0014, CalcPrivateSize24}}},  // 33 CalcPrivatePipelineStateSize
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}, {0xC0014, NotBuilt}, {0xC003C, NotBuilt}}},  // 34 CreatePipelineState
-    {NotBuilt},  // 35 DestroyPipelineState
+    {PrivateSize<33>, {{0xC0014, CalcPrivateSize24}}},  // CalcPrivatePipelineStateSize
+    {Entry<34, Return, CreatePipelineState>,
+     {{0xC0002, Entry<NotForVideo, Return, CreateOldestPipelineState>},
+      {0xC000A, Entry<NotForVideo, Return, CreateUnnamedPipelineState>},
+      {0xC0014, Entry<NotForVideo, Return, CreatePipelineState>}}},
+    {Entry<35, Report, DestroyPipelineState>},
 
     // Command lists
     {PrivateSize<36>},  // CalcPrivateCommandListSize
@@ -94,9 +109,9 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 53 CreateDepthStencilView
 
     // Root signatures
-    {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 54 CalcPrivateRootSignatureSize
-    {NotBuilt, {{0xC0002, NotBuilt}}},  // 55 CreateRootSignature
-    {NotBuilt},  // 56 DestroyRootSignature
+    {PrivateSize<54>, {{0xC0002, CalcPrivateSize24}}},  // CalcPrivateRootSignatureSize
+    {Entry<55, Return, CreateRootSignature>, {{0xC0002, Entry<NotForVideo, Return, CreateOlderRootSignature>}}},
+    {Entry<56, Report, DestroyRootSignature>},
 
     // Heaps and resources
     {NotBuilt},  // 57 MapHeap
@@ -185,9 +200,9 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 117 CreateSamplerFeedbackUnorderedAccessView
 
     // Mesh shaders
-    {NotBuilt},  // 118 CreateAmplificationShader
-    {NotBuilt},  // 119 CreateMeshShader
-    {NotBuilt},  // 120 CalcPrivateMeshShaderSize
+    {Entry<118, Report, CreateShader<Amplification>>},
+    {Entry<119, Report, CreateShader<Mesh>>},
+    {PrivateShaderSize<120>},  // CalcPrivateMeshShaderSize
 
     // Video
     {Entry<121, Report, OnlyForVideo<void, u32>>},  // ForwardDeviceUintToVideoModule

@@ -175,6 +175,7 @@ struct CmdPipeFlush {
         RenderTargetFlush = 1u << 12,
         WriteData = 1u << 14,       // `data` to `address`
         WriteTimestamp = 3u << 14,  // the GPU's time to `address`
+        GenericStateClear = 1u << 16,
         TranslationInvalidate = 1u << 18,
         Stall = 1u << 20,
         ProtectedMemoryOn = 1u << 22,
@@ -230,8 +231,32 @@ using CmdContextSaveBase = OpaqueCommand<0x61040001, 3>;
 
 // --- Compute ---
 
-using CmdComputeFrontEnd = OpaqueCommand<0x70000007, 9>;
+// What the kernels that follow may use at most.
+struct CmdComputeFrontEnd {
+    u32 header = 0x70000007;
+    u32 scratch = 0;      // its address from bit 10 on; in bits 0 to 3 how much a thread has
+    u32 scratchHigh = 0;  //
+    u32 limits = 0;       // threads less 1 from bit 16 on, entries of stage data in bits 8 to 15
+    u32 body4 = 0;        //
+    u32 stageData = 0;    // size of an entry from bit 16 on
+    u32 body6[3]{};
+};
+static_assert(sizeof(CmdComputeFrontEnd) == 36 && offsetof(CmdComputeFrontEnd, stageData) == 20);
+
 using CmdComputeStateFlush = OpaqueCommand<0x70040000, 2>;
+
+// A kernel as walkers start it. They name it by its place in an array in memory.
+struct KernelDescriptor {
+    u32 code;  // from bit 6 on, counted from the instruction base
+    u32 body1[3];
+    u32 bindingTable;
+    u32 constants;
+    u32 localMemory;  // its size in bits 16 to 20; bit 21: threads wait for each other
+    u32 sharedConstants;
+
+    bool SharesBetweenThreads() const { return (localMemory & 0x3F0000) != 0; }
+};
+static_assert(sizeof(KernelDescriptor) == 32);
 
 struct CmdKernelDescriptorLoad {
     u32 header = 0x70020002;
@@ -242,17 +267,23 @@ struct CmdKernelDescriptorLoad {
 static_assert(sizeof(CmdKernelDescriptorLoad) == 16);
 
 struct CmdComputeWalker {
+    static constexpr u32 Predicated = 0x100;
+    static constexpr u32 Indirect = 0x400;  // the numbers of groups come from registers
     u32 header = 0x7105000D;
-    u32 body1[2]{};
-    u32 indirectData;  // 64-byte aligned
+    u32 kernel = 0;            // its number in the array of descriptors
+    u32 indirectDataSize = 0;  //
+    u32 indirectData;          // 64-byte aligned
     u32 body4[3]{};
     u32 groupsX;
     u32 body8[2]{};
     u32 groupsY;
-    u32 body11[4]{};
+    u32 body11 = 0;
+    u32 groupsZ = 0;
+    u32 body13[2]{};
 };
 static_assert(sizeof(CmdComputeWalker) == 60 && offsetof(CmdComputeWalker, indirectData) == 12 &&
-              offsetof(CmdComputeWalker, groupsX) == 28 && offsetof(CmdComputeWalker, groupsY) == 40);
+              offsetof(CmdComputeWalker, groupsX) == 28 && offsetof(CmdComputeWalker, groupsY) == 40 &&
+              offsetof(CmdComputeWalker, groupsZ) == 48);
 
 // --- 3D ---
 

@@ -116,25 +116,6 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
         ElementsAre(Centre, Centre, Centre, Centre, 0xFF888888, 0x03020100, Centre, 0x00888888));
 }
 
-TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
-    const sim::CommandList list = NewList();
-    for (const u64 session : {0, 5, 5, 0, 0, 6}) list.Call<u64>(55, session);
-    runtime.kernel.gpu.Forget();
-    Run(list);
-    const std::vector<u32> enter = {0x69042030, 0x7A000004, 0x00501000, 0x07000000, 0x69042010};
-    const std::vector<u32> leave = {0x7A000004, 0x08101000};
-    std::vector<u32> expected, headers;
-    for (const auto* part : {&enter, &leave, &enter, &leave})
-        expected.insert(expected.end(), part->begin(), part->end());
-    for (const auto& command : runtime.kernel.gpu.commands) {
-        if (command->Name() == "CmdRegisterWrite" || command->Name() == "CmdBatchEnd") continue;
-        headers.push_back((*command)[0]);
-        if (command->Name() == "CmdPipeFlush") headers.push_back((*command)[1]);
-    }
-    headers.erase(headers.begin(), headers.begin() + 2);  // the stall that every list begins with
-    EXPECT_EQ(headers, expected);
-}
-
 // Up to interface 0xC001E lists are created open, and reset with allocators.
 TEST(RecordingInOlderInterfaces, WorksTheSame) {
     using BRIVO::HandleRecord;

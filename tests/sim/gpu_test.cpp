@@ -98,9 +98,7 @@ TEST_F(GpuTest, DispatchesCarryTheirKernelDescriptor) {
     const u32 bases[19] = {0x61010011, 0, 0, 0, 0, 0, static_cast<u32>(TestMemory::Base | 1)};
     memory.Store<u32>(Data + 32, 0xABC0);
     const u32 offset = static_cast<u32>(Data - TestMemory::Base);
-    CmdComputeWalker walker{.groupsX = 4, .groupsY = 5};
-    walker.body1[0] = 1;  // the second descriptor
-    walker.body11[1] = 6;
+    const CmdComputeWalker walker{.kernel = 1, .groupsX = 4, .groupsY = 5, .groupsZ = 6};
     memory.Put(bases, CmdPipelineSelect{CmdPipelineSelect::Compute},
                CmdKernelDescriptorLoad{.length = 64, .start = offset}, walker, CmdBatchEnd{});
     Run();

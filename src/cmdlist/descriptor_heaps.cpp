@@ -1,0 +1,57 @@
+#include "cmdlist/descriptor_heaps.h"
+
+#include <algorithm>
+
+#include "cmdlist/command_list.h"
+#include "entry/adapter.h"
+#include "gpu/state_bases.h"
+#include "gpu/surface_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+// Shaders find views by their offset in the heap. The size field holds a few views less than the largest
+// heap.
+void SetViewHeap(CmdStateBases& bases, const InternalBuffer& storage) {
+    constexpr u64 MostViews = 1 << 20;
+    SetBase(bases.bindlessSurfaceStates, storage.gpuAddress);
+    const u64 views = std::min(storage.size / sizeof(SurfaceState), MostViews);
+    bases.bindlessSurfaceStatesSize = static_cast<u32>(views - 1) << 12;
+}
+
+}  // namespace
+
+void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const* heaps) {
+    if (count == 0) return;
+    BoundHeaps bound{};
+    for (const HandleRecord* handle : std::span(Require(heaps), count)) {
+        const auto& heap = ObjectFromHandle<const DescriptorHeap>(handle);
+        bound[heap.Type()] = &heap;
+    }
+    RecordingState& state = list.state;
+    if (bound == state.heaps) return;
+
+    const HardwareSwitches& switches = list.device.memory.Switches();
+    CommandBuffer& buffer = list.GetCurrentCommandBuffer();
+    const bool hasComputePipeline =
+        state.pipeline != nullptr && state.pipeline->mode.kind == PipelineKind::Compute;
+    if (switches.flushBeforeStateBases && hasComputePipeline)
+        new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush};
+
+    CmdStateBases bases = DescribeStateBases(list.device.adapter.layoutModule.Caches());
+    if (const DescriptorHeap* views = bound[ddi::DescriptorHeapType::Views])
+        SetViewHeap(bases, views->Storage());
+    new (buffer) CmdStateBases(bases);
+
+    const bool isForKernels = &buffer == &list.streams[BufferKind::Compute] ||
+                              &buffer == &list.streams[BufferKind::MachineLearning];
+    u32 flags = CmdPipeFlush::StateInvalidate | CmdPipeFlush::TextureInvalidate;
+    if (switches.stallOnHeapChange && isForKernels) flags |= CmdPipeFlush::Stall;
+    new (buffer) CmdPipeFlush{.flags = flags};
+
+    state.heaps = bound;
+    for (RootArguments& arguments : state.rootArguments) arguments.haveChanged = true;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,73 @@
+#include "cmdlist/dispatches.h"
+
+#include "cmdlist/command_list.h"
+
+namespace BRIVO {
+
+namespace {
+
+// The kernel reads its constants when the list runs, so every change goes into a new block.
+void WriteConstants(CommandList& list, const KernelConstants& constants) {
+    RootArguments& arguments = list.state.ArgumentsOf(PipelineKind::Compute);
+    const std::span<const u8> values = arguments.Values();
+    const CommandSpace block = list.memory.constants.Reserve(base::AlignUp(constants.size, 64), 64);
+    std::copy_n(values.data(), std::min<std::size_t>(values.size(), constants.argumentBytes), block.cpu);
+    u8* rest = block.cpu + constants.argumentBytes;
+    std::ranges::copy(constants.rest, rest);
+    if (constants.heapAddress) {
+        const DescriptorHeap* views = list.state.heaps[ddi::DescriptorHeapType::Views];
+        const u64 address = views != nullptr ? views->Storage().gpuAddress : 0;
+        base::Store<u64>(rest, *constants.heapAddress, base::CanonicalAddress(address));
+    }
+    list.state.dispatches.walker.indirectData = static_cast<u32>(block.gpuAddress);
+    arguments.haveChanged = false;
+}
+
+void LoadPipeline(CommandList& list, const ComputePipelineState& pipeline) {
+    DispatchState& state = list.state.dispatches;
+    const HardwareSwitches& switches = list.device.memory.Switches();
+    CommandBuffer& buffer = list.streams[BufferKind::Compute];
+    if (list.state.selection.Select(pipeline.mode, buffer, switches)) state.Forget();
+    const u32 kernel = state.kernels.Load(
+        pipeline.kernel, {buffer, list.memory.dynamicState, switches, list.device.PostSyncAddress()});
+    state.walker = pipeline.kernel.walker;
+    state.walker.kernel = base::WithField(state.walker.kernel, 0, 6, kernel);
+    WriteConstants(list, pipeline.constants);
+    state.pipeline = &pipeline;
+}
+
+}  // namespace
+
+void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
+    const PipelineState* bound = list.state.pipeline;
+    if (bound == nullptr || bound->mode.kind != PipelineKind::Compute) return;
+    if (x == 0 || y == 0 || z == 0) return;
+    const auto& pipeline = static_cast<const ComputePipelineState&>(*bound);
+    list.SwitchCommandBuffer(BufferKind::Compute);
+
+    const DispatchState& state = list.state.dispatches;
+    if (state.pipeline != &pipeline) {
+        LoadPipeline(list, pipeline);
+    } else if (list.state.ArgumentsOf(PipelineKind::Compute).haveChanged) {
+        WriteConstants(list, pipeline.constants);
+    }
+
+    const HardwareSwitches& switches = list.device.memory.Switches();
+    CommandBuffer& buffer = list.streams[BufferKind::Compute];
+    CmdComputeWalker* walker = EmitComputeWalker(buffer, state.walker, switches);
+    walker->groupsX = pipeline.isWide ? y : x;
+    walker->groupsY = pipeline.isWide ? x : y;
+    walker->groupsZ = z;
+    if (switches.flushAfterWalker && !pipeline.kernel.descriptor.SharesBetweenThreads())
+        new (buffer) CmdComputeStateFlush;
+}
+
+void DispatchMesh(CommandList& list, u32 x, u32 y, u32 z) {
+    if (x != 0 && y != 0 && z != 0) list.SwitchCommandBuffer(BufferKind::Graphics);
+}
+
+void DispatchRays(CommandList& list, const void*) {
+    list.SwitchCommandBuffer(BufferKind::Compute);
+}
+
+}  // namespace BRIVO

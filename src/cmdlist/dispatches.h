@@ -1,0 +1,29 @@
+#pragma once
+
+#include "gpu/compute_state.h"
+#include "state/compute_pipeline_state.h"
+
+namespace BRIVO {
+
+class CommandList;
+
+// What a dispatch leaves for the next one.
+struct DispatchState {
+    LoadedKernels kernels;
+    const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts
+    CmdComputeWalker walker;                         // complete but for the numbers of groups
+
+    // Other work has changed the GPU's state: the next dispatch starts from the beginning.
+    void Forget() {
+        kernels.Forget();
+        pipeline = nullptr;
+    }
+};
+
+void Dispatch(CommandList& list, u32 x, u32 y, u32 z);
+
+// Neither mesh shaders nor rays are run; the calls only begin their sort of work.
+void DispatchMesh(CommandList& list, u32 x, u32 y, u32 z);
+void DispatchRays(CommandList& list, const void* description);
+
+}  // namespace BRIVO

@@ -1,0 +1,50 @@
+#include "cmdlist/pipeline_binding.h"
+
+#include "cmdlist/command_list.h"
+
+namespace BRIVO {
+
+void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
+    list.state.pipeline = &pipeline;
+}
+
+void PreparePipelineFor(CommandList& list, BufferKind next) {
+    RecordingState& state = list.state;
+    const HardwareSwitches& switches = list.device.memory.Switches();
+    CommandBuffer& buffer =
+        list.streams.Selected() != nullptr ? *list.streams.Selected() : list.streams[next];
+    switch (next) {
+        case BufferKind::Graphics:
+            state.selection.Select(GraphicsMode, buffer, switches);
+            break;
+        case BufferKind::BuiltIn:
+            state.selection.Select(GraphicsMode, buffer, switches);
+            EmitStageDataAllocation(buffer, switches);
+            break;
+        case BufferKind::Compute:  // each dispatch selects the mode that its kernel wants
+            state.dispatches.Forget();
+            break;
+        case BufferKind::MachineLearning:
+            state.selection.Select(ComputeMode, buffer, switches);
+            break;
+    }
+}
+
+void RestorePipeline(CommandList& list) {
+    RecordingState& state = list.state;
+    const HardwareSwitches& switches = list.device.memory.Switches();
+    if (state.dispatches.kernels.WereUsed()) {
+        CommandBuffer& buffer = list.GetCurrentCommandBuffer();
+        state.selection.Select(ComputeMode, buffer, switches);
+        new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0x100};
+        new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::GenericStateClear};
+        new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+        new (buffer) CmdComputeFrontEnd{.limits = 1 << 8};
+        new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0};
+        new (buffer) CmdComputeStateFlush;
+    }
+    if (list.streams.Selected() != nullptr)
+        state.selection.Select(GraphicsMode, *list.streams.Selected(), switches);
+}
+
+}  // namespace BRIVO

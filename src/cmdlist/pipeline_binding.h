@@ -1,0 +1,20 @@
+#pragma once
+
+#include "cmdlist/command_streams.h"
+#include "state/pipeline_state.h"
+
+// Which pipeline the commands of a list run in. Each buffer holds commands of one sort; what it takes to get
+// from one sort to another is written where a list switches its buffers.
+
+namespace BRIVO {
+
+class CommandList;
+
+void SetPipelineState(CommandList& list, const PipelineState& pipeline);
+
+// Written behind what the selected buffer holds, before `next` is selected.
+void PreparePipelineFor(CommandList& list, BufferKind next);
+// Written at the end of a list: the next one finds the GPU as this one did.
+void RestorePipeline(CommandList& list);
+
+}  // namespace BRIVO

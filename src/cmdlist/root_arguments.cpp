@@ -1,0 +1,50 @@
+#include "cmdlist/root_argument_entries.h"
+
+#include <algorithm>
+
+#include "entry/adapter.h"
+
+namespace BRIVO {
+
+void RootArguments::Clear(ChunkArena& memory) {
+    if (signature_ == nullptr) return;
+    const u32 size = signature_->ArgumentBytes();
+    values_ = {memory.Reserve(size, 32).cpu, size};
+    std::ranges::fill(values_, u8{0});
+    haveChanged = true;
+}
+
+void SetRootSignature(CommandList& list, RootArguments& arguments, const RootSignature& signature) {
+    arguments.Bind(signature, list.memory.rootValues);
+}
+
+void SetRootConstant(CommandList&, RootArguments& arguments, u32 parameter, u32 value, u32 offset) {
+    if (u8* argument = arguments.Change(parameter)) base::Store<u32>(argument, offset * sizeof(u32), value);
+}
+
+void SetRootConstants(CommandList&, RootArguments& arguments, u32 parameter, u32 count, const u32* values,
+                      u32 offset) {
+    Require(values);
+    if (u8* argument = arguments.Change(parameter))
+        std::memcpy(argument + offset * sizeof(u32), values, count * sizeof(u32));
+}
+
+void SetRootView(CommandList&, RootArguments& arguments, u32 parameter, u64 address) {
+    if (u8* argument = arguments.Change(parameter))
+        base::Store<u64>(argument, 0, base::CanonicalAddress(address));
+}
+
+void SetRootTable(CommandList& list, RootArguments& arguments, u32 parameter, u64 firstDescriptor) {
+    const RootSignature* signature = arguments.Signature();
+    const auto* encoding = signature != nullptr ? signature->ArgumentOf(parameter).tableEncoding : nullptr;
+    if (encoding == nullptr) return;
+    const u32 value = list.device.adapter.compiler.Call<&CompilerEntries::QueryRootLayoutOffset>(
+        static_cast<u32>(firstDescriptor), encoding);
+    base::Store<u32>(arguments.Change(parameter), 0, value);
+}
+
+void ClearRootArguments(CommandList& list) {
+    for (RootArguments& arguments : list.state.rootArguments) arguments.Clear(list.memory.rootValues);
+}
+
+}  // namespace BRIVO

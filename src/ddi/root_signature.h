@@ -1,0 +1,105 @@
+#pragma once
+
+#include <cstddef>
+
+#include "base/handle.h"
+
+// How the runtime describes root signatures. Version 1.0, which interface 0xC0002 uses, has ranges without
+// flags; its descriptors have none that mean anything.
+
+namespace ddi {
+
+struct DescriptorRangeType {
+    enum : u32 { ShaderResources, UnorderedAccess, ConstantBuffers, Samplers };
+};
+
+struct DescriptorRange {
+    u32 type;
+    u32 count;
+    u32 firstRegister;
+    u32 registerSpace;
+    u32 flags;
+    u32 tableOffset;  // in descriptors
+};
+static_assert(sizeof(DescriptorRange) == 24);
+
+struct DescriptorRangeV1 {
+    u32 type;
+    u32 count;
+    u32 firstRegister;
+    u32 registerSpace;
+    u32 tableOffset;
+};
+static_assert(sizeof(DescriptorRangeV1) == 20);
+
+template <class Range>
+struct BasicRootParameter {
+    enum Type : u32 {
+        DescriptorTable,
+        Constants,
+        ConstantBufferView,
+        ShaderResourceView,
+        UnorderedAccessView
+    };
+    struct Table {
+        u32 rangeCount;
+        const Range* ranges;
+    };
+    struct RegisterUse {
+        u32 shaderRegister;
+        u32 registerSpace;
+        u32 extra;  // number of constants, or flags of a descriptor
+    };
+
+    u32 type;
+    union {
+        Table table;
+        RegisterUse use;
+    };
+    u32 visibility;
+};
+using RootParameter = BasicRootParameter<DescriptorRange>;
+using RootParameterV1 = BasicRootParameter<DescriptorRangeV1>;
+static_assert(sizeof(RootParameter) == 32 && offsetof(RootParameter, use) == 8 &&
+              offsetof(RootParameter, visibility) == 24);
+
+struct StaticSampler {
+    u32 filter;
+    u32 addressModes[3];  // U, V, W
+    f32 lodBias;
+    u32 maximumAnisotropy;
+    u32 comparison;
+    u32 borderColour;  // StaticBorderColour
+    f32 minimumLod;
+    f32 maximumLod;
+    u32 shaderRegister;
+    u32 registerSpace;
+    u32 visibility;
+};
+static_assert(sizeof(StaticSampler) == 52);
+
+struct StaticBorderColour {
+    enum : u32 { TransparentBlack, OpaqueBlack, OpaqueWhite };
+};
+
+template <class Range>
+struct BasicRootSignatureDescription {
+    u32 parameterCount;
+    const BasicRootParameter<Range>* parameters;
+    u32 samplerCount;
+    const StaticSampler* samplers;
+    u32 flags;
+};
+using RootSignatureDescription = BasicRootSignatureDescription<DescriptorRange>;
+using RootSignatureDescriptionV1 = BasicRootSignatureDescription<DescriptorRangeV1>;
+
+struct CreateRootSignatureArguments {
+    u32 version;
+    const RootSignatureDescription* description;
+};
+
+struct OlderCreateRootSignatureArguments {  // interface 0xC0002
+    const RootSignatureDescriptionV1* description;
+};
+
+}  // namespace ddi

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "gpu/command_buffer.h"
+#include "gpu/commands.h"
+#include "gpu/hardware_switches.h"
+
+namespace BRIVO {
+
+enum class PipelineKind : u32 { Graphics, Compute };
+
+// One of the GPU's two pipelines, with a division of the on-chip memory.
+struct PipelineMode {
+    PipelineKind kind;
+    u32 memoryDivision;  // the value of Register::PipelineMode
+
+    // Bytes that shader stages have for the data that they hand on, on one slice.
+    u32 StageDataSize() const { return (memoryDivision >> 1 & 0x7F) * 8192; }
+    bool operator==(const PipelineMode&) const = default;
+};
+inline constexpr PipelineMode GraphicsMode{PipelineKind::Graphics, 0x60000060};
+inline constexpr PipelineMode ComputeMode{PipelineKind::Compute, 0x60000160};
+inline constexpr PipelineMode ComputeModeWithLocalMemory{PipelineKind::Compute, 0x60000121};
+
+// What is selected where a command list has got to. Lists begin and end with the graphics pipeline.
+class PipelineSelection {
+  public:
+    // Writes what it takes to go on in `mode`; false when that is nothing.
+    bool Select(const PipelineMode& mode, CommandBuffer& buffer, const HardwareSwitches& switches);
+
+  private:
+    PipelineMode selected_ = GraphicsMode;
+};
+
+// Gives the geometry of built-in work its share of the on-chip memory, whatever pipeline ran before.
+void EmitStageDataAllocation(CommandBuffer& buffer, const HardwareSwitches& switches);
+
+}  // namespace BRIVO

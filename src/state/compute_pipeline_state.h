@@ -1,0 +1,43 @@
+#pragma once
+
+#include "gpu/compute_state.h"
+#include "state/pipeline_state.h"
+#include "state/program_memory.h"
+#include "state/shader.h"
+
+namespace BRIVO {
+
+class RootSignature;
+
+// What a kernel finds in memory when it starts: root arguments, then values of the driver, then constants of
+// its program.
+struct KernelConstants {
+    u32 size = 0;
+    u32 argumentBytes = 0;
+    std::vector<u8> rest;  // complete but for the next value
+    // Where in `rest` the address of the bound heap of views goes.
+    std::optional<u32> heapAddress;
+};
+
+// One kernel, with everything that dispatches need of it ready to be copied.
+struct ComputePipelineState : PipelineState {
+    // `signature` may be null.
+    ComputePipelineState(Device& device, const ComputeShader& shader, const RootSignature* signature,
+                         u64 runtimeHandle);
+
+    ComputeKernel kernel;
+    KernelConstants constants;
+    bool isWide;  // groups along X and Y trade places
+
+  private:
+    void PlaceCode(Device& device, const ComputeProgram& program);
+    void PlaceScratch(Device& device, u32 bytesOfThread);
+    void CollectConstants(const siblings::CompiledCsProgram& program, u32 firstSampler);
+    void DivideStageData(const HardwareSwitches& switches);
+
+    ProgramMemory::Place code_;
+    ProgramMemory::Place data_;
+    GpuPool::Owned scratch_;  // where pipeline states do not share theirs
+};
+
+}  // namespace BRIVO
