@@ -9,9 +9,10 @@ Adapter::Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEnd
       callbacks(arguments.callbacks),
       profile(block),
       controlPanel(ReadControlPanel3DSettings()),
+      instrumentation(block),
       layoutModule(block),
       switches(DecodeHardwareSwitches(block)),
-      compiler(block, profile.ProfileFlags, false),
+      compiler(block, profile.ProfileFlags, instrumentation.IsAttached()),
       frontEndStamp(siblings::ModuleFileStamp(block, "qrd12umd64.dll")),
       compilerStamp(siblings::ModuleFileStamp(block, "zsb64.dll")) {
     block.runtimeAdapter = arguments.runtimeAdapter;

@@ -5,6 +5,7 @@
 
 #include "ddi/adapter.h"
 #include "entry/control_panel.h"
+#include "entry/instrumentation.h"
 #include "entry/memory_layout_module.h"
 #include "entry/video_module.h"
 #include "gpu/hardware_switches.h"
@@ -24,6 +25,7 @@ struct Adapter {
     const ddi::AdapterCallbacks* const callbacks;
     ApplicationProfile profile;
     const ControlPanelSettings controlPanel;
+    Instrumentation instrumentation;
     MemoryLayoutModule layoutModule;
     const HardwareSwitches switches;
     ShaderCompiler compiler;

@@ -41,17 +41,23 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
       systemRoutine(adapter.compiler, kernels, adapter.switches.systemRoutine),
       borderColors(memory),
-      programCache(runtimeHandle, version.Interface(), false),
+      programCache(runtimeHandle, version.Interface(), adapter.instrumentation.IsAttached()),
       compiledShaders(),
       computeCompiler(adapter.compiler, programCache, compiledShaders,
                       {.moduleStamps = {adapter.frontEndStamp, adapter.compilerStamp},
-                       .widensKnownShaders = adapter.profile.ComputeShaderMatch}),
+                       .widensKnownShaders = adapter.profile.ComputeShaderMatch,
+                       .instrumentationContext = adapter.instrumentation.Context()}),
       tasks(*coreLayer, runtimeHandle),
       translationTable(memory.Layouts()),
       video(version.Interface() >= 0xC001E ? std::make_unique<VideoDevice>(*this) : nullptr) {
     if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses)
         throw Exception(E_INVALIDARG);
     if (adapter.profile.ContextCreationSwitch) NotifyKernelDriver(*this);
+    if (const auto tell = adapter.instrumentation.Tool().DeviceCreated) tell(this);
+}
+
+Device::~Device() {
+    if (const auto tell = adapter.instrumentation.Tool().DeviceDestroyed) tell(this);
 }
 
 }  // namespace BRIVO

@@ -18,6 +18,7 @@ struct Adapter;
 // What all objects of one device share. Built in the order of the members and torn down in reverse.
 struct Device {
     Device(Adapter& adapter, const ddi::CreateDeviceArguments& arguments);
+    ~Device();
     Device(const Device&) = delete;
     Device& operator=(const Device&) = delete;
 

@@ -1,0 +1,20 @@
+#include "sim/modules/instrumentation_control.h"
+
+// The stand-in instrumentation tool: asks for what the test wants to hear of.
+
+namespace {
+
+sim::InstrumentationControl control;
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] u32 OpenVtrak(siblings::OpenVtrakArguments* arguments) {
+    control.opened = *arguments;
+    *arguments->entries = control.entries;
+    arguments->context = sim::InstrumentationControl::Context;
+    return control.answer;
+}
+
+extern "C" [[gnu::visibility("default")]] sim::InstrumentationControl* GetInstrumentationControl() {
+    return &control;
+}

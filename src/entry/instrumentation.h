@@ -1,0 +1,39 @@
+#pragma once
+
+#include <mutex>
+#include <unordered_map>
+
+#include "ddi/front_end_block.h"
+#include "siblings/vtrak.h"
+
+namespace BRIVO {
+
+class MonitoredFence;
+
+// The GPU instrumentation tool, if it was in the process when the adapter opened.
+class Instrumentation {
+  public:
+    explicit Instrumentation(const ddi::FrontEndAdapterBlock& block);
+
+    bool IsAttached() const { return isAttached_; }
+    u64 Context() const { return context_; }
+    // What the tool wants to hear of. All entries are null without a tool.
+    const siblings::VtrakEntries& Tool() const { return entries_; }
+
+    // The tool waits for the work of queues by their fences.
+    void AddQueue(u64 queue, const MonitoredFence& fence);
+    void RemoveQueue(u64 queue);
+
+    bool WaitForQueue(u64 queue, u64 fenceValue);
+    // False for a queue that is not there.
+    bool HasQueueReached(u64 queue, u64 fenceValue, bool* answer);
+
+  private:
+    bool isAttached_ = false;
+    siblings::VtrakEntries entries_{};
+    u64 context_ = 0;
+    std::mutex mutex_;
+    std::unordered_map<u64, const MonitoredFence*> queues_;
+};
+
+}  // namespace BRIVO

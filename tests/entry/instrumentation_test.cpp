@@ -1,0 +1,85 @@
+#include "sim/device.h"
+#include "sim/modules/instrumentation_control.h"
+#include "sim/testing.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+std::vector<std::string> heard;
+void* deviceHeardOf;
+
+class InstrumentationTest : public testing::Test {
+  protected:
+    InstrumentationTest() {
+        heard.clear();
+        tool->entries.DeviceCreated = [](void* device) {
+            heard.push_back("created");
+            deviceHeardOf = device;
+        };
+        tool->entries.DeviceDestroyed = [](void* device) {
+            heard.push_back(device == deviceHeardOf ? "destroyed" : "destroyed another");
+        };
+    }
+    ~InstrumentationTest() override { sim::ExpectQuiet(runtime); }
+
+    sim::Machine machine;
+    sim::InstrumentationTool tool;
+    sim::Runtime runtime;
+    sim::FrontEnd frontEnd;
+};
+
+TEST_F(InstrumentationTest, HearsOfDevices) {
+    {
+        const sim::Adapter adapter(runtime);
+        const sim::Device device(adapter);
+        EXPECT_THAT(heard, ElementsAre("created"));
+        runtime.Fail("CreatePagingQueue");
+        const sim::Device failed(adapter);
+    }
+    EXPECT_THAT(heard, ElementsAre("created", "destroyed"));
+    EXPECT_EQ(tool->opened.version, 0x50003u);
+    EXPECT_EQ(tool->opened.deviceId, 0x1001u);
+}
+
+TEST_F(InstrumentationTest, HasNumbersOfItsOwnForTheGpus) {
+    for (const auto& [family, platform] : std::map<u32, u32>{
+             {11, 1}, {12, 2}, {13, 0}, {15, 4}, {16, 4}, {17, 5}, {18, 6}, {3077, 5}, {3079, 5}}) {
+        const sim::Adapter adapter(runtime, frontEnd.Set(532, family));
+        EXPECT_EQ(tool->opened.platform, platform) << family;
+    }
+}
+
+TEST_F(InstrumentationTest, IsLeftAloneWhenItRefuses) {
+    tool->answer = 1;
+    const sim::Adapter adapter(runtime);
+    const sim::Device device(adapter);
+    EXPECT_THAT(heard, IsEmpty());
+}
+
+TEST_F(InstrumentationTest, GetsBuffers) {
+    const sim::Adapter adapter(runtime);
+    const sim::Device device(adapter);
+    const siblings::VtrakServices& services = *tool->opened.services;
+    siblings::VtrakBuffer buffer{};
+    ASSERT_EQ(services.AllocateBuffer(deviceHeardOf, 5000, &buffer), siblings::VtrakOk);
+    EXPECT_EQ(buffer.size, 5000u);
+    std::memset(buffer.cpuAddress, 1, 8192);
+    EXPECT_EQ(runtime.kernel.addresses.Find(buffer.gpuAddress + 8191)->memory[0], 1);
+    EXPECT_EQ(services.FreeBuffer(deviceHeardOf, &buffer), siblings::VtrakOk);
+    EXPECT_EQ(services.FreeBuffer(deviceHeardOf, &buffer), siblings::VtrakInvalid) << "it is gone";
+
+    ASSERT_EQ(services.AllocateKernelBuffer(deviceHeardOf, 100, &buffer), siblings::VtrakOk);
+    EXPECT_EQ(services.FreeKernelBuffer(deviceHeardOf, &buffer), siblings::VtrakOk);
+    EXPECT_EQ(services.AllocateBuffer(nullptr, 1, &buffer), siblings::VtrakInvalid);
+    runtime.Fail("Allocate");
+    EXPECT_EQ(services.AllocateBuffer(deviceHeardOf, 1 << 20, &buffer), siblings::VtrakNoMemory);
+
+    bool answer = true;
+    EXPECT_EQ(services.HasQueueReached(deviceHeardOf, 99, 1, &answer), siblings::VtrakFailed);
+    EXPECT_TRUE(answer);
+    EXPECT_EQ(services.WaitForQueue(deviceHeardOf, 99, 1), siblings::VtrakFailed);
+}
+
+}  // namespace
