@@ -32,12 +32,6 @@ u32 SystemErrorCode(int error) {
         case ENOENT:
         case ENOTDIR:
             return 3;  // path not found
-        case EMFILE:
-        case ENFILE:
-            return 4;  // too many open files
-        case ENOSPC:
-        case EDQUOT:
-            return 112;  // disk full
         default:
             return 5;  // access denied
     }

@@ -3,19 +3,9 @@
 #include <array>
 #include <numeric>
 
+#include "shadercache/errors.h"
+
 namespace ShaderCache {
-
-namespace {
-
-bool Succeeds(const CommandQueue::Command& command) {
-    try {
-        return command();
-    } catch (...) {
-        return false;
-    }
-}
-
-}  // namespace
 
 CommandQueue::CommandQueue(Patience patience) : patience_(patience) {
     std::lock_guard lock(mutex_);
@@ -67,7 +57,7 @@ void CommandQueue::Run() {
         Waiting& first = commands_.front();  // stays in its place while others are appended
         lock.unlock();
         const auto start = std::chrono::steady_clock::now();
-        first.result.set_value(Succeeds(first.command));
+        first.result.set_value(FalseWhenItThrows(first.command));
         lastTimes[count % lastTimes.size()] = std::chrono::steady_clock::now() - start;
         lock.lock();
         commands_.pop_front();

@@ -39,4 +39,13 @@ struct ShaderCacheFileBackedException : std::runtime_error {
     using runtime_error::runtime_error;
 };
 
+template <class Operation>
+bool FalseWhenItThrows(Operation&& operation) {
+    try {
+        return operation();
+    } catch (...) {
+        return false;
+    }
+}
+
 }  // namespace ShaderCache

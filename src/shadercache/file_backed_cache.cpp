@@ -113,7 +113,7 @@ bool ShaderCacheFileBacked::DoQueueForUpdate(const Key& key) {
 
 bool ShaderCacheFileBacked::DoMarkForUpdate() {
     const std::lock_guard operation(writing_);
-    if (!policy_->HasPendingWork()) return true;
+    if (!isInitialised_ || !policy_->HasPendingWork()) return true;
     const FileSession session(*this);
     policy_->FlushPendingUpdates(entries_, *file_);
     return true;

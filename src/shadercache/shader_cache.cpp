@@ -1,17 +1,10 @@
 #include "shadercache/shader_cache.h"
 
+#include "shadercache/errors.h"
+
 namespace ShaderCache {
 
 namespace {
-
-template <class Operation>
-bool FalseWhenItThrows(Operation&& operation) {
-    try {
-        return operation();
-    } catch (...) {
-        return false;
-    }
-}
 
 std::future<bool> Ready(bool result) {
     std::promise<bool> promise;

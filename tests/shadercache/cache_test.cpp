@@ -6,7 +6,7 @@
 
 #include <csignal>
 
-#include "shadercache/folder.h"
+#include "shadercache/errors.h"
 #include "tests/shadercache/fixture.h"
 
 namespace ShaderCache {
@@ -110,7 +110,7 @@ TEST_F(CacheTest, AFileAboveTheLimitIsLeftAlone) {
 
 TEST_F(CacheTest, WaitsASecondForTheFile) {
     const auto cache = Open();
-    platform::File other("C:\\cache\\" + std::filesystem::path(FileOnHost()).filename().string());
+    platform::File other(PathOfFile());
     ASSERT_TRUE(other.TryLock(0, ~u64{0}, platform::LockMode::Exclusive));
     const auto start = std::chrono::steady_clock::now();
     EXPECT_FALSE(cache->Store(KeyOf(1), DataOf(1, 10)).get());
@@ -126,9 +126,12 @@ TEST_F(CacheTest, StaysUnavailableWithoutItsFile) {
     Open();
     const int holder = open(FileOnHost().c_str(), O_RDWR);
     ASSERT_EQ(flock(holder, LOCK_EX), 0) << "somebody who does not share the file";
-    const auto refused = Open();
+    const auto refused = Open({.EvictionPolicyKind = EvictionPolicyKind::LRUBucketed});
+    EXPECT_THROW(CacheFile{PathOfFile()}, CacheFileSharedOpeningFailedException);
     close(holder);
     EXPECT_FALSE(refused->IsAvailable());
+    refused->QueueForUpdate(KeyOf(1));
+    refused->MarkForUpdate();
     EXPECT_FALSE(refused->Store(KeyOf(1), DataOf(1, 10)).get());
     EXPECT_EQ(std::filesystem::file_size(FileOnHost()), EmptyFileSize);
 

@@ -119,7 +119,7 @@ TEST(FileFormatTest, DamageIsFoundWhereverItIs) {
         const auto set = [](std::size_t offset, u64 value) {
             return [=](std::vector<u8>& file) { std::memcpy(&file[offset], &value, sizeof value); };
         };
-        const char* record_ = isRaw ? "Raw buffer corrupted!" : "Compressed buffer corrupted!";
+        const char* recordDamage = isRaw ? "Raw buffer corrupted!" : "Compressed buffer corrupted!";
         const Damage damages[] = {
             {"none", [](auto&) {}, "", 2},
             {"file header cut", [](auto& file) { file.resize(25); }, "Cache file header corrupted!", 0},
@@ -130,16 +130,16 @@ TEST(FileFormatTest, DamageIsFoundWhereverItIs) {
             {"build", [](auto& file) { ++file[25]; }, "Inconsistent data found!", 0},
             {"entry header cut", [=](auto& file) { file.resize(record); },
              "Shader header or shader blob corrupted!", 1},
-            {"record cut", [](auto& file) { file.pop_back(); }, record_, 1},
-            {"record size too small", set(second + 44, 3), record_, 1},
-            {"record size huge", set(second + 44, ~u64{0}), record_, 1},
+            {"record cut", [](auto& file) { file.pop_back(); }, recordDamage, 1},
+            {"record size too small", set(second + 44, 3), recordDamage, 1},
+            {"record size huge", set(second + 44, ~u64{0}), recordDamage, 1},
             {"type", [=](auto& file) { file[second + 52] = 2; },
              "Unknow BufferType, shader header corrupted!", 1},
             {"checksum", [=](auto& file) { ++file[second + 62]; }, "", 1},
-            {"padding", set(sizes, 1), record_, 1},
-            {"padding that wraps", set(sizes, ~u64{0} - 50), record_, 1},
-            {"data size too large", set(sizes + 8, 1000), record_, 1},
-            {"data size that wraps", set(sizes + 8, ~u64{0} - 7), record_, 1},
+            {"padding", set(sizes, 1), recordDamage, 1},
+            {"padding that wraps", set(sizes, ~u64{0} - 50), recordDamage, 1},
+            {"data size too large", set(sizes + 8, 1000), recordDamage, 1},
+            {"data size that wraps", set(sizes + 8, ~u64{0} - 7), recordDamage, 1},
             {"data", [=](auto& file) { file[sizes + 40] ^= 0x55; }, isRaw ? "" : "Failed to uncompress.", 1},
         };
         for (const Damage& damage : damages) {

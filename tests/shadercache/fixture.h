@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/path.h"
 #include "shadercache/file_backed_cache.h"
 #include "shadercache/location.h"
 #include "sim/machine.h"
@@ -47,10 +48,11 @@ class CacheTest : public testing::Test {
         return cache;
     }
 
-    std::string FolderOnHost() const { return machine_.DriveC() / "cache"; }
-    std::string FileOnHost() const {
-        return FolderOnHost() + "/" + BuildShaderCacheFileTag("game", ApiClient::D3D12, Device);
+    static std::string PathOfFile() {
+        return "C:\\cache\\" + BuildShaderCacheFileTag("game", ApiClient::D3D12, Device);
     }
+    std::string FolderOnHost() const { return machine_.DriveC() / "cache"; }
+    std::string FileOnHost() const { return platform::HostPath(PathOfFile()); }
     std::vector<u8> ReadFile() const {
         std::ifstream file(FileOnHost(), std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
