@@ -18,7 +18,8 @@ CommandQueue::CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags)
       contextSavePool_(device.memory, MemoryKind::Buffer, 82),
       contextSave_(contextSavePool_.TakeOwned(ContextSaveSize(device.memory.Switches()))),
       internalBatch_(device),
-      context_(device, runtimeQueue, creationFlags & 1) {
+      context_(device, runtimeQueue, creationFlags & 1),
+      instrumentation_(device, context_) {
     if (contextSave_) std::memset(contextSave_->cpuAddress, 0, contextSave_->size);
     SetInitialState();
 }
@@ -35,9 +36,15 @@ SubmitPrivateData CommandQueue::PrivateDataFor(BufferKind kind) const {
     return data;
 }
 
+void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
+    instrumentation_.Announce(lists);
+    Submit(lists);
+    instrumentation_.Finish();
+}
+
 // The commands of all lists become one stream. What stands behind a list's last command is written anew each
 // time: the list may have run before another one, or alone.
-void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
+void CommandQueue::Submit(std::span<const HandleRecord* const> lists) {
     for (const HandleRecord* list : lists) {
         if (ListFromHandle(list).IsOpen()) throw Exception(E_INVALIDARG);
     }

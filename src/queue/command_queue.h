@@ -2,6 +2,7 @@
 
 #include "cmdlist/command_list.h"
 #include "queue/internal_batch.h"
+#include "queue/queue_instrumentation.h"
 
 namespace BRIVO {
 
@@ -18,6 +19,7 @@ class CommandQueue {
 
   private:
     void SetInitialState();
+    void Submit(std::span<const HandleRecord* const> lists);
     SubmitPrivateData PrivateDataFor(BufferKind kind) const;
 
     // The GPU saves here what it interrupts. Empty where it needs no memory for that.
@@ -25,6 +27,7 @@ class CommandQueue {
     GpuPool::Owned contextSave_;
     InternalBatch internalBatch_;
     EngineContext context_;
+    QueueInstrumentation instrumentation_;
 };
 
 // The entries of the queue's table

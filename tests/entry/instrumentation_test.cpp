@@ -1,4 +1,4 @@
-#include "sim/device.h"
+#include "sim/command_list.h"
 #include "sim/modules/instrumentation_control.h"
 #include "sim/testing.h"
 
@@ -80,6 +80,36 @@ TEST_F(InstrumentationTest, GetsBuffers) {
     EXPECT_EQ(services.HasQueueReached(deviceHeardOf, 99, 1, &answer), siblings::VtrakFailed);
     EXPECT_TRUE(answer);
     EXPECT_EQ(services.WaitForQueue(deviceHeardOf, 99, 1), siblings::VtrakFailed);
+}
+
+TEST_F(InstrumentationTest, FollowsTheWorkOfQueues) {
+    static std::vector<u64> submission;
+    tool->entries.NotifySubmit = [](void*, u64 queue, const u64* lists, u32 count, u64, u64 value) {
+        submission = {queue, value};
+        submission.insert(submission.end(), lists, lists + count);
+    };
+    const sim::Adapter adapter(runtime);
+    const sim::Device device(adapter);
+    const siblings::VtrakServices& services = *tool->opened.services;
+    bool answer = false;
+    {
+        const sim::CommandQueue queue(device);
+        const sim::CommandAllocator allocator(device);
+        const sim::CommandPool pool(device, allocator);
+        const sim::CommandList list(device, pool);
+        list.Close();
+        for (const u64 value : {1, 2}) {
+            queue.Execute({&list});
+            ASSERT_EQ(submission.size(), 3u);
+            EXPECT_EQ(submission[1], value);
+            EXPECT_EQ(services.WaitForQueue(deviceHeardOf, submission[0], value), siblings::VtrakOk);
+        }
+        EXPECT_EQ(services.HasQueueReached(deviceHeardOf, submission[0], 2, &answer), siblings::VtrakOk);
+        EXPECT_TRUE(answer);
+        EXPECT_EQ(services.HasQueueReached(deviceHeardOf, submission[0], 3, &answer), siblings::VtrakOk);
+        EXPECT_FALSE(answer);
+    }
+    EXPECT_EQ(services.HasQueueReached(deviceHeardOf, submission[0], 2, &answer), siblings::VtrakFailed);
 }
 
 }  // namespace
