@@ -1,7 +1,9 @@
 #include "device/format_queries.h"
 
 #include "entry/adapter.h"
+#include "resources/resource.h"
 #include "resources/surface_formats.h"
+#include "siblings/skm_allocation.h"
 
 namespace BRIVO {
 
@@ -48,6 +50,20 @@ void CheckMultisampleQualityLevels(Device&, u32 format, u32 sampleCount, u32 fla
     const bool isWide = format <= Format::R32G32B32A32_SINT;
     const bool fitsTiles = sampleCount == 1 || (sampleCount == 4 && !isWide);
     *levels = (!isTiled || fitsTiles) && IsMultisampleCountSupported(format, sampleCount);
+}
+
+void GetMipPacking(Device&, const HandleRecord* handle, u32* packedMips, u32* tiles) {
+    constexpr u64 TileSize = 0x10000;
+    const Resource& resource = ObjectFromHandle<Resource>(handle);
+    const siblings::SkmResourceInfo& layout = resource.Layout();
+    Require(packedMips);
+    Require(tiles);
+    if (resource.IsBuffer()) {
+        *packedMips = 2;
+        *tiles = static_cast<u32>(siblings::AllocationSize(layout) / TileSize);
+    } else {
+        layout.operations->GetMipPacking(&layout, packedMips, tiles);
+    }
 }
 
 }  // namespace BRIVO

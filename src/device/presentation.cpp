@@ -1,6 +1,7 @@
 #include "device/presentation.h"
 
 #include "entry/adapter.h"
+#include "resources/resource.h"
 
 namespace BRIVO {
 
@@ -28,6 +29,14 @@ HRESULT GetGammaCaps(const GammaCapsArguments* arguments) {
                 .controlPointCount = GammaCaps::ControlPoints};
         for (u32 i = 0; i < GammaCaps::ControlPoints; ++i) caps.positions[i] = static_cast<f32>(i) / 255;
     });
+}
+
+HRESULT SetDisplayMode(const DisplayModeArguments* arguments) {
+    if (arguments == nullptr || arguments->device == nullptr || arguments->image == nullptr)
+        return E_INVALIDARG;
+    const Device& device = *arguments->device;
+    const ddi::SetDisplayModeArguments request{.allocation = arguments->image->Allocation()};
+    return device.kernel->SetDisplayMode(device.runtimeHandle, &request);
 }
 
 HRESULT CheckPresentDurationSupport(PresentDurationArguments* arguments) {

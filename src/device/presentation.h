@@ -6,6 +6,8 @@
 
 namespace BRIVO {
 
+class Resource;
+
 struct GammaCaps {
     static constexpr u32 ControlPoints = 256;
     u32 hasScaleAndOffset;
@@ -20,6 +22,13 @@ struct GammaCapsArguments {
     GammaCaps* caps;  // out
 };
 HRESULT GetGammaCaps(const GammaCapsArguments* arguments);
+
+struct DisplayModeArguments {
+    const Device* device;
+    const Resource* image;
+};
+// The display shows the image from now on.
+HRESULT SetDisplayMode(const DisplayModeArguments* arguments);
 
 struct PresentDurationArguments {
     Device* device;

@@ -38,7 +38,7 @@ const DeviceCoreSlot Slots[] = {
     // Formats
     {Entry<0, Report, CheckFormatSupport>},
     {Entry<1, Report, CheckMultisampleQualityLevels>},
-    {NotBuilt},  // 2 GetMipPacking
+    {Entry<2, Report, GetMipPacking>},
 
     // Fixed-function states
     {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 3 CalcPrivateElementLayoutSize

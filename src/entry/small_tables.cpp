@@ -12,8 +12,6 @@ namespace {
 
 using enum OnFailure;
 
-constexpr auto NotBuilt = DeviceEntryNotBuilt;
-
 void QueueCallNotBuilt(CommandQueue&) {
     throw Exception(E_NOTIMPL);
 }
@@ -32,7 +30,7 @@ const EntryPoint Queue[] = {
 const EntryPoint Presentation[21] = {
     nullptr,
     GetGammaCaps,
-    NotBuilt,  // SetDisplayMode
+    SetDisplayMode,
     nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
     nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
     CheckPresentDurationSupport,

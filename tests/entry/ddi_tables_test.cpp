@@ -133,7 +133,6 @@ std::vector<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
 
 // Entries that are still to come. Take out what you build; put nothing in.
 const std::map<std::size_t, std::string> DeviceCoreToCome = {
-    {2, "GetMipPacking"},
     {3, "CalcPrivateElementLayoutSize"},
     {4, "CreateElementLayout"},
     {5, "DestroyElementLayout"},
