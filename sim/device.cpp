@@ -36,6 +36,7 @@ Device::Device(const Adapter& adapter, ddi::DdiVersion version)
     : commandListTable(adapter.GetRuntime().NewHandle()),
       bundleTable(adapter.GetRuntime().NewHandle()),
       adapter_(adapter),
+      version_(version),
       memory_(adapter.IsOpen() ? adapter.Call(&ddi::AdapterTable::CalcPrivateDeviceSize, nullptr) : 0),
       runtimeDevice_(adapter.GetRuntime().NewHandle()),
       result_(adapter.Result()),

@@ -19,7 +19,18 @@ class Device {
     bool IsCreated() const { return isCreated_; }
     BRIVO::HandleRecord* Handle() const { return memory_.Handle(); }
     u64 RuntimeHandle() const { return runtimeDevice_; }
+    ddi::DdiVersion Version() const { return version_; }
     Runtime& GetRuntime() const { return adapter_.GetRuntime(); }
+
+    // Calls a device-core entry by its slot in the newest interface. The arguments have the types that the
+    // entry takes.
+    template <class Result, class... Arguments>
+    Result Call(std::size_t slot, Arguments... arguments) const {
+        constexpr std::size_t FirstMoved = 57, SlotsMore = 4;  // of the oldest interface
+        const bool isMoved = version_.Interface() <= 0xC0002 && slot >= FirstMoved;
+        return core.Entry<Result(BRIVO::HandleRecord*, Arguments...)>(slot + (isMoved ? SlotsMore : 0))(
+            Handle(), arguments...);
+    }
 
     FunctionTable core;
     FunctionTable commandList;
@@ -35,6 +46,7 @@ class Device {
     void Fill(u32 type, FunctionTable& table, std::size_t size, u32 kind = 0, u64 runtimeTable = 0);
 
     const Adapter& adapter_;
+    const ddi::DdiVersion version_;
     PrivateMemory memory_;
     u64 runtimeDevice_;
     HRESULT result_;

@@ -102,12 +102,31 @@ HRESULT KernelDriver::Deallocate(const ddi::DeallocateArguments* arguments) {
         }
     }
     for (const u32 handle : handles) {
-        const Allocation& allocation = AllocationOf(handle);
+        const Allocation allocation = std::move(AllocationOf(handle));
         addresses.FreeAllocation(handle);
-        if (allocation.ownsMemory) platform::ReleaseMemory(allocation.memory, allocation.size + PageSize);
         allocations_.erase(handle);
+        if (allocation.ownsMemory) FreeMemory(allocation);
     }
     return S_OK;
+}
+
+// Another device that has opened the allocation keeps the memory.
+void KernelDriver::FreeMemory(const Allocation& allocation) {
+    for (auto& [handle, other] : allocations_) {
+        if (other.memory != allocation.memory) continue;
+        other.ownsMemory = true;
+        return;
+    }
+    platform::ReleaseMemory(allocation.memory, allocation.size + PageSize);
+}
+
+u32 KernelDriver::OpenAllocation(u32 handle, u64 runtimeResource) {
+    Allocation opened = AllocationOf(handle);
+    opened.ownsMemory = false;
+    opened.hasGpuAddress = false;
+    opened.runtimeResource = runtimeResource;
+    allocations_.emplace(++lastHandle_, std::move(opened));
+    return lastHandle_;
 }
 
 // Until an allocation is mapped, the GPU reaches it under the processor's address.

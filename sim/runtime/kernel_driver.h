@@ -47,6 +47,8 @@ class KernelDriver final : public GpuMemory {
 
     template <class Description>
     HRESULT Allocate(ddi::AllocateArguments<Description>* arguments);
+    // The same memory for another device.
+    u32 OpenAllocation(u32 handle, u64 runtimeResource);
     HRESULT Deallocate(const ddi::DeallocateArguments* arguments);
     HRESULT Lock(ddi::LockArguments* arguments);
     HRESULT Unlock(const ddi::UnlockArguments* arguments);
@@ -124,6 +126,7 @@ class KernelDriver final : public GpuMemory {
     };
 
     Allocation& AllocationOf(u32 handle);
+    void FreeMemory(const Allocation& allocation);
     void ShareAddress(u32 handle, Allocation& allocation);
     u64& ValueOf(u32 fence);
     Engine& EngineOf(u64 handle);

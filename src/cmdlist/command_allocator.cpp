@@ -14,11 +14,13 @@ CommandAllocator::CommandAllocator(const RuntimeMemory& memory)
       vertices(memory, MemoryKind::Buffer, 73),
       timestamps(memory, MemoryKind::Buffer, 81) {}
 
+std::array<GpuPool*, 10> CommandAllocator::Pools() {
+    return {&commands,      &surfaceStates,        &dynamicState,      &constants, &pushConstants,
+            &rootArguments, &rootValues, &generatedCommands, &vertices,  &timestamps};
+}
+
 void CommandAllocator::Reset() {
-    for (GpuPool* pool : {&commands, &surfaceStates, &dynamicState, &constants, &pushConstants,
-                          &rootArguments, &rootValues, &generatedCommands, &vertices, &timestamps}) {
-        pool->Recycle();
-    }
+    for (GpuPool* pool : Pools()) pool->Recycle();
 }
 
 }  // namespace BRIVO

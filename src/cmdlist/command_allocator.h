@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "gpu/pool.h"
 
 namespace BRIVO {
@@ -12,6 +14,7 @@ class CommandAllocator {
     explicit CommandAllocator(const RuntimeMemory& memory);
 
     void Reset();
+    std::array<GpuPool*, 10> Pools();
 
     GpuPool commands;
     GpuPool surfaceStates;

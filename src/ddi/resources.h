@@ -108,6 +108,17 @@ struct OpenHeapAndResourceArguments {
 };
 static_assert(offsetof(OpenHeapAndResourceArguments, allocations) == 8);
 
+// Where a subresource lies.
+struct SubresourceInfo {
+    u64 offset;
+    u64 rowPitch;
+    u64 depthPitch;
+    u16 tileX;  // inside the tile at the offset
+    u16 tileY;
+    u16 reserved[2];
+};
+static_assert(sizeof(SubresourceInfo) == 32);
+
 struct ResourceAllocationInfo {
     u64 size;  // of the main surface and its planes
     u64 headerSize;

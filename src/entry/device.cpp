@@ -49,7 +49,8 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
                        .instrumentationContext = adapter.instrumentation.Context()}),
       tasks(*coreLayer, runtimeHandle),
       translationTable(memory.Layouts()),
-      video(version.Interface() >= 0xC001E ? std::make_unique<VideoDevice>(*this) : nullptr) {
+      video(version.Interface() >= 0xC001E ? std::make_unique<VideoDevice>(*this) : nullptr),
+      passes(adapter.controlPanel) {
     if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses)
         throw Exception(E_INVALIDARG);
     if (adapter.profile.ContextCreationSwitch) NotifyKernelDriver(*this);

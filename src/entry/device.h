@@ -1,10 +1,12 @@
 #pragma once
 
+#include "device/allocation_map.h"
 #include "entry/layout_binding.h"
 #include "entry/video_device.h"
 #include "gpu/pool.h"
 #include "gpu/task_ring.h"
 #include "gpu/translation_table.h"
+#include "passes/pass_switches.h"
 #include "shader/compute_compiler.h"
 #include "shader/system_routine.h"
 #include "state/border_color_pool.h"
@@ -51,6 +53,11 @@ struct Device {
     DeviceTaskRing tasks;
     const TranslationTable translationTable;
     const std::unique_ptr<VideoDevice> video;  // null below interface 0xC001E
+
+    AllocationMap mappedHeaps;
+    PassSwitches passes;
+    // An application has asked what requests the driver takes.
+    std::atomic<bool> hasAnsweredCapabilities = false;
 
     u64 PostSyncAddress() const { return postSyncBuffer->gpuAddress; }
 };

@@ -1,13 +1,17 @@
 #include "device/command_lists.h"
 #include "device/command_queues.h"
+#include "device/debug_allocations.h"
 #include "device/descriptor_copy.h"
 #include "device/descriptor_entries.h"
 #include "device/device_options.h"
 #include "device/entry.h"
 #include "device/fence.h"
 #include "device/format_queries.h"
+#include "device/heap_mapping.h"
+#include "device/heap_resource_entries.h"
 #include "device/node_map.h"
 #include "device/pipeline_states.h"
+#include "device/residency.h"
 #include "device/resource_queries.h"
 #include "device/root_signatures.h"
 #include "device/sampler_entries.h"
@@ -114,15 +118,15 @@ const DeviceCoreSlot Slots[] = {
     {Entry<56, Report, DestroyRootSignature>},
 
     // Heaps and resources
-    {NotBuilt},  // 57 MapHeap
-    {NotBuilt},  // 58 UnmapHeap
-    {NotBuilt, {{0xC0014, NotBuilt}, {0xC003C, NotBuilt}}},  // 59 CalcPrivateHeapAndResourceSizes
-    {NotBuilt, {{0xC0014, NotBuilt}, {0xC003C, NotBuilt}, {{0xC0050, 7}, NotBuilt}}},  // 60 CreateHeapAndResource
-    {NotBuilt},  // 61 DestroyHeapAndResource
-    {NotBuilt},  // 62 MakeResident
-    {NotBuilt},  // 63 Evict
-    {NotBuilt, {{0xC001E, NotBuilt}}},  // 64 CalcPrivateOpenedHeapAndResourceSizes
-    {NotBuilt, {{0xC001E, NotBuilt}}},  // 65 OpenHeapAndResource
+    {Entry<NotForVideo, Return, MapHeap>},
+    {Entry<NotForVideo, Report, UnmapHeap>},
+    {Entry<NotForVideo, Report, CalcPrivateHeapAndResourceSizes>, {{0xC0014, Entry<NotForVideo, Report, CalcOlderPrivateHeapAndResourceSizes>}}},
+    {Entry<NotForVideo, Return, CreateHeapAndResource>, {{0xC0014, Entry<NotForVideo, Return, CreateOlderHeapAndResource>}}},
+    {Entry<61, Report, DestroyHeapAndResource>},
+    {Entry<NotForVideo, Return, MakeResident>},
+    {Entry<63, Return, Evict>},
+    {Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes>},
+    {Entry<65, Return, OpenHeapAndResource>, {{0xC001E, Entry<65, Return, OpenOlderHeapAndResource>}}},
     {Entry<NotForVideo, Report, CopyDescriptors>},
     {Entry<67, Report, CopyDescriptorsSimple>},
 
@@ -135,20 +139,20 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 73 DestroyCommandSignature
 
     // Queries about resources
-    {NotBuilt},  // 74 CheckResourceVirtualAddress
+    {Entry<74, Report, CheckResourceVirtualAddress>},
     {Entry<75, Report, CheckResourceAllocationInfo>,
      {{0xC000A, Entry<NotForVideo, Report, CheckResourceAllocationInfoV1>}}},
-    {NotBuilt},  // 76 CheckSubresourceInfo
-    {NotBuilt, {{0xC000A, NotBuilt}}},  // 77 CheckExistingResourceAllocationInfo
-    {NotBuilt},  // 78 OfferResources
-    {NotBuilt},  // 79 ReclaimResources
+    {Entry<76, Report, CheckSubresourceInfo>},
+    {Entry<77, Report, CheckExistingResourceAllocationInfo>, {{0xC000A, Entry<NotForVideo, Report, CheckExistingResourceAllocationInfoV1>}}},
+    {Entry<78, Return, OfferResources>},
+    {Entry<79, Return, ReclaimResources>},
 
     // The rest of the oldest interface
     {Entry<80, Report, OnlyForVideo<u32>>},  // GetImplicitPhysicalAdapterMask
     {Entry<81, Report, OnlyForVideo<u32, const void*>>},  // GetPresentPrivateDriverDataSize
     {Entry<82, Report, QueryNodeMap>},
     {NotBuilt},  // 83 RetrieveShaderComment
-    {NotBuilt},  // 84 CheckResourceAllocationHandle
+    {Entry<84, Report, CheckResourceAllocationHandle>},
 
     // Pipeline libraries
     {NotBuilt},  // 85 CalcPrivatePipelineLibrarySize
@@ -159,7 +163,7 @@ const DeviceCoreSlot Slots[] = {
     {NotBuilt},  // 90 SerializeLibrary
 
     // Tools
-    {NotBuilt},  // 91 GetDebugAllocationInfo
+    {Entry<91, Report, GetDebugAllocationInfo>},
 
     // Command pools
     {PrivateSize<92>},  // CalcPrivateCommandPoolSize

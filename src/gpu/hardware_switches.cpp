@@ -61,6 +61,7 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .roundsSurfaceHeights = bit(916, 21),
         .dropsMultisampledClearValues = bit(928, 1),
         .noFastClearWithLossless = bit(928, 2) && bit(568, 31),
+        .compressesPlacedResources = bit(732, 8),
         .textureCacheBit = bit(928, 6),
         .shaderInputRule = bit(944, 14),
 

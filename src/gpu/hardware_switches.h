@@ -56,6 +56,7 @@ struct HardwareSwitches {
     bool roundsSurfaceHeights = false;
     bool dropsMultisampledClearValues = false;
     bool noFastClearWithLossless = false;
+    bool compressesPlacedResources = false;
     bool textureCacheBit = false;
     bool shaderInputRule = false;
 

@@ -85,10 +85,7 @@ void OrOutOfMemory(HRESULT result) {
 
 ddi::AddressWindow MappingWindow(const RuntimeMemory& memory, const KindRow& row,
                                  const siblings::SkmResourceInfo& layout) {
-    if (!row.range) {
-        const bool in64KPages = layout.operations->IsRoundedTo64K(&layout);
-        return in64KPages ? memory.Block().resourceWindow64K : memory.Block().resourceWindow;
-    }
+    if (!row.range) return memory.WindowFor(layout);
     const ddi::AddressWindow window = memory.Window(*row.range);
     if (row.range == AddressRange::Instructions) return window;
     const u64 border = window.base + LowDynamicStateEnd;

@@ -117,4 +117,8 @@ ddi::AddressWindow RuntimeMemory::Window(AddressRange range) const {
     return range == AddressRange::Instructions ? Block().internalBufferWindow : Block().dynamicStateWindow;
 }
 
+ddi::AddressWindow RuntimeMemory::WindowFor(const siblings::SkmResourceInfo& layout) const {
+    return layout.operations->IsRoundedTo64K(&layout) ? Block().resourceWindow64K : Block().resourceWindow;
+}
+
 }  // namespace BRIVO

@@ -54,6 +54,8 @@ class RuntimeMemory {
     // addresses of the process.
     bool MapsGpuAddresses() const { return host_.switches->mapsGpuAddresses; }
     ddi::AddressWindow Window(AddressRange range) const;
+    // For allocations that belong to none of the ranges.
+    ddi::AddressWindow WindowFor(const siblings::SkmResourceInfo& layout) const;
     // The heap behind a range; null where the runtime maps allocations.
     RangeHeap* SystemMemory(AddressRange range) const {
         return range == AddressRange::Instructions ? instructionHeap_.get() : dynamicStateHeap_.get();

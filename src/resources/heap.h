@@ -36,6 +36,12 @@ class Heap {
     HRESULT Release() noexcept;
 
   private:
+    Heap(Device& device, u64 runtimeResource) : device_(device), runtimeResource_(runtimeResource) {}
+    void Allocate(Resource* resource);
+    void MapForGpu(u32 allocation, Resource* resource);
+    u64 MapGpuAddress(u32 allocation, Resource* resource) const;
+    u8* Lock(u32 allocation) const;
+
     Device& device_;
     const u64 runtimeResource_;
     std::shared_ptr<ExtensionHeap> extension_;

@@ -164,6 +164,11 @@ u32 GetPitchInTiles(const SkmResourceInfo& layout) {
     return static_cast<u32>(layout.pitch / unit) / SampleColumns(layout);
 }
 
+u32 GetTilesPerRow(const SkmResourceInfo& layout) {
+    const u32 unit = RowUnit(layout, layout.tileMode);
+    return unit != 0 ? static_cast<u32>(layout.pitch / unit) : 0;
+}
+
 u32 GetArrayPitch(const SkmResourceInfo& layout) {
     constexpr u32 ScaledByPitchFactor = 1u << 10;
     siblings::SkmClient* client = layout.client;

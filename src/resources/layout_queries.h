@@ -24,6 +24,8 @@ u32 GetTilingKind(const SkmResourceInfo& layout);
 // Of the surface, or of the auxiliary surface inside its allocation.
 u32 GetPitchInTiles(const SkmResourceInfo& layout);
 u32 GetArrayPitch(const SkmResourceInfo& layout);  // in rows
+// Of the surface itself, whatever lies inside its allocation.
+u32 GetTilesPerRow(const SkmResourceInfo& layout);
 
 // Surfaces that live inside the allocation of the main one.
 enum class AuxInside { Compression, ClearColour };

@@ -6,6 +6,7 @@
 #include "gpu/memory.h"
 #include "gpu/surface_state.h"
 #include "resources/extension_heap.h"
+#include "resources/layout_queries.h"
 #include "resources/resource_layouts.h"
 #include "resources/resource_mappings.h"
 
@@ -110,7 +111,7 @@ class alignas(64) Resource {
     Placeholder& TilePlaceholder() { return placeholder_; }
 
     // For its heap: the room that it takes, and how it gets into the memory.
-    u64 Size() const;
+    u64 Size() const { return size_; }
     void PlaceIn(const Heap& heap);
     void PlaceIn(std::shared_ptr<ExtensionHeap> heap);
     // Maps an image for the screen, and answers whether it is one.
@@ -127,6 +128,16 @@ class alignas(64) Resource {
         SurfaceCount = FirstAuxiliary + AuxSurface::Count
     };
 
+    Surface& AuxiliaryOf(u32 surface) { return surfaces_[FirstAuxiliary + surface]; }
+    void Keep(const LayoutRequest& request, ResourceLayouts layouts);
+    void KeepInside(u32 surface, AuxInside which);
+    void ReserveAddresses();
+    void Place(u64 address, u32 allocation, u64 offset);
+    void PlaceSwizzled(u64 address, u32 allocation, u64 offset);
+    void DropUnsupportedCompression();
+    void ClearAuxiliaries() const;
+    void DescribeViews();
+
     // What barriers and draws read stands in the first cache line.
     u64 gpuAddress_ = 0;
     u64 auxStateAddress_ = 0;
@@ -138,7 +149,9 @@ class alignas(64) Resource {
 
     SurfaceState viewState_;
     SurfaceState stencilViewState_;
+    u32 auxiliaryPitches_ = 0;
     std::array<Surface, SurfaceCount> surfaces_;
+    u64 size_ = 0;
 
     Device& device_;
     HandleRecord* const handle_;
@@ -151,12 +164,12 @@ class alignas(64) Resource {
     ddi::ResourceAllocationInfo allocationInfo_{};
     std::shared_ptr<ExtensionHeap> extension_;
 
+    Placeholder placeholder_;
     // Mappings end before the layouts that they are for.
     std::array<siblings::OwnedLayout, SurfaceCount> layouts_;
     std::array<std::optional<SwizzledRange>, FirstAuxiliary> ranges_;
     std::array<std::optional<ReservedSurface>, 2> reservedSurfaces_;
     std::optional<PresentableMapping> screenMapping_;
-    Placeholder placeholder_;
 };
 
 }  // namespace BRIVO

@@ -10,16 +10,15 @@ namespace {
 
 using ddi::TextureLayout;
 
-u32 TileShapeLayout(const LayoutRequest& request, const SkmResourceInfo& main) {
+u32 TileShapeLayout(u32 resourceType, u32 bits) {
     constexpr u32 Flat = 2;
     constexpr u32 Volume = 3;
-    const u32 bits = main.bitsPerElement;
-    if (request.main.resourceType == Flat) {
+    if (resourceType == Flat) {
         if (bits == 8) return TextureLayout::Flat64KOf8Bits;
         if (bits == 16 || bits == 32) return TextureLayout::Flat64KOf32Bits;
         if (bits == 64 || bits == 128) return TextureLayout::Flat64KOf128Bits;
     }
-    if (request.main.resourceType == Volume) {
+    if (resourceType == Volume) {
         if (bits == 8 || bits == 16) return TextureLayout::Volume64KOf16Bits;
         if (bits == 32) return TextureLayout::Volume64KOf32Bits;
         if (bits == 64 || bits == 128) return TextureLayout::Volume64KOf128Bits;
@@ -27,16 +26,16 @@ u32 TileShapeLayout(const LayoutRequest& request, const SkmResourceInfo& main) {
     return 0;
 }
 
-u32 ReportedLayout(const LayoutRequest& request, const SkmResourceInfo& main) {
+u32 ReportedLayout(const SkmResourceInfo& main, u32 wantedLayout, u32 resourceType) {
     if ((main.flags2 & siblings::SkmFlags2::Linear) != 0) return TextureLayout::RowMajor;
     if ((main.flags3 & siblings::SkmTiling::Tiles64K) == 0) {
         if ((main.flags3 & siblings::SkmTiling::Y) != 0) return TextureLayout::TiledY;
         return (main.flags3 & siblings::SkmTiling::X) != 0 ? TextureLayout::TiledX : TextureLayout::Unknown;
     }
-    const bool namesTileShape = request.textureLayout == TextureLayout::Undefined64K ||
+    const bool namesTileShape = wantedLayout == TextureLayout::Undefined64K ||
                                 (main.flags0 & siblings::SkmFlags0::StandardTileShape) != 0;
-    if (request.textureLayout == TextureLayout::Standard64K || !namesTileShape) return request.textureLayout;
-    return TileShapeLayout(request, main);
+    if (wantedLayout == TextureLayout::Standard64K || !namesTileShape) return wantedLayout;
+    return TileShapeLayout(resourceType, main.bitsPerElement);
 }
 
 u64 StandardSwizzleSize(const ResourceLayouts& layouts) {
@@ -67,7 +66,7 @@ void PlaceAuxiliaries(ResourceLayouts& layouts) {
 void DescribeMemory(ResourceLayouts& layouts, const LayoutRequest& request) {
     ddi::ResourceAllocationInfo& info = layouts.info;
     const SkmResourceInfo& main = *layouts.main;
-    info.layout = ReportedLayout(request, main);
+    info.layout = ReportedLayout(main, request.textureLayout, request.main.resourceType);
     info.size = info.layout == TextureLayout::Standard64K ? StandardSwizzleSize(layouts)
                                                           : siblings::AllocationSize(main);
     info.alignment = main.alignment;
@@ -95,6 +94,19 @@ ResourceLayouts LayOut(siblings::SkmClient& client, const LayoutRequest& request
     DescribeMemory(layouts, request);
     PlaceAuxiliaries(layouts);
     return layouts;
+}
+
+ddi::ResourceAllocationInfo DescribeOpened(const SkmResourceInfo& main) {
+    constexpr std::size_t KnownTransitions = 5;
+    ddi::ResourceAllocationInfo info{
+        .size = siblings::AllocationSize(main),
+        .alignment = main.alignment,
+        .headerAlignment = 1,
+        .auxiliaryAlignment = 1,
+        .layout = ReportedLayout(main, TextureLayout::Standard64K, main.resourceType),
+    };
+    std::fill_n(info.swizzleTransitions, KnownTransitions, info.layout >= TextureLayout::TiledY ? 0xFF : 0);
+    return info;
 }
 
 }  // namespace BRIVO

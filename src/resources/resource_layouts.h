@@ -17,4 +17,7 @@ struct ResourceLayouts {
 
 ResourceLayouts LayOut(siblings::SkmClient& client, const LayoutRequest& request);
 
+// What the runtime is told of a resource that another device has laid out.
+ddi::ResourceAllocationInfo DescribeOpened(const siblings::SkmResourceInfo& main);
+
 }  // namespace BRIVO

@@ -1,0 +1,154 @@
+#include "sim/resource.h"
+
+namespace sim {
+
+namespace {
+
+using BRIVO::HandleRecord;
+
+constexpr u32 FirstWithSessions = 0xC001E;
+
+bool HasSessions(const Device& device) {
+    return device.Version().Interface() >= FirstWithSessions;
+}
+
+ddi::HeapAndResourceSizes SizesOf(const Device& device, const ddi::HeapDescription* heap,
+                                  const ddi::ResourceDescription* resource) {
+    using Sizes = ddi::HeapAndResourceSizes;
+    return HasSessions(device) ? device.Call<Sizes>(59, heap, resource, u64{0})
+                               : device.Call<Sizes>(59, heap, resource);
+}
+
+// As the runtime does before a committed resource is created.
+u64 AskForSize(const Device& device, const ddi::ResourceDescription& description) {
+    if (device.Version().Interface() >= 0xC0014) {
+        ddi::ResourceAllocationInfo info{};
+        device.Call<void>(75, &description, 0u, 0u, 1u, &info);
+        return info.size + info.auxiliarySize;
+    }
+    ddi::ResourceAllocationInfoV1 info{};
+    device.Call<void>(75, &description, 0u, 0u, 1u, &info);
+    return info.size + info.auxiliarySize;
+}
+
+}  // namespace
+
+ddi::ResourceDescription DescribeBuffer(u64 size, u32 flags) {
+    return {.dimension = ddi::ResourceDimension::Buffer,
+            .width = size,
+            .height = 1,
+            .depthOrArraySize = 1,
+            .mipCount = 1,
+            .sampleCount = 1,
+            .layout = ddi::TextureLayout::RowMajor,
+            .flags = flags};
+}
+
+ddi::ResourceDescription DescribeTexture(u32 format, u32 width, u32 height, u32 flags) {
+    return {.dimension = ddi::ResourceDimension::Texture2D,
+            .width = width,
+            .height = height,
+            .depthOrArraySize = 1,
+            .mipCount = 1,
+            .format = format,
+            .sampleCount = 1,
+            .flags = flags};
+}
+
+Resource::Resource(const Device& device, const ddi::ResourceDescription& description,
+                   const ddi::HeapDescription& heap, const ddi::ClearValue* clearValue)
+    : Resource(device, &description, &heap) {
+    ddi::HeapDescription sized = heap;
+    if (sized.size == 0) sized.size = AskForSize(device, description);
+    Create(&sized, clearValue);
+}
+
+Resource::Resource(const Device& device, ddi::ResourceDescription description, const Resource& buffer,
+                   u64 offset, const ddi::ClearValue* clearValue)
+    : Resource(device, &description, nullptr) {
+    description_.placementBuffer = buffer.Handle();
+    description_.placementOffset = offset;
+    Create(nullptr, clearValue);
+}
+
+Resource::Resource(const Device& device, const ddi::ResourceDescription& description, Reserved)
+    : Resource(device, &description, nullptr) {
+    Create(nullptr, nullptr);
+}
+
+Resource::Resource(const Device& device, const ddi::HeapDescription& heap, HeapOnly)
+    : Resource(device, nullptr, &heap) {
+    Create(&heap, nullptr);
+}
+
+Resource::Resource(const Device& device, const ddi::ResourceDescription* description,
+                   const ddi::HeapDescription* heap)
+    : device_(device),
+      hasResource_(description != nullptr),
+      hasHeap_(heap != nullptr),
+      runtimeResource_(device.GetRuntime().NewHandle()),
+      sizes_(SizesOf(device, heap, description)),
+      heap_(std::max<u64>(sizes_.heap, sizeof(HandleRecord))),
+      resource_(std::max<u64>(sizes_.resource, sizeof(HandleRecord))) {
+    if (hasResource_) description_ = *description;
+}
+
+void Resource::Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue) {
+    ddi::ResourceDescription* description = hasResource_ ? &description_ : nullptr;
+    HandleRecord* resource = hasResource_ ? Handle() : nullptr;
+    result_ = HasSessions(device_) ? device_.Call<HRESULT>(60, heap, Heap(), runtimeResource_, description,
+                                                           clearValue, u64{0}, resource)
+                                   : device_.Call<HRESULT>(60, heap, Heap(), runtimeResource_, description,
+                                                           clearValue, resource);
+}
+
+Resource::Resource(const Device& device, const Resource& shared)
+    : device_(device), hasResource_(true), hasHeap_(true), runtimeResource_(device.GetRuntime().NewHandle()) {
+    KernelDriver& kernel = device.GetRuntime().kernel;
+    const u32 allocation = shared.device_.Call<u32>(84, shared.Handle());
+    ddi::OpenedAllocation opened;
+    {
+        std::lock_guard lock(kernel.mutex);
+        opened.allocation = kernel.OpenAllocation(allocation, runtimeResource_);
+        opened.privateData = kernel.FindAllocation(opened.allocation).privateData.data();
+    }
+    const ddi::OpenHeapAndResourceArguments arguments{.count = 1, .allocations = &opened};
+    result_ = HasSessions(device) && device.Version().Interface() > FirstWithSessions
+                  ? device.Call<HRESULT>(65, &arguments, Heap(), runtimeResource_, u64{0}, Handle())
+                  : device.Call<HRESULT>(65, &arguments, Heap(), runtimeResource_, Handle());
+    if (result_ == S_OK) return;
+    std::lock_guard lock(kernel.mutex);
+    const ddi::DeallocateArguments close{.count = 1, .allocations = &opened.allocation};
+    kernel.Deallocate(&close);
+}
+
+Resource::~Resource() {
+    Destroy();
+}
+
+void Resource::Destroy() {
+    if (result_ != S_OK) return;
+    result_ = E_FAIL;
+    device_.Call<void>(61, Heap(), hasResource_ ? Handle() : nullptr);
+}
+
+u64 Resource::GpuAddress() const {
+    return device_.Call<u64>(74, Handle());
+}
+
+ddi::ResourceAllocationInfo Resource::AllocationInfo() const {
+    ddi::ResourceAllocationInfo info{};
+    device_.Call<void>(77, Handle(), &info);
+    return info;
+}
+
+void* Resource::Map() const {
+    void* memory = nullptr;
+    return device_.Call<HRESULT>(57, Heap(), &memory) == S_OK ? memory : nullptr;
+}
+
+void Resource::Unmap() const {
+    device_.Call<void>(58, Heap());
+}
+
+}  // namespace sim

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "ddi/resources.h"
+#include "sim/device.h"
+
+namespace sim {
+
+// Memory that only the GPU reaches, and memory that the processor writes for it.
+inline constexpr ddi::HeapDescription GpuMemory{.memoryPool = 1};
+inline constexpr ddi::HeapDescription UploadMemory{.cpuPageProperty = 1};
+
+ddi::ResourceDescription DescribeBuffer(u64 size, u32 flags = 0);
+ddi::ResourceDescription DescribeTexture(u32 format, u32 width, u32 height, u32 flags = 0);
+
+// A heap, a resource, or a resource in a heap of its own, as the runtime makes them for an application.
+class Resource {
+  public:
+    // Without a size, the heap gets what the driver says that the resource takes.
+    Resource(const Device& device, const ddi::ResourceDescription& description,
+             const ddi::HeapDescription& heap = GpuMemory, const ddi::ClearValue* clearValue = nullptr);
+    // In the buffer that spans a heap.
+    Resource(const Device& device, ddi::ResourceDescription description, const Resource& buffer, u64 offset,
+             const ddi::ClearValue* clearValue = nullptr);
+    struct Reserved {};
+    Resource(const Device& device, const ddi::ResourceDescription& description, Reserved);
+    struct HeapOnly {};
+    Resource(const Device& device, const ddi::HeapDescription& heap, HeapOnly);
+    // What another device has made. The kernel-mode driver opens its allocation once more.
+    Resource(const Device& device, const Resource& shared);
+    ~Resource();
+    Resource(const Resource&) = delete;
+    Resource& operator=(const Resource&) = delete;
+
+    HRESULT Result() const { return result_; }
+    BRIVO::HandleRecord* Handle() const { return resource_.Handle(); }
+    BRIVO::HandleRecord* Heap() const { return hasHeap_ ? heap_.Handle() : nullptr; }
+    const ddi::ResourceDescription& Description() const { return description_; }  // as the driver left it
+    u64 GpuAddress() const;
+    ddi::ResourceAllocationInfo AllocationInfo() const;
+
+    // The processor's address of the heap's memory; null when the driver refuses.
+    void* Map() const;
+    void Unmap() const;
+    // Destroys it before the object goes.
+    void Destroy();
+
+  private:
+    Resource(const Device& device, const ddi::ResourceDescription* description,
+             const ddi::HeapDescription* heap);
+    void Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue);
+
+    const Device& device_;
+    ddi::ResourceDescription description_{};
+    bool hasResource_;
+    bool hasHeap_;
+    u64 runtimeResource_;
+    ddi::HeapAndResourceSizes sizes_{};
+    PrivateMemory heap_;
+    PrivateMemory resource_;
+    HRESULT result_ = S_OK;
+};
+
+}  // namespace sim

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+
+#include "base/types.h"
+
+namespace BRIVO {
+
+// The heaps of a device that the processor has mapped, found by any GPU address in them.
+class AllocationMap {
+  public:
+    void Register(u64 gpuAddress, u64 size, u8* cpuAddress) {
+        std::lock_guard lock(mutex_);
+        heaps_[gpuAddress] = {size, cpuAddress};
+    }
+    void Remove(u64 gpuAddress) {
+        std::lock_guard lock(mutex_);
+        heaps_.erase(gpuAddress);
+    }
+    // The processor's address of the same byte; null when no mapped heap has it.
+    u8* Find(u64 gpuAddress) const {
+        std::shared_lock lock(mutex_);
+        auto heap = heaps_.upper_bound(gpuAddress);
+        if (heap == heaps_.begin()) return nullptr;
+        const auto& [start, memory] = *--heap;
+        const u64 offset = gpuAddress - start;
+        return offset < memory.size ? memory.cpuAddress + offset : nullptr;
+    }
+
+  private:
+    struct Memory {
+        u64 size;
+        u8* cpuAddress;
+    };
+    mutable std::shared_mutex mutex_;
+    std::map<u64, Memory> heaps_;  // by the GPU address that they start at
+};
+
+}  // namespace BRIVO

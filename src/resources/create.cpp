@@ -1,0 +1,130 @@
+#include "resources/create.h"
+
+#include "entry/device.h"
+#include "resources/allocation_info.h"
+#include "resources/extension_request.h"
+#include "resources/heap.h"
+#include "resources/resource.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::ResourceDescription;
+using ddi::ResourceFlags;
+using ddi::TextureLayout;
+
+// A resource whose heap is still to be made goes again when that fails.
+class UnfinishedResource {
+  public:
+    explicit UnfinishedResource(HandleRecord* handle) : handle_(handle) {}
+    ~UnfinishedResource() {
+        if (handle_ != nullptr) DestroyThroughRecord<Resource>(handle_);
+    }
+    UnfinishedResource(const UnfinishedResource&) = delete;
+    UnfinishedResource& operator=(const UnfinishedResource&) = delete;
+
+    void Keep() { handle_ = nullptr; }
+
+  private:
+    HandleRecord* handle_;
+};
+
+bool TakeExtensionMark(ResourceDescription& description) {
+    const bool isMarked = (description.width & ResourceDescription::ExtensionHeapWidth) != 0;
+    description.width &= ~ResourceDescription::ExtensionHeapWidth;
+    return isMarked;
+}
+
+void TakeMipCount(ResourceDescription& description) {
+    OverrideMipCount(description);
+    const auto& request = WaitingExtensionRequest();
+    if (request && request->Function() == ExtensionFunction::MipCount) DropExtensionRequest();
+}
+
+void MakeSingleSampled(ResourceDescription& description) {
+    description.sampleCount = 1;
+    description.sampleQuality = 0;
+}
+
+// The passes work on single-sampled images. An application that samples more itself does without them.
+void SettleMultisampling(PassSwitches& passes, ResourceDescription& description) {
+    if (description.sampleCount <= 1) return;
+    passes.sharpens = false;
+    if (!passes.antiAliases) return;
+    if (passes.replacesMultisampling) return MakeSingleSampled(description);
+    passes.antiAliases = false;
+}
+
+// What the driver makes in place of what was asked for.
+ResourceDescription Adjust(Device& device, ResourceDescription description, bool isPresentable) {
+    SettleMultisampling(device.passes, description);
+    if (isPresentable && (device.passes.antiAliases || device.passes.sharpens))
+        description.flags |= ResourceFlags::Displayable | ResourceFlags::SimultaneousAccess;
+    const u32 forced = ForcedSampleCount(device, description.sampleCount);
+    if (forced == 1) {
+        MakeSingleSampled(description);
+    } else if (forced != 0) {
+        description.sampleCount = forced;
+    }
+    return description;
+}
+
+bool IsCpuVisible(const ddi::HeapDescription* heap, const HandleRecord* placementBuffer) {
+    if (heap != nullptr) return heap->cpuPageProperty != ddi::HeapDescription::NoCpuAccess;
+    return placementBuffer != nullptr && ObjectFromHandle<Resource>(placementBuffer).IsCpuVisible();
+}
+
+}  // namespace
+
+bool Create(Device& device, const HeapAndResource& wanted) {
+    for (HandleRecord* handle : {wanted.heap, wanted.resource}) {
+        if (handle != nullptr) *handle = {};
+    }
+    const ddi::HeapDescription* heap = wanted.heapDescription;
+    if (wanted.description == nullptr) {
+        if (heap != nullptr) {
+            const Heap::Options options{.runtimeResource = wanted.runtimeResource};
+            CreateThroughRecord<Heap>(wanted.heap, device, *heap, options, nullptr);
+        }
+        return false;
+    }
+
+    ResourceDescription& description = *wanted.description;
+    const bool isReserved = heap == nullptr && description.placementBuffer == nullptr;
+    const bool isExtension = !isReserved && TakeExtensionMark(description);
+    if (isReserved && description.layout == TextureLayout::Standard64K)
+        description.layout = TextureLayout::Undefined64K;
+
+    ResourceDescription asked = description;
+    TakeMipCount(asked);
+    const bool isPresentable = heap != nullptr && (heap->flags & ddi::HeapDescription::Presentable) != 0;
+    CreateThroughRecord<Resource>(
+        wanted.resource, device, Adjust(device, asked, isPresentable),
+        Resource::Options{
+            .handle = wanted.resource,
+            .protectedSession = wanted.protectedSession,
+            .isReserved = isReserved,
+            .isPresentable = isPresentable,
+            .isCpuVisible = IsCpuVisible(heap, description.placementBuffer),
+            .clearValue = wanted.clearValue,
+            .allocationInfo = ReportAllocation(device, asked, false, heap != nullptr ? heap->alignment : 0)});
+    if (heap == nullptr) return isExtension;
+
+    UnfinishedResource resource(wanted.resource);
+    const Heap::Options options{.runtimeResource = wanted.runtimeResource, .isExtension = isExtension};
+    CreateThroughRecord<Heap>(wanted.heap, device, *heap, options,
+                              &ObjectFromHandle<Resource>(wanted.resource));
+    resource.Keep();
+    return isExtension;
+}
+
+void Open(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap, u64 runtimeResource,
+          u64 protectedSession, HandleRecord* handle) {
+    Resource& resource = CreateThroughRecord<Resource>(handle, device, opened, handle, protectedSession);
+    UnfinishedResource unfinished(handle);
+    CreateThroughRecord<Heap>(heap, device, resource, runtimeResource);
+    unfinished.Keep();
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,115 @@
+#include "resources/extension_request.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "entry/adapter.h"
+#include "entry/device.h"
+
+namespace BRIVO {
+
+namespace {
+
+constexpr u32 ExtensionInterfaceVersion = 0x1000002;
+constexpr u32 DriverBuild = 1;
+constexpr char DriverVersion[14] = "1.0.0.1";
+
+struct RequestHeader {
+    u32 function;  // 0 asks what the driver can do
+    char marker[8];
+    char kind[8];
+    char tag[4];
+    u32 size;
+    HRESULT result;
+
+    bool Is(std::string_view expectedKind, std::string_view expectedTag) const {
+        return std::string_view(marker, sizeof marker) == "DX12ORVX" &&
+               std::string_view(kind, sizeof kind) == expectedKind &&
+               std::string_view(tag, sizeof tag) == expectedTag;
+    }
+};
+static_assert(sizeof(RequestHeader) == ExtensionRequest::PayloadOffset);
+
+constexpr struct {
+    u32 function;
+    u32 leastSize;
+} kFunctions[] = {
+    {ExtensionFunction::PipelineState, 312}, {ExtensionFunction::Shader, 56},
+    {ExtensionFunction::Queue, 48},          {ExtensionFunction::PipelineState2, 136},
+    {ExtensionFunction::Queue2, 48},         {ExtensionFunction::Shader2, 56},
+    {ExtensionFunction::MipCount, 56},
+};
+
+// Applications may know these functions; this driver does not have them.
+constexpr struct {
+    u32 first, last;
+} kAbsentFunctions[] = {{4, 8}, {14, 17}, {10001, 10005}, {10011, 10014}, {10020, 10021}};
+
+thread_local std::optional<ExtensionRequest> waitingRequest;
+
+void DescribeGpu(const ddi::FrontEndAdapterBlock& block, u8* answer) {
+    const u32 words[] = {block.Word(1128), block.Word(1124), block.platform.platformCode,
+                         block.Word(1140), block.Word(1132), block.Word(1136)};
+    std::memcpy(answer, words, sizeof words);
+}
+
+// A request for capabilities, in its first form or in its second. False when there is nothing to answer.
+bool AnswerCapabilities(const Device& device, const RequestHeader& header, u8* request) {
+    constexpr u32 SizeOfFirst = 108, SizeOfSecond = 256, LargerGpu = 1210;
+    const ddi::FrontEndAdapterBlock& block = device.adapter.block;
+    if (header.Is("CAPSEXTN", "FUNC") && header.size >= SizeOfFirst) {
+        base::Store<u32>(request, 36, ExtensionInterfaceVersion);
+        base::Store<u32>(request, 40, DriverBuild);
+        DescribeGpu(block, request + 44);
+        return true;
+    }
+    if (header.Is("CAPSEXTN", "FU02") && header.size >= SizeOfSecond) {
+        base::Store<u32>(request, 44, block.platform.platformCode == LargerGpu ? 3 : 1);
+        base::Store<u32>(request, 48, 4);
+        base::Store<u32>(request, 52, 0);
+        base::Store<u32>(request, 68, DriverBuild);
+        std::memcpy(request + 72, DriverVersion, sizeof DriverVersion);
+        DescribeGpu(block, request + 104);
+        return true;
+    }
+    return false;
+}
+
+HRESULT Park(const std::shared_ptr<ExtensionPages>& pages, const RequestHeader& header) {
+    for (const auto& known : kFunctions) {
+        if (known.function != header.function) continue;
+        if (header.size < known.leastSize) return E_OUTOFMEMORY;
+        waitingRequest.emplace(pages, header.function);
+        return S_OK;
+    }
+    const bool isAbsent = std::any_of(
+        std::begin(kAbsentFunctions), std::end(kAbsentFunctions),
+        [&](const auto& range) { return header.function >= range.first && header.function <= range.last; });
+    return isAbsent ? E_OUTOFMEMORY : E_INVALIDARG;
+}
+
+}  // namespace
+
+const std::optional<ExtensionRequest>& WaitingExtensionRequest() {
+    return waitingRequest;
+}
+
+void DropExtensionRequest() {
+    waitingRequest.reset();
+}
+
+void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages) {
+    u8* request = pages->Data();
+    const auto header = base::Load<RequestHeader>(request);
+    HRESULT result = S_OK;
+    if (header.function == 0) {
+        if (!AnswerCapabilities(device, header, request)) return;
+        if (!device.hasAnsweredCapabilities.exchange(true)) DropExtensionRequest();
+    } else {
+        if (!header.Is("RESCEXTN", "FUNC") && !header.Is("RESCEXTN", "FU02")) return;
+        result = Park(pages, header);
+    }
+    base::Store<HRESULT>(request, offsetof(RequestHeader, result), result);
+}
+
+}  // namespace BRIVO

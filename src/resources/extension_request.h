@@ -1,0 +1,61 @@
+#pragma once
+
+#include <optional>
+
+#include "base/bytes.h"
+#include "base/failure.h"
+#include "resources/extension_heap.h"
+
+// Applications reach functions that the runtime does not know by writing a request into a buffer of a special
+// kind and unmapping it. The driver answers it in place, or keeps it for the next object of its kind that the
+// same thread creates.
+
+namespace BRIVO {
+
+struct Device;
+
+struct ExtensionFunction {
+    enum : u32 {
+        PipelineState = 2,
+        Shader = 3,
+        Queue = 18,
+        PipelineState2 = 10000,
+        Queue2 = 20000,
+        Shader2 = 20001,
+        MipCount = 20002,
+    };
+};
+
+// A request that waits. The application can still write into it: copy each field once.
+class ExtensionRequest {
+  public:
+    static constexpr std::size_t PayloadOffset = 32;
+
+    ExtensionRequest(std::shared_ptr<const ExtensionPages> pages, u32 function)
+        : pages_(std::move(pages)), function_(function) {}
+
+    u32 Function() const { return function_; }
+    // The size that the application declares may lie: what the pages hold is what can be read.
+    const u8* Bytes(u64 offset, u64 size) const {
+        if (offset > pages_->Size() || size > pages_->Size() - offset) throw Exception(E_INVALIDARG);
+        return pages_->Data() + offset;
+    }
+    template <class T>
+    T Read(u64 offset) const {
+        return base::Load<T>(Bytes(offset, sizeof(T)));
+    }
+
+  private:
+    std::shared_ptr<const ExtensionPages> pages_;
+    u32 function_;
+};
+
+// The request that waits on this thread. Takers look whether it is one of theirs, and drop it when they have
+// done what it says.
+const std::optional<ExtensionRequest>& WaitingExtensionRequest();
+void DropExtensionRequest();
+
+// Reads the request at the start of the pages. Its result is written there.
+void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages);
+
+}  // namespace BRIVO

@@ -1,0 +1,206 @@
+#include "resources/heap.h"
+
+#include <algorithm>
+
+#include "entry/adapter.h"
+#include "entry/device.h"
+#include "platform/memory.h"
+#include "siblings/skm_allocation.h"
+
+namespace BRIVO {
+
+namespace {
+
+using siblings::SkmFlags2;
+using siblings::SkmLayoutDescription;
+using siblings::SkmResourceInfo;
+
+constexpr HRESULT NoAddress = MakeResult(0xC02625E4);
+
+// Flags of the third word whose meaning is the module's
+constexpr u32 WriteBack = 1u << 2;
+constexpr u32 OfAllocation = 1u << 25;
+constexpr u32 SharedWithResource = 1u << 18 | WriteBack | SkmFlags2::NotCpuVisible | OfAllocation;
+
+SkmLayoutDescription DescribeBuffer(u64 size, u32 flags2) {
+    return {.resourceType = 6,
+            .format = 325,
+            .flags0 = 0x40000,
+            .flags1 = 0x10,
+            .flags2 = flags2 | SkmFlags2::Linear,
+            .width = size,
+            .height = 1,
+            .depth = 1,
+            .arraySize = 1,
+            .baseAlignment = 0x10000,
+            .byte132 = 1};
+}
+
+u32 FlagsOf(const Device& device, const ddi::HeapDescription& description) {
+    if ((description.flags & ddi::HeapDescription::Presentable) != 0) return SkmFlags2::NotCpuVisible;
+    if (description.cpuPageProperty == ddi::HeapDescription::WriteBack) return WriteBack;
+    const bool isHidden = description.cpuPageProperty == ddi::HeapDescription::NoCpuAccess &&
+                          !device.adapter.switches.heapsAlwaysCpuVisible;
+    return isHidden ? SkmFlags2::NotCpuVisible : 0;
+}
+
+void TakeFlags(u32& word, u32 from, u32 mask) {
+    word = (word & ~mask) | (from & mask);
+}
+
+// Memory that is not resident cannot be locked. The kernel-mode driver moves some of it on request.
+bool CanBeBroughtBack(const SkmResourceInfo& layout) {
+    constexpr u32 Fixed0 = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Overlay;
+    constexpr u32 Fixed1 = 1u << 12;
+    constexpr u32 Fixed2 = 1u << 18 | 1u << 20 | SkmFlags2::NotCpuVisible | OfAllocation | 1u << 30;
+    return (layout.flags0 & Fixed0) == 0 && (layout.flags1 & Fixed1) == 0 && (layout.flags2 & Fixed2) == 0;
+}
+
+void BringToNode(const Device& device, const SkmResourceInfo& layout, u32 allocation) {
+    constexpr u32 NodeBits = 0x1F;
+    const u32 node = layout.context->nodeOrdinal & NodeBits;
+    ddi::UpdateAllocationPropertyArguments arguments{.pagingQueue = device.memory.PagingQueue(),
+                                                     .allocation = allocation,
+                                                     .nodeMask = 1u << (node != 0 ? node - 1 : 0),
+                                                     .node = node,
+                                                     .flags = 6};
+    const HRESULT result = device.kernel->UpdateAllocationProperty(device.runtimeHandle, &arguments);
+    ThrowIfFailed(result == E_PENDING ? device.memory.WaitForPagingFence(arguments.pagingFenceValue)
+                                      : result);
+}
+
+// The kernel-mode driver learns from a resource's record what the allocation is for, and from the same record
+// how large it is to be: while it looks, the record has the heap's size.
+class SizedAsHeap {
+  public:
+    SizedAsHeap(SkmResourceInfo& record, SkmResourceInfo& heap)
+        : record_(record), heap_(heap), mainSize_(record.mainSize), alignment_(record.alignment) {
+        record.mainSize = heap.mainSize - record.firstAuxSize - record.secondAuxSize;
+        record.alignment = heap.alignment;
+        record.heapWord = heap.heapWord;
+    }
+    ~SizedAsHeap() {
+        record_.mainSize = mainSize_;
+        record_.alignment = alignment_;
+        heap_.heapWord = record_.heapWord;
+    }
+    SizedAsHeap(const SizedAsHeap&) = delete;
+    SizedAsHeap& operator=(const SizedAsHeap&) = delete;
+
+  private:
+    SkmResourceInfo& record_;
+    SkmResourceInfo& heap_;
+    const u64 mainSize_;
+    const u32 alignment_;
+};
+
+}  // namespace
+
+Heap::Heap(Device& device, ddi::HeapDescription description, const Options& options, Resource* resource)
+    : Heap(device, options.runtimeResource) {
+    if (options.isExtension) {
+        extension_ = std::make_shared<ExtensionHeap>(Require(resource)->Shape().width);
+        cpuAddress_ = extension_->Pages()->Data();
+        resource->PlaceIn(extension_);
+        return;
+    }
+    if (resource != nullptr) description.size = std::max(description.size, resource->Size());
+    SkmLayoutDescription buffer = DescribeBuffer(description.size, FlagsOf(device, description));
+    if (resource != nullptr && resource->ProtectedSession() != 0) buffer.video = resource->Layout().video;
+    layout_ = siblings::CreateLayout(device.memory.Layouts(), buffer);
+    Allocate(resource);
+    MapForGpu(allocation_, resource);
+    if (resource != nullptr) resource->PlaceIn(*this);
+}
+
+Heap::Heap(Device& device, Resource& opened, u64 runtimeResource) : Heap(device, runtimeResource) {
+    const SkmResourceInfo& resource = opened.Layout();
+    const u32 flags2 = FlagsOf(device, {});
+    layout_ = siblings::CreateLayout(device.memory.Layouts(), DescribeBuffer(opened.Size(), flags2));
+    TakeFlags(layout_->flags2, resource.flags2, OfAllocation | 1u << 18);
+    TakeFlags(layout_->flags3, resource.flags3, siblings::SkmTiling::UncompressedPolicy);
+    MapForGpu(opened.Allocation(), nullptr);
+    allocation_ = opened.Allocation();  // the runtime's own when opening fails
+    opened.PlaceIn(*this);
+}
+
+void Heap::Allocate(Resource* resource) {
+    constexpr AllocationPriority Normal{0x78000000, false};
+    const auto allocate = [&](const SkmResourceInfo& layout) {
+        return device_.memory.Allocate(layout, Normal, runtimeResource_, &allocation_);
+    };
+    if (resource == nullptr) return ThrowIfFailed(allocate(*layout_));
+
+    SkmResourceInfo& described = resource->Layout();
+    TakeFlags(described.flags2, layout_->flags2, SharedWithResource);
+    const SizedAsHeap sized(described, *layout_);
+    HRESULT result = allocate(described);
+    if (result == E_INVALIDARG) {
+        described.flags2 |= OfAllocation;
+        layout_->flags2 |= OfAllocation;
+        result = allocate(described);
+    }
+    ThrowIfFailed(result);
+}
+
+void Heap::MapForGpu(u32 allocation, Resource* resource) {
+    size_ = siblings::AllocationSize(*layout_);
+    if (device_.memory.MapsGpuAddresses()) {
+        gpuAddress_ = MapGpuAddress(allocation, resource);
+    } else {
+        cpuAddress_ = Lock(allocation);
+        gpuAddress_ = reinterpret_cast<u64>(cpuAddress_.load());
+    }
+    layout_->mappedAddress = gpuAddress_;
+}
+
+u64 Heap::MapGpuAddress(u32 allocation, Resource* resource) const {
+    const ddi::AddressWindow window = device_.memory.WindowFor(*layout_);
+    const u64 pages = layout_->mainSize / platform::PageSize;
+    const u32 cachePolicy = siblings::CachePolicyIndex(*layout_);
+    siblings::SkmMapRequest request{.pagingQueue = device_.memory.PagingQueue(),
+                                    .minimum = window.base,
+                                    .maximum = window.end,
+                                    .allocation = allocation,
+                                    .sizeInPages = pages,
+                                    .protection = 1,
+                                    .driverProtection = cachePolicy};
+    if (resource != nullptr && resource->MapForScreen(request)) return request.addresses[0];
+    ddi::MapGpuAddressArguments arguments{.minimum = window.base,
+                                          .maximum = window.end,
+                                          .allocation = allocation,
+                                          .sizeInPages = pages,
+                                          .protection = 1,
+                                          .driverProtection = cachePolicy};
+    ThrowIfFailed(device_.memory.MapGpuAddress(&arguments));
+    return arguments.address;
+}
+
+HRESULT Heap::Release() noexcept {
+    const u32 allocation = std::exchange(allocation_, 0);
+    if (allocation == 0) return S_OK;
+    return runtimeResource_ != 0 ? device_.memory.DeallocateResource(runtimeResource_)
+                                 : device_.memory.Deallocate(allocation);
+}
+
+// The processor's address
+
+u8* Heap::Map() {
+    u8* address = cpuAddress_;
+    if (address == nullptr) cpuAddress_ = address = Lock(allocation_);
+    return address;
+}
+
+u8* Heap::Lock(u32 allocation) const {
+    void* data = nullptr;
+    HRESULT result = device_.memory.Lock(allocation, &data);
+    if (result == E_FAIL && CanBeBroughtBack(*layout_)) {
+        BringToNode(device_, *layout_, allocation);
+        result = device_.memory.Lock(allocation, &data);
+    }
+    ThrowIfFailed(result);
+    if (data == nullptr) throw Exception(NoAddress);
+    return static_cast<u8*>(data);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,267 @@
+#include "resources/resource.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "entry/adapter.h"
+#include "entry/device.h"
+#include "resources/heap.h"
+#include "resources/surface_formats.h"
+#include "resources/view_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::ResourceDimension;
+using ddi::ResourceFlags;
+using ddi::TextureLayout;
+
+ResourceShape ShapeOf(const ddi::ResourceDescription& description) {
+    return {.width = description.width,
+            .height = description.height,
+            .depthOrArraySize = description.depthOrArraySize,
+            .mipCount = description.mipCount,
+            .dimension = description.dimension,
+            .format = description.format,
+            .sampleCount = description.sampleCount,
+            .sampleQuality = description.sampleQuality,
+            .layout = description.layout,
+            .flags = description.flags};
+}
+
+// The runtime's number of the first format that the module gives this code.
+u32 FormatOfLayout(u32 layoutCode) {
+    for (u32 format = 1; format <= ddi::Format::V408; ++format) {
+        if (static_cast<u32>(SurfaceFormatOf(format).layoutCode) == layoutCode) return format;
+    }
+    return ddi::Format::Unknown;
+}
+
+ResourceShape ShapeOf(const siblings::SkmResourceInfo& layout) {
+    constexpr u32 Line = 1, Flat = 2, Volume = 3, Cube = 4, OtherFlat = 25, Centred = 2;
+    const u32 type = layout.resourceType;
+    const u32 dimension = type == Line                                        ? ResourceDimension::Texture1D
+                          : type == Flat || type == Cube || type == OtherFlat ? ResourceDimension::Texture2D
+                          : type == Volume                                    ? ResourceDimension::Texture3D
+                                                                              : ResourceDimension::Buffer;
+    return {.width = layout.width,
+            .height = layout.height,
+            .depthOrArraySize = static_cast<u16>(type == Volume ? layout.depth : layout.arraySize),
+            .mipCount = static_cast<u16>(layout.highestMip + 1),
+            .dimension = dimension,
+            .format = FormatOfLayout(layout.format),
+            .sampleCount = std::max(layout.sampleCount, 1u),
+            .sampleQuality =
+                layout.samplePattern == Centred ? ddi::ResourceDescription::CentredSamples : 0xFFFFFFFF};
+}
+
+u32 TranslateSession(const Device& device, u64 session) {
+    const auto translate = device.adapter.video.entries.TranslateProtectedSession;
+    return session != 0 && translate != nullptr ? CallOutside([&] { return translate(session); }) : 0;
+}
+
+LayoutOptions OptionsOfLayout(const Device& device, const Resource::Options& options) {
+    return {.isKept = true,
+            .isReserved = options.isReserved,
+            .isPresentable = options.isPresentable,
+            .allowsAuxiliaries = !options.isCpuVisible,
+            .isProtected = options.protectedSession != 0,
+            .protection = TranslateSession(device, options.protectedSession)};
+}
+
+// Clears of a depth buffer are expected to use its far end.
+ddi::ClearValue ChooseClearValue(const Device& device, const ddi::ResourceDescription& description,
+                                 const ddi::ClearValue* given) {
+    if (given == nullptr) {
+        const bool isDepth = (description.flags & ResourceFlags::DepthStencil) != 0;
+        return isDepth ? ddi::ClearValue{description.format, {1.0f}} : ddi::ClearValue{};
+    }
+    const bool isDropped =
+        device.adapter.switches.dropsMultisampledClearValues && description.sampleCount > 1;
+    return isDropped ? ddi::ClearValue{} : *given;
+}
+
+}  // namespace
+
+Resource::Resource(Device& device, const ddi::ResourceDescription& description, const Options& options)
+    : isCpuVisible_(options.isCpuVisible),
+      hasStencilFormat_(SurfaceFormatOf(description.format).HasStencil()),
+      shape_(ShapeOf(description)),
+      device_(device),
+      handle_(options.handle),
+      protectedSession_(options.protectedSession),
+      clearValue_(ChooseClearValue(device, description, options.clearValue)),
+      allocationInfo_(options.allocationInfo) {
+    const LayoutRequest request = RequestLayout(device, description, OptionsOfLayout(device, options));
+    Keep(request, LayOut(device.memory.Layouts(), request));
+    if (options.isReserved) ReserveAddresses();
+    if (description.placementBuffer != nullptr) {
+        placedIn_ = &ObjectFromHandle<Resource>(description.placementBuffer);
+        placementOffset_ = description.placementOffset;
+        heap_ = placedIn_->heap_;
+        Place(placedIn_->GpuAddress(), placedIn_->Allocation(), placementOffset_);
+    }
+}
+
+Resource::Resource(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* handle,
+                   u64 protectedSession)
+    : device_(device), handle_(handle), protectedSession_(protectedSession), allocation_(opened.allocation) {
+    siblings::SkmClient& client = device.memory.Layouts();
+    siblings::OwnedLayout& layout = layouts_[MainSurface];
+    layout.reset(CallOutside(
+        [&] { return client.operations->OpenLayout(&client, Require(opened.privateData), &device); }));
+    if (!layout) throw Exception(E_OUTOFMEMORY);
+    size_ = siblings::AllocationSize(*layout);
+    surfaces_[MainSurface] = {.layout = layout.get(), .size = size_};
+    shape_ = ShapeOf(*layout);
+    hasStencilFormat_ = SurfaceFormatOf(shape_.format).HasStencil();
+    isCpuVisible_ = (layout->flags2 & siblings::SkmFlags2::NotCpuVisible) == 0;
+    allocationInfo_ = DescribeOpened(*layout);
+}
+
+// Layouts
+
+void Resource::Keep(const LayoutRequest& request, ResourceLayouts layouts) {
+    if (!layouts.main) throw Exception(E_OUTOFMEMORY);
+    auxMask_ = request.auxMask;
+    extraPlaneCount_ = static_cast<u8>(request.planeCount);
+    size_ = std::max(layouts.info.size, siblings::AllocationSize(*layouts.main));
+    const auto keep = [this](u32 surface, siblings::OwnedLayout& layout, u64 offset) {
+        if (!layout) return;
+        const u64 size = siblings::AllocationSize(*layout);
+        surfaces_[surface] = {.layout = layout.get(), .offset = offset, .size = size};
+        size_ = std::max(size_, offset + size);
+        layouts_[surface] = std::move(layout);
+    };
+    keep(MainSurface, layouts.main, 0);
+    for (u32 plane = 0; plane < layouts.planes.size(); ++plane) {
+        keep(FirstExtraPlane + plane, layouts.planes[plane], 0);
+    }
+    for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
+        keep(FirstAuxiliary + surface, layouts.auxiliaries[surface], layouts.auxOffsets[surface]);
+    }
+    if (!HasAuxiliary(AuxMask::InsideMain)) return;
+    KeepInside(AuxSurface::Compression, AuxInside::Compression);
+    if (HasAuxiliary(AuxMask::ClearColour)) KeepInside(AuxSurface::ClearColour, AuxInside::ClearColour);
+}
+
+void Resource::KeepInside(u32 surface, AuxInside which) {
+    AuxiliaryOf(surface) = {.layout = &Layout(),
+                            .offset = GetAuxSurfaceOffset(Layout(), which),
+                            .size = GetAuxSurfaceSize(Layout(), which)};
+}
+
+// Placement
+
+// The surfaces of a reserved resource that queues map tiles to.
+void Resource::ReserveAddresses() {
+    reservedSurfaces_[0].emplace(device_, Layout());
+    gpuAddress_ = Layout().mappedAddress;
+    for (const u32 surface : {AuxSurface::HierarchicalDepth, AuxSurface::Compression}) {
+        if (!Auxiliary(surface)) continue;
+        reservedSurfaces_[1].emplace(device_, *Auxiliary(surface).layout);
+        AuxiliaryOf(surface).gpuAddress = Auxiliary(surface).layout->mappedAddress;
+    }
+    DescribeViews();
+}
+
+void Resource::PlaceIn(const Heap& heap) {
+    heap_ = &heap;
+    allocation_ = heap.Allocation();
+    Place(heap.GpuAddress(), allocation_, 0);
+}
+
+void Resource::PlaceIn(std::shared_ptr<ExtensionHeap> heap) {
+    extension_ = std::move(heap);
+    Place(reinterpret_cast<u64>(extension_->Pages()->Data()), 0, 0);
+}
+
+void Resource::Place(u64 address, u32 allocation, u64 offset) {
+    gpuAddress_ = address + offset;
+    for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
+        if (Auxiliary(surface)) AuxiliaryOf(surface).gpuAddress = gpuAddress_ + Auxiliary(surface).offset;
+    }
+    if (shape_.layout == TextureLayout::Standard64K && !IsBuffer()) {
+        PlaceSwizzled(address, allocation, offset);
+    }
+    if (allocation_ == 0) DropUnsupportedCompression();
+    if (auxMask_ != 0) ClearAuxiliaries();
+    auxStateAddress_ = Auxiliary(AuxSurface::ClearColour).gpuAddress;
+    if (!IsBuffer()) DescribeViews();
+}
+
+// Auxiliary surfaces stay where the heap is mapped.
+void Resource::PlaceSwizzled(u64 address, u32 allocation, u64 offset) {
+    for (u32 surface = MainSurface; surface <= extraPlaneCount_; ++surface) {
+        const siblings::SkmResourceInfo& layout = *surfaces_[surface].layout;
+        SwizzledRange& range = ranges_[surface].emplace(device_, layout);
+        range.Map(layout, allocation, offset, address);
+        surfaces_[surface].gpuAddress = range.Address();
+        offset += GetStandardSwizzleSize(layout);
+    }
+    gpuAddress_ = surfaces_[MainSurface].gpuAddress;
+}
+
+// Compression survives in memory that others share only as far as the GPU and the application allow it.
+void Resource::DropUnsupportedCompression() {
+    if (!device_.adapter.switches.compressesPlacedResources) {
+        auxMask_ &= ~(AuxMask::Compressed | AuxMask::ClearColour);
+    } else if (device_.adapter.profile.ResourceLayoutSwitch) {
+        auxMask_ &= ~(AuxMask::MultisampleControl | AuxMask::Lossless);
+    }
+    if (HasAuxiliary(AuxMask::Compressed)) return;
+    auxMask_ &= ~AuxMask::InsideMain;
+    for (const u32 surface : {AuxSurface::Compression, AuxSurface::ClearColour}) {
+        AuxiliaryOf(surface) = {};
+        layouts_[FirstAuxiliary + surface].reset();
+    }
+}
+
+// Memory that the processor reaches may hold anything. Other memory comes cleared.
+void Resource::ClearAuxiliaries() const {
+    if (!device_.adapter.switches.heapsAlwaysCpuVisible || allocation_ == 0) return;
+    void* memory = nullptr;
+    if (Failed(device_.memory.Lock(allocation_, &memory))) return;
+    for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
+        std::memset(static_cast<u8*>(memory) + Auxiliary(surface).offset, 0, Auxiliary(surface).size);
+    }
+    device_.memory.Unlock(allocation_);
+}
+
+bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
+    constexpr u32 Displayed = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Overlay;
+    if ((Layout().flags0 & Displayed) == 0) return false;
+    screenMapping_.emplace(device_, request, &Layout(), Stencil().layout);
+    return true;
+}
+
+// Views
+
+void Resource::DescribeViews() {
+    viewState_ = DescribeTexture(Layout(), gpuAddress_);
+    if (Stencil()) stencilViewState_ = DescribeTexture(*Stencil().layout, Stencil().gpuAddress);
+    const Surface& attached = HierarchicalDepth() ? HierarchicalDepth() : Compression();
+    if (attached) auxiliaryPitches_ = DescribeAuxiliaryPitches(*attached.layout);
+}
+
+void Resource::AttachAuxiliary(SurfaceState& view, u32 mode) const {
+    view.dwords[SurfaceState::AuxMode.dword] = auxiliaryPitches_ | mode;
+    view.SetAuxAddress((HierarchicalDepth() ? HierarchicalDepth() : Compression()).gpuAddress);
+}
+
+// The end
+
+HRESULT Resource::Release() noexcept {
+    HRESULT first = S_OK;
+    const auto release = [&first](auto& mapping) {
+        const HRESULT result = mapping ? mapping->Release() : S_OK;
+        if (!Failed(first)) first = result;
+    };
+    for (auto& range : ranges_) release(range);
+    for (auto& surface : reservedSurfaces_) release(surface);
+    release(screenMapping_);
+    return first;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,38 @@
+#include "resources/view_state.h"
+
+#include <bit>
+
+#include "resources/layout_queries.h"
+
+namespace BRIVO {
+
+SurfaceState DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress) {
+    using S = SurfaceState;
+    SurfaceState state;
+    state.Set(S::TileMode, GetTileModeCode(layout));
+    state.Set(S::HorizontalAlignment, GetHAlignCode(layout));
+    state.Set(S::VerticalAlignment, GetVAlignCode(layout));
+    state.Set(S::ArrayPitch, layout.operations->GetArrayPitch(&layout) / 4);
+    state.Set(S::Width, static_cast<u32>(layout.width) - 1);
+    state.Set(S::Height, layout.height - 1);
+    if (layout.pitch != 0) state.Set(S::Pitch, static_cast<u32>(layout.pitch) - 1);
+    if (layout.depth != 0) state.Set(S::Depth, layout.depth - 1);
+    if (layout.sampleCount > 1) {
+        constexpr u32 Spread = 1, SpreadPalette = 2;
+        state.Set(S::SampleCount, static_cast<u32>(std::countr_zero(layout.sampleCount)));
+        state.Set(S::SamplePalette, layout.samplePattern == Spread ? SpreadPalette : 0);
+    }
+    state.Set(S::MipTailStart, layout.mipTailStart);
+    state.Set(S::TiledResourceMode, GetTileWalkCode(layout));
+    state.SetAddress(gpuAddress);
+    return state;
+}
+
+u32 DescribeAuxiliaryPitches(const SkmResourceInfo& layout) {
+    SurfaceState state;
+    state.Set(SurfaceState::AuxPitch, GetPitchInTiles(layout) - 1);
+    state.Set(SurfaceState::AuxArrayPitch, GetArrayPitch(layout) / 4);
+    return state.dwords[SurfaceState::AuxPitch.dword];
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "gpu/surface_state.h"
+#include "siblings/skm.h"
+
+namespace BRIVO {
+
+// All that a layout and an address decide in the surface states of a texture. Asked for once, as the answers
+// come from another module.
+SurfaceState DescribeTexture(const siblings::SkmResourceInfo& layout, u64 gpuAddress);
+
+// The fields of a view that say how its auxiliary surface lies, as its seventh dword has them.
+u32 DescribeAuxiliaryPitches(const siblings::SkmResourceInfo& layout);
+
+}  // namespace BRIVO
