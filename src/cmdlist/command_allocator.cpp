@@ -15,8 +15,8 @@ CommandAllocator::CommandAllocator(const RuntimeMemory& memory)
       timestamps(memory, MemoryKind::Buffer, 81) {}
 
 std::array<GpuPool*, 10> CommandAllocator::Pools() {
-    return {&commands,      &surfaceStates,        &dynamicState,      &constants, &pushConstants,
-            &rootArguments, &rootValues, &generatedCommands, &vertices,  &timestamps};
+    return {&commands,      &surfaceStates, &dynamicState,      &constants, &pushConstants,
+            &rootArguments, &rootValues,    &generatedCommands, &vertices,  &timestamps};
 }
 
 void CommandAllocator::Reset() {
