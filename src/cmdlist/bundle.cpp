@@ -24,7 +24,10 @@ void ResetBundle(Bundle& bundle, const void*) {
 void CloseBundle(Bundle&) {}
 
 void ExecuteBundle(CommandList& list, const HandleRecord* bundle) {
+    MarkerTiming& timing = list.state.timing;
+    timing.firstMarker = timing.markers.empty() ? 0 : timing.markers.back();
     BundleFromHandle(bundle).ReplayOn(list.handle);
+    timing.firstMarker = 0;
 }
 
 }  // namespace BRIVO

@@ -9,6 +9,7 @@ namespace BRIVO {
 
 void ListMemory::Initialize(CommandAllocator& allocator) {
     surfaceStates.Initialize(allocator.surfaceStates);
+    timestamps.Initialize(allocator.timestamps);
     dynamicState.Initialize(allocator.dynamicState);
     constants.Initialize(allocator.constants);
     pushConstants.Initialize(allocator.pushConstants);
@@ -20,6 +21,7 @@ void ListMemory::Initialize(CommandAllocator& allocator) {
 
 void ListMemory::Release() noexcept {
     surfaceStates.Release();
+    timestamps.Release();
     for (ChunkArena* arena : {&dynamicState, &constants, &pushConstants, &rootArguments, &rootValues,
                               &generatedCommands, &vertices}) {
         arena->Release();
@@ -67,11 +69,13 @@ void CommandList::EmitPreamble() {
     const u32 mode = device.memory.Switches().preambleModeBit ? 0x1B001000 : 0x1B000000;
     new (buffer) CmdRegisterWrite{.offset = Register::PreambleMode, .value = mode};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+    BeginMarkerTiming(*this);
 }
 
 void CommandList::Close() {
     if (state.isProtected) SetProtectedSession(*this, 0);
     RestoreSamplePositions(*this);
+    EndMarkerTiming(*this);
     RestorePipeline(*this);
     batch_ = streams.Finish();
     Clear();

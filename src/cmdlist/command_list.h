@@ -5,6 +5,7 @@
 #include "cmdlist/descriptor_heaps.h"
 #include "cmdlist/dispatches.h"
 #include "cmdlist/list_object.h"
+#include "cmdlist/marker_timing.h"
 #include "cmdlist/pipeline_binding.h"
 #include "cmdlist/root_arguments.h"
 #include "gpu/arena.h"
@@ -14,6 +15,7 @@ namespace BRIVO {
 // What commands of a list point to, each sort in memory of its own.
 struct ListMemory {
     StateHeap surfaceStates;
+    ChunkArena timestamps{TimestampArena};
     ChunkArena dynamicState{SteadyArena};
     ChunkArena constants;
     ChunkArena pushConstants;
@@ -39,6 +41,8 @@ struct RecordingState {
     bool isProtected = false;
     bool isPredicated = false;
     bool hasMetaCommands = false;
+
+    MarkerTiming timing;
 
     RootArguments& ArgumentsOf(PipelineKind kind) { return rootArguments[static_cast<u32>(kind)]; }
 };

@@ -25,6 +25,7 @@ void CommandStreams::Initialize(GpuPool& pool) {
 
 void CommandStreams::Release() noexcept {
     for (std::size_t kind = 0; kind < BufferKinds; ++kind) {
+        if (buffers_[kind].IsEmpty()) continue;
         buffers_[kind].Release();
         runs_[kind] = StartOfRun(kind);
     }

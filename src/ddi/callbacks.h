@@ -220,6 +220,20 @@ struct CreateHardwareQueueArguments {
     u64 progressGpuAddress;             // out
 };
 
+// Timestamps that a batch writes. Of one list: its markers. Of several: a record for each.
+struct SubmitMarkers {
+    u32 mode;  // 0: there are none
+    u32 sequence;
+    u32 firstMarkerOrListCount;
+    u32 markerCount;
+    u64 reserved0[2];
+    const void* markersOrLists;
+    u32 reserved1[7];
+    u32 allocationCount;  // with the timestamps
+    const u32* allocations;
+};
+static_assert(sizeof(SubmitMarkers) == 80);
+
 struct SubmitArguments {
     u64 address;
     u32 length;
@@ -229,7 +243,7 @@ struct SubmitArguments {
     const void* privateData;
     u32 privateDataSize;
     u32 reserved[17];
-    u8 markers[80];
+    SubmitMarkers markers;
     u64 last;
 };
 static_assert(offsetof(SubmitArguments, contexts) == 24 && offsetof(SubmitArguments, privateData) == 536 &&
@@ -246,6 +260,21 @@ struct HardwareSubmitArguments {
     u32 reserved1;
     const void* privateData;
     u64 reserved2[2];
+};
+
+struct HardwareMarkerArguments {
+    u64 queue;
+    u64 progressValue;  // of the batch that comes next
+    u64 chunkCount;
+    const void* const* chunks;  // with the timestamps
+    const u32* chunkSizes;
+    u32 version;
+    u32 mode;
+    u32 sequence;
+    u32 firstMarkerOrListCount;
+    u32 markerCount;
+    const void* markersOrLists;
+    u64 reserved[4];
 };
 
 struct HardwareWaitArguments {
@@ -355,7 +384,7 @@ struct KernelCallbacks {
     HRESULT (*HardwareWait)(u64, const HardwareWaitArguments*);      // 60
     HRESULT (*HardwareSignal)(u64, const HardwareSignalArguments*);  // 61
     Gap gap62[2];
-    HRESULT (*ReportHardwareMarkers)(u64, const void*);  // 64
+    HRESULT (*ReportHardwareMarkers)(u64, const HardwareMarkerArguments*);  // 64
     Gap gap65;
 };
 static_assert(sizeof(KernelCallbacks) == 66 * 8);

@@ -64,7 +64,7 @@ const CommandListSlot Slots[] = {
     {NotBuilt, NotBuilt},  // 46 IaSetVertexBuffers
     {NotBuilt, NotBuilt},  // 47 SoSetTargets
     {NotBuilt, NotBuilt},  // 48 OmSetRenderTargets
-    {NotBuilt, NotBuilt},  // 49 SetMarker
+    {RecordingEntry<SetMarker>, BundledEntry<SetMarker>},  // 49
     {RecordingEntry<ClearRootArguments>, BundledEntry<ClearRootArguments>},  // 50
     {RecordingEntry<AtomicCopyBuffer>},  // 51 AtomicCopyBuffer
     {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 52 UnsupportedCommandListCall

@@ -39,6 +39,7 @@ class ChunkArena {
     [[gnu::cold, gnu::noinline]] u64 StartChunk(u64 size = 0, u32 alignment = 1);
     // The current chunk's header.
     u8* Header() const { return base_; }
+    const InternalBuffer& CurrentBlock() { return *chain_[chain_.Current()].block; }
 
   private:
     u8* base_ = nullptr;

@@ -15,6 +15,7 @@ class CommandBuffer {
     // Gives the memory back and starts an empty stream over `pool`.
     void Initialize(GpuPool& pool);
     void Release() noexcept;
+    bool IsEmpty() const { return base_ == nullptr; }
     // Starts again in the memory that there is. The GPU must be done with it.
     void Rewind();
 

@@ -31,6 +31,7 @@ const InternalBuffer* GpuPool::TakeCached(u64 size) {
 void GpuPool::Return(const InternalBuffer* block) noexcept {
     std::lock_guard lock(mutex_);
     returned_.push_back(block);
+    hasReturned_.store(true, std::memory_order_relaxed);
 }
 
 void GpuPool::Free(const InternalBuffer* block) noexcept {
@@ -42,7 +43,9 @@ void GpuPool::Free(const InternalBuffer* block) noexcept {
 }
 
 void GpuPool::Recycle() {
+    if (!hasReturned_.load(std::memory_order_relaxed)) return;
     std::lock_guard lock(mutex_);
+    hasReturned_.store(false, std::memory_order_relaxed);
     while (!returned_.empty()) {
         cached_[returned_.back()->size].push_back(returned_.back());
         returned_.pop_back();

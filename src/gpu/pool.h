@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -55,6 +56,7 @@ class GpuPool {
 
     mutable std::mutex mutex_;
     std::vector<InternalBufferOwner> blocks_;
+    std::atomic<bool> hasReturned_ = false;        // spares Recycle the lock where there is nothing to do
     std::vector<const InternalBuffer*> returned_;  // has room for every block, so that returning cannot fail
     std::map<u64, std::vector<const InternalBuffer*>> cached_;  // by size
 };

@@ -1,6 +1,7 @@
 #include "queue/command_queue.h"
 
 #include "cmdlist/entry.h"
+#include "entry/adapter.h"
 #include "queue/initial_state.h"
 
 namespace BRIVO {
@@ -49,19 +50,23 @@ void CommandQueue::Submit(std::span<const HandleRecord* const> lists) {
         if (ListFromHandle(list).IsOpen()) throw Exception(E_INVALIDARG);
     }
     RecordedBatch whole;
+    const CommandList *first = nullptr, *last = nullptr;
     bool hasMetaCommands = false;
     for (const HandleRecord* handle : lists) {
         const CommandList& list = ListFromHandle(handle);
         if (!list.Batch()) continue;
         hasMetaCommands |= list.state.hasMetaCommands;
         whole.Append(list.Batch());
+        if (first == nullptr) first = &list;
+        last = &list;
     }
-    if (!whole) return;
+    if (first == nullptr) return;
     whole.End();
 
     SubmitPrivateData privateData = PrivateDataFor(whole.firstKind);
     if (hasMetaCommands) privateData.kind = SubmitPrivateData::WithMetaCommands;
-    context_.Submit(whole.address, whole.length, privateData);
+    markers_.Gather(lists, *first, *last, device.adapter.reportsMarkers);
+    context_.Submit(whole.address, whole.length, privateData, markers_);
 }
 
 void ExecuteCommandLists(CommandQueue& queue, u32 count, const HandleRecord* const* lists) {

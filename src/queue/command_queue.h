@@ -27,6 +27,7 @@ class CommandQueue {
     GpuPool::Owned contextSave_;
     InternalBatch internalBatch_;
     EngineContext context_;
+    MarkerReport markers_;
     QueueInstrumentation instrumentation_;
 };
 

@@ -48,8 +48,10 @@ void EngineContext::CreateHardwareQueue() {
     hardwareQueue_ = request.queue;
 }
 
-void EngineContext::Submit(u64 address, u32 length, const SubmitPrivateData& privateData) {
+void EngineContext::Submit(u64 address, u32 length, const SubmitPrivateData& privateData,
+                           const MarkerReport& markers) {
     if (hardwareQueue_ != 0) {
+        markers.Send(device_, hardwareQueue_, nextProgressValue_);
         const ddi::HardwareSubmitArguments request{.queue = hardwareQueue_,
                                                    .progressValue = nextProgressValue_++,
                                                    .address = address,
@@ -58,12 +60,13 @@ void EngineContext::Submit(u64 address, u32 length, const SubmitPrivateData& pri
                                                    .privateData = &privateData};
         ThrowIfFailed(device_.kernel->HardwareSubmit(device_.runtimeHandle, &request));
     } else {
-        const ddi::SubmitArguments request{.address = address,
-                                           .length = length,
-                                           .contextCount = 1,
-                                           .contexts = {handle_.context},
-                                           .privateData = &privateData,
-                                           .privateDataSize = sizeof privateData};
+        ddi::SubmitArguments request{.address = address,
+                                     .length = length,
+                                     .contextCount = 1,
+                                     .contexts = {handle_.context},
+                                     .privateData = &privateData,
+                                     .privateDataSize = sizeof privateData};
+        markers.AttachTo(request);
         ThrowIfFailed(device_.kernel->Submit(device_.runtimeHandle, &request));
     }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "entry/device.h"
+#include "queue/marker_report.h"
 #include "queue/submit_private_data.h"
 
 namespace BRIVO {
@@ -12,7 +13,8 @@ class EngineContext {
     // `runtimeQueue` is 0 when the runtime did not name the queue.
     EngineContext(const Device& device, u64 runtimeQueue, u8 queueFlag);
 
-    void Submit(u64 address, u32 length, const SubmitPrivateData& privateData);
+    void Submit(u64 address, u32 length, const SubmitPrivateData& privateData,
+                const MarkerReport& markers = {});
     void WaitFor(u32 fence, u64 value) const;
     void Signal(u32 fence, u64 value) const;
 

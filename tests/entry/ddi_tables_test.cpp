@@ -273,7 +273,6 @@ const std::map<std::size_t, std::string> CommandListToCome = {
     {46, "IaSetVertexBuffers"},
     {47, "SoSetTargets"},
     {48, "OmSetRenderTargets"},
-    {49, "SetMarker"},
     {50, "ClearRootArguments"},
     {54, "ResourceResolveSubresourceRegion"},
     {57, "SetViewInstanceMask"},

@@ -1,0 +1,109 @@
+#include "queue/marker_report.h"
+
+#include "cmdlist/entry.h"
+
+namespace BRIVO {
+
+namespace {
+
+bool IsTracked(const CommandList& list) {
+    return (list.markerTracking & MarkerTiming::Tracked) != 0;
+}
+
+// Writes a command of the list again, or makes it do nothing.
+template <class Command>
+void Rewrite(Command* place, const Command& command, bool isNeeded) {
+    if (isNeeded) {
+        ::new (place) Command(command);
+    } else {
+        std::memset(static_cast<void*>(place), 0, sizeof command);
+    }
+}
+
+// Lists that run together are timed like one: from the start of the first to the end of the last, and the end
+// stands where the first list keeps its place.
+void ChooseStartAndEnd(const CommandList& list, const CommandList& first, const CommandList& last) {
+    const MarkerTiming& timing = list.state.timing;
+    if (timing.end == nullptr || first.state.timing.end == nullptr) return;
+    for (u32 half = 0; half < 2; ++half) {
+        const CmdRegisterStore store{.offset = Register::Timestamp + 4 * half,
+                                     .destination = timing.startSlot + 4 * half};
+        Rewrite(timing.start[half], store, &list == &first);
+    }
+    Rewrite(timing.end, TimestampCommand(list.device.memory.Switches(), first.state.timing.endSlot),
+            &list == &last);
+}
+
+}  // namespace
+
+void MarkerReport::Gather(std::span<const HandleRecord* const> lists, const CommandList& first,
+                          const CommandList& last, bool ofAllLists) {
+    mode_ = !IsTracked(first) ? None : ofAllLists ? OfAllLists : OfOneList;
+    if (mode_ == None) return;
+    ++sequence_;
+    lists_.clear();
+    allocations_.clear();
+    chunks_.clear();
+    chunkSizes_.clear();
+    for (const HandleRecord* handle : lists) {
+        const CommandList& list = ListFromHandle(handle);
+        if (!list.Batch() || !IsTracked(list) || (mode_ == OfOneList && &list != &first)) continue;
+        const MarkerTiming& timing = list.state.timing;
+        lists_.push_back({list.runtimeHandle, timing.firstMarker, static_cast<u32>(timing.markers.size()),
+                          timing.markers.data()});
+        if (timing.markers.empty()) continue;
+        if (mode_ == OfAllLists) ChooseStartAndEnd(list, first, last);
+        AddChunks(timing, &list == &first);
+    }
+}
+
+void MarkerReport::AddChunks(const MarkerTiming& timing, bool isFirst) {
+    // The start of a later list does not count.
+    constexpr u32 StartSlots = 2, StartBytes = 16;
+    bool dropsStart = mode_ == OfAllLists && !isFirst && timing.end != nullptr;
+    for (const MarkerTiming::Chunk& chunk : timing.chunks) {
+        *chunk.header = {.sequence = sequence_,
+                         .slotCount = chunk.slotCount - (dropsStart ? StartSlots : 0),
+                         .skipped = dropsStart ? StartBytes : 0};
+        dropsStart = false;
+        allocations_.push_back(chunk.allocation);
+        chunks_.push_back(chunk.header);
+        chunkSizes_.push_back(chunk.size);
+    }
+}
+
+// The fields that both ways of submitting have.
+template <class Record>
+void MarkerReport::Describe(Record& record) const {
+    record.mode = mode_;
+    record.sequence = sequence_;
+    if (mode_ == OfAllLists) {
+        record.firstMarkerOrListCount = static_cast<u32>(lists_.size());
+        record.markersOrLists = lists_.data();
+    } else {
+        record.firstMarkerOrListCount = lists_[0].firstMarker;
+        record.markerCount = lists_[0].count;
+        record.markersOrLists = lists_[0].markers;
+    }
+}
+
+void MarkerReport::AttachTo(ddi::SubmitArguments& batch) const {
+    if (mode_ == None) return;
+    Describe(batch.markers);
+    batch.markers.allocationCount = static_cast<u32>(allocations_.size());
+    batch.markers.allocations = allocations_.data();
+}
+
+void MarkerReport::Send(const Device& device, u64 hardwareQueue, u64 progressValue) const {
+    if (mode_ == None) return;
+    ddi::HardwareMarkerArguments record{.queue = hardwareQueue,
+                                        .progressValue = progressValue,
+                                        .chunkCount = chunks_.size(),
+                                        .chunks = chunks_.data(),
+                                        .chunkSizes = chunkSizes_.data(),
+                                        .version = 36};
+    Describe(record);
+    ThrowIfFailed(device.kernel->ReportHardwareMarkers(device.runtimeHandle, &record));
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "cmdlist/command_list.h"
+
+namespace BRIVO {
+
+// What the kernel-mode driver is told of the timestamps that a batch writes.
+class MarkerReport {
+  public:
+    // For a batch of these lists; `first` and `last` are those with commands. The first one decides whether
+    // there is anything to tell. Unless the markers of all lists are asked for, only its own are told.
+    void Gather(std::span<const HandleRecord* const> lists, const CommandList& first, const CommandList& last,
+                bool ofAllLists);
+
+    void AttachTo(ddi::SubmitArguments& batch) const;
+    void Send(const Device& device, u64 hardwareQueue, u64 progressValue) const;
+
+  private:
+    enum Mode : u32 { None = 0, OfOneList = 1, OfAllLists = 3 };
+    struct ListMarkers {
+        u64 runtimeList;
+        u32 firstMarker;
+        u32 count;
+        const u32* markers;
+    };
+    static_assert(sizeof(ListMarkers) == 24);
+
+    void AddChunks(const MarkerTiming& timing, bool isFirst);
+    template <class Record>
+    void Describe(Record& record) const;
+
+    Mode mode_ = None;
+    u32 sequence_ = 0;
+    std::vector<ListMarkers> lists_;
+    std::vector<u32> allocations_;
+    std::vector<const void*> chunks_;
+    std::vector<u32> chunkSizes_;
+};
+
+}  // namespace BRIVO

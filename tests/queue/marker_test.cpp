@@ -1,0 +1,93 @@
+#include "sim/application.h"
+#include "sim/testing.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+struct ListMarkers {
+    u64 runtimeList;
+    u32 firstMarker;
+    u32 count;
+    const u32* markers;
+};
+
+// A chunk of timestamps as the kernel-mode driver finds it.
+struct Chunk {
+    u32 sequence, slotCount, skipped, reserved;
+    u64 slots[16];
+};
+
+class Markers : public testing::Test {
+  protected:
+    // Lists that track markers: with bit 1 also their start and end.
+    void Record(const sim::CommandList& list, u32 tracking, std::initializer_list<u64> markers) {
+        const ddi::ResetCommandListArguments reset{.pool = app.pool.Handle(), .markerTracking = tracking};
+        list.Call<const ddi::ResetCommandListArguments*>(1, &reset);
+        list.WriteImmediate(app.buffer.Address(), 1);
+        for (const u64 marker : markers) list.Call<u64>(49, marker);
+        list.Close();
+        EXPECT_THAT(list.TakeErrors(), testing::IsEmpty());
+    }
+    ddi::SubmitMarkers Execute(std::initializer_list<const sim::CommandList*> lists) {
+        EXPECT_THAT(app.Execute(lists), testing::IsEmpty());
+        return runtime.ArgumentsOf<ddi::SubmitArguments>("Submit").back().markers;
+    }
+    const Chunk& ChunkOf(const ddi::SubmitMarkers& report, u32 index) {
+        return *reinterpret_cast<const Chunk*>(
+            runtime.kernel.FindAllocation(report.allocations[index]).memory);
+    }
+
+    sim::Machine machine;
+    sim::Runtime runtime;
+    sim::Application app{runtime};
+    const sim::CommandList first{app.device, app.pool}, second{app.device, app.pool};
+};
+
+TEST_F(Markers, OfOneListAreReportedWithTheirTimes) {
+    Record(first, 1, {5, 6});
+    for (const u32 sequence : {1, 2}) {
+        const ddi::SubmitMarkers report = Execute({&first});
+        EXPECT_EQ(report.mode, 1u);
+        EXPECT_EQ(report.sequence, sequence);
+        ASSERT_EQ(report.markerCount, 2u);
+        EXPECT_EQ(static_cast<const u32*>(report.markersOrLists)[1], 6u);
+        ASSERT_EQ(report.allocationCount, 1u);
+        const Chunk& chunk = ChunkOf(report, 0);
+        EXPECT_EQ(chunk.sequence, sequence);
+        EXPECT_EQ(chunk.slotCount, 3u) << "the start and two markers";
+        EXPECT_LT(0u, chunk.slots[0]);
+        EXPECT_LT(chunk.slots[0], chunk.slots[1]);
+        EXPECT_LT(chunk.slots[1], chunk.slots[2]);
+    }
+    Record(first, 0, {5});
+    EXPECT_EQ(Execute({&first}).mode, 0u);
+}
+
+TEST_F(Markers, OfListsThatRunTogetherHaveOneStartAndOneEnd) {
+    u32 answer = 0;
+    const ddi::GetCapsArguments question{.type = 1071, .data = &answer, .dataSize = sizeof answer};
+    ASSERT_EQ(app.adapter.Call(&ddi::AdapterTable::GetCaps, &question), S_OK);
+    Record(first, 2, {5});
+    Record(second, 2, {7, 8});
+
+    const ddi::SubmitMarkers report = Execute({&first, &second});
+    EXPECT_EQ(report.mode, 3u);
+    ASSERT_EQ(report.firstMarkerOrListCount, 2u);
+    const auto* lists = static_cast<const ListMarkers*>(report.markersOrLists);
+    EXPECT_THAT((std::array{lists[0].count, lists[1].count, lists[1].markers[1]}), ElementsAre(1, 2, 8));
+    ASSERT_EQ(report.allocationCount, 2u);
+    constexpr u32 Start = 0, End = 1;
+    const Chunk &one = ChunkOf(report, 0), &other = ChunkOf(report, 1);
+    EXPECT_LT(one.slots[Start], other.slots[3]);
+    EXPECT_GT(one.slots[End], other.slots[3]) << "the end of the last list";
+    EXPECT_EQ(other.slots[Start], 0u);
+    EXPECT_EQ(other.slots[End], 0u);
+    EXPECT_THAT((std::array{one.skipped, other.skipped}), ElementsAre(0, 16));
+
+    Execute({&second});
+    EXPECT_GT(other.slots[Start], 0u) << "alone it has its own";
+    EXPECT_GT(other.slots[End], other.slots[Start]);
+}
+
+}  // namespace
