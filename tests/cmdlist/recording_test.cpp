@@ -3,6 +3,7 @@
 
 #include "ddi/command_queue.h"
 #include "sim/application.h"
+#include "sim/resource.h"
 #include "sim/testing.h"
 
 namespace {
@@ -61,6 +62,28 @@ TEST_F(Recording, WritesInTheOrderOfTheStream) {
     EXPECT_THAT((app.buffer.At<std::array<u32, 3>>()), ElementsAre(4, 3, 0));
 }
 
+TEST_F(Recording, CopiesValuesAsAWhole) {
+    const sim::Resource resource(app.device, sim::DescribeBuffer(4096), sim::UploadMemory);
+    auto& values = *static_cast<std::array<u64, 4>*>(resource.Map());
+    constexpr u64 Value = 0x1122334455667788;
+    values = {Value, 0, 0, 0};
+    const sim::CommandList list = NewList();
+    const auto copy = [&](u64 to, u64 from, u64 size) {
+        using Place = ddi::BufferPlacement;
+        list.Call<Place, Place, u64>(51, {resource.Handle(), to}, {resource.Handle(), from}, size);
+    };
+    copy(8, 4, 4);
+    copy(16, 0, 8);
+    copy(24, 0, 2);
+    Run(list);
+    EXPECT_THAT(values, ElementsAre(Value, 0x11223344, Value, 0));
+
+    const sim::CommandList other = NewList();
+    other.Call<ddi::BufferPlacement, ddi::BufferPlacement, u64>(51, {resource.Handle(), 0}, {}, 4);
+    EXPECT_THAT(other.TakeErrors(), ElementsAre(E_INVALIDARG));
+    resource.Unmap();
+}
+
 TEST_F(Recording, OfBundlesIsReplayedWithWhatTheCallerHadThen) {
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
     std::vector<ddi::ImmediateWrite> writes = {{app.buffer.Address(), 1}, {app.buffer.Address() + 4, 2}};
@@ -114,6 +137,25 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
     EXPECT_THAT(
         patternAfter(8, {{-8, -8}, {-8, -7}, {-8, -6}, {-8, -5}, {0, 0}, {0, 0}, {0, 0}, {7, 7}}, false),
         ElementsAre(Centre, Centre, Centre, Centre, 0xFF888888, 0x03020100, Centre, 0x00888888));
+}
+
+TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
+    const sim::CommandList list = NewList();
+    for (const u64 session : {0, 5, 5, 0, 0, 6}) list.Call<u64>(55, session);
+    runtime.kernel.gpu.Forget();
+    Run(list);
+    const std::vector<u32> enter = {0x69042030, 0x7A000004, 0x00501000, 0x07000000, 0x69042010};
+    const std::vector<u32> leave = {0x7A000004, 0x08101000};
+    std::vector<u32> expected, headers;
+    for (const auto* part : {&enter, &leave, &enter, &leave})
+        expected.insert(expected.end(), part->begin(), part->end());
+    for (const auto& command : runtime.kernel.gpu.commands) {
+        if (command->Name() == "CmdRegisterWrite" || command->Name() == "CmdBatchEnd") continue;
+        headers.push_back((*command)[0]);
+        if (command->Name() == "CmdPipeFlush") headers.push_back((*command)[1]);
+    }
+    headers.erase(headers.begin(), headers.begin() + 2);  // the stall that every list begins with
+    EXPECT_EQ(headers, expected);
 }
 
 // Up to interface 0xC001E lists are created open, and reset with allocators.

@@ -1,3 +1,4 @@
+#include "platform/process.h"
 #include "sim/application.h"
 #include "sim/testing.h"
 
@@ -70,6 +71,33 @@ TEST_F(Execution, WorksInEveryKindOfSystem) {
         ExpectQuiet(app, list);
     }
     sim::ExpectQuiet(runtime);
+}
+
+std::vector<u32> WordsOf(const std::vector<u8>& bytes) {
+    std::vector<u32> words(bytes.size() / 4);
+    std::memcpy(words.data(), bytes.data(), bytes.size());
+    return words;
+}
+
+TEST_F(Execution, TellsTheKernelModeDriverWhatItRuns) {
+    const Application app(runtime);
+    const sim::CommandList list(app.device, app.pool);
+    list.WriteImmediate(app.buffer.Address(), 1);
+    list.Close();
+    app.queue.Execute({&list});
+
+    std::vector<u32> ofBatch(46), ofContext(24);
+    ofBatch[0] = 0x70849;
+    ofBatch[2] = 4;
+    ofBatch[7] = 8192;
+    EXPECT_EQ(WordsOf(runtime.PrivateData("Submit").back()), ofBatch);
+
+    std::vector<u32> context = WordsOf(runtime.PrivateData("CreateContext").back());
+    EXPECT_NE(std::exchange(context[0], 0) | std::exchange(context[1], 0), 0u) << "the driver's own area";
+    ofContext[2] = ofContext[9] = ofContext[10] = 1;
+    ofContext[3] = platform::ProcessId();
+    ofContext[21] = 7;
+    EXPECT_EQ(context, ofContext);
 }
 
 TEST_F(Execution, CountsProgressOfHardwareQueues) {
