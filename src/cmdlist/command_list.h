@@ -41,6 +41,7 @@ struct RecordingState {
     bool isProtected = false;
     bool isPredicated = false;
     bool hasMetaCommands = false;
+    u64 performanceMarker = 0;  // goes with the queries of performance tools
 
     MarkerTiming timing;
 

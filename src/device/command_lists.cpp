@@ -36,6 +36,7 @@ void Create(Device& device, const ddi::CreateCommandListArguments& arguments, Ha
     }
     device.coreLayer->SetCommandListDdiTable(
         runtimeHandle, device.adapter.runtimeListTables[static_cast<u32>(arguments.type)]);
+    device.performance.Notify(PerformanceInterface::ListCreated, handle, static_cast<u32>(arguments.type));
 }
 
 // Lists of the video module come with the same kind of handle.

@@ -49,6 +49,7 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
                        .instrumentationContext = adapter.instrumentation.Context()}),
       tasks(*coreLayer, runtimeHandle),
       translationTable(memory.Layouts()),
+      performance(*this),
       video(version.Interface() >= 0xC001E ? std::make_unique<VideoDevice>(*this) : nullptr),
       passes(adapter.controlPanel) {
     if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses)

@@ -2,6 +2,7 @@
 
 #include "device/allocation_map.h"
 #include "entry/layout_binding.h"
+#include "entry/performance.h"
 #include "entry/video_device.h"
 #include "gpu/pool.h"
 #include "gpu/task_ring.h"
@@ -52,6 +53,7 @@ struct Device {
     const ComputeCompiler computeCompiler;
     DeviceTaskRing tasks;
     const TranslationTable translationTable;
+    PerformanceInterface performance;
     const std::unique_ptr<VideoDevice> video;  // null below interface 0xC001E
 
     AllocationMap mappedHeaps;

@@ -38,6 +38,8 @@ SubmitPrivateData CommandQueue::PrivateDataFor(BufferKind kind) const {
 }
 
 void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
+    if (performanceContext != 0 && !device.performance.CheckSubmission(performanceContext))
+        performanceContext = 0;
     instrumentation_.Announce(lists);
     Submit(lists);
     instrumentation_.Finish();

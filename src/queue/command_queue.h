@@ -16,6 +16,7 @@ class CommandQueue {
     void Execute(std::span<const HandleRecord* const> lists);
 
     Device& device;
+    u64 performanceContext = 0;  // a handle of the performance tool that follows the queue
 
   private:
     void SetInitialState();

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <stdexcept>
+
+#include "platform/module.h"
+#include "siblings/performance.h"
+
+// What a test sees of the stand-in modules of GPU performance tools.
+
+namespace sim {
+
+// Of qrdml64.dll. Its queries are 8 bytes; their begin writes 1 there and their end 2.
+struct CounterControl {
+    int contexts = 0;
+    int queries = 0;
+    int handles = 0;
+    bool refusesCommands = false;
+    bool refusesSubmissions = false;
+    siblings::PerformanceCommand last{};
+};
+
+// Of qrdmd64.dll: what the driver offered last.
+struct DiscoveryControl {
+    const siblings::PerformanceInterfaceBlock* interface = nullptr;
+};
+
+template <class Control>
+Control& PerformanceModule(const char* name) {
+    static const platform::Module module = platform::Module::Load(name);
+    auto* entry = module.Entry<Control*()>("GetControl");
+    if (entry == nullptr) throw std::runtime_error("A performance module cannot be found.");
+    return *entry();
+}
+inline CounterControl& Counters() {
+    return PerformanceModule<CounterControl>("qrdml64.dll");
+}
+inline DiscoveryControl& Discovery() {
+    return PerformanceModule<DiscoveryControl>("qrdmd64.dll");
+}
+
+}  // namespace sim

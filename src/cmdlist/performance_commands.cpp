@@ -1,0 +1,110 @@
+#include "cmdlist/performance_commands.h"
+
+namespace BRIVO {
+
+namespace {
+
+using siblings::PerformanceCommand;
+
+BufferKind BufferOf(PerformanceCommand::Engine engine) {
+    return engine == PerformanceCommand::Compute ? BufferKind::Compute : BufferKind::Graphics;
+}
+
+// Has the module write its commands at the list's end.
+void Emit(CommandList& list, PerformanceCommand command) {
+    const siblings::PerformanceEntries& module = list.device.performance.Module();
+    command.context = list.device.performance.Context();
+    if (module.GetCommandSize == nullptr || module.GetCommandSize(&command, &command.size) != 0)
+        throw Exception(E_FAIL);
+
+    const BufferKind buffer = BufferOf(command.engine);
+    list.SwitchCommandBuffer(buffer);
+    command.commands = list.streams[buffer].Take(command.size);
+    if (module.WriteCommands == nullptr || module.WriteCommands(&command) != 0) {
+        // The space stays in the stream, with commands that do nothing.
+        std::memset(command.commands, 0, command.size);
+        throw Exception(E_FAIL);
+    }
+}
+
+template <class Argument>
+const Argument& Check(const CommandList& list, const Argument* argument) {
+    list.device.performance.RequireEnabled();
+    return *Require(argument);
+}
+
+constexpr u32 WithoutLowBits(u32 marker) {
+    return marker & ~0x7Fu;
+}
+
+void EmitMarkerData(CommandList& list, const u32 (&data)[6]) {
+    constexpr u32 ForCompute = 4;
+    PerformanceCommand command{
+        .kind = PerformanceCommand::MarkerData,
+        .engine = data[1] == ForCompute ? PerformanceCommand::Compute : PerformanceCommand::Graphics,
+        .markerData = {.value = WithoutLowBits(data[5])}};
+    for (std::size_t i = 0; i < std::size(command.markerData.bytes); ++i)
+        command.markerData.bytes[i] = static_cast<u8>(data[i]);
+    Emit(list, command);
+}
+
+void EmitQuery(CommandList& list, const PerformanceQueries& queries, const u32* index, u8 phase) {
+    if (Check(list, index) >= queries.count) throw Exception(E_INVALIDARG);
+    const bool isCompute = list.streams.Selected() == &list.streams[BufferKind::Compute];
+    Emit(list, {.kind = PerformanceCommand::Query,
+                .engine = isCompute ? PerformanceCommand::Compute : PerformanceCommand::Graphics,
+                .query = {queries.Memory(), *index, list.state.performanceMarker, phase}});
+}
+
+}  // namespace
+
+void SetIhvMarker(CommandList& list, const siblings::PerformanceMarker* marker) {
+    enum Kind : u32 { Remember, Write, WriteData };
+    switch (Check(list, marker).kind) {
+        case Remember:
+            list.state.performanceMarker = marker->value;
+            break;
+        case Write:
+            Emit(list, {.kind = PerformanceCommand::Marker, .marker = WithoutLowBits(marker->data[0])});
+            break;
+        case WriteData:
+            EmitMarkerData(list, marker->data);
+            break;
+        default:
+            throw Exception(E_INVALIDARG);
+    }
+}
+
+void SetIhvOverrideData(CommandList& list, const siblings::PerformanceOverride* data) {
+    enum Kind : u32 { Nothing = 0, Write = 31, Remember = 32 };
+    switch (Check(list, data).kind) {
+        case Nothing:
+        case Remember:
+            break;  // nothing depends on it
+        case Write:
+            Emit(list, {.kind = PerformanceCommand::Override, .marker = data->value});
+            break;
+        default:
+            throw Exception(E_INVALIDARG);
+    }
+}
+
+void BeginIhvQuery(CommandList& list, PerformanceQueries& queries, const u32* index) {
+    EmitQuery(list, queries, index, 1);
+}
+
+void EndIhvQuery(CommandList& list, PerformanceQueries& queries, const u32* index) {
+    EmitQuery(list, queries, index, 0);
+}
+
+void CopyIhvQueryHeapData(CommandList& list, const siblings::PerformanceCopy* copy) {
+    Check(list, copy);
+    PerformanceCommand command{
+        .kind = PerformanceCommand::CopyQueries,
+        .copy = {.source = ObjectFromHandle<PerformanceQueries>(copy->source).Memory(),
+                 .destination = ObjectFromHandle<PerformanceQueries>(copy->destination).Memory()}};
+    std::copy(std::begin(copy->arguments), std::end(copy->arguments), command.copy.arguments);
+    Emit(list, command);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,183 @@
+#pragma once
+
+#include "ddi/adapter.h"
+
+// GPU performance tools reach the driver through two modules: qrdml64.dll, which knows the GPU's counters and
+// writes the commands that read them, and qrdmd64.dll, which hands the driver's functions to the tool.
+
+namespace siblings {
+
+// A request for GPU commands. The module first says how long they are, then writes them.
+struct PerformanceCommand {
+    enum Kind : u32 {
+        Query = 20000,
+        CopyQueries = 20002,
+        Override = 40002,
+        Marker = 50000,
+        MarkerData = 50001,
+    };
+    enum Engine : u32 { Graphics = 0, Compute = 3 };
+
+    // Memory of query results: for both sides, and as the module registered it.
+    struct QueryMemory {
+        u64 gpuAddress;
+        u64 cpuAddress;
+        u64 registration;
+    };
+
+    u64 context;
+    Kind kind;
+    Engine engine;
+    union {
+        struct {
+            QueryMemory memory;
+            u32 index;
+            u64 marker;  // that the list had last
+            u8 phase;    // 1 begin, 0 end
+        } query;
+        struct {
+            QueryMemory source;
+            QueryMemory destination;
+            u32 arguments[3];
+        } copy;
+        u32 marker;
+        struct {
+            u8 bytes[5];
+            u32 value;
+        } markerData;
+    };
+    void* commands;
+    u32 size;
+};
+
+struct PerformanceRegistration {
+    u64 context;
+    u32 kind;  // PerformanceCommand::Query for memory, 30000 for a handle of the tool's
+    u32 count;
+};
+
+// Filled when a context is made; 0 is success everywhere. Entries that the module does not have stay null.
+struct PerformanceEntries {
+    void* gap0;
+    u32 (*WriteCommands)(const PerformanceCommand*);                            // 1
+    u32 (*GetCommandSize)(const PerformanceCommand*, u32* size);                // 2
+    u32 (*ReleaseQueries)(u64 registration, void* queries, u64 flags);          // 3
+    u32 (*ReadQueries)(const PerformanceCommand*);                              // 4
+    u32 (*GetParameter)(u32 index, u32* value);                                 // 5
+    u32 (*RegisterQueries)(const PerformanceRegistration*, u64* registration);  // 6
+    void* gap7[2];
+    u32 (*CreateHandle)(const PerformanceRegistration*, u64* handle);  // 9
+    u32 (*CheckSubmission)(u64 handle, const u32* zero);               // 10
+    void* gap11;
+    u32 (*DestroyHandle)(u64 handle);  // 12
+    void* gap13;
+};
+static_assert(sizeof(PerformanceEntries) == 14 * 8);
+
+struct PerformanceOptions {
+    u64 reserved0;
+    u32 word8;
+    u32 reserved12;
+    u32 word16;
+};
+
+struct PerformanceContextDescription {
+    ddi::HandleRecord* const* device;
+    u64 runtimeDevice;
+    u64 runtimeAdapter;
+    decltype(ddi::KernelCallbacks::Escape) Escape;
+    u8 one;
+    const PerformanceOptions* options;
+    u32 three;
+    void** second;  // eight entries that the driver does not use
+    PerformanceEntries* entries;
+};
+
+using CreatePerformanceContextEntry = u32(u64 versionAndDevice, const PerformanceContextDescription*,
+                                          u64* context, void* device);
+using DeletePerformanceContextEntry = u32(u64 context);
+
+// What the tool may call of the driver.
+struct PerformanceInterfaceBlock {
+    u32 magic = 0xFFABCDFF;
+    u32 version = 2;
+    ddi::HandleRecord* device;
+    const void* deviceCalls;  // tables of functions
+    const void* listCalls;
+    const void* bundleCalls;
+    const void* queueCalls;
+};
+static_assert(sizeof(PerformanceInterfaceBlock) == 48);
+
+struct OpenPerformanceArguments {
+    u32 word0 = 256;
+    u32 word4 = 0xFFFFFFFF;
+    ddi::HandleRecord* device;
+    const PerformanceInterfaceBlock* interface;
+};
+
+using OpenPerformanceEntry = u32(const OpenPerformanceArguments*);
+
+// What the tool hands to its own callbacks of created queues and lists.
+struct PerformanceObject {
+    u64 context;
+    const ddi::HandleRecord* handle;
+};
+using PerformanceNotification = void(const PerformanceObject*, u32 kind);
+
+// The calls of the device table.
+struct PerformanceQueryRequest {
+    ddi::HandleRecord* queries;  // out
+    u32 kind;                    // 0
+    u32 isDisabled;              // only memory, unknown to the module
+    u32 count;
+    u32 reserved[5];
+};
+static_assert(sizeof(PerformanceQueryRequest) == 40);
+
+struct PerformanceReadRequest {
+    u64 reserved;
+    u32 size;
+    u32 reserved12;
+    u32 stride;
+};
+
+struct PerformanceHandleRequest {
+    u64 handle;  // out
+    u32 kind;    // 0
+};
+
+struct PerformanceValueRequest {
+    u32 kind;
+    u64 value;
+};
+
+struct PerformanceParameter {
+    u32 type;
+    u64 value;
+};
+
+// The calls of command lists
+struct PerformanceMarker {
+    u32 kind;
+    u32 reserved4;
+    union {
+        u64 value;    // kind 0
+        u32 data[6];  // kinds 1 and 2
+    };
+    u8 rest[40];
+};
+static_assert(sizeof(PerformanceMarker) == 72);
+
+struct PerformanceOverride {
+    u32 kind;
+    u32 value;
+};
+
+struct PerformanceCopy {
+    const ddi::HandleRecord* source;
+    const ddi::HandleRecord* destination;
+    u32 arguments[3];  // the fifth to seventh dword
+};
+
+}  // namespace siblings
