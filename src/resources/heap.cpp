@@ -76,7 +76,7 @@ class SizedAsHeap {
     SizedAsHeap(SkmResourceInfo& record, SkmResourceInfo& heap)
         : record_(record), heap_(heap), mainSize_(record.mainSize), alignment_(record.alignment) {
         record.mainSize = heap.mainSize - record.firstAuxSize - record.secondAuxSize;
-        record.alignment = heap.alignment;
+        if ((record.flags1 & siblings::SkmFlags1::AuxInside) == 0) record.alignment = heap.alignment;
         record.heapWord = heap.heapWord;
     }
     ~SizedAsHeap() {

@@ -1,47 +1,331 @@
 #include "resources/resource.h"
 
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
-#include "ddi/format.h"
-#include "resources/heap.h"
-#include "sim/modules/memory_layout_control.h"
-#include "sim/modules/video_control.h"
-#include "sim/resource.h"
-#include "sim/testing.h"
+#include "tests/resources/fixture.h"
 
 namespace BRIVO {
 namespace {
 
-using ddi::Format;
-using ddi::ResourceFlags;
+constexpr ddi::DdiVersion Oldest{0x000C000200030000};
+constexpr ddi::DdiVersion Middle{0x000C001E00000000};
 
-TEST(ResourceTest, First) {
+ddi::ResourceDescription DescribeSwizzled(u32 format, u32 flags = 0) {
+    ddi::ResourceDescription description = DescribeTexture(format, 256, 256, flags);
+    description.layout = TextureLayout::Standard64K;
+    return description;
+}
+
+constexpr ddi::HeapDescription ScreenMemory{.memoryPool = 1, .flags = ddi::HeapDescription::Presentable};
+
+// Heaps and resources of every kind, some in use.
+void MakeOneOfEach(const sim::Device& device) {
+    const sim::Resource heap(device, {.size = MiB, .cpuPageProperty = 1}, sim::Resource::HeapOnly{});
+    const sim::Resource buffer(device, DescribeBuffer(4 * MiB), sim::UploadMemory);
+    const sim::Resource target(device,
+                               DescribeTexture(Format::R8G8B8A8_UINT, 256, 256, ResourceFlags::RenderTarget));
+    const sim::Resource placed(
+        device, DescribeTexture(Format::D24_UNORM_S8_UINT, 64, 64, ResourceFlags::DepthStencil), buffer, MiB);
+    const sim::Resource planes(device, DescribeSwizzled(Format::NV12));
+    const sim::Resource tiles(device,
+                              DescribeTexture(Format::D32_FLOAT, 512, 512, ResourceFlags::DepthStencil),
+                              sim::Resource::Reserved{});
+    const sim::Resource image(
+        device, DescribeTexture(Format::B8G8R8A8_UNORM, 64, 64, ResourceFlags::RenderTarget), ScreenMemory);
+    if (buffer.Result() == S_OK && buffer.Map() != nullptr) buffer.Unmap();
+    if (target.Result() == S_OK) const sim::Resource opened(device, target);
+}
+
+class ResourceVersionsTest : public testing::TestWithParam<ddi::DdiVersion> {};
+
+TEST_P(ResourceVersionsTest, EveryKindIsMadeAndGoesAgain) {
     const sim::Machine machine;
-    sim::Runtime runtime;
-    {
-        const sim::Adapter adapter(runtime);
-        const sim::Device device(adapter);
+    for (const bool sharesAddresses : {false, true}) {
+        sim::Runtime runtime;
         {
-            const sim::Resource buffer(device, sim::DescribeBuffer(1 << 20), sim::UploadMemory);
-            EXPECT_EQ(buffer.Result(), S_OK);
-            EXPECT_NE(buffer.Map(), nullptr);
-            const sim::Resource texture(device, sim::DescribeTexture(Format::R8G8B8A8_UNORM, 1920, 1080, 1),
-                                        buffer, 0);
-            EXPECT_EQ(texture.Result(), S_OK);
-            const sim::Resource committed(device,
-                                          sim::DescribeTexture(Format::R8G8B8A8_UNORM, 1920, 1080, 1));
-            EXPECT_EQ(committed.Result(), S_OK);
-            const sim::Resource reserved(device, sim::DescribeTexture(Format::R8G8B8A8_UNORM, 1920, 1080, 1),
-                                         sim::Resource::Reserved{});
-            EXPECT_EQ(reserved.Result(), S_OK);
-            const sim::Resource opened(device, committed);
-            EXPECT_EQ(opened.Result(), S_OK);
+            const sim::Adapter adapter(runtime,
+                                       sharesAddresses ? sim::FrontEnd().ShareAddresses() : sim::FrontEnd());
+            const sim::Device device(adapter, GetParam());
+            ASSERT_EQ(device.Result(), S_OK);
+            MakeOneOfEach(device);
+            EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty());
         }
-        EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty());
+        sim::ExpectQuiet(runtime);
+        EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
     }
-    sim::ExpectQuiet(runtime);
-    EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ResourceVersionsTest, testing::Values(Oldest, Middle, sim::Device::Newest));
+
+TEST(ResourceFailureTest, NothingStaysWhenAnythingFails) {
+    const sim::Machine machine;
+    const auto scenario = [](sim::Runtime& runtime) {
+        {
+            const sim::Adapter adapter(runtime);
+            const sim::Device device(adapter);
+            if (device.Result() == S_OK) MakeOneOfEach(device);
+        }
+        EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
+    };
+    sim::ForEachFailingCall(scenario);
+    sim::ForEachFailingAllocation(scenario);
+}
+
+TEST_F(ResourceTest, WhatFailsInTheLayoutModuleLeavesNothing) {
+    const auto make = [&] {
+        const int before = layouts.alive.layouts;
+        MakeOneOfEach(*device);
+        EXPECT_EQ(layouts.alive.layouts, before);
+        EXPECT_EQ(layouts.alive.ranges, 0);
+    };
+    for (const auto how :
+         {sim::MemoryLayoutControl::Failure::Answer, sim::MemoryLayoutControl::Failure::Throw}) {
+        u32 call = 0;
+        do {
+            SCOPED_TRACE(++call);
+            layouts.FailCall(call, how);
+            make();
+        } while (layouts.callsToFailure == 0 && !HasFailure());
+        EXPECT_GT(call, 20u);
+        layouts.FailCall(0);
+        Errors();
+    }
+}
+
+TEST_F(ResourceTest, GpuAndProcessorSeeTheSameBytes) {
+    const sim::Resource buffer(*device, DescribeBuffer(MiB), sim::UploadMemory);
+    u8* memory = static_cast<u8*>(buffer.Map());
+    ASSERT_NE(memory, nullptr);
+    memory[12345] = 42;
+    EXPECT_EQ(Reach(buffer.GpuAddress() + 12345), 42);
+    EXPECT_EQ(buffer.Map(), memory);
+    EXPECT_EQ(runtime.CallCount("Lock"), 1u) << "a heap stays mapped";
+    EXPECT_EQ(Inside().mappedHeaps.Find(buffer.GpuAddress() + 12345), memory + 12345);
+    EXPECT_EQ(Inside().mappedHeaps.Find(buffer.GpuAddress() + MiB), nullptr);
+
+    const sim::Resource placed(*device, DescribeTexture(Format::R8_UNORM, 64, 64), buffer, 65536);
+    EXPECT_EQ(placed.GpuAddress(), buffer.GpuAddress() + 65536);
+    EXPECT_EQ(Call<u32>(84, placed.Handle()), 0u);
+    EXPECT_TRUE(Inside(placed).IsCpuVisible());
+}
+
+TEST_F(ResourceTest, AnotherDeviceOpensTheSameResource) {
+    const sim::Device other(*adapter);
+    ddi::ResourceDescription description =
+        DescribeTexture(Format::R8G8B8A8_UNORM, 300, 200, ResourceFlags::RenderTarget);
+    description.mipCount = 3;
+    description.depthOrArraySize = 6;
+    const sim::Resource made(*device, description);
+    const sim::Resource opened(other, made);
+    ASSERT_EQ(opened.Result(), S_OK);
+
+    const ResourceShape& shape = Inside(opened).Shape();
+    EXPECT_EQ(shape.dimension, ddi::ResourceDimension::Texture2D);
+    EXPECT_EQ(shape.width, 300u);
+    EXPECT_EQ(shape.height, 200u);
+    EXPECT_EQ(shape.depthOrArraySize, 6u);
+    EXPECT_EQ(shape.mipCount, 3u);
+    EXPECT_EQ(shape.format, Format::R8G8B8A8_UNORM);
+    EXPECT_EQ(shape.sampleCount, 1u);
+    EXPECT_EQ(opened.AllocationInfo().size, made.AllocationInfo().size);
+    EXPECT_EQ(opened.AllocationInfo().layout, made.AllocationInfo().layout);
+    EXPECT_EQ(Inside(opened).Layout().pitch, Inside(made).Layout().pitch);
+    EXPECT_FALSE(Inside(opened).IsCpuVisible());
+
+    Reach(made.GpuAddress() + 5000) = 42;
+    EXPECT_EQ(Reach(opened.GpuAddress() + 5000), 42);
+}
+
+TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
+    const struct {
+        ddi::ResourceDescription description;
+        u32 auxiliaries;
+    } cases[] = {
+        {DescribeTexture(Format::R8G8B8A8_UINT, 300, 200, ResourceFlags::RenderTarget),
+         AuxMask::FastClear | AuxMask::Lossless | AuxMask::InsideMain | AuxMask::ClearColour},
+        {DescribeSwizzled(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget),
+         AuxMask::FastClear | AuxMask::ClearColour},
+        {DescribeTexture(Format::D24_UNORM_S8_UINT, 300, 200, ResourceFlags::DepthStencil),
+         AuxMask::HierarchicalDepth | AuxMask::Stencil},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        // The runtime may pass a size that holds no more than the main surface.
+        const sim::Resource made(*device, test.description, {.size = 4096, .memoryPool = 1});
+        ASSERT_EQ(made.Result(), S_OK);
+        const Resource& resource = Inside(made);
+        EXPECT_EQ(resource.Auxiliaries(), test.auxiliaries);
+        EXPECT_EQ(resource.AuxStateAddress() != 0, resource.HasAuxiliary(AuxMask::ClearColour));
+        for (u32 i = 0; i < AuxSurface::Count; ++i) {
+            const Surface& surface = resource.Auxiliary(i);
+            if (!surface) continue;
+            EXPECT_GT(surface.size, 0u);
+            Reach(surface.gpuAddress) = 1;
+            Reach(surface.gpuAddress + surface.size - 1) = 1;
+        }
+        EXPECT_EQ(Reach(resource.GpuAddress()), 0) << "surfaces overlap";
+    }
+}
+
+TEST_F(ResourceTest, PlacedResourcesKeepTheCompressionThatTheirMemoryAllows) {
+    ApplicationProfile& profile = Inside().adapter.profile;
+    const sim::Resource buffer(*device, DescribeBuffer(4 * MiB));
+    const auto auxiliariesOf = [&](const ddi::ResourceDescription& description) {
+        return Inside(sim::Resource(*device, description, buffer, 0)).Auxiliaries();
+    };
+    const auto target = DescribeTexture(Format::R8G8B8A8_UINT, 64, 64, ResourceFlags::RenderTarget);
+    auto multisampled = target;
+    multisampled.sampleCount = 4;
+    const u32 fastClear = AuxMask::FastClear | AuxMask::ClearColour | AuxMask::InsideMain;
+    EXPECT_EQ(auxiliariesOf(target), fastClear | AuxMask::Lossless);
+    profile.ResourceLayoutSwitch = true;
+    EXPECT_EQ(auxiliariesOf(target), fastClear);
+    EXPECT_EQ(auxiliariesOf(multisampled), 0u);
+    EXPECT_EQ(auxiliariesOf(DescribeTexture(Format::D32_FLOAT, 64, 64, ResourceFlags::DepthStencil)),
+              AuxMask::HierarchicalDepth);
+}
+
+TEST_F(ResourceTest, PlanesOfTheStandardSwizzleHaveRangesOfTheirOwn) {
+    const sim::Resource made(*device, DescribeSwizzled(Format::P010));
+    const Resource& resource = Inside(made);
+    ASSERT_EQ(resource.ExtraPlaneCount(), 1u);
+    EXPECT_EQ(layouts.alive.ranges, 2);
+    EXPECT_NE(resource.GpuAddress(), resource.GetHeap()->GpuAddress());
+    Reach(resource.GpuAddress()) = 1;
+    Reach(resource.ExtraPlane(0).gpuAddress) = 2;
+    EXPECT_EQ(Reach(resource.GetHeap()->GpuAddress()), 1);
+    EXPECT_EQ(Reach(resource.GetHeap()->GpuAddress() + resource.Layout().mainSize), 2);
+
+    ddi::SubresourceInfo info{};
+    Call<void>(76, made.Handle(), 1u, &info);
+    EXPECT_EQ(info.offset, resource.Layout().mainSize);
+}
+
+TEST_F(ResourceTest, ReservedResourcesHaveAddressesWithoutMemory) {
+    ddi::ResourceDescription description =
+        DescribeTexture(Format::R8G8B8A8_UNORM, 1024, 1024, ResourceFlags::RenderTarget);
+    description.sampleCount = 4;
+    description.layout = TextureLayout::Standard64K;
+    const sim::Resource made(*device, description, sim::Resource::Reserved{});
+    EXPECT_EQ(made.Description().layout, TextureLayout::Undefined64K);
+    EXPECT_NE(made.GpuAddress(), 0u);
+    EXPECT_NE(Inside(made).Compression().gpuAddress, 0u);
+    EXPECT_EQ(layouts.alive.ranges, 2);
+    EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
+}
+
+TEST_F(ResourceTest, ImagesForTheScreenAreMappedByTheLayoutModule) {
+    layouts.records = true;
+    {
+        const sim::Resource image(
+            *device, DescribeTexture(Format::B8G8R8A8_UNORM, 64, 64, ResourceFlags::RenderTarget),
+            ScreenMemory);
+        ASSERT_EQ(layouts.log.mappings.size(), 1u);
+        EXPECT_EQ(Inside(image).Auxiliaries(), 0u);
+        Reach(image.GpuAddress()) = 1;
+    }
+    ASSERT_EQ(layouts.log.unmappings.size(), 1u);
+    EXPECT_EQ(layouts.log.unmappings[0].size, 4096 * layouts.log.mappings[0].sizeInPages);
+}
+
+TEST_F(ResourceTest, ClearValuesFollowTheFormat) {
+    const auto clearValueOf = [&](u32 format, u32 flags, const ddi::ClearValue* given) {
+        return Inside(sim::Resource(*device, DescribeTexture(format, 64, 64, flags), sim::GpuMemory, given))
+            .ClearValue();
+    };
+    const ddi::ClearValue red{Format::R8G8B8A8_UNORM, {1, 0, 0, 1}};
+    EXPECT_EQ(clearValueOf(red.format, ResourceFlags::RenderTarget, &red).channels[0], 1.0f);
+    EXPECT_EQ(clearValueOf(red.format, ResourceFlags::RenderTarget, nullptr).format, 0u);
+    const ddi::ClearValue depth = clearValueOf(Format::D32_FLOAT, ResourceFlags::DepthStencil, nullptr);
+    EXPECT_EQ(depth.format, Format::D32_FLOAT);
+    EXPECT_EQ(depth.channels[0], 1.0f);
+}
+
+TEST_F(ResourceTest, ViewsFindTheLayoutEncoded) {
+    ddi::ResourceDescription description =
+        DescribeTexture(Format::D24_UNORM_S8_UINT, 300, 200, ResourceFlags::DepthStencil);
+    description.sampleCount = 4;
+    const sim::Resource made(*device, description);
+    const Resource& resource = Inside(made);
+    using S = SurfaceState;
+    S view = resource.ViewState();
+    EXPECT_EQ(view.Get(S::Type), S::SurfaceType::Null) << "the view's own";
+    EXPECT_EQ(view.Get(S::Width), 299u);
+    EXPECT_EQ(view.Get(S::Height), 199u);
+    EXPECT_EQ(view.Get(S::Pitch), resource.Layout().pitch - 1);
+    EXPECT_EQ(view.Get(S::TileMode), 3u);
+    EXPECT_EQ(view.Get(S::SampleCount), 2u);
+    EXPECT_EQ(view.Get(S::SamplePalette), 2u);
+    EXPECT_EQ(view.dwords[8], static_cast<u32>(resource.GpuAddress()));
+    EXPECT_EQ(view.dwords[6], 0u);
+    EXPECT_EQ(resource.StencilViewState().dwords[8], static_cast<u32>(resource.Stencil().gpuAddress));
+
+    resource.AttachAuxiliary(view, S::AuxiliaryMode::HierarchicalDepth);
+    EXPECT_EQ(view.Get(S::AuxMode), 3u);
+    EXPECT_EQ(view.dwords[10], static_cast<u32>(resource.HierarchicalDepth().gpuAddress));
+    EXPECT_NE(view.Get(S::AuxArrayPitch), 0u);
+}
+
+// Destruction
+
+TEST_F(ResourceTest, DestructionGoesOnAfterAFailureAndReportsIt) {
+    for (const char* callback : {"Deallocate", "FreeGpuAddress"}) {
+        SCOPED_TRACE(callback);
+        sim::Video().Reset();
+        sim::Resource made(*device, DescribeSwizzled(Format::R8G8B8A8_UNORM));
+        runtime.Fail(callback, 1, E_FAIL);
+        made.Destroy();
+        EXPECT_THAT(Errors(), testing::ElementsAre(E_FAIL));
+        EXPECT_EQ(made.Handle()->object, nullptr);
+        EXPECT_EQ(layouts.alive.ranges, 0);
+    }
+}
+
+// What the driver makes in place of what was asked for
+
+class PassesTest : public ResourceTest {
+  protected:
+    PassesTest() : passes(Inside().passes) {
+        passes.antiAliases = true;
+        passes.sharpens = true;
+    }
+    u32 SampleCountMadeOf(u32 sampleCount) const {
+        ddi::ResourceDescription description =
+            DescribeTexture(Format::R8G8B8A8_UNORM, 64, 64, ResourceFlags::RenderTarget);
+        description.sampleCount = sampleCount;
+        return Inside(sim::Resource(*device, description)).Shape().sampleCount;
+    }
+    PassSwitches& passes;
+};
+
+TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
+    const auto sizes = [&](const ddi::HeapDescription* heap, const ddi::ResourceDescription& description) {
+        return Call<ddi::HeapAndResourceSizes>(59, heap, &description, u64{0});
+    };
+    ddi::ResourceDescription image =
+        DescribeTexture(Format::B8G8R8A8_UNORM, 64, 64, ResourceFlags::RenderTarget);
+    EXPECT_EQ(sizes(&ScreenMemory, image).heap, 24u);
+    EXPECT_EQ(sizes(&ScreenMemory, image).resource, 24u + 384 + 240);
+    EXPECT_EQ(sizes(nullptr, image).resource, 24u);
+    EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u);
+    Inside().adapter.profile.D3D9On12Loaded = true;
+    EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u + 384 + 240);
+    image.sampleCount = 4;
+    EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u);
+    passes.replacesMultisampling = true;
+    EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u + 384);
+}
+
+TEST_F(PassesTest, MultisampledResourcesEndThePasses) {
+    EXPECT_EQ(SampleCountMadeOf(1), 1u);
+    EXPECT_TRUE(passes.antiAliases && passes.sharpens);
+    EXPECT_EQ(SampleCountMadeOf(4), 4u);
+    EXPECT_FALSE(passes.antiAliases || passes.sharpens);
+}
+
+TEST_F(PassesTest, AntiAliasingCanReplaceMultisampling) {
+    passes.replacesMultisampling = true;
+    EXPECT_EQ(SampleCountMadeOf(4), 1u);
+    EXPECT_TRUE(passes.antiAliases);
+    EXPECT_FALSE(passes.sharpens);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "ddi/resources.h"
 #include "sim/modules/video_control.h"
 
 // The stand-in video module: counts the calls that the driver passes on.
@@ -11,9 +12,14 @@ namespace {
 VideoControl control;
 
 template <std::size_t Slot>
-u64 CountCall() {
+auto CountCall() {
     ++control.calls[Slot];
-    return control.answer;
+    constexpr bool AnswersTwoSizes = Slot == 59 || Slot == 64;  // of a heap and of its resource
+    if constexpr (AnswersTwoSizes) {
+        return ddi::HeapAndResourceSizes{control.answer, control.answer};
+    } else {
+        return control.answer.load();
+    }
 }
 
 template <std::size_t... Slots>

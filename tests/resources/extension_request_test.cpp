@@ -1,0 +1,158 @@
+#include "resources/extension_request.h"
+
+#include <thread>
+
+#include "tests/resources/fixture.h"
+
+namespace BRIVO {
+namespace {
+
+constexpr HRESULT Unanswered = 12345;
+
+// A buffer for requests to the driver, as an application uses it.
+class RequestBuffer {
+  public:
+    explicit RequestBuffer(const sim::Device& device, u64 size = 4096)
+        : buffer_(device, DescribeBuffer(size | ddi::ResourceDescription::ExtensionHeapWidth),
+                  sim::UploadMemory),
+          bytes_(static_cast<u8*>(buffer_.Map())) {}
+
+    template <class T>
+    void Write(u64 offset, T value) {
+        base::Store<T>(bytes_, offset, value);
+    }
+    template <class T>
+    T Read(u64 offset) const {
+        return base::Load<T>(bytes_, offset);
+    }
+    // The result that the driver wrote.
+    HRESULT Send(u32 function, const char* kindAndTag, u32 size) {
+        Write<u32>(0, function);
+        std::memcpy(bytes_ + 4, "DX12ORVX", 8);
+        std::memcpy(bytes_ + 12, kindAndTag, 12);
+        Write<u32>(24, size);
+        Write<HRESULT>(28, Unanswered);
+        buffer_.Unmap();
+        return Read<HRESULT>(28);
+    }
+    HRESULT AskForMips(u16 mipCount, u32 size = 56) {
+        Write<u32>(40, 1);
+        Write<u16>(64, mipCount);
+        return Send(ExtensionFunction::MipCount, "RESCEXTNFUNC", size);
+    }
+    sim::Resource& Buffer() { return buffer_; }
+
+  private:
+    sim::Resource buffer_;
+    u8* const bytes_;
+};
+
+class ExtensionRequestTest : public ResourceTest {
+  protected:
+    ExtensionRequestTest() : ResourceTest(sim::FrontEnd().Set<u32>(520, 1210)) {}
+    u16 MipsOfNextResource() const {
+        return Inside(sim::Resource(*device, DescribeTexture(Format::R8_UNORM, 64, 64))).Shape().mipCount;
+    }
+};
+
+TEST_F(ExtensionRequestTest, RequestsLieInMemoryOfTheProcess) {
+    RequestBuffer request(*device, 65536);
+    EXPECT_EQ(request.Buffer().Description().width, 65536u);
+    EXPECT_EQ(request.Read<u64>(65528), 0u);
+    EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
+    EXPECT_THAT(sim::Video().TakeCalls(), testing::Not(testing::Contains(60)));
+    EXPECT_NE(Inside(request.Buffer()).Extension(), nullptr);
+
+    const sim::Resource tooLarge(
+        *device, DescribeBuffer((u64{1} << 32 | 16) | ddi::ResourceDescription::ExtensionHeapWidth),
+        sim::UploadMemory);
+    EXPECT_EQ(tooLarge.Result(), E_INVALIDARG);
+}
+
+TEST_F(ExtensionRequestTest, CapabilitiesAreAnsweredInPlace) {
+    RequestBuffer request(*device);
+    EXPECT_EQ(request.Send(0, "CAPSEXTNFUNC", 107), Unanswered);
+    EXPECT_EQ(request.Send(0, "CAPSEXTNFUNC", 108), S_OK);
+    const u32 gpu[] = {16, 8, 1210, 8, 128, 8};
+    EXPECT_EQ(request.Read<u32>(36), 0x1000002u);
+    for (u32 i = 0; i < 6; ++i) EXPECT_EQ(request.Read<u32>(44 + 4 * i), gpu[i]);
+
+    request.Write<u32>(56, 77);
+    request.Write<u32>(100, 88);
+    EXPECT_EQ(request.Send(0, "CAPSEXTNFU02", 255), Unanswered);
+    EXPECT_EQ(request.Send(0, "CAPSEXTNFU02", 256), S_OK);
+    EXPECT_EQ(request.Read<u32>(44), 3u);
+    EXPECT_EQ(request.Read<u32>(48), 4u);
+    for (u32 i = 0; i < 6; ++i) EXPECT_EQ(request.Read<u32>(104 + 4 * i), gpu[i]);
+    EXPECT_EQ(request.Read<u32>(56), 77u);
+    EXPECT_EQ(request.Read<u32>(100), 88u);
+    EXPECT_EQ(request.Send(0, "RESCEXTNFUNC", 256), Unanswered);
+}
+
+TEST_F(ExtensionRequestTest, FunctionsAreTakenOrRefused) {
+    RequestBuffer request(*device);
+    const struct {
+        u32 function, size;
+        HRESULT result;
+    } cases[] = {{2, 312, S_OK},
+                 {2, 311, E_OUTOFMEMORY},
+                 {18, 48, S_OK},
+                 {20002, 56, S_OK},
+                 {20002, 55, E_OUTOFMEMORY},
+                 {5, 4096, E_OUTOFMEMORY},
+                 {10021, 4096, E_OUTOFMEMORY},
+                 {9, 4096, E_INVALIDARG},
+                 {1, 4096, E_INVALIDARG}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.function);
+        EXPECT_EQ(request.Send(test.function, "RESCEXTNFUNC", test.size), test.result);
+    }
+    EXPECT_EQ(request.Send(2, "CAPSEXTNFUNC", 4096), Unanswered);
+}
+
+TEST_F(ExtensionRequestTest, TheNextResourceOfTheThreadGetsTheMipCount) {
+    RequestBuffer request(*device);
+    const ddi::ResourceDescription description = DescribeTexture(Format::R8_UNORM, 64, 64);
+    const auto sizeOf = [&] {
+        ddi::ResourceAllocationInfo info{};
+        Call<void>(75, &description, 0u, 0u, 1u, &info);
+        return info.size;
+    };
+    const u64 plainSize = sizeOf();
+    EXPECT_EQ(request.AskForMips(5), S_OK);
+    EXPECT_GT(sizeOf(), plainSize) << "a question leaves the request waiting";
+    std::thread([&] { EXPECT_EQ(MipsOfNextResource(), 1u); }).join();
+    EXPECT_EQ(MipsOfNextResource(), 5u);
+    EXPECT_EQ(MipsOfNextResource(), 1u);
+
+    EXPECT_EQ(request.AskForMips(5), S_OK);
+    EXPECT_EQ(request.Send(ExtensionFunction::Queue, "RESCEXTNFUNC", 48), S_OK);
+    EXPECT_EQ(MipsOfNextResource(), 1u) << "a new request replaces the one before";
+}
+
+TEST(ExtensionPagesTest, ReadersStayInsideThePages) {
+    const auto pages = std::make_shared<ExtensionPages>(100);
+    base::Store<u32>(pages->Data(), 4092, 7);
+    const ExtensionRequest request(pages, ExtensionFunction::Queue);
+    EXPECT_EQ(request.Read<u32>(4092), 7u);
+    const std::pair<u64, u64> outside[] = {{4093, 4}, {4097, 0}, {~u64{0}, 2}, {0, ~u64{0}}};
+    for (const auto& [offset, size] : outside)
+        EXPECT_EQ(Guard([&] { request.Bytes(offset, size); }), E_INVALIDARG);
+}
+
+using ExtensionRequestThreadsTest = ExtensionRequestTest;
+
+TEST_F(ExtensionRequestThreadsTest, AWaitingRequestOutlivesItsHeap) {
+    auto request = std::make_unique<RequestBuffer>(*device);
+    ASSERT_EQ(request->AskForMips(4), S_OK);
+    std::thread([&] { request.reset(); }).join();
+    EXPECT_EQ(MipsOfNextResource(), 4u);
+
+    request = std::make_unique<RequestBuffer>(*device);
+    ASSERT_EQ(request->AskForMips(4), S_OK);
+    request.reset();
+    EXPECT_EQ(MipsOfNextResource(), 1u) << "on its own thread it goes with the heap";
+}
+
+}  // namespace
+}  // namespace BRIVO

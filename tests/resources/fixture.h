@@ -1,0 +1,48 @@
+#pragma once
+
+#include "ddi/format.h"
+#include "entry/adapter.h"
+#include "entry/device.h"
+#include "resources/heap.h"
+#include "sim/modules/memory_layout_control.h"
+#include "sim/resource.h"
+#include "tests/device/device_test.h"
+
+namespace BRIVO {
+
+using ddi::Format;
+using ddi::ResourceFlags;
+using ddi::TextureLayout;
+using sim::DescribeBuffer;
+using sim::DescribeTexture;
+
+inline constexpr u64 MiB = 1 << 20;
+
+// A test that makes resources. It ends without errors, and with nothing alive in the memory-layout module.
+class ResourceTest : public sim::DeviceTest {
+  protected:
+    explicit ResourceTest(const sim::FrontEnd& frontEnd = {}) : DeviceTest(frontEnd) {
+        layouts.Reset();
+        runtime.ClearLog();
+    }
+    ~ResourceTest() override {
+        EXPECT_THAT(Errors(), testing::IsEmpty());
+        device.reset();
+        adapter.reset();
+        EXPECT_EQ(layouts.alive.Total(), 0);
+    }
+
+    Device& Inside() const { return ObjectFromHandle<Device>(device->Handle()); }
+    static const Resource& Inside(const sim::Resource& resource) {
+        return ObjectFromHandle<Resource>(resource.Handle());
+    }
+    // The byte that the GPU finds at an address.
+    u8& Reach(u64 address) {
+        std::lock_guard lock(runtime.kernel.mutex);
+        return *runtime.kernel.Reach(address).memory;
+    }
+
+    sim::MemoryLayoutControl& layouts = sim::MemoryLayout();
+};
+
+}  // namespace BRIVO
