@@ -103,20 +103,20 @@ u32 TilingOf(u32 layout) {
 
 class Builder {
   public:
-    Builder(const Device& device, const ddi::ResourceDescription& description, const LayoutOptions& options)
+    Builder(const Device& device, const ddi::ResourceDescription& description, const LayoutOptions& options,
+            LayoutRequest& request)
         : device_(device),
           profile_(device.adapter.profile),
           description_(description),
           options_(options),
-          format_(SurfaceFormatOf(description.format)) {
-        request_.textureLayout = description.layout;
-    }
+          format_(SurfaceFormatOf(description.format)),
+          request_(request) {}
 
-    LayoutRequest Build() {
+    void Build() {
+        request_.textureLayout = description_.layout;
         DescribeMain();
         DescribePlanes();
         if (!Has(ResourceFlags::UnorderedAccess)) DescribeAuxiliaries();
-        return request_;
     }
 
   private:
@@ -150,7 +150,7 @@ class Builder {
     const ddi::ResourceDescription& description_;
     const LayoutOptions& options_;
     const SurfaceFormat& format_;
-    LayoutRequest request_;
+    LayoutRequest& request_;
 };
 
 u32 Builder::LayoutFormat() const {
@@ -237,7 +237,7 @@ void Builder::DescribePlanes() {
     plane.height /= 2;
     plane.legacyFormat = request_.main.legacyFormat;
     request_.planeCount = format_.planes - 1u;
-    request_.planes.fill(plane);
+    request_.plane = plane;
 }
 
 // Which auxiliary surfaces there are
@@ -318,7 +318,8 @@ void Builder::AddInsideMain(u32 surface, u32 mask, u32 flags0) {
     request_.auxMask |= mask | AuxMask::InsideMain;
     request_.main.flags0 |= flags0;
     request_.main.flags1 |= SkmFlags1::AuxInside;
-    request_.auxiliaries[surface] = {.isPresent = true, .isInsideMain = true};
+    request_.auxiliaries[surface].isPresent = true;
+    request_.auxiliaries[surface].isInsideMain = true;
 }
 
 void Builder::DescribeAuxiliaries() {
@@ -378,7 +379,9 @@ void Builder::DescribeSingleSampledCompression() {
 
 LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription& description,
                             const LayoutOptions& options) {
-    return Builder(device, description, options).Build();
+    LayoutRequest request;
+    Builder(device, description, options, request).Build();
+    return request;
 }
 
 }  // namespace BRIVO

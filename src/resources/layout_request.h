@@ -36,17 +36,18 @@ struct LayoutOptions {
     u32 protection = 0;  // the protected session, as the video module names it
 };
 
-// What the memory-layout module is asked to lay out for one resource.
+// What the memory-layout module is asked to lay out for one resource. Descriptions of surfaces that it does
+// not have are never written: there is one request for each resource, and most have a single surface.
 struct LayoutRequest {
     struct Auxiliary {
-        siblings::SkmLayoutDescription description{};
+        siblings::SkmLayoutDescription description;
         bool isPresent = false;
         bool isInsideMain = false;
     };
     siblings::SkmLayoutDescription main{};
-    std::array<siblings::SkmLayoutDescription, 2> planes{};
-    u32 planeCount = 0;  // beside the main surface
-    std::array<Auxiliary, AuxSurface::Count> auxiliaries{};
+    siblings::SkmLayoutDescription plane;  // all planes beside the main surface look the same
+    u32 planeCount = 0;
+    std::array<Auxiliary, AuxSurface::Count> auxiliaries;
     u32 auxMask = 0;
     u32 textureLayout = 0;  // as the runtime asked for it
 };

@@ -122,11 +122,11 @@ Resource::Resource(Device& device, const ddi::OpenedAllocation& opened, HandleRe
 
 // Layouts
 
-void Resource::Keep(const LayoutRequest& request, ResourceLayouts layouts) {
+void Resource::Keep(const LayoutRequest& request, ResourceLayouts&& layouts) {
     if (!layouts.main) throw Exception(E_OUTOFMEMORY);
     auxMask_ = request.auxMask;
     extraPlaneCount_ = static_cast<u8>(request.planeCount);
-    size_ = std::max(layouts.info.size, siblings::AllocationSize(*layouts.main));
+    size_ = layouts.info.size;
     const auto keep = [this](u32 surface, siblings::OwnedLayout& layout, u64 offset) {
         if (!layout) return;
         const u64 size = siblings::AllocationSize(*layout);
@@ -239,8 +239,8 @@ bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
 // Views
 
 void Resource::DescribeViews() {
-    viewState_ = DescribeTexture(Layout(), gpuAddress_);
-    if (Stencil()) stencilViewState_ = DescribeTexture(*Stencil().layout, Stencil().gpuAddress);
+    viewState_ = DescribeTexture(Layout(), gpuAddress_).dwords;
+    if (Stencil()) stencilViewState_ = DescribeTexture(*Stencil().layout, Stencil().gpuAddress).dwords;
     const Surface& attached = HierarchicalDepth() ? HierarchicalDepth() : Compression();
     if (attached) auxiliaryPitches_ = DescribeAuxiliaryPitches(*attached.layout);
 }

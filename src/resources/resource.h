@@ -40,7 +40,7 @@ struct ResourceShape {
 
 // The object behind a resource handle. Its surfaces are laid out when it is made and get their addresses when
 // it is placed in memory. Nothing but the tile placeholder changes after that, so it is read without a lock.
-class alignas(64) Resource {
+class Resource {
   public:
     struct Options {
         HandleRecord* handle = nullptr;
@@ -89,8 +89,8 @@ class alignas(64) Resource {
 
     // All that the layout decides in a texture view. Type, format, mips, slices, cache control and the
     // auxiliary surface are the view's.
-    const SurfaceState& ViewState() const { return viewState_; }
-    const SurfaceState& StencilViewState() const { return stencilViewState_; }
+    SurfaceState ViewState() const { return {viewState_}; }
+    SurfaceState StencilViewState() const { return {stencilViewState_}; }
     // Adds the hierarchical depth or the compression to a view; `mode` is a SurfaceState::AuxiliaryMode.
     void AttachAuxiliary(SurfaceState& view, u32 mode) const;
 
@@ -129,7 +129,7 @@ class alignas(64) Resource {
     };
 
     Surface& AuxiliaryOf(u32 surface) { return surfaces_[FirstAuxiliary + surface]; }
-    void Keep(const LayoutRequest& request, ResourceLayouts layouts);
+    void Keep(const LayoutRequest& request, ResourceLayouts&& layouts);
     void KeepInside(u32 surface, AuxInside which);
     void ReserveAddresses();
     void Place(u64 address, u32 allocation, u64 offset);
@@ -138,7 +138,7 @@ class alignas(64) Resource {
     void ClearAuxiliaries() const;
     void DescribeViews();
 
-    // What barriers and draws read stands in the first cache line.
+    // What barriers and draws read stands together in the first 64 bytes.
     u64 gpuAddress_ = 0;
     u64 auxStateAddress_ = 0;
     u32 auxMask_ = 0;
@@ -147,8 +147,9 @@ class alignas(64) Resource {
     u8 extraPlaneCount_ = 0;
     ResourceShape shape_{};
 
-    SurfaceState viewState_;
-    SurfaceState stencilViewState_;
+    // Not SurfaceState, which would align the whole object.
+    std::array<u32, 16> viewState_ = SurfaceState().dwords;
+    std::array<u32, 16> stencilViewState_ = SurfaceState().dwords;
     u32 auxiliaryPitches_ = 0;
     std::array<Surface, SurfaceCount> surfaces_;
     u64 size_ = 0;

@@ -83,7 +83,7 @@ ResourceLayouts LayOut(siblings::SkmClient& client, const LayoutRequest& request
     layouts.main.reset(client.operations->CreateLayout(&client, &request.main));
     if (!layouts.main) return layouts;
     for (u32 plane = 0; plane < request.planeCount; ++plane) {
-        layouts.planes[plane] = siblings::CreateLayout(client, request.planes[plane]);
+        layouts.planes[plane] = siblings::CreateLayout(client, request.plane);
     }
     for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
         const LayoutRequest::Auxiliary& auxiliary = request.auxiliaries[surface];

@@ -184,19 +184,25 @@ TEST_F(ResourceTest, PlacedResourcesKeepTheCompressionThatTheirMemoryAllows) {
 }
 
 TEST_F(ResourceTest, PlanesOfTheStandardSwizzleHaveRangesOfTheirOwn) {
-    const sim::Resource made(*device, DescribeSwizzled(Format::P010));
+    layouts.switches.largePages = true;
+    ddi::ResourceDescription description = DescribeSwizzled(Format::P010);
+    description.width = 2048;
+    description.height = 1024 + 64;
+    const sim::Resource made(*device, description);
+    ASSERT_EQ(made.Result(), S_OK);
     const Resource& resource = Inside(made);
     ASSERT_EQ(resource.ExtraPlaneCount(), 1u);
     EXPECT_EQ(layouts.alive.ranges, 2);
-    EXPECT_NE(resource.GpuAddress(), resource.GetHeap()->GpuAddress());
+    const u64 heap = resource.GetHeap()->GpuAddress();
+    EXPECT_NE(resource.GpuAddress(), heap);
     Reach(resource.GpuAddress()) = 1;
     Reach(resource.ExtraPlane(0).gpuAddress) = 2;
-    EXPECT_EQ(Reach(resource.GetHeap()->GpuAddress()), 1);
-    EXPECT_EQ(Reach(resource.GetHeap()->GpuAddress() + resource.Layout().mainSize), 2);
+    EXPECT_EQ(Reach(heap), 1);
 
     ddi::SubresourceInfo info{};
     Call<void>(76, made.Handle(), 1u, &info);
-    EXPECT_EQ(info.offset, resource.Layout().mainSize);
+    EXPECT_EQ(Reach(heap + info.offset), 2);
+    EXPECT_EQ(info.rowPitch, resource.ExtraPlane(0).layout->pitch);
 }
 
 TEST_F(ResourceTest, ReservedResourcesHaveAddressesWithoutMemory) {

@@ -110,9 +110,14 @@ u32 GetArrayPitch(const SkmResourceInfo* record) {
     return IsBuffer(*record) ? 0 : Surface(*record).ArrayPitch();
 }
 
+// The size of what has pages, without what an allocation of its own would be rounded up by.
+u64 MappedSize(const SkmResourceInfo& record) {
+    return std::min(AlignUp(record.mainSize, Page64K), AllocationSize(record));
+}
+
 void RequestOffset(const SkmResourceInfo* record, SkmOffsetRequest* request) {
     if (request->kind == SkmOffsetRequest::StandardSwizzleSize) {
-        request->offset = std::min(AlignUp(record->mainSize, Page64K), AllocationSize(*record));
+        request->offset = MappedSize(*record);
         return;
     }
     if (IsBuffer(*record)) {
@@ -137,7 +142,7 @@ void RequestOffset(const SkmResourceInfo* record, SkmOffsetRequest* request) {
 bool NextMappingPiece(const SkmResourceInfo* record, SkmMappingPiece* piece) {
     piece->virtualOffset = 0;
     piece->allocationOffset = 0;
-    piece->size = AllocationSize(*record);
+    piece->size = MappedSize(*record);
     return false;
 }
 

@@ -1,0 +1,90 @@
+#include <vector>
+
+#include "bench/bench.h"
+#include "ddi/format.h"
+#include "entry/device.h"
+#include "siblings/skm_allocation.h"
+#include "sim/machine.h"
+#include "sim/modules/memory_layout_control.h"
+#include "sim/resource.h"
+
+namespace {
+
+using bench::Subject;
+using BRIVO::HandleRecord;
+
+// Creates and destroys one resource in a heap, again and again, without the simulator's clients in between.
+class Placer {
+  public:
+    explicit Placer(const ddi::ResourceDescription& description) : description_(description) {
+        runtime_.keepsLog = false;
+        description_.placementBuffer = buffer_.Handle();
+    }
+
+    void Place() {
+        create_(device_.Handle(), nullptr, nullptr, 0, &description_, nullptr, 0, resource_.Handle());
+        destroy_(device_.Handle(), nullptr, resource_.Handle());
+    }
+
+    siblings::SkmClient& Layouts() const {
+        return BRIVO::ObjectFromHandle<BRIVO::Device>(device_.Handle()).memory.Layouts();
+    }
+    // What the memory-layout module has to lay out for the resource.
+    std::vector<siblings::SkmLayoutDescription> Surfaces() {
+        sim::MemoryLayoutControl& module = sim::MemoryLayout();
+        module.Reset();
+        module.records = true;
+        Place();
+        const std::vector<siblings::SkmLayoutDescription> surfaces = module.log.descriptions;
+        module.Reset();
+        return surfaces;
+    }
+
+  private:
+    using Create = HRESULT(HandleRecord*, const ddi::HeapDescription*, HandleRecord*, u64,
+                           ddi::ResourceDescription*, const ddi::ClearValue*, u64, HandleRecord*);
+    using Destroy = void(HandleRecord*, HandleRecord*, HandleRecord*);
+
+    sim::Machine machine_;
+    sim::Runtime runtime_;
+    sim::Adapter adapter_{runtime_};
+    sim::Device device_{adapter_};
+    sim::Resource buffer_{device_, sim::DescribeBuffer(64 << 20)};
+    sim::PrivateMemory resource_;
+    ddi::ResourceDescription description_;
+    Create* const create_ = device_.core.Entry<Create>(60).function;
+    Destroy* const destroy_ = device_.core.Entry<Destroy>(61).function;
+};
+
+ddi::ResourceDescription Buffer() {
+    return sim::DescribeBuffer(65536);
+}
+
+ddi::ResourceDescription Texture() {
+    return sim::DescribeTexture(ddi::Format::R8G8B8A8_UNORM, 1024, 1024, ddi::ResourceFlags::RenderTarget);
+}
+
+template <auto Describe>
+Subject CreateAndDestroy() {
+    auto placer = std::make_shared<Placer>(Describe());
+    return {[=](std::size_t n) {
+        while (n-- != 0) placer->Place();
+    }};
+}
+
+// The time inside the memory-layout module. A placed resource takes nothing of the runtime.
+template <auto Describe>
+Subject LayOutSurfaces() {
+    auto placer = std::make_shared<Placer>(Describe());
+    return {[placer, surfaces = placer->Surfaces(), &client = placer->Layouts()](std::size_t n) {
+        while (n-- != 0) {
+            for (const siblings::SkmLayoutDescription& surface : surfaces)
+                bench::DoNotOptimize(siblings::AllocationSize(*siblings::CreateLayout(client, surface)));
+        }
+    }};
+}
+
+BENCHMARK_AGAINST_FLOOR("resources.buffer", CreateAndDestroy<Buffer>, LayOutSurfaces<Buffer>);
+BENCHMARK_AGAINST_FLOOR("resources.texture", CreateAndDestroy<Texture>, LayOutSurfaces<Texture>);
+
+}  // namespace
