@@ -1,6 +1,8 @@
 #include "ddi/format.h"
 #include "device/fence.h"
 #include "device/presentation.h"
+#include "resources/resource.h"
+#include "sim/resource.h"
 #include "tests/device/device_test.h"
 
 namespace {
@@ -113,6 +115,37 @@ TEST_F(SmallEntries, OneGpuStandsBehindTheFirstNode) {
         EXPECT_EQ(map[1], count == 3 ? ~0u : Kept);
         EXPECT_EQ(map[3], Kept);
     }
+}
+
+TEST_F(SmallEntries, ReservedResourcesPackTheirSmallMips) {
+    const auto packing = [this](const sim::Resource& resource) {
+        std::array<u32, 2> mipsAndTiles{Kept, Kept};
+        Call<void>(2, resource.Handle(), &mipsAndTiles[0], &mipsAndTiles[1]);
+        return mipsAndTiles;
+    };
+    const sim::Resource buffer(*device, sim::DescribeBuffer(100'000), sim::Resource::Reserved{});
+    EXPECT_THAT(packing(buffer), ElementsAre(2, 2));
+    ddi::ResourceDescription description = sim::DescribeTexture(Format::R8G8B8A8_UNORM, 1024, 1024);
+    description.layout = ddi::TextureLayout::Undefined64K;
+    description.mipCount = 11;
+    const sim::Resource texture(*device, description, sim::Resource::Reserved{});
+    EXPECT_THAT(packing(texture), ElementsAre(7, 1));
+}
+
+TEST_F(SmallEntries, DisplaysShowAllocations) {
+    const sim::Resource image(*device, sim::DescribeTexture(Format::R8G8B8A8_UNORM, 64, 64));
+    const auto* object = &BRIVO::ObjectFromHandle<BRIVO::Resource>(image.Handle());
+    BRIVO::DisplayModeArguments arguments{&BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle()), object};
+    const auto setDisplayMode = device->presentation.Entry<decltype(BRIVO::SetDisplayMode)>(2);
+    EXPECT_EQ(setDisplayMode(&arguments), S_OK);
+    const auto calls = runtime.ArgumentsOf<ddi::SetDisplayModeArguments>("SetDisplayMode");
+    ASSERT_EQ(calls.size(), 1u);
+    EXPECT_EQ(calls[0].allocation, object->Allocation());
+    EXPECT_NE(calls[0].allocation, 0u);
+    runtime.Fail("SetDisplayMode", 1, E_ACCESSDENIED);
+    EXPECT_EQ(setDisplayMode(&arguments), E_ACCESSDENIED);
+    arguments.image = nullptr;
+    EXPECT_EQ(setDisplayMode(&arguments), E_INVALIDARG);
 }
 
 TEST_F(SmallEntries, GammaControlIsPlain) {

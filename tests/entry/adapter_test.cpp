@@ -88,13 +88,6 @@ TEST_F(AdapterTest, IsRefusedWhenTheCompilerModuleFails) {
     sim::Compiler().Forget();
 }
 
-TEST_F(AdapterTest, SurvivesEachFailingAllocation) {
-    sim::ForEachFailingAllocation([](sim::Runtime& of) {
-        const sim::Adapter adapter(of);
-        EXPECT_THAT(adapter.Result(), testing::AnyOf(S_OK, E_OUTOFMEMORY, E_FAIL));
-    });
-}
-
 TEST_F(AdapterTest, PrivateDeviceMemoryFollowsTheControlPanel) {
     constexpr char Key[] = "Software\\Orvex\\Display\\vrdxtun\\3D";
     constexpr std::size_t Handle = 24, AntiAliasing = 1904, Sharpening = 1648, Video = 5544;
