@@ -249,14 +249,14 @@ bool Builder::HasHierarchicalDepth() const {
 
 bool Builder::HasMultisampleControl() const {
     return IsMultisampled() && !IsDepthStencil() && options_.allowsAuxiliaries &&
-           options_.allowsCompression && (!options_.isReserved || description_.sampleCount == 4);
+           (!options_.isReserved || description_.sampleCount == 4);
 }
 
 bool Builder::CanBeCompressed() const {
-    return options_.allowsAuxiliaries && options_.allowsCompression && !options_.isReserved &&
-           !options_.isPresentable && IsFlat() && description_.sampleCount == 1 &&
-           !Has(ResourceFlags::DenyShaderResource) && (request_.main.flags3 & SkmTiling::X) == 0 &&
-           (request_.main.flags2 & SkmFlags2::Linear) == 0 && request_.main.video == 0;
+    return options_.allowsAuxiliaries && !options_.isReserved && !options_.isPresentable && IsFlat() &&
+           description_.sampleCount == 1 && !Has(ResourceFlags::DenyShaderResource) &&
+           (request_.main.flags3 & SkmTiling::X) == 0 && (request_.main.flags2 & SkmFlags2::Linear) == 0 &&
+           request_.main.video == 0;
 }
 
 bool Builder::HasFastClear() const {

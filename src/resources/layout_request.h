@@ -31,7 +31,6 @@ struct LayoutOptions {
     bool isReserved = false;
     bool isPresentable = false;
     bool allowsAuxiliaries = true;  // other than the stencil
-    bool allowsCompression = true;
     bool isProtected = false;
     u32 protection = 0;  // the protected session, as the video module names it
 };

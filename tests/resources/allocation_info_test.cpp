@@ -225,7 +225,6 @@ TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
         {Format::R8G8B8A8_UINT, Target | ResourceFlags::DenyShaderResource, 1, Kept, 0},
         {Format::R8G8B8A8_UINT, Target | ResourceFlags::Video, 1, Kept, 0},
         {Format::R8G8B8A8_UINT, Target, 1, {.isKept = true, .isPresentable = true}, 0},
-        {Format::R8G8B8A8_UINT, Target, 1, {.isKept = true, .allowsCompression = false}, 0},
         {Format::R8G8B8A8_UINT, Target, 1, {.isKept = true, .isProtected = true, .protection = 5}, 0},
         {Format::R8G8B8A8_UINT, Target, 1, Reserved, 0},
         {Format::R8G8B8A8_UINT, Target, 8, Kept, M::MultisampleControl},
@@ -293,7 +292,6 @@ TEST_F(AllocationInfoTest, WhatACreationLaysOutFitsIntoWhatWasReported) {
     const LayoutOptions ways[] = {{.isKept = true},
                                   {.isKept = true, .isReserved = true},
                                   {.isKept = true, .allowsAuxiliaries = false},
-                                  {.isKept = true, .allowsCompression = false},
                                   {.isKept = true, .isProtected = true, .protection = 5}};
     constexpr u32 Flags[] = {0, ResourceFlags::RenderTarget, ResourceFlags::DepthStencil,
                              ResourceFlags::RenderTarget | ResourceFlags::UnorderedAccess,

@@ -1,5 +1,6 @@
 #include "resources/resource.h"
 
+#include "platform/control.h"
 #include "tests/resources/fixture.h"
 
 namespace BRIVO {
@@ -332,6 +333,36 @@ TEST_F(PassesTest, AntiAliasingCanReplaceMultisampling) {
     EXPECT_EQ(SampleCountMadeOf(4), 1u);
     EXPECT_TRUE(passes.antiAliases);
     EXPECT_FALSE(passes.sharpens);
+}
+
+TEST(ForcedSampleCountTest, TheControlPanelDecidesForMultisampledResources) {
+    const struct {
+        u32 forced, asked, made;
+    } cases[] = {{0, 4, 4}, {8, 4, 8}, {8, 1, 1}, {2, 4, 2}, {1, 4, 1}, {3, 4, 4}};
+    constexpr char Key[] = "Software\\Orvex\\Display\\vrdxtun\\3D";
+    const sim::Machine machine;
+    platform::control::SetExecutablePath("C:\\game.exe");
+    const auto set = [&](const char* name, std::array<u32, 3> words) {
+        std::vector<u8> data(sizeof words);
+        std::memcpy(data.data(), words.data(), data.size());
+        platform::control::SetRegistryValue(platform::RegistryRoot::LocalMachine, Key,
+                                            {name, platform::RegistryType::Binary, data});
+    };
+    set("global", {1, 0, 0});
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        set("game.exe", {0, 0, test.forced});
+        sim::Runtime runtime;
+        const sim::Adapter adapter(runtime);
+        const sim::Device device(adapter);
+        ddi::ResourceDescription description =
+            DescribeTexture(Format::R8G8B8A8_UNORM, 300, 200, ResourceFlags::RenderTarget);
+        description.sampleCount = test.asked;
+        const sim::Resource made(device, description);
+        const auto& resource = ObjectFromHandle<Resource>(made.Handle());
+        EXPECT_EQ(resource.Shape().sampleCount, test.made);
+        EXPECT_GE(made.AllocationInfo().size + made.AllocationInfo().auxiliarySize, resource.Size());
+    }
 }
 
 }  // namespace

@@ -214,6 +214,16 @@ TEST_F(MemoryLayoutTest, RecordsSurviveTheWayThroughTheRuntime) {
     EXPECT_EQ(opened->mainSize, layout->mainSize);
     EXPECT_EQ(opened->operations->GetArrayPitch(opened.get()),
               layout->operations->GetArrayPitch(layout.get()));
+
+    for (const std::size_t field :
+         {offsetof(SkmResourceInfo, resourceType), offsetof(SkmResourceInfo, format),
+          offsetof(SkmResourceInfo, width), offsetof(SkmResourceInfo, height),
+          offsetof(SkmResourceInfo, highestMip), offsetof(SkmResourceInfo, arraySize),
+          offsetof(SkmResourceInfo, sampleCount)}) {
+        std::vector<u8> damaged = privateData;
+        base::Store<u32>(damaged.data(), field, 0xFFFF);
+        EXPECT_EQ(client->operations->OpenLayout(client, damaged.data(), nullptr), nullptr) << field;
+    }
 }
 
 // Reserved resources

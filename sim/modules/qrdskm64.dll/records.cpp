@@ -220,8 +220,21 @@ SkmResourceInfo* CreateRecord(SkmClient* client, const SkmContext* context,
     return record.release();
 }
 
+// Private data comes from another process.
+bool IsPlausible(const SkmResourceInfo& record) {
+    constexpr u32 Longest = 16384, MostSamples = 16;
+    constexpr u64 LargestBuffer = u64{1} << 40;
+    const bool isSurface = record.resourceType >= 1 && record.resourceType <= 4;
+    if (!isSurface && !IsBuffer(record)) return false;
+    const u32 samples = std::max(record.sampleCount, 1u);
+    return record.width <= (IsBuffer(record) ? LargestBuffer : Longest) && record.height != 0 &&
+           record.height <= Longest && record.depth <= Longest && record.arraySize <= Longest &&
+           std::has_single_bit(samples) && samples <= MostSamples && record.alignment <= Page2M;
+}
+
 SkmResourceInfo* OpenRecord(SkmClient* client, const SkmContext* context, const void* privateData) {
     auto record = std::make_unique<SkmResourceInfo>(base::Load<SkmResourceInfo>(privateData));
+    if (!IsPlausible(*record)) return nullptr;
     record->operations = &kOperations;
     record->context = context;
     record->client = client;
