@@ -9,6 +9,17 @@ namespace BRIVO {
 
 namespace {
 
+// The runtime's numbers of the tables.
+enum TableType : u32 {
+    DeviceCore = ddi::DeviceCoreTableType,
+    CommandListTable = 1,
+    Queue = 2,
+    Presentation = 3,
+    DeviceOptions = 8,
+    ProtectedSessions = 9,
+    CommandListExtras = 20,
+};
+
 // How many slots the versioned tables have, from a build of an interface on; the newest first.
 struct TableSizes {
     u32 interface;
@@ -61,7 +72,7 @@ void FillVersionedTable(Adapter& adapter, u32 type, void** table, std::size_t si
                         u64 runtimeTable) {
     const ddi::DdiVersion known = Known(adapter.version);
     const TableSizes& sizes = *Require(SizesOf(known));
-    if (type == ddi::DeviceCoreTableType) {
+    if (type == DeviceCore) {
         RequireSize(size, sizes.deviceCore);
         FillDeviceCoreTable(known, table);
         return;
@@ -75,21 +86,21 @@ void FillVersionedTable(Adapter& adapter, u32 type, void** table, std::size_t si
 void FillOwnTable(Adapter& adapter, u32 type, void** table, std::size_t size, u32 kind, u64 runtimeTable) {
     constexpr std::size_t ShortDeviceOptionTable = 3;
     switch (type) {
-        case 0:
-        case 1:
+        case DeviceCore:
+        case CommandListTable:
             return FillVersionedTable(adapter, type, table, size, kind, runtimeTable);
-        case 2:
+        case Queue:
             return FillFixedTable(QueueSlots, table, size);
-        case 3:
+        case Presentation:
             return FillFixedTable(PresentationSlots, table, size);
-        case 8: {
+        case DeviceOptions: {
             const bool isShort = size == ShortDeviceOptionTable * sizeof(void*);
             return FillFixedTable(
                 isShort ? DeviceOptionSlots.first(ShortDeviceOptionTable) : DeviceOptionSlots, table, size);
         }
-        case 9:
+        case ProtectedSessions:
             return FillFixedTable(ProtectedSessionSlots, table, size);
-        case 20:
+        case CommandListExtras:
             return FillFixedTable(CommandListExtraSlots, table, size);
         default:
             throw Exception(E_INVALIDARG);
