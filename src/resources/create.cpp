@@ -99,7 +99,7 @@ bool Create(Device& device, const HeapAndResource& wanted) {
     ResourceDescription asked = description;
     TakeMipCount(asked);
     const bool isPresentable = heap != nullptr && (heap->flags & ddi::HeapDescription::Presentable) != 0;
-    CreateThroughRecord<Resource>(
+    Resource& resource = CreateThroughRecord<Resource>(
         wanted.resource, device, Adjust(device, asked, isPresentable),
         Resource::Options{
             .handle = wanted.resource,
@@ -111,11 +111,10 @@ bool Create(Device& device, const HeapAndResource& wanted) {
             .allocationInfo = ReportAllocation(device, asked, false, heap != nullptr ? heap->alignment : 0)});
     if (heap == nullptr) return isExtension;
 
-    UnfinishedResource resource(wanted.resource);
+    UnfinishedResource unfinished(wanted.resource);
     const Heap::Options options{.runtimeResource = wanted.runtimeResource, .isExtension = isExtension};
-    CreateThroughRecord<Heap>(wanted.heap, device, *heap, options,
-                              &ObjectFromHandle<Resource>(wanted.resource));
-    resource.Keep();
+    CreateThroughRecord<Heap>(wanted.heap, device, *heap, options, &resource);
+    unfinished.Keep();
     return isExtension;
 }
 

@@ -271,6 +271,42 @@ TEST_F(ResourceTest, ViewsFindTheLayoutEncoded) {
     EXPECT_NE(view.Get(S::AuxArrayPitch), 0u);
 }
 
+struct DirectTilesTest : ResourceTest {
+    DirectTilesTest() : ResourceTest(sim::FrontEnd().SetBit(620, 0)) {}
+};
+
+TEST_F(DirectTilesTest, TheKernelModeDriverReservesAddressesItself) {
+    std::vector<u32> kinds;
+    runtime.escape = [&](void* data, u32 size) {
+        EXPECT_EQ(size, sizeof(siblings::SkmMappingOperation));
+        auto& operation = *static_cast<siblings::SkmMappingOperation*>(data);
+        kinds.push_back(operation.kind);
+        operation.range.layout->mappedAddress = 0x1234000;
+        return S_OK;
+    };
+    {
+        const sim::Resource tiles(*device, DescribeTexture(Format::R8_UNORM, 512, 512),
+                                  sim::Resource::Reserved{});
+        EXPECT_EQ(tiles.GpuAddress(), 0x1234000u);
+    }
+    EXPECT_THAT(kinds, testing::ElementsAre(siblings::SkmMappingOperation::ReserveRange,
+                                            siblings::SkmMappingOperation::ReleaseRange));
+}
+
+struct VisibleHeapsTest : ResourceTest {
+    VisibleHeapsTest() : ResourceTest(sim::FrontEnd().SetBit(732, 5, false).SetBit(732, 2)) {}
+};
+
+TEST_F(VisibleHeapsTest, AuxiliarySurfacesAreClearedByTheProcessor) {
+    const sim::Resource plain(*device, DescribeTexture(Format::R8_UNORM, 64, 64));
+    EXPECT_EQ(runtime.CallCount("Lock"), 0u);
+    const sim::Resource depth(*device,
+                              DescribeTexture(Format::D32_FLOAT, 64, 64, ResourceFlags::DepthStencil));
+    EXPECT_EQ(runtime.CallCount("Lock"), 1u);
+    EXPECT_EQ(runtime.CallCount("Unlock"), 1u);
+    EXPECT_NE(depth.Map(), nullptr);
+}
+
 // Destruction
 
 TEST_F(ResourceTest, DestructionGoesOnAfterAFailureAndReportsIt) {
