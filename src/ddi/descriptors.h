@@ -1,12 +1,15 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 
 #include "base/handle.h"
 
 // How the runtime describes descriptor heaps and what lies in them.
 
 namespace ddi {
+
+using BRIVO::HandleRecord;
 
 struct DescriptorHeapType {
     enum : u32 { Views, Samplers, RenderTargets, DepthStencils, Count };
@@ -27,6 +30,114 @@ struct ConstantBufferViewDescription {
     u32 size;
 };
 static_assert(sizeof(ConstantBufferViewDescription) == 16);
+
+struct ViewDimension {
+    enum : u32 { Buffer = 1, Texture1D, Texture2D, Texture3D, Cube, AccelerationStructure };
+};
+
+struct BufferViewFlags {
+    static constexpr u32 Raw = 1;
+};
+
+struct ShaderResourceViewDescription {
+    const HandleRecord* resource;
+    u32 format;
+    u32 dimension;
+    u32 componentMapping;  // 3 bits for each of red, green, blue and alpha
+    union {
+        struct {
+            u64 firstElement;
+            u32 elementCount;
+            u32 stride;  // of structures, else 0
+            u32 flags;
+        } buffer;
+        struct {
+            u32 firstMip;
+            u32 firstSlice;
+            u32 mipCount;
+            u32 arraySize;
+            f32 leastLod;
+        } texture1D;
+        struct {
+            u32 firstMip;
+            u32 firstSlice;
+            u32 mipCount;
+            u32 arraySize;
+            u32 plane;
+            f32 leastLod;
+        } texture2D;
+        struct {
+            u32 firstMip;
+            u32 mipCount;
+            f32 leastLod;
+        } texture3D;
+        struct {
+            u32 firstMip;
+            u32 mipCount;
+            u32 firstFace;
+            u32 cubeCount;
+            f32 leastLod;
+        } cube;
+        struct {
+            u64 address;
+        } accelerationStructure;
+    };
+};
+static_assert(offsetof(ShaderResourceViewDescription, buffer) == 24);
+
+// One mip of a texture that is written to.
+struct TextureTarget {
+    u32 mip;
+    u32 firstSlice;  // of the array, of the cubes' faces or of the volume's depth
+    u32 sliceCount;
+    u32 plane;  // of a two-dimensional texture; others do not have it
+};
+
+struct UnorderedAccessViewDescription {
+    const HandleRecord* resource;
+    u32 format;
+    u32 dimension;
+    union {
+        struct {
+            const HandleRecord* counter;  // the buffer that holds it, or null
+            u64 firstElement;
+            u32 elementCount;
+            u32 stride;
+            u64 counterOffset;
+            u32 flags;
+        } buffer;
+        TextureTarget texture;
+    };
+};
+static_assert(offsetof(UnorderedAccessViewDescription, buffer) == 16);
+
+struct RenderTargetViewDescription {
+    const HandleRecord* resource;
+    u32 format;
+    u32 dimension;
+    union {
+        struct {
+            u64 firstElement;
+            u32 elementCount;
+        } buffer;
+        TextureTarget texture;
+    };
+};
+static_assert(offsetof(RenderTargetViewDescription, buffer) == 16);
+
+struct DepthStencilViewDescription {
+    static constexpr u32 ReadOnlyDepth = 1;
+    static constexpr u32 ReadOnlyStencil = 2;
+
+    const HandleRecord* resource;
+    u32 format;
+    u32 dimension;
+    u32 flags;
+    u32 mip;
+    u32 firstSlice;
+    u32 arraySize;
+};
+static_assert(offsetof(DepthStencilViewDescription, flags) == 16);
 
 struct SamplerFilter {
     static constexpr u32 LinearMip = 0x1;

@@ -15,7 +15,9 @@
 #include "device/resource_queries.h"
 #include "device/root_signatures.h"
 #include "device/sampler_entries.h"
+#include "device/shader_views.h"
 #include "device/shaders.h"
+#include "device/target_views.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -105,12 +107,12 @@ const DeviceCoreSlot Slots[] = {
     {Entry<45, Report, GetDescriptorSizeInBytes>},
     {Entry<46, Report, GetCpuDescriptorHandleForHeapStart>},
     {Entry<47, Report, GetGpuDescriptorHandleForHeapStart>},
-    {NotBuilt},  // 48 CreateShaderResourceView
-    {NotBuilt},  // 49 CreateConstantBufferView
+    {Entry<48, Report, CreateShaderResourceView>},
+    {Entry<49, Report, CreateConstantBufferView>},
     {Entry<50, Report, CreateSampler>},
-    {NotBuilt},  // 51 CreateUnorderedAccessView
-    {NotBuilt},  // 52 CreateRenderTargetView
-    {NotBuilt},  // 53 CreateDepthStencilView
+    {Entry<51, Report, CreateUnorderedAccessView>},
+    {Entry<52, Report, CreateRenderTargetView>},
+    {Entry<53, Report, CreateDepthStencilView>},
 
     // Root signatures
     {PrivateSize<54>, {{0xC0002, CalcPrivateSize24}}},  // CalcPrivateRootSignatureSize
@@ -201,7 +203,7 @@ const DeviceCoreSlot Slots[] = {
     // Additions to state objects
     {NotBuilt},  // 115 CalcPrivateAddToStateObjectSize
     {NotBuilt},  // 116 AddToStateObject
-    {NotBuilt},  // 117 CreateSamplerFeedbackUnorderedAccessView
+    {Entry<117, Report, CreateSamplerFeedbackUnorderedAccessView>},
 
     // Mesh shaders
     {Entry<118, Report, CreateShader<Amplification>>},

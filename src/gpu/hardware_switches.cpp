@@ -63,6 +63,8 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .noFastClearWithLossless = bit(928, 2) && bit(568, 31),
         .compressesPlacedResources = bit(732, 8),
         .textureCacheBit = bit(928, 6),
+        .selectsMissingChannels = bit(792, 0),
+        .cutsVolumesToView = bit(792, 26),
         .shaderInputRule = bit(944, 14),
 
         .sliceCount = block.Word(1521),

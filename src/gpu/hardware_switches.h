@@ -58,6 +58,8 @@ struct HardwareSwitches {
     bool noFastClearWithLossless = false;
     bool compressesPlacedResources = false;
     bool textureCacheBit = false;
+    bool selectsMissingChannels = false;  // views say what channels read that their format lacks
+    bool cutsVolumesToView = false;       // volumes that are written to are as deep as the view of them
     bool shaderInputRule = false;
 
     // Sizes

@@ -8,7 +8,7 @@ namespace BRIVO {
 
 // The GPU's description of a surface or a buffer: what views are, and what built-in kernels read and write
 // through. A new one describes nothing; reading through it gives 0.
-struct alignas(64) SurfaceState {
+struct SurfaceState {
     struct Field {
         u8 dword;
         u8 position;
@@ -58,10 +58,7 @@ struct alignas(64) SurfaceState {
     static constexpr Field AuxArrayPitch{6, 16, 15};
 
     static constexpr Field LeastLod{7, 0, 12};
-    static constexpr Field AlphaSelect{7, 16, 3};
-    static constexpr Field BlueSelect{7, 19, 3};
-    static constexpr Field GreenSelect{7, 22, 3};
-    static constexpr Field RedSelect{7, 25, 3};
+    static constexpr Field ChannelSelects{7, 16, 12};  // what red, green, blue and alpha read, 3 bits each
 
     static constexpr std::size_t ClearValue = 12;  // the first of four dwords
 
@@ -71,6 +68,11 @@ struct alignas(64) SurfaceState {
     constexpr void Set(Field field, u32 value) {
         dwords[field.dword] = base::WithField(dwords[field.dword], field.position, field.width, value);
     }
+    // Into a field that is still 0, which takes less.
+    constexpr void Put(Field field, u32 value) {
+        dwords[field.dword] |= (value & ((1u << field.width) - 1)) << field.position;
+    }
+    constexpr bool IsNull() const { return Get(Type) == SurfaceType::Null; }
     constexpr void SetAddress(u64 address) { SetQword(8, base::CanonicalAddress(address)); }
     // The low 12 bits of the dword belong to others.
     constexpr void SetAuxAddress(u64 address) {

@@ -239,10 +239,25 @@ bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
 // Views
 
 void Resource::DescribeViews() {
-    viewState_ = DescribeTexture(Layout(), gpuAddress_).dwords;
-    if (Stencil()) stencilViewState_ = DescribeTexture(*Stencil().layout, Stencil().gpuAddress).dwords;
+    const SurfaceFormat& format = SurfaceFormatOf(shape_.format);
+    hasPlainViews_ = auxMask_ == 0 && format.planes == 0 && !format.Is(SurfaceFormat::Packed);
+    const u32 cacheControl = CacheControl(MemoryUsage::Texture);
+    viewState_ = DescribeTexture(Layout(), gpuAddress_, cacheControl);
+    if (Stencil()) stencilViewState_ = DescribeTexture(*Stencil().layout, Stencil().gpuAddress, cacheControl);
     const Surface& attached = HierarchicalDepth() ? HierarchicalDepth() : Compression();
     if (attached) auxiliaryPitches_ = DescribeAuxiliaryPitches(*attached.layout);
+}
+
+u32 Resource::CacheControl(MemoryUsage usage) const {
+    constexpr u32 DisplayedTarget = ResourceFlags::RenderTarget | ResourceFlags::Displayable;
+    const bool isShared = (shape_.flags & DisplayedTarget) == DisplayedTarget;
+    if (isShared && (usage == MemoryUsage::Texture || usage == MemoryUsage::RenderTarget))
+        usage = MemoryUsage::SharedRenderTarget;
+    // The display reads its images past the caches.
+    constexpr u32 Displayed = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Scanout;
+    if ((Layout().flags0 & Displayed) != 0 || (Layout().flags3 & siblings::SkmTiling::X) != 0)
+        usage = MemoryUsage::UncachedSurface;
+    return device_.adapter.layoutModule.Caches().Of(usage, protectedSession_ != 0);
 }
 
 void Resource::AttachAuxiliary(SurfaceState& view, u32 mode) const {

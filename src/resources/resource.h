@@ -3,6 +3,7 @@
 #include <mutex>
 #include <optional>
 
+#include "gpu/cache_control.h"
 #include "gpu/memory.h"
 #include "gpu/surface_state.h"
 #include "resources/extension_heap.h"
@@ -87,12 +88,16 @@ class Resource {
     u32 ExtraPlaneCount() const { return extraPlaneCount_; }
     const Surface& ExtraPlane(u32 index) const { return surfaces_[FirstExtraPlane + index]; }
 
-    // All that the layout decides in a texture view. Type, format, mips, slices, cache control and the
-    // auxiliary surface are the view's.
-    SurfaceState ViewState() const { return {viewState_}; }
-    SurfaceState StencilViewState() const { return {stencilViewState_}; }
+    // All that the texture decides in a view through which shaders read it. Type, format, mips and slices are
+    // the view's, and so is the auxiliary surface.
+    const SurfaceState& ViewState() const { return viewState_; }
+    const SurfaceState& StencilViewState() const { return stencilViewState_; }
+    // Nothing else comes into any view: no auxiliary surface, and a texel in every element.
+    bool HasPlainViews() const { return hasPlainViews_; }
     // Adds the hierarchical depth or the compression to a view; `mode` is a SurfaceState::AuxiliaryMode.
     void AttachAuxiliary(SurfaceState& view, u32 mode) const;
+    // Of views that use the memory in this way.
+    u32 CacheControl(MemoryUsage usage) const;
 
     const ddi::ResourceAllocationInfo& AllocationInfo() const { return allocationInfo_; }
     HandleRecord* Handle() const { return handle_; }
@@ -145,11 +150,11 @@ class Resource {
     bool isCpuVisible_ = false;
     bool hasStencilFormat_ = false;
     u8 extraPlaneCount_ = 0;
+    bool hasPlainViews_ = false;
     ResourceShape shape_{};
 
-    // Not SurfaceState, which would align the whole object.
-    std::array<u32, 16> viewState_ = SurfaceState().dwords;
-    std::array<u32, 16> stencilViewState_ = SurfaceState().dwords;
+    SurfaceState viewState_;
+    SurfaceState stencilViewState_;
     u32 auxiliaryPitches_ = 0;
     std::array<Surface, SurfaceCount> surfaces_;
     u64 size_ = 0;

@@ -14,7 +14,6 @@ using enum SurfaceFormat::Flag;
 using enum SurfaceFormat::Use;
 
 constexpr u32 DriverPrivate = 133;
-constexpr u32 FormatCount = 134;
 
 consteval u32 Text(const char (&text)[5]) {
     u32 code = 0;
@@ -150,14 +149,11 @@ constexpr Row kRows[] = {
 };
 // clang-format on
 
-constexpr std::array<SurfaceFormat, FormatCount> ByFormat() {
-    std::array<SurfaceFormat, FormatCount> table{};
+constexpr auto ByFormat() {
+    std::array<SurfaceFormat, SurfaceFormatCount + 1> table{};
     for (const Row& row : kRows) table[row.format] = row.properties;
     return table;
 }
-
-constexpr std::array<SurfaceFormat, FormatCount> SurfaceFormatTable = ByFormat();
-constexpr SurfaceFormat kNoFormat{};
 
 // The GPU's own codes
 
@@ -216,12 +212,9 @@ i32 ToSigned(f32 value) {
     return value >= -0x1p31f ? static_cast<i32>(value) : -0x7FFFFFFF - 1;
 }
 
-void EncodeFormat(u32& dword, unsigned position, u32 format, SurfaceFormat::Use use) {
-    const SurfaceFormat& row = SurfaceFormatOf(format);
-    if ((row.uses & use) != 0) dword = base::WithField(dword, position, 9, row.hardwareCode);
-}
-
 }  // namespace
+
+constexpr std::array<SurfaceFormat, SurfaceFormatCount + 1> SurfaceFormatTable = ByFormat();
 
 u32 SurfaceFormat::Properties() const {
     const u32 blockDepth = 1;
@@ -230,20 +223,13 @@ u32 SurfaceFormat::Properties() const {
            blockDepth << 26;
 }
 
-const SurfaceFormat& SurfaceFormatOf(u32 format) {
-    return format < FormatCount ? SurfaceFormatTable[format] : kNoFormat;
-}
-
 u32 GetHardwareSurfaceFormat(u32 format) {
     return SurfaceFormatOf(format).hardwareCode;
 }
 
-void EncodeSurfaceStateFormat(u32& dword0, u32 format) {
-    EncodeFormat(dword0, 18, format, View);
-}
-
 void EncodeVertexElementFormat(u32& dword, u32 format) {
-    EncodeFormat(dword, 16, format, Vertex);
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    if ((row.uses & Vertex) != 0) dword = base::WithField(dword, 16, 9, row.hardwareCode);
 }
 
 u32 GetFormatSupportFlags(u32 format) {

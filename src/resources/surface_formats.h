@@ -3,6 +3,7 @@
 #include <array>
 #include <span>
 
+#include "base/bytes.h"
 #include "ddi/format.h"
 
 // What the driver knows of each format of the runtime, and of the GPU's own surface-format codes.
@@ -41,13 +42,21 @@ struct SurfaceFormat {
     u32 Properties() const;
 };
 
+inline constexpr u32 SurfaceFormatCount = 134;
+extern const std::array<SurfaceFormat, SurfaceFormatCount + 1> SurfaceFormatTable;
+
 // Numbers without a format have an empty row.
-const SurfaceFormat& SurfaceFormatOf(u32 format);
+inline const SurfaceFormat& SurfaceFormatOf(u32 format) {
+    return SurfaceFormatTable[format < SurfaceFormatCount ? format : SurfaceFormatCount];
+}
 
 // 0 for a format that has none, but also for R32G32B32A32_FLOAT: ask for the format's support first.
 u32 GetHardwareSurfaceFormat(u32 format);
 // Both leave the dword as it is for formats that cannot be used that way.
-void EncodeSurfaceStateFormat(u32& dword0, u32 format);
+inline void EncodeSurfaceStateFormat(u32& dword0, u32 format) {
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    if ((row.uses & SurfaceFormat::View) != 0) dword0 = base::WithField(dword0, 18, 9, row.hardwareCode);
+}
 void EncodeVertexElementFormat(u32& dword, u32 format);
 
 u32 GetFormatSupportFlags(u32 format);

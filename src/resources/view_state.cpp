@@ -6,12 +6,14 @@
 
 namespace BRIVO {
 
-SurfaceState DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress) {
+SurfaceState DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress, u32 cacheControl) {
     using S = SurfaceState;
     SurfaceState state;
+    state.Set(S::Type, 0);
     state.Set(S::TileMode, GetTileModeCode(layout));
     state.Set(S::HorizontalAlignment, GetHAlignCode(layout));
     state.Set(S::VerticalAlignment, GetVAlignCode(layout));
+    state.Set(S::CacheControl, cacheControl);
     state.Set(S::ArrayPitch, layout.operations->GetArrayPitch(&layout) / 4);
     state.Set(S::Width, static_cast<u32>(layout.width) - 1);
     state.Set(S::Height, layout.height - 1);

@@ -25,6 +25,7 @@ struct SkmFlags0 {
     static constexpr u32 HierarchicalDepth = 1u << 10;
     static constexpr u32 ClearColourInside = 1u << 12;
     static constexpr u32 Overlay = 1u << 19;
+    static constexpr u32 Scanout = 1u << 20;  // the display reads it
     static constexpr u32 StandardTileShape = 1u << 21;
     static constexpr u32 SeparateStencil = 1u << 29;
 };
