@@ -35,9 +35,7 @@ void CopyTail(u8* destination, const u8* source, std::size_t count) {
 template <void (*Store)(u8*, __m128i)>
 void CopyBlocks(u8*& destination, const u8*& source, std::size_t& count) {
     for (; count >= 128; destination += 128, source += 128, count -= 128) {
-        __m128i lines[8];
-        for (int i = 0; i < 8; ++i) lines[i] = LoadLine(source + 16 * i);
-        for (int i = 0; i < 8; ++i) Store(destination + 16 * i, lines[i]);
+        for (int i = 0; i < 8; ++i) Store(destination + 16 * i, LoadLine(source + 16 * i));
     }
 }
 

@@ -1,5 +1,7 @@
 #include "device/descriptor_copy.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 
 #include "base/gpu_copy.h"
@@ -10,16 +12,33 @@ namespace BRIVO {
 
 namespace {
 
-void CopyDescriptorBytes(u64 destination, u64 source, u64 size) {
-    void* to = reinterpret_cast<void*>(destination);
-    const void* from = reinterpret_cast<const void*>(source);
-    const u64 distance = destination > source ? destination - source : source - destination;
-    if (distance >= size) {
-        StreamCopyToGpuMemory(to, from, size);
-    } else {
-        std::memmove(to, from, size);
+// Copies what one call of the runtime wants copied. Long runs go past the caches. Single descriptors do not:
+// memory of the GPU takes them as fast, and from other memory they are soon copied on.
+class DescriptorCopier {
+  public:
+    DescriptorCopier() = default;
+    ~DescriptorCopier() {
+        if (hasStreamed_) _mm_sfence();  // another thread may copy them on
     }
-}
+    DescriptorCopier(const DescriptorCopier&) = delete;
+    DescriptorCopier& operator=(const DescriptorCopier&) = delete;
+
+    void Copy(u64 destination, u64 source, u64 size) {
+        constexpr u64 WorthStreaming = 1024;
+        void* to = reinterpret_cast<void*>(destination);
+        const void* from = reinterpret_cast<const void*>(source);
+        const u64 distance = destination > source ? destination - source : source - destination;
+        if (size < WorthStreaming || distance < size) {
+            std::memmove(to, from, size);
+        } else {
+            StreamCopyToGpuMemory(to, from, size);
+            hasStreamed_ = true;
+        }
+    }
+
+  private:
+    bool hasStreamed_ = false;
+};
 
 // The place of a copy in the ranges of one side. Empty ranges are passed over.
 class RangeWalk {
@@ -61,7 +80,7 @@ class RangeWalk {
 void CopyDescriptorsSimple(Device&, u32 count, u64 destination, u64 source, u32 heapType) {
     const u32 size = DescriptorSize(heapType);
     if (destination == 0 || source == 0) throw Exception(E_INVALIDARG);
-    CopyDescriptorBytes(destination, source, u64{count} * size);
+    DescriptorCopier().Copy(destination, source, u64{count} * size);
 }
 
 void CopyDescriptors(Device& device, u32 destinationCount, const u64* destinationStarts,
@@ -71,9 +90,10 @@ void CopyDescriptors(Device& device, u32 destinationCount, const u64* destinatio
     RangeWalk destination(destinationCount, destinationStarts, destinationSizes);
     RangeWalk source(sourceCount, sourceStarts, sourceSizes);
     if (destination.IsAtEnd() || source.IsAtEnd()) return;
+    DescriptorCopier copier;
     while (!destination.IsAtEnd() && !source.IsAtEnd()) {
         const u32 count = std::min(destination.LeftInRange(), source.LeftInRange());
-        CopyDescriptorBytes(destination.Address(size), source.Address(size), u64{count} * size);
+        copier.Copy(destination.Address(size), source.Address(size), u64{count} * size);
         destination.Advance(count);
         source.Advance(count);
     }

@@ -186,7 +186,7 @@ SurfaceState DescribeStencilToRead(const Resource& resource,
     constexpr u32 StencilFormat = 0x143;
     if (!resource.Stencil()) return {};
     SurfaceState view = resource.StencilViewState();
-    view.Put(State::Type, SurfaceTypeOf(description.dimension));
+    view.Set(State::Type, SurfaceTypeOf(description.dimension));
     view.Set(State::Format, StencilFormat);
     view.Put(State::MultisampledStorage, 1);
     view.Set(State::ChannelSelects, Code(OfStencil(ChannelsOf(description.componentMapping))));

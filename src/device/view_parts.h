@@ -35,7 +35,7 @@ inline u32 SurfaceTypeOf(u32 viewDimension) {
 
 inline SurfaceState DescribeTexture(const Resource& resource, u32 format, u32 dimension) {
     SurfaceState view = resource.ViewState();
-    view.Put(SurfaceState::Type, SurfaceTypeOf(dimension));
+    view.Set(SurfaceState::Type, SurfaceTypeOf(dimension));
     EncodeSurfaceStateFormat(view.dwords[SurfaceState::Format.dword], format);
     return view;
 }

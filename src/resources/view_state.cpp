@@ -9,7 +9,6 @@ namespace BRIVO {
 SurfaceState DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress, u32 cacheControl) {
     using S = SurfaceState;
     SurfaceState state;
-    state.Set(S::Type, 0);
     state.Set(S::TileMode, GetTileModeCode(layout));
     state.Set(S::HorizontalAlignment, GetHAlignCode(layout));
     state.Set(S::VerticalAlignment, GetVAlignCode(layout));

@@ -47,12 +47,6 @@ void WriteNullViews(const InternalBuffer& storage, u32 count, bool everywhere) {
 
 }  // namespace
 
-u32 DescriptorSize(u32 heapType) {
-    constexpr u8 Sizes[DescriptorHeapType::Count] = {64, 16, 82, 184};
-    if (heapType >= DescriptorHeapType::Count) throw Exception(E_INVALIDARG);
-    return Sizes[heapType];
-}
-
 DescriptorHeap::DescriptorHeap(const RuntimeMemory& memory, const DescriptorHeapDescription& description,
                                bool startsWithNullViews)
     : description_(description),
