@@ -6,11 +6,11 @@
 
 namespace BRIVO {
 
-void RootArguments::Clear(ChunkArena& memory) {
-    if (signature_ == nullptr) return;
-    const u32 size = signature_->ArgumentBytes();
+void RootArguments::StartWith(const RootSignature& signature, ChunkArena& memory) {
+    const u32 size = signature.ArgumentBytes();
     values_ = {memory.Reserve(size, 32).cpu, size};
     std::ranges::fill(values_, u8{0});
+    signature_ = &signature;
     haveChanged = true;
 }
 

@@ -11,11 +11,11 @@ class RootArguments {
   public:
     // Arguments of another signature start as zeros.
     void Bind(const RootSignature& signature, ChunkArena& memory) {
-        if (&signature == signature_) return;
-        signature_ = &signature;
-        Clear(memory);
+        if (&signature != signature_) StartWith(signature, memory);
     }
-    void Clear(ChunkArena& memory);
+    void Clear(ChunkArena& memory) {
+        if (signature_ != nullptr) StartWith(*signature_, memory);
+    }
 
     const RootSignature* Signature() const { return signature_; }
     std::span<const u8> Values() const { return values_; }
@@ -29,6 +29,8 @@ class RootArguments {
     bool haveChanged = false;  // since the GPU got its copy
 
   private:
+    void StartWith(const RootSignature& signature, ChunkArena& memory);
+
     const RootSignature* signature_ = nullptr;
     std::span<u8> values_;
 };

@@ -65,10 +65,12 @@ static_assert(sizeof(RootParameter) == 32 && offsetof(RootParameter, use) == 8 &
 
 struct StaticSampler {
     u32 filter;
-    u32 addressModes[3];  // U, V, W
-    f32 lodBias;
+    u32 addressU;
+    u32 addressV;
+    u32 addressW;
+    f32 mipLodBias;
     u32 maximumAnisotropy;
-    u32 comparison;
+    u32 comparisonFunction;
     u32 borderColour;  // StaticBorderColour
     f32 minimumLod;
     f32 maximumLod;

@@ -1,8 +1,10 @@
 #pragma once
 
-#include <array>
+#include <algorithm>
 #include <map>
 #include <shared_mutex>
+#include <span>
+#include <vector>
 
 #include "gpu/arena.h"
 
@@ -12,20 +14,25 @@ namespace BRIVO {
 // signatures beside them. Equal records share a place for the life of the device. Any thread may ask.
 class BorderColorPool {
   public:
-    using Record = std::array<u32, 4>;  // a colour's four floats, bit for bit, or a sampler
+    using Record = std::span<const u32>;  // a colour's four floats, bit for bit, or all samplers of a signature
 
     explicit BorderColorPool(const RuntimeMemory& memory);
 
     // From the dynamic-state base, a multiple of 64.
-    u32 AddressOf(const Record& record);
+    u32 AddressOf(Record record);
 
   private:
-    u32 Write(const Record& record);
+    struct Less {
+        using is_transparent = void;
+        bool operator()(Record a, Record b) const { return std::ranges::lexicographical_compare(a, b); }
+    };
+
+    u32 Write(Record record);
 
     GpuPool pool_;
     ChunkArena arena_{BorderColourArena};
     std::shared_mutex mutex_;
-    std::map<Record, u32> addresses_;
+    std::map<std::vector<u32>, u32, Less> addresses_;
 };
 
 }  // namespace BRIVO

@@ -2,6 +2,7 @@
 
 #include "entry/adapter.h"
 #include "entry/device.h"
+#include "state/sampler.h"
 
 namespace BRIVO {
 
@@ -59,29 +60,45 @@ ddi::DescriptorRange InNewestForm(const ddi::DescriptorRangeV1& range) {
     return {range.type, range.count, range.firstRegister, range.registerSpace, 0, range.tableOffset};
 }
 
+constexpr auto kViewEncoding = siblings::LayoutSelector::Views();
+constexpr auto kSamplerEncoding = siblings::LayoutSelector::Samplers();
+
 const siblings::LayoutSelector* EncodingOf(const RootParameter& parameter) {
-    static constexpr auto Views = siblings::LayoutSelector::Views();
-    static constexpr auto Samplers = siblings::LayoutSelector::Samplers();
     if (parameter.type != RootParameter::DescriptorTable || parameter.table.rangeCount == 0) return nullptr;
     const u32 type = parameter.table.ranges->type;
     if (type > ddi::DescriptorRangeType::Samplers) return nullptr;
-    return type == ddi::DescriptorRangeType::Samplers ? &Samplers : &Views;
+    return type == ddi::DescriptorRangeType::Samplers ? &kSamplerEncoding : &kViewEncoding;
+}
+
+ddi::SamplerDescription DescriptionOf(const ddi::StaticSampler& sampler) {
+    constexpr std::array<f32, 4> Colours[] = {{0, 0, 0, 0}, {0, 0, 0, 1}, {1, 1, 1, 1}};
+    const u32 colour = sampler.borderColour < std::size(Colours) ? sampler.borderColour : 0;
+    return {.filter = sampler.filter,
+            .addressU = sampler.addressU,
+            .addressV = sampler.addressV,
+            .addressW = sampler.addressW,
+            .mipLodBias = sampler.mipLodBias,
+            .maximumAnisotropy = sampler.maximumAnisotropy,
+            .comparisonFunction = sampler.comparisonFunction,
+            .borderColor = Colours[colour],
+            .minimumLod = sampler.minimumLod,
+            .maximumLod = sampler.maximumLod};
 }
 
 }  // namespace
 
 template <class Range>
-RootSignature::RootSignature(const Device& device,
-                             const ddi::BasicRootSignatureDescription<Range>& description)
+RootSignature::RootSignature(Device& device, const ddi::BasicRootSignatureDescription<Range>& description)
     : descriptionHash_(HashDescription(description)),
       staticSamplers_(description.samplers, description.samplers + description.samplerCount) {
     CopyParameters(std::span(description.parameters, description.parameterCount));
     description_ = {static_cast<u32>(parameters_.size()), parameters_.data(),
                     static_cast<u32>(staticSamplers_.size()), staticSamplers_.data(), description.flags};
+    PlaceSamplers(device);
     LayOut(device.adapter.compiler);
 }
-template RootSignature::RootSignature(const Device&, const ddi::RootSignatureDescription&);
-template RootSignature::RootSignature(const Device&, const ddi::RootSignatureDescriptionV1&);
+template RootSignature::RootSignature(Device&, const ddi::RootSignatureDescription&);
+template RootSignature::RootSignature(Device&, const ddi::RootSignatureDescriptionV1&);
 
 template <class Parameter>
 void RootSignature::CopyParameters(std::span<const Parameter> parameters) {
@@ -105,9 +122,28 @@ void RootSignature::CopyParameters(std::span<const Parameter> parameters) {
     }
 }
 
+// Programs find the samplers side by side from the first one on.
+void RootSignature::PlaceSamplers(Device& device) {
+    constexpr std::size_t Stride = 8;  // in words
+    if (staticSamplers_.empty()) return;
+    std::vector<u32> states(staticSamplers_.size() * Stride);
+    for (std::size_t i = 0; i < staticSamplers_.size(); ++i) {
+        SamplerState state;
+        WriteSampler(device, DescriptionOf(staticSamplers_[i]), &state);
+        std::ranges::copy(state.dwords, &states[i * Stride]);
+    }
+    const u32 first = device.borderColors.AddressOf(states);
+    for (std::size_t i = 0; i < states.size(); i += Stride) {
+        const u32 place = first + static_cast<u32>(i * sizeof(u32));
+        samplerValues_.push_back(
+            device.adapter.compiler.Call<&CompilerEntries::QueryRootLayoutOffset>(place, &kSamplerEncoding));
+    }
+}
+
 void RootSignature::LayOut(const ShaderCompiler& compiler) {
     if (parameters_.empty()) return;
-    const siblings::SignatureRequest request{&description_, nullptr, true};
+    const u32* samplerValues = samplerValues_.empty() ? nullptr : samplerValues_.data();
+    const siblings::SignatureRequest request{&description_, samplerValues, true};
     layout_ = Compile<&CompilerEntries::CreateSignatureProgram>(compiler, &request);
 
     arguments_.reserve(parameters_.size());

@@ -15,7 +15,7 @@ class RootSignature {
   public:
     // `Range` tells the version of the description.
     template <class Range>
-    RootSignature(const Device& device, const ddi::BasicRootSignatureDescription<Range>& description);
+    RootSignature(Device& device, const ddi::BasicRootSignatureDescription<Range>& description);
 
     // Where the argument of one parameter goes. Tables are encoded first; what is none has no encoding.
     struct Argument {
@@ -39,6 +39,7 @@ class RootSignature {
   private:
     template <class Parameter>
     void CopyParameters(std::span<const Parameter> parameters);
+    void PlaceSamplers(Device& device);
     void LayOut(const ShaderCompiler& compiler);
 
     const u64 descriptionHash_;

@@ -93,7 +93,7 @@ bool UsesBorder(const SamplerDescription& description) {
 void WriteSampler(Device& device, const SamplerDescription& description, SamplerState* sampler) {
     *sampler = Encode(description, device.adapter.controlPanel);
     if (UsesBorder(description)) {
-        const auto color = std::bit_cast<BorderColorPool::Record>(description.borderColor);
+        const auto color = std::bit_cast<std::array<u32, 4>>(description.borderColor);
         sampler->dwords[BorderDword] = WithoutBorder | device.borderColors.AddressOf(color);
     }
 }

@@ -86,6 +86,7 @@ TEST(ProgramStorageTest, AComputeProgramBeginsWithTheSizeOfItsDefaultConstants) 
     const Buffers buffers;
     auto program = buffers.Fill<CompiledCsProgram>();
     program.defaultConstants = {buffers.kernel.data(), 64};
+    program.constantBytes = 64;
     const std::vector<u8> value = MakeCacheValue(program);
     EXPECT_EQ(base::Load<u64>(value.data()), 64u);
     EXPECT_EQ(value.size(), 8 + 383 + 100 + 30 + 64 + 2 * 12 + 39u);

@@ -58,6 +58,53 @@ TEST_F(DispatchTest, FindsWhatWasBound) {
     EXPECT_EQ(Load<u64>(dispatch.indirectData + 48), 0u);
 }
 
+// Programs ask for values that only the driver knows, each at a place of their choice.
+TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
+    static constexpr siblings::ProgramAuxEntry places[] = {{8, {}}, {0, {}}, {16, {}}};
+    static constexpr u8 data[] = {0xAB, 0xCD};
+    sim::Compiler().onProgram = [](unsigned slot, void* record) {
+        if (slot != sim::CompilerSlot<&siblings::CompilerEntries::CompileCsProgram>()) return;
+        auto& program = *static_cast<siblings::CompiledCsProgram*>(record);
+        program.tail.driverConstantSlots = 1;
+        program.tail.auxEntries = {places, 3};
+        program.tail.heapBase = {1, 0};
+        program.tail.addressA = {1, 1};
+        program.tail.valueD = {1, 2};
+        program.tail.data = {data, sizeof data};
+        program.constantBytes += 32;
+    };
+    const ddi::StaticSampler samplers[] = {{.addressW = ddi::TextureAddressMode::Border,
+                                            .borderColour = ddi::StaticBorderColour::OpaqueWhite},
+                                           {.maximumLod = 3}};
+    ddi::RootSignatureDescription description = kSignature;
+    description.samplerCount = 2;
+    description.samplers = samplers;
+    const sim::RootSignature withSamplers(app->device, description);
+    const sim::Shader shader(app->device, withSamplers, {1});
+    const sim::PipelineState pipeline(app->device, withSamplers, shader);
+    const sim::DescriptorHeap views(app->device, ddi::DescriptorHeapType::Views, 1);
+
+    const Recorder recorder(*app);
+    recorder.SetPipeline(pipeline);
+    recorder.SetSignature(withSamplers);
+    recorder.Dispatch();
+    recorder.SetHeaps({&views});
+    recorder.Dispatch();
+
+    const auto& dispatches = Run(recorder);
+    ASSERT_THAT(dispatches, SizeIs(2));
+    constexpr u32 Values = 64;  // behind the root arguments
+    EXPECT_EQ(Load<u64>(dispatches[0].indirectData + Values + 8), 0u);
+    const sim::Dispatch& dispatch = dispatches[1];
+    EXPECT_EQ(Load<u64>(dispatch.indirectData + Values + 8), dispatch.bases.bindlessSurfaceState);
+    EXPECT_EQ(Load<u16>(Load<u64>(dispatch.indirectData + Values)), 0xCDABu);
+
+    const u64 sampler = dispatch.bases.dynamicState + ConstantOf(dispatch, Values + 16);
+    const u64 border = dispatch.bases.dynamicState + (Load<u32>(sampler + 8) & 0xFFFFC0);
+    EXPECT_EQ(Load<f32>(border), 1.0f);
+    EXPECT_EQ(Load<u32>(sampler + 32 + 4) >> 8 & 0xFFF, 3u << 8) << "the second sampler lies behind the first";
+}
+
 // The constants that a dispatch was recorded with stay its own.
 TEST_F(DispatchTest, KeepsItsConstantsAndPipeline) {
     const sim::Shader first(app->device, *signature, {1}), second(app->device, *signature, {2});

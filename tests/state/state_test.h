@@ -28,10 +28,19 @@ inline const RootParameter kParameters[] = {
 };
 inline const ddi::RootSignatureDescription kSignature{std::size(kParameters), kParameters, 0, nullptr, 0};
 
+// Lets the device use the runtime's shader cache.
+inline void LendShaderCache(const sim::Device& device) {
+    using SetData = HRESULT(BRIVO::HandleRecord*, u32, const void*, u32);
+    EXPECT_EQ(device.options.Entry<SetData>(3)(device.Handle(), 10, &device.GetRuntime().shaderCacheCallbacks,
+                                               sizeof(ddi::ShaderCacheCallbacks)),
+              S_OK);
+}
+
 // What an application binds and dispatches.
 class Recorder {
   public:
-    explicit Recorder(const sim::Application& app) : list_(app.device, app.pool) {}
+    explicit Recorder(const sim::Application& app) : Recorder(app.device, app.pool) {}
+    Recorder(const sim::Device& device, const sim::CommandPool& pool) : list_(device, pool) {}
 
     const sim::CommandList& List() const { return list_; }
 

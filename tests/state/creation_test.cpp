@@ -1,0 +1,105 @@
+#include "ddi/pipeline_state.h"
+#include "tests/state/state_test.h"
+
+namespace state_test {
+namespace {
+
+using siblings::CompilerEntries;
+using BRIVO::HandleRecord;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using CreationTest = StateTest;
+
+TEST_F(CreationTest, ShadersOfAllStagesAreTheCompilersUntilTheyGo) {
+    const struct {
+        u32 slot;
+        unsigned compileSlot;
+    } stages[] = {
+        {16, sim::CompilerSlot<&CompilerEntries::CompileVsShader>()},
+        {17, sim::CompilerSlot<&CompilerEntries::CompilePsShader>()},
+        {18, sim::CompilerSlot<&CompilerEntries::CompileGsShader>()},
+        {23, sim::CompilerSlot<&CompilerEntries::CompileHsShader>()},
+        {24, sim::CompilerSlot<&CompilerEntries::CompileDsShader>()},
+        {118, sim::CompilerSlot<&CompilerEntries::CompileAsShader>()},
+        {119, sim::CompilerSlot<&CompilerEntries::CompileMsShader>()},
+    };
+    const sim::RootSignature signature(app->device, kSignature);
+    for (const auto& stage : stages) {
+        const sim::Shader shader(app->device, signature, {stage.slot}, stage.slot);
+        EXPECT_THAT(runtime.TakeErrors(app->device.RuntimeHandle()), IsEmpty());
+        EXPECT_EQ(sim::Compiler().calls[stage.compileSlot], 1u) << stage.slot;
+        EXPECT_NE(sim::Compiler().Complaints(), "");
+    }
+}
+
+TEST_F(CreationTest, TellsOfMistakes) {
+    const sim::FunctionTable& core = app->device.core;
+    HandleRecord* const device = app->device.Handle();
+    const sim::PrivateMemory memory;
+    using Create = HRESULT(HandleRecord*, const void*, HandleRecord*, u64);
+
+    const u32 code[] = {0x00050051, 2};
+    const ddi::CreateShaderArguments withoutSignature{{.code = code}, {}};
+    core.Entry<Create>(19)(device, &withoutSignature, memory.Handle(), 0);
+    EXPECT_THAT(runtime.TakeErrors(app->device.RuntimeHandle()), ElementsAre(E_INVALIDARG));
+
+    const ddi::CreateRootSignatureArguments withoutDescription{};
+    EXPECT_EQ(core.Entry<Create>(55)(device, &withoutDescription, memory.Handle(), 0), E_INVALIDARG);
+    EXPECT_EQ(core.Entry<Create>(34)(device, nullptr, memory.Handle(), 0), E_INVALIDARG);
+
+    const auto sizeFor = [&](const u32* shaderCode) {
+        const ddi::CreateShaderArguments arguments{{.code = shaderCode}, {}};
+        return core.Entry<std::size_t(HandleRecord*, const void*)>(15)(device, &arguments);
+    };
+    EXPECT_EQ(sizeFor(code), sizeof(HandleRecord));
+    EXPECT_EQ(sizeFor(nullptr), 0u);
+}
+
+// Older interfaces pass less, and in another order.
+TEST_F(CreationTest, WorksInOlderInterfaces) {
+    const u32 code[] = {0x00050051, 3, 42};
+    const ddi::DescriptorRangeV1 range{ddi::DescriptorRangeType::Samplers, 1, 0, 0, 0};
+    const ddi::RootParameterV1 oldParameters[] = {
+        {.type = RootParameter::Constants, .use = {0, 0, 3}, .visibility = 0},
+        {.type = RootParameter::DescriptorTable, .table = {1, &range}, .visibility = 0},
+        {.type = RootParameter::ConstantBufferView, .use = {1, 0, 0xBAD}, .visibility = 0}};
+    const ddi::RootSignatureDescriptionV1 oldDescription{3, oldParameters, 0, nullptr, 0};
+
+    unsigned compiles = 0;
+    for (const u64 interface : {0xC0002, 0xC000A, 0xC0014}) {
+        SCOPED_TRACE(testing::Message() << std::hex << interface);
+        const sim::Device device(app->adapter, {interface << 32 | 8 << 16});
+        const sim::FunctionTable& core = device.core;
+        const sim::PrivateMemory signature, shader, pipeline;
+        const auto create = [&]<class... Arguments>(u32 slot, Arguments... arguments) {
+            return core.Entry<HRESULT(HandleRecord*, Arguments...)>(slot)(device.Handle(), arguments...);
+        };
+        const ddi::PipelineStateDescription description{.computeShader = shader.Handle(),
+                                                        .rootSignature = signature.Handle()};
+        if (interface == 0xC0002) {
+            const ddi::OlderCreateRootSignatureArguments forSignature{&oldDescription};
+            EXPECT_EQ(create(55, &forSignature, signature.Handle()), S_OK);
+            create(19, &code[0], signature.Handle(), shader.Handle(), u64{0}, u32{7});
+            const ddi::OlderCreatePipelineStateArguments forPipeline{pipeline.Handle(), description};
+            EXPECT_EQ(create(34, &forPipeline), S_OK);
+        } else {
+            const ddi::CreateRootSignatureArguments forSignature{2, &kSignature};
+            EXPECT_EQ(create(55, &forSignature, signature.Handle()), S_OK);
+            const ddi::CreateShaderArguments forShader{
+                {.rootSignature = signature.Handle(), .code = code, .word = 7}, {}};
+            create(19, &forShader, shader.Handle());
+            EXPECT_EQ(create(34, &description, pipeline.Handle(), runtime.NewHandle()), S_OK);
+        }
+        EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), IsEmpty());
+        EXPECT_EQ(sim::Compiler().Calls<&CompilerEntries::CompileCsProgram>(), ++compiles);
+        for (const auto& [slot, object] :
+             {std::pair(35, &pipeline), std::pair(25, &shader), std::pair(56, &signature)}) {
+            core.Entry<void(HandleRecord*, HandleRecord*)>(static_cast<std::size_t>(slot))(device.Handle(),
+                                                                                          object->Handle());
+        }
+    }
+}
+
+}  // namespace
+}  // namespace state_test
