@@ -1,55 +1,21 @@
 #include "bench/bench.h"
-#include "sim/application.h"
-#include "sim/machine.h"
+#include "bench/host.h"
 
 namespace {
 
 using bench::Subject;
 
-using BRIVO::HandleRecord;
-
 constexpr u32 WritesInCall = 8;
 
-// An application on a machine of its own, in which nothing is logged. It calls the entries of one list and
-// its queue as the runtime does, without the simulator's clients in between.
-struct Host {
-    sim::Machine machine;
-    sim::Runtime runtime;
-    sim::Application app{runtime};
-    sim::CommandList list{app.device, app.pool};
-
-    template <class... Parameters>
-    using Entry = void (*)(HandleRecord*, Parameters...);
-    template <class... Parameters>
-    static Entry<Parameters...> Find(const sim::FunctionTable& table, std::size_t slot) {
-        return table.Entry<void(HandleRecord*, Parameters...)>(slot).function;
-    }
+struct Host : bench::Host {
     ddi::ImmediateWrite writes[WritesInCall];
-    const Entry<> close = Find<>(app.device.commandList, 0);
-    const Entry<const void*> reset = Find<const void*>(app.device.commandList, 1);
     const Entry<u32, const ddi::ImmediateWrite*, const void*> write =
-        Find<u32, const ddi::ImmediateWrite*, const void*>(app.device.commandList, 56);
-    const Entry<u32, HandleRecord* const*> execute = Find<u32, HandleRecord* const*>(app.device.queue, 0);
-    const Entry<HandleRecord*> resetAllocator = Find<HandleRecord*>(app.device.core, 32);
+        FindRecording<u32, const ddi::ImmediateWrite*, const void*>(56);
 
-    Host() {
-        runtime.keepsLog = false;
-        runtime.kernel.gpu.keepsCommands = false;
-        std::fill(std::begin(writes), std::end(writes), ddi::ImmediateWrite{app.buffer.Address(), 0});
-    }
+    Host() { std::fill(std::begin(writes), std::end(writes), ddi::ImmediateWrite{app.buffer.Address(), 0}); }
     void Write(u32 value, u32 count = 1) {
         for (u32 i = 0; i < count; ++i) writes[i].value = value;
         write(list.Handle(), count, writes, nullptr);
-    }
-    void Reset() {
-        const ddi::ResetCommandListArguments arguments{.pool = app.pool.Handle()};
-        resetAllocator(app.device.Handle(), app.allocator.Handle());
-        reset(list.Handle(), &arguments);
-    }
-    void CloseAndExecute() {
-        HandleRecord* const lists[] = {list.Handle()};
-        close(list.Handle());
-        execute(app.queue.Handle(), 1, lists);
     }
 };
 

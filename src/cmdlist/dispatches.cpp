@@ -6,14 +6,26 @@ namespace BRIVO {
 
 namespace {
 
+// Word by word: a wide load right after the narrow store of a single constant would have to wait for it.
+void CopyArguments(std::span<const u8> from, u8* to) {
+    for (std::size_t i = 0; i < from.size(); i += sizeof(u32))
+        base::Store<u32>(to, i, base::Load<u32>(from.data(), i));
+}
+
+void CopyRegisters(std::span<const u8> from, u8* to) {
+    constexpr std::size_t Register = 32;
+    for (std::size_t i = 0; i < from.size(); i += Register) std::memcpy(to + i, from.data() + i, Register);
+}
+
 // The kernel reads its constants when the list runs, so every change goes into a new block.
 void WriteConstants(CommandList& list, const KernelConstants& constants) {
     RootArguments& arguments = list.state.ArgumentsOf(PipelineKind::Compute);
     const std::span<const u8> values = arguments.Values();
-    const CommandSpace block = list.memory.constants.Reserve(base::AlignUp(constants.size, 64), 64);
-    std::copy_n(values.data(), std::min<std::size_t>(values.size(), constants.argumentBytes), block.cpu);
+    const CommandSpace block =
+        list.memory.constants.Reserve(constants.argumentBytes + constants.rest.size(), 64);
     u8* rest = block.cpu + constants.argumentBytes;
-    std::ranges::copy(constants.rest, rest);
+    CopyArguments(values.first(std::min<std::size_t>(values.size(), constants.argumentBytes)), block.cpu);
+    CopyRegisters(constants.rest, rest);
     if (constants.heapAddress) {
         const DescriptorHeap* views = list.state.heaps[ddi::DescriptorHeapType::Views];
         const u64 address = views != nullptr ? views->Storage().gpuAddress : 0;
@@ -23,7 +35,7 @@ void WriteConstants(CommandList& list, const KernelConstants& constants) {
     arguments.haveChanged = false;
 }
 
-void LoadPipeline(CommandList& list, const ComputePipelineState& pipeline) {
+[[gnu::noinline]] void LoadPipeline(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
     const HardwareSwitches& switches = list.device.memory.Switches();
     CommandBuffer& buffer = list.streams[BufferKind::Compute];

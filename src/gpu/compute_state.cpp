@@ -59,14 +59,4 @@ void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& 
     kernelCount_ = 0;
 }
 
-CmdComputeWalker* EmitComputeWalker(CommandBuffer& buffer, const CmdComputeWalker& walker,
-                                    const HardwareSwitches& switches) {
-    if (!switches.registerBracketAroundWalker) [[likely]]
-        return new (buffer) CmdComputeWalker(walker);
-    new (buffer) CmdRegisterWrite{.offset = Register::General(0), .value = ~0u};
-    auto* written = new (buffer) CmdComputeWalker(walker);
-    new (buffer) CmdRegisterWrite{.offset = Register::General(0), .value = 0};
-    return written;
-}
-
 }  // namespace BRIVO

@@ -47,7 +47,15 @@ class LoadedKernels {
 };
 
 // Starts a kernel. The caller fills in the numbers of groups.
-CmdComputeWalker* EmitComputeWalker(CommandBuffer& buffer, const CmdComputeWalker& walker,
-                                    const HardwareSwitches& switches);
+inline CmdComputeWalker* EmitComputeWalker(CommandBuffer& buffer, const CmdComputeWalker& walker,
+                                           const HardwareSwitches& switches) {
+    const bool hasBracket = switches.registerBracketAroundWalker;
+    if (hasBracket) [[unlikely]]
+        new (buffer) CmdRegisterWrite{.offset = Register::General(0), .value = ~0u};
+    auto* written = new (buffer) CmdComputeWalker(walker);
+    if (hasBracket) [[unlikely]]
+        new (buffer) CmdRegisterWrite{.offset = Register::General(0), .value = 0};
+    return written;
+}
 
 }  // namespace BRIVO

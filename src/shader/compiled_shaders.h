@@ -16,7 +16,7 @@ class CompiledShaderMap {
     // The program under `key`: from this map, from `cache`, or made by `make`. One thread looks for it and
     // makes it; who wants the same program meanwhile waits. When that fails, the next one tries again.
     template <class Make>
-    Program<Record> GetOrMake(const ProgramCache& cache, u64 pipeline, u64 key, Make&& make) {
+    const Program<Record>& GetOrMake(const ProgramCache& cache, u64 pipeline, u64 key, Make&& make) {
         Entry& entry = EntryOf(key);
         if (!entry.isReady.load(std::memory_order_acquire)) {
             // Held while the cache and the compiler are called: that is what the others wait for.
@@ -46,7 +46,7 @@ class CompiledShaderMap {
         std::atomic<bool> isReady = false;
         Program<Record> program;  // never changed once it is ready
 
-        void Keep(Program<Record> made) {
+        void Keep(Program<Record>&& made) {
             program = std::move(made);
             isReady.store(true, std::memory_order_release);
         }

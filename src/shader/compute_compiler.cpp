@@ -36,17 +36,6 @@ u32 DefaultConstantBytes(const CompiledCsProgram& program, const siblings::Signa
 
 }  // namespace
 
-u64 ComputeProgram::InstructionBytes() const {
-    const siblings::Kernel kernel = program.record.kernels[0];
-    return kernel.data != nullptr ? u64{kernel.count} + 512 : 0;
-}
-
-u64 ComputeProgram::StateBytes() const {
-    const siblings::ProgramTail& tail = program.record.tail;
-    if (program.record.kernels[0].data == nullptr) return 0;
-    return ((tail.hasStateHeader != 0 ? 8 : 0) + tail.data.count) * 2;
-}
-
 ComputeProgram ComputeCompiler::Get(const ComputeSource& source, const ComputeTarget& target) const {
     const u64 pipeline = target.runtimePipeline;
     const bool isCached = !Contains(NeverCached, source.codeHash);

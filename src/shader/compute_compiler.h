@@ -30,12 +30,6 @@ struct ComputeTarget {
 struct ComputeProgram {
     Program<siblings::CompiledCsProgram> program;
     u32 compileMode = 0;  // 0 when this is the final program already
-
-    // What the program takes in GPU memory.
-    u64 InstructionBytes() const;
-    u64 StateBytes() const;
-    // Groups along X and Y trade places.
-    bool IsWide() const { return program.record.tail.dispatchMode == siblings::ProgramTail::WideDispatch; }
 };
 
 // Finds and makes the programs of a device's compute pipeline states.

@@ -14,7 +14,8 @@ namespace BRIVO {
 // signatures beside them. Equal records share a place for the life of the device. Any thread may ask.
 class BorderColorPool {
   public:
-    using Record = std::span<const u32>;  // a colour's four floats, bit for bit, or all samplers of a signature
+    using Record =
+        std::span<const u32>;  // a colour's four floats, bit for bit, or all samplers of a signature
 
     explicit BorderColorPool(const RuntimeMemory& memory);
 

@@ -48,22 +48,22 @@ ComputePipelineState::ComputePipelineState(Device& device, const ComputeShader& 
         target.signatureHash = signature->DescriptionHash();
     }
     const ComputeProgram program = device.computeCompiler.Get(shader.source, target);
-    kernel = KernelOf(program.program.record);
-    isWide = program.IsWide();
-    PlaceCode(device, program);
-    PlaceScratch(device, program.program.record.head.scratchBytes);
-    CollectConstants(program.program.record, signature != nullptr ? signature->FirstStaticSampler() : 0);
+    const CompiledCsProgram& record = program.program.record;
+    kernel = KernelOf(record);
+    isWide = record.tail.dispatchMode == siblings::ProgramTail::WideDispatch;
+    PlaceCode(device, record);
+    PlaceScratch(device, record.head.scratchBytes);
+    CollectConstants(record, signature != nullptr ? signature->FirstStaticSampler() : 0);
     DivideStageData(device.adapter.switches);
 }
 
-void ComputePipelineState::PlaceCode(Device& device, const ComputeProgram& program) {
-    const CompiledCsProgram& record = program.program.record;
-    if (const siblings::Kernel code = record.kernels[0]; code.data != nullptr) {
-        code_ = device.programs.Put({code.data, code.count}, program.InstructionBytes());
+void ComputePipelineState::PlaceCode(Device& device, const CompiledCsProgram& program) {
+    if (const siblings::Kernel code = program.kernels[0]; code.data != nullptr) {
+        code_ = device.programs.Put({code.data, code.count});
         kernel.descriptor.code = WithAddress(kernel.descriptor.code, 6, code_.gpuAddress);
     }
-    if (const auto data = record.tail.data; data.count != 0)
-        data_ = device.programData.Put({data.data, data.count}, program.StateBytes());
+    if (const auto data = program.tail.data; data.count != 0)
+        data_ = device.programData.Put({data.data, data.count});
 }
 
 void ComputePipelineState::PlaceScratch(Device& device, u32 bytesOfThread) {
@@ -97,6 +97,7 @@ void ComputePipelineState::CollectConstants(const CompiledCsProgram& program, u3
     rest.insert(rest.end(), defaults.data, defaults.data + defaults.count);
     constants.size = std::max<u32>(program.constantBytes, static_cast<u32>(rest.size()));
     constants.argumentBytes = constants.size - static_cast<u32>(rest.size());
+    rest.resize(base::AlignUp(rest.size(), kRegister));
 }
 
 void ComputePipelineState::DivideStageData(const HardwareSwitches& switches) {

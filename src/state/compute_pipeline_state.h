@@ -14,7 +14,7 @@ class RootSignature;
 struct KernelConstants {
     u32 size = 0;
     u32 argumentBytes = 0;
-    std::vector<u8> rest;  // complete but for the next value
+    std::vector<u8> rest;  // in whole registers, complete but for the next value
     // Where in `rest` the address of the bound heap of views goes.
     std::optional<u32> heapAddress;
 };
@@ -30,7 +30,7 @@ struct ComputePipelineState : PipelineState {
     bool isWide;  // groups along X and Y trade places
 
   private:
-    void PlaceCode(Device& device, const ComputeProgram& program);
+    void PlaceCode(Device& device, const siblings::CompiledCsProgram& program);
     void PlaceScratch(Device& device, u32 bytesOfThread);
     void CollectConstants(const siblings::CompiledCsProgram& program, u32 firstSampler);
     void DivideStageData(const HardwareSwitches& switches);

@@ -5,20 +5,29 @@
 
 namespace BRIVO {
 
-ProgramMemory::Place ProgramMemory::Put(std::span<const u8> bytes, u64 size) {
-    constexpr u64 Alignment = 64;
-    constexpr u64 LeastBlock = 0x10000;
-    size = base::AlignUp(size, Alignment);
+// The GPU is done with programs whose pipeline states are gone.
+ProgramMemory::Block::~Block() {
+    pool.Return(memory);
+    static_cast<void>(Guard([this] { pool.Recycle(); }));  // else the next one does it
+}
 
-    std::shared_ptr<Block> older;  // freed outside the lock when nobody uses it
+ProgramMemory::Place ProgramMemory::Put(std::span<const u8> bytes) {
+    constexpr u64 Alignment = 64;
+    constexpr u64 Prefetched = 512;  // the GPU reads on behind the end
+    constexpr u64 LeastBlock = 0x10000;
+    const u64 size = base::AlignUp(bytes.size(), Alignment);
+    const auto fitsInto = [size](const Block& block) {
+        return block.used + size + Prefetched <= block.memory->size;
+    };
+
     std::unique_lock lock(mutex_);
-    while (newest_ == nullptr || !newest_->Fits(size)) {
+    std::shared_ptr<Block> block = newest_.lock();
+    if (block == nullptr || !fitsInto(*block)) {
         lock.unlock();
-        older = std::make_shared<Block>(pool_.TakeOwned(std::max(size, LeastBlock)));
+        block = std::make_shared<Block>(pool_, std::max(size + Prefetched, LeastBlock));
         lock.lock();
-        std::swap(newest_, older);
+        newest_ = block;
     }
-    std::shared_ptr<Block> block = newest_;
     const u64 offset = std::exchange(block->used, block->used + size);
     lock.unlock();
 

@@ -7,8 +7,8 @@
 
 namespace BRIVO {
 
-// GPU memory for what pipeline states have compiled. They are many and small and made in great numbers at
-// once, so they share allocations; one that nobody uses any more is freed.
+// GPU memory for what pipeline states have compiled. That is little for each, and many are made at once: they
+// share allocations. One that nobody uses any more is kept for the next.
 class ProgramMemory {
   public:
     ProgramMemory(const RuntimeMemory& memory, MemoryKind kind, u32 usage = 0) : pool_(memory, kind, usage) {}
@@ -17,20 +17,23 @@ class ProgramMemory {
         u64 gpuAddress = 0;
         std::shared_ptr<const void> memory;  // for as long as the GPU reads there
     };
-    // Copies `bytes` to a place with room for `size`.
-    Place Put(std::span<const u8> bytes, u64 size);
+    Place Put(std::span<const u8> bytes);
 
   private:
     struct Block {
-        GpuPool::Owned memory;
-        u64 used = 0;  // guarded by the mutex
+        Block(GpuPool& ofPool, u64 size) : pool(ofPool), memory(pool.Take(size)) {}
+        Block(const Block&) = delete;
+        Block& operator=(const Block&) = delete;
+        ~Block();
 
-        bool Fits(u64 size) const { return used + size <= memory->size; }
+        GpuPool& pool;
+        const InternalBuffer* const memory;
+        u64 used = 0;  // guarded by the mutex
     };
 
     GpuPool pool_;
     std::mutex mutex_;
-    std::shared_ptr<Block> newest_;
+    std::weak_ptr<Block> newest_;
 };
 
 }  // namespace BRIVO

@@ -43,7 +43,6 @@ TEST_F(ComputeCompilerTest, CompilesAProgramOnce) {
             const ComputeProgram program = device.compute.Get(source_, {});
             EXPECT_EQ(Mark(program).code, source_.codeHash);
             EXPECT_EQ(u32{program.program.record.defaultConstants.count}, 32u);
-            EXPECT_EQ(program.InstructionBytes(), program.program.record.kernels[0].count + 512u);
         }
         EXPECT_EQ(Compiles(), 1u);
     }

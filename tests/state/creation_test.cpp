@@ -4,8 +4,8 @@
 namespace state_test {
 namespace {
 
-using siblings::CompilerEntries;
 using BRIVO::HandleRecord;
+using siblings::CompilerEntries;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -96,7 +96,7 @@ TEST_F(CreationTest, WorksInOlderInterfaces) {
         for (const auto& [slot, object] :
              {std::pair(35, &pipeline), std::pair(25, &shader), std::pair(56, &signature)}) {
             core.Entry<void(HandleRecord*, HandleRecord*)>(static_cast<std::size_t>(slot))(device.Handle(),
-                                                                                          object->Handle());
+                                                                                           object->Handle());
         }
     }
 }

@@ -73,9 +73,9 @@ TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
         program.tail.data = {data, sizeof data};
         program.constantBytes += 32;
     };
-    const ddi::StaticSampler samplers[] = {{.addressW = ddi::TextureAddressMode::Border,
-                                            .borderColour = ddi::StaticBorderColour::OpaqueWhite},
-                                           {.maximumLod = 3}};
+    const ddi::StaticSampler samplers[] = {
+        {.addressW = ddi::TextureAddressMode::Border, .borderColour = ddi::StaticBorderColour::OpaqueWhite},
+        {.maximumLod = 3}};
     ddi::RootSignatureDescription description = kSignature;
     description.samplerCount = 2;
     description.samplers = samplers;
@@ -102,7 +102,8 @@ TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
     const u64 sampler = dispatch.bases.dynamicState + ConstantOf(dispatch, Values + 16);
     const u64 border = dispatch.bases.dynamicState + (Load<u32>(sampler + 8) & 0xFFFFC0);
     EXPECT_EQ(Load<f32>(border), 1.0f);
-    EXPECT_EQ(Load<u32>(sampler + 32 + 4) >> 8 & 0xFFF, 3u << 8) << "the second sampler lies behind the first";
+    EXPECT_EQ(Load<u32>(sampler + 32 + 4) >> 8 & 0xFFF, 3u << 8)
+        << "the second sampler lies behind the first";
 }
 
 // The constants that a dispatch was recorded with stay its own.

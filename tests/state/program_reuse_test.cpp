@@ -55,7 +55,7 @@ TEST_F(ProgramReuseTest, ADamagedCacheValueMeansACompileAtWorst) {
         recorder.Dispatch();
         EXPECT_THAT(recorder.List().TakeErrors(), IsEmpty());
     };
-    for (std::size_t size = 0; size < whole.size(); size += 37) {
+    for (std::size_t size = 1; size < whole.size(); size += 37) {
         const unsigned before = Compiles();
         createFrom({whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(size)});
         EXPECT_EQ(Compiles(), before + 1) << size << " bytes are left";

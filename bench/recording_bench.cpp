@@ -1,0 +1,75 @@
+#include <array>
+
+#include "bench/bench.h"
+#include "bench/host.h"
+#include "gpu/commands.h"
+#include "sim/pipelines.h"
+
+namespace {
+
+using bench::HandleRecord;
+using bench::Subject;
+
+constexpr ddi::RootParameter kConstants{
+    .type = ddi::RootParameter::Constants, .use = {0, 0, 4}, .visibility = 0};
+constexpr ddi::RootSignatureDescription kSignature{1, &kConstants, 0, nullptr, 0};
+
+// A list that has dispatched once.
+struct Host : bench::Host {
+    sim::RootSignature signature{app.device, kSignature};
+    sim::Shader shader{app.device, signature, {1}};
+    sim::PipelineState pipeline{app.device, signature, shader};
+    const Entry<u32, u32, u32> dispatch = FindRecording<u32, u32, u32>(4);
+    const Entry<u32, u32, u32> setConstant = FindRecording<u32, u32, u32>(35);
+
+    void Start() {
+        close(list.Handle());
+        Reset();
+        FindRecording<HandleRecord*>(29)(list.Handle(), pipeline.Handle());
+        FindRecording<HandleRecord*>(31)(list.Handle(), signature.Handle());
+        dispatch(list.Handle(), 1, 1, 1);
+    }
+};
+
+template <bool ChangesConstant>
+Subject Dispatches() {
+    auto host = std::make_shared<Host>();
+    return {.run =
+                [=](std::size_t n) {
+                    HandleRecord* const list = host->list.Handle();
+                    for (u32 i = 0; i < n; ++i) {
+                        if (ChangesConstant) host->setConstant(list, 0, i, 0);
+                        host->dispatch(list, i + 1, 1, 1);
+                    }
+                },
+            .prepare = [=](std::size_t) { host->Start(); }};
+}
+
+void StoreWalker(void* memory, u32 groups) {
+    ::new (memory) BRIVO::CmdComputeWalker{.indirectData = 64, .groupsX = groups, .groupsY = 1, .groupsZ = 1};
+}
+
+// The constants are the application's and, behind them, the program's.
+template <std::size_t ConstantWords>
+Subject StoreTheSameWords() {
+    struct Words {
+        u32 walker[15];
+        std::array<u32, ConstantWords> constants;
+    };
+    auto memory = std::make_shared<std::vector<Words>>();
+    return {.run =
+                [=](std::size_t n) {
+                    Words* words = memory->data();
+                    for (u32 i = 0; i < n; ++i, ++words) {
+                        StoreWalker(words->walker, i + 1);
+                        if constexpr (ConstantWords != 0) words->constants = {i};
+                        bench::ClobberMemory();
+                    }
+                },
+            .prepare = [=](std::size_t n) { memory->resize(n); }};
+}
+
+BENCHMARK_AGAINST_FLOOR("recording.dispatch", Dispatches<false>, StoreTheSameWords<0>);
+BENCHMARK_AGAINST_FLOOR("recording.dispatch_constant", Dispatches<true>, StoreTheSameWords<16>);
+
+}  // namespace
