@@ -1,3 +1,4 @@
+#include "platform/control.h"
 #include "tests/device/descriptor_test.h"
 
 namespace {
@@ -48,6 +49,35 @@ TEST_F(DescriptorHeapTest, IsRefused) {
     EXPECT_EQ(Call<u32>(45, u32{DescriptorHeapType::Count}), 0u);
     EXPECT_EQ(Call<u64>(46, static_cast<BRIVO::HandleRecord*>(nullptr)), 0u);
     EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG, E_INVALIDARG));
+}
+
+TEST_F(DescriptorHeapTest, GivesBackWhatItGotWhenACallFails) {
+    sim::ForEachFailingCall([this](sim::Runtime& failing) {
+        const sim::Adapter otherAdapter(failing);
+        const sim::Device other(otherAdapter);
+        if (!other.IsCreated()) return;
+        for (const u32 type : {DescriptorHeapType::Views, DescriptorHeapType::Samplers}) {
+            const sim::PrivateMemory memory;
+            const ddi::DescriptorHeapDescription description{type, 10, CpuVisible | GpuVisible};
+            const HRESULT result = other.Call<HRESULT>(43, &description, memory.Handle());
+            EXPECT_THAT(result, testing::AnyOf(S_OK, E_OUTOFMEMORY));
+            EXPECT_EQ(memory.Handle()->object != nullptr, result == S_OK);
+            other.Call<void>(44, memory.Handle());
+        }
+    });
+}
+
+TEST_F(DescriptorHeapTest, SomeApplicationsStartWithNullViews) {
+    platform::control::SetExecutablePath("C:\\Games\\rottr.exe");
+    device.reset();
+    adapter.reset();
+    adapter.emplace(runtime);
+    device.emplace(*adapter);
+    const Heap heap(*this, {DescriptorHeapType::Views, 100, CpuVisible});
+    for (u32 i = 0; i < 100; ++i) {
+        const void* view = reinterpret_cast<const void*>(heap.CpuStart() + 64 * i);
+        ASSERT_EQ(base::Load<u32>(view) >> 29, 7u) << i;
+    }
 }
 
 }  // namespace
