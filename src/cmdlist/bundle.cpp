@@ -23,10 +23,11 @@ void ResetBundle(Bundle& bundle, const void*) {
 
 void CloseBundle(Bundle&) {}
 
-void ExecuteBundle(CommandList& list, const HandleRecord* bundle) {
+void ExecuteBundle(CommandList& list, const HandleRecord* handle) {
+    const Bundle& bundle = BundleFromHandle(handle);
     MarkerTiming& timing = list.state.timing;
     timing.firstMarker = timing.markers.empty() ? 0 : timing.markers.back();
-    BundleFromHandle(bundle).ReplayOn(list.handle);
+    bundle.ReplayOn(list.handle);
     timing.firstMarker = 0;
 }
 

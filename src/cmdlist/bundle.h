@@ -33,6 +33,6 @@ class Bundle : public ListObject {
 
 void ResetBundle(Bundle& bundle, const void* arguments);
 void CloseBundle(Bundle& bundle);
-void ExecuteBundle(CommandList& list, const HandleRecord* bundle);
+void ExecuteBundle(CommandList& list, const HandleRecord* handle);
 
 }  // namespace BRIVO

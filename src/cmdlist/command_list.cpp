@@ -3,6 +3,7 @@
 #include "cmdlist/predication.h"
 #include "cmdlist/protected_session.h"
 #include "cmdlist/sample_positions.h"
+#include "entry/adapter.h"
 #include "gpu/commands.h"
 
 namespace BRIVO {
@@ -72,11 +73,18 @@ void CommandList::EmitPreamble() {
     BeginMarkerTiming(*this);
 }
 
+// The instrumentation tool reads what the list has written.
+void CommandList::FlushForInstrumentation() {
+    SwitchCommandBuffer(BufferKind::Graphics);
+    new (streams[BufferKind::Graphics]) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
+}
+
 void CommandList::Close() {
     if (state.isProtected) SetProtectedSession(*this, 0);
     RestoreSamplePositions(*this);
-    EndMarkerTiming(*this);
     RestorePipeline(*this);
+    if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();
+    EndMarkerTiming(*this);
     batch_ = streams.Finish();
     Clear();
 }

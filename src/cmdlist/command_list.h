@@ -83,6 +83,7 @@ class CommandList : public ListObject {
   private:
     void Clear() noexcept;
     void EmitPreamble();
+    void FlushForInstrumentation();
 
     const CommandAllocator* allocator_ = nullptr;  // the last one; it may be gone when the list is closed
     RecordedBatch batch_;

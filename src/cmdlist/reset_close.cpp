@@ -4,25 +4,26 @@ namespace BRIVO {
 
 namespace {
 
-// A list's first recording keeps what was said when the list was created.
 template <class Arguments>
-void Reset(CommandList& list, CommandAllocator& allocator, const Arguments& arguments) {
-    if (list.HasBeenOpen()) {
-        list.identifier = arguments.identifier;
-        list.markerTracking = arguments.markerTracking;
-    }
-    list.Reset(allocator);
+void DescribeAnew(CommandList& list, const Arguments& arguments) {
+    list.identifier = arguments.identifier;
+    list.markerTracking = arguments.markerTracking;
 }
 
 }  // namespace
 
 void ResetCommandList(CommandList& list, const ddi::ResetCommandListArguments* arguments) {
     const CommandPool& pool = ObjectFromHandle<CommandPool>(Require(arguments)->pool);
-    Reset(list, *Require(pool.allocator), *arguments);
+    CommandAllocator& allocator = *Require(pool.allocator);
+    // A list's first recording keeps what was said when the list was created.
+    if (list.HasBeenOpen()) DescribeAnew(list, *arguments);
+    list.Reset(allocator);
 }
 
 void ResetCommandListWithAllocator(CommandList& list, const ddi::OlderResetCommandListArguments* arguments) {
-    Reset(list, ObjectFromHandle<CommandAllocator>(Require(arguments)->allocator), *arguments);
+    CommandAllocator& allocator = ObjectFromHandle<CommandAllocator>(Require(arguments)->allocator);
+    DescribeAnew(list, *arguments);
+    list.Reset(allocator);
 }
 
 void CloseCommandList(CommandList& list) {

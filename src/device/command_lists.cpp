@@ -81,6 +81,7 @@ void DestroyCommandList(Device& device, HandleRecord* handle) {
         } else {
             DestroyThroughRecord<CommandList>(handle);
         }
+        device.performance.Notify(PerformanceInterface::Destroyed, handle);
     }
     if ((engines & ddi::CommandListEngines::Own) == 0)
         ForwardToVideo<void>(device, DestroySlot, device.handle, handle);

@@ -107,7 +107,7 @@ void PerformanceInterface::OfferCalls() {
 }
 
 PerformanceInterface::~PerformanceInterface() {
-    if (isEnabled_) Notify(DeviceDestroyed, device_.handle);
+    if (isEnabled_) Notify(Destroyed, device_.handle);
     if (!counters_) return;
     counters_.Entry<siblings::DeletePerformanceContextEntry>("ContextDelete_1_0")(context_);
 }
@@ -150,8 +150,8 @@ bool PerformanceInterface::CheckSubmission(u64 handle) const {
 }
 
 void PerformanceInterface::SetCallback(u32 event, u64 callback) {
-    if (event > DeviceDestroyed) throw Exception(E_INVALIDARG);
-    const bool isKnown = event == QueueCreated || event == ListCreated || event == DeviceDestroyed;
+    if (event > Destroyed) throw Exception(E_INVALIDARG);
+    const bool isKnown = event == QueueCreated || event == ListCreated || event == Destroyed;
     if (isKnown) callbacks_[event] = reinterpret_cast<siblings::PerformanceNotification*>(callback);
 }
 

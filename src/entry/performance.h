@@ -50,7 +50,7 @@ class PerformanceInterface {
     bool CheckSubmission(u64 handle) const;
 
     // Whom the tool wants to be called, by the number that it uses.
-    enum Event : u32 { QueueCreated = 1, ListCreated = 2, DeviceDestroyed = 4 };
+    enum Event : u32 { QueueCreated = 1, ListCreated = 2, Destroyed = 4 };  // a list, or the device
     void SetCallback(u32 event, u64 callback);
     void Notify(Event event, const HandleRecord* handle, u32 kind = 0) const;
 
@@ -68,7 +68,7 @@ class PerformanceInterface {
     bool isOpened_ = false;
     bool isEnabled_ = false;
     u64 toolContext_ = 0;
-    siblings::PerformanceNotification* callbacks_[DeviceDestroyed + 1]{};
+    siblings::PerformanceNotification* callbacks_[Destroyed + 1]{};
 
     mutable std::mutex mutex_;
     std::vector<u64> handles_;

@@ -67,6 +67,7 @@ void CommandQueue::Submit(std::span<const HandleRecord* const> lists) {
 
     SubmitPrivateData privateData = PrivateDataFor(whole.firstKind);
     if (hasMetaCommands) privateData.kind = SubmitPrivateData::WithMetaCommands;
+    if (isMarked) privateData.flags |= SubmitPrivateData::OfMarkedQueue;
     markers_.Gather(lists, *first, *last, device.adapter.reportsMarkers);
     context_.Submit(whole.address, whole.length, privateData, markers_);
 }

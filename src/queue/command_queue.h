@@ -17,6 +17,7 @@ class CommandQueue {
 
     Device& device;
     u64 performanceContext = 0;  // a handle of the performance tool that follows the queue
+    bool isMarked = false;       // the application wants the kernel-mode driver to know its lists
 
   private:
     void SetInitialState();

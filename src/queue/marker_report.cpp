@@ -51,8 +51,10 @@ void MarkerReport::Gather(std::span<const HandleRecord* const> lists, const Comm
         const MarkerTiming& timing = list.state.timing;
         lists_.push_back({list.runtimeHandle, timing.firstMarker, static_cast<u32>(timing.markers.size()),
                           timing.markers.data()});
-        if (timing.markers.empty()) continue;
-        if (mode_ == OfAllLists) ChooseStartAndEnd(list, first, last);
+        if (mode_ == OfAllLists) {
+            if (timing.markers.empty()) continue;
+            ChooseStartAndEnd(list, first, last);
+        }
         AddChunks(timing, &list == &first);
     }
 }

@@ -11,6 +11,7 @@ struct SubmitPrivateData {
     static constexpr u32 Ordinary = 0x70849;
     static constexpr u32 WithMetaCommands = 0x60849;
     static constexpr u32 Interruptible = 1u << 2;
+    static constexpr u32 OfMarkedQueue = 1u << 11;
 
     u32 kind = Ordinary;
     u32 reserved4 = 0;

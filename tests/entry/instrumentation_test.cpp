@@ -97,9 +97,14 @@ TEST_F(InstrumentationTest, FollowsTheWorkOfQueues) {
         const sim::CommandAllocator allocator(device);
         const sim::CommandPool pool(device, allocator);
         const sim::CommandList list(device, pool);
+        list.WriteImmediate(0, 0);
         list.Close();
         for (const u64 value : {1, 2}) {
             queue.Execute({&list});
+            const auto& commands = runtime.kernel.gpu.commands;
+            const auto& last = *commands[commands.size() - 2];
+            EXPECT_EQ(last.Name(), "CmdPipeFlush");
+            EXPECT_EQ(last[1], 0x00101021u) << "the tool reads what the list has written";
             ASSERT_EQ(submission.size(), 3u);
             EXPECT_EQ(submission[1], value);
             EXPECT_EQ(services.WaitForQueue(deviceHeardOf, submission[0], value), siblings::VtrakOk);

@@ -143,6 +143,34 @@ TEST_F(PerformanceTest, MarkersLoseTheirLowBits) {
     list.Close();
 }
 
+TEST_F(PerformanceTest, ToolsHearOfListsAndOfTheEnd) {
+    static std::vector<std::pair<char, const HandleRecord*>> heard;
+    heard.clear();
+    siblings::PerformanceNotification* const notify[] = {
+        [](const siblings::PerformanceObject* object, u32 type) {
+            heard.emplace_back(static_cast<char>('0' + type), object->handle);
+        },
+        [](const siblings::PerformanceObject* object, u32) { heard.emplace_back('-', object->handle); }};
+    const sim::Adapter adapter(runtime, frontEnd);
+    const HandleRecord *handles[2], *ofDevice;
+    {
+        const sim::Device device(adapter);
+        Enable();
+        const siblings::PerformanceValueRequest callbacks[] = {{2, reinterpret_cast<u64>(notify[0])},
+                                                               {4, reinterpret_cast<u64>(notify[1])}};
+        for (const auto& callback : callbacks) EXPECT_EQ(CallDevice(7, &callback), S_OK);
+        const sim::CommandAllocator allocator(device);
+        const sim::CommandPool pool(device, allocator);
+        const sim::CommandList list(device, pool), bundle(device, pool, ddi::CommandListType::Bundle);
+        handles[0] = list.Handle();
+        handles[1] = bundle.Handle();
+        ofDevice = device.Handle();
+    }
+    EXPECT_THAT(
+        heard, ElementsAre(std::pair('0', handles[0]), std::pair('1', handles[1]), std::pair('-', handles[1]),
+                           std::pair('-', handles[0]), std::pair('-', ofDevice)));
+}
+
 TEST_F(PerformanceTest, ToolsFollowQueues) {
     const sim::Adapter adapter(runtime, frontEnd);
     const sim::Device device(adapter);

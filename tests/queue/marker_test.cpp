@@ -60,6 +60,8 @@ TEST_F(Markers, OfOneListAreReportedWithTheirTimes) {
         EXPECT_LT(chunk.slots[0], chunk.slots[1]);
         EXPECT_LT(chunk.slots[1], chunk.slots[2]);
     }
+    Record(first, 1, {});
+    EXPECT_EQ(ChunkOf(Execute({&first}), 0).slotCount, 1u) << "the start alone";
     Record(first, 0, {5});
     EXPECT_EQ(Execute({&first}).mode, 0u);
 }

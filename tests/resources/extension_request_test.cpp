@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "sim/command_list.h"
 #include "tests/resources/fixture.h"
 
 namespace BRIVO {
@@ -128,6 +129,31 @@ TEST_F(ExtensionRequestTest, TheNextResourceOfTheThreadGetsTheMipCount) {
     EXPECT_EQ(request.AskForMips(5), S_OK);
     EXPECT_EQ(request.Send(ExtensionFunction::Queue, "RESCEXTNFUNC", 48), S_OK);
     EXPECT_EQ(MipsOfNextResource(), 1u) << "a new request replaces the one before";
+}
+
+TEST_F(ExtensionRequestTest, TheNextQueueOfTheThreadIsMarked) {
+    RequestBuffer request(*device);
+    const sim::CommandAllocator allocator(*device);
+    const sim::CommandPool pool(*device, allocator);
+    const sim::CommandList list(*device, pool);
+    list.WriteImmediate(0, 0);  // leaves the memory alone, but the list has something to run
+    list.Close();
+    // Of the batch that sets a new queue's state, and of one with the list.
+    const auto flagsOfBatches = [&] {
+        runtime.ClearLog();
+        const sim::CommandQueue queue(*device);
+        queue.Execute({&list});
+        std::vector<u32> flags;
+        for (const auto& data : runtime.PrivateData("Submit"))
+            flags.push_back(base::Load<u32>(data.data(), 8));
+        return flags;
+    };
+    for (const u32 function : {ExtensionFunction::Queue, ExtensionFunction::Queue2}) {
+        request.Write<u32>(40, 255);
+        EXPECT_EQ(request.Send(function, "RESCEXTNFUNC", 48), S_OK);
+        EXPECT_THAT(flagsOfBatches(), testing::ElementsAre(4, 0x804));
+        EXPECT_THAT(flagsOfBatches(), testing::ElementsAre(4, 4));
+    }
 }
 
 TEST(ExtensionPagesTest, ReadersStayInsideThePages) {
