@@ -1,5 +1,6 @@
 #include "shadercache/file_backed_cache.h"
 
+#include <exception>
 #include <utility>
 
 #include "platform/path.h"
@@ -48,6 +49,12 @@ ShaderCacheFileBacked::FileSession::FileSession(ShaderCacheFileBacked& cache)
         throw ShaderCacheFileBackedException("Failed locking file.");
     }
     if (!cache.seen_ || cache.seen_ != cache.file_->GetStatus()) cache.Reload();
+}
+
+ShaderCacheFileBacked::FileSession::~FileSession() {
+    // What a failed write left behind is found out by loading the file again.
+    const bool hasFailed = std::uncaught_exceptions() != 0;
+    cache_.seen_ = hasFailed ? std::nullopt : cache_.file_->GetStatus();
 }
 
 bool ShaderCacheFileBacked::DoIsAvailable() const {

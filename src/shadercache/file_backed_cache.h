@@ -31,7 +31,7 @@ class ShaderCacheFileBacked final : public IShaderCache {
     class FileSession {
       public:
         explicit FileSession(ShaderCacheFileBacked& cache);
-        ~FileSession() { cache_.seen_ = cache_.file_->GetStatus(); }
+        ~FileSession();
 
       private:
         ShaderCacheFileBacked& cache_;

@@ -1,7 +1,6 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -140,27 +139,49 @@ TEST_F(CacheTest, StaysUnavailableWithoutItsFile) {
     EXPECT_FALSE(Open()->IsAvailable());
 }
 
-// A process whose files may not grow beyond a size meets what a full disk does: half a write, then an error.
-TEST_F(CacheTest, AFullDiskLosesNothingButTheNewEntry) {
-    Open()->Store(KeyOf(1), DataOf(1, 1000));
-    const auto run = [this] {
-        const auto cache = Open();
-        const u64 size = std::filesystem::file_size(FileOnHost());
-        signal(SIGXFSZ, SIG_IGN);
-        const rlimit full{size + 100, RLIM_INFINITY}, free{RLIM_INFINITY, RLIM_INFINITY};
+// While it lasts, writes end at an offset as they do on a full disk: half done, then with an error.
+class FullDisk {
+  public:
+    explicit FullDisk(u64 end) {
+        getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit full{end, before_.rlim_max};
         setrlimit(RLIMIT_FSIZE, &full);
-        const bool isStored = cache->Store(KeyOf(2), DataOf(2, 1000)).get();
-        const bool isUnchanged = std::filesystem::file_size(FileOnHost()) == size;
-        setrlimit(RLIMIT_FSIZE, &free);
-        return !isStored && isUnchanged && !Has(*cache, KeyOf(2), DataOf(2, 1000)) &&
-               cache->Store(KeyOf(2), DataOf(2, 1000)).get() && Has(*Open(), KeyOf(1), DataOf(1, 1000)) &&
-               Has(*Open(), KeyOf(2), DataOf(2, 1000));
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &before_);
+        signal(SIGXFSZ, handler_);
+    }
+
+  private:
+    const sighandler_t handler_ = signal(SIGXFSZ, SIG_IGN);
+    rlimit before_;
+};
+
+TEST_F(CacheTest, AFullDiskLosesNothingButTheNewEntry) {
+    const auto cache = Open();
+    cache->Store(KeyOf(1), DataOf(1, 1000));
+    const std::vector<u8> file = ReadFile();
+    const auto storeOnFullDisk = [&] {
+        const FullDisk disk(file.size() + 100);
+        return cache->Store(KeyOf(2), DataOf(2, 1000)).get();
     };
-    const pid_t child = fork();
-    if (child == 0) _exit(run() ? 0 : 1);
-    int status = 0;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
+    EXPECT_FALSE(storeOnFullDisk());
+    EXPECT_EQ(ReadFile(), file);
+    EXPECT_FALSE(Has(*cache, KeyOf(2), DataOf(2, 1000)));
+    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 1000)).get());
+    for (const u64 key : {1, 2}) EXPECT_TRUE(Has(*Open(), KeyOf(key), DataOf(key, 1000)));
+}
+
+TEST_F(CacheTest, AHalfOverwrittenEntryHidesNoLaterOnes) {
+    const auto cache = Open({.StoreMode = StoreMode::Updated});
+    cache->Store(KeyOf(1), DataOf(1, 1000));
+    const auto updateOnFullDisk = [&] {
+        const FullDisk disk(EmptyFileSize + 500);
+        return cache->Update(KeyOf(1), DataOf(7, 1000)).get();
+    };
+    EXPECT_FALSE(updateOnFullDisk());
+    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 1000)).get());
+    EXPECT_TRUE(Has(*Open(), KeyOf(2), DataOf(2, 1000)));
 }
 
 TEST_F(CacheTest, PathsHaveALimitInCodeUnits) {
