@@ -18,8 +18,9 @@ namespace {
 
 std::vector<u8> ReadWholeFile(const std::filesystem::path& path) {
     std::error_code failure;
-    if (!std::filesystem::is_regular_file(path, failure)) return {};
-    std::vector<u8> content(std::filesystem::file_size(path, failure));
+    const std::uintmax_t size = std::filesystem::file_size(path, failure);
+    if (failure) return {};  // also for a folder
+    std::vector<u8> content(size);
     std::ifstream file(path, std::ios::binary);
     file.read(reinterpret_cast<char*>(content.data()), static_cast<std::streamsize>(content.size()));
     content.resize(static_cast<std::size_t>(file.gcount()));
