@@ -20,6 +20,10 @@ std::string ExecutablePath() {
     return (set ? *set : SystemPath(HostExecutablePath())).substr(0, MaximumLength);
 }
 
+std::string ProgramName() {
+    return std::string(FileStem(ExecutablePath()));
+}
+
 std::optional<std::string> CommandLine() {
     const auto [isSet, line] =
         WithMachine([](const Machine& m) { return std::pair(m.commandLineIsSet, m.commandLine); });

@@ -11,6 +11,8 @@ namespace platform {
 PLATFORM_API u32 ProcessId();
 // Full path of the running program, "C:\folder\name.exe"; at most 259 characters, empty when unknown.
 PLATFORM_API std::string ExecutablePath();
+// The program's name without folder and extension, in the case on disk.
+PLATFORM_API std::string ProgramName();
 // The whole command line with its quotes.
 PLATFORM_API std::optional<std::string> CommandLine();
 // The identity of a packaged application; none for an ordinary program.

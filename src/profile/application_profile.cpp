@@ -1,6 +1,5 @@
 #include "profile/application_profile.h"
 
-#include "platform/path.h"
 #include "platform/process.h"
 #include "profile/parameter_store.h"
 #include "profile/process_identity.h"
@@ -19,7 +18,7 @@ constexpr u32 AllDepthFormats[] = {55, 45, 40, 20};
 
 // The module that the installation names for the running application, when it may be used.
 std::optional<ProfileModule> LoadModuleOfApplication(const ddi::FrontEndAdapterBlock& block) {
-    const std::string program(platform::FileStem(platform::ExecutablePath()));
+    const std::string program = platform::ProgramName();
     const bool discrete = block.Bit(624, 6);
     const std::string status = ReadDailParameter(program, "AilDllStatus", discrete);
     if (status != "1" && status != "2" && status != "3") return std::nullopt;

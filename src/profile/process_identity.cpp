@@ -92,8 +92,7 @@ u32 FirstMatch(std::span<const ApplicationRecord> known, Test test) {
 }
 
 u32 ByProgramName(std::span<const ApplicationRecord> known) {
-    const std::string path = platform::ExecutablePath();
-    const std::string_view name = platform::FileStem(path);
+    const std::string name = platform::ProgramName();
     if (const u32 application = ApplicationByProgramName(name)) return application;
     const Hashes hash{HashText(name)};
     u32 last = 0;

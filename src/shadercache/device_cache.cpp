@@ -15,12 +15,6 @@ using ShaderCache::ApiClient;
 using ShaderCache::DeviceIdentifier;
 using ShaderCache::IShaderCache;
 
-std::string ApplicationName() {
-    const std::string path = platform::ExecutablePath();
-    const std::string file = path.substr(path.find_last_of('\\') + 1);
-    return file.substr(0, file.find_last_of('.'));
-}
-
 // The open caches of the process.
 std::shared_ptr<IShaderCache> GetOrCreateShaderCache(const DeviceIdentifier& device, ApiClient client,
                                                      const std::optional<std::string>& rootFolder) {
@@ -32,7 +26,7 @@ std::shared_ptr<IShaderCache> GetOrCreateShaderCache(const DeviceIdentifier& dev
     if (std::shared_ptr<IShaderCache> cache = known.lock()) return cache;
     const auto cache = std::make_shared<ShaderCache::ShaderCacheFileBacked>(device, client,
                                                                             ShaderCache::ShaderCacheConfig());
-    if (!cache->Initialize(ApplicationName(), rootFolder)) return nullptr;
+    if (!cache->Initialize(platform::ProgramName(), rootFolder)) return nullptr;
     known = cache;
     return cache;
 }

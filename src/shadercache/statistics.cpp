@@ -15,10 +15,9 @@ namespace {
 constexpr char Folder[] = "C:\\Orvex\\vrdx\\ShaderCacheStats";
 
 std::string ReportPath() {
-    const std::string program = platform::ExecutablePath();
     const auto now = std::chrono::steady_clock::now().time_since_epoch();
     return std::string(Folder) + "\\CacheStats_" + std::to_string(platform::ProcessId()) + '_' +
-           program.substr(program.find_last_of('\\') + 1) + '_' +
+           std::string(platform::FileName(platform::ExecutablePath())) + '_' +
            std::to_string(std::chrono::nanoseconds(now).count()) + ".csv";
 }
 
