@@ -1,0 +1,58 @@
+#include "ddi/format.h"
+#include "sim/installed_profile.h"
+#include "tests/state/state_test.h"
+
+// What a profile changes on a device, as the runtime and the GPU see it.
+
+namespace {
+
+class ProfileOfDeviceTest : public state_test::StateTest {
+  protected:
+    // Lets another program start.
+    void Install(const char* program) {
+        app.reset();
+        installed_.emplace(program);
+    }
+    void OpenDevice() { app.emplace(runtime); }
+
+    std::optional<sim::InstalledProfile> installed_;
+};
+
+TEST_F(ProfileOfDeviceTest, SomeProgramsMayUsePackedFormatsInMoreWays) {
+    const auto supportOfPackedFormat = [this] {
+        u32 support = 0;
+        app->device.Call<void>(0, u32{ddi::Format::R10G10B10A2_UINT}, &support);
+        return support;
+    };
+    EXPECT_EQ(supportOfPackedFormat(), 0x1001Au);
+    Install("HaloInfinite");
+    OpenDevice();
+    EXPECT_EQ(supportOfPackedFormat(), 0x1001Au | 0x20200);
+}
+
+TEST_F(ProfileOfDeviceTest, SingleShadersAreReplacedAndCompiledForAWidth) {
+    constexpr ShaderHash128 Replaced{1, 2}, Untouched{1, 3};
+    const u32 replacement[] = {0x00050051, 3, 7};
+    Install("Game");
+    installed_->profile.replacements = {{Replaced, reinterpret_cast<u64>(replacement)}};
+    installed_->profile.simdWidths = {{Replaced, 16}};
+    OpenDevice();
+
+    const sim::RootSignature signature(app->device, state_test::kSignature);
+    for (const ShaderHash128& hash : {Replaced, Untouched}) {
+        const bool isReplaced = hash == Replaced;
+        const sim::Shader shader(app->device, signature, {static_cast<u32>(hash.high)}, 19, hash);
+        const sim::PipelineState pipeline(app->device, signature, shader);
+        EXPECT_EQ(u32{sim::Compiler().last.compute.simdWidth}, isReplaced ? 16u : 0u);
+        const state_test::Recorder recorder(*app);
+        recorder.SetPipeline(pipeline);
+        recorder.SetSignature(signature);
+        recorder.Dispatch();
+        const auto& dispatches = Run(recorder);
+        ASSERT_EQ(dispatches.size(), 1u);
+        EXPECT_EQ(KernelOf(dispatches[0]).code,
+                  isReplaced ? CityHash64(replacement, sizeof replacement) : shader.CodeHash());
+    }
+}
+
+}  // namespace
