@@ -19,7 +19,7 @@ struct KindRow {
     std::optional<AddressRange> range;  // that its GPU addresses count from
     bool lowPart = false;               // of the range
     u64 protection = 1;
-    AllocationPriority priority = {0xA0000000, false};  // where the pool sets none
+    u32 priority = 0xA0000000;
     bool cpuVisible = true;
     bool resident = true;
     u64 heapStep = 0;  // heap memory in steps of so many bytes, and aligned to them
@@ -27,7 +27,7 @@ struct KindRow {
 
 constexpr KindRow kKinds[] = {
     /* Buffer */ {},
-    /* ModestBuffer */ {.priority = {0x78000000, false}},
+    /* ModestBuffer */ {.priority = 0x78000000},
     /* GpuBuffer */ {.cpuVisible = false},
     /* Instructions */ {.usage = 42, .range = AddressRange::Instructions, .protection = 3},
     /* DynamicState */ {.usage = 36, .range = AddressRange::DynamicState},
@@ -42,20 +42,6 @@ static_assert(std::size(kKinds) == static_cast<std::size_t>(MemoryKind::CpuRecor
 
 const KindRow& RowOf(MemoryKind kind) {
     return kKinds[static_cast<std::size_t>(kind)];
-}
-
-AllocationPriority PriorityFor(const KindRow& row, PriorityClass priority) {
-    switch (priority) {
-        case PriorityClass::Low:
-            return {0x50000000, true};
-        case PriorityClass::Normal:
-            return {0x78000000, true};
-        case PriorityClass::High:
-            return {0xA0000000, true};
-        case PriorityClass::Default:
-            break;
-    }
-    return row.priority;
 }
 
 // A plain buffer in the module's terms. The flags are the module's.
@@ -120,8 +106,8 @@ void AllocateFromHeap(const KindRow& row, u64 size, InternalBuffer& buffer) {
     buffer.size = size;
 }
 
-void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, u32 usage, PriorityClass priority,
-                         u64 size, InternalBuffer& buffer) {
+void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, u32 usage, u64 size,
+                         InternalBuffer& buffer) {
     const KindRow& row = RowOf(kind);
     siblings::SkmLayoutDescription description =
         DescribeBuffer(kind, row.usage != 0 ? row.usage : usage, size);
@@ -137,7 +123,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, u32 usage
     }
     buffer.layout = siblings::CreateLayout(memory.Layouts(), description).release();
     buffer.size = siblings::AllocationSize(*buffer.layout);
-    OrOutOfMemory(memory.Allocate(*buffer.layout, PriorityFor(row, priority), 0, &buffer.allocation));
+    OrOutOfMemory(memory.Allocate(*buffer.layout, row.priority, 0, &buffer.allocation));
     if (memory.MapsGpuAddresses()) {
         Map(memory, row, buffer);
     } else {
@@ -145,7 +131,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, u32 usage
         buffer.gpuAddress = reinterpret_cast<u64>(buffer.cpuAddress);
     }
     buffer.gpuAddress -= WindowOf(memory, kind).base;
-    if (row.resident) OrOutOfMemory(memory.MakeResident(buffer.allocation, &buffer.pagingFenceValue));
+    if (row.resident) OrOutOfMemory(memory.MakeResident(buffer.allocation));
     if (row.cpuVisible && buffer.cpuAddress == nullptr) Lock(memory, buffer);
 }
 
@@ -163,13 +149,13 @@ ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind) {
 }
 
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage,
-                                           PriorityClass priority, u64 size) {
+                                           u64 size) {
     if (size > LargestAllocation) throw Exception(E_OUTOFMEMORY);
     InternalBufferOwner buffer(new InternalBuffer, {&memory, kind});
     if (RowOf(kind).heapStep != 0) {
         AllocateFromHeap(RowOf(kind), size, *buffer);
     } else {
-        AllocateFromRuntime(memory, kind, usage, priority, size, *buffer);
+        AllocateFromRuntime(memory, kind, usage, size, *buffer);
     }
     return buffer;
 }

@@ -19,8 +19,6 @@ enum class MemoryKind : u8 {
     CpuRecord,      // heap memory in steps of 32 bytes
 };
 
-enum class PriorityClass : u8 { Default, Low, Normal, High };
-
 inline constexpr u64 LargestAllocation = 0xFFFFF000;
 
 // One allocation of the driver's own.
@@ -29,7 +27,6 @@ struct InternalBuffer {
     u64 gpuAddress = 0;  // from the base of the kind's address range, if it has one
     u8* cpuAddress = nullptr;
     u64 size = 0;  // never less than was asked for
-    u64 pagingFenceValue = 0;
     siblings::SkmResourceInfo* layout = nullptr;
     u8* systemMemory = nullptr;
 };
@@ -43,8 +40,7 @@ using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDelete
 
 // `usage` is the memory-layout module's code; kinds of a fixed purpose have their own. Throws E_OUTOFMEMORY
 // whatever failed.
-InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage,
-                                           PriorityClass priority, u64 size);
+InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage, u64 size);
 
 // What an allocation of `size` bytes comes to before anybody rounds it further.
 u64 RoundedSize(MemoryKind kind, u64 size);

@@ -9,9 +9,9 @@ const InternalBuffer* GpuPool::Take(u64 size) {
     if (size == 0) return nullptr;
     if (const InternalBuffer* block = TakeCached(size)) return block;
 
-    InternalBufferOwner block = AllocateInternalBuffer(memory_, kind_, usage_, priority_, size);
+    InternalBufferOwner block = AllocateInternalBuffer(memory_, kind_, usage_, size);
     std::lock_guard lock(mutex_);
-    returned_.reserve(blocks_.size() + 1);
+    if (blocks_.size() == returned_.capacity()) returned_.reserve(2 * blocks_.size() + 1);
     return blocks_.emplace_back(std::move(block)).get();
 }
 

@@ -15,9 +15,8 @@ namespace BRIVO {
 // with the pool, returned or not.
 class GpuPool {
   public:
-    GpuPool(const RuntimeMemory& memory, MemoryKind kind, u32 usage = 0,
-            PriorityClass priority = PriorityClass::Default)
-        : memory_(memory), kind_(kind), usage_(usage), priority_(priority) {}
+    GpuPool(const RuntimeMemory& memory, MemoryKind kind, u32 usage = 0)
+        : memory_(memory), kind_(kind), usage_(usage) {}
     GpuPool(const GpuPool&) = delete;
     GpuPool& operator=(const GpuPool&) = delete;
 
@@ -52,7 +51,6 @@ class GpuPool {
     const RuntimeMemory& memory_;
     const MemoryKind kind_;
     const u32 usage_;
-    const PriorityClass priority_;
 
     mutable std::mutex mutex_;
     std::vector<InternalBufferOwner> blocks_;

@@ -43,9 +43,8 @@ RuntimeMemory::~RuntimeMemory() {
     Kernel().DestroyPagingQueue(RuntimeDevice(), &request);
 }
 
-HRESULT RuntimeMemory::Allocate(const siblings::SkmResourceInfo& layout, AllocationPriority priority,
-                                u64 runtimeResource, u32* allocation) const {
-    constexpr u32 OverridePriorityFlag = 4;
+HRESULT RuntimeMemory::Allocate(const siblings::SkmResourceInfo& layout, u32 priority, u64 runtimeResource,
+                                u32* allocation) const {
     const auto allocate = [&](auto description, auto callback) {
         auto request = RequestFor(description, runtimeResource);
         const HRESULT result = callback(RuntimeDevice(), &request);
@@ -54,8 +53,7 @@ HRESULT RuntimeMemory::Allocate(const siblings::SkmResourceInfo& layout, Allocat
     };
     if (!UsesCoreLayer()) return allocate(Describe<ddi::AllocationDescription>(layout), Kernel().Allocate);
     auto description = Describe<ddi::AllocationDescription2>(layout);
-    description.priority = priority.value;
-    if (priority.overrides) description.flags |= OverridePriorityFlag;
+    description.priority = priority;
     return allocate(description, CoreLayer().Allocate);
 }
 
@@ -90,10 +88,12 @@ HRESULT RuntimeMemory::MapGpuAddress(ddi::MapGpuAddressArguments* request) const
     return FinishPaging(result, request->pagingFenceValue);
 }
 
-HRESULT RuntimeMemory::MakeResident(u32 allocation, u64* pagingFenceValue) const {
+HRESULT RuntimeMemory::MakeResident(u32 allocation) const {
     ddi::MakeResidentArguments request{.pagingQueue = PagingQueue(), .count = 1, .allocations = &allocation};
     const HRESULT result = Kernel().MakeResident(RuntimeDevice(), &request);
-    *pagingFenceValue = request.pagingFenceValue;
+    u64 last = lastPagingFenceValue_;
+    while (last < request.pagingFenceValue &&
+           !lastPagingFenceValue_.compare_exchange_weak(last, request.pagingFenceValue)) {}
     return FinishPaging(result, request.pagingFenceValue);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "ddi/adapter.h"
@@ -12,11 +13,6 @@ namespace BRIVO {
 // Parts of the GPU's address space that commands address from a base of their own. Where the runtime does not
 // map allocations, they are ranges of the process's address space.
 enum class AddressRange { Instructions, DynamicState };
-
-struct AllocationPriority {
-    u32 value;
-    bool overrides;  // the runtime's own choice
-};
 
 // A device's way to the memory of its GPU: the runtime's callbacks in the form that the device's interface
 // wants, its paging queue and the memory-layout module. Results are the runtime's; a pending one is waited
@@ -38,15 +34,15 @@ class RuntimeMemory {
     RuntimeMemory(const RuntimeMemory&) = delete;
     RuntimeMemory& operator=(const RuntimeMemory&) = delete;
 
-    [[nodiscard]] HRESULT Allocate(const siblings::SkmResourceInfo& layout, AllocationPriority priority,
-                                   u64 runtimeResource, u32* allocation) const;
+    [[nodiscard]] HRESULT Allocate(const siblings::SkmResourceInfo& layout, u32 priority, u64 runtimeResource,
+                                   u32* allocation) const;
     HRESULT Deallocate(u32 allocation) const;
     HRESULT DeallocateResource(u64 runtimeResource) const;
     [[nodiscard]] HRESULT Lock(u32 allocation, void** data) const;
     HRESULT Unlock(u32 allocation) const;
     // Address and paging fence value are in `request` afterwards. The paging queue is filled in here.
     [[nodiscard]] HRESULT MapGpuAddress(ddi::MapGpuAddressArguments* request) const;
-    [[nodiscard]] HRESULT MakeResident(u32 allocation, u64* pagingFenceValue) const;
+    [[nodiscard]] HRESULT MakeResident(u32 allocation) const;
     HRESULT Evict(u32 allocation) const;
     HRESULT WaitForPagingFence(u64 value) const;
 
@@ -70,6 +66,8 @@ class RuntimeMemory {
     u32 PagingQueue() const { return pagingQueue_.pagingQueue; }
     u32 PagingFence() const { return pagingQueue_.fence; }
     const volatile u64* PagingFenceValue() const { return pagingQueue_.fenceValue; }
+    // The value at which all is resident that MakeResident was called for.
+    u64 LastPagingFenceValue() const { return lastPagingFenceValue_; }
 
   private:
     bool UsesCoreLayer() const { return host_.version.Interface() >= 0xC0014; }
@@ -80,6 +78,7 @@ class RuntimeMemory {
     std::unique_ptr<RangeHeap> instructionHeap_;
     std::unique_ptr<RangeHeap> dynamicStateHeap_;
     ddi::CreatePagingQueueArguments pagingQueue_{};
+    mutable std::atomic<u64> lastPagingFenceValue_ = 0;
 };
 
 }  // namespace BRIVO

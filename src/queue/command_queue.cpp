@@ -69,7 +69,15 @@ void CommandQueue::Submit(std::span<const HandleRecord* const> lists) {
     if (hasMetaCommands) privateData.kind = SubmitPrivateData::WithMetaCommands;
     if (isMarked) privateData.flags |= SubmitPrivateData::OfMarkedQueue;
     markers_.Gather(lists, *first, *last, device.adapter.reportsMarkers);
+    WaitForMemory();
     context_.Submit(whole.address, whole.length, privateData, markers_);
+}
+
+// What the driver allocated may still be on its way into the GPU's memory.
+void CommandQueue::WaitForMemory() const {
+    const RuntimeMemory& memory = device.memory;
+    const u64 value = memory.LastPagingFenceValue();
+    if (value > *memory.PagingFenceValue()) context_.WaitFor(memory.PagingFence(), value);
 }
 
 void ExecuteCommandLists(CommandQueue& queue, u32 count, const HandleRecord* const* lists) {

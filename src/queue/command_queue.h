@@ -23,6 +23,7 @@ class CommandQueue {
     void SetInitialState();
     void Submit(std::span<const HandleRecord* const> lists);
     SubmitPrivateData PrivateDataFor(BufferKind kind) const;
+    void WaitForMemory() const;
 
     // The GPU saves here what it interrupts. Empty where it needs no memory for that.
     GpuPool contextSavePool_;

@@ -125,9 +125,9 @@ Heap::Heap(Device& device, Resource& opened, u64 runtimeResource) : Heap(device,
 }
 
 void Heap::Allocate(Resource* resource) {
-    constexpr AllocationPriority Normal{0x78000000, false};
+    constexpr u32 NormalPriority = 0x78000000;
     const auto allocate = [&](const SkmResourceInfo& layout) {
-        return device_.memory.Allocate(layout, Normal, runtimeResource_, &allocation_);
+        return device_.memory.Allocate(layout, NormalPriority, runtimeResource_, &allocation_);
     };
     if (resource == nullptr) return ThrowIfFailed(allocate(*layout_));
 

@@ -51,7 +51,7 @@ DescriptorHeap::DescriptorHeap(const RuntimeMemory& memory, const DescriptorHeap
                                bool startsWithNullViews)
     : description_(description),
       storage_(AllocateInternalBuffer(memory, StorageKind(description),
-                                      static_cast<u32>(MemoryUsage::SurfaceStates), PriorityClass::Default,
+                                      static_cast<u32>(MemoryUsage::SurfaceStates),
                                       StorageSize(description))) {
     if (Type() == DescriptorHeapType::Views)
         WriteNullViews(*storage_, description.count, startsWithNullViews);

@@ -35,7 +35,7 @@ TEST_F(MemoryTest, EveryKindIsOneMemoryForCpuAndGpu) {
             SCOPED_TRACE(testing::Message()
                          << "kind " << static_cast<int>(kind) << ", interface " << std::hex
                          << options.interfaceVersion << ", shared " << options.sharesAddresses);
-            const auto buffer = AllocateInternalBuffer(memory, kind, 1, PriorityClass::Default, 5000);
+            const auto buffer = AllocateInternalBuffer(memory, kind, 1, 5000);
             EXPECT_GE(buffer->size, 5000u);
             ExpectOneMemory(runtime, memory, kind, *buffer);
         }
@@ -47,7 +47,7 @@ TEST_F(MemoryTest, AsksTheTableOfTheInterfaceVersion) {
     ddi::CoreLayerCallbacks& newer = runtime.coreLayerCallbacks;
     const auto allocate = [this](u32 version) {
         const DeviceMemory memory(runtime, {.interfaceVersion = version});
-        AllocateInternalBuffer(memory, MemoryKind::Buffer, 1, PriorityClass::Low, 100);
+        AllocateInternalBuffer(memory, MemoryKind::Buffer, 1, 100);
     };
     const auto all = std::tuple(newer.Allocate, newer.Deallocate);
     newer.Allocate = nullptr;
@@ -83,7 +83,7 @@ TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
          }) {
         runtime.ClearLog();
         layouts.log.descriptions.clear();
-        AllocateInternalBuffer(memory, row.kind, row.usage, PriorityClass::Default, 8192);
+        AllocateInternalBuffer(memory, row.kind, row.usage, 8192);
         const auto request = runtime.ArgumentsOf<ddi::MapGpuAddressArguments>("MapGpuAddress").at(0);
         EXPECT_EQ(request.minimum, row.window.base);
         EXPECT_EQ(request.maximum, row.window.end);
@@ -99,7 +99,7 @@ TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
 TEST_F(MemoryTest, WaitsForSlowPaging) {
     runtime.kernel.isPagingSlow = true;
     const DeviceMemory memory(runtime);
-    AllocateInternalBuffer(memory, MemoryKind::Buffer, 1, PriorityClass::Default, 100);
+    AllocateInternalBuffer(memory, MemoryKind::Buffer, 1, 100);
     EXPECT_EQ(runtime.CallCount("WaitFromCpu"), 2u);
 }
 

@@ -173,6 +173,24 @@ TEST_F(Execution, UsesTheMemoryOfALongListAgain) {
     ExpectQuiet(app, list);
 }
 
+TEST_F(Execution, WaitsForMemoryThatIsOnItsWay) {
+    const Application app(runtime);
+    static const auto makeResident = runtime.kernelCallbacks.MakeResident;
+    runtime.kernel.isPagingSlow = true;
+    runtime.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
+        return makeResident(device, arguments) == E_PENDING ? S_OK : E_FAIL;
+    };
+    const sim::CommandList list(app.device, app.pool);
+    list.WriteImmediate(app.buffer.Address(), 1);
+    list.Close();
+    runtime.ClearLog();
+    app.queue.Execute({&list});
+    app.queue.Execute({&list});
+    EXPECT_THAT(runtime.CallNames(), ElementsAre("WaitFromGpu", "Submit", "Submit"));
+    EXPECT_EQ(app.buffer.At<u32>(), 1u);
+    ExpectQuiet(app, list);
+}
+
 TEST_F(Execution, KeepsWhatTheGpuMayStillRead) {
     Application app(runtime);
     const sim::CommandList list(app.device, app.pool);
