@@ -1,6 +1,7 @@
 #include "device/debug_allocations.h"
 
 #include "cmdlist/command_allocator.h"
+#include "queue/command_queue.h"
 #include "resources/heap.h"
 #include "state/descriptor_heap.h"
 
@@ -18,8 +19,9 @@ struct Memory {
     u64 offset = 0;
 };
 
-Memory MemoryOf(const InternalBuffer& buffer) {
-    return {buffer.allocation, buffer.layout != nullptr, buffer.gpuAddress, buffer.size};
+// Some of the driver's own memory is addressed from the base of a window.
+Memory MemoryOf(const InternalBuffer& buffer, const ddi::AddressWindow& window) {
+    return {buffer.allocation, buffer.layout != nullptr, window.base + buffer.gpuAddress, buffer.size};
 }
 
 class Report {
@@ -56,42 +58,54 @@ class Report {
     const u32 allocationRoom_;
 };
 
-void ReportNothing(const HandleRecord* handle, Report&) {
-    ObjectFromHandle<void*>(handle);
+void ReportNothing(const Device&, const HandleRecord* handle, Report&) {
+    Require(handle);
 }
 
-void ReportAllocator(const HandleRecord* handle, Report& report) {
-    for (const GpuPool* pool : ObjectFromHandle<CommandAllocator>(handle).Pools())
-        pool->ForEachBlock([&](const InternalBuffer& block) { report.Add(MemoryOf(block)); });
+void ReportPool(const GpuPool& pool, Report& report) {
+    const ddi::AddressWindow window = pool.Window();
+    pool.ForEachBlock([&](const InternalBuffer& block) { report.Add(MemoryOf(block, window)); });
 }
 
-void ReportDescriptorHeap(const HandleRecord* handle, Report& report) {
-    report.Add(MemoryOf(ObjectFromHandle<DescriptorHeap>(handle).Storage()));
+void ReportQueue(const Device&, const HandleRecord* handle, Report& report) {
+    ReportPool(ObjectFromHandle<CommandQueue>(handle).InternalMemory(), report);
 }
 
-void ReportHeap(const HandleRecord* handle, Report& report) {
+void ReportAllocator(const Device&, const HandleRecord* handle, Report& report) {
+    for (const GpuPool* pool : ObjectFromHandle<CommandAllocator>(handle).Pools()) ReportPool(*pool, report);
+}
+
+void ReportDescriptorHeap(const Device& device, const HandleRecord* handle, Report& report) {
+    const auto& heap = ObjectFromHandle<DescriptorHeap>(handle);
+    const bool holdsSamplers = heap.Type() == ddi::DescriptorHeapType::Samplers;
+    const MemoryKind kind = holdsSamplers ? MemoryKind::Descriptors : MemoryKind::Buffer;
+    report.Add(MemoryOf(heap.Storage(), WindowOf(device.memory, kind)));
+}
+
+void ReportHeap(const Device&, const HandleRecord* handle, Report& report) {
     const auto& heap = ObjectFromHandle<Heap>(handle);
     report.Add({heap.Allocation(), heap.Layout() != nullptr, heap.GpuAddress(), heap.Size()});
 }
 
-void ReportResource(const HandleRecord* handle, Report& report) {
+void ReportResource(const Device&, const HandleRecord* handle, Report& report) {
     const auto& resource = ObjectFromHandle<Resource>(handle);
     report.Add({resource.Allocation(), true, resource.GpuAddress(), resource.Size()});
 }
 
 // A placed resource has no allocation of its own: it shares that of the buffer which spans its heap.
-void ReportPlacedResource(const HandleRecord* handle, Report& report) {
+void ReportPlacedResource(const Device& device, const HandleRecord* handle, Report& report) {
     const auto& resource = ObjectFromHandle<Resource>(handle);
     const Resource* buffer = resource.PlacedIn();
-    if (buffer == nullptr) return ReportResource(handle, report);
+    if (buffer == nullptr) return ReportResource(device, handle, report);
     report.Add(
         {buffer->Allocation(), true, resource.GpuAddress(), resource.Size(), resource.PlacementOffset()});
 }
 
 constexpr struct {
     u32 type;
-    void (*report)(const HandleRecord* handle, Report& report);
+    void (*report)(const Device& device, const HandleRecord* handle, Report& report);
 } kReporters[] = {
+    {HandleType::CommandQueue, ReportQueue},
     {HandleType::CommandAllocator, ReportAllocator},
     {HandleType::CommandAllocator2, ReportAllocator},
     {HandleType::WithoutMemory22, ReportNothing},
@@ -104,12 +118,13 @@ constexpr struct {
 
 }  // namespace
 
-void GetDebugAllocationInfo(Device&, ddi::TypedHandle object, u32* rangeCount, ddi::DebugAddressRange* ranges,
-                            u32* allocationCount, ddi::DebugAllocation* allocations) {
+void GetDebugAllocationInfo(Device& device, ddi::TypedHandle object, u32* rangeCount,
+                            ddi::DebugAddressRange* ranges, u32* allocationCount,
+                            ddi::DebugAllocation* allocations) {
     Report report(ranges, *Require(rangeCount), allocations, *Require(allocationCount));
     for (const auto& reporter : kReporters) {
         if (reporter.type != object.type) continue;
-        reporter.report(object.handle, report);
+        reporter.report(device, object.handle, report);
         *rangeCount = report.rangeCount;
         *allocationCount = report.allocationCount;
     }

@@ -15,6 +15,9 @@ class CommandQueue {
     // Runs closed lists one after the other. None of them may still be running.
     void Execute(std::span<const HandleRecord* const> lists);
 
+    // What the queue's own commands lie in.
+    const GpuPool& InternalMemory() const { return internalBatch_.Memory(); }
+
     Device& device;
     u64 performanceContext = 0;  // a handle of the performance tool that follows the queue
     bool isMarked = false;       // the application wants the kernel-mode driver to know its lists

@@ -18,6 +18,7 @@ class InternalBatch {
     CommandBuffer& Begin();
     void Submit(EngineContext& context, const SubmitPrivateData& privateData);
     void Wait() const { fence_.WaitFor(lastValue_); }
+    const GpuPool& Memory() const { return pool_; }
 
     // The fence gets this value at the end of the last batch.
     u32 Fence() const { return fence_.Handle(); }

@@ -2,6 +2,7 @@
 
 #include "ddi/debug_allocations.h"
 #include "ddi/descriptors.h"
+#include "sim/command_list.h"
 #include "tests/resources/fixture.h"
 
 namespace BRIVO {
@@ -174,6 +175,34 @@ TEST_F(ResidencyTest, DebuggingToolsCountAndRead) {
     Call<void>(91, ddi::TypedHandle{buffer.Heap(), HandleType::Heap}, static_cast<u32*>(nullptr), ranges,
                static_cast<u32*>(nullptr), allocations);
     EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG));
+}
+
+TEST_F(ResidencyTest, DebuggingToolsFindWhatTheDriverMadeForItself) {
+    const sim::CommandAllocator allocator(*device);
+    const sim::CommandPool pool(*device, allocator);
+    const sim::CommandQueue queue(*device);
+    const sim::CommandList list(*device, pool);
+    const ddi::DescriptorHeapDescription samplers{ddi::DescriptorHeapType::Samplers, 16,
+                                                  ddi::DescriptorHeapDescription::GpuVisible};
+    const sim::PrivateMemory heap;
+    ASSERT_EQ(Call<HRESULT>(43, &samplers, heap.Handle()), S_OK);
+    const ddi::TypedHandle owners[] = {{queue.Handle(), HandleType::CommandQueue},
+                                       {allocator.Handle(), HandleType::CommandAllocator},
+                                       {heap.Handle(), HandleType::DescriptorHeap}};
+    for (const ddi::TypedHandle& owner : owners) {
+        SCOPED_TRACE(owner.type);
+        ddi::DebugAddressRange ranges[16];
+        u32 rangeCount = std::size(ranges), allocationCount = 0;
+        Call<void>(91, owner, &rangeCount, ranges, &allocationCount,
+                   static_cast<ddi::DebugAllocation*>(nullptr));
+        EXPECT_GT(rangeCount, 0u);
+        for (const ddi::DebugAddressRange& range : std::span(ranges, rangeCount)) {
+            std::lock_guard lock(runtime.kernel.mutex);
+            EXPECT_TRUE(runtime.kernel.addresses.Find(range.start));
+            EXPECT_TRUE(runtime.kernel.addresses.Find(range.end - 1));
+        }
+    }
+    Call<void>(44, heap.Handle());
 }
 
 }  // namespace
