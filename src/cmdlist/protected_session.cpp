@@ -12,8 +12,7 @@ void SetProtectedSession(CommandList& list, u64 session) {
 
     constexpr u32 Flush = CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush;
     if (enters) {
-        auto* translate = list.device.adapter.video.entries.TranslateProtectedSession;
-        const u32 application = translate != nullptr ? CallOutside([&] { return translate(session); }) : 0;
+        const u32 application = list.device.adapter.video.NumberOf(session);
         new (buffer) CmdPipelineSelect{CmdPipelineSelect::EnterProtected};
         new (buffer) CmdPipeFlush{.flags = Flush | CmdPipeFlush::ProtectedMemoryOn};
         new (buffer) CmdApplicationId{CmdApplicationId::Header(application)};

@@ -40,4 +40,9 @@ HRESULT VideoModule::Load(Adapter& adapter, HandleRecord* adapterHandle) {
                                 DeviceCoreTableSize(adapter.version.load().Interface()), 0, 0);
 }
 
+u32 VideoModule::NumberOf(u64 protectedSession) const {
+    if (protectedSession == 0 || entries.TranslateProtectedSession == nullptr) return 0;
+    return CallOutside([&] { return entries.TranslateProtectedSession(protectedSession); });
+}
+
 }  // namespace BRIVO

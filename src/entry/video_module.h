@@ -19,6 +19,8 @@ class VideoModule {
 
     // Loads the module once and lets it fill the device-core table. E_FAIL when there is no such module.
     HRESULT Load(Adapter& adapter, HandleRecord* adapterHandle);
+    // The module's number of a protected session; 0 without a session or without the module.
+    u32 NumberOf(u64 protectedSession) const;
 
     siblings::VideoEntries entries{};
     DeviceCoreTable deviceCore{};     // the module's own table, called after the driver's entries

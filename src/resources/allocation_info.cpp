@@ -27,9 +27,12 @@ ddi::ResourceAllocationInfo ReportAllocation(const Device& device, ddi::Resource
                                              bool isForDisplay, u64 alignmentRestriction) {
     description.sampleCount =
         std::max(description.sampleCount, ForcedSampleCount(device, description.sampleCount));
-    const LayoutOptions options{.isPresentable = isForDisplay};
-    ddi::ResourceAllocationInfo info =
-        LayOut(device.memory.Layouts(), RequestLayout(device, description, options)).info;
+    const auto layOut = [&](const LayoutOptions& options) {
+        return LayOut(device.memory.Layouts(), RequestLayout(device, description, options)).info;
+    };
+    ddi::ResourceAllocationInfo info = layOut({.isPresentable = isForDisplay});
+    // The creation leaves the tiling of images for the screen to the module.
+    if (isForDisplay) info.size = std::max(info.size, layOut({.isKept = true, .isPresentable = true}).size);
     if (alignmentRestriction != 0) {
         for (u32* alignment : {&info.alignment, &info.auxiliaryAlignment})
             *alignment = static_cast<u32>(std::min<u64>(*alignment, alignmentRestriction));

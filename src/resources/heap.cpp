@@ -94,6 +94,14 @@ class SizedAsHeap {
     const u32 alignment_;
 };
 
+// Auxiliary surfaces inside the record are found behind its main surface, also by those who open the
+// allocation: it keeps its sizes where they fill the heap.
+bool KeepsSizes(const SkmResourceInfo& record, const SkmResourceInfo& heap) {
+    constexpr u64 AllocationStep = 64 << 10;
+    return (record.flags1 & siblings::SkmFlags1::AuxInside) != 0 &&
+           base::AlignUp(siblings::AllocationSize(record), AllocationStep) >= heap.mainSize;
+}
+
 }  // namespace
 
 Heap::Heap(Device& device, ddi::HeapDescription description, const Options& options, Resource* resource)
@@ -106,7 +114,7 @@ Heap::Heap(Device& device, ddi::HeapDescription description, const Options& opti
     }
     if (resource != nullptr) description.size = std::max(description.size, resource->Size());
     SkmLayoutDescription buffer = DescribeBuffer(description.size, FlagsOf(device, description));
-    if (resource != nullptr && resource->ProtectedSession() != 0) buffer.video = resource->Layout().video;
+    if (resource != nullptr) buffer.video = device.adapter.video.NumberOf(resource->ProtectedSession());
     layout_ = siblings::CreateLayout(device.memory.Layouts(), buffer);
     Allocate(resource);
     MapForGpu(allocation_, resource);
@@ -133,7 +141,8 @@ void Heap::Allocate(Resource* resource) {
 
     SkmResourceInfo& described = resource->Layout();
     TakeFlags(described.flags2, layout_->flags2, SharedWithResource);
-    const SizedAsHeap sized(described, *layout_);
+    std::optional<SizedAsHeap> sized;
+    if (!KeepsSizes(described, *layout_)) sized.emplace(described, *layout_);
     HRESULT result = allocate(described);
     if (result == E_INVALIDARG) {
         described.flags2 |= OfAllocation;

@@ -269,7 +269,7 @@ bool Builder::HasFastClear() const {
 
 bool Builder::HasLosslessCompression() const {
     constexpr u32 FirstInterfaceWithSharing = 0xC0014;
-    constexpr u32 LargestSubresourceSpace = 65536;
+    constexpr u32 MostSubresources = 1024;
     const u32 subresources = (request_.main.highestMip + 1) * description_.depthOrArraySize;
     const bool isShared =
         device_.version.Interface() >= FirstInterfaceWithSharing && Has(ResourceFlags::SimultaneousAccess);
@@ -278,7 +278,7 @@ bool Builder::HasLosslessCompression() const {
            !Contains(kNeverLossless, description_.format) &&
            (description_.layout == TextureLayout::Unknown || description_.layout == TextureLayout::TiledY) &&
            !(IsPlaced() && profile_.ResourceLayoutSwitch) && description_.width >= 16 &&
-           description_.height >= 16 && subresources * 64 <= LargestSubresourceSpace &&
+           description_.height >= 16 && subresources <= MostSubresources &&
            GetSurfaceFormatProperties(format_.hardwareCode) == LosslessCompressionProperty;
 }
 

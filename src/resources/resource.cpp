@@ -32,7 +32,7 @@ ResourceShape ShapeOf(const ddi::ResourceDescription& description) {
 
 // The runtime's number of the first format that the module gives this code.
 u32 FormatOfLayout(u32 layoutCode) {
-    for (u32 format = 1; format <= ddi::Format::V408; ++format) {
+    for (u32 format = 1; format < SurfaceFormatCount; ++format) {
         if (static_cast<u32>(SurfaceFormatOf(format).layoutCode) == layoutCode) return format;
     }
     return ddi::Format::Unknown;
@@ -56,18 +56,13 @@ ResourceShape ShapeOf(const siblings::SkmResourceInfo& layout) {
                 layout.samplePattern == Centred ? ddi::ResourceDescription::CentredSamples : 0xFFFFFFFF};
 }
 
-u32 TranslateSession(const Device& device, u64 session) {
-    const auto translate = device.adapter.video.entries.TranslateProtectedSession;
-    return session != 0 && translate != nullptr ? CallOutside([&] { return translate(session); }) : 0;
-}
-
 LayoutOptions OptionsOfLayout(const Device& device, const Resource::Options& options) {
     return {.isKept = true,
             .isReserved = options.isReserved,
             .isPresentable = options.isPresentable,
             .allowsAuxiliaries = !options.isCpuVisible,
             .isProtected = options.protectedSession != 0,
-            .protection = TranslateSession(device, options.protectedSession)};
+            .protection = device.adapter.video.NumberOf(options.protectedSession)};
 }
 
 // Clears of a depth buffer are expected to use its far end.

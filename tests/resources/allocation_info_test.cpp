@@ -169,6 +169,16 @@ TEST_F(AllocationInfoTest, AlignmentsStayBelowTheCallersRestriction) {
     EXPECT_EQ(Check(description, 0, 1024).auxiliaryAlignment, 1024u);
 }
 
+TEST_F(AllocationInfoTest, ImagesForTheScreenGetTheRoomThatTheirCreationTakes) {
+    constexpr u32 ForDisplay = 4;
+    const Device& driverDevice = ObjectFromHandle<Device>(device.Handle());
+    const ResourceDescription description = Texture(Format::B8G8R8A8_UNORM, 0, 1024, 1);
+    const LayoutOptions creation{.isKept = true, .isPresentable = true};
+    const u64 taken =
+        LayOut(driverDevice.memory.Layouts(), RequestLayout(driverDevice, description, creation)).info.size;
+    EXPECT_GE(Check(description, ForDisplay).size, taken);
+}
+
 TEST_F(AllocationInfoTest, FailuresAreReportedAndLeaveTheRecordEmpty) {
     EXPECT_EQ(Check(Texture(Format::NV11, 0)).size, 0u);
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty()) << "no such layout: no error";

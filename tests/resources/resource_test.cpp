@@ -135,6 +135,43 @@ TEST_F(ResourceTest, AnotherDeviceOpensTheSameResource) {
     EXPECT_EQ(Reach(opened.GpuAddress() + 5000), 42);
 }
 
+TEST_F(ResourceTest, OpenedFormatsAreTheFirstOfTheirLayout) {
+    constexpr u32 DriverPrivate = 133;
+    const std::pair<u32, u32> cases[] = {{Format::R8G8B8A8_UINT, Format::R8G8B8A8_TYPELESS},
+                                         {Format::R32G32B32A32_UINT, Format::R32G32B32A32_TYPELESS},
+                                         {DriverPrivate, DriverPrivate}};
+    for (const auto& [format, found] : cases) {
+        const sim::Resource made(*device, DescribeTexture(format, 64, 64));
+        EXPECT_EQ(Inside(sim::Resource(*device, made)).Shape().format, found);
+    }
+}
+
+// The runtime rounds the size of the heap up.
+TEST_F(ResourceTest, WhoOpensAnAllocationFindsTheCompressionBehindTheSurface) {
+    const auto description = DescribeTexture(Format::R8G8B8A8_UINT, 300, 200, ResourceFlags::RenderTarget);
+    const sim::Resource made(*device, description, {.size = 5 * 65536, .memoryPool = 1});
+    std::lock_guard lock(runtime.kernel.mutex);
+    const auto& allocation = runtime.kernel.FindAllocation(Inside(made).Allocation());
+    const auto record = base::Load<siblings::SkmResourceInfo>(allocation.privateData.data());
+    EXPECT_EQ(allocation.size, 5u * 65536);
+    EXPECT_EQ(GetAuxSurfaceOffset(record, AuxInside::Compression), Inside(made).Compression().offset);
+}
+
+TEST_F(ResourceTest, ProtectedResourcesLieInProtectedMemory) {
+    Inside().adapter.video.entries.TranslateProtectedSession = [](u64 session) {
+        return static_cast<u32>(session + 1);
+    };
+    layouts.records = true;
+    ddi::ResourceDescription description = DescribeTexture(Format::NV12, 64, 64, ResourceFlags::Video);
+    const ddi::HeapDescription memory{.size = MiB, .memoryPool = 1};
+    const sim::PrivateMemory heap, resource;
+    ASSERT_EQ(Call<HRESULT>(60, &memory, heap.Handle(), runtime.NewHandle(), &description,
+                            static_cast<const ddi::ClearValue*>(nullptr), u64{4}, resource.Handle()),
+              S_OK);
+    EXPECT_EQ(layouts.log.descriptions.back().video, 5u);
+    Call<void>(61, heap.Handle(), resource.Handle());
+}
+
 TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
     const struct {
         ddi::ResourceDescription description;
