@@ -72,16 +72,20 @@ Result OnlyForVideo(Device&, Arguments...) {
 }
 
 // Private sizes: what the driver needs for a handle and, behind it, what the video module asks for.
-template <int VideoSlot, std::size_t OwnSize = sizeof(HandleRecord)>
+template <int VideoSlot, std::size_t OwnSize = sizeof(HandleRecord), bool NeedsArguments = false>
 std::size_t PrivateSize(HandleRecord* handle, const void* arguments) noexcept {
     std::size_t size = 0;
     const HRESULT result = Guard([&] {
         Device& device = ObjectFromHandle<Device>(handle);
+        if constexpr (NeedsArguments) Require(arguments);
         size = OwnSize + ForwardToVideo<std::size_t>(device, VideoSlot, handle, arguments);
     });
     if (Failed(result)) ReportDeviceError(handle, result);
     return size;
 }
+
+template <int VideoSlot>
+inline constexpr auto PrivateSizeByArguments = PrivateSize<VideoSlot, sizeof(HandleRecord), true>;
 
 inline constexpr auto CalcPrivateSize24 = PrivateSize<NotForVideo>;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "device/allocation_map.h"
+#include "device/debug_buffer_allocator.h"
 #include "entry/layout_binding.h"
 #include "entry/performance.h"
 #include "entry/video_device.h"
@@ -42,9 +43,11 @@ struct Device {
     ScratchMemory scratch;                // what programs spill
     ProgramMemory programData;            //
     GpuPool programState;                 //
-    GpuPool debugBuffers;                 // of the instrumentation tool
+    GpuPool debugBuffers;                 // of the instrumentation tool and of the ray-tracing library
     GpuPool postSyncPool;                 //
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
+
+    KRTDebugBufferAllocator rayTracingDebugBuffers{debugBuffers};
 
     const SystemRoutine systemRoutine;
     BorderColorPool borderColors;

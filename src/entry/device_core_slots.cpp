@@ -77,7 +77,7 @@ const DeviceCoreSlot Slots[] = {
     {PrivateSize<26>, {{0xC000A, CalcPrivateSize24}}},  // CalcPrivateCommandQueueSize
     {Entry<27, Return, CreateCommandQueue>, {{0xC000A, Entry<NotForVideo, Return, CreateOlderCommandQueue>}}},
     {Entry<28, Report, DestroyCommandQueue>},
-    {PrivateSize<29>, {{0xC001E, PrivateSize<29>}}},  // CalcPrivateCommandAllocatorSize
+    {PrivateSize<29>, {{0xC001E, PrivateSizeByArguments<29>}}},  // CalcPrivateCommandAllocatorSize
     {Entry<30, Return, CreateCommandAllocator>, {{0xC001E, Entry<30, Return, CreateCommandAllocatorAndPool>}}},
     {Entry<31, Report, DestroyCommandAllocator>},
     {Entry<32, Report, ResetCommandAllocator>, {{0xC001E, ResetCommandAllocatorAlone}}},
@@ -91,7 +91,7 @@ const DeviceCoreSlot Slots[] = {
     {Entry<35, Report, DestroyPipelineState>},
 
     // Command lists
-    {PrivateSize<36>},  // CalcPrivateCommandListSize
+    {PrivateSizeByArguments<36>},  // CalcPrivateCommandListSize
     {Entry<NotForVideo, Return, CreateCommandList>, {{0xC001E, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},
     {Entry<NotForVideo, Report, DestroyCommandList>},
 
@@ -101,7 +101,7 @@ const DeviceCoreSlot Slots[] = {
     {Entry<41, Report, DestroyFence>},
 
     // Descriptors
-    {PrivateSize<42>},  // CalcPrivateDescriptorHeapSize
+    {PrivateSizeByArguments<42>},  // CalcPrivateDescriptorHeapSize
     {Entry<43, Return, CreateDescriptorHeap>},
     {Entry<44, Report, DestroyDescriptorHeap>},
     {Entry<45, Report, GetDescriptorSizeInBytes>},

@@ -36,6 +36,13 @@ TEST_F(CommandListCreation, LeavesVideoToItsModule) {
     }
 }
 
+TEST_F(CommandListCreation, WantsArgumentsForThePrivateSize) {
+    const ddi::CreateCommandListArguments arguments{};
+    EXPECT_EQ(Call<std::size_t>(36, &arguments), 24u);
+    EXPECT_EQ(Call<std::size_t>(36, static_cast<const void*>(nullptr)), 0u);
+    EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG));
+}
+
 TEST_F(CommandListCreation, ChoosesTheTableOfTheList) {
     EXPECT_EQ(Create(0, 1), S_OK);
     EXPECT_EQ(runtime.CommandListTable(runtimeHandle), device->commandListTable);

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "gpu/pool.h"
+#include "siblings/ray_tracing.h"
+
+namespace BRIVO {
+
+class KRTDebugBufferAllocator final : public KRT::UMDInterface::IDebugBufferAllocator {
+  public:
+    explicit KRTDebugBufferAllocator(GpuPool& pool) : pool_(pool) {}
+
+    // Throws E_OUTOFMEMORY.
+    bool Allocate(u64* handle, u64* gpuAddress, u64* cpuAddress, u64 size) override;
+    // Ignores what it has not handed out.
+    void Free(u64 handle) override;
+
+  private:
+    GpuPool& pool_;
+    std::vector<GpuPool::Owned> buffers_;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "base/types.h"
+
+// What the ray-tracing library asks of its host.
+
+namespace KRT::UMDInterface {
+
+// Buffers that the GPU fills with debugging data.
+class IDebugBufferAllocator {
+  public:
+    virtual bool Allocate(u64* handle, u64* gpuAddress, u64* cpuAddress, u64 size) = 0;
+    virtual void Free(u64 handle) = 0;
+
+  protected:
+    ~IDebugBufferAllocator() = default;
+};
+
+}  // namespace KRT::UMDInterface
