@@ -81,8 +81,8 @@ void CommandList::FlushForInstrumentation() {
 
 void CommandList::Close() {
     if (state.isProtected) SetProtectedSession(*this, 0);
-    RestoreSamplePositions(*this);
     RestorePipeline(*this);
+    RestoreSamplePositions(*this);
     if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();
     EndMarkerTiming(*this);
     batch_ = streams.Finish();

@@ -58,7 +58,9 @@ void SetSamplePositions(CommandList& list, u32 samplesPerPixel, u32, const ddi::
 
 void RestoreSamplePositions(CommandList& list) {
     if (!list.state.hasCustomSamplePositions) return;
-    new (list.GetCurrentCommandBuffer()) CmdSamplePattern;
+    // Behind the custom positions, which may stand in this buffer and have yet to run.
+    list.SwitchCommandBuffer(BufferKind::Graphics);
+    new (list.streams[BufferKind::Graphics]) CmdSamplePattern;
     list.state.hasCustomSamplePositions = false;
 }
 

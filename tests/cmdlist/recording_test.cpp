@@ -139,6 +139,23 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
         ElementsAre(Centre, Centre, Centre, Centre, 0xFF888888, 0x03020100, Centre, 0x00888888));
 }
 
+TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
+    constexpr u32 SetSamplePositions = 53, DispatchRays = 64;
+    const ddi::SamplePosition position{-8, 7};
+    const sim::CommandList list = NewList();
+    list.Close();
+    const ddi::ResetCommandListArguments reset{.pool = app.pool.Handle(), .markerTracking = 1};
+    list.Call<const ddi::ResetCommandListArguments*>(1, &reset);
+    list.Call<const void*>(DispatchRays, nullptr);
+    list.Call<u32, u32, const ddi::SamplePosition*>(SetSamplePositions, 1, 1, &position);
+    Run(list);
+    u32 last = 0;
+    for (const auto& command : runtime.kernel.gpu.commands) {
+        if (command->Name() == "CmdSamplePattern") last = (*command)[8];
+    }
+    EXPECT_EQ(last, 0x008844CCu);
+}
+
 TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     const sim::CommandList list = NewList();
     for (const u64 session : {0, 5, 5, 0, 0, 6}) list.Call<u64>(55, session);
