@@ -58,7 +58,6 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .registerBracketAroundWalker = bit(900, 22),
         .flushAfterWalker = bit(944, 15),
 
-        .roundsSurfaceHeights = bit(916, 21),
         .dropsMultisampledClearValues = bit(928, 1),
         .noFastClearWithLossless = bit(928, 2) && bit(568, 31),
         .compressesPlacedResources = bit(732, 8),

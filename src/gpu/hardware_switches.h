@@ -53,7 +53,6 @@ struct HardwareSwitches {
     bool flushAfterWalker = false;
 
     // Resources and shaders
-    bool roundsSurfaceHeights = false;
     bool dropsMultisampledClearValues = false;
     bool noFastClearWithLossless = false;
     bool compressesPlacedResources = false;

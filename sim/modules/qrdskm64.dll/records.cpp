@@ -68,10 +68,8 @@ void LayOutTexture(SkmResourceInfo& record) {
         const u32 tail = surface.MipTailStart();
         record.mipTailStart = tail <= record.highestMip ? tail : NoMipTail;
     }
-    constexpr u32 Both = SkmFlags1::AuxInside;
-    if ((record.flags1 & Both) != 0 && (record.flags0 & SkmFlags0::Compression) != 0) {
+    if ((record.flags1 & SkmFlags1::AuxInside) != 0 && (record.flags0 & SkmFlags0::Compression) != 0)
         LayOutAuxInside(record, surface);
-    }
 }
 
 void ChooseUnits(SkmResourceInfo& record, u32 baseAlignment) {
@@ -191,6 +189,18 @@ constexpr SkmResourceInfoOperations kOperations{.GetArrayPitch = GetArrayPitch,
                                                 .GetPhysicalMipHeight = GetPhysicalMipHeight,
                                                 .GetMipPacking = GetMipPacking};
 
+// Private data comes from another process.
+bool IsPlausible(const SkmResourceInfo& record) {
+    constexpr u32 Longest = 16384, MostSamples = 16;
+    constexpr u64 LargestBuffer = u64{1} << 40;
+    const bool isSurface = record.resourceType >= 1 && record.resourceType <= 4;
+    if (!isSurface && !IsBuffer(record)) return false;
+    const u32 samples = std::max(record.sampleCount, 1u);
+    return record.width <= (IsBuffer(record) ? LargestBuffer : Longest) && record.height != 0 &&
+           record.height <= Longest && record.depth <= Longest && record.arraySize <= Longest &&
+           std::has_single_bit(samples) && samples <= MostSamples && record.alignment <= Page2M;
+}
+
 }  // namespace
 
 SkmResourceInfo* CreateRecord(SkmClient* client, const SkmContext* context,
@@ -218,18 +228,6 @@ SkmResourceInfo* CreateRecord(SkmClient* client, const SkmContext* context,
     if (!LayOut(*record, description.baseAlignment)) return nullptr;
     ++control.alive.layouts;
     return record.release();
-}
-
-// Private data comes from another process.
-bool IsPlausible(const SkmResourceInfo& record) {
-    constexpr u32 Longest = 16384, MostSamples = 16;
-    constexpr u64 LargestBuffer = u64{1} << 40;
-    const bool isSurface = record.resourceType >= 1 && record.resourceType <= 4;
-    if (!isSurface && !IsBuffer(record)) return false;
-    const u32 samples = std::max(record.sampleCount, 1u);
-    return record.width <= (IsBuffer(record) ? LargestBuffer : Longest) && record.height != 0 &&
-           record.height <= Longest && record.depth <= Longest && record.arraySize <= Longest &&
-           std::has_single_bit(samples) && samples <= MostSamples && record.alignment <= Page2M;
 }
 
 SkmResourceInfo* OpenRecord(SkmClient* client, const SkmContext* context, const void* privateData) {

@@ -6,20 +6,17 @@
 //
 // A surface is a grid of tiles, one row of tiles after the other; a tile's bytes stand in it row by row.
 // Linear surfaces have tiles of 64 bytes and one row.
-//   - The pitch is the row of the largest mip, rounded up to whole tiles.
-//   - The mips of a slice lie below each other, each rounded up to 4 rows, with tiles of 64 KiB to whole
-//   tiles.
-//     The rows of all mips are the array pitch; slices follow one another at that distance.
-//   - With tiles of 64 KiB, the mips of at most half a tile each way share one, the mip tail: the first takes
-//   the
-//     lower half of its rows, the next the lower half of what is left, and so on.
-//   - The chroma plane of a planar surface lies below the luma plane and is as high.
-//   - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, stand
-//   side
-//     by side: 2 x 1, 2 x 2, 4 x 2 or 4 x 4 elements make a texel.
-//   - One element of a compression or hierarchical-depth surface covers 8 x 4 texels, one of the control
-//   surface
-//     of a multisampled surface a single texel.
+//
+// - The pitch is the row of the largest mip, rounded up to whole tiles.
+// - The mips of a slice lie below each other, each rounded up to 4 rows, or to whole tiles of 64 KiB. The
+//   rows of all mips are the array pitch; slices follow one another at that distance.
+// - With tiles of 64 KiB, the mips of at most half a tile each way share one, the mip tail: the first takes
+//   the lower half of its rows, the next the lower half of what is left, and so on.
+// - The chroma plane of a planar surface lies below the luma plane and is as high.
+// - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, stand
+//   side by side: 2 x 1, 2 x 2, 4 x 2 or 4 x 4 elements make a texel.
+// - One element of a compression or hierarchical-depth surface covers 8 x 4 texels, one of the control
+//   surface of a multisampled surface a single texel.
 
 namespace layout {
 
