@@ -78,8 +78,8 @@ void ReportAllocator(const Device&, const HandleRecord* handle, Report& report) 
 void ReportDescriptorHeap(const Device& device, const HandleRecord* handle, Report& report) {
     const auto& heap = ObjectFromHandle<DescriptorHeap>(handle);
     const bool holdsSamplers = heap.Type() == ddi::DescriptorHeapType::Samplers;
-    const MemoryKind kind = holdsSamplers ? MemoryKind::Descriptors : MemoryKind::Buffer;
-    report.Add(MemoryOf(heap.Storage(), WindowOf(device.memory, kind)));
+    report.Add(MemoryOf(heap.Storage(), holdsSamplers ? device.memory.Window(AddressRange::DynamicState)
+                                                      : ddi::AddressWindow{}));
 }
 
 void ReportHeap(const Device&, const HandleRecord* handle, Report& report) {
