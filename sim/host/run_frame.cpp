@@ -6,6 +6,8 @@
 #include "sim/buffer.h"
 #include "sim/command_list.h"
 #include "sim/machine.h"
+#include "sim/modules/compiler_control.h"
+#include "sim/pipelines.h"
 
 // Opens the driver in the simulator, shows what its adapter offers, and has a command list executed.
 
@@ -78,14 +80,49 @@ void PrintCalls(const sim::Runtime& runtime) {
     std::puts("");
 }
 
+// A shader's kernel with one root constant. In the end the GPU must have found both where the commands say.
+struct ComputeWork {
+    explicit ComputeWork(const sim::Device& device)
+        : signature(device, {.parameterCount = 1, .parameters = &Constant}),
+          shader(device, signature, {42}),
+          pipeline(device, signature, shader) {}
+
+    void Record(const sim::CommandList& list) const {
+        using BRIVO::HandleRecord;
+        list.Call<HandleRecord*>(29, pipeline.Handle());
+        list.Call<HandleRecord*>(31, signature.Handle());
+        list.Call<u32, u32, u32>(35, 0, 7, 0);
+        list.Call<u32, u32, u32>(4, 2, 3, 4);
+    }
+    bool Print(sim::Runtime& runtime) const {
+        if (runtime.kernel.gpu.dispatches.size() != 1) return false;
+        const sim::Dispatch& dispatch = runtime.kernel.gpu.dispatches[0];
+        const u64 code = dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u);
+        const auto kernel = runtime.kernel.Load<sim::KernelMark>(code);
+        const u32 constant = runtime.kernel.Load<u32>(dispatch.indirectData);
+        std::printf("dispatch       %u x %u x %u groups, kernel of shader %016lX, constant %u\n",
+                    dispatch.groups[0], dispatch.groups[1], dispatch.groups[2], kernel.code, constant);
+        return kernel.code == shader.CodeHash() && constant == 7;
+    }
+
+  private:
+    static constexpr ddi::RootParameter Constant{
+        .type = ddi::RootParameter::Constants, .use = {0, 0, 1}, .visibility = 0};
+    sim::RootSignature signature;
+    sim::Shader shader;
+    sim::PipelineState pipeline;
+};
+
 // Every value that the GPU writes must stand in the buffer afterwards.
 bool RunFrame(sim::Runtime& runtime, const sim::Device& device) {
     const sim::Buffer buffer(runtime, 4096);
     const sim::CommandQueue queue(device);
     const sim::CommandAllocator allocator(device);
     const sim::CommandPool pool(device, allocator);
+    const ComputeWork work(device);
     const sim::CommandList list(device, pool);
     for (u32 i = 0; i < 3; ++i) list.WriteImmediate(buffer.Address() + 4 * i, 100 + i);
+    work.Record(list);
     list.Close();
     runtime.ClearLog();
     runtime.kernel.gpu.Forget();
@@ -97,7 +134,8 @@ bool RunFrame(sim::Runtime& runtime, const sim::Device& device) {
         std::printf("  %s\n", sim::Describe(*command).c_str());
     }
     std::printf("buffer         %u %u %u\n", buffer.At<u32>(), buffer.At<u32>(4), buffer.At<u32>(8));
-    return buffer.At<u32>() == 100 && buffer.At<u32>(4) == 101 && buffer.At<u32>(8) == 102;
+    const bool isWritten = buffer.At<u32>() == 100 && buffer.At<u32>(4) == 101 && buffer.At<u32>(8) == 102;
+    return work.Print(runtime) && isWritten;
 }
 
 }  // namespace
