@@ -39,7 +39,7 @@ void RestorePipeline(CommandList& list) {
         new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0x100};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::GenericStateClear};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
-        new (buffer) CmdComputeFrontEnd{.limits = 1 << 8};
+        new (buffer) CmdComputeFrontEnd{.limits = CmdComputeFrontEnd::OneEntry};
         new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0};
         new (buffer) CmdComputeStateFlush;
     }

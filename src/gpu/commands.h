@@ -210,6 +210,7 @@ struct OpaqueCommand {
 // The addresses that offsets in other commands count from. Bit 0 of a base or size tells that it changes.
 struct CmdStateBases {
     static constexpr u32 Changes = 1;
+    static constexpr u32 Short = 0x6101000E;  // ends before the bindless surface states
     u32 header = 0x61010011;
     u32 generalState[2]{};
     u32 statelessAccess = 0;
@@ -233,6 +234,7 @@ using CmdContextSaveBase = OpaqueCommand<0x61040001, 3>;
 
 // What the kernels that follow may use at most.
 struct CmdComputeFrontEnd {
+    static constexpr u32 OneEntry = 1 << 8;  // the least that `limits` may hold
     u32 header = 0x70000007;
     u32 scratch = 0;      // its address from bit 10 on; in bits 0 to 3 how much a thread has
     u32 scratchHigh = 0;  //

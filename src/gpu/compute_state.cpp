@@ -42,6 +42,7 @@ void LoadedKernels::Share(const CmdComputeFrontEnd& frontEnd) {
 }
 
 void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& target) {
+    kernelCount_ = 0;
     CommandBuffer& buffer = target.buffer;
     const CommandSpace kernels = target.dynamicState.Reserve(MostKernels * sizeof(KernelDescriptor), 64);
 
@@ -56,7 +57,6 @@ void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& 
 
     frontEnd_ = frontEnd;
     kernels_ = reinterpret_cast<KernelDescriptor*>(kernels.cpu);
-    kernelCount_ = 0;
 }
 
 }  // namespace BRIVO

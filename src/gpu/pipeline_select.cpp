@@ -16,7 +16,7 @@ bool PipelineSelection::Select(const PipelineMode& mode, CommandBuffer& buffer,
             CmdPipelineSelect{entersCompute ? CmdPipelineSelect::Compute : CmdPipelineSelect::Graphics};
     }
     if (entersCompute && switches.frontEndStateOnSelect) {
-        new (buffer) CmdComputeFrontEnd{.limits = 1 << 8};
+        new (buffer) CmdComputeFrontEnd{.limits = CmdComputeFrontEnd::OneEntry};
         new (buffer) CmdComputeStateFlush;
     }
     if (mode.memoryDivision != selected_.memoryDivision)

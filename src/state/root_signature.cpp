@@ -157,7 +157,6 @@ void RootSignature::LayOut(const ShaderCompiler& compiler) {
 u64 RootSignature::SignatureHash() const {
     HashChain hash;
     for (const RootParameter& parameter : parameters_) {
-        const bool isConstants = parameter.type == RootParameter::Constants;
         if (parameter.type == RootParameter::DescriptorTable) {
             for (ddi::DescriptorRange range : std::span(parameter.table.ranges, parameter.table.rangeCount)) {
                 range.flags = 0;
@@ -166,7 +165,7 @@ u64 RootSignature::SignatureHash() const {
         } else {
             hash.Mix(parameter.use.shaderRegister);
             hash.Mix(parameter.use.registerSpace);
-            hash.Mix(isConstants ? parameter.use.extra : 0);
+            hash.Mix(parameter.type == RootParameter::Constants ? parameter.use.extra : 0);
         }
     }
     hash.HashBytes(staticSamplers_.data(), staticSamplers_.size() * sizeof(ddi::StaticSampler));

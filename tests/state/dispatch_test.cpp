@@ -137,6 +137,48 @@ TEST_F(DispatchTest, KeepsItsConstantsAndPipeline) {
                                   std::pair(a, 0)));
 }
 
+TEST_F(DispatchTest, IsReplayedFromBundles) {
+    const sim::Shader shader(app->device, *signature, {1});
+    const sim::PipelineState pipeline = NewPipeline(shader);
+    const Recorder bundle(app->device, app->pool, ddi::CommandListType::Bundle);
+    std::vector<u32> values = {4, 5, 6};
+    bundle.SetPipeline(pipeline);
+    bundle.List().Call<u32, u32, const u32*, u32>(37, Constants, 2, values.data(), 1);
+    bundle.Dispatch(2);
+    values.assign(3, 0xBAD);
+    bundle.List().Close();
+
+    const Recorder recorder(*app);
+    recorder.SetSignature(*signature);
+    recorder.SetConstant(9);
+    recorder.List().Call<BRIVO::HandleRecord*>(15, bundle.List().Handle());
+    const auto& dispatches = Run(recorder);
+    ASSERT_THAT(dispatches, SizeIs(1));
+    for (const auto& [offset, value] : {std::pair(0, 9), std::pair(4, 4), std::pair(8, 5)})
+        EXPECT_EQ(ConstantOf(dispatches[0], static_cast<u32>(offset)), static_cast<u32>(value));
+}
+
+// Other work in between takes the GPU's compute state away.
+TEST_F(DispatchTest, ComesBackAfterOtherWork) {
+    constexpr u32 DispatchMesh = 67;  // runs nothing, but begins graphics work
+    const sim::Shader shader(app->device, *signature, {1});
+    const sim::PipelineState pipeline = NewPipeline(shader);
+    const Recorder recorder(*app);
+    recorder.SetPipeline(pipeline);
+    recorder.SetSignature(*signature);
+    for (u32 i = 0; i < 3; ++i) {
+        recorder.SetConstant(i);
+        recorder.Dispatch();
+        recorder.List().Call<u32, u32, u32>(DispatchMesh, 1, 1, 1);
+    }
+    const auto& dispatches = Run(recorder);
+    ASSERT_THAT(dispatches, SizeIs(3));
+    for (u32 i = 0; i < 3; ++i) {
+        EXPECT_EQ(KernelOf(dispatches[i]).code, shader.CodeHash());
+        EXPECT_EQ(ConstantOf(dispatches[i]), i);
+    }
+}
+
 // Kernels with the same demands share one front-end state, sixteen at most.
 TEST_F(DispatchTest, LoadsSixteenKernelsAtOnce) {
     constexpr u32 Count = 17;

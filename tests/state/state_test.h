@@ -40,7 +40,9 @@ inline void LendShaderCache(const sim::Device& device) {
 class Recorder {
   public:
     explicit Recorder(const sim::Application& app) : Recorder(app.device, app.pool) {}
-    Recorder(const sim::Device& device, const sim::CommandPool& pool) : list_(device, pool) {}
+    Recorder(const sim::Device& device, const sim::CommandPool& pool,
+             ddi::CommandListType type = ddi::CommandListType::Commands)
+        : list_(device, pool, type) {}
 
     const sim::CommandList& List() const { return list_; }
 

@@ -1,0 +1,21 @@
+#include "cmdlist/binding_tables.h"
+
+#include "entry/adapter.h"
+#include "gpu/state_bases.h"
+
+namespace BRIVO {
+
+CommandSpace ReserveBindingTable(CommandList& list, u32 entries, u32 surfaceStates) {
+    StateHeap& heap = list.memory.surfaceStates;
+    CommandBuffer& buffer = list.GetCurrentCommandBuffer();
+    if (heap.MakeRoom(u64{entries} * sizeof(u32), u64{surfaceStates} * StateHeap::SurfaceStateSize)) {
+        new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+        new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::StateInvalidate |
+                                           CmdPipeFlush::TextureInvalidate};
+        EmitSurfaceStateBase(buffer, heap.BaseAddress(), list.device.adapter.layoutModule.Caches(),
+                             list.device.memory.Switches());
+    }
+    return heap.ReserveBindingTable(entries);
+}
+
+}  // namespace BRIVO
