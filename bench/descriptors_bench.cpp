@@ -6,6 +6,7 @@
 #include "bench/bench.h"
 #include "ddi/descriptors.h"
 #include "ddi/format.h"
+#include "gpu/surface_state.h"
 #include "sim/machine.h"
 #include "sim/resource.h"
 
@@ -103,14 +104,12 @@ Subject DescribeTexture() {
     }};
 }
 
-// Past the caches, as the memory of the GPU takes every store.
 Subject StoreSixtyFourBytes() {
     auto scene = std::make_shared<Scene>();
     return {[=](std::size_t n) {
-        const __m128i line = _mm_set1_epi32(static_cast<int>(n));
+        const BRIVO::SurfaceState view;
         for (std::size_t i = 0; i < n; ++i) {
-            auto* to = reinterpret_cast<__m128i*>(scene->visible.start + i % Count * Size);
-            for (u32 part = 0; part < 4; ++part) _mm_stream_si128(to + part, line);
+            *reinterpret_cast<BRIVO::SurfaceState*>(scene->visible.start + i % Count * Size) = view;
             bench::ClobberMemory();
         }
     }};

@@ -20,46 +20,37 @@ using ddi::ViewDimension;
 
 // --- Channels ---
 
-using Channels = std::array<ChannelSelect, 4>;
+constexpr State::Field Channel(u32 number) {
+    return {State::ChannelSelects.dword, static_cast<u8>(25 - 3 * number), 3};
+}
 
-Channels ChannelsOf(u32 componentMapping) {
-    static constexpr ChannelSelect Sources[] = {SelectRed,  SelectGreen, SelectBlue, SelectAlpha,
-                                                SelectZero, SelectOne,   SelectZero, SelectZero};
-    Channels channels;
-    for (u32 i = 0; i < 4; ++i) channels[i] = Sources[componentMapping >> 3 * i & 7];
+u32 ChannelsOf(u32 componentMapping) {
+    constexpr u32 InOrder = 0 | 1 << 3 | 2 << 6 | 3 << 9;
+    static constexpr u8 Sources[] = {SelectRed,  SelectGreen, SelectBlue, SelectAlpha,
+                                     SelectZero, SelectOne,   SelectZero, SelectZero};
+    if ((componentMapping & 0xFFF) == InOrder) return ChannelsInOrder;
+    u32 channels = 0;
+    for (u32 i = 0; i < 4; ++i) channels = channels << 3 | Sources[componentMapping >> 3 * i & 7];
     return channels;
 }
 
 // What the format of the view lacks reads as its default; some GPUs have to be told.
-Channels WithDefaults(Channels channels, u32 hardwareFormat) {
-    const Channels defaults = GetDefaultChannelSelect(hardwareFormat);
+void SelectMissingChannels(SurfaceState& view, const Device& device) {
+    if (!device.adapter.switches.selectsMissingChannels) return;
+    const std::array<ChannelSelect, 4> defaults = GetDefaultChannelSelect(view.Get(State::Format));
     for (u32 i = 0; i < 4; ++i) {
-        if (channels[i] == SelectRed + i && defaults[i] <= SelectOne) channels[i] = defaults[i];
+        if (view.Get(Channel(i)) == SelectRed + i && defaults[i] <= SelectOne)
+            view.Set(Channel(i), defaults[i]);
     }
-    return channels;
 }
 
 // Shaders read the stencil as green; in its own surface it is red.
-Channels OfStencil(Channels channels) {
-    for (ChannelSelect& channel : channels)
-        channel = channel == SelectGreen ? SelectRed : channel == SelectRed ? SelectZero : channel;
-    return channels;
-}
-
-u32 Code(const Channels& channels) {
-    return channels[0] << 9 | channels[1] << 6 | channels[2] << 3 | channels[3];
-}
-
-u32 ChannelCode(const Device& device, u32 hardwareFormat, u32 componentMapping) {
-    const Channels channels = ChannelsOf(componentMapping);
-    const bool needsDefaults = device.adapter.switches.selectsMissingChannels;
-    return Code(needsDefaults ? WithDefaults(channels, hardwareFormat) : channels);
-}
-
-inline void SetChannels(SurfaceState& view, const Device& device, u32 componentMapping) {
-    constexpr u32 InOrder = 0 | 1 << 3 | 2 << 6 | 3 << 9;
-    if ((componentMapping & 0xFFF) != InOrder || device.adapter.switches.selectsMissingChannels)
-        view.Set(State::ChannelSelects, ChannelCode(device, view.Get(State::Format), componentMapping));
+void SelectStencil(SurfaceState& view) {
+    for (u32 i = 0; i < 4; ++i) {
+        const u32 select = view.Get(Channel(i));
+        if (select == SelectGreen) view.Set(Channel(i), SelectRed);
+        if (select == SelectRed) view.Set(Channel(i), SelectZero);
+    }
 }
 
 // --- Buffers ---
@@ -76,7 +67,8 @@ SurfaceState DescribeBufferToRead(const Device& device, const Resource& resource
                                   const ShaderResourceViewDescription& description) {
     SurfaceState view = DescribeBuffer(resource, description.format, description.buffer);
     if (view.IsNull()) return view;
-    SetChannels(view, device, description.componentMapping);
+    view.Set(State::ChannelSelects, ChannelsOf(description.componentMapping));
+    SelectMissingChannels(view, device);
     view.Set(State::CacheControl, resource.CacheControl(MemoryUsage::Texture));
     return view;
 }
@@ -95,9 +87,12 @@ template <class Range>
     view.Put(State::LeastLod, LeastLodCode(range.leastLod));
 }
 
-[[gnu::always_inline]] inline void SetRange(SurfaceState& view,
-                                            const ShaderResourceViewDescription& description) {
+// What a view shows of a texture, or of its stencil. Where the texture has plain views that is all.
+[[gnu::always_inline]] inline SurfaceState DescribeTexture(const SurfaceState& texture,
+                                                           const ShaderResourceViewDescription& description) {
     constexpr u32 AllFaces = 0x3F;
+    SurfaceState view =
+        StartView(description.format, description.dimension, ChannelsOf(description.componentMapping));
     switch (description.dimension) {
         case ViewDimension::Texture1D:
             SetMips(view, description.texture1D);
@@ -109,7 +104,7 @@ template <class Range>
             break;
         case ViewDimension::Texture3D:
             SetMips(view, description.texture3D);
-            view.Put(State::ViewExtent, view.Get(State::Depth));
+            view.Put(State::ViewExtent, texture.Get(State::Depth));
             break;
         case ViewDimension::Cube:
             SetMips(view, description.cube);
@@ -117,6 +112,7 @@ template <class Range>
             view.Put(State::CubeFaces, AllFaces);
             break;
     }
+    return texture | view;
 }
 
 bool BypassesCache(u32 format) {
@@ -126,25 +122,6 @@ bool BypassesCache(u32 format) {
 
 bool IsDepthStencil(const Resource& resource) {
     return resource.Has(ResourceFlags::DepthStencil) || resource.HasStencilFormat();
-}
-
-// For textures with plain views that is all.
-[[gnu::always_inline]] inline SurfaceState DescribePlainTexture(
-    const Device& device, const Resource& resource, const ShaderResourceViewDescription& description) {
-    constexpr u32 DepthAloneFormat = 0x0D8;
-    const u32 format = description.format;
-    const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
-    SurfaceState view = DescribeTexture(resource, format, description.dimension);
-    if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
-    if (device.adapter.switches.textureCacheBit) view.Put(State::CacheBypass, BypassesCache(format));
-    if (view.Get(State::SampleCount) != 0) {
-        const bool isDepth = resource.Has(ResourceFlags::DepthStencil) || seesDepthOfPair ||
-                             format == Format::R24_UNORM_X8_TYPELESS;
-        view.Put(State::MultisampledStorage, isDepth);
-    }
-    SetChannels(view, device, description.componentMapping);
-    SetRange(view, description);
-    return view;
 }
 
 SurfaceState WithAuxiliary(SurfaceState view, const Resource& resource) {
@@ -166,7 +143,18 @@ PlaneOfView::Code PlaneSeenAs(u32 format) {
 
 SurfaceState DescribeTextureToRead(const Device& device, const Resource& resource,
                                    const ShaderResourceViewDescription& description) {
-    SurfaceState view = DescribePlainTexture(device, resource, description);
+    constexpr u32 DepthAloneFormat = 0x0D8;
+    const u32 format = description.format;
+    const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
+    SurfaceState view = DescribeTexture(resource.ViewState(), description);
+    if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
+    SelectMissingChannels(view, device);
+    if (device.adapter.switches.textureCacheBit) view.Set(State::CacheBypass, BypassesCache(format));
+    if (view.Get(State::SampleCount) != 0) {
+        const bool isDepth = resource.Has(ResourceFlags::DepthStencil) || seesDepthOfPair ||
+                             format == Format::R24_UNORM_X8_TYPELESS;
+        view.Set(State::MultisampledStorage, isDepth);
+    }
     if (resource.Auxiliaries() != 0) view = WithAuxiliary(view, resource);
     if (description.dimension != ViewDimension::Texture2D) return view;
     return OfVideoFormat(view, resource,
@@ -185,13 +173,23 @@ SurfaceState DescribeStencilToRead(const Resource& resource,
                                    const ShaderResourceViewDescription& description) {
     constexpr u32 StencilFormat = 0x143;
     if (!resource.Stencil()) return {};
-    SurfaceState view = resource.StencilViewState();
-    view.Set(State::Type, SurfaceTypeOf(description.dimension));
+    SurfaceState view = DescribeTexture(resource.StencilViewState(), description);
     view.Set(State::Format, StencilFormat);
-    view.Put(State::MultisampledStorage, 1);
-    view.Set(State::ChannelSelects, Code(OfStencil(ChannelsOf(description.componentMapping))));
-    SetRange(view, description);
+    view.Set(State::MultisampledStorage, 1);
+    SelectStencil(view);
     return view;
+}
+
+// Stands apart so that the usual view needs few registers.
+[[gnu::noinline]] SurfaceState DescribeUnusual(const Device& device, const Resource* resource,
+                                               const ShaderResourceViewDescription& description) {
+    if (description.dimension == ViewDimension::AccelerationStructure)
+        return DescribeRawBuffer(description.accelerationStructure.address, 1);
+    if (resource == nullptr) return NullSurfaceStates.front();
+    if (description.dimension == ViewDimension::Buffer)
+        return DescribeBufferToRead(device, *resource, description);
+    if (SeesStencil(*resource, description.format)) return DescribeStencilToRead(*resource, description);
+    return DescribeTextureToRead(device, *resource, description);
 }
 
 // --- Views that shaders write through ---
@@ -231,9 +229,10 @@ SurfaceState DescribeTextureToWrite(const Device& device, const Resource& resour
 
 SurfaceState DescribeFeedback(const Resource& resource) {
     const ResourceShape& shape = resource.Shape();
-    SurfaceState view = DescribeTexture(resource, shape.format, ViewDimension::Texture2D);
+    SurfaceState view = StartView(shape.format, ViewDimension::Texture2D);
     SetSlices(view, 0, shape.depthOrArraySize);
     view.Set(State::MipCount, shape.mipCount - 1u);
+    view = resource.ViewState() | view;
     view.Set(State::CacheControl, CacheControlToWrite(resource));
     return view;
 }
@@ -241,20 +240,11 @@ SurfaceState DescribeFeedback(const Resource& resource) {
 }  // namespace
 
 void CreateShaderResourceView(Device& device, const ShaderResourceViewDescription* description, u64 slot) {
-    const u32 dimension = Require(description)->dimension;
-    const Resource* resource = ResourceOfView(description->resource);
-    if (dimension == ViewDimension::AccelerationStructure) {
-        WriteDescriptor(slot, DescribeRawBuffer(description->accelerationStructure.address, 1));
-    } else if (resource == nullptr) {
-        WriteDescriptor(slot, SurfaceState());
-    } else if (dimension == ViewDimension::Buffer) {
-        WriteDescriptor(slot, DescribeBufferToRead(device, *resource, *description));
-    } else if (resource->HasPlainViews()) {
-        WriteDescriptor(slot, DescribePlainTexture(device, *resource, *description));
-    } else if (SeesStencil(*resource, description->format)) {
-        WriteDescriptor(slot, DescribeStencilToRead(*resource, *description));
+    const Resource* resource = ResourceOfView(Require(description)->resource);
+    if (resource != nullptr && resource->HasPlainViews()) {
+        WriteDescriptor(slot, DescribeTexture(resource->ViewState(), *description));
     } else {
-        WriteDescriptor(slot, DescribeTextureToRead(device, *resource, *description));
+        WriteDescriptor(slot, DescribeUnusual(device, resource, *description));
     }
 }
 

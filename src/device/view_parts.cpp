@@ -9,14 +9,6 @@ namespace {
 using State = SurfaceState;
 using ddi::ViewDimension;
 
-// Elements of a typed buffer, bytes of others.
-void SetBufferSize(SurfaceState& view, u64 size) {
-    const u32 last = static_cast<u32>(std::min(size, u64{1} << 32) - 1);
-    view.Set(State::Width, last & 0x7F);
-    view.Set(State::Height, last >> 7);
-    view.Set(State::Depth, last >> 21);
-}
-
 // More slices than there are stand for all that follow the first.
 void SetVolumeSlices(SurfaceState& view, const Resource& resource, const ddi::TextureTarget& target) {
     const u32 depth = std::max(u32{resource.Shape().depthOrArraySize} >> target.mip, 1u);
@@ -68,17 +60,6 @@ SurfaceState DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 
     return view;
 }
 
-SurfaceState DescribeRawBuffer(u64 address, u64 size) {
-    constexpr u32 RawFormat = 0x1FF;
-    SurfaceState view;
-    if (size == 0) return view;
-    view.Set(State::Type, State::SurfaceType::Buffer);
-    view.Set(State::Format, RawFormat);
-    view.SetAddress(address);
-    SetBufferSize(view, size);
-    return view;
-}
-
 SurfaceState WithCompression(SurfaceState view, const Resource& resource) {
     using Mode = State::AuxiliaryMode;
     const bool isLossless = resource.HasAuxiliary(AuxMask::Lossless);
@@ -102,17 +83,18 @@ SurfaceState OfVideoFormat(SurfaceState view, const Resource& resource, const Pl
 
 SurfaceState DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
                                    const ddi::TextureTarget& target) {
-    SurfaceState view = DescribeTexture(resource, format, dimension);
+    SurfaceState view = StartView(format, dimension);
     if (dimension == ViewDimension::Texture3D) {
         SetVolumeSlices(view, resource, target);
-        return view;
+        return resource.ViewState() | view;
     }
     SetSlices(view, target.firstSlice, target.sliceCount);
+    view = resource.ViewState() | view;
     if (dimension == ViewDimension::Texture1D) {
         view.Set(State::TiledResourceMode, 0);
         view.Set(State::MipTailStart, 0);
     }
-    if (resource.HasPlainViews() || dimension != ViewDimension::Texture2D) return view;
+    if (dimension != ViewDimension::Texture2D) return view;
     return OfVideoFormat(view, resource,
                          {.index = target.plane,
                           .code = target.plane == 1 ? PlaneOfView::Chroma : PlaneOfView::Luma,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "ddi/descriptors.h"
 #include "entry/device.h"
 #include "resources/resource.h"
@@ -21,22 +23,44 @@ template <class Descriptor>
 void WriteDescriptor(u64 slot, const Descriptor& descriptor) {
     *Require(reinterpret_cast<Descriptor*>(slot)) = descriptor;
 }
+// Joined with nothing, a view leaves the registers in wide stores.
+inline void WriteDescriptor(u64 slot, const SurfaceState& view) {
+    *Require(reinterpret_cast<SurfaceState*>(slot)) = NoFields | view;
+}
+
+// Elements of a typed buffer, bytes of others.
+inline void SetBufferSize(SurfaceState& view, u64 size) {
+    const u32 last = static_cast<u32>(std::min(size, u64{1} << 32) - 1);
+    view.Put(SurfaceState::Width, last & 0x7F);
+    view.Put(SurfaceState::Height, last >> 7);
+    view.Put(SurfaceState::Depth, last >> 21);
+}
 
 // Both describe nothing when there is nothing in the range.
 SurfaceState DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount);
-SurfaceState DescribeRawBuffer(u64 address, u64 size);
-
-inline u32 SurfaceTypeOf(u32 viewDimension) {
-    using Type = SurfaceState::SurfaceType;
-    static constexpr u8 Types[] = {Type::Null,      Type::Buffer,    Type::Texture1D,
-                                   Type::Texture2D, Type::Texture3D, Type::Cube};
-    return viewDimension < std::size(Types) ? Types[viewDimension] : u32{Type::Null};
+inline SurfaceState DescribeRawBuffer(u64 address, u64 size) {
+    constexpr u32 RawFormat = 0x1FF;
+    SurfaceState view;
+    if (size == 0) return view;
+    view.Set(SurfaceState::Type, SurfaceState::SurfaceType::Buffer);
+    view.Set(SurfaceState::Format, RawFormat);
+    view.SetAddress(address);
+    SetBufferSize(view, size);
+    return view;
 }
 
-inline SurfaceState DescribeTexture(const Resource& resource, u32 format, u32 dimension) {
-    SurfaceState view = resource.ViewState();
-    view.Set(SurfaceState::Type, SurfaceTypeOf(dimension));
+inline constexpr u32 ChannelsInOrder = 0x977;  // red, green, blue and alpha
+
+// The first fields that a view adds to the state of its texture.
+inline SurfaceState StartView(u32 format, u32 dimension, u32 channels = ChannelsInOrder) {
+    constexpr u32 OfOtherFormats = 0x0C7;
+    static_assert(SurfaceState::SurfaceType::Cube - SurfaceState::SurfaceType::Texture1D ==
+                  ddi::ViewDimension::Cube - ddi::ViewDimension::Texture1D);
+    SurfaceState view = NoFields;
+    view.Put(SurfaceState::Type, dimension - ddi::ViewDimension::Texture1D);
+    view.Put(SurfaceState::Format, OfOtherFormats);
     EncodeSurfaceStateFormat(view.dwords[SurfaceState::Format.dword], format);
+    view.Put(SurfaceState::ChannelSelects, channels);
     return view;
 }
 
@@ -44,7 +68,7 @@ inline void SetSlices(SurfaceState& view, u32 firstSlice, u32 sliceCount) {
     view.Put(SurfaceState::IsArray, firstSlice != 0 || sliceCount != 0);
     view.Put(SurfaceState::FirstSlice, firstSlice);
     view.Put(SurfaceState::ViewExtent, sliceCount - 1);
-    view.Set(SurfaceState::Depth, sliceCount - 1);
+    view.Put(SurfaceState::Depth, sliceCount - 1);
 }
 
 // The compression of a texture, and its clear colour in the format of the view.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstring>
 
 #include "base/bytes.h"
 
@@ -79,15 +80,37 @@ struct SurfaceState {
         SetQword(10, (base::CanonicalAddress(address) & ~u64{0xFFF}) | (dwords[10] & 0xFFF));
     }
 
+    // Joins two parts of a description; every field is 0 in one of them. The result lies in wide registers:
+    // writing it dword by dword would take as long as all the rest of a view.
+    friend SurfaceState operator|(const SurfaceState& a, const SurfaceState& b) {
+        SurfaceState both;
+        JoinRow<0>(a, b, both);
+        JoinRow<4>(a, b, both);
+        JoinRow<8>(a, b, both);
+        JoinRow<12>(a, b, both);
+        return both;
+    }
+
     std::array<u32, 16> dwords = {0xE31D4000, 0, 0, 0, 0, 0, 0, 0x09770000};
 
   private:
+    template <std::size_t First>
+    static void JoinRow(const SurfaceState& a, const SurfaceState& b, SurfaceState& both) {
+        using Row [[gnu::vector_size(16)]] = u32;
+        Row row;
+        std::memcpy(&row, &a.dwords[First], sizeof row);
+        row |= Row{b.dwords[First], b.dwords[First + 1], b.dwords[First + 2], b.dwords[First + 3]};
+        std::memcpy(&both.dwords[First], &row, sizeof row);
+    }
     constexpr void SetQword(std::size_t dword, u64 value) {
         dwords[dword] = static_cast<u32>(value);
         dwords[dword + 1] = static_cast<u32>(value >> 32);
     }
 };
 static_assert(sizeof(SurfaceState) == 64);
+
+// A part of a description, to be joined with the others.
+inline constexpr SurfaceState NoFields{.dwords = {}};
 
 // Nothing, for 1, 2, 4, 8 and 16 samples. They stand in front of descriptors and binding tables.
 inline constexpr std::array<SurfaceState, 5> NullSurfaceStates = [] {

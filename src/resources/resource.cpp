@@ -183,7 +183,7 @@ void Resource::Place(u64 address, u32 allocation, u64 offset) {
     if (allocation_ == 0) DropUnsupportedCompression();
     if (auxMask_ != 0) ClearAuxiliaries();
     auxStateAddress_ = Auxiliary(AuxSurface::ClearColour).gpuAddress;
-    if (!IsBuffer()) DescribeViews();
+    DescribeViews();
 }
 
 // Auxiliary surfaces stay where the heap is mapped.
@@ -234,8 +234,12 @@ bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
 // Views
 
 void Resource::DescribeViews() {
+    if (IsBuffer()) return;
     const SurfaceFormat& format = SurfaceFormatOf(shape_.format);
-    hasPlainViews_ = auxMask_ == 0 && format.planes == 0 && !format.Is(SurfaceFormat::Packed);
+    const HardwareSwitches& gpu = device_.adapter.switches;
+    hasPlainViews_ = auxMask_ == 0 && Layout().sampleCount <= 1 && format.planes == 0 &&
+                     !format.Is(SurfaceFormat::Packed) && !format.HasStencil() && !gpu.textureCacheBit &&
+                     !gpu.selectsMissingChannels;
     const u32 cacheControl = CacheControl(MemoryUsage::Texture);
     viewState_ = DescribeTexture(Layout(), gpuAddress_, cacheControl);
     if (Stencil()) stencilViewState_ = DescribeTexture(*Stencil().layout, Stencil().gpuAddress, cacheControl);

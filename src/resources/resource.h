@@ -88,11 +88,11 @@ class Resource {
     u32 ExtraPlaneCount() const { return extraPlaneCount_; }
     const Surface& ExtraPlane(u32 index) const { return surfaces_[FirstExtraPlane + index]; }
 
-    // All that the texture decides in a view through which shaders read it. Type, format, mips and slices are
-    // the view's, and so is the auxiliary surface.
+    // All that the texture decides in a view through which shaders read it, to be joined with the view's own
+    // fields: type, format, channels, mips and slices.
     const SurfaceState& ViewState() const { return viewState_; }
     const SurfaceState& StencilViewState() const { return stencilViewState_; }
-    // Nothing else comes into any view: no auxiliary surface, and a texel in every element.
+    // Nothing else comes into such a view: no auxiliary surface, no samples, a texel in every element.
     bool HasPlainViews() const { return hasPlainViews_; }
     // Adds the hierarchical depth or the compression to a view; `mode` is a SurfaceState::AuxiliaryMode.
     void AttachAuxiliary(SurfaceState& view, u32 mode) const;

@@ -8,7 +8,7 @@ namespace BRIVO {
 
 SurfaceState DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress, u32 cacheControl) {
     using S = SurfaceState;
-    SurfaceState state;
+    SurfaceState state = NoFields;
     state.Set(S::TileMode, GetTileModeCode(layout));
     state.Set(S::HorizontalAlignment, GetHAlignCode(layout));
     state.Set(S::VerticalAlignment, GetVAlignCode(layout));
@@ -30,7 +30,7 @@ SurfaceState DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress, u32 
 }
 
 u32 DescribeAuxiliaryPitches(const SkmResourceInfo& layout) {
-    SurfaceState state;
+    SurfaceState state = NoFields;
     state.Set(SurfaceState::AuxPitch, GetPitchInTiles(layout) - 1);
     state.Set(SurfaceState::AuxArrayPitch, GetArrayPitch(layout) / 4);
     return state.dwords[SurfaceState::AuxPitch.dword];
