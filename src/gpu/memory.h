@@ -13,7 +13,8 @@ enum class MemoryKind : u8 {
     DynamicState,   // addressed from the dynamic-state base, as are the next three
     Constants,      //
     BorderColours,  // at the very start of that range
-    Descriptors,    //
+    Samplers,       // a heap of them; the runtime makes it and the next resident
+    Views,          // a heap of them, anywhere
     Cpu,            // heap memory in whole pages
     CpuPage,        // always one page
     CpuRecord,      // heap memory in steps of 32 bytes

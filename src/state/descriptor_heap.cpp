@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "gpu/cache_control.h"
 #include "gpu/surface_state.h"
 
 namespace BRIVO {
@@ -29,9 +28,9 @@ MemoryKind StorageKind(const DescriptorHeapDescription& description) {
     if ((description.flags & DescriptorHeapDescription::GpuVisible) == 0) return MemoryKind::Cpu;
     switch (description.type) {
         case DescriptorHeapType::Views:
-            return MemoryKind::ModestBuffer;
+            return MemoryKind::Views;
         case DescriptorHeapType::Samplers:
-            return MemoryKind::Descriptors;
+            return MemoryKind::Samplers;
         default:  // copied into command memory when they are bound
             return MemoryKind::Cpu;
     }
@@ -50,9 +49,7 @@ void WriteNullViews(const InternalBuffer& storage, u32 count, bool everywhere) {
 DescriptorHeap::DescriptorHeap(const RuntimeMemory& memory, const DescriptorHeapDescription& description,
                                bool startsWithNullViews)
     : description_(description),
-      storage_(AllocateInternalBuffer(memory, StorageKind(description),
-                                      static_cast<u32>(MemoryUsage::SurfaceStates),
-                                      StorageSize(description))) {
+      storage_(AllocateInternalBuffer(memory, StorageKind(description), 0, StorageSize(description))) {
     if (Type() == DescriptorHeapType::Views)
         WriteNullViews(*storage_, description.count, startsWithNullViews);
 }

@@ -27,6 +27,14 @@ TEST_F(DescriptorHeapTest, SamplersCountFromTheDynamicStateBase) {
     EXPECT_EQ(GpuRead<u32>(DynamicStateBase() + heap.GpuStart() + 99 * 16), 0x12345678u);
 }
 
+TEST_F(DescriptorHeapTest, TheRuntimeMakesHeapsResident) {
+    runtime.ClearLog();
+    const Heap views(*this, {DescriptorHeapType::Views, 10, GpuVisible});
+    const Heap samplers(*this, {DescriptorHeapType::Samplers, 10, GpuVisible});
+    EXPECT_EQ(runtime.CallCount("Allocate"), 2u);
+    EXPECT_EQ(runtime.CallCount("MakeResident"), 0u);
+}
+
 TEST_F(DescriptorHeapTest, OtherHeapsAreMemoryOfTheProcess) {
     runtime.ClearLog();
     for (const u32 type : {DescriptorHeapType::Views, DescriptorHeapType::Samplers,

@@ -31,7 +31,7 @@ TEST_F(MemoryTest, EveryKindIsOneMemoryForCpuAndGpu) {
         const DeviceMemory memory(runtime, options);
         for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::ModestBuffer, MemoryKind::Instructions,
                                       MemoryKind::DynamicState, MemoryKind::Constants,
-                                      MemoryKind::BorderColours, MemoryKind::Descriptors}) {
+                                      MemoryKind::BorderColours, MemoryKind::Samplers, MemoryKind::Views}) {
             SCOPED_TRACE(testing::Message()
                          << "kind " << static_cast<int>(kind) << ", interface " << std::hex
                          << options.interfaceVersion << ", shared " << options.sharesAddresses);

@@ -291,7 +291,8 @@ TEST_F(ResourceTest, ViewsFindTheLayoutEncoded) {
     const Resource& resource = Inside(made);
     using S = SurfaceState;
     S view = resource.ViewState();
-    EXPECT_EQ(view.Get(S::Type), S::SurfaceType::Null) << "the view's own";
+    for (const S::Field ofTheView : {S::Type, S::Format, S::ChannelSelects})
+        EXPECT_EQ(view.Get(ofTheView), 0u);
     EXPECT_EQ(view.Get(S::Width), 299u);
     EXPECT_EQ(view.Get(S::Height), 199u);
     EXPECT_EQ(view.Get(S::Pitch), resource.Layout().pitch - 1);
