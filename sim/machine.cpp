@@ -36,3 +36,10 @@ std::string Machine::ModuleFolder() {
 }
 
 }  // namespace sim
+
+#ifdef __SANITIZE_ADDRESS__
+// The leak checker stumbles over the thread-local data of modules that were loaded and unloaded many times.
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
+    return "intercept_tls_get_addr=0";
+}
+#endif
