@@ -36,6 +36,7 @@ struct RecordingState {
     BoundHeaps heaps{};
     RootArguments rootArguments[2];  // by PipelineKind
     DispatchState dispatches;
+    u64 dispatchCount = 0;  // counted only for the instrumentation tool
 
     bool hasCustomSamplePositions = false;
     bool isProtected = false;

@@ -1,6 +1,7 @@
 #include "cmdlist/dispatches.h"
 
 #include "cmdlist/command_list.h"
+#include "entry/adapter.h"
 
 namespace BRIVO {
 
@@ -35,17 +36,42 @@ void WriteConstants(CommandList& list, const KernelConstants& constants) {
     arguments.haveChanged = false;
 }
 
+// The next walker starts the kernel.
+void LoadKernel(CommandList& list, const ComputeKernel& kernel) {
+    DispatchState& state = list.state.dispatches;
+    const u32 number =
+        state.kernels.Load(kernel, {list.streams[BufferKind::Compute], list.memory.dynamicState,
+                                    list.device.memory.Switches(), list.device.PostSyncAddress()});
+    state.walker.kernel = base::WithField(kernel.walker.kernel, 0, 6, number);
+}
+
 [[gnu::noinline]] void LoadPipeline(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
     const HardwareSwitches& switches = list.device.memory.Switches();
-    CommandBuffer& buffer = list.streams[BufferKind::Compute];
-    if (list.state.selection.Select(pipeline.mode, buffer, switches)) state.Forget();
-    const u32 kernel = state.kernels.Load(
-        pipeline.kernel, {buffer, list.memory.dynamicState, switches, list.device.PostSyncAddress()});
+    if (list.state.selection.Select(pipeline.mode, list.streams[BufferKind::Compute], switches))
+        state.Forget();
     state.walker = pipeline.kernel.walker;
-    state.walker.kernel = base::WithField(state.walker.kernel, 0, 6, kernel);
+    LoadKernel(list, pipeline.kernel);
     WriteConstants(list, pipeline.constants);
     state.pipeline = &pipeline;
+}
+
+// The instrumentation tool hears of the dispatch and may run a kernel of its own in it.
+[[gnu::noinline]] void Instrument(CommandList& list, const ComputePipelineState& pipeline) {
+    constexpr u32 Unchanged = ~0u;
+    const siblings::VtrakEntries& tool = list.device.adapter.instrumentation.Tool();
+    const u64 number = ++list.state.dispatchCount;
+    if (tool.NotifyDraw != nullptr) tool.NotifyDraw(&list.device, pipeline.serial, list.identifier, number);
+    if (tool.SubstituteKernel == nullptr) return;
+    u32 start = Unchanged;
+    tool.SubstituteKernel(&list.device, pipeline.KernelIdentifier(), pipeline.serial, 0, list.identifier,
+                          number, &start);
+    if (start == Unchanged) return;
+    // Earlier dispatches keep their kernel, and the next one starts again with the pipeline's.
+    ComputeKernel substitute = pipeline.kernel;
+    substitute.descriptor.code = base::WithField(substitute.descriptor.code, 6, 26, start >> 6);
+    LoadKernel(list, substitute);
+    list.state.dispatches.pipeline = nullptr;
 }
 
 }  // namespace
@@ -63,6 +89,8 @@ void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
     } else if (list.state.ArgumentsOf(PipelineKind::Compute).haveChanged) {
         WriteConstants(list, pipeline.constants);
     }
+    if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
+        Instrument(list, pipeline);
 
     const HardwareSwitches& switches = list.device.memory.Switches();
     CommandBuffer& buffer = list.streams[BufferKind::Compute];

@@ -275,13 +275,20 @@ struct CmdComputeWalker {
     u32 kernel = 0;            // its number in the array of descriptors
     u32 indirectDataSize = 0;  //
     u32 indirectData;          // 64-byte aligned
-    u32 body4[3]{};
+    u32 threads = 0;           // bits 30 and 31: how many run in step
+    u32 body5[2]{};
     u32 groupsX;
     u32 body8[2]{};
     u32 groupsY;
     u32 body11 = 0;
     u32 groupsZ = 0;
     u32 body13[2]{};
+
+    // 0 for a code that means nothing.
+    u32 SimdWidth() const {
+        const u32 code = threads >> 30;
+        return code < 3 ? 8u << code : 0;
+    }
 };
 static_assert(sizeof(CmdComputeWalker) == 60 && offsetof(CmdComputeWalker, indirectData) == 12 &&
               offsetof(CmdComputeWalker, groupsX) == 28 && offsetof(CmdComputeWalker, groupsY) == 40 &&

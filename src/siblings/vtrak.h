@@ -13,10 +13,10 @@ namespace siblings {
 struct VtrakKernelReport {
     u32 kind;       // 1 hull, 2 domain, 3 vertex, 4 pixel, 5 compute, 6 geometry
     u32 simdWidth;  // 0 when it is not known
-    u64 pipeline;
+    u64 pipeline;  // as in SubstituteKernel and NotifyDraw
     u32 word16;
     u64 size;
-    u64 identifier;
+    u64 identifier;  // as in SubstituteKernel
     u64 binary;
     u64 reserved48;
     const void* reserved56;

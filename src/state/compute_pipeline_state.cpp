@@ -55,6 +55,7 @@ ComputePipelineState::ComputePipelineState(Device& device, const ComputeShader& 
     PlaceScratch(device, record.head.scratchBytes);
     CollectConstants(record, signature != nullptr ? signature->FirstStaticSampler() : 0);
     DivideStageData(device.adapter.switches);
+    ReportKernel(device, record.kernels[0]);
 }
 
 void ComputePipelineState::PlaceCode(Device& device, const CompiledCsProgram& program) {
@@ -112,6 +113,23 @@ void ComputePipelineState::DivideStageData(const HardwareSwitches& switches) {
         (kernel.walker.header & ~CmdComputeWalker::Indirect) | CmdComputeWalker::Predicated;
     kernel.walker.indirectDataSize =
         base::WithField(kernel.walker.indirectDataSize, 0, 17, base::AlignUp(constants.size, 64));
+}
+
+void ComputePipelineState::ReportKernel(Device& device, const siblings::Kernel& code) const {
+    const auto report = device.adapter.instrumentation.Tool().ReportKernel;
+    if (report == nullptr) return;
+    constexpr u32 Compute = 5;
+    constexpr u8 Nothing[16]{};
+    const siblings::VtrakKernelReport kernelReport{
+        .kind = Compute,
+        .simdWidth = kernel.walker.SimdWidth(),
+        .pipeline = serial,
+        .size = code.count,
+        .identifier = KernelIdentifier(),
+        .binary = reinterpret_cast<u64>(code.data),
+        .reserved56 = Nothing,
+    };
+    report(&device, &kernelReport, code.data, code.count);
 }
 
 }  // namespace BRIVO

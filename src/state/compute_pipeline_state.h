@@ -25,6 +25,9 @@ struct ComputePipelineState : PipelineState {
     ComputePipelineState(Device& device, const ComputeShader& shader, const RootSignature* signature,
                          u64 runtimeHandle);
 
+    // The instrumentation tool's name for the kernel.
+    u64 KernelIdentifier() const { return serial * 16 + 8; }
+
     ComputeKernel kernel;
     KernelConstants constants;
     bool isWide;  // groups along X and Y trade places
@@ -34,6 +37,7 @@ struct ComputePipelineState : PipelineState {
     void PlaceScratch(Device& device, u32 bytesOfThread);
     void CollectConstants(const siblings::CompiledCsProgram& program, u32 firstSampler);
     void DivideStageData(const HardwareSwitches& switches);
+    void ReportKernel(Device& device, const siblings::Kernel& code) const;
 
     ProgramMemory::Place code_;
     ProgramMemory::Place data_;
