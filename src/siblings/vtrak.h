@@ -13,7 +13,7 @@ namespace siblings {
 struct VtrakKernelReport {
     u32 kind;       // 1 hull, 2 domain, 3 vertex, 4 pixel, 5 compute, 6 geometry
     u32 simdWidth;  // 0 when it is not known
-    u64 pipeline;  // as in SubstituteKernel and NotifyDraw
+    u64 pipeline;   // as in SubstituteKernel and NotifyDraw
     u32 word16;
     u64 size;
     u64 identifier;  // as in SubstituteKernel
