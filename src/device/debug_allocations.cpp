@@ -3,6 +3,7 @@
 #include "cmdlist/command_allocator.h"
 #include "queue/command_queue.h"
 #include "resources/heap.h"
+#include "state/compute_pipeline_state.h"
 #include "state/descriptor_heap.h"
 
 namespace BRIVO {
@@ -75,6 +76,22 @@ void ReportAllocator(const Device&, const HandleRecord* handle, Report& report) 
     for (const GpuPool* pool : ObjectFromHandle<CommandAllocator>(handle).Pools()) ReportPool(*pool, report);
 }
 
+// Several programs share an allocation.
+void ReportProgram(const ProgramMemory& memory, const ProgramMemory::Place& place, Report& report) {
+    if (place.block == nullptr) return;
+    report.Add({place.block->allocation, place.block->layout != nullptr,
+                memory.Window().base + place.gpuAddress, place.size,
+                place.gpuAddress - place.block->gpuAddress});
+}
+
+void ReportPipelineState(const Device& device, const HandleRecord* handle, Report& report) {
+    const auto& pipeline = ObjectFromHandle<PipelineState>(handle);
+    if (pipeline.mode.kind != PipelineKind::Compute) return;
+    const auto& compute = static_cast<const ComputePipelineState&>(pipeline);
+    ReportProgram(device.programs, compute.Code(), report);
+    ReportProgram(device.programData, compute.Data(), report);
+}
+
 void ReportDescriptorHeap(const Device& device, const HandleRecord* handle, Report& report) {
     const auto& heap = ObjectFromHandle<DescriptorHeap>(handle);
     const bool holdsSamplers = heap.Type() == ddi::DescriptorHeapType::Samplers;
@@ -108,6 +125,7 @@ constexpr struct {
     {HandleType::CommandQueue, ReportQueue},
     {HandleType::CommandAllocator, ReportAllocator},
     {HandleType::CommandAllocator2, ReportAllocator},
+    {HandleType::PipelineState, ReportPipelineState},
     {HandleType::WithoutMemory22, ReportNothing},
     {HandleType::WithoutMemory23, ReportNothing},
     {HandleType::DescriptorHeap, ReportDescriptorHeap},

@@ -28,6 +28,9 @@ struct ComputePipelineState : PipelineState {
     // The instrumentation tool's name for the kernel.
     u64 KernelIdentifier() const { return serial * 16 + 8; }
 
+    const ProgramMemory::Place& Code() const { return code_; }
+    const ProgramMemory::Place& Data() const { return data_; }
+
     ComputeKernel kernel;
     KernelConstants constants;
     bool isWide;  // groups along X and Y trade places

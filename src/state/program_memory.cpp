@@ -33,7 +33,7 @@ ProgramMemory::Place ProgramMemory::Put(std::span<const u8> bytes) {
 
     const InternalBuffer& memory = *block->memory;
     std::memcpy(memory.cpuAddress + offset, bytes.data(), bytes.size());
-    return {memory.gpuAddress + offset, std::move(block)};
+    return {memory.gpuAddress + offset, size, {std::move(block), &memory}};
 }
 
 }  // namespace BRIVO

@@ -15,9 +15,13 @@ class ProgramMemory {
 
     struct Place {
         u64 gpuAddress = 0;
-        std::shared_ptr<const void> memory;  // for as long as the GPU reads there
+        u64 size = 0;
+        std::shared_ptr<const InternalBuffer> block;  // for as long as the GPU reads there
     };
     Place Put(std::span<const u8> bytes);
+
+    // Places are addressed from its base.
+    ddi::AddressWindow Window() const { return pool_.Window(); }
 
   private:
     struct Block {

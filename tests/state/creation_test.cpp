@@ -1,3 +1,5 @@
+#include "ddi/debug_allocations.h"
+#include "ddi/object_types.h"
 #include "ddi/pipeline_state.h"
 #include "tests/state/state_test.h"
 
@@ -98,6 +100,25 @@ TEST_F(CreationTest, WorksInOlderInterfaces) {
             core.Entry<void(HandleRecord*, HandleRecord*)>(static_cast<std::size_t>(slot))(device.Handle(),
                                                                                            object->Handle());
         }
+    }
+}
+
+TEST_F(CreationTest, DebuggingToolsFindThePrograms) {
+    const sim::RootSignature signature(app->device, kSignature);
+    for (const u32 body : {1, 2}) {
+        const sim::Shader shader(app->device, signature, {body});
+        const sim::PipelineState pipeline(app->device, signature, shader);
+        ddi::DebugAddressRange ranges[2]{};
+        ddi::DebugAllocation allocations[2]{};
+        u32 rangeCount = 2, allocationCount = 2;
+        app->device.core.Entry<void(HandleRecord*, ddi::TypedHandle, u32*, ddi::DebugAddressRange*, u32*,
+                                    ddi::DebugAllocation*)>(91)(
+            app->device.Handle(), ddi::TypedHandle{pipeline.Handle(), ddi::HandleType::PipelineState},
+            &rangeCount, ranges, &allocationCount, allocations);
+        ASSERT_EQ(rangeCount, 1u);
+        EXPECT_EQ(allocationCount, 1u);
+        EXPECT_EQ(Load<sim::KernelMark>(ranges[0].start).code, shader.CodeHash());
+        EXPECT_EQ(allocations[0].size, ranges[0].end - ranges[0].start);
     }
 }
 
