@@ -77,7 +77,9 @@ void CommandQueue::Submit(std::span<const HandleRecord* const> lists) {
 void CommandQueue::WaitForMemory() const {
     const RuntimeMemory& memory = device.memory;
     const u64 value = memory.LastPagingFenceValue();
-    if (value > *memory.PagingFenceValue()) context_.WaitFor(memory.PagingFence(), value);
+    // Others may have the kernel-mode driver raise it right now.
+    const u64 reached = __atomic_load_n(memory.PagingFenceValue(), __ATOMIC_ACQUIRE);
+    if (value > reached) context_.WaitFor(memory.PagingFence(), value);
 }
 
 void ExecuteCommandLists(CommandQueue& queue, u32 count, const HandleRecord* const* lists) {
