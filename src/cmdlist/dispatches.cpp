@@ -50,6 +50,7 @@ void LoadKernel(CommandList& list, const ComputeKernel& kernel) {
     const HardwareSwitches& switches = list.device.memory.Switches();
     if (list.state.selection.Select(pipeline.mode, list.streams[BufferKind::Compute], switches))
         state.Forget();
+    state.pipeline = nullptr;  // should memory run out, nobody takes the halves of two pipelines for one
     state.walker = pipeline.kernel.walker;
     LoadKernel(list, pipeline.kernel);
     WriteConstants(list, pipeline.constants);
@@ -70,8 +71,8 @@ void LoadKernel(CommandList& list, const ComputeKernel& kernel) {
     // Earlier dispatches keep their kernel, and the next one starts again with the pipeline's.
     ComputeKernel substitute = pipeline.kernel;
     substitute.descriptor.code = base::WithField(substitute.descriptor.code, 6, 26, start >> 6);
-    LoadKernel(list, substitute);
     list.state.dispatches.pipeline = nullptr;
+    LoadKernel(list, substitute);
 }
 
 }  // namespace
