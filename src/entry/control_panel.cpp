@@ -1,6 +1,7 @@
 #include "entry/control_panel.h"
 
-#include "base/bytes.h"
+#include <algorithm>
+
 #include "platform/path.h"
 #include "platform/process.h"
 #include "platform/registry.h"
@@ -11,29 +12,21 @@ namespace {
 
 constexpr char SettingsKey[] = "Software\\Orvex\\Display\\vrdxtun\\3D";
 
-// The layouts of the two registry values; a shorter value leaves the rest 0.
-struct GlobalSettings {
-    u32 perApplication;
-    u32 reserved;
-    u32 scaleSwitch;
-};
-struct ApplicationSettings {
+// What the registry holds for a single program. A shorter value leaves the rest 0.
+struct ProgramSettings {
+    static constexpr std::size_t LargestSize = 552;
     u32 forcedAnisotropy;
-    u32 reserved0;
+    u32 reserved1;
     u32 forcedSampleCount;
     u32 antiAliasingLevel;
-    u32 reserved1[2];
+    u32 reserved4[2];
     u32 sharpeningLevel;
     u32 sharpeningStrength;
-    u8 reserved2[520];
 };
-static_assert(sizeof(ApplicationSettings) == 552);
 
 template <class Record>
-Record FirstBytesAs(const std::vector<u8>& data) {
-    Record record{};
-    std::memcpy(&record, data.data(), std::min(data.size(), sizeof record));
-    return record;
+void CopyInto(Record& record, const std::vector<u8>& data) {
+    std::copy_n(data.begin(), std::min(data.size(), sizeof record), reinterpret_cast<u8*>(&record));
 }
 
 std::string FileNameWithShortExtension(const std::string& path) {
@@ -57,15 +50,13 @@ ControlPanelSettings ReadControlPanel3DSettings() {
     const auto key = platform::RegistryKey::Open(platform::RegistryRoot::LocalMachine, SettingsKey);
     if (!key) return settings;
 
-    const platform::RegistryValue* global = key->Find("global");
-    if (global == nullptr) return settings;
-    const auto forAll = FirstBytesAs<GlobalSettings>(global->data);
-    settings.scaleSwitch = forAll.scaleSwitch;
-    if (forAll.perApplication == 0) return settings;
+    if (const platform::RegistryValue* global = key->Find("global")) CopyInto(settings, global->data);
+    if (settings.hasProgramSettings == 0) return settings;
 
     const platform::RegistryValue* own = key->Find(ApplicationSettingsName());
-    if (own == nullptr || own->data.size() > sizeof(ApplicationSettings)) return settings;
-    const auto chosen = FirstBytesAs<ApplicationSettings>(own->data);
+    if (own == nullptr || own->data.size() > ProgramSettings::LargestSize) return settings;
+    ProgramSettings chosen{};
+    CopyInto(chosen, own->data);
     settings.forcedAnisotropy = chosen.forcedAnisotropy;
     settings.forcedSampleCount = chosen.forcedSampleCount;
     settings.antiAliasingLevel = chosen.antiAliasingLevel;

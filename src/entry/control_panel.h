@@ -6,17 +6,23 @@
 
 namespace BRIVO {
 
-// The 3D settings that a person has chosen in the control panel for the running program.
+// The 3D settings that a person has chosen in the control panel for the running program. What is chosen for
+// all programs lies in the registry in this layout, as far as the control panel wrote it.
 struct ControlPanelSettings {
+    u32 hasProgramSettings = 0;  // programs may have settings of their own
+    u32 reserved1 = 0;
     u32 scaleSwitch = 0;
-    u32 scalePercentage = 50;
+    u32 reserved3[3] = {1};
     u32 forcedAnisotropy = 0;
-    bool nonNegativeLodBias = false;
+    u32 reserved7 = 0;
     u32 forcedSampleCount = 0;
     u32 antiAliasingLevel = 0;  // not 0: the anti-aliasing pass runs before images are presented
-    u32 sharpeningLevel = 0;    // not 0: so does the sharpening pass
+    u32 scalePercentage = 50;
+    u32 nonNegativeLodBias = 0;
+    u32 sharpeningLevel = 0;  // not 0: so does the sharpening pass
     u32 sharpeningStrength = 0;
 };
+static_assert(sizeof(ControlPanelSettings) == 56);
 
 ControlPanelSettings ReadControlPanel3DSettings();
 

@@ -47,7 +47,8 @@ Instrumentation* InstrumentationOf(void* device) {
 
 VtrakResult WaitForQueue(void* device, u64 queue, u64 fenceValue) {
     Instrumentation* instrumentation = InstrumentationOf(device);
-    const bool isWaitedFor = instrumentation != nullptr && instrumentation->WaitForQueue(queue, fenceValue);
+    const bool isWaitedFor = instrumentation != nullptr &&
+                             instrumentation->WaitForQueue(*static_cast<Device*>(device), queue, fenceValue);
     return isWaitedFor ? siblings::VtrakOk : siblings::VtrakFailed;
 }
 
@@ -118,15 +119,17 @@ void Instrumentation::RemoveQueue(u64 queue) {
     queues_.erase(queue);
 }
 
-bool Instrumentation::WaitForQueue(u64 queue, u64 fenceValue) {
-    const MonitoredFence* fence = nullptr;
+bool Instrumentation::WaitForQueue(const Device& device, u64 queue, u64 fenceValue) {
+    u32 fence = 0;
     {
         std::lock_guard lock(mutex_);
         const auto found = queues_.find(queue);
         if (found == queues_.end()) return false;
-        fence = found->second;
+        fence = found->second->Handle();
     }
-    return Guard([&] { fence->WaitFor(fenceValue); }) == S_OK;
+    // The queue may go meanwhile: only the kernel-mode driver is asked.
+    const ddi::WaitFromCpuArguments request{.count = 1, .fences = &fence, .values = &fenceValue};
+    return device.kernel->WaitFromCpu(device.runtimeHandle, &request) == S_OK;
 }
 
 bool Instrumentation::HasQueueReached(u64 queue, u64 fenceValue, bool* answer) {

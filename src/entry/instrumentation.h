@@ -8,6 +8,7 @@
 
 namespace BRIVO {
 
+struct Device;
 class MonitoredFence;
 
 // The GPU instrumentation tool, if it was in the process when the adapter opened.
@@ -24,8 +25,8 @@ class Instrumentation {
     void AddQueue(u64 queue, const MonitoredFence& fence);
     void RemoveQueue(u64 queue);
 
-    bool WaitForQueue(u64 queue, u64 fenceValue);
-    // False for a queue that is not there.
+    // Both are false for a queue that is not there.
+    bool WaitForQueue(const Device& device, u64 queue, u64 fenceValue);
     bool HasQueueReached(u64 queue, u64 fenceValue, bool* answer);
 
   private:

@@ -27,6 +27,10 @@ TEST_F(SmallEntries, PrivateSizesHoldTheVideoModulesShare) {
         EXPECT_EQ(Call<std::size_t>(slot, static_cast<const void*>(arguments)), 124u) << slot;
         EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(slot));
     }
+    for (const std::size_t slot : {36, 42}) {
+        EXPECT_EQ(Call<std::size_t>(slot, static_cast<const void*>(nullptr)), 0u) << slot;
+        EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
+    }
     constexpr std::size_t ProtectedSession = 96;
     EXPECT_EQ(Call<std::size_t>(ProtectedSession, static_cast<const void*>(arguments)), 100u);
 }

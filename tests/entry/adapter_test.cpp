@@ -124,6 +124,8 @@ TEST_F(AdapterTest, PrivateDeviceMemoryFollowsTheControlPanel) {
     set("Contoso.Game", {0, 0, 0, 0, 0, 0, 1}, 32);
     control::SetApplicationUserModelId(u"Contoso.Game_abc123!App");
     EXPECT_EQ(privateSize(), Handle + Sharpening) << "a packaged application";
+    set("global", {0, 0, 0, 1, 0, 0, 0, 0, 0, 1}, 40);
+    EXPECT_EQ(privateSize(), Handle + AntiAliasing) << "chosen for all programs";
 }
 
 // Its clients know the driver by one name alone.

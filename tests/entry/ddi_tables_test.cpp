@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <map>
+#include <set>
 
 #include "sim/device.h"
 #include "sim/machine.h"
@@ -120,13 +121,13 @@ TEST_F(DdiTables, HoldTheFormsOfTheirVersion) {
 }
 
 // Calls every entry without a handle. What does not exist yet answers E_NOTIMPL.
-std::vector<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
+std::set<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
     using AnyEntry = HRESULT(void*, void*, void*, void*, void*, void*);
-    std::vector<std::size_t> unbuilt;
+    std::set<std::size_t> unbuilt;
     for (std::size_t i = 0; i < table.Size() / 8; ++i) {
         const auto entry = table.Entry<AnyEntry>(i);
         if (entry && entry(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr) == E_NOTIMPL)
-            unbuilt.push_back(i);
+            unbuilt.insert(i);
     }
     return unbuilt;
 }
@@ -148,11 +149,6 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {14, "DestroyRasterizerState"},
     {20, "CalcPrivateGeometryShaderWithStreamOutputSize"},
     {21, "CreateGeometryShaderWithStreamOutput"},
-    {48, "CreateShaderResourceView"},
-    {49, "CreateConstantBufferView"},
-    {51, "CreateUnorderedAccessView"},
-    {52, "CreateRenderTargetView"},
-    {53, "CreateDepthStencilView"},
     {68, "CalcPrivateQueryHeapSize"},
     {69, "CreateQueryHeap"},
     {70, "DestroyQueryHeap"},
@@ -182,7 +178,6 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {112, "GetPipelineStackSize"},
     {115, "CalcPrivateAddToStateObjectSize"},
     {116, "AddToStateObject"},
-    {117, "CreateSamplerFeedbackUnorderedAccessView"},
     {CachedBlobs, "GetPipelineStateCachedBlob and its neighbours"},
 };
 const std::map<std::size_t, std::string> CommandListToCome = {
@@ -221,20 +216,27 @@ const std::map<std::size_t, std::string> CommandListToCome = {
     {59, "ExecuteMetaCommand"},
 };
 
+void ExpectExactly(const std::set<std::size_t>& unbuilt, const std::map<std::size_t, std::string>& toCome) {
+    for (const std::size_t slot : unbuilt)
+        EXPECT_TRUE(toCome.contains(slot)) << "slot " << slot << " has no entry";
+    for (const auto& [slot, name] : toCome)
+        EXPECT_TRUE(unbuilt.contains(slot)) << name << " is there: take it out of the list";
+}
+
 TEST_F(DdiTables, HaveAnEntryInEverySlotThatIsNotStillToCome) {
+    std::set<std::size_t> deviceCore, commandList;
     for (const auto& row : Sizes) {
-        SCOPED_TRACE(testing::Message() << std::hex << "version 0x" << row.version.word);
         const sim::Device device(adapter, row.version);
         const bool isOldest = row.version.Interface() == 0xC0002;
         for (std::size_t slot : UnbuiltSlots(device.core)) {
             if (isOldest && slot >= 57) slot = slot < 61 ? CachedBlobs : slot - 4;
-            EXPECT_TRUE(DeviceCoreToCome.contains(slot)) << "device core, slot " << slot;
+            deviceCore.insert(slot);
         }
-        for (const sim::FunctionTable* table : {&device.commandList, &device.bundle}) {
-            for (const std::size_t slot : UnbuiltSlots(*table))
-                EXPECT_TRUE(CommandListToCome.contains(slot)) << "command list, slot " << slot;
-        }
+        for (const sim::FunctionTable* table : {&device.commandList, &device.bundle})
+            commandList.merge(UnbuiltSlots(*table));
     }
+    ExpectExactly(deviceCore, DeviceCoreToCome);
+    ExpectExactly(commandList, CommandListToCome);
 }
 
 }  // namespace
