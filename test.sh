@@ -21,12 +21,12 @@ run_all() {  # KIND FILTER
     for log in "$logs"/*; do
         [ -f "$log" ] || continue
         ok=$(sed -n 's/^\[  PASSED  \] \([0-9]*\) test.*/\1/p' "$log" | tail -n 1)
-        bad=$(sed -n 's/^ *\([0-9]*\) FAILED TEST.*/\1/p' "$log" | tail -n 1)
+        bad=$(grep -c '^\[  FAILED  \]' "$log")
         if ! grep -q '^exit 0$' "$log"; then
-            bad=${bad:-1}
+            [ "$bad" -gt 0 ] || bad=1
             echo "--- $kind: $(basename "$log")"; tail -n 60 "$log"
         fi
-        passed=$((passed + ${ok:-0})); failed=$((failed + ${bad:-0}))
+        passed=$((passed + ${ok:-0})); failed=$((failed + bad))
     done
 }
 run_all plain '*'

@@ -12,4 +12,4 @@ case "$kind" in
 esac
 [ -f "build/$kind/build.ninja" ] || cmake -S . -B "build/$kind" -G Ninja -DSANITIZE="$sanitize" >/dev/null
 # What the build system says of itself is of no interest.
-cmake --build "build/$kind" ${@:+--target "$@"} -- --quiet 2>&1 | { grep -v '^-- ' || true; } >&2
+cmake --build "build/$kind" ${@:+--target "$@"} -- --quiet 2>&1 | { grep -v -e '^-- ' -e '^ninja: no work' || true; } >&2

@@ -38,15 +38,15 @@ T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
     return *object;
 }
 
-// Destroys the object, if there is one, and empties the record.
+// Destroys the object, if there is one, then empties the record: until then the handle is good.
 template <class T>
 void DestroyThroughRecord(HandleRecord* record) {
     constexpr std::align_val_t alignment{alignof(T) < 16 ? 16 : alignof(T)};
     T* object = static_cast<T*>(Require(record)->object);
-    record->object = nullptr;
     if (object == nullptr) return;
     object->~T();
     ::operator delete(object, alignment);
+    record->object = nullptr;
 }
 
 }  // namespace BRIVO

@@ -34,7 +34,8 @@ struct [[gnu::packed]] FrontEndAdapterBlock {
     PlatformDescription platform;  // 520
     u32 features[56];              // 568
     u32 settings[180];             // 792: one bit for each setting or workaround
-    u8 hardware[3072 + 1];         // 1512; the table itself starts at 1513
+    u8 gap1512;                    //
+    u8 hardware[3072];             // 1513
     u8 gap4585[92];
     u64 runtimeAdapter;  // 4677: written by the adapter
     // The GPU address space, filled by the memory-layout library when a device is bound.
@@ -59,6 +60,7 @@ struct [[gnu::packed]] FrontEndAdapterBlock {
 static_assert(sizeof(FrontEndAdapterBlock) == 5036);
 static_assert(offsetof(FrontEndAdapterBlock, platform) == 520 &&
               offsetof(FrontEndAdapterBlock, settings) == 792 &&
+              offsetof(FrontEndAdapterBlock, hardware) == 1513 &&
               offsetof(FrontEndAdapterBlock, runtimeAdapter) == 4677 &&
               offsetof(FrontEndAdapterBlock, reservedResourceWindow) == 4765 &&
               offsetof(FrontEndAdapterBlock, dynamicStateWindow) == 4813 &&
@@ -67,8 +69,6 @@ static_assert(offsetof(FrontEndAdapterBlock, platform) == 520 &&
 
 inline constexpr std::size_t AddressSpaceOffset = offsetof(FrontEndAdapterBlock, resourceWindow);
 inline constexpr std::size_t AddressSpaceSize = 176;
-inline constexpr std::size_t HardwareTableOffset = 1513;
-inline constexpr std::size_t HardwareTableSize = 3072;
 inline constexpr std::size_t ModuleSwitchesOffset = 1485;
 
 struct [[gnu::packed]] OpenAdapterPrivateData {

@@ -35,7 +35,6 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
       kernels(memory, MemoryKind::Instructions),
       scratch(memory),
       programData(memory, MemoryKind::Buffer, 49),
-      programState(memory, MemoryKind::Buffer, 40),
       debugBuffers(memory, MemoryKind::ModestBuffer, 21),
       postSyncPool(memory, MemoryKind::ModestBuffer, 21),
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
@@ -58,7 +57,9 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments)
     if (const auto tell = adapter.instrumentation.Tool().DeviceCreated) tell(this);
 }
 
+// The tools may still use the device when they hear of its end.
 Device::~Device() {
+    performance.Notify(PerformanceInterface::Destroyed, handle);
     if (const auto tell = adapter.instrumentation.Tool().DeviceDestroyed) tell(this);
 }
 

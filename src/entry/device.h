@@ -41,8 +41,7 @@ struct Device {
     ProgramMemory programs;               // the programs of pipeline states
     GpuPool kernels;                      // the driver's own programs
     ScratchMemory scratch;                // what programs spill
-    ProgramMemory programData;            //
-    GpuPool programState;                 //
+    ProgramMemory programData;            // what programs bring along to read
     GpuPool debugBuffers;                 // of the instrumentation tool and of the ray-tracing library
     GpuPool postSyncPool;                 //
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write

@@ -18,7 +18,7 @@ siblings::InitializeSkmArguments Describe(const ddi::FrontEndAdapterBlock& block
     const u8* bytes = reinterpret_cast<const u8*>(&block);
     arguments.features = bytes + offsetof(ddi::FrontEndAdapterBlock, features);
     arguments.settings = bytes + offsetof(ddi::FrontEndAdapterBlock, settings);
-    arguments.hardware = bytes + ddi::HardwareTableOffset;
+    arguments.hardware = block.hardware;
     arguments.pciAddress = base::Load<u32>(block.pciAddress);
     arguments.driverKey = block.driverKey;
     arguments.version = 5;

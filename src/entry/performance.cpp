@@ -107,9 +107,7 @@ void PerformanceInterface::OfferCalls() {
 }
 
 PerformanceInterface::~PerformanceInterface() {
-    if (isEnabled_) Notify(Destroyed, device_.handle);
-    if (!counters_) return;
-    counters_.Entry<siblings::DeletePerformanceContextEntry>("ContextDelete_1_0")(context_);
+    if (counters_) counters_.Entry<siblings::DeletePerformanceContextEntry>("ContextDelete_1_0")(context_);
 }
 
 void PerformanceInterface::Enable(u64 toolContext) {

@@ -26,18 +26,18 @@ VideoModule::VideoModule() {
     services.ObjectBehind[0] = services.ObjectBehind[1] = ObjectBehindHandle;
 }
 
-HRESULT VideoModule::Load(Adapter& adapter, HandleRecord* adapterHandle) {
+void VideoModule::Load(Adapter& adapter, HandleRecord* adapterHandle) {
     std::lock_guard lock(loading);
-    if (module_) return S_OK;
+    if (module_) return;
     platform::Module module = siblings::Load(adapter.block, "qrd12dxva64.dll");
     auto* open = module.Entry<siblings::OpenDxva12Entry>("OpenDxva12");
-    if (open == nullptr) return E_FAIL;
+    if (open == nullptr) return;
 
     module_ = std::move(module);
     open(&entries, adapter.version.load().word);
-    if (entries.FillDdiTable == nullptr) return S_OK;
-    return entries.FillDdiTable(adapterHandle, ddi::DeviceCoreTableType, deviceCore.data(),
-                                DeviceCoreTableSize(adapter.version.load().Interface()), 0, 0);
+    if (entries.FillDdiTable == nullptr) return;
+    entries.FillDdiTable(adapterHandle, ddi::DeviceCoreTableType, deviceCore.data(),
+                         DeviceCoreTableSize(adapter.version.load().Interface()), 0, 0);
 }
 
 u32 VideoModule::NumberOf(u64 protectedSession) const {

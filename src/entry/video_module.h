@@ -17,8 +17,8 @@ class VideoModule {
   public:
     VideoModule();
 
-    // Loads the module once and lets it fill the device-core table. E_FAIL when there is no such module.
-    HRESULT Load(Adapter& adapter, HandleRecord* adapterHandle);
+    // Loads the module once, if there is one, and lets it fill the device-core table.
+    void Load(Adapter& adapter, HandleRecord* adapterHandle);
     // The module's number of a protected session; 0 without a session or without the module.
     u32 NumberOf(u64 protectedSession) const;
 

@@ -33,8 +33,7 @@ ShaderCompiler::ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profi
     CallOutside([&] { FindModuleEntry(block)(&openArgs); });
 
     siblings::CompilerPlatformArgs platformArgs{};
-    std::memcpy(platformArgs.hardware, reinterpret_cast<const u8*>(&block) + ddi::HardwareTableOffset,
-                sizeof platformArgs.hardware);
+    std::memcpy(platformArgs.hardware, block.hardware, sizeof platformArgs.hardware);
     platformArgs.profileFlags = profileFlags;
     std::memcpy(platformArgs.features, block.features, sizeof platformArgs.features);
     const siblings::CompilerInitOptions options{0, isInstrumented};

@@ -40,7 +40,7 @@ struct InternalKernelPatches {
 };
 
 struct [[gnu::packed]] CompilerPlatformArgs {
-    u8 hardware[ddi::HardwareTableSize];
+    u8 hardware[sizeof ddi::FrontEndAdapterBlock::hardware];
     u32 profileFlags;
     u32 zero;
     u32 features[56];

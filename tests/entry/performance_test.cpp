@@ -117,6 +117,19 @@ TEST_F(PerformanceTest, QueriesRunInListsAndBundles) {
     EXPECT_EQ(CallDevice(2, queries, u64{0}), S_OK);
 }
 
+TEST_F(PerformanceTest, ToolsMayCleanUpWhenTheirDeviceGoes) {
+    const sim::Adapter adapter(runtime, frontEnd);
+    const sim::Device device(adapter);
+    Enable();
+    static HandleRecord* queries;
+    queries = CreateQueries(4);
+    siblings::PerformanceNotification* cleanUp = [](const siblings::PerformanceObject*, u32) {
+        EXPECT_EQ(CallDevice(2, queries, u64{0}), S_OK);
+    };
+    const siblings::PerformanceValueRequest callback{4, reinterpret_cast<u64>(cleanUp)};
+    EXPECT_EQ(CallDevice(7, &callback), S_OK);
+}
+
 TEST_F(PerformanceTest, MarkersLoseTheirLowBits) {
     const sim::Adapter adapter(runtime, frontEnd);
     const sim::Device device(adapter);
