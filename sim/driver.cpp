@@ -10,10 +10,10 @@ std::string Driver::File() {
     return DRIVER_FILE;
 }
 
-Driver::Driver()
-    : module_(platform::Module::Load(platform::SystemPath(DRIVER_FILE))),
+Driver::Driver(const std::string& file)
+    : module_(platform::Module::Load(platform::SystemPath(file))),
       open_(module_.Entry<ddi::OpenAdapterEntry>("OpenAdapter_Vesk")) {
-    if (open_ == nullptr) throw std::runtime_error("The driver module " DRIVER_FILE " cannot be loaded.");
+    if (open_ == nullptr) throw std::runtime_error("The driver module " + file + " cannot be loaded.");
 }
 
 }  // namespace sim

@@ -13,7 +13,7 @@ class Driver {
     // The module's file on the host.
     static std::string File();
 
-    Driver();
+    explicit Driver(const std::string& file = File());
     HRESULT OpenAdapter(ddi::OpenAdapterArguments* arguments) const { return open_(arguments); }
 
   private:

@@ -18,6 +18,11 @@ HRESULT Ask(const sim::Adapter& adapter, u32 type, void* answer, u32 size) {
     return adapter.Call(&ddi::AdapterTable::GetCaps, &question);
 }
 
+void PrintGpu(const ddi::PlatformDescription& gpu) {
+    std::printf("GPU            platform %u, device 0x%04X, revision %u\n", u32{gpu.platformCode},
+                u32{gpu.deviceId}, u32{gpu.revisionId});
+}
+
 void PrintInterfaces(const sim::Adapter& adapter) {
     std::printf("interfaces     ");
     u32 last = 0;
@@ -143,12 +148,14 @@ bool RunFrame(sim::Runtime& runtime, const sim::Device& device) {
 int main() {
     const sim::Machine machine;
     sim::Runtime runtime;
-    const sim::Adapter adapter(runtime);
+    sim::FrontEnd frontEnd;
+    const sim::Adapter adapter(runtime, frontEnd);
     if (!adapter.IsOpen()) {
         std::printf("The adapter does not open: 0x%08X\n", static_cast<u32>(adapter.Result()));
         return 1;
     }
     std::puts("Adapter");
+    PrintGpu(frontEnd.Block().platform);
     PrintInterfaces(adapter);
     PrintShaderModels(adapter);
     PrintWaves(adapter);

@@ -71,9 +71,8 @@ HRESULT CreateCommandListWithAllocator(Device& device,
 }
 
 void DestroyCommandList(Device& device, HandleRecord* handle) {
-    const bool isOwn = IsOwn(Require(handle));
     u32 engines = 0;
-    if (isOwn) {
+    if (IsOwn(Require(handle))) {
         const ListObject& object = *static_cast<ListObject*>(handle->object);
         engines = object.engines;
         if (object.type == ddi::CommandListType::Bundle) {

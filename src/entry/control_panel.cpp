@@ -29,10 +29,10 @@ void CopyInto(Record& record, const std::vector<u8>& data) {
     std::copy_n(data.begin(), std::min(data.size(), sizeof record), reinterpret_cast<u8*>(&record));
 }
 
-std::string FileNameWithShortExtension(const std::string& path) {
-    const std::string name = path.substr(path.find_last_of('\\') + 1);
-    const std::size_t dot = name.find_last_of('.');
-    return dot == name.npos ? name : name.substr(0, dot + 4);
+std::string FileNameWithShortExtension(std::string_view path) {
+    const std::string_view name = platform::FileName(path);
+    const std::size_t dot = name.rfind('.');
+    return std::string(dot == name.npos ? name : name.substr(0, dot + 4));
 }
 
 }  // namespace

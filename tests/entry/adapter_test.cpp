@@ -37,8 +37,7 @@ class AdapterTest : public testing::Test {
     }
 
     // Tries to open an adapter, and sees to it that a refusal changes nothing.
-    HRESULT Open() {
-        const sim::Driver driver;
+    HRESULT Open(const sim::Driver& driver = sim::Driver()) {
         ddi::AdapterTable table{};
         ddi::OpenAdapterArguments arguments{runtime.NewHandle(), &frontEnd, &runtime.adapterCallbacks,
                                             &table};
@@ -80,6 +79,16 @@ TEST_F(AdapterTest, IsRefusedWithoutTheModulesThatItNeeds) {
     }
     Uninstall("qrd12dxva64.dll");
     EXPECT_EQ(Open(), S_OK) << "video comes later";
+}
+
+TEST_F(AdapterTest, FindsItsModulesBesideItselfWhenToldTo) {
+    Uninstall("qrd12dxva64.dll");
+    const auto beside = machine.DriveC() / "modules" / "driver.so";
+    std::filesystem::copy(sim::Driver::File(), beside);
+    control::SetModuleFolders({});
+    EXPECT_EQ(Open(sim::Driver(beside)), E_FAIL);
+    frontEnd.SetBit(ddi::ModuleSwitchesOffset, 10);
+    EXPECT_EQ(Open(sim::Driver(beside)), S_OK);
 }
 
 TEST_F(AdapterTest, IsRefusedWhenTheCompilerModuleFails) {
