@@ -20,7 +20,7 @@ TEST_F(ShaderCompilerTest, OpensWithWhatTheAdapterIs) {
     ddi::FrontEndAdapterBlock block{};
     block.platform.deviceId = 0x1234;
     block.features[0] = 7;
-    block.hardware[1] = 8;  // the table's first byte
+    block.hardware[0] = 8;
     const ShaderCompiler compiler(block, 0xABC, true);
 
     const auto& last = sim::Compiler().last;
