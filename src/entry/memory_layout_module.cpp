@@ -28,26 +28,25 @@ siblings::InitializeSkmArguments Describe(const ddi::FrontEndAdapterBlock& block
 }  // namespace
 
 MemoryLayoutModule::MemoryLayoutModule(ddi::FrontEndAdapterBlock& block)
-    : module_(siblings::Load(block, "qrdskm64.dll")) {
+    : module_(siblings::Load(block, "qrdskm64.dll")),
+      client_(nullptr, {module_.Entry<siblings::SkmAdapterDestroyEntry>("SkmAdapterDestroy")}) {
     auto* initialize = module_.Entry<siblings::InitializeSkmEntry>("InitializeSkm");
     if (initialize == nullptr) throw Exception(E_FAIL);
 
     if (block.Bit(576, 26)) base::Store<u32>(&block, 720, block.Word(720) & 0x7FFFFFFF);
 
     const siblings::InitializeSkmArguments arguments = Describe(block);
-    CallOutside([&] { initialize(&arguments, &client_); });
-    if (client_ == nullptr) throw Exception(E_FAIL);
+    siblings::SkmClient* client = nullptr;
+    CallOutside([&] { initialize(&arguments, &client); });
+    if (client == nullptr) throw Exception(E_FAIL);
+    client_.reset(client);
 
-    caches_ = CacheControl([this](u32 usage) {
-        u32 value = 0;
-        return *client_->operations->GetCacheControl(client_, &value, 0, usage);
+    caches_ = CallOutside([&] {
+        return CacheControl([client](u32 usage) {
+            u32 value = 0;
+            return *client->operations->GetCacheControl(client, &value, 0, usage);
+        });
     });
-}
-
-MemoryLayoutModule::~MemoryLayoutModule() {
-    siblings::SkmClient* client = client_;
-    if (auto* destroy = module_.Entry<siblings::SkmAdapterDestroyEntry>("SkmAdapterDestroy"))
-        destroy(&client);
 }
 
 }  // namespace BRIVO

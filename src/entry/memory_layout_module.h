@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "ddi/front_end_block.h"
 #include "gpu/cache_control.h"
 #include "platform/module.h"
@@ -11,16 +13,20 @@ namespace BRIVO {
 class MemoryLayoutModule {
   public:
     explicit MemoryLayoutModule(ddi::FrontEndAdapterBlock& block);
-    ~MemoryLayoutModule();
-    MemoryLayoutModule(const MemoryLayoutModule&) = delete;
-    MemoryLayoutModule& operator=(const MemoryLayoutModule&) = delete;
 
-    siblings::SkmClient* Client() const { return client_; }
+    siblings::SkmClient* Client() const { return client_.get(); }
     const CacheControl& Caches() const { return caches_; }
 
   private:
+    struct ClientDeleter {
+        siblings::SkmAdapterDestroyEntry* destroy;
+        void operator()(siblings::SkmClient* client) const {
+            if (destroy != nullptr) destroy(&client);
+        }
+    };
+
     platform::Module module_;
-    siblings::SkmClient* client_ = nullptr;
+    std::unique_ptr<siblings::SkmClient, ClientDeleter> client_;
     CacheControl caches_;
 };
 
