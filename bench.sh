@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # bench.sh [NAME]: builds and runs the benchmarks whose names contain NAME. Each prints one line:
-# name, cost, cost of its floor in the same run, ratio.
+# name, cost, cost of its floor in the same run, limit, ratio. Fails when a ratio is above its limit.
 set -euo pipefail
 cd "$(dirname "$0")"
 tools/setup.sh

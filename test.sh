@@ -1,36 +1,33 @@
 #!/usr/bin/env bash
-# Runs every test: in an ordinary build, with the address and undefined-behaviour sanitizers, and, where threads
-# meet, with the thread sanitizer. The last line counts them. test.sh NAME runs only programs whose name contains NAME.
+# Runs every test: in the ordinary build, with the address and undefined-behaviour sanitizers, and, where threads
+# meet, with the thread sanitizer. The last line counts them.
+# test.sh NAME [PRESET] builds and runs only the tests of the folder tests/NAME, in the ordinary build or that preset.
 set -uo pipefail
 cd "$(dirname "$0")"
-only=${1:-}
+name=${1:-}
 tools/setup.sh || exit 1
 
-clang-format --dry-run -Werror $(find src sim tests bench -name '*.cpp' -o -name '*.h') || exit 1
+if [ -z "$name" ]; then
+    presets=(plain checked threads)
+    find src sim tests bench -name '*.cpp' -o -name '*.h' | xargs -P "$(nproc)" -n 64 clang-format --dry-run -Werror || exit 1
+    tools/check_includes.sh || exit 1
+elif [ -d "tests/$name" ]; then
+    presets=("${2:-plain}")
+else
+    echo "There is no such folder of tests. Choose from:" $(cd tests && ls -d */ | tr -d /) >&2
+    exit 2
+fi
 
-passed=0 failed=0
-run_all() {  # KIND FILTER
-    local kind=$1 filter=$2 logs=build/$1/logs
-    tools/build.sh "$kind" || { echo "The $kind build failed." >&2; exit 1; }
-    rm -rf "$logs"; mkdir -p "$logs"
-    find "build/$kind/tests" -maxdepth 1 -type f -perm -u+x -name "test_*$only*" -printf '%f\n' | sort |
-        xargs -P "$(nproc)" -I{} sh -c \
-            'timeout 900 "$1/tests/$2" --gtest_brief=1 --gtest_filter="$3" >"$1/logs/$2" 2>&1; echo "exit $?" >>"$1/logs/$2"' \
-            sh "build/$kind" {} "$filter"
-    local log ok bad
-    for log in "$logs"/*; do
-        [ -f "$log" ] || continue
-        ok=$(sed -n 's/^\[  PASSED  \] \([0-9]*\) test.*/\1/p' "$log" | tail -n 1)
-        bad=$(grep -c '^\[  FAILED  \]' "$log")
-        if ! grep -q '^exit 0$' "$log"; then
-            [ "$bad" -gt 0 ] || bad=1
-            echo "--- $kind: $(basename "$log")"; tail -n 60 "$log"
-        fi
-        passed=$((passed + ${ok:-0})); failed=$((failed + bad))
-    done
-}
-run_all plain '*'
-run_all checked '*'
-run_all threads '*Threads*'
+passed=0 failed=0 status=0
+for preset in "${presets[@]}"; do
+    echo "== $preset"
+    tools/build.sh "$preset" ${name:+"test_$name"} || { echo "The $preset build failed." >&2; exit 1; }
+    results=$PWD/build/$preset/results.xml
+    rm -f "$results"
+    ctest --preset "$preset" -j "$(nproc)" --progress --output-junit "$results" ${name:+-L "^$name\$"} || status=1
+    all=$(grep -c '<testcase ' "$results")
+    ok=$(grep -c '<testcase .* status="run"' "$results")
+    passed=$((passed + ok)) failed=$((failed + all - ok))
+done
 echo "$passed passed, $failed failed"
-[ "$failed" -eq 0 ] && [ "$passed" -gt 0 ]
+[ "$status" -eq 0 ] && [ "$failed" -eq 0 ]

@@ -13,7 +13,7 @@
 //         return {.run = [=](std::size_t n) { while (n--) buffer->Draw(3); },
 //                 .prepare = [=](std::size_t) { buffer->Reset(); }};
 //     }
-//     BENCHMARK_AGAINST_FLOOR("memory.emit", EmitDraws, BareStores);
+//     BENCHMARK_AGAINST_FLOOR("memory.emit", EmitDraws, BareStores, bench::AtMost{1.5});
 
 namespace bench {
 
@@ -27,13 +27,18 @@ struct Subject {
 
 using SetUp = Subject (*)();
 
+// The limit of the ratio.
+struct AtMost {
+    double ratio;
+};
+
 struct Registration {
-    Registration(const char* name, SetUp work, SetUp floor);
+    Registration(const char* name, SetUp work, SetUp floor, AtMost limit);
 };
 
 }  // namespace bench
 
-#define BENCHMARK_AGAINST_FLOOR(name, work, floor) BENCHMARK_AGAINST_FLOOR_AT(__COUNTER__, name, work, floor)
-#define BENCHMARK_AGAINST_FLOOR_AT(id, name, work, floor) BENCHMARK_AGAINST_FLOOR_AS(id, name, work, floor)
-#define BENCHMARK_AGAINST_FLOOR_AS(id, name, work, floor) \
-    static const bench::Registration benchmarkRegistration##id(name, work, floor)
+#define BENCHMARK_AGAINST_FLOOR(...) BENCHMARK_AGAINST_FLOOR_AT(__COUNTER__, __VA_ARGS__)
+#define BENCHMARK_AGAINST_FLOOR_AT(id, ...) BENCHMARK_AGAINST_FLOOR_AS(id, __VA_ARGS__)
+#define BENCHMARK_AGAINST_FLOOR_AS(id, ...) \
+    static const bench::Registration benchmarkRegistration##id(__VA_ARGS__)

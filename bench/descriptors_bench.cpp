@@ -115,8 +115,8 @@ Subject StoreSixtyFourBytes() {
     }};
 }
 
-BENCHMARK_AGAINST_FLOOR("descriptors.copy_range", CopyRanges, StreamTheSameBytes);
-BENCHMARK_AGAINST_FLOOR("descriptors.copy_one", CopyOneByOne, StreamTheSameBytes);
-BENCHMARK_AGAINST_FLOOR("descriptors.texture_view", DescribeTexture, StoreSixtyFourBytes);
+BENCHMARK_AGAINST_FLOOR("descriptors.copy_range", CopyRanges, StreamTheSameBytes, bench::AtMost{1.25});
+BENCHMARK_AGAINST_FLOOR("descriptors.copy_one", CopyOneByOne, StreamTheSameBytes, bench::AtMost{4});
+BENCHMARK_AGAINST_FLOOR("descriptors.texture_view", DescribeTexture, StoreSixtyFourBytes, bench::AtMost{8});
 
 }  // namespace

@@ -22,6 +22,7 @@ struct Benchmark {
     std::string name;
     SetUp work;
     SetUp floor;
+    AtMost limit;
 };
 
 std::vector<Benchmark>& Benchmarks() {
@@ -55,7 +56,8 @@ std::string Text(Seconds time) {
     return text;
 }
 
-void Run(const Benchmark& benchmark) {
+// False when it is above its limit.
+bool Run(const Benchmark& benchmark) {
     const Subject work = benchmark.work();
     const Subject floor = benchmark.floor();
     const std::size_t n = RepetitionsForOneRun(work);
@@ -68,15 +70,19 @@ void Run(const Benchmark& benchmark) {
         spent += workTime + floorTime;
     }
     const double repetitions = static_cast<double>(n);
-    std::printf("%s %s %s %.2f\n", benchmark.name.c_str(), Text(bestWork / repetitions).c_str(),
-                Text(bestFloor / repetitions).c_str(), bestWork / bestFloor);
+    const double ratio = bestWork / bestFloor;
+    const bool isWithinLimit = ratio <= benchmark.limit.ratio;
+    std::printf("%-28s %11s %11s %6.2f %5s %6.2f\n", benchmark.name.c_str(),
+                Text(bestWork / repetitions).c_str(), Text(bestFloor / repetitions).c_str(),
+                benchmark.limit.ratio, isWithinLimit ? "" : "ABOVE", ratio);
     std::fflush(stdout);
+    return isWithinLimit;
 }
 
 }  // namespace
 
-Registration::Registration(const char* name, SetUp work, SetUp floor) {
-    Benchmarks().push_back({name, work, floor});
+Registration::Registration(const char* name, SetUp work, SetUp floor, AtMost limit) {
+    Benchmarks().push_back({name, work, floor, limit});
 }
 
 }  // namespace bench
@@ -87,7 +93,13 @@ int main(int count, char** arguments) {
     std::erase_if(benchmarks, [&](const auto& each) { return each.name.find(wanted) == each.name.npos; });
     std::sort(benchmarks.begin(), benchmarks.end(),
               [](const auto& a, const auto& b) { return a.name < b.name; });
-    for (const auto& benchmark : benchmarks) bench::Run(benchmark);
-    if (benchmarks.empty()) std::fprintf(stderr, "No benchmark has such a name.\n");
-    return benchmarks.empty();
+    if (benchmarks.empty()) {
+        std::fprintf(stderr, "No benchmark has such a name.\n");
+        return 1;
+    }
+    std::printf("%-28s %11s %11s %6s %5s %6s\n", "benchmark", "cost", "floor", "limit", "", "ratio");
+    int above = 0;
+    for (const auto& benchmark : benchmarks) above += !bench::Run(benchmark);
+    if (above != 0) std::fprintf(stderr, "Above their limits: %d of %zu.\n", above, benchmarks.size());
+    return above != 0;
 }

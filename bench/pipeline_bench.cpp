@@ -14,7 +14,7 @@ namespace {
 using bench::Subject;
 using BRIVO::HandleRecord;
 
-constexpr ddi::RootSignatureDescription kSignature{};
+constexpr ddi::RootSignatureDescription Signature{};
 
 // A device of an application that has run before: the runtime's cache has the programs of all its shaders.
 struct WarmDevice {
@@ -46,7 +46,7 @@ struct WarmDevice {
     }
 
     sim::Device device;
-    sim::RootSignature signature{device, kSignature};
+    sim::RootSignature signature{device, Signature};
     std::deque<sim::Shader> shaders;
     std::vector<HandleRecord> pipelines;
 };
@@ -111,6 +111,6 @@ Subject LoadTheSamePrograms() {
                 }};
 }
 
-BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines, LoadTheSamePrograms);
+BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines, LoadTheSamePrograms, bench::AtMost{2});
 
 }  // namespace

@@ -74,7 +74,7 @@ Subject SubmitTheSameBatch() {
     }};
 }
 
-BENCHMARK_AGAINST_FLOOR("queue.immediate_write", ImmediateWrites, StoreTheSameWords);
-BENCHMARK_AGAINST_FLOOR("queue.list", ShortLists, SubmitTheSameBatch);
+BENCHMARK_AGAINST_FLOOR("queue.immediate_write", ImmediateWrites, StoreTheSameWords, bench::AtMost{4});
+BENCHMARK_AGAINST_FLOOR("queue.list", ShortLists, SubmitTheSameBatch, bench::AtMost{3});
 
 }  // namespace

@@ -10,13 +10,13 @@ namespace {
 using bench::HandleRecord;
 using bench::Subject;
 
-constexpr ddi::RootParameter kConstants{
+constexpr ddi::RootParameter Constants{
     .type = ddi::RootParameter::Constants, .use = {0, 0, 4}, .visibility = 0};
-constexpr ddi::RootSignatureDescription kSignature{1, &kConstants, 0, nullptr, 0};
+constexpr ddi::RootSignatureDescription Signature{1, &Constants, 0, nullptr, 0};
 
 // A list that has dispatched once.
 struct Host : bench::Host {
-    sim::RootSignature signature{app.device, kSignature};
+    sim::RootSignature signature{app.device, Signature};
     sim::Shader shader{app.device, signature, {1}};
     sim::PipelineState pipeline{app.device, signature, shader};
     const Entry<u32, u32, u32> dispatch = FindRecording<u32, u32, u32>(4);
@@ -69,7 +69,8 @@ Subject StoreTheSameWords() {
             .prepare = [=](std::size_t n) { memory->resize(n); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("recording.dispatch", Dispatches<false>, StoreTheSameWords<0>);
-BENCHMARK_AGAINST_FLOOR("recording.dispatch_constant", Dispatches<true>, StoreTheSameWords<16>);
+BENCHMARK_AGAINST_FLOOR("recording.dispatch", Dispatches<false>, StoreTheSameWords<0>, bench::AtMost{4});
+BENCHMARK_AGAINST_FLOOR("recording.dispatch_constant", Dispatches<true>, StoreTheSameWords<16>,
+                        bench::AtMost{8});
 
 }  // namespace

@@ -1,8 +1,8 @@
 #include <vector>
 
 #include "bench/bench.h"
+#include "core/device.h"
 #include "ddi/format.h"
-#include "entry/device.h"
 #include "siblings/skm_allocation.h"
 #include "sim/machine.h"
 #include "sim/modules/memory_layout_control.h"
@@ -84,7 +84,9 @@ Subject LayOutSurfaces() {
     }};
 }
 
-BENCHMARK_AGAINST_FLOOR("resources.buffer", CreateAndDestroy<Buffer>, LayOutSurfaces<Buffer>);
-BENCHMARK_AGAINST_FLOOR("resources.texture", CreateAndDestroy<Texture>, LayOutSurfaces<Texture>);
+BENCHMARK_AGAINST_FLOOR("resources.buffer", CreateAndDestroy<Buffer>, LayOutSurfaces<Buffer>,
+                        bench::AtMost{2});
+BENCHMARK_AGAINST_FLOOR("resources.texture", CreateAndDestroy<Texture>, LayOutSurfaces<Texture>,
+                        bench::AtMost{2});
 
 }  // namespace

@@ -52,7 +52,7 @@ constexpr CommandKind Kinds[] = {
     {"CmdIndexBuffer", 0x780A0003, 0, 8, State},
     {"CmdVertexFetch", 0x780C0200, 0x100, 8, State},
     {"CmdMultisample", 0x780D0000, 0, 8, State},
-    {"CmdColourCalculatorPointer", 0x780E0000, 0, 8, State},
+    {"CmdColorCalculatorPointer", 0x780E0000, 0, 8, State},
     {"CmdScissorStatePointer", 0x780F0000, 0, 8, State},
     {"CmdVertexShader", 0x78100007, 0, 8, State},
     {"CmdGeometryShader", 0x78110008, 0, 8, State},

@@ -1,6 +1,6 @@
 #include "cmdlist/binding_tables.h"
 
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "gpu/state_bases.h"
 
 namespace BRIVO {

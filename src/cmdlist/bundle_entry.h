@@ -72,7 +72,7 @@ inline constexpr auto BundleEntry = ObjectEntry<Work, BundleFromHandle, ReportCo
 
 // The bundle's form of an entry that records into a list: keeps the call for later.
 template <auto Work, class... Arrays>
-inline constexpr auto BundledEntry = BundleEntry<
+inline constexpr auto ReplayedEntry = BundleEntry<
     BundledCall<decltype(RecordingEntry<Work>)>::template Record<RecordingEntry<Work>, Arrays...>>;
 
 }  // namespace BRIVO

@@ -3,7 +3,7 @@
 #include "cmdlist/predication.h"
 #include "cmdlist/protected_session.h"
 #include "cmdlist/sample_positions.h"
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "gpu/commands.h"
 
 namespace BRIVO {

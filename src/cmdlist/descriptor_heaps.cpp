@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "cmdlist/command_list.h"
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "gpu/state_bases.h"
 #include "gpu/surface_state.h"
 

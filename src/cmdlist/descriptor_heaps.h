@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "state/descriptor_heap.h"
+#include "descriptors/descriptor_heap.h"
 
 namespace BRIVO {
 

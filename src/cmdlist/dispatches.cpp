@@ -1,7 +1,7 @@
 #include "cmdlist/dispatches.h"
 
 #include "cmdlist/command_list.h"
-#include "entry/adapter.h"
+#include "core/adapter.h"
 
 namespace BRIVO {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gpu/compute_state.h"
-#include "state/compute_pipeline_state.h"
+#include "pipeline/compute_pipeline_state.h"
 
 namespace BRIVO {
 

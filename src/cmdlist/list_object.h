@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/device.h"
 #include "ddi/command_list.h"
-#include "entry/device.h"
 
 namespace BRIVO {
 

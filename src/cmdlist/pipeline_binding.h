@@ -1,7 +1,7 @@
 #pragma once
 
 #include "cmdlist/command_streams.h"
-#include "state/pipeline_state.h"
+#include "pipeline/pipeline_state.h"
 
 // Which pipeline the commands of a list run in. Each buffer holds commands of one sort; what it takes to get
 // from one sort to another is written where a list switches its buffers.

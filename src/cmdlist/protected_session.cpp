@@ -1,6 +1,6 @@
 #include "cmdlist/protected_session.h"
 
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "gpu/commands.h"
 
 namespace BRIVO {

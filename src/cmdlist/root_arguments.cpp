@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "entry/adapter.h"
+#include "core/adapter.h"
 
 namespace BRIVO {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gpu/arena.h"
-#include "state/root_signature.h"
+#include "pipeline/root_signature.h"
 
 namespace BRIVO {
 

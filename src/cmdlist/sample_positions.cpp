@@ -7,24 +7,24 @@ namespace BRIVO {
 namespace {
 
 // The bytes of the positions in CmdSamplePattern, for each count of samples.
-constexpr u8 kPlacesOf1[] = {30};
-constexpr u8 kPlacesOf2[] = {28, 29};
-constexpr u8 kPlacesOf4[] = {24, 25, 26, 27};
-constexpr u8 kPlacesOf8[] = {20, 21, 22, 23, 16, 17, 18, 19};
-constexpr u8 kPlacesOf16[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+constexpr u8 PlacesOf1[] = {30};
+constexpr u8 PlacesOf2[] = {28, 29};
+constexpr u8 PlacesOf4[] = {24, 25, 26, 27};
+constexpr u8 PlacesOf8[] = {20, 21, 22, 23, 16, 17, 18, 19};
+constexpr u8 PlacesOf16[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
 std::span<const u8> PlacesOf(u32 samples) {
     switch (samples) {
         case 1:
-            return kPlacesOf1;
+            return PlacesOf1;
         case 2:
-            return kPlacesOf2;
+            return PlacesOf2;
         case 4:
-            return kPlacesOf4;
+            return PlacesOf4;
         case 8:
-            return kPlacesOf8;
+            return PlacesOf8;
         case 16:
-            return kPlacesOf16;
+            return PlacesOf16;
         default:
             return {};
     }

@@ -71,7 +71,7 @@ struct StaticSampler {
     f32 mipLodBias;
     u32 maximumAnisotropy;
     u32 comparisonFunction;
-    u32 borderColour;  // StaticBorderColour
+    u32 borderColor;  // StaticBorderColor
     f32 minimumLod;
     f32 maximumLod;
     u32 shaderRegister;
@@ -80,7 +80,7 @@ struct StaticSampler {
 };
 static_assert(sizeof(StaticSampler) == 52);
 
-struct StaticBorderColour {
+struct StaticBorderColor {
     enum : u32 { TransparentBlack, OpaqueBlack, OpaqueWhite };
 };
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "entry/adapter.h"
+#include "core/adapter.h"
 
 namespace BRIVO {
 

@@ -19,7 +19,7 @@ const CommandListSlot Slots[] = {
     {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>, {{0xC001E, CommandListEntry<ResetCommandListWithAllocator>}}},  // 1 ResetCommandList
     {NotBuilt, NotBuilt},  // 2 DrawInstanced
     {NotBuilt, NotBuilt},  // 3 DrawIndexedInstanced
-    {RecordingEntry<Dispatch>, BundledEntry<Dispatch>},  // 4
+    {RecordingEntry<Dispatch>, ReplayedEntry<Dispatch>},  // 4
     {NotBuilt},  // 5 ClearUnorderedAccessViewUint
     {NotBuilt},  // 6 ClearUnorderedAccessViewFloat
     {NotBuilt},  // 7 ClearRenderTargetView
@@ -44,34 +44,34 @@ const CommandListSlot Slots[] = {
     {NotBuilt, NotBuilt},  // 26 RsSetScissorRects
     {NotBuilt, NotBuilt},  // 27 OmSetBlendFactor
     {NotBuilt, NotBuilt},  // 28 OmSetStencilRef
-    {RecordingEntry<SetPipelineState>, BundledEntry<SetPipelineState>},  // 29
+    {RecordingEntry<SetPipelineState>, ReplayedEntry<SetPipelineState>},  // 29
     {RecordingEntry<SetDescriptorHeaps>, BundleEntry<IgnoreBundledCall>},  // 30
-    {RecordingEntry<ForCompute<SetRootSignature>>, BundledEntry<ForCompute<SetRootSignature>>},  // 31
-    {RecordingEntry<ForGraphics<SetRootSignature>>, BundledEntry<ForGraphics<SetRootSignature>>},  // 32
-    {RecordingEntry<ForCompute<SetRootTable>>, BundledEntry<ForCompute<SetRootTable>>},  // 33
-    {RecordingEntry<ForGraphics<SetRootTable>>, BundledEntry<ForGraphics<SetRootTable>>},  // 34
-    {RecordingEntry<ForCompute<SetRootConstant>>, BundledEntry<ForCompute<SetRootConstant>>},  // 35
-    {RecordingEntry<ForGraphics<SetRootConstant>>, BundledEntry<ForGraphics<SetRootConstant>>},  // 36
-    {RecordingEntry<ForCompute<SetRootConstants>>, BundledEntry<ForCompute<SetRootConstants>, ArrayArgument<2, 1>>},  // 37
-    {RecordingEntry<ForGraphics<SetRootConstants>>, BundledEntry<ForGraphics<SetRootConstants>, ArrayArgument<2, 1>>},  // 38
-    {RecordingEntry<ForCompute<SetRootView>>, BundledEntry<ForCompute<SetRootView>>},  // 39
-    {RecordingEntry<ForGraphics<SetRootView>>, BundledEntry<ForGraphics<SetRootView>>},  // 40
-    {RecordingEntry<ForCompute<SetRootView>>, BundledEntry<ForCompute<SetRootView>>},  // 41
-    {RecordingEntry<ForGraphics<SetRootView>>, BundledEntry<ForGraphics<SetRootView>>},  // 42
-    {RecordingEntry<ForCompute<SetRootView>>, BundledEntry<ForCompute<SetRootView>>},  // 43
-    {RecordingEntry<ForGraphics<SetRootView>>, BundledEntry<ForGraphics<SetRootView>>},  // 44
+    {RecordingEntry<ForCompute<SetRootSignature>>, ReplayedEntry<ForCompute<SetRootSignature>>},  // 31
+    {RecordingEntry<ForGraphics<SetRootSignature>>, ReplayedEntry<ForGraphics<SetRootSignature>>},  // 32
+    {RecordingEntry<ForCompute<SetRootTable>>, ReplayedEntry<ForCompute<SetRootTable>>},  // 33
+    {RecordingEntry<ForGraphics<SetRootTable>>, ReplayedEntry<ForGraphics<SetRootTable>>},  // 34
+    {RecordingEntry<ForCompute<SetRootConstant>>, ReplayedEntry<ForCompute<SetRootConstant>>},  // 35
+    {RecordingEntry<ForGraphics<SetRootConstant>>, ReplayedEntry<ForGraphics<SetRootConstant>>},  // 36
+    {RecordingEntry<ForCompute<SetRootConstants>>, ReplayedEntry<ForCompute<SetRootConstants>, ArrayArgument<2, 1>>},  // 37
+    {RecordingEntry<ForGraphics<SetRootConstants>>, ReplayedEntry<ForGraphics<SetRootConstants>, ArrayArgument<2, 1>>},  // 38
+    {RecordingEntry<ForCompute<SetRootView>>, ReplayedEntry<ForCompute<SetRootView>>},  // 39
+    {RecordingEntry<ForGraphics<SetRootView>>, ReplayedEntry<ForGraphics<SetRootView>>},  // 40
+    {RecordingEntry<ForCompute<SetRootView>>, ReplayedEntry<ForCompute<SetRootView>>},  // 41
+    {RecordingEntry<ForGraphics<SetRootView>>, ReplayedEntry<ForGraphics<SetRootView>>},  // 42
+    {RecordingEntry<ForCompute<SetRootView>>, ReplayedEntry<ForCompute<SetRootView>>},  // 43
+    {RecordingEntry<ForGraphics<SetRootView>>, ReplayedEntry<ForGraphics<SetRootView>>},  // 44
     {NotBuilt, NotBuilt},  // 45 IaSetIndexBuffer
     {NotBuilt, NotBuilt},  // 46 IaSetVertexBuffers
     {NotBuilt, NotBuilt},  // 47 SoSetTargets
     {NotBuilt, NotBuilt},  // 48 OmSetRenderTargets
-    {RecordingEntry<SetMarker>, BundledEntry<SetMarker>},  // 49
-    {RecordingEntry<ClearRootArguments>, BundledEntry<ClearRootArguments>},  // 50
+    {RecordingEntry<SetMarker>, ReplayedEntry<SetMarker>},  // 49
+    {RecordingEntry<ClearRootArguments>, ReplayedEntry<ClearRootArguments>},  // 50
     {RecordingEntry<AtomicCopyBuffer>},  // 51 AtomicCopyBuffer
     {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 52 UnsupportedCommandListCall
-    {RecordingEntry<SetSamplePositions>, BundledEntry<SetSamplePositions, ArrayArgument<2, SamplePositionCount>>},  // 53 SetSamplePositions
+    {RecordingEntry<SetSamplePositions>, ReplayedEntry<SetSamplePositions, ArrayArgument<2, SamplePositionCount>>},  // 53 SetSamplePositions
     {NotBuilt},  // 54 ResourceResolveSubresourceRegion
-    {RecordingEntry<SetProtectedSession>, BundledEntry<SetProtectedSession>},  // 55 SetProtectedResourceSession
-    {RecordingEntry<WriteBufferImmediate>, BundledEntry<WriteBufferImmediate, ArrayArgument<1, 0>, ArrayArgument<2, 0>>},  // 56 WriteBufferImmediate
+    {RecordingEntry<SetProtectedSession>, ReplayedEntry<SetProtectedSession>},  // 55 SetProtectedResourceSession
+    {RecordingEntry<WriteBufferImmediate>, ReplayedEntry<WriteBufferImmediate, ArrayArgument<1, 0>, ArrayArgument<2, 0>>},  // 56 WriteBufferImmediate
     {NotBuilt, NotBuilt},  // 57 SetViewInstanceMask
     {NotBuilt},  // 58 InitializeMetaCommand
     {NotBuilt, NotBuilt},  // 59 ExecuteMetaCommand
@@ -82,7 +82,7 @@ const CommandListSlot Slots[] = {
     {RecordingEntry<DispatchRays>},  // 64
     {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 65 UnsupportedCommandListCall
     {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 66 NoOpCommandListCall
-    {RecordingEntry<DispatchMesh>, BundledEntry<DispatchMesh>},  // 67
+    {RecordingEntry<DispatchMesh>, ReplayedEntry<DispatchMesh>},  // 67
     {CommandListEntry<IgnoreCall>},  // 68 NoOpHandleCall
     {nullptr},  // 69 is empty in all tables
 };

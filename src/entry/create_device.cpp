@@ -1,7 +1,8 @@
 #include "entry/create_device.h"
 
-#include "entry/adapter.h"
-#include "entry/device.h"
+#include "core/adapter.h"
+#include "core/device.h"
+#include "entry/performance_calls.h"
 
 namespace BRIVO {
 
@@ -45,7 +46,7 @@ HRESULT CreateDevice(HandleRecord* handle, const ddi::CreateDeviceArguments* arg
         adapter.version = ddi::VersionOf(*Require(arguments));
         if (arguments->interfaceVersion >> 16 != 12) throw Exception(E_INVALIDARG);
         BindEscape(adapter, *arguments);
-        CreateThroughRecord<Device>(arguments->device, adapter, *arguments);
+        CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls);
     });
 }
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -139,7 +139,7 @@ HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t si
         Require(table);
         if (IsVideoTable(type) && adapter.version.load().Interface() >= 0xC001E) {
             if (adapter.block.Bit(696, 0)) return;
-            adapter.video.Load(adapter, handle);
+            adapter.video.Load(adapter, handle, DeviceCoreTableSize(adapter.version.load().Interface()));
             auto* fill = adapter.video.entries.FillDdiTable;
             if (fill == nullptr || fill(handle, type, table, size, commandListKind, runtimeTable) == S_OK)
                 return;

@@ -1,5 +1,5 @@
 #include "cmdlist/entry.h"
-#include "device/entry.h"
+#include "entry/device/entry.h"
 #include "entry/slots.h"
 
 namespace BRIVO {

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "entry/adapter_caps.h"
 #include "entry/create_device.h"
 #include "entry/ddi_tables.h"

@@ -4,7 +4,8 @@
 
 #include "cmdlist/bundle_entry.h"
 #include "cmdlist/performance_commands.h"
-#include "device/entry.h"
+#include "entry/device/entry.h"
+#include "entry/slots.h"
 #include "queue/entry.h"
 
 namespace BRIVO {
@@ -91,29 +92,31 @@ constexpr auto DeviceEntry = Entry<NotForVideo, OnFailure::Return, Work>;
 // The bundle keeps a copy of the record that the argument at `Place` points to.
 constexpr auto One = [](const auto&...) -> std::size_t { return 1; };
 template <auto Work, std::size_t Place>
-constexpr auto KeptEntry = BundledEntry<Work, ArrayArgument<Place, One>>;
+constexpr auto KeptEntry = ReplayedEntry<Work, ArrayArgument<Place, One>>;
 
-}  // namespace
-
-const EntryPoint PerformanceCalls::ofDevices[] = {
+const EntryPoint DeviceCalls[] = {
     DeviceEntry<Enable>,        DeviceEntry<CreateQueries>, DeviceEntry<DestroyQueries>,
     DeviceEntry<ReadQueries>,   DeviceEntry<CheckNothing>,  DeviceEntry<CreateHandle>,
     DeviceEntry<DestroyHandle>, DeviceEntry<SetValue>,      DeviceEntry<GetParameter>,
 };
 
-const EntryPoint PerformanceCalls::ofLists[] = {
+const EntryPoint ListCalls[] = {
     RecordingEntry<BeginIhvQuery>,      RecordingEntry<EndIhvQuery>,          RecordingEntry<SetIhvMarker>,
     RecordingEntry<SetIhvOverrideData>, RecordingEntry<CopyIhvQueryHeapData>,
 };
 
-const EntryPoint PerformanceCalls::ofBundles[] = {
+const EntryPoint BundleCalls[] = {
     KeptEntry<BeginIhvQuery, 1>,      KeptEntry<EndIhvQuery, 1>,          KeptEntry<SetIhvMarker, 0>,
     KeptEntry<SetIhvOverrideData, 0>, KeptEntry<CopyIhvQueryHeapData, 0>,
 };
 
 // Tools differ in where they look for the setter.
-const EntryPoint PerformanceCalls::ofQueues[] = {
+const EntryPoint QueueCalls[] = {
     SetCommandQueuePerformanceContext, nullptr, nullptr, nullptr, nullptr, SetCommandQueuePerformanceContext,
 };
+
+}  // namespace
+
+const PerformanceCalls PerformanceToolCalls = {DeviceCalls, ListCalls, BundleCalls, QueueCalls};
 
 }  // namespace BRIVO

@@ -1,8 +1,8 @@
 #include "cmdlist/minor_calls.h"
-#include "device/device_options.h"
-#include "device/entry.h"
-#include "device/presentation.h"
-#include "device/protected_session.h"
+#include "entry/device/device_options.h"
+#include "entry/device/entry.h"
+#include "entry/device/presentation.h"
+#include "entry/device/protected_session.h"
 #include "entry/slots.h"
 #include "queue/entry.h"
 

@@ -31,9 +31,9 @@ u64 ChunkArena::StartChunk(u64 size, u32 alignment) {
 
 namespace {
 
-constexpr ChunkGrowth kStateHeapGrowth{.factor = 2, .least = 0x11000, .most = 0x110000, .limit = 0x110000};
-constexpr u64 kMostBindingTables = 0x10000;
-constexpr u64 kMostSurfaceStates = 0x100000;
+constexpr ChunkGrowth StateHeapGrowth{.factor = 2, .least = 0x11000, .most = 0x110000, .limit = 0x110000};
+constexpr u64 MostBindingTables = 0x10000;
+constexpr u64 MostSurfaceStates = 0x100000;
 
 }  // namespace
 
@@ -52,8 +52,8 @@ void StateHeap::Release() noexcept {
 
 bool StateHeap::MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
     if (bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes)) return false;
-    if (bindingTableBytes > kMostBindingTables - sizeof NullSurfaceStates - Tail ||
-        surfaceStateBytes > kMostSurfaceStates - Tail) {
+    if (bindingTableBytes > MostBindingTables - sizeof NullSurfaceStates - Tail ||
+        surfaceStateBytes > MostSurfaceStates - Tail) {
         throw Exception(E_OUTOFMEMORY);
     }
     StartChunk(std::max(bindingTableBytes, surfaceStateBytes));
@@ -63,12 +63,12 @@ bool StateHeap::MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
 // Either region of a chunk is at least half of it, or as large as a region can be.
 void StateHeap::StartChunk(u64 largestReservation) {
     const u64 needed = largestReservation + sizeof NullSurfaceStates + Tail;
-    const InternalBuffer& block = chain_.Advance(needed, kStateHeapGrowth);
+    const InternalBuffer& block = chain_.Advance(needed, StateHeapGrowth);
     base_ = block.cpuAddress;
     gpuBase_ = block.gpuAddress;
-    bindingTables_.end = std::min(block.size / 2, kMostBindingTables);
+    bindingTables_.end = std::min(block.size / 2, MostBindingTables);
     surfaceStates_.used = bindingTables_.end;
-    surfaceStates_.end = std::min(block.size, bindingTables_.end + kMostSurfaceStates);
+    surfaceStates_.end = std::min(block.size, bindingTables_.end + MostSurfaceStates);
     std::memcpy(base_, NullSurfaceStates.data(), sizeof NullSurfaceStates);
     bindingTables_.used = sizeof NullSurfaceStates;
 }

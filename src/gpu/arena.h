@@ -13,7 +13,7 @@ struct ArenaPolicy {
 inline constexpr ArenaPolicy DoublingArena{{.factor = 2, .least = 4096, .most = 0x20000}};
 inline constexpr ArenaPolicy SteadyArena{{.factor = 1, .least = 4096}};
 inline constexpr ArenaPolicy RecordArena{{.factor = 1, .least = 2048}};
-inline constexpr ArenaPolicy BorderColourArena{
+inline constexpr ArenaPolicy BorderColorArena{
     {.factor = 2, .least = 4096, .most = 0x20000, .limit = 0x800000}};
 inline constexpr ArenaPolicy TimestampArena{{.factor = 1, .least = 4096}, 16};
 

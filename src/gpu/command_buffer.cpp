@@ -6,7 +6,7 @@ namespace BRIVO {
 
 namespace {
 
-constexpr ChunkGrowth kGrowth{.factor = 2, .least = 0x2000, .most = 0x20000};
+constexpr ChunkGrowth Growth{.factor = 2, .least = 0x2000, .most = 0x20000};
 // Stays free at a chunk's end. The jump to the next chunk goes there without a test.
 constexpr u64 Tail = 4096 + 2 * sizeof(CmdBatchJump);
 
@@ -43,7 +43,7 @@ void CommandBuffer::Enter(u32 number) {
 
 void CommandBuffer::Grow(u64 size) {
     const u32 full = chain_.Current();
-    const InternalBuffer& next = chain_.Advance(size + Tail, kGrowth);
+    const InternalBuffer& next = chain_.Advance(size + Tail, Growth);
     if (full != 0) {
         ::new (base_ + used_) CmdBatchJump{.target = next.gpuAddress};
         chain_[full].used = used_ + sizeof(CmdBatchJump);

@@ -335,7 +335,7 @@ static_assert(sizeof(CmdDrawPrimitive) == 28);
 
 // The stages in the order in which commands name them.
 enum class Stage : u32 { Vertex, Hull, Domain, Geometry, Pixel };
-inline constexpr Stage kStages[] = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel};
+inline constexpr Stage Stages[] = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel};
 
 // Commands that exist once for each stage.
 struct CmdStageConstants {

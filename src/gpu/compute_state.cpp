@@ -7,8 +7,8 @@ namespace BRIVO {
 namespace {
 
 // In the front end's `limits`
-constexpr u32 kThreadLimit = 0xFFFF0000;
-constexpr u32 kStageDataEntries = 0xFF00;
+constexpr u32 ThreadLimit = 0xFFFF0000;
+constexpr u32 StageDataEntries = 0xFF00;
 
 void EmitStall(CommandBuffer& buffer) {
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
@@ -29,13 +29,13 @@ u32 LoadedKernels::Load(const ComputeKernel& kernel, const Target& target) {
 
 bool LoadedKernels::CanShare(const CmdComputeFrontEnd& frontEnd) const {
     return kernelCount_ != 0 && kernelCount_ < MostKernels && frontEnd.scratch == frontEnd_.scratch &&
-           ((frontEnd.limits ^ frontEnd_.limits) & kThreadLimit) == 0;
+           ((frontEnd.limits ^ frontEnd_.limits) & ThreadLimit) == 0;
 }
 
 // The stage data of all kernels must fit: as many entries as the neediest allows, as large as the largest.
 void LoadedKernels::Share(const CmdComputeFrontEnd& frontEnd) {
-    const u32 entries = std::min(frontEnd.limits & kStageDataEntries, frontEnd_.limits & kStageDataEntries);
-    frontEnd_.limits = (frontEnd_.limits & ~kStageDataEntries) | entries;
+    const u32 entries = std::min(frontEnd.limits & StageDataEntries, frontEnd_.limits & StageDataEntries);
+    frontEnd_.limits = (frontEnd_.limits & ~StageDataEntries) | entries;
     frontEnd_.stageData = std::max(frontEnd.stageData, frontEnd_.stageData);
     frontEndCommand_->limits = frontEnd_.limits;
     frontEndCommand_->stageData = frontEnd_.stageData;

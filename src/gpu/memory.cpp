@@ -25,24 +25,24 @@ struct KindRow {
     u64 heapStep = 0;  // heap memory in steps of so many bytes, and aligned to them
 };
 
-constexpr KindRow kKinds[] = {
+constexpr KindRow Kinds[] = {
     /* Buffer */ {},
     /* ModestBuffer */ {.priority = 0x78000000},
     /* GpuBuffer */ {.cpuVisible = false},
     /* Instructions */ {.usage = 42, .range = AddressRange::Instructions, .protection = 3},
     /* DynamicState */ {.usage = 36, .range = AddressRange::DynamicState},
     /* Constants */ {.usage = 41, .range = AddressRange::DynamicState},
-    /* BorderColours */ {.usage = 36, .range = AddressRange::DynamicState, .lowPart = true},
+    /* BorderColors */ {.usage = 36, .range = AddressRange::DynamicState, .lowPart = true},
     /* Samplers */ {.usage = 36, .range = AddressRange::DynamicState, .resident = false},
     /* Views */ {.usage = 35, .resident = false},
     /* Cpu */ {.heapStep = platform::PageSize},
     /* CpuPage */ {.heapStep = platform::PageSize},
     /* CpuRecord */ {.heapStep = 32},
 };
-static_assert(std::size(kKinds) == static_cast<std::size_t>(MemoryKind::CpuRecord) + 1);
+static_assert(std::size(Kinds) == static_cast<std::size_t>(MemoryKind::CpuRecord) + 1);
 
 const KindRow& RowOf(MemoryKind kind) {
-    return kKinds[static_cast<std::size_t>(kind)];
+    return Kinds[static_cast<std::size_t>(kind)];
 }
 
 // A plain buffer in the module's terms. The flags are the module's.

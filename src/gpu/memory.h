@@ -6,18 +6,18 @@ namespace BRIVO {
 
 // The kinds of memory that the driver allocates for itself.
 enum class MemoryKind : u8 {
-    Buffer,         // GPU and CPU; what for, the pool says
-    ModestBuffer,   // the same at ordinary priority
-    GpuBuffer,      // the same without a CPU address where the runtime maps allocations
-    Instructions,   // compiled programs and their scratch memory
-    DynamicState,   // addressed from the dynamic-state base, as are the next three
-    Constants,      //
-    BorderColours,  // at the very start of that range
-    Samplers,       // a heap of them; the runtime makes it and the next resident
-    Views,          // a heap of them, anywhere
-    Cpu,            // heap memory in whole pages
-    CpuPage,        // always one page
-    CpuRecord,      // heap memory in steps of 32 bytes
+    Buffer,        // GPU and CPU; what for, the pool says
+    ModestBuffer,  // the same at ordinary priority
+    GpuBuffer,     // the same without a CPU address where the runtime maps allocations
+    Instructions,  // compiled programs and their scratch memory
+    DynamicState,  // addressed from the dynamic-state base, as are the next three
+    Constants,     //
+    BorderColors,  // at the very start of that range
+    Samplers,      // a heap of them; the runtime makes it and the next resident
+    Views,         // a heap of them, anywhere
+    Cpu,           // heap memory in whole pages
+    CpuPage,       // always one page
+    CpuRecord,     // heap memory in steps of 32 bytes
 };
 
 inline constexpr u64 LargestAllocation = 0xFFFFF000;

@@ -2,17 +2,17 @@
 
 #include <atomic>
 
-#include "entry/control_panel.h"
+#include "base/types.h"
 
 namespace BRIVO {
 
 // Which of the two post-processing passes run on the images of a device. Creating a multisampled resource can
 // end them for good, while other threads record.
 struct PassSwitches {
-    explicit PassSwitches(const ControlPanelSettings& settings)
-        : antiAliases(settings.antiAliasingLevel != 0),
-          replacesMultisampling(settings.antiAliasingLevel == 1),
-          sharpens(settings.sharpeningLevel != 0) {}
+    PassSwitches(u32 antiAliasingLevel, u32 sharpeningLevel)
+        : antiAliases(antiAliasingLevel != 0),
+          replacesMultisampling(antiAliasingLevel == 1),
+          sharpens(sharpeningLevel != 0) {}
 
     std::atomic<bool> antiAliases;
     std::atomic<bool> replacesMultisampling;  // multisampled resources become single-sampled ones

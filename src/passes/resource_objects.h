@@ -1,10 +1,9 @@
 #pragma once
 
 #include "ddi/resources.h"
+#include "passes/pass_switches.h"
 
 namespace BRIVO {
-
-struct Device;
 
 // Which passes keep an object for a resource. The objects lie in the runtime's private memory, behind the
 // resource's handle record.
@@ -17,7 +16,7 @@ struct PassObjects {
 
 // For images that are presented, and for what stands for them where the application speaks the older
 // interface.
-PassObjects PassObjectsOf(const Device& device, const ddi::HeapDescription* heap,
-                          const ddi::ResourceDescription& resource);
+PassObjects NeedsAuxPassObjects(const PassSwitches& passes, bool isD3D9On12, const ddi::HeapDescription* heap,
+                                const ddi::ResourceDescription& resource);
 
 }  // namespace BRIVO

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "gpu/surface_formats.h"
 #include "profile/application_profile.h"
-#include "resources/surface_formats.h"
 
 // The rules that are built into the driver. known_applications.cpp tells which application has which number.
 

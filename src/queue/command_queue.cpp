@@ -1,7 +1,7 @@
 #include "queue/command_queue.h"
 
 #include "cmdlist/entry.h"
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "queue/initial_state.h"
 
 namespace BRIVO {

@@ -1,6 +1,6 @@
 #include "queue/engine_context.h"
 
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "gpu/context_data.h"
 #include "gpu/fence.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "entry/device.h"
+#include "core/device.h"
 #include "queue/marker_report.h"
 #include "queue/submit_private_data.h"
 

@@ -1,6 +1,6 @@
 #include "queue/initial_state.h"
 
-#include "entry/adapter.h"
+#include "core/adapter.h"
 #include "gpu/state_bases.h"
 
 namespace BRIVO {
@@ -24,7 +24,7 @@ void EmitPipelineModes(CommandBuffer& buffer, const HardwareSwitches& switches) 
 }
 
 void EmitEmptyBindingTables(CommandBuffer& buffer, const HardwareSwitches& switches) {
-    for (const Stage stage : kStages) new (buffer) CmdBindingTable{CmdBindingTable::Header(stage), 0};
+    for (const Stage stage : Stages) new (buffer) CmdBindingTable{CmdBindingTable::Header(stage), 0};
     if (switches.bindingTablesByCommand) {
         EmitRegisterWrite(buffer, Register::BindingTableMode2, 0x00100010);
     } else {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "entry/device.h"
+#include "core/device.h"
 #include "gpu/command_buffer.h"
 
 namespace BRIVO {

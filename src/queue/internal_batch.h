@@ -2,9 +2,9 @@
 
 #include <optional>
 
+#include "core/monitored_fence.h"
 #include "gpu/command_buffer.h"
 #include "queue/engine_context.h"
-#include "queue/monitored_fence.h"
 
 namespace BRIVO {
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "cmdlist/entry.h"
-#include "entry/adapter.h"
+#include "core/adapter.h"
 
 namespace BRIVO {
 

@@ -3,8 +3,8 @@
 #include <optional>
 #include <span>
 
+#include "core/monitored_fence.h"
 #include "queue/engine_context.h"
-#include "queue/monitored_fence.h"
 
 namespace BRIVO {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "entry/adapter.h"
-#include "entry/device.h"
+#include "core/adapter.h"
+#include "core/device.h"
 #include "resources/extension_request.h"
 #include "resources/resource_layouts.h"
 

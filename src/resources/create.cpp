@@ -1,6 +1,6 @@
 #include "resources/create.h"
 
-#include "entry/device.h"
+#include "core/device.h"
 #include "resources/allocation_info.h"
 #include "resources/extension_request.h"
 #include "resources/heap.h"

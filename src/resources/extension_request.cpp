@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
-#include "entry/adapter.h"
-#include "entry/device.h"
+#include "core/adapter.h"
+#include "core/device.h"
 
 namespace BRIVO {
 
@@ -33,7 +33,7 @@ static_assert(sizeof(RequestHeader) == ExtensionRequest::PayloadOffset);
 constexpr struct {
     u32 function;
     u32 leastSize;
-} kFunctions[] = {
+} Functions[] = {
     {ExtensionFunction::PipelineState, 312}, {ExtensionFunction::Shader, 56},
     {ExtensionFunction::Queue, 48},          {ExtensionFunction::PipelineState2, 136},
     {ExtensionFunction::Queue2, 48},         {ExtensionFunction::Shader2, 56},
@@ -43,7 +43,7 @@ constexpr struct {
 // Applications may know these functions; this driver does not have them.
 constexpr struct {
     u32 first, last;
-} kAbsentFunctions[] = {{4, 8}, {14, 17}, {10001, 10005}, {10011, 10014}, {10020, 10021}};
+} AbsentFunctions[] = {{4, 8}, {14, 17}, {10001, 10005}, {10011, 10014}, {10020, 10021}};
 
 thread_local std::optional<ExtensionRequest> waitingRequest;
 
@@ -76,14 +76,14 @@ bool AnswerCapabilities(const Device& device, const RequestHeader& header, u8* r
 }
 
 HRESULT Park(const std::shared_ptr<ExtensionPages>& pages, const RequestHeader& header) {
-    for (const auto& known : kFunctions) {
+    for (const auto& known : Functions) {
         if (known.function != header.function) continue;
         if (header.size < known.leastSize) return E_OUTOFMEMORY;
         waitingRequest.emplace(pages, header.function);
         return S_OK;
     }
     const bool isAbsent = std::any_of(
-        std::begin(kAbsentFunctions), std::end(kAbsentFunctions),
+        std::begin(AbsentFunctions), std::end(AbsentFunctions),
         [&](const auto& range) { return header.function >= range.first && header.function <= range.last; });
     return isAbsent ? E_OUTOFMEMORY : E_INVALIDARG;
 }

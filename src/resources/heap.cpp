@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "entry/adapter.h"
-#include "entry/device.h"
+#include "core/adapter.h"
+#include "core/device.h"
 #include "platform/memory.h"
 #include "siblings/skm_allocation.h"
 

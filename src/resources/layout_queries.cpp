@@ -88,25 +88,25 @@ bool LacksCompression(const SkmResourceInfo& layout) {
            !Has(layout.flags0, SkmFlags0::StandardTileShape);
 }
 
-u64 ClearColourOffset(const SkmResourceInfo& layout) {
-    constexpr u32 AtEnd = SkmFlags0::HierarchicalDepth | SkmFlags0::ClearColourInside;
+u64 ClearColorOffset(const SkmResourceInfo& layout) {
+    constexpr u32 AtEnd = SkmFlags0::HierarchicalDepth | SkmFlags0::ClearColorInside;
     if (!Has(layout.flags1, SkmFlags1::AuxInside)) {
         if ((layout.flags0 & AtEnd) == AtEnd) return layout.mainSize - 8;
         const bool isState =
             Has(layout.flags0, SkmFlags0::ClearState) && !Has(layout.flags0, SkmFlags0::Compression);
         return isState ? layout.mainSize : 0;
     }
-    if (!Has(layout.flags0, SkmFlags0::ClearState | SkmFlags0::ClearColourInside)) return 0;
+    if (!Has(layout.flags0, SkmFlags0::ClearState | SkmFlags0::ClearColorInside)) return 0;
     const bool followsMain =
         Has(layout.context->features, SkmFeatures::MultisampleState) && layout.sampleCount > 1;
-    return layout.mainSize + (followsMain ? 0 : layout.colourAuxSize);
+    return layout.mainSize + (followsMain ? 0 : layout.colorAuxSize);
 }
 
-u64 ClearColourSize(const SkmResourceInfo& layout) {
+u64 ClearColorSize(const SkmResourceInfo& layout) {
     if (!Has(layout.flags1, SkmFlags1::AuxInside) && Has(layout.flags0, SkmFlags0::HierarchicalDepth))
         return 8;
     if (!Has(layout.context->features, SkmFeatures::MultisampleState)) return layout.auxStateSize;
-    return layout.sampleCount > 1 ? layout.colourAuxSize : 0;
+    return layout.sampleCount > 1 ? layout.colorAuxSize : 0;
 }
 
 }  // namespace
@@ -179,15 +179,15 @@ u32 GetArrayPitch(const SkmResourceInfo& layout) {
 }
 
 u64 GetAuxSurfaceOffset(const SkmResourceInfo& layout, AuxInside surface) {
-    if (surface == AuxInside::ClearColour) return ClearColourOffset(layout);
+    if (surface == AuxInside::ClearColor) return ClearColorOffset(layout);
     if (!Has(layout.flags1, SkmFlags1::AuxInside) || LacksCompression(layout)) return 0;
     return layout.mainSize + (HasMultisampleControlInside(layout) ? layout.firstAuxSize : 0);
 }
 
 u64 GetAuxSurfaceSize(const SkmResourceInfo& layout, AuxInside surface) {
-    if (surface == AuxInside::ClearColour) return ClearColourSize(layout);
+    if (surface == AuxInside::ClearColor) return ClearColorSize(layout);
     if (LacksCompression(layout)) return 0;
-    return HasMultisampleControlInside(layout) ? layout.secondAuxSize : layout.colourAuxSize;
+    return HasMultisampleControlInside(layout) ? layout.secondAuxSize : layout.colorAuxSize;
 }
 
 u64 GetStandardSwizzleSize(const SkmResourceInfo& layout) {

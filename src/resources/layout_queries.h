@@ -28,7 +28,7 @@ u32 GetArrayPitch(const SkmResourceInfo& layout);  // in rows
 u32 GetTilesPerRow(const SkmResourceInfo& layout);
 
 // Surfaces that live inside the allocation of the main one.
-enum class AuxInside { Compression, ClearColour };
+enum class AuxInside { Compression, ClearColor };
 u64 GetAuxSurfaceOffset(const SkmResourceInfo& layout, AuxInside surface);
 u64 GetAuxSurfaceSize(const SkmResourceInfo& layout, AuxInside surface);
 

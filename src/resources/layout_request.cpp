@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "entry/adapter.h"
-#include "entry/device.h"
-#include "resources/surface_formats.h"
+#include "core/adapter.h"
+#include "core/device.h"
+#include "gpu/surface_formats.h"
 
 namespace BRIVO {
 
@@ -21,7 +21,7 @@ using siblings::SkmLayoutDescription;
 using siblings::SkmTiling;
 
 // The module's types and formats
-constexpr u32 kTypes[] = {6, 6, 1, 2, 3, 0};  // by dimension
+constexpr u32 Types[] = {6, 6, 1, 2, 3, 0};  // by dimension
 constexpr u32 Flat = 2;
 constexpr u32 Buffer = 6;
 constexpr u32 Bits8 = 325;
@@ -54,37 +54,37 @@ struct Usage {
 };
 
 // Formats that never get lossless compression, whatever the GPU's code for them would allow.
-constexpr u32 kNeverLossless[] = {Format::D32_FLOAT_S8X24_UINT,
-                                  Format::R16G16_FLOAT,
-                                  Format::D32_FLOAT,
-                                  Format::D24_UNORM_S8_UINT,
-                                  Format::D16_UNORM,
-                                  Format::Y410,
-                                  Format::Y416,
-                                  Format::YUY2,
-                                  Format::Y210,
-                                  Format::Y216,
-                                  Format::R32G32B32A32_TYPELESS,
-                                  Format::R32G32B32_TYPELESS,
-                                  Format::R16G16B16A16_TYPELESS,
-                                  Format::R32G32_TYPELESS,
-                                  Format::R10G10B10A2_TYPELESS,
-                                  Format::R8G8B8A8_TYPELESS,
-                                  Format::R16G16_TYPELESS,
-                                  Format::R32_TYPELESS,
-                                  Format::R8G8_TYPELESS,
-                                  Format::R16_TYPELESS,
-                                  Format::R8_TYPELESS,
-                                  Format::BC1_TYPELESS,
-                                  Format::BC2_TYPELESS,
-                                  Format::BC3_TYPELESS,
-                                  Format::BC4_TYPELESS,
-                                  Format::BC5_TYPELESS,
-                                  Format::B8G8R8A8_TYPELESS,
-                                  Format::B8G8R8X8_TYPELESS,
-                                  Format::BC6H_TYPELESS,
-                                  Format::BC7_TYPELESS};
-constexpr u32 kNeverFastCleared[] = {Format::Y410, Format::Y416, Format::YUY2, Format::Y210, Format::Y216};
+constexpr u32 NeverLossless[] = {Format::D32_FLOAT_S8X24_UINT,
+                                 Format::R16G16_FLOAT,
+                                 Format::D32_FLOAT,
+                                 Format::D24_UNORM_S8_UINT,
+                                 Format::D16_UNORM,
+                                 Format::Y410,
+                                 Format::Y416,
+                                 Format::YUY2,
+                                 Format::Y210,
+                                 Format::Y216,
+                                 Format::R32G32B32A32_TYPELESS,
+                                 Format::R32G32B32_TYPELESS,
+                                 Format::R16G16B16A16_TYPELESS,
+                                 Format::R32G32_TYPELESS,
+                                 Format::R10G10B10A2_TYPELESS,
+                                 Format::R8G8B8A8_TYPELESS,
+                                 Format::R16G16_TYPELESS,
+                                 Format::R32_TYPELESS,
+                                 Format::R8G8_TYPELESS,
+                                 Format::R16_TYPELESS,
+                                 Format::R8_TYPELESS,
+                                 Format::BC1_TYPELESS,
+                                 Format::BC2_TYPELESS,
+                                 Format::BC3_TYPELESS,
+                                 Format::BC4_TYPELESS,
+                                 Format::BC5_TYPELESS,
+                                 Format::B8G8R8A8_TYPELESS,
+                                 Format::B8G8R8X8_TYPELESS,
+                                 Format::BC6H_TYPELESS,
+                                 Format::BC7_TYPELESS};
+constexpr u32 NeverFastCleared[] = {Format::Y410, Format::Y416, Format::YUY2, Format::Y210, Format::Y216};
 
 template <class Range>
 bool Contains(const Range& range, u32 value) {
@@ -181,12 +181,12 @@ void Builder::ChooseTiling() {
 }
 
 void Builder::DescribeMain() {
-    if (description_.dimension >= std::size(kTypes)) throw Exception(E_INVALIDARG);
+    if (description_.dimension >= std::size(Types)) throw Exception(E_INVALIDARG);
     const bool isVolume = description_.dimension == ResourceDimension::Texture3D;
     const u32 sizeUnit = Has(ResourceFlags::VideoBlocks) ? 64 : 1;
 
     SkmLayoutDescription& main = request_.main;
-    main.resourceType = IsDepthStencil() ? Flat : kTypes[description_.dimension];
+    main.resourceType = IsDepthStencil() ? Flat : Types[description_.dimension];
     main.format = LayoutFormat();
     main.samplePattern = description_.sampleQuality == ddi::ResourceDescription::CentredSamples ? 2 : 1;
     main.sampleCount = description_.sampleCount;
@@ -264,7 +264,7 @@ bool Builder::HasFastClear() const {
                                 Has(ResourceFlags::SimultaneousAccess);
     return CanBeCompressed() && Has(ResourceFlags::RenderTarget) && !isArrayToSpare &&
            (format_.bits == 32 || format_.bits == 64 || format_.bits == 128) &&
-           !Contains(kNeverFastCleared, description_.format);
+           !Contains(NeverFastCleared, description_.format);
 }
 
 bool Builder::HasLosslessCompression() const {
@@ -275,7 +275,7 @@ bool Builder::HasLosslessCompression() const {
         device_.version.Interface() >= FirstInterfaceWithSharing && Has(ResourceFlags::SimultaneousAccess);
     return CanBeCompressed() && !IsDepthStencil() &&
            Has(ResourceFlags::RenderTarget | ResourceFlags::Displayable) && !isShared &&
-           !Contains(kNeverLossless, description_.format) &&
+           !Contains(NeverLossless, description_.format) &&
            (description_.layout == TextureLayout::Unknown || description_.layout == TextureLayout::TiledY) &&
            !(IsPlaced() && profile_.ResourceLayoutSwitch) && description_.width >= 16 &&
            description_.height >= 16 && subresources <= MostSubresources &&
@@ -355,12 +355,12 @@ void Builder::DescribeSingleSampledCompression() {
     if (!IsStandardSwizzle()) {
         AddInsideMain(AuxSurface::Compression, mask, SkmFlags0::Compression);
         if (fastClear)
-            AddInsideMain(AuxSurface::ClearColour, AuxMask::ClearColour, SkmFlags0::ClearColourInside);
+            AddInsideMain(AuxSurface::ClearColor, AuxMask::ClearColor, SkmFlags0::ClearColorInside);
         return;
     }
     Add(AuxSurface::Compression, mask, DescribeCompression());
     if (fastClear) {
-        Add(AuxSurface::ClearColour, AuxMask::ClearColour,
+        Add(AuxSurface::ClearColor, AuxMask::ClearColor,
             {.resourceType = Buffer,
              .format = Bits8,
              .flags0 = OfResource0,

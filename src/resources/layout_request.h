@@ -11,7 +11,7 @@ struct Device;
 
 // The surfaces that a resource may have beside its main one.
 struct AuxSurface {
-    enum : u32 { HierarchicalDepth, Stencil, Compression, ClearColour, Count };
+    enum : u32 { HierarchicalDepth, Stencil, Compression, ClearColor, Count };
 };
 
 // Which of them it has, and of which kind.
@@ -21,8 +21,8 @@ struct AuxMask {
     static constexpr u32 MultisampleControl = 4;
     static constexpr u32 FastClear = 8;
     static constexpr u32 Lossless = 16;
-    static constexpr u32 InsideMain = 32;  // compression and clear colour have no memory of their own
-    static constexpr u32 ClearColour = 64;
+    static constexpr u32 InsideMain = 32;  // compression and clear color have no memory of their own
+    static constexpr u32 ClearColor = 64;
     static constexpr u32 Compressed = MultisampleControl | FastClear | Lossless;
 };
 

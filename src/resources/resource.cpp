@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "entry/adapter.h"
-#include "entry/device.h"
+#include "core/adapter.h"
+#include "core/device.h"
+#include "gpu/surface_formats.h"
 #include "resources/heap.h"
-#include "resources/surface_formats.h"
 #include "resources/view_state.h"
 
 namespace BRIVO {
@@ -138,7 +138,7 @@ void Resource::Keep(const LayoutRequest& request, ResourceLayouts&& layouts) {
     }
     if (!HasAuxiliary(AuxMask::InsideMain)) return;
     KeepInside(AuxSurface::Compression, AuxInside::Compression);
-    if (HasAuxiliary(AuxMask::ClearColour)) KeepInside(AuxSurface::ClearColour, AuxInside::ClearColour);
+    if (HasAuxiliary(AuxMask::ClearColor)) KeepInside(AuxSurface::ClearColor, AuxInside::ClearColor);
 }
 
 void Resource::KeepInside(u32 surface, AuxInside which) {
@@ -182,7 +182,7 @@ void Resource::Place(u64 address, u32 allocation, u64 offset) {
     }
     if (allocation_ == 0) DropUnsupportedCompression();
     if (auxMask_ != 0) ClearAuxiliaries();
-    auxStateAddress_ = Auxiliary(AuxSurface::ClearColour).gpuAddress;
+    auxStateAddress_ = Auxiliary(AuxSurface::ClearColor).gpuAddress;
     DescribeViews();
 }
 
@@ -201,13 +201,13 @@ void Resource::PlaceSwizzled(u64 address, u32 allocation, u64 offset) {
 // Compression survives in memory that others share only as far as the GPU and the application allow it.
 void Resource::DropUnsupportedCompression() {
     if (!device_.adapter.switches.compressesPlacedResources) {
-        auxMask_ &= ~(AuxMask::Compressed | AuxMask::ClearColour);
+        auxMask_ &= ~(AuxMask::Compressed | AuxMask::ClearColor);
     } else if (device_.adapter.profile.ResourceLayoutSwitch) {
         auxMask_ &= ~(AuxMask::MultisampleControl | AuxMask::Lossless);
     }
     if (HasAuxiliary(AuxMask::Compressed)) return;
     auxMask_ &= ~AuxMask::InsideMain;
-    for (const u32 surface : {AuxSurface::Compression, AuxSurface::ClearColour}) {
+    for (const u32 surface : {AuxSurface::Compression, AuxSurface::ClearColor}) {
         AuxiliaryOf(surface) = {};
         layouts_[FirstAuxiliary + surface].reset();
     }

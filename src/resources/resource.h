@@ -81,7 +81,7 @@ class Resource {
     const Surface& HierarchicalDepth() const { return Auxiliary(AuxSurface::HierarchicalDepth); }
     const Surface& Stencil() const { return Auxiliary(AuxSurface::Stencil); }
     const Surface& Compression() const { return Auxiliary(AuxSurface::Compression); }
-    // The clear colour's surface, where the GPU also keeps the state of the compression. 0 without one.
+    // The clear color's surface, where the GPU also keeps the state of the compression. 0 without one.
     u64 AuxStateAddress() const { return auxStateAddress_; }
 
     // Planes in the standard swizzle, apart from the first one: that is the main surface.

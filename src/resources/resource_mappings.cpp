@@ -1,7 +1,7 @@
 #include "resources/resource_mappings.h"
 
-#include "entry/adapter.h"
-#include "entry/device.h"
+#include "core/adapter.h"
+#include "core/device.h"
 #include "platform/memory.h"
 #include "siblings/skm_allocation.h"
 

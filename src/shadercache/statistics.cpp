@@ -16,7 +16,7 @@ constexpr char Folder[] = "C:\\Orvex\\vrdx\\ShaderCacheStats";
 
 std::string ReportPath() {
     const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::string(Folder) + "\\CacheStats_" + std::to_string(platform::ProcessId()) + '_' +
+    return std::string(Folder).append("\\CacheStats_") + std::to_string(platform::ProcessId()) + '_' +
            std::string(platform::FileName(platform::ExecutablePath())) + '_' +
            std::to_string(std::chrono::nanoseconds(now).count()) + ".csv";
 }

@@ -23,7 +23,7 @@ struct SkmFlags0 {
     static constexpr u32 Depth = 1u << 6;
     static constexpr u32 Presentable = 1u << 7;
     static constexpr u32 HierarchicalDepth = 1u << 10;
-    static constexpr u32 ClearColourInside = 1u << 12;
+    static constexpr u32 ClearColorInside = 1u << 12;
     static constexpr u32 Overlay = 1u << 19;
     static constexpr u32 Scanout = 1u << 20;  // the display reads it
     static constexpr u32 StandardTileShape = 1u << 21;
@@ -235,7 +235,7 @@ struct SkmResourceInfo {
     u64 reserved920;            //
     u64 firstAuxSize;           // 928
     u64 auxStateSize;           // 936
-    u64 colourAuxSize;          // 944
+    u64 colorAuxSize;           // 944
     u64 reserved952;            //
     u32 planarAuxArrayPitch;    // 960: as 776, for planar formats
     u8 reserved964[188];        //

@@ -38,7 +38,7 @@ class Reservations {
 
 TEST_F(ArenaTest, ReservationsNeverMeet) {
     for (const ArenaPolicy& policy :
-         {DoublingArena, SteadyArena, RecordArena, TimestampArena, BorderColourArena}) {
+         {DoublingArena, SteadyArena, RecordArena, TimestampArena, BorderColorArena}) {
         GpuPool pool(memory, MemoryKind::DynamicState);
         ChunkArena arena(policy);
         arena.Initialize(pool);
@@ -55,9 +55,9 @@ TEST_F(ArenaTest, ReservationsNeverMeet) {
     }
 }
 
-TEST_F(ArenaTest, BorderColoursStayInTheLowPart) {
-    GpuPool pool(memory, MemoryKind::BorderColours);
-    ChunkArena arena(BorderColourArena);
+TEST_F(ArenaTest, BorderColorsStayInTheLowPart) {
+    GpuPool pool(memory, MemoryKind::BorderColors);
+    ChunkArena arena(BorderColorArena);
     arena.Initialize(pool);
     EXPECT_EQ(Guard([&] { arena.Reserve((8 << 20) + 1); }), E_OUTOFMEMORY);
     EXPECT_EQ(arena.Reserve(8 << 20).offset, 0u);

@@ -9,7 +9,7 @@ namespace {
 
 using Options = DeviceMemory::Options;
 
-constexpr Options kHosts[] = {{false, 0xC0013}, {false, 0xC0014}, {true, 0xC0013}, {true, 0xC0014}};
+constexpr Options Hosts[] = {{false, 0xC0013}, {false, 0xC0014}, {true, 0xC0013}, {true, 0xC0014}};
 
 struct MemoryTest : GpuTest {};
 
@@ -27,11 +27,11 @@ void ExpectOneMemory(const sim::Runtime& runtime, const RuntimeMemory& memory, M
 }
 
 TEST_F(MemoryTest, EveryKindIsOneMemoryForCpuAndGpu) {
-    for (const Options& options : kHosts) {
+    for (const Options& options : Hosts) {
         const DeviceMemory memory(runtime, options);
         for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::ModestBuffer, MemoryKind::Instructions,
                                       MemoryKind::DynamicState, MemoryKind::Constants,
-                                      MemoryKind::BorderColours, MemoryKind::Samplers, MemoryKind::Views}) {
+                                      MemoryKind::BorderColors, MemoryKind::Samplers, MemoryKind::Views}) {
             SCOPED_TRACE(testing::Message()
                          << "kind " << static_cast<int>(kind) << ", interface " << std::hex
                          << options.interfaceVersion << ", shared " << options.sharesAddresses);
@@ -79,7 +79,7 @@ TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
              Placement{MemoryKind::Instructions, 42, block.internalBufferWindow, 3},
              Placement{MemoryKind::DynamicState, 36, {border, block.dynamicStateWindow.end}, 1},
              Placement{MemoryKind::Constants, 41, {border, block.dynamicStateWindow.end}, 1},
-             Placement{MemoryKind::BorderColours, 36, {dynamic, border}, 1},
+             Placement{MemoryKind::BorderColors, 36, {dynamic, border}, 1},
          }) {
         runtime.ClearLog();
         layouts.log.descriptions.clear();
@@ -104,7 +104,7 @@ TEST_F(MemoryTest, WaitsForSlowPaging) {
 }
 
 TEST_F(MemoryTest, RefusesWhatNoAllocationCanHold) {
-    for (const Options& options : kHosts) {
+    for (const Options& options : Hosts) {
         const DeviceMemory memory(runtime, options);
         for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::DynamicState, MemoryKind::Cpu}) {
             for (const u64 size : {u64{0xFFFFF001}, u64{1} << 32, ~u64{0}}) {

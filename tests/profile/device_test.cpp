@@ -1,12 +1,12 @@
 #include "ddi/format.h"
 #include "sim/installed_profile.h"
-#include "tests/state/state_test.h"
+#include "tests/pipeline/pipeline_test.h"
 
 // What a profile changes on a device, as the runtime and the GPU see it.
 
 namespace {
 
-class ProfileOfDeviceTest : public state_test::StateTest {
+class ProfileOfDeviceTest : public state_test::PipelineTest {
   protected:
     // Lets another program start.
     void Install(const char* program) {
@@ -38,7 +38,7 @@ TEST_F(ProfileOfDeviceTest, SingleShadersAreReplacedAndCompiledForAWidth) {
     installed_->profile.simdWidths = {{Replaced, 16}};
     OpenDevice();
 
-    const sim::RootSignature signature(app->device, state_test::kSignature);
+    const sim::RootSignature signature(app->device, state_test::Signature);
     for (const ShaderHash128& hash : {Replaced, Untouched}) {
         const bool isReplaced = hash == Replaced;
         const sim::Shader shader(app->device, signature, {static_cast<u32>(hash.high)}, 19, hash);

@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "entry/adapter.h"
-#include "entry/device.h"
+#include "core/adapter.h"
+#include "core/device.h"
+#include "gpu/surface_formats.h"
 #include "resources/resource_layouts.h"
-#include "resources/surface_formats.h"
 #include "sim/device.h"
 #include "sim/modules/memory_layout_control.h"
 #include "sim/testing.h"
@@ -217,7 +217,7 @@ TEST_F(AllocationInfoTest, TheOldestInterfacesHaveARecordOfTheirOwn) {
 
 TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
     using M = AuxMask;
-    constexpr u32 CompressedInside = M::FastClear | M::Lossless | M::InsideMain | M::ClearColour;
+    constexpr u32 CompressedInside = M::FastClear | M::Lossless | M::InsideMain | M::ClearColor;
     constexpr u32 Target = ResourceFlags::RenderTarget;
     constexpr u32 Depth = ResourceFlags::DepthStencil;
     constexpr LayoutOptions Kept{.isKept = true};

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "core/adapter.h"
+#include "core/device.h"
 #include "ddi/format.h"
-#include "entry/adapter.h"
-#include "entry/device.h"
 #include "resources/heap.h"
 #include "sim/modules/memory_layout_control.h"
 #include "sim/resource.h"
-#include "tests/device/device_test.h"
+#include "tests/entry/device_test.h"
 
 namespace BRIVO {
 

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "entry/memory_layout_module.h"
+#include "core/memory_layout_module.h"
 #include "sim/front_end.h"
 #include "sim/machine.h"
 
@@ -156,7 +156,7 @@ TEST_F(LayoutQueriesTest, SamplesSideBySideNarrowThePitch) {
 
 TEST_F(LayoutQueriesTest, AuxiliarySurfacesInsideHaveTheirPlaces) {
     constexpr u32 Compression = SkmFlags0::Compression;
-    constexpr u32 ClearColour = SkmFlags0::ClearColourInside;
+    constexpr u32 ClearColor = SkmFlags0::ClearColorInside;
     constexpr u32 Inside = SkmFlags1::AuxInside;
     constexpr u32 Restricted = SkmFeatures::RestrictedAuxiliaries;
     constexpr u32 State = SkmFeatures::MultisampleState;
@@ -165,21 +165,21 @@ TEST_F(LayoutQueriesTest, AuxiliarySurfacesInsideHaveTheirPlaces) {
     };
     const struct {
         u32 flags0, flags1, samples, features;
-        Range compression, clearColour;
+        Range compression, clearColor;
     } cases[] = {
-        {Compression | ClearColour, Inside, 1, 0, {1000, 20}, {1020, 30}},
+        {Compression | ClearColor, Inside, 1, 0, {1000, 20}, {1020, 30}},
         {Compression, Inside, 1, 0, {1000, 20}, {0, 30}},
-        {Compression | ClearColour, Inside, 4, 0, {1100, 50}, {1020, 30}},
-        {Compression | ClearColour, Inside, 4, State, {1100, 50}, {1000, 20}},
-        {Compression | ClearColour, Inside, 1, Restricted, {0, 0}, {1020, 30}},
-        {SkmFlags0::HierarchicalDepth | ClearColour, 0, 1, 0, {0, 20}, {992, 8}},
+        {Compression | ClearColor, Inside, 4, 0, {1100, 50}, {1020, 30}},
+        {Compression | ClearColor, Inside, 4, State, {1100, 50}, {1000, 20}},
+        {Compression | ClearColor, Inside, 1, Restricted, {0, 0}, {1020, 30}},
+        {SkmFlags0::HierarchicalDepth | ClearColor, 0, 1, 0, {0, 20}, {992, 8}},
         {SkmFlags0::ClearState, 0, 1, 0, {0, 20}, {1000, 30}},
         {SkmFlags0::ClearState | Compression, 0, 1, 0, {0, 20}, {0, 30}},
     };
     Open();
     layout->mainSize = 1000;
     layout->firstAuxSize = 100;
-    layout->colourAuxSize = 20;
+    layout->colorAuxSize = 20;
     layout->auxStateSize = 30;
     layout->secondAuxSize = 50;
     layout->hasMultisampleControl = 1;
@@ -191,8 +191,8 @@ TEST_F(LayoutQueriesTest, AuxiliarySurfacesInsideHaveTheirPlaces) {
         context->features = test.features;
         EXPECT_EQ(GetAuxSurfaceOffset(*layout, AuxInside::Compression), test.compression.offset);
         EXPECT_EQ(GetAuxSurfaceSize(*layout, AuxInside::Compression), test.compression.size);
-        EXPECT_EQ(GetAuxSurfaceOffset(*layout, AuxInside::ClearColour), test.clearColour.offset);
-        EXPECT_EQ(GetAuxSurfaceSize(*layout, AuxInside::ClearColour), test.clearColour.size);
+        EXPECT_EQ(GetAuxSurfaceOffset(*layout, AuxInside::ClearColor), test.clearColor.offset);
+        EXPECT_EQ(GetAuxSurfaceSize(*layout, AuxInside::ClearColor), test.clearColor.size);
     }
 }
 

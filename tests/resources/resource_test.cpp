@@ -178,9 +178,9 @@ TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
         u32 auxiliaries;
     } cases[] = {
         {DescribeTexture(Format::R8G8B8A8_UINT, 300, 200, ResourceFlags::RenderTarget),
-         AuxMask::FastClear | AuxMask::Lossless | AuxMask::InsideMain | AuxMask::ClearColour},
+         AuxMask::FastClear | AuxMask::Lossless | AuxMask::InsideMain | AuxMask::ClearColor},
         {DescribeSwizzled(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget),
-         AuxMask::FastClear | AuxMask::ClearColour},
+         AuxMask::FastClear | AuxMask::ClearColor},
         {DescribeTexture(Format::D24_UNORM_S8_UINT, 300, 200, ResourceFlags::DepthStencil),
          AuxMask::HierarchicalDepth | AuxMask::Stencil},
     };
@@ -191,7 +191,7 @@ TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
         ASSERT_EQ(made.Result(), S_OK);
         const Resource& resource = Inside(made);
         EXPECT_EQ(resource.Auxiliaries(), test.auxiliaries);
-        EXPECT_EQ(resource.AuxStateAddress() != 0, resource.HasAuxiliary(AuxMask::ClearColour));
+        EXPECT_EQ(resource.AuxStateAddress() != 0, resource.HasAuxiliary(AuxMask::ClearColor));
         for (u32 i = 0; i < AuxSurface::Count; ++i) {
             const Surface& surface = resource.Auxiliary(i);
             if (!surface) continue;
@@ -212,7 +212,7 @@ TEST_F(ResourceTest, PlacedResourcesKeepTheCompressionThatTheirMemoryAllows) {
     const auto target = DescribeTexture(Format::R8G8B8A8_UINT, 64, 64, ResourceFlags::RenderTarget);
     auto multisampled = target;
     multisampled.sampleCount = 4;
-    const u32 fastClear = AuxMask::FastClear | AuxMask::ClearColour | AuxMask::InsideMain;
+    const u32 fastClear = AuxMask::FastClear | AuxMask::ClearColor | AuxMask::InsideMain;
     EXPECT_EQ(auxiliariesOf(target), fastClear | AuxMask::Lossless);
     profile.ResourceLayoutSwitch = true;
     EXPECT_EQ(auxiliariesOf(target), fastClear);

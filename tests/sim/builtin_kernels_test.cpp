@@ -84,9 +84,9 @@ TEST_F(BuiltinKernelsTest, CopiesGoIntoTilesAndOutAgain) {
 }
 
 TEST_F(BuiltinKernelsTest, ClearsWriteTheFormatOfTheirTarget) {
-    const f32 colour[4] = {1, 0.5f, 0, 1};
+    const f32 color[4] = {1, 0.5f, 0, 1};
     const Surface target{memory.Address(), 0, 0x0C7};
-    Draw(4, target, target, reinterpret_cast<const u32*>(colour));
+    Draw(4, target, target, reinterpret_cast<const u32*>(color));
     EXPECT_EQ(memory.At<u32>(2 * 128 + 4), 0xFF0080FFu);
     EXPECT_EQ(memory.At<u32>(2 * 128), 0u);
 }

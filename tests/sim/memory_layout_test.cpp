@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "entry/memory_layout_module.h"
+#include "core/memory_layout_module.h"
 #include "siblings/skm_allocation.h"
 #include "sim/front_end.h"
 #include "sim/machine.h"
@@ -77,7 +77,7 @@ struct LayoutCase {
 };
 
 // clang-format off
-const LayoutCase kCases[] = {
+const LayoutCase Cases[] = {
     {"tiled", Texture(2, Rgba8, 1000, 100), {128, 32, 1}, 4096, 100, 128},
     {"linear", With(Texture(2, Rgba8, 256, 3), 0, 0, SkmFlags2::Linear, 0), {64, 1, 1}, 1024, 4, 4},
     {"mips and slices", Texture(2, Rgba8, 64, 64, 1, 7, 3), {128, 32, 1}, 256, 132, 416},
@@ -96,7 +96,7 @@ const LayoutCase kCases[] = {
 // clang-format on
 
 TEST_F(MemoryLayoutTest, LayoutsFollowTheRules) {
-    for (const LayoutCase& expected : kCases) {
+    for (const LayoutCase& expected : Cases) {
         SCOPED_TRACE(expected.name);
         const OwnedLayout layout = Create(expected.description);
         EXPECT_EQ(layout->pitch, expected.pitch);
@@ -139,7 +139,7 @@ class TakenBytes {
 };
 
 TEST_F(MemoryLayoutTest, SubresourcesShareNoMemory) {
-    for (const LayoutCase& test : kCases) {
+    for (const LayoutCase& test : Cases) {
         if (test.description.sampleCount > 1 || (test.description.flags0 & SkmFlags0::Depth) != 0) continue;
         SCOPED_TRACE(test.name);
         const OwnedLayout layout = Create(test.description);
@@ -184,13 +184,13 @@ TEST_F(MemoryLayoutTest, BuffersTakeWholePages) {
 
 TEST_F(MemoryLayoutTest, CompressionInsideFollowsTheMainSurface) {
     SkmLayoutDescription description = Texture(2, Rgba8, 1920, 1080);
-    description.flags0 = SkmFlags0::Compression | SkmFlags0::ClearColourInside;
+    description.flags0 = SkmFlags0::Compression | SkmFlags0::ClearColorInside;
     description.flags1 = SkmFlags1::AuxInside;
     const OwnedLayout layout = Create(description);
     EXPECT_EQ(layout->mainSize, 7680u * 1088);
     EXPECT_EQ(layout->auxPitch, 256u);
     EXPECT_EQ(layout->auxArrayPitch, 136u);
-    EXPECT_EQ(layout->colourAuxSize, 256u * 160);
+    EXPECT_EQ(layout->colorAuxSize, 256u * 160);
     EXPECT_EQ(layout->auxStateSize, 4096u);
     EXPECT_EQ(layout->firstAuxSize, 256u * 160 + 4096);
 }

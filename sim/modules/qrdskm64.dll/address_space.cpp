@@ -10,7 +10,7 @@ constexpr u64 GiB = u64{1} << 30;
 constexpr struct {
     std::size_t blockOffset;
     ddi::AddressWindow window;
-} kWindows[] = {
+} Windows[] = {
     {offsetof(ddi::FrontEndAdapterBlock, dynamicStateWindow), {4 * GiB, 8 * GiB}},
     {offsetof(ddi::FrontEndAdapterBlock, internalBufferWindow), {8 * GiB, 12 * GiB}},
     {offsetof(ddi::FrontEndAdapterBlock, resourceWindow), {1024 * GiB, 2048 * GiB}},
@@ -22,7 +22,7 @@ constexpr struct {
 
 AddressSpace MakeAddressSpace() {
     AddressSpace area{};
-    for (const auto& [blockOffset, window] : kWindows) {
+    for (const auto& [blockOffset, window] : Windows) {
         base::Store<ddi::AddressWindow>(area.data(), blockOffset - ddi::AddressSpaceOffset, window);
     }
     return area;

@@ -22,19 +22,19 @@ Client& Of(SkmClient* client) {
 }
 
 // A usage's cache control is twice its place in this list: 7 bits, of which the lowest is the caller's.
-constexpr u32 kUsages[] = {0,  1,  6,  28, 29, 31, 32, 35, 36, 37, 38, 40,  41, 42, 43,
-                           44, 45, 46, 47, 48, 49, 50, 51, 52, 54, 55, 56,  62, 65, 66,
-                           67, 68, 69, 71, 72, 73, 74, 75, 78, 79, 81, 242, 243};
+constexpr u32 Usages[] = {0,  1,  6,  28, 29, 31, 32, 35, 36, 37, 38, 40,  41, 42, 43,
+                          44, 45, 46, 47, 48, 49, 50, 51, 52, 54, 55, 56,  62, 65, 66,
+                          67, 68, 69, 71, 72, 73, 74, 75, 78, 79, 81, 242, 243};
 
 const u32* GetCacheControl(SkmClient*, u32* out, const SkmResourceInfo*, u32 usage) {
-    const auto found = std::find(std::begin(kUsages), std::end(kUsages), usage);
-    *out = found == std::end(kUsages) ? 0 : 2 * static_cast<u32>(found - std::begin(kUsages));
+    const auto found = std::find(std::begin(Usages), std::end(Usages), usage);
+    *out = found == std::end(Usages) ? 0 : 2 * static_cast<u32>(found - std::begin(Usages));
     return out;
 }
 
-constexpr SkmCachePolicyOperations kCachePolicyOperations{
+constexpr SkmCachePolicyOperations CachePolicyOperations{
     .GetIndex = [](const SkmCachePolicy*, u32, u32 usage) { return usage; }};
-constexpr SkmCachePolicy kCachePolicy{&kCachePolicyOperations};
+constexpr SkmCachePolicy CachePolicy{&CachePolicyOperations};
 
 SkmResourceInfo* CreateLayout(SkmClient* client, const SkmLayoutDescription* description) {
     Record([&](auto& log) { log.descriptions.push_back(*description); });
@@ -120,7 +120,7 @@ void DescribeSwizzle(SkmClient*, const u32 masks[4], u32, void* output) {
     std::memcpy(output, words, sizeof words);
 }
 
-constexpr SkmClientOperations kOperations{
+constexpr SkmClientOperations Operations{
     .GetAddressFeatures = [](SkmClient* client) { return &Of(client).Features(); },
     .GetCacheControl = GetCacheControl,
     .GetLayoutCacheControl =
@@ -155,7 +155,7 @@ constexpr SkmClientOperations kOperations{
 }  // namespace
 
 Client::Client(const InitializeSkmArguments& arguments)
-    : SkmClient{&kOperations}, context_(std::make_unique<SkmContext>()) {
+    : SkmClient{&Operations}, context_(std::make_unique<SkmContext>()) {
     platform_.platformCode = base::Load<i32>(arguments.platform, 0);
     platform_.productFamily = base::Load<i32>(arguments.platform, 12);
     platform_.pitchFactor = 1;
@@ -164,7 +164,7 @@ Client::Client(const InitializeSkmArguments& arguments)
     std::memcpy(&features_, arguments.features, sizeof features_);
     context_->formats = &RecordFormats();
     context_->features = control.switches.contextFeatures;
-    context_->cachePolicy = &kCachePolicy;
+    context_->cachePolicy = &CachePolicy;
     ++control.alive.clients;
 }
 

@@ -50,10 +50,10 @@ void LayOutAuxInside(SkmResourceInfo& record, const Surface& surface) {
     record.auxPitch = AlignUp((surface.Pitch() + 31) / 32, tile.width);
     record.auxArrayPitch = AlignUp((surface.ArrayPitch() + 7) / 8, 4);
     record.planarAuxArrayPitch = record.auxArrayPitch;
-    record.colourAuxSize =
+    record.colorAuxSize =
         AlignUp(record.auxPitch * AlignUp(record.auxArrayPitch * slices, tile.height), Page);
-    if ((record.flags0 & SkmFlags0::ClearColourInside) != 0) record.auxStateSize = Page;
-    record.firstAuxSize = record.colourAuxSize + record.auxStateSize;
+    if ((record.flags0 & SkmFlags0::ClearColorInside) != 0) record.auxStateSize = Page;
+    record.firstAuxSize = record.colorAuxSize + record.auxStateSize;
 }
 
 void LayOutTexture(SkmResourceInfo& record) {
@@ -177,17 +177,17 @@ void GetMipPacking(const SkmResourceInfo* record, u32* packedMips, u32* tiles) {
     *tiles = *packedMips != 0 ? 1 : 0;
 }
 
-constexpr SkmResourceInfoOperations kOperations{.GetArrayPitch = GetArrayPitch,
-                                                .RequestOffset = RequestOffset,
-                                                .NextMappingPiece = NextMappingPiece,
-                                                .IsRoundedTo64K = IsRoundedTo64K,
-                                                .IsRoundedTo2M = IsRoundedTo2M,
-                                                .GetMipWidth = GetMipWidth,
-                                                .GetMipHeight = GetMipHeight,
-                                                .GetMipDepth = GetMipDepth,
-                                                .GetPhysicalMipWidth = GetPhysicalMipWidth,
-                                                .GetPhysicalMipHeight = GetPhysicalMipHeight,
-                                                .GetMipPacking = GetMipPacking};
+constexpr SkmResourceInfoOperations Operations{.GetArrayPitch = GetArrayPitch,
+                                               .RequestOffset = RequestOffset,
+                                               .NextMappingPiece = NextMappingPiece,
+                                               .IsRoundedTo64K = IsRoundedTo64K,
+                                               .IsRoundedTo2M = IsRoundedTo2M,
+                                               .GetMipWidth = GetMipWidth,
+                                               .GetMipHeight = GetMipHeight,
+                                               .GetMipDepth = GetMipDepth,
+                                               .GetPhysicalMipWidth = GetPhysicalMipWidth,
+                                               .GetPhysicalMipHeight = GetPhysicalMipHeight,
+                                               .GetMipPacking = GetMipPacking};
 
 // Private data comes from another process.
 bool IsPlausible(const SkmResourceInfo& record) {
@@ -206,7 +206,7 @@ bool IsPlausible(const SkmResourceInfo& record) {
 SkmResourceInfo* CreateRecord(SkmClient* client, const SkmContext* context,
                               const SkmLayoutDescription& description) {
     auto record = std::make_unique<SkmResourceInfo>();
-    record->operations = &kOperations;
+    record->operations = &Operations;
     record->resourceType = description.resourceType;
     record->format = description.format;
     record->flags0 = description.flags0;
@@ -233,7 +233,7 @@ SkmResourceInfo* CreateRecord(SkmClient* client, const SkmContext* context,
 SkmResourceInfo* OpenRecord(SkmClient* client, const SkmContext* context, const void* privateData) {
     auto record = std::make_unique<SkmResourceInfo>(base::Load<SkmResourceInfo>(privateData));
     if (!IsPlausible(*record)) return nullptr;
-    record->operations = &kOperations;
+    record->operations = &Operations;
     record->context = context;
     record->client = client;
     record->systemMemory = 0;

@@ -13,20 +13,20 @@ using base::AlignUp;
 using siblings::SkmFlags0;
 using siblings::SkmFlags1;
 
-constexpr std::array<Tile, TileMode::Count> kTiles{{{64, 1, 1},
-                                                    {512, 8, 1},
-                                                    {128, 32, 1},
-                                                    {64, 64, 1},
-                                                    {256, 256, 1},
-                                                    {512, 128, 1},
-                                                    {512, 128, 1},
-                                                    {1024, 64, 1},
-                                                    {1024, 64, 1},
-                                                    {64, 32, 32},
-                                                    {64, 32, 32},
-                                                    {128, 32, 16},
-                                                    {256, 16, 16},
-                                                    {256, 16, 16}}};
+constexpr std::array<Tile, TileMode::Count> Tiles{{{64, 1, 1},
+                                                   {512, 8, 1},
+                                                   {128, 32, 1},
+                                                   {64, 64, 1},
+                                                   {256, 256, 1},
+                                                   {512, 128, 1},
+                                                   {512, 128, 1},
+                                                   {1024, 64, 1},
+                                                   {1024, 64, 1},
+                                                   {64, 32, 32},
+                                                   {64, 32, 32},
+                                                   {128, 32, 16},
+                                                   {256, 16, 16},
+                                                   {256, 16, 16}}};
 
 constexpr u32 MipAlignment = 4;
 constexpr u32 TailStep = 4;  // elements between mips that share the first row of the tail
@@ -69,7 +69,7 @@ Extent SamplesSideBySide(const SkmResourceInfo& record, bool has64KTiles) {
 }  // namespace
 
 const Tile& TileOf(i32 mode) {
-    return kTiles[static_cast<std::size_t>(mode)];
+    return Tiles[static_cast<std::size_t>(mode)];
 }
 
 Surface::Surface(const SkmResourceInfo& record)

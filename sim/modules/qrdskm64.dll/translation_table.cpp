@@ -34,7 +34,7 @@ TranslationTable& Of(SkmTranslationTable* table) {
     return *static_cast<TranslationTable*>(table);
 }
 
-constexpr SkmTranslationTableOperations kOperations{
+constexpr SkmTranslationTableOperations Operations{
     .HasInitialWork = [](SkmTranslationTable*) { return control.initialWorkAddress != 0; },
     .Flush = [](SkmTranslationTable*, u64, u64) { Record([](auto& log) { ++log.flushes; }); },
     .WriteInitialWork = [](SkmTranslationTable* table, void* queue,
@@ -49,7 +49,7 @@ constexpr SkmTranslationTableOperations kOperations{
                        u32) { return Of(table).ReleaseRange(*request); }};
 
 TranslationTable::TranslationTable(const SkmDeviceBinding& device, const SkmQueueCallbacks& callbacks)
-    : SkmTranslationTable{&kOperations}, device_(device), callbacks_(callbacks) {
+    : SkmTranslationTable{&Operations}, device_(device), callbacks_(callbacks) {
     ++control.alive.translationTables;
 }
 

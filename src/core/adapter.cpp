@@ -1,0 +1,21 @@
+#include "core/adapter.h"
+
+#include "siblings/load.h"
+
+namespace BRIVO {
+
+Adapter::Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEndAdapterBlock& frontEnd)
+    : block(frontEnd),
+      callbacks(arguments.callbacks),
+      profile(block),
+      controlPanel(ReadControlPanel3DSettings()),
+      instrumentation(block),
+      layoutModule(block),
+      switches(DecodeHardwareSwitches(block)),
+      compiler(block, profile.ProfileFlags, instrumentation.IsAttached()),
+      frontEndStamp(siblings::ModuleFileStamp(block, "qrd12umd64.dll")),
+      compilerStamp(siblings::ModuleFileStamp(block, "zsb64.dll")) {
+    block.runtimeAdapter = arguments.runtimeAdapter;
+}
+
+}  // namespace BRIVO

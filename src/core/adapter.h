@@ -1,0 +1,46 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "core/control_panel.h"
+#include "core/instrumentation.h"
+#include "core/memory_layout_module.h"
+#include "core/video_module.h"
+#include "ddi/adapter.h"
+#include "gpu/hardware_switches.h"
+#include "profile/application_profile.h"
+#include "shader/shader_compiler.h"
+
+namespace BRIVO {
+
+// One opened GPU: what the front end says of it and the services that all its devices share. Built in the
+// order of the members and torn down in reverse.
+struct Adapter {
+    Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEndAdapterBlock& frontEnd);
+    Adapter(const Adapter&) = delete;
+    Adapter& operator=(const Adapter&) = delete;
+
+    ddi::FrontEndAdapterBlock block;  // the application profile changes its settings words
+    const ddi::AdapterCallbacks* const callbacks;
+    ApplicationProfile profile;
+    const ControlPanelSettings controlPanel;
+    Instrumentation instrumentation;
+    MemoryLayoutModule layoutModule;
+    const HardwareSwitches switches;
+    ShaderCompiler compiler;
+    const i64 frontEndStamp;  // both stamps are part of the keys of cached programs
+    const i64 compilerStamp;
+    VideoModule video;
+
+    // Guards the block's address space, which every new device has filled.
+    std::mutex addressSpaceMutex;
+    // That of the newest device; devices keep their own.
+    std::atomic<ddi::DdiVersion> version{ddi::DdiVersion{}};
+    // The runtime's handles of the direct and the bundle command-list table.
+    std::atomic<u64> runtimeListTables[2]{};
+    // The runtime asked for marker reporting.
+    std::atomic<bool> reportsMarkers = false;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,67 @@
+#include "core/device.h"
+
+#include "core/adapter.h"
+#include "core/kernel_notification.h"
+
+namespace BRIVO {
+
+namespace {
+
+RuntimeMemory::Host MemoryHost(const Adapter& adapter, const ddi::CreateDeviceArguments& arguments) {
+    return {
+        .runtimeDevice = arguments.runtimeDevice,
+        .kernel = arguments.kernelCallbacks,
+        .coreLayer = arguments.coreLayerCallbacks,
+        .version = ddi::VersionOf(arguments),
+        .layouts = adapter.layoutModule.Client(),
+        .block = &adapter.block,
+        .switches = &adapter.switches,
+    };
+}
+
+}  // namespace
+
+Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
+               const PerformanceCalls& performanceCalls)
+    : adapter(ofAdapter),
+      handle(arguments.device),
+      runtimeHandle(arguments.runtimeDevice),
+      version(ddi::VersionOf(arguments)),
+      kernel(arguments.kernelCallbacks),
+      coreLayer(arguments.coreLayerCallbacks),
+      videoTable(adapter.video.deviceCore.data()),
+      memory(MemoryHost(adapter, arguments)),
+      binding(adapter, memory, version),
+      programs(memory, MemoryKind::Instructions),
+      kernels(memory, MemoryKind::Instructions),
+      scratch(memory),
+      programData(memory, MemoryKind::Buffer, 49),
+      debugBuffers(memory, MemoryKind::ModestBuffer, 21),
+      postSyncPool(memory, MemoryKind::ModestBuffer, 21),
+      postSyncBuffer(postSyncPool.TakeOwned(4096)),
+      systemRoutine(adapter.compiler, kernels, adapter.switches.systemRoutine),
+      borderColors(memory),
+      programCache(runtimeHandle, version.Interface(), adapter.instrumentation.IsAttached()),
+      compiledShaders(),
+      computeCompiler(adapter.compiler, programCache, compiledShaders,
+                      {.moduleStamps = {adapter.frontEndStamp, adapter.compilerStamp},
+                       .widensKnownShaders = adapter.profile.ComputeShaderMatch,
+                       .instrumentationContext = adapter.instrumentation.Context()}),
+      tasks(*coreLayer, runtimeHandle),
+      translationTable(memory.Layouts()),
+      performance(*this, performanceCalls),
+      video(version.Interface() >= 0xC001E ? std::make_unique<VideoDevice>(*this) : nullptr),
+      passes(adapter.controlPanel.antiAliasingLevel, adapter.controlPanel.sharpeningLevel) {
+    if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses)
+        throw Exception(E_INVALIDARG);
+    if (adapter.profile.ContextCreationSwitch) NotifyKernelDriver(*this);
+    if (const auto tell = adapter.instrumentation.Tool().DeviceCreated) tell(this);
+}
+
+// The tools may still use the device when they hear of its end.
+Device::~Device() {
+    performance.Notify(PerformanceInterface::Destroyed, handle);
+    if (const auto tell = adapter.instrumentation.Tool().DeviceDestroyed) tell(this);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "core/allocation_map.h"
+#include "core/border_color_pool.h"
+#include "core/debug_buffer_allocator.h"
+#include "core/layout_binding.h"
+#include "core/performance.h"
+#include "core/program_memory.h"
+#include "core/scratch_memory.h"
+#include "core/video_device.h"
+#include "gpu/pool.h"
+#include "gpu/task_ring.h"
+#include "gpu/translation_table.h"
+#include "passes/pass_switches.h"
+#include "shader/compute_compiler.h"
+#include "shader/system_routine.h"
+
+namespace BRIVO {
+
+struct Adapter;
+
+// What all objects of one device share. Built in the order of the members and torn down in reverse.
+struct Device {
+    Device(Adapter& adapter, const ddi::CreateDeviceArguments& arguments,
+           const PerformanceCalls& performanceCalls);
+    ~Device();
+    Device(const Device&) = delete;
+    Device& operator=(const Device&) = delete;
+
+    Adapter& adapter;
+    HandleRecord* const handle;
+    const u64 runtimeHandle;
+    const ddi::DdiVersion version;
+    const ddi::KernelCallbacks* const kernel;
+    const ddi::CoreLayerCallbacks* const coreLayer;
+    // The video module's device-core table: the entries call on through it. Slots of absent entries are null.
+    void* const* const videoTable;
+
+    const RuntimeMemory memory;
+    const LayoutBinding binding;
+
+    ProgramMemory programs;               // the programs of pipeline states
+    GpuPool kernels;                      // the driver's own programs
+    ScratchMemory scratch;                // what programs spill
+    ProgramMemory programData;            // what programs bring along to read
+    GpuPool debugBuffers;                 // of the instrumentation tool and of the ray-tracing library
+    GpuPool postSyncPool;                 //
+    const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
+
+    KRTDebugBufferAllocator rayTracingDebugBuffers{debugBuffers};
+
+    const SystemRoutine systemRoutine;
+    BorderColorPool borderColors;
+    ProgramCache programCache;  // the runtime lends its cache as a device option
+    CompiledShaders compiledShaders;
+    const ComputeCompiler computeCompiler;
+    DeviceTaskRing tasks;
+    const TranslationTable translationTable;
+    PerformanceInterface performance;
+    const std::unique_ptr<VideoDevice> video;  // null below interface 0xC001E
+
+    AllocationMap mappedHeaps;
+    PassSwitches passes;
+    // An application has asked what requests the driver takes.
+    std::atomic<bool> hasAnsweredCapabilities = false;
+
+    u64 PostSyncAddress() const { return postSyncBuffer->gpuAddress; }
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,34 @@
+#include "core/kernel_notification.h"
+
+#include "gpu/context_data.h"
+
+namespace BRIVO {
+
+namespace {
+
+// The runtime's one answer that means failure here. It must not reach the runtime as it is: it reads success.
+void RequireNotRefused(HRESULT result) {
+    if (result == 1) throw Exception(E_FAIL);
+}
+
+}  // namespace
+
+void NotifyKernelDriver(const Device& device) {
+    constexpr u32 NullRendering = 0x1;
+    constexpr u32 HardwareQueues = 0x10;
+    ContextPrivateData data = DescribeContext();
+    data.isAnnounced = 1;
+    ddi::CreateContextArguments creation{
+        .engineAffinity = 1,
+        .flags = NullRendering | (device.memory.Switches().hardwareQueues ? HardwareQueues : 0),
+        .privateData = &data,
+        .privateDataSize = sizeof data,
+    };
+    const HRESULT result = device.kernel->CreateContext(device.runtimeHandle, &creation);
+    RequireNotRefused(result);
+    if (result != S_OK) return;
+    const ddi::DestroyContextArguments destruction{creation.context};
+    RequireNotRefused(device.kernel->DestroyContext(device.runtimeHandle, &destruction));
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,52 @@
+#include "core/memory_layout_module.h"
+
+#include "siblings/load.h"
+
+namespace BRIVO {
+
+namespace {
+
+siblings::InitializeSkmArguments Describe(const ddi::FrontEndAdapterBlock& block) {
+    constexpr u32 Unreleased = 0x7FFFFFFE;
+    ddi::PlatformDescription platform = block.platform;
+    if (platform.platformCode == Unreleased || platform.platformCode == 1277) platform.platformCode = 1274;
+    if (platform.productFamily == Unreleased || platform.productFamily == 10240)
+        platform.productFamily = 3081;
+
+    siblings::InitializeSkmArguments arguments{};
+    std::memcpy(arguments.platform, &platform, sizeof platform);
+    const u8* bytes = reinterpret_cast<const u8*>(&block);
+    arguments.features = bytes + offsetof(ddi::FrontEndAdapterBlock, features);
+    arguments.settings = bytes + offsetof(ddi::FrontEndAdapterBlock, settings);
+    arguments.hardware = block.hardware;
+    arguments.pciAddress = base::Load<u32>(block.pciAddress);
+    arguments.driverKey = block.driverKey;
+    arguments.version = 5;
+    return arguments;
+}
+
+}  // namespace
+
+MemoryLayoutModule::MemoryLayoutModule(ddi::FrontEndAdapterBlock& block)
+    : module_(siblings::Load(block, "qrdskm64.dll")),
+      client_(nullptr, {module_.Entry<siblings::SkmAdapterDestroyEntry>("SkmAdapterDestroy")}) {
+    auto* initialize = module_.Entry<siblings::InitializeSkmEntry>("InitializeSkm");
+    if (initialize == nullptr) throw Exception(E_FAIL);
+
+    if (block.Bit(576, 26)) base::Store<u32>(&block, 720, block.Word(720) & 0x7FFFFFFF);
+
+    const siblings::InitializeSkmArguments arguments = Describe(block);
+    siblings::SkmClient* client = nullptr;
+    CallOutside([&] { initialize(&arguments, &client); });
+    if (client == nullptr) throw Exception(E_FAIL);
+    client_.reset(client);
+
+    caches_ = CallOutside([&] {
+        return CacheControl([client](u32 usage) {
+            u32 value = 0;
+            return *client->operations->GetCacheControl(client, &value, 0, usage);
+        });
+    });
+}
+
+}  // namespace BRIVO

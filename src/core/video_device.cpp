@@ -1,0 +1,85 @@
+#include "core/video_device.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "core/adapter.h"
+#include "core/device.h"
+
+namespace BRIVO {
+
+namespace {
+
+// The path of the driver's registry key below the machine's root; empty when it lies elsewhere.
+std::string RegistryPath(const ddi::FrontEndAdapterBlock& block) {
+    constexpr std::string_view Root = "\\REGISTRY\\MACHINE\\";
+    const char* end = std::find(std::begin(block.driverKey), std::end(block.driverKey), '\0');
+    const std::string_view key(block.driverKey, static_cast<std::size_t>(end - block.driverKey));
+    if (block.Word(1191) == 0 || !key.starts_with(Root)) return {};
+    return std::string(key.substr(Root.size()));
+}
+
+// A number in the driver's registry key; 0 when there is none.
+u32 QueryDriverRegistryValue(const Adapter& adapter, std::u16string_view name) {
+    constexpr u32 DriverKey = 1;
+    ddi::RegistryQuery query{.type = DriverKey, .flags = 1, .valueType = ddi::RegistryQuery::Dword};
+    std::copy(name.begin(), name.end(), query.name);
+    ddi::QueryAdapterInfoArguments arguments{1, &query, sizeof query};
+    const auto* callbacks = adapter.callbacks;
+    if (callbacks == nullptr || callbacks->QueryAdapterInfo == nullptr) return 0;
+    if (callbacks->QueryAdapterInfo(adapter.block.runtimeAdapter, &arguments) != S_OK) return 0;
+    return query.status == 0 ? query.value : 0;
+}
+
+// The runtime's table of kernel callbacks has grown with its interfaces.
+std::size_t KernelCallbackBytes(u32 interface) {
+    if (interface >= 0xC003C) return sizeof(siblings::VideoDeviceContext::kernelCallbacks);
+    if (interface >= 0xC0032) return 512;
+    return interface >= 0xC0028 ? 504 : 496;
+}
+
+siblings::VideoDeviceCreation DescribeCreation(const Device& device) {
+    const RuntimeMemory& memory = device.memory;
+    return {
+        .version = static_cast<u32>(device.version.word),
+        .device = device.handle,
+        .services = &device.adapter.video.services,
+        .pagingQueue = memory.PagingQueue(),
+        .pagingFence = memory.PagingFence(),
+        .pagingFenceValue = memory.PagingFenceValue(),
+        .coreLayer = device.coreLayer,
+        .layouts = &memory.Layouts(),
+        .adapterCallbacks = device.adapter.callbacks,
+    };
+}
+
+}  // namespace
+
+VideoDevice::VideoDevice(const Device& device)
+    : handle_(device.handle), registryPath_(RegistryPath(device.adapter.block)) {
+    context_.adapter = &device.adapter;
+    context_.runtimeDevice = device.runtimeHandle;
+    context_.creation = DescribeCreation(device);
+    const u32 interface = device.version.Interface();
+    std::memcpy(context_.kernelCallbacks, device.kernel, KernelCallbackBytes(interface));
+    if (interface >= 0xC0028) {
+        context_.withoutHevc = static_cast<u8>(QueryDriverRegistryValue(device.adapter, u"DisableHevcCodec"));
+        context_.withoutVp9 = static_cast<u8>(QueryDriverRegistryValue(device.adapter, u"DisableVp9Codec"));
+        context_.withoutAv1 = static_cast<u8>(QueryDriverRegistryValue(device.adapter, u"DisableAv1Codec"));
+    }
+    context_.word1716 = -53;
+    std::fill(std::begin(context_.words5448), std::end(context_.words5448), 1);
+    context_.word5464 = 1;
+    if (!registryPath_.empty()) {
+        context_.registryPath = registryPath_.c_str();
+        context_.registryPathLength = registryPath_.size();
+    }
+    context_.device = handle_;
+    handle_->reserved[0] = reinterpret_cast<u64>(&context_);
+}
+
+VideoDevice::~VideoDevice() {
+    handle_->reserved[0] = 0;
+}
+
+}  // namespace BRIVO

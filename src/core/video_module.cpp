@@ -1,0 +1,46 @@
+#include "core/video_module.h"
+
+#include <mutex>
+
+#include "core/adapter.h"
+#include "core/video_caps.h"
+#include "siblings/load.h"
+
+namespace BRIVO {
+
+namespace {
+
+void* ObjectBehindHandle(const HandleRecord* handle) {
+    if (handle == nullptr || handle->object == nullptr) return nullptr;
+    return static_cast<u8*>(handle->object) + 16;
+}
+
+// The modules of all adapters are loaded one after the other.
+std::mutex loading;
+
+}  // namespace
+
+VideoModule::VideoModule() {
+    entries.GetCaps = VideoGetCaps;
+    services.ObjectBehind[0] = services.ObjectBehind[1] = ObjectBehindHandle;
+}
+
+void VideoModule::Load(Adapter& adapter, HandleRecord* adapterHandle, std::size_t deviceCoreSize) {
+    std::lock_guard lock(loading);
+    if (module_) return;
+    platform::Module module = siblings::Load(adapter.block, "qrd12dxva64.dll");
+    auto* open = module.Entry<siblings::OpenDxva12Entry>("OpenDxva12");
+    if (open == nullptr) return;
+
+    module_ = std::move(module);
+    open(&entries, adapter.version.load().word);
+    if (entries.FillDdiTable == nullptr) return;
+    entries.FillDdiTable(adapterHandle, ddi::DeviceCoreTableType, deviceCore.data(), deviceCoreSize, 0, 0);
+}
+
+u32 VideoModule::NumberOf(u64 protectedSession) const {
+    if (protectedSession == 0 || entries.TranslateProtectedSession == nullptr) return 0;
+    return CallOutside([&] { return entries.TranslateProtectedSession(protectedSession); });
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,67 @@
+#include "descriptors/descriptor_heap.h"
+
+#include <algorithm>
+
+#include "gpu/surface_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::DescriptorHeapDescription;
+using ddi::DescriptorHeapType;
+
+u64 FirstDescriptor(u32 type) {
+    return type == DescriptorHeapType::Views ? sizeof NullSurfaceStates : 0;
+}
+
+u64 StorageSize(const DescriptorHeapDescription& description) {
+    constexpr u32 MostViews = 0x100000;
+    const u64 size = u64{description.count} * DescriptorSize(description.type);
+    if (description.count == 0) throw Exception(E_INVALIDARG);
+    if (description.type == DescriptorHeapType::Views && description.count > MostViews)
+        throw Exception(E_OUTOFMEMORY);
+    return FirstDescriptor(description.type) + size;
+}
+
+MemoryKind StorageKind(const DescriptorHeapDescription& description) {
+    if ((description.flags & DescriptorHeapDescription::GpuVisible) == 0) return MemoryKind::Cpu;
+    switch (description.type) {
+        case DescriptorHeapType::Views:
+            return MemoryKind::Views;
+        case DescriptorHeapType::Samplers:
+            return MemoryKind::Samplers;
+        default:  // copied into command memory when they are bound
+            return MemoryKind::Cpu;
+    }
+}
+
+void WriteNullViews(const InternalBuffer& storage, u32 count, bool everywhere) {
+    std::ranges::copy(NullSurfaceStates, reinterpret_cast<SurfaceState*>(storage.cpuAddress));
+    if (!everywhere) return;
+    constexpr u8 NullType = SurfaceState::SurfaceType::Null << 5;
+    u8* view = storage.cpuAddress + sizeof NullSurfaceStates;
+    for (u32 i = 0; i < count; ++i, view += sizeof(SurfaceState)) view[3] = NullType;
+}
+
+}  // namespace
+
+DescriptorHeap::DescriptorHeap(const RuntimeMemory& memory, const DescriptorHeapDescription& description,
+                               bool startsWithNullViews)
+    : description_(description),
+      storage_(AllocateInternalBuffer(memory, StorageKind(description), 0, StorageSize(description))) {
+    if (Type() == DescriptorHeapType::Views)
+        WriteNullViews(*storage_, description.count, startsWithNullViews);
+}
+
+u64 DescriptorHeap::CpuStart() const {
+    if ((description_.flags & DescriptorHeapDescription::CpuVisible) == 0) return 0;
+    return reinterpret_cast<u64>(storage_->cpuAddress) + FirstDescriptor(Type());
+}
+
+u64 DescriptorHeap::GpuStart() const {
+    const bool holdsGpuViews = IsGpuVisible() && Type() == DescriptorHeapType::Views;
+    return (holdsGpuViews ? storage_->gpuAddress << 20 : storage_->gpuAddress) + FirstDescriptor(Type());
+}
+
+}  // namespace BRIVO

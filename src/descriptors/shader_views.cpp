@@ -1,0 +1,279 @@
+#include "descriptors/shader_views.h"
+
+#include <algorithm>
+
+#include "core/adapter.h"
+#include "ddi/format.h"
+#include "descriptors/view_parts.h"
+
+namespace BRIVO {
+
+namespace {
+
+using State = SurfaceState;
+using ddi::BufferViewFlags;
+using ddi::Format;
+using ddi::ResourceFlags;
+using ddi::ShaderResourceViewDescription;
+using ddi::UnorderedAccessViewDescription;
+using ddi::ViewDimension;
+
+// --- Channels ---
+
+constexpr State::Field Channel(u32 number) {
+    return {State::ChannelSelects.dword, static_cast<u8>(25 - 3 * number), 3};
+}
+
+u32 ChannelsOf(u32 componentMapping) {
+    constexpr u32 InOrder = 0 | 1 << 3 | 2 << 6 | 3 << 9;
+    static constexpr u8 Sources[] = {SelectRed,  SelectGreen, SelectBlue, SelectAlpha,
+                                     SelectZero, SelectOne,   SelectZero, SelectZero};
+    if ((componentMapping & 0xFFF) == InOrder) return ChannelsInOrder;
+    u32 channels = 0;
+    for (u32 i = 0; i < 4; ++i) channels = channels << 3 | Sources[componentMapping >> 3 * i & 7];
+    return channels;
+}
+
+// What the format of the view lacks reads as its default; some GPUs have to be told.
+void SelectMissingChannels(SurfaceState& view, const Device& device) {
+    if (!device.adapter.switches.selectsMissingChannels) return;
+    const std::array<ChannelSelect, 4> defaults = GetDefaultChannelSelect(view.Get(State::Format));
+    for (u32 i = 0; i < 4; ++i) {
+        if (view.Get(Channel(i)) == SelectRed + i && defaults[i] <= SelectOne)
+            view.Set(Channel(i), defaults[i]);
+    }
+}
+
+// Shaders read the stencil as green; in its own surface it is red.
+void SelectStencil(SurfaceState& view) {
+    for (u32 i = 0; i < 4; ++i) {
+        const u32 select = view.Get(Channel(i));
+        if (select == SelectGreen) view.Set(Channel(i), SelectRed);
+        if (select == SelectRed) view.Set(Channel(i), SelectZero);
+    }
+}
+
+// --- Buffers ---
+
+template <class Range>
+SurfaceState DescribeBuffer(const Resource& resource, u32 format, const Range& range) {
+    const u64 address = resource.GpuAddress();
+    const u64 step = (range.flags & BufferViewFlags::Raw) != 0 ? sizeof(u32) : range.stride;
+    if (step == 0) return DescribeTypedBuffer(address, format, range.firstElement, range.elementCount);
+    return DescribeRawBuffer(address + step * range.firstElement, step * range.elementCount);
+}
+
+SurfaceState DescribeBufferToRead(const Device& device, const Resource& resource,
+                                  const ShaderResourceViewDescription& description) {
+    SurfaceState view = DescribeBuffer(resource, description.format, description.buffer);
+    if (view.IsNull()) return view;
+    view.Set(State::ChannelSelects, ChannelsOf(description.componentMapping));
+    SelectMissingChannels(view, device);
+    view.Set(State::CacheControl, resource.CacheControl(MemoryUsage::Texture));
+    return view;
+}
+
+// --- Textures that are read ---
+
+u32 LeastLodCode(f32 lod) {
+    constexpr f32 Most = 14, HalfStep = 1.0f / 512;
+    return lod > 0 ? static_cast<u32>((std::min(lod, Most) + HalfStep) * 256) : 0;
+}
+
+template <class Range>
+[[gnu::always_inline]] inline void SetMips(SurfaceState& view, const Range& range) {
+    view.Put(State::FirstMip, range.firstMip);
+    view.Put(State::MipCount, range.mipCount - 1);
+    view.Put(State::LeastLod, LeastLodCode(range.leastLod));
+}
+
+// What a view shows of a texture, or of its stencil. Where the texture has plain views that is all.
+[[gnu::always_inline]] inline SurfaceState DescribeTexture(const SurfaceState& texture,
+                                                           const ShaderResourceViewDescription& description) {
+    constexpr u32 AllFaces = 0x3F;
+    SurfaceState view =
+        StartView(description.format, description.dimension, ChannelsOf(description.componentMapping));
+    switch (description.dimension) {
+        case ViewDimension::Texture1D:
+            SetMips(view, description.texture1D);
+            SetSlices(view, description.texture1D.firstSlice, description.texture1D.arraySize);
+            break;
+        case ViewDimension::Texture2D:
+            SetMips(view, description.texture2D);
+            SetSlices(view, description.texture2D.firstSlice, description.texture2D.arraySize);
+            break;
+        case ViewDimension::Texture3D:
+            SetMips(view, description.texture3D);
+            view.Put(State::ViewExtent, texture.Get(State::Depth));
+            break;
+        case ViewDimension::Cube:
+            SetMips(view, description.cube);
+            SetSlices(view, description.cube.firstFace, description.cube.cubeCount);
+            view.Put(State::CubeFaces, AllFaces);
+            break;
+    }
+    return texture | view;
+}
+
+bool BypassesCache(u32 format) {
+    return format == Format::BC2_UNORM || format == Format::BC3_UNORM || format == Format::BC5_UNORM ||
+           format == Format::BC5_SNORM || format == Format::BC7_UNORM;
+}
+
+bool IsDepthStencil(const Resource& resource) {
+    return resource.Has(ResourceFlags::DepthStencil) || resource.HasStencilFormat();
+}
+
+SurfaceState WithAuxiliary(SurfaceState view, const Resource& resource) {
+    const bool isMultisampled = view.Get(State::SampleCount) != 0;
+    if (resource.HasAuxiliary(AuxMask::HierarchicalDepth) && !isMultisampled) {
+        resource.AttachAuxiliary(view, State::AuxiliaryMode::HierarchicalDepth);
+        view.dwords[State::ClearValue] = std::bit_cast<u32>(resource.ClearValue().channels[0]);
+        return view;
+    }
+    const bool isReadCompressed = resource.HasAuxiliary(AuxMask::MultisampleControl | AuxMask::Lossless);
+    return isReadCompressed ? WithCompression(view, resource) : view;
+}
+
+// Where the planes of a texture share an allocation, the format tells which one is meant.
+PlaneOfView::Code PlaneSeenAs(u32 format) {
+    if (SurfaceFormatOf(format).components == 2) return PlaneOfView::Chroma;
+    return format == Format::R8_UNORM || format == Format::R8_UINT ? PlaneOfView::Luma : PlaneOfView::Both;
+}
+
+SurfaceState DescribeTextureToRead(const Device& device, const Resource& resource,
+                                   const ShaderResourceViewDescription& description) {
+    constexpr u32 DepthAloneFormat = 0x0D8;
+    const u32 format = description.format;
+    const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
+    SurfaceState view = DescribeTexture(resource.ViewState(), description);
+    if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
+    SelectMissingChannels(view, device);
+    if (device.adapter.switches.textureCacheBit) view.Set(State::CacheBypass, BypassesCache(format));
+    if (view.Get(State::SampleCount) != 0) {
+        const bool isDepth = resource.Has(ResourceFlags::DepthStencil) || seesDepthOfPair ||
+                             format == Format::R24_UNORM_X8_TYPELESS;
+        view.Set(State::MultisampledStorage, isDepth);
+    }
+    if (resource.Auxiliaries() != 0) view = WithAuxiliary(view, resource);
+    if (description.dimension != ViewDimension::Texture2D) return view;
+    return OfVideoFormat(view, resource,
+                         {.index = description.texture2D.plane,
+                          .code = PlaneSeenAs(description.format),
+                          .slice = description.texture2D.firstSlice,
+                          .format = description.format});
+}
+
+bool SeesStencil(const Resource& resource, u32 format) {
+    return (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT) &&
+           IsDepthStencil(resource);
+}
+
+SurfaceState DescribeStencilToRead(const Resource& resource,
+                                   const ShaderResourceViewDescription& description) {
+    constexpr u32 StencilFormat = 0x143;
+    if (!resource.Stencil()) return {};
+    SurfaceState view = DescribeTexture(resource.StencilViewState(), description);
+    view.Set(State::Format, StencilFormat);
+    view.Set(State::MultisampledStorage, 1);
+    SelectStencil(view);
+    return view;
+}
+
+// Stands apart so that the usual view needs few registers.
+[[gnu::noinline]] SurfaceState DescribeUnusual(const Device& device, const Resource* resource,
+                                               const ShaderResourceViewDescription& description) {
+    if (description.dimension == ViewDimension::AccelerationStructure)
+        return DescribeRawBuffer(description.accelerationStructure.address, 1);
+    if (resource == nullptr) return NullSurfaceStates.front();
+    if (description.dimension == ViewDimension::Buffer)
+        return DescribeBufferToRead(device, *resource, description);
+    if (SeesStencil(*resource, description.format)) return DescribeStencilToRead(*resource, description);
+    return DescribeTextureToRead(device, *resource, description);
+}
+
+// --- Views that shaders write through ---
+
+u32 CacheControlToWrite(const Resource& resource) {
+    const bool isMapped = (resource.Layout().flags1 & siblings::SkmFlags1::MappedByModule) != 0;
+    return resource.CacheControl(isMapped ? MemoryUsage::MappedUnorderedAccess
+                                          : MemoryUsage::UnorderedAccess);
+}
+
+SurfaceState DescribeBufferToWrite(const Resource& resource,
+                                   const UnorderedAccessViewDescription& description) {
+    auto range = description.buffer;
+    const bool isTyped = (range.flags & BufferViewFlags::Raw) == 0 && range.stride == 0;
+    if (isTyped) range.elementCount = std::max(range.elementCount, 1u);
+    SurfaceState view = DescribeBuffer(resource, description.format, range);
+    if (view.IsNull()) return view;
+    if (const Resource* counter = ResourceOfView(range.counter)) {
+        view.Set(State::AuxMode, State::AuxiliaryMode::Counter);
+        view.SetAuxAddress(counter->GpuAddress() + range.counterOffset);
+    }
+    view.Set(State::CacheControl, CacheControlToWrite(resource));
+    return view;
+}
+
+SurfaceState DescribeTextureToWrite(const Device& device, const Resource& resource,
+                                    const UnorderedAccessViewDescription& description) {
+    const ddi::TextureTarget& target = description.texture;
+    SurfaceState view = DescribeTextureTarget(resource, description.format, description.dimension, target);
+    view.Set(State::FirstMip, target.mip);
+    view.Set(State::CacheControl, CacheControlToWrite(resource));
+    const bool isVolume = description.dimension == ViewDimension::Texture3D;
+    if (isVolume && target.mip == 0 && device.adapter.switches.cutsVolumesToView)
+        view.Set(State::Depth, view.Get(State::ViewExtent));
+    return view;
+}
+
+SurfaceState DescribeFeedback(const Resource& resource) {
+    const ResourceShape& shape = resource.Shape();
+    SurfaceState view = StartView(shape.format, ViewDimension::Texture2D);
+    SetSlices(view, 0, shape.depthOrArraySize);
+    view.Set(State::MipCount, shape.mipCount - 1u);
+    view = resource.ViewState() | view;
+    view.Set(State::CacheControl, CacheControlToWrite(resource));
+    return view;
+}
+
+}  // namespace
+
+void CreateShaderResourceView(Device& device, const ShaderResourceViewDescription* description, u64 slot) {
+    const Resource* resource = ResourceOfView(Require(description)->resource);
+    if (resource != nullptr && resource->HasPlainViews()) {
+        WriteDescriptor(slot, DescribeTexture(resource->ViewState(), *description));
+    } else {
+        WriteDescriptor(slot, DescribeUnusual(device, resource, *description));
+    }
+}
+
+void CreateConstantBufferView(Device& device, const ddi::ConstantBufferViewDescription* description,
+                              u64 slot) {
+    SurfaceState view;
+    if (Require(description)->address != 0) view = DescribeRawBuffer(description->address, description->size);
+    if (!view.IsNull()) {
+        const CacheControl& caches = device.adapter.layoutModule.Caches();
+        view.Set(State::CacheControl, caches[MemoryUsage::ConstantBuffer]);
+    }
+    WriteDescriptor(slot, view);
+}
+
+void CreateUnorderedAccessView(Device& device, const UnorderedAccessViewDescription* description, u64 slot) {
+    const Resource* resource = ResourceOfView(Require(description)->resource);
+    if (resource == nullptr) {
+        WriteDescriptor(slot, SurfaceState());
+    } else if (description->dimension == ViewDimension::Buffer) {
+        WriteDescriptor(slot, DescribeBufferToWrite(*resource, *description));
+    } else {
+        WriteDescriptor(slot, DescribeTextureToWrite(device, *resource, *description));
+    }
+}
+
+void CreateSamplerFeedbackUnorderedAccessView(Device&, const HandleRecord*, const HandleRecord* feedback,
+                                              u64 slot) {
+    const Resource* resource = ResourceOfView(Require(feedback));
+    WriteDescriptor(slot, resource != nullptr ? DescribeFeedback(*resource) : SurfaceState());
+}
+
+}  // namespace BRIVO

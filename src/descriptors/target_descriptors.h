@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ddi/resources.h"
+#include "gpu/commands.h"
+#include "gpu/surface_state.h"
+
+namespace BRIVO {
+
+class Resource;
+
+// What lies in descriptor heaps for render targets and depth buffers: GPU state that command lists copy when
+// the view is bound, and what clears need to know. New ones are views of nothing.
+
+// These lie 82 bytes apart: copy what you need, and never point to a field.
+struct [[gnu::packed]] RenderTargetViewDescriptor {
+    std::array<u32, 16> surface = SurfaceState().dwords;
+    u64 auxStateAddress = 0;  // where the GPU keeps the clear color of a compressed target
+    const Resource* resource = nullptr;
+    bool coversResource = false;  // mip 0 and every slice
+    bool hasFastClear = false;
+};
+static_assert(sizeof(RenderTargetViewDescriptor) == 82);
+
+struct DepthStencilViewDescriptor {
+    CmdDepthBuffer depth{.body = {0xE0040000}};
+    CmdStencilBuffer stencil;
+    CmdHierDepthBuffer hierarchicalDepth;
+    std::array<u32, 16> surface = SurfaceState().dwords;  // of the stencil, in one-dimensional views
+    const Resource* resource = nullptr;
+    ddi::ClearValue clearValue{};
+    u32 sampleCount = 0;
+    u64 reserved = 0;
+    bool coversResource = false;  // which has no other mips
+};
+static_assert(sizeof(DepthStencilViewDescriptor) == 184 &&
+              offsetof(DepthStencilViewDescriptor, surface) == 72 &&
+              offsetof(DepthStencilViewDescriptor, resource) == 136 &&
+              offsetof(DepthStencilViewDescriptor, sampleCount) == 164 &&
+              offsetof(DepthStencilViewDescriptor, coversResource) == 176);
+
+}  // namespace BRIVO

@@ -1,0 +1,105 @@
+#include "descriptors/view_parts.h"
+
+#include <algorithm>
+
+namespace BRIVO {
+
+namespace {
+
+using State = SurfaceState;
+using ddi::ViewDimension;
+
+// More slices than there are stand for all that follow the first.
+void SetVolumeSlices(SurfaceState& view, const Resource& resource, const ddi::TextureTarget& target) {
+    const u32 depth = std::max(u32{resource.Shape().depthOrArraySize} >> target.mip, 1u);
+    const u32 following = depth - std::min(target.firstSlice, depth - 1);
+    view.Set(State::FirstSlice, target.firstSlice);
+    view.Set(State::ViewExtent, std::min(target.sliceCount, following) - 1);
+}
+
+void Halve(SurfaceState& view, State::Field size) {
+    view.Set(size, (view.Get(size) + 1) / 2 - 1);
+}
+
+void SelectPlane(SurfaceState& view, const Resource& resource, const PlaneOfView& plane) {
+    using Request = siblings::SkmOffsetRequest;
+    const bool isAlone = resource.ExtraPlaneCount() != 0;  // in memory of its own
+    const u32 extraPlane = std::min(plane.index, resource.ExtraPlaneCount());
+    const Surface main{.layout = &resource.Layout(), .gpuAddress = resource.GpuAddress()};
+    const Surface& surface = extraPlane != 0 ? resource.ExtraPlane(extraPlane - 1) : main;
+    const siblings::SkmResourceInfo& layout = *surface.layout;
+
+    Request request{.kind = isAlone ? Request::PlanePlacement : Request::SubresourcePlacement,
+                    .arraySlice = plane.slice,
+                    .cubeFace = Request::NoCubeFace,
+                    .plane = isAlone ? 0u : plane.code};
+    CallOutside([&] { layout.operations->RequestOffset(&layout, &request); });
+    view.SetAddress(surface.gpuAddress + (isAlone ? request.offset : request.tileOffset));
+    view.Set(State::FirstSlice, 0);
+    view.Set(State::OffsetX, request.xOffset / SurfaceFormatOf(plane.format).BytesPerElement() / 4);
+    view.Set(State::OffsetY, request.yOffset / 4);
+    const u64 planeRows = layout.pitch != 0 ? layout.planeOffset / layout.pitch : 0;
+    view.Set(State::ArrayPitch, static_cast<u32>(planeRows / 4));
+    if (isAlone ? extraPlane != 0 : plane.code == PlaneOfView::Chroma) {
+        Halve(view, State::Width);
+        Halve(view, State::Height);
+    }
+}
+
+}  // namespace
+
+SurfaceState DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount) {
+    SurfaceState view;
+    if (elementCount == 0) return view;
+    const u32 elementSize = SurfaceFormatOf(format).BytesPerElement();
+    view.Set(State::Type, State::SurfaceType::Buffer);
+    EncodeSurfaceStateFormat(view.dwords[State::Format.dword], format);
+    view.Set(State::Pitch, elementSize - 1);
+    view.SetAddress(address + elementSize * firstElement);
+    SetBufferSize(view, elementCount);
+    return view;
+}
+
+SurfaceState WithCompression(SurfaceState view, const Resource& resource) {
+    using Mode = State::AuxiliaryMode;
+    const bool isLossless = resource.HasAuxiliary(AuxMask::Lossless);
+    resource.AttachAuxiliary(view, isLossless ? Mode::LosslessCompression : Mode::Compression);
+    const u32 format = view.Get(State::Format);
+    for (u32 i = 0; i < 4; ++i) {
+        view.dwords[State::ClearValue + i] =
+            ConvertClearChannelToFormat(format, resource.ClearValue().channels[i]);
+    }
+    return view;
+}
+
+SurfaceState OfVideoFormat(SurfaceState view, const Resource& resource, const PlaneOfView& plane) {
+    const SurfaceFormat& format = SurfaceFormatOf(resource.Shape().format);
+    // A view whose elements are single texels shows a pair as one.
+    if (format.Is(SurfaceFormat::Packed) && !SurfaceFormatOf(plane.format).Is(SurfaceFormat::Packed))
+        Halve(view, State::Width);
+    if (format.planes != 0) SelectPlane(view, resource, plane);
+    return view;
+}
+
+SurfaceState DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
+                                   const ddi::TextureTarget& target) {
+    SurfaceState view = StartView(format, dimension);
+    if (dimension == ViewDimension::Texture3D) {
+        SetVolumeSlices(view, resource, target);
+        return resource.ViewState() | view;
+    }
+    SetSlices(view, target.firstSlice, target.sliceCount);
+    view = resource.ViewState() | view;
+    if (dimension == ViewDimension::Texture1D) {
+        view.Set(State::TiledResourceMode, 0);
+        view.Set(State::MipTailStart, 0);
+    }
+    if (dimension != ViewDimension::Texture2D) return view;
+    return OfVideoFormat(view, resource,
+                         {.index = target.plane,
+                          .code = target.plane == 1 ? PlaneOfView::Chroma : PlaneOfView::Luma,
+                          .slice = target.firstSlice,
+                          .format = format});
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <algorithm>
+
+#include "core/device.h"
+#include "ddi/descriptors.h"
+#include "gpu/surface_formats.h"
+#include "resources/resource.h"
+
+// What the views of shaders and those of render targets have in common. Applications write views by the
+// thousand in a frame. What all of them need is inline, so that a view stays in registers until it is
+// written; for the same reason rarer steps take and return it by value.
+
+namespace BRIVO {
+
+// Null for a view of nothing.
+inline const Resource* ResourceOfView(const HandleRecord* handle) {
+    return handle != nullptr ? static_cast<const Resource*>(handle->object) : nullptr;
+}
+
+// A slot may be memory of the GPU: it is written once and never read.
+template <class Descriptor>
+void WriteDescriptor(u64 slot, const Descriptor& descriptor) {
+    *Require(reinterpret_cast<Descriptor*>(slot)) = descriptor;
+}
+// Joined with nothing, a view leaves the registers in wide stores.
+inline void WriteDescriptor(u64 slot, const SurfaceState& view) {
+    *Require(reinterpret_cast<SurfaceState*>(slot)) = NoFields | view;
+}
+
+// Elements of a typed buffer, bytes of others.
+inline void SetBufferSize(SurfaceState& view, u64 size) {
+    const u32 last = static_cast<u32>(std::min(size, u64{1} << 32) - 1);
+    view.Put(SurfaceState::Width, last & 0x7F);
+    view.Put(SurfaceState::Height, last >> 7);
+    view.Put(SurfaceState::Depth, last >> 21);
+}
+
+// Both describe nothing when there is nothing in the range.
+SurfaceState DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount);
+inline SurfaceState DescribeRawBuffer(u64 address, u64 size) {
+    constexpr u32 RawFormat = 0x1FF;
+    SurfaceState view;
+    if (size == 0) return view;
+    view.Set(SurfaceState::Type, SurfaceState::SurfaceType::Buffer);
+    view.Set(SurfaceState::Format, RawFormat);
+    view.SetAddress(address);
+    SetBufferSize(view, size);
+    return view;
+}
+
+inline constexpr u32 ChannelsInOrder = 0x977;  // red, green, blue and alpha
+
+// The first fields that a view adds to the state of its texture.
+inline SurfaceState StartView(u32 format, u32 dimension, u32 channels = ChannelsInOrder) {
+    constexpr u32 OfOtherFormats = 0x0C7;
+    static_assert(SurfaceState::SurfaceType::Cube - SurfaceState::SurfaceType::Texture1D ==
+                  ddi::ViewDimension::Cube - ddi::ViewDimension::Texture1D);
+    SurfaceState view = NoFields;
+    view.Put(SurfaceState::Type, dimension - ddi::ViewDimension::Texture1D);
+    view.Put(SurfaceState::Format, OfOtherFormats);
+    EncodeSurfaceStateFormat(view.dwords[SurfaceState::Format.dword], format);
+    view.Put(SurfaceState::ChannelSelects, channels);
+    return view;
+}
+
+inline void SetSlices(SurfaceState& view, u32 firstSlice, u32 sliceCount) {
+    view.Put(SurfaceState::IsArray, firstSlice != 0 || sliceCount != 0);
+    view.Put(SurfaceState::FirstSlice, firstSlice);
+    view.Put(SurfaceState::ViewExtent, sliceCount - 1);
+    view.Put(SurfaceState::Depth, sliceCount - 1);
+}
+
+// The compression of a texture, and its clear color in the format of the view.
+SurfaceState WithCompression(SurfaceState view, const Resource& resource);
+
+// Textures of video formats hold two texels in an element, or luma and chroma in planes.
+struct PlaneOfView {
+    enum Code : u32 { Both, Luma, Chroma };
+    u32 index;  // as the application counts planes
+    Code code;  // as layouts do
+    u32 slice;
+    u32 format;
+};
+SurfaceState OfVideoFormat(SurfaceState view, const Resource& resource, const PlaneOfView& plane);
+
+// The slices or the plane that a view writes to. The number of the mip has its place in each kind of view.
+SurfaceState DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
+                                   const ddi::TextureTarget& target);
+
+}  // namespace BRIVO

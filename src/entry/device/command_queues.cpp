@@ -1,0 +1,45 @@
+#include "entry/device/command_queues.h"
+
+#include "queue/command_queue.h"
+#include "resources/extension_request.h"
+
+namespace BRIVO {
+
+namespace {
+
+// A request to the driver can mark the next queue.
+bool TakeQueueMark() {
+    constexpr u64 Value = 40;
+    constexpr u32 Marked = 255;
+    const auto& request = WaitingExtensionRequest();
+    if (!request || (request->Function() != ExtensionFunction::Queue &&
+                     request->Function() != ExtensionFunction::Queue2)) {
+        return false;
+    }
+    const bool isMarked = request->Read<u32>(Value) == Marked;
+    DropExtensionRequest();
+    return isMarked;
+}
+
+void Create(Device& device, HandleRecord* handle, u64 runtimeHandle, u32 creationFlags) {
+    auto& queue = CreateThroughRecord<CommandQueue>(handle, device, runtimeHandle, creationFlags);
+    queue.isMarked = TakeQueueMark();
+    device.performance.Notify(PerformanceInterface::QueueCreated, handle);
+}
+
+}  // namespace
+
+void CreateCommandQueue(Device& device, const ddi::CreateCommandQueueArguments* arguments,
+                        HandleRecord* handle, u64 runtimeHandle) {
+    Create(device, handle, runtimeHandle, Require(arguments)->creationFlags);
+}
+
+void CreateOlderCommandQueue(Device& device, const ddi::OlderCreateCommandQueueArguments* arguments) {
+    Create(device, Require(arguments)->queue, arguments->runtimeQueue, 0);
+}
+
+void DestroyCommandQueue(Device&, HandleRecord* handle) {
+    DestroyThroughRecord<CommandQueue>(handle);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,30 @@
+#include "entry/device/descriptor_entries.h"
+
+#include "core/adapter.h"
+#include "descriptors/descriptor_heap.h"
+
+namespace BRIVO {
+
+void CreateDescriptorHeap(Device& device, const ddi::DescriptorHeapDescription* description,
+                          HandleRecord* handle) {
+    CreateThroughRecord<DescriptorHeap>(handle, device.memory, *Require(description),
+                                        device.adapter.profile.NullDescriptorInit);
+}
+
+void DestroyDescriptorHeap(Device&, HandleRecord* handle) {
+    DestroyThroughRecord<DescriptorHeap>(handle);
+}
+
+u32 GetDescriptorSizeInBytes(Device&, u32 heapType) {
+    return DescriptorSize(heapType);
+}
+
+u64 GetCpuDescriptorHandleForHeapStart(Device&, HandleRecord* heap) {
+    return ObjectFromHandle<DescriptorHeap>(heap).CpuStart();
+}
+
+u64 GetGpuDescriptorHandleForHeapStart(Device&, HandleRecord* heap) {
+    return ObjectFromHandle<DescriptorHeap>(heap).GpuStart();
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,103 @@
+#include "entry/device/device_options.h"
+
+#include <algorithm>
+#include <span>
+
+#include "core/adapter.h"
+
+namespace BRIVO {
+
+namespace {
+
+enum Option : u32 {
+    VideoCodecs = 2,
+    OwnFirst = 3,
+    OwnSecond = 4,
+    VideoProtection = 5,
+    VideoBasics = 6,  // supported, but not listed
+    ShaderCache = 10,
+    VideoData = 16,
+};
+
+constexpr u32 OwnOptions[] = {OwnFirst, OwnSecond};
+
+bool IsOwn(u32 id) {
+    return id == OwnFirst || id == OwnSecond;
+}
+
+std::span<const u32> ListedVideoOptions(const Device& device) {
+    static constexpr u32 Options[] = {VideoCodecs, VideoProtection};
+    if (device.video == nullptr) return {};
+    return std::span(Options).first(device.adapter.block.Bit(732, 8) ? 2 : 1);
+}
+
+// The values of video options. They grow with the interfaces that the adapter supports: the first row counts
+// whose bits it has. Words that are 0 are not written.
+struct VideoOptionValue {
+    u32 option;
+    u32 supportBits;
+    u32 words[2];
+};
+constexpr VideoOptionValue VideoOptionValues[] = {
+    {VideoCodecs, 0x4000, {24, 22}}, {VideoCodecs, 0x800, {22, 17}}, {VideoCodecs, 0x400, {17}},
+    {VideoCodecs, 0x200, {15}},      {VideoCodecs, 0x100, {13}},     {VideoCodecs, 0x80, {12}},
+    {VideoCodecs, 0x40, {8}},        {VideoProtection, 0x400, {3}},  {VideoProtection, 0x100, {2}},
+    {VideoBasics, 0, {1}},
+};
+
+void QueryVideoOptionValue(u32 support, u32 id, u32* value) {
+    const auto* row = std::find_if(
+        std::begin(VideoOptionValues), std::end(VideoOptionValues), [=](const VideoOptionValue& candidate) {
+            return candidate.option == id && (candidate.supportBits & support) == candidate.supportBits;
+        });
+    if (row == std::end(VideoOptionValues)) return;
+    value[0] = row->words[0];
+    if (row->words[1] != 0) value[1] = row->words[1];
+}
+
+u32 VideoOptionLevel(u32 support, u32 id) {
+    if (id == VideoCodecs) return (support & 0x4800) != 0 ? 2 : 1;
+    return id == VideoProtection || id == VideoBasics;
+}
+
+}  // namespace
+
+void EnumerateDeviceOptions(Device& device, u32* count, u32* ids) {
+    const std::span<const u32> videoOptions = ListedVideoOptions(device);
+    const auto total = static_cast<u32>(std::size(OwnOptions) + videoOptions.size());
+    if (ids == nullptr) {
+        if (count != nullptr) *count = total;
+        return;
+    }
+    if (*Require(count) < total) throw Exception(E_INVALIDARG);
+    std::copy(std::begin(OwnOptions), std::end(OwnOptions), ids);
+    std::copy(videoOptions.begin(), videoOptions.end(), ids + *count - videoOptions.size());
+}
+
+void QueryDeviceOptionSupport(Device& device, u32 id, u32* level, u32* value) {
+    Require(level);
+    const u32 support = device.adapter.block.Word(732);
+    if (value == nullptr) {
+        *level = IsOwn(id) ? 1 : device.video != nullptr ? VideoOptionLevel(support, id) : 0;
+    } else if (IsOwn(id)) {
+        *value = 1;
+    } else if (device.video != nullptr) {
+        QueryVideoOptionValue(support, id, value);
+    }
+}
+
+void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size) {
+    if (id == ShaderCache) {
+        if (size != sizeof(ddi::ShaderCacheCallbacks)) throw Exception(E_INVALIDARG);
+        device.programCache.SetCallbacks(static_cast<const ddi::ShaderCacheCallbacks*>(data));
+    }
+    if (id == VideoData && size == sizeof(u64) && data != nullptr && device.video != nullptr) {
+        device.video->SetOption(base::Load<u64>(data));
+    }
+}
+
+void SetBackgroundProcessingMode(Device& device, u32 mode) {
+    device.tasks.SetMode(mode);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "core/device.h"
+
+// Options of a device that the runtime asks for by number. Two are the driver's own, others belong to the
+// video part of a device.
+
+namespace BRIVO {
+
+void EnumerateDeviceOptions(Device& device, u32* count, u32* ids);
+// With `value` the option's value is asked for, else its level of support.
+void QueryDeviceOptionSupport(Device& device, u32 id, u32* level, u32* value);
+void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size);
+
+void SetBackgroundProcessingMode(Device& device, u32 mode);
+
+}  // namespace BRIVO

@@ -1,0 +1,44 @@
+#include "entry/device/heap_mapping.h"
+
+#include "entry/device/entry.h"
+#include "resources/extension_request.h"
+#include "resources/heap.h"
+
+namespace BRIVO {
+
+namespace {
+
+constexpr int MapSlot = 57;
+constexpr int UnmapSlot = 58;
+
+// Older interfaces name nothing by its GPU address that the driver would have to read.
+bool IsRemembered(const Device& device, const Heap& heap) {
+    constexpr u32 FirstInterface = 0xC003C;
+    return device.version.Interface() >= FirstInterface && heap.GpuAddress() != 0;
+}
+
+}  // namespace
+
+void MapHeap(Device& device, HandleRecord* handle, void** address) {
+    Heap& heap = ObjectFromHandle<Heap>(handle);
+    u8* const memory = heap.Map();
+    *Require(address) = memory;
+    if (heap.Extension() != nullptr) return;
+    if (IsRemembered(device, heap)) device.mappedHeaps.Register(heap.GpuAddress(), heap.Size(), memory);
+    ForwardToVideo<HRESULT>(device, MapSlot, device.handle, handle, address);
+}
+
+void UnmapHeap(Device& device, HandleRecord* handle) {
+    const Heap& heap = ObjectFromHandle<Heap>(handle);
+    if (heap.Extension() != nullptr) {
+        ProcessExtensionCall(device, heap.Extension()->Pages());
+    } else {
+        ForwardToVideo<void>(device, UnmapSlot, device.handle, handle);
+    }
+}
+
+void ForgetMappedHeap(Device& device, const Heap& heap) {
+    if (IsRemembered(device, heap)) device.mappedHeaps.Remove(heap.GpuAddress());
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,104 @@
+#include "entry/device/heap_resource_entries.h"
+
+#include "core/adapter.h"
+#include "entry/device/entry.h"
+#include "entry/device/heap_mapping.h"
+#include "passes/resource_objects.h"
+#include "resources/create.h"
+#include "resources/heap.h"
+
+namespace BRIVO {
+
+namespace {
+
+constexpr int CalcSizesSlot = 59;
+constexpr int CreateSlot = 60;
+constexpr int CalcOpenedSizesSlot = 64;
+
+// What the runtime has always been told for opened objects.
+constexpr u64 OpenedHeapSize = 144;
+constexpr u64 OpenedResourceSize = 1632;
+
+ddi::HeapAndResourceSizes operator+(const ddi::HeapAndResourceSizes& a, const ddi::HeapAndResourceSizes& b) {
+    return {a.heap + b.heap, a.resource + b.resource};
+}
+
+}  // namespace
+
+ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, const ddi::HeapDescription* heap,
+                                                          const ddi::ResourceDescription* resource,
+                                                          u64 protectedSession) {
+    return CalcOlderPrivateHeapAndResourceSizes(device, heap, resource) +
+           ForwardToVideo<ddi::HeapAndResourceSizes>(device, CalcSizesSlot, device.handle, heap, resource,
+                                                     protectedSession);
+}
+
+ddi::HeapAndResourceSizes CalcOlderPrivateHeapAndResourceSizes(Device& device,
+                                                               const ddi::HeapDescription* heap,
+                                                               const ddi::ResourceDescription* resource) {
+    ddi::HeapAndResourceSizes sizes{};
+    if (heap != nullptr) sizes.heap = sizeof(HandleRecord);
+    if (resource != nullptr)
+        sizes.resource =
+            sizeof(HandleRecord) +
+            NeedsAuxPassObjects(device.passes, device.adapter.profile.D3D9On12Loaded, heap, *resource).Size();
+    return sizes;
+}
+
+void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
+                           u64 runtimeResource, ddi::ResourceDescription* description,
+                           const ddi::ClearValue* clearValue, u64 protectedSession, HandleRecord* resource) {
+    const bool isOwn = Create(device, {heapDescription, heap, runtimeResource, description, clearValue,
+                                       protectedSession, resource});
+    if (isOwn) return;
+    ForwardToVideo<HRESULT>(device, CreateSlot, device.handle, heapDescription, heap, runtimeResource,
+                            description, clearValue, protectedSession, resource);
+}
+
+void CreateOlderHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription,
+                                HandleRecord* heap, u64 runtimeResource,
+                                ddi::ResourceDescription* description, const ddi::ClearValue* clearValue,
+                                HandleRecord* resource) {
+    Create(device, {heapDescription, heap, runtimeResource, description, clearValue, 0, resource});
+}
+
+// Everything goes, whatever the runtime makes of it: its callbacks fail when the GPU is gone. The first
+// failure is told.
+void DestroyHeapAndResource(Device& device, HandleRecord* heapHandle, HandleRecord* resourceHandle) {
+    HRESULT first = S_OK;
+    if (resourceHandle != nullptr && resourceHandle->object != nullptr) {
+        first = ObjectFromHandle<Resource>(resourceHandle).Release();
+        DestroyThroughRecord<Resource>(resourceHandle);
+    }
+    if (heapHandle != nullptr && heapHandle->object != nullptr) {
+        Heap& heap = ObjectFromHandle<Heap>(heapHandle);
+        ForgetMappedHeap(device, heap);
+        const HRESULT result = heap.Release();
+        if (!Failed(first)) first = result;
+        DestroyThroughRecord<Heap>(heapHandle);
+    }
+    ThrowIfFailed(first);
+}
+
+ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes(
+    Device& device, const ddi::OpenHeapAndResourceArguments* arguments) {
+    const ddi::HeapAndResourceSizes own = arguments != nullptr
+                                              ? ddi::HeapAndResourceSizes{OpenedHeapSize, OpenedResourceSize}
+                                              : ddi::HeapAndResourceSizes{};
+    return own +
+           ForwardToVideo<ddi::HeapAndResourceSizes>(device, CalcOpenedSizesSlot, device.handle, arguments);
+}
+
+void OpenHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
+                         HandleRecord* heap, u64 runtimeResource, u64 protectedSession,
+                         HandleRecord* resource) {
+    if (arguments == nullptr) return;
+    Open(device, *Require(arguments->allocations), heap, runtimeResource, protectedSession, resource);
+}
+
+void OpenOlderHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
+                              HandleRecord* heap, u64 runtimeResource, HandleRecord* resource) {
+    OpenHeapAndResource(device, arguments, heap, runtimeResource, 0, resource);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/device.h"
+#include "ddi/resources.h"
+
+// The device-core entries that make, open and destroy heaps and resources.
+
+namespace BRIVO {
+
+ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, const ddi::HeapDescription* heap,
+                                                          const ddi::ResourceDescription* resource,
+                                                          u64 protectedSession);
+ddi::HeapAndResourceSizes CalcOlderPrivateHeapAndResourceSizes(Device& device,
+                                                               const ddi::HeapDescription* heap,
+                                                               const ddi::ResourceDescription* resource);
+void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
+                           u64 runtimeResource, ddi::ResourceDescription* description,
+                           const ddi::ClearValue* clearValue, u64 protectedSession, HandleRecord* resource);
+void CreateOlderHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription,
+                                HandleRecord* heap, u64 runtimeResource,
+                                ddi::ResourceDescription* description, const ddi::ClearValue* clearValue,
+                                HandleRecord* resource);
+void DestroyHeapAndResource(Device& device, HandleRecord* heap, HandleRecord* resource);
+
+ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes(
+    Device& device, const ddi::OpenHeapAndResourceArguments* arguments);
+void OpenHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
+                         HandleRecord* heap, u64 runtimeResource, u64 protectedSession,
+                         HandleRecord* resource);
+void OpenOlderHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
+                              HandleRecord* heap, u64 runtimeResource, HandleRecord* resource);
+
+}  // namespace BRIVO

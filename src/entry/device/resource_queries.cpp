@@ -1,0 +1,147 @@
+#include "entry/device/resource_queries.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "gpu/surface_formats.h"
+#include "resources/allocation_info.h"
+#include "resources/resource.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::TextureLayout;
+using siblings::SkmOffsetRequest;
+
+ddi::ResourceAllocationInfoV1 ToV1(const ddi::ResourceAllocationInfo& info) {
+    ddi::ResourceAllocationInfoV1 older{.size = info.size,
+                                        .headerSize = info.headerSize,
+                                        .auxiliarySize = info.auxiliarySize,
+                                        .alignment = info.alignment,
+                                        .headerAlignment = info.headerAlignment,
+                                        .auxiliaryAlignment = info.auxiliaryAlignment,
+                                        .layout = info.layout,
+                                        .swizzleTransition0 = info.swizzleTransitions[0]};
+    std::copy_n(info.swizzleTransitions + 1, 4, older.swizzleTransitions1To4);
+    return older;
+}
+
+struct Subresource {
+    u32 mip;
+    u32 slice;
+    u32 plane;
+};
+
+Subresource Split(const ResourceShape& shape, u32 subresource) {
+    const u32 mips = std::max<u32>(shape.mipCount, 1);
+    const bool isVolume = shape.dimension == ddi::ResourceDimension::Texture3D;
+    const u32 slices = isVolume ? 1 : std::max<u32>(shape.depthOrArraySize, 1);
+    return {subresource % mips, subresource / mips % slices, subresource / mips / slices};
+}
+
+bool IsVolume(const siblings::SkmResourceInfo& layout) {
+    constexpr u32 Volume = 3;
+    return layout.resourceType == Volume;
+}
+
+// In the standard swizzle every plane has a layout of its own, one behind the other.
+ddi::SubresourceInfo FindInStandardSwizzle(const Resource& resource, const Subresource& at) {
+    const u32 extraPlane = std::min(at.plane, resource.ExtraPlaneCount());
+    u64 base = 0;
+    const siblings::SkmResourceInfo* layout = &resource.Layout();
+    for (u32 i = 0; i < extraPlane; ++i) {
+        base += GetStandardSwizzleSize(*layout);
+        layout = resource.ExtraPlane(i).layout;
+    }
+    SkmOffsetRequest request{.kind = SkmOffsetRequest::PlanePlacement,
+                             .arraySlice = at.slice,
+                             .mip = at.mip,
+                             .cubeFace = SkmOffsetRequest::NoCubeFace};
+    layout->operations->RequestOffset(layout, &request);
+    return {.offset = base + request.offset,
+            .rowPitch = request.rowPitch,
+            .depthPitch = IsVolume(*layout) ? request.depthPitch : 0};
+}
+
+// Others can be addressed by tiles, unless mips or samples share them.
+bool IsAddressedByTiles(const siblings::SkmResourceInfo& layout) {
+    const u32 kind = GetTilingKind(layout);
+    const bool hasPlainMips = layout.highestMip == 0 ||
+                              (layout.flags2 & siblings::SkmFlags2::StandardSwizzle) != 0 ||
+                              (layout.resourceType != 2 && !IsVolume(layout));
+    return hasPlainMips && std::has_single_bit(layout.bitsPerElement) && layout.sampleCount <= 1 &&
+           kind != TilingKind::Stencil && kind != TilingKind::Linear;
+}
+
+ddi::SubresourceInfo FindTile(const siblings::SkmResourceInfo& layout, const Subresource& at) {
+    if (!IsAddressedByTiles(layout)) return {};
+    SkmOffsetRequest request{.kind = SkmOffsetRequest::SubresourcePlacement,
+                             .arraySlice = at.slice,
+                             .mip = at.mip,
+                             .cubeFace = SkmOffsetRequest::NoCubeFace};
+    layout.operations->RequestOffset(&layout, &request);
+    const u64 tileSize = (layout.flags3 & siblings::SkmTiling::Tiles64K) != 0 ? 0x10000 : 0x1000;
+    return {.offset = static_cast<u32>(request.tileOffset),
+            .rowPitch = GetTilesPerRow(layout) * tileSize,
+            .depthPitch = IsVolume(layout) ? layout.operations->GetArrayPitch(&layout) * layout.pitch : 0,
+            .tileX = static_cast<u16>(request.xOffset),
+            .tileY = static_cast<u16>(request.yOffset)};
+}
+
+}  // namespace
+
+void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription* description,
+                                 u32 optimisation, u32 alignmentRestriction, u32,
+                                 ddi::ResourceAllocationInfo* info) {
+    constexpr u32 OptimisedForDisplay = 4;
+    *Require(info) = {};
+    ddi::ResourceDescription asked = *Require(description);
+    OverrideMipCount(asked);
+    *info = ReportAllocation(device, asked, (optimisation & OptimisedForDisplay) != 0, alignmentRestriction);
+}
+
+void CheckResourceAllocationInfoV1(Device& device, const ddi::ResourceDescription* description,
+                                   u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
+                                   ddi::ResourceAllocationInfoV1* info) {
+    *Require(info) = {};
+    ddi::ResourceAllocationInfo newer;
+    CheckResourceAllocationInfo(device, description, optimisation, alignmentRestriction, visibleNodes,
+                                &newer);
+    *info = ToV1(newer);
+}
+
+void CheckExistingResourceAllocationInfo(Device&, const HandleRecord* resource,
+                                         ddi::ResourceAllocationInfo* info) {
+    *Require(info) = ObjectFromHandle<Resource>(resource).AllocationInfo();
+}
+
+void CheckExistingResourceAllocationInfoV1(Device&, const HandleRecord* handle,
+                                           ddi::ResourceAllocationInfoV1* info, u32* allocation) {
+    const auto& resource = ObjectFromHandle<Resource>(handle);
+    *Require(info) = ToV1(resource.AllocationInfo());
+    *Require(allocation) = resource.Allocation();
+}
+
+void CheckSubresourceInfo(Device&, const HandleRecord* handle, u32 subresource, ddi::SubresourceInfo* info) {
+    *Require(info) = {};
+    const auto& resource = ObjectFromHandle<Resource>(handle);
+    const u32 layout = resource.Shape().layout;
+    const Subresource at = Split(resource.Shape(), subresource);
+    if (layout == TextureLayout::Standard64K) {
+        *info = FindInStandardSwizzle(resource, at);
+    } else if (layout == TextureLayout::Undefined64K ||
+               (layout >= TextureLayout::TiledY && layout <= TextureLayout::LastOfMode1)) {
+        *info = FindTile(resource.Layout(), at);
+    }
+}
+
+u64 CheckResourceVirtualAddress(Device&, const HandleRecord* resource) {
+    return base::CanonicalAddress(ObjectFromHandle<Resource>(resource).GpuAddress());
+}
+
+u32 CheckResourceAllocationHandle(Device&, const HandleRecord* resource) {
+    return ObjectFromHandle<Resource>(resource).Allocation();
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "core/device.h"
+#include "ddi/resources.h"
+
+namespace BRIVO {
+
+// What the runtime asks about the memory of resources: of those that it may create, and of those that exist.
+
+void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription* description,
+                                 u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
+                                 ddi::ResourceAllocationInfo* info);
+void CheckResourceAllocationInfoV1(Device& device, const ddi::ResourceDescription* description,
+                                   u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
+                                   ddi::ResourceAllocationInfoV1* info);
+
+void CheckExistingResourceAllocationInfo(Device& device, const HandleRecord* resource,
+                                         ddi::ResourceAllocationInfo* info);
+void CheckExistingResourceAllocationInfoV1(Device& device, const HandleRecord* resource,
+                                           ddi::ResourceAllocationInfoV1* info, u32* allocation);
+void CheckSubresourceInfo(Device& device, const HandleRecord* resource, u32 subresource,
+                          ddi::SubresourceInfo* info);
+u64 CheckResourceVirtualAddress(Device& device, const HandleRecord* resource);
+u32 CheckResourceAllocationHandle(Device& device, const HandleRecord* resource);
+
+}  // namespace BRIVO

@@ -1,0 +1,12 @@
+#include "entry/device/sampler_entries.h"
+
+#include "descriptors/sampler.h"
+
+namespace BRIVO {
+
+void CreateSampler(Device& device, const ddi::CreateSamplerArguments* arguments, u64 descriptor) {
+    WriteSampler(device, *Require(Require(arguments)->description),
+                 Require(reinterpret_cast<SamplerState*>(descriptor)));
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "entry/device/entry.h"
+#include "pipeline/shader.h"
+
+namespace BRIVO {
+
+template <ddi::ShaderKind Kind>
+void CreateShader(Device& device, const ddi::CreateShaderArguments* arguments, HandleRecord* handle) {
+    Require(arguments);
+    if constexpr (Kind == ddi::ShaderKind::Compute) {
+        CreateThroughRecord<ComputeShader>(handle, device, *arguments);
+    } else {
+        CreateThroughRecord<GraphicsShader>(handle, device, Kind, *arguments);
+    }
+}
+
+// Interface 0xC000A
+template <ddi::ShaderKind Kind>
+void CreateOlderShader(Device& device, const ddi::OlderCreateShaderArguments* arguments,
+                       HandleRecord* handle) {
+    const ddi::CreateShaderArguments newer{*Require(arguments), {}};
+    CreateShader<Kind>(device, &newer, handle);
+}
+
+// Interface 0xC0002
+template <ddi::ShaderKind Kind>
+void CreateOldestShader(Device& device, const u32* code, const HandleRecord* rootSignature,
+                        HandleRecord* handle, u64 value, u32 word) {
+    const ddi::OlderCreateShaderArguments newer{
+        .rootSignature = rootSignature, .code = code, .value = value, .word = word};
+    CreateOlderShader<Kind>(device, &newer, handle);
+}
+
+void DestroyShader(Device& device, HandleRecord* handle);
+
+// Without code there is nothing to make an object for.
+template <int VideoSlot>
+std::size_t PrivateShaderSize(HandleRecord* device,
+                              const ddi::OlderCreateShaderArguments* arguments) noexcept {
+    const bool hasCode = arguments != nullptr && arguments->code != nullptr;
+    return (hasCode ? PrivateSize<VideoSlot> : PrivateSize<VideoSlot, 0>)(device, arguments);
+}
+inline std::size_t PrivateOldestShaderSize(HandleRecord* device, const u32* code) noexcept {
+    return code != nullptr ? CalcPrivateSize24(device, code) : 0;
+}
+
+}  // namespace BRIVO

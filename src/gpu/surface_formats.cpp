@@ -1,0 +1,280 @@
+#include "gpu/surface_formats.h"
+
+#include <bit>
+#include <cmath>
+
+#include "base/bytes.h"
+
+namespace BRIVO {
+
+namespace {
+
+using F = ddi::Format;
+using enum SurfaceFormat::Flag;
+using enum SurfaceFormat::Use;
+
+constexpr u32 DriverPrivate = 133;
+
+consteval u32 Text(const char (&text)[5]) {
+    u32 code = 0;
+    for (int i = 3; i >= 0; --i) code = code << 8 | static_cast<u8>(text[i]);
+    return code;
+}
+
+struct Row {
+    u32 format;
+    SurfaceFormat properties;
+};
+
+// clang-format off
+constexpr Row Rows[] = {
+    // layout code, family, components, planes, bits, flags, legacy code, hardware code, uses, support
+    {F::Unknown,                    {204, F::Unknown,               4, 0, 128, 0,                 0,            0x000, 0,              0}},
+    {F::R32G32B32A32_TYPELESS,      {204, F::R32G32B32A32_TYPELESS, 4, 0, 128, 0,                 0,            0x002, Samples,        0}},
+    {F::R32G32B32A32_FLOAT,         {199, F::R32G32B32A32_TYPELESS, 4, 0, 128, 0,                 116,          0x000, All,            0x3021F}},
+    {F::R32G32B32A32_UINT,          {204, F::R32G32B32A32_TYPELESS, 4, 0, 128, Integer,           0,            0x002, All,            0x3021A}},
+    {F::R32G32B32A32_SINT,          {201, F::R32G32B32A32_TYPELESS, 4, 0, 128, Integer,           0,            0x001, All,            0x3021A}},
+    {F::R32G32B32_TYPELESS,         {196, F::R32G32B32_TYPELESS,    3, 0,  96, 0,                 0,            0x042, 0,              0}},
+    {F::R32G32B32_FLOAT,            {331, F::R32G32B32_TYPELESS,    3, 0,  96, 0,                 0,            0x040, View | Vertex,  0x1}},
+    {F::R32G32B32_UINT,             {331, F::R32G32B32_TYPELESS,    3, 0,  96, Integer,           0,            0x042, View | Vertex,  0}},
+    {F::R32G32B32_SINT,             {331, F::R32G32B32_TYPELESS,    3, 0,  96, Integer,           0,            0x041, View | Vertex,  0}},
+    {F::R16G16B16A16_TYPELESS,      {168, F::R16G16B16A16_TYPELESS, 4, 0,  64, 0,                 36,           0x080, Samples,        0}},
+    {F::R16G16B16A16_FLOAT,         {164, F::R16G16B16A16_TYPELESS, 4, 0,  64, 0,                 113,          0x084, All,            0x3021F}},
+    {F::R16G16B16A16_UNORM,         {169, F::R16G16B16A16_TYPELESS, 4, 0,  64, 0,                 36,           0x080, All,            0x1001F}},
+    {F::R16G16B16A16_UINT,          {168, F::R16G16B16A16_TYPELESS, 4, 0,  64, Integer,           0,            0x083, All,            0x3021A}},
+    {F::R16G16B16A16_SNORM,         {166, F::R16G16B16A16_TYPELESS, 4, 0,  64, 0,                 0,            0x081, All,            0x1001B}},
+    {F::R16G16B16A16_SINT,          {165, F::R16G16B16A16_TYPELESS, 4, 0,  64, Integer,           0,            0x082, All,            0x3021A}},
+    {F::R32G32_TYPELESS,            {188, F::R32G32_TYPELESS,       2, 0,  64, 0,                 0,            0x087, Samples,        0}},
+    {F::R32G32_FLOAT,               {183, F::R32G32_TYPELESS,       2, 0,  64, 0,                 115,          0x085, All,            0x1001F}},
+    {F::R32G32_UINT,                {188, F::R32G32_TYPELESS,       2, 0,  64, Integer,           0,            0x087, All,            0x1001A}},
+    {F::R32G32_SINT,                {185, F::R32G32_TYPELESS,       2, 0,  64, Integer,           0,            0x086, All,            0x1001A}},
+    {F::R32G8X24_TYPELESS,          {175, F::R32G8X24_TYPELESS,     3, 0,  64, 0,                 0,            0x088, Samples,        0}},
+    {F::D32_FLOAT_S8X24_UINT,       {175, F::R32G8X24_TYPELESS,     3, 0,  64, 0,                 0,            0x088, Samples,        0x8}},
+    {F::R32_FLOAT_X8X24_TYPELESS,   {330, F::R32G8X24_TYPELESS,     3, 0,  64, 0,                 0,            0x088, View,           0x10001}},
+    {F::X32_TYPELESS_G8X24_UINT,    {330, F::R32G8X24_TYPELESS,     3, 0,  64, Integer,           0,            0x089, View,           0}},
+    {F::R10G10B10A2_TYPELESS,       {137, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 31,           0x0C2, Samples,        0}},
+    {F::R10G10B10A2_UNORM,          {138, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 31,           0x0C2, All,            0x1001F}},
+    {F::R10G10B10A2_UINT,           {137, F::R10G10B10A2_TYPELESS,  4, 0,  32, Integer,           0,            0x0C4, All,            0x1001A}},
+    {F::R11G11B10_FLOAT,            {142, F::R11G11B10_FLOAT,       3, 0,  32, 0,                 0,            0x0D3, All,            0x1001F}},
+    {F::R8G8B8A8_TYPELESS,          {125, F::R8G8B8A8_TYPELESS,     4, 0,  32, 0,                 0,            0x0C7, Samples,        0}},
+    {F::R8G8B8A8_UNORM,             {126, F::R8G8B8A8_TYPELESS,     4, 0,  32, 0,                 32,           0x0C7, All,            0x3021F}},
+    {F::R8G8B8A8_UNORM_SRGB,        {127, F::R8G8B8A8_TYPELESS,     4, 0,  32, Srgb,              32,           0x0C8, View | Samples, 0x1001F}},
+    {F::R8G8B8A8_UINT,              {125, F::R8G8B8A8_TYPELESS,     4, 0,  32, Integer,           0,            0x0CB, All,            0x3021A}},
+    {F::R8G8B8A8_SNORM,             {123, F::R8G8B8A8_TYPELESS,     4, 0,  32, 0,                 0,            0x0C9, All,            0x1001B}},
+    {F::R8G8B8A8_SINT,              {122, F::R8G8B8A8_TYPELESS,     4, 0,  32, Integer,           0,            0x0CA, All,            0x3021A}},
+    {F::R16G16_TYPELESS,            {154, F::R16G16_TYPELESS,       2, 0,  32, 0,                 34,           0x0CC, Samples,        0}},
+    {F::R16G16_FLOAT,               {150, F::R16G16_TYPELESS,       2, 0,  32, 0,                 112,          0x0D0, All,            0x1001F}},
+    {F::R16G16_UNORM,               {155, F::R16G16_TYPELESS,       2, 0,  32, 0,                 34,           0x0CC, All,            0x1001F}},
+    {F::R16G16_UINT,                {154, F::R16G16_TYPELESS,       2, 0,  32, Integer,           0,            0x0CF, All,            0x1001A}},
+    {F::R16G16_SNORM,               {152, F::R16G16_TYPELESS,       2, 0,  32, 0,                 0,            0x0CD, All,            0x1001B}},
+    {F::R16G16_SINT,                {151, F::R16G16_TYPELESS,       2, 0,  32, Integer,           0,            0x0CE, All,            0x1001A}},
+    {F::R32_TYPELESS,               {174, F::R32_TYPELESS,          1, 0,  32, 0,                 0,            0x0D7, Samples,        0}},
+    {F::D32_FLOAT,                  {174, F::R32_TYPELESS,          1, 0,  32, 0,                 82,           0x0D8, Samples,        0x10008}},
+    {F::R32_FLOAT,                  {174, F::R32_TYPELESS,          1, 0,  32, 0,                 114,          0x0D8, All,            0x3021F}},
+    {F::R32_UINT,                   {180, F::R32_TYPELESS,          1, 0,  32, Integer,           0,            0x0D7, All,            0x3021A}},
+    {F::R32_SINT,                   {177, F::R32_TYPELESS,          1, 0,  32, Integer,           0,            0x0D6, All,            0x3021A}},
+    {F::R24G8_TYPELESS,             {173, F::R24G8_TYPELESS,        2, 0,  32, 0,                 0,            0x0D9, Samples,        0}},
+    {F::D24_UNORM_S8_UINT,          {173, F::R24G8_TYPELESS,        2, 0,  32, 0,                 74,           0x0D9, Samples,        0x8}},
+    {F::R24_UNORM_X8_TYPELESS,      {328, F::R24G8_TYPELESS,        2, 0,  32, 0,                 0,            0x0D9, View,           0x1}},
+    {F::X24_TYPELESS_G8_UINT,       {328, F::R24G8_TYPELESS,        2, 0,  32, Integer,           0,            0x0DA, View,           0}},
+    {F::R8G8_TYPELESS,              {112, F::R8G8_TYPELESS,         2, 0,  16, 0,                 0,            0x106, Samples,        0}},
+    {F::R8G8_UNORM,                 {113, F::R8G8_TYPELESS,         2, 0,  16, 0,                 91,           0x106, All,            0x1001F}},
+    {F::R8G8_UINT,                  {112, F::R8G8_TYPELESS,         2, 0,  16, Integer,           0,            0x109, All,            0x1001A}},
+    {F::R8G8_SNORM,                 {110, F::R8G8_TYPELESS,         2, 0,  16, 0,                 0,            0x107, All,            0x1001B}},
+    {F::R8G8_SINT,                  {109, F::R8G8_TYPELESS,         2, 0,  16, Integer,           0,            0x108, All,            0x1001A}},
+    {F::R16_TYPELESS,               {148, F::R16_TYPELESS,          1, 0,  16, 0,                 0,            0x10D, Samples,        0}},
+    {F::R16_FLOAT,                  {143, F::R16_TYPELESS,          1, 0,  16, 0,                 0,            0x10E, All,            0x3021F}},
+    {F::D16_UNORM,                  {148, F::R16_TYPELESS,          1, 0,  16, 0,                 80,           0x10A, Samples,        0x10008}},
+    {F::R16_UNORM,                  {148, F::R16_TYPELESS,          1, 0,  16, 0,                 0,            0x10A, All,            0x1001F}},
+    {F::R16_UINT,                   {147, F::R16_TYPELESS,          1, 0,  16, Integer,           0,            0x10D, All,            0x3021A}},
+    {F::R16_SNORM,                  {145, F::R16_TYPELESS,          1, 0,  16, 0,                 0,            0x10B, All,            0x1001B}},
+    {F::R16_SINT,                   {144, F::R16_TYPELESS,          1, 0,  16, Integer,           0,            0x10C, All,            0x3021A}},
+    {F::R8_TYPELESS,                {106, F::R8_TYPELESS,           1, 0,   8, 0,                 0,            0x143, Samples,        0}},
+    {F::R8_UNORM,                   {107, F::R8_TYPELESS,           1, 0,   8, 0,                 92,           0x140, All,            0x3021F}},
+    {F::R8_UINT,                    {106, F::R8_TYPELESS,           1, 0,   8, Integer,           0,            0x143, All,            0x3021A}},
+    {F::R8_SNORM,                   {104, F::R8_TYPELESS,           1, 0,   8, 0,                 0,            0x141, All,            0x1001B}},
+    {F::R8_SINT,                    {103, F::R8_TYPELESS,           1, 0,   8, Integer,           0,            0x142, All,            0x3021A}},
+    {F::A8_UNORM,                     {5, F::R8_TYPELESS,           1, 0,   8, 0,                 28,           0x144, View | Samples, 0x1001F}},
+    {F::R1_UNORM,                   {325, F::R1_UNORM,              1, 0,   1, 0,                 0,            0x000, 0,              0}},
+    {F::R9G9B9E5_SHAREDEXP,         {328, F::R9G9B9E5_SHAREDEXP,    4, 0,  32, 0,                 0,            0x0ED, View,           0x10001}},
+    {F::R8G8_B8G8_UNORM,            {378, F::R8G8_B8G8_UNORM,       4, 0,  32, Packed,            Text("GRGB"), 0x183, View,           0x1}},
+    {F::G8R8_G8B8_UNORM,            {380, F::G8R8_G8B8_UNORM,       4, 0,  32, Packed,            Text("RGBG"), 0x18F, View,           0x1}},
+    {F::BC1_TYPELESS,               {320, F::BC1_TYPELESS,          1, 0,  64, Compressed,        Text("DXT1"), 0x186, 0,              0}},
+    {F::BC1_UNORM,                  {320, F::BC1_TYPELESS,          1, 0,  64, Compressed,        Text("DXT1"), 0x186, View,           0x10001}},
+    {F::BC1_UNORM_SRGB,             {320, F::BC1_TYPELESS,          1, 0,  64, Compressed | Srgb, Text("DXT1"), 0x18B, View,           0x10001}},
+    {F::BC2_TYPELESS,               {321, F::BC2_TYPELESS,          1, 0, 128, Compressed,        Text("DXT2"), 0x187, 0,              0}},
+    {F::BC2_UNORM,                  {321, F::BC2_TYPELESS,          1, 0, 128, Compressed,        Text("DXT2"), 0x187, View,           0x10001}},
+    {F::BC2_UNORM_SRGB,             {321, F::BC2_TYPELESS,          1, 0, 128, Compressed | Srgb, Text("DXT2"), 0x18C, View,           0x10001}},
+    {F::BC3_TYPELESS,               {321, F::BC3_TYPELESS,          1, 0, 128, Compressed,        Text("DXT4"), 0x188, 0,              0}},
+    {F::BC3_UNORM,                  {321, F::BC3_TYPELESS,          1, 0, 128, Compressed,        Text("DXT4"), 0x188, View,           0x10001}},
+    {F::BC3_UNORM_SRGB,             {321, F::BC3_TYPELESS,          1, 0, 128, Compressed | Srgb, Text("DXT4"), 0x18D, View,           0x10001}},
+    {F::BC4_TYPELESS,               {311, F::BC4_TYPELESS,          1, 0,  64, Compressed,        0,            0x189, 0,              0}},
+    {F::BC4_UNORM,                  {311, F::BC4_TYPELESS,          1, 0,  64, Compressed,        0,            0x189, View,           0x10001}},
+    {F::BC4_SNORM,                  {311, F::BC4_TYPELESS,          1, 0,  64, Compressed,        0,            0x199, View,           0x10001}},
+    {F::BC5_TYPELESS,               {312, F::BC5_TYPELESS,          1, 0, 128, Compressed,        0,            0x18A, 0,              0}},
+    {F::BC5_UNORM,                  {312, F::BC5_TYPELESS,          1, 0, 128, Compressed,        0,            0x18A, View,           0x10001}},
+    {F::BC5_SNORM,                  {312, F::BC5_TYPELESS,          1, 0, 128, Compressed,        0,            0x19A, View,           0x10001}},
+    {F::B5G6R5_UNORM,                {21, F::B5G6R5_UNORM,          3, 0,  16, 0,                 23,           0x100, All,            0x1041F}},
+    {F::B5G5R5A1_UNORM,              {17, F::B5G5R5A1_UNORM,        4, 0,  16, 0,                 25,           0x102, All,            0x1041F}},
+    {F::B8G8R8A8_UNORM,              {23, F::B8G8R8A8_TYPELESS,     4, 0,  32, 0,                 21,           0x0C0, All,            0x3021F}},
+    {F::B8G8R8X8_UNORM,              {25, F::B8G8R8X8_UNORM,        4, 0,  32, 0,                 22,           0x0E9, All,            0x1001F}},
+    {F::R10G10B10_XR_BIAS_A2_UNORM, {359, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 119,          0x0C2, View,           0x10007}},
+    {F::B8G8R8A8_TYPELESS,           {23, F::B8G8R8A8_TYPELESS,     4, 0,  32, 0,                 21,           0x0C0, Samples,        0x10001}},
+    {F::B8G8R8A8_UNORM_SRGB,         {24, F::B8G8R8A8_TYPELESS,     4, 0,  32, Srgb,              21,           0x0C1, View | Samples, 0x1001F}},
+    {F::B8G8R8X8_TYPELESS,           {25, F::B8G8R8X8_TYPELESS,     4, 0,  32, 0,                 0,            0x0E9, Samples,        0x10007}},
+    {F::B8G8R8X8_UNORM_SRGB,         {26, F::B8G8R8X8_TYPELESS,     4, 0,  32, Srgb,              22,           0x0EA, View | Samples, 0x1001F}},
+    {F::BC6H_TYPELESS,              {314, F::BC6H_TYPELESS,         0, 0, 128, Compressed,        0,            0x1A4, 0,              0}},
+    {F::BC6H_UF16,                  {314, F::BC6H_TYPELESS,         0, 0, 128, Compressed,        0,            0x1A4, View,           0}},
+    {F::BC6H_SF16,                  {314, F::BC6H_TYPELESS,         0, 0, 128, Compressed,        0,            0x1A1, View,           0}},
+    {F::BC7_TYPELESS,               {315, F::BC7_TYPELESS,          0, 0, 128, Compressed,        0,            0x1A2, 0,              0}},
+    {F::BC7_UNORM,                  {315, F::BC7_TYPELESS,          0, 0, 128, Compressed,        0,            0x1A2, View,           0x10001}},
+    {F::BC7_UNORM_SRGB,             {315, F::BC7_TYPELESS,          0, 0, 128, Compressed | Srgb, 0,            0x1A3, View,           0x10001}},
+    {F::AYUV,                       {125, F::AYUV,                  0, 0,  32, 0,                 Text("AYUV"), 0x0CB, View,           0x4207}},
+    {F::Y410,                       {371, F::Y410,                  0, 0,  32, 0,                 Text("Y410"), 0x182, View,           0}},
+    {F::Y416,                       {374, F::Y416,                  0, 0,  64, 0,                 Text("Y416"), 0x182, View,           0}},
+    {F::NV12,                       {349, F::NV12,                  0, 2,   8, 0,                 Text("NV12"), 0x143, View,           0x4207}},
+    {F::P010,                       {353, F::P010,                  0, 2,  16, 0,                 Text("P010"), 0x182, View,           0x4007}},
+    {F::P016,                       {356, F::P016,                  0, 2,  16, 0,                 Text("P016"), 0x182, View,           0}},
+    {F::Opaque420,                  {347, F::Opaque420,             0, 3,   8, 0,                 Text("420O"), 0x143, View,           0}},
+    {F::YUY2,                       {379, F::YUY2,                  0, 0,  32, Packed,            Text("YUY2"), 0x0CB, View,           0x4201}},
+    {F::Y210,                       {369, F::Y210,                  0, 0,  64, Packed,            Text("Y210"), 0x182, View,           0}},
+    {F::Y216,                       {373, F::Y216,                  0, 0,  64, Packed,            Text("Y216"), 0x182, View,           0}},
+    {F::NV11,                         {0, F::Unknown,               0, 0,   0, 0,                 0,            0x182, View,           0}},
+    {F::AI44,                       {325, F::AI44,                  0, 0,   8, 0,                 Text("AI44"), 0x143, View,           0}},
+    {F::IA44,                       {325, F::IA44,                  0, 0,   8, 0,                 Text("IA44"), 0x143, View,           0}},
+    {F::P8,                         {325, F::P8,                    0, 0,   8, 0,                 41,           0x143, View,           0}},
+    {F::A8P8,                       {326, F::A8P8,                  0, 0,  16, 0,                 40,           0x10D, View,           0}},
+    {F::B4G4R4A4_UNORM,              {15, F::B4G4R4A4_UNORM,        4, 0,  16, 0,                 26,           0x104, All,            0x1041F}},
+    {DriverPrivate,                 {132, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 31,           0x000, 0,              0}},
+};
+// clang-format on
+
+constexpr auto ByFormat() {
+    std::array<SurfaceFormat, SurfaceFormatCount + 1> table{};
+    for (const Row& row : Rows) table[row.format] = row.properties;
+    return table;
+}
+
+// The GPU's own codes
+
+enum class Number : u8 { Other, Unsigned, Signed };
+
+struct HardwareFormat {
+    std::array<ChannelSelect, 4> selects{SelectRed, SelectGreen, SelectBlue, SelectAlpha};
+    Number number = Number::Other;
+    bool allowsLosslessCompression = false;
+};
+
+constexpr u16 NoAlpha[] = {0x006, 0x040, 0x041, 0x042, 0x08E, 0x08F, 0x091, 0x0D3, 0x0DD, 0x0E1, 0x0E4,
+                           0x0E9, 0x0EA, 0x0EB, 0x0EC, 0x0ED, 0x0EE, 0x100, 0x101, 0x112, 0x116, 0x119,
+                           0x11A, 0x11B, 0x146, 0x14C, 0x150, 0x152, 0x153, 0x180, 0x182, 0x183, 0x18F,
+                           0x190, 0x191, 0x193, 0x194, 0x19B, 0x19C, 0x19D, 0x1A1, 0x1A4, 0x1A5, 0x1A8,
+                           0x1A9, 0x1AA, 0x1AF, 0x1B0, 0x1B1, 0x1C8, 0x1C9};
+constexpr u16 RedGreen[] = {0x085, 0x086, 0x087, 0x0CC, 0x0CD, 0x0CE, 0x0CF, 0x0D0,
+                            0x106, 0x107, 0x108, 0x109, 0x18A, 0x19A, 0x1AC, 0x1AE};
+constexpr u16 Red[] = {0x088, 0x0D6, 0x0D7, 0x0D8, 0x0D9, 0x10A, 0x10B, 0x10C, 0x10D, 0x10E,
+                       0x140, 0x141, 0x142, 0x143, 0x181, 0x189, 0x199, 0x1AB, 0x1AD};
+constexpr u16 Stencil[] = {0x089, 0x0DA};
+constexpr u16 Alpha[] = {0x090, 0x0DE, 0x0E2, 0x0E5, 0x113, 0x117, 0x144};
+constexpr u16 Unsigned[] = {0x002, 0x042, 0x083, 0x087, 0x0C4, 0x0CB, 0x0CF, 0x0D7, 0x109, 0x10D, 0x143};
+constexpr u16 Signed[] = {0x001, 0x041, 0x082, 0x086, 0x0CA, 0x0CE, 0x0D6, 0x108, 0x10C, 0x142};
+constexpr u16 Lossless[] = {0x000, 0x001, 0x002, 0x006, 0x080, 0x081, 0x082, 0x083, 0x085, 0x086, 0x087,
+                            0x08F, 0x0C9, 0x0CA, 0x0CB, 0x0CC, 0x0CD, 0x0CE, 0x0CF, 0x0D0, 0x0EB};
+
+constexpr std::array<HardwareFormat, 512> ByHardwareCode() {
+    std::array<HardwareFormat, 512> table{};
+    for (u16 code : NoAlpha) table[code].selects = {SelectRed, SelectGreen, SelectBlue, SelectOne};
+    for (u16 code : RedGreen) table[code].selects = {SelectRed, SelectGreen, SelectZero, SelectOne};
+    for (u16 code : Red) table[code].selects = {SelectRed, SelectZero, SelectZero, SelectOne};
+    for (u16 code : Stencil) table[code].selects = {SelectZero, SelectGreen, SelectZero, SelectOne};
+    for (u16 code : Alpha) table[code].selects = {SelectZero, SelectZero, SelectZero, SelectAlpha};
+    for (u16 code : Unsigned) table[code].number = Number::Unsigned;
+    for (u16 code : Signed) table[code].number = Number::Signed;
+    for (u16 code : Lossless) table[code].allowsLosslessCompression = true;
+    return table;
+}
+
+constexpr std::array<HardwareFormat, 512> HardwareFormats = ByHardwareCode();
+constexpr HardwareFormat NoHardwareFormat{};
+
+const HardwareFormat& HardwareFormatOf(u32 code) {
+    return code < HardwareFormats.size() ? HardwareFormats[code] : NoHardwareFormat;
+}
+
+u32 ToUnsigned(f32 value) {
+    if (!(value > 0)) return 0;  // NaN too
+    return value < 0x1p32f ? static_cast<u32>(value) : 0xFFFFFFFF;
+}
+
+i32 ToSigned(f32 value) {
+    if (std::isnan(value)) return 0;
+    if (value >= 0x1p31f) return 0x7FFFFFFF;
+    return value >= -0x1p31f ? static_cast<i32>(value) : -0x7FFFFFFF - 1;
+}
+
+}  // namespace
+
+constexpr std::array<SurfaceFormat, SurfaceFormatCount + 1> SurfaceFormatTable = ByFormat();
+
+u32 SurfaceFormat::Properties() const {
+    const u32 blockDepth = 1;
+    return components | planes << 3 | bits << 5 | u32{Is(Compressed)} << 14 | u32{Is(Packed)} << 15 |
+           u32{Is(Integer)} << 16 | u32{Is(Srgb)} << 17 | BlockWidth() << 18 | BlockHeight() << 22 |
+           blockDepth << 26;
+}
+
+u32 GetHardwareSurfaceFormat(u32 format) {
+    return SurfaceFormatOf(format).hardwareCode;
+}
+
+void EncodeVertexElementFormat(u32& dword, u32 format) {
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    if ((row.uses & Vertex) != 0) dword = base::WithField(dword, 16, 9, row.hardwareCode);
+}
+
+u32 GetFormatSupportFlags(u32 format) {
+    constexpr u32 NotSupported = 0x80000000;
+    const u32 support = SurfaceFormatOf(format).support;
+    return support != 0 ? support : NotSupported;
+}
+
+bool IsMultisampleCountSupported(u32 format, u32 sampleCount) {
+    if (sampleCount == 1) return true;
+    return sampleCount <= 16 && std::has_single_bit(sampleCount) &&
+           (SurfaceFormatOf(format).uses & Samples) != 0;
+}
+
+u32 GetDepthBufferFormat(u32 format) {
+    constexpr u32 Float32 = 1;
+    constexpr u32 Unorm24 = 3;
+    constexpr u32 Unorm16 = 5;
+    if (format >= F::R24G8_TYPELESS && format <= F::X24_TYPELESS_G8_UINT) return Unorm24;
+    return format == F::R16_TYPELESS || format == F::D16_UNORM ? Unorm16 : Float32;
+}
+
+u32 GetSurfaceFormatProperties(u32 hardwareCode) {
+    return HardwareFormatOf(hardwareCode).allowsLosslessCompression ? LosslessCompressionProperty : 0;
+}
+
+std::array<ChannelSelect, 4> GetDefaultChannelSelect(u32 hardwareCode) {
+    return HardwareFormatOf(hardwareCode).selects;
+}
+
+u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value) {
+    switch (HardwareFormatOf(hardwareCode).number) {
+        case Number::Unsigned:
+            return ToUnsigned(value);
+        case Number::Signed:
+            return static_cast<u32>(ToSigned(value));
+        default:
+            return std::bit_cast<u32>(value);
+    }
+}
+
+std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks) {
+    std::array<u32, 4> dwords{};
+    for (std::size_t i = 0; i < masks.size(); ++i) dwords[i / 8] |= u32{masks[i]} << 4 * (i % 8);
+    return dwords;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "base/bytes.h"
+#include "ddi/format.h"
+
+// What the driver knows of each format of the runtime, and of the GPU's own surface-format codes.
+
+namespace BRIVO {
+
+struct SurfaceFormat {
+    enum Flag : u8 {
+        Compressed = 1,
+        Packed = 2,
+        Integer = 4,
+        Srgb = 8
+    };  // Packed: two texels share an element
+    enum Use : u8 { View = 1, Vertex = 2, Samples = 4, All = 7 };
+
+    i16 layoutCode;  // the memory-layout module's number of it
+    u8 family;       // the typeless format that it can be cast through
+    u8 components;
+    u8 planes;  // 0 for one plane, else 2 or 3
+    u8 bits;    // of an element: a texel, a pair or a block
+    u8 flags;
+    u32 legacyCode;
+    u16 hardwareCode;
+    u8 uses;
+    u32 support;
+
+    bool Is(Flag flag) const { return (flags & flag) != 0; }
+    u32 BytesPerElement() const { return bits < 8 ? 1 : bits / 8; }
+    u32 BlockWidth() const { return Is(Compressed) ? 4 : Is(Packed) ? 2 : 1; }
+    u32 BlockHeight() const { return Is(Compressed) ? 4 : 1; }
+    // The stencil of these lies in a surface of its own.
+    bool HasStencil() const {
+        return family == ddi::Format::R32G8X24_TYPELESS || family == ddi::Format::R24G8_TYPELESS;
+    }
+    // All of the above in one word, as the records of the built-in kernels hold it.
+    u32 Properties() const;
+};
+
+inline constexpr u32 SurfaceFormatCount = 134;
+extern const std::array<SurfaceFormat, SurfaceFormatCount + 1> SurfaceFormatTable;
+
+// Numbers without a format have an empty row.
+inline const SurfaceFormat& SurfaceFormatOf(u32 format) {
+    return SurfaceFormatTable[format < SurfaceFormatCount ? format : SurfaceFormatCount];
+}
+
+// 0 for a format that has none, but also for R32G32B32A32_FLOAT: ask for the format's support first.
+u32 GetHardwareSurfaceFormat(u32 format);
+// Both leave the dword as it is for formats that cannot be used that way.
+inline void EncodeSurfaceStateFormat(u32& dword0, u32 format) {
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    if ((row.uses & SurfaceFormat::View) != 0) dword0 = base::WithField(dword0, 18, 9, row.hardwareCode);
+}
+void EncodeVertexElementFormat(u32& dword, u32 format);
+
+u32 GetFormatSupportFlags(u32 format);
+bool IsMultisampleCountSupported(u32 format, u32 sampleCount);
+u32 GetDepthBufferFormat(u32 format);
+
+inline constexpr u32 LosslessCompressionProperty = 1u << 20;
+u32 GetSurfaceFormatProperties(u32 hardwareCode);
+
+enum ChannelSelect : u8 {
+    SelectZero = 0,
+    SelectOne = 1,
+    SelectRed = 4,
+    SelectGreen,
+    SelectBlue,
+    SelectAlpha
+};
+// What the view of a format reads as red, green, blue and alpha.
+std::array<ChannelSelect, 4> GetDefaultChannelSelect(u32 hardwareCode);
+
+// One channel of a clear color as the GPU's clear takes it. Integers saturate at 32 bits, not at the
+// channel's.
+u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value);
+
+// Four bits for each vertex element: the components that it provides.
+std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks);
+
+}  // namespace BRIVO

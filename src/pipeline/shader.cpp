@@ -1,0 +1,110 @@
+#include "pipeline/shader.h"
+
+#include "core/adapter.h"
+#include "core/device.h"
+#include "pipeline/root_signature.h"
+
+namespace BRIVO {
+
+namespace {
+
+u64 HashCode(const u32* code) {
+    return code != nullptr ? CityHash64(code, u64{code[1]} * sizeof(u32)) : 0;
+}
+
+const siblings::SignatureProgram* LayoutFor(const ddi::CreateShaderArguments& arguments) {
+    return &ObjectFromHandle<const RootSignature>(arguments.rootSignature).Layout();
+}
+
+ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShaderArguments& arguments) {
+    const u32* simdWidth = profile.ShaderSimdOverrides.Find(arguments.hash);
+    const u32* const* replacement = profile.ShaderReplacements.Find(arguments.hash);
+    return {.code = arguments.code,
+            .codeHash = HashCode(arguments.code),
+            .hash = arguments.hash,
+            .creationWord = arguments.word,
+            .signature = LayoutFor(arguments),
+            .simdWidth = simdWidth != nullptr ? *simdWidth : 0,
+            .replacement = replacement != nullptr ? *replacement : nullptr};
+}
+
+template <class Record>
+constexpr bool TakesValue(siblings::CompileShaderWithValue<Record>* CompilerEntries::*) {
+    return true;
+}
+template <class Record>
+constexpr bool TakesValue(siblings::CompileShader<Record>* CompilerEntries::*) {
+    return false;
+}
+
+// What the compiler module makes of a shader, and the share in its memory.
+struct ModuleShader {
+    u64 name;
+    std::shared_ptr<const void> memory;
+};
+using CreateModuleShader = ModuleShader(const ShaderCompiler& compiler, const u32* code,
+                                        const ddi::CreateShaderArguments& arguments);
+
+template <auto Entry>
+ModuleShader CreateBy(const ShaderCompiler& compiler, const u32* code,
+                      const ddi::CreateShaderArguments& arguments) {
+    const auto compile = [&](auto... values) {
+        return Compile<Entry>(compiler, code, &arguments.hash, LayoutFor(arguments), values...);
+    };
+    const auto program = [&] {
+        if constexpr (TakesValue(Entry)) {
+            return compile(arguments.value, arguments.word);
+        } else {
+            return compile(arguments.word);
+        }
+    }();
+    return {program.record.head.moduleProgram, program.memory};
+}
+
+CreateModuleShader* CreationOf(ddi::ShaderKind kind) {
+    using enum ddi::ShaderKind;
+    using E = CompilerEntries;
+    switch (kind) {
+        case Pixel:
+            return CreateBy<&E::CompilePsShader>;
+        case Vertex:
+            return CreateBy<&E::CompileVsShader>;
+        case Geometry:
+            return CreateBy<&E::CompileGsShader>;
+        case Hull:
+            return CreateBy<&E::CompileHsShader>;
+        case Domain:
+            return CreateBy<&E::CompileDsShader>;
+        case Mesh:
+            return CreateBy<&E::CompileMsShader>;
+        case Amplification:
+            return CreateBy<&E::CompileAsShader>;
+        case Compute:
+            break;
+    }
+    throw Exception(E_INVALIDARG);
+}
+
+}  // namespace
+
+ComputeShader::ComputeShader(const Device& device, const ddi::CreateShaderArguments& arguments)
+    : Shader{ddi::ShaderKind::Compute}, source(SourceOf(device.adapter.profile, arguments)) {}
+
+GraphicsShader::GraphicsShader(Device& device, ddi::ShaderKind ofKind,
+                               const ddi::CreateShaderArguments& arguments)
+    : Shader{ofKind}, hash(arguments.hash) {
+    ApplicationProfile& profile = device.adapter.profile;
+    const u32* code = arguments.code;
+    if (kind == ddi::ShaderKind::Pixel) {
+        const u32* const* replacement = profile.ShaderReplacements.Find(hash);
+        if (replacement != nullptr) code = *replacement;
+    }
+    codeHash = HashCode(code);
+    ModuleShader shader = CreationOf(kind)(device.adapter.compiler, code, arguments);
+    moduleShader = shader.name;
+    memory_ = std::move(shader.memory);
+    if (kind == ddi::ShaderKind::Pixel && profile.PixelShaderTracking && arguments.code != nullptr)
+        isTracked = profile.PixelShaders.Match(arguments.code);
+}
+
+}  // namespace BRIVO

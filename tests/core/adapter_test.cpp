@@ -1,0 +1,150 @@
+#include <array>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+
+#include "core/control_panel.h"
+#include "platform/control.h"
+#include "sim/adapter.h"
+#include "sim/modules/compiler_control.h"
+#include "sim/modules/memory_layout_control.h"
+#include "sim/testing.h"
+
+namespace {
+
+namespace control = platform::control;
+using platform::RegistryRoot;
+using testing::ElementsAre;
+
+class AdapterTest : public testing::Test {
+  protected:
+    ~AdapterTest() override {
+        sim::ExpectQuiet(runtime);
+        EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
+        EXPECT_EQ(sim::Compiler().Complaints(), "");
+    }
+
+    // Leaves out one of the sibling modules.
+    void Uninstall(std::string_view name) {
+        const auto folder = machine.DriveC() / "modules";
+        std::filesystem::remove_all(folder);
+        std::filesystem::create_directory(folder);
+        for (const auto& module : std::filesystem::directory_iterator(sim::Machine::ModuleFolder())) {
+            if (module.path().filename() != name)
+                std::filesystem::create_symlink(module.path(), folder / module.path().filename());
+        }
+        control::SetModuleFolders({folder});
+    }
+
+    // Tries to open an adapter, and sees to it that a refusal changes nothing.
+    HRESULT Open(const sim::Driver& driver = sim::Driver()) {
+        ddi::AdapterTable table{};
+        ddi::OpenAdapterArguments arguments{runtime.NewHandle(), &frontEnd, &runtime.adapterCallbacks,
+                                            &table};
+        const HRESULT result = driver.OpenAdapter(&arguments);
+        if (result == S_OK) {
+            EXPECT_EQ(table.CloseAdapter(static_cast<BRIVO::HandleRecord*>(arguments.adapter)), S_OK);
+        } else {
+            EXPECT_EQ(arguments.adapter, &frontEnd);
+            EXPECT_EQ(table.CloseAdapter, nullptr);
+        }
+        return result;
+    }
+
+    sim::Machine machine;
+    sim::Runtime runtime;
+    sim::FrontEnd frontEnd;
+};
+
+TEST_F(AdapterTest, OpensClosesAndOpensAgain) {
+    for (const u32 count : {1, 0, 4}) {
+        frontEnd.adapterCount = count;
+        EXPECT_EQ(Open(), S_OK);
+        EXPECT_EQ(frontEnd.adapterCount, 1u);
+    }
+}
+
+TEST_F(AdapterTest, IsRefusedWithoutAFrontEndOfItsVersion) {
+    for (const u32 version : {0, 20151, 20153}) {
+        frontEnd.version = version;
+        EXPECT_EQ(Open(), E_INVALIDARG);
+    }
+    EXPECT_EQ(sim::Driver().OpenAdapter(nullptr), E_INVALIDARG);
+}
+
+TEST_F(AdapterTest, IsRefusedWithoutTheModulesThatItNeeds) {
+    for (const char* name : {"qrdskm64.dll", "zsb64.dll"}) {
+        Uninstall(name);
+        EXPECT_EQ(Open(), E_FAIL) << name;
+    }
+    Uninstall("qrd12dxva64.dll");
+    EXPECT_EQ(Open(), S_OK) << "video comes later";
+}
+
+TEST_F(AdapterTest, FindsItsModulesBesideItselfWhenToldTo) {
+    Uninstall("qrd12dxva64.dll");
+    const auto beside = machine.DriveC() / "modules" / "driver.so";
+    std::filesystem::copy(sim::Driver::File(), beside);
+    control::SetModuleFolders({});
+    EXPECT_EQ(Open(sim::Driver(beside)), E_FAIL);
+    frontEnd.SetBit(ddi::ModuleSwitchesOffset, 10);
+    EXPECT_EQ(Open(sim::Driver(beside)), S_OK);
+}
+
+TEST_F(AdapterTest, IsRefusedWhenTheCompilerModuleFails) {
+    sim::Compiler().refusesToInitialize = true;
+    EXPECT_EQ(Open(), E_FAIL);
+    sim::Compiler().Forget();
+}
+
+TEST_F(AdapterTest, PrivateDeviceMemoryFollowsTheControlPanel) {
+    constexpr char Key[] = "Software\\Orvex\\Display\\vrdxtun\\3D";
+    constexpr std::size_t Handle = 24, AntiAliasing = 1904, Sharpening = 1648, Video = 5544;
+    const auto privateSize = [&] {
+        const sim::Adapter adapter(runtime, frontEnd);
+        return adapter.Call(&ddi::AdapterTable::CalcPrivateDeviceSize, nullptr);
+    };
+    const auto set = [&](std::string name, std::vector<u32> words, std::size_t size) {
+        std::vector<u8> data(size);
+        std::memcpy(data.data(), words.data(), std::min(size, words.size() * sizeof(u32)));
+        control::SetRegistryValue(RegistryRoot::LocalMachine, Key,
+                                  {name, platform::RegistryType::Binary, data});
+    };
+    control::SetExecutablePath("C:\\Games\\game.exe");
+    EXPECT_EQ(privateSize(), Handle + Video);
+    frontEnd.SetBit(732, 6, false);
+    EXPECT_EQ(privateSize(), Handle);
+
+    set("game.exe", {2, 0, 4, 1, 0, 0, 1, 3}, 32);
+    EXPECT_EQ(privateSize(), Handle) << "not switched on for single applications";
+    set("global", {1, 0, 7}, 12);
+    EXPECT_EQ(privateSize(), Handle + AntiAliasing + Sharpening);
+    const BRIVO::ControlPanelSettings settings = BRIVO::ReadControlPanel3DSettings();
+    EXPECT_THAT(
+        (std::array{settings.scaleSwitch, settings.forcedAnisotropy, settings.forcedSampleCount,
+                    settings.antiAliasingLevel, settings.sharpeningLevel, settings.sharpeningStrength}),
+        ElementsAre(7, 2, 4, 1, 1, 3));
+
+    set("game.exe", {0, 0, 0, 1}, 16);
+    EXPECT_EQ(privateSize(), Handle + AntiAliasing) << "a shorter value";
+    set("game.exe", {0, 0, 0, 1}, 600);
+    EXPECT_EQ(privateSize(), Handle) << "a value that is too long";
+    set("global", {1}, 100);
+    set("Contoso.Game", {0, 0, 0, 0, 0, 0, 1}, 32);
+    control::SetApplicationUserModelId(u"Contoso.Game_abc123!App");
+    EXPECT_EQ(privateSize(), Handle + Sharpening) << "a packaged application";
+    set("global", {0, 0, 0, 1, 0, 0, 0, 0, 0, 1}, 40);
+    EXPECT_EQ(privateSize(), Handle + AntiAliasing) << "chosen for all programs";
+}
+
+// Its clients know the driver by one name alone.
+TEST(Driver, ExportsOneFunction) {
+    const std::string command = "nm --dynamic --defined-only --format=just-symbols " + sim::Driver::File();
+    const std::unique_ptr<FILE, int (*)(FILE*)> names(popen(command.c_str(), "r"), pclose);
+    std::string text;
+    std::array<char, 256> part;
+    while (std::fgets(part.data(), part.size(), names.get()) != nullptr) text += part.data();
+    EXPECT_EQ(text, "OpenAdapter_Vesk\n");
+}
+
+}  // namespace

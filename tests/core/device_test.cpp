@@ -1,0 +1,246 @@
+#include "sim/device.h"
+
+#include <thread>
+
+#include "core/device.h"
+#include "platform/control.h"
+#include "sim/modules/compiler_control.h"
+#include "sim/modules/memory_layout_control.h"
+#include "sim/modules/video_control.h"
+#include "sim/testing.h"
+
+namespace {
+
+using testing::AnyOf;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr ddi::DdiVersion Version(u64 interface, u64 build = 0) {
+    return {interface << 32 | build << 16};
+}
+
+// Both sides of every border at which devices differ.
+constexpr ddi::DdiVersion BorderVersions[] = {Version(0xC000A), Version(0xC0014), Version(0xC001E),
+                                              Version(0xC0028), Version(0xC0050, 92)};
+
+void ExpectModulesQuiet() {
+    EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
+    EXPECT_EQ(sim::Compiler().Complaints(), "");
+}
+
+sim::FrontEnd WithSystemRoutine(bool sharesAddresses) {
+    sim::FrontEnd frontEnd;
+    frontEnd.SetBit(616, 14);
+    return sharesAddresses ? frontEnd.ShareAddresses() : frontEnd;
+}
+
+template <class Check>
+void ForEachKindOfDevice(Check&& check) {
+    for (const bool sharesAddresses : {false, true}) {
+        for (const ddi::DdiVersion version : BorderVersions) {
+            SCOPED_TRACE(testing::Message() << std::hex << "version 0x" << version.word
+                                            << (sharesAddresses ? ", shared addresses" : ""));
+            check(WithSystemRoutine(sharesAddresses), version);
+        }
+    }
+}
+
+class DeviceTest : public testing::Test {
+  protected:
+    DeviceTest() { sim::Video().Reset(); }
+
+    sim::Machine machine;
+};
+
+TEST_F(DeviceTest, SurvivesEachFailingCallback) {
+    platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");  // announces its devices
+    ForEachKindOfDevice([](const sim::FrontEnd& frontEnd, ddi::DdiVersion version) {
+        constexpr HRESULT Failure = E_ACCESSDENIED;
+        sim::ForEachFailingCall(
+            [&](sim::Runtime& runtime) {
+                const sim::Adapter adapter(runtime, frontEnd);
+                const sim::Device first(adapter, version), second(adapter, version);
+                const std::string failed = runtime.FailedCall();
+                const HRESULT result = Failed(first.Result()) ? first.Result() : second.Result();
+                if (failed.empty() || failed == "QueryAdapterInfo" || failed == "CreateContext") {
+                    EXPECT_EQ(result, S_OK);
+                } else {
+                    EXPECT_EQ(result, failed == "CreatePagingQueue" ? Failure : E_OUTOFMEMORY);
+                }
+            },
+            Failure);
+    });
+    ExpectModulesQuiet();
+}
+
+TEST_F(DeviceTest, SurvivesEachFailingAllocation) {
+    for (const bool sharesAddresses : {false, true}) {
+        sim::ForEachFailingAllocation([&](sim::Runtime& runtime) {
+            const sim::Adapter adapter(runtime, WithSystemRoutine(sharesAddresses));
+            // A module that runs out of memory fails in its own way.
+            EXPECT_THAT(adapter.Result(), AnyOf(S_OK, E_OUTOFMEMORY, E_FAIL));
+            if (!adapter.IsOpen()) return;
+            const sim::Device device(adapter);
+            EXPECT_THAT(device.Result(), AnyOf(S_OK, E_OUTOFMEMORY, E_FAIL));
+        });
+    }
+    ExpectModulesQuiet();
+}
+
+struct Refusal {
+    const char* why;
+    std::function<void(sim::Runtime&, sim::FrontEnd&)> change;
+    ddi::DdiVersion version;
+    HRESULT result;
+};
+
+TEST_F(DeviceTest, IsRefused) {
+    const Refusal refusals[] = {
+        {"older interface", [](auto&, auto&) {}, Version(0xB0030), E_INVALIDARG},
+        {"newer interface", [](auto&, auto&) {}, Version(0xD0030), E_INVALIDARG},
+        {"no way to memory", [](auto&, auto& frontEnd) { frontEnd.SetBit(620, 20, false); },
+         sim::Device::Newest, E_INVALIDARG},
+        {"no escape",
+         [](auto& runtime, auto& frontEnd) {
+             runtime.kernelCallbacks.Escape = nullptr;
+             frontEnd.SetBit(620, 0);
+         },
+         sim::Device::Newest, E_FAIL},
+    };
+    for (const Refusal& refusal : refusals) {
+        SCOPED_TRACE(refusal.why);
+        sim::Runtime runtime;
+        sim::FrontEnd frontEnd;
+        refusal.change(runtime, frontEnd);
+        {
+            const sim::Adapter adapter(runtime, frontEnd);
+            const sim::Device device(adapter, refusal.version);
+            EXPECT_EQ(device.Result(), refusal.result);
+            EXPECT_FALSE(device.IsCreated());
+        }
+        sim::ExpectQuiet(runtime);
+    }
+}
+
+TEST_F(DeviceTest, NeedsNoEscapeWhereTheKernelModeDriverNeedsNone) {
+    sim::Runtime runtime;
+    runtime.kernelCallbacks.Escape = nullptr;
+    const sim::Adapter adapter(runtime);
+    EXPECT_EQ(sim::Device(adapter).Result(), S_OK);
+}
+
+TEST_F(DeviceTest, AnnouncesItselfForSomeApplications) {
+    platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");
+    platform::control::SetPretendedModules({"dwm.exe", "dwmredir.dll", "dwmcore.dll"});
+    sim::Runtime runtime;
+    sim::FrontEnd frontEnd;
+    const sim::Adapter adapter(runtime, frontEnd.SetBit(628, 21));
+    const sim::Device device(adapter);
+    const auto contexts = runtime.ArgumentsOf<ddi::CreateContextArguments>("CreateContext");
+    ASSERT_EQ(contexts.size(), 1u);
+    EXPECT_EQ(contexts[0].engineAffinity, 1u);
+    EXPECT_EQ(contexts[0].flags, 0x11u);
+    std::vector<u8> expected(96);
+    base::Store<u32>(expected.data(), 12, platform::ProcessId());
+    expected[17] = expected[36] = expected[69] = 1;
+    expected[84] = 7;
+    EXPECT_EQ(runtime.PrivateData("CreateContext")[0], expected);
+    EXPECT_EQ(runtime.CallCount("DestroyContext"), 1u);
+
+    // 1 would read as success outside.
+    runtime.Fail("CreateContext", 1, 1);
+    EXPECT_EQ(sim::Device(adapter).Result(), E_FAIL);
+}
+
+TEST_F(DeviceTest, StartsSubmissionsWithItsSystemRoutine) {
+    sim::Runtime runtime;
+    const auto commandsOf = [](const sim::Device& device) {
+        std::array<u32, 12> words;
+        const auto& object = BRIVO::ObjectFromHandle<BRIVO::Device>(device.Handle());
+        std::memcpy(words.data(), &object.systemRoutine.Commands(), sizeof words);
+        return words;
+    };
+    {
+        const sim::Adapter adapter(runtime);
+        const sim::Device device(adapter);
+        EXPECT_THAT(commandsOf(device),
+                    ElementsAre(0x7A000004, 0, 0, 0, 0, 0, 0x61020001, 0, 0, 0x61040001, 0, 0));
+    }
+    const sim::Adapter adapter(runtime, WithSystemRoutine(false));
+    const sim::Device device(adapter);
+    const auto words = commandsOf(device);
+    EXPECT_EQ(words[1], 0x00101000u);
+    const u64 window = BRIVO::ObjectFromHandle<BRIVO::Device>(device.Handle()).kernels.Window().base;
+    const auto routine = runtime.kernel.addresses.Find(window + base::Load<u64>(&words[7]));
+    ASSERT_TRUE(routine);
+    EXPECT_STREQ(reinterpret_cast<const char*>(routine->memory), "the module's own routine");
+}
+
+TEST_F(DeviceTest, LendsItselfToTheVideoModule) {
+    sim::Runtime runtime;
+    runtime.driverKey[u"DisableVp9Codec"] = 0x101;
+    sim::FrontEnd frontEnd;
+    const sim::Adapter adapter(runtime, frontEnd.Set<u32>(1191, 1));
+    const sim::Device device(adapter);
+    const auto* context = reinterpret_cast<const siblings::VideoDeviceContext*>(device.Handle()->reserved[0]);
+    ASSERT_NE(context, nullptr);
+    EXPECT_EQ(context->device, device.Handle());
+    EXPECT_EQ(context->runtimeDevice, device.RuntimeHandle());
+    EXPECT_EQ(context->creation.device, device.Handle());
+    EXPECT_EQ(context->kernelCallbacks[9], reinterpret_cast<void*>(runtime.kernelCallbacks.Escape));
+    EXPECT_STREQ(context->registryPath, "System\\Display\\Video\\0000");
+    EXPECT_THAT((std::array{context->withoutHevc, context->withoutVp9, context->withoutAv1}),
+                ElementsAre(0, 1, 0));
+
+    const sim::Device older(adapter, Version(0xC0014));
+    EXPECT_EQ(older.Handle()->reserved[0], 0u);
+}
+
+TEST_F(DeviceTest, VideoTablesComeFromTheirModule) {
+    sim::Runtime runtime;
+    std::vector<u32> types;
+    sim::Video().fillTable = [&](u32 type, void*, std::size_t) {
+        types.push_back(type);
+        return type == 11 ? E_FAIL : S_OK;
+    };
+    std::array<void*, 4> table{};
+    const auto fill = [&table](const sim::Adapter& adapter, u32 type) {
+        return adapter.Call(&ddi::AdapterTable::FillDdiTable, type, table.data(), sizeof table, 0u, u64{0});
+    };
+    {
+        const sim::Adapter adapter(runtime);
+        const sim::Device older(adapter, Version(0xC0014));
+        EXPECT_EQ(fill(adapter, 4), E_INVALIDARG);
+        const sim::Device device(adapter, Version(0xC001E, 4));
+        for (const u32 type : {4, 12, 17, 21, 22}) EXPECT_EQ(fill(adapter, type), S_OK);
+        EXPECT_EQ(fill(adapter, 11), E_INVALIDARG);
+        EXPECT_EQ(fill(adapter, 18), E_INVALIDARG);
+        EXPECT_THAT(types, ElementsAre(4, 12, 17, 21, 22, 11));
+        EXPECT_EQ(sim::Video().ddiVersion, 0x000C001E00040000u);
+        EXPECT_EQ(sim::Video().deviceCoreSize, 736u);
+    }
+    types.clear();
+    sim::FrontEnd frontEnd;
+    const sim::Adapter withoutVideo(runtime, frontEnd.SetBit(696, 0));
+    const sim::Device device(withoutVideo);
+    EXPECT_EQ(fill(withoutVideo, 4), S_OK);
+    EXPECT_THAT(types, IsEmpty());
+    EXPECT_EQ(table[0], nullptr);
+}
+
+TEST(DeviceThreads, CreateAndDestroyDevicesOfOneAdapter) {
+    const sim::Machine machine;
+    sim::Runtime runtime;
+    const sim::Adapter adapter(runtime, WithSystemRoutine(false));
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&adapter] {
+            for (int round = 0; round < 8; ++round) {
+                const sim::Device device(adapter);
+                EXPECT_TRUE(device.IsCreated());
+            }
+        });
+    }
+}
+
+}  // namespace

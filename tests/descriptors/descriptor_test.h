@@ -1,0 +1,55 @@
+#pragma once
+
+#include "core/device.h"
+#include "ddi/descriptors.h"
+#include "tests/entry/device_test.h"
+
+namespace sim {
+
+using ddi::DescriptorHeapType;
+
+class DescriptorTest : public DeviceTest {
+  protected:
+    using DeviceTest::DeviceTest;
+
+    static constexpr u32 CpuVisible = ddi::DescriptorHeapDescription::CpuVisible;
+    static constexpr u32 GpuVisible = ddi::DescriptorHeapDescription::GpuVisible;
+
+    // A descriptor heap as the runtime makes and uses one.
+    class Heap {
+      public:
+        Heap(DescriptorTest& test, const ddi::DescriptorHeapDescription& description)
+            : test_(test),
+              memory_(test.Call<std::size_t>(42, &description)),
+              result_(test.Call<HRESULT>(43, &description, Handle())) {}
+        ~Heap() {
+            if (result_ == S_OK) test_.Call<void>(44, Handle());
+        }
+        Heap(const Heap&) = delete;
+        Heap& operator=(const Heap&) = delete;
+
+        HRESULT Result() const { return result_; }
+        BRIVO::HandleRecord* Handle() const { return memory_.Handle(); }
+        u64 CpuStart() const { return test_.Call<u64>(46, Handle()); }
+        u64 GpuStart() const { return test_.Call<u64>(47, Handle()); }
+
+      private:
+        DescriptorTest& test_;
+        PrivateMemory memory_;
+        HRESULT result_;
+    };
+
+    // What the GPU finds at an address.
+    template <class T>
+    T GpuRead(u64 address) {
+        const auto place = runtime.kernel.addresses.Find(address);
+        EXPECT_TRUE(place) << "nothing at " << std::hex << address;
+        return place ? base::Load<T>(place->memory) : T{};
+    }
+    u64 DynamicStateBase() {
+        const auto& memory = BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle()).memory;
+        return memory.Window(BRIVO::AddressRange::DynamicState).base;
+    }
+};
+
+}  // namespace sim

@@ -1,0 +1,619 @@
+#include "ddi/format.h"
+#include "descriptors/target_descriptors.h"
+#include "sim/resource.h"
+#include "tests/descriptors/descriptor_test.h"
+
+namespace {
+
+using ddi::Format;
+using ddi::ResourceDescription;
+using ddi::ResourceFlags;
+using ddi::TextureLayout;
+using ddi::ViewDimension;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Words = std::array<u32, 16>;
+
+constexpr Words Nothing = {0xE31D4000, 0, 0, 0, 0, 0, 0, 0x09770000};
+constexpr u32 InOrder = 0x1688;  // the component mapping of most views
+constexpr ddi::ClearValue Clear{Format::Unknown, {1.5f, 2, 300, 4}};
+
+// A surface state, with addresses from that of the resource on.
+struct Expected {
+    std::array<u32, 8> dwords;
+    u64 address = 0;
+    std::optional<u64> auxiliary = {};
+    std::array<u32, 4> clearValue = {};
+
+    Words At(u64 base) const {
+        Words words{};
+        std::ranges::copy(dwords, words.begin());
+        base::Store<u64>(words.data(), 8 * 4, base::CanonicalAddress(base + address));
+        if (auxiliary) base::Store<u64>(words.data(), 10 * 4, base::CanonicalAddress(base + *auxiliary));
+        std::ranges::copy(clearValue, words.begin() + 12);
+        return words;
+    }
+};
+
+template <class View>
+struct ViewCase {
+    const char* what;
+    ResourceDescription resource;
+    View view;
+    Expected expected;
+    bool isReserved = false;
+    ddi::HeapDescription heap = sim::GpuMemory;
+};
+
+ResourceDescription Texture(u32 format, u32 flags = 0, u32 layout = TextureLayout::Unknown) {
+    ResourceDescription description = sim::DescribeTexture(format, 256, 128, flags);
+    description.layout = layout;
+    return description;
+}
+ResourceDescription Array(ResourceDescription texture, u16 size, u16 mips) {
+    texture.depthOrArraySize = size;
+    texture.mipCount = mips;
+    return texture;
+}
+ResourceDescription Multisampled(ResourceDescription texture) {
+    texture.sampleCount = 4;
+    return texture;
+}
+ResourceDescription Volume(u32 format, u32 flags = 0) {
+    ResourceDescription description = Array(Texture(format, flags), 16, 2);
+    description.dimension = ddi::ResourceDimension::Texture3D;
+    return description;
+}
+ResourceDescription Line(u32 format, u32 flags = 0) {
+    ResourceDescription description = sim::DescribeTexture(format, 256, 1, flags);
+    description.dimension = ddi::ResourceDimension::Texture1D;
+    return description;
+}
+
+struct ViewTest : sim::DescriptorTest {
+    using DescriptorTest::DescriptorTest;
+
+    template <class View>
+    Words Describe(std::size_t slot, const View& view) {
+        std::array<u32, 48> descriptor;  // as large as any
+        descriptor.fill(0xDEADBEEF);
+        Call<void>(slot, &view, reinterpret_cast<u64>(&descriptor));
+        return base::Load<Words>(descriptor.data());
+    }
+    template <class View>
+    void Check(std::size_t slot, std::span<const ViewCase<View>> cases) {
+        for (const ViewCase<View>& each : cases) {
+            SCOPED_TRACE(each.what);
+            const auto resource =
+                each.isReserved
+                    ? std::make_unique<sim::Resource>(*device, each.resource, sim::Resource::Reserved())
+                    : std::make_unique<sim::Resource>(*device, each.resource, each.heap, &Clear);
+            ASSERT_EQ(resource->Result(), S_OK);
+            View view = each.view;
+            view.resource = resource->Handle();
+            const Words words = Describe(slot, view), expected = each.expected.At(resource->GpuAddress());
+            EXPECT_EQ(words, expected) << Text(words) << Text(expected);
+        }
+        EXPECT_THAT(Errors(), IsEmpty());
+    }
+    static std::string Text(const Words& words) {
+        std::ostringstream text;
+        text << std::hex << std::setfill('0') << "\n";
+        for (const u32 word : words) text << " " << std::setw(8) << word;
+        return text.str();
+    }
+};
+
+// --- What shaders read ---
+
+using Read = ddi::ShaderResourceViewDescription;
+using ReadCase = ViewCase<Read>;
+
+Read Flat(u32 format, decltype(Read::texture2D) range = {.mipCount = 1, .arraySize = 1},
+          u32 mapping = InOrder) {
+    return {.format = format,
+            .dimension = ViewDimension::Texture2D,
+            .componentMapping = mapping,
+            .texture2D = range};
+}
+Read Buffer(u32 format, decltype(Read::buffer) range) {
+    return {
+        .format = format, .dimension = ViewDimension::Buffer, .componentMapping = InOrder, .buffer = range};
+}
+
+TEST_F(ViewTest, TexturesAreRead) {
+    const ReadCase cases[] = {
+        {"tiled",
+         Texture(Format::R8G8B8A8_UNORM),
+         Flat(Format::R8G8B8A8_UNORM),
+         {{0x331DB000, 0x28000020, 0x007F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
+        {"slices 2 to 4, mips 1 and 2, no finer than 1, alpha first",
+         Array(Texture(Format::R8G8B8A8_TYPELESS), 6, 3),
+         Flat(Format::R8G8B8A8_UNORM_SRGB, {1, 2, 2, 3, 0, 1.0f}, 3 | 0 << 3 | 5 << 6 | 4 << 9),
+         {{0x3321B000, 0x28000038, 0x7F00FF, 0x4003FF, 0x80100, 0x11, 0, 0xF080100}}},
+        {"linear",
+         Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::RowMajor),
+         Flat(Format::R8G8B8A8_UNORM),
+         {{0x331D8000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
+        {"tiles of 64 KiB",
+         Array(Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Undefined64K), 1, 9),
+         Flat(Format::R8G8B8A8_UNORM, {0, 0, 9, 1}),
+         {{0x331D7000, 0x28000060, 0x7F00FF, 0x3FF, 0, 0x208, 0, 0x09770000}}},
+        {"standard swizzle",
+         Array(Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Standard64K), 1, 9),
+         Flat(Format::R8G8B8A8_UNORM, {0, 0, 9, 1}),
+         {{0x331D7000, 0x28000060, 0x7F00FF, 0x3FF, 0, 0x208, 0, 0x09770000}}},
+        {"multisampled",
+         Multisampled(Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget)),
+         Flat(Format::R8G8B8A8_UNORM),
+         {{0x331DB000, 0x28000020, 0x7F00FF, 0x3FF, 0x12, 0, 0x200039, 0x09770000},
+          0,
+          0x80000,
+          {0x3FC00000, 0x40000000, 0x43960000, 0x40800000}}},
+        {"compressed",
+         Texture(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget),
+         Flat(Format::R8G8B8A8_UINT),
+         {{0x332DB000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0x40005, 0x09770000},
+          0,
+          0x20000,
+          {1, 2, 0x12C, 4}}},
+        {"fast clears alone",
+         Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget),
+         Flat(Format::R8G8B8A8_UNORM),
+         {{0x331DB000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
+        {"depth",
+         Texture(Format::R24G8_TYPELESS, ResourceFlags::DepthStencil),
+         Flat(Format::R24_UNORM_X8_TYPELESS),
+         {{0x3365B000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0x80003, 0x09770000},
+          0,
+          0x20000,
+          {0x3FC00000, 0, 0, 0}}},
+        {"stencil",
+         Texture(Format::R24G8_TYPELESS, ResourceFlags::DepthStencil),
+         Flat(Format::X24_TYPELESS_G8_UINT),
+         {{0x350D0000, 0x28000020, 0x7F00FF, 0xFF, 0x40, 0, 0, 0x1370000}, 0x21000}},
+        {"depth of 32 bits",
+         Texture(Format::R32G8X24_TYPELESS, ResourceFlags::DepthStencil),
+         Flat(Format::R32_FLOAT_X8X24_TYPELESS),
+         {{0x3361B000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0x80003, 0x09770000},
+          0,
+          0x20000,
+          {0x3FC00000, 0, 0, 0}}},
+        {"multisampled depth",
+         Multisampled(Texture(Format::R24G8_TYPELESS, ResourceFlags::DepthStencil)),
+         Flat(Format::R24_UNORM_X8_TYPELESS),
+         {{0x3365B000, 0x28000040, 0x7F00FF, 0x7FF, 0x52, 0, 0, 0x09770000}}},
+        {"luma",
+         Texture(Format::NV12),
+         Flat(Format::R8_UNORM),
+         {{0x35013000, 0x28000020, 0x7F00FF, 0xFF, 0, 0, 0, 0x09770000}}},
+        {"chroma",
+         Texture(Format::NV12),
+         Flat(Format::R8G8_UNORM, {0, 0, 1, 1, 1}),
+         {{0x34193000, 0x28000020, 0x3F007F, 0xFF, 0, 0, 0, 0x09770000}, 0x8000}},
+        {"chroma in the standard swizzle",
+         Texture(Format::NV12, 0, TextureLayout::Standard64K),
+         Flat(Format::R8G8_UNORM, {0, 0, 1, 1, 1}),
+         {{0x34197000, 0x28000000, 0x3F007F, 0xFF, 0, 0xF00, 0, 0x09770000}, 0x20000}},
+        {"pairs of texels",
+         Texture(Format::YUY2),
+         Flat(Format::R8G8B8A8_UNORM),
+         {{0x331DB000, 0x28000020, 0x7F007F, 0x1FF, 0, 0, 0, 0x09770000}}},
+        {"cubes",
+         Array(Texture(Format::R8G8B8A8_UNORM), 18, 2),
+         {.format = Format::R8G8B8A8_UNORM,
+          .dimension = ViewDimension::Cube,
+          .componentMapping = InOrder,
+          .cube = {0, 2, 6, 2, 20.0f}},
+         {{0x731DB03F, 0x28000030, 0x7F00FF, 0x2003FF, 0x180080, 1, 0, 0x9770E00}}},
+        {"volume",
+         Volume(Format::R8_UNORM),
+         {.format = Format::R8_UNORM,
+          .dimension = ViewDimension::Texture3D,
+          .componentMapping = InOrder,
+          .texture3D = {0, 2}},
+         {{0x45013000, 0x28000030, 0x7F00FF, 0x1E000FF, 0x780, 1, 0, 0x09770000}}},
+        {"line",
+         Line(Format::R32_FLOAT),
+         {.format = Format::R32_FLOAT,
+          .dimension = ViewDimension::Texture1D,
+          .componentMapping = InOrder,
+          .texture1D = {0, 0, 1, 1}},
+         {{0x13618000, 0x28000001, 0xFF, 0x3FF, 0, 0, 0, 0x09770000}}},
+        {"reserved",
+         Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Undefined64K),
+         Flat(Format::R8G8B8A8_UNORM),
+         {{0x331D7000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0xF00, 0, 0x09770000}},
+         true},
+        {"image for the display",
+         Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget),
+         Flat(Format::R8G8B8A8_UNORM),
+         {{0x331DB000, 0xC000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}},
+         false,
+         {.memoryPool = 1, .flags = ddi::HeapDescription::Presentable}},
+        {"image that is also drawn to",
+         Texture(Format::B8G8R8A8_UNORM, ResourceFlags::RenderTarget | ResourceFlags::Displayable),
+         Flat(Format::B8G8R8A8_UNORM),
+         {{0x3301B000, 0x4E000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
+    };
+    Check<Read>(48, cases);
+}
+
+TEST_F(ViewTest, BuffersAreRead) {
+    const ResourceDescription buffer = sim::DescribeBuffer(0x10000);
+    const ReadCase cases[] = {
+        {"typed",
+         buffer,
+         Buffer(Format::R16G16B16A16_FLOAT, {10, 0x1234, 0, 0}),
+         {{0x82114000, 0x28000000, 0x240033, 7, 0, 0, 0, 0x09770000}, 0x50}},
+        {"raw",
+         buffer,
+         Buffer(Format::R32_TYPELESS, {16, 1000, 0, 1}),
+         {{0x87FD4000, 0x28000000, 0x1F001F, 0, 0, 0, 0, 0x09770000}, 0x40}},
+        {"structured",
+         buffer,
+         Buffer(Format::Unknown, {3, 100, 48, 0}),
+         {{0x87FD4000, 0x28000000, 0x25003F, 0, 0, 0, 0, 0x09770000}, 0x90}},
+    };
+    Check<Read>(48, cases);
+}
+
+// --- What shaders write ---
+
+using Write = ddi::UnorderedAccessViewDescription;
+using WriteCase = ViewCase<Write>;
+
+Write Target(u32 dimension, u32 format, const ddi::TextureTarget& target) {
+    return {.format = format, .dimension = dimension, .texture = target};
+}
+
+TEST_F(ViewTest, TexturesAndBuffersAreWritten) {
+    constexpr u32 Writable = ResourceFlags::UnorderedAccess;
+    const ResourceDescription buffer = sim::DescribeBuffer(0x10000, Writable);
+    const auto range = [](u32 format, decltype(Write::buffer) ofBuffer) {
+        return Write{.format = format, .dimension = ViewDimension::Buffer, .buffer = ofBuffer};
+    };
+    const WriteCase cases[] = {
+        {"texture",
+         Array(Texture(Format::R8G8B8A8_UINT, Writable), 6, 3),
+         Target(ViewDimension::Texture2D, Format::R8G8B8A8_UINT, {2, 1, 4}),
+         {{0x332DB000, 0x2E000038, 0x7F00FF, 0x6003FF, 0x40180, 0x20, 0, 0x09770000}}},
+        {"tiles of 64 KiB",
+         Array(Texture(Format::R8G8B8A8_UINT, Writable, TextureLayout::Undefined64K), 1, 9),
+         Target(ViewDimension::Texture2D, Format::R32_UINT, {0, 0, 1}),
+         {{0x335D7000, 0x2E000060, 0x7F00FF, 0x3FF, 0, 0x200, 0, 0x09770000}}},
+        {"line",
+         Line(Format::R32_FLOAT, Writable),
+         Target(ViewDimension::Texture1D, Format::R32_FLOAT, {0, 0, 1}),
+         {{0x13618000, 0x2E000001, 0xFF, 0x3FF, 0, 0, 0, 0x09770000}}},
+        {"part of a volume",
+         Volume(Format::R32_FLOAT, Writable),
+         Target(ViewDimension::Texture3D, Format::R32_FLOAT, {1, 2, 3}),
+         {{0x4361B000, 0x2E000030, 0x7F00FF, 0x1E003FF, 0x80100, 0x10, 0, 0x09770000}}},
+        {"rest of a volume",
+         Volume(Format::R32_FLOAT, Writable),
+         Target(ViewDimension::Texture3D, Format::R32_FLOAT, {1, 2, ~0u}),
+         {{0x4361B000, 0x2E000030, 0x7F00FF, 0x1E003FF, 0x80280, 0x10, 0, 0x09770000}}},
+        {"luma",
+         Texture(Format::NV12, Writable),
+         Target(ViewDimension::Texture2D, Format::R8_UINT, {0, 0, 1, 0}),
+         {{0x350D3000, 0x2E000020, 0x7F00FF, 0xFF, 0, 0, 0, 0x09770000}}},
+        {"chroma",
+         Texture(Format::NV12, Writable),
+         Target(ViewDimension::Texture2D, Format::R8G8_UINT, {0, 0, 1, 1}),
+         {{0x34253000, 0x2E000020, 0x3F007F, 0xFF, 0, 0, 0, 0x09770000}, 0x8000}},
+        {"reserved",
+         Texture(Format::R8G8B8A8_UINT, Writable, TextureLayout::Undefined64K),
+         Target(ViewDimension::Texture2D, Format::R8G8B8A8_UINT, {0, 0, 1}),
+         {{0x332D7000, 0x32000020, 0x7F00FF, 0x3FF, 0, 0xF00, 0, 0x09770000}},
+         true},
+        {"typed",
+         buffer,
+         range(Format::R32_UINT, {nullptr, 10, 100}),
+         {{0x835D4000, 0x2E000000, 0x63, 3, 0, 0, 0, 0x09770000}, 0x28}},
+        {"typed without elements",
+         buffer,
+         range(Format::R32_UINT, {nullptr, 10, 0}),
+         {{0x835D4000, 0x2E000000, 0, 3, 0, 0, 0, 0x09770000}, 0x28}},
+        {"raw",
+         buffer,
+         range(Format::R32_TYPELESS, {nullptr, 16, 1000, 0, 0, 1}),
+         {{0x87FD4000, 0x2E000000, 0x1F001F, 0, 0, 0, 0, 0x09770000}, 0x40}},
+        {"structured",
+         buffer,
+         range(Format::Unknown, {nullptr, 3, 100, 48}),
+         {{0x87FD4000, 0x2E000000, 0x25003F, 0, 0, 0, 0, 0x09770000}, 0x90}},
+    };
+    Check<Write>(51, cases);
+}
+
+TEST_F(ViewTest, CountersStandBesideTheirBuffers) {
+    const sim::Resource buffer(*device, sim::DescribeBuffer(0x1000)),
+        counter(*device, sim::DescribeBuffer(0x3000));
+    const Write view{.resource = buffer.Handle(),
+                     .dimension = ViewDimension::Buffer,
+                     .buffer = {counter.Handle(), 0, 10, 16, 0x2000}};
+    const Words words = Describe(51, view);
+    EXPECT_EQ(words[6], 2u);
+    EXPECT_EQ(base::Load<u64>(words.data(), 40), counter.GpuAddress() + 0x2000);
+}
+
+// --- What is drawn to ---
+
+using Draw = ddi::RenderTargetViewDescription;
+
+using DrawCase = ViewCase<Draw>;
+
+Draw Drawn(u32 dimension, u32 format, const ddi::TextureTarget& target) {
+    return {.format = format, .dimension = dimension, .texture = target};
+}
+
+TEST_F(ViewTest, TexturesAndBuffersAreDrawnTo) {
+    constexpr u32 Drawable = ResourceFlags::RenderTarget;
+    const DrawCase cases[] = {
+        {"texture",
+         Array(Texture(Format::R8G8B8A8_UNORM, Drawable), 6, 3),
+         Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {2, 1, 4}),
+         {{0x331DB000, 0x2C000038, 0x7F00FF, 0x6003FF, 0x40180, 2, 0x70001, 0x09770000},
+          0,
+          0x150000,
+          {0x3FC00000, 0x40000000, 0x43960000, 0x40800000}}},
+        {"multisampled",
+         Multisampled(Texture(Format::R8G8B8A8_UNORM, Drawable)),
+         Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1}),
+         {{0x331DB000, 0x2C000020, 0x7F00FF, 0x3FF, 0x12, 0, 0x200039, 0x09770000},
+          0,
+          0x80000,
+          {0x3FC00000, 0x40000000, 0x43960000, 0x40800000}}},
+        {"compressed",
+         Texture(Format::R8G8B8A8_SINT, Drawable),
+         Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_SINT, {0, 0, 1}),
+         {{0x3329B000, 0x2C000020, 0x7F00FF, 0x3FF, 0, 0, 0x40005, 0x09770000},
+          0,
+          0x20000,
+          {1, 2, 0x12C, 4}}},
+        {"line in tiles of 64 KiB",
+         Line(Format::R32_FLOAT, Drawable),
+         Drawn(ViewDimension::Texture1D, Format::R32_FLOAT, {0, 0, 1}),
+         {{0x13618000, 0x2C000001, 0xFF, 0x3FF, 0, 0, 0, 0x09770000}}},
+        {"volume",
+         Volume(Format::R16_FLOAT, Drawable),
+         Drawn(ViewDimension::Texture3D, Format::R16_FLOAT, {1, 2, 3}),
+         {{0x54397000, 0x2C000030, 0x7F00FF, 0x1E001FF, 0x80100, 1, 0, 0x09770000}}},
+        {"cube",
+         Array(Texture(Format::R8G8B8A8_UNORM, Drawable), 6, 1),
+         Drawn(ViewDimension::Cube, Format::R8G8B8A8_UNORM, {0, 0, 6}),
+         {{0x731DB03F, 0x2C000020, 0x7F00FF, 0xA003FF, 0x280, 0, 0, 0x09770000}}},
+        {"chroma",
+         Texture(Format::NV12, Drawable),
+         Drawn(ViewDimension::Texture2D, Format::R8G8_UNORM, {0, 0, 1, 1}),
+         {{0x34193000, 0x2C000020, 0x3F007F, 0xFF, 0, 0, 0, 0x09770000}, 0x8000}},
+        {"buffer",
+         sim::DescribeBuffer(0x10000, Drawable),
+         {.format = Format::R32_FLOAT, .dimension = ViewDimension::Buffer, .buffer = {10, 1000}},
+         {{0x83614000, 0x2C000000, 0x70067, 3, 0, 0, 0, 0x09770000}, 0x28}},
+    };
+    Check<Draw>(52, cases);
+}
+
+// What stands behind the surface state: for clears, and for the command lists.
+TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
+    struct Case {
+        const char* what;
+        ResourceDescription resource;
+        ddi::TextureTarget target;
+        bool hasState, coversResource, hasFastClear;
+    };
+    const ResourceDescription array =
+        Array(Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget), 6, 2);
+    const Case cases[] = {
+        {"all slices", array, {0, 0, 6}, true, true, true},
+        {"but the first", array, {0, 1, 5}, true, false, true},
+        {"another mip", array, {1, 0, 6}, true, false, true},
+        {"in memory that the processor sees",
+         Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget, TextureLayout::RowMajor),
+         {0, 0, 1},
+         false,
+         true,
+         false},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.what);
+        const sim::Resource resource(*device, each.resource);
+        Draw view = Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, each.target);
+        view.resource = resource.Handle();
+        BRIVO::RenderTargetViewDescriptor descriptor;
+        Call<void>(52, &view, reinterpret_cast<u64>(&descriptor));
+        EXPECT_EQ(descriptor.auxStateAddress != 0, each.hasState);
+        EXPECT_EQ(descriptor.resource, resource.Handle()->object);
+        EXPECT_EQ(descriptor.coversResource, each.coversResource);
+        EXPECT_EQ(descriptor.hasFastClear, each.hasFastClear);
+    }
+}
+
+// --- Depth buffers ---
+
+using Depth = ddi::DepthStencilViewDescription;
+struct DepthCase {
+    const char* what;
+    ResourceDescription resource;
+    Depth view;
+    std::array<u32, 8> depth;  // addresses count from that of the resource
+    std::array<u32, 5> stencil;
+    std::array<u32, 5> hierarchicalDepth;
+    bool coversResource = true;
+};
+
+TEST_F(ViewTest, DepthBuffersAreBound) {
+    constexpr u32 DepthStencil = ResourceFlags::DepthStencil;
+    const std::array<u32, 5> noStencil = {0x78060003};
+    const DepthCase cases[] = {
+        {"depth and stencil",
+         Texture(Format::D24_UNORM_S8_UINT, DepthStencil),
+         {nullptr, Format::D24_UNORM_S8_UINT, ViewDimension::Texture2D, 0, 0, 0, 1},
+         {0x78050006, 0x384C03FF, 0, 0, 0x1FC0FF0, 0xA, 0, 0x20},
+         {0x78060003, 0x8C0000FF, 0x21000, 0, 0x20},
+         {0x78070003, 0x3800007F, 0x20000, 0, 8}},
+        {"read only",
+         Array(Texture(Format::D24_UNORM_S8_UINT, DepthStencil), 6, 3),
+         {nullptr, Format::D24_UNORM_S8_UINT, ViewDimension::Texture2D, 3, 1, 2, 3},
+         {0x78050006, 0x204C03FF, 0, 0, 0x1FC0FF1, 0x40080A, 0, 0x400038},
+         {0x78060003, 0x8C0000FF, 0x15B000, 0, 0x38},
+         {0x78070003, 0x3800007F, 0x150000, 0, 0xE},
+         false},
+        {"depth alone",
+         Texture(Format::D32_FLOAT, DepthStencil),
+         {nullptr, Format::D32_FLOAT, ViewDimension::Texture2D, 0, 0, 0, 1},
+         {0x78050006, 0x304403FF, 0, 0, 0x1FC0FF0, 0xA, 0, 0x20},
+         noStencil,
+         {0x78070003, 0x3800007F, 0x20000, 0, 8}},
+        {"cube of 16 bits",
+         Array(Texture(Format::D16_UNORM, DepthStencil), 6, 1),
+         {nullptr, Format::D16_UNORM, ViewDimension::Cube, 0, 0, 0, 6},
+         {0x78050006, 0x705401FF, 0, 0, 0x1FC0FF0, 0xA0000A, 0, 0xA00020},
+         noStencil,
+         {0x78070003, 0x3800007F, 0x60000, 0, 8}},
+        {"line",
+         Line(Format::D24_UNORM_S8_UINT, DepthStencil),
+         {nullptr, Format::D24_UNORM_S8_UINT, ViewDimension::Texture1D, 0, 0, 0, 1},
+         {0x78050006, 0x384C03FF, 0, 0, 0xFF0, 0xA, 0, 1},
+         {0x78060003, 0x8C0000FF, 0x9000, 0, 1},
+         {0x78070003, 0x3800007F, 0x8000, 0, 1}},
+    };
+    for (const DepthCase& each : cases) {
+        SCOPED_TRACE(each.what);
+        const sim::Resource resource(*device, each.resource, sim::GpuMemory, &Clear);
+        Depth view = each.view;
+        view.resource = resource.Handle();
+        BRIVO::DepthStencilViewDescriptor descriptor;
+        Call<void>(53, &view, reinterpret_cast<u64>(&descriptor));
+        const auto wordsOf = [&](const auto& command) {
+            std::array<u32, sizeof command / 4> words = base::Load<decltype(words)>(&command);
+            const u64 address = base::Load<u64>(words.data(), 8);
+            if (address != 0) base::Store<u64>(words.data(), 8, address - resource.GpuAddress());
+            return words;
+        };
+        EXPECT_EQ(wordsOf(descriptor.depth), each.depth);
+        EXPECT_EQ(wordsOf(descriptor.stencil), each.stencil);
+        EXPECT_EQ(wordsOf(descriptor.hierarchicalDepth), each.hierarchicalDepth);
+        EXPECT_EQ(descriptor.coversResource, each.coversResource);
+        EXPECT_EQ(descriptor.resource, resource.Handle()->object);
+        EXPECT_EQ(descriptor.clearValue.channels[0], Clear.channels[0]);
+        EXPECT_EQ(descriptor.sampleCount, 1u);
+        if (view.dimension != ViewDimension::Texture1D) {
+            EXPECT_EQ(descriptor.surface, Nothing);
+        } else {
+            const Expected stencil{{0x250D4000, 1, 0xFF, 0xFF, 0, 0, 0, 0x09770000}, 0x9000};
+            EXPECT_EQ(descriptor.surface, stencil.At(resource.GpuAddress())) << Text(descriptor.surface);
+        }
+    }
+}
+
+// --- Others ---
+
+TEST_F(ViewTest, ConstantsAndAccelerationStructuresNeedNoResource) {
+    const ddi::ConstantBufferViewDescription constants{0x1234'5678'9A00, 0x1100};
+    EXPECT_EQ(Describe(49, constants),
+              (Words{0x87FD4000, 0x26000000, 0x21007F, 0, 0, 0, 0, 0x09770000, 0x56789A00, 0x1234}));
+    const Read structure{.dimension = ViewDimension::AccelerationStructure,
+                         .accelerationStructure = {0x8765'4321'0000}};
+    EXPECT_EQ(Describe(48, structure),
+              (Words{0x87FD4000, 0, 0, 0, 0, 0, 0, 0x09770000, 0x43210000, 0xFFFF8765}));
+}
+
+TEST_F(ViewTest, ViewsOfNothingReadAsNothing) {
+    const sim::Resource buffer(*device, sim::DescribeBuffer(0x1000));
+    const auto inBuffer = [&](auto view) {
+        view.resource = buffer.Handle();
+        return view;
+    };
+    EXPECT_EQ(Describe(48, Flat(Format::R8G8B8A8_UNORM)), Nothing);
+    EXPECT_EQ(Describe(48, inBuffer(Buffer(Format::R32_FLOAT, {}))), Nothing);
+    EXPECT_EQ(Describe(48, inBuffer(Buffer(Format::R32_FLOAT, {.flags = 1}))), Nothing);
+    EXPECT_EQ(Describe(49, ddi::ConstantBufferViewDescription{0, 256}), Nothing);
+    EXPECT_EQ(Describe(49, ddi::ConstantBufferViewDescription{0x1000, 0}), Nothing);
+    EXPECT_EQ(Describe(51, Target(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1})), Nothing);
+    EXPECT_EQ(Describe(51, inBuffer(Write{.dimension = ViewDimension::Buffer, .buffer = {.stride = 4}})),
+              Nothing);
+
+    const std::array<u8, 18> zeros{};
+    BRIVO::RenderTargetViewDescriptor target;
+    const Draw drawn = Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1});
+    Call<void>(52, &drawn, reinterpret_cast<u64>(&target));
+    EXPECT_EQ(base::Load<Words>(&target), Nothing);
+    EXPECT_EQ((base::Load<std::array<u8, 18>>(&target, sizeof(Words))), zeros);
+
+    BRIVO::DepthStencilViewDescriptor depth{};
+    const Depth view{.format = Format::D32_FLOAT, .dimension = ViewDimension::Texture2D, .arraySize = 1};
+    Call<void>(53, &view, reinterpret_cast<u64>(&depth));
+    EXPECT_EQ(depth.depth.body[0], 0xE0040000);
+    EXPECT_EQ(depth.surface, Nothing);
+}
+
+TEST_F(ViewTest, FeedbackIsAViewOfItsOwn) {
+    const sim::Resource feedback(*device,
+                                 Array(Texture(Format::R8_UINT, ResourceFlags::UnorderedAccess), 2, 3));
+    const BRIVO::HandleRecord* none = nullptr;
+    const BRIVO::HandleRecord* handle = feedback.Handle();
+    Words words{};
+    Call<void>(117, none, handle, reinterpret_cast<u64>(&words));
+    const Expected expected{{0x350D3000, 0x2E000038, 0x7F00FF, 0x2000FF, 0x80, 2, 0, 0x09770000}};
+    EXPECT_EQ(words, expected.At(feedback.GpuAddress())) << Text(words);
+    const BRIVO::HandleRecord empty{};
+    Call<void>(117, none, &empty, reinterpret_cast<u64>(&words));
+    EXPECT_EQ(words, Nothing);
+    Call<void>(117, handle, none, reinterpret_cast<u64>(&words));
+    EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
+}
+
+TEST_F(ViewTest, ReportsWhatItCannotDescribe) {
+    for (const std::size_t slot : {48, 49, 51, 52, 53}) {
+        std::array<u32, 48> descriptor{}, before = descriptor;
+        std::array<u32, 16> view{};
+        view[3] = ViewDimension::Texture2D;
+        Call<void>(slot, static_cast<const void*>(nullptr), reinterpret_cast<u64>(&descriptor));
+        Call<void>(slot, static_cast<const void*>(&view), u64{0});
+        EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG)) << slot;
+        EXPECT_EQ(descriptor, before);
+    }
+    const Draw unknown{.dimension = 6};
+    Words words{};
+    Call<void>(52, &unknown, reinterpret_cast<u64>(&words));
+    EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
+    const Depth volume{.dimension = ViewDimension::Texture3D};
+    Call<void>(53, &volume, reinterpret_cast<u64>(&words));
+    EXPECT_THAT(Errors(), IsEmpty());
+    EXPECT_EQ(words, Words{});
+}
+
+struct SwitchedViewTest : ViewTest {
+    SwitchedViewTest()
+        : ViewTest(sim::FrontEnd().SetBit(624, 7).SetBit(792, 0).SetBit(792, 26).SetBit(928, 6)) {}
+};
+
+TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
+    const ReadCase reads[] = {
+        {"tiles of 64 KiB",
+         Array(Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Undefined64K), 1, 9),
+         Flat(Format::R8G8B8A8_UNORM),
+         {{0x331D7000, 0x28000060, 0x7F00FF, 0x3FF, 0, 0x80200, 0, 0x09770000}}},
+        {"without green, blue and alpha",
+         Texture(Format::R8_UNORM),
+         Flat(Format::R8_UNORM),
+         {{0x3501F000, 0x28000020, 0x7F00FF, 0xFF, 0, 0, 0, 0x8010000}}},
+        {"past the texture cache",
+         Texture(Format::BC7_UNORM),
+         Flat(Format::BC7_UNORM),
+         {{0x3689F200, 0x28000008, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
+    };
+    Check<Read>(48, reads);
+    const WriteCase writes[] = {
+        {"as deep as the view",
+         Volume(Format::R32_FLOAT, ResourceFlags::UnorderedAccess),
+         Target(ViewDimension::Texture3D, Format::R32_FLOAT, {0, 2, 3}),
+         {{0x4361F000, 0x2E000030, 0x7F00FF, 0x4003FF, 0x80100, 0, 0, 0x09770000}}},
+    };
+    Check<Write>(51, writes);
+}
+
+}  // namespace

@@ -1,0 +1,58 @@
+#include "ddi/command_list.h"
+#include "tests/entry/device_test.h"
+
+namespace sim {
+namespace {
+
+class CommandListCreation : public DeviceTest {
+  protected:
+    HRESULT Create(u32 type, u32 engines) {
+        const ddi::CreateCommandListArguments arguments{static_cast<ddi::CommandListType>(type), engines, 0,
+                                                        0};
+        return Call<HRESULT>(37, &arguments, list.Handle(), runtimeHandle);
+    }
+    void Destroy() { Call<void>(38, list.Handle()); }
+
+    const PrivateMemory list;
+    const u64 runtimeHandle = runtime.NewHandle();
+};
+
+TEST_F(CommandListCreation, LeavesVideoToItsModule) {
+    struct {
+        u32 engines;
+        bool isOwn;
+        std::vector<std::size_t> videoCalls;
+    } const cases[] = {
+        {1, true, {}},         {4, true, {}},         {16, false, {37, 38}},
+        {32, false, {37, 38}}, {64, false, {37, 38}}, {48, true, {38}},
+    };
+    for (const auto& [engines, isOwn, videoCalls] : cases) {
+        SCOPED_TRACE(engines);
+        EXPECT_EQ(Create(0, engines), S_OK);
+        EXPECT_EQ(list.Handle()->object != nullptr, isOwn);
+        Destroy();
+        EXPECT_EQ(list.Handle()->object, nullptr);
+        EXPECT_EQ(Video().TakeCalls(), videoCalls);
+    }
+}
+
+TEST_F(CommandListCreation, WantsArgumentsForThePrivateSize) {
+    const ddi::CreateCommandListArguments arguments{};
+    EXPECT_EQ(Call<std::size_t>(36, &arguments), 24u);
+    EXPECT_EQ(Call<std::size_t>(36, static_cast<const void*>(nullptr)), 0u);
+    EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG));
+}
+
+TEST_F(CommandListCreation, ChoosesTheTableOfTheList) {
+    EXPECT_EQ(Create(0, 1), S_OK);
+    EXPECT_EQ(runtime.CommandListTable(runtimeHandle), device->commandListTable);
+    Destroy();
+    EXPECT_EQ(Create(1, 1), S_OK);
+    EXPECT_EQ(runtime.CommandListTable(runtimeHandle), device->bundleTable);
+    Destroy();
+    EXPECT_EQ(Create(2, 1), E_INVALIDARG);
+    EXPECT_EQ(list.Handle()->object, nullptr);
+}
+
+}  // namespace
+}  // namespace sim

@@ -1,0 +1,91 @@
+#include "tests/entry/device_test.h"
+
+namespace {
+
+using BRIVO::HandleRecord;
+using testing::ElementsAre;
+
+constexpr u32 Kept = 0xCDCDCDCD;
+
+class DeviceOptions : public testing::Test {
+  protected:
+    template <class... Arguments>
+    static HRESULT Call(const sim::Device& device, std::size_t slot, Arguments... arguments) {
+        return device.options.Entry<HRESULT(HandleRecord*, Arguments...)>(slot)(device.Handle(),
+                                                                                arguments...);
+    }
+    static std::vector<u32> List(const sim::Device& device) {
+        u32 count = Kept;
+        EXPECT_EQ(Call(device, 0, &count, static_cast<u32*>(nullptr)), S_OK);
+        std::vector<u32> ids(count, Kept);
+        EXPECT_EQ(Call(device, 0, &count, ids.data()), S_OK);
+        --count;
+        EXPECT_EQ(Call(device, 0, &count, ids.data()), E_INVALIDARG) << "no room for all";
+        return ids;
+    }
+    static u32 Level(const sim::Device& device, u32 id) {
+        u32 level = Kept;
+        EXPECT_EQ(Call(device, 1, id, &level, static_cast<u32*>(nullptr)), S_OK);
+        return level;
+    }
+    static std::array<u32, 2> Value(const sim::Device& device, u32 id) {
+        u32 level = Kept;
+        std::array value{Kept, Kept};
+        EXPECT_EQ(Call(device, 1, id, &level, value.data()), S_OK);
+        return value;
+    }
+
+    sim::Machine machine;
+    sim::Runtime runtime;
+    sim::FrontEnd frontEnd;
+};
+
+TEST_F(DeviceOptions, OfOlderInterfacesAreTheDriversOwn) {
+    const sim::Adapter adapter(runtime);
+    const sim::Device device(adapter, {0x000C001400080000});
+    EXPECT_THAT(List(device), ElementsAre(3, 4));
+    EXPECT_EQ(Level(device, 3), 1u);
+    EXPECT_EQ(Level(device, 5), 0u);
+    EXPECT_THAT(Value(device, 4), ElementsAre(1, Kept));
+    EXPECT_THAT(Value(device, 2), ElementsAre(Kept, Kept));
+}
+
+TEST_F(DeviceOptions, GrowWithVideoSupport) {
+    struct Case {
+        u32 support;
+        std::vector<u32> ids;
+        u32 codecLevel;
+        std::array<u32, 2> codecs, protection;
+    };
+    const Case cases[] = {
+        {0x7FE0, {3, 4, 2, 5}, 2, {24, 22}, {3, Kept}},   {0x0FE0, {3, 4, 2, 5}, 2, {22, 17}, {3, Kept}},
+        {0x07E0, {3, 4, 2, 5}, 1, {17, Kept}, {3, Kept}}, {0x01E0, {3, 4, 2, 5}, 1, {13, Kept}, {2, Kept}},
+        {0x00E0, {3, 4, 2}, 1, {12, Kept}, {Kept, Kept}}, {0x0060, {3, 4, 2}, 1, {8, Kept}, {Kept, Kept}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << std::hex << "support 0x" << c.support);
+        const sim::Adapter adapter(runtime, frontEnd.Set<u32>(732, c.support));
+        const sim::Device device(adapter, {0x000C001E00040000});
+        EXPECT_EQ(List(device), c.ids);
+        EXPECT_EQ(Level(device, 2), c.codecLevel);
+        EXPECT_EQ(Value(device, 2), c.codecs);
+        EXPECT_EQ(Value(device, 5), c.protection);
+        EXPECT_THAT(Value(device, 6), ElementsAre(1, Kept));
+    }
+}
+
+TEST_F(DeviceOptions, DataMustHaveItsSize) {
+    const sim::Adapter adapter(runtime);
+    const sim::Device device(adapter);
+    const void* callbacks = &runtime.shaderCacheCallbacks;
+    EXPECT_EQ(Call(device, 3, 10u, callbacks, 8u), E_INVALIDARG);
+    EXPECT_EQ(Call(device, 3, 10u, callbacks, 16u), S_OK);
+    EXPECT_EQ(Call(device, 2, 4u, 7u), S_OK);
+
+    const u64 data = 5;
+    EXPECT_EQ(Call(device, 3, 16u, static_cast<const void*>(&data), 8u), S_OK);
+    const auto* video = reinterpret_cast<const siblings::VideoDeviceContext*>(device.Handle()->reserved[0]);
+    EXPECT_EQ(video->option, 5u);
+}
+
+}  // namespace

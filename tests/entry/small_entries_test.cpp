@@ -1,0 +1,189 @@
+#include "ddi/format.h"
+#include "entry/device/fence.h"
+#include "entry/device/presentation.h"
+#include "resources/resource.h"
+#include "sim/resource.h"
+#include "tests/entry/device_test.h"
+
+namespace {
+
+using BRIVO::HandleRecord;
+using ddi::Format;
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr u32 Kept = 0xCDCDCDCD;
+
+class SmallEntries : public sim::DeviceTest {
+  protected:
+    using DeviceTest::DeviceTest;
+};
+
+TEST_F(SmallEntries, PrivateSizesHoldTheVideoModulesShare) {
+    const u32 arguments[8] = {};
+    sim::Video().answer = 100;
+    for (const std::size_t slot : {29, 36, 39, 92}) {
+        EXPECT_EQ(Call<std::size_t>(slot, static_cast<const void*>(arguments)), 124u) << slot;
+        EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(slot));
+    }
+    for (const std::size_t slot : {36, 42}) {
+        EXPECT_EQ(Call<std::size_t>(slot, static_cast<const void*>(nullptr)), 0u) << slot;
+        EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
+    }
+    constexpr std::size_t ProtectedSession = 96;
+    EXPECT_EQ(Call<std::size_t>(ProtectedSession, static_cast<const void*>(arguments)), 100u);
+}
+
+TEST_F(SmallEntries, SomeAreTheVideoModulesAlone) {
+    const void* arguments = &Kept;
+    HandleRecord session{};
+    sim::Video().answer = static_cast<u32>(E_FAIL);  // nobody listens
+    EXPECT_EQ(Call<u32>(80), 0u);
+    EXPECT_EQ(Call<u32>(81, arguments), 0u);
+    EXPECT_EQ(Call<HRESULT>(97, arguments, &session, u64{1}), S_OK);
+    Call<void>(98, &session);
+    Call<void>(121, 5u);
+    EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(80, 81, 97, 98, 121));
+    EXPECT_THAT(Errors(), IsEmpty());
+}
+
+TEST_F(SmallEntries, FencesKeepWhatTheRuntimeSaid) {
+    BRIVO::FenceEntry entries[3] = {};
+    entries[1].flags = 2;
+    BRIVO::FenceArguments arguments{2, entries};
+    sim::PrivateMemory memory;
+    const auto isFlagged = [&] {
+        return BRIVO::ObjectFromHandle<BRIVO::Fence>(memory.Handle()).isAnyFlagged;
+    };
+
+    ASSERT_EQ(Call<HRESULT>(40, memory.Handle(), &arguments), S_OK);
+    EXPECT_FALSE(isFlagged());
+    Call<void>(41, memory.Handle());
+    EXPECT_EQ(memory.Handle()->object, nullptr);
+
+    entries[2].flags = 3;
+    arguments.count = 3;
+    ASSERT_EQ(Call<HRESULT>(40, memory.Handle(), &arguments), S_OK);
+    EXPECT_TRUE(isFlagged());
+    Call<void>(41, memory.Handle());
+    EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(40, 40, 41, 41));
+
+    EXPECT_EQ(Call<HRESULT>(40, static_cast<HandleRecord*>(nullptr), &arguments), E_INVALIDARG);
+    sim::FailAllocation(2);
+    EXPECT_EQ(Call<HRESULT>(40, memory.Handle(), &arguments), E_OUTOFMEMORY);
+    sim::FailAllocation(0);
+    EXPECT_EQ(memory.Handle()->object, nullptr);
+    EXPECT_THAT(sim::Video().TakeCalls(), IsEmpty());
+}
+
+TEST_F(SmallEntries, FormatsOutsideTheRuntimesListAreReported) {
+    u32 answer = Kept;
+    for (const u32 format : {0u, Format::B4G4R4A4_UNORM + 1}) {
+        Call<void>(0, format, &answer);
+        Call<void>(1, format, 1u, 0u, &answer);
+    }
+    Call<void>(1, u32{Format::R8G8B8A8_UNORM}, 33u, 0u, &answer);
+    Call<void>(0, u32{Format::R8G8B8A8_UNORM}, static_cast<u32*>(nullptr));
+    EXPECT_EQ(answer, Kept);
+    EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG,
+                                      E_INVALIDARG));
+    EXPECT_THAT(sim::Video().TakeCalls(), IsEmpty());
+}
+
+TEST_F(SmallEntries, TiledResourcesHaveFewerSampleCounts) {
+    struct Case {
+        u32 format, samples, flags, levels;
+    };
+    constexpr u32 Tiled = 1;
+    const Case cases[] = {
+        {Format::R8G8B8A8_UNORM, 4, 0, 1},         {Format::R8G8B8A8_UNORM, 3, 0, 0},
+        {Format::R8G8B8A8_UNORM, 8, 0, 1},         {Format::R8G8B8A8_UNORM, 8, Tiled, 0},
+        {Format::R8G8B8A8_UNORM, 4, Tiled, 1},     {Format::R32G32B32A32_FLOAT, 4, Tiled, 0},
+        {Format::R32G32B32A32_FLOAT, 1, Tiled, 1},
+    };
+    for (const Case& c : cases) {
+        u32 levels = Kept;
+        Call<void>(1, c.format, c.samples, c.flags, &levels);
+        EXPECT_EQ(levels, c.levels) << "format " << c.format << ", samples " << c.samples << ", flags "
+                                    << c.flags;
+    }
+}
+
+TEST_F(SmallEntries, OneGpuStandsBehindTheFirstNode) {
+    std::array<u32, 4> map;
+    for (const u32 count : {0u, 1u, 3u}) {
+        map.fill(Kept);
+        Call<void>(82, count, map.data());
+        EXPECT_EQ(map[0], count == 0 ? Kept : 0);
+        EXPECT_EQ(map[1], count == 3 ? ~0u : Kept);
+        EXPECT_EQ(map[3], Kept);
+    }
+}
+
+TEST_F(SmallEntries, ReservedResourcesPackTheirSmallMips) {
+    const auto packing = [this](const sim::Resource& resource) {
+        std::array<u32, 2> mipsAndTiles{Kept, Kept};
+        Call<void>(2, resource.Handle(), &mipsAndTiles[0], &mipsAndTiles[1]);
+        return mipsAndTiles;
+    };
+    const sim::Resource buffer(*device, sim::DescribeBuffer(100'000), sim::Resource::Reserved{});
+    EXPECT_THAT(packing(buffer), ElementsAre(2, 2));
+    ddi::ResourceDescription description = sim::DescribeTexture(Format::R8G8B8A8_UNORM, 1024, 1024);
+    description.layout = ddi::TextureLayout::Undefined64K;
+    description.mipCount = 11;
+    const sim::Resource texture(*device, description, sim::Resource::Reserved{});
+    EXPECT_THAT(packing(texture), ElementsAre(7, 1));
+}
+
+TEST_F(SmallEntries, DisplaysShowAllocations) {
+    const sim::Resource image(*device, sim::DescribeTexture(Format::R8G8B8A8_UNORM, 64, 64));
+    const auto* object = &BRIVO::ObjectFromHandle<BRIVO::Resource>(image.Handle());
+    BRIVO::DisplayModeArguments arguments{&BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle()), object};
+    const auto setDisplayMode = device->presentation.Entry<decltype(BRIVO::SetDisplayMode)>(2);
+    EXPECT_EQ(setDisplayMode(&arguments), S_OK);
+    const auto calls = runtime.ArgumentsOf<ddi::SetDisplayModeArguments>("SetDisplayMode");
+    ASSERT_EQ(calls.size(), 1u);
+    EXPECT_EQ(calls[0].allocation, object->Allocation());
+    EXPECT_NE(calls[0].allocation, 0u);
+    runtime.Fail("SetDisplayMode", 1, E_ACCESSDENIED);
+    EXPECT_EQ(setDisplayMode(&arguments), E_ACCESSDENIED);
+    arguments.image = nullptr;
+    EXPECT_EQ(setDisplayMode(&arguments), E_INVALIDARG);
+}
+
+TEST_F(SmallEntries, GammaControlIsPlain) {
+    BRIVO::GammaCaps caps;
+    const BRIVO::GammaCapsArguments arguments{nullptr, &caps};
+    const auto getCaps = device->presentation.Entry<decltype(BRIVO::GetGammaCaps)>(1);
+    EXPECT_EQ(getCaps(&arguments), S_OK);
+    EXPECT_EQ(getCaps(nullptr), S_OK);
+    EXPECT_EQ(caps.highestValue, 1);
+    EXPECT_EQ(caps.controlPointCount, 256u);
+    EXPECT_EQ(caps.positions[1], 1.0f / 255);
+    EXPECT_EQ(caps.positions[255], 1);
+}
+
+TEST_F(SmallEntries, PresentDurationsComeFromTheKernelModeDriver) {
+    auto* object = &BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle());
+    BRIVO::PresentDurationArguments arguments{object, 3, 166'000, Kept, Kept};
+    const auto check = device->presentation.Entry<decltype(BRIVO::CheckPresentDurationSupport)>(17);
+    runtime.escape = [](void* data, u32 size) {
+        u32* words = static_cast<u32*>(data);
+        EXPECT_THAT(std::vector(words, words + size / 4), ElementsAre(16, 0, 102, 0, 3, 166'000, 0, 0));
+        words[6] = 100'000;
+        words[7] = 200'000;
+        return S_OK;
+    };
+    EXPECT_EQ(check(&arguments), S_OK);
+    EXPECT_EQ(arguments.closestSmaller, 100'000u);
+    EXPECT_EQ(arguments.closestLarger, 200'000u);
+
+    runtime.Fail("Escape");
+    EXPECT_EQ(check(&arguments), S_OK);
+    EXPECT_EQ(arguments.closestSmaller | arguments.closestLarger, 0u);
+    arguments.device = nullptr;
+    EXPECT_EQ(check(&arguments), E_INVALIDARG);
+}
+
+}  // namespace

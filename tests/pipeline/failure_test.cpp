@@ -1,0 +1,82 @@
+#include "tests/pipeline/pipeline_test.h"
+
+namespace state_test {
+namespace {
+
+// Everything that a first dispatch takes, from an adapter on. Returns the failures that somebody was told of.
+std::vector<HRESULT> RunDispatch(sim::Runtime& runtime) {
+    const auto failed = [](const auto& object) { return object.Result() != S_OK; };
+    const sim::Adapter adapter(runtime);
+    if (failed(adapter)) return {adapter.Result()};
+    const sim::Device device(adapter);
+    if (failed(device)) return {device.Result()};
+    LendShaderCache(device);
+    const sim::CommandQueue queue(device);
+    if (failed(queue)) return {queue.Result()};
+    const sim::CommandAllocator allocator(device);
+    if (failed(allocator)) return {allocator.Result()};
+    const sim::CommandPool pool(device, allocator);
+    if (failed(pool)) return {pool.Result()};
+    const sim::DescriptorHeap views(device, ddi::DescriptorHeapType::Views, 8);
+    if (failed(views)) return {views.Result()};
+    const sim::RootSignature signature(device, Signature);
+    if (failed(signature)) return {signature.Result()};
+    const sim::Shader shader(device, signature, {1, 2}), pixelShader(device, signature, {3}, 17);
+    std::vector<HRESULT> failures = runtime.TakeErrors(device.RuntimeHandle());
+    if (!failures.empty()) return failures;
+    const sim::PipelineState pipeline(device, signature, shader);
+    if (failed(pipeline)) return {pipeline.Result()};
+
+    const Recorder recorder(device, pool);
+    if (failed(recorder.List())) return {recorder.List().Result()};
+    failures = recorder.List().TakeErrors();
+    if (!failures.empty()) return failures;
+    recorder.SetHeaps({&views});
+    recorder.SetPipeline(pipeline);
+    recorder.SetSignature(signature);
+    recorder.SetTable(Views, views.GpuStart());
+    recorder.Dispatch();
+    recorder.List().Close();
+    failures = recorder.List().TakeErrors();
+    if (!failures.empty()) return failures;
+    queue.Execute({&recorder.List()});
+    return runtime.TakeErrors(device.RuntimeHandle());
+}
+
+void ExpectDispatchOrFailure(sim::Runtime& runtime) {
+    const std::vector<HRESULT> failures = RunDispatch(runtime);
+    if (failures.empty()) {
+        EXPECT_EQ(runtime.kernel.gpu.dispatches.size(), 1u) << "a failure nobody heard of";
+    } else {
+        EXPECT_THAT(failures, testing::Each(testing::AnyOf(E_OUTOFMEMORY, E_FAIL)));
+    }
+    EXPECT_EQ(sim::Compiler().Complaints(), "");
+}
+
+class FailureTest : public BRIVO::CompilerModuleTest {};
+
+TEST_F(FailureTest, OfTheRuntimeLeavesNothing) {
+    sim::ForEachFailingCall(ExpectDispatchOrFailure);
+}
+
+TEST_F(FailureTest, OfTheDriversOwnMemoryLeavesNothing) {
+    sim::ForEachFailingAllocation(ExpectDispatchOrFailure);
+}
+
+TEST_F(FailureTest, OfTheCompilerModuleLeavesNothing) {
+    int calls = 0;
+    for (int failing = 1; failing <= calls + 1; ++failing) {
+        SCOPED_TRACE(testing::Message() << "call " << failing << " fails");
+        calls = 0;
+        sim::Compiler().onCall = [&](unsigned) {
+            if (++calls == failing) throw std::runtime_error("from the module");
+        };
+        sim::Runtime runtime;
+        ExpectDispatchOrFailure(runtime);
+        sim::ExpectQuiet(runtime);
+    }
+    EXPECT_GT(calls, 10);
+}
+
+}  // namespace
+}  // namespace state_test

@@ -1,0 +1,118 @@
+#include <deque>
+#include <map>
+#include <set>
+
+#include "tests/pipeline/pipeline_test.h"
+
+namespace state_test {
+namespace {
+
+using siblings::CompiledCsProgram;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+// What programs and GPUs ask of the state around a kernel.
+class KernelPipelineTest : public PipelineTest {
+  protected:
+    // An application on a GPU of its own.
+    void StartOn(const sim::FrontEnd& frontEnd) {
+        app.reset();
+        app.emplace(runtime, frontEnd);
+    }
+
+    // Dispatches 2 x 3 x 1 groups of a program for each change.
+    using Change = void (*)(CompiledCsProgram&);
+    std::vector<sim::Dispatch> Dispatch(std::initializer_list<Change> changes) {
+        const sim::RootSignature signature(app->device, Signature);
+        std::deque<sim::Shader> shaders;
+        std::deque<sim::PipelineState> pipelines;
+        const Recorder recorder(*app);
+        recorder.SetSignature(signature);
+        for (const Change change : changes) {
+            sim::Compiler().onProgram = [change](unsigned slot, void* program) {
+                if (slot == sim::CompilerSlot<&siblings::CompilerEntries::CompileCsProgram>())
+                    change(*static_cast<CompiledCsProgram*>(program));
+            };
+            const sim::Shader& shader =
+                shaders.emplace_back(app->device, signature, std::vector{static_cast<u32>(shaders.size())});
+            recorder.SetPipeline(pipelines.emplace_back(app->device, signature, shader));
+            recorder.Dispatch(2, 3);
+        }
+        return Run(recorder);
+    }
+};
+
+constexpr auto Unchanged = [](CompiledCsProgram&) {};
+
+TEST_F(KernelPipelineTest, FollowsTheProgram) {
+    constexpr auto usesLocalMemory = [](CompiledCsProgram& program) {
+        program.interfaceDescriptor[6] |= 2 << 16;
+    };
+    constexpr auto isWide = [](CompiledCsProgram& program) {
+        program.tail.dispatchMode = siblings::ProgramTail::WideDispatch;
+    };
+    const auto dispatches = Dispatch({Unchanged, usesLocalMemory, isWide});
+    ASSERT_THAT(dispatches, SizeIs(3));
+    EXPECT_THAT(dispatches[1].groups, ElementsAre(2, 3, 1));
+    EXPECT_THAT(dispatches[2].groups, ElementsAre(3, 2, 1));
+
+    std::vector<u32> divisions;  // of the on-chip memory, in the order of the dispatches
+    for (const auto& command : runtime.kernel.gpu.commands) {
+        if (command->Name() == "CmdRegisterWrite" && (*command)[1] == 0x7034)
+            divisions.push_back((*command)[2]);
+    }
+    EXPECT_THAT(divisions, ElementsAre(0x60000160, 0x60000121, 0x60000160, 0x60000060));
+}
+
+// Threads spill into memory that programs with the same need share; a larger need gets a buffer of its own.
+TEST_F(KernelPipelineTest, SharesScratchMemory) {
+    const auto scratchOf = [this](const sim::FrontEnd& frontEnd) {
+        StartOn(frontEnd);
+        constexpr auto little = [](CompiledCsProgram& program) { program.head.scratchBytes = 1024; };
+        constexpr auto more = [](CompiledCsProgram& program) { program.head.scratchBytes = 2048; };
+        std::vector<u32> addresses;
+        for (const sim::Dispatch& dispatch : Dispatch({little, little, more, little}))
+            addresses.push_back((*dispatch.state->Find("CmdComputeFrontEnd"))[1] & ~0x3FFu);
+        return addresses;
+    };
+    const sim::FrontEnd eightThreads = sim::FrontEnd().Set<u32>(1609, 4).Set<u32>(1617, 2);
+    const std::vector<u32> shared = scratchOf(eightThreads);
+    EXPECT_EQ(shared[0], shared[1]);
+    EXPECT_NE(shared[0], shared[2]);
+    EXPECT_EQ(shared[2], shared[3]) << "the larger buffer serves both";
+
+    const std::vector<u32> own = scratchOf(sim::FrontEnd(eightThreads).SetBit(616, 14));
+    EXPECT_THAT(std::set(own.begin(), own.end()), SizeIs(4))
+        << "kernels that can be interrupted share nothing";
+}
+
+TEST_F(KernelPipelineTest, HasWhatTheGpuNeedsAroundIt) {
+    const auto countCommands = [this](const sim::FrontEnd& frontEnd) {
+        StartOn(frontEnd);
+        EXPECT_THAT(Dispatch({Unchanged}), SizeIs(1));
+        std::map<std::string_view, int> counts;
+        for (const auto& command : runtime.kernel.gpu.commands) ++counts[command->Name()];
+        return counts;
+    };
+    const auto usual = countCommands({});
+    const struct {
+        std::size_t offset;
+        unsigned bit;
+        const char* command;
+        int more;
+    } rows[] = {
+        {840, 4, "CmdComputeFrontEnd", 1},    {840, 5, "CmdPipeFlush", 1},
+        {804, 19, "CmdMemoryAtomic", 1},      {900, 22, "CmdRegisterWrite", 2},
+        {944, 15, "CmdComputeStateFlush", 1},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "bit " << row.bit << " of word " << row.offset);
+        auto counts = countCommands(sim::FrontEnd().SetBit(row.offset, row.bit));
+        const auto before = usual.find(row.command);
+        EXPECT_EQ(counts[row.command], (before != usual.end() ? before->second : 0) + row.more);
+    }
+}
+
+}  // namespace
+}  // namespace state_test

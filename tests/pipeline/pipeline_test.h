@@ -1,0 +1,109 @@
+#pragma once
+
+#include <optional>
+
+#include "sim/application.h"
+#include "sim/pipelines.h"
+#include "sim/testing.h"
+#include "tests/shader/compiler_module_test.h"
+
+namespace state_test {
+
+using ddi::RootParameter;
+
+// Root parameters of every sort, in this order.
+enum Parameter : u32 { Constants, Views, Samplers, ConstantBuffer, Texture, EmptyTable };
+
+inline constexpr ddi::DescriptorRange Ranges[] = {
+    {ddi::DescriptorRangeType::ShaderResources, 4, 0, 0, 0, 0},
+    {ddi::DescriptorRangeType::Samplers, 2, 0, 0, 0, 0},
+};
+inline const RootParameter Parameters[] = {
+    {.type = RootParameter::Constants, .use = {0, 0, 3}, .visibility = 0},
+    {.type = RootParameter::DescriptorTable, .table = {1, &Ranges[0]}, .visibility = 0},
+    {.type = RootParameter::DescriptorTable, .table = {1, &Ranges[1]}, .visibility = 0},
+    {.type = RootParameter::ConstantBufferView, .use = {1, 0, 0}, .visibility = 0},
+    {.type = RootParameter::ShaderResourceView, .use = {4, 0, 0}, .visibility = 0},
+    {.type = RootParameter::DescriptorTable, .table = {}, .visibility = 0},
+};
+inline const ddi::RootSignatureDescription Signature{std::size(Parameters), Parameters, 0, nullptr, 0};
+
+// Lets the device use the runtime's shader cache.
+inline void LendShaderCache(const sim::Device& device) {
+    using SetData = HRESULT(BRIVO::HandleRecord*, u32, const void*, u32);
+    EXPECT_EQ(device.options.Entry<SetData>(3)(device.Handle(), 10, &device.GetRuntime().shaderCacheCallbacks,
+                                               sizeof(ddi::ShaderCacheCallbacks)),
+              S_OK);
+}
+
+// What an application binds and dispatches.
+class Recorder {
+  public:
+    explicit Recorder(const sim::Application& app) : Recorder(app.device, app.pool) {}
+    Recorder(const sim::Device& device, const sim::CommandPool& pool,
+             ddi::CommandListType type = ddi::CommandListType::Commands)
+        : list_(device, pool, type) {}
+
+    const sim::CommandList& List() const { return list_; }
+
+    void SetPipeline(const sim::PipelineState& pipeline) const { Bind(29, pipeline); }
+    void SetSignature(const sim::RootSignature& signature) const { Bind(31, signature); }
+    void SetHeaps(std::initializer_list<const sim::DescriptorHeap*> heaps) const {
+        std::vector<BRIVO::HandleRecord*> handles;
+        for (const auto* heap : heaps) handles.push_back(heap->Handle());
+        list_.Call<u32, BRIVO::HandleRecord* const*>(30, static_cast<u32>(handles.size()), handles.data());
+    }
+    void SetTable(u32 parameter, u64 firstDescriptor) const {
+        list_.Call<u32, u64>(33, parameter, firstDescriptor);
+    }
+    void SetConstant(u32 value, u32 offset = 0) const {
+        list_.Call<u32, u32, u32>(35, Constants, value, offset);
+    }
+    void SetView(u32 slot, u32 parameter, u64 address) const {
+        list_.Call<u32, u64>(slot, parameter, address);
+    }
+    void Dispatch(u32 x = 1, u32 y = 1, u32 z = 1) const { list_.Call<u32, u32, u32>(4, x, y, z); }
+
+  private:
+    void Bind(u32 slot, const sim::DeviceObject& object) const {
+        list_.Call<BRIVO::HandleRecord*>(slot, object.Handle());
+    }
+    sim::CommandList list_;
+};
+
+// An application, and a look at what the GPU was given. In the end nothing is left of either.
+class PipelineTest : public BRIVO::CompilerModuleTest {
+  protected:
+    void TearDown() override {
+        app.reset();
+        sim::ExpectQuiet(runtime);
+        CompilerModuleTest::TearDown();
+    }
+
+    // Closes and runs the list.
+    const std::vector<sim::Dispatch>& Run(const Recorder& recorder) {
+        sim::Gpu& gpu = runtime.kernel.gpu;
+        gpu.Forget();
+        recorder.List().Close();
+        EXPECT_THAT(recorder.List().TakeErrors(), testing::IsEmpty());
+        EXPECT_THAT(app->Execute({&recorder.List()}), testing::IsEmpty());
+        EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
+        return gpu.dispatches;
+    }
+
+    template <class T>
+    T Load(u64 address) {
+        return runtime.kernel.Load<T>(address);
+    }
+    sim::KernelMark KernelOf(const sim::Dispatch& dispatch) {
+        return Load<sim::KernelMark>(dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u));
+    }
+    u32 ConstantOf(const sim::Dispatch& dispatch, u32 offset = 0) {
+        return Load<u32>(dispatch.indirectData + offset);
+    }
+
+    sim::Runtime runtime;
+    std::optional<sim::Application> app{std::in_place, runtime};
+};
+
+}  // namespace state_test
