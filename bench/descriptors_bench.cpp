@@ -24,10 +24,10 @@ struct Scene {
     struct Heap {
         Heap(const sim::Device& ofDevice, u32 flags) : device(ofDevice) {
             const DescriptorHeapDescription description{DescriptorHeapType::Views, Count, flags};
-            device.Call<HRESULT>(43, &description, memory.Handle());
-            start = device.Call<u64>(46, memory.Handle());
+            device.Call(slot::CreateDescriptorHeap, &description, memory.Handle());
+            start = device.Call(slot::GetCpuDescriptorHandleForHeapStart, memory.Handle());
         }
-        ~Heap() { device.Call<void>(44, memory.Handle()); }
+        ~Heap() { device.Call(slot::DestroyDescriptorHeap, memory.Handle()); }
 
         const sim::Device& device;
         sim::PrivateMemory memory;
@@ -51,10 +51,7 @@ Subject CopyRanges() {
         starts.push_back(scene->prepared.start + i * 37 % Sources * PerSource * Size);
     const std::vector<u32> sizes(Sources, PerSource);
     return {[=](std::size_t n) {
-        const auto copy = scene->device.core
-                              .Entry<void(BRIVO::HandleRecord*, u32, const u64*, const u32*, u32, const u64*,
-                                          const u32*, u32)>(66)
-                              .function;
+        const auto copy = scene->device.Entry(slot::CopyDescriptors).function;
         while (n--)
             copy(scene->device.Handle(), 1, &scene->visible.start, &Count, Sources, starts.data(),
                  sizes.data(), DescriptorHeapType::Views);
@@ -64,8 +61,7 @@ Subject CopyRanges() {
 Subject CopyOneByOne() {
     auto scene = std::make_shared<Scene>();
     return {[=](std::size_t n) {
-        const auto copy =
-            scene->device.core.Entry<void(BRIVO::HandleRecord*, u32, u64, u64, u32)>(67).function;
+        const auto copy = scene->device.Entry(slot::CopyDescriptorsSimple).function;
         while (n--) {
             for (u32 i = 0; i < Count; ++i)
                 copy(scene->device.Handle(), 1, scene->visible.start + i * Size,
@@ -90,10 +86,7 @@ Subject StreamTheSameBytes() {
 Subject DescribeTexture() {
     auto scene = std::make_shared<Scene>();
     return {[=](std::size_t n) {
-        const auto create =
-            scene->device.core
-                .Entry<void(BRIVO::HandleRecord*, const ddi::ShaderResourceViewDescription*, u64)>(48)
-                .function;
+        const auto create = scene->device.Entry(slot::CreateShaderResourceView).function;
         const ddi::ShaderResourceViewDescription description{.resource = scene->texture.Handle(),
                                                              .format = ddi::Format::R8G8B8A8_UNORM,
                                                              .dimension = ddi::ViewDimension::Texture2D,

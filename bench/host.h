@@ -7,6 +7,21 @@ namespace bench {
 
 using BRIVO::HandleRecord;
 
+// An entry as a bare function, looked up once.
+template <const auto& Slot>
+class Entry {
+  public:
+    explicit Entry(const sim::Device& device) : function_(device.Entry(Slot).function) {}
+
+    template <class... Arguments>
+    auto operator()(Arguments... arguments) const {
+        return function_(arguments...);
+    }
+
+  private:
+    decltype(std::declval<sim::Device>().Entry(Slot).function) function_;
+};
+
 // An application on a machine of its own, in which nothing is logged. It calls the driver's entries as the
 // runtime does, without the simulator's clients in between.
 struct Host {
@@ -15,20 +30,10 @@ struct Host {
     sim::Application app{runtime};
     sim::CommandList list{app.device, app.pool};
 
-    template <class... Parameters>
-    using Entry = void (*)(HandleRecord*, Parameters...);
-    template <class... Parameters>
-    static Entry<Parameters...> Find(const sim::FunctionTable& table, std::size_t slot) {
-        return table.Entry<void(HandleRecord*, Parameters...)>(slot).function;
-    }
-    template <class... Parameters>
-    Entry<Parameters...> FindRecording(std::size_t slot) const {
-        return Find<Parameters...>(app.device.commandList, slot);
-    }
-    const Entry<> close = FindRecording<>(0);
-    const Entry<const void*> reset = FindRecording<const void*>(1);
-    const Entry<u32, HandleRecord* const*> execute = Find<u32, HandleRecord* const*>(app.device.queue, 0);
-    const Entry<HandleRecord*> resetAllocator = Find<HandleRecord*>(app.device.core, 32);
+    const Entry<slot::CloseCommandList> close{app.device};
+    const Entry<slot::ResetCommandList> reset{app.device};
+    const Entry<slot::ExecuteCommandLists> execute{app.device};
+    const Entry<slot::ResetCommandAllocator> resetAllocator{app.device};
 
     Host() {
         runtime.keepsLog = false;

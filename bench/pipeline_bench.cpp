@@ -20,8 +20,7 @@ constexpr ddi::RootSignatureDescription Signature{};
 struct WarmDevice {
     explicit WarmDevice(const sim::Adapter& adapter) : device(adapter) {
         sim::Runtime& runtime = device.GetRuntime();
-        using SetData = HRESULT(HandleRecord*, u32, const void*, u32);
-        device.options.Entry<SetData>(3)(device.Handle(), 10, &runtime.shaderCacheCallbacks, 16);
+        device.Call(slot::SetDeviceOptionData, 10, &runtime.shaderCacheCallbacks, 16);
     }
     ~WarmDevice() { DestroyPipelines(); }
 
@@ -32,12 +31,10 @@ struct WarmDevice {
         pipelines.resize(count);
     }
     void DestroyPipelines() {
-        for (HandleRecord& pipeline : pipelines)
-            device.core.Entry<void(HandleRecord*, HandleRecord*)>(35)(device.Handle(), &pipeline);
+        for (HandleRecord& pipeline : pipelines) device.Call(slot::DestroyPipelineState, &pipeline);
     }
     void CreatePipelines() {
-        using Create = HRESULT(HandleRecord*, const void*, HandleRecord*, u64);
-        Create* const create = device.core.Entry<Create>(34).function;
+        const auto create = device.Entry(slot::CreatePipelineState).function;
         ddi::PipelineStateDescription description{.rootSignature = signature.Handle()};
         for (std::size_t i = 0; i < pipelines.size(); ++i) {
             description.computeShader = shaders[i].Handle();

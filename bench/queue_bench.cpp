@@ -9,8 +9,7 @@ constexpr u32 WritesInCall = 8;
 
 struct Host : bench::Host {
     ddi::ImmediateWrite writes[WritesInCall];
-    const Entry<u32, const ddi::ImmediateWrite*, const void*> write =
-        FindRecording<u32, const ddi::ImmediateWrite*, const void*>(56);
+    const bench::Entry<slot::WriteBufferImmediate> write{app.device};
 
     Host() { std::fill(std::begin(writes), std::end(writes), ddi::ImmediateWrite{app.buffer.Address(), 0}); }
     void Write(u32 value, u32 count = 1) {

@@ -19,14 +19,14 @@ struct Host : bench::Host {
     sim::RootSignature signature{app.device, Signature};
     sim::Shader shader{app.device, signature, {1}};
     sim::PipelineState pipeline{app.device, signature, shader};
-    const Entry<u32, u32, u32> dispatch = FindRecording<u32, u32, u32>(4);
-    const Entry<u32, u32, u32> setConstant = FindRecording<u32, u32, u32>(35);
+    const bench::Entry<slot::Dispatch> dispatch{app.device};
+    const bench::Entry<slot::SetComputeRoot32BitConstant> setConstant{app.device};
 
     void Start() {
         close(list.Handle());
         Reset();
-        FindRecording<HandleRecord*>(29)(list.Handle(), pipeline.Handle());
-        FindRecording<HandleRecord*>(31)(list.Handle(), signature.Handle());
+        bench::Entry<slot::SetPipelineState>{app.device}(list.Handle(), pipeline.Handle());
+        bench::Entry<slot::SetComputeRootSignature>{app.device}(list.Handle(), signature.Handle());
         dispatch(list.Handle(), 1, 1, 1);
     }
 };

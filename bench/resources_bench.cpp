@@ -1,6 +1,7 @@
 #include <vector>
 
 #include "bench/bench.h"
+#include "bench/host.h"
 #include "core/device.h"
 #include "ddi/format.h"
 #include "siblings/skm_allocation.h"
@@ -41,10 +42,6 @@ class Placer {
     }
 
   private:
-    using Create = HRESULT(HandleRecord*, const ddi::HeapDescription*, HandleRecord*, u64,
-                           ddi::ResourceDescription*, const ddi::ClearValue*, u64, HandleRecord*);
-    using Destroy = void(HandleRecord*, HandleRecord*, HandleRecord*);
-
     sim::Machine machine_;
     sim::Runtime runtime_;
     sim::Adapter adapter_{runtime_};
@@ -52,8 +49,8 @@ class Placer {
     sim::Resource buffer_{device_, sim::DescribeBuffer(64 << 20)};
     sim::PrivateMemory resource_;
     ddi::ResourceDescription description_;
-    Create* const create_ = device_.core.Entry<Create>(60).function;
-    Destroy* const destroy_ = device_.core.Entry<Destroy>(61).function;
+    const bench::Entry<slot::CreateHeapAndResource> create_{device_};
+    const bench::Entry<slot::DestroyHeapAndResource> destroy_{device_};
 };
 
 ddi::ResourceDescription Buffer() {

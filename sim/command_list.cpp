@@ -8,20 +8,22 @@ using BRIVO::HandleRecord;
 
 DeviceObject::~DeviceObject() {
     if (result_ != S_OK) return;
-    device_.core.Entry<void(HandleRecord*, HandleRecord*)>(destroySlot_)(device_.Handle(), Handle());
+    device_.Call(destroy_, Handle());
 }
 
-CommandAllocator::CommandAllocator(const Device& device) : DeviceObject(device, 29, u32{0}) {}
+CommandAllocator::CommandAllocator(const Device& device)
+    : DeviceObject(device, slot::CalcPrivateCommandAllocatorSize, slot::CreateCommandAllocator,
+                   slot::DestroyCommandAllocator, u32{0}) {}
 
 void CommandAllocator::Reset() {
-    device_.core.Entry<void(HandleRecord*, HandleRecord*)>(32)(device_.Handle(), Handle());
+    device_.Call(slot::ResetCommandAllocator, Handle());
 }
 
 CommandPool::CommandPool(const Device& device, const CommandAllocator& allocator)
-    : DeviceObject(device, 92, std::array<u32, 2>{}) {
-    using SetTarget = void(HandleRecord*, HandleRecord*, HandleRecord*);
+    : DeviceObject(device, slot::CalcPrivateCommandPoolSize, slot::CreateCommandPool,
+                   slot::DestroyCommandPool, std::array<u32, 2>{}) {
     if (Result() != S_OK) return;
-    device.core.Entry<SetTarget>(95)(device.Handle(), Handle(), allocator.Handle());
+    device.Call(slot::SetObjectTargetPool, Handle(), allocator.Handle());
 }
 
 CommandList::CommandList(const Device& device, const CommandPool& pool, ddi::CommandListType type)
@@ -42,16 +44,16 @@ std::vector<HRESULT> CommandList::TakeErrors() const {
 
 void CommandList::Reset(const CommandPool& pool) const {
     const ddi::ResetCommandListArguments arguments{.pool = pool.Handle()};
-    Call<const ddi::ResetCommandListArguments*>(1, &arguments);
+    Call(slot::ResetCommandList, &arguments);
 }
 
 void CommandList::Close() const {
-    Call<>(0);
+    Call(slot::CloseCommandList);
 }
 
 void CommandList::WriteImmediate(u64 address, u32 value) const {
     const ddi::ImmediateWrite write{address, value};
-    Call<u32, const ddi::ImmediateWrite*, const ddi::ImmediateWriteMode*>(56, 1, &write, nullptr);
+    Call(slot::WriteBufferImmediate, 1, &write, nullptr);
 }
 
 CommandQueue::CommandQueue(const Device& device)
@@ -60,8 +62,7 @@ CommandQueue::CommandQueue(const Device& device)
 void CommandQueue::Execute(std::initializer_list<const CommandList*> lists) const {
     std::vector<HandleRecord*> handles;
     for (const CommandList* list : lists) handles.push_back(list->Handle());
-    using ExecuteCommandLists = void(HandleRecord*, u32, HandleRecord* const*);
-    device_.queue.Entry<ExecuteCommandLists>(0)(Handle(), static_cast<u32>(handles.size()), handles.data());
+    Call(slot::ExecuteCommandLists, static_cast<u32>(handles.size()), handles.data());
 }
 
 }  // namespace sim

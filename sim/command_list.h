@@ -7,8 +7,7 @@
 
 namespace sim {
 
-// An object that the driver keeps behind a handle in private memory. The entries stand at fixed slots of the
-// device-core table: private size, creation, destruction.
+// An object that the driver keeps behind a handle in private memory.
 class DeviceObject {
   public:
     DeviceObject(const DeviceObject&) = delete;
@@ -20,22 +19,18 @@ class DeviceObject {
 
   protected:
     // `arguments` stand between the device and the new handle, `runtimeHandle` behind it.
-    template <class Arguments, class... RuntimeHandle>
-    DeviceObject(const Device& device, u32 sizeSlot, const Arguments& arguments,
-                 RuntimeHandle... runtimeHandle)
+    template <class Creation, class Arguments, class... RuntimeHandle>
+    DeviceObject(const Device& device, slot::PrivateSizeSlot size, slot::DeviceSlot<Creation> create,
+                 slot::DestroySlot destroy, const Arguments& arguments, RuntimeHandle... runtimeHandle)
         : device_(device),
-          destroySlot_(sizeSlot + 2),
-          memory_(device.core.Entry<std::size_t(BRIVO::HandleRecord*, const void*)>(sizeSlot)(device.Handle(),
-                                                                                              &arguments)) {
-        using Create = HRESULT(BRIVO::HandleRecord*, const void*, BRIVO::HandleRecord*, RuntimeHandle...);
-        result_ =
-            device.core.Entry<Create>(sizeSlot + 1)(device.Handle(), &arguments, Handle(), runtimeHandle...);
-    }
+          destroy_(destroy),
+          memory_(device.Call(size, &arguments)),
+          result_(device.Call(create, &arguments, Handle(), runtimeHandle...)) {}
 
     const Device& device_;
 
   private:
-    u32 destroySlot_;
+    slot::DestroySlot destroy_;
     PrivateMemory memory_;
     HRESULT result_;
 };
@@ -63,10 +58,10 @@ class CommandList {
     // What the driver reported for the list since the last call.
     std::vector<HRESULT> TakeErrors() const;
 
-    // Calls an entry of the list's table behind the handle: list.Call<u32, u32, u32, u32>(2, 3, 1, 0, 0).
+    // Calls an entry of the list's table behind the handle: list.Call(slot::Dispatch, 2, 3, 4).
     template <class... Parameters>
-    void Call(u32 slot, std::type_identity_t<Parameters>... arguments) const {
-        Table().Entry<void(BRIVO::HandleRecord*, Parameters...)>(slot)(Handle(), arguments...);
+    void Call(slot::ListSlot<void(Parameters...)> slot, std::type_identity_t<Parameters>... arguments) const {
+        Table().Entry<void(slot::Handle, Parameters...)>(slot.number)(Handle(), arguments...);
     }
 
     void Reset(const CommandPool& pool) const;
@@ -76,7 +71,8 @@ class CommandList {
   private:
     struct Object : DeviceObject {
         Object(const Device& device, const ddi::CreateCommandListArguments& arguments, u64 runtimeHandle)
-            : DeviceObject(device, 36, arguments, runtimeHandle) {}
+            : DeviceObject(device, slot::CalcPrivateCommandListSize, slot::CreateCommandList,
+                           slot::DestroyCommandList, arguments, runtimeHandle) {}
     };
     // The one that the driver told the runtime to use for this list.
     const FunctionTable& Table() const;
@@ -92,17 +88,19 @@ class CommandQueue {
 
     HRESULT Result() const { return object_.Result(); }
     BRIVO::HandleRecord* Handle() const { return object_.Handle(); }
+    // Calls an entry of the queue's table behind the handle.
+    template <class... Parameters>
+    void Call(slot::QueueSlot<void(Parameters...)> slot,
+              std::type_identity_t<Parameters>... arguments) const {
+        device_.Entry(slot)(Handle(), arguments...);
+    }
     void Execute(std::initializer_list<const CommandList*> lists) const;
 
   private:
-    struct Arguments {
-        u32 flags;
-        u32 reserved;
-        u32 creationFlags;
-    };
     struct Object : DeviceObject {
         Object(const Device& device, u64 runtimeHandle)
-            : DeviceObject(device, 26, Arguments{}, runtimeHandle) {}
+            : DeviceObject(device, slot::CalcPrivateCommandQueueSize, slot::CreateCommandQueue,
+                           slot::DestroyCommandQueue, ddi::CreateCommandQueueArguments{}, runtimeHandle) {}
     };
 
     const Device& device_;

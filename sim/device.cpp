@@ -52,18 +52,48 @@ Device::Device(const Adapter& adapter, ddi::DdiVersion version)
     result_ = adapter.Call(&ddi::AdapterTable::CreateDevice, &arguments);
     isCreated_ = result_ == S_OK;
     const TableSizes& sizes = SizesOf(version);
-    Fill(0, core, sizes.core);
-    Fill(1, commandList, sizes.commandList, 0, commandListTable);
-    Fill(1, bundle, sizes.commandList, 1, bundleTable);
-    Fill(2, queue, 56);
-    Fill(3, presentation, 168);
-    Fill(8, options, 32);
+    using enum slot::Table;
+    Fill(DeviceCore, core, sizes.core);
+    Fill(CommandList, commandList, sizes.commandList, 0, commandListTable);
+    Fill(CommandList, bundle, sizes.commandList, 1, bundleTable);
+    Fill(Queue, queue, 56);
+    Fill(Presentation, presentation, 168);
+    Fill(DeviceOptions, options, 32);
+    Fill(ProtectedSessions, protectedSessions, 56);
+    Fill(CommandListExtras, commandListExtras, 16);
 }
 
-void Device::Fill(u32 type, FunctionTable& table, std::size_t size, u32 kind, u64 runtimeTable) {
+void* Device::Find(slot::Table table, u32 number) const {
+    using enum slot::Table;
+    switch (table) {
+        case DeviceCore: {
+            constexpr u32 CachedBlobSlots = 4;
+            const bool isPushed = version_.Interface() <= 0xC0002 && number >= slot::MapHeap.number;
+            return core.At(isPushed ? number + CachedBlobSlots : number);
+        }
+        case CachedBlobs:
+            return core.At(number);
+        case CommandList:
+            return commandList.At(number);
+        case Queue:
+            return queue.At(number);
+        case Presentation:
+            return presentation.At(number);
+        case DeviceOptions:
+            return options.At(number);
+        case ProtectedSessions:
+            return protectedSessions.At(number);
+        case CommandListExtras:
+            return commandListExtras.At(number);
+    }
+    return nullptr;
+}
+
+void Device::Fill(slot::Table type, FunctionTable& table, std::size_t size, u32 kind, u64 runtimeTable) {
     table = FunctionTable(size);
     if (result_ != S_OK) return;
-    result_ = adapter_.Call(&ddi::AdapterTable::FillDdiTable, type, table.Data(), size, kind, runtimeTable);
+    result_ = adapter_.Call(&ddi::AdapterTable::FillDdiTable, static_cast<u32>(type), table.Data(), size,
+                            kind, runtimeTable);
 }
 
 Device::~Device() {

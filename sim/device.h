@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sim/adapter.h"
+#include "sim/slots.h"
 
 namespace sim {
 
@@ -22,15 +23,23 @@ class Device {
     ddi::DdiVersion Version() const { return version_; }
     Runtime& GetRuntime() const { return adapter_.GetRuntime(); }
 
-    // Calls a device-core entry by its slot in the newest interface. The arguments have the types that the
-    // entry takes.
-    template <class Result, class... Arguments>
-    Result Call(std::size_t slot, Arguments... arguments) const {
-        constexpr std::size_t FirstMoved = 57, SlotsMore = 4;  // of the oldest interface
-        const bool isMoved = version_.Interface() <= 0xC0002 && slot >= FirstMoved;
-        return core.Entry<Result(BRIVO::HandleRecord*, Arguments...)>(slot + (isMoved ? SlotsMore : 0))(
-            Handle(), arguments...);
+    // Calls an entry behind the device's handle: device.Call(slot::QueryNodeMap, count, map).
+    template <slot::Table In, class Result, class... Parameters>
+    requires(In != slot::Table::CommandList && In != slot::Table::Queue &&
+             In != slot::Table::CommandListExtras) Result
+        Call(slot::Slot<In, Result(Parameters...)> slot, std::type_identity_t<Parameters>... arguments)
+    const {
+        if constexpr (In == slot::Table::Presentation) {
+            return presentation.Entry<Result(Parameters...)>(slot.number)(arguments...);
+        } else {
+            return Entry(slot)(Handle(), arguments...);
+        }
     }
+    // The entry itself, for those who bring the handle, and for benchmarks. Of lists, not of bundles.
+    template <slot::Table In, class Result, class... Parameters>
+    requires(In != slot::Table::Presentation)
+        DriverEntry<Result(slot::Handle, Parameters...)> Entry(slot::Slot<In, Result(Parameters...)> slot)
+    const { return {reinterpret_cast<Result (*)(slot::Handle, Parameters...)>(Find(In, slot.number))}; }
 
     FunctionTable core;
     FunctionTable commandList;
@@ -38,12 +47,15 @@ class Device {
     FunctionTable queue;
     FunctionTable presentation;
     FunctionTable options;
+    FunctionTable protectedSessions;
+    FunctionTable commandListExtras;
     // The runtime's handles of the two command-list tables: the driver hands them back for each list.
     u64 commandListTable;
     u64 bundleTable;
 
   private:
-    void Fill(u32 type, FunctionTable& table, std::size_t size, u32 kind = 0, u64 runtimeTable = 0);
+    void* Find(slot::Table table, u32 number) const;
+    void Fill(slot::Table type, FunctionTable& table, std::size_t size, u32 kind = 0, u64 runtimeTable = 0);
 
     const Adapter& adapter_;
     const ddi::DdiVersion version_;

@@ -25,17 +25,18 @@ struct DriverEntry {
     explicit operator bool() const { return function != nullptr; }
 };
 
-// A function table as the driver filled it. The caller names the type of an entry:
-// table.Entry<HRESULT(HandleRecord*, u32)>(5)(device, 1).
+// A function table as the driver filled it. Only tests of the layout reach into it by number: all others call
+// by name, through Device, CommandList and CommandQueue.
 class FunctionTable {
   public:
     explicit FunctionTable(std::size_t size = 0) : slots_(size / sizeof(void*)) {}
 
     void* Data() { return slots_.data(); }
     std::size_t Size() const { return slots_.size() * sizeof(void*); }
+    void* At(std::size_t slot) const { return slots_.at(slot); }
     template <class Function>
     DriverEntry<Function> Entry(std::size_t slot) const {
-        return {reinterpret_cast<Function*>(slots_.at(slot))};
+        return {reinterpret_cast<Function*>(At(slot))};
     }
 
   private:

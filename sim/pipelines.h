@@ -13,30 +13,26 @@ namespace sim {
 class RootSignature : public DeviceObject {
   public:
     RootSignature(const Device& device, const ddi::RootSignatureDescription& description)
-        : DeviceObject(device, 54, ddi::CreateRootSignatureArguments{2, &description}) {}
+        : DeviceObject(device, slot::CalcPrivateRootSignatureSize, slot::CreateRootSignature,
+                       slot::DestroyRootSignature, ddi::CreateRootSignatureArguments{2, &description}) {}
 };
 
 class DescriptorHeap : public DeviceObject {
   public:
     DescriptorHeap(const Device& device, u32 type, u32 count)
-        : DeviceObject(device, 42, ddi::DescriptorHeapDescription{type, count, 3}) {}
+        : DeviceObject(device, slot::CalcPrivateDescriptorHeapSize, slot::CreateDescriptorHeap,
+                       slot::DestroyDescriptorHeap, ddi::DescriptorHeapDescription{type, count, 3}) {}
 
     // The handles of the first descriptor.
-    u64 CpuStart() const { return Start(46); }
-    u64 GpuStart() const { return Start(47); }
-
-  private:
-    u64 Start(u32 slot) const {
-        return device_.core.Entry<u64(BRIVO::HandleRecord*, BRIVO::HandleRecord*)>(slot)(device_.Handle(),
-                                                                                         Handle());
-    }
+    u64 CpuStart() const { return device_.Call(slot::GetCpuDescriptorHandleForHeapStart, Handle()); }
+    u64 GpuStart() const { return device_.Call(slot::GetGpuDescriptorHandleForHeapStart, Handle()); }
 };
 
 // A shader whose code is `body` behind a head that tells its length.
 class Shader {
   public:
-    Shader(const Device& device, const RootSignature& signature, std::vector<u32> body, u32 createSlot = 19,
-           ShaderHash128 hash = {});
+    Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
+           slot::CreateShaderSlot create = slot::CreateComputeShader, ShaderHash128 hash = {});
     ~Shader();
     Shader(const Shader&) = delete;
     Shader& operator=(const Shader&) = delete;
@@ -53,7 +49,8 @@ class Shader {
 class PipelineState : public DeviceObject {
   public:
     PipelineState(const Device& device, const RootSignature& signature, const Shader& computeShader)
-        : DeviceObject(device, 33,
+        : DeviceObject(device, slot::CalcPrivatePipelineStateSize, slot::CreatePipelineState,
+                       slot::DestroyPipelineState,
                        ddi::PipelineStateDescription{.computeShader = computeShader.Handle(),
                                                      .rootSignature = signature.Handle()},
                        device.GetRuntime().NewHandle()) {}

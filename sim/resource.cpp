@@ -14,20 +14,19 @@ bool HasSessions(const Device& device) {
 
 ddi::HeapAndResourceSizes SizesOf(const Device& device, const ddi::HeapDescription* heap,
                                   const ddi::ResourceDescription* resource) {
-    using Sizes = ddi::HeapAndResourceSizes;
-    return HasSessions(device) ? device.Call<Sizes>(59, heap, resource, u64{0})
-                               : device.Call<Sizes>(59, heap, resource);
+    return HasSessions(device) ? device.Call(slot::CalcPrivateHeapAndResourceSizes, heap, resource, 0)
+                               : device.Call(slot::OlderCalcPrivateHeapAndResourceSizes, heap, resource);
 }
 
 // As the runtime does before a committed resource is created.
 u64 AskForSize(const Device& device, const ddi::ResourceDescription& description) {
     if (device.Version().Interface() >= 0xC0014) {
         ddi::ResourceAllocationInfo info{};
-        device.Call<void>(75, &description, 0u, 0u, 1u, &info);
+        device.Call(slot::CheckResourceAllocationInfo, &description, 0u, 0u, 1u, &info);
         return info.size + info.auxiliarySize;
     }
     ddi::ResourceAllocationInfoV1 info{};
-    device.Call<void>(75, &description, 0u, 0u, 1u, &info);
+    device.Call(slot::OlderCheckResourceAllocationInfo, &description, 0u, 0u, 1u, &info);
     return info.size + info.auxiliarySize;
 }
 
@@ -96,16 +95,16 @@ Resource::Resource(const Device& device, const ddi::ResourceDescription* descrip
 void Resource::Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue) {
     ddi::ResourceDescription* description = hasResource_ ? &description_ : nullptr;
     HandleRecord* resource = hasResource_ ? Handle() : nullptr;
-    result_ = HasSessions(device_) ? device_.Call<HRESULT>(60, heap, Heap(), runtimeResource_, description,
-                                                           clearValue, u64{0}, resource)
-                                   : device_.Call<HRESULT>(60, heap, Heap(), runtimeResource_, description,
-                                                           clearValue, resource);
+    result_ = HasSessions(device_) ? device_.Call(slot::CreateHeapAndResource, heap, Heap(), runtimeResource_,
+                                                  description, clearValue, 0, resource)
+                                   : device_.Call(slot::OlderCreateHeapAndResource, heap, Heap(),
+                                                  runtimeResource_, description, clearValue, resource);
 }
 
 Resource::Resource(const Device& device, const Resource& shared)
     : device_(device), hasResource_(true), hasHeap_(true), runtimeResource_(device.GetRuntime().NewHandle()) {
     KernelDriver& kernel = device.GetRuntime().kernel;
-    const u32 allocation = shared.device_.Call<u32>(84, shared.Handle());
+    const u32 allocation = shared.device_.Call(slot::CheckResourceAllocationHandle, shared.Handle());
     ddi::OpenedAllocation opened;
     {
         std::lock_guard lock(kernel.mutex);
@@ -113,9 +112,10 @@ Resource::Resource(const Device& device, const Resource& shared)
         opened.privateData = kernel.FindAllocation(opened.allocation).privateData.data();
     }
     const ddi::OpenHeapAndResourceArguments arguments{.count = 1, .allocations = &opened};
-    result_ = HasSessions(device) && device.Version().Interface() > FirstWithSessions
-                  ? device.Call<HRESULT>(65, &arguments, Heap(), runtimeResource_, u64{0}, Handle())
-                  : device.Call<HRESULT>(65, &arguments, Heap(), runtimeResource_, Handle());
+    result_ =
+        HasSessions(device) && device.Version().Interface() > FirstWithSessions
+            ? device.Call(slot::OpenHeapAndResource, &arguments, Heap(), runtimeResource_, 0, Handle())
+            : device.Call(slot::OlderOpenHeapAndResource, &arguments, Heap(), runtimeResource_, Handle());
     if (result_ == S_OK) return;
     std::lock_guard lock(kernel.mutex);
     const ddi::DeallocateArguments close{.count = 1, .allocations = &opened.allocation};
@@ -129,26 +129,26 @@ Resource::~Resource() {
 void Resource::Destroy() {
     if (result_ != S_OK) return;
     result_ = E_FAIL;
-    device_.Call<void>(61, Heap(), hasResource_ ? Handle() : nullptr);
+    device_.Call(slot::DestroyHeapAndResource, Heap(), hasResource_ ? Handle() : nullptr);
 }
 
 u64 Resource::GpuAddress() const {
-    return device_.Call<u64>(74, Handle());
+    return device_.Call(slot::CheckResourceVirtualAddress, Handle());
 }
 
 ddi::ResourceAllocationInfo Resource::AllocationInfo() const {
     ddi::ResourceAllocationInfo info{};
-    device_.Call<void>(77, Handle(), &info);
+    device_.Call(slot::CheckExistingResourceAllocationInfo, Handle(), &info);
     return info;
 }
 
 void* Resource::Map() const {
     void* memory = nullptr;
-    return device_.Call<HRESULT>(57, Heap(), &memory) == S_OK ? memory : nullptr;
+    return device_.Call(slot::MapHeap, Heap(), &memory) == S_OK ? memory : nullptr;
 }
 
 void Resource::Unmap() const {
-    device_.Call<void>(58, Heap());
+    device_.Call(slot::UnmapHeap, Heap());
 }
 
 }  // namespace sim

@@ -60,8 +60,8 @@ void PrintVersion(ddi::DdiVersion version) {
 void PrintFormats(const sim::Device& device) {
     constexpr u32 LastFormat = 115;
     constexpr u32 NotSupported = 0x80000000;
-    const auto checkSupport = device.core.Entry<void(BRIVO::HandleRecord*, u32, u32*)>(0);
-    const auto checkSamples = device.core.Entry<void(BRIVO::HandleRecord*, u32, u32, u32, u32*)>(1);
+    const auto checkSupport = device.Entry(slot::CheckFormatSupport);
+    const auto checkSamples = device.Entry(slot::CheckMultisampleQualityLevels);
     u32 supported = 0, withSamples = 0;
     for (u32 format = 1; format <= LastFormat; ++format) {
         u32 support = 0, levels = 0;
@@ -94,10 +94,10 @@ struct ComputeWork {
 
     void Record(const sim::CommandList& list) const {
         using BRIVO::HandleRecord;
-        list.Call<HandleRecord*>(29, pipeline.Handle());
-        list.Call<HandleRecord*>(31, signature.Handle());
-        list.Call<u32, u32, u32>(35, 0, 7, 0);
-        list.Call<u32, u32, u32>(4, 2, 3, 4);
+        list.Call(slot::SetPipelineState, pipeline.Handle());
+        list.Call(slot::SetComputeRootSignature, signature.Handle());
+        list.Call(slot::SetComputeRoot32BitConstant, 0, 7, 0);
+        list.Call(slot::Dispatch, 2, 3, 4);
     }
     bool Print(sim::Runtime& runtime) const {
         if (runtime.kernel.gpu.dispatches.size() != 1) return false;

@@ -32,7 +32,7 @@ TEST_F(Recording, TellsTheListOfMistakes) {
     const sim::CommandList list = NewList();
     const auto reset = [&](const BRIVO::HandleRecord* pool) {
         const ddi::ResetCommandListArguments arguments{.pool = pool};
-        list.Call<const ddi::ResetCommandListArguments*>(1, &arguments);
+        list.Call(slot::ResetCommandList, &arguments);
         return list.TakeErrors();
     };
     EXPECT_THAT(reset(nullptr), ElementsAre(E_INVALIDARG));
@@ -42,11 +42,10 @@ TEST_F(Recording, TellsTheListOfMistakes) {
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
     list.WriteImmediate(app.buffer.Address(), 2);
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "it is closed";
-    list.Call<BRIVO::HandleRecord*>(63, nullptr);
+    list.Call(slot::SetPipelineState1, nullptr);
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "no state object";
 
-    using Close = void(BRIVO::HandleRecord*);
-    app.device.commandList.Entry<Close>(0)(nullptr);
+    app.device.Entry(slot::CloseCommandList)(nullptr);
     EXPECT_THAT(runtime.TakeErrors(app.device.RuntimeHandle()), IsEmpty()) << "there is nobody to tell";
 }
 
@@ -56,8 +55,8 @@ TEST_F(Recording, WritesInTheOrderOfTheStream) {
     const ddi::ImmediateWrite writes[] = {{address, 1}, {0x80, 2}, {address + 4, 3}, {address, 4}};
     using Mode = ddi::ImmediateWriteMode;
     const Mode modes[] = {Mode::Default, Mode::Default, Mode::MarkerOut, Mode::MarkerIn};
-    list.Call<u32, const ddi::ImmediateWrite*, const Mode*>(56, 4, writes, modes);
-    list.Call<u32, const ddi::ImmediateWrite*, const Mode*>(56, 1, nullptr, nullptr);
+    list.Call(slot::WriteBufferImmediate, 4, writes, modes);
+    list.Call(slot::WriteBufferImmediate, 1, nullptr, nullptr);
     Run(list);
     EXPECT_THAT((app.buffer.At<std::array<u32, 3>>()), ElementsAre(4, 3, 0));
 }
@@ -69,8 +68,7 @@ TEST_F(Recording, CopiesValuesAsAWhole) {
     values = {Value, 0, 0, 0};
     const sim::CommandList list = NewList();
     const auto copy = [&](u64 to, u64 from, u64 size) {
-        using Place = ddi::BufferPlacement;
-        list.Call<Place, Place, u64>(51, {resource.Handle(), to}, {resource.Handle(), from}, size);
+        list.Call(slot::AtomicCopyBuffer, {resource.Handle(), to}, {resource.Handle(), from}, size);
     };
     copy(8, 4, 4);
     copy(16, 0, 8);
@@ -79,7 +77,7 @@ TEST_F(Recording, CopiesValuesAsAWhole) {
     EXPECT_THAT(values, ElementsAre(Value, 0x11223344, Value, 0));
 
     const sim::CommandList other = NewList();
-    other.Call<ddi::BufferPlacement, ddi::BufferPlacement, u64>(51, {resource.Handle(), 0}, {}, 4);
+    other.Call(slot::AtomicCopyBuffer, {resource.Handle(), 0}, {}, 4);
     EXPECT_THAT(other.TakeErrors(), ElementsAre(E_INVALIDARG));
     resource.Unmap();
 }
@@ -87,8 +85,7 @@ TEST_F(Recording, CopiesValuesAsAWhole) {
 TEST_F(Recording, OfBundlesIsReplayedWithWhatTheCallerHadThen) {
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
     std::vector<ddi::ImmediateWrite> writes = {{app.buffer.Address(), 1}, {app.buffer.Address() + 4, 2}};
-    bundle.Call<u32, const ddi::ImmediateWrite*, const ddi::ImmediateWriteMode*>(56, 2, writes.data(),
-                                                                                 nullptr);
+    bundle.Call(slot::WriteBufferImmediate, 2, writes.data(), nullptr);
     writes.assign(2, {app.buffer.Address(), 0xBAD});
     bundle.WriteImmediate(app.buffer.Address() + 8, 3);
     bundle.Close();
@@ -96,7 +93,7 @@ TEST_F(Recording, OfBundlesIsReplayedWithWhatTheCallerHadThen) {
     const auto replay = [&] {
         app.buffer.At<std::array<u32, 3>>() = {};
         const sim::CommandList list = NewList();
-        list.Call<BRIVO::HandleRecord*>(15, bundle.Handle());
+        list.Call(slot::ExecuteBundle, bundle.Handle());
         Run(list);
         return app.buffer.At<std::array<u32, 3>>();
     };
@@ -107,16 +104,16 @@ TEST_F(Recording, OfBundlesIsReplayedWithWhatTheCallerHadThen) {
 
     EXPECT_THAT(app.Execute({&bundle}), ElementsAre(E_INVALIDARG)) << "queues run lists only";
     const sim::CommandList list = NewList();
-    list.Call<BRIVO::HandleRecord*>(15, list.Handle());
+    list.Call(slot::ExecuteBundle, list.Handle());
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "a list is no bundle";
 }
 
 TEST_F(Recording, EndsWithTheStandardSamplePositions) {
     const auto patternAfter = [&](u32 samples, std::vector<ddi::SamplePosition> positions, bool restore) {
         const sim::CommandList list = NewList();
-        list.Call<u32, u32, const ddi::SamplePosition*>(53, samples, 1, positions.data());
+        list.Call(slot::SetSamplePositions, samples, 1, positions.data());
         list.WriteImmediate(app.buffer.Address(), 1);
-        if (restore) list.Call<u32, u32, const ddi::SamplePosition*>(53, 0, 0, nullptr);
+        if (restore) list.Call(slot::SetSamplePositions, 0, 0, nullptr);
         runtime.kernel.gpu.Forget();
         Run(list);
         std::vector<std::vector<u32>> patterns;
@@ -140,14 +137,13 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
 }
 
 TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
-    constexpr u32 SetSamplePositions = 53, DispatchRays = 64;
     const ddi::SamplePosition position{-8, 7};
     const sim::CommandList list = NewList();
     list.Close();
     const ddi::ResetCommandListArguments reset{.pool = app.pool.Handle(), .markerTracking = 1};
-    list.Call<const ddi::ResetCommandListArguments*>(1, &reset);
-    list.Call<const void*>(DispatchRays, nullptr);
-    list.Call<u32, u32, const ddi::SamplePosition*>(SetSamplePositions, 1, 1, &position);
+    list.Call(slot::ResetCommandList, &reset);
+    list.Call(slot::DispatchRays, nullptr);
+    list.Call(slot::SetSamplePositions, 1, 1, &position);
     Run(list);
     u32 last = 0;
     for (const auto& command : runtime.kernel.gpu.commands) {
@@ -158,7 +154,7 @@ TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
 
 TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     const sim::CommandList list = NewList();
-    for (const u64 session : {0, 5, 5, 0, 0, 6}) list.Call<u64>(55, session);
+    for (const u64 session : {0, 5, 5, 0, 0, 6}) list.Call(slot::SetProtectedResourceSession, session);
     runtime.kernel.gpu.Forget();
     Run(list);
     const std::vector<u32> enter = {0x69042030, 0x7A000004, 0x00501000, 0x07000000, 0x69042010};
@@ -185,7 +181,6 @@ TEST(RecordingInOlderInterfaces, WorksTheSame) {
     for (const u64 interface : {0xC0002, 0xC000A, 0xC0014, 0xC001E}) {
         SCOPED_TRACE(testing::Message() << std::hex << interface);
         const sim::Device device(adapter, {interface << 32 | 8 << 16});
-        const sim::FunctionTable& core = device.core;
         const u64 runtimeList = runtime.NewHandle(), runtimeQueue = runtime.NewHandle();
         const sim::PrivateMemory allocator, list, queue;
 
@@ -194,40 +189,33 @@ TEST(RecordingInOlderInterfaces, WorksTheSame) {
             list.Handle(), runtimeList, allocator.Handle(), {}};
         const ddi::OlderCreateCommandQueueArguments forQueue{queue.Handle(), runtimeQueue, 0};
         const ddi::CreateCommandQueueArguments forNewerQueue{};
-        using CreateOlder = HRESULT(HandleRecord*, const void*);
-        using Create = HRESULT(HandleRecord*, const void*, HandleRecord*, u64);
-        ASSERT_EQ(core.Entry<CreateOlder>(30)(device.Handle(), &forAllocator), S_OK);
-        ASSERT_EQ(core.Entry<CreateOlder>(37)(device.Handle(), &forList), S_OK);
+        ASSERT_EQ(device.Call(slot::OlderCreateCommandAllocator, &forAllocator), S_OK);
+        ASSERT_EQ(device.Call(slot::OlderCreateCommandList, &forList), S_OK);
         ASSERT_EQ(interface <= 0xC000A
-                      ? core.Entry<CreateOlder>(27)(device.Handle(), &forQueue)
-                      : core.Entry<Create>(27)(device.Handle(), &forNewerQueue, queue.Handle(), runtimeQueue),
+                      ? device.Call(slot::OlderCreateCommandQueue, &forQueue)
+                      : device.Call(slot::CreateCommandQueue, &forNewerQueue, queue.Handle(), runtimeQueue),
                   S_OK);
         EXPECT_EQ(runtime.CommandListTable(runtimeList), device.commandListTable);
 
-        const HandleRecord* const lists[] = {list.Handle()};
+        HandleRecord* const lists[] = {list.Handle()};
         const ddi::OlderResetCommandListArguments reset{.allocator = allocator.Handle()};
         for (u32 value = 1; value <= 2; ++value) {
             const ddi::ImmediateWrite write{buffer.Address(), value};
-            using WriteBufferImmediate = void(HandleRecord*, u32, const ddi::ImmediateWrite*, const void*);
-            const bool canWrite = device.commandList.Size() > 56 * sizeof(void*);
-            if (canWrite)
-                device.commandList.Entry<WriteBufferImmediate>(56)(list.Handle(), 1, &write, nullptr);
-            device.commandList.Entry<void(HandleRecord*)>(0)(list.Handle());
-            device.queue.Entry<void(HandleRecord*, u32, const HandleRecord* const*)>(0)(queue.Handle(), 1,
-                                                                                        lists);
+            const bool canWrite =
+                device.commandList.Size() > slot::WriteBufferImmediate.number * sizeof(void*);
+            if (canWrite) device.Entry(slot::WriteBufferImmediate)(list.Handle(), 1, &write, nullptr);
+            device.Entry(slot::CloseCommandList)(list.Handle());
+            device.Entry(slot::ExecuteCommandLists)(queue.Handle(), 1, lists);
             EXPECT_EQ(buffer.At<u32>(), canWrite ? value : 0);
-            core.Entry<void(HandleRecord*)>(32)(allocator.Handle());
-            device.commandList.Entry<void(HandleRecord*, const void*)>(1)(list.Handle(), &reset);
+            device.Entry(slot::OlderResetCommandAllocator)(allocator.Handle());
+            device.Entry(slot::OlderResetCommandList)(list.Handle(), &reset);
         }
         EXPECT_THAT(runtime.TakeErrors(runtimeList), IsEmpty());
         EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), IsEmpty());
 
-        const std::size_t firstSlotOfDestruction[] = {38, 31, 28};
-        const sim::PrivateMemory* const objects[] = {&list, &allocator, &queue};
-        for (int i = 0; i < 3; ++i) {
-            core.Entry<void(HandleRecord*, HandleRecord*)>(firstSlotOfDestruction[i])(device.Handle(),
-                                                                                      objects[i]->Handle());
-        }
+        device.Call(slot::DestroyCommandList, list.Handle());
+        device.Call(slot::DestroyCommandAllocator, allocator.Handle());
+        device.Call(slot::DestroyCommandQueue, queue.Handle());
     }
     EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
 }

@@ -1,5 +1,6 @@
 #include "sim/command_list.h"
 #include "sim/modules/performance_control.h"
+#include "sim/modules/performance_slots.h"
 #include "sim/testing.h"
 
 namespace {
@@ -22,24 +23,19 @@ class PerformanceTest : public testing::Test {
         EXPECT_EQ(sim::Counters().queries, 0);
     }
 
-    template <class Result, class... Arguments>
-    static Result Call(const void* table, std::size_t slot, Arguments... arguments) {
-        auto* entry = static_cast<void* const*>(table)[slot];
-        const sim::InsideDriver inside;
-        return reinterpret_cast<Result (*)(Arguments...)>(entry)(arguments...);
-    }
-    template <class... Arguments>
-    static HRESULT CallDevice(std::size_t slot, Arguments... arguments) {
+    template <class... Parameters>
+    static HRESULT CallDevice(tool::DeviceSlot<HRESULT(Parameters...)> slot,
+                              std::type_identity_t<Parameters>... arguments) {
         const siblings::PerformanceInterfaceBlock& offered = *sim::Discovery().interface;
-        return Call<HRESULT>(offered.deviceCalls, slot, offered.device, arguments...);
+        return tool::Call(offered.deviceCalls, slot, offered.device, arguments...);
     }
     static void Enable() {
         const u64 toolContext = 0x55;
-        ASSERT_EQ(CallDevice(0, &toolContext), S_OK);
+        ASSERT_EQ(CallDevice(tool::Enable, &toolContext), S_OK);
     }
     static HandleRecord* CreateQueries(u32 count) {
         siblings::PerformanceQueryRequest request{.count = count};
-        EXPECT_EQ(CallDevice(1, &request), S_OK);
+        EXPECT_EQ(CallDevice(tool::CreateQueries, &request), S_OK);
         return request.queries;
     }
 
@@ -60,11 +56,11 @@ TEST_F(PerformanceTest, WaitsForATool) {
     const sim::Device device(adapter);
     EXPECT_EQ(sim::Discovery().interface->device, device.Handle());
     siblings::PerformanceQueryRequest request{};
-    EXPECT_EQ(CallDevice(1, &request), E_ACCESSDENIED);
+    EXPECT_EQ(CallDevice(tool::CreateQueries, &request), E_ACCESSDENIED);
     Enable();
-    EXPECT_EQ(CallDevice(1, static_cast<void*>(nullptr)), E_INVALIDARG);
+    EXPECT_EQ(CallDevice(tool::CreateQueries, nullptr), E_INVALIDARG);
     request.kind = 1;
-    EXPECT_EQ(CallDevice(1, &request), E_INVALIDARG);
+    EXPECT_EQ(CallDevice(tool::CreateQueries, &request), E_INVALIDARG);
 }
 
 TEST_F(PerformanceTest, AnswersParameters) {
@@ -72,12 +68,12 @@ TEST_F(PerformanceTest, AnswersParameters) {
     const sim::Device device(adapter);
     Enable();
     siblings::PerformanceParameter parameter{};
-    EXPECT_EQ(CallDevice(8, 0u, &parameter), S_OK);
+    EXPECT_EQ(CallDevice(tool::GetParameter, 0u, &parameter), S_OK);
     EXPECT_EQ(parameter.value, 256u);
-    EXPECT_EQ(CallDevice(8, 4u, &parameter), S_OK);
+    EXPECT_EQ(CallDevice(tool::GetParameter, 4u, &parameter), S_OK);
     EXPECT_EQ(parameter.type, 3u);
     EXPECT_EQ(parameter.value, 1u);
-    EXPECT_EQ(CallDevice(8, 9u, &parameter), E_INVALIDARG);
+    EXPECT_EQ(CallDevice(tool::GetParameter, 9u, &parameter), E_INVALIDARG);
 }
 
 TEST_F(PerformanceTest, QueriesRunInListsAndBundles) {
@@ -92,29 +88,30 @@ TEST_F(PerformanceTest, QueriesRunInListsAndBundles) {
     const void* listCalls = sim::Discovery().interface->listCalls;
 
     siblings::PerformanceMarker marker{.kind = 0, .value = 0x1234};
-    Call<void>(listCalls, 2, list.Handle(), &marker);
-    for (const u32 index : {1u, 3u}) Call<void>(listCalls, 0, list.Handle(), queries, &index);
+    tool::Call(listCalls, tool::SetIhvMarker, list.Handle(), &marker);
+    for (const u32 index : {1u, 3u})
+        tool::Call(listCalls, tool::BeginIhvQuery, list.Handle(), queries, &index);
     EXPECT_EQ(sim::Counters().last.query.marker, 0x1234u);
     const sim::CommandList bundle(device, pool, ddi::CommandListType::Bundle);
     u32 keptIndex = 3;
-    Call<void>(sim::Discovery().interface->bundleCalls, 1, bundle.Handle(), queries, &keptIndex);
+    tool::Call(sim::Discovery().interface->bundleCalls, tool::EndIhvQuery, bundle.Handle(), queries,
+               &keptIndex);
     keptIndex = 0;
     bundle.Close();
-    constexpr u32 ExecuteBundle = 15;
-    list.Call<HandleRecord*>(ExecuteBundle, bundle.Handle());
+    list.Call(slot::ExecuteBundle, bundle.Handle());
     EXPECT_THAT(list.TakeErrors(), testing::IsEmpty());
     const u32 tooMany = 4;
-    Call<void>(listCalls, 1, list.Handle(), queries, &tooMany);
+    tool::Call(listCalls, tool::EndIhvQuery, list.Handle(), queries, &tooMany);
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG));
     list.Close();
     queue.Execute({&list});
 
     const siblings::PerformanceReadRequest request{.size = 4 * 16 + 2, .stride = 16};
-    EXPECT_EQ(CallDevice(3, queries, &request), S_OK);
+    EXPECT_EQ(CallDevice(tool::ReadQueries, queries, &request), S_OK);
     EXPECT_EQ(sim::Counters().last.query.index, 2u);
     const u64* results = reinterpret_cast<const u64*>(sim::Counters().last.query.memory.cpuAddress);
     EXPECT_THAT(std::vector(results, results + 4), ElementsAre(0, 1, 0, 2));
-    EXPECT_EQ(CallDevice(2, queries, u64{0}), S_OK);
+    EXPECT_EQ(CallDevice(tool::DestroyQueries, queries, u64{0}), S_OK);
 }
 
 TEST_F(PerformanceTest, ToolsMayCleanUpWhenTheirDeviceGoes) {
@@ -124,10 +121,10 @@ TEST_F(PerformanceTest, ToolsMayCleanUpWhenTheirDeviceGoes) {
     static HandleRecord* queries;
     queries = CreateQueries(4);
     siblings::PerformanceNotification* cleanUp = [](const siblings::PerformanceObject*, u32) {
-        EXPECT_EQ(CallDevice(2, queries, u64{0}), S_OK);
+        EXPECT_EQ(CallDevice(tool::DestroyQueries, queries, u64{0}), S_OK);
     };
     const siblings::PerformanceValueRequest callback{4, reinterpret_cast<u64>(cleanUp)};
-    EXPECT_EQ(CallDevice(7, &callback), S_OK);
+    EXPECT_EQ(CallDevice(tool::SetValue, &callback), S_OK);
 }
 
 TEST_F(PerformanceTest, MarkersLoseTheirLowBits) {
@@ -139,19 +136,19 @@ TEST_F(PerformanceTest, MarkersLoseTheirLowBits) {
     const sim::CommandList list(device, pool);
     const void* listCalls = sim::Discovery().interface->listCalls;
     siblings::PerformanceMarker marker{.kind = 1, .data = {0x1FF}};
-    Call<void>(listCalls, 2, list.Handle(), &marker);
+    tool::Call(listCalls, tool::SetIhvMarker, list.Handle(), &marker);
     EXPECT_EQ(sim::Counters().last.marker, 0x180u);
 
     marker = {.kind = 2, .data = {1, 4, 3, 4, 5, 0x27F}};
-    Call<void>(listCalls, 2, list.Handle(), &marker);
+    tool::Call(listCalls, tool::SetIhvMarker, list.Handle(), &marker);
     EXPECT_EQ(sim::Counters().last.engine, PerformanceCommand::Compute);
     EXPECT_THAT(sim::Counters().last.markerData.bytes, ElementsAre(1, 4, 3, 4, 5));
     EXPECT_EQ(sim::Counters().last.markerData.value, 0x200u);
 
     sim::Counters().refusesCommands = true;
-    Call<void>(listCalls, 2, list.Handle(), &marker);
+    tool::Call(listCalls, tool::SetIhvMarker, list.Handle(), &marker);
     marker.kind = 3;
-    Call<void>(listCalls, 2, list.Handle(), &marker);
+    tool::Call(listCalls, tool::SetIhvMarker, list.Handle(), &marker);
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_FAIL, E_INVALIDARG));
     list.Close();
 }
@@ -171,7 +168,7 @@ TEST_F(PerformanceTest, ToolsHearOfListsAndOfTheEnd) {
         Enable();
         const siblings::PerformanceValueRequest callbacks[] = {{2, reinterpret_cast<u64>(notify[0])},
                                                                {4, reinterpret_cast<u64>(notify[1])}};
-        for (const auto& callback : callbacks) EXPECT_EQ(CallDevice(7, &callback), S_OK);
+        for (const auto& callback : callbacks) EXPECT_EQ(CallDevice(tool::SetValue, &callback), S_OK);
         const sim::CommandAllocator allocator(device);
         const sim::CommandPool pool(device, allocator);
         const sim::CommandList list(device, pool), bundle(device, pool, ddi::CommandListType::Bundle);
@@ -195,8 +192,8 @@ TEST_F(PerformanceTest, ToolsFollowQueues) {
         created.push_back(object->handle);
     };
     const siblings::PerformanceValueRequest callback{1, reinterpret_cast<u64>(notify)}, unknown{5, 0};
-    EXPECT_EQ(CallDevice(7, &callback), S_OK);
-    EXPECT_EQ(CallDevice(7, &unknown), E_INVALIDARG);
+    EXPECT_EQ(CallDevice(tool::SetValue, &callback), S_OK);
+    EXPECT_EQ(CallDevice(tool::SetValue, &unknown), E_INVALIDARG);
 
     const sim::CommandQueue queue(device);
     EXPECT_THAT(created, ElementsAre(queue.Handle()));
@@ -206,17 +203,19 @@ TEST_F(PerformanceTest, ToolsFollowQueues) {
     list.Close();
 
     siblings::PerformanceHandleRequest request{};
-    ASSERT_EQ(CallDevice(5, &request), S_OK);
+    ASSERT_EQ(CallDevice(tool::CreateHandle, &request), S_OK);
     const void* queueCalls = sim::Discovery().interface->queueCalls;
-    EXPECT_EQ(Call<HRESULT>(queueCalls, 5, queue.Handle(), &request.handle), S_OK);
+    EXPECT_EQ(
+        tool::Call(queueCalls, tool::SetCommandQueuePerformanceContext, queue.Handle(), &request.handle),
+        S_OK);
     queue.Execute({&list});
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty());
     sim::Counters().refusesSubmissions = true;
     queue.Execute({&list});
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), ElementsAre(E_FAIL));
 
-    EXPECT_EQ(CallDevice(6, &request.handle), S_OK);
-    EXPECT_EQ(CallDevice(6, &request.handle), S_OK) << "it is gone already";
+    EXPECT_EQ(CallDevice(tool::DestroyHandle, &request.handle), S_OK);
+    EXPECT_EQ(CallDevice(tool::DestroyHandle, &request.handle), S_OK) << "it is gone already";
     queue.Execute({&list});
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty());
 }

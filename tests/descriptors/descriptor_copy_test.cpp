@@ -65,9 +65,9 @@ TEST_F(DescriptorCopyTest, RangesAreFilledFromRanges) {
             std::vector<u64> destinations, sources;
             for (const u32 start : each.destination.starts) destinations.push_back(destination.At(start));
             for (const u32 start : each.source.starts) sources.push_back(source.At(start));
-            Call<void>(66, static_cast<u32>(destinations.size()), destinations.data(),
-                       sizes(each.destination), static_cast<u32>(sources.size()), sources.data(),
-                       sizes(each.source), type);
+            device->Call(slot::CopyDescriptors, static_cast<u32>(destinations.size()), destinations.data(),
+                         sizes(each.destination), static_cast<u32>(sources.size()), sources.data(),
+                         sizes(each.source), type);
             EXPECT_TRUE(destination == expected);
             EXPECT_EQ(sim::Video().TakeCalls().size(), each.copied.empty() ? 0 : 1);
         }
@@ -81,7 +81,7 @@ TEST_F(DescriptorCopyTest, OneRangeMayOverlapItself) {
             const Descriptors before = heap;
             Descriptors expected = heap;
             for (u32 i = 0; i < 20; ++i) expected.Take(before, to + i, from + i);
-            Call<void>(67, 20u, heap.At(to), heap.At(from), type);
+            device->Call(slot::CopyDescriptorsSimple, 20u, heap.At(to), heap.At(from), type);
             EXPECT_TRUE(heap == expected) << "heap type " << type << ", " << from << " to " << to;
         }
     }
@@ -94,13 +94,13 @@ TEST_F(DescriptorCopyTest, ReportsWhatItCannotCopy) {
     const u64 to[] = {destination.At(0), 0}, from[] = {source.At(0), source.At(1)};
     const u32* const none = nullptr;
     const auto copy = [&](u32 destinations, const u64* starts, u32 type) {
-        Call<void>(66, destinations, starts, none, 2u, +from, none, type);
+        device->Call(slot::CopyDescriptors, destinations, starts, none, 2u, +from, none, type);
     };
     copy(2, to, 4);
     copy(2, nullptr, 0);
-    Call<void>(67, 1u, to[0], from[0], 4u);
-    Call<void>(67, 1u, u64{0}, from[0], 0u);
-    Call<void>(67, 1u, to[0], u64{0}, 0u);
+    device->Call(slot::CopyDescriptorsSimple, 1u, to[0], from[0], 4u);
+    device->Call(slot::CopyDescriptorsSimple, 1u, 0, from[0], 0u);
+    device->Call(slot::CopyDescriptorsSimple, 1u, to[0], 0, 0u);
     EXPECT_TRUE(destination == before);
     copy(2, to, 0);  // what stands before the range that is missing has arrived
     EXPECT_FALSE(destination == before);

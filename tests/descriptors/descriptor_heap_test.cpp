@@ -54,8 +54,8 @@ TEST_F(DescriptorHeapTest, IsRefused) {
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, 0}).Result(), E_OUTOFMEMORY);
     // 4 GiB and a little more
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Samplers, 0x10000001, 0}).Result(), E_OUTOFMEMORY);
-    EXPECT_EQ(Call<u32>(45, u32{DescriptorHeapType::Count}), 0u);
-    EXPECT_EQ(Call<u64>(46, static_cast<BRIVO::HandleRecord*>(nullptr)), 0u);
+    EXPECT_EQ(device->Call(slot::GetDescriptorSizeInBytes, u32{DescriptorHeapType::Count}), 0u);
+    EXPECT_EQ(device->Call(slot::GetCpuDescriptorHandleForHeapStart, nullptr), 0u);
     EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG, E_INVALIDARG));
 }
 
@@ -67,10 +67,10 @@ TEST_F(DescriptorHeapTest, GivesBackWhatItGotWhenACallFails) {
         for (const u32 type : {DescriptorHeapType::Views, DescriptorHeapType::Samplers}) {
             const sim::PrivateMemory memory;
             const ddi::DescriptorHeapDescription description{type, 10, CpuVisible | GpuVisible};
-            const HRESULT result = other.Call<HRESULT>(43, &description, memory.Handle());
+            const HRESULT result = other.Call(slot::CreateDescriptorHeap, &description, memory.Handle());
             EXPECT_THAT(result, testing::AnyOf(S_OK, E_OUTOFMEMORY));
             EXPECT_EQ(memory.Handle()->object != nullptr, result == S_OK);
-            other.Call<void>(44, memory.Handle());
+            other.Call(slot::DestroyDescriptorHeap, memory.Handle());
         }
     });
 }

@@ -20,18 +20,22 @@ class DescriptorTest : public DeviceTest {
       public:
         Heap(DescriptorTest& test, const ddi::DescriptorHeapDescription& description)
             : test_(test),
-              memory_(test.Call<std::size_t>(42, &description)),
-              result_(test.Call<HRESULT>(43, &description, Handle())) {}
+              memory_(test.device->Call(slot::CalcPrivateDescriptorHeapSize, &description)),
+              result_(test.device->Call(slot::CreateDescriptorHeap, &description, Handle())) {}
         ~Heap() {
-            if (result_ == S_OK) test_.Call<void>(44, Handle());
+            if (result_ == S_OK) test_.device->Call(slot::DestroyDescriptorHeap, Handle());
         }
         Heap(const Heap&) = delete;
         Heap& operator=(const Heap&) = delete;
 
         HRESULT Result() const { return result_; }
         BRIVO::HandleRecord* Handle() const { return memory_.Handle(); }
-        u64 CpuStart() const { return test_.Call<u64>(46, Handle()); }
-        u64 GpuStart() const { return test_.Call<u64>(47, Handle()); }
+        u64 CpuStart() const {
+            return test_.device->Call(slot::GetCpuDescriptorHandleForHeapStart, Handle());
+        }
+        u64 GpuStart() const {
+            return test_.device->Call(slot::GetGpuDescriptorHandleForHeapStart, Handle());
+        }
 
       private:
         DescriptorTest& test_;

@@ -25,12 +25,12 @@ TEST_F(DescriptorThreadsTest, WriteViewsAndSamplersAtOnce) {
                                                               .format = ddi::Format::R8G8B8A8_UNORM,
                                                               .dimension = ddi::ViewDimension::Texture2D,
                                                               .texture2D = {.mipCount = 1, .arraySize = 1}};
-                Call<void>(48, &view, firstView + 64 * slot);
+                device->Call(slot::CreateShaderResourceView, &view, firstView + 64 * slot);
                 const ddi::SamplerDescription sampler{
                     .addressU = ddi::TextureAddressMode::Border,
                     .borderColor = {static_cast<f32>((i + thread) % Colors), 0.5f, 0, 1}};
                 const ddi::CreateSamplerArguments arguments{&sampler};
-                Call<void>(50, &arguments, firstSampler + 16 * slot);
+                device->Call(slot::CreateSampler, &arguments, firstSampler + 16 * slot);
             }
         });
     }

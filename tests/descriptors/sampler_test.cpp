@@ -31,7 +31,7 @@ struct SamplerTest : sim::DescriptorTest {
 
     void Create(const SamplerDescription& description, Words& sampler) {
         const ddi::CreateSamplerArguments arguments{&description};
-        Call<void>(50, &arguments, reinterpret_cast<u64>(&sampler));
+        device->Call(slot::CreateSampler, &arguments, reinterpret_cast<u64>(&sampler));
     }
     void Check(std::span<const SamplerCase> cases) {
         for (const SamplerCase& each : cases) {
@@ -137,9 +137,9 @@ TEST_F(SamplerTest, ReportsWhatItCannotWrite) {
     Words sampler{7, 7, 7, 7};
     const SamplerDescription description = Plain();
     const ddi::CreateSamplerArguments empty{}, whole{&description};
-    Call<void>(50, static_cast<const void*>(nullptr), reinterpret_cast<u64>(&sampler));
-    Call<void>(50, &empty, reinterpret_cast<u64>(&sampler));
-    Call<void>(50, &whole, u64{0});
+    device->Call(slot::CreateSampler, nullptr, reinterpret_cast<u64>(&sampler));
+    device->Call(slot::CreateSampler, &empty, reinterpret_cast<u64>(&sampler));
+    device->Call(slot::CreateSampler, &whole, 0);
     EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG, E_INVALIDARG));
     EXPECT_EQ(sampler, (Words{7, 7, 7, 7}));
 }

@@ -74,14 +74,14 @@ struct ViewTest : sim::DescriptorTest {
     using DescriptorTest::DescriptorTest;
 
     template <class View>
-    Words Describe(std::size_t slot, const View& view) {
+    Words Describe(slot::ViewSlot<View> slot, const View& view) {
         std::array<u32, 48> descriptor;  // as large as any
         descriptor.fill(0xDEADBEEF);
-        Call<void>(slot, &view, reinterpret_cast<u64>(&descriptor));
+        device->Call(slot, &view, reinterpret_cast<u64>(&descriptor));
         return base::Load<Words>(descriptor.data());
     }
     template <class View>
-    void Check(std::size_t slot, std::span<const ViewCase<View>> cases) {
+    void Check(slot::ViewSlot<View> slot, std::span<const ViewCase<View>> cases) {
         for (const ViewCase<View>& each : cases) {
             SCOPED_TRACE(each.what);
             const auto resource =
@@ -236,7 +236,7 @@ TEST_F(ViewTest, TexturesAreRead) {
          Flat(Format::B8G8R8A8_UNORM),
          {{0x3301B000, 0x4E000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
     };
-    Check<Read>(48, cases);
+    Check<Read>(slot::CreateShaderResourceView, cases);
 }
 
 TEST_F(ViewTest, BuffersAreRead) {
@@ -255,7 +255,7 @@ TEST_F(ViewTest, BuffersAreRead) {
          Buffer(Format::Unknown, {3, 100, 48, 0}),
          {{0x87FD4000, 0x28000000, 0x25003F, 0, 0, 0, 0, 0x09770000}, 0x90}},
     };
-    Check<Read>(48, cases);
+    Check<Read>(slot::CreateShaderResourceView, cases);
 }
 
 // --- What shaders write ---
@@ -324,7 +324,7 @@ TEST_F(ViewTest, TexturesAndBuffersAreWritten) {
          range(Format::Unknown, {nullptr, 3, 100, 48}),
          {{0x87FD4000, 0x2E000000, 0x25003F, 0, 0, 0, 0, 0x09770000}, 0x90}},
     };
-    Check<Write>(51, cases);
+    Check<Write>(slot::CreateUnorderedAccessView, cases);
 }
 
 TEST_F(ViewTest, CountersStandBesideTheirBuffers) {
@@ -333,7 +333,7 @@ TEST_F(ViewTest, CountersStandBesideTheirBuffers) {
     const Write view{.resource = buffer.Handle(),
                      .dimension = ViewDimension::Buffer,
                      .buffer = {counter.Handle(), 0, 10, 16, 0x2000}};
-    const Words words = Describe(51, view);
+    const Words words = Describe(slot::CreateUnorderedAccessView, view);
     EXPECT_EQ(words[6], 2u);
     EXPECT_EQ(base::Load<u64>(words.data(), 40), counter.GpuAddress() + 0x2000);
 }
@@ -393,7 +393,7 @@ TEST_F(ViewTest, TexturesAndBuffersAreDrawnTo) {
          {.format = Format::R32_FLOAT, .dimension = ViewDimension::Buffer, .buffer = {10, 1000}},
          {{0x83614000, 0x2C000000, 0x70067, 3, 0, 0, 0, 0x09770000}, 0x28}},
     };
-    Check<Draw>(52, cases);
+    Check<Draw>(slot::CreateRenderTargetView, cases);
 }
 
 // What stands behind the surface state: for clears, and for the command lists.
@@ -423,7 +423,7 @@ TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
         Draw view = Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, each.target);
         view.resource = resource.Handle();
         BRIVO::RenderTargetViewDescriptor descriptor;
-        Call<void>(52, &view, reinterpret_cast<u64>(&descriptor));
+        device->Call(slot::CreateRenderTargetView, &view, reinterpret_cast<u64>(&descriptor));
         EXPECT_EQ(descriptor.auxStateAddress != 0, each.hasState);
         EXPECT_EQ(descriptor.resource, resource.Handle()->object);
         EXPECT_EQ(descriptor.coversResource, each.coversResource);
@@ -486,7 +486,7 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
         Depth view = each.view;
         view.resource = resource.Handle();
         BRIVO::DepthStencilViewDescriptor descriptor;
-        Call<void>(53, &view, reinterpret_cast<u64>(&descriptor));
+        device->Call(slot::CreateDepthStencilView, &view, reinterpret_cast<u64>(&descriptor));
         const auto wordsOf = [&](const auto& command) {
             std::array<u32, sizeof command / 4> words = base::Load<decltype(words)>(&command);
             const u64 address = base::Load<u64>(words.data(), 8);
@@ -513,11 +513,11 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
 
 TEST_F(ViewTest, ConstantsAndAccelerationStructuresNeedNoResource) {
     const ddi::ConstantBufferViewDescription constants{0x1234'5678'9A00, 0x1100};
-    EXPECT_EQ(Describe(49, constants),
+    EXPECT_EQ(Describe(slot::CreateConstantBufferView, constants),
               (Words{0x87FD4000, 0x26000000, 0x21007F, 0, 0, 0, 0, 0x09770000, 0x56789A00, 0x1234}));
     const Read structure{.dimension = ViewDimension::AccelerationStructure,
                          .accelerationStructure = {0x8765'4321'0000}};
-    EXPECT_EQ(Describe(48, structure),
+    EXPECT_EQ(Describe(slot::CreateShaderResourceView, structure),
               (Words{0x87FD4000, 0, 0, 0, 0, 0, 0, 0x09770000, 0x43210000, 0xFFFF8765}));
 }
 
@@ -527,25 +527,30 @@ TEST_F(ViewTest, ViewsOfNothingReadAsNothing) {
         view.resource = buffer.Handle();
         return view;
     };
-    EXPECT_EQ(Describe(48, Flat(Format::R8G8B8A8_UNORM)), Nothing);
-    EXPECT_EQ(Describe(48, inBuffer(Buffer(Format::R32_FLOAT, {}))), Nothing);
-    EXPECT_EQ(Describe(48, inBuffer(Buffer(Format::R32_FLOAT, {.flags = 1}))), Nothing);
-    EXPECT_EQ(Describe(49, ddi::ConstantBufferViewDescription{0, 256}), Nothing);
-    EXPECT_EQ(Describe(49, ddi::ConstantBufferViewDescription{0x1000, 0}), Nothing);
-    EXPECT_EQ(Describe(51, Target(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1})), Nothing);
-    EXPECT_EQ(Describe(51, inBuffer(Write{.dimension = ViewDimension::Buffer, .buffer = {.stride = 4}})),
+    EXPECT_EQ(Describe(slot::CreateShaderResourceView, Flat(Format::R8G8B8A8_UNORM)), Nothing);
+    EXPECT_EQ(Describe(slot::CreateShaderResourceView, inBuffer(Buffer(Format::R32_FLOAT, {}))), Nothing);
+    EXPECT_EQ(Describe(slot::CreateShaderResourceView, inBuffer(Buffer(Format::R32_FLOAT, {.flags = 1}))),
+              Nothing);
+    EXPECT_EQ(Describe(slot::CreateConstantBufferView, ddi::ConstantBufferViewDescription{0, 256}), Nothing);
+    EXPECT_EQ(Describe(slot::CreateConstantBufferView, ddi::ConstantBufferViewDescription{0x1000, 0}),
+              Nothing);
+    EXPECT_EQ(Describe(slot::CreateUnorderedAccessView,
+                       Target(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1})),
+              Nothing);
+    EXPECT_EQ(Describe(slot::CreateUnorderedAccessView,
+                       inBuffer(Write{.dimension = ViewDimension::Buffer, .buffer = {.stride = 4}})),
               Nothing);
 
     const std::array<u8, 18> zeros{};
     BRIVO::RenderTargetViewDescriptor target;
     const Draw drawn = Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1});
-    Call<void>(52, &drawn, reinterpret_cast<u64>(&target));
+    device->Call(slot::CreateRenderTargetView, &drawn, reinterpret_cast<u64>(&target));
     EXPECT_EQ(base::Load<Words>(&target), Nothing);
     EXPECT_EQ((base::Load<std::array<u8, 18>>(&target, sizeof(Words))), zeros);
 
     BRIVO::DepthStencilViewDescriptor depth{};
     const Depth view{.format = Format::D32_FLOAT, .dimension = ViewDimension::Texture2D, .arraySize = 1};
-    Call<void>(53, &view, reinterpret_cast<u64>(&depth));
+    device->Call(slot::CreateDepthStencilView, &view, reinterpret_cast<u64>(&depth));
     EXPECT_EQ(depth.depth.body[0], 0xE0040000);
     EXPECT_EQ(depth.surface, Nothing);
 }
@@ -556,32 +561,38 @@ TEST_F(ViewTest, FeedbackIsAViewOfItsOwn) {
     const BRIVO::HandleRecord* none = nullptr;
     const BRIVO::HandleRecord* handle = feedback.Handle();
     Words words{};
-    Call<void>(117, none, handle, reinterpret_cast<u64>(&words));
+    device->Call(slot::CreateSamplerFeedbackUnorderedAccessView, none, handle, reinterpret_cast<u64>(&words));
     const Expected expected{{0x350D3000, 0x2E000038, 0x7F00FF, 0x2000FF, 0x80, 2, 0, 0x09770000}};
     EXPECT_EQ(words, expected.At(feedback.GpuAddress())) << Text(words);
     const BRIVO::HandleRecord empty{};
-    Call<void>(117, none, &empty, reinterpret_cast<u64>(&words));
+    device->Call(slot::CreateSamplerFeedbackUnorderedAccessView, none, &empty, reinterpret_cast<u64>(&words));
     EXPECT_EQ(words, Nothing);
-    Call<void>(117, handle, none, reinterpret_cast<u64>(&words));
+    device->Call(slot::CreateSamplerFeedbackUnorderedAccessView, handle, none, reinterpret_cast<u64>(&words));
     EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
 }
 
 TEST_F(ViewTest, ReportsWhatItCannotDescribe) {
-    for (const std::size_t slot : {48, 49, 51, 52, 53}) {
+    const auto expectRefusals = [&]<class View>(slot::ViewSlot<View> slot) {
         std::array<u32, 48> descriptor{}, before = descriptor;
         std::array<u32, 16> view{};
         view[3] = ViewDimension::Texture2D;
-        Call<void>(slot, static_cast<const void*>(nullptr), reinterpret_cast<u64>(&descriptor));
-        Call<void>(slot, static_cast<const void*>(&view), u64{0});
-        EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG)) << slot;
+        device->Call(slot, nullptr, reinterpret_cast<u64>(&descriptor));
+        device->Call(slot, reinterpret_cast<const View*>(&view), 0);
+        EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG)) << slot.number;
         EXPECT_EQ(descriptor, before);
-    }
+    };
+    expectRefusals(slot::CreateShaderResourceView);
+    expectRefusals(slot::CreateConstantBufferView);
+    expectRefusals(slot::CreateUnorderedAccessView);
+    expectRefusals(slot::CreateRenderTargetView);
+    expectRefusals(slot::CreateDepthStencilView);
+
     const Draw unknown{.dimension = 6};
     Words words{};
-    Call<void>(52, &unknown, reinterpret_cast<u64>(&words));
+    device->Call(slot::CreateRenderTargetView, &unknown, reinterpret_cast<u64>(&words));
     EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
     const Depth volume{.dimension = ViewDimension::Texture3D};
-    Call<void>(53, &volume, reinterpret_cast<u64>(&words));
+    device->Call(slot::CreateDepthStencilView, &volume, reinterpret_cast<u64>(&words));
     EXPECT_THAT(Errors(), IsEmpty());
     EXPECT_EQ(words, Words{});
 }
@@ -606,14 +617,14 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
          Flat(Format::BC7_UNORM),
          {{0x3689F200, 0x28000008, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
     };
-    Check<Read>(48, reads);
+    Check<Read>(slot::CreateShaderResourceView, reads);
     const WriteCase writes[] = {
         {"as deep as the view",
          Volume(Format::R32_FLOAT, ResourceFlags::UnorderedAccess),
          Target(ViewDimension::Texture3D, Format::R32_FLOAT, {0, 2, 3}),
          {{0x4361F000, 0x2E000030, 0x7F00FF, 0x4003FF, 0x80100, 0, 0, 0x09770000}}},
     };
-    Check<Write>(51, writes);
+    Check<Write>(slot::CreateUnorderedAccessView, writes);
 }
 
 }  // namespace

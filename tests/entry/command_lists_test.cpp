@@ -9,22 +9,27 @@ class CommandListCreation : public DeviceTest {
     HRESULT Create(u32 type, u32 engines) {
         const ddi::CreateCommandListArguments arguments{static_cast<ddi::CommandListType>(type), engines, 0,
                                                         0};
-        return Call<HRESULT>(37, &arguments, list.Handle(), runtimeHandle);
+        return device->Call(slot::CreateCommandList, &arguments, list.Handle(), runtimeHandle);
     }
-    void Destroy() { Call<void>(38, list.Handle()); }
+    void Destroy() { device->Call(slot::DestroyCommandList, list.Handle()); }
 
     const PrivateMemory list;
     const u64 runtimeHandle = runtime.NewHandle();
 };
 
 TEST_F(CommandListCreation, LeavesVideoToItsModule) {
+    constexpr u32 Creation = slot::CreateCommandList.number, Destruction = slot::DestroyCommandList.number;
     struct {
         u32 engines;
         bool isOwn;
         std::vector<std::size_t> videoCalls;
     } const cases[] = {
-        {1, true, {}},         {4, true, {}},         {16, false, {37, 38}},
-        {32, false, {37, 38}}, {64, false, {37, 38}}, {48, true, {38}},
+        {1, true, {}},
+        {4, true, {}},
+        {16, false, {Creation, Destruction}},
+        {32, false, {Creation, Destruction}},
+        {64, false, {Creation, Destruction}},
+        {48, true, {Destruction}},
     };
     for (const auto& [engines, isOwn, videoCalls] : cases) {
         SCOPED_TRACE(engines);
@@ -38,8 +43,8 @@ TEST_F(CommandListCreation, LeavesVideoToItsModule) {
 
 TEST_F(CommandListCreation, WantsArgumentsForThePrivateSize) {
     const ddi::CreateCommandListArguments arguments{};
-    EXPECT_EQ(Call<std::size_t>(36, &arguments), 24u);
-    EXPECT_EQ(Call<std::size_t>(36, static_cast<const void*>(nullptr)), 0u);
+    EXPECT_EQ(device->Call(slot::CalcPrivateCommandListSize, &arguments), 24u);
+    EXPECT_EQ(device->Call(slot::CalcPrivateCommandListSize, nullptr), 0u);
     EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG));
 }
 

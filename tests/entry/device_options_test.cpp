@@ -2,36 +2,31 @@
 
 namespace {
 
-using BRIVO::HandleRecord;
 using testing::ElementsAre;
 
 constexpr u32 Kept = 0xCDCDCDCD;
 
 class DeviceOptions : public testing::Test {
   protected:
-    template <class... Arguments>
-    static HRESULT Call(const sim::Device& device, std::size_t slot, Arguments... arguments) {
-        return device.options.Entry<HRESULT(HandleRecord*, Arguments...)>(slot)(device.Handle(),
-                                                                                arguments...);
-    }
     static std::vector<u32> List(const sim::Device& device) {
         u32 count = Kept;
-        EXPECT_EQ(Call(device, 0, &count, static_cast<u32*>(nullptr)), S_OK);
+        EXPECT_EQ(device.Call(slot::EnumerateDeviceOptions, &count, nullptr), S_OK);
         std::vector<u32> ids(count, Kept);
-        EXPECT_EQ(Call(device, 0, &count, ids.data()), S_OK);
+        EXPECT_EQ(device.Call(slot::EnumerateDeviceOptions, &count, ids.data()), S_OK);
         --count;
-        EXPECT_EQ(Call(device, 0, &count, ids.data()), E_INVALIDARG) << "no room for all";
+        EXPECT_EQ(device.Call(slot::EnumerateDeviceOptions, &count, ids.data()), E_INVALIDARG)
+            << "no room for all";
         return ids;
     }
     static u32 Level(const sim::Device& device, u32 id) {
         u32 level = Kept;
-        EXPECT_EQ(Call(device, 1, id, &level, static_cast<u32*>(nullptr)), S_OK);
+        EXPECT_EQ(device.Call(slot::QueryDeviceOptionSupport, id, &level, nullptr), S_OK);
         return level;
     }
     static std::array<u32, 2> Value(const sim::Device& device, u32 id) {
         u32 level = Kept;
         std::array value{Kept, Kept};
-        EXPECT_EQ(Call(device, 1, id, &level, value.data()), S_OK);
+        EXPECT_EQ(device.Call(slot::QueryDeviceOptionSupport, id, &level, value.data()), S_OK);
         return value;
     }
 
@@ -78,12 +73,12 @@ TEST_F(DeviceOptions, DataMustHaveItsSize) {
     const sim::Adapter adapter(runtime);
     const sim::Device device(adapter);
     const void* callbacks = &runtime.shaderCacheCallbacks;
-    EXPECT_EQ(Call(device, 3, 10u, callbacks, 8u), E_INVALIDARG);
-    EXPECT_EQ(Call(device, 3, 10u, callbacks, 16u), S_OK);
-    EXPECT_EQ(Call(device, 2, 4u, 7u), S_OK);
+    EXPECT_EQ(device.Call(slot::SetDeviceOptionData, 10u, callbacks, 8u), E_INVALIDARG);
+    EXPECT_EQ(device.Call(slot::SetDeviceOptionData, 10u, callbacks, 16u), S_OK);
+    EXPECT_EQ(device.Call(slot::SetDeviceOption, 4u, 7u), S_OK);
 
     const u64 data = 5;
-    EXPECT_EQ(Call(device, 3, 16u, static_cast<const void*>(&data), 8u), S_OK);
+    EXPECT_EQ(device.Call(slot::SetDeviceOptionData, 16u, &data, 8u), S_OK);
     const auto* video = reinterpret_cast<const siblings::VideoDeviceContext*>(device.Handle()->reserved[0]);
     EXPECT_EQ(video->option, 5u);
 }

@@ -25,12 +25,6 @@ class DeviceTest : public testing::Test {
         ExpectQuiet(runtime);
     }
 
-    // Calls a device-core entry: Call<HRESULT>(40, handle, &arguments).
-    template <class Result, class... Arguments>
-    Result Call(std::size_t slot, Arguments... arguments) {
-        return device->core.Entry<Result(BRIVO::HandleRecord*, Arguments...)>(slot)(device->Handle(),
-                                                                                    arguments...);
-    }
     std::vector<HRESULT> Errors() { return runtime.TakeErrors(device->RuntimeHandle()); }
 
     Machine machine;

@@ -23,28 +23,32 @@ class SmallEntries : public sim::DeviceTest {
 TEST_F(SmallEntries, PrivateSizesHoldTheVideoModulesShare) {
     const u32 arguments[8] = {};
     sim::Video().answer = 100;
-    for (const std::size_t slot : {29, 36, 39, 92}) {
-        EXPECT_EQ(Call<std::size_t>(slot, static_cast<const void*>(arguments)), 124u) << slot;
-        EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(slot));
+    for (const auto slot : {slot::CalcPrivateCommandAllocatorSize, slot::CalcPrivateCommandListSize,
+                            slot::CalcPrivateFenceSize, slot::CalcPrivateCommandPoolSize}) {
+        EXPECT_EQ(device->Call(slot, arguments), 124u) << slot.number;
+        EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(slot.number));
     }
-    for (const std::size_t slot : {36, 42}) {
-        EXPECT_EQ(Call<std::size_t>(slot, static_cast<const void*>(nullptr)), 0u) << slot;
+    for (const auto slot : {slot::CalcPrivateCommandListSize, slot::CalcPrivateDescriptorHeapSize}) {
+        EXPECT_EQ(device->Call(slot, nullptr), 0u) << slot.number;
         EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
     }
-    constexpr std::size_t ProtectedSession = 96;
-    EXPECT_EQ(Call<std::size_t>(ProtectedSession, static_cast<const void*>(arguments)), 100u);
+    EXPECT_EQ(device->Call(slot::CalcPrivateProtectedResourceSessionSize, arguments), 100u);
 }
 
 TEST_F(SmallEntries, SomeAreTheVideoModulesAlone) {
     const void* arguments = &Kept;
     HandleRecord session{};
     sim::Video().answer = static_cast<u32>(E_FAIL);  // nobody listens
-    EXPECT_EQ(Call<u32>(80), 0u);
-    EXPECT_EQ(Call<u32>(81, arguments), 0u);
-    EXPECT_EQ(Call<HRESULT>(97, arguments, &session, u64{1}), S_OK);
-    Call<void>(98, &session);
-    Call<void>(121, 5u);
-    EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(80, 81, 97, 98, 121));
+    EXPECT_EQ(device->Call(slot::GetImplicitPhysicalAdapterMask), 0u);
+    EXPECT_EQ(device->Call(slot::GetPresentPrivateDriverDataSize, arguments), 0u);
+    EXPECT_EQ(device->Call(slot::CreateProtectedResourceSession, arguments, &session, u64{1}), S_OK);
+    device->Call(slot::DestroyProtectedResourceSession, &session);
+    device->Call(slot::ForwardDeviceUintToVideoModule, 5u);
+    EXPECT_THAT(
+        sim::Video().TakeCalls(),
+        ElementsAre(slot::GetImplicitPhysicalAdapterMask.number, slot::GetPresentPrivateDriverDataSize.number,
+                    slot::CreateProtectedResourceSession.number, slot::DestroyProtectedResourceSession.number,
+                    slot::ForwardDeviceUintToVideoModule.number));
     EXPECT_THAT(Errors(), IsEmpty());
 }
 
@@ -57,21 +61,22 @@ TEST_F(SmallEntries, FencesKeepWhatTheRuntimeSaid) {
         return BRIVO::ObjectFromHandle<BRIVO::Fence>(memory.Handle()).isAnyFlagged;
     };
 
-    ASSERT_EQ(Call<HRESULT>(40, memory.Handle(), &arguments), S_OK);
+    ASSERT_EQ(device->Call(slot::CreateFence, memory.Handle(), &arguments), S_OK);
     EXPECT_FALSE(isFlagged());
-    Call<void>(41, memory.Handle());
+    device->Call(slot::DestroyFence, memory.Handle());
     EXPECT_EQ(memory.Handle()->object, nullptr);
 
     entries[2].flags = 3;
     arguments.count = 3;
-    ASSERT_EQ(Call<HRESULT>(40, memory.Handle(), &arguments), S_OK);
+    ASSERT_EQ(device->Call(slot::CreateFence, memory.Handle(), &arguments), S_OK);
     EXPECT_TRUE(isFlagged());
-    Call<void>(41, memory.Handle());
-    EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(40, 40, 41, 41));
+    device->Call(slot::DestroyFence, memory.Handle());
+    EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(slot::CreateFence.number, slot::CreateFence.number,
+                                                      slot::DestroyFence.number, slot::DestroyFence.number));
 
-    EXPECT_EQ(Call<HRESULT>(40, static_cast<HandleRecord*>(nullptr), &arguments), E_INVALIDARG);
+    EXPECT_EQ(device->Call(slot::CreateFence, nullptr, &arguments), E_INVALIDARG);
     sim::FailAllocation(2);
-    EXPECT_EQ(Call<HRESULT>(40, memory.Handle(), &arguments), E_OUTOFMEMORY);
+    EXPECT_EQ(device->Call(slot::CreateFence, memory.Handle(), &arguments), E_OUTOFMEMORY);
     sim::FailAllocation(0);
     EXPECT_EQ(memory.Handle()->object, nullptr);
     EXPECT_THAT(sim::Video().TakeCalls(), IsEmpty());
@@ -80,11 +85,11 @@ TEST_F(SmallEntries, FencesKeepWhatTheRuntimeSaid) {
 TEST_F(SmallEntries, FormatsOutsideTheRuntimesListAreReported) {
     u32 answer = Kept;
     for (const u32 format : {0u, Format::B4G4R4A4_UNORM + 1}) {
-        Call<void>(0, format, &answer);
-        Call<void>(1, format, 1u, 0u, &answer);
+        device->Call(slot::CheckFormatSupport, format, &answer);
+        device->Call(slot::CheckMultisampleQualityLevels, format, 1u, 0u, &answer);
     }
-    Call<void>(1, u32{Format::R8G8B8A8_UNORM}, 33u, 0u, &answer);
-    Call<void>(0, u32{Format::R8G8B8A8_UNORM}, static_cast<u32*>(nullptr));
+    device->Call(slot::CheckMultisampleQualityLevels, u32{Format::R8G8B8A8_UNORM}, 33u, 0u, &answer);
+    device->Call(slot::CheckFormatSupport, u32{Format::R8G8B8A8_UNORM}, nullptr);
     EXPECT_EQ(answer, Kept);
     EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG,
                                       E_INVALIDARG));
@@ -104,7 +109,7 @@ TEST_F(SmallEntries, TiledResourcesHaveFewerSampleCounts) {
     };
     for (const Case& c : cases) {
         u32 levels = Kept;
-        Call<void>(1, c.format, c.samples, c.flags, &levels);
+        device->Call(slot::CheckMultisampleQualityLevels, c.format, c.samples, c.flags, &levels);
         EXPECT_EQ(levels, c.levels) << "format " << c.format << ", samples " << c.samples << ", flags "
                                     << c.flags;
     }
@@ -114,7 +119,7 @@ TEST_F(SmallEntries, OneGpuStandsBehindTheFirstNode) {
     std::array<u32, 4> map;
     for (const u32 count : {0u, 1u, 3u}) {
         map.fill(Kept);
-        Call<void>(82, count, map.data());
+        device->Call(slot::QueryNodeMap, count, map.data());
         EXPECT_EQ(map[0], count == 0 ? Kept : 0);
         EXPECT_EQ(map[1], count == 3 ? ~0u : Kept);
         EXPECT_EQ(map[3], Kept);
@@ -124,7 +129,7 @@ TEST_F(SmallEntries, OneGpuStandsBehindTheFirstNode) {
 TEST_F(SmallEntries, ReservedResourcesPackTheirSmallMips) {
     const auto packing = [this](const sim::Resource& resource) {
         std::array<u32, 2> mipsAndTiles{Kept, Kept};
-        Call<void>(2, resource.Handle(), &mipsAndTiles[0], &mipsAndTiles[1]);
+        device->Call(slot::GetMipPacking, resource.Handle(), &mipsAndTiles[0], &mipsAndTiles[1]);
         return mipsAndTiles;
     };
     const sim::Resource buffer(*device, sim::DescribeBuffer(100'000), sim::Resource::Reserved{});
@@ -140,24 +145,22 @@ TEST_F(SmallEntries, DisplaysShowAllocations) {
     const sim::Resource image(*device, sim::DescribeTexture(Format::R8G8B8A8_UNORM, 64, 64));
     const auto* object = &BRIVO::ObjectFromHandle<BRIVO::Resource>(image.Handle());
     BRIVO::DisplayModeArguments arguments{&BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle()), object};
-    const auto setDisplayMode = device->presentation.Entry<decltype(BRIVO::SetDisplayMode)>(2);
-    EXPECT_EQ(setDisplayMode(&arguments), S_OK);
+    EXPECT_EQ(device->Call(slot::SetDisplayMode, &arguments), S_OK);
     const auto calls = runtime.ArgumentsOf<ddi::SetDisplayModeArguments>("SetDisplayMode");
     ASSERT_EQ(calls.size(), 1u);
     EXPECT_EQ(calls[0].allocation, object->Allocation());
     EXPECT_NE(calls[0].allocation, 0u);
     runtime.Fail("SetDisplayMode", 1, E_ACCESSDENIED);
-    EXPECT_EQ(setDisplayMode(&arguments), E_ACCESSDENIED);
+    EXPECT_EQ(device->Call(slot::SetDisplayMode, &arguments), E_ACCESSDENIED);
     arguments.image = nullptr;
-    EXPECT_EQ(setDisplayMode(&arguments), E_INVALIDARG);
+    EXPECT_EQ(device->Call(slot::SetDisplayMode, &arguments), E_INVALIDARG);
 }
 
 TEST_F(SmallEntries, GammaControlIsPlain) {
     BRIVO::GammaCaps caps;
     const BRIVO::GammaCapsArguments arguments{nullptr, &caps};
-    const auto getCaps = device->presentation.Entry<decltype(BRIVO::GetGammaCaps)>(1);
-    EXPECT_EQ(getCaps(&arguments), S_OK);
-    EXPECT_EQ(getCaps(nullptr), S_OK);
+    EXPECT_EQ(device->Call(slot::GetGammaCaps, &arguments), S_OK);
+    EXPECT_EQ(device->Call(slot::GetGammaCaps, nullptr), S_OK);
     EXPECT_EQ(caps.highestValue, 1);
     EXPECT_EQ(caps.controlPointCount, 256u);
     EXPECT_EQ(caps.positions[1], 1.0f / 255);
@@ -167,7 +170,6 @@ TEST_F(SmallEntries, GammaControlIsPlain) {
 TEST_F(SmallEntries, PresentDurationsComeFromTheKernelModeDriver) {
     auto* object = &BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle());
     BRIVO::PresentDurationArguments arguments{object, 3, 166'000, Kept, Kept};
-    const auto check = device->presentation.Entry<decltype(BRIVO::CheckPresentDurationSupport)>(17);
     runtime.escape = [](void* data, u32 size) {
         u32* words = static_cast<u32*>(data);
         EXPECT_THAT(std::vector(words, words + size / 4), ElementsAre(16, 0, 102, 0, 3, 166'000, 0, 0));
@@ -175,15 +177,15 @@ TEST_F(SmallEntries, PresentDurationsComeFromTheKernelModeDriver) {
         words[7] = 200'000;
         return S_OK;
     };
-    EXPECT_EQ(check(&arguments), S_OK);
+    EXPECT_EQ(device->Call(slot::CheckPresentDurationSupport, &arguments), S_OK);
     EXPECT_EQ(arguments.closestSmaller, 100'000u);
     EXPECT_EQ(arguments.closestLarger, 200'000u);
 
     runtime.Fail("Escape");
-    EXPECT_EQ(check(&arguments), S_OK);
+    EXPECT_EQ(device->Call(slot::CheckPresentDurationSupport, &arguments), S_OK);
     EXPECT_EQ(arguments.closestSmaller | arguments.closestLarger, 0u);
     arguments.device = nullptr;
-    EXPECT_EQ(check(&arguments), E_INVALIDARG);
+    EXPECT_EQ(device->Call(slot::CheckPresentDurationSupport, &arguments), E_INVALIDARG);
 }
 
 }  // namespace

@@ -15,44 +15,42 @@ using CreationTest = PipelineTest;
 
 TEST_F(CreationTest, ShadersOfAllStagesAreTheCompilersUntilTheyGo) {
     const struct {
-        u32 slot;
+        slot::CreateShaderSlot create;
         unsigned compileSlot;
     } stages[] = {
-        {16, sim::CompilerSlot<&CompilerEntries::CompileVsShader>()},
-        {17, sim::CompilerSlot<&CompilerEntries::CompilePsShader>()},
-        {18, sim::CompilerSlot<&CompilerEntries::CompileGsShader>()},
-        {23, sim::CompilerSlot<&CompilerEntries::CompileHsShader>()},
-        {24, sim::CompilerSlot<&CompilerEntries::CompileDsShader>()},
-        {118, sim::CompilerSlot<&CompilerEntries::CompileAsShader>()},
-        {119, sim::CompilerSlot<&CompilerEntries::CompileMsShader>()},
+        {slot::CreateVertexShader, sim::CompilerSlot<&CompilerEntries::CompileVsShader>()},
+        {slot::CreatePixelShader, sim::CompilerSlot<&CompilerEntries::CompilePsShader>()},
+        {slot::CreateGeometryShader, sim::CompilerSlot<&CompilerEntries::CompileGsShader>()},
+        {slot::CreateHullShader, sim::CompilerSlot<&CompilerEntries::CompileHsShader>()},
+        {slot::CreateDomainShader, sim::CompilerSlot<&CompilerEntries::CompileDsShader>()},
+        {slot::CreateAmplificationShader, sim::CompilerSlot<&CompilerEntries::CompileAsShader>()},
+        {slot::CreateMeshShader, sim::CompilerSlot<&CompilerEntries::CompileMsShader>()},
     };
     const sim::RootSignature signature(app->device, Signature);
     for (const auto& stage : stages) {
-        const sim::Shader shader(app->device, signature, {stage.slot}, stage.slot);
+        const sim::Shader shader(app->device, signature, {stage.create.number}, stage.create);
         EXPECT_THAT(runtime.TakeErrors(app->device.RuntimeHandle()), IsEmpty());
-        EXPECT_EQ(sim::Compiler().calls[stage.compileSlot], 1u) << stage.slot;
+        EXPECT_EQ(sim::Compiler().calls[stage.compileSlot], 1u) << stage.create.number;
         EXPECT_NE(sim::Compiler().Complaints(), "");
     }
 }
 
 TEST_F(CreationTest, TellsOfMistakes) {
-    const sim::FunctionTable& core = app->device.core;
-    HandleRecord* const device = app->device.Handle();
+    const sim::Device& device = app->device;
     const sim::PrivateMemory memory;
-    using Create = HRESULT(HandleRecord*, const void*, HandleRecord*, u64);
 
     const u32 code[] = {0x00050051, 2};
     const ddi::CreateShaderArguments withoutSignature{{.code = code}, {}};
-    core.Entry<Create>(19)(device, &withoutSignature, memory.Handle(), 0);
+    device.Call(slot::CreateComputeShader, &withoutSignature, memory.Handle());
     EXPECT_THAT(runtime.TakeErrors(app->device.RuntimeHandle()), ElementsAre(E_INVALIDARG));
 
     const ddi::CreateRootSignatureArguments withoutDescription{};
-    EXPECT_EQ(core.Entry<Create>(55)(device, &withoutDescription, memory.Handle(), 0), E_INVALIDARG);
-    EXPECT_EQ(core.Entry<Create>(34)(device, nullptr, memory.Handle(), 0), E_INVALIDARG);
+    EXPECT_EQ(device.Call(slot::CreateRootSignature, &withoutDescription, memory.Handle()), E_INVALIDARG);
+    EXPECT_EQ(device.Call(slot::CreatePipelineState, nullptr, memory.Handle(), 0), E_INVALIDARG);
 
     const auto sizeFor = [&](const u32* shaderCode) {
         const ddi::CreateShaderArguments arguments{{.code = shaderCode}, {}};
-        return core.Entry<std::size_t(HandleRecord*, const void*)>(15)(device, &arguments);
+        return device.Call(slot::CalcPrivateShaderSize, &arguments);
     };
     EXPECT_EQ(sizeFor(code), sizeof(HandleRecord));
     EXPECT_EQ(sizeFor(nullptr), 0u);
@@ -72,34 +70,31 @@ TEST_F(CreationTest, WorksInOlderInterfaces) {
     for (const u64 interface : {0xC0002, 0xC000A, 0xC0014}) {
         SCOPED_TRACE(testing::Message() << std::hex << interface);
         const sim::Device device(app->adapter, {interface << 32 | 8 << 16});
-        const sim::FunctionTable& core = device.core;
         const sim::PrivateMemory signature, shader, pipeline;
-        const auto create = [&]<class... Arguments>(u32 slot, Arguments... arguments) {
-            return core.Entry<HRESULT(HandleRecord*, Arguments...)>(slot)(device.Handle(), arguments...);
-        };
         const ddi::PipelineStateDescription description{.computeShader = shader.Handle(),
                                                         .rootSignature = signature.Handle()};
         if (interface == 0xC0002) {
             const ddi::OlderCreateRootSignatureArguments forSignature{&oldDescription};
-            EXPECT_EQ(create(55, &forSignature, signature.Handle()), S_OK);
-            create(19, &code[0], signature.Handle(), shader.Handle(), u64{0}, u32{7});
+            EXPECT_EQ(device.Call(slot::OlderCreateRootSignature, &forSignature, signature.Handle()), S_OK);
+            device.Call(slot::OldestCreateComputeShader, code, signature.Handle(), shader.Handle(), 0,
+                        u32{7});
             const ddi::OlderCreatePipelineStateArguments forPipeline{pipeline.Handle(), description};
-            EXPECT_EQ(create(34, &forPipeline), S_OK);
+            EXPECT_EQ(device.Call(slot::OldestCreatePipelineState, &forPipeline), S_OK);
         } else {
             const ddi::CreateRootSignatureArguments forSignature{2, &Signature};
-            EXPECT_EQ(create(55, &forSignature, signature.Handle()), S_OK);
+            EXPECT_EQ(device.Call(slot::CreateRootSignature, &forSignature, signature.Handle()), S_OK);
             const ddi::CreateShaderArguments forShader{
                 {.rootSignature = signature.Handle(), .code = code, .word = 7}, {}};
-            create(19, &forShader, shader.Handle());
-            EXPECT_EQ(create(34, &description, pipeline.Handle(), runtime.NewHandle()), S_OK);
+            device.Call(slot::CreateComputeShader, &forShader, shader.Handle());
+            EXPECT_EQ(
+                device.Call(slot::CreatePipelineState, &description, pipeline.Handle(), runtime.NewHandle()),
+                S_OK);
         }
         EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), IsEmpty());
         EXPECT_EQ(sim::Compiler().Calls<&CompilerEntries::CompileCsProgram>(), ++compiles);
-        for (const auto& [slot, object] :
-             {std::pair(35, &pipeline), std::pair(25, &shader), std::pair(56, &signature)}) {
-            core.Entry<void(HandleRecord*, HandleRecord*)>(static_cast<std::size_t>(slot))(device.Handle(),
-                                                                                           object->Handle());
-        }
+        device.Call(slot::DestroyPipelineState, pipeline.Handle());
+        device.Call(slot::DestroyShader, shader.Handle());
+        device.Call(slot::DestroyRootSignature, signature.Handle());
     }
 }
 
@@ -111,10 +106,9 @@ TEST_F(CreationTest, DebuggingToolsFindThePrograms) {
         ddi::DebugAddressRange ranges[2]{};
         ddi::DebugAllocation allocations[2]{};
         u32 rangeCount = 2, allocationCount = 2;
-        app->device.core.Entry<void(HandleRecord*, ddi::TypedHandle, u32*, ddi::DebugAddressRange*, u32*,
-                                    ddi::DebugAllocation*)>(91)(
-            app->device.Handle(), ddi::TypedHandle{pipeline.Handle(), ddi::HandleType::PipelineState},
-            &rangeCount, ranges, &allocationCount, allocations);
+        app->device.Call(slot::GetDebugAllocationInfo,
+                         ddi::TypedHandle{pipeline.Handle(), ddi::HandleType::PipelineState}, &rangeCount,
+                         ranges, &allocationCount, allocations);
         ASSERT_EQ(rangeCount, 1u);
         EXPECT_EQ(allocationCount, 1u);
         EXPECT_EQ(Load<sim::KernelMark>(ranges[0].start).code, shader.CodeHash());

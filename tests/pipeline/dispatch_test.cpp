@@ -40,8 +40,8 @@ TEST_F(DispatchTest, FindsWhatWasBound) {
     recorder.SetTable(Views, views.GpuStart() + 2 * 64);
     recorder.SetTable(Samplers, samplers.GpuStart() + 3 * 16);
     recorder.SetTable(EmptyTable, 0xBAD);
-    recorder.SetView(39, ConstantBuffer, 0x8000'1234'5000);
-    recorder.SetView(41, Texture, 0xFFFF'0000'1234'6000);
+    recorder.SetView(slot::SetComputeRootConstantBufferView, ConstantBuffer, 0x8000'1234'5000);
+    recorder.SetView(slot::SetComputeRootShaderResourceView, Texture, 0xFFFF'0000'1234'6000);
     recorder.Dispatch(2, 3, 4);
 
     const auto& dispatches = Run(recorder);
@@ -126,7 +126,7 @@ TEST_F(DispatchTest, KeepsItsConstantsAndPipeline) {
     recorder.SetPipeline(one);
     recorder.SetSignature(*signature);  // the same one keeps the arguments
     recorder.Dispatch();
-    recorder.List().Call<>(50);
+    recorder.List().Call(slot::ClearRootArguments);
     recorder.Dispatch();
 
     std::vector<std::pair<u64, u32>> seen;
@@ -143,7 +143,7 @@ TEST_F(DispatchTest, IsReplayedFromBundles) {
     const Recorder bundle(app->device, app->pool, ddi::CommandListType::Bundle);
     std::vector<u32> values = {4, 5, 6};
     bundle.SetPipeline(pipeline);
-    bundle.List().Call<u32, u32, const u32*, u32>(37, Constants, 2, values.data(), 1);
+    bundle.List().Call(slot::SetComputeRoot32BitConstants, Constants, 2, values.data(), 1);
     bundle.Dispatch(2);
     values.assign(3, 0xBAD);
     bundle.List().Close();
@@ -151,7 +151,7 @@ TEST_F(DispatchTest, IsReplayedFromBundles) {
     const Recorder recorder(*app);
     recorder.SetSignature(*signature);
     recorder.SetConstant(9);
-    recorder.List().Call<BRIVO::HandleRecord*>(15, bundle.List().Handle());
+    recorder.List().Call(slot::ExecuteBundle, bundle.List().Handle());
     const auto& dispatches = Run(recorder);
     ASSERT_THAT(dispatches, SizeIs(1));
     for (const auto& [offset, value] : {std::pair(0, 9), std::pair(4, 4), std::pair(8, 5)})
@@ -160,7 +160,6 @@ TEST_F(DispatchTest, IsReplayedFromBundles) {
 
 // Other work in between takes the GPU's compute state away.
 TEST_F(DispatchTest, ComesBackAfterOtherWork) {
-    constexpr u32 DispatchMesh = 67;  // runs nothing, but begins graphics work
     const sim::Shader shader(app->device, *signature, {1});
     const sim::PipelineState pipeline = NewPipeline(shader);
     const Recorder recorder(*app);
@@ -169,7 +168,7 @@ TEST_F(DispatchTest, ComesBackAfterOtherWork) {
     for (u32 i = 0; i < 3; ++i) {
         recorder.SetConstant(i);
         recorder.Dispatch();
-        recorder.List().Call<u32, u32, u32>(DispatchMesh, 1, 1, 1);
+        recorder.List().Call(slot::DispatchMesh, 1, 1, 1);  // runs nothing, but begins graphics work
     }
     const auto& dispatches = Run(recorder);
     ASSERT_THAT(dispatches, SizeIs(3));

@@ -21,7 +21,8 @@ std::vector<HRESULT> RunDispatch(sim::Runtime& runtime) {
     if (failed(views)) return {views.Result()};
     const sim::RootSignature signature(device, Signature);
     if (failed(signature)) return {signature.Result()};
-    const sim::Shader shader(device, signature, {1, 2}), pixelShader(device, signature, {3}, 17);
+    const sim::Shader shader(device, signature, {1, 2}),
+        pixelShader(device, signature, {3}, slot::CreatePixelShader);
     std::vector<HRESULT> failures = runtime.TakeErrors(device.RuntimeHandle());
     if (!failures.empty()) return failures;
     const sim::PipelineState pipeline(device, signature, shader);

@@ -30,9 +30,8 @@ inline const ddi::RootSignatureDescription Signature{std::size(Parameters), Para
 
 // Lets the device use the runtime's shader cache.
 inline void LendShaderCache(const sim::Device& device) {
-    using SetData = HRESULT(BRIVO::HandleRecord*, u32, const void*, u32);
-    EXPECT_EQ(device.options.Entry<SetData>(3)(device.Handle(), 10, &device.GetRuntime().shaderCacheCallbacks,
-                                               sizeof(ddi::ShaderCacheCallbacks)),
+    EXPECT_EQ(device.Call(slot::SetDeviceOptionData, 10, &device.GetRuntime().shaderCacheCallbacks,
+                          sizeof(ddi::ShaderCacheCallbacks)),
               S_OK);
 }
 
@@ -46,28 +45,29 @@ class Recorder {
 
     const sim::CommandList& List() const { return list_; }
 
-    void SetPipeline(const sim::PipelineState& pipeline) const { Bind(29, pipeline); }
-    void SetSignature(const sim::RootSignature& signature) const { Bind(31, signature); }
+    void SetPipeline(const sim::PipelineState& pipeline) const {
+        list_.Call(slot::SetPipelineState, pipeline.Handle());
+    }
+    void SetSignature(const sim::RootSignature& signature) const {
+        list_.Call(slot::SetComputeRootSignature, signature.Handle());
+    }
     void SetHeaps(std::initializer_list<const sim::DescriptorHeap*> heaps) const {
         std::vector<BRIVO::HandleRecord*> handles;
         for (const auto* heap : heaps) handles.push_back(heap->Handle());
-        list_.Call<u32, BRIVO::HandleRecord* const*>(30, static_cast<u32>(handles.size()), handles.data());
+        list_.Call(slot::SetDescriptorHeaps, static_cast<u32>(handles.size()), handles.data());
     }
     void SetTable(u32 parameter, u64 firstDescriptor) const {
-        list_.Call<u32, u64>(33, parameter, firstDescriptor);
+        list_.Call(slot::SetComputeRootDescriptorTable, parameter, firstDescriptor);
     }
     void SetConstant(u32 value, u32 offset = 0) const {
-        list_.Call<u32, u32, u32>(35, Constants, value, offset);
+        list_.Call(slot::SetComputeRoot32BitConstant, Constants, value, offset);
     }
-    void SetView(u32 slot, u32 parameter, u64 address) const {
-        list_.Call<u32, u64>(slot, parameter, address);
+    void SetView(slot::RootViewSlot slot, u32 parameter, u64 address) const {
+        list_.Call(slot, parameter, address);
     }
-    void Dispatch(u32 x = 1, u32 y = 1, u32 z = 1) const { list_.Call<u32, u32, u32>(4, x, y, z); }
+    void Dispatch(u32 x = 1, u32 y = 1, u32 z = 1) const { list_.Call(slot::Dispatch, x, y, z); }
 
   private:
-    void Bind(u32 slot, const sim::DeviceObject& object) const {
-        list_.Call<BRIVO::HandleRecord*>(slot, object.Handle());
-    }
     sim::CommandList list_;
 };
 

@@ -21,7 +21,7 @@ class ProfileOfDeviceTest : public state_test::PipelineTest {
 TEST_F(ProfileOfDeviceTest, SomeProgramsMayUsePackedFormatsInMoreWays) {
     const auto supportOfPackedFormat = [this] {
         u32 support = 0;
-        app->device.Call<void>(0, u32{ddi::Format::R10G10B10A2_UINT}, &support);
+        app->device.Call(slot::CheckFormatSupport, u32{ddi::Format::R10G10B10A2_UINT}, &support);
         return support;
     };
     EXPECT_EQ(supportOfPackedFormat(), 0x1001Au);
@@ -41,7 +41,8 @@ TEST_F(ProfileOfDeviceTest, SingleShadersAreReplacedAndCompiledForAWidth) {
     const sim::RootSignature signature(app->device, state_test::Signature);
     for (const ShaderHash128& hash : {Replaced, Untouched}) {
         const bool isReplaced = hash == Replaced;
-        const sim::Shader shader(app->device, signature, {static_cast<u32>(hash.high)}, 19, hash);
+        const sim::Shader shader(app->device, signature, {static_cast<u32>(hash.high)},
+                                 slot::CreateComputeShader, hash);
         const sim::PipelineState pipeline(app->device, signature, shader);
         EXPECT_EQ(u32{sim::Compiler().last.compute.simdWidth}, isReplaced ? 16u : 0u);
         const state_test::Recorder recorder(*app);

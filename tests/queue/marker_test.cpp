@@ -23,9 +23,9 @@ class Markers : public testing::Test {
     // Lists that track markers: with bit 1 also their start and end.
     void Record(const sim::CommandList& list, u32 tracking, std::initializer_list<u64> markers) {
         const ddi::ResetCommandListArguments reset{.pool = app.pool.Handle(), .markerTracking = tracking};
-        list.Call<const ddi::ResetCommandListArguments*>(1, &reset);
+        list.Call(slot::ResetCommandList, &reset);
         list.WriteImmediate(app.buffer.Address(), 1);
-        for (const u64 marker : markers) list.Call<u64>(49, marker);
+        for (const u64 marker : markers) list.Call(slot::SetMarker, marker);
         list.Close();
         EXPECT_THAT(list.TakeErrors(), testing::IsEmpty());
     }

@@ -33,9 +33,7 @@ class AllocationInfoTest : public testing::Test {
         control.log = {};
         ResourceAllocationInfo info;
         std::memset(&info, 0xCD, sizeof info);
-        device.core
-            .Entry<void(HandleRecord*, const ResourceDescription*, u32, u32, u32, ResourceAllocationInfo*)>(
-                75)(device.Handle(), &description, optimisation, restriction, 1, &info);
+        device.Call(slot::CheckResourceAllocationInfo, &description, optimisation, restriction, 1, &info);
         return info;
     }
     const std::vector<siblings::SkmLayoutDescription>& Described() const { return control.log.descriptions; }
@@ -205,8 +203,7 @@ TEST_F(AllocationInfoTest, TheOldestInterfacesHaveARecordOfTheirOwn) {
     const ResourceDescription description = Texture(Format::D24_UNORM_S8_UINT, ResourceFlags::DepthStencil);
     const ResourceAllocationInfo info = Check(description);
     ddi::ResourceAllocationInfoV1 v1;
-    older.core.Entry<void(HandleRecord*, const ResourceDescription*, u32, u32, u32,
-                          ddi::ResourceAllocationInfoV1*)>(75)(older.Handle(), &description, 0, 0, 1, &v1);
+    older.Call(slot::OlderCheckResourceAllocationInfo, &description, 0, 0, 1, &v1);
     EXPECT_EQ(v1.size, info.size);
     EXPECT_EQ(v1.auxiliarySize, info.auxiliarySize);
     EXPECT_EQ(v1.alignment, info.alignment);

@@ -61,7 +61,8 @@ TEST_F(ExtensionRequestTest, RequestsLieInMemoryOfTheProcess) {
     EXPECT_EQ(request.Buffer().Description().width, 65536u);
     EXPECT_EQ(request.Read<u64>(65528), 0u);
     EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
-    EXPECT_THAT(sim::Video().TakeCalls(), testing::Not(testing::Contains(60)));
+    EXPECT_THAT(sim::Video().TakeCalls(),
+                testing::Not(testing::Contains(slot::CreateHeapAndResource.number)));
     EXPECT_NE(Inside(request.Buffer()).Extension(), nullptr);
 
     const sim::Resource tooLarge(
@@ -116,7 +117,7 @@ TEST_F(ExtensionRequestTest, TheNextResourceOfTheThreadGetsTheMipCount) {
     const ddi::ResourceDescription description = DescribeTexture(Format::R8_UNORM, 64, 64);
     const auto sizeOf = [&] {
         ddi::ResourceAllocationInfo info{};
-        Call<void>(75, &description, 0u, 0u, 1u, &info);
+        device->Call(slot::CheckResourceAllocationInfo, &description, 0u, 0u, 1u, &info);
         return info.size;
     };
     const u64 plainSize = sizeOf();

@@ -28,13 +28,13 @@ class ResidencyTest : public ResourceTest {
     u32 Count() const { return static_cast<u32>(objects.size()); }
     HRESULT MakeResident() {
         ddi::MakeObjectsResident request{&pagingQueue, Count(), objects.data(), 0, &fenceValue, 0};
-        const HRESULT result = Call<HRESULT>(62, &request);
+        const HRESULT result = device->Call(slot::MakeResident, &request);
         mustWait = request.mustWait;
         return result;
     }
     HRESULT Evict() {
         const ddi::EvictObjects request{Count(), objects.data(), 0};
-        return Call<HRESULT>(63, &request);
+        return device->Call(slot::Evict, &request);
     }
     // Kinds and counts of what the layout module heard.
     std::vector<std::pair<u32, u32>> TakeNotifications() {
@@ -94,13 +94,13 @@ TEST_F(ResidencyTest, OfferedObjectsAreReclaimedWithAnAnswerForEach) {
     const sim::Resource placed(*device, DescribeBuffer(4096), *resources[0], 0);
     objects.insert(objects.begin() + 1, {placed.Handle(), HandleType::Resource});
     const ddi::OfferObjects offer{Count(), objects.data(), 1};
-    EXPECT_EQ(Call<HRESULT>(78, &offer), S_OK);
+    EXPECT_EQ(device->Call(slot::OfferResources, &offer), S_OK);
     EXPECT_EQ(runtime.CallCount("Offer"), 2u);
 
     std::vector<u32> results(objects.size(), 7);
     ddi::ReclaimObjects reclaim{&pagingQueue, Count(), objects.data(), results.data(), &fenceValue, 0};
     SlowDownPaging();
-    EXPECT_EQ(Call<HRESULT>(79, &reclaim), S_OK);
+    EXPECT_EQ(device->Call(slot::ReclaimResources, &reclaim), S_OK);
     SlowDownPaging(false);
     EXPECT_EQ(reclaim.mustWait, 1u);
     EXPECT_NE(fenceValue, 0u);
@@ -115,7 +115,7 @@ TEST_F(ResidencyTest, TheFirstObjectDecidesWhoAnswers) {
     objects.insert(objects.begin(), {resources[0]->Handle(), 30});
     EXPECT_EQ(MakeResident(), S_OK);
     EXPECT_EQ(runtime.CallCount("MakeResident"), 0u);
-    EXPECT_THAT(sim::Video().TakeCalls(), testing::ElementsAre(62));
+    EXPECT_THAT(sim::Video().TakeCalls(), testing::ElementsAre(slot::MakeResident.number));
 
     std::swap(objects.front(), objects.back());
     EXPECT_EQ(MakeResident(), E_INVALIDARG);
@@ -143,7 +143,7 @@ TEST_F(ResidencyTest, LockingBringsAHeapBack) {
     objects = {{resources[0]->Heap(), HandleType::Heap}};
     Evict();
     void* address = nullptr;
-    EXPECT_EQ(Call<HRESULT>(57, resources[0]->Heap(), &address), E_FAIL);
+    EXPECT_EQ(device->Call(slot::MapHeap, resources[0]->Heap(), &address), E_FAIL);
     EXPECT_EQ(runtime.CallCount("UpdateAllocationProperty"), 1u);
 }
 
@@ -155,8 +155,8 @@ TEST_F(ResidencyTest, DebuggingToolsCountAndRead) {
     ddi::DebugAddressRange ranges[2]{};
     ddi::DebugAllocation allocations[2]{};
     const auto ask = [&](ddi::TypedHandle object, Counts counts, bool reads) {
-        Call<void>(91, object, &counts.ranges, reads ? ranges : nullptr, &counts.allocations,
-                   reads ? allocations : nullptr);
+        device->Call(slot::GetDebugAllocationInfo, object, &counts.ranges, reads ? ranges : nullptr,
+                     &counts.allocations, reads ? allocations : nullptr);
         return counts;
     };
     const sim::Resource& buffer = *resources[0];
@@ -172,8 +172,8 @@ TEST_F(ResidencyTest, DebuggingToolsCountAndRead) {
     EXPECT_EQ(allocations[0].allocation, Inside(buffer).Allocation());
     EXPECT_EQ(allocations[0].offset, 4096u);
 
-    Call<void>(91, ddi::TypedHandle{buffer.Heap(), HandleType::Heap}, static_cast<u32*>(nullptr), ranges,
-               static_cast<u32*>(nullptr), allocations);
+    device->Call(slot::GetDebugAllocationInfo, ddi::TypedHandle{buffer.Heap(), HandleType::Heap}, nullptr,
+                 ranges, nullptr, allocations);
     EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG));
 }
 
@@ -185,7 +185,7 @@ TEST_F(ResidencyTest, DebuggingToolsFindWhatTheDriverMadeForItself) {
     const ddi::DescriptorHeapDescription samplers{ddi::DescriptorHeapType::Samplers, 16,
                                                   ddi::DescriptorHeapDescription::GpuVisible};
     const sim::PrivateMemory heap;
-    ASSERT_EQ(Call<HRESULT>(43, &samplers, heap.Handle()), S_OK);
+    ASSERT_EQ(device->Call(slot::CreateDescriptorHeap, &samplers, heap.Handle()), S_OK);
     const ddi::TypedHandle owners[] = {{queue.Handle(), HandleType::CommandQueue},
                                        {allocator.Handle(), HandleType::CommandAllocator},
                                        {heap.Handle(), HandleType::DescriptorHeap}};
@@ -193,8 +193,7 @@ TEST_F(ResidencyTest, DebuggingToolsFindWhatTheDriverMadeForItself) {
         SCOPED_TRACE(owner.type);
         ddi::DebugAddressRange ranges[16];
         u32 rangeCount = std::size(ranges), allocationCount = 0;
-        Call<void>(91, owner, &rangeCount, ranges, &allocationCount,
-                   static_cast<ddi::DebugAllocation*>(nullptr));
+        device->Call(slot::GetDebugAllocationInfo, owner, &rangeCount, ranges, &allocationCount, nullptr);
         EXPECT_GT(rangeCount, 0u);
         for (const ddi::DebugAddressRange& range : std::span(ranges, rangeCount)) {
             std::lock_guard lock(runtime.kernel.mutex);
@@ -202,7 +201,7 @@ TEST_F(ResidencyTest, DebuggingToolsFindWhatTheDriverMadeForItself) {
             EXPECT_TRUE(runtime.kernel.addresses.Find(range.end - 1));
         }
     }
-    Call<void>(44, heap.Handle());
+    device->Call(slot::DestroyDescriptorHeap, heap.Handle());
 }
 
 }  // namespace

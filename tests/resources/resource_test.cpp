@@ -104,7 +104,7 @@ TEST_F(ResourceTest, GpuAndProcessorSeeTheSameBytes) {
 
     const sim::Resource placed(*device, DescribeTexture(Format::R8_UNORM, 64, 64), buffer, 65536);
     EXPECT_EQ(placed.GpuAddress(), buffer.GpuAddress() + 65536);
-    EXPECT_EQ(Call<u32>(84, placed.Handle()), 0u);
+    EXPECT_EQ(device->Call(slot::CheckResourceAllocationHandle, placed.Handle()), 0u);
     EXPECT_TRUE(Inside(placed).IsCpuVisible());
 }
 
@@ -165,11 +165,11 @@ TEST_F(ResourceTest, ProtectedResourcesLieInProtectedMemory) {
     ddi::ResourceDescription description = DescribeTexture(Format::NV12, 64, 64, ResourceFlags::Video);
     const ddi::HeapDescription memory{.size = MiB, .memoryPool = 1};
     const sim::PrivateMemory heap, resource;
-    ASSERT_EQ(Call<HRESULT>(60, &memory, heap.Handle(), runtime.NewHandle(), &description,
-                            static_cast<const ddi::ClearValue*>(nullptr), u64{4}, resource.Handle()),
+    ASSERT_EQ(device->Call(slot::CreateHeapAndResource, &memory, heap.Handle(), runtime.NewHandle(),
+                           &description, nullptr, u64{4}, resource.Handle()),
               S_OK);
     EXPECT_EQ(layouts.log.descriptions.back().video, 5u);
-    Call<void>(61, heap.Handle(), resource.Handle());
+    device->Call(slot::DestroyHeapAndResource, heap.Handle(), resource.Handle());
 }
 
 TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
@@ -238,7 +238,7 @@ TEST_F(ResourceTest, PlanesOfTheStandardSwizzleHaveRangesOfTheirOwn) {
     EXPECT_EQ(Reach(heap), 1);
 
     ddi::SubresourceInfo info{};
-    Call<void>(76, made.Handle(), 1u, &info);
+    device->Call(slot::CheckSubresourceInfo, made.Handle(), 1u, &info);
     EXPECT_EQ(Reach(heap + info.offset), 2);
     EXPECT_EQ(info.rowPitch, resource.ExtraPlane(0).layout->pitch);
 }
@@ -379,7 +379,7 @@ class PassesTest : public ResourceTest {
 
 TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
     const auto sizes = [&](const ddi::HeapDescription* heap, const ddi::ResourceDescription& description) {
-        return Call<ddi::HeapAndResourceSizes>(59, heap, &description, u64{0});
+        return device->Call(slot::CalcPrivateHeapAndResourceSizes, heap, &description, 0);
     };
     ddi::ResourceDescription image =
         DescribeTexture(Format::B8G8R8A8_UNORM, 64, 64, ResourceFlags::RenderTarget);

@@ -1,0 +1,393 @@
+#pragma once
+
+#include <cstddef>
+
+#include "base/handle.h"
+#include "ddi/command_list.h"
+#include "ddi/command_queue.h"
+#include "ddi/debug_allocations.h"
+#include "ddi/descriptors.h"
+#include "ddi/pipeline_state.h"
+#include "ddi/residency.h"
+#include "ddi/resources.h"
+#include "ddi/root_signature.h"
+#include "ddi/shaders.h"
+
+// The runtime's list of the driver's entries: the number and the signature of each slot, one line each, in
+// the order of the tables. The driver never includes it, so a row in the wrong place there fails a test.
+//
+//     list.Call(slot::Dispatch, 2, 3, 4);
+//
+// A signature leaves out the first argument, the handle of the device, list or queue.
+
+namespace BRIVO {
+struct DisplayModeArguments;
+struct FenceArguments;
+struct GammaCapsArguments;
+struct PresentDurationArguments;
+}  // namespace BRIVO
+
+namespace slot {
+
+// The runtime's numbers of the tables.
+enum class Table : u32 {
+    DeviceCore = 0,
+    CommandList = 1,
+    Queue = 2,
+    Presentation = 3,
+    DeviceOptions = 8,
+    ProtectedSessions = 9,
+    CommandListExtras = 20,
+    CachedBlobs = ~0u,  // no table of its own, but a stretch of the oldest device-core table
+};
+
+template <Table In, class Signature>
+struct Slot {
+    u32 number;
+};
+
+// Stands for the signature of an entry that does not exist yet. Such a slot cannot be called.
+struct NotBuilt;
+
+using Handle = BRIVO::HandleRecord*;
+
+// clang-format off
+template <class Signature> using DeviceSlot = Slot<Table::DeviceCore, Signature>;
+template <class Signature> using ListSlot = Slot<Table::CommandList, Signature>;
+template <class Signature> using QueueSlot = Slot<Table::Queue, Signature>;
+template <class Signature> using PresentationSlot = Slot<Table::Presentation, Signature>;
+template <class Signature> using OptionSlot = Slot<Table::DeviceOptions, Signature>;
+template <class Signature> using SessionSlot = Slot<Table::ProtectedSessions, Signature>;
+template <class Signature> using ListExtraSlot = Slot<Table::CommandListExtras, Signature>;
+template <class Signature> using CachedBlobSlot = Slot<Table::CachedBlobs, Signature>;
+
+// Signatures that many slots share.
+using PrivateSizeSlot = DeviceSlot<std::size_t(const void* arguments)>;
+using DestroySlot = DeviceSlot<void(Handle)>;
+using CreateShaderSlot = DeviceSlot<void(const ddi::CreateShaderArguments*, Handle)>;
+template <class Description> using ViewSlot = DeviceSlot<void(const Description*, u64 descriptor)>;
+using RootViewSlot = ListSlot<void(u32 parameter, u64 address)>;
+
+// The device-core table, as the newest interface has it.
+
+// Formats
+inline constexpr DeviceSlot<void(u32 format, u32* support)> CheckFormatSupport{0};
+inline constexpr DeviceSlot<void(u32 format, u32 samples, u32 flags, u32* levels)> CheckMultisampleQualityLevels{1};
+inline constexpr DeviceSlot<void(Handle resource, u32* packedMips, u32* tiles)> GetMipPacking{2};
+
+// Fixed-function states
+inline constexpr PrivateSizeSlot CalcPrivateElementLayoutSize{3};
+inline constexpr DeviceSlot<NotBuilt> CreateElementLayout{4};
+inline constexpr DeviceSlot<NotBuilt> DestroyElementLayout{5};
+inline constexpr PrivateSizeSlot CalcPrivateBlendStateSize{6};
+inline constexpr DeviceSlot<NotBuilt> CreateBlendState{7};
+inline constexpr DeviceSlot<NotBuilt> DestroyBlendState{8};
+inline constexpr PrivateSizeSlot CalcPrivateDepthStencilStateSize{9};
+inline constexpr DeviceSlot<NotBuilt> CreateDepthStencilState{10};
+inline constexpr DeviceSlot<NotBuilt> DestroyDepthStencilState{11};
+inline constexpr PrivateSizeSlot CalcPrivateRasterizerStateSize{12};
+inline constexpr DeviceSlot<NotBuilt> CreateRasterizerState{13};
+inline constexpr DeviceSlot<NotBuilt> DestroyRasterizerState{14};
+
+// Shaders
+inline constexpr DeviceSlot<std::size_t(const ddi::CreateShaderArguments*)> CalcPrivateShaderSize{15};
+inline constexpr CreateShaderSlot CreateVertexShader{16};
+inline constexpr CreateShaderSlot CreatePixelShader{17};
+inline constexpr CreateShaderSlot CreateGeometryShader{18};
+inline constexpr CreateShaderSlot CreateComputeShader{19};
+inline constexpr DeviceSlot<NotBuilt> CalcPrivateGeometryShaderWithStreamOutputSize{20};
+inline constexpr DeviceSlot<NotBuilt> CreateGeometryShaderWithStreamOutput{21};
+inline constexpr DeviceSlot<std::size_t(const ddi::CreateShaderArguments*)> CalcPrivateTessellationShaderSize{22};
+inline constexpr CreateShaderSlot CreateHullShader{23};
+inline constexpr CreateShaderSlot CreateDomainShader{24};
+inline constexpr DestroySlot DestroyShader{25};
+
+// Queues and allocators
+inline constexpr PrivateSizeSlot CalcPrivateCommandQueueSize{26};
+inline constexpr DeviceSlot<HRESULT(const ddi::CreateCommandQueueArguments*, Handle, u64 runtimeHandle)> CreateCommandQueue{27};
+inline constexpr DestroySlot DestroyCommandQueue{28};
+inline constexpr PrivateSizeSlot CalcPrivateCommandAllocatorSize{29};
+inline constexpr DeviceSlot<HRESULT(const void* arguments, Handle)> CreateCommandAllocator{30};
+inline constexpr DestroySlot DestroyCommandAllocator{31};
+inline constexpr DeviceSlot<void(Handle allocator)> ResetCommandAllocator{32};
+
+// Pipeline states
+inline constexpr PrivateSizeSlot CalcPrivatePipelineStateSize{33};
+inline constexpr DeviceSlot<HRESULT(const ddi::PipelineStateDescription*, Handle, u64 runtimeHandle)> CreatePipelineState{34};
+inline constexpr DestroySlot DestroyPipelineState{35};
+
+// Command lists
+inline constexpr PrivateSizeSlot CalcPrivateCommandListSize{36};
+inline constexpr DeviceSlot<HRESULT(const ddi::CreateCommandListArguments*, Handle, u64 runtimeHandle)> CreateCommandList{37};
+inline constexpr DestroySlot DestroyCommandList{38};
+
+// Fences
+inline constexpr PrivateSizeSlot CalcPrivateFenceSize{39};
+inline constexpr DeviceSlot<HRESULT(Handle, const BRIVO::FenceArguments*)> CreateFence{40};
+inline constexpr DestroySlot DestroyFence{41};
+
+// Descriptors
+inline constexpr PrivateSizeSlot CalcPrivateDescriptorHeapSize{42};
+inline constexpr DeviceSlot<HRESULT(const ddi::DescriptorHeapDescription*, Handle)> CreateDescriptorHeap{43};
+inline constexpr DestroySlot DestroyDescriptorHeap{44};
+inline constexpr DeviceSlot<u32(u32 heapType)> GetDescriptorSizeInBytes{45};
+inline constexpr DeviceSlot<u64(Handle heap)> GetCpuDescriptorHandleForHeapStart{46};
+inline constexpr DeviceSlot<u64(Handle heap)> GetGpuDescriptorHandleForHeapStart{47};
+inline constexpr ViewSlot<ddi::ShaderResourceViewDescription> CreateShaderResourceView{48};
+inline constexpr ViewSlot<ddi::ConstantBufferViewDescription> CreateConstantBufferView{49};
+inline constexpr DeviceSlot<void(const ddi::CreateSamplerArguments*, u64 descriptor)> CreateSampler{50};
+inline constexpr ViewSlot<ddi::UnorderedAccessViewDescription> CreateUnorderedAccessView{51};
+inline constexpr ViewSlot<ddi::RenderTargetViewDescription> CreateRenderTargetView{52};
+inline constexpr ViewSlot<ddi::DepthStencilViewDescription> CreateDepthStencilView{53};
+
+// Root signatures
+inline constexpr PrivateSizeSlot CalcPrivateRootSignatureSize{54};
+inline constexpr DeviceSlot<HRESULT(const ddi::CreateRootSignatureArguments*, Handle)> CreateRootSignature{55};
+inline constexpr DestroySlot DestroyRootSignature{56};
+
+// Heaps and resources
+inline constexpr DeviceSlot<HRESULT(Handle heap, void** address)> MapHeap{57};
+inline constexpr DeviceSlot<void(Handle heap)> UnmapHeap{58};
+inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::HeapDescription*, const ddi::ResourceDescription*, u64 session)> CalcPrivateHeapAndResourceSizes{59};
+inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u64 runtimeResource, ddi::ResourceDescription*, const ddi::ClearValue*, u64 session, Handle resource)> CreateHeapAndResource{60};
+inline constexpr DeviceSlot<void(Handle heap, Handle resource)> DestroyHeapAndResource{61};
+inline constexpr DeviceSlot<HRESULT(ddi::MakeObjectsResident*)> MakeResident{62};
+inline constexpr DeviceSlot<HRESULT(const ddi::EvictObjects*)> Evict{63};
+inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::OpenHeapAndResourceArguments*)> CalcPrivateOpenedHeapAndResourceSizes{64};
+inline constexpr DeviceSlot<HRESULT(const ddi::OpenHeapAndResourceArguments*, Handle heap, u64 runtimeResource, u64 session, Handle resource)> OpenHeapAndResource{65};
+
+// Descriptor copies
+inline constexpr DeviceSlot<void(u32 destinationCount, const u64* starts, const u32* sizes, u32 sourceCount, const u64*, const u32*, u32 heapType)> CopyDescriptors{66};
+inline constexpr DeviceSlot<void(u32 count, u64 destination, u64 source, u32 heapType)> CopyDescriptorsSimple{67};
+
+// Query heaps
+inline constexpr DeviceSlot<NotBuilt> CalcPrivateQueryHeapSize{68};
+inline constexpr DeviceSlot<NotBuilt> CreateQueryHeap{69};
+inline constexpr DeviceSlot<NotBuilt> DestroyQueryHeap{70};
+
+// Command signatures
+inline constexpr DeviceSlot<NotBuilt> CalcPrivateCommandSignatureSize{71};
+inline constexpr DeviceSlot<NotBuilt> CreateCommandSignature{72};
+inline constexpr DeviceSlot<NotBuilt> DestroyCommandSignature{73};
+
+// Queries about resources
+inline constexpr DeviceSlot<u64(Handle resource)> CheckResourceVirtualAddress{74};
+inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo{75};
+inline constexpr DeviceSlot<void(Handle resource, u32 subresource, ddi::SubresourceInfo*)> CheckSubresourceInfo{76};
+inline constexpr DeviceSlot<void(Handle resource, ddi::ResourceAllocationInfo*)> CheckExistingResourceAllocationInfo{77};
+inline constexpr DeviceSlot<HRESULT(const ddi::OfferObjects*)> OfferResources{78};
+inline constexpr DeviceSlot<HRESULT(ddi::ReclaimObjects*)> ReclaimResources{79};
+
+// The rest of the oldest interface
+inline constexpr DeviceSlot<u32()> GetImplicitPhysicalAdapterMask{80};
+inline constexpr DeviceSlot<u32(const void* arguments)> GetPresentPrivateDriverDataSize{81};
+inline constexpr DeviceSlot<void(u32 count, u32* map)> QueryNodeMap{82};
+inline constexpr DeviceSlot<NotBuilt> RetrieveShaderComment{83};
+inline constexpr DeviceSlot<u32(Handle resource)> CheckResourceAllocationHandle{84};
+
+// Pipeline libraries
+inline constexpr DeviceSlot<NotBuilt> CalcPrivatePipelineLibrarySize{85};
+inline constexpr DeviceSlot<NotBuilt> CreatePipelineLibrary{86};
+inline constexpr DeviceSlot<NotBuilt> DestroyPipelineLibrary{87};
+inline constexpr DeviceSlot<NotBuilt> AddPipelineStateToLibrary{88};
+inline constexpr DeviceSlot<NotBuilt> CalcSerializedLibrarySize{89};
+inline constexpr DeviceSlot<NotBuilt> SerializeLibrary{90};
+
+// Tools
+inline constexpr DeviceSlot<void(ddi::TypedHandle, u32* rangeCount, ddi::DebugAddressRange*, u32* allocationCount, ddi::DebugAllocation*)> GetDebugAllocationInfo{91};
+
+// Command pools
+inline constexpr PrivateSizeSlot CalcPrivateCommandPoolSize{92};
+inline constexpr DeviceSlot<HRESULT(const void* arguments, Handle)> CreateCommandPool{93};
+inline constexpr DestroySlot DestroyCommandPool{94};
+inline constexpr DeviceSlot<void(Handle pool, Handle allocator)> SetObjectTargetPool{95};
+
+// Protected content
+inline constexpr PrivateSizeSlot CalcPrivateProtectedResourceSessionSize{96};
+inline constexpr DeviceSlot<HRESULT(const void* arguments, Handle, u64 runtimeHandle)> CreateProtectedResourceSession{97};
+inline constexpr DestroySlot DestroyProtectedResourceSession{98};
+
+// Meta-commands
+inline constexpr DeviceSlot<NotBuilt> EnumerateMetaCommands{99};
+inline constexpr DeviceSlot<NotBuilt> EnumerateMetaCommandParameters{100};
+inline constexpr DeviceSlot<NotBuilt> CalcPrivateMetaCommandSize{101};
+inline constexpr DeviceSlot<NotBuilt> CreateMetaCommand{102};
+inline constexpr DeviceSlot<NotBuilt> DestroyMetaCommand{103};
+inline constexpr DeviceSlot<NotBuilt> GetMetaCommandRequiredParameterInfo{104};
+
+// State objects
+inline constexpr DeviceSlot<NotBuilt> CalcPrivateStateObjectSize{105};
+inline constexpr DeviceSlot<NotBuilt> CreateStateObject{106};
+inline constexpr DeviceSlot<NotBuilt> DestroyStateObject{107};
+inline constexpr DeviceSlot<NotBuilt> GetRaytracingAccelerationStructurePrebuildInfo{108};
+inline constexpr DeviceSlot<NotBuilt> CheckDriverMatchingIdentifier{109};
+inline constexpr DeviceSlot<NotBuilt> GetShaderIdentifier{110};
+inline constexpr DeviceSlot<NotBuilt> GetShaderStackSize{111};
+inline constexpr DeviceSlot<NotBuilt> GetPipelineStackSize{112};
+inline constexpr DeviceSlot<void(Handle stateObject, u32 size)> SetPipelineStackSize{113};
+
+// Later additions
+inline constexpr DeviceSlot<void(u32 mode)> SetBackgroundProcessingMode{114};
+inline constexpr DeviceSlot<NotBuilt> CalcPrivateAddToStateObjectSize{115};
+inline constexpr DeviceSlot<NotBuilt> AddToStateObject{116};
+inline constexpr DeviceSlot<void(const BRIVO::HandleRecord* sampled, const BRIVO::HandleRecord* feedback, u64 descriptor)> CreateSamplerFeedbackUnorderedAccessView{117};
+inline constexpr CreateShaderSlot CreateAmplificationShader{118};
+inline constexpr CreateShaderSlot CreateMeshShader{119};
+inline constexpr DeviceSlot<std::size_t(const ddi::CreateShaderArguments*)> CalcPrivateMeshShaderSize{120};
+inline constexpr DeviceSlot<void(u32)> ForwardDeviceUintToVideoModule{121};
+
+// The command-list table, which is the bundles' too.
+
+// Opening and closing
+inline constexpr ListSlot<void()> CloseCommandList{0};
+inline constexpr ListSlot<void(const ddi::ResetCommandListArguments*)> ResetCommandList{1};
+
+// Draws and dispatches
+inline constexpr ListSlot<NotBuilt> DrawInstanced{2};
+inline constexpr ListSlot<NotBuilt> DrawIndexedInstanced{3};
+inline constexpr ListSlot<void(u32 x, u32 y, u32 z)> Dispatch{4};
+
+// Clears
+inline constexpr ListSlot<NotBuilt> ClearUnorderedAccessViewUint{5};
+inline constexpr ListSlot<NotBuilt> ClearUnorderedAccessViewFloat{6};
+inline constexpr ListSlot<NotBuilt> ClearRenderTargetView{7};
+inline constexpr ListSlot<NotBuilt> ClearDepthStencilView{8};
+inline constexpr ListSlot<NotBuilt> DiscardResource{9};
+
+// Copies and resolves
+inline constexpr ListSlot<NotBuilt> CopyTextureRegion{10};
+inline constexpr ListSlot<NotBuilt> ResourceCopy{11};
+inline constexpr ListSlot<NotBuilt> CopyTiles{12};
+inline constexpr ListSlot<NotBuilt> CopyBufferRegion{13};
+inline constexpr ListSlot<NotBuilt> ResourceResolveSubresource{14};
+
+// Bundles and indirect execution
+inline constexpr ListSlot<void(Handle bundle)> ExecuteBundle{15};
+inline constexpr ListSlot<NotBuilt> ExecuteIndirect{16};
+
+// Barriers and presents
+inline constexpr ListSlot<NotBuilt> ResourceBarrier{17};
+inline constexpr ListSlot<NotBuilt> Blt{18};
+inline constexpr ListSlot<NotBuilt> Present{19};
+
+// Queries
+inline constexpr ListSlot<NotBuilt> BeginQuery{20};
+inline constexpr ListSlot<NotBuilt> EndQuery{21};
+inline constexpr ListSlot<NotBuilt> ResolveQueryData{22};
+inline constexpr ListSlot<NotBuilt> SetPredication{23};
+
+// States
+inline constexpr ListSlot<NotBuilt> IaSetTopology{24};
+inline constexpr ListSlot<NotBuilt> RsSetViewports{25};
+inline constexpr ListSlot<NotBuilt> RsSetScissorRects{26};
+inline constexpr ListSlot<NotBuilt> OmSetBlendFactor{27};
+inline constexpr ListSlot<NotBuilt> OmSetStencilRef{28};
+inline constexpr ListSlot<void(Handle pipeline)> SetPipelineState{29};
+inline constexpr ListSlot<void(u32 count, const Handle* heaps)> SetDescriptorHeaps{30};
+
+// Root arguments
+inline constexpr ListSlot<void(Handle signature)> SetComputeRootSignature{31};
+inline constexpr ListSlot<void(Handle signature)> SetGraphicsRootSignature{32};
+inline constexpr ListSlot<void(u32 parameter, u64 firstDescriptor)> SetComputeRootDescriptorTable{33};
+inline constexpr ListSlot<void(u32 parameter, u64 firstDescriptor)> SetGraphicsRootDescriptorTable{34};
+inline constexpr ListSlot<void(u32 parameter, u32 value, u32 offset)> SetComputeRoot32BitConstant{35};
+inline constexpr ListSlot<void(u32 parameter, u32 value, u32 offset)> SetGraphicsRoot32BitConstant{36};
+inline constexpr ListSlot<void(u32 parameter, u32 count, const u32* values, u32 offset)> SetComputeRoot32BitConstants{37};
+inline constexpr ListSlot<void(u32 parameter, u32 count, const u32* values, u32 offset)> SetGraphicsRoot32BitConstants{38};
+inline constexpr RootViewSlot SetComputeRootConstantBufferView{39};
+inline constexpr RootViewSlot SetGraphicsRootConstantBufferView{40};
+inline constexpr RootViewSlot SetComputeRootShaderResourceView{41};
+inline constexpr RootViewSlot SetGraphicsRootShaderResourceView{42};
+inline constexpr RootViewSlot SetComputeRootUnorderedAccessView{43};
+inline constexpr RootViewSlot SetGraphicsRootUnorderedAccessView{44};
+
+// Buffers and targets
+inline constexpr ListSlot<NotBuilt> IaSetIndexBuffer{45};
+inline constexpr ListSlot<NotBuilt> IaSetVertexBuffers{46};
+inline constexpr ListSlot<NotBuilt> SoSetTargets{47};
+inline constexpr ListSlot<NotBuilt> OmSetRenderTargets{48};
+
+// Markers and later additions
+inline constexpr ListSlot<void(u64 marker)> SetMarker{49};
+inline constexpr ListSlot<void()> ClearRootArguments{50};
+inline constexpr ListSlot<void(ddi::BufferPlacement destination, ddi::BufferPlacement source, u64 size)> AtomicCopyBuffer{51};
+inline constexpr ListSlot<void(f32 minimum, f32 maximum)> OmSetDepthBounds{52};
+inline constexpr ListSlot<void(u32 samplesPerPixel, u32 pixelCount, const ddi::SamplePosition*)> SetSamplePositions{53};
+inline constexpr ListSlot<NotBuilt> ResourceResolveSubresourceRegion{54};
+inline constexpr ListSlot<void(u64 session)> SetProtectedResourceSession{55};
+inline constexpr ListSlot<void(u32 count, const ddi::ImmediateWrite*, const ddi::ImmediateWriteMode*)> WriteBufferImmediate{56};
+inline constexpr ListSlot<NotBuilt> SetViewInstanceMask{57};
+
+// Meta-commands
+inline constexpr ListSlot<NotBuilt> InitializeMetaCommand{58};
+inline constexpr ListSlot<NotBuilt> ExecuteMetaCommand{59};
+
+// Ray tracing
+inline constexpr ListSlot<void(const void* arguments)> BuildRaytracingAccelerationStructure{60};
+inline constexpr ListSlot<void(const void* arguments)> EmitRaytracingAccelerationStructurePostbuildInfo{61};
+inline constexpr ListSlot<void(const void* arguments)> CopyRaytracingAccelerationStructure{62};
+inline constexpr ListSlot<void(Handle stateObject)> SetPipelineState1{63};
+inline constexpr ListSlot<void(const void* arguments)> DispatchRays{64};
+
+// Shading rates and meshes
+inline constexpr ListSlot<void(u32 rate, const u32* combiners)> RsSetShadingRate{65};
+inline constexpr ListSlot<void(Handle image)> RsSetShadingRateImage{66};
+inline constexpr ListSlot<void(u32 x, u32 y, u32 z)> DispatchMesh{67};
+inline constexpr ListSlot<void(u32)> NoOpHandleCall{68};
+
+// The queue's table.
+inline constexpr QueueSlot<void(u32 count, const Handle* lists)> ExecuteCommandLists{0};
+inline constexpr QueueSlot<NotBuilt> UpdateTileMappings{3};
+inline constexpr QueueSlot<NotBuilt> CopyTileMappings{4};
+inline constexpr QueueSlot<void(void* record)> InvalidateQueueOutputRecord{5};
+inline constexpr QueueSlot<void(u64)> NoOpCommandQueueCall{6};
+
+// The presentation table. These entries take no handle: the device is in their arguments.
+inline constexpr PresentationSlot<HRESULT(const BRIVO::GammaCapsArguments*)> GetGammaCaps{1};
+inline constexpr PresentationSlot<HRESULT(const BRIVO::DisplayModeArguments*)> SetDisplayMode{2};
+inline constexpr PresentationSlot<HRESULT(BRIVO::PresentDurationArguments*)> CheckPresentDurationSupport{17};
+
+// The table of device options.
+inline constexpr OptionSlot<HRESULT(u32* count, u32* ids)> EnumerateDeviceOptions{0};
+inline constexpr OptionSlot<HRESULT(u32 id, u32* level, u32* value)> QueryDeviceOptionSupport{1};
+inline constexpr OptionSlot<HRESULT(u32 id, u32 value)> SetDeviceOption{2};
+inline constexpr OptionSlot<HRESULT(u32 id, const void* data, u32 size)> SetDeviceOptionData{3};
+
+// The table of protected sessions. The two that select a command buffer take a list's handle.
+inline constexpr SessionSlot<std::size_t(const void* arguments)> CalcPrivateProtectedSessionSize{0};
+inline constexpr SessionSlot<HRESULT(const void* arguments, Handle)> CreateProtectedSessionStub{1};
+inline constexpr SessionSlot<void(Handle)> DestroyProtectedSessionStub{2};
+inline constexpr SessionSlot<void(u32 node, u32* count, u64* entries)> FillProtectedSessionSupportFlags{3};
+inline constexpr SessionSlot<void(Handle session, u32 flags)> EnsureCommandBufferSelectedWithFlags{4};
+inline constexpr SessionSlot<void(Handle session)> EnsureCommandBufferSelected{5};
+inline constexpr SessionSlot<u32()> ProtectedSessionQueryStub{6};
+
+// The two further entries of command lists.
+inline constexpr ListExtraSlot<void(u32)> NoOpTable20Entry0{0};
+inline constexpr ListExtraSlot<void()> NoOpTable20Entry1{1};
+
+// Interface 0xC0002 alone has these. They push the slots from MapHeap on behind them, and Device::Entry knows it.
+inline constexpr CachedBlobSlot<NotBuilt> GetPipelineStateCachedBlob{57};
+inline constexpr CachedBlobSlot<NotBuilt> FreePipelineStateCachedBlob{58};
+inline constexpr CachedBlobSlot<NotBuilt> CalcPrivateCachedPipelineStateSize{59};
+inline constexpr CachedBlobSlot<NotBuilt> CreatePipelineStateFromCachedBlob{60};
+
+// The forms that entries have in earlier interfaces, in the same order.
+inline constexpr DeviceSlot<void(const ddi::OlderCreateShaderArguments*, Handle)> OlderCreateComputeShader{CreateComputeShader.number};
+inline constexpr DeviceSlot<void(const u32* code, Handle rootSignature, Handle, u64, u32)> OldestCreateComputeShader{CreateComputeShader.number};
+inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateCommandQueueArguments*)> OlderCreateCommandQueue{CreateCommandQueue.number};
+inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateCommandAllocatorArguments*)> OlderCreateCommandAllocator{CreateCommandAllocator.number};
+inline constexpr DeviceSlot<void()> OlderResetCommandAllocator{ResetCommandAllocator.number};  // the handle is the allocator's
+inline constexpr DeviceSlot<HRESULT(const ddi::PipelineStateDescription*, Handle)> OlderCreatePipelineState{CreatePipelineState.number};
+inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreatePipelineStateArguments*)> OldestCreatePipelineState{CreatePipelineState.number};
+inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateCommandListArguments*)> OlderCreateCommandList{CreateCommandList.number};
+inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateRootSignatureArguments*, Handle)> OlderCreateRootSignature{CreateRootSignature.number};
+inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::HeapDescription*, const ddi::ResourceDescription*)> OlderCalcPrivateHeapAndResourceSizes{CalcPrivateHeapAndResourceSizes.number};
+inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u64 runtimeResource, ddi::ResourceDescription*, const ddi::ClearValue*, Handle resource)> OlderCreateHeapAndResource{CreateHeapAndResource.number};
+inline constexpr DeviceSlot<HRESULT(const ddi::OpenHeapAndResourceArguments*, Handle heap, u64 runtimeResource, Handle resource)> OlderOpenHeapAndResource{OpenHeapAndResource.number};
+inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfoV1*)> OlderCheckResourceAllocationInfo{CheckResourceAllocationInfo.number};
+inline constexpr DeviceSlot<void(Handle resource, ddi::ResourceAllocationInfoV1*, u32* allocation)> OlderCheckExistingResourceAllocationInfo{CheckExistingResourceAllocationInfo.number};
+inline constexpr ListSlot<void(const ddi::OlderResetCommandListArguments*)> OlderResetCommandList{ResetCommandList.number};
+// clang-format on
+
+}  // namespace slot
