@@ -100,9 +100,9 @@ Subject DescribeTexture() {
 Subject StoreSixtyFourBytes() {
     auto scene = std::make_shared<Scene>();
     return {[=](std::size_t n) {
-        const BRIVO::SurfaceState view;
+        const BRIVO::SurfaceStateDescriptor view;
         for (std::size_t i = 0; i < n; ++i) {
-            *reinterpret_cast<BRIVO::SurfaceState*>(scene->visible.start + i % Count * Size) = view;
+            *reinterpret_cast<BRIVO::SurfaceStateDescriptor*>(scene->visible.start + i % Count * Size) = view;
             bench::ClobberMemory();
         }
     }};

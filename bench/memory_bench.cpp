@@ -32,7 +32,7 @@ struct Recorder : Pool {
     Recorder() : Pool(MemoryKind::Cpu) {}
     void Reset() {
         buffer.Release();
-        pool.Recycle();
+        pool.RecycleBlocks();
         buffer.Initialize(pool);
     }
 };
@@ -75,13 +75,13 @@ Subject ReuseOneOf() {
     auto pool = std::make_shared<Pool>(MemoryKind::CpuRecord);
     const auto size = [](u32 i) { return 32 * (i % Sizes + 1); };
     std::vector<const InternalBuffer*> blocks;
-    for (u32 i = 0; i < Blocks; ++i) blocks.push_back(pool->pool.Take(size(i)));
+    for (u32 i = 0; i < Blocks; ++i) blocks.push_back(pool->pool.AllocateBlock(size(i)));
     for (const InternalBuffer* block : blocks) pool->pool.Return(block);
-    pool->pool.Recycle();
+    pool->pool.RecycleBlocks();
     return {.run = [=](std::size_t n) {
         for (u32 i = 0; i < n; ++i) {
-            pool->pool.Return(pool->pool.Take(size(i * 7919)));
-            pool->pool.Recycle();
+            pool->pool.Return(pool->pool.AllocateBlock(size(i * 7919)));
+            pool->pool.RecycleBlocks();
         }
     }};
 }

@@ -93,7 +93,8 @@ Subject LoadTheSamePrograms() {
                     BRIVO::ProgramCache cache(loader->device->device.RuntimeHandle(), 0xC0050, false);
                     cache.SetCallbacks(&loader->runtime.shaderCacheCallbacks);
                     for (const u64 key : loader->keys)
-                        loader->programs.push_back(*cache.Load<siblings::CompiledCsProgram>(0, key).program);
+                        loader->programs.push_back(
+                            *cache.LoadProgramFromShaderCache<siblings::CompiledCsProgram>(0, key).program);
                 },
             .prepare =
                 [=](std::size_t n) {

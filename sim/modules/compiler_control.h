@@ -26,7 +26,7 @@ struct KernelMark {
 
 template <auto Entry>
 unsigned CompilerSlot() {
-    static const siblings::CompilerEntries entries{};
+    static const siblings::ShaderCompilerEntryTable entries{};
     return static_cast<unsigned>(reinterpret_cast<void* const*>(&(entries.*Entry)) -
                                  reinterpret_cast<void* const*>(&entries));
 }

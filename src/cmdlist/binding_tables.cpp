@@ -5,7 +5,7 @@
 
 namespace BRIVO {
 
-CommandSpace ReserveBindingTable(CommandList& list, u32 entries, u32 surfaceStates) {
+CommandSpace ReserveSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates) {
     StateHeap& heap = list.memory.surfaceStates;
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
     if (heap.MakeRoom(u64{entries} * sizeof(u32), u64{surfaceStates} * StateHeap::SurfaceStateSize)) {

@@ -6,6 +6,6 @@ namespace BRIVO {
 
 // A binding table, and room for as many surface states in its reach. Commands of the selected buffer find
 // both from here on; tables that were reserved before may be out of their reach.
-CommandSpace ReserveBindingTable(CommandList& list, u32 entries, u32 surfaceStates);
+CommandSpace ReserveSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates);
 
 }  // namespace BRIVO

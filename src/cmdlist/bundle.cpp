@@ -25,7 +25,7 @@ void CloseBundle(Bundle&) {}
 
 void ExecuteBundle(CommandList& list, const HandleRecord* handle) {
     const Bundle& bundle = BundleFromHandle(handle);
-    MarkerTiming& timing = list.state.timing;
+    TimingRecord& timing = list.state.timing;
     timing.firstMarker = timing.markers.empty() ? 0 : timing.markers.back();
     bundle.ReplayOn(list.handle);
     timing.firstMarker = 0;

@@ -20,7 +20,7 @@ std::array<GpuPool*, 10> CommandAllocator::Pools() {
 }
 
 void CommandAllocator::Reset() {
-    for (GpuPool* pool : Pools()) pool->Recycle();
+    for (GpuPool* pool : Pools()) pool->RecycleBlocks();
 }
 
 }  // namespace BRIVO

@@ -81,7 +81,7 @@ void CommandList::FlushForInstrumentation() {
 
 void CommandList::Close() {
     if (state.isProtected) SetProtectedSession(*this, 0);
-    RestorePipeline(*this);
+    EmitCloseComputeState(*this);
     RestoreSamplePositions(*this);
     if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();
     EndMarkerTiming(*this);

@@ -44,7 +44,7 @@ struct RecordingState {
     bool hasMetaCommands = false;
     u64 performanceMarker = 0;  // goes with the queries of performance tools
 
-    MarkerTiming timing;
+    TimingRecord timing;
 
     RootArguments& ArgumentsOf(PipelineKind kind) { return rootArguments[static_cast<u32>(kind)]; }
 };
@@ -67,7 +67,7 @@ class CommandList : public ListObject {
     void SwitchCommandBuffer(BufferKind kind) {
         if (streams.Selected() == &streams[kind]) [[likely]]
             return;
-        PreparePipelineFor(*this, kind);
+        EmitBufferSwitchSync(*this, kind);
         streams.Select(kind);
     }
     // The selected buffer. When there is none yet, it is that of the graphics commands.

@@ -16,7 +16,7 @@ namespace {
 void SetViewHeap(CmdStateBases& bases, const InternalBuffer& storage) {
     constexpr u64 MostViews = 1 << 20;
     SetBase(bases.bindlessSurfaceStates, storage.gpuAddress);
-    const u64 views = std::min(storage.size / sizeof(SurfaceState), MostViews);
+    const u64 views = std::min(storage.size / sizeof(SurfaceStateDescriptor), MostViews);
     bases.bindlessSurfaceStatesSize = static_cast<u32>(views - 1) << 12;
 }
 
@@ -39,7 +39,7 @@ void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const*
     if (switches.flushBeforeStateBases && hasComputePipeline)
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush};
 
-    CmdStateBases bases = DescribeStateBases(list.device.adapter.layoutModule.Caches());
+    CmdStateBases bases = EncodeStateBases(list.device.adapter.layoutModule.Caches());
     if (const DescriptorHeap* views = bound[ddi::DescriptorHeapType::Views])
         SetViewHeap(bases, views->Storage());
     new (buffer) CmdStateBases(bases);

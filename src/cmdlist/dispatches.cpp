@@ -19,7 +19,7 @@ void CopyRegisters(std::span<const u8> from, u8* to) {
 }
 
 // The kernel reads its constants when the list runs, so every change goes into a new block.
-void WriteConstants(CommandList& list, const KernelConstants& constants) {
+void EmitComputeRootArguments(CommandList& list, const KernelConstants& constants) {
     RootArguments& arguments = list.state.ArgumentsOf(PipelineKind::Compute);
     const std::span<const u8> values = arguments.Values();
     const CommandSpace block =
@@ -39,21 +39,21 @@ void WriteConstants(CommandList& list, const KernelConstants& constants) {
 // The next walker starts the kernel.
 void LoadKernel(CommandList& list, const ComputeKernel& kernel) {
     DispatchState& state = list.state.dispatches;
-    const u32 number =
-        state.kernels.Load(kernel, {list.streams[BufferKind::Compute], list.memory.dynamicState,
-                                    list.device.memory.Switches(), list.device.PostSyncAddress()});
+    const u32 number = state.kernels.EmitComputeState(
+        kernel, {list.streams[BufferKind::Compute], list.memory.dynamicState, list.device.memory.Switches(),
+                 list.device.PostSyncAddress()});
     state.walker.kernel = base::WithField(kernel.walker.kernel, 0, 6, number);
 }
 
-[[gnu::noinline]] void LoadPipeline(CommandList& list, const ComputePipelineState& pipeline) {
+[[gnu::noinline]] void ApplyPipelineState(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
     const HardwareSwitches& switches = list.device.memory.Switches();
-    if (list.state.selection.Select(pipeline.mode, list.streams[BufferKind::Compute], switches))
+    if (list.state.selection.SelectPipeline(pipeline.mode, list.streams[BufferKind::Compute], switches))
         state.Forget();
     state.pipeline = nullptr;  // should memory run out, nobody takes the halves of two pipelines for one
     state.walker = pipeline.kernel.walker;
     LoadKernel(list, pipeline.kernel);
-    WriteConstants(list, pipeline.constants);
+    EmitComputeRootArguments(list, pipeline.constants);
     state.pipeline = &pipeline;
 }
 
@@ -86,9 +86,9 @@ void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
 
     const DispatchState& state = list.state.dispatches;
     if (state.pipeline != &pipeline) {
-        LoadPipeline(list, pipeline);
+        ApplyPipelineState(list, pipeline);
     } else if (list.state.ArgumentsOf(PipelineKind::Compute).haveChanged) {
-        WriteConstants(list, pipeline.constants);
+        EmitComputeRootArguments(list, pipeline.constants);
     }
     if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
         Instrument(list, pipeline);

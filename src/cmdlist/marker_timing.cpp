@@ -8,11 +8,11 @@ namespace BRIVO {
 namespace {
 
 u64 ReserveSlot(CommandList& list) {
-    MarkerTiming& timing = list.state.timing;
+    TimingRecord& timing = list.state.timing;
     const CommandSpace slot = list.memory.timestamps.Reserve(sizeof(u64));
     if (timing.chunks.size() < slot.chunk) {
         const InternalBuffer& block = list.memory.timestamps.CurrentBlock();
-        timing.chunks.push_back({reinterpret_cast<MarkerTiming::ChunkHeader*>(block.cpuAddress),
+        timing.chunks.push_back({reinterpret_cast<TimingRecord::ChunkHeader*>(block.cpuAddress),
                                  block.allocation, static_cast<u32>(block.size), 0});
     }
     ++timing.chunks.back().slotCount;
@@ -39,13 +39,13 @@ void EmitClockCopy(CommandList& list) {
 }  // namespace
 
 void BeginMarkerTiming(CommandList& list) {
-    if ((list.markerTracking & MarkerTiming::Tracked) == 0) return;
+    if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
-    if ((list.markerTracking & MarkerTiming::ByRegister) == 0) {
+    if ((list.markerTracking & TimingRecord::ByRegister) == 0) {
         EmitTimestamp(list, ReserveSlot(list));
         return;
     }
-    MarkerTiming& timing = list.state.timing;
+    TimingRecord& timing = list.state.timing;
     timing.startSlot = ReserveSlot(list);
     EmitClockCopy(list, timing.startSlot, timing.start);
     timing.endSlot = ReserveSlot(list);
@@ -53,23 +53,23 @@ void BeginMarkerTiming(CommandList& list) {
 }
 
 void SetMarker(CommandList& list, u64 marker) {
-    if ((list.markerTracking & MarkerTiming::Tracked) == 0) return;
+    if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
     EmitTimestamp(list, ReserveSlot(list));
-    if ((list.markerTracking & MarkerTiming::ByRegister) != 0) EmitClockCopy(list);
-    MarkerTiming& timing = list.state.timing;
+    if ((list.markerTracking & TimingRecord::ByRegister) != 0) EmitClockCopy(list);
+    TimingRecord& timing = list.state.timing;
     timing.markers.push_back(timing.firstMarker + static_cast<u32>(marker));
 }
 
 void EndMarkerTiming(CommandList& list) {
-    if ((list.markerTracking & MarkerTiming::Tracked) == 0) return;
+    if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
-    MarkerTiming& timing = list.state.timing;
-    if ((list.markerTracking & MarkerTiming::ByRegister) != 0) {
+    TimingRecord& timing = list.state.timing;
+    if ((list.markerTracking & TimingRecord::ByRegister) != 0) {
         --timing.chunks.back().slotCount;  // the end has its slot already
         timing.end = EmitTimestamp(list, timing.endSlot);
     }
-    for (const MarkerTiming::Chunk& chunk : timing.chunks) *chunk.header = {.slotCount = chunk.slotCount};
+    for (const TimingRecord::Chunk& chunk : timing.chunks) *chunk.header = {.slotCount = chunk.slotCount};
 }
 
 }  // namespace BRIVO

@@ -48,7 +48,7 @@ void EmitMarkerData(CommandList& list, const u32 (&data)[6]) {
     Emit(list, command);
 }
 
-void EmitQuery(CommandList& list, const PerformanceQueries& queries, const u32* index, u8 phase) {
+void EmitQuery(CommandList& list, const PerformanceCounterBuffer& queries, const u32* index, u8 phase) {
     if (Check(list, index) >= queries.count) throw Exception(E_INVALIDARG);
     const bool isCompute = list.streams.Selected() == &list.streams[BufferKind::Compute];
     Emit(list, {.kind = PerformanceCommand::Query,
@@ -89,11 +89,11 @@ void SetIhvOverrideData(CommandList& list, const siblings::PerformanceOverride* 
     }
 }
 
-void BeginIhvQuery(CommandList& list, PerformanceQueries& queries, const u32* index) {
+void BeginIhvQuery(CommandList& list, PerformanceCounterBuffer& queries, const u32* index) {
     EmitQuery(list, queries, index, 1);
 }
 
-void EndIhvQuery(CommandList& list, PerformanceQueries& queries, const u32* index) {
+void EndIhvQuery(CommandList& list, PerformanceCounterBuffer& queries, const u32* index) {
     EmitQuery(list, queries, index, 0);
 }
 
@@ -101,8 +101,8 @@ void CopyIhvQueryHeapData(CommandList& list, const siblings::PerformanceCopy* co
     Check(list, copy);
     PerformanceCommand command{
         .kind = PerformanceCommand::CopyQueries,
-        .copy = {.source = ObjectFromHandle<PerformanceQueries>(copy->source).Memory(),
-                 .destination = ObjectFromHandle<PerformanceQueries>(copy->destination).Memory()}};
+        .copy = {.source = ObjectFromHandle<PerformanceCounterBuffer>(copy->source).Memory(),
+                 .destination = ObjectFromHandle<PerformanceCounterBuffer>(copy->destination).Memory()}};
     std::copy(std::begin(copy->arguments), std::end(copy->arguments), command.copy.arguments);
     Emit(list, command);
 }

@@ -8,8 +8,8 @@ namespace BRIVO {
 
 void SetIhvMarker(CommandList& list, const siblings::PerformanceMarker* marker);
 void SetIhvOverrideData(CommandList& list, const siblings::PerformanceOverride* data);
-void BeginIhvQuery(CommandList& list, PerformanceQueries& queries, const u32* index);
-void EndIhvQuery(CommandList& list, PerformanceQueries& queries, const u32* index);
+void BeginIhvQuery(CommandList& list, PerformanceCounterBuffer& queries, const u32* index);
+void EndIhvQuery(CommandList& list, PerformanceCounterBuffer& queries, const u32* index);
 void CopyIhvQueryHeapData(CommandList& list, const siblings::PerformanceCopy* copy);
 
 }  // namespace BRIVO

@@ -8,34 +8,34 @@ void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
     list.state.pipeline = &pipeline;
 }
 
-void PreparePipelineFor(CommandList& list, BufferKind next) {
+void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
     RecordingState& state = list.state;
     const HardwareSwitches& switches = list.device.memory.Switches();
     CommandBuffer& buffer =
         list.streams.Selected() != nullptr ? *list.streams.Selected() : list.streams[next];
     switch (next) {
         case BufferKind::Graphics:
-            state.selection.Select(GraphicsMode, buffer, switches);
+            state.selection.SelectPipeline(GraphicsMode, buffer, switches);
             break;
         case BufferKind::BuiltIn:
-            state.selection.Select(GraphicsMode, buffer, switches);
+            state.selection.SelectPipeline(GraphicsMode, buffer, switches);
             EmitStageDataAllocation(buffer, switches);
             break;
         case BufferKind::Compute:  // each dispatch selects the mode that its kernel wants
             state.dispatches.Forget();
             break;
         case BufferKind::MachineLearning:
-            state.selection.Select(ComputeMode, buffer, switches);
+            state.selection.SelectPipeline(ComputeMode, buffer, switches);
             break;
     }
 }
 
-void RestorePipeline(CommandList& list) {
+void EmitCloseComputeState(CommandList& list) {
     RecordingState& state = list.state;
     const HardwareSwitches& switches = list.device.memory.Switches();
     if (state.dispatches.kernels.WereUsed()) {
         CommandBuffer& buffer = list.GetCurrentCommandBuffer();
-        state.selection.Select(ComputeMode, buffer, switches);
+        state.selection.SelectPipeline(ComputeMode, buffer, switches);
         new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0x100};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::GenericStateClear};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
@@ -44,7 +44,7 @@ void RestorePipeline(CommandList& list) {
         new (buffer) CmdComputeStateFlush;
     }
     if (list.streams.Selected() != nullptr)
-        state.selection.Select(GraphicsMode, *list.streams.Selected(), switches);
+        state.selection.SelectPipeline(GraphicsMode, *list.streams.Selected(), switches);
 }
 
 }  // namespace BRIVO

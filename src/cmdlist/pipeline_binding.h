@@ -13,8 +13,8 @@ class CommandList;
 void SetPipelineState(CommandList& list, const PipelineState& pipeline);
 
 // Written behind what the selected buffer holds, before `next` is selected.
-void PreparePipelineFor(CommandList& list, BufferKind next);
+void EmitBufferSwitchSync(CommandList& list, BufferKind next);
 // Written at the end of a list: the next one finds the GPU as this one did.
-void RestorePipeline(CommandList& list);
+void EmitCloseComputeState(CommandList& list);
 
 }  // namespace BRIVO

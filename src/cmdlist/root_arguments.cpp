@@ -38,8 +38,9 @@ void SetRootTable(CommandList& list, RootArguments& arguments, u32 parameter, u6
     const RootSignature* signature = arguments.Signature();
     const auto* encoding = signature != nullptr ? signature->ArgumentOf(parameter).tableEncoding : nullptr;
     if (encoding == nullptr) return;
-    const u32 value = list.device.adapter.compiler.Call<&CompilerEntries::QueryRootLayoutOffset>(
-        static_cast<u32>(firstDescriptor), encoding);
+    const u32 value =
+        list.device.adapter.compiler.CallCompilerEntry<&ShaderCompilerEntryTable::QueryRootLayoutOffset>(
+            static_cast<u32>(firstDescriptor), encoding);
     base::Store<u32>(arguments.Change(parameter), 0, value);
 }
 

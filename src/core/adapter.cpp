@@ -13,8 +13,8 @@ Adapter::Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEnd
       layoutModule(block),
       switches(DecodeHardwareSwitches(block)),
       compiler(block, profile.ProfileFlags, instrumentation.IsAttached()),
-      frontEndStamp(siblings::ModuleFileStamp(block, "qrd12umd64.dll")),
-      compilerStamp(siblings::ModuleFileStamp(block, "zsb64.dll")) {
+      frontEndStamp(siblings::GetModuleFileStamp(block, "qrd12umd64.dll")),
+      compilerStamp(siblings::GetModuleFileStamp(block, "zsb64.dll")) {
     block.runtimeAdapter = arguments.runtimeAdapter;
 }
 

@@ -20,7 +20,7 @@ class AllocationMap {
         heaps_.erase(gpuAddress);
     }
     // The processor's address of the same byte; null when no mapped heap has it.
-    u8* Find(u64 gpuAddress) const {
+    u8* FindAllocationByGpuAddress(u64 gpuAddress) const {
         std::shared_lock lock(mutex_);
         auto heap = heaps_.upper_bound(gpuAddress);
         if (heap == heaps_.begin()) return nullptr;

@@ -16,7 +16,7 @@ BorderColorPool::BorderColorPool(const RuntimeMemory& memory) : pool_(memory, Me
     }
 }
 
-u32 BorderColorPool::AddressOf(Record record) {
+u32 BorderColorPool::GetBorderColorAddress(Record record) {
     {
         const std::shared_lock lock(mutex_);
         if (const auto known = addresses_.find(record); known != addresses_.end()) return known->second;

@@ -20,7 +20,7 @@ class BorderColorPool {
     explicit BorderColorPool(const RuntimeMemory& memory);
 
     // From the dynamic-state base, a multiple of 64.
-    u32 AddressOf(Record record);
+    u32 GetBorderColorAddress(Record record);
 
   private:
     struct Less {

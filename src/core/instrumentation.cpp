@@ -14,7 +14,8 @@ using siblings::VtrakResult;
 
 VtrakResult Allocate(GpuPool& pool, u64 size, u32 asked, VtrakBuffer& buffer) {
     const InternalBuffer* block = nullptr;
-    if (Guard([&] { block = pool.Take(size); }) != S_OK || block == nullptr) return siblings::VtrakNoMemory;
+    if (Guard([&] { block = pool.AllocateBlock(size); }) != S_OK || block == nullptr)
+        return siblings::VtrakNoMemory;
     buffer = {const_cast<InternalBuffer*>(block), block->cpuAddress, block->gpuAddress, asked};
     return siblings::VtrakOk;
 }

@@ -28,7 +28,7 @@ siblings::InitializeSkmArguments Describe(const ddi::FrontEndAdapterBlock& block
 }  // namespace
 
 MemoryLayoutModule::MemoryLayoutModule(ddi::FrontEndAdapterBlock& block)
-    : module_(siblings::Load(block, "qrdskm64.dll")),
+    : module_(siblings::LoadDriverStoreLibrary(block, "qrdskm64.dll")),
       client_(nullptr, {module_.Entry<siblings::SkmAdapterDestroyEntry>("SkmAdapterDestroy")}) {
     auto* initialize = module_.Entry<siblings::InitializeSkmEntry>("InitializeSkm");
     if (initialize == nullptr) throw Exception(E_FAIL);

@@ -40,7 +40,8 @@ u32 DeviceClass(u32 productFamily) {
 
 }  // namespace
 
-PerformanceQueries::PerformanceQueries(const Device& device, const siblings::PerformanceQueryRequest& request)
+PerformanceCounterBuffer::PerformanceCounterBuffer(const Device& device,
+                                                   const siblings::PerformanceQueryRequest& request)
     : count(request.count),
       pool_(device.memory, MemoryKind::Buffer, 50),
       block_(pool_.TakeOwned(SizeOf(device.performance.Module(), request))) {
@@ -68,7 +69,7 @@ PerformanceInterface::PerformanceInterface(const Device& device, const Performan
 
 bool PerformanceInterface::CreateContext() {
     const ddi::FrontEndAdapterBlock& block = device_.adapter.block;
-    platform::Module module = siblings::Load(block, "qrdml64.dll");
+    platform::Module module = siblings::LoadDriverStoreLibrary(block, "qrdml64.dll");
     auto* create = module.Entry<siblings::CreatePerformanceContextEntry>("ContextCreate_1_0");
     if (create == nullptr || module.Symbol("ContextDelete_1_0") == nullptr) return false;
 
@@ -92,7 +93,7 @@ bool PerformanceInterface::CreateContext() {
 }
 
 void PerformanceInterface::OfferCalls(const PerformanceCalls& calls) {
-    discovery_ = siblings::Load(device_.adapter.block, "qrdmd64.dll");
+    discovery_ = siblings::LoadDriverStoreLibrary(device_.adapter.block, "qrdmd64.dll");
     auto* open = discovery_.Entry<siblings::OpenPerformanceEntry>("OpenPerformanceInterface");
     if (open == nullptr) return;
     block_ = {

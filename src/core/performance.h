@@ -13,9 +13,9 @@ struct Device;
 class PerformanceInterface;
 
 // Memory for the results of a performance tool's queries.
-class PerformanceQueries {
+class PerformanceCounterBuffer {
   public:
-    PerformanceQueries(const Device& device, const siblings::PerformanceQueryRequest& request);
+    PerformanceCounterBuffer(const Device& device, const siblings::PerformanceQueryRequest& request);
 
     const u32 count;
     const siblings::PerformanceCommand::QueryMemory& Memory() const { return memory_; }

@@ -8,7 +8,7 @@ namespace BRIVO {
 // The GPU is done with programs whose pipeline states are gone.
 ProgramMemory::Block::~Block() {
     pool.Return(memory);
-    static_cast<void>(Guard([this] { pool.Recycle(); }));  // else the next one does it
+    static_cast<void>(Guard([this] { pool.RecycleBlocks(); }));  // else the next one does it
 }
 
 ProgramMemory::Place ProgramMemory::Put(std::span<const u8> bytes) {

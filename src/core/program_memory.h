@@ -25,7 +25,7 @@ class ProgramMemory {
 
   private:
     struct Block {
-        Block(GpuPool& ofPool, u64 size) : pool(ofPool), memory(pool.Take(size)) {}
+        Block(GpuPool& ofPool, u64 size) : pool(ofPool), memory(pool.AllocateBlock(size)) {}
         Block(const Block&) = delete;
         Block& operator=(const Block&) = delete;
         ~Block();

@@ -28,7 +28,7 @@ VideoModule::VideoModule() {
 void VideoModule::Load(Adapter& adapter, HandleRecord* adapterHandle, std::size_t deviceCoreSize) {
     std::lock_guard lock(loading);
     if (module_) return;
-    platform::Module module = siblings::Load(adapter.block, "qrd12dxva64.dll");
+    platform::Module module = siblings::LoadDriverStoreLibrary(adapter.block, "qrd12dxva64.dll");
     auto* open = module.Entry<siblings::OpenDxva12Entry>("OpenDxva12");
     if (open == nullptr) return;
 

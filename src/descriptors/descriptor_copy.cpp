@@ -78,7 +78,7 @@ class RangeWalk {
 }  // namespace
 
 void CopyDescriptorsSimple(Device&, u32 count, u64 destination, u64 source, u32 heapType) {
-    const u32 size = DescriptorSize(heapType);
+    const u32 size = DescriptorSizeForHeapType(heapType);
     if (destination == 0 || source == 0) throw Exception(E_INVALIDARG);
     DescriptorCopier().Copy(destination, source, u64{count} * size);
 }
@@ -86,7 +86,7 @@ void CopyDescriptorsSimple(Device&, u32 count, u64 destination, u64 source, u32 
 void CopyDescriptors(Device& device, u32 destinationCount, const u64* destinationStarts,
                      const u32* destinationSizes, u32 sourceCount, const u64* sourceStarts,
                      const u32* sourceSizes, u32 heapType) {
-    const u32 size = DescriptorSize(heapType);
+    const u32 size = DescriptorSizeForHeapType(heapType);
     RangeWalk destination(destinationCount, destinationStarts, destinationSizes);
     RangeWalk source(sourceCount, sourceStarts, sourceSizes);
     if (destination.IsAtEnd() || source.IsAtEnd()) return;

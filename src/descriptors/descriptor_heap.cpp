@@ -17,7 +17,7 @@ u64 FirstDescriptor(u32 type) {
 
 u64 StorageSize(const DescriptorHeapDescription& description) {
     constexpr u32 MostViews = 0x100000;
-    const u64 size = u64{description.count} * DescriptorSize(description.type);
+    const u64 size = u64{description.count} * DescriptorSizeForHeapType(description.type);
     if (description.count == 0) throw Exception(E_INVALIDARG);
     if (description.type == DescriptorHeapType::Views && description.count > MostViews)
         throw Exception(E_OUTOFMEMORY);
@@ -37,11 +37,11 @@ MemoryKind StorageKind(const DescriptorHeapDescription& description) {
 }
 
 void WriteNullViews(const InternalBuffer& storage, u32 count, bool everywhere) {
-    std::ranges::copy(NullSurfaceStates, reinterpret_cast<SurfaceState*>(storage.cpuAddress));
+    std::ranges::copy(NullSurfaceStates, reinterpret_cast<SurfaceStateDescriptor*>(storage.cpuAddress));
     if (!everywhere) return;
-    constexpr u8 NullType = SurfaceState::SurfaceType::Null << 5;
+    constexpr u8 NullType = SurfaceStateDescriptor::SurfaceType::Null << 5;
     u8* view = storage.cpuAddress + sizeof NullSurfaceStates;
-    for (u32 i = 0; i < count; ++i, view += sizeof(SurfaceState)) view[3] = NullType;
+    for (u32 i = 0; i < count; ++i, view += sizeof(SurfaceStateDescriptor)) view[3] = NullType;
 }
 
 }  // namespace

@@ -53,7 +53,7 @@ u32 MaximumLodCode(const SamplerDescription& description) {
     return isCut ? lod & ~0xFFu : lod;
 }
 
-SamplerState Encode(const SamplerDescription& description, const ControlPanelSettings& settings) {
+SamplerDescriptor Encode(const SamplerDescription& description, const ControlPanelSettings& settings) {
     constexpr u32 AnisotropicFilterCode = 0x348000;
     constexpr u32 RoundsAddresses = 0x7E000;
 
@@ -90,11 +90,11 @@ bool UsesBorder(const SamplerDescription& description) {
 
 }  // namespace
 
-void WriteSampler(Device& device, const SamplerDescription& description, SamplerState* sampler) {
+void EncodeSamplerState(Device& device, const SamplerDescription& description, SamplerDescriptor* sampler) {
     *sampler = Encode(description, device.adapter.controlPanel);
     if (UsesBorder(description)) {
         const auto color = std::bit_cast<std::array<u32, 4>>(description.borderColor);
-        sampler->dwords[BorderDword] = WithoutBorder | device.borderColors.AddressOf(color);
+        sampler->dwords[BorderDword] = WithoutBorder | device.borderColors.GetBorderColorAddress(color);
     }
 }
 

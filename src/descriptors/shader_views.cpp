@@ -10,7 +10,7 @@ namespace BRIVO {
 
 namespace {
 
-using State = SurfaceState;
+using State = SurfaceStateDescriptor;
 using ddi::BufferViewFlags;
 using ddi::Format;
 using ddi::ResourceFlags;
@@ -35,7 +35,7 @@ u32 ChannelsOf(u32 componentMapping) {
 }
 
 // What the format of the view lacks reads as its default; some GPUs have to be told.
-void SelectMissingChannels(SurfaceState& view, const Device& device) {
+void SelectMissingChannels(SurfaceStateDescriptor& view, const Device& device) {
     if (!device.adapter.switches.selectsMissingChannels) return;
     const std::array<ChannelSelect, 4> defaults = GetDefaultChannelSelect(view.Get(State::Format));
     for (u32 i = 0; i < 4; ++i) {
@@ -45,7 +45,7 @@ void SelectMissingChannels(SurfaceState& view, const Device& device) {
 }
 
 // Shaders read the stencil as green; in its own surface it is red.
-void SelectStencil(SurfaceState& view) {
+void SelectStencil(SurfaceStateDescriptor& view) {
     for (u32 i = 0; i < 4; ++i) {
         const u32 select = view.Get(Channel(i));
         if (select == SelectGreen) view.Set(Channel(i), SelectRed);
@@ -56,16 +56,16 @@ void SelectStencil(SurfaceState& view) {
 // --- Buffers ---
 
 template <class Range>
-SurfaceState DescribeBuffer(const Resource& resource, u32 format, const Range& range) {
+SurfaceStateDescriptor DescribeBuffer(const Resource& resource, u32 format, const Range& range) {
     const u64 address = resource.GpuAddress();
     const u64 step = (range.flags & BufferViewFlags::Raw) != 0 ? sizeof(u32) : range.stride;
     if (step == 0) return DescribeTypedBuffer(address, format, range.firstElement, range.elementCount);
     return DescribeRawBuffer(address + step * range.firstElement, step * range.elementCount);
 }
 
-SurfaceState DescribeBufferToRead(const Device& device, const Resource& resource,
-                                  const ShaderResourceViewDescription& description) {
-    SurfaceState view = DescribeBuffer(resource, description.format, description.buffer);
+SurfaceStateDescriptor DescribeBufferToRead(const Device& device, const Resource& resource,
+                                            const ShaderResourceViewDescription& description) {
+    SurfaceStateDescriptor view = DescribeBuffer(resource, description.format, description.buffer);
     if (view.IsNull()) return view;
     view.Set(State::ChannelSelects, ChannelsOf(description.componentMapping));
     SelectMissingChannels(view, device);
@@ -81,17 +81,17 @@ u32 LeastLodCode(f32 lod) {
 }
 
 template <class Range>
-[[gnu::always_inline]] inline void SetMips(SurfaceState& view, const Range& range) {
+[[gnu::always_inline]] inline void SetMips(SurfaceStateDescriptor& view, const Range& range) {
     view.Put(State::FirstMip, range.firstMip);
     view.Put(State::MipCount, range.mipCount - 1);
     view.Put(State::LeastLod, LeastLodCode(range.leastLod));
 }
 
 // What a view shows of a texture, or of its stencil. Where the texture has plain views that is all.
-[[gnu::always_inline]] inline SurfaceState DescribeTexture(const SurfaceState& texture,
-                                                           const ShaderResourceViewDescription& description) {
+[[gnu::always_inline]] inline SurfaceStateDescriptor DescribeTexture(
+    const SurfaceStateDescriptor& texture, const ShaderResourceViewDescription& description) {
     constexpr u32 AllFaces = 0x3F;
-    SurfaceState view =
+    SurfaceStateDescriptor view =
         StartView(description.format, description.dimension, ChannelsOf(description.componentMapping));
     switch (description.dimension) {
         case ViewDimension::Texture1D:
@@ -124,7 +124,7 @@ bool IsDepthStencil(const Resource& resource) {
     return resource.Has(ResourceFlags::DepthStencil) || resource.HasStencilFormat();
 }
 
-SurfaceState WithAuxiliary(SurfaceState view, const Resource& resource) {
+SurfaceStateDescriptor WithAuxiliary(SurfaceStateDescriptor view, const Resource& resource) {
     const bool isMultisampled = view.Get(State::SampleCount) != 0;
     if (resource.HasAuxiliary(AuxMask::HierarchicalDepth) && !isMultisampled) {
         resource.AttachAuxiliary(view, State::AuxiliaryMode::HierarchicalDepth);
@@ -141,12 +141,12 @@ PlaneOfView::Code PlaneSeenAs(u32 format) {
     return format == Format::R8_UNORM || format == Format::R8_UINT ? PlaneOfView::Luma : PlaneOfView::Both;
 }
 
-SurfaceState DescribeTextureToRead(const Device& device, const Resource& resource,
-                                   const ShaderResourceViewDescription& description) {
+SurfaceStateDescriptor DescribeTextureToRead(const Device& device, const Resource& resource,
+                                             const ShaderResourceViewDescription& description) {
     constexpr u32 DepthAloneFormat = 0x0D8;
     const u32 format = description.format;
     const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
-    SurfaceState view = DescribeTexture(resource.ViewState(), description);
+    SurfaceStateDescriptor view = DescribeTexture(resource.ViewState(), description);
     if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
     SelectMissingChannels(view, device);
     if (device.adapter.switches.textureCacheBit) view.Set(State::CacheBypass, BypassesCache(format));
@@ -169,11 +169,11 @@ bool SeesStencil(const Resource& resource, u32 format) {
            IsDepthStencil(resource);
 }
 
-SurfaceState DescribeStencilToRead(const Resource& resource,
-                                   const ShaderResourceViewDescription& description) {
+SurfaceStateDescriptor DescribeStencilToRead(const Resource& resource,
+                                             const ShaderResourceViewDescription& description) {
     constexpr u32 StencilFormat = 0x143;
     if (!resource.Stencil()) return {};
-    SurfaceState view = DescribeTexture(resource.StencilViewState(), description);
+    SurfaceStateDescriptor view = DescribeTexture(resource.StencilViewState(), description);
     view.Set(State::Format, StencilFormat);
     view.Set(State::MultisampledStorage, 1);
     SelectStencil(view);
@@ -181,8 +181,8 @@ SurfaceState DescribeStencilToRead(const Resource& resource,
 }
 
 // Stands apart so that the usual view needs few registers.
-[[gnu::noinline]] SurfaceState DescribeUnusual(const Device& device, const Resource* resource,
-                                               const ShaderResourceViewDescription& description) {
+[[gnu::noinline]] SurfaceStateDescriptor DescribeUnusual(const Device& device, const Resource* resource,
+                                                         const ShaderResourceViewDescription& description) {
     if (description.dimension == ViewDimension::AccelerationStructure)
         return DescribeRawBuffer(description.accelerationStructure.address, 1);
     if (resource == nullptr) return NullSurfaceStates.front();
@@ -200,12 +200,12 @@ u32 CacheControlToWrite(const Resource& resource) {
                                           : MemoryUsage::UnorderedAccess);
 }
 
-SurfaceState DescribeBufferToWrite(const Resource& resource,
-                                   const UnorderedAccessViewDescription& description) {
+SurfaceStateDescriptor DescribeBufferToWrite(const Resource& resource,
+                                             const UnorderedAccessViewDescription& description) {
     auto range = description.buffer;
     const bool isTyped = (range.flags & BufferViewFlags::Raw) == 0 && range.stride == 0;
     if (isTyped) range.elementCount = std::max(range.elementCount, 1u);
-    SurfaceState view = DescribeBuffer(resource, description.format, range);
+    SurfaceStateDescriptor view = DescribeBuffer(resource, description.format, range);
     if (view.IsNull()) return view;
     if (const Resource* counter = ResourceOfView(range.counter)) {
         view.Set(State::AuxMode, State::AuxiliaryMode::Counter);
@@ -215,10 +215,11 @@ SurfaceState DescribeBufferToWrite(const Resource& resource,
     return view;
 }
 
-SurfaceState DescribeTextureToWrite(const Device& device, const Resource& resource,
-                                    const UnorderedAccessViewDescription& description) {
+SurfaceStateDescriptor DescribeTextureToWrite(const Device& device, const Resource& resource,
+                                              const UnorderedAccessViewDescription& description) {
     const ddi::TextureTarget& target = description.texture;
-    SurfaceState view = DescribeTextureTarget(resource, description.format, description.dimension, target);
+    SurfaceStateDescriptor view =
+        DescribeTextureTarget(resource, description.format, description.dimension, target);
     view.Set(State::FirstMip, target.mip);
     view.Set(State::CacheControl, CacheControlToWrite(resource));
     const bool isVolume = description.dimension == ViewDimension::Texture3D;
@@ -227,9 +228,9 @@ SurfaceState DescribeTextureToWrite(const Device& device, const Resource& resour
     return view;
 }
 
-SurfaceState DescribeFeedback(const Resource& resource) {
+SurfaceStateDescriptor DescribeFeedback(const Resource& resource) {
     const ResourceShape& shape = resource.Shape();
-    SurfaceState view = StartView(shape.format, ViewDimension::Texture2D);
+    SurfaceStateDescriptor view = StartView(shape.format, ViewDimension::Texture2D);
     SetSlices(view, 0, shape.depthOrArraySize);
     view.Set(State::MipCount, shape.mipCount - 1u);
     view = resource.ViewState() | view;
@@ -250,7 +251,7 @@ void CreateShaderResourceView(Device& device, const ShaderResourceViewDescriptio
 
 void CreateConstantBufferView(Device& device, const ddi::ConstantBufferViewDescription* description,
                               u64 slot) {
-    SurfaceState view;
+    SurfaceStateDescriptor view;
     if (Require(description)->address != 0) view = DescribeRawBuffer(description->address, description->size);
     if (!view.IsNull()) {
         const CacheControl& caches = device.adapter.layoutModule.Caches();
@@ -262,7 +263,7 @@ void CreateConstantBufferView(Device& device, const ddi::ConstantBufferViewDescr
 void CreateUnorderedAccessView(Device& device, const UnorderedAccessViewDescription* description, u64 slot) {
     const Resource* resource = ResourceOfView(Require(description)->resource);
     if (resource == nullptr) {
-        WriteDescriptor(slot, SurfaceState());
+        WriteDescriptor(slot, SurfaceStateDescriptor());
     } else if (description->dimension == ViewDimension::Buffer) {
         WriteDescriptor(slot, DescribeBufferToWrite(*resource, *description));
     } else {
@@ -273,7 +274,7 @@ void CreateUnorderedAccessView(Device& device, const UnorderedAccessViewDescript
 void CreateSamplerFeedbackUnorderedAccessView(Device&, const HandleRecord*, const HandleRecord* feedback,
                                               u64 slot) {
     const Resource* resource = ResourceOfView(Require(feedback));
-    WriteDescriptor(slot, resource != nullptr ? DescribeFeedback(*resource) : SurfaceState());
+    WriteDescriptor(slot, resource != nullptr ? DescribeFeedback(*resource) : SurfaceStateDescriptor());
 }
 
 }  // namespace BRIVO

@@ -13,7 +13,7 @@ class Resource;
 
 // These lie 82 bytes apart: copy what you need, and never point to a field.
 struct [[gnu::packed]] RenderTargetViewDescriptor {
-    std::array<u32, 16> surface = SurfaceState().dwords;
+    std::array<u32, 16> surface = SurfaceStateDescriptor().dwords;
     u64 auxStateAddress = 0;  // where the GPU keeps the clear color of a compressed target
     const Resource* resource = nullptr;
     bool coversResource = false;  // mip 0 and every slice
@@ -25,7 +25,8 @@ struct DepthStencilViewDescriptor {
     CmdDepthBuffer depth{.body = {0xE0040000}};
     CmdStencilBuffer stencil;
     CmdHierDepthBuffer hierarchicalDepth;
-    std::array<u32, 16> surface = SurfaceState().dwords;  // of the stencil, in one-dimensional views
+    std::array<u32, 16> surface =
+        SurfaceStateDescriptor().dwords;  // of the stencil, in one-dimensional views
     const Resource* resource = nullptr;
     ddi::ClearValue clearValue{};
     u32 sampleCount = 0;

@@ -8,7 +8,7 @@ namespace BRIVO {
 
 namespace {
 
-using State = SurfaceState;
+using State = SurfaceStateDescriptor;
 using ddi::DepthStencilViewDescription;
 using ddi::Format;
 using ddi::RenderTargetViewDescription;
@@ -17,7 +17,8 @@ using ddi::ViewDimension;
 // --- Render targets ---
 
 // Cubes and one-dimensional textures are drawn to without their auxiliary surfaces.
-void AttachAuxiliary(RenderTargetViewDescriptor& view, SurfaceState& surface, const Resource& resource) {
+void AttachAuxiliary(RenderTargetViewDescriptor& view, SurfaceStateDescriptor& surface,
+                     const Resource& resource) {
     if (resource.HasAuxiliary(AuxMask::Compressed)) {
         surface = WithCompression(surface, resource);
         view.auxStateAddress = resource.AuxStateAddress();
@@ -28,11 +29,13 @@ void AttachAuxiliary(RenderTargetViewDescriptor& view, SurfaceState& surface, co
     }
 }
 
-SurfaceState DescribeTexture(const Resource& resource, const RenderTargetViewDescription& description,
-                             RenderTargetViewDescriptor& view) {
+SurfaceStateDescriptor DescribeTexture(const Resource& resource,
+                                       const RenderTargetViewDescription& description,
+                                       RenderTargetViewDescriptor& view) {
     constexpr u32 AllFaces = 0x3F;
     const ddi::TextureTarget& target = description.texture;
-    SurfaceState surface = DescribeTextureTarget(resource, description.format, description.dimension, target);
+    SurfaceStateDescriptor surface =
+        DescribeTextureTarget(resource, description.format, description.dimension, target);
     surface.Set(State::TargetMip, target.mip);
     surface.Set(State::IsArray, target.firstSlice != 0 || target.sliceCount != 0);
     if (description.dimension == ViewDimension::Cube) surface.Set(State::CubeFaces, AllFaces);
@@ -50,7 +53,7 @@ RenderTargetViewDescriptor Describe(const RenderTargetViewDescription& descripti
     const Resource* resource = ResourceOfView(description.resource);
     if (resource == nullptr) return view;
     view.resource = resource;
-    SurfaceState surface =
+    SurfaceStateDescriptor surface =
         description.dimension == ViewDimension::Buffer
             ? DescribeTypedBuffer(resource->GpuAddress(), description.format, description.buffer.firstElement,
                                   description.buffer.elementCount)
@@ -70,9 +73,9 @@ bool HasDepth(u32 dimension) {
 
 // All fields of these commands that hold a size or a count hold one less.
 
-CmdDepthBuffer DescribeDepth(const Resource& resource, const DepthStencilViewDescription& description) {
+CmdDepthBuffer EncodeDepthBuffer(const Resource& resource, const DepthStencilViewDescription& description) {
     constexpr u32 Flat = 1, Cube = 3;  // surface types; lines are flat too
-    const SurfaceState& texture = resource.ViewState();
+    const SurfaceStateDescriptor& texture = resource.ViewState();
     const u32 format = description.format;
     const bool hasStencil = format != Format::D32_FLOAT && format != Format::D16_UNORM;
     const bool writesStencil =
@@ -94,16 +97,16 @@ CmdDepthBuffer DescribeDepth(const Resource& resource, const DepthStencilViewDes
             }};
 }
 
-CmdStencilBuffer DescribeStencil(const Resource& resource) {
+CmdStencilBuffer EncodeStencilBuffer(const Resource& resource) {
     if (!resource.Stencil()) return {};
     constexpr u32 Enable = 1u << 31;
-    const SurfaceState& stencil = resource.StencilViewState();
+    const SurfaceStateDescriptor& stencil = resource.StencilViewState();
     const u32 cacheControl = resource.CacheControl(MemoryUsage::StencilBuffer);
     return {.body = {Enable | stencil.Get(State::Pitch) | cacheControl << 22, stencil.dwords[8],
                      stencil.dwords[9], stencil.Get(State::ArrayPitch)}};
 }
 
-CmdHierDepthBuffer DescribeHierarchicalDepth(const Resource& resource) {
+CmdHierDepthBuffer EncodeHierDepthBuffer(const Resource& resource) {
     if (!resource.HasAuxiliary(AuxMask::HierarchicalDepth)) return {};
     const siblings::SkmResourceInfo& layout = *resource.HierarchicalDepth().layout;
     const u32 cacheControl = resource.CacheControl(MemoryUsage::HierarchicalDepth);
@@ -114,10 +117,10 @@ CmdHierDepthBuffer DescribeHierarchicalDepth(const Resource& resource) {
 }
 
 // The stencil of a one-dimensional texture as a flat one.
-SurfaceState DescribeStencilOfLine(const Resource& resource) {
+SurfaceStateDescriptor DescribeStencilOfLine(const Resource& resource) {
     constexpr u32 StencilFormat = 0x143;
-    const SurfaceState& stencil = resource.StencilViewState();
-    SurfaceState surface;
+    const SurfaceStateDescriptor& stencil = resource.StencilViewState();
+    SurfaceStateDescriptor surface;
     if (!resource.Stencil()) return surface;
     surface.Set(State::Type, State::SurfaceType::Texture2D);
     surface.Set(State::Format, StencilFormat);
@@ -133,9 +136,9 @@ DepthStencilViewDescriptor Describe(const DepthStencilViewDescription& descripti
     const Resource* resource = ResourceOfView(description.resource);
     if (resource == nullptr) return view;
     const ResourceShape& shape = resource->Shape();
-    view.depth = DescribeDepth(*resource, description);
-    view.stencil = DescribeStencil(*resource);
-    view.hierarchicalDepth = DescribeHierarchicalDepth(*resource);
+    view.depth = EncodeDepthBuffer(*resource, description);
+    view.stencil = EncodeStencilBuffer(*resource);
+    view.hierarchicalDepth = EncodeHierDepthBuffer(*resource);
     if (description.dimension == ViewDimension::Texture1D)
         view.surface = DescribeStencilOfLine(*resource).dwords;
     view.resource = resource;

@@ -6,27 +6,28 @@ namespace BRIVO {
 
 namespace {
 
-using State = SurfaceState;
+using State = SurfaceStateDescriptor;
 using ddi::ViewDimension;
 
 // More slices than there are stand for all that follow the first.
-void SetVolumeSlices(SurfaceState& view, const Resource& resource, const ddi::TextureTarget& target) {
+void SetVolumeSlices(SurfaceStateDescriptor& view, const Resource& resource,
+                     const ddi::TextureTarget& target) {
     const u32 depth = std::max(u32{resource.Shape().depthOrArraySize} >> target.mip, 1u);
     const u32 following = depth - std::min(target.firstSlice, depth - 1);
     view.Set(State::FirstSlice, target.firstSlice);
     view.Set(State::ViewExtent, std::min(target.sliceCount, following) - 1);
 }
 
-void Halve(SurfaceState& view, State::Field size) {
+void Halve(SurfaceStateDescriptor& view, State::Field size) {
     view.Set(size, (view.Get(size) + 1) / 2 - 1);
 }
 
-void SelectPlane(SurfaceState& view, const Resource& resource, const PlaneOfView& plane) {
+void SelectPlane(SurfaceStateDescriptor& view, const Resource& resource, const PlaneOfView& plane) {
     using Request = siblings::SkmOffsetRequest;
     const bool isAlone = resource.ExtraPlaneCount() != 0;  // in memory of its own
     const u32 extraPlane = std::min(plane.index, resource.ExtraPlaneCount());
-    const Surface main{.layout = &resource.Layout(), .gpuAddress = resource.GpuAddress()};
-    const Surface& surface = extraPlane != 0 ? resource.ExtraPlane(extraPlane - 1) : main;
+    const ResourceAllocation main{.layout = &resource.Layout(), .gpuAddress = resource.GpuAddress()};
+    const ResourceAllocation& surface = extraPlane != 0 ? resource.ExtraPlane(extraPlane - 1) : main;
     const siblings::SkmResourceInfo& layout = *surface.layout;
 
     Request request{.kind = isAlone ? Request::PlanePlacement : Request::SubresourcePlacement,
@@ -48,8 +49,8 @@ void SelectPlane(SurfaceState& view, const Resource& resource, const PlaneOfView
 
 }  // namespace
 
-SurfaceState DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount) {
-    SurfaceState view;
+SurfaceStateDescriptor DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount) {
+    SurfaceStateDescriptor view;
     if (elementCount == 0) return view;
     const u32 elementSize = SurfaceFormatOf(format).BytesPerElement();
     view.Set(State::Type, State::SurfaceType::Buffer);
@@ -60,7 +61,7 @@ SurfaceState DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 
     return view;
 }
 
-SurfaceState WithCompression(SurfaceState view, const Resource& resource) {
+SurfaceStateDescriptor WithCompression(SurfaceStateDescriptor view, const Resource& resource) {
     using Mode = State::AuxiliaryMode;
     const bool isLossless = resource.HasAuxiliary(AuxMask::Lossless);
     resource.AttachAuxiliary(view, isLossless ? Mode::LosslessCompression : Mode::Compression);
@@ -72,7 +73,8 @@ SurfaceState WithCompression(SurfaceState view, const Resource& resource) {
     return view;
 }
 
-SurfaceState OfVideoFormat(SurfaceState view, const Resource& resource, const PlaneOfView& plane) {
+SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource& resource,
+                                     const PlaneOfView& plane) {
     const SurfaceFormat& format = SurfaceFormatOf(resource.Shape().format);
     // A view whose elements are single texels shows a pair as one.
     if (format.Is(SurfaceFormat::Packed) && !SurfaceFormatOf(plane.format).Is(SurfaceFormat::Packed))
@@ -81,9 +83,9 @@ SurfaceState OfVideoFormat(SurfaceState view, const Resource& resource, const Pl
     return view;
 }
 
-SurfaceState DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
-                                   const ddi::TextureTarget& target) {
-    SurfaceState view = StartView(format, dimension);
+SurfaceStateDescriptor DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
+                                             const ddi::TextureTarget& target) {
+    SurfaceStateDescriptor view = StartView(format, dimension);
     if (dimension == ViewDimension::Texture3D) {
         SetVolumeSlices(view, resource, target);
         return resource.ViewState() | view;

@@ -24,26 +24,26 @@ void WriteDescriptor(u64 slot, const Descriptor& descriptor) {
     *Require(reinterpret_cast<Descriptor*>(slot)) = descriptor;
 }
 // Joined with nothing, a view leaves the registers in wide stores.
-inline void WriteDescriptor(u64 slot, const SurfaceState& view) {
-    *Require(reinterpret_cast<SurfaceState*>(slot)) = NoFields | view;
+inline void WriteDescriptor(u64 slot, const SurfaceStateDescriptor& view) {
+    *Require(reinterpret_cast<SurfaceStateDescriptor*>(slot)) = NoFields | view;
 }
 
 // Elements of a typed buffer, bytes of others.
-inline void SetBufferSize(SurfaceState& view, u64 size) {
+inline void SetBufferSize(SurfaceStateDescriptor& view, u64 size) {
     const u32 last = static_cast<u32>(std::min(size, u64{1} << 32) - 1);
-    view.Put(SurfaceState::Width, last & 0x7F);
-    view.Put(SurfaceState::Height, last >> 7);
-    view.Put(SurfaceState::Depth, last >> 21);
+    view.Put(SurfaceStateDescriptor::Width, last & 0x7F);
+    view.Put(SurfaceStateDescriptor::Height, last >> 7);
+    view.Put(SurfaceStateDescriptor::Depth, last >> 21);
 }
 
 // Both describe nothing when there is nothing in the range.
-SurfaceState DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount);
-inline SurfaceState DescribeRawBuffer(u64 address, u64 size) {
+SurfaceStateDescriptor DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount);
+inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
     constexpr u32 RawFormat = 0x1FF;
-    SurfaceState view;
+    SurfaceStateDescriptor view;
     if (size == 0) return view;
-    view.Set(SurfaceState::Type, SurfaceState::SurfaceType::Buffer);
-    view.Set(SurfaceState::Format, RawFormat);
+    view.Set(SurfaceStateDescriptor::Type, SurfaceStateDescriptor::SurfaceType::Buffer);
+    view.Set(SurfaceStateDescriptor::Format, RawFormat);
     view.SetAddress(address);
     SetBufferSize(view, size);
     return view;
@@ -52,27 +52,28 @@ inline SurfaceState DescribeRawBuffer(u64 address, u64 size) {
 inline constexpr u32 ChannelsInOrder = 0x977;  // red, green, blue and alpha
 
 // The first fields that a view adds to the state of its texture.
-inline SurfaceState StartView(u32 format, u32 dimension, u32 channels = ChannelsInOrder) {
+inline SurfaceStateDescriptor StartView(u32 format, u32 dimension, u32 channels = ChannelsInOrder) {
     constexpr u32 OfOtherFormats = 0x0C7;
-    static_assert(SurfaceState::SurfaceType::Cube - SurfaceState::SurfaceType::Texture1D ==
+    static_assert(SurfaceStateDescriptor::SurfaceType::Cube -
+                      SurfaceStateDescriptor::SurfaceType::Texture1D ==
                   ddi::ViewDimension::Cube - ddi::ViewDimension::Texture1D);
-    SurfaceState view = NoFields;
-    view.Put(SurfaceState::Type, dimension - ddi::ViewDimension::Texture1D);
-    view.Put(SurfaceState::Format, OfOtherFormats);
-    EncodeSurfaceStateFormat(view.dwords[SurfaceState::Format.dword], format);
-    view.Put(SurfaceState::ChannelSelects, channels);
+    SurfaceStateDescriptor view = NoFields;
+    view.Put(SurfaceStateDescriptor::Type, dimension - ddi::ViewDimension::Texture1D);
+    view.Put(SurfaceStateDescriptor::Format, OfOtherFormats);
+    EncodeSurfaceStateFormat(view.dwords[SurfaceStateDescriptor::Format.dword], format);
+    view.Put(SurfaceStateDescriptor::ChannelSelects, channels);
     return view;
 }
 
-inline void SetSlices(SurfaceState& view, u32 firstSlice, u32 sliceCount) {
-    view.Put(SurfaceState::IsArray, firstSlice != 0 || sliceCount != 0);
-    view.Put(SurfaceState::FirstSlice, firstSlice);
-    view.Put(SurfaceState::ViewExtent, sliceCount - 1);
-    view.Put(SurfaceState::Depth, sliceCount - 1);
+inline void SetSlices(SurfaceStateDescriptor& view, u32 firstSlice, u32 sliceCount) {
+    view.Put(SurfaceStateDescriptor::IsArray, firstSlice != 0 || sliceCount != 0);
+    view.Put(SurfaceStateDescriptor::FirstSlice, firstSlice);
+    view.Put(SurfaceStateDescriptor::ViewExtent, sliceCount - 1);
+    view.Put(SurfaceStateDescriptor::Depth, sliceCount - 1);
 }
 
 // The compression of a texture, and its clear color in the format of the view.
-SurfaceState WithCompression(SurfaceState view, const Resource& resource);
+SurfaceStateDescriptor WithCompression(SurfaceStateDescriptor view, const Resource& resource);
 
 // Textures of video formats hold two texels in an element, or luma and chroma in planes.
 struct PlaneOfView {
@@ -82,10 +83,11 @@ struct PlaneOfView {
     u32 slice;
     u32 format;
 };
-SurfaceState OfVideoFormat(SurfaceState view, const Resource& resource, const PlaneOfView& plane);
+SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource& resource,
+                                     const PlaneOfView& plane);
 
 // The slices or the plane that a view writes to. The number of the mip has its place in each kind of view.
-SurfaceState DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
-                                   const ddi::TextureTarget& target);
+SurfaceStateDescriptor DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
+                                             const ddi::TextureTarget& target);
 
 }  // namespace BRIVO

@@ -83,7 +83,8 @@ void FillVersionedTable(Adapter& adapter, u32 type, void** table, std::size_t si
     adapter.runtimeListTables[kind] = runtimeTable;
 }
 
-void FillOwnTable(Adapter& adapter, u32 type, void** table, std::size_t size, u32 kind, u64 runtimeTable) {
+void FillDeviceDdiTable(Adapter& adapter, u32 type, void** table, std::size_t size, u32 kind,
+                        u64 runtimeTable) {
     constexpr std::size_t ShortDeviceOptionTable = 3;
     switch (type) {
         case DeviceCore:
@@ -144,7 +145,7 @@ HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t si
             if (fill == nullptr || fill(handle, type, table, size, commandListKind, runtimeTable) == S_OK)
                 return;
         }
-        FillOwnTable(adapter, type, static_cast<void**>(table), size, commandListKind, runtimeTable);
+        FillDeviceDdiTable(adapter, type, static_cast<void**>(table), size, commandListKind, runtimeTable);
     });
 }
 

@@ -29,22 +29,22 @@ void Enable(Device& device, const u64* toolContext) {
 void CreateQueries(Device& device, siblings::PerformanceQueryRequest* request) {
     if (Check(device, request).kind != 0) throw Exception(E_INVALIDARG);
     auto handle = std::make_unique<HandleRecord>();
-    CreateThroughRecord<PerformanceQueries>(handle.get(), device, *request);
+    CreateThroughRecord<PerformanceCounterBuffer>(handle.get(), device, *request);
     request->queries = handle.release();
 }
 
 void DestroyQueries(Device& device, HandleRecord* handle, u64 flags) {
     const std::unique_ptr<HandleRecord> owner(&Check(device, handle));
     const auto release = device.performance.Module().ReleaseQueries;
-    const u64 registration = ObjectFromHandle<PerformanceQueries>(handle).Memory().registration;
+    const u64 registration = ObjectFromHandle<PerformanceCounterBuffer>(handle).Memory().registration;
     if (release != nullptr && registration != 0) release(registration, handle, flags);
-    DestroyThroughRecord<PerformanceQueries>(handle);
+    DestroyThroughRecord<PerformanceCounterBuffer>(handle);
 }
 
 HRESULT ReadQueries(Device& device, const HandleRecord* handle,
                     const siblings::PerformanceReadRequest* request) {
     const auto [ignored, size, alsoIgnored, stride] = Check(device, request);
-    const auto& queries = ObjectFromHandle<PerformanceQueries>(handle);
+    const auto& queries = ObjectFromHandle<PerformanceCounterBuffer>(handle);
     if (stride == 0 || size / stride != queries.count) throw Exception(E_INVALIDARG);
     const PerformanceCommand command{.context = device.performance.Context(),
                                      .kind = PerformanceCommand::Query,

@@ -85,7 +85,7 @@ CommandSpace StateHeap::ReserveBindingTable(u32 entries) {
     return Reserve(bindingTables_, size);
 }
 
-CommandSpace StateHeap::ReserveSurfaceStates(u32 count) {
+CommandSpace StateHeap::TakeSurfaceStates(u32 count) {
     const u64 size = u64{count} * SurfaceStateSize;
     MakeRoom(0, size);
     return Reserve(surfaceStates_, size);

@@ -64,7 +64,7 @@ class StateHeap {
     bool MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes);
 
     CommandSpace ReserveBindingTable(u32 entries);
-    CommandSpace ReserveSurfaceStates(u32 count = 1);
+    CommandSpace TakeSurfaceStates(u32 count = 1);
 
     u64 BaseAddress() const { return gpuBase_; }
     // Offset of the null surface for 1, 2, 4, 8 or 16 samples, the same in every chunk.

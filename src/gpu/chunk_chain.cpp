@@ -19,9 +19,9 @@ const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth)
     if (current_ == Count()) {
         chunks_.reserve(chunks_.size() + 1);
         const u64 before = current_ != 0 ? chunks_.back().block->size : 0;
-        chunks_.push_back({pool_->Take(growth.NextSize(needed, before)), 0});
+        chunks_.push_back({pool_->AllocateBlock(growth.NextSize(needed, before)), 0});
     } else if (Chunk& next = chunks_[current_]; next.block->size < needed) {
-        const InternalBuffer* larger = pool_->Take(growth.NextSize(needed, next.block->size));
+        const InternalBuffer* larger = pool_->AllocateBlock(growth.NextSize(needed, next.block->size));
         pool_->Free(std::exchange(next.block, larger));
     }
     return *chunks_[current_++].block;

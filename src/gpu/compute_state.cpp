@@ -16,7 +16,7 @@ void EmitStall(CommandBuffer& buffer) {
 
 }  // namespace
 
-u32 LoadedKernels::Load(const ComputeKernel& kernel, const Target& target) {
+u32 LoadedKernels::EmitComputeState(const ComputeKernel& kernel, const Target& target) {
     if (CanShare(kernel.frontEnd)) {
         Share(kernel.frontEnd);
     } else {

@@ -26,7 +26,7 @@ class LoadedKernels {
     };
 
     // Returns the number under which walkers find the kernel.
-    u32 Load(const ComputeKernel& kernel, const Target& target);
+    u32 EmitComputeState(const ComputeKernel& kernel, const Target& target);
     // What other work does to the GPU's state ends the sharing.
     void Forget() { kernelCount_ = 0; }
     bool WereUsed() const { return frontEndCommand_ != nullptr; }

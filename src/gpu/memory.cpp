@@ -124,7 +124,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, u32 usage
     }
     buffer.layout = siblings::CreateLayout(memory.Layouts(), description).release();
     buffer.size = siblings::AllocationSize(*buffer.layout);
-    OrOutOfMemory(memory.Allocate(*buffer.layout, row.priority, 0, &buffer.allocation));
+    OrOutOfMemory(memory.AllocateGpuMemory(*buffer.layout, row.priority, 0, &buffer.allocation));
     if (memory.MapsGpuAddresses()) {
         Map(memory, row, buffer);
     } else {
@@ -167,7 +167,7 @@ void InternalBufferDeleter::operator()(InternalBuffer* buffer) const noexcept {
         ::operator delete (buffer->cpuAddress, std::align_val_t{row.heapStep});
     } else {
         if (buffer->cpuAddress != nullptr) memory->Unlock(buffer->allocation);
-        if (buffer->allocation != 0) memory->Deallocate(buffer->allocation);
+        if (buffer->allocation != 0) memory->FreeGpuMemory(buffer->allocation);
         if (buffer->layout != nullptr) siblings::LayoutDeleter{}(buffer->layout);
         if (buffer->systemMemory != nullptr) memory->SystemMemory(*row.range)->Free(buffer->systemMemory);
     }

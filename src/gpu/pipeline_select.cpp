@@ -2,8 +2,8 @@
 
 namespace BRIVO {
 
-bool PipelineSelection::Select(const PipelineMode& mode, CommandBuffer& buffer,
-                               const HardwareSwitches& switches) {
+bool PipelineSelection::SelectPipeline(const PipelineSelectRecord& mode, CommandBuffer& buffer,
+                                       const HardwareSwitches& switches) {
     if (mode == selected_) return false;
     const bool changesPipeline = mode.kind != selected_.kind;
     const bool entersCompute = changesPipeline && mode.kind == PipelineKind::Compute;

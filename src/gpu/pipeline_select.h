@@ -9,26 +9,27 @@ namespace BRIVO {
 enum class PipelineKind : u32 { Graphics, Compute };
 
 // One of the GPU's two pipelines, with a division of the on-chip memory.
-struct PipelineMode {
+struct PipelineSelectRecord {
     PipelineKind kind;
-    u32 memoryDivision;  // the value of Register::PipelineMode
+    u32 memoryDivision;  // the value of Register::PipelineSelectRecord
 
     // Bytes that shader stages have for the data that they hand on, on one slice.
     u32 StageDataSize() const { return (memoryDivision >> 1 & 0x7F) * 8192; }
-    bool operator==(const PipelineMode&) const = default;
+    bool operator==(const PipelineSelectRecord&) const = default;
 };
-inline constexpr PipelineMode GraphicsMode{PipelineKind::Graphics, 0x60000060};
-inline constexpr PipelineMode ComputeMode{PipelineKind::Compute, 0x60000160};
-inline constexpr PipelineMode ComputeModeWithLocalMemory{PipelineKind::Compute, 0x60000121};
+inline constexpr PipelineSelectRecord GraphicsMode{PipelineKind::Graphics, 0x60000060};
+inline constexpr PipelineSelectRecord ComputeMode{PipelineKind::Compute, 0x60000160};
+inline constexpr PipelineSelectRecord ComputeModeWithLocalMemory{PipelineKind::Compute, 0x60000121};
 
 // What is selected where a command list has got to. Lists begin and end with the graphics pipeline.
 class PipelineSelection {
   public:
     // Writes what it takes to go on in `mode`; false when that is nothing.
-    bool Select(const PipelineMode& mode, CommandBuffer& buffer, const HardwareSwitches& switches);
+    bool SelectPipeline(const PipelineSelectRecord& mode, CommandBuffer& buffer,
+                        const HardwareSwitches& switches);
 
   private:
-    PipelineMode selected_ = GraphicsMode;
+    PipelineSelectRecord selected_ = GraphicsMode;
 };
 
 // Gives the geometry of built-in work its share of the on-chip memory, whatever pipeline ran before.

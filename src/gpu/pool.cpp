@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-const InternalBuffer* GpuPool::Take(u64 size) {
+const InternalBuffer* GpuPool::AllocateBlock(u64 size) {
     size = RoundedSize(kind_, size);
     if (size == 0) return nullptr;
     if (const InternalBuffer* block = TakeCached(size)) return block;
@@ -42,7 +42,7 @@ void GpuPool::Free(const InternalBuffer* block) noexcept {
     blocks_.erase(owner);
 }
 
-void GpuPool::Recycle() {
+void GpuPool::RecycleBlocks() {
     if (!hasReturned_.load(std::memory_order_relaxed)) return;
     std::lock_guard lock(mutex_);
     hasReturned_.store(false, std::memory_order_relaxed);

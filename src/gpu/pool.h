@@ -11,8 +11,8 @@
 namespace BRIVO {
 
 // Allocations of one kind, kept for reuse. A block that its user returns is handed out again only after the
-// next Recycle, when the pool's owner knows that the GPU is done with it. Blocks are never split. They end
-// with the pool, returned or not.
+// next RecycleBlocks, when the pool's owner knows that the GPU is done with it. Blocks are never split. They
+// end with the pool, returned or not.
 class GpuPool {
   public:
     GpuPool(const RuntimeMemory& memory, MemoryKind kind, u32 usage = 0)
@@ -22,10 +22,10 @@ class GpuPool {
 
     // A kept block of that size, else the smallest larger one, else a new one; null for size 0. The block
     // stays at its address until it is freed.
-    const InternalBuffer* Take(u64 size);
+    const InternalBuffer* AllocateBlock(u64 size);
     void Return(const InternalBuffer* block) noexcept;
     void Free(const InternalBuffer* block) noexcept;
-    void Recycle();
+    void RecycleBlocks();
 
     struct Freer {
         GpuPool* pool;
@@ -33,7 +33,7 @@ class GpuPool {
     };
     using Owned = std::unique_ptr<const InternalBuffer, Freer>;
     // A block that is freed with its owner.
-    Owned TakeOwned(u64 size) { return {Take(size), Freer{this}}; }
+    Owned TakeOwned(u64 size) { return {AllocateBlock(size), Freer{this}}; }
 
     // Every block there is, in the order in which they were made.
     template <class Visitor>
@@ -54,7 +54,7 @@ class GpuPool {
 
     mutable std::mutex mutex_;
     std::vector<InternalBufferOwner> blocks_;
-    std::atomic<bool> hasReturned_ = false;        // spares Recycle the lock where there is nothing to do
+    std::atomic<bool> hasReturned_ = false;  // spares RecycleBlocks the lock where there is nothing to do
     std::vector<const InternalBuffer*> returned_;  // has room for every block, so that returning cannot fail
     std::map<u64, std::vector<const InternalBuffer*>> cached_;  // by size
 };

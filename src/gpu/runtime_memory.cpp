@@ -43,8 +43,8 @@ RuntimeMemory::~RuntimeMemory() {
     Kernel().DestroyPagingQueue(RuntimeDevice(), &request);
 }
 
-HRESULT RuntimeMemory::Allocate(const siblings::SkmResourceInfo& layout, u32 priority, u64 runtimeResource,
-                                u32* allocation) const {
+HRESULT RuntimeMemory::AllocateGpuMemory(const siblings::SkmResourceInfo& layout, u32 priority,
+                                         u64 runtimeResource, u32* allocation) const {
     const auto allocate = [&](auto description, auto callback) {
         auto request = RequestFor(description, runtimeResource);
         const HRESULT result = callback(RuntimeDevice(), &request);
@@ -62,7 +62,7 @@ HRESULT RuntimeMemory::Deallocate(const ddi::DeallocateArguments& request) const
     return callback(RuntimeDevice(), &request);
 }
 
-HRESULT RuntimeMemory::Deallocate(u32 allocation) const {
+HRESULT RuntimeMemory::FreeGpuMemory(u32 allocation) const {
     return Deallocate({.count = 1, .allocations = &allocation, .flags = NotInUseAndAtOnce});
 }
 

@@ -34,9 +34,9 @@ class RuntimeMemory {
     RuntimeMemory(const RuntimeMemory&) = delete;
     RuntimeMemory& operator=(const RuntimeMemory&) = delete;
 
-    [[nodiscard]] HRESULT Allocate(const siblings::SkmResourceInfo& layout, u32 priority, u64 runtimeResource,
-                                   u32* allocation) const;
-    HRESULT Deallocate(u32 allocation) const;
+    [[nodiscard]] HRESULT AllocateGpuMemory(const siblings::SkmResourceInfo& layout, u32 priority,
+                                            u64 runtimeResource, u32* allocation) const;
+    HRESULT FreeGpuMemory(u32 allocation) const;
     HRESULT DeallocateResource(u64 runtimeResource) const;
     [[nodiscard]] HRESULT Lock(u32 allocation, void** data) const;
     HRESULT Unlock(u32 allocation) const;

@@ -8,7 +8,7 @@
 namespace BRIVO {
 
 // The command with the cache control of every kind of state, changing no address yet.
-inline CmdStateBases DescribeStateBases(const CacheControl& caches) {
+inline CmdStateBases EncodeStateBases(const CacheControl& caches) {
     const auto field = [&caches](MemoryUsage usage, unsigned position = 4) {
         return caches[usage] << position;
     };
@@ -32,7 +32,7 @@ inline void SetBase(u32 (&base)[2], u64 address) {
 // Binding tables and surface states are in another place from here on.
 inline void EmitSurfaceStateBase(CommandBuffer& buffer, u64 address, const CacheControl& caches,
                                  const HardwareSwitches& switches) {
-    CmdStateBases bases = DescribeStateBases(caches);
+    CmdStateBases bases = EncodeStateBases(caches);
     SetBase(bases.surfaceStates, address);
     if (switches.shortStateBases) {
         bases.header = CmdStateBases::Short;

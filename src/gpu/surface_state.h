@@ -9,7 +9,7 @@ namespace BRIVO {
 
 // The GPU's description of a surface or a buffer: what views are, and what built-in kernels read and write
 // through. A new one describes nothing; reading through it gives 0.
-struct SurfaceState {
+struct SurfaceStateDescriptor {
     struct Field {
         u8 dword;
         u8 position;
@@ -82,8 +82,9 @@ struct SurfaceState {
 
     // Joins two parts of a description; every field is 0 in one of them. The result lies in wide registers:
     // writing it dword by dword would take as long as all the rest of a view.
-    friend SurfaceState operator|(const SurfaceState& a, const SurfaceState& b) {
-        SurfaceState both;
+    friend SurfaceStateDescriptor operator|(const SurfaceStateDescriptor& a,
+                                            const SurfaceStateDescriptor& b) {
+        SurfaceStateDescriptor both;
         JoinRow<0>(a, b, both);
         JoinRow<4>(a, b, both);
         JoinRow<8>(a, b, both);
@@ -95,7 +96,8 @@ struct SurfaceState {
 
   private:
     template <std::size_t First>
-    static void JoinRow(const SurfaceState& a, const SurfaceState& b, SurfaceState& both) {
+    static void JoinRow(const SurfaceStateDescriptor& a, const SurfaceStateDescriptor& b,
+                        SurfaceStateDescriptor& both) {
         using Row [[gnu::vector_size(16)]] = u32;
         Row row;
         std::memcpy(&row, &a.dwords[First], sizeof row);
@@ -107,15 +109,15 @@ struct SurfaceState {
         dwords[dword + 1] = static_cast<u32>(value >> 32);
     }
 };
-static_assert(sizeof(SurfaceState) == 64);
+static_assert(sizeof(SurfaceStateDescriptor) == 64);
 
 // A part of a description, to be joined with the others.
-inline constexpr SurfaceState NoFields{.dwords = {}};
+inline constexpr SurfaceStateDescriptor NoFields{.dwords = {}};
 
 // Nothing, for 1, 2, 4, 8 and 16 samples. They stand in front of descriptors and binding tables.
-inline constexpr std::array<SurfaceState, 5> NullSurfaceStates = [] {
-    std::array<SurfaceState, 5> states{};
-    for (u32 i = 0; i < states.size(); ++i) states[i].Set(SurfaceState::SampleCount, i);
+inline constexpr std::array<SurfaceStateDescriptor, 5> NullSurfaceStates = [] {
+    std::array<SurfaceStateDescriptor, 5> states{};
+    for (u32 i = 0; i < states.size(); ++i) states[i].Set(SurfaceStateDescriptor::SampleCount, i);
     return states;
 }();
 

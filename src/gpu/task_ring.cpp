@@ -8,7 +8,7 @@ DeviceTaskRing::~DeviceTaskRing() {
     for (Task task; TakeNext(task);) task.discard(task.context);
 }
 
-bool DeviceTaskRing::Post(Queue queue, Routine* run, Routine* discard, void* context) {
+bool DeviceTaskRing::RequestDeviceTask(Queue queue, Routine* run, Routine* discard, void* context) {
     if (mode_ == 2 || mode_ == 3) return false;
     u64 serial;
     {
@@ -16,7 +16,9 @@ bool DeviceTaskRing::Post(Queue queue, Routine* run, Routine* discard, void* con
         serial = ++lastSerial_;
         QueueOf(queue).push_back({serial, run, discard, context});
     }
-    if (callbacks_.QueueBackgroundWork(runtimeDevice_, RunNext, DiscardNext, this) == S_OK) return true;
+    if (callbacks_.QueueBackgroundWork(runtimeDevice_, RunNextDeviceTask, DiscardNextDeviceTask, this) ==
+        S_OK)
+        return true;
     return !Withdraw(queue, serial);
 }
 
@@ -30,7 +32,7 @@ bool DeviceTaskRing::Withdraw(Queue queue, u64 serial) {
             return true;
         }
     }
-    DiscardNext(this);
+    DiscardNextDeviceTask(this);
     return false;
 }
 
@@ -45,11 +47,11 @@ bool DeviceTaskRing::TakeNext(Task& task) {
     return false;
 }
 
-void DeviceTaskRing::RunNext(void* ring) {
+void DeviceTaskRing::RunNextDeviceTask(void* ring) {
     if (Task task; static_cast<DeviceTaskRing*>(ring)->TakeNext(task)) task.run(task.context);
 }
 
-void DeviceTaskRing::DiscardNext(void* ring) {
+void DeviceTaskRing::DiscardNextDeviceTask(void* ring) {
     if (Task task; static_cast<DeviceTaskRing*>(ring)->TakeNext(task)) task.discard(task.context);
 }
 

@@ -29,7 +29,7 @@ class DeviceTaskRing {
 
     // Exactly one of the routines is then called with `context`, maybe before this returns. False: refused,
     // none of them is called. Never call this with a lock that they take.
-    bool Post(Queue queue, Routine* run, Routine* discard, void* context);
+    bool RequestDeviceTask(Queue queue, Routine* run, Routine* discard, void* context);
 
   private:
     struct Task {
@@ -40,8 +40,8 @@ class DeviceTaskRing {
     };
 
     std::deque<Task>& QueueOf(Queue queue) { return queues_[static_cast<std::size_t>(queue)]; }
-    static void RunNext(void* ring);
-    static void DiscardNext(void* ring);
+    static void RunNextDeviceTask(void* ring);
+    static void DiscardNextDeviceTask(void* ring);
     bool TakeNext(Task& task);
     bool Withdraw(Queue queue, u64 serial);
 

@@ -47,7 +47,7 @@ ComputePipelineState::ComputePipelineState(Device& device, const ComputeShader& 
         target.signature = &signature->Layout();
         target.signatureHash = signature->DescriptionHash();
     }
-    const ComputeProgram program = device.computeCompiler.Get(shader.source, target);
+    const ComputeProgram program = device.computeCompiler.CompileComputeShader(shader.source, target);
     const CompiledCsProgram& record = program.program.record;
     kernel = KernelOf(record);
     isWide = record.tail.dispatchMode == siblings::ProgramTail::WideDispatch;

@@ -8,7 +8,7 @@ namespace BRIVO {
 
 // The object behind a pipeline-state handle, in what both kinds have in common.
 struct PipelineState {
-    PipelineMode mode;
+    PipelineSelectRecord mode;
     const u64 serial = ++last_;  // by which the instrumentation tool knows it
 
   private:

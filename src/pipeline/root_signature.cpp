@@ -128,15 +128,16 @@ void RootSignature::PlaceSamplers(Device& device) {
     if (staticSamplers_.empty()) return;
     std::vector<u32> states(staticSamplers_.size() * Stride);
     for (std::size_t i = 0; i < staticSamplers_.size(); ++i) {
-        SamplerState state;
-        WriteSampler(device, DescriptionOf(staticSamplers_[i]), &state);
+        SamplerDescriptor state;
+        EncodeSamplerState(device, DescriptionOf(staticSamplers_[i]), &state);
         std::ranges::copy(state.dwords, &states[i * Stride]);
     }
-    const u32 first = device.borderColors.AddressOf(states);
+    const u32 first = device.borderColors.GetBorderColorAddress(states);
     for (std::size_t i = 0; i < states.size(); i += Stride) {
         const u32 place = first + static_cast<u32>(i * sizeof(u32));
         samplerValues_.push_back(
-            device.adapter.compiler.Call<&CompilerEntries::QueryRootLayoutOffset>(place, &SamplerEncoding));
+            device.adapter.compiler.CallCompilerEntry<&ShaderCompilerEntryTable::QueryRootLayoutOffset>(
+                place, &SamplerEncoding));
     }
 }
 
@@ -144,7 +145,7 @@ void RootSignature::LayOut(const ShaderCompiler& compiler) {
     if (parameters_.empty()) return;
     const u32* samplerValues = samplerValues_.empty() ? nullptr : samplerValues_.data();
     const siblings::SignatureRequest request{&description_, samplerValues, true};
-    layout_ = Compile<&CompilerEntries::CreateSignatureProgram>(compiler, &request);
+    layout_ = Compile<&ShaderCompilerEntryTable::CreateSignatureProgram>(compiler, &request);
 
     arguments_.reserve(parameters_.size());
     const u8* offsets = layout_.record.parameterOffsets;

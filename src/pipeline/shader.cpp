@@ -29,11 +29,11 @@ ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShade
 }
 
 template <class Record>
-constexpr bool TakesValue(siblings::CompileShaderWithValue<Record>* CompilerEntries::*) {
+constexpr bool TakesValue(siblings::CompileShaderWithValue<Record>* ShaderCompilerEntryTable::*) {
     return true;
 }
 template <class Record>
-constexpr bool TakesValue(siblings::CompileShader<Record>* CompilerEntries::*) {
+constexpr bool TakesValue(siblings::CompileShader<Record>* ShaderCompilerEntryTable::*) {
     return false;
 }
 
@@ -63,7 +63,7 @@ ModuleShader CreateBy(const ShaderCompiler& compiler, const u32* code,
 
 CreateModuleShader* CreationOf(ddi::ShaderKind kind) {
     using enum ddi::ShaderKind;
-    using E = CompilerEntries;
+    using E = ShaderCompilerEntryTable;
     switch (kind) {
         case Pixel:
             return CreateBy<&E::CompilePsShader>;

@@ -12,6 +12,31 @@ u64 ContextSaveSize(const HardwareSwitches& switches) {
     return switches.systemRoutine ? switches.contextSaveSize : 0;
 }
 
+struct LinkedLists {
+    RecordedBatch whole;
+    const CommandList *first = nullptr, *last = nullptr;  // of those that hold commands
+    bool hasMetaCommands = false;
+};
+
+// The commands of all lists become one stream. What stands behind a list's last command is written anew each
+// time: the list may have run before another one, or alone.
+LinkedLists LinkCommandListChains(std::span<const HandleRecord* const> lists) {
+    for (const HandleRecord* list : lists) {
+        if (ListFromHandle(list).IsOpen()) throw Exception(E_INVALIDARG);
+    }
+    LinkedLists linked;
+    for (const HandleRecord* handle : lists) {
+        const CommandList& list = ListFromHandle(handle);
+        if (!list.Batch()) continue;
+        linked.hasMetaCommands |= list.state.hasMetaCommands;
+        linked.whole.Append(list.Batch());
+        if (linked.first == nullptr) linked.first = &list;
+        linked.last = &list;
+    }
+    if (linked.first != nullptr) linked.whole.End();
+    return linked;
+}
+
 }  // namespace
 
 CommandQueue::CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags)
@@ -22,12 +47,13 @@ CommandQueue::CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags)
       context_(device, runtimeQueue, creationFlags & 1),
       instrumentation_(device, context_) {
     if (contextSave_) std::memset(contextSave_->cpuAddress, 0, contextSave_->size);
-    SetInitialState();
+    ProgramInitialState();
 }
 
-void CommandQueue::SetInitialState() {
-    EmitInitialState(internalBatch_.Begin(), device, contextSave_ ? contextSave_->gpuAddress : 0);
-    internalBatch_.Submit(context_, PrivateDataFor(BufferKind::Graphics));
+void CommandQueue::ProgramInitialState() {
+    EmitInitialState(internalBatch_.BeginInternalBatch(), device,
+                     contextSave_ ? contextSave_->gpuAddress : 0);
+    internalBatch_.SubmitInternalBatch(context_, PrivateDataFor(BufferKind::Graphics));
     internalBatch_.Wait();
 }
 
@@ -45,32 +71,16 @@ void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
     instrumentation_.Finish();
 }
 
-// The commands of all lists become one stream. What stands behind a list's last command is written anew each
-// time: the list may have run before another one, or alone.
 void CommandQueue::Submit(std::span<const HandleRecord* const> lists) {
-    for (const HandleRecord* list : lists) {
-        if (ListFromHandle(list).IsOpen()) throw Exception(E_INVALIDARG);
-    }
-    RecordedBatch whole;
-    const CommandList *first = nullptr, *last = nullptr;
-    bool hasMetaCommands = false;
-    for (const HandleRecord* handle : lists) {
-        const CommandList& list = ListFromHandle(handle);
-        if (!list.Batch()) continue;
-        hasMetaCommands |= list.state.hasMetaCommands;
-        whole.Append(list.Batch());
-        if (first == nullptr) first = &list;
-        last = &list;
-    }
+    const auto [whole, first, last, hasMetaCommands] = LinkCommandListChains(lists);
     if (first == nullptr) return;
-    whole.End();
 
     SubmitPrivateData privateData = PrivateDataFor(whole.firstKind);
     if (hasMetaCommands) privateData.kind = SubmitPrivateData::WithMetaCommands;
     if (isMarked) privateData.flags |= SubmitPrivateData::OfMarkedQueue;
-    markers_.Gather(lists, *first, *last, device.adapter.reportsMarkers);
+    markers_.GatherListMarkers(lists, *first, *last, device.adapter.reportsMarkers);
     WaitForMemory();
-    context_.Submit(whole.address, whole.length, privateData, markers_);
+    context_.SubmitBatch(whole.address, whole.length, privateData, markers_);
 }
 
 // What the driver allocated may still be on its way into the GPU's memory.
@@ -79,7 +89,7 @@ void CommandQueue::WaitForMemory() const {
     const u64 value = memory.LastPagingFenceValue();
     // Others may have the kernel-mode driver raise it right now.
     const u64 reached = __atomic_load_n(memory.PagingFenceValue(), __ATOMIC_ACQUIRE);
-    if (value > reached) context_.WaitFor(memory.PagingFence(), value);
+    if (value > reached) context_.WaitQueueFenceOnGpu(memory.PagingFence(), value);
 }
 
 void ExecuteCommandLists(CommandQueue& queue, u32 count, const HandleRecord* const* lists) {

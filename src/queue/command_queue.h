@@ -23,7 +23,7 @@ class CommandQueue {
     bool isMarked = false;       // the application wants the kernel-mode driver to know its lists
 
   private:
-    void SetInitialState();
+    void ProgramInitialState();
     void Submit(std::span<const HandleRecord* const> lists);
     SubmitPrivateData PrivateDataFor(BufferKind kind) const;
     void WaitForMemory() const;

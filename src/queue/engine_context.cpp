@@ -48,8 +48,8 @@ void EngineContext::CreateHardwareQueue() {
     hardwareQueue_ = request.queue;
 }
 
-void EngineContext::Submit(u64 address, u32 length, const SubmitPrivateData& privateData,
-                           const MarkerReport& markers) {
+void EngineContext::SubmitBatch(u64 address, u32 length, const SubmitPrivateData& privateData,
+                                const MarkerReport& markers) {
     if (hardwareQueue_ != 0) {
         markers.Send(device_, hardwareQueue_, nextProgressValue_);
         const ddi::HardwareSubmitArguments request{.queue = hardwareQueue_,
@@ -71,7 +71,7 @@ void EngineContext::Submit(u64 address, u32 length, const SubmitPrivateData& pri
     }
 }
 
-void EngineContext::WaitFor(u32 fence, u64 value) const {
+void EngineContext::WaitQueueFenceOnGpu(u32 fence, u64 value) const {
     if (hardwareQueue_ != 0) {
         const ddi::HardwareWaitArguments request{hardwareQueue_, 1, &fence, &value};
         ThrowIfFailed(device_.kernel->HardwareWait(device_.runtimeHandle, &request));
@@ -80,7 +80,7 @@ void EngineContext::WaitFor(u32 fence, u64 value) const {
     }
 }
 
-void EngineContext::Signal(u32 fence, u64 value) const {
+void EngineContext::SignalQueueFenceOnGpu(u32 fence, u64 value) const {
     if (hardwareQueue_ != 0) {
         const ddi::HardwareSignalArguments request{0, 1, &hardwareQueue_, 1, &fence, &value};
         ThrowIfFailed(device_.kernel->HardwareSignal(device_.runtimeHandle, &request));

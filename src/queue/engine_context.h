@@ -13,10 +13,10 @@ class EngineContext {
     // `runtimeQueue` is 0 when the runtime did not name the queue.
     EngineContext(const Device& device, u64 runtimeQueue, u8 queueFlag);
 
-    void Submit(u64 address, u32 length, const SubmitPrivateData& privateData,
-                const MarkerReport& markers = {});
-    void WaitFor(u32 fence, u64 value) const;
-    void Signal(u32 fence, u64 value) const;
+    void SubmitBatch(u64 address, u32 length, const SubmitPrivateData& privateData,
+                     const MarkerReport& markers = {});
+    void WaitQueueFenceOnGpu(u32 fence, u64 value) const;
+    void SignalQueueFenceOnGpu(u32 fence, u64 value) const;
 
   private:
     struct Handle {

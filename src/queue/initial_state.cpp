@@ -42,7 +42,7 @@ u32 SizeOf(const ddi::AddressWindow& window) {
 void EmitStateBases(CommandBuffer& buffer, const Device& device) {
     const ddi::AddressWindow instructions = device.memory.Window(AddressRange::Instructions);
     const ddi::AddressWindow dynamicState = device.memory.Window(AddressRange::DynamicState);
-    CmdStateBases bases = DescribeStateBases(device.adapter.layoutModule.Caches());
+    CmdStateBases bases = EncodeStateBases(device.adapter.layoutModule.Caches());
     SetBase(bases.generalState, instructions.base);
     SetBase(bases.dynamicState, dynamicState.base);
     SetBase(bases.indirectObjects, dynamicState.base);

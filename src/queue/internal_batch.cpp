@@ -7,19 +7,19 @@ InternalBatch::InternalBatch(const Device& device)
     commands_.Initialize(pool_);
 }
 
-CommandBuffer& InternalBatch::Begin() {
+CommandBuffer& InternalBatch::BeginInternalBatch() {
     if (fence_.HasReached(lastValue_)) commands_.Rewind();
     open_.emplace(commands_);
     return commands_;
 }
 
-void InternalBatch::Submit(EngineContext& context, const SubmitPrivateData& privateData) {
+void InternalBatch::SubmitInternalBatch(EngineContext& context, const SubmitPrivateData& privateData) {
     if (!open_) return;
     BatchSegment batch = *std::exchange(open_, std::nullopt);
     batch.Settle();
-    context.WaitFor(fence_.Handle(), lastValue_);
-    context.Submit(batch.GpuAddress(), batch.FirstLength(), privateData);
-    context.Signal(fence_.Handle(), ++lastValue_);
+    context.WaitQueueFenceOnGpu(fence_.Handle(), lastValue_);
+    context.SubmitBatch(batch.GpuAddress(), batch.FirstLength(), privateData);
+    context.SignalQueueFenceOnGpu(fence_.Handle(), ++lastValue_);
 }
 
 }  // namespace BRIVO

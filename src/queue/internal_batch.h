@@ -15,8 +15,8 @@ class InternalBatch {
     explicit InternalBatch(const Device& device);
 
     // What is written from here on belongs to the next batch.
-    CommandBuffer& Begin();
-    void Submit(EngineContext& context, const SubmitPrivateData& privateData);
+    CommandBuffer& BeginInternalBatch();
+    void SubmitInternalBatch(EngineContext& context, const SubmitPrivateData& privateData);
     void Wait() const { fence_.WaitFor(lastValue_); }
     const GpuPool& Memory() const { return pool_; }
 

@@ -7,7 +7,7 @@ namespace BRIVO {
 namespace {
 
 bool IsTracked(const CommandList& list) {
-    return (list.markerTracking & MarkerTiming::Tracked) != 0;
+    return (list.markerTracking & TimingRecord::Tracked) != 0;
 }
 
 // Writes a command of the list again, or makes it do nothing.
@@ -23,7 +23,7 @@ void Rewrite(Command* place, const Command& command, bool isNeeded) {
 // Lists that run together are timed like one: from the start of the first to the end of the last, and the end
 // stands where the first list keeps its place.
 void ChooseStartAndEnd(const CommandList& list, const CommandList& first, const CommandList& last) {
-    const MarkerTiming& timing = list.state.timing;
+    const TimingRecord& timing = list.state.timing;
     if (timing.end == nullptr || first.state.timing.end == nullptr) return;
     for (u32 half = 0; half < 2; ++half) {
         const CmdRegisterStore store{.offset = Register::Timestamp + 4 * half,
@@ -36,8 +36,8 @@ void ChooseStartAndEnd(const CommandList& list, const CommandList& first, const 
 
 }  // namespace
 
-void MarkerReport::Gather(std::span<const HandleRecord* const> lists, const CommandList& first,
-                          const CommandList& last, bool ofAllLists) {
+void MarkerReport::GatherListMarkers(std::span<const HandleRecord* const> lists, const CommandList& first,
+                                     const CommandList& last, bool ofAllLists) {
     mode_ = !IsTracked(first) ? None : ofAllLists ? OfAllLists : OfOneList;
     if (mode_ == None) return;
     ++sequence_;
@@ -48,7 +48,7 @@ void MarkerReport::Gather(std::span<const HandleRecord* const> lists, const Comm
     for (const HandleRecord* handle : lists) {
         const CommandList& list = ListFromHandle(handle);
         if (!list.Batch() || !IsTracked(list) || (mode_ == OfOneList && &list != &first)) continue;
-        const MarkerTiming& timing = list.state.timing;
+        const TimingRecord& timing = list.state.timing;
         lists_.push_back({list.runtimeHandle, timing.firstMarker, static_cast<u32>(timing.markers.size()),
                           timing.markers.data()});
         if (mode_ == OfAllLists) {
@@ -59,11 +59,11 @@ void MarkerReport::Gather(std::span<const HandleRecord* const> lists, const Comm
     }
 }
 
-void MarkerReport::AddChunks(const MarkerTiming& timing, bool isFirst) {
+void MarkerReport::AddChunks(const TimingRecord& timing, bool isFirst) {
     // The start of a later list does not count.
     constexpr u32 StartSlots = 2, StartBytes = 16;
     bool dropsStart = mode_ == OfAllLists && !isFirst && timing.end != nullptr;
-    for (const MarkerTiming::Chunk& chunk : timing.chunks) {
+    for (const TimingRecord::Chunk& chunk : timing.chunks) {
         *chunk.header = {.sequence = sequence_,
                          .slotCount = chunk.slotCount - (dropsStart ? StartSlots : 0),
                          .skipped = dropsStart ? StartBytes : 0};

@@ -9,8 +9,8 @@ class MarkerReport {
   public:
     // For a batch of these lists; `first` and `last` are those with commands. The first one decides whether
     // there is anything to tell. Unless the markers of all lists are asked for, only its own are told.
-    void Gather(std::span<const HandleRecord* const> lists, const CommandList& first, const CommandList& last,
-                bool ofAllLists);
+    void GatherListMarkers(std::span<const HandleRecord* const> lists, const CommandList& first,
+                           const CommandList& last, bool ofAllLists);
 
     void AttachTo(ddi::SubmitArguments& batch) const;
     void Send(const Device& device, u64 hardwareQueue, u64 progressValue) const;
@@ -25,7 +25,7 @@ class MarkerReport {
     };
     static_assert(sizeof(ListMarkers) == 24);
 
-    void AddChunks(const MarkerTiming& timing, bool isFirst);
+    void AddChunks(const TimingRecord& timing, bool isFirst);
     template <class Record>
     void Describe(Record& record) const;
 

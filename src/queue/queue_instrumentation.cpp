@@ -36,7 +36,7 @@ void QueueInstrumentation::Announce(std::span<const HandleRecord* const> lists) 
 }
 
 void QueueInstrumentation::Finish() {
-    if (fence_) context_.Signal(fence_->Handle(), nextValue_++);
+    if (fence_) context_.SignalQueueFenceOnGpu(fence_->Handle(), nextValue_++);
 }
 
 }  // namespace BRIVO

@@ -36,7 +36,7 @@ bool TakeExtensionMark(ResourceDescription& description) {
     return isMarked;
 }
 
-void TakeMipCount(ResourceDescription& description) {
+void TakeAllocationInfoOverride(ResourceDescription& description) {
     OverrideMipCount(description);
     const auto& request = WaitingExtensionRequest();
     if (request && request->Function() == ExtensionFunction::MipCount) DropExtensionRequest();
@@ -77,7 +77,7 @@ bool IsCpuVisible(const ddi::HeapDescription* heap, const HandleRecord* placemen
 
 }  // namespace
 
-bool Create(Device& device, const HeapAndResource& wanted) {
+bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) {
     for (HandleRecord* handle : {wanted.heap, wanted.resource}) {
         if (handle != nullptr) *handle = {};
     }
@@ -97,7 +97,7 @@ bool Create(Device& device, const HeapAndResource& wanted) {
         description.layout = TextureLayout::Undefined64K;
 
     ResourceDescription asked = description;
-    TakeMipCount(asked);
+    TakeAllocationInfoOverride(asked);
     const bool isPresentable = heap != nullptr && (heap->flags & ddi::HeapDescription::Presentable) != 0;
     Resource& resource = CreateThroughRecord<Resource>(
         wanted.resource, device, Adjust(device, asked, isPresentable),

@@ -20,7 +20,7 @@ struct HeapAndResource {
 
 // On a failure both handles stay empty. Answers whether the resource is the driver's alone: a buffer for
 // requests to it.
-bool Create(Device& device, const HeapAndResource& wanted);
+bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted);
 
 // Takes over what another device shares.
 void Open(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap, u64 runtimeResource,

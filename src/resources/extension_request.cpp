@@ -75,7 +75,8 @@ bool AnswerCapabilities(const Device& device, const RequestHeader& header, u8* r
     return false;
 }
 
-HRESULT Park(const std::shared_ptr<ExtensionPages>& pages, const RequestHeader& header) {
+HRESULT SetPendingExtensionRequest(const std::shared_ptr<ExtensionPages>& pages,
+                                   const RequestHeader& header) {
     for (const auto& known : Functions) {
         if (known.function != header.function) continue;
         if (header.size < known.leastSize) return E_OUTOFMEMORY;
@@ -107,7 +108,7 @@ void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>&
         if (!device.hasAnsweredCapabilities.exchange(true)) DropExtensionRequest();
     } else {
         if (!header.Is("RESCEXTN", "FUNC") && !header.Is("RESCEXTN", "FU02")) return;
-        result = Park(pages, header);
+        result = SetPendingExtensionRequest(pages, header);
     }
     base::Store<HRESULT>(request, offsetof(RequestHeader, result), result);
 }

@@ -135,7 +135,7 @@ Heap::Heap(Device& device, Resource& opened, u64 runtimeResource) : Heap(device,
 void Heap::Allocate(Resource* resource) {
     constexpr u32 NormalPriority = 0x78000000;
     const auto allocate = [&](const SkmResourceInfo& layout) {
-        return device_.memory.Allocate(layout, NormalPriority, runtimeResource_, &allocation_);
+        return device_.memory.AllocateGpuMemory(layout, NormalPriority, runtimeResource_, &allocation_);
     };
     if (resource == nullptr) return ThrowIfFailed(allocate(*layout_));
 
@@ -189,7 +189,7 @@ HRESULT Heap::Release() noexcept {
     const u32 allocation = std::exchange(allocation_, 0);
     if (allocation == 0) return S_OK;
     return runtimeResource_ != 0 ? device_.memory.DeallocateResource(runtimeResource_)
-                                 : device_.memory.Deallocate(allocation);
+                                 : device_.memory.FreeGpuMemory(allocation);
 }
 
 // The processor's address

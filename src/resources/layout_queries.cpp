@@ -156,7 +156,7 @@ u32 GetTilingKind(const SkmResourceInfo& layout) {
     return Has(tiling, SkmTiling::Block64K) ? TilingKind::Block64K : TilingKind::Linear;
 }
 
-u32 GetPitchInTiles(const SkmResourceInfo& layout) {
+u32 GetQPitch(const SkmResourceInfo& layout) {
     const bool isInside = Has(layout.flags1, SkmFlags1::AuxInside);
     const u32 unit = RowUnit(layout, isInside ? layout.auxTileMode : layout.tileMode);
     if (unit == 0) return 0;
@@ -169,7 +169,7 @@ u32 GetTilesPerRow(const SkmResourceInfo& layout) {
     return unit != 0 ? static_cast<u32>(layout.pitch / unit) : 0;
 }
 
-u32 GetArrayPitch(const SkmResourceInfo& layout) {
+u32 GetSurfacePitch(const SkmResourceInfo& layout) {
     constexpr u32 ScaledByPitchFactor = 1u << 10;
     siblings::SkmClient* client = layout.client;
     if (!Has(layout.flags1, SkmFlags1::AuxInside)) return layout.operations->GetArrayPitch(&layout);

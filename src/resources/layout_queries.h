@@ -22,8 +22,8 @@ struct TilingKind {
 u32 GetTilingKind(const SkmResourceInfo& layout);
 
 // Of the surface, or of the auxiliary surface inside its allocation.
-u32 GetPitchInTiles(const SkmResourceInfo& layout);
-u32 GetArrayPitch(const SkmResourceInfo& layout);  // in rows
+u32 GetQPitch(const SkmResourceInfo& layout);
+u32 GetSurfacePitch(const SkmResourceInfo& layout);  // in rows
 // Of the surface itself, whatever lies inside its allocation.
 u32 GetTilesPerRow(const SkmResourceInfo& layout);
 

@@ -243,7 +243,7 @@ void Resource::DescribeViews() {
     const u32 cacheControl = CacheControl(MemoryUsage::Texture);
     viewState_ = DescribeTexture(Layout(), gpuAddress_, cacheControl);
     if (Stencil()) stencilViewState_ = DescribeTexture(*Stencil().layout, Stencil().gpuAddress, cacheControl);
-    const Surface& attached = HierarchicalDepth() ? HierarchicalDepth() : Compression();
+    const ResourceAllocation& attached = HierarchicalDepth() ? HierarchicalDepth() : Compression();
     if (attached) auxiliaryPitches_ = DescribeAuxiliaryPitches(*attached.layout);
 }
 
@@ -259,8 +259,8 @@ u32 Resource::CacheControl(MemoryUsage usage) const {
     return device_.adapter.layoutModule.Caches().Of(usage, protectedSession_ != 0);
 }
 
-void Resource::AttachAuxiliary(SurfaceState& view, u32 mode) const {
-    view.dwords[SurfaceState::AuxMode.dword] = auxiliaryPitches_ | mode;
+void Resource::AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const {
+    view.dwords[SurfaceStateDescriptor::AuxMode.dword] = auxiliaryPitches_ | mode;
     view.SetAuxAddress((HierarchicalDepth() ? HierarchicalDepth() : Compression()).gpuAddress);
 }
 

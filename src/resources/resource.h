@@ -16,7 +16,7 @@ namespace BRIVO {
 class Heap;
 
 // One surface of a resource.
-struct Surface {
+struct ResourceAllocation {
     siblings::SkmResourceInfo* layout = nullptr;  // the main surface's for one that lies inside it
     u64 gpuAddress = 0;
     u64 offset = 0;  // from the start of the main surface
@@ -77,25 +77,26 @@ class Resource {
     // The others, by bits of AuxMask and numbers of AuxSurface
     u32 Auxiliaries() const { return auxMask_; }
     bool HasAuxiliary(u32 mask) const { return (auxMask_ & mask) != 0; }
-    const Surface& Auxiliary(u32 surface) const { return surfaces_[FirstAuxiliary + surface]; }
-    const Surface& HierarchicalDepth() const { return Auxiliary(AuxSurface::HierarchicalDepth); }
-    const Surface& Stencil() const { return Auxiliary(AuxSurface::Stencil); }
-    const Surface& Compression() const { return Auxiliary(AuxSurface::Compression); }
+    const ResourceAllocation& Auxiliary(u32 surface) const { return surfaces_[FirstAuxiliary + surface]; }
+    const ResourceAllocation& HierarchicalDepth() const { return Auxiliary(AuxSurface::HierarchicalDepth); }
+    const ResourceAllocation& Stencil() const { return Auxiliary(AuxSurface::Stencil); }
+    const ResourceAllocation& Compression() const { return Auxiliary(AuxSurface::Compression); }
     // The clear color's surface, where the GPU also keeps the state of the compression. 0 without one.
     u64 AuxStateAddress() const { return auxStateAddress_; }
 
     // Planes in the standard swizzle, apart from the first one: that is the main surface.
     u32 ExtraPlaneCount() const { return extraPlaneCount_; }
-    const Surface& ExtraPlane(u32 index) const { return surfaces_[FirstExtraPlane + index]; }
+    const ResourceAllocation& ExtraPlane(u32 index) const { return surfaces_[FirstExtraPlane + index]; }
 
     // All that the texture decides in a view through which shaders read it, to be joined with the view's own
     // fields: type, format, channels, mips and slices.
-    const SurfaceState& ViewState() const { return viewState_; }
-    const SurfaceState& StencilViewState() const { return stencilViewState_; }
+    const SurfaceStateDescriptor& ViewState() const { return viewState_; }
+    const SurfaceStateDescriptor& StencilViewState() const { return stencilViewState_; }
     // Nothing else comes into such a view: no auxiliary surface, no samples, a texel in every element.
     bool HasPlainViews() const { return hasPlainViews_; }
-    // Adds the hierarchical depth or the compression to a view; `mode` is a SurfaceState::AuxiliaryMode.
-    void AttachAuxiliary(SurfaceState& view, u32 mode) const;
+    // Adds the hierarchical depth or the compression to a view; `mode` is a
+    // SurfaceStateDescriptor::AuxiliaryMode.
+    void AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const;
     // Of views that use the memory in this way.
     u32 CacheControl(MemoryUsage usage) const;
 
@@ -133,7 +134,7 @@ class Resource {
         SurfaceCount = FirstAuxiliary + AuxSurface::Count
     };
 
-    Surface& AuxiliaryOf(u32 surface) { return surfaces_[FirstAuxiliary + surface]; }
+    ResourceAllocation& AuxiliaryOf(u32 surface) { return surfaces_[FirstAuxiliary + surface]; }
     void Keep(const LayoutRequest& request, ResourceLayouts&& layouts);
     void KeepInside(u32 surface, AuxInside which);
     void ReserveAddresses();
@@ -153,10 +154,10 @@ class Resource {
     bool hasPlainViews_ = false;
     ResourceShape shape_{};
 
-    SurfaceState viewState_;
-    SurfaceState stencilViewState_;
+    SurfaceStateDescriptor viewState_;
+    SurfaceStateDescriptor stencilViewState_;
     u32 auxiliaryPitches_ = 0;
-    std::array<Surface, SurfaceCount> surfaces_;
+    std::array<ResourceAllocation, SurfaceCount> surfaces_;
     u64 size_ = 0;
 
     Device& device_;

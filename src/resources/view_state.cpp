@@ -6,9 +6,9 @@
 
 namespace BRIVO {
 
-SurfaceState DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress, u32 cacheControl) {
-    using S = SurfaceState;
-    SurfaceState state = NoFields;
+SurfaceStateDescriptor DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress, u32 cacheControl) {
+    using S = SurfaceStateDescriptor;
+    SurfaceStateDescriptor state = NoFields;
     state.Set(S::TileMode, GetTileModeCode(layout));
     state.Set(S::HorizontalAlignment, GetHAlignCode(layout));
     state.Set(S::VerticalAlignment, GetVAlignCode(layout));
@@ -30,10 +30,10 @@ SurfaceState DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress, u32 
 }
 
 u32 DescribeAuxiliaryPitches(const SkmResourceInfo& layout) {
-    SurfaceState state = NoFields;
-    state.Set(SurfaceState::AuxPitch, GetPitchInTiles(layout) - 1);
-    state.Set(SurfaceState::AuxArrayPitch, GetArrayPitch(layout) / 4);
-    return state.dwords[SurfaceState::AuxPitch.dword];
+    SurfaceStateDescriptor state = NoFields;
+    state.Set(SurfaceStateDescriptor::AuxPitch, GetQPitch(layout) - 1);
+    state.Set(SurfaceStateDescriptor::AuxArrayPitch, GetSurfacePitch(layout) / 4);
+    return state.dwords[SurfaceStateDescriptor::AuxPitch.dword];
 }
 
 }  // namespace BRIVO

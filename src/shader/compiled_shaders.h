@@ -16,7 +16,8 @@ class CompiledShaderMap {
     // The program under `key`: from this map, from `cache`, or made by `make`. One thread looks for it and
     // makes it; who wants the same program meanwhile waits. When that fails, the next one tries again.
     template <class Make>
-    const Program<Record>& GetOrMake(const ProgramCache& cache, u64 pipeline, u64 key, Make&& make) {
+    const Program<Record>& StoreCompiledShader(const ProgramCache& cache, u64 pipeline, u64 key,
+                                               Make&& make) {
         Entry& entry = EntryOf(key);
         if (!entry.isReady.load(std::memory_order_acquire)) {
             // Held while the cache and the compiler are called: that is what the others wait for.
@@ -27,12 +28,12 @@ class CompiledShaderMap {
     }
 
     // The same for those who only want to know whether there is one.
-    std::optional<Program<Record>> Find(const ProgramCache& cache, u64 pipeline, u64 key) {
+    std::optional<Program<Record>> LookupCompiledShader(const ProgramCache& cache, u64 pipeline, u64 key) {
         Entry& entry = EntryOf(key);
         if (!entry.isReady.load(std::memory_order_acquire)) {
             const std::lock_guard lock(entry.mutex);
             if (!entry.isReady) {
-                auto cached = cache.Load<Record>(pipeline, key);
+                auto cached = cache.LoadProgramFromShaderCache<Record>(pipeline, key);
                 if (!cached.program) return std::nullopt;
                 entry.Keep(std::move(*cached.program));
             }

@@ -12,11 +12,11 @@ using siblings::CsCompileOptions;
 namespace {
 
 // Shaders whose programs are compiled for every pipeline state, by the hash of their code.
-constexpr u64 NeverCached[] = {0xF4796335ED72DB42, 0x7F278343531CC4D3, 0x2DF144A3271C736C,
-                               0x558CF7F55EC5359A, 0x5A32DE663BF28346, 0x246A50AB665B496F};
+constexpr u64 NoCacheShaderSet[] = {0xF4796335ED72DB42, 0x7F278343531CC4D3, 0x2DF144A3271C736C,
+                                    0x558CF7F55EC5359A, 0x5A32DE663BF28346, 0x246A50AB665B496F};
 
 // Shaders that run better with 32 lanes.
-constexpr ShaderHash128 WideShaders[] = {
+constexpr ShaderHash128 ForcedSimd32Shaders[] = {
     {0xF54BABCFD0B08C1B, 0x0ACFDA59288390CD},
     {0xDBF7050C84912564, 0x5A63208F4014C77B},
     {0xD5173D7F73F1BEB2, 0x6E2FF2F049B5E8A5},
@@ -36,23 +36,25 @@ u32 DefaultConstantBytes(const CompiledCsProgram& program, const siblings::Signa
 
 }  // namespace
 
-ComputeProgram ComputeCompiler::Get(const ComputeSource& source, const ComputeTarget& target) const {
+ComputeProgram ComputeCompiler::CompileComputeShader(const ComputeSource& source,
+                                                     const ComputeTarget& target) const {
     const u64 pipeline = target.runtimePipeline;
-    const bool isCached = !Contains(NeverCached, source.codeHash);
+    const bool isCached = !Contains(NoCacheShaderSet, source.codeHash);
     const u32 compileMode = isCached ? target.compileMode : 0;
     if (compileMode != 0) {
-        if (auto final = programs_.Find(cache_, pipeline, KeyOf(source, target, 0)))
+        if (auto final =
+                programs_.LookupCompiledShader(cache_, pipeline, HashComputeProgramKey(source, target, 0)))
             return {std::move(*final), 0};
     }
     if (source.stored) return {*source.stored, compileMode};
 
-    const u64 key = KeyOf(source, target, compileMode);
+    const u64 key = HashComputeProgramKey(source, target, compileMode);
     const auto make = [&] {
         auto program = Place(CompileSource(source, target, compileMode), target);
         program.record.head.programKey = key;
         return program;
     };
-    return {isCached ? programs_.GetOrMake(cache_, pipeline, key, make) : make(), compileMode};
+    return {isCached ? programs_.StoreCompiledShader(cache_, pipeline, key, make) : make(), compileMode};
 }
 
 Program<CompiledCsProgram> ComputeCompiler::Place(const Program<CompiledCsProgram>& program,
@@ -64,7 +66,8 @@ Program<CompiledCsProgram> ComputeCompiler::Place(const Program<CompiledCsProgra
     return {record, std::move(kernel.memory)};
 }
 
-u64 ComputeCompiler::KeyOf(const ComputeSource& source, const ComputeTarget& target, u32 compileMode) const {
+u64 ComputeCompiler::HashComputeProgramKey(const ComputeSource& source, const ComputeTarget& target,
+                                           u32 compileMode) const {
     u32 words[16];
     u32* end = words;
     const auto add64 = [&](u64 value) {
@@ -85,7 +88,7 @@ Program<CompiledCsProgram> ComputeCompiler::CompileSource(const ComputeSource& s
                                                           const ComputeTarget& target,
                                                           u32 compileMode) const {
     CsCompileOptions options{.shader = source.hash};
-    if (settings_.widensKnownShaders && Contains(WideShaders, source.hash)) {
+    if (settings_.widensKnownShaders && Contains(ForcedSimd32Shaders, source.hash)) {
         options.simdWidth = 32;
     } else {
         options.entries = {target.options.data(), static_cast<u32>(target.options.size())};
@@ -93,8 +96,8 @@ Program<CompiledCsProgram> ComputeCompiler::CompileSource(const ComputeSource& s
     }
     if (source.simdWidth != 0) options.simdWidth = source.simdWidth;
     const void* code = source.replacement != nullptr ? source.replacement : source.code;
-    return Compile<&CompilerEntries::CompileCsProgram>(compiler_, code, &source.hash, source.signature,
-                                                       source.creationWord, &options);
+    return Compile<&ShaderCompilerEntryTable::CompileCsProgram>(
+        compiler_, code, &source.hash, source.signature, source.creationWord, &options);
 }
 
 }  // namespace BRIVO

@@ -48,14 +48,15 @@ class ComputeCompiler {
           settings_(settings) {}
 
     // The final program when there is one, else one of the wanted mode. Equal programs are compiled once.
-    ComputeProgram Get(const ComputeSource& source, const ComputeTarget& target) const;
+    ComputeProgram CompileComputeShader(const ComputeSource& source, const ComputeTarget& target) const;
 
     // Lays a program from anywhere else out for its pipeline state. Caches never see it.
     Program<siblings::CompiledCsProgram> Place(const Program<siblings::CompiledCsProgram>& program,
                                                const ComputeTarget& target) const;
 
   private:
-    u64 KeyOf(const ComputeSource& source, const ComputeTarget& target, u32 compileMode) const;
+    u64 HashComputeProgramKey(const ComputeSource& source, const ComputeTarget& target,
+                              u32 compileMode) const;
     Program<siblings::CompiledCsProgram> CompileSource(const ComputeSource& source,
                                                        const ComputeTarget& target, u32 compileMode) const;
 

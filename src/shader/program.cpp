@@ -11,8 +11,9 @@ Program<KernelBinaryRecord> BuildKernelBinaryRecord(const ShaderCompiler& compil
     const KernelBinaryRecord source{.program = program.record,
                                     .instrumentationContext = instrumentationContext};
     if (program.record.head.moduleProgram == 0) return {source, program.memory};
-    return MakeProgram<&CompilerEntries::ReleaseKernelCsProgram>(compiler, [&](auto kernel) {
-        compiler.Call<&CompilerEntries::CreateKernelFromCsProgram>(&source.program, kernel, signature);
+    return MakeProgram<&ShaderCompilerEntryTable::ReleaseKernelCsProgram>(compiler, [&](auto kernel) {
+        compiler.CallCompilerEntry<&ShaderCompilerEntryTable::CreateKernelFromCsProgram>(&source.program,
+                                                                                         kernel, signature);
     });
 }
 

@@ -40,10 +40,10 @@ class ModuleMemory {
         if (!isFilled_) return;
         const RecordArgument<Record> argument{&record_};
         static_cast<void>(Guard([&] {
-            if constexpr (std::is_invocable_v<decltype(CompilerEntries{}.*Release), Record*>) {
-                compiler_.Call<Release>(argument);
+            if constexpr (std::is_invocable_v<decltype(ShaderCompilerEntryTable{}.*Release), Record*>) {
+                compiler_.CallCompilerEntry<Release>(argument);
             } else {
-                compiler_.Call<Release>(argument, argument);
+                compiler_.CallCompilerEntry<Release>(argument, argument);
             }
         }));
     }
@@ -62,9 +62,9 @@ class ModuleMemory {
 };
 
 template <class Record>
-Record RecordOf(siblings::Release<Record>* CompilerEntries::*);
+Record RecordOf(siblings::Release<Record>* ShaderCompilerEntryTable::*);
 template <class Record>
-Record RecordOf(siblings::ReleaseShader<Record>* CompilerEntries::*);
+Record RecordOf(siblings::ReleaseShader<Record>* ShaderCompilerEntryTable::*);
 
 // Has the module fill an empty record, in a call that `fill` makes. The module gets it back through
 // `Release`.
@@ -80,31 +80,31 @@ auto MakeProgram(const ShaderCompiler& compiler, Fill&& fill) {
 template <auto Compile>
 inline constexpr std::nullptr_t ReleaseOf = nullptr;
 // clang-format off
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileVsShader> = &CompilerEntries::ReleaseVsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileVsStage> = &CompilerEntries::ReleaseCachedVsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileGsShader> = &CompilerEntries::ReleaseGsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileGsShaderWithStreamOutput> = &CompilerEntries::ReleaseGsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileGsStage> = &CompilerEntries::ReleaseCachedGsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompilePsShader> = &CompilerEntries::ReleasePsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompilePsStage> = &CompilerEntries::ReleaseCachedPsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileHsShader> = &CompilerEntries::ReleaseHsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileHsStage> = &CompilerEntries::ReleaseCachedHsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileDsShader> = &CompilerEntries::ReleaseDsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileDsStage> = &CompilerEntries::ReleaseCachedDsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileCsProgram> = &CompilerEntries::ReleaseCsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileAsShader> = &CompilerEntries::ReleaseCachedAsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileMsShader> = &CompilerEntries::ReleaseCachedMsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CompileInternalKernel> = &CompilerEntries::ReleaseInternalCsProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CreateSignatureProgram> = &CompilerEntries::ReleaseSignatureProgram;
-template <> inline constexpr auto ReleaseOf<&CompilerEntries::CreateDeviceContext> = &CompilerEntries::DestroyDeviceContext;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileVsShader> = &ShaderCompilerEntryTable::ReleaseVsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileVsStage> = &ShaderCompilerEntryTable::ReleaseCachedVsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileGsShader> = &ShaderCompilerEntryTable::ReleaseGsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileGsShaderWithStreamOutput> = &ShaderCompilerEntryTable::ReleaseGsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileGsStage> = &ShaderCompilerEntryTable::ReleaseCachedGsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompilePsShader> = &ShaderCompilerEntryTable::ReleasePsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompilePsStage> = &ShaderCompilerEntryTable::ReleaseCachedPsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileHsShader> = &ShaderCompilerEntryTable::ReleaseHsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileHsStage> = &ShaderCompilerEntryTable::ReleaseCachedHsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileDsShader> = &ShaderCompilerEntryTable::ReleaseDsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileDsStage> = &ShaderCompilerEntryTable::ReleaseCachedDsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileCsProgram> = &ShaderCompilerEntryTable::ReleaseCsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileAsShader> = &ShaderCompilerEntryTable::ReleaseCachedAsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileMsShader> = &ShaderCompilerEntryTable::ReleaseCachedMsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CompileInternalKernel> = &ShaderCompilerEntryTable::ReleaseInternalCsProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CreateSignatureProgram> = &ShaderCompilerEntryTable::ReleaseSignatureProgram;
+template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CreateDeviceContext> = &ShaderCompilerEntryTable::DestroyDeviceContext;
 // clang-format on
 
-// `Compile<&CompilerEntries::CompileVsStage>(compiler, &inputs)`: calls the entry with these arguments and an
-// empty record behind them.
+// `Compile<&ShaderCompilerEntryTable::CompileVsStage>(compiler, &inputs)`: calls the entry with these
+// arguments and an empty record behind them.
 template <auto Entry, class... Arguments>
 auto Compile(const ShaderCompiler& compiler, Arguments... arguments) {
-    return MakeProgram<ReleaseOf<Entry>>(compiler,
-                                         [&](auto record) { compiler.Call<Entry>(arguments..., record); });
+    return MakeProgram<ReleaseOf<Entry>>(
+        compiler, [&](auto record) { compiler.CallCompilerEntry<Entry>(arguments..., record); });
 }
 
 // The form of a compute program that dispatches use, laid out for `signature`. A program from a cache has

@@ -25,7 +25,7 @@ class ProgramCache {
     };
     // `pipeline` is the runtime's handle of the pipeline state that the program is for, or 0.
     template <class T>
-    Answer<T> Load(u64 pipeline, u64 key) const {
+    Answer<T> LoadProgramFromShaderCache(u64 pipeline, u64 key) const {
         Value value;
         const HRESULT result = Find(pipeline, key, value);
         std::optional<Program<T>> program;
@@ -34,17 +34,17 @@ class ProgramCache {
         return {std::move(program), isMissing};
     }
     template <class T>
-    void Store(u64 pipeline, u64 key, const T& program) const {
+    void StoreProgramInShaderCache(u64 pipeline, u64 key, const T& program) const {
         static_cast<void>(Guard([&] { StoreValue(pipeline, key, MakeCacheValue(program)); }));
     }
 
     // The program from the cache, or the one that `make` returns, which the cache then gets.
     template <class T, class Make>
     Program<T> LoadOrMake(u64 pipeline, u64 key, Make&& make) const {
-        Answer<T> cached = Load<T>(pipeline, key);
+        Answer<T> cached = LoadProgramFromShaderCache<T>(pipeline, key);
         if (cached.program) return std::move(*cached.program);
         Program<T> program = make();
-        if (cached.isMissing) Store(pipeline, key, program.record);
+        if (cached.isMissing) StoreProgramInShaderCache(pipeline, key, program.record);
         return program;
     }
 

@@ -16,7 +16,7 @@ ddi::PlatformDescription PlatformToCompileFor(ddi::PlatformDescription platform)
 }
 
 siblings::OpenCompiler12Entry* FindModuleEntry(const ddi::FrontEndAdapterBlock& block) {
-    platform::Module module = siblings::Load(block, "zsb64.dll");
+    platform::Module module = siblings::LoadDriverStoreLibrary(block, "zsb64.dll");
     auto* entry = module.Entry<siblings::OpenCompiler12Entry>("OpenCompiler12");
     module.KeepLoaded();
     if (entry == nullptr) throw Exception(E_FAIL);
@@ -37,13 +37,14 @@ ShaderCompiler::ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profi
     platformArgs.profileFlags = profileFlags;
     std::memcpy(platformArgs.features, block.features, sizeof platformArgs.features);
     const siblings::CompilerInitOptions options{0, isInstrumented};
-    if (!Call<&CompilerEntries::Initialize>(&platform, &platformArgs, &options, &object_))
+    if (!CallCompilerEntry<&ShaderCompilerEntryTable::Initialize>(&platform, &platformArgs, &options,
+                                                                  &object_))
         throw Exception(E_FAIL);
 }
 
 ShaderCompiler::~ShaderCompiler() {
     // Nobody is left who could be told of a failure.
-    static_cast<void>(Guard([this] { Call<&CompilerEntries::Close>(&object_); }));
+    static_cast<void>(Guard([this] { CallCompilerEntry<&ShaderCompilerEntryTable::Close>(&object_); }));
 }
 
 }  // namespace BRIVO

@@ -7,7 +7,7 @@
 
 namespace BRIVO {
 
-using siblings::CompilerEntries;
+using siblings::ShaderCompilerEntryTable;
 
 // The open shader-compiler module of one adapter, shared by all of its devices and threads.
 class ShaderCompiler {
@@ -17,10 +17,11 @@ class ShaderCompiler {
     ShaderCompiler& operator=(const ShaderCompiler&) = delete;
     ~ShaderCompiler();
 
-    // Calls an entry of the module, as in `Call<&CompilerEntries::ReleaseSignatureProgram>(&program)`. The
-    // compiler's handle is passed by itself to the entries that take it. Any failure of the module is E_FAIL.
+    // Calls an entry of the module, as in
+    // `CallCompilerEntry<&ShaderCompilerEntryTable::ReleaseSignatureProgram>(&program)`. The compiler's
+    // handle is passed by itself to the entries that take it. Any failure of the module is E_FAIL.
     template <auto Entry, class... Arguments>
-    auto Call(Arguments... arguments) const {
+    auto CallCompilerEntry(Arguments... arguments) const {
         const auto entry = object_.entries.*Entry;
         return CallOutside([&] {
             if constexpr (std::is_invocable_v<decltype(entry), siblings::CompilerHandle, Arguments...>) {

@@ -5,7 +5,7 @@
 namespace BRIVO {
 
 void SystemRoutine::Release::operator()(siblings::CompilerDeviceContext* routine) const {
-    compiler->Call<&CompilerEntries::DestroyDeviceContext>(&routine);
+    compiler->CallCompilerEntry<&ShaderCompilerEntryTable::DestroyDeviceContext>(&routine);
 }
 
 SystemRoutine::SystemRoutine(const ShaderCompiler& compiler, GpuPool& kernels, bool isNeeded)
@@ -16,7 +16,7 @@ SystemRoutine::SystemRoutine(const ShaderCompiler& compiler, GpuPool& kernels, b
     constexpr u64 Prefetched = 512;  // the GPU reads on behind the end
 
     siblings::CompilerDeviceContext* routine = nullptr;
-    compiler.Call<&CompilerEntries::CreateDeviceContext>(Kind, &routine);
+    compiler.CallCompilerEntry<&ShaderCompilerEntryTable::CreateDeviceContext>(Kind, &routine);
     routine_.reset(Require(routine));
     memory_ = kernels.TakeOwned(std::max(LeastSize, u64{routine->size} + Prefetched));
     std::memcpy(memory_->cpuAddress, routine->data, routine->size);

@@ -70,9 +70,9 @@ using CompileShaderWithValue = void(CompilerHandle, const void* code, const Shad
 using CompileStreamOutputShader = void(CompilerHandle, const void* code, const ShaderHash128*,
                                        const SignatureProgram*, const void* creationRecord, u64 creationValue,
                                        u32 creationWord, ModulePart<CompiledGsProgram>*);
-using CompileComputeShader = void(CompilerHandle, const void* code, const ShaderHash128*,
-                                  const SignatureProgram*, u32 creationWord, const CsCompileOptions*,
-                                  ModulePart<CompiledCsProgram>*);
+using CompileComputeEntry = void(CompilerHandle, const void* code, const ShaderHash128*,
+                                 const SignatureProgram*, u32 creationWord, const CsCompileOptions*,
+                                 ModulePart<CompiledCsProgram>*);
 template <class Record>
 using CompileStage = void(CompilerHandle, const GraphicsCompileInputs*, Record*);
 template <class Record>
@@ -89,7 +89,7 @@ using InitializeCompiler = bool(const ddi::PlatformDescription*, const CompilerP
                                 const CompilerInitOptions*, CompilerObject*);
 
 // Read by slot. Entries may throw, and are called from many threads at once.
-struct CompilerEntries {
+struct ShaderCompilerEntryTable {
     InitializeCompiler* Initialize;                                                              // 0
     void (*Close)(CompilerObject*);                                                              // 1
     CompileShader<CompiledVsProgram>* CompileVsShader;                                           // 2
@@ -115,7 +115,7 @@ struct CompilerEntries {
     CompileStage<CompiledDsProgram>* CompileDsStage;                                             // 22
     ReleaseShader<CompiledDsProgram>* ReleaseDsProgram;                                          // 23
     Release<CompiledDsProgram>* ReleaseCachedDsProgram;                                          // 24
-    CompileComputeShader* CompileCsProgram;                                                      // 25
+    CompileComputeEntry* CompileCsProgram;                                                       // 25
     ReleaseShader<CompiledCsProgram>* ReleaseCsProgram;                                          // 26
     CompileShaderWithValue<CompiledAsProgram>* CompileAsShader;                                  // 27
     void* gap28[2];                                                                              //
@@ -136,24 +136,24 @@ struct CompilerEntries {
     Release<KernelBinaryRecord>* ReleaseInternalCsProgram;                           // 45
     void* gap46[6];
 };
-static_assert(sizeof(CompilerEntries) == 52 * 8);
-static_assert(offsetof(CompilerEntries, ReleaseGsProgram) == 11 * 8 &&
-              offsetof(CompilerEntries, CompileCsProgram) == 25 * 8 &&
-              offsetof(CompilerEntries, CompileMsShader) == 31 * 8 &&
-              offsetof(CompilerEntries, CompileGraphicsPipeline) == 35 * 8 &&
-              offsetof(CompilerEntries, QueryRootLayoutOffset) == 43 * 8);
+static_assert(sizeof(ShaderCompilerEntryTable) == 52 * 8);
+static_assert(offsetof(ShaderCompilerEntryTable, ReleaseGsProgram) == 11 * 8 &&
+              offsetof(ShaderCompilerEntryTable, CompileCsProgram) == 25 * 8 &&
+              offsetof(ShaderCompilerEntryTable, CompileMsShader) == 31 * 8 &&
+              offsetof(ShaderCompilerEntryTable, CompileGraphicsPipeline) == 35 * 8 &&
+              offsetof(ShaderCompilerEntryTable, QueryRootLayoutOffset) == 43 * 8);
 
 // The driver's side of an open module. The module writes its handle when it is initialised.
 struct CompilerObject {
     CompilerHandle handle;
-    CompilerEntries entries;
+    ShaderCompilerEntryTable entries;
 };
 
 struct [[gnu::packed]] CompilerOpenArgs {
     static constexpr u32 Version = 0x000C0002;
     u32 interfaceVersion;
     ddi::PlatformDescription platform;
-    CompilerEntries* entries;
+    ShaderCompilerEntryTable* entries;
 };
 static_assert(sizeof(CompilerOpenArgs) == 60 && offsetof(CompilerOpenArgs, entries) == 52);
 

@@ -19,11 +19,11 @@ std::string PathBesideTheDriver(std::string_view name) {
 
 }  // namespace
 
-platform::Module Load(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
+platform::Module LoadDriverStoreLibrary(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
     return platform::Module::Load(AreBesideTheDriver(block) ? PathBesideTheDriver(name) : std::string(name));
 }
 
-i64 ModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
+i64 GetModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
     return platform::ModificationTime(AreBesideTheDriver(block) ? PathBesideTheDriver(name)
                                                                 : platform::Module::FindLoaded(name).Path());
 }

@@ -11,9 +11,9 @@
 namespace siblings {
 
 // Empty when there is no such module.
-platform::Module Load(const ddi::FrontEndAdapterBlock& block, std::string_view name);
+platform::Module LoadDriverStoreLibrary(const ddi::FrontEndAdapterBlock& block, std::string_view name);
 
 // Time of the last change of the file that the module is loaded from; 0 when it is not there.
-i64 ModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name);
+i64 GetModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name);
 
 }  // namespace siblings

@@ -59,7 +59,7 @@ TEST_F(PipelineBinding, TellsWhereBindingTablesAre) {
         StartOn(sim::FrontEnd().SetBit(940, 30, isShort));
         std::vector<u64> places;
         for (int i = 0; i < 3; ++i) {
-            const BRIVO::CommandSpace table = BRIVO::ReserveBindingTable(Object(), 5000, 1);
+            const BRIVO::CommandSpace table = BRIVO::ReserveSurfaceStates(Object(), 5000, 1);
             places.push_back(table.gpuAddress - table.offset);
         }
         places.erase(std::unique(places.begin(), places.end()), places.end());

@@ -18,6 +18,11 @@ using testing::ElementsAre;
 
 class AdapterTest : public testing::Test {
   protected:
+    // Loaded while they can be found: a test may hide them.
+    AdapterTest() {
+        sim::MemoryLayout();
+        sim::Compiler();
+    }
     ~AdapterTest() override {
         sim::ExpectQuiet(runtime);
         EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);

@@ -42,7 +42,7 @@ TEST_F(CommandBufferTest, OneStreamRunsThroughAllChunks) {
         segment.Settle();
         EXPECT_EQ(Follow(segment), expected);
         buffer.Release();
-        pool.Recycle();
+        pool.RecycleBlocks();
         if (round == 0) allocations = runtime.CallCount("Allocate");
     }
     EXPECT_GT(allocations, 5u);

@@ -27,12 +27,12 @@ void UseMemory(sim::Runtime& runtime, const DeviceMemory::Options& options) {
         buffer.Take(100'000);
         arena.Reserve(3000);
         arena.Reserve(3000);
-        heap.ReserveSurfaceStates(2000);
+        heap.TakeSurfaceStates(2000);
         buffer.Release();
         arena.Release();
         heap.Release();
-        commandPool.Recycle();
-        statePool.Recycle();
+        commandPool.RecycleBlocks();
+        statePool.RecycleBlocks();
     }
 }
 

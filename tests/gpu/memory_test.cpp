@@ -109,7 +109,7 @@ TEST_F(MemoryTest, RefusesWhatNoAllocationCanHold) {
         for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::DynamicState, MemoryKind::Cpu}) {
             for (const u64 size : {u64{0xFFFFF001}, u64{1} << 32, ~u64{0}}) {
                 GpuPool pool(memory, kind, 1);
-                EXPECT_EQ(Guard([&] { pool.Take(size); }), E_OUTOFMEMORY);
+                EXPECT_EQ(Guard([&] { pool.AllocateBlock(size); }), E_OUTOFMEMORY);
             }
         }
     }

@@ -17,18 +17,19 @@ using PoolThreadsTest = PoolTest;
 
 TEST_F(PoolTest, TakesTheSmallestBlockThatFits) {
     GpuPool pool(memory, MemoryKind::Buffer, 1);
-    const InternalBuffer* blocks[] = {pool.Take(8 * KiB), pool.Take(16 * KiB), pool.Take(12 * KiB)};
+    const InternalBuffer* blocks[] = {pool.AllocateBlock(8 * KiB), pool.AllocateBlock(16 * KiB),
+                                      pool.AllocateBlock(12 * KiB)};
     for (const InternalBuffer* block : blocks) pool.Return(block);
-    EXPECT_NE(pool.Take(16 * KiB), blocks[1]) << "the GPU may still use it";
-    pool.Recycle();
+    EXPECT_NE(pool.AllocateBlock(16 * KiB), blocks[1]) << "the GPU may still use it";
+    pool.RecycleBlocks();
 
     runtime.ClearLog();
-    EXPECT_EQ(pool.Take(8248), blocks[2]);
-    EXPECT_EQ(pool.Take(16 * KiB), blocks[1]);
-    EXPECT_EQ(pool.Take(4 * KiB), blocks[0]);
-    EXPECT_EQ(pool.Take(0), nullptr);
+    EXPECT_EQ(pool.AllocateBlock(8248), blocks[2]);
+    EXPECT_EQ(pool.AllocateBlock(16 * KiB), blocks[1]);
+    EXPECT_EQ(pool.AllocateBlock(4 * KiB), blocks[0]);
+    EXPECT_EQ(pool.AllocateBlock(0), nullptr);
     EXPECT_EQ(runtime.CallNames().size(), 0u);
-    pool.Take(4 * KiB);
+    pool.AllocateBlock(4 * KiB);
     EXPECT_EQ(runtime.CallCount("Allocate"), 1u) << "nothing is left";
 }
 
@@ -39,7 +40,7 @@ TEST_F(PoolTest, RoundsHeapMemory) {
                                                       {MemoryKind::CpuRecord, 33, 64}};
     for (const auto& [kind, asked, size] : cases) {
         GpuPool pool(memory, kind);
-        const InternalBuffer* block = pool.Take(asked);
+        const InternalBuffer* block = pool.AllocateBlock(asked);
         EXPECT_EQ(block->size, size);
         EXPECT_EQ(block->gpuAddress, reinterpret_cast<u64>(block->cpuAddress));
         std::memset(block->cpuAddress, 1, size);
@@ -48,7 +49,7 @@ TEST_F(PoolTest, RoundsHeapMemory) {
 
 TEST_F(PoolTest, FreesAnOwnedBlockWithItsOwner) {
     GpuPool pool(memory, MemoryKind::Instructions);
-    const InternalBuffer* kept = pool.Take(100);
+    const InternalBuffer* kept = pool.AllocateBlock(100);
     { const GpuPool::Owned owned = pool.TakeOwned(100); }
     std::vector<const InternalBuffer*> blocks;
     pool.ForEachBlock([&](const InternalBuffer& block) { blocks.push_back(&block); });
@@ -60,11 +61,11 @@ TEST_F(PoolThreadsTest, GiveABlockToOneUser) {
     GpuPool pool(memory, MemoryKind::Buffer, 1);
     const auto use = [&pool](u8 mark) {
         for (int i = 0; i < 200; ++i) {
-            const InternalBuffer* block = pool.Take(4096);
+            const InternalBuffer* block = pool.AllocateBlock(4096);
             std::memset(block->cpuAddress, mark, 4096);
             for (const u8 byte : std::span(block->cpuAddress, 4096)) ASSERT_EQ(byte, mark);
             pool.Return(block);
-            if (i % 8 == 0) pool.Recycle();
+            if (i % 8 == 0) pool.RecycleBlocks();
         }
     };
     std::vector<std::jthread> threads;

@@ -22,7 +22,7 @@ struct StreamerCommandsTest : GpuTest {
 
     DeviceMemory memory{runtime};
     GpuPool pool{memory, MemoryKind::Buffer, 1};
-    const InternalBuffer* target = pool.Take(4096);
+    const InternalBuffer* target = pool.AllocateBlock(4096);
     CommandBuffer buffer;
 };
 

@@ -16,7 +16,7 @@ struct TaskRingTest : testing::Test {
 
     bool Post(Queue queue, const char* name) {
         auto* task = new Task{*this, name};
-        const bool isAccepted = ring.Post(queue, Note<'+'>, Note<'-'>, task);
+        const bool isAccepted = ring.RequestDeviceTask(queue, Note<'+'>, Note<'-'>, task);
         if (!isAccepted) delete task;
         return isAccepted;
     }
@@ -75,7 +75,7 @@ TEST_F(TaskRingTest, DiscardsWhatIsLeftAtTheEnd) {
         DeviceTaskRing shortLived(runtime.coreLayerCallbacks, 0);
         shortLived.SetMode(0);
         runtime.coreLayerCallbacks.QueueBackgroundWork = [](auto...) { return S_OK; };
-        shortLived.Post(Queue::Ordinary, nullptr, Note<'-'>, new Task{*this, "a"});
+        shortLived.RequestDeviceTask(Queue::Ordinary, nullptr, Note<'-'>, new Task{*this, "a"});
     }
     EXPECT_THAT(notes, ElementsAre("-a"));
 }

@@ -7,7 +7,7 @@ namespace state_test {
 namespace {
 
 using BRIVO::HandleRecord;
-using siblings::CompilerEntries;
+using siblings::ShaderCompilerEntryTable;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -18,13 +18,13 @@ TEST_F(CreationTest, ShadersOfAllStagesAreTheCompilersUntilTheyGo) {
         slot::CreateShaderSlot create;
         unsigned compileSlot;
     } stages[] = {
-        {slot::CreateVertexShader, sim::CompilerSlot<&CompilerEntries::CompileVsShader>()},
-        {slot::CreatePixelShader, sim::CompilerSlot<&CompilerEntries::CompilePsShader>()},
-        {slot::CreateGeometryShader, sim::CompilerSlot<&CompilerEntries::CompileGsShader>()},
-        {slot::CreateHullShader, sim::CompilerSlot<&CompilerEntries::CompileHsShader>()},
-        {slot::CreateDomainShader, sim::CompilerSlot<&CompilerEntries::CompileDsShader>()},
-        {slot::CreateAmplificationShader, sim::CompilerSlot<&CompilerEntries::CompileAsShader>()},
-        {slot::CreateMeshShader, sim::CompilerSlot<&CompilerEntries::CompileMsShader>()},
+        {slot::CreateVertexShader, sim::CompilerSlot<&ShaderCompilerEntryTable::CompileVsShader>()},
+        {slot::CreatePixelShader, sim::CompilerSlot<&ShaderCompilerEntryTable::CompilePsShader>()},
+        {slot::CreateGeometryShader, sim::CompilerSlot<&ShaderCompilerEntryTable::CompileGsShader>()},
+        {slot::CreateHullShader, sim::CompilerSlot<&ShaderCompilerEntryTable::CompileHsShader>()},
+        {slot::CreateDomainShader, sim::CompilerSlot<&ShaderCompilerEntryTable::CompileDsShader>()},
+        {slot::CreateAmplificationShader, sim::CompilerSlot<&ShaderCompilerEntryTable::CompileAsShader>()},
+        {slot::CreateMeshShader, sim::CompilerSlot<&ShaderCompilerEntryTable::CompileMsShader>()},
     };
     const sim::RootSignature signature(app->device, Signature);
     for (const auto& stage : stages) {
@@ -91,7 +91,7 @@ TEST_F(CreationTest, WorksInOlderInterfaces) {
                 S_OK);
         }
         EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), IsEmpty());
-        EXPECT_EQ(sim::Compiler().Calls<&CompilerEntries::CompileCsProgram>(), ++compiles);
+        EXPECT_EQ(sim::Compiler().Calls<&ShaderCompilerEntryTable::CompileCsProgram>(), ++compiles);
         device.Call(slot::DestroyPipelineState, pipeline.Handle());
         device.Call(slot::DestroyShader, shader.Handle());
         device.Call(slot::DestroyRootSignature, signature.Handle());

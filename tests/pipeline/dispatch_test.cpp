@@ -63,7 +63,7 @@ TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
     static constexpr siblings::ProgramAuxEntry places[] = {{8, {}}, {0, {}}, {16, {}}};
     static constexpr u8 data[] = {0xAB, 0xCD};
     sim::Compiler().onProgram = [](unsigned slot, void* record) {
-        if (slot != sim::CompilerSlot<&siblings::CompilerEntries::CompileCsProgram>()) return;
+        if (slot != sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>()) return;
         auto& program = *static_cast<siblings::CompiledCsProgram*>(record);
         program.tail.driverConstantSlots = 1;
         program.tail.auxEntries = {places, 3};

@@ -31,7 +31,7 @@ class KernelPipelineTest : public PipelineTest {
         recorder.SetSignature(signature);
         for (const Change change : changes) {
             sim::Compiler().onProgram = [change](unsigned slot, void* program) {
-                if (slot == sim::CompilerSlot<&siblings::CompilerEntries::CompileCsProgram>())
+                if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>())
                     change(*static_cast<CompiledCsProgram*>(program));
             };
             const sim::Shader& shader =

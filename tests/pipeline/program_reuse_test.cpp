@@ -5,12 +5,12 @@
 namespace state_test {
 namespace {
 
-using siblings::CompilerEntries;
+using siblings::ShaderCompilerEntryTable;
 using testing::IsEmpty;
 using testing::SizeIs;
 
 unsigned Compiles() {
-    return sim::Compiler().Calls<&CompilerEntries::CompileCsProgram>();
+    return sim::Compiler().Calls<&ShaderCompilerEntryTable::CompileCsProgram>();
 }
 
 // A device with the runtime's shader cache, and one shader. Several of them, one after another, are like

@@ -121,17 +121,17 @@ TEST_F(LayoutQueriesTest, TilingsHaveTheirCodes) {
 TEST_F(LayoutQueriesTest, PitchesCountTilesAndRows) {
     Open();
     layout->pitch = 1024;
-    EXPECT_EQ(GetPitchInTiles(*layout), 8u);
-    EXPECT_EQ(GetArrayPitch(*layout), 64u);
+    EXPECT_EQ(GetQPitch(*layout), 8u);
+    EXPECT_EQ(GetSurfacePitch(*layout), 64u);
     layout->tileMode = 0;
-    EXPECT_EQ(GetPitchInTiles(*layout), 0u) << "linear surfaces have no tiles";
+    EXPECT_EQ(GetQPitch(*layout), 0u) << "linear surfaces have no tiles";
 
     layout->flags1 = SkmFlags1::AuxInside;
     layout->auxTileMode = 2;
     layout->auxPitch = 256;
     layout->auxArrayPitch = 12;
-    EXPECT_EQ(GetPitchInTiles(*layout), 2u);
-    EXPECT_EQ(GetArrayPitch(*layout), 12u);
+    EXPECT_EQ(GetQPitch(*layout), 2u);
+    EXPECT_EQ(GetSurfacePitch(*layout), 12u);
 }
 
 TEST_F(LayoutQueriesTest, SamplesSideBySideNarrowThePitch) {
@@ -150,7 +150,7 @@ TEST_F(LayoutQueriesTest, SamplesSideBySideNarrowThePitch) {
         layout->sampleCount = test.samples;
         layout->bitsPerElement = test.bits;
         context->features = test.features;
-        EXPECT_EQ(GetPitchInTiles(*layout), 64 / test.columns);
+        EXPECT_EQ(GetQPitch(*layout), 64 / test.columns);
     }
 }
 

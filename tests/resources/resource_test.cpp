@@ -99,8 +99,8 @@ TEST_F(ResourceTest, GpuAndProcessorSeeTheSameBytes) {
     EXPECT_EQ(Reach(buffer.GpuAddress() + 12345), 42);
     EXPECT_EQ(buffer.Map(), memory);
     EXPECT_EQ(runtime.CallCount("Lock"), 1u) << "a heap stays mapped";
-    EXPECT_EQ(Inside().mappedHeaps.Find(buffer.GpuAddress() + 12345), memory + 12345);
-    EXPECT_EQ(Inside().mappedHeaps.Find(buffer.GpuAddress() + MiB), nullptr);
+    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + 12345), memory + 12345);
+    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + MiB), nullptr);
 
     const sim::Resource placed(*device, DescribeTexture(Format::R8_UNORM, 64, 64), buffer, 65536);
     EXPECT_EQ(placed.GpuAddress(), buffer.GpuAddress() + 65536);
@@ -193,7 +193,7 @@ TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
         EXPECT_EQ(resource.Auxiliaries(), test.auxiliaries);
         EXPECT_EQ(resource.AuxStateAddress() != 0, resource.HasAuxiliary(AuxMask::ClearColor));
         for (u32 i = 0; i < AuxSurface::Count; ++i) {
-            const Surface& surface = resource.Auxiliary(i);
+            const ResourceAllocation& surface = resource.Auxiliary(i);
             if (!surface) continue;
             EXPECT_GT(surface.size, 0u);
             Reach(surface.gpuAddress) = 1;
@@ -289,7 +289,7 @@ TEST_F(ResourceTest, ViewsFindTheLayoutEncoded) {
     description.sampleCount = 4;
     const sim::Resource made(*device, description);
     const Resource& resource = Inside(made);
-    using S = SurfaceState;
+    using S = SurfaceStateDescriptor;
     S view = resource.ViewState();
     for (const S::Field ofTheView : {S::Type, S::Format, S::ChannelSelects})
         EXPECT_EQ(view.Get(ofTheView), 0u);

@@ -27,7 +27,9 @@ struct Device {
 
 class ComputeCompilerTest : public CompilerModuleTest {
   protected:
-    static unsigned Compiles() { return sim::Compiler().Calls<&CompilerEntries::CompileCsProgram>(); }
+    static unsigned Compiles() {
+        return sim::Compiler().Calls<&ShaderCompilerEntryTable::CompileCsProgram>();
+    }
     static sim::KernelMark Mark(const ComputeProgram& program) {
         return base::Load<sim::KernelMark>(siblings::Kernel{program.program.record.kernels[0]}.data);
     }
@@ -40,14 +42,14 @@ TEST_F(ComputeCompilerTest, CompilesAProgramOnce) {
     for (int process = 0; process < 2; ++process) {
         Device device(runtime_);
         for (int i = 0; i < 2; ++i) {
-            const ComputeProgram program = device.compute.Get(source_, {});
+            const ComputeProgram program = device.compute.CompileComputeShader(source_, {});
             EXPECT_EQ(Mark(program).code, source_.codeHash);
             EXPECT_EQ(u32{program.program.record.defaultConstants.count}, 32u);
         }
         EXPECT_EQ(Compiles(), 1u);
     }
     Device updated(runtime_, {.moduleStamps = {0, 1}});
-    updated.compute.Get(source_, {});
+    updated.compute.CompileComputeShader(source_, {});
     EXPECT_EQ(Compiles(), 2u) << "a new compiler module";
 }
 
@@ -55,13 +57,13 @@ TEST_F(ComputeCompilerTest, CompilesAProgramOnce) {
 TEST_F(ComputeCompilerTest, PrefersTheFinalProgram) {
     {
         Device device(runtime_);
-        const ComputeProgram quick = device.compute.Get(source_, {.compileMode = Quick});
+        const ComputeProgram quick = device.compute.CompileComputeShader(source_, {.compileMode = Quick});
         EXPECT_EQ(quick.compileMode, Quick);
         EXPECT_EQ(Mark(quick).compileMode, Quick);
-        EXPECT_EQ(Mark(device.compute.Get(source_, {})).compileMode, 0u);
+        EXPECT_EQ(Mark(device.compute.CompileComputeShader(source_, {})).compileMode, 0u);
     }
     Device device(runtime_);
-    const ComputeProgram final = device.compute.Get(source_, {.compileMode = Quick});
+    const ComputeProgram final = device.compute.CompileComputeShader(source_, {.compileMode = Quick});
     EXPECT_EQ(final.compileMode, 0u);
     EXPECT_EQ(Mark(final).compileMode, 0u);
     EXPECT_EQ(Compiles(), 2u);
@@ -71,7 +73,7 @@ TEST_F(ComputeCompilerTest, NeverCachesSomeShaders) {
     Device device(runtime_);
     source_.codeHash = 0x246A50AB665B496F;
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(device.compute.Get(source_, {.compileMode = Quick}).compileMode, 0u);
+        EXPECT_EQ(device.compute.CompileComputeShader(source_, {.compileMode = Quick}).compileMode, 0u);
     EXPECT_EQ(Compiles(), 2u);
     EXPECT_TRUE(runtime_.Calls().empty());
 }
@@ -82,14 +84,14 @@ TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
     const ComputeTarget target{.compileMode = Quick, .options = {&option, 1}};
     const auto& seen = sim::Compiler().last.compute;
 
-    device.compute.Get(source_, target);
+    device.compute.CompileComputeShader(source_, target);
     EXPECT_EQ(u32{seen.simdWidth}, 0u);
     EXPECT_EQ(u32{seen.compileMode}, Quick);
     EXPECT_EQ(u32{seen.entries.count}, 1u);
 
     source_.hash = {0xF54BABCFD0B08C1B, 0x0ACFDA59288390CD};
     source_.codeHash = 5;
-    device.compute.Get(source_, target);
+    device.compute.CompileComputeShader(source_, target);
     EXPECT_EQ(u32{seen.simdWidth}, 32u);
     EXPECT_EQ(u32{seen.compileMode}, 0u);
     EXPECT_EQ(u32{seen.entries.count}, 0u);
@@ -97,7 +99,7 @@ TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
     source_.simdWidth = 16;
     source_.codeHash = 6;
     source_.replacement = OtherCode;
-    const ComputeProgram replaced = device.compute.Get(source_, target);
+    const ComputeProgram replaced = device.compute.CompileComputeShader(source_, target);
     EXPECT_EQ(u32{seen.simdWidth}, 16u);
     EXPECT_EQ(Mark(replaced).code, CityHash64(OtherCode, sizeof OtherCode));
 }
@@ -107,7 +109,9 @@ TEST_F(ComputeCompilerTest, AStoredProgramNeedsNoCompiler) {
     stored.record.constantBytes = 96;
     source_.stored = stored;
     Device device(runtime_);
-    EXPECT_EQ(u32{device.compute.Get(source_, {.compileMode = Quick}).program.record.constantBytes}, 96u);
+    EXPECT_EQ(u32{device.compute.CompileComputeShader(source_, {.compileMode = Quick})
+                      .program.record.constantBytes},
+              96u);
     EXPECT_EQ(Compiles(), 0u);
 }
 
@@ -119,7 +123,8 @@ TEST_F(ComputeCompilerTest, EachFailureOfTheModuleLeavesNothingBehind) {
         sim::Compiler().onCall = [&](unsigned) {
             if (++call == failing) throw std::runtime_error("from the module");
         };
-        EXPECT_EQ(Guard([&] { device.compute.Get(source_, {}); }), failing < 3 ? E_FAIL : S_OK);
+        EXPECT_EQ(Guard([&] { device.compute.CompileComputeShader(source_, {}); }),
+                  failing < 3 ? E_FAIL : S_OK);
     }
     sim::Compiler().onCall = nullptr;
 }

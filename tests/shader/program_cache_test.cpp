@@ -68,7 +68,7 @@ TEST_F(ProgramCacheTest, IsOnlyForNewRuntimesWithoutATool) {
     for (ProgramCache& cache : caches) {
         cache.SetCallbacks(&runtime_.shaderCacheCallbacks);
         cache.LoadOrMake<CompiledVsProgram>(0, 1, Maker());
-        cache.Store(0, 1, CompiledVsProgram{});
+        cache.StoreProgramInShaderCache(0, 1, CompiledVsProgram{});
     }
     cache_.SetCallbacks(nullptr);
     cache_.LoadOrMake<CompiledVsProgram>(0, 1, Maker());
@@ -82,7 +82,7 @@ TEST_F(ProgramCacheThreadsTest, ShareOneProgram) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 8; ++i) {
         threads.emplace_back([&] {
-            for (u64 key = 1; key <= 20; ++key) map.GetOrMake(cache_, 0, key, Maker());
+            for (u64 key = 1; key <= 20; ++key) map.StoreCompiledShader(cache_, 0, key, Maker());
         });
     }
     for (std::thread& thread : threads) thread.join();
@@ -92,12 +92,12 @@ TEST_F(ProgramCacheThreadsTest, ShareOneProgram) {
 
 TEST_F(ProgramCacheTest, AFailedProgramIsMadeByTheNextOne) {
     CompiledShaderMap<CompiledVsProgram> map;
-    EXPECT_FALSE(map.Find(cache_, 0, 5));
+    EXPECT_FALSE(map.LookupCompiledShader(cache_, 0, 5));
     const auto fail = []() -> Program<CompiledVsProgram> { throw Exception(E_FAIL); };
-    EXPECT_EQ(Guard([&] { map.GetOrMake(cache_, 0, 5, fail); }), E_FAIL);
-    map.GetOrMake(cache_, 0, 5, Maker());
+    EXPECT_EQ(Guard([&] { map.StoreCompiledShader(cache_, 0, 5, fail); }), E_FAIL);
+    map.StoreCompiledShader(cache_, 0, 5, Maker());
     EXPECT_EQ(made_, 1);
-    EXPECT_TRUE(map.Find(cache_, 0, 5));
+    EXPECT_TRUE(map.LookupCompiledShader(cache_, 0, 5));
 }
 
 }  // namespace

@@ -75,7 +75,10 @@ TEST_F(ShaderCompilerTest, AFailureOfTheModuleIsAFailedCall) {
     const ShaderCompiler compiler({}, 0, false);
     sim::Compiler().onCall = [](unsigned) { throw std::runtime_error("from the module"); };
     const siblings::LayoutSelector selector = siblings::LayoutSelector::Views();
-    EXPECT_EQ(Guard([&] { compiler.Call<&CompilerEntries::QueryRootLayoutOffset>(5u, &selector); }), E_FAIL);
+    EXPECT_EQ(Guard([&] {
+                  compiler.CallCompilerEntry<&ShaderCompilerEntryTable::QueryRootLayoutOffset>(5u, &selector);
+              }),
+              E_FAIL);
     // Closing fails as well; nobody is told.
 }
 
@@ -83,7 +86,7 @@ TEST_F(ShaderCompilerTest, AFailureOfTheModuleIsAFailedCall) {
 constexpr u32 Code[] = {0x00050051, 3, 42};
 
 TEST_F(ShaderCompilerTest, GivesBackEveryKindOfProgram) {
-    using E = CompilerEntries;
+    using E = ShaderCompilerEntryTable;
     const ShaderCompiler compiler({}, 0, false);
     const ShaderHash128 hash{1, 2};
     const siblings::SignatureProgram* none = nullptr;
@@ -112,7 +115,7 @@ TEST_F(ShaderCompilerTest, GivesBackEveryKindOfProgram) {
     linked.common.amplificationShader = amplification.record.head.moduleProgram;
     const siblings::PipelineDescription description{};
     const auto pipeline = MakeProgram<&E::ReleaseGraphicsPrograms>(compiler, [&](auto stages) {
-        compiler.Call<&E::CompileGraphicsPipeline>(&linked, stages, none, &description);
+        compiler.CallCompilerEntry<&E::CompileGraphicsPipeline>(&linked, stages, none, &description);
     });
     EXPECT_NE(u32{pipeline.record.mesh.kernels[0].count}, 0u);
 
@@ -130,7 +133,7 @@ TEST_F(ShaderCompilerTest, ACopyOfAProgramKeepsItsMemory) {
     const siblings::CsCompileOptions options{};
     Program<siblings::CompiledCsProgram> copy;
     {
-        const auto original = Compile<&CompilerEntries::CompileCsProgram>(
+        const auto original = Compile<&ShaderCompilerEntryTable::CompileCsProgram>(
             compiler, Code, &hash, static_cast<siblings::SignatureProgram*>(nullptr), 0u, &options);
         copy = original;
     }

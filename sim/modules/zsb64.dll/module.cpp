@@ -262,7 +262,7 @@ void Compilation::Fill(SignatureProgram* signature) {
 
 template <auto Entry, auto ReleaseEntry = nullptr>
 struct Compile;
-template <class... Parameters, void (*CompilerEntries::*Entry)(Parameters...), auto ReleaseEntry>
+template <class... Parameters, void (*ShaderCompilerEntryTable::*Entry)(Parameters...), auto ReleaseEntry>
 struct Compile<Entry, ReleaseEntry> {
     static void Run(Parameters... arguments) {
         Enter(CompilerSlot<Entry>());
@@ -295,7 +295,7 @@ u64 NameIn(const Record* program) {
 
 template <auto Entry>
 struct Release;
-template <class... Parameters, void (*CompilerEntries::*Entry)(Parameters...)>
+template <class... Parameters, void (*ShaderCompilerEntryTable::*Entry)(Parameters...)>
 struct Release<Entry> {
     static void Run(Parameters... arguments) {
         TakeBack(NameIn(std::get<sizeof...(Parameters) - 1>(std::tuple(arguments...))),
@@ -305,7 +305,7 @@ struct Release<Entry> {
 };
 
 template <auto CompileEntry, auto ReleaseEntry = nullptr>
-void Offer(CompilerEntries& entries) {
+void Offer(ShaderCompilerEntryTable& entries) {
     entries.*CompileEntry = Compile<CompileEntry, ReleaseEntry>::Run;
     if constexpr (ReleaseEntry != nullptr) entries.*ReleaseEntry = Release<ReleaseEntry>::Run;
 }
@@ -316,21 +316,21 @@ bool Initialize(const ddi::PlatformDescription* platform, const CompilerPlatform
     control.last.platformArgs = *arguments;
     control.last.initOptions = *options;
     object->handle = CompilerHandle{reinterpret_cast<u64>(object)};
-    Enter(CompilerSlot<&CompilerEntries::Initialize>());
+    Enter(CompilerSlot<&ShaderCompilerEntryTable::Initialize>());
     return !control.refusesToInitialize;
 }
 
 void Close(CompilerObject*) {
-    Enter(CompilerSlot<&CompilerEntries::Close>());
+    Enter(CompilerSlot<&ShaderCompilerEntryTable::Close>());
 }
 
 u32 QueryRootLayoutOffset(CompilerHandle, u32 value, const LayoutSelector*) {
-    Enter(CompilerSlot<&CompilerEntries::QueryRootLayoutOffset>());
+    Enter(CompilerSlot<&ShaderCompilerEntryTable::QueryRootLayoutOffset>());
     return value;
 }
 
-void FillTable(CompilerEntries& entries) {
-    using E = CompilerEntries;
+void FillTable(ShaderCompilerEntryTable& entries) {
+    using E = ShaderCompilerEntryTable;
     entries.Initialize = Initialize;
     entries.Close = Close;
     entries.QueryRootLayoutOffset = QueryRootLayoutOffset;

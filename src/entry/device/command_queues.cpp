@@ -8,7 +8,7 @@ namespace BRIVO {
 namespace {
 
 // A request to the driver can mark the next queue.
-bool TakeQueueMark() {
+bool TakeQueueCreationOverride() {
     constexpr u64 Value = 40;
     constexpr u32 Marked = 255;
     const auto& request = WaitingExtensionRequest();
@@ -23,7 +23,7 @@ bool TakeQueueMark() {
 
 void Create(Device& device, HandleRecord* handle, u64 runtimeHandle, u32 creationFlags) {
     auto& queue = CreateThroughRecord<CommandQueue>(handle, device, runtimeHandle, creationFlags);
-    queue.isMarked = TakeQueueMark();
+    queue.isMarked = TakeQueueCreationOverride();
     device.performance.Notify(PerformanceInterface::QueueCreated, handle);
 }
 

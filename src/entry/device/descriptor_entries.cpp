@@ -16,7 +16,7 @@ void DestroyDescriptorHeap(Device&, HandleRecord* handle) {
 }
 
 u32 GetDescriptorSizeInBytes(Device&, u32 heapType) {
-    return DescriptorSize(heapType);
+    return DescriptorSizeForHeapType(heapType);
 }
 
 u64 GetCpuDescriptorHandleForHeapStart(Device&, HandleRecord* heap) {

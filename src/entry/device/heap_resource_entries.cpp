@@ -48,8 +48,9 @@ ddi::HeapAndResourceSizes CalcOlderPrivateHeapAndResourceSizes(Device& device,
 void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
                            u64 runtimeResource, ddi::ResourceDescription* description,
                            const ddi::ClearValue* clearValue, u64 protectedSession, HandleRecord* resource) {
-    const bool isOwn = Create(device, {heapDescription, heap, runtimeResource, description, clearValue,
-                                       protectedSession, resource});
+    const bool isOwn = CreateHeapAndResourceWorker(
+        device,
+        {heapDescription, heap, runtimeResource, description, clearValue, protectedSession, resource});
     if (isOwn) return;
     ForwardToVideo<HRESULT>(device, CreateSlot, device.handle, heapDescription, heap, runtimeResource,
                             description, clearValue, protectedSession, resource);
@@ -59,7 +60,8 @@ void CreateOlderHeapAndResource(Device& device, const ddi::HeapDescription* heap
                                 HandleRecord* heap, u64 runtimeResource,
                                 ddi::ResourceDescription* description, const ddi::ClearValue* clearValue,
                                 HandleRecord* resource) {
-    Create(device, {heapDescription, heap, runtimeResource, description, clearValue, 0, resource});
+    CreateHeapAndResourceWorker(
+        device, {heapDescription, heap, runtimeResource, description, clearValue, 0, resource});
 }
 
 // Everything goes, whatever the runtime makes of it: its callbacks fail when the GPU is gone. The first

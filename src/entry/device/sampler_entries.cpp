@@ -5,8 +5,8 @@
 namespace BRIVO {
 
 void CreateSampler(Device& device, const ddi::CreateSamplerArguments* arguments, u64 descriptor) {
-    WriteSampler(device, *Require(Require(arguments)->description),
-                 Require(reinterpret_cast<SamplerState*>(descriptor)));
+    EncodeSamplerState(device, *Require(Require(arguments)->description),
+                       Require(reinterpret_cast<SamplerDescriptor*>(descriptor)));
 }
 
 }  // namespace BRIVO
