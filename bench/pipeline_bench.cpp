@@ -90,7 +90,8 @@ Subject LoadTheSamePrograms() {
     auto loader = std::make_shared<Loader>();
     return {.run =
                 [=](std::size_t) {
-                    BRIVO::ProgramCache cache(loader->device->device.RuntimeHandle(), 0xC0050, false);
+                    BRIVO::ProgramCache cache(loader->device->device.RuntimeHandle(),
+                                              ddi::DdiVersion::Of(ddi::Interface80), false);
                     cache.SetCallbacks(&loader->runtime.shaderCacheCallbacks);
                     for (const u64 key : loader->keys)
                         loader->programs.push_back(

@@ -41,7 +41,7 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
       systemRoutine(adapter.compiler, kernels, adapter.switches.systemRoutine),
       borderColors(memory),
-      programCache(runtimeHandle, version.Interface(), adapter.instrumentation.IsAttached()),
+      programCache(runtimeHandle, version, adapter.instrumentation.IsAttached()),
       compiledShaders(),
       computeCompiler(adapter.compiler, programCache, compiledShaders,
                       {.moduleStamps = {adapter.frontEndStamp, adapter.compilerStamp},
@@ -50,7 +50,7 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       tasks(*coreLayer, runtimeHandle),
       translationTable(memory.Layouts()),
       performance(*this, performanceCalls),
-      video(version.Interface() >= 0xC001E ? std::make_unique<VideoDevice>(*this) : nullptr),
+      video(version.HasVideoDevice() ? std::make_unique<VideoDevice>(*this) : nullptr),
       passes(adapter.controlPanel.antiAliasingLevel, adapter.controlPanel.sharpeningLevel) {
     if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses)
         throw Exception(E_INVALIDARG);

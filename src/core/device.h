@@ -57,7 +57,7 @@ struct Device {
     DeviceTaskRing tasks;
     const TranslationTable translationTable;
     PerformanceInterface performance;
-    const std::unique_ptr<VideoDevice> video;  // null below interface 0xC001E
+    const std::unique_ptr<VideoDevice> video;  // null below interface 30
 
     AllocationMap mappedHeaps;
     PassSwitches passes;

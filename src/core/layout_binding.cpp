@@ -28,7 +28,7 @@ siblings::SkmDeviceBinding Describe(const Adapter& adapter, const RuntimeMemory&
         .Escape = kernel.Escape,
         .runtimeDevice2 = memory.RuntimeDevice(),
     };
-    if (version.Interface() >= 0xC0014) {
+    if (version.AllocatesThroughCoreLayer()) {
         binding.Allocate2 = memory.CoreLayer().Allocate;
         binding.Deallocate2 = memory.CoreLayer().Deallocate;
     }

@@ -33,9 +33,9 @@ u32 QueryDriverRegistryValue(const Adapter& adapter, std::u16string_view name) {
 
 // The runtime's table of kernel callbacks has grown with its interfaces.
 std::size_t KernelCallbackBytes(u32 interface) {
-    if (interface >= 0xC003C) return sizeof(siblings::VideoDeviceContext::kernelCallbacks);
-    if (interface >= 0xC0032) return 512;
-    return interface >= 0xC0028 ? 504 : 496;
+    if (interface >= ddi::Interface60) return sizeof(siblings::VideoDeviceContext::kernelCallbacks);
+    if (interface >= ddi::Interface50) return 512;
+    return interface >= ddi::Interface40 ? 504 : 496;
 }
 
 siblings::VideoDeviceCreation DescribeCreation(const Device& device) {
@@ -60,9 +60,8 @@ VideoDevice::VideoDevice(const Device& device)
     context_.adapter = &device.adapter;
     context_.runtimeDevice = device.runtimeHandle;
     context_.creation = DescribeCreation(device);
-    const u32 interface = device.version.Interface();
-    std::memcpy(context_.kernelCallbacks, device.kernel, KernelCallbackBytes(interface));
-    if (interface >= 0xC0028) {
+    std::memcpy(context_.kernelCallbacks, device.kernel, KernelCallbackBytes(device.version.Interface()));
+    if (device.version.CanDisableCodecs()) {
         context_.withoutHevc = static_cast<u8>(QueryDriverRegistryValue(device.adapter, u"DisableHevcCodec"));
         context_.withoutVp9 = static_cast<u8>(QueryDriverRegistryValue(device.adapter, u"DisableVp9Codec"));
         context_.withoutAv1 = static_cast<u8>(QueryDriverRegistryValue(device.adapter, u"DisableAv1Codec"));

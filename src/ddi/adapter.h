@@ -3,6 +3,7 @@
 #include "base/handle.h"
 #include "ddi/callbacks.h"
 #include "ddi/front_end_block.h"
+#include "ddi/version.h"
 
 namespace ddi {
 
@@ -51,13 +52,6 @@ struct OpenAdapterArguments {
 inline constexpr u32 DeviceCoreTableType = 0;
 
 using OpenAdapterEntry = HRESULT(OpenAdapterArguments*);
-
-// The DDI version that a device negotiated: the interface and, in bits 16 to 31, the build.
-struct DdiVersion {
-    u64 word = 0;
-    constexpr u32 Interface() const { return static_cast<u32>(word >> 32); }
-    constexpr u32 Build() const { return static_cast<u32>(word >> 16) & 0xFFFF; }
-};
 
 constexpr DdiVersion VersionOf(const CreateDeviceArguments& arguments) {
     return {static_cast<u64>(arguments.interfaceVersion) << 32 | arguments.version};

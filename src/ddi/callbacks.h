@@ -10,7 +10,7 @@
 
 namespace ddi {
 
-struct AllocationDescription {  // below interface 0xC0014
+struct AllocationDescription {  // below interface 20
     u32 allocation;             // out
     const void* systemMemory;
     const void* privateData;
@@ -20,7 +20,7 @@ struct AllocationDescription {  // below interface 0xC0014
 };
 static_assert(sizeof(AllocationDescription) == 40);
 
-struct AllocationDescription2 {  // from interface 0xC0014 on
+struct AllocationDescription2 {  // from interface 20 on
     u32 allocation;              // out
     const void* systemMemory;
     const void* privateData;

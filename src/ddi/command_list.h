@@ -3,7 +3,7 @@
 #include "base/handle.h"
 
 // What the runtime passes to create, reset and fill command lists, and for the memory behind them. Interfaces
-// up to 0xC001E have forms of their own: there a list is reset with an allocator, not with a pool.
+// up to 30 have forms of their own: there a list is reset with an allocator, not with a pool.
 
 namespace ddi {
 

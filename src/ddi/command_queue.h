@@ -10,7 +10,7 @@ struct CreateCommandQueueArguments {
     u32 creationFlags;
 };
 
-struct OlderCreateCommandQueueArguments {  // up to interface 0xC000A
+struct OlderCreateCommandQueueArguments {  // up to interface 10
     BRIVO::HandleRecord* queue;
     u64 runtimeQueue;
     u32 flags;

@@ -35,7 +35,7 @@ struct PipelineStateDescription {
     SampleDescription samples;
 };
 
-struct OlderCreatePipelineStateArguments {  // interface 0xC0002
+struct OlderCreatePipelineStateArguments {  // interface 2
     BRIVO::HandleRecord* pipelineState;
     PipelineStateDescription description;
 };

@@ -4,7 +4,7 @@
 
 #include "base/handle.h"
 
-// How the runtime describes root signatures. Version 1.0, which interface 0xC0002 uses, has ranges without
+// How the runtime describes root signatures. Version 1.0, which interface 2 uses, has ranges without
 // flags; its descriptors have none that mean anything.
 
 namespace ddi {
@@ -100,7 +100,7 @@ struct CreateRootSignatureArguments {
     const RootSignatureDescription* description;
 };
 
-struct OlderCreateRootSignatureArguments {  // interface 0xC0002
+struct OlderCreateRootSignatureArguments {  // interface 2
     const RootSignatureDescriptionV1* description;
 };
 

@@ -20,7 +20,7 @@ enum class ShaderKind : u32 {
     Amplification = 14,
 };
 
-struct OlderCreateShaderArguments {  // interface 0xC000A
+struct OlderCreateShaderArguments {  // interface 10
     const BRIVO::HandleRecord* rootSignature;
     const u32* code;  // the second word is its length in words
     u64 value;        // the compiler's, as is the next one

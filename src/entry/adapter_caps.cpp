@@ -9,11 +9,17 @@ namespace BRIVO {
 
 namespace {
 
-constexpr u64 Versions[] = {
-    0x000C000200080000, 0x000C000A00050000, 0x000C001400080000, 0x000C001E00040000,
-    0x000C002800030000, 0x000C003200040000, 0x000C003C00040000, 0x000C004600060000,
-    0x000C005000010000, 0x000C005000040000, 0x000C005000060000, 0x000C005000080000,
-    0x000C005000090000, 0x000C0050005A0000, 0x000C0050005B0000, 0x000C0050005C0000,
+using ddi::DdiVersion;
+
+constexpr DdiVersion Versions[] = {
+    DdiVersion::Of(ddi::Interface2, 8),   DdiVersion::Of(ddi::Interface10, 5),
+    DdiVersion::Of(ddi::Interface20, 8),  DdiVersion::Of(ddi::Interface30, 4),
+    DdiVersion::Of(ddi::Interface40, 3),  DdiVersion::Of(ddi::Interface50, 4),
+    DdiVersion::Of(ddi::Interface60, 4),  DdiVersion::Of(ddi::Interface70, 6),
+    DdiVersion::Of(ddi::Interface80, 1),  DdiVersion::Of(ddi::Interface80, 4),
+    DdiVersion::Of(ddi::Interface80, 6),  DdiVersion::Of(ddi::Interface80, 8),
+    DdiVersion::Of(ddi::Interface80, 9),  DdiVersion::Of(ddi::Interface80, 90),
+    DdiVersion::Of(ddi::Interface80, 91), DdiVersion::Of(ddi::Interface80, 92),
 };
 
 // How many of the versions an adapter has: all bits of a row must be set, the first row that fits counts.
@@ -227,7 +233,7 @@ HRESULT GetSupportedVersions(HandleRecord* handle, u32* count, u64* versions) {
         Require(count);
         const SupportedCount* row = std::begin(SupportedCounts);
         while ((support & row->bits) != row->bits) ++row;
-        if (versions != nullptr) std::copy_n(Versions, row->count, versions);
+        for (u32 i = 0; versions != nullptr && i < row->count; ++i) versions[i] = Versions[i].word;
         *count = row->count;
     });
 }

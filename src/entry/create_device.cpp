@@ -44,7 +44,7 @@ HRESULT CreateDevice(HandleRecord* handle, const ddi::CreateDeviceArguments* arg
     return Guard([&] {
         Adapter& adapter = ObjectFromHandle<Adapter>(handle);
         adapter.version = ddi::VersionOf(*Require(arguments));
-        if (arguments->interfaceVersion >> 16 != 12) throw Exception(E_INVALIDARG);
+        if (!ddi::VersionOf(*arguments).IsDirect3D12()) throw Exception(E_INVALIDARG);
         BindEscape(adapter, *arguments);
         CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls);
     });

@@ -28,9 +28,10 @@ struct TableSizes {
     std::size_t commandList;
 };
 constexpr TableSizes Sizes[] = {
-    {0xC0050, 92, 122, 70}, {0xC0050, 8, 122, 69}, {0xC0050, 0, 122, 68}, {0xC0046, 0, 121, 68},
-    {0xC003C, 0, 115, 67},  {0xC0032, 0, 114, 65}, {0xC0028, 0, 96, 58},  {0xC001E, 0, 92, 58},
-    {0xC0014, 0, 92, 55},   {0xC000A, 0, 92, 51},  {0xC0002, 0, 89, 51},
+    {ddi::Interface80, 92, 122, 70}, {ddi::Interface80, 8, 122, 69}, {ddi::Interface80, 0, 122, 68},
+    {ddi::Interface70, 0, 121, 68},  {ddi::Interface60, 0, 115, 67}, {ddi::Interface50, 0, 114, 65},
+    {ddi::Interface40, 0, 96, 58},   {ddi::Interface30, 0, 92, 58},  {ddi::Interface20, 0, 92, 55},
+    {ddi::Interface10, 0, 92, 51},   {ddi::Interface2, 0, 89, 51},
 };
 
 // Interfaces that came later are served like the newest one.
@@ -116,13 +117,13 @@ bool IsVideoTable(u32 type) {
 
 std::size_t DeviceCoreTableSize(u32 interfaceVersion) {
     constexpr std::size_t SlotsOfUnknownInterface = 92;
-    const TableSizes* sizes = SizesOf(Known({static_cast<u64>(interfaceVersion) << 32}));
+    const TableSizes* sizes = SizesOf(Known(ddi::DdiVersion::Of(interfaceVersion)));
     return (sizes == nullptr ? SlotsOfUnknownInterface : sizes->deviceCore) * sizeof(void*);
 }
 
 void FillDeviceCoreTable(ddi::DdiVersion version, void** table) {
     const ddi::DdiVersion known = Known(version);
-    const bool hasCachedBlobs = known.Interface() == 0xC0002;
+    const bool hasCachedBlobs = known.HasCachedBlobs();
     std::size_t count = DeviceCoreTableSize(known.Interface()) / sizeof(void*);
     if (hasCachedBlobs) count -= CachedBlobSlots.size();
     for (std::size_t i = 0; i < count; ++i) {
@@ -138,7 +139,7 @@ HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t si
     return Guard([&] {
         Adapter& adapter = ObjectFromHandle<Adapter>(handle);
         Require(table);
-        if (IsVideoTable(type) && adapter.version.load().Interface() >= 0xC001E) {
+        if (IsVideoTable(type) && adapter.version.load().HasVideoDevice()) {
             if (adapter.block.Bit(696, 0)) return;
             adapter.video.Load(adapter, handle, DeviceCoreTableSize(adapter.version.load().Interface()));
             auto* fill = adapter.video.entries.FillDdiTable;

@@ -25,12 +25,12 @@ void LendDeviceCoreTable(Adapter& adapter) {
         u32 version;
         int service;
     };
-    constexpr Interface NewestFirst[] = {{0x800, 0xC0050, 5}, {0x400, 0xC0046, 4}, {0x200, 0xC003C, 3},
-                                         {0x100, 0xC0032, 2}, {0x80, 0xC0028, 1},  {0x40, 0xC001E, 0}};
+    constexpr Interface NewestFirst[] = {{0x800, ddi::Interface80, 5}, {0x400, ddi::Interface70, 4},
+                                         {0x200, ddi::Interface60, 3}, {0x100, ddi::Interface50, 2},
+                                         {0x80, ddi::Interface40, 1},  {0x40, ddi::Interface30, 0}};
     for (const Interface& interface : NewestFirst) {
         if ((adapter.block.Word(732) & interface.supportBit) == 0) continue;
-        constexpr u64 NewestBuild = 0xFFFF0000;
-        FillDeviceCoreTable({static_cast<u64>(interface.version) << 32 | NewestBuild},
+        FillDeviceCoreTable(ddi::DdiVersion::Of(interface.version, ddi::DdiVersion::LastBuild),
                             adapter.video.ownDeviceCore.data());
         adapter.video.services.deviceCoreTables[interface.service] = adapter.video.ownDeviceCore.data();
         return;

@@ -70,7 +70,7 @@ class RuntimeMemory {
     u64 LastPagingFenceValue() const { return lastPagingFenceValue_; }
 
   private:
-    bool UsesCoreLayer() const { return host_.version.Interface() >= 0xC0014; }
+    bool UsesCoreLayer() const { return host_.version.AllocatesThroughCoreLayer(); }
     HRESULT Deallocate(const ddi::DeallocateArguments& request) const;
     HRESULT FinishPaging(HRESULT result, u64 pagingFenceValue) const;
 

@@ -268,11 +268,9 @@ bool Builder::HasFastClear() const {
 }
 
 bool Builder::HasLosslessCompression() const {
-    constexpr u32 FirstInterfaceWithSharing = 0xC0014;
     constexpr u32 MostSubresources = 1024;
     const u32 subresources = (request_.main.highestMip + 1) * description_.depthOrArraySize;
-    const bool isShared =
-        device_.version.Interface() >= FirstInterfaceWithSharing && Has(ResourceFlags::SimultaneousAccess);
+    const bool isShared = device_.version.HasSimultaneousAccess() && Has(ResourceFlags::SimultaneousAccess);
     return CanBeCompressed() && !IsDepthStencil() &&
            Has(ResourceFlags::RenderTarget | ResourceFlags::Displayable) && !isShared &&
            !Contains(NeverLossless, description_.format) &&

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "ddi/callbacks.h"
+#include "ddi/version.h"
 #include "shader/program_storage.h"
 
 namespace BRIVO {
@@ -12,8 +13,8 @@ namespace BRIVO {
 class ProgramCache {
   public:
     // Old runtimes have no such cache, and a tool that looks at kernels wants to see them compiled.
-    ProgramCache(u64 runtimeDevice, u32 interfaceVersion, bool isInstrumented)
-        : runtimeDevice_(runtimeDevice), isEnabled_(interfaceVersion >= 0xC0014 && !isInstrumented) {}
+    ProgramCache(u64 runtimeDevice, ddi::DdiVersion version, bool isInstrumented)
+        : runtimeDevice_(runtimeDevice), isEnabled_(version.HasShaderCache() && !isInstrumented) {}
 
     // Handed over by the runtime at any time; null takes them away.
     void SetCallbacks(const ddi::ShaderCacheCallbacks* callbacks);

@@ -324,7 +324,7 @@ struct SkmDeviceBinding {
     decltype(ddi::KernelCallbacks::Unlock) Unlock;
     decltype(ddi::KernelCallbacks::Escape) Escape;  // 136
     u64 runtimeDevice2;
-    decltype(ddi::CoreLayerCallbacks::Allocate) Allocate2;  // from interface 0xC0014 on, else null
+    decltype(ddi::CoreLayerCallbacks::Allocate) Allocate2;  // from interface 20 on, else null
     decltype(ddi::CoreLayerCallbacks::Deallocate) Deallocate2;
     u64 reserved168[6];
 };

@@ -21,7 +21,7 @@ static_assert(sizeof(VideoEntries) == 72);
 struct DriverServices {
     void* gap0;
     void* (*ObjectBehind[2])(const ddi::HandleRecord*);
-    void* const* deviceCoreTables[6];  // for interfaces 0xC001E to 0xC0050; one of them is set
+    void* const* deviceCoreTables[6];  // for interfaces 30 to 80; one of them is set
 };
 static_assert(sizeof(DriverServices) == 72);
 

@@ -20,8 +20,9 @@ constexpr ddi::DdiVersion Version(u64 interface, u64 build = 0) {
 }
 
 // Both sides of every border at which devices differ.
-constexpr ddi::DdiVersion BorderVersions[] = {Version(0xC000A), Version(0xC0014), Version(0xC001E),
-                                              Version(0xC0028), Version(0xC0050, 92)};
+constexpr ddi::DdiVersion BorderVersions[] = {Version(ddi::Interface10), Version(ddi::Interface20),
+                                              Version(ddi::Interface30), Version(ddi::Interface40),
+                                              Version(ddi::Interface80, 92)};
 
 void ExpectModulesQuiet() {
     EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
@@ -192,7 +193,7 @@ TEST_F(DeviceTest, LendsItselfToTheVideoModule) {
     EXPECT_THAT((std::array{context->withoutHevc, context->withoutVp9, context->withoutAv1}),
                 ElementsAre(0, 1, 0));
 
-    const sim::Device older(adapter, Version(0xC0014));
+    const sim::Device older(adapter, Version(ddi::Interface20));
     EXPECT_EQ(older.Handle()->reserved[0], 0u);
 }
 
@@ -209,9 +210,9 @@ TEST_F(DeviceTest, VideoTablesComeFromTheirModule) {
     };
     {
         const sim::Adapter adapter(runtime);
-        const sim::Device older(adapter, Version(0xC0014));
+        const sim::Device older(adapter, Version(ddi::Interface20));
         EXPECT_EQ(fill(adapter, 4), E_INVALIDARG);
-        const sim::Device device(adapter, Version(0xC001E, 4));
+        const sim::Device device(adapter, Version(ddi::Interface30, 4));
         for (const u32 type : {4, 12, 17, 21, 22}) EXPECT_EQ(fill(adapter, type), S_OK);
         EXPECT_EQ(fill(adapter, 11), E_INVALIDARG);
         EXPECT_EQ(fill(adapter, 18), E_INVALIDARG);

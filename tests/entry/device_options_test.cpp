@@ -37,7 +37,7 @@ class DeviceOptions : public testing::Test {
 
 TEST_F(DeviceOptions, OfOlderInterfacesAreTheDriversOwn) {
     const sim::Adapter adapter(runtime);
-    const sim::Device device(adapter, {0x000C001400080000});
+    const sim::Device device(adapter, ddi::DdiVersion::Of(ddi::Interface20, 8));
     EXPECT_THAT(List(device), ElementsAre(3, 4));
     EXPECT_EQ(Level(device, 3), 1u);
     EXPECT_EQ(Level(device, 5), 0u);
@@ -60,7 +60,7 @@ TEST_F(DeviceOptions, GrowWithVideoSupport) {
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << "support 0x" << c.support);
         const sim::Adapter adapter(runtime, frontEnd.Set<u32>(732, c.support));
-        const sim::Device device(adapter, {0x000C001E00040000});
+        const sim::Device device(adapter, ddi::DdiVersion::Of(ddi::Interface30, 4));
         EXPECT_EQ(List(device), c.ids);
         EXPECT_EQ(Level(device, 2), c.codecLevel);
         EXPECT_EQ(Value(device, 2), c.codecs);

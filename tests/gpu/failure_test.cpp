@@ -39,9 +39,10 @@ void UseMemory(sim::Runtime& runtime, const DeviceMemory::Options& options) {
 TEST(MemoryFailureTest, LeavesNothingBehind) {
     const sim::Machine machine;
     for (const bool isPagingSlow : {false, true}) {
-        for (const DeviceMemory::Options& options :
-             {DeviceMemory::Options{false, 0xC0013}, DeviceMemory::Options{false, 0xC0050},
-              DeviceMemory::Options{true, 0xC0013}, DeviceMemory::Options{true, 0xC0050}}) {
+        for (const DeviceMemory::Options& options : {DeviceMemory::Options{false, ddi::Interface20 - 1},
+                                                     DeviceMemory::Options{false, ddi::Interface80},
+                                                     DeviceMemory::Options{true, ddi::Interface20 - 1},
+                                                     DeviceMemory::Options{true, ddi::Interface80}}) {
             sim::ForEachFailingCall(
                 [&](sim::Runtime& runtime) {
                     runtime.kernel.isPagingSlow = isPagingSlow;

@@ -16,7 +16,7 @@ class DeviceMemory {
   public:
     struct Options {
         bool sharesAddresses = false;
-        u32 interfaceVersion = 0xC0050;
+        u32 interfaceVersion = ddi::Interface80;
     };
 
     explicit DeviceMemory(sim::Runtime& runtime) : DeviceMemory(runtime, Options{}) {}

@@ -9,7 +9,10 @@ namespace {
 
 using Options = DeviceMemory::Options;
 
-constexpr Options Hosts[] = {{false, 0xC0013}, {false, 0xC0014}, {true, 0xC0013}, {true, 0xC0014}};
+constexpr Options Hosts[] = {{false, ddi::Interface20 - 1},
+                             {false, ddi::Interface20},
+                             {true, ddi::Interface20 - 1},
+                             {true, ddi::Interface20}};
 
 struct MemoryTest : GpuTest {};
 
@@ -52,11 +55,11 @@ TEST_F(MemoryTest, AsksTheTableOfTheInterfaceVersion) {
     const auto all = std::tuple(newer.Allocate, newer.Deallocate);
     newer.Allocate = nullptr;
     newer.Deallocate = nullptr;
-    allocate(0xC0013);
+    allocate(ddi::Interface20 - 1);
     std::tie(newer.Allocate, newer.Deallocate) = all;
     older.Allocate = nullptr;
     older.Deallocate2 = nullptr;
-    allocate(0xC0014);
+    allocate(ddi::Interface20);
 }
 
 struct Placement {

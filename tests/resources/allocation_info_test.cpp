@@ -199,7 +199,7 @@ TEST_F(AllocationInfoTest, FailuresAreReportedAndLeaveTheRecordEmpty) {
 }
 
 TEST_F(AllocationInfoTest, TheOldestInterfacesHaveARecordOfTheirOwn) {
-    const sim::Device older(adapter, {0x000C000A00050000});
+    const sim::Device older(adapter, ddi::DdiVersion::Of(ddi::Interface10, 5));
     const ResourceDescription description = Texture(Format::D24_UNORM_S8_UINT, ResourceFlags::DepthStencil);
     const ResourceAllocationInfo info = Check(description);
     ddi::ResourceAllocationInfoV1 v1;

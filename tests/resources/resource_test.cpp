@@ -6,8 +6,8 @@
 namespace BRIVO {
 namespace {
 
-constexpr ddi::DdiVersion Oldest{0x000C000200030000};
-constexpr ddi::DdiVersion Middle{0x000C001E00000000};
+constexpr ddi::DdiVersion Oldest = ddi::DdiVersion::Of(ddi::Interface2, 3);
+constexpr ddi::DdiVersion Middle = ddi::DdiVersion::Of(ddi::Interface30, 0);
 
 ddi::ResourceDescription DescribeSwizzled(u32 format, u32 flags = 0) {
     ddi::ResourceDescription description = DescribeTexture(format, 256, 256, flags);

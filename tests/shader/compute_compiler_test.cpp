@@ -16,7 +16,8 @@ constexpr u32 Quick = 3;
 // other.
 struct Device {
     explicit Device(sim::Runtime& runtime, ComputeCompiler::Settings settings = {})
-        : cache(runtime.NewHandle(), 0xC0014, false), compute(compiler, cache, shaders, settings) {
+        : cache(runtime.NewHandle(), ddi::DdiVersion::Of(ddi::Interface20), false),
+          compute(compiler, cache, shaders, settings) {
         cache.SetCallbacks(&runtime.shaderCacheCallbacks);
     }
     ShaderCompiler compiler{{}, 0, false};

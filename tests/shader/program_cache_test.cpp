@@ -31,7 +31,7 @@ class ProgramCacheTest : public testing::Test {
     std::size_t Stores() const { return runtime_.CallCount("StoreShader"); }
 
     sim::Runtime runtime_;
-    ProgramCache cache_{runtime_.NewHandle(), 0xC0014, false};
+    ProgramCache cache_{runtime_.NewHandle(), ddi::DdiVersion::Of(ddi::Interface20), false};
     std::atomic<int> made_ = 0;
 };
 
@@ -64,7 +64,8 @@ TEST_F(ProgramCacheTest, StoresWhatIsMissingOrDamagedAndNothingAfterAFailure) {
 }
 
 TEST_F(ProgramCacheTest, IsOnlyForNewRuntimesWithoutATool) {
-    ProgramCache caches[] = {{runtime_.NewHandle(), 0xC0013, false}, {runtime_.NewHandle(), 0xC0014, true}};
+    ProgramCache caches[] = {{runtime_.NewHandle(), ddi::DdiVersion::Of(ddi::Interface20 - 1), false},
+                             {runtime_.NewHandle(), ddi::DdiVersion::Of(ddi::Interface20), true}};
     for (ProgramCache& cache : caches) {
         cache.SetCallbacks(&runtime_.shaderCacheCallbacks);
         cache.LoadOrMake<CompiledVsProgram>(0, 1, Maker());

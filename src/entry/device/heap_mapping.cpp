@@ -11,10 +11,8 @@ namespace {
 constexpr int MapSlot = 57;
 constexpr int UnmapSlot = 58;
 
-// Older interfaces name nothing by its GPU address that the driver would have to read.
 bool IsRemembered(const Device& device, const Heap& heap) {
-    constexpr u32 FirstInterface = 0xC003C;
-    return device.version.Interface() >= FirstInterface && heap.GpuAddress() != 0;
+    return device.version.HasReadsByGpuAddress() && heap.GpuAddress() != 0;
 }
 
 }  // namespace

@@ -7,10 +7,10 @@ namespace BRIVO {
 
 void CreatePipelineState(Device& device, const ddi::PipelineStateDescription* description,
                          HandleRecord* handle, u64 runtimeHandle);
-// Interface 0xC000A
+// Interface 10
 void CreateUnnamedPipelineState(Device& device, const ddi::PipelineStateDescription* description,
                                 HandleRecord* handle);
-// Interface 0xC0002
+// Interface 2
 void CreateOldestPipelineState(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments);
 void DestroyPipelineState(Device& device, HandleRecord* handle);
 

@@ -15,7 +15,7 @@ void CreateShader(Device& device, const ddi::CreateShaderArguments* arguments, H
     }
 }
 
-// Interface 0xC000A
+// Interface 10
 template <ddi::ShaderKind Kind>
 void CreateOlderShader(Device& device, const ddi::OlderCreateShaderArguments* arguments,
                        HandleRecord* handle) {
@@ -23,7 +23,7 @@ void CreateOlderShader(Device& device, const ddi::OlderCreateShaderArguments* ar
     CreateShader<Kind>(device, &newer, handle);
 }
 
-// Interface 0xC0002
+// Interface 2
 template <ddi::ShaderKind Kind>
 void CreateOldestShader(Device& device, const u32* code, const HandleRecord* rootSignature,
                         HandleRecord* handle, u64 value, u32 word) {

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "base/types.h"
+
+namespace ddi {
+
+// The runtime's interfaces: 12 in the upper half, the number in the name in the lower one.
+enum InterfaceVersion : u32 {
+    Interface2 = 0xC0002,
+    Interface10 = 0xC000A,
+    Interface20 = 0xC0014,
+    Interface30 = 0xC001E,
+    Interface40 = 0xC0028,
+    Interface50 = 0xC0032,
+    Interface60 = 0xC003C,
+    Interface70 = 0xC0046,
+    Interface80 = 0xC0050,
+};
+
+// The DDI version that a device negotiated: the interface and, in bits 16 to 31, the build.
+struct DdiVersion {
+    static constexpr u32 LastBuild = 0xFFFF;
+
+    u64 word = 0;
+
+    static constexpr DdiVersion Of(u32 interface, u32 build = 0) {
+        return {u64{interface} << 32 | build << 16};
+    }
+    constexpr u32 Interface() const { return static_cast<u32>(word >> 32); }
+    constexpr u32 Build() const { return static_cast<u32>(word >> 16) & LastBuild; }
+
+    constexpr bool IsDirect3D12() const { return Interface() >> 16 == 12; }
+    constexpr bool HasCachedBlobs() const { return Interface() == Interface2; }
+    constexpr bool AllocatesThroughCoreLayer() const { return Interface() >= Interface20; }
+    constexpr bool HasShaderCache() const { return Interface() >= Interface20; }
+    constexpr bool HasSimultaneousAccess() const { return Interface() >= Interface20; }
+    constexpr bool HasVideoDevice() const { return Interface() >= Interface30; }
+    constexpr bool CanDisableCodecs() const { return Interface() >= Interface40; }
+    // Older interfaces name nothing by its GPU address that the driver would have to read.
+    constexpr bool HasReadsByGpuAddress() const { return Interface() >= Interface60; }
+};
+
+}  // namespace ddi
