@@ -13,78 +13,96 @@ namespace {
 
 constexpr auto NotBuilt = CommandListEntryNotBuilt;
 
+// A call that records into an open list.
+template <auto Work>
+ListEntries InLists() {
+    return {RecordingEntry<Work>};
+}
+
+// One that bundles keep too, with a copy of each ArrayArgument, and replay into the list that executes them.
+template <auto Work, class... Arrays>
+ListEntries InListsAndBundles() {
+    return {RecordingEntry<Work>, ReplayedEntry<Work, Arrays...>};
+}
+
+const ListEntries IgnoredInLists{CommandListEntry<IgnoreCall>};
+const ListEntries IgnoredInListsAndBundles{CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>};
+const ListEntries NotBuiltInLists{NotBuilt};
+const ListEntries NotBuiltInListsAndBundles{NotBuilt, NotBuilt};
+
 // clang-format off
 const CommandListSlot Slots[] = {
-    {RecordingEntry<CloseCommandList>, BundleEntry<CloseBundle>},  // 0 CloseCommandList
-    {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>, {{0xC001E, CommandListEntry<ResetCommandListWithAllocator>}}},  // 1 ResetCommandList
-    {NotBuilt, NotBuilt},  // 2 DrawInstanced
-    {NotBuilt, NotBuilt},  // 3 DrawIndexedInstanced
-    {RecordingEntry<Dispatch>, ReplayedEntry<Dispatch>},  // 4
-    {NotBuilt},  // 5 ClearUnorderedAccessViewUint
-    {NotBuilt},  // 6 ClearUnorderedAccessViewFloat
-    {NotBuilt},  // 7 ClearRenderTargetView
-    {NotBuilt},  // 8 ClearDepthStencilView
-    {NotBuilt},  // 9 DiscardResource
-    {NotBuilt},  // 10 CopyTextureRegion
-    {NotBuilt},  // 11 ResourceCopy
-    {NotBuilt},  // 12 CopyTiles
-    {NotBuilt},  // 13 CopyBufferRegion
-    {NotBuilt},  // 14 ResourceResolveSubresource
-    {RecordingEntry<ExecuteBundle>},  // 15 ExecuteBundle
-    {NotBuilt, NotBuilt},  // 16 ExecuteIndirect
-    {NotBuilt, nullptr, {{0xC000A, NotBuilt}}},  // 17 ResourceBarrier
-    {NotBuilt},  // 18 Blt
-    {NotBuilt, nullptr, {{0xC000A, NotBuilt}, {0xC0028, NotBuilt}}},  // 19 Present
-    {NotBuilt},  // 20 BeginQuery
-    {NotBuilt},  // 21 EndQuery
-    {NotBuilt},  // 22 ResolveQueryData
-    {NotBuilt},  // 23 SetPredication
-    {NotBuilt, NotBuilt},  // 24 IaSetTopology
-    {NotBuilt, NotBuilt},  // 25 RsSetViewports
-    {NotBuilt, NotBuilt},  // 26 RsSetScissorRects
-    {NotBuilt, NotBuilt},  // 27 OmSetBlendFactor
-    {NotBuilt, NotBuilt},  // 28 OmSetStencilRef
-    {RecordingEntry<SetPipelineState>, ReplayedEntry<SetPipelineState>},  // 29
-    {RecordingEntry<SetDescriptorHeaps>, BundleEntry<IgnoreBundledCall>},  // 30
-    {RecordingEntry<ForCompute<SetRootSignature>>, ReplayedEntry<ForCompute<SetRootSignature>>},  // 31
-    {RecordingEntry<ForGraphics<SetRootSignature>>, ReplayedEntry<ForGraphics<SetRootSignature>>},  // 32
-    {RecordingEntry<ForCompute<SetRootTable>>, ReplayedEntry<ForCompute<SetRootTable>>},  // 33
-    {RecordingEntry<ForGraphics<SetRootTable>>, ReplayedEntry<ForGraphics<SetRootTable>>},  // 34
-    {RecordingEntry<ForCompute<SetRootConstant>>, ReplayedEntry<ForCompute<SetRootConstant>>},  // 35
-    {RecordingEntry<ForGraphics<SetRootConstant>>, ReplayedEntry<ForGraphics<SetRootConstant>>},  // 36
-    {RecordingEntry<ForCompute<SetRootConstants>>, ReplayedEntry<ForCompute<SetRootConstants>, ArrayArgument<2, 1>>},  // 37
-    {RecordingEntry<ForGraphics<SetRootConstants>>, ReplayedEntry<ForGraphics<SetRootConstants>, ArrayArgument<2, 1>>},  // 38
-    {RecordingEntry<ForCompute<SetRootView>>, ReplayedEntry<ForCompute<SetRootView>>},  // 39
-    {RecordingEntry<ForGraphics<SetRootView>>, ReplayedEntry<ForGraphics<SetRootView>>},  // 40
-    {RecordingEntry<ForCompute<SetRootView>>, ReplayedEntry<ForCompute<SetRootView>>},  // 41
-    {RecordingEntry<ForGraphics<SetRootView>>, ReplayedEntry<ForGraphics<SetRootView>>},  // 42
-    {RecordingEntry<ForCompute<SetRootView>>, ReplayedEntry<ForCompute<SetRootView>>},  // 43
-    {RecordingEntry<ForGraphics<SetRootView>>, ReplayedEntry<ForGraphics<SetRootView>>},  // 44
-    {NotBuilt, NotBuilt},  // 45 IaSetIndexBuffer
-    {NotBuilt, NotBuilt},  // 46 IaSetVertexBuffers
-    {NotBuilt, NotBuilt},  // 47 SoSetTargets
-    {NotBuilt, NotBuilt},  // 48 OmSetRenderTargets
-    {RecordingEntry<SetMarker>, ReplayedEntry<SetMarker>},  // 49
-    {RecordingEntry<ClearRootArguments>, ReplayedEntry<ClearRootArguments>},  // 50
-    {RecordingEntry<AtomicCopyBuffer>},  // 51 AtomicCopyBuffer
-    {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 52 UnsupportedCommandListCall
-    {RecordingEntry<SetSamplePositions>, ReplayedEntry<SetSamplePositions, ArrayArgument<2, SamplePositionCount>>},  // 53 SetSamplePositions
-    {NotBuilt},  // 54 ResourceResolveSubresourceRegion
-    {RecordingEntry<SetProtectedSession>, ReplayedEntry<SetProtectedSession>},  // 55 SetProtectedResourceSession
-    {RecordingEntry<WriteBufferImmediate>, ReplayedEntry<WriteBufferImmediate, ArrayArgument<1, 0>, ArrayArgument<2, 0>>},  // 56 WriteBufferImmediate
-    {NotBuilt, NotBuilt},  // 57 SetViewInstanceMask
-    {NotBuilt},  // 58 InitializeMetaCommand
-    {NotBuilt, NotBuilt},  // 59 ExecuteMetaCommand
-    {CommandListEntry<IgnoreCall>},  // 60 IgnoredRaytracingCall
-    {CommandListEntry<IgnoreCall>},  // 61 IgnoredRaytracingCall
-    {CommandListEntry<IgnoreCall>},  // 62 IgnoredRaytracingCall
-    {CommandListEntry<SetPipelineState1>},  // 63 SetPipelineState1
-    {RecordingEntry<DispatchRays>},  // 64
-    {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 65 UnsupportedCommandListCall
-    {CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>},  // 66 NoOpCommandListCall
-    {RecordingEntry<DispatchMesh>, ReplayedEntry<DispatchMesh>},  // 67
-    {CommandListEntry<IgnoreCall>},  // 68 NoOpHandleCall
-    {nullptr},  // 69 is empty in all tables
+    {0, "CloseCommandList", {RecordingEntry<CloseCommandList>, BundleEntry<CloseBundle>}},
+    {1, "ResetCommandList", {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>},
+     {{0xC001E, CommandListEntry<ResetCommandListWithAllocator>}}},
+    {2, "DrawInstanced", NotBuiltInListsAndBundles},
+    {3, "DrawIndexedInstanced", NotBuiltInListsAndBundles},
+    {4, "Dispatch", InListsAndBundles<Dispatch>()},
+    {5, "ClearUnorderedAccessViewUint", NotBuiltInLists},
+    {6, "ClearUnorderedAccessViewFloat", NotBuiltInLists},
+    {7, "ClearRenderTargetView", NotBuiltInLists},
+    {8, "ClearDepthStencilView", NotBuiltInLists},
+    {9, "DiscardResource", NotBuiltInLists},
+    {10, "CopyTextureRegion", NotBuiltInLists},
+    {11, "ResourceCopy", NotBuiltInLists},
+    {12, "CopyTiles", NotBuiltInLists},
+    {13, "CopyBufferRegion", NotBuiltInLists},
+    {14, "ResourceResolveSubresource", NotBuiltInLists},
+    {15, "ExecuteBundle", InLists<ExecuteBundle>()},
+    {16, "ExecuteIndirect", NotBuiltInListsAndBundles},
+    {17, "ResourceBarrier", NotBuiltInLists, {{0xC000A, NotBuilt}}},
+    {18, "Blt", NotBuiltInLists},
+    {19, "Present", NotBuiltInLists, {{0xC000A, NotBuilt}, {0xC0028, NotBuilt}}},
+    {20, "BeginQuery", NotBuiltInLists},
+    {21, "EndQuery", NotBuiltInLists},
+    {22, "ResolveQueryData", NotBuiltInLists},
+    {23, "SetPredication", NotBuiltInLists},
+    {24, "IaSetTopology", NotBuiltInListsAndBundles},
+    {25, "RsSetViewports", NotBuiltInListsAndBundles},
+    {26, "RsSetScissorRects", NotBuiltInListsAndBundles},
+    {27, "OmSetBlendFactor", NotBuiltInListsAndBundles},
+    {28, "OmSetStencilRef", NotBuiltInListsAndBundles},
+    {29, "SetPipelineState", InListsAndBundles<SetPipelineState>()},
+    {30, "SetDescriptorHeaps", {RecordingEntry<SetDescriptorHeaps>, BundleEntry<IgnoreBundledCall>}},
+    {31, "SetComputeRootSignature", InListsAndBundles<ForCompute<SetRootSignature>>()},
+    {32, "SetGraphicsRootSignature", InListsAndBundles<ForGraphics<SetRootSignature>>()},
+    {33, "SetComputeRootDescriptorTable", InListsAndBundles<ForCompute<SetRootTable>>()},
+    {34, "SetGraphicsRootDescriptorTable", InListsAndBundles<ForGraphics<SetRootTable>>()},
+    {35, "SetComputeRoot32BitConstant", InListsAndBundles<ForCompute<SetRootConstant>>()},
+    {36, "SetGraphicsRoot32BitConstant", InListsAndBundles<ForGraphics<SetRootConstant>>()},
+    {37, "SetComputeRoot32BitConstants", InListsAndBundles<ForCompute<SetRootConstants>, ArrayArgument<2, 1>>()},
+    {38, "SetGraphicsRoot32BitConstants", InListsAndBundles<ForGraphics<SetRootConstants>, ArrayArgument<2, 1>>()},
+    {39, "SetComputeRootConstantBufferView", InListsAndBundles<ForCompute<SetRootView>>()},
+    {40, "SetGraphicsRootConstantBufferView", InListsAndBundles<ForGraphics<SetRootView>>()},
+    {41, "SetComputeRootShaderResourceView", InListsAndBundles<ForCompute<SetRootView>>()},
+    {42, "SetGraphicsRootShaderResourceView", InListsAndBundles<ForGraphics<SetRootView>>()},
+    {43, "SetComputeRootUnorderedAccessView", InListsAndBundles<ForCompute<SetRootView>>()},
+    {44, "SetGraphicsRootUnorderedAccessView", InListsAndBundles<ForGraphics<SetRootView>>()},
+    {45, "IaSetIndexBuffer", NotBuiltInListsAndBundles},
+    {46, "IaSetVertexBuffers", NotBuiltInListsAndBundles},
+    {47, "SoSetTargets", NotBuiltInListsAndBundles},
+    {48, "OmSetRenderTargets", NotBuiltInListsAndBundles},
+    {49, "SetMarker", InListsAndBundles<SetMarker>()},
+    {50, "ClearRootArguments", InListsAndBundles<ClearRootArguments>()},
+    {51, "AtomicCopyBuffer", InLists<AtomicCopyBuffer>()},
+    {52, "OmSetDepthBounds", IgnoredInListsAndBundles},
+    {53, "SetSamplePositions", InListsAndBundles<SetSamplePositions, ArrayArgument<2, SamplePositionCount>>()},
+    {54, "ResourceResolveSubresourceRegion", NotBuiltInLists},
+    {55, "SetProtectedResourceSession", InListsAndBundles<SetProtectedSession>()},
+    {56, "WriteBufferImmediate", InListsAndBundles<WriteBufferImmediate, ArrayArgument<1, 0>, ArrayArgument<2, 0>>()},
+    {57, "SetViewInstanceMask", NotBuiltInListsAndBundles},
+    {58, "InitializeMetaCommand", NotBuiltInLists},
+    {59, "ExecuteMetaCommand", NotBuiltInListsAndBundles},
+    {60, "IgnoredRaytracingCall", IgnoredInLists},
+    {61, "IgnoredRaytracingCall", IgnoredInLists},
+    {62, "IgnoredRaytracingCall", IgnoredInLists},
+    {63, "SetPipelineState1", {CommandListEntry<SetPipelineState1>}},
+    {64, "DispatchRays", InLists<DispatchRays>()},
+    {65, "RsSetShadingRate", IgnoredInListsAndBundles},
+    {66, "RsSetShadingRateImage", IgnoredInListsAndBundles},
+    {67, "DispatchMesh", InListsAndBundles<DispatchMesh>()},
+    {68, "NoOpHandleCall", IgnoredInLists},
+    {69},  // empty in all tables
 };
 // clang-format on
 

@@ -60,13 +60,13 @@ void RequireSize(std::size_t size, std::size_t slots) {
 void FillCommandListTable(ddi::DdiVersion known, bool forBundles, std::span<void*> table) {
     for (std::size_t i = 0; i < table.size(); ++i) {
         const CommandListSlot& slot = CommandListSlots[i];
-        table[i] = forBundles ? slot.bundle.function : FormFor(known, slot.direct, slot.older);
+        table[i] = forBundles ? slot.newest.bundle.function : FormFor(known, slot.newest.direct, slot.older.forms);
     }
 }
 
-void FillFixedTable(std::span<const EntryPoint> slots, void** table, std::size_t size) {
+void FillFixedTable(std::span<const Slot> slots, void** table, std::size_t size) {
     RequireSize(size, slots.size());
-    std::transform(slots.begin(), slots.end(), table, [](EntryPoint slot) { return slot.function; });
+    std::transform(slots.begin(), slots.end(), table, [](const Slot& slot) { return slot.newest.function; });
 }
 
 void FillVersionedTable(Adapter& adapter, u32 type, void** table, std::size_t size, u32 kind,
@@ -128,9 +128,9 @@ void FillDeviceCoreTable(ddi::DdiVersion version, void** table) {
     if (hasCachedBlobs) count -= CachedBlobSlots.size();
     for (std::size_t i = 0; i < count; ++i) {
         if (hasCachedBlobs && i == FirstCachedBlobSlot) {
-            for (const EntryPoint& slot : CachedBlobSlots) *table++ = slot.function;
+            for (const Slot& slot : CachedBlobSlots) *table++ = slot.newest.function;
         }
-        *table++ = FormFor(known, DeviceCoreSlots[i].newest, DeviceCoreSlots[i].older);
+        *table++ = FormFor(known, DeviceCoreSlots[i].newest, DeviceCoreSlots[i].older.forms);
     }
 }
 

@@ -31,200 +31,214 @@ constexpr auto NotBuilt = DeviceEntryNotBuilt;
 
 void NoOpHandleCall(HandleRecord*) {}
 
-// Shaders are created in the same way, whatever their stage.
-template <int Slot, ddi::ShaderKind Kind>
-DeviceCoreSlot CreationOf() {
-    return {Entry<Slot, Report, CreateShader<Kind>>,
-            {{0xC0002, Entry<NotForVideo, Report, CreateOldestShader<Kind>>},
-             {0xC000A, Entry<NotForVideo, Report, CreateOlderShader<Kind>>}}};
+// Shaders were created in the same way, whatever their stage.
+template <ddi::ShaderKind Kind>
+OlderForms OlderShaderCreation() {
+    return {{0xC0002, Entry<NotForVideo, Report, CreateOldestShader<Kind>>},
+            {0xC000A, Entry<NotForVideo, Report, CreateOlderShader<Kind>>}};
 }
 
 // clang-format off
-const DeviceCoreSlot Slots[] = {
+const Slot Slots[] = {
     // Formats
-    {Entry<0, Report, CheckFormatSupport>},
-    {Entry<1, Report, CheckMultisampleQualityLevels>},
-    {Entry<2, Report, GetMipPacking>},
+    {0, "CheckFormatSupport", Entry<0, Report, CheckFormatSupport>},
+    {1, "CheckMultisampleQualityLevels", Entry<1, Report, CheckMultisampleQualityLevels>},
+    {2, "GetMipPacking", Entry<2, Report, GetMipPacking>},
 
     // Fixed-function states
-    {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 3 CalcPrivateElementLayoutSize
-    {NotBuilt, {{0xC0002, NotBuilt}}},  // 4 CreateElementLayout
-    {NotBuilt},  // 5 DestroyElementLayout
-    {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 6 CalcPrivateBlendStateSize
-    {NotBuilt, {{0xC0002, NotBuilt}}},  // 7 CreateBlendState
-    {NotBuilt},  // 8 DestroyBlendState
-    {NotBuilt, {{0xC000A, CalcPrivateSize24}}},  // 9 CalcPrivateDepthStencilStateSize
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 10 CreateDepthStencilState
-    {NotBuilt},  // 11 DestroyDepthStencilState
-    {NotBuilt, {{0xC0002, CalcPrivateSize24}}},  // 12 CalcPrivateRasterizerStateSize
-    {NotBuilt, {{0xC0002, NotBuilt}}},  // 13 CreateRasterizerState
-    {NotBuilt},  // 14 DestroyRasterizerState
+    {3, "CalcPrivateElementLayoutSize", NotBuilt, {{0xC0002, CalcPrivateSize24}}},
+    {4, "CreateElementLayout", NotBuilt, {{0xC0002, NotBuilt}}},
+    {5, "DestroyElementLayout", NotBuilt},
+    {6, "CalcPrivateBlendStateSize", NotBuilt, {{0xC0002, CalcPrivateSize24}}},
+    {7, "CreateBlendState", NotBuilt, {{0xC0002, NotBuilt}}},
+    {8, "DestroyBlendState", NotBuilt},
+    {9, "CalcPrivateDepthStencilStateSize", NotBuilt, {{0xC000A, CalcPrivateSize24}}},
+    {10, "CreateDepthStencilState", NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},
+    {11, "DestroyDepthStencilState", NotBuilt},
+    {12, "CalcPrivateRasterizerStateSize", NotBuilt, {{0xC0002, CalcPrivateSize24}}},
+    {13, "CreateRasterizerState", NotBuilt, {{0xC0002, NotBuilt}}},
+    {14, "DestroyRasterizerState", NotBuilt},
 
     // Shaders
-    {PrivateShaderSize<15>, {{0xC0002, PrivateOldestShaderSize}, {0xC000A, PrivateShaderSize<NotForVideo>}}},  // CalcPrivateShaderSize
-    CreationOf<16, Vertex>(),
-    CreationOf<17, Pixel>(),
-    CreationOf<18, Geometry>(),
-    CreationOf<19, Compute>(),
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 20 CalcPrivateGeometryShaderWithStreamOutputSize
-    {NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},  // 21 CreateGeometryShaderWithStreamOutput
-    {PrivateShaderSize<22>, {{0xC0002, PrivateOldestShaderSize}, {0xC000A, PrivateShaderSize<NotForVideo>}}},  // CalcPrivateTessellationShaderSize
-    CreationOf<23, Hull>(),
-    CreationOf<24, Domain>(),
-    {Entry<25, Report, DestroyShader>},
+    {15, "CalcPrivateShaderSize", PrivateShaderSize<15>,
+     {{0xC0002, PrivateOldestShaderSize},
+      {0xC000A, PrivateShaderSize<NotForVideo>}}},
+    {16, "CreateVertexShader", Entry<16, Report, CreateShader<Vertex>>, OlderShaderCreation<Vertex>()},
+    {17, "CreatePixelShader", Entry<17, Report, CreateShader<Pixel>>, OlderShaderCreation<Pixel>()},
+    {18, "CreateGeometryShader", Entry<18, Report, CreateShader<Geometry>>, OlderShaderCreation<Geometry>()},
+    {19, "CreateComputeShader", Entry<19, Report, CreateShader<Compute>>, OlderShaderCreation<Compute>()},
+    {20, "CalcPrivateGeometryShaderWithStreamOutputSize", NotBuilt,
+     {{0xC0002, NotBuilt},
+      {0xC000A, NotBuilt}}},
+    {21, "CreateGeometryShaderWithStreamOutput", NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},
+    {22, "CalcPrivateTessellationShaderSize", PrivateShaderSize<22>,
+     {{0xC0002, PrivateOldestShaderSize},
+      {0xC000A, PrivateShaderSize<NotForVideo>}}},
+    {23, "CreateHullShader", Entry<23, Report, CreateShader<Hull>>, OlderShaderCreation<Hull>()},
+    {24, "CreateDomainShader", Entry<24, Report, CreateShader<Domain>>, OlderShaderCreation<Domain>()},
+    {25, "DestroyShader", Entry<25, Report, DestroyShader>},
 
     // Queues and allocators
-    {PrivateSize<26>, {{0xC000A, CalcPrivateSize24}}},  // CalcPrivateCommandQueueSize
-    {Entry<27, Return, CreateCommandQueue>, {{0xC000A, Entry<NotForVideo, Return, CreateOlderCommandQueue>}}},
-    {Entry<28, Report, DestroyCommandQueue>},
-    {PrivateSize<29>, {{0xC001E, PrivateSizeByArguments<29>}}},  // CalcPrivateCommandAllocatorSize
-    {Entry<30, Return, CreateCommandAllocator>, {{0xC001E, Entry<30, Return, CreateCommandAllocatorAndPool>}}},
-    {Entry<31, Report, DestroyCommandAllocator>},
-    {Entry<32, Report, ResetCommandAllocator>, {{0xC001E, ResetCommandAllocatorAlone}}},
+    {26, "CalcPrivateCommandQueueSize", PrivateSize<26>, {{0xC000A, CalcPrivateSize24}}},
+    {27, "CreateCommandQueue", Entry<27, Return, CreateCommandQueue>,
+     {{0xC000A, Entry<NotForVideo, Return, CreateOlderCommandQueue>}}},
+    {28, "DestroyCommandQueue", Entry<28, Report, DestroyCommandQueue>},
+    {29, "CalcPrivateCommandAllocatorSize", PrivateSize<29>, {{0xC001E, PrivateSizeByArguments<29>}}},
+    {30, "CreateCommandAllocator", Entry<30, Return, CreateCommandAllocator>,
+     {{0xC001E, Entry<30, Return, CreateCommandAllocatorAndPool>}}},
+    {31, "DestroyCommandAllocator", Entry<31, Report, DestroyCommandAllocator>},
+    {32, "ResetCommandAllocator", Entry<32, Report, ResetCommandAllocator>,
+     {{0xC001E, ResetCommandAllocatorAlone}}},
 
     // Pipeline states
-    {PrivateSize<33>, {{0xC0014, CalcPrivateSize24}}},  // CalcPrivatePipelineStateSize
-    {Entry<34, Return, CreatePipelineState>,
+    {33, "CalcPrivatePipelineStateSize", PrivateSize<33>, {{0xC0014, CalcPrivateSize24}}},
+    {34, "CreatePipelineState", Entry<34, Return, CreatePipelineState>,
      {{0xC0002, Entry<NotForVideo, Return, CreateOldestPipelineState>},
       {0xC000A, Entry<NotForVideo, Return, CreateUnnamedPipelineState>},
       {0xC0014, Entry<NotForVideo, Return, CreatePipelineState>}}},
-    {Entry<35, Report, DestroyPipelineState>},
+    {35, "DestroyPipelineState", Entry<35, Report, DestroyPipelineState>},
 
     // Command lists
-    {PrivateSizeByArguments<36>},  // CalcPrivateCommandListSize
-    {Entry<NotForVideo, Return, CreateCommandList>, {{0xC001E, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},
-    {Entry<NotForVideo, Report, DestroyCommandList>},
+    {36, "CalcPrivateCommandListSize", PrivateSizeByArguments<36>},
+    {37, "CreateCommandList", Entry<NotForVideo, Return, CreateCommandList>,
+     {{0xC001E, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},
+    {38, "DestroyCommandList", Entry<NotForVideo, Report, DestroyCommandList>},
 
     // Fences
-    {PrivateSize<39>},  // CalcPrivateFenceSize
-    {Entry<40, Return, CreateFence>},
-    {Entry<41, Report, DestroyFence>},
+    {39, "CalcPrivateFenceSize", PrivateSize<39>},
+    {40, "CreateFence", Entry<40, Return, CreateFence>},
+    {41, "DestroyFence", Entry<41, Report, DestroyFence>},
 
     // Descriptors
-    {PrivateSizeByArguments<42>},  // CalcPrivateDescriptorHeapSize
-    {Entry<43, Return, CreateDescriptorHeap>},
-    {Entry<44, Report, DestroyDescriptorHeap>},
-    {Entry<45, Report, GetDescriptorSizeInBytes>},
-    {Entry<46, Report, GetCpuDescriptorHandleForHeapStart>},
-    {Entry<47, Report, GetGpuDescriptorHandleForHeapStart>},
-    {Entry<48, Report, CreateShaderResourceView>},
-    {Entry<49, Report, CreateConstantBufferView>},
-    {Entry<50, Report, CreateSampler>},
-    {Entry<51, Report, CreateUnorderedAccessView>},
-    {Entry<52, Report, CreateRenderTargetView>},
-    {Entry<53, Report, CreateDepthStencilView>},
+    {42, "CalcPrivateDescriptorHeapSize", PrivateSizeByArguments<42>},
+    {43, "CreateDescriptorHeap", Entry<43, Return, CreateDescriptorHeap>},
+    {44, "DestroyDescriptorHeap", Entry<44, Report, DestroyDescriptorHeap>},
+    {45, "GetDescriptorSizeInBytes", Entry<45, Report, GetDescriptorSizeInBytes>},
+    {46, "GetCpuDescriptorHandleForHeapStart", Entry<46, Report, GetCpuDescriptorHandleForHeapStart>},
+    {47, "GetGpuDescriptorHandleForHeapStart", Entry<47, Report, GetGpuDescriptorHandleForHeapStart>},
+    {48, "CreateShaderResourceView", Entry<48, Report, CreateShaderResourceView>},
+    {49, "CreateConstantBufferView", Entry<49, Report, CreateConstantBufferView>},
+    {50, "CreateSampler", Entry<50, Report, CreateSampler>},
+    {51, "CreateUnorderedAccessView", Entry<51, Report, CreateUnorderedAccessView>},
+    {52, "CreateRenderTargetView", Entry<52, Report, CreateRenderTargetView>},
+    {53, "CreateDepthStencilView", Entry<53, Report, CreateDepthStencilView>},
 
     // Root signatures
-    {PrivateSize<54>, {{0xC0002, CalcPrivateSize24}}},  // CalcPrivateRootSignatureSize
-    {Entry<55, Return, CreateRootSignature>, {{0xC0002, Entry<NotForVideo, Return, CreateOlderRootSignature>}}},
-    {Entry<56, Report, DestroyRootSignature>},
+    {54, "CalcPrivateRootSignatureSize", PrivateSize<54>, {{0xC0002, CalcPrivateSize24}}},
+    {55, "CreateRootSignature", Entry<55, Return, CreateRootSignature>,
+     {{0xC0002, Entry<NotForVideo, Return, CreateOlderRootSignature>}}},
+    {56, "DestroyRootSignature", Entry<56, Report, DestroyRootSignature>},
 
     // Heaps and resources
-    {Entry<NotForVideo, Return, MapHeap>},
-    {Entry<NotForVideo, Report, UnmapHeap>},
-    {Entry<NotForVideo, Report, CalcPrivateHeapAndResourceSizes>, {{0xC0014, Entry<NotForVideo, Report, CalcOlderPrivateHeapAndResourceSizes>}}},
-    {Entry<NotForVideo, Return, CreateHeapAndResource>, {{0xC0014, Entry<NotForVideo, Return, CreateOlderHeapAndResource>}}},
-    {Entry<61, Report, DestroyHeapAndResource>},
-    {Entry<NotForVideo, Return, MakeResident>},
-    {Entry<63, Return, Evict>},
-    {Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes>},
-    {Entry<65, Return, OpenHeapAndResource>, {{0xC001E, Entry<65, Return, OpenOlderHeapAndResource>}}},
-    {Entry<NotForVideo, Report, CopyDescriptors>},
-    {Entry<67, Report, CopyDescriptorsSimple>},
+    {57, "MapHeap", Entry<NotForVideo, Return, MapHeap>},
+    {58, "UnmapHeap", Entry<NotForVideo, Report, UnmapHeap>},
+    {59, "CalcPrivateHeapAndResourceSizes", Entry<NotForVideo, Report, CalcPrivateHeapAndResourceSizes>,
+     {{0xC0014, Entry<NotForVideo, Report, CalcOlderPrivateHeapAndResourceSizes>}}},
+    {60, "CreateHeapAndResource", Entry<NotForVideo, Return, CreateHeapAndResource>,
+     {{0xC0014, Entry<NotForVideo, Return, CreateOlderHeapAndResource>}}},
+    {61, "DestroyHeapAndResource", Entry<61, Report, DestroyHeapAndResource>},
+    {62, "MakeResident", Entry<NotForVideo, Return, MakeResident>},
+    {63, "Evict", Entry<63, Return, Evict>},
+    {64, "CalcPrivateOpenedHeapAndResourceSizes", Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes>},
+    {65, "OpenHeapAndResource", Entry<65, Return, OpenHeapAndResource>,
+     {{0xC001E, Entry<65, Return, OpenOlderHeapAndResource>}}},
+    {66, "CopyDescriptors", Entry<NotForVideo, Report, CopyDescriptors>},
+    {67, "CopyDescriptorsSimple", Entry<67, Report, CopyDescriptorsSimple>},
 
     // Query heaps and command signatures
-    {NotBuilt},  // 68 CalcPrivateQueryHeapSize
-    {NotBuilt},  // 69 CreateQueryHeap
-    {NotBuilt},  // 70 DestroyQueryHeap
-    {NotBuilt},  // 71 CalcPrivateCommandSignatureSize
-    {NotBuilt},  // 72 CreateCommandSignature
-    {NotBuilt},  // 73 DestroyCommandSignature
+    {68, "CalcPrivateQueryHeapSize", NotBuilt},
+    {69, "CreateQueryHeap", NotBuilt},
+    {70, "DestroyQueryHeap", NotBuilt},
+    {71, "CalcPrivateCommandSignatureSize", NotBuilt},
+    {72, "CreateCommandSignature", NotBuilt},
+    {73, "DestroyCommandSignature", NotBuilt},
 
     // Queries about resources
-    {Entry<74, Report, CheckResourceVirtualAddress>},
-    {Entry<75, Report, CheckResourceAllocationInfo>,
+    {74, "CheckResourceVirtualAddress", Entry<74, Report, CheckResourceVirtualAddress>},
+    {75, "CheckResourceAllocationInfo", Entry<75, Report, CheckResourceAllocationInfo>,
      {{0xC000A, Entry<NotForVideo, Report, CheckResourceAllocationInfoV1>}}},
-    {Entry<76, Report, CheckSubresourceInfo>},
-    {Entry<77, Report, CheckExistingResourceAllocationInfo>, {{0xC000A, Entry<NotForVideo, Report, CheckExistingResourceAllocationInfoV1>}}},
-    {Entry<78, Return, OfferResources>},
-    {Entry<79, Return, ReclaimResources>},
+    {76, "CheckSubresourceInfo", Entry<76, Report, CheckSubresourceInfo>},
+    {77, "CheckExistingResourceAllocationInfo", Entry<77, Report, CheckExistingResourceAllocationInfo>,
+     {{0xC000A, Entry<NotForVideo, Report, CheckExistingResourceAllocationInfoV1>}}},
+    {78, "OfferResources", Entry<78, Return, OfferResources>},
+    {79, "ReclaimResources", Entry<79, Return, ReclaimResources>},
 
     // The rest of the oldest interface
-    {Entry<80, Report, OnlyForVideo<u32>>},  // GetImplicitPhysicalAdapterMask
-    {Entry<81, Report, OnlyForVideo<u32, const void*>>},  // GetPresentPrivateDriverDataSize
-    {Entry<82, Report, QueryNodeMap>},
-    {NotBuilt},  // 83 RetrieveShaderComment
-    {Entry<84, Report, CheckResourceAllocationHandle>},
+    {80, "GetImplicitPhysicalAdapterMask", Entry<80, Report, OnlyForVideo<u32>>},
+    {81, "GetPresentPrivateDriverDataSize", Entry<81, Report, OnlyForVideo<u32, const void*>>},
+    {82, "QueryNodeMap", Entry<82, Report, QueryNodeMap>},
+    {83, "RetrieveShaderComment", NotBuilt},
+    {84, "CheckResourceAllocationHandle", Entry<84, Report, CheckResourceAllocationHandle>},
 
     // Pipeline libraries
-    {NotBuilt},  // 85 CalcPrivatePipelineLibrarySize
-    {NotBuilt},  // 86 CreatePipelineLibrary
-    {NotBuilt},  // 87 DestroyPipelineLibrary
-    {NotBuilt},  // 88 AddPipelineStateToLibrary
-    {NotBuilt},  // 89 CalcSerializedLibrarySize
-    {NotBuilt},  // 90 SerializeLibrary
+    {85, "CalcPrivatePipelineLibrarySize", NotBuilt},
+    {86, "CreatePipelineLibrary", NotBuilt},
+    {87, "DestroyPipelineLibrary", NotBuilt},
+    {88, "AddPipelineStateToLibrary", NotBuilt},
+    {89, "CalcSerializedLibrarySize", NotBuilt},
+    {90, "SerializeLibrary", NotBuilt},
 
     // Tools
-    {Entry<91, Report, GetDebugAllocationInfo>},
+    {91, "GetDebugAllocationInfo", Entry<91, Report, GetDebugAllocationInfo>},
 
     // Command pools
-    {PrivateSize<92>},  // CalcPrivateCommandPoolSize
-    {Entry<93, Return, CreateCommandPool>},
-    {Entry<94, Report, DestroyCommandPool>},
-    {Entry<95, Report, SetObjectTargetPool>},
+    {92, "CalcPrivateCommandPoolSize", PrivateSize<92>},
+    {93, "CreateCommandPool", Entry<93, Return, CreateCommandPool>},
+    {94, "DestroyCommandPool", Entry<94, Report, DestroyCommandPool>},
+    {95, "SetObjectTargetPool", Entry<95, Report, SetObjectTargetPool>},
 
     // Protected content
-    {PrivateSize<96, 0>},  // CalcPrivateProtectedResourceSessionSize
-    {Entry<97, Return, OnlyForVideo<void, const void*, HandleRecord*, u64>>},  // CreateProtectedResourceSession
-    {Entry<98, Report, OnlyForVideo<void, HandleRecord*>>},  // DestroyProtectedResourceSession
+    {96, "CalcPrivateProtectedResourceSessionSize", PrivateSize<96, 0>},
+    {97, "CreateProtectedResourceSession", Entry<97, Return, OnlyForVideo<void, const void*, HandleRecord*, u64>>},
+    {98, "DestroyProtectedResourceSession", Entry<98, Report, OnlyForVideo<void, HandleRecord*>>},
 
     // Meta-commands
-    {NotBuilt},  // 99 EnumerateMetaCommands
-    {NotBuilt},  // 100 EnumerateMetaCommandParameters
-    {NotBuilt},  // 101 CalcPrivateMetaCommandSize
-    {NotBuilt},  // 102 CreateMetaCommand
-    {NotBuilt},  // 103 DestroyMetaCommand
-    {NotBuilt},  // 104 GetMetaCommandRequiredParameterInfo
+    {99, "EnumerateMetaCommands", NotBuilt},
+    {100, "EnumerateMetaCommandParameters", NotBuilt},
+    {101, "CalcPrivateMetaCommandSize", NotBuilt},
+    {102, "CreateMetaCommand", NotBuilt},
+    {103, "DestroyMetaCommand", NotBuilt},
+    {104, "GetMetaCommandRequiredParameterInfo", NotBuilt},
 
     // State objects
-    {NotBuilt},  // 105 CalcPrivateStateObjectSize
-    {NotBuilt},  // 106 CreateStateObject
-    {NotBuilt},  // 107 DestroyStateObject
-    {NotBuilt},  // 108 GetRaytracingAccelerationStructurePrebuildInfo
-    {NotBuilt},  // 109 CheckDriverMatchingIdentifier
-    {NotBuilt},  // 110 GetShaderIdentifier
-    {NotBuilt},  // 111 GetShaderIdentifier
-    {NotBuilt},  // 112 GetPipelineStackSize
-    {NoOpHandleCall},
+    {105, "CalcPrivateStateObjectSize", NotBuilt},
+    {106, "CreateStateObject", NotBuilt},
+    {107, "DestroyStateObject", NotBuilt},
+    {108, "GetRaytracingAccelerationStructurePrebuildInfo", NotBuilt},
+    {109, "CheckDriverMatchingIdentifier", NotBuilt},
+    {110, "GetShaderIdentifier", NotBuilt},
+    {111, "GetShaderStackSize", NotBuilt},
+    {112, "GetPipelineStackSize", NotBuilt},
+    {113, "SetPipelineStackSize", NoOpHandleCall},
 
     // Modes
-    {Entry<114, Report, SetBackgroundProcessingMode>},
+    {114, "SetBackgroundProcessingMode", Entry<114, Report, SetBackgroundProcessingMode>},
 
     // Additions to state objects
-    {NotBuilt},  // 115 CalcPrivateAddToStateObjectSize
-    {NotBuilt},  // 116 AddToStateObject
-    {Entry<117, Report, CreateSamplerFeedbackUnorderedAccessView>},
+    {115, "CalcPrivateAddToStateObjectSize", NotBuilt},
+    {116, "AddToStateObject", NotBuilt},
+    {117, "CreateSamplerFeedbackUnorderedAccessView", Entry<117, Report, CreateSamplerFeedbackUnorderedAccessView>},
 
     // Mesh shaders
-    {Entry<118, Report, CreateShader<Amplification>>},
-    {Entry<119, Report, CreateShader<Mesh>>},
-    {PrivateShaderSize<120>},  // CalcPrivateMeshShaderSize
+    {118, "CreateAmplificationShader", Entry<118, Report, CreateShader<Amplification>>},
+    {119, "CreateMeshShader", Entry<119, Report, CreateShader<Mesh>>},
+    {120, "CalcPrivateMeshShaderSize", PrivateShaderSize<120>},
 
     // Video
-    {Entry<121, Report, OnlyForVideo<void, u32>>},  // ForwardDeviceUintToVideoModule
+    {121, "ForwardDeviceUintToVideoModule", Entry<121, Report, OnlyForVideo<void, u32>>},
 };
 
-const EntryPoint SlotsOfOldestInterface[] = {
-    NotBuilt,  // GetPipelineStateCachedBlob
-    NotBuilt,  // FreePipelineStateCachedBlob
-    NotBuilt,  // CalcPrivateCachedPipelineStateSize
-    NotBuilt,  // CreatePipelineStateFromCachedBlob
+const Slot SlotsOfOldestInterface[] = {
+    {57, "GetPipelineStateCachedBlob", NotBuilt},
+    {58, "FreePipelineStateCachedBlob", NotBuilt},
+    {59, "CalcPrivateCachedPipelineStateSize", NotBuilt},
+    {60, "CreatePipelineStateFromCachedBlob", NotBuilt},
 };
 // clang-format on
 
 }  // namespace
 
-const std::span<const DeviceCoreSlot> DeviceCoreSlots = Slots;
-const std::span<const EntryPoint> CachedBlobSlots = SlotsOfOldestInterface;
+const std::span<const Slot> DeviceCoreSlots = Slots;
+const std::span<const Slot> CachedBlobSlots = SlotsOfOldestInterface;
 
 }  // namespace BRIVO

@@ -36,31 +36,46 @@ struct OlderForm {
     EntryPoint entry;
 };
 
-struct DeviceCoreSlot {
-    EntryPoint newest;
-    OlderForm older[4] = {};  // the oldest first
+// The oldest first.
+struct OlderForms {
+    OlderForm forms[3];
+
+    OlderForms(OlderForm first = {}, OlderForm second = {}, OlderForm third = {})
+        : forms{first, second, third} {}
 };
 
-struct CommandListSlot {
-    EntryPoint direct;
-    EntryPoint bundle;        // empty where bundles cannot hold the call
-    OlderForm older[2] = {};  // of the direct entry, the oldest first
+// A row of a table. One with a number alone is a slot that stays empty.
+template <class Entries>
+struct SlotRow {
+    std::size_t number;     // a test checks it against the row's place
+    const char* name = "";  // the runtime's
+    Entries newest = {};
+    OlderForms older = {};
 };
+
+// One call in the table of command lists and in that of bundles. Only the direct entry has older forms.
+struct ListEntries {
+    EntryPoint direct;
+    EntryPoint bundle = {};  // empty where bundles cannot hold the call
+};
+
+using Slot = SlotRow<EntryPoint>;
+using CommandListSlot = SlotRow<ListEntries>;
 
 // In the slot order of the newest interface; earlier ones have the first of them.
-extern const std::span<const DeviceCoreSlot> DeviceCoreSlots;
+extern const std::span<const Slot> DeviceCoreSlots;
 extern const std::span<const CommandListSlot> CommandListSlots;
 
 // Entries that interface 0xC0002 alone has, between slots 56 and 57.
 inline constexpr std::size_t FirstCachedBlobSlot = 57;
-extern const std::span<const EntryPoint> CachedBlobSlots;
+extern const std::span<const Slot> CachedBlobSlots;
 
 // The tables that are the same in every version.
-extern const std::span<const EntryPoint> QueueSlots;
-extern const std::span<const EntryPoint> PresentationSlots;
-extern const std::span<const EntryPoint> DeviceOptionSlots;
-extern const std::span<const EntryPoint> ProtectedSessionSlots;
-extern const std::span<const EntryPoint> CommandListExtraSlots;
+extern const std::span<const Slot> QueueSlots;
+extern const std::span<const Slot> PresentationSlots;
+extern const std::span<const Slot> DeviceOptionSlots;
+extern const std::span<const Slot> ProtectedSessionSlots;
+extern const std::span<const Slot> CommandListExtraSlots;
 
 // Stand for entries that do not exist yet: E_NOTIMPL is reported and returned.
 HRESULT DeviceEntryNotBuilt(HandleRecord* device);

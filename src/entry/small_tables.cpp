@@ -17,54 +17,53 @@ void QueueCallNotBuilt(CommandQueue&) {
 }
 
 // clang-format off
-const EntryPoint Queue[] = {
-    QueueEntry<ExecuteCommandLists>,
-    nullptr,
-    nullptr,
-    QueueEntry<QueueCallNotBuilt>,  // UpdateTileMappings
-    QueueEntry<QueueCallNotBuilt>,  // CopyTileMappings
-    QueueEntry<InvalidateQueueOutputRecord>,
-    QueueEntry<NoOpCommandQueueCall>,
+const Slot Queue[] = {
+    {0, "ExecuteCommandLists", QueueEntry<ExecuteCommandLists>},
+    {1}, {2},
+    {3, "UpdateTileMappings", QueueEntry<QueueCallNotBuilt>},
+    {4, "CopyTileMappings", QueueEntry<QueueCallNotBuilt>},
+    {5, "InvalidateQueueOutputRecord", QueueEntry<InvalidateQueueOutputRecord>},
+    {6, "NoOpCommandQueueCall", QueueEntry<NoOpCommandQueueCall>},
 };
 
-const EntryPoint Presentation[21] = {
-    nullptr,
-    GetGammaCaps,
-    SetDisplayMode,
-    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-    CheckPresentDurationSupport,
+const Slot Presentation[] = {
+    {0},
+    {1, "GetGammaCaps", GetGammaCaps},
+    {2, "SetDisplayMode", SetDisplayMode},
+    {3}, {4}, {5}, {6}, {7}, {8}, {9}, {10}, {11}, {12}, {13}, {14}, {15}, {16},
+    {17, "CheckPresentDurationSupport", CheckPresentDurationSupport},
+    {18}, {19}, {20},
 };
 
-const EntryPoint DeviceOptions[] = {
-    Entry<NotForVideo, Return, EnumerateDeviceOptions>,
-    Entry<NotForVideo, Return, QueryDeviceOptionSupport>,
-    Entry<NotForVideo, Return, OnlyForVideo<void, u32, u32>>,  // SetDeviceOption
-    Entry<NotForVideo, Return, SetDeviceOptionData>,
+const Slot DeviceOptions[] = {
+    {0, "EnumerateDeviceOptions", Entry<NotForVideo, Return, EnumerateDeviceOptions>},
+    {1, "QueryDeviceOptionSupport", Entry<NotForVideo, Return, QueryDeviceOptionSupport>},
+    {2, "SetDeviceOption", Entry<NotForVideo, Return, OnlyForVideo<void, u32, u32>>},
+    {3, "SetDeviceOptionData", Entry<NotForVideo, Return, SetDeviceOptionData>},
 };
 
-const EntryPoint ProtectedSessions[] = {
-    CalcPrivateSize24,
-    Entry<NotForVideo, Return, CreateProtectedSessionStub>,
-    Entry<NotForVideo, Report, DestroyProtectedSessionStub>,
-    Entry<NotForVideo, Drop, FillProtectedSessionSupportFlags>,
-    RecordingEntry<EnsureCommandBufferSelectedWithFlags>,
-    RecordingEntry<EnsureCommandBufferSelected>,
-    Entry<NotForVideo, Drop, ProtectedSessionQueryStub>,
+const Slot ProtectedSessions[] = {
+    {0, "CalcPrivateProtectedSessionSize", CalcPrivateSize24},
+    {1, "CreateProtectedSession", Entry<NotForVideo, Return, CreateProtectedSessionStub>},
+    {2, "DestroyProtectedSession", Entry<NotForVideo, Report, DestroyProtectedSessionStub>},
+    {3, "FillProtectedSessionSupportFlags", Entry<NotForVideo, Drop, FillProtectedSessionSupportFlags>},
+    {4, "EnsureCommandBufferSelectedWithFlags", RecordingEntry<EnsureCommandBufferSelectedWithFlags>},
+    {5, "EnsureCommandBufferSelected", RecordingEntry<EnsureCommandBufferSelected>},
+    {6, "ProtectedSessionQuery", Entry<NotForVideo, Drop, ProtectedSessionQueryStub>},
 };
 
-const EntryPoint CommandListExtras[] = {
-    CommandListEntry<IgnoreCall>,
-    CommandListEntry<IgnoreCall>,
+const Slot CommandListExtras[] = {
+    {0, "NoOpTable20Entry0", CommandListEntry<IgnoreCall>},
+    {1, "NoOpTable20Entry1", CommandListEntry<IgnoreCall>},
 };
 // clang-format on
 
 }  // namespace
 
-const std::span<const EntryPoint> QueueSlots = Queue;
-const std::span<const EntryPoint> PresentationSlots = Presentation;
-const std::span<const EntryPoint> DeviceOptionSlots = DeviceOptions;
-const std::span<const EntryPoint> ProtectedSessionSlots = ProtectedSessions;
-const std::span<const EntryPoint> CommandListExtraSlots = CommandListExtras;
+const std::span<const Slot> QueueSlots = Queue;
+const std::span<const Slot> PresentationSlots = Presentation;
+const std::span<const Slot> DeviceOptionSlots = DeviceOptions;
+const std::span<const Slot> ProtectedSessionSlots = ProtectedSessions;
+const std::span<const Slot> CommandListExtraSlots = CommandListExtras;
 
 }  // namespace BRIVO
