@@ -2,6 +2,12 @@
 
 namespace BRIVO {
 
+extern "C" [[gnu::weak]] void VeskOnException(const Exception& exception) noexcept;
+
+Exception::Exception(HRESULT result, SourcePlace place) noexcept : result_(result), place_(place) {
+    if (VeskOnException != nullptr) VeskOnException(*this);
+}
+
 HRESULT ResultOfCurrentException() noexcept {
     try {
         throw;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cassert>
 #include <new>
 #include <stdexcept>
 #include <utility>
@@ -28,24 +29,41 @@ inline constexpr HRESULT DXGI_ERROR_UNSUPPORTED = MakeResult(0x887A0004);
 
 namespace BRIVO {
 
+// As a default argument, Here() is the place of the call. A function that throws for its caller takes one so.
+// Not std::source_location: clang-tidy 14 cannot read that.
+struct SourcePlace {
+    const char* file;
+    int line;
+
+    static constexpr SourcePlace Here(const char* inFile = __builtin_FILE(), int atLine = __builtin_LINE()) {
+        return {inFile, atLine};
+    }
+};
+
 // The one exception type of the driver. Thrown where a failure is seen, caught only by the guards below.
+// What callers can do wrong throws; what only the driver can do wrong is an assert.
 class Exception {
   public:
-    explicit Exception(HRESULT result) : result_(result) {}
+    [[gnu::cold]] explicit Exception(HRESULT result, SourcePlace place = SourcePlace::Here()) noexcept;
     HRESULT Result() const { return result_; }
+    SourcePlace Place() const { return place_; }
 
   private:
     HRESULT result_;
+    SourcePlace place_;
 };
 
+// Hears of every exception, if the program defines and exports it. The tests do; it must not allocate.
+extern "C" [[gnu::visibility("default")]] void VeskOnException(const Exception& exception) noexcept;
+
 // Raises a failing result; E_PENDING and other failures alike. Callers that expect E_PENDING test it first.
-inline void ThrowIfFailed(HRESULT result) {
-    if (Failed(result)) throw Exception(result);
+inline void ThrowIfFailed(HRESULT result, SourcePlace place = SourcePlace::Here()) {
+    if (Failed(result)) throw Exception(result, place);
 }
 
 template <class T>
-T* Require(T* pointer) {
-    if (pointer == nullptr) throw Exception(E_INVALIDARG);
+T* Require(T* pointer, SourcePlace place = SourcePlace::Here()) {
+    if (pointer == nullptr) throw Exception(E_INVALIDARG, place);
     return pointer;
 }
 
@@ -65,11 +83,11 @@ HRESULT Guard(Body&& body) noexcept {
 
 // Calls into another module. Whatever it throws becomes E_FAIL.
 template <class Call>
-decltype(auto) CallOutside(Call&& call) {
+decltype(auto) CallOutside(Call&& call, SourcePlace place = SourcePlace::Here()) {
     try {
         return std::forward<Call>(call)();
     } catch (...) {
-        throw Exception(E_FAIL);
+        throw Exception(E_FAIL, place);
     }
 }
 

@@ -18,8 +18,8 @@ static_assert(sizeof(HandleRecord) == 24);
 
 // The object behind a handle. A null handle and an empty record are both refused.
 template <class T>
-T& ObjectFromHandle(const HandleRecord* handle) {
-    return *static_cast<T*>(Require(Require(handle)->object));
+T& ObjectFromHandle(const HandleRecord* handle, SourcePlace place = SourcePlace::Here()) {
+    return *static_cast<T*>(Require(Require(handle, place)->object, place));
 }
 
 // Makes the object behind `record`. The record names it only when it is whole, and stays empty on a failure.

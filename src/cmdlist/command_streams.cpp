@@ -14,12 +14,14 @@ void RecordedBatch::Append(const RecordedBatch& next) {
 }
 
 void RecordedBatch::End() const {
+    assert(link != nullptr && "an empty batch has no end");
     ::new (link) CmdBatchEnd;
 }
 
 CommandStreams::CommandStreams() : runs_{StartOfRun(0), StartOfRun(1), StartOfRun(2), StartOfRun(3)} {}
 
 void CommandStreams::Initialize(GpuPool& pool) {
+    assert(selected_ == nullptr && "nothing is being recorded");
     for (CommandBuffer& buffer : buffers_) buffer.Initialize(pool);
 }
 

@@ -34,7 +34,6 @@ class CommandStreams {
   public:
     CommandStreams();
 
-    // Only when nothing is recorded.
     void Initialize(GpuPool& pool);
     // Gives back the memory and what was recorded into it.
     void Release() noexcept;

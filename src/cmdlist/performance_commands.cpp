@@ -28,9 +28,10 @@ void Emit(CommandList& list, PerformanceCommand command) {
 }
 
 template <class Argument>
-const Argument& Check(const CommandList& list, const Argument* argument) {
+const Argument& Check(const CommandList& list, const Argument* argument,
+                      SourcePlace place = SourcePlace::Here()) {
     list.device.performance.RequireEnabled();
-    return *Require(argument);
+    return *Require(argument, place);
 }
 
 constexpr u32 WithoutLowBits(u32 marker) {

@@ -7,8 +7,8 @@ namespace BRIVO {
 namespace {
 
 // The runtime's one answer that means failure here. It must not reach the runtime as it is: it reads success.
-void RequireNotRefused(HRESULT result) {
-    if (result == 1) throw Exception(E_FAIL);
+void RequireNotRefused(HRESULT result, SourcePlace place = SourcePlace::Here()) {
+    if (result == 1) throw Exception(E_FAIL, place);
 }
 
 }  // namespace

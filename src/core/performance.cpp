@@ -12,8 +12,8 @@ namespace {
 
 using siblings::PerformanceCommand;
 
-void RequireSuccess(bool isDone) {
-    if (!isDone) throw Exception(E_FAIL);
+void RequireSuccess(bool isDone, SourcePlace place = SourcePlace::Here()) {
+    if (!isDone) throw Exception(E_FAIL, place);
 }
 
 // The memory that queries need; none where the module does not take part.

@@ -11,6 +11,8 @@ namespace BRIVO {
 
 namespace {
 
+using enum ddi::InterfaceVersion;
+
 constexpr auto NotBuilt = CommandListEntryNotBuilt;
 
 // A call that records into an open list.
@@ -25,8 +27,10 @@ ListEntries InListsAndBundles() {
     return {RecordingEntry<Work>, ReplayedEntry<Work, Arrays...>};
 }
 
+// Calls that only check the handle: IgnoredRaytracingCall, UnsupportedCommandListCall, NoOpCommandListCall.
 const ListEntries IgnoredInLists{CommandListEntry<IgnoreCall>};
 const ListEntries IgnoredInListsAndBundles{CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>};
+
 const ListEntries NotBuiltInLists{NotBuilt};
 const ListEntries NotBuiltInListsAndBundles{NotBuilt, NotBuilt};
 
@@ -34,7 +38,7 @@ const ListEntries NotBuiltInListsAndBundles{NotBuilt, NotBuilt};
 const CommandListSlot Slots[] = {
     {0, "CloseCommandList", {RecordingEntry<CloseCommandList>, BundleEntry<CloseBundle>}},
     {1, "ResetCommandList", {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>},
-     {{0xC001E, CommandListEntry<ResetCommandListWithAllocator>}}},
+     {{Interface30, CommandListEntry<ResetCommandListWithAllocator>}}},
     {2, "DrawInstanced", NotBuiltInListsAndBundles},
     {3, "DrawIndexedInstanced", NotBuiltInListsAndBundles},
     {4, "Dispatch", InListsAndBundles<Dispatch>()},
@@ -50,9 +54,9 @@ const CommandListSlot Slots[] = {
     {14, "ResourceResolveSubresource", NotBuiltInLists},
     {15, "ExecuteBundle", InLists<ExecuteBundle>()},
     {16, "ExecuteIndirect", NotBuiltInListsAndBundles},
-    {17, "ResourceBarrier", NotBuiltInLists, {{0xC000A, NotBuilt}}},
+    {17, "ResourceBarrier", NotBuiltInLists, {{Interface10, NotBuilt}}},
     {18, "Blt", NotBuiltInLists},
-    {19, "Present", NotBuiltInLists, {{0xC000A, NotBuilt}, {0xC0028, NotBuilt}}},
+    {19, "Present", NotBuiltInLists, {{Interface10, NotBuilt}, {Interface40, NotBuilt}}},
     {20, "BeginQuery", NotBuiltInLists},
     {21, "EndQuery", NotBuiltInLists},
     {22, "ResolveQueryData", NotBuiltInLists},
@@ -93,9 +97,9 @@ const CommandListSlot Slots[] = {
     {57, "SetViewInstanceMask", NotBuiltInListsAndBundles},
     {58, "InitializeMetaCommand", NotBuiltInLists},
     {59, "ExecuteMetaCommand", NotBuiltInListsAndBundles},
-    {60, "IgnoredRaytracingCall", IgnoredInLists},
-    {61, "IgnoredRaytracingCall", IgnoredInLists},
-    {62, "IgnoredRaytracingCall", IgnoredInLists},
+    {60, "BuildRaytracingAccelerationStructure", IgnoredInLists},
+    {61, "EmitRaytracingAccelerationStructurePostbuildInfo", IgnoredInLists},
+    {62, "CopyRaytracingAccelerationStructure", IgnoredInLists},
     {63, "SetPipelineState1", {CommandListEntry<SetPipelineState1>}},
     {64, "DispatchRays", InLists<DispatchRays>()},
     {65, "RsSetShadingRate", IgnoredInListsAndBundles},

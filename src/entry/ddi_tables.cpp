@@ -53,14 +53,15 @@ void* FormFor(ddi::DdiVersion known, EntryPoint newest, std::span<const OlderFor
     return form == older.end() ? newest.function : form->entry.function;
 }
 
-void RequireSize(std::size_t size, std::size_t slots) {
-    if (size != slots * sizeof(void*)) throw Exception(E_INVALIDARG);
+void RequireSize(std::size_t size, std::size_t slots, SourcePlace place = SourcePlace::Here()) {
+    if (size != slots * sizeof(void*)) throw Exception(E_INVALIDARG, place);
 }
 
 void FillCommandListTable(ddi::DdiVersion known, bool forBundles, std::span<void*> table) {
     for (std::size_t i = 0; i < table.size(); ++i) {
         const CommandListSlot& slot = CommandListSlots[i];
-        table[i] = forBundles ? slot.newest.bundle.function : FormFor(known, slot.newest.direct, slot.older.forms);
+        table[i] =
+            forBundles ? slot.newest.bundle.function : FormFor(known, slot.newest.direct, slot.older.forms);
     }
 }
 

@@ -26,6 +26,7 @@ namespace {
 
 using enum OnFailure;
 using enum ddi::ShaderKind;
+using enum ddi::InterfaceVersion;
 
 constexpr auto NotBuilt = DeviceEntryNotBuilt;
 
@@ -34,8 +35,8 @@ void NoOpHandleCall(HandleRecord*) {}
 // Shaders were created in the same way, whatever their stage.
 template <ddi::ShaderKind Kind>
 OlderForms OlderShaderCreation() {
-    return {{0xC0002, Entry<NotForVideo, Report, CreateOldestShader<Kind>>},
-            {0xC000A, Entry<NotForVideo, Report, CreateOlderShader<Kind>>}};
+    return {{Interface2, Entry<NotForVideo, Report, CreateOldestShader<Kind>>},
+            {Interface10, Entry<NotForVideo, Report, CreateOlderShader<Kind>>}};
 }
 
 // clang-format off
@@ -46,62 +47,62 @@ const Slot Slots[] = {
     {2, "GetMipPacking", Entry<2, Report, GetMipPacking>},
 
     // Fixed-function states
-    {3, "CalcPrivateElementLayoutSize", NotBuilt, {{0xC0002, CalcPrivateSize24}}},
-    {4, "CreateElementLayout", NotBuilt, {{0xC0002, NotBuilt}}},
+    {3, "CalcPrivateElementLayoutSize", NotBuilt, {{Interface2, CalcPrivateSize24}}},
+    {4, "CreateElementLayout", NotBuilt, {{Interface2, NotBuilt}}},
     {5, "DestroyElementLayout", NotBuilt},
-    {6, "CalcPrivateBlendStateSize", NotBuilt, {{0xC0002, CalcPrivateSize24}}},
-    {7, "CreateBlendState", NotBuilt, {{0xC0002, NotBuilt}}},
+    {6, "CalcPrivateBlendStateSize", NotBuilt, {{Interface2, CalcPrivateSize24}}},
+    {7, "CreateBlendState", NotBuilt, {{Interface2, NotBuilt}}},
     {8, "DestroyBlendState", NotBuilt},
-    {9, "CalcPrivateDepthStencilStateSize", NotBuilt, {{0xC000A, CalcPrivateSize24}}},
-    {10, "CreateDepthStencilState", NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},
+    {9, "CalcPrivateDepthStencilStateSize", NotBuilt, {{Interface10, CalcPrivateSize24}}},
+    {10, "CreateDepthStencilState", NotBuilt, {{Interface2, NotBuilt}, {Interface10, NotBuilt}}},
     {11, "DestroyDepthStencilState", NotBuilt},
-    {12, "CalcPrivateRasterizerStateSize", NotBuilt, {{0xC0002, CalcPrivateSize24}}},
-    {13, "CreateRasterizerState", NotBuilt, {{0xC0002, NotBuilt}}},
+    {12, "CalcPrivateRasterizerStateSize", NotBuilt, {{Interface2, CalcPrivateSize24}}},
+    {13, "CreateRasterizerState", NotBuilt, {{Interface2, NotBuilt}}},
     {14, "DestroyRasterizerState", NotBuilt},
 
     // Shaders
     {15, "CalcPrivateShaderSize", PrivateShaderSize<15>,
-     {{0xC0002, PrivateOldestShaderSize},
-      {0xC000A, PrivateShaderSize<NotForVideo>}}},
+     {{Interface2, PrivateOldestShaderSize},
+      {Interface10, PrivateShaderSize<NotForVideo>}}},
     {16, "CreateVertexShader", Entry<16, Report, CreateShader<Vertex>>, OlderShaderCreation<Vertex>()},
     {17, "CreatePixelShader", Entry<17, Report, CreateShader<Pixel>>, OlderShaderCreation<Pixel>()},
     {18, "CreateGeometryShader", Entry<18, Report, CreateShader<Geometry>>, OlderShaderCreation<Geometry>()},
     {19, "CreateComputeShader", Entry<19, Report, CreateShader<Compute>>, OlderShaderCreation<Compute>()},
     {20, "CalcPrivateGeometryShaderWithStreamOutputSize", NotBuilt,
-     {{0xC0002, NotBuilt},
-      {0xC000A, NotBuilt}}},
-    {21, "CreateGeometryShaderWithStreamOutput", NotBuilt, {{0xC0002, NotBuilt}, {0xC000A, NotBuilt}}},
+     {{Interface2, NotBuilt},
+      {Interface10, NotBuilt}}},
+    {21, "CreateGeometryShaderWithStreamOutput", NotBuilt, {{Interface2, NotBuilt}, {Interface10, NotBuilt}}},
     {22, "CalcPrivateTessellationShaderSize", PrivateShaderSize<22>,
-     {{0xC0002, PrivateOldestShaderSize},
-      {0xC000A, PrivateShaderSize<NotForVideo>}}},
+     {{Interface2, PrivateOldestShaderSize},
+      {Interface10, PrivateShaderSize<NotForVideo>}}},
     {23, "CreateHullShader", Entry<23, Report, CreateShader<Hull>>, OlderShaderCreation<Hull>()},
     {24, "CreateDomainShader", Entry<24, Report, CreateShader<Domain>>, OlderShaderCreation<Domain>()},
     {25, "DestroyShader", Entry<25, Report, DestroyShader>},
 
     // Queues and allocators
-    {26, "CalcPrivateCommandQueueSize", PrivateSize<26>, {{0xC000A, CalcPrivateSize24}}},
+    {26, "CalcPrivateCommandQueueSize", PrivateSize<26>, {{Interface10, CalcPrivateSize24}}},
     {27, "CreateCommandQueue", Entry<27, Return, CreateCommandQueue>,
-     {{0xC000A, Entry<NotForVideo, Return, CreateOlderCommandQueue>}}},
+     {{Interface10, Entry<NotForVideo, Return, CreateOlderCommandQueue>}}},
     {28, "DestroyCommandQueue", Entry<28, Report, DestroyCommandQueue>},
-    {29, "CalcPrivateCommandAllocatorSize", PrivateSize<29>, {{0xC001E, PrivateSizeByArguments<29>}}},
+    {29, "CalcPrivateCommandAllocatorSize", PrivateSize<29>, {{Interface30, PrivateSizeByArguments<29>}}},
     {30, "CreateCommandAllocator", Entry<30, Return, CreateCommandAllocator>,
-     {{0xC001E, Entry<30, Return, CreateCommandAllocatorAndPool>}}},
+     {{Interface30, Entry<30, Return, CreateCommandAllocatorAndPool>}}},
     {31, "DestroyCommandAllocator", Entry<31, Report, DestroyCommandAllocator>},
     {32, "ResetCommandAllocator", Entry<32, Report, ResetCommandAllocator>,
-     {{0xC001E, ResetCommandAllocatorAlone}}},
+     {{Interface30, ResetCommandAllocatorAlone}}},
 
     // Pipeline states
-    {33, "CalcPrivatePipelineStateSize", PrivateSize<33>, {{0xC0014, CalcPrivateSize24}}},
+    {33, "CalcPrivatePipelineStateSize", PrivateSize<33>, {{Interface20, CalcPrivateSize24}}},
     {34, "CreatePipelineState", Entry<34, Return, CreatePipelineState>,
-     {{0xC0002, Entry<NotForVideo, Return, CreateOldestPipelineState>},
-      {0xC000A, Entry<NotForVideo, Return, CreateUnnamedPipelineState>},
-      {0xC0014, Entry<NotForVideo, Return, CreatePipelineState>}}},
+     {{Interface2, Entry<NotForVideo, Return, CreateOldestPipelineState>},
+      {Interface10, Entry<NotForVideo, Return, CreateUnnamedPipelineState>},
+      {Interface20, Entry<NotForVideo, Return, CreatePipelineState>}}},
     {35, "DestroyPipelineState", Entry<35, Report, DestroyPipelineState>},
 
     // Command lists
     {36, "CalcPrivateCommandListSize", PrivateSizeByArguments<36>},
     {37, "CreateCommandList", Entry<NotForVideo, Return, CreateCommandList>,
-     {{0xC001E, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},
+     {{Interface30, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},
     {38, "DestroyCommandList", Entry<NotForVideo, Report, DestroyCommandList>},
 
     // Fences
@@ -124,24 +125,24 @@ const Slot Slots[] = {
     {53, "CreateDepthStencilView", Entry<53, Report, CreateDepthStencilView>},
 
     // Root signatures
-    {54, "CalcPrivateRootSignatureSize", PrivateSize<54>, {{0xC0002, CalcPrivateSize24}}},
+    {54, "CalcPrivateRootSignatureSize", PrivateSize<54>, {{Interface2, CalcPrivateSize24}}},
     {55, "CreateRootSignature", Entry<55, Return, CreateRootSignature>,
-     {{0xC0002, Entry<NotForVideo, Return, CreateOlderRootSignature>}}},
+     {{Interface2, Entry<NotForVideo, Return, CreateOlderRootSignature>}}},
     {56, "DestroyRootSignature", Entry<56, Report, DestroyRootSignature>},
 
     // Heaps and resources
     {57, "MapHeap", Entry<NotForVideo, Return, MapHeap>},
     {58, "UnmapHeap", Entry<NotForVideo, Report, UnmapHeap>},
     {59, "CalcPrivateHeapAndResourceSizes", Entry<NotForVideo, Report, CalcPrivateHeapAndResourceSizes>,
-     {{0xC0014, Entry<NotForVideo, Report, CalcOlderPrivateHeapAndResourceSizes>}}},
+     {{Interface20, Entry<NotForVideo, Report, CalcOlderPrivateHeapAndResourceSizes>}}},
     {60, "CreateHeapAndResource", Entry<NotForVideo, Return, CreateHeapAndResource>,
-     {{0xC0014, Entry<NotForVideo, Return, CreateOlderHeapAndResource>}}},
+     {{Interface20, Entry<NotForVideo, Return, CreateOlderHeapAndResource>}}},
     {61, "DestroyHeapAndResource", Entry<61, Report, DestroyHeapAndResource>},
     {62, "MakeResident", Entry<NotForVideo, Return, MakeResident>},
     {63, "Evict", Entry<63, Return, Evict>},
     {64, "CalcPrivateOpenedHeapAndResourceSizes", Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes>},
     {65, "OpenHeapAndResource", Entry<65, Return, OpenHeapAndResource>,
-     {{0xC001E, Entry<65, Return, OpenOlderHeapAndResource>}}},
+     {{Interface30, Entry<65, Return, OpenOlderHeapAndResource>}}},
     {66, "CopyDescriptors", Entry<NotForVideo, Report, CopyDescriptors>},
     {67, "CopyDescriptorsSimple", Entry<67, Report, CopyDescriptorsSimple>},
 
@@ -156,10 +157,10 @@ const Slot Slots[] = {
     // Queries about resources
     {74, "CheckResourceVirtualAddress", Entry<74, Report, CheckResourceVirtualAddress>},
     {75, "CheckResourceAllocationInfo", Entry<75, Report, CheckResourceAllocationInfo>,
-     {{0xC000A, Entry<NotForVideo, Report, CheckResourceAllocationInfoV1>}}},
+     {{Interface10, Entry<NotForVideo, Report, CheckResourceAllocationInfoV1>}}},
     {76, "CheckSubresourceInfo", Entry<76, Report, CheckSubresourceInfo>},
     {77, "CheckExistingResourceAllocationInfo", Entry<77, Report, CheckExistingResourceAllocationInfo>,
-     {{0xC000A, Entry<NotForVideo, Report, CheckExistingResourceAllocationInfoV1>}}},
+     {{Interface10, Entry<NotForVideo, Report, CheckExistingResourceAllocationInfoV1>}}},
     {78, "OfferResources", Entry<78, Return, OfferResources>},
     {79, "ReclaimResources", Entry<79, Return, ReclaimResources>},
 

@@ -16,9 +16,9 @@ using siblings::PerformanceCommand;
 using siblings::PerformanceParameter;
 
 template <class Request>
-Request& Check(const Device& device, Request* request) {
+Request& Check(const Device& device, Request* request, SourcePlace place = SourcePlace::Here()) {
     device.performance.RequireEnabled();
-    return *Require(request);
+    return *Require(request, place);
 }
 
 void Enable(Device& device, const u64* toolContext) {

@@ -21,10 +21,11 @@ struct EntryPoint {
 // The last version that an older form serves: an interface whole, or up to one of its builds.
 struct LastVersion {
     u32 interface = 0;
-    u32 build = 0xFFFF;
+    u32 build = ddi::DdiVersion::LastBuild;
 
     constexpr LastVersion() = default;
-    constexpr LastVersion(u32 ofInterface, u32 ofBuild = 0xFFFF) : interface(ofInterface), build(ofBuild) {}
+    constexpr LastVersion(u32 ofInterface, u32 ofBuild = ddi::DdiVersion::LastBuild)
+        : interface(ofInterface), build(ofBuild) {}
     constexpr bool Covers(ddi::DdiVersion version) const {
         return version.Interface() < interface ||
                (version.Interface() == interface && version.Build() <= build);

@@ -44,12 +44,12 @@ const Slot DeviceOptions[] = {
 
 const Slot ProtectedSessions[] = {
     {0, "CalcPrivateProtectedSessionSize", CalcPrivateSize24},
-    {1, "CreateProtectedSession", Entry<NotForVideo, Return, CreateProtectedSessionStub>},
-    {2, "DestroyProtectedSession", Entry<NotForVideo, Report, DestroyProtectedSessionStub>},
+    {1, "CreateProtectedSessionStub", Entry<NotForVideo, Return, CreateProtectedSessionStub>},
+    {2, "DestroyProtectedSessionStub", Entry<NotForVideo, Report, DestroyProtectedSessionStub>},
     {3, "FillProtectedSessionSupportFlags", Entry<NotForVideo, Drop, FillProtectedSessionSupportFlags>},
     {4, "EnsureCommandBufferSelectedWithFlags", RecordingEntry<EnsureCommandBufferSelectedWithFlags>},
     {5, "EnsureCommandBufferSelected", RecordingEntry<EnsureCommandBufferSelected>},
-    {6, "ProtectedSessionQuery", Entry<NotForVideo, Drop, ProtectedSessionQueryStub>},
+    {6, "ProtectedSessionQueryStub", Entry<NotForVideo, Drop, ProtectedSessionQueryStub>},
 };
 
 const Slot CommandListExtras[] = {

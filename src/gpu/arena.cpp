@@ -75,6 +75,7 @@ void StateHeap::StartChunk(u64 largestReservation) {
 
 CommandSpace StateHeap::Reserve(Region& region, u64 size) {
     const u64 offset = region.Next();
+    assert(offset + size <= region.end && "room was made");
     region.used = offset + size;
     return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
 }

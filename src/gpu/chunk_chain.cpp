@@ -16,6 +16,7 @@ void ChunkChain::Release() noexcept {
 }
 
 const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth) {
+    assert(pool_ != nullptr && "the chain is initialized");
     if (current_ == Count()) {
         chunks_.reserve(chunks_.size() + 1);
         const u64 before = current_ != 0 ? chunks_.back().block->size : 0;
@@ -28,6 +29,7 @@ const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth)
 }
 
 void ChunkChain::FreeFirst() {
+    assert(!chunks_.empty());
     pool_->Free(chunks_.front().block);
     chunks_.erase(chunks_.begin());
     current_ = std::min(current_, Count());

@@ -63,6 +63,7 @@ void BatchSegment::Settle() {
 }
 
 void* BatchSegment::Link() const {
+    assert(lastChunk_ != 0 && "the run is settled");
     return buffer_->chain_[lastChunk_].block->cpuAddress + end_ - sizeof(CmdBatchJump);
 }
 
@@ -71,6 +72,7 @@ u64 BatchSegment::GpuAddress() const {
 }
 
 u32 BatchSegment::FirstLength() const {
+    assert(lastChunk_ != 0 && "the run is settled");
     const u64 end = firstChunk_ == lastChunk_ ? end_ : buffer_->chain_[firstChunk_].used;
     return static_cast<u32>(end - start_);
 }

@@ -30,6 +30,7 @@ const InternalBuffer* GpuPool::TakeCached(u64 size) {
 
 void GpuPool::Return(const InternalBuffer* block) noexcept {
     std::lock_guard lock(mutex_);
+    assert(returned_.size() < blocks_.size() && "a block is returned once");
     returned_.push_back(block);
     hasReturned_.store(true, std::memory_order_relaxed);
 }
@@ -38,6 +39,7 @@ void GpuPool::Free(const InternalBuffer* block) noexcept {
     InternalBufferOwner freed(nullptr, {});
     std::lock_guard lock(mutex_);
     const auto owner = std::ranges::find(blocks_, block, &InternalBufferOwner::get);
+    assert(owner != blocks_.end() && "the block is of this pool");
     freed = std::move(*owner);
     blocks_.erase(owner);
 }

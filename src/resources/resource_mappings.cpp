@@ -33,8 +33,8 @@ siblings::SkmReserveRangeRequest ReserveRange(const Device& device, u64 size,
 }
 
 // A release may still be pending: that is as good as done.
-void ThrowUnlessReleased(HRESULT result) {
-    if (result != E_PENDING) ThrowIfFailed(result);
+void ThrowUnlessReleased(HRESULT result, SourcePlace place = SourcePlace::Here()) {
+    if (result != E_PENDING) ThrowIfFailed(result, place);
 }
 
 void ReleaseRange(const Device& device, u64 address, u64 size) {

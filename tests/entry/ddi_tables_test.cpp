@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "entry/slots.h"
 #include "sim/device.h"
 #include "sim/machine.h"
 
@@ -130,6 +131,18 @@ std::set<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
             unbuilt.insert(i);
     }
     return unbuilt;
+}
+
+TEST(SlotRows, StandWhereTheirNumbersSay) {
+    const auto expectInOrder = [](const auto& rows, std::size_t place = 0) {
+        for (const auto& row : rows) ASSERT_EQ(row.number, place++) << row.name;
+    };
+    using namespace BRIVO;
+    for (const auto& rows : {DeviceCoreSlots, QueueSlots, PresentationSlots, DeviceOptionSlots,
+                             ProtectedSessionSlots, CommandListExtraSlots})
+        expectInOrder(rows);
+    expectInOrder(CommandListSlots);
+    expectInOrder(CachedBlobSlots, FirstCachedBlobSlot);
 }
 
 // Entries that are still to come. Take out what you build; put nothing in.

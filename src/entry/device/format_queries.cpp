@@ -11,8 +11,8 @@ namespace {
 
 using ddi::Format;
 
-void RequireFormat(u32 format) {
-    if (format == Format::Unknown || format > Format::B4G4R4A4_UNORM) throw Exception(E_INVALIDARG);
+void RequireFormat(u32 format, SourcePlace place = SourcePlace::Here()) {
+    if (format == Format::Unknown || format > Format::B4G4R4A4_UNORM) throw Exception(E_INVALIDARG, place);
 }
 
 // Formats that some applications use in more ways than the runtime demands.

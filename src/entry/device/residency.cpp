@@ -97,8 +97,8 @@ class Paging {
     HRESULT result_ = S_OK;
 };
 
-void ThrowUnlessStarted(HRESULT result) {
-    if (result != E_PENDING) ThrowIfFailed(result);
+void ThrowUnlessStarted(HRESULT result, SourcePlace place = SourcePlace::Here()) {
+    if (result != E_PENDING) ThrowIfFailed(result, place);
 }
 
 }  // namespace
