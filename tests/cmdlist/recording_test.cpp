@@ -2,31 +2,17 @@
 #include <thread>
 
 #include "ddi/command_queue.h"
-#include "sim/application.h"
 #include "sim/resource.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class Recording : public testing::Test {
-  protected:
-    sim::CommandList NewList(ddi::CommandListType type = ddi::CommandListType::Commands) {
-        return sim::CommandList(app.device, app.pool, type);
-    }
-    void Run(const sim::CommandList& list) {
-        list.Close();
-        EXPECT_THAT(list.TakeErrors(), IsEmpty());
-        EXPECT_THAT(app.Execute({&list}), IsEmpty());
-        EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
-    }
-
-    sim::Machine machine;
-    sim::Runtime runtime;
-    sim::Application app{runtime};
-};
+using Recording = sim::ApplicationTest;
+using RecordingInOlderInterfaces = sim::SimulatorTest;
+using RecordingThreads = sim::ApplicationTest;
 
 TEST_F(Recording, TellsTheListOfMistakes) {
     const sim::CommandList list = NewList();
@@ -36,33 +22,33 @@ TEST_F(Recording, TellsTheListOfMistakes) {
         return list.TakeErrors();
     };
     EXPECT_THAT(reset(nullptr), ElementsAre(E_INVALIDARG));
-    list.WriteImmediate(app.buffer.Address(), 1);
+    list.WriteImmediate(app->buffer.Address(), 1);
     EXPECT_THAT(list.TakeErrors(), IsEmpty()) << "the list is as it was";
     list.Close();
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
-    list.WriteImmediate(app.buffer.Address(), 2);
+    list.WriteImmediate(app->buffer.Address(), 2);
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "it is closed";
     list.Call(slot::SetPipelineState1, nullptr);
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "no state object";
 
-    app.device.Entry(slot::CloseCommandList)(nullptr);
-    EXPECT_THAT(runtime.TakeErrors(app.device.RuntimeHandle()), IsEmpty()) << "there is nobody to tell";
+    app->device.Entry(slot::CloseCommandList)(nullptr);
+    EXPECT_THAT(runtime.TakeErrors(app->device.RuntimeHandle()), IsEmpty()) << "there is nobody to tell";
 }
 
 TEST_F(Recording, WritesInTheOrderOfTheStream) {
     const sim::CommandList list = NewList();
-    const u64 address = app.buffer.Address();
+    const u64 address = app->buffer.Address();
     const ddi::ImmediateWrite writes[] = {{address, 1}, {0x80, 2}, {address + 4, 3}, {address, 4}};
     using Mode = ddi::ImmediateWriteMode;
     const Mode modes[] = {Mode::Default, Mode::Default, Mode::MarkerOut, Mode::MarkerIn};
     list.Call(slot::WriteBufferImmediate, 4, writes, modes);
     list.Call(slot::WriteBufferImmediate, 1, nullptr, nullptr);
     Run(list);
-    EXPECT_THAT((app.buffer.At<std::array<u32, 3>>()), ElementsAre(4, 3, 0));
+    EXPECT_THAT((app->buffer.At<std::array<u32, 3>>()), ElementsAre(4, 3, 0));
 }
 
 TEST_F(Recording, CopiesValuesAsAWhole) {
-    const sim::Resource resource(app.device, sim::DescribeBuffer(4096), sim::UploadMemory);
+    const sim::Resource resource(app->device, sim::DescribeBuffer(4096), sim::UploadMemory);
     auto& values = *static_cast<std::array<u64, 4>*>(resource.Map());
     constexpr u64 Value = 0x1122334455667788;
     values = {Value, 0, 0, 0};
@@ -84,25 +70,25 @@ TEST_F(Recording, CopiesValuesAsAWhole) {
 
 TEST_F(Recording, OfBundlesIsReplayedWithWhatTheCallerHadThen) {
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
-    std::vector<ddi::ImmediateWrite> writes = {{app.buffer.Address(), 1}, {app.buffer.Address() + 4, 2}};
+    std::vector<ddi::ImmediateWrite> writes = {{app->buffer.Address(), 1}, {app->buffer.Address() + 4, 2}};
     bundle.Call(slot::WriteBufferImmediate, 2, writes.data(), nullptr);
-    writes.assign(2, {app.buffer.Address(), 0xBAD});
-    bundle.WriteImmediate(app.buffer.Address() + 8, 3);
+    writes.assign(2, {app->buffer.Address(), 0xBAD});
+    bundle.WriteImmediate(app->buffer.Address() + 8, 3);
     bundle.Close();
 
     const auto replay = [&] {
-        app.buffer.At<std::array<u32, 3>>() = {};
+        app->buffer.At<std::array<u32, 3>>() = {};
         const sim::CommandList list = NewList();
         list.Call(slot::ExecuteBundle, bundle.Handle());
         Run(list);
-        return app.buffer.At<std::array<u32, 3>>();
+        return app->buffer.At<std::array<u32, 3>>();
     };
     EXPECT_THAT(replay(), ElementsAre(1, 2, 3));
     EXPECT_THAT(replay(), ElementsAre(1, 2, 3));
-    bundle.Reset(app.pool);
+    bundle.Reset(app->pool);
     EXPECT_THAT(replay(), ElementsAre(0, 0, 0));
 
-    EXPECT_THAT(app.Execute({&bundle}), ElementsAre(E_INVALIDARG)) << "queues run lists only";
+    EXPECT_THAT(app->Execute({&bundle}), ElementsAre(E_INVALIDARG)) << "queues run lists only";
     const sim::CommandList list = NewList();
     list.Call(slot::ExecuteBundle, list.Handle());
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "a list is no bundle";
@@ -112,7 +98,7 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
     const auto patternAfter = [&](u32 samples, std::vector<ddi::SamplePosition> positions, bool restore) {
         const sim::CommandList list = NewList();
         list.Call(slot::SetSamplePositions, samples, 1, positions.data());
-        list.WriteImmediate(app.buffer.Address(), 1);
+        list.WriteImmediate(app->buffer.Address(), 1);
         if (restore) list.Call(slot::SetSamplePositions, 0, 0, nullptr);
         runtime.kernel.gpu.Forget();
         Run(list);
@@ -140,7 +126,7 @@ TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
     const ddi::SamplePosition position{-8, 7};
     const sim::CommandList list = NewList();
     list.Close();
-    const ddi::ResetCommandListArguments reset{.pool = app.pool.Handle(), .markerTracking = 1};
+    const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .markerTracking = 1};
     list.Call(slot::ResetCommandList, &reset);
     list.Call(slot::DispatchRays, nullptr);
     list.Call(slot::SetSamplePositions, 1, 1, &position);
@@ -172,10 +158,8 @@ TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
 }
 
 // Up to interface 0xC001E lists are created open, and reset with allocators.
-TEST(RecordingInOlderInterfaces, WorksTheSame) {
+TEST_F(RecordingInOlderInterfaces, WorksTheSame) {
     using BRIVO::HandleRecord;
-    const sim::Machine machine;
-    sim::Runtime runtime;
     const sim::Adapter adapter(runtime);
     const sim::Buffer buffer(runtime, 4096);
     for (const u64 interface : {0xC0002, 0xC000A, 0xC0014, 0xC001E}) {
@@ -220,19 +204,16 @@ TEST(RecordingInOlderInterfaces, WorksTheSame) {
     EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
 }
 
-TEST(RecordingThreads, DoNotDisturbEachOther) {
+TEST_F(RecordingThreads, DoNotDisturbEachOther) {
     constexpr u32 Threads = 8, Writes = 4000, Frames = 3;
-    const sim::Machine machine;
-    sim::Runtime runtime;
-    const sim::Application app(runtime);
     std::vector<std::thread> threads;
     for (u32 thread = 0; thread < Threads; ++thread) {
         threads.emplace_back([&, thread] {
-            const u64 address = app.buffer.Address() + u64{thread} * Writes * 4;
-            sim::CommandAllocator allocator(app.device);
-            const sim::CommandPool pool(app.device, allocator);
-            const sim::CommandQueue queue(app.device);
-            const sim::CommandList list(app.device, pool);
+            const u64 address = app->buffer.Address() + u64{thread} * Writes * 4;
+            sim::CommandAllocator allocator(app->device);
+            const sim::CommandPool pool(app->device, allocator);
+            const sim::CommandQueue queue(app->device);
+            const sim::CommandList list(app->device, pool);
             for (u32 frame = 1; frame <= Frames; ++frame) {
                 for (u32 i = 0; i < Writes; ++i) list.WriteImmediate(address + 4 * i, frame * i);
                 list.Close();
@@ -244,7 +225,7 @@ TEST(RecordingThreads, DoNotDisturbEachOther) {
     }
     for (std::thread& thread : threads) thread.join();
     u32 right = 0;
-    for (u32 i = 0; i < Threads * Writes; ++i) right += app.buffer.At<u32>(4 * i) == Frames * (i % Writes);
+    for (u32 i = 0; i < Threads * Writes; ++i) right += app->buffer.At<u32>(4 * i) == Frames * (i % Writes);
     EXPECT_EQ(right, Threads * Writes);
     EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
 }

@@ -8,7 +8,7 @@
 #include "sim/adapter.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace {
 
@@ -16,19 +16,8 @@ namespace control = platform::control;
 using platform::RegistryRoot;
 using testing::ElementsAre;
 
-class AdapterTest : public testing::Test {
+class AdapterTest : public sim::SimulatorTest {
   protected:
-    // Loaded while they can be found: a test may hide them.
-    AdapterTest() {
-        sim::MemoryLayout();
-        sim::Compiler();
-    }
-    ~AdapterTest() override {
-        sim::ExpectQuiet(runtime);
-        EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
-        EXPECT_EQ(sim::Compiler().Complaints(), "");
-    }
-
     // Leaves out one of the sibling modules.
     void Uninstall(std::string_view name) {
         const auto folder = machine.DriveC() / "modules";
@@ -56,8 +45,6 @@ class AdapterTest : public testing::Test {
         return result;
     }
 
-    sim::Machine machine;
-    sim::Runtime runtime;
     sim::FrontEnd frontEnd;
 };
 

@@ -1,6 +1,6 @@
 #include "sim/command_list.h"
 #include "sim/modules/instrumentation_control.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace {
 
@@ -10,7 +10,7 @@ using testing::IsEmpty;
 std::vector<std::string> heard;
 void* deviceHeardOf;
 
-class InstrumentationTest : public testing::Test {
+class InstrumentationTest : public sim::SimulatorTest {
   protected:
     InstrumentationTest() {
         heard.clear();
@@ -22,11 +22,8 @@ class InstrumentationTest : public testing::Test {
             heard.push_back(device == deviceHeardOf ? "destroyed" : "destroyed another");
         };
     }
-    ~InstrumentationTest() override { sim::ExpectQuiet(runtime); }
 
-    sim::Machine machine;
     sim::InstrumentationTool tool;
-    sim::Runtime runtime;
     sim::FrontEnd frontEnd;
 };
 

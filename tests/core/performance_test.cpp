@@ -1,7 +1,7 @@
 #include "sim/command_list.h"
 #include "sim/modules/performance_control.h"
 #include "sim/modules/performance_slots.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace {
 
@@ -10,7 +10,7 @@ using siblings::PerformanceCommand;
 using testing::ElementsAre;
 
 // A performance tool with its modules.
-class PerformanceTest : public testing::Test {
+class PerformanceTest : public sim::SimulatorTest {
   protected:
     PerformanceTest() {
         sim::Counters() = {};
@@ -18,7 +18,6 @@ class PerformanceTest : public testing::Test {
         frontEnd.SetBit(ddi::ModuleSwitchesOffset, 9);
     }
     ~PerformanceTest() override {
-        sim::ExpectQuiet(runtime);
         EXPECT_EQ(sim::Counters().contexts, 0);
         EXPECT_EQ(sim::Counters().queries, 0);
     }
@@ -39,8 +38,6 @@ class PerformanceTest : public testing::Test {
         return request.queries;
     }
 
-    sim::Machine machine;
-    sim::Runtime runtime;
     sim::FrontEnd frontEnd;
 };
 

@@ -1,9 +1,7 @@
-#include <gmock/gmock.h>
-
 #include <optional>
 
 #include "sim/adapter.h"
-#include "sim/machine.h"
+#include "tests/fixture.h"
 
 namespace {
 
@@ -19,7 +17,7 @@ struct Caps {
     std::vector<u32> words;
 };
 
-class AdapterCaps : public testing::Test {
+class AdapterCaps : public sim::SimulatorTest {
   protected:
     Caps Ask(u32 type, u32 size, std::optional<u32> info = {}, std::vector<u32> words = {}) {
         const sim::Adapter adapter(runtime, frontEnd);
@@ -30,8 +28,6 @@ class AdapterCaps : public testing::Test {
         return {result, words};
     }
 
-    sim::Machine machine;
-    sim::Runtime runtime;
     sim::FrontEnd frontEnd;
 };
 

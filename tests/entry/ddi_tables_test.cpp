@@ -1,11 +1,9 @@
-#include <gmock/gmock.h>
-
 #include <map>
 #include <set>
 
 #include "entry/slots.h"
 #include "sim/device.h"
-#include "sim/machine.h"
+#include "tests/fixture.h"
 
 namespace {
 
@@ -39,7 +37,7 @@ struct TableMemory {
     }
 };
 
-class DdiTables : public testing::Test {
+class DdiTables : public sim::SimulatorTest {
   protected:
     HRESULT Fill(u32 type, TableMemory& table, std::size_t size, u32 kind = 0) {
         return adapter.Call(&ddi::AdapterTable::FillDdiTable, type, table.slots.data(), size, kind, u64{0});
@@ -58,8 +56,6 @@ class DdiTables : public testing::Test {
         EXPECT_NE(table.slots[size / 8 - 1], TableMemory::Untouched);
     }
 
-    sim::Machine machine;
-    sim::Runtime runtime;
     sim::Adapter adapter{runtime};
 };
 

@@ -1,4 +1,5 @@
 #include "tests/entry/device_test.h"
+#include "tests/fixture.h"
 
 namespace {
 
@@ -6,7 +7,7 @@ using testing::ElementsAre;
 
 constexpr u32 Kept = 0xCDCDCDCD;
 
-class DeviceOptions : public testing::Test {
+class DeviceOptions : public sim::SimulatorTest {
   protected:
     static std::vector<u32> List(const sim::Device& device) {
         u32 count = Kept;
@@ -30,8 +31,6 @@ class DeviceOptions : public testing::Test {
         return value;
     }
 
-    sim::Machine machine;
-    sim::Runtime runtime;
     sim::FrontEnd frontEnd;
 };
 

@@ -2,12 +2,12 @@
 
 #include "sim/device.h"
 #include "sim/modules/video_control.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace sim {
 
-// A device whose adapter has loaded the video module. Everything must have been given back at the end.
-class DeviceTest : public testing::Test {
+// A device with nothing made on it, whose adapter has loaded the video module.
+class DeviceTest : public SimulatorTest {
   protected:
     explicit DeviceTest(const FrontEnd& frontEnd = {}) {
         Video().Reset();
@@ -19,16 +19,9 @@ class DeviceTest : public testing::Test {
                                 0u, u64{0}),
                   S_OK);
     }
-    ~DeviceTest() override {
-        device.reset();
-        adapter.reset();
-        ExpectQuiet(runtime);
-    }
 
     std::vector<HRESULT> Errors() { return runtime.TakeErrors(device->RuntimeHandle()); }
 
-    Machine machine;
-    Runtime runtime;
     std::optional<Adapter> adapter;
     std::optional<Device> device;
 };

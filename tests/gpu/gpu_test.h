@@ -6,7 +6,7 @@
 #include "gpu/runtime_memory.h"
 #include "sim/front_end.h"
 #include "sim/modules/memory_layout_control.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace BRIVO {
 
@@ -59,16 +59,6 @@ class DeviceMemory {
     RuntimeMemory memory_;
 };
 
-// A test on memory of the GPU. All of it must have been given back at the end.
-class GpuTest : public testing::Test {
-  protected:
-    ~GpuTest() override {
-        sim::ExpectQuiet(runtime);
-        EXPECT_EQ(sim::MemoryLayout().alive.layouts, 0);
-    }
-
-    sim::Machine machine;
-    sim::Runtime runtime;
-};
+using GpuTest = sim::SimulatorTest;
 
 }  // namespace BRIVO

@@ -13,14 +13,10 @@ using testing::SizeIs;
 class DispatchTest : public PipelineTest {
   protected:
     sim::PipelineState NewPipeline(const sim::Shader& shader) const {
-        return sim::PipelineState(app->device, *signature, shader);
-    }
-    void TearDown() override {
-        signature.reset();
-        PipelineTest::TearDown();
+        return sim::PipelineState(app->device, signature, shader);
     }
 
-    std::optional<sim::RootSignature> signature{std::in_place, app->device, Signature};
+    const sim::RootSignature signature{app->device, Signature};
 };
 
 TEST_F(DispatchTest, FindsWhatWasBound) {
@@ -28,14 +24,14 @@ TEST_F(DispatchTest, FindsWhatWasBound) {
     const sim::DescriptorHeap samplers(app->device, ddi::DescriptorHeapType::Samplers, 4);
     for (u32 i = 0; i < 8; ++i) *reinterpret_cast<u32*>(views.CpuStart() + i * 64) = 0x100 + i;
     for (u32 i = 0; i < 4; ++i) *reinterpret_cast<u32*>(samplers.CpuStart() + i * 16) = 0x200 + i;
-    const sim::Shader shader(app->device, *signature, {42});
+    const sim::Shader shader(app->device, signature, {42});
     const sim::PipelineState pipeline = NewPipeline(shader);
     ASSERT_EQ(pipeline.Result(), S_OK);
 
     const Recorder recorder(*app);
     recorder.SetHeaps({&views, &samplers});
     recorder.SetPipeline(pipeline);
-    recorder.SetSignature(*signature);
+    recorder.SetSignature(signature);
     recorder.SetConstant(7, 1);
     recorder.SetTable(Views, views.GpuStart() + 2 * 64);
     recorder.SetTable(Samplers, samplers.GpuStart() + 3 * 16);
@@ -108,13 +104,13 @@ TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
 
 // The constants that a dispatch was recorded with stay its own.
 TEST_F(DispatchTest, KeepsItsConstantsAndPipeline) {
-    const sim::Shader first(app->device, *signature, {1}), second(app->device, *signature, {2});
+    const sim::Shader first(app->device, signature, {1}), second(app->device, signature, {2});
     const sim::PipelineState one = NewPipeline(first), other = NewPipeline(second);
 
     const Recorder recorder(*app);
     recorder.Dispatch();  // there is no pipeline yet
     recorder.SetPipeline(one);
-    recorder.SetSignature(*signature);
+    recorder.SetSignature(signature);
     recorder.SetConstant(1);
     recorder.Dispatch();
     recorder.Dispatch(0);
@@ -124,7 +120,7 @@ TEST_F(DispatchTest, KeepsItsConstantsAndPipeline) {
     recorder.Dispatch();
     recorder.SetConstant(3);
     recorder.SetPipeline(one);
-    recorder.SetSignature(*signature);  // the same one keeps the arguments
+    recorder.SetSignature(signature);  // the same one keeps the arguments
     recorder.Dispatch();
     recorder.List().Call(slot::ClearRootArguments);
     recorder.Dispatch();
@@ -138,7 +134,7 @@ TEST_F(DispatchTest, KeepsItsConstantsAndPipeline) {
 }
 
 TEST_F(DispatchTest, IsReplayedFromBundles) {
-    const sim::Shader shader(app->device, *signature, {1});
+    const sim::Shader shader(app->device, signature, {1});
     const sim::PipelineState pipeline = NewPipeline(shader);
     const Recorder bundle(app->device, app->pool, ddi::CommandListType::Bundle);
     std::vector<u32> values = {4, 5, 6};
@@ -149,7 +145,7 @@ TEST_F(DispatchTest, IsReplayedFromBundles) {
     bundle.List().Close();
 
     const Recorder recorder(*app);
-    recorder.SetSignature(*signature);
+    recorder.SetSignature(signature);
     recorder.SetConstant(9);
     recorder.List().Call(slot::ExecuteBundle, bundle.List().Handle());
     const auto& dispatches = Run(recorder);
@@ -160,11 +156,11 @@ TEST_F(DispatchTest, IsReplayedFromBundles) {
 
 // Other work in between takes the GPU's compute state away.
 TEST_F(DispatchTest, ComesBackAfterOtherWork) {
-    const sim::Shader shader(app->device, *signature, {1});
+    const sim::Shader shader(app->device, signature, {1});
     const sim::PipelineState pipeline = NewPipeline(shader);
     const Recorder recorder(*app);
     recorder.SetPipeline(pipeline);
-    recorder.SetSignature(*signature);
+    recorder.SetSignature(signature);
     for (u32 i = 0; i < 3; ++i) {
         recorder.SetConstant(i);
         recorder.Dispatch();
@@ -181,12 +177,12 @@ TEST_F(DispatchTest, ComesBackAfterOtherWork) {
 // Kernels with the same demands share one front-end state, sixteen at most.
 TEST_F(DispatchTest, LoadsSixteenKernelsAtOnce) {
     constexpr u32 Count = 17;
-    const sim::Shader shader(app->device, *signature, {1});
+    const sim::Shader shader(app->device, signature, {1});
     std::deque<sim::PipelineState> pipelines;
     const Recorder recorder(*app);
-    recorder.SetSignature(*signature);
+    recorder.SetSignature(signature);
     for (u32 i = 0; i < Count; ++i) {
-        recorder.SetPipeline(pipelines.emplace_back(app->device, *signature, shader));
+        recorder.SetPipeline(pipelines.emplace_back(app->device, signature, shader));
         recorder.SetConstant(i);
         recorder.Dispatch();
     }

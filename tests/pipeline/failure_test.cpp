@@ -54,7 +54,7 @@ void ExpectDispatchOrFailure(sim::Runtime& runtime) {
     EXPECT_EQ(sim::Compiler().Complaints(), "");
 }
 
-class FailureTest : public BRIVO::CompilerModuleTest {};
+using FailureTest = sim::SimulatorTest;
 
 TEST_F(FailureTest, OfTheRuntimeLeavesNothing) {
     sim::ForEachFailingCall(ExpectDispatchOrFailure);
@@ -72,7 +72,8 @@ TEST_F(FailureTest, OfTheCompilerModuleLeavesNothing) {
         sim::Compiler().onCall = [&](unsigned) {
             if (++calls == failing) throw std::runtime_error("from the module");
         };
-        sim::Runtime runtime;
+        runtime.kernel.gpu.Forget();
+        runtime.shaderCache.clear();
         ExpectDispatchOrFailure(runtime);
         sim::ExpectQuiet(runtime);
     }

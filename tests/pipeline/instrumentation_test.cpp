@@ -14,11 +14,10 @@ std::vector<ToldDispatch> dispatchesToldOf;
 
 class KernelInstrumentationTest : public PipelineTest {
   protected:
-    void SetUp() override {
-        PipelineTest::SetUp();
+    KernelInstrumentationTest() {
         reports.clear();
         dispatchesToldOf.clear();
-        app.reset();
+        Stop();
         tool.emplace();
         (*tool)->entries.ReportKernel = [](void*, const siblings::VtrakKernelReport* report,
                                            const void* binary, u64 size) {
@@ -30,10 +29,7 @@ class KernelInstrumentationTest : public PipelineTest {
             dispatchesToldOf.push_back({pipeline, list, number});
         };
     }
-    void TearDown() override {
-        PipelineTest::TearDown();
-        tool.reset();
-    }
+    ~KernelInstrumentationTest() override { Stop(); }  // before the tool goes
 
     std::optional<sim::InstrumentationTool> tool;
 };
@@ -47,7 +43,7 @@ TEST_F(KernelInstrumentationTest, ReplacesTheKernelOfOneDispatch) {
         EXPECT_EQ(*start, ~0u);
         if (number == 2) *start = Substitute | 0x3F;
     };
-    app.emplace(runtime);
+    StartOn();
     const sim::RootSignature signature(app->device, Signature);
     const sim::Shader shader(app->device, signature, {1});
     const sim::PipelineState pipeline(app->device, signature, shader);

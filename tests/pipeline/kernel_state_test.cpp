@@ -15,12 +15,6 @@ using testing::SizeIs;
 // What programs and GPUs ask of the state around a kernel.
 class KernelPipelineTest : public PipelineTest {
   protected:
-    // An application on a GPU of its own.
-    void StartOn(const sim::FrontEnd& frontEnd) {
-        app.reset();
-        app.emplace(runtime, frontEnd);
-    }
-
     // Dispatches 2 x 3 x 1 groups of a program for each change.
     using Change = void (*)(CompiledCsProgram&);
     std::vector<sim::Dispatch> Dispatch(std::initializer_list<Change> changes) {

@@ -1,11 +1,8 @@
 #pragma once
 
-#include <optional>
-
-#include "sim/application.h"
+#include "sim/modules/compiler_control.h"
 #include "sim/pipelines.h"
-#include "sim/testing.h"
-#include "tests/shader/compiler_module_test.h"
+#include "tests/fixture.h"
 
 namespace state_test {
 
@@ -71,39 +68,19 @@ class Recorder {
     sim::CommandList list_;
 };
 
-// An application, and a look at what the GPU was given. In the end nothing is left of either.
-class PipelineTest : public BRIVO::CompilerModuleTest {
+// An application that dispatches, and a look at what the GPU was given.
+class PipelineTest : public sim::ApplicationTest {
   protected:
-    void TearDown() override {
-        app.reset();
-        sim::ExpectQuiet(runtime);
-        CompilerModuleTest::TearDown();
-    }
-
-    // Closes and runs the list.
     const std::vector<sim::Dispatch>& Run(const Recorder& recorder) {
-        sim::Gpu& gpu = runtime.kernel.gpu;
-        gpu.Forget();
-        recorder.List().Close();
-        EXPECT_THAT(recorder.List().TakeErrors(), testing::IsEmpty());
-        EXPECT_THAT(app->Execute({&recorder.List()}), testing::IsEmpty());
-        EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
-        return gpu.dispatches;
+        return ApplicationTest::Run(recorder.List()).dispatches;
     }
 
-    template <class T>
-    T Load(u64 address) {
-        return runtime.kernel.Load<T>(address);
-    }
     sim::KernelMark KernelOf(const sim::Dispatch& dispatch) {
         return Load<sim::KernelMark>(dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u));
     }
     u32 ConstantOf(const sim::Dispatch& dispatch, u32 offset = 0) {
         return Load<u32>(dispatch.indirectData + offset);
     }
-
-    sim::Runtime runtime;
-    std::optional<sim::Application> app{std::in_place, runtime};
 };
 
 }  // namespace state_test

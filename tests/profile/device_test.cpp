@@ -8,12 +8,13 @@ namespace {
 
 class ProfileOfDeviceTest : public state_test::PipelineTest {
   protected:
+    ~ProfileOfDeviceTest() override { Stop(); }  // before the profile goes
+
     // Lets another program start.
     void Install(const char* program) {
-        app.reset();
+        Stop();
         installed_.emplace(program);
     }
-    void OpenDevice() { app.emplace(runtime); }
 
     std::optional<sim::InstalledProfile> installed_;
 };
@@ -26,7 +27,7 @@ TEST_F(ProfileOfDeviceTest, SomeProgramsMayUsePackedFormatsInMoreWays) {
     };
     EXPECT_EQ(supportOfPackedFormat(), 0x1001Au);
     Install("HaloInfinite");
-    OpenDevice();
+    StartOn();
     EXPECT_EQ(supportOfPackedFormat(), 0x1001Au | 0x20200);
 }
 
@@ -36,7 +37,7 @@ TEST_F(ProfileOfDeviceTest, SingleShadersAreReplacedAndCompiledForAWidth) {
     Install("Game");
     installed_->profile.replacements = {{Replaced, reinterpret_cast<u64>(replacement)}};
     installed_->profile.simdWidths = {{Replaced, 16}};
-    OpenDevice();
+    StartOn();
 
     const sim::RootSignature signature(app->device, state_test::Signature);
     for (const ShaderHash128& hash : {Replaced, Untouched}) {

@@ -1,31 +1,34 @@
 #include "platform/process.h"
-#include "sim/application.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-using sim::Application;
-
-void ExpectQuiet(const Application& app, const sim::CommandList& list) {
-    EXPECT_THAT(list.TakeErrors(), IsEmpty());
-    EXPECT_THAT(app.runtime.TakeErrors(app.device.RuntimeHandle()), IsEmpty());
-    EXPECT_THAT(app.runtime.TakeProblems(), IsEmpty());
-}
-
-class Execution : public testing::Test {
+class Execution : public sim::ApplicationTest {
   protected:
-    sim::Machine machine;
-    sim::Runtime runtime;
+    void ExpectNoErrors(const sim::CommandList& list) {
+        EXPECT_THAT(list.TakeErrors(), IsEmpty());
+        EXPECT_THAT(Errors(), IsEmpty());
+        EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
+    }
+    // Writes n values into the buffer, each as large as its place.
+    void RecordWrites(const sim::CommandList& list, u32 n) const {
+        for (u32 i = 0; i < n; ++i) list.WriteImmediate(app->buffer.Address() + 4 * i, i);
+        list.Close();
+    }
+    u32 CountWrites(u32 n) const {
+        u32 right = 0;
+        for (u32 i = 0; i < n; ++i) right += app->buffer.At<u32>(4 * i) == i;
+        return right;
+    }
 };
 
 TEST_F(Execution, RunsListsInOrderAndEachAloneAfterwards) {
-    Application app(runtime);
-    sim::CommandList first(app.device, app.pool), second(app.device, app.pool), empty(app.device, app.pool),
-        third(app.device, app.pool);
-    const u64 address = app.buffer.Address();
+    sim::CommandList first(app->device, app->pool), second(app->device, app->pool),
+        empty(app->device, app->pool), third(app->device, app->pool);
+    const u64 address = app->buffer.Address();
     u32 value = 0;
     for (const sim::CommandList* list : {&first, &second, &third}) {
         list->WriteImmediate(address, ++value);  // the last one wins
@@ -35,21 +38,21 @@ TEST_F(Execution, RunsListsInOrderAndEachAloneAfterwards) {
     empty.Close();
 
     runtime.ClearLog();
-    app.queue.Execute({&first, &second, &empty, &third});
+    app->queue.Execute({&first, &second, &empty, &third});
     EXPECT_EQ(runtime.CallNames(), std::vector<std::string>{"Submit"});
-    EXPECT_EQ(app.buffer.At<u32>(), 3u);
-    EXPECT_THAT((app.buffer.At<std::array<u32, 3>>(4)), ElementsAre(1, 2, 3));
+    EXPECT_EQ(app->buffer.At<u32>(), 3u);
+    EXPECT_THAT((app->buffer.At<std::array<u32, 3>>(4)), ElementsAre(1, 2, 3));
 
     const auto valueAfter = [&](std::initializer_list<const sim::CommandList*> lists) {
-        app.queue.Execute(lists);
-        return app.buffer.At<u32>();
+        app->queue.Execute(lists);
+        return app->buffer.At<u32>();
     };
     EXPECT_EQ(valueAfter({&second}), 2u);
     EXPECT_EQ(valueAfter({&first}), 1u);
     EXPECT_EQ(valueAfter({&third, &second}), 2u);
     EXPECT_EQ(valueAfter({&empty}), 2u);
     EXPECT_EQ(valueAfter({}), 2u);
-    ExpectQuiet(app, first);
+    ExpectNoErrors(first);
 }
 
 TEST_F(Execution, WorksInEveryKindOfSystem) {
@@ -62,15 +65,14 @@ TEST_F(Execution, WorksInEveryKindOfSystem) {
     };
     for (const auto& [name, frontEnd] : systems) {
         SCOPED_TRACE(name);
-        Application app(runtime, frontEnd);
-        const sim::CommandList list(app.device, app.pool);
-        list.WriteImmediate(app.buffer.Address(), 1);
+        StartOn(frontEnd);
+        const sim::CommandList list = NewList();
+        list.WriteImmediate(app->buffer.Address(), 1);
         list.Close();
-        app.queue.Execute({&list});
-        EXPECT_EQ(app.buffer.At<u32>(), 1u);
-        ExpectQuiet(app, list);
+        app->queue.Execute({&list});
+        EXPECT_EQ(app->buffer.At<u32>(), 1u);
+        ExpectNoErrors(list);
     }
-    sim::ExpectQuiet(runtime);
 }
 
 std::vector<u32> WordsOf(const std::vector<u8>& bytes) {
@@ -80,11 +82,10 @@ std::vector<u32> WordsOf(const std::vector<u8>& bytes) {
 }
 
 TEST_F(Execution, TellsTheKernelModeDriverWhatItRuns) {
-    const Application app(runtime);
-    const sim::CommandList list(app.device, app.pool);
-    list.WriteImmediate(app.buffer.Address(), 1);
+    const sim::CommandList list = NewList();
+    list.WriteImmediate(app->buffer.Address(), 1);
     list.Close();
-    app.queue.Execute({&list});
+    app->queue.Execute({&list});
 
     std::vector<u32> ofBatch(46), ofContext(24);
     ofBatch[0] = 0x70849;
@@ -101,12 +102,12 @@ TEST_F(Execution, TellsTheKernelModeDriverWhatItRuns) {
 }
 
 TEST_F(Execution, CountsProgressOfHardwareQueues) {
-    Application app(runtime, sim::FrontEnd().SetBit(628, 21));
-    const sim::CommandList list(app.device, app.pool);
-    list.WriteImmediate(app.buffer.Address(), 1);
+    StartOn(sim::FrontEnd().SetBit(628, 21));
+    const sim::CommandList list = NewList();
+    list.WriteImmediate(app->buffer.Address(), 1);
     list.Close();
-    app.queue.Execute({&list});
-    app.queue.Execute({&list});
+    app->queue.Execute({&list});
+    app->queue.Execute({&list});
     std::vector<u64> values;
     for (const auto& batch : runtime.ArgumentsOf<ddi::HardwareSubmitArguments>("HardwareSubmit"))
         values.push_back(batch.progressValue);
@@ -114,99 +115,107 @@ TEST_F(Execution, CountsProgressOfHardwareQueues) {
 }
 
 TEST_F(Execution, KeepsItsPlaceAmongTheFencesOfTheRuntime) {
-    Application app(runtime);
     const u64 context = runtime.ArgumentsOf<ddi::CreateContextArguments>("CreateContext")[0].context;
-    const u64 device = app.device.RuntimeHandle(), one = 1, two = 2;
+    const u64 device = app->device.RuntimeHandle(), one = 1, two = 2;
     ddi::CreateFenceArguments fence{.type = ddi::CreateFenceArguments::MonitoredFence};
     ASSERT_EQ(runtime.kernelCallbacks.CreateFence(device, &fence), S_OK);
     const ddi::WaitFromGpuArguments wait{context, 1, &fence.fence, &one};
     const ddi::SignalFromGpuArguments signal{1, &fence.fence, 1, &context, two};
 
-    const sim::CommandList list(app.device, app.pool);
-    list.WriteImmediate(app.buffer.Address(), 1);
+    const sim::CommandList list = NewList();
+    list.WriteImmediate(app->buffer.Address(), 1);
     list.Close();
     runtime.kernelCallbacks.WaitFromGpu(device, &wait);
-    app.queue.Execute({&list});
+    app->queue.Execute({&list});
     runtime.kernelCallbacks.SignalFromGpu(device, &signal);
-    EXPECT_EQ(app.buffer.At<u32>(), 0u);
+    EXPECT_EQ(app->buffer.At<u32>(), 0u);
     EXPECT_EQ(*fence.value, 0u);
 
     ddi::CreateContextArguments other{};
     runtime.kernelCallbacks.CreateContext(device, &other);
     const ddi::SignalFromGpuArguments release{1, &fence.fence, 1, &other.context, one};
     runtime.kernelCallbacks.SignalFromGpu(device, &release);
-    EXPECT_EQ(app.buffer.At<u32>(), 1u);
+    EXPECT_EQ(app->buffer.At<u32>(), 1u);
     EXPECT_EQ(*fence.value, 2u);
-}
 
-// Writes n values into the buffer, each as large as its place.
-void RecordWrites(const sim::CommandList& list, const Application& app, u32 n) {
-    for (u32 i = 0; i < n; ++i) list.WriteImmediate(app.buffer.Address() + 4 * i, i);
-    list.Close();
-}
-
-u32 CountWrites(const Application& app, u32 n) {
-    u32 right = 0;
-    for (u32 i = 0; i < n; ++i) right += app.buffer.At<u32>(4 * i) == i;
-    return right;
+    const ddi::DestroyContextArguments ofContext{other.context};
+    runtime.kernelCallbacks.DestroyContext(device, &ofContext);
+    const ddi::DestroyFenceArguments ofFence{fence.fence};
+    runtime.kernelCallbacks.DestroyFence(device, &ofFence);
 }
 
 TEST_F(Execution, UsesTheMemoryOfALongListAgain) {
     constexpr u32 Count = 10'000;
-    Application app(runtime);
-    const sim::CommandList list(app.device, app.pool);
-    RecordWrites(list, app, Count);
-    app.queue.Execute({&list});
-    EXPECT_EQ(CountWrites(app, Count), Count);
+    const sim::CommandList list = NewList();
+    RecordWrites(list, Count);
+    app->queue.Execute({&list});
+    EXPECT_EQ(CountWrites(Count), Count);
     EXPECT_GT(runtime.CallCount("Allocate"), 2u);
 
     for (int frame = 0; frame < 2; ++frame) {
-        std::memset(&app.buffer.At<u8>(), 0xEE, 4 * Count);
+        std::memset(&app->buffer.At<u8>(), 0xEE, 4 * Count);
         runtime.ClearLog();
-        app.allocator.Reset();
-        list.Reset(app.pool);
-        RecordWrites(list, app, Count);
-        app.queue.Execute({&list});
-        EXPECT_EQ(CountWrites(app, Count), Count);
+        app->allocator.Reset();
+        list.Reset(app->pool);
+        RecordWrites(list, Count);
+        app->queue.Execute({&list});
+        EXPECT_EQ(CountWrites(Count), Count);
         EXPECT_EQ(runtime.CallNames(), std::vector<std::string>{"Submit"});
     }
-    ExpectQuiet(app, list);
+    ExpectNoErrors(list);
 }
 
 TEST_F(Execution, WaitsForMemoryThatIsOnItsWay) {
-    const Application app(runtime);
     static const auto makeResident = runtime.kernelCallbacks.MakeResident;
     runtime.kernel.isPagingSlow = true;
     runtime.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
         return makeResident(device, arguments) == E_PENDING ? S_OK : E_FAIL;
     };
-    const sim::CommandList list(app.device, app.pool);
-    list.WriteImmediate(app.buffer.Address(), 1);
+    const sim::CommandList list = NewList();
+    list.WriteImmediate(app->buffer.Address(), 1);
     list.Close();
     runtime.ClearLog();
-    app.queue.Execute({&list});
-    app.queue.Execute({&list});
+    app->queue.Execute({&list});
+    app->queue.Execute({&list});
     EXPECT_THAT(runtime.CallNames(), ElementsAre("WaitFromGpu", "Submit", "Submit"));
-    EXPECT_EQ(app.buffer.At<u32>(), 1u);
-    ExpectQuiet(app, list);
+    EXPECT_EQ(app->buffer.At<u32>(), 1u);
+    ExpectNoErrors(list);
 }
 
 TEST_F(Execution, KeepsWhatTheGpuMayStillRead) {
-    Application app(runtime);
-    const sim::CommandList list(app.device, app.pool);
-    list.WriteImmediate(app.buffer.Address(), 1);
+    const sim::CommandList list = NewList();
+    list.WriteImmediate(app->buffer.Address(), 1);
     list.Close();
     runtime.kernel.isGpuHeld = true;
-    app.queue.Execute({&list});
-    list.Reset(app.pool);  // without the allocator: the first recording has yet to run
-    list.WriteImmediate(app.buffer.Address() + 4, 2);
+    app->queue.Execute({&list});
+    list.Reset(app->pool);  // without the allocator: the first recording has yet to run
+    list.WriteImmediate(app->buffer.Address() + 4, 2);
     list.Close();
-    app.queue.Execute({&list});
-    EXPECT_EQ(app.buffer.At<u32>(), 0u);
+    app->queue.Execute({&list});
+    EXPECT_EQ(app->buffer.At<u32>(), 0u);
     runtime.kernel.isGpuHeld = false;
     runtime.kernel.RunGpu();
-    EXPECT_THAT((app.buffer.At<std::array<u32, 2>>()), ElementsAre(1, 2));
-    ExpectQuiet(app, list);
+    EXPECT_THAT((app->buffer.At<std::array<u32, 2>>()), ElementsAre(1, 2));
+    ExpectNoErrors(list);
+}
+
+TEST_F(Execution, GoesOnAfterAnyFailure) {
+    constexpr u32 Count = 1000;  // more than one chunk of command memory
+    const auto scenario = [&] {
+        const sim::CommandList list = NewList();
+        if (list.Result() != S_OK) return;
+        const auto tryFrame = [&] {
+            RecordWrites(list, Count);
+            return list.TakeErrors().empty() && app->Execute({&list}).empty();
+        };
+        if (!tryFrame()) {
+            list.Reset(app->pool);
+            EXPECT_TRUE(tryFrame());
+        }
+        EXPECT_EQ(CountWrites(Count), Count);
+    };
+    FailEachCallback(scenario);
+    FailEachAllocation(scenario);
 }
 
 }  // namespace

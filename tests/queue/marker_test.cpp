@@ -1,5 +1,4 @@
-#include "sim/application.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace {
 
@@ -18,19 +17,19 @@ struct Chunk {
     u64 slots[16];
 };
 
-class Markers : public testing::Test {
+class Markers : public sim::ApplicationTest {
   protected:
     // Lists that track markers: with bit 1 also their start and end.
     void Record(const sim::CommandList& list, u32 tracking, std::initializer_list<u64> markers) {
-        const ddi::ResetCommandListArguments reset{.pool = app.pool.Handle(), .markerTracking = tracking};
+        const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .markerTracking = tracking};
         list.Call(slot::ResetCommandList, &reset);
-        list.WriteImmediate(app.buffer.Address(), 1);
+        list.WriteImmediate(app->buffer.Address(), 1);
         for (const u64 marker : markers) list.Call(slot::SetMarker, marker);
         list.Close();
         EXPECT_THAT(list.TakeErrors(), testing::IsEmpty());
     }
     ddi::SubmitMarkers Execute(std::initializer_list<const sim::CommandList*> lists) {
-        EXPECT_THAT(app.Execute(lists), testing::IsEmpty());
+        EXPECT_THAT(app->Execute(lists), testing::IsEmpty());
         return runtime.ArgumentsOf<ddi::SubmitArguments>("Submit").back().markers;
     }
     const Chunk& ChunkOf(const ddi::SubmitMarkers& report, u32 index) {
@@ -38,10 +37,7 @@ class Markers : public testing::Test {
             runtime.kernel.FindAllocation(report.allocations[index]).memory);
     }
 
-    sim::Machine machine;
-    sim::Runtime runtime;
-    sim::Application app{runtime};
-    const sim::CommandList first{app.device, app.pool}, second{app.device, app.pool};
+    const sim::CommandList first{app->device, app->pool}, second{app->device, app->pool};
 };
 
 TEST_F(Markers, OfOneListAreReportedWithTheirTimes) {
@@ -69,7 +65,7 @@ TEST_F(Markers, OfOneListAreReportedWithTheirTimes) {
 TEST_F(Markers, OfListsThatRunTogetherHaveOneStartAndOneEnd) {
     u32 answer = 0;
     const ddi::GetCapsArguments question{.type = 1071, .data = &answer, .dataSize = sizeof answer};
-    ASSERT_EQ(app.adapter.Call(&ddi::AdapterTable::GetCaps, &question), S_OK);
+    ASSERT_EQ(app->adapter.Call(&ddi::AdapterTable::GetCaps, &question), S_OK);
     Record(first, 2, {5});
     Record(second, 2, {7, 8});
 

@@ -1,4 +1,3 @@
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "core/adapter.h"
@@ -7,7 +6,7 @@
 #include "resources/resource_layouts.h"
 #include "sim/device.h"
 #include "sim/modules/memory_layout_control.h"
-#include "sim/testing.h"
+#include "tests/fixture.h"
 
 namespace BRIVO {
 namespace {
@@ -20,13 +19,10 @@ using ddi::ResourceFlags;
 using ddi::TextureLayout;
 
 // Asks what resources will take, through the device's table.
-class AllocationInfoTest : public testing::Test {
+class AllocationInfoTest : public sim::SimulatorTest {
   protected:
     AllocationInfoTest() { control.records = true; }
-    ~AllocationInfoTest() override {
-        EXPECT_EQ(control.alive.layouts, layoutsOfDevice);
-        control.Reset();
-    }
+    ~AllocationInfoTest() override { EXPECT_EQ(control.alive.layouts, layoutsOfDevice); }
 
     ResourceAllocationInfo Check(const ResourceDescription& description, u32 optimisation = 0,
                                  u32 restriction = 0) {
@@ -38,9 +34,7 @@ class AllocationInfoTest : public testing::Test {
     }
     const std::vector<siblings::SkmLayoutDescription>& Described() const { return control.log.descriptions; }
 
-    const sim::Machine machine;
     sim::MemoryLayoutControl& control = sim::MemoryLayout();
-    sim::Runtime runtime;
     const sim::Adapter adapter{runtime};
     const sim::Device device{adapter};
     const int layoutsOfDevice = control.alive.layouts;

@@ -18,19 +18,11 @@ using sim::DescribeTexture;
 
 inline constexpr u64 MiB = 1 << 20;
 
-// A test that makes resources. It ends without errors, and with nothing alive in the memory-layout module.
+// A test that makes resources. It ends without errors.
 class ResourceTest : public sim::DeviceTest {
   protected:
-    explicit ResourceTest(const sim::FrontEnd& frontEnd = {}) : DeviceTest(frontEnd) {
-        layouts.Reset();
-        runtime.ClearLog();
-    }
-    ~ResourceTest() override {
-        EXPECT_THAT(Errors(), testing::IsEmpty());
-        device.reset();
-        adapter.reset();
-        EXPECT_EQ(layouts.alive.Total(), 0);
-    }
+    explicit ResourceTest(const sim::FrontEnd& frontEnd = {}) : DeviceTest(frontEnd) { runtime.ClearLog(); }
+    ~ResourceTest() override { EXPECT_THAT(Errors(), testing::IsEmpty()); }
 
     Device& Inside() const { return ObjectFromHandle<Device>(device->Handle()); }
     static const Resource& Inside(const sim::Resource& resource) {

@@ -2,8 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "sim/modules/compiler_control.h"
 #include "sim/runtime/runtime.h"
-#include "tests/shader/compiler_module_test.h"
+#include "tests/fixture.h"
 
 namespace BRIVO {
 namespace {
@@ -26,7 +27,7 @@ struct Device {
     ComputeCompiler compute;
 };
 
-class ComputeCompilerTest : public CompilerModuleTest {
+class ComputeCompilerTest : public sim::SimulatorTest {
   protected:
     static unsigned Compiles() {
         return sim::Compiler().Calls<&ShaderCompilerEntryTable::CompileCsProgram>();

@@ -4,12 +4,13 @@
 
 #include "platform/control.h"
 #include "shader/program.h"
-#include "tests/shader/compiler_module_test.h"
+#include "sim/modules/compiler_control.h"
+#include "tests/fixture.h"
 
 namespace BRIVO {
 namespace {
 
-class ShaderCompilerTest : public CompilerModuleTest {
+class ShaderCompilerTest : public sim::SimulatorTest {
   protected:
     static HRESULT Open(const ddi::FrontEndAdapterBlock& block = {}) {
         return Guard([&] { ShaderCompiler(block, 0, false); });

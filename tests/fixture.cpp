@@ -1,0 +1,120 @@
+#include "tests/fixture.h"
+
+#include "sim/modules/compiler_control.h"
+#include "sim/modules/memory_layout_control.h"
+
+namespace sim {
+
+using testing::IsEmpty;
+
+namespace {
+
+// Also loads them while they can be found: a test may hide them. They stay loaded from test to test.
+void ResetModules() {
+    Compiler().Forget();
+    MemoryLayout().Reset();
+}
+
+}  // namespace
+
+SimulatorTest::SimulatorTest() {
+    ResetModules();
+}
+
+SimulatorTest::~SimulatorTest() {
+    ExpectQuiet(runtime);
+    EXPECT_EQ(Compiler().Complaints(), "");
+    EXPECT_EQ(MemoryLayout().alive.Total(), 0) << "left in the memory-layout module";
+    ResetModules();
+}
+
+ApplicationTest::ApplicationTest(const FrontEnd& frontEnd) {
+    StartOn(frontEnd);
+}
+
+ApplicationTest::~ApplicationTest() {
+    Stop();
+}
+
+void ApplicationTest::StartOn(const FrontEnd& frontEnd) {
+    Stop();
+    runtime.ClearLog();
+    frontEnd_ = frontEnd;
+    app.emplace(runtime, frontEnd);
+}
+
+void ApplicationTest::Stop() {
+    if (!app) return;
+    const u64 device = app->device.RuntimeHandle();
+    app.reset();
+    EXPECT_THAT(runtime.TakeErrors(device), IsEmpty()) << "errors of the device that the test did not take";
+}
+
+CommandList ApplicationTest::NewList(ddi::CommandListType type) const {
+    return CommandList(app->device, app->pool, type);
+}
+
+const Gpu& ApplicationTest::Run(const CommandList& list) {
+    return Run({&list});
+}
+
+const Gpu& ApplicationTest::Run(std::initializer_list<const CommandList*> lists) {
+    runtime.kernel.gpu.Forget();
+    for (const CommandList* list : lists) {
+        list->Close();
+        EXPECT_THAT(list->TakeErrors(), IsEmpty());
+    }
+    EXPECT_THAT(app->Execute(lists), IsEmpty());
+    EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
+    return runtime.kernel.gpu;
+}
+
+std::vector<KeptCommand> ApplicationTest::CommandsNamed(std::string_view name) const {
+    std::vector<KeptCommand> commands = runtime.kernel.gpu.commands;
+    std::erase_if(commands, [&](const KeptCommand& command) { return command->Name() != name; });
+    return commands;
+}
+
+std::vector<HRESULT> ApplicationTest::Errors() {
+    return runtime.TakeErrors(app->device.RuntimeHandle());
+}
+
+void ApplicationTest::FailEachCallback(const std::function<void()>& scenario, HRESULT result) {
+    FailEach("callback", [&](u64 n) {
+        runtime.ClearLog();
+        if (n != 0) runtime.FailAny(n, result);
+        scenario();
+        EXPECT_GE(runtime.FallibleCallCount(), n) << "the scenario is not the same in each run";
+        return runtime.FallibleCallCount();
+    });
+}
+
+void ApplicationTest::FailEachAllocation(const std::function<void()>& scenario) {
+    FailEach("allocation", [&](u64 n) {
+        TakeAllocationCount();
+        FailAllocation(n);
+        scenario();
+        FailAllocation(0);
+        return TakeAllocationCount();
+    });
+}
+
+void ApplicationTest::FailEach(const char* what, const std::function<u64(u64 n)>& run) {
+    const auto startAfresh = [this] {
+        StartOn(frontEnd_);
+        runtime.shaderCache.clear();
+    };
+    startAfresh();
+    const u64 count = run(0);
+    EXPECT_GT(count, 0u) << "the scenario leads to no " << what;
+    for (u64 n = 1; n <= count && !HasFailure(); ++n) {
+        startAfresh();
+        SCOPED_TRACE(testing::Message() << what << ' ' << n << " fails");
+        run(n);
+        Stop();
+        ExpectQuiet(runtime);
+    }
+    startAfresh();
+}
+
+}  // namespace sim
