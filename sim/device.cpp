@@ -68,7 +68,7 @@ void* Device::Find(slot::Table table, u32 number) const {
     switch (table) {
         case DeviceCore: {
             constexpr u32 CachedBlobSlots = 4;
-            const bool isPushed = version_.Interface() <= 0xC0002 && number >= slot::MapHeap.number;
+            const bool isPushed = version_.Interface() <= ddi::Interface2 && number >= slot::MapHeap.number;
             return core.At(isPushed ? number + CachedBlobSlots : number);
         }
         case CachedBlobs:

@@ -9,7 +9,7 @@ namespace sim {
 // that a test makes on the device must go before it does.
 class Device {
   public:
-    static constexpr ddi::DdiVersion Newest{0x000C0050005C0000};
+    static constexpr ddi::DdiVersion Newest = ddi::DdiVersion::Of(ddi::Interface80, 92);
 
     explicit Device(const Adapter& adapter, ddi::DdiVersion version = Newest);
     ~Device();

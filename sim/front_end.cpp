@@ -7,6 +7,11 @@ namespace sim {
 namespace {
 
 constexpr char DriverKey[] = "\\REGISTRY\\MACHINE\\System\\Display\\Video\\0000";
+constexpr u32 EveryInterface = 0x7FE0;
+
+// The GPU's configuration: units of each kind.
+constexpr std::size_t UnitCountsOffset = 1124;
+constexpr u32 UnitCounts[] = {8, 16, 128, 8};
 
 }  // namespace
 
@@ -21,18 +26,27 @@ FrontEnd::FrontEnd() : ddi::OpenAdapterPrivateData{} {
     block.platform.deviceId = 0x1001;
     block.platform.revisionId = 8;
     block.platform.tier = 2;
-    SetBit(620, 20);        // GPU addresses are mapped
-    Set<u32>(732, 0x7FE0);  // every interface version
-    Set<u32>(1124, 8);      // the GPU's configuration: units of each kind
-    Set<u32>(1128, 16);     //
-    Set<u32>(1132, 128);    //
-    Set<u32>(1136, 8);      //
-    Set<u32>(1140, 8);      //
-    Set<u32>(1521, 128);    // scratch units
-    Set<u32>(1605, 1);      // context-save area in megabytes
-    Set<u32>(1609, 128);    // threads that need scratch space
-    Set<u32>(1617, 8);      //
-    Set<u32>(4892, 0x00020003);
+    With(Switch::MapsGpuAddresses);
+    With(BlockWord::InterfaceSupport, EveryInterface);
+    std::memcpy(reinterpret_cast<u8*>(&block) + UnitCountsOffset, UnitCounts, sizeof UnitCounts);
+    With(BlockWord::EngineCount, 8);
+    With(BlockWord::SliceCount, 128);
+    With(BlockWord::ContextSaveMegabytes, 1);
+    With(BlockWord::ExecutionUnits, 128);
+    With(BlockWord::ThreadsPerUnit, 8);
+    With(BlockWord::PciAddress, 0x00020003);
+}
+
+FrontEnd& FrontEnd::With(Switch which, bool on) {
+    const auto bit = static_cast<u32>(which);
+    u8& byte = reinterpret_cast<u8*>(&Block())[bit / 8];
+    byte = static_cast<u8>(base::WithField(byte, bit % 8, 1, on));
+    return *this;
+}
+
+FrontEnd& FrontEnd::With(BlockWord word, u32 value) {
+    base::Store<u32>(&Block(), static_cast<u32>(word), value);
+    return *this;
 }
 
 }  // namespace sim

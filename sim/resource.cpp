@@ -6,7 +6,7 @@ namespace {
 
 using BRIVO::HandleRecord;
 
-constexpr u32 FirstWithSessions = 0xC001E;
+constexpr u32 FirstWithSessions = ddi::Interface30;
 
 bool HasSessions(const Device& device) {
     return device.Version().Interface() >= FirstWithSessions;
@@ -20,7 +20,7 @@ ddi::HeapAndResourceSizes SizesOf(const Device& device, const ddi::HeapDescripti
 
 // As the runtime does before a committed resource is created.
 u64 AskForSize(const Device& device, const ddi::ResourceDescription& description) {
-    if (device.Version().Interface() >= 0xC0014) {
+    if (device.Version().Interface() >= ddi::Interface20) {
         ddi::ResourceAllocationInfo info{};
         device.Call(slot::CheckResourceAllocationInfo, &description, 0u, 0u, 1u, &info);
         return info.size + info.auxiliarySize;
@@ -43,7 +43,7 @@ ddi::ResourceDescription DescribeBuffer(u64 size, u32 flags) {
             .flags = flags};
 }
 
-ddi::ResourceDescription DescribeTexture(u32 format, u32 width, u32 height, u32 flags) {
+ddi::ResourceDescription DescribeTexture(ddi::Format format, u32 width, u32 height, u32 flags) {
     return {.dimension = ddi::ResourceDimension::Texture2D,
             .width = width,
             .height = height,

@@ -10,7 +10,7 @@ inline constexpr ddi::HeapDescription GpuMemory{.memoryPool = 1};
 inline constexpr ddi::HeapDescription UploadMemory{.cpuPageProperty = 1};
 
 ddi::ResourceDescription DescribeBuffer(u64 size, u32 flags = 0);
-ddi::ResourceDescription DescribeTexture(u32 format, u32 width, u32 height, u32 flags = 0);
+ddi::ResourceDescription DescribeTexture(ddi::Format format, u32 width, u32 height, u32 flags = 0);
 
 // A heap, a resource, or a resource in a heap of its own, as the runtime makes them for an application.
 class Resource {

@@ -71,8 +71,8 @@ using RootViewSlot = ListSlot<void(u32 parameter, u64 address)>;
 // The device-core table, as the newest interface has it.
 
 // Formats
-inline constexpr DeviceSlot<void(u32 format, u32* support)> CheckFormatSupport{0};
-inline constexpr DeviceSlot<void(u32 format, u32 samples, u32 flags, u32* levels)> CheckMultisampleQualityLevels{1};
+inline constexpr DeviceSlot<void(ddi::Format format, u32* support)> CheckFormatSupport{0};
+inline constexpr DeviceSlot<void(ddi::Format format, u32 samples, u32 flags, u32* levels)> CheckMultisampleQualityLevels{1};
 inline constexpr DeviceSlot<void(Handle resource, u32* packedMips, u32* tiles)> GetMipPacking{2};
 
 // Fixed-function states
@@ -366,7 +366,7 @@ inline constexpr SessionSlot<u32()> ProtectedSessionQueryStub{6};
 inline constexpr ListExtraSlot<void(u32)> NoOpTable20Entry0{0};
 inline constexpr ListExtraSlot<void()> NoOpTable20Entry1{1};
 
-// Interface 0xC0002 alone has these. They push the slots from MapHeap on behind them, and Device::Entry knows it.
+// Interface 2 alone has these. They push the slots from MapHeap on behind them, and Device::Entry knows it.
 inline constexpr CachedBlobSlot<NotBuilt> GetPipelineStateCachedBlob{57};
 inline constexpr CachedBlobSlot<NotBuilt> FreePipelineStateCachedBlob{58};
 inline constexpr CachedBlobSlot<NotBuilt> CalcPrivateCachedPipelineStateSize{59};

@@ -58,15 +58,15 @@ void PrintVersion(ddi::DdiVersion version) {
 }
 
 void PrintFormats(const sim::Device& device) {
-    constexpr u32 LastFormat = 115;
+    constexpr u32 LastFormat = static_cast<u32>(ddi::Format::B4G4R4A4_UNORM);
     constexpr u32 NotSupported = 0x80000000;
     const auto checkSupport = device.Entry(slot::CheckFormatSupport);
     const auto checkSamples = device.Entry(slot::CheckMultisampleQualityLevels);
     u32 supported = 0, withSamples = 0;
     for (u32 format = 1; format <= LastFormat; ++format) {
         u32 support = 0, levels = 0;
-        checkSupport(device.Handle(), format, &support);
-        checkSamples(device.Handle(), format, 8u, 0u, &levels);
+        checkSupport(device.Handle(), ddi::Format{format}, &support);
+        checkSamples(device.Handle(), ddi::Format{format}, 8u, 0u, &levels);
         supported += support != NotSupported;
         withSamples += levels != 0;
     }

@@ -13,7 +13,7 @@ CommandSpace ReserveSurfaceStates(CommandList& list, u32 entries, u32 surfaceSta
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::StateInvalidate |
                                            CmdPipeFlush::TextureInvalidate};
         EmitSurfaceStateBase(buffer, heap.BaseAddress(), list.device.adapter.layoutModule.Caches(),
-                             list.device.memory.Switches());
+                             list.device.switches);
     }
     return heap.ReserveBindingTable(entries);
 }

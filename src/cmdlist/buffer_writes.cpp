@@ -49,7 +49,7 @@ void AtomicCopyBuffer(CommandList& list, ddi::BufferPlacement destination, ddi::
     const u64 to = AddressOf(destination), from = AddressOf(source);
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
     if (list.state.isPredicated) new (buffer) CmdSetPredicate{CmdSetPredicate::On};
-    EmitAtomicCopy(buffer, list.device.memory.Switches(), to, from, size);
+    EmitAtomicCopy(buffer, list.device.switches, to, from, size);
     if (list.state.isPredicated) new (buffer) CmdSetPredicate{CmdSetPredicate::Off};
 }
 

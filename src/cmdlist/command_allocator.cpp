@@ -3,16 +3,16 @@
 namespace BRIVO {
 
 CommandAllocator::CommandAllocator(const RuntimeMemory& memory)
-    : commands(memory, MemoryKind::Buffer, 1),
-      surfaceStates(memory, MemoryKind::Buffer, 35),
+    : commands(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer),
+      surfaceStates(memory, MemoryKind::Buffer, MemoryUsage::SurfaceStates),
       dynamicState(memory, MemoryKind::DynamicState),
       constants(memory, MemoryKind::Constants),
-      pushConstants(memory, MemoryKind::Buffer, 48),
-      rootArguments(memory, MemoryKind::Buffer, 28),
+      pushConstants(memory, MemoryKind::Buffer, MemoryUsage::ConstantBuffer),
+      rootArguments(memory, MemoryKind::Buffer, MemoryUsage::RootArguments),
       rootValues(memory, MemoryKind::Cpu),
-      generatedCommands(memory, MemoryKind::Buffer, 1),
-      vertices(memory, MemoryKind::Buffer, 73),
-      timestamps(memory, MemoryKind::Buffer, 81) {}
+      generatedCommands(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer),
+      vertices(memory, MemoryKind::Buffer, MemoryUsage::VertexBuffer),
+      timestamps(memory, MemoryKind::Buffer, MemoryUsage::Timestamps) {}
 
 std::array<GpuPool*, 10> CommandAllocator::Pools() {
     return {&commands,      &surfaceStates, &dynamicState,      &constants, &pushConstants,

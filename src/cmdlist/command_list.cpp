@@ -67,7 +67,7 @@ void CommandList::EmitPreamble() {
         }
     }
     CommandBuffer& buffer = streams[BufferKind::Graphics];
-    const u32 mode = device.memory.Switches().preambleModeBit ? 0x1B001000 : 0x1B000000;
+    const u32 mode = device.switches.preambleModeBit ? 0x1B001000 : 0x1B000000;
     new (buffer) CmdRegisterWrite{.offset = Register::PreambleMode, .value = mode};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     BeginMarkerTiming(*this);

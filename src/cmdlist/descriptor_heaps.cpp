@@ -32,7 +32,7 @@ void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const*
     RecordingState& state = list.state;
     if (bound == state.heaps) return;
 
-    const HardwareSwitches& switches = list.device.memory.Switches();
+    const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
     const bool hasComputePipeline =
         state.pipeline != nullptr && state.pipeline->mode.kind == PipelineKind::Compute;

@@ -39,15 +39,15 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
 // The next walker starts the kernel.
 void LoadKernel(CommandList& list, const ComputeKernel& kernel) {
     DispatchState& state = list.state.dispatches;
-    const u32 number = state.kernels.EmitComputeState(
-        kernel, {list.streams[BufferKind::Compute], list.memory.dynamicState, list.device.memory.Switches(),
-                 list.device.PostSyncAddress()});
+    const u32 number =
+        state.kernels.EmitComputeState(kernel, {list.streams[BufferKind::Compute], list.memory.dynamicState,
+                                                list.device.switches, list.device.PostSyncAddress()});
     state.walker.kernel = base::WithField(kernel.walker.kernel, 0, 6, number);
 }
 
 [[gnu::noinline]] void ApplyPipelineState(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
-    const HardwareSwitches& switches = list.device.memory.Switches();
+    const HardwareSwitches& switches = list.device.switches;
     if (list.state.selection.SelectPipeline(pipeline.mode, list.streams[BufferKind::Compute], switches))
         state.Forget();
     state.pipeline = nullptr;  // should memory run out, nobody takes the halves of two pipelines for one
@@ -93,7 +93,7 @@ void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
     if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
         Instrument(list, pipeline);
 
-    const HardwareSwitches& switches = list.device.memory.Switches();
+    const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer = list.streams[BufferKind::Compute];
     CmdComputeWalker* walker = EmitComputeWalker(buffer, state.walker, switches);
     walker->groupsX = pipeline.isWide ? y : x;

@@ -21,12 +21,12 @@ u64 ReserveSlot(CommandList& list) {
 
 CmdPipeFlush* EmitTimestamp(CommandList& list, u64 slot) {
     CommandBuffer& buffer = list.streams[BufferKind::Graphics];
-    return new (buffer) CmdPipeFlush(TimestampCommand(list.device.memory.Switches(), slot));
+    return new (buffer) CmdPipeFlush(TimestampCommand(list.device.switches, slot));
 }
 
 void EmitClockCopy(CommandList& list, u64 slot, CmdRegisterStore* (&stores)[2]) {
     CommandBuffer& buffer = list.streams[BufferKind::Graphics];
-    const HardwareSwitches& switches = list.device.memory.Switches();
+    const HardwareSwitches& switches = list.device.switches;
     for (u32 half = 0; half < 2; ++half)
         stores[half] = EmitRegisterStore(buffer, switches, Register::Timestamp + 4 * half, slot + 4 * half);
 }

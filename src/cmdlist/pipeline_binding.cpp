@@ -10,7 +10,7 @@ void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
 
 void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
     RecordingState& state = list.state;
-    const HardwareSwitches& switches = list.device.memory.Switches();
+    const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer =
         list.streams.Selected() != nullptr ? *list.streams.Selected() : list.streams[next];
     switch (next) {
@@ -32,7 +32,7 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
 
 void EmitCloseComputeState(CommandList& list) {
     RecordingState& state = list.state;
-    const HardwareSwitches& switches = list.device.memory.Switches();
+    const HardwareSwitches& switches = list.device.switches;
     if (state.dispatches.kernels.WereUsed()) {
         CommandBuffer& buffer = list.GetCurrentCommandBuffer();
         state.selection.SelectPipeline(ComputeMode, buffer, switches);

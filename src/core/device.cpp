@@ -24,6 +24,7 @@ RuntimeMemory::Host MemoryHost(const Adapter& adapter, const ddi::CreateDeviceAr
 Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
                const PerformanceCalls& performanceCalls)
     : adapter(ofAdapter),
+      switches(ofAdapter.switches),
       handle(arguments.device),
       runtimeHandle(arguments.runtimeDevice),
       version(ddi::VersionOf(arguments)),
@@ -35,11 +36,11 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       programs(memory, MemoryKind::Instructions),
       kernels(memory, MemoryKind::Instructions),
       scratch(memory),
-      programData(memory, MemoryKind::Buffer, 49),
-      debugBuffers(memory, MemoryKind::ModestBuffer, 21),
-      postSyncPool(memory, MemoryKind::ModestBuffer, 21),
+      programData(memory, MemoryKind::Buffer, MemoryUsage::Texture),
+      debugBuffers(memory, MemoryKind::ModestBuffer, MemoryUsage::DebugBuffer),
+      postSyncPool(memory, MemoryKind::ModestBuffer, MemoryUsage::DebugBuffer),
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
-      systemRoutine(adapter.compiler, kernels, adapter.switches.systemRoutine),
+      systemRoutine(adapter.compiler, kernels, switches.systemRoutine),
       borderColors(memory),
       programCache(runtimeHandle, version, adapter.instrumentation.IsAttached()),
       compiledShaders(),
@@ -52,8 +53,7 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       performance(*this, performanceCalls),
       video(version.HasVideoDevice() ? std::make_unique<VideoDevice>(*this) : nullptr),
       passes(adapter.controlPanel.antiAliasingLevel, adapter.controlPanel.sharpeningLevel) {
-    if (!adapter.switches.mapsGpuAddresses && !adapter.switches.sharesSystemAddresses)
-        throw Exception(E_INVALIDARG);
+    if (!switches.mapsGpuAddresses && !switches.sharesSystemAddresses) throw Exception(E_INVALIDARG);
     if (adapter.profile.ContextCreationSwitch) NotifyKernelDriver(*this);
     if (const auto tell = adapter.instrumentation.Tool().DeviceCreated) tell(this);
 }

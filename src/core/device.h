@@ -28,6 +28,7 @@ struct Device {
     Device& operator=(const Device&) = delete;
 
     Adapter& adapter;
+    const HardwareSwitches& switches;  // the adapter's
     HandleRecord* const handle;
     const u64 runtimeHandle;
     const ddi::DdiVersion version;

@@ -20,7 +20,7 @@ void NotifyKernelDriver(const Device& device) {
     data.isAnnounced = 1;
     ddi::CreateContextArguments creation{
         .engineAffinity = 1,
-        .flags = NullRendering | (device.memory.Switches().hardwareQueues ? HardwareQueues : 0),
+        .flags = NullRendering | (device.switches.hardwareQueues ? HardwareQueues : 0),
         .privateData = &data,
         .privateDataSize = sizeof data,
     };

@@ -1,5 +1,6 @@
 #include "core/memory_layout_module.h"
 
+#include "gpu/hardware_switches.h"
 #include "siblings/load.h"
 
 namespace BRIVO {
@@ -33,7 +34,7 @@ MemoryLayoutModule::MemoryLayoutModule(ddi::FrontEndAdapterBlock& block)
     auto* initialize = module_.Entry<siblings::InitializeSkmEntry>("InitializeSkm");
     if (initialize == nullptr) throw Exception(E_FAIL);
 
-    if (block.Bit(576, 26)) base::Store<u32>(&block, 720, block.Word(720) & 0x7FFFFFFF);
+    DropExcludedFeature(block);
 
     const siblings::InitializeSkmArguments arguments = Describe(block);
     siblings::SkmClient* client = nullptr;

@@ -43,7 +43,7 @@ u32 DeviceClass(u32 productFamily) {
 PerformanceCounterBuffer::PerformanceCounterBuffer(const Device& device,
                                                    const siblings::PerformanceQueryRequest& request)
     : count(request.count),
-      pool_(device.memory, MemoryKind::Buffer, 50),
+      pool_(device.memory, MemoryKind::Buffer, MemoryUsage::PerformanceCounters),
       block_(pool_.TakeOwned(SizeOf(device.performance.Module(), request))) {
     if (block_ == nullptr) return;
     std::memset(block_->cpuAddress, 0, block_->size);
@@ -58,9 +58,7 @@ PerformanceCounterBuffer::PerformanceCounterBuffer(const Device& device,
 
 PerformanceInterface::PerformanceInterface(const Device& device, const PerformanceCalls& calls)
     : device_(device) {
-    constexpr unsigned PerformanceModulesBit = 9;
-    const ddi::FrontEndAdapterBlock& block = device.adapter.block;
-    if (!block.Bit(ddi::ModuleSwitchesOffset, PerformanceModulesBit)) return;
+    if (!device.switches.performanceModules) return;
     // Without a tool the device works as ever.
     static_cast<void>(Guard([&] {
         if (CreateContext()) OfferCalls(calls);

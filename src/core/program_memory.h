@@ -11,7 +11,8 @@ namespace BRIVO {
 // share allocations. One that nobody uses any more is kept for the next.
 class ProgramMemory {
   public:
-    ProgramMemory(const RuntimeMemory& memory, MemoryKind kind, u32 usage = 0) : pool_(memory, kind, usage) {}
+    ProgramMemory(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified)
+        : pool_(memory, kind, usage) {}
 
     struct Place {
         u64 gpuAddress = 0;

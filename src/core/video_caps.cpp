@@ -27,14 +27,16 @@ struct SessionTypes {
 
 HRESULT VideoGetCaps(HandleRecord* handle, const ddi::GetCapsArguments* query) {
     if (query == nullptr || handle == nullptr || handle->object == nullptr) return E_FAIL;
-    const ddi::FrontEndAdapterBlock& block = static_cast<Adapter*>(handle->object)->block;
-    const bool hasSessions = block.Bit(704, 14);
-    const bool hasSessionTypes = hasSessions && block.Bit(732, 10);
+    const HardwareSwitches& switches = static_cast<Adapter*>(handle->object)->switches;
+    const bool hasSessions = switches.protectedSessions;
+    const bool hasSessionTypes = hasSessions && switches.Supports(InterfaceSupport::Interface70);
     switch (query->type) {
         case 1057:
         case 1072: {
             if (query->data == nullptr) return E_POINTER;
-            const bool isSupported = query->type == 1057 ? hasSessions && block.Bit(732, 8) : hasSessionTypes;
+            const bool isSupported = query->type == 1057
+                                         ? hasSessions && switches.Supports(InterfaceSupport::Interface50)
+                                         : hasSessionTypes;
             static_cast<SessionSupport*>(query->data)->isSupported = isSupported;
             return S_OK;
         }

@@ -15,7 +15,7 @@ std::string RegistryPath(const ddi::FrontEndAdapterBlock& block) {
     constexpr std::string_view Root = "\\REGISTRY\\MACHINE\\";
     const char* end = std::find(std::begin(block.driverKey), std::end(block.driverKey), '\0');
     const std::string_view key(block.driverKey, static_cast<std::size_t>(end - block.driverKey));
-    if (block.Word(1191) == 0 || !key.starts_with(Root)) return {};
+    if (!key.starts_with(Root)) return {};
     return std::string(key.substr(Root.size()));
 }
 
@@ -56,7 +56,8 @@ siblings::VideoDeviceCreation DescribeCreation(const Device& device) {
 }  // namespace
 
 VideoDevice::VideoDevice(const Device& device)
-    : handle_(device.handle), registryPath_(RegistryPath(device.adapter.block)) {
+    : handle_(device.handle),
+      registryPath_(device.switches.videoGetsRegistryPath ? RegistryPath(device.adapter.block) : "") {
     context_.adapter = &device.adapter;
     context_.runtimeDevice = device.runtimeHandle;
     context_.creation = DescribeCreation(device);

@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "base/handle.h"
+#include "ddi/format.h"
 
 // How the runtime describes descriptor heaps and what lies in them.
 
@@ -31,8 +32,13 @@ struct ConstantBufferViewDescription {
 };
 static_assert(sizeof(ConstantBufferViewDescription) == 16);
 
-struct ViewDimension {
-    enum : u32 { Buffer = 1, Texture1D, Texture2D, Texture3D, Cube, AccelerationStructure };
+enum class ViewDimension : u32 {
+    Buffer = 1,
+    Texture1D,
+    Texture2D,
+    Texture3D,
+    TextureCube,
+    AccelerationStructure
 };
 
 struct BufferViewFlags {
@@ -41,8 +47,8 @@ struct BufferViewFlags {
 
 struct ShaderResourceViewDescription {
     const HandleRecord* resource;
-    u32 format;
-    u32 dimension;
+    Format format;
+    ViewDimension dimension;
     u32 componentMapping;  // 3 bits for each of red, green, blue and alpha
     union {
         struct {
@@ -95,8 +101,8 @@ struct TextureTarget {
 
 struct UnorderedAccessViewDescription {
     const HandleRecord* resource;
-    u32 format;
-    u32 dimension;
+    Format format;
+    ViewDimension dimension;
     union {
         struct {
             const HandleRecord* counter;  // the buffer that holds it, or null
@@ -113,8 +119,8 @@ static_assert(offsetof(UnorderedAccessViewDescription, buffer) == 16);
 
 struct RenderTargetViewDescription {
     const HandleRecord* resource;
-    u32 format;
-    u32 dimension;
+    Format format;
+    ViewDimension dimension;
     union {
         struct {
             u64 firstElement;
@@ -130,8 +136,8 @@ struct DepthStencilViewDescription {
     static constexpr u32 ReadOnlyStencil = 2;
 
     const HandleRecord* resource;
-    u32 format;
-    u32 dimension;
+    Format format;
+    ViewDimension dimension;
     u32 flags;
     u32 mip;
     u32 firstSlice;

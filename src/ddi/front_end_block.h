@@ -28,13 +28,21 @@ struct [[gnu::packed]] AddressWindow {
     u64 end;
 };
 
+struct ModuleSwitches {
+    static constexpr u32 Performance = 1u << 9;       // the performance modules are wanted
+    static constexpr u32 BesideTheDriver = 1u << 10;  // modules are loaded from the driver's folder
+};
+
+// What has no name here is decoded in gpu/hardware_switches.cpp, and nowhere else.
 struct [[gnu::packed]] FrontEndAdapterBlock {
     u8 head[8];
     char driverKey[512];           // 8: registry key of the adapter's driver
     PlatformDescription platform;  // 520
     u32 features[56];              // 568
-    u32 settings[180];             // 792: one bit for each setting or workaround
-    u8 gap1512;                    //
+    u32 settings[173];             // 792: one bit for each setting or workaround
+    u8 gap1484;                    //
+    u32 moduleSwitches;            // 1485
+    u8 gap1489[24];                //
     u8 hardware[3072];             // 1513
     u8 gap4585[92];
     u64 runtimeAdapter;  // 4677: written by the adapter
@@ -52,14 +60,11 @@ struct [[gnu::packed]] FrontEndAdapterBlock {
     u8 bindingBytes[3];                    // 4889
     u8 pciAddress[4];                      // 4892: bus, device, function
     u8 rest[140];
-
-    // The word at `offset` bytes from the start of the block.
-    u32 Word(std::size_t offset) const { return base::Load<u32>(this, offset); }
-    bool Bit(std::size_t offset, unsigned position) const { return base::Bit(Word(offset), position); }
 };
 static_assert(sizeof(FrontEndAdapterBlock) == 5036);
 static_assert(offsetof(FrontEndAdapterBlock, platform) == 520 &&
               offsetof(FrontEndAdapterBlock, settings) == 792 &&
+              offsetof(FrontEndAdapterBlock, moduleSwitches) == 1485 &&
               offsetof(FrontEndAdapterBlock, hardware) == 1513 &&
               offsetof(FrontEndAdapterBlock, runtimeAdapter) == 4677 &&
               offsetof(FrontEndAdapterBlock, reservedResourceWindow) == 4765 &&
@@ -69,7 +74,6 @@ static_assert(offsetof(FrontEndAdapterBlock, platform) == 520 &&
 
 inline constexpr std::size_t AddressSpaceOffset = offsetof(FrontEndAdapterBlock, resourceWindow);
 inline constexpr std::size_t AddressSpaceSize = 176;
-inline constexpr std::size_t ModuleSwitchesOffset = 1485;
 
 struct [[gnu::packed]] OpenAdapterPrivateData {
     static constexpr u32 Version = 20152;

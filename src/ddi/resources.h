@@ -3,6 +3,7 @@
 #include <cstddef>
 
 #include "base/handle.h"
+#include "ddi/format.h"
 
 // How the runtime describes heaps and resources, and what it wants to know of their memory.
 
@@ -10,9 +11,7 @@ namespace ddi {
 
 using BRIVO::HandleRecord;
 
-struct ResourceDimension {
-    enum : u32 { Buffer = 1, Texture1D, Texture2D, Texture3D };
-};
+enum class ResourceDimension : u32 { Buffer = 1, Texture1D, Texture2D, Texture3D };
 
 struct ResourceFlags {
     static constexpr u32 RenderTarget = 0x1;
@@ -35,13 +34,13 @@ struct TextureLayout {
         TiledY = 256,
         TiledX = 257,
         // Tiles of 64 KiB, told apart by dimension and texel size
-        Flat64KOf8Bits = 259,
-        Flat64KOf32Bits,
-        Flat64KOf128Bits,
-        Volume64KOf16Bits,
-        Volume64KOf32Bits,
-        Volume64KOf128Bits,
-        LastOfMode2 = Volume64KOf128Bits,
+        Tiles2DOf8Bits = 259,
+        Tiles2DOf32Bits,
+        Tiles2DOf128Bits,
+        Tiles3DOf16Bits,
+        Tiles3DOf32Bits,
+        Tiles3DOf128Bits,
+        LastOfMode2 = Tiles3DOf128Bits,
         LastOfMode1 = 270,
     };
 };
@@ -53,12 +52,12 @@ struct ResourceDescription {
 
     HandleRecord* placementBuffer;  // of the heap that the resource is placed in, or null
     u64 placementOffset;
-    u32 dimension;
+    ResourceDimension dimension;
     u64 width;
     u32 height;
     u16 depthOrArraySize;
     u16 mipCount;
-    u32 format;
+    Format format;
     u32 sampleCount;
     u32 sampleQuality;
     u32 layout;
@@ -85,7 +84,7 @@ static_assert(sizeof(HeapDescription) == 40);
 
 // The value that clears of the resource are expected to use.
 struct ClearValue {
-    u32 format;
+    Format format;
     f32 channels[4];  // or the depth, then the stencil in a byte
 };
 static_assert(sizeof(ClearValue) == 20);

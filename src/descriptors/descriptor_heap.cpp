@@ -49,7 +49,8 @@ void WriteNullViews(const InternalBuffer& storage, u32 count, bool everywhere) {
 DescriptorHeap::DescriptorHeap(const RuntimeMemory& memory, const DescriptorHeapDescription& description,
                                bool startsWithNullViews)
     : description_(description),
-      storage_(AllocateInternalBuffer(memory, StorageKind(description), 0, StorageSize(description))) {
+      storage_(AllocateInternalBuffer(memory, StorageKind(description), MemoryUsage::Unspecified,
+                                      StorageSize(description))) {
     if (Type() == DescriptorHeapType::Views)
         WriteNullViews(*storage_, description.count, startsWithNullViews);
 }

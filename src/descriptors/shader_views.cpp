@@ -36,7 +36,7 @@ u32 ChannelsOf(u32 componentMapping) {
 
 // What the format of the view lacks reads as its default; some GPUs have to be told.
 void SelectMissingChannels(SurfaceStateDescriptor& view, const Device& device) {
-    if (!device.adapter.switches.selectsMissingChannels) return;
+    if (!device.switches.selectsMissingChannels) return;
     const std::array<ChannelSelect, 4> defaults = GetDefaultChannelSelect(view.Get(State::Format));
     for (u32 i = 0; i < 4; ++i) {
         if (view.Get(Channel(i)) == SelectRed + i && defaults[i] <= SelectOne)
@@ -56,15 +56,15 @@ void SelectStencil(SurfaceStateDescriptor& view) {
 // --- Buffers ---
 
 template <class Range>
-SurfaceStateDescriptor DescribeBuffer(const Resource& resource, u32 format, const Range& range) {
+SurfaceStateDescriptor DescribeBuffer(const Resource& resource, Format format, const Range& range) {
     const u64 address = resource.GpuAddress();
     const u64 step = (range.flags & BufferViewFlags::Raw) != 0 ? sizeof(u32) : range.stride;
     if (step == 0) return DescribeTypedBuffer(address, format, range.firstElement, range.elementCount);
     return DescribeRawBuffer(address + step * range.firstElement, step * range.elementCount);
 }
 
-SurfaceStateDescriptor DescribeBufferToRead(const Device& device, const Resource& resource,
-                                            const ShaderResourceViewDescription& description) {
+SurfaceStateDescriptor DescribeBufferSrv(const Device& device, const Resource& resource,
+                                         const ShaderResourceViewDescription& description) {
     SurfaceStateDescriptor view = DescribeBuffer(resource, description.format, description.buffer);
     if (view.IsNull()) return view;
     view.Set(State::ChannelSelects, ChannelsOf(description.componentMapping));
@@ -73,7 +73,7 @@ SurfaceStateDescriptor DescribeBufferToRead(const Device& device, const Resource
     return view;
 }
 
-// --- Textures that are read ---
+// --- Shader resource views of textures ---
 
 u32 LeastLodCode(f32 lod) {
     constexpr f32 Most = 14, HalfStep = 1.0f / 512;
@@ -106,16 +106,18 @@ template <class Range>
             SetMips(view, description.texture3D);
             view.Put(State::ViewExtent, texture.Get(State::Depth));
             break;
-        case ViewDimension::Cube:
+        case ViewDimension::TextureCube:
             SetMips(view, description.cube);
             SetSlices(view, description.cube.firstFace, description.cube.cubeCount);
             view.Put(State::CubeFaces, AllFaces);
+            break;
+        default:
             break;
     }
     return texture | view;
 }
 
-bool BypassesCache(u32 format) {
+bool BypassesCache(Format format) {
     return format == Format::BC2_UNORM || format == Format::BC3_UNORM || format == Format::BC5_UNORM ||
            format == Format::BC5_SNORM || format == Format::BC7_UNORM;
 }
@@ -136,20 +138,20 @@ SurfaceStateDescriptor WithAuxiliary(SurfaceStateDescriptor view, const Resource
 }
 
 // Where the planes of a texture share an allocation, the format tells which one is meant.
-PlaneOfView::Code PlaneSeenAs(u32 format) {
+PlaneOfView::Code PlaneSeenAs(Format format) {
     if (SurfaceFormatOf(format).components == 2) return PlaneOfView::Chroma;
     return format == Format::R8_UNORM || format == Format::R8_UINT ? PlaneOfView::Luma : PlaneOfView::Both;
 }
 
-SurfaceStateDescriptor DescribeTextureToRead(const Device& device, const Resource& resource,
-                                             const ShaderResourceViewDescription& description) {
+SurfaceStateDescriptor DescribeTextureSrv(const Device& device, const Resource& resource,
+                                          const ShaderResourceViewDescription& description) {
     constexpr u32 DepthAloneFormat = 0x0D8;
-    const u32 format = description.format;
+    const Format format = description.format;
     const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
     SurfaceStateDescriptor view = DescribeTexture(resource.ViewState(), description);
     if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
     SelectMissingChannels(view, device);
-    if (device.adapter.switches.textureCacheBit) view.Set(State::CacheBypass, BypassesCache(format));
+    if (device.switches.textureCacheBit) view.Set(State::CacheBypass, BypassesCache(format));
     if (view.Get(State::SampleCount) != 0) {
         const bool isDepth = resource.Has(ResourceFlags::DepthStencil) || seesDepthOfPair ||
                              format == Format::R24_UNORM_X8_TYPELESS;
@@ -164,13 +166,13 @@ SurfaceStateDescriptor DescribeTextureToRead(const Device& device, const Resourc
                           .format = description.format});
 }
 
-bool SeesStencil(const Resource& resource, u32 format) {
+bool SeesStencil(const Resource& resource, Format format) {
     return (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT) &&
            IsDepthStencil(resource);
 }
 
-SurfaceStateDescriptor DescribeStencilToRead(const Resource& resource,
-                                             const ShaderResourceViewDescription& description) {
+SurfaceStateDescriptor DescribeStencilSrv(const Resource& resource,
+                                          const ShaderResourceViewDescription& description) {
     constexpr u32 StencilFormat = 0x143;
     if (!resource.Stencil()) return {};
     SurfaceStateDescriptor view = DescribeTexture(resource.StencilViewState(), description);
@@ -187,21 +189,21 @@ SurfaceStateDescriptor DescribeStencilToRead(const Resource& resource,
         return DescribeRawBuffer(description.accelerationStructure.address, 1);
     if (resource == nullptr) return NullSurfaceStates.front();
     if (description.dimension == ViewDimension::Buffer)
-        return DescribeBufferToRead(device, *resource, description);
-    if (SeesStencil(*resource, description.format)) return DescribeStencilToRead(*resource, description);
-    return DescribeTextureToRead(device, *resource, description);
+        return DescribeBufferSrv(device, *resource, description);
+    if (SeesStencil(*resource, description.format)) return DescribeStencilSrv(*resource, description);
+    return DescribeTextureSrv(device, *resource, description);
 }
 
-// --- Views that shaders write through ---
+// --- Unordered access views ---
 
-u32 CacheControlToWrite(const Resource& resource) {
+u32 UavCacheControl(const Resource& resource) {
     const bool isMapped = (resource.Layout().flags1 & siblings::SkmFlags1::MappedByModule) != 0;
     return resource.CacheControl(isMapped ? MemoryUsage::MappedUnorderedAccess
                                           : MemoryUsage::UnorderedAccess);
 }
 
-SurfaceStateDescriptor DescribeBufferToWrite(const Resource& resource,
-                                             const UnorderedAccessViewDescription& description) {
+SurfaceStateDescriptor DescribeBufferUav(const Resource& resource,
+                                         const UnorderedAccessViewDescription& description) {
     auto range = description.buffer;
     const bool isTyped = (range.flags & BufferViewFlags::Raw) == 0 && range.stride == 0;
     if (isTyped) range.elementCount = std::max(range.elementCount, 1u);
@@ -211,19 +213,19 @@ SurfaceStateDescriptor DescribeBufferToWrite(const Resource& resource,
         view.Set(State::AuxMode, State::AuxiliaryMode::Counter);
         view.SetAuxAddress(counter->GpuAddress() + range.counterOffset);
     }
-    view.Set(State::CacheControl, CacheControlToWrite(resource));
+    view.Set(State::CacheControl, UavCacheControl(resource));
     return view;
 }
 
-SurfaceStateDescriptor DescribeTextureToWrite(const Device& device, const Resource& resource,
-                                              const UnorderedAccessViewDescription& description) {
+SurfaceStateDescriptor DescribeTextureUav(const Device& device, const Resource& resource,
+                                          const UnorderedAccessViewDescription& description) {
     const ddi::TextureTarget& target = description.texture;
     SurfaceStateDescriptor view =
         DescribeTextureTarget(resource, description.format, description.dimension, target);
     view.Set(State::FirstMip, target.mip);
-    view.Set(State::CacheControl, CacheControlToWrite(resource));
+    view.Set(State::CacheControl, UavCacheControl(resource));
     const bool isVolume = description.dimension == ViewDimension::Texture3D;
-    if (isVolume && target.mip == 0 && device.adapter.switches.cutsVolumesToView)
+    if (isVolume && target.mip == 0 && device.switches.cutsVolumesToView)
         view.Set(State::Depth, view.Get(State::ViewExtent));
     return view;
 }
@@ -234,7 +236,7 @@ SurfaceStateDescriptor DescribeFeedback(const Resource& resource) {
     SetSlices(view, 0, shape.depthOrArraySize);
     view.Set(State::MipCount, shape.mipCount - 1u);
     view = resource.ViewState() | view;
-    view.Set(State::CacheControl, CacheControlToWrite(resource));
+    view.Set(State::CacheControl, UavCacheControl(resource));
     return view;
 }
 
@@ -265,9 +267,9 @@ void CreateUnorderedAccessView(Device& device, const UnorderedAccessViewDescript
     if (resource == nullptr) {
         WriteDescriptor(slot, SurfaceStateDescriptor());
     } else if (description->dimension == ViewDimension::Buffer) {
-        WriteDescriptor(slot, DescribeBufferToWrite(*resource, *description));
+        WriteDescriptor(slot, DescribeBufferUav(*resource, *description));
     } else {
-        WriteDescriptor(slot, DescribeTextureToWrite(device, *resource, *description));
+        WriteDescriptor(slot, DescribeTextureUav(device, *resource, *description));
     }
 }
 

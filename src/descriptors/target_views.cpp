@@ -38,7 +38,7 @@ SurfaceStateDescriptor DescribeTexture(const Resource& resource,
         DescribeTextureTarget(resource, description.format, description.dimension, target);
     surface.Set(State::TargetMip, target.mip);
     surface.Set(State::IsArray, target.firstSlice != 0 || target.sliceCount != 0);
-    if (description.dimension == ViewDimension::Cube) surface.Set(State::CubeFaces, AllFaces);
+    if (description.dimension == ViewDimension::TextureCube) surface.Set(State::CubeFaces, AllFaces);
     if (description.dimension == ViewDimension::Texture2D ||
         description.dimension == ViewDimension::Texture3D)
         AttachAuxiliary(view, surface, resource);
@@ -66,22 +66,23 @@ RenderTargetViewDescriptor Describe(const RenderTargetViewDescription& descripti
 
 // --- Depth buffers ---
 
-bool HasDepth(u32 dimension) {
+bool HasDepth(ViewDimension dimension) {
     return dimension == ViewDimension::Texture1D || dimension == ViewDimension::Texture2D ||
-           dimension == ViewDimension::Cube;
+           dimension == ViewDimension::TextureCube;
 }
 
 // All fields of these commands that hold a size or a count hold one less.
 
 CmdDepthBuffer EncodeDepthBuffer(const Resource& resource, const DepthStencilViewDescription& description) {
-    constexpr u32 Flat = 1, Cube = 3;  // surface types; lines are flat too
     const SurfaceStateDescriptor& texture = resource.ViewState();
-    const u32 format = description.format;
+    const Format format = description.format;
     const bool hasStencil = format != Format::D32_FLOAT && format != Format::D16_UNORM;
     const bool writesStencil =
         hasStencil && (description.flags & DepthStencilViewDescription::ReadOnlyStencil) == 0;
     const bool writesDepth = (description.flags & DepthStencilViewDescription::ReadOnlyDepth) == 0;
-    const u32 type = description.dimension == ViewDimension::Cube ? Cube : Flat;
+    // 1D textures count as 2D ones here.
+    const u32 type = description.dimension == ViewDimension::TextureCube ? State::SurfaceType::Cube
+                                                                         : State::SurfaceType::Texture2D;
     const u32 lastSlice = description.arraySize - 1;
     return {.body = {
                 texture.Get(State::Pitch) | GetDepthBufferFormat(format) << 18 |
@@ -116,7 +117,7 @@ CmdHierDepthBuffer EncodeHierDepthBuffer(const Resource& resource) {
                      arrayPitch / 4}};
 }
 
-// The stencil of a one-dimensional texture as a flat one.
+// The stencil of a one-dimensional texture as a 2D texture.
 SurfaceStateDescriptor DescribeStencilOfLine(const Resource& resource) {
     constexpr u32 StencilFormat = 0x143;
     const SurfaceStateDescriptor& stencil = resource.StencilViewState();
@@ -152,8 +153,9 @@ DepthStencilViewDescriptor Describe(const DepthStencilViewDescription& descripti
 }  // namespace
 
 void CreateRenderTargetView(Device&, const RenderTargetViewDescription* description, u64 slot) {
-    const u32 dimension = Require(description)->dimension;
-    if (dimension < ViewDimension::Buffer || dimension > ViewDimension::Cube) throw Exception(E_INVALIDARG);
+    const ViewDimension dimension = Require(description)->dimension;
+    if (dimension < ViewDimension::Buffer || dimension > ViewDimension::TextureCube)
+        throw Exception(E_INVALIDARG);
     WriteDescriptor(slot, Describe(*description));
 }
 

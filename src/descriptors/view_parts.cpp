@@ -49,7 +49,8 @@ void SelectPlane(SurfaceStateDescriptor& view, const Resource& resource, const P
 
 }  // namespace
 
-SurfaceStateDescriptor DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount) {
+SurfaceStateDescriptor DescribeTypedBuffer(u64 address, ddi::Format format, u64 firstElement,
+                                           u32 elementCount) {
     SurfaceStateDescriptor view;
     if (elementCount == 0) return view;
     const u32 elementSize = SurfaceFormatOf(format).BytesPerElement();
@@ -83,8 +84,8 @@ SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource
     return view;
 }
 
-SurfaceStateDescriptor DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
-                                             const ddi::TextureTarget& target) {
+SurfaceStateDescriptor DescribeTextureTarget(const Resource& resource, ddi::Format format,
+                                             ddi::ViewDimension dimension, const ddi::TextureTarget& target) {
     SurfaceStateDescriptor view = StartView(format, dimension);
     if (dimension == ViewDimension::Texture3D) {
         SetVolumeSlices(view, resource, target);

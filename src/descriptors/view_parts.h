@@ -37,7 +37,8 @@ inline void SetBufferSize(SurfaceStateDescriptor& view, u64 size) {
 }
 
 // Both describe nothing when there is nothing in the range.
-SurfaceStateDescriptor DescribeTypedBuffer(u64 address, u32 format, u64 firstElement, u32 elementCount);
+SurfaceStateDescriptor DescribeTypedBuffer(u64 address, ddi::Format format, u64 firstElement,
+                                           u32 elementCount);
 inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
     constexpr u32 RawFormat = 0x1FF;
     SurfaceStateDescriptor view;
@@ -51,14 +52,18 @@ inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
 
 inline constexpr u32 ChannelsInOrder = 0x977;  // red, green, blue and alpha
 
+// The GPU counts the kinds of textures in the runtime's order.
+constexpr u32 SurfaceTypeOf(ddi::ViewDimension dimension) {
+    return static_cast<u32>(dimension) - static_cast<u32>(ddi::ViewDimension::Texture1D);
+}
+static_assert(SurfaceTypeOf(ddi::ViewDimension::TextureCube) == SurfaceStateDescriptor::SurfaceType::Cube);
+
 // The first fields that a view adds to the state of its texture.
-inline SurfaceStateDescriptor StartView(u32 format, u32 dimension, u32 channels = ChannelsInOrder) {
+inline SurfaceStateDescriptor StartView(ddi::Format format, ddi::ViewDimension dimension,
+                                        u32 channels = ChannelsInOrder) {
     constexpr u32 OfOtherFormats = 0x0C7;
-    static_assert(SurfaceStateDescriptor::SurfaceType::Cube -
-                      SurfaceStateDescriptor::SurfaceType::Texture1D ==
-                  ddi::ViewDimension::Cube - ddi::ViewDimension::Texture1D);
     SurfaceStateDescriptor view = NoFields;
-    view.Put(SurfaceStateDescriptor::Type, dimension - ddi::ViewDimension::Texture1D);
+    view.Put(SurfaceStateDescriptor::Type, SurfaceTypeOf(dimension));
     view.Put(SurfaceStateDescriptor::Format, OfOtherFormats);
     EncodeSurfaceStateFormat(view.dwords[SurfaceStateDescriptor::Format.dword], format);
     view.Put(SurfaceStateDescriptor::ChannelSelects, channels);
@@ -81,13 +86,13 @@ struct PlaneOfView {
     u32 index;  // as the application counts planes
     Code code;  // as layouts do
     u32 slice;
-    u32 format;
+    ddi::Format format;
 };
 SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource& resource,
                                      const PlaneOfView& plane);
 
 // The slices or the plane that a view writes to. The number of the mip has its place in each kind of view.
-SurfaceStateDescriptor DescribeTextureTarget(const Resource& resource, u32 format, u32 dimension,
-                                             const ddi::TextureTarget& target);
+SurfaceStateDescriptor DescribeTextureTarget(const Resource& resource, ddi::Format format,
+                                             ddi::ViewDimension dimension, const ddi::TextureTarget& target);
 
 }  // namespace BRIVO

@@ -27,8 +27,13 @@ struct SupportedCount {
     u32 bits;
     u32 count;
 };
-constexpr SupportedCount SupportedCounts[] = {{0x4000, 16}, {0x3000, 10}, {0x800, 9}, {0x400, 8}, {0x200, 7},
-                                              {0x100, 6},   {0x80, 5},    {0x40, 4},  {0x20, 3},  {0, 2}};
+constexpr SupportedCount SupportedCounts[] = {
+    {InterfaceSupport::Interface80Build92, 16}, {InterfaceSupport::Interface80Build4, 10},
+    {InterfaceSupport::Interface80, 9},         {InterfaceSupport::Interface70, 8},
+    {InterfaceSupport::Interface60, 7},         {InterfaceSupport::Interface50, 6},
+    {InterfaceSupport::Interface40, 5},         {InterfaceSupport::Interface30, 4},
+    {InterfaceSupport::Interface20, 3},         {0, 2},
+};
 
 // One question of the runtime's; the answer is written only when its size is right.
 struct Question {
@@ -85,25 +90,25 @@ void AnswerOptions(const Question& question, std::span<const u32> words, std::in
     }
 }
 
-void AnswerFirstOptions(const Question& question, const ddi::FrontEndAdapterBlock& block) {
-    const bool isNewer = static_cast<i32>(block.platform.platformCode) >= 1270;
+void AnswerFirstOptions(const Question& question, const Adapter& adapter) {
+    const bool isNewer = static_cast<i32>(adapter.block.platform.platformCode) >= 1270;
     const u32 lanes = isNewer ? 32 : 16;
     const u32 words[] = {2,
-                         !block.Bit(576, 8),
+                         adapter.switches.firstOptionsWord1,
                          1,
                          1,
                          1,
                          1,
                          isNewer ? 8u : 16u,
                          lanes,
-                         lanes * block.Word(1140),
+                         lanes * adapter.switches.engineCount,
                          1,
                          1,
                          0,
                          0,
                          0,
-                         block.Bit(652, 1) ? 5u : 0u,
-                         block.Bit(648, 10)};
+                         adapter.switches.firstOptionsWord14 ? 5u : 0u,
+                         adapter.switches.firstOptionsWord15};
     AnswerOptions(question, words, {20, 36, 40, 44, 60, 64});
 }
 
@@ -114,14 +119,14 @@ void AnswerSecondOptions(const Question& question) {
     AnswerOptions(question, Words, {28, 36, 52, 60, 68, 72, 92, 100, 104, 108, 116, 120, 124}, Untouched);
 }
 
-void AnswerSwizzleModes(const Question& question, const ddi::FrontEndAdapterBlock& block, u32 wordsWithInfo,
+void AnswerSwizzleModes(const Question& question, const Adapter& adapter, u32 wordsWithInfo,
                         bool hasLastWord) {
     if (question.info != nullptr) {
         if (*question.info > 15) throw Exception(E_INVALIDARG);
         std::fill_n(question.Words(), wordsWithInfo, 256 + *question.info);
         return;
     }
-    const u32 feature = block.Bit(628, 24);
+    const u32 feature = adapter.switches.swizzleFeature;
     if (hasLastWord) {
         question.AnswerWhole({15, 15, 0, feature, 0});
     } else {
@@ -143,8 +148,8 @@ void AnswerSwizzlePattern(const Question& question, siblings::SkmClient* client,
     if (index < StandardSwizzles) answer[size / sizeof(u32) - 1] = 1;
 }
 
-void AnswerNodeOptions(const Question& question, const ddi::FrontEndAdapterBlock& block) {
-    const u32 last = !block.Bit(916, 3);
+void AnswerNodeOptions(const Question& question, const Adapter& adapter) {
+    const u32 last = adapter.switches.nodeOptionsWord2;
     if (question.size == 12) question.Answer({1, 1, last});
     if (question.size == 20) question.Answer({1, 1, last, 0, 1});
 }
@@ -188,21 +193,21 @@ void AnswerCaps(Adapter& adapter, u32 type, const Question& question) {
     siblings::SkmClient* client = adapter.layoutModule.Client();
     switch (type) {
         case 1000:
-            return AnswerSwizzleModes(question, adapter.block, 2, false);
+            return AnswerSwizzleModes(question, adapter, 2, false);
         case 1060:
-            return AnswerSwizzleModes(question, adapter.block, 6, true);
+            return AnswerSwizzleModes(question, adapter, 6, true);
         case 1001:
             return AnswerSwizzlePattern(question, client, client->operations->DescribeSwizzle, 104);
         case 1061:
             return AnswerSwizzlePattern(question, client, client->operations->DescribeSwizzle2, 232);
         case 1002:
-            return AnswerNodeOptions(question, adapter.block);
+            return AnswerNodeOptions(question, adapter);
         case 1003:
             if (*Require(question.info) == 1)
                 question.AnswerWhole({0x0200FFFF, 0x01000100, 0x0000FFFF, 0, 0});
             return;
         case 1004:
-            return AnswerFirstOptions(question, adapter.block);
+            return AnswerFirstOptions(question, adapter);
         case 1006:
             return AnswerSecondOptions(question);
         case 1009:
@@ -229,10 +234,10 @@ void AnswerCaps(Adapter& adapter, u32 type, const Question& question) {
 
 HRESULT GetSupportedVersions(HandleRecord* handle, u32* count, u64* versions) {
     return Guard([&] {
-        const u32 support = ObjectFromHandle<Adapter>(handle).block.Word(732);
+        const HardwareSwitches& switches = ObjectFromHandle<Adapter>(handle).switches;
         Require(count);
         const SupportedCount* row = std::begin(SupportedCounts);
-        while ((support & row->bits) != row->bits) ++row;
+        while (!switches.Supports(row->bits)) ++row;
         for (u32 i = 0; versions != nullptr && i < row->count; ++i) versions[i] = Versions[i].word;
         *count = row->count;
     });

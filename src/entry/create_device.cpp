@@ -14,11 +14,10 @@ constexpr std::size_t SharpeningObjectSize = 1640;
 constexpr std::size_t VideoDeviceSize = 5544;
 
 void BindEscape(const Adapter& adapter, const ddi::CreateDeviceArguments& arguments) {
-    const u32 features = adapter.block.Word(620);
-    if (!base::Bit(features, 0) && base::Bit(features, 20)) return;
+    if (!adapter.switches.needsEscape) return;
     auto* escape = Require(arguments.kernelCallbacks)->Escape;
     if (escape == nullptr) throw Exception(E_FAIL);
-    if (!adapter.block.Bit(616, 31) || adapter.block.platform.productFamily < 12) return;
+    if (!adapter.switches.layoutModuleEscapes) return;
 
     siblings::SkmClient* client = adapter.layoutModule.Client();
     const bool isBound = CallOutside([&] {
@@ -36,7 +35,7 @@ std::size_t CalcPrivateDeviceSize(HandleRecord* handle, const void*) {
     std::size_t size = sizeof(HandleRecord);
     if (adapter.controlPanel.antiAliasingLevel != 0) size += base::AlignUp(AntiAliasingObjectSize, 16);
     if (adapter.controlPanel.sharpeningLevel != 0) size += base::AlignUp(SharpeningObjectSize, 16);
-    if (adapter.block.Bit(732, 6)) size += VideoDeviceSize;
+    if (adapter.switches.Supports(InterfaceSupport::Interface30)) size += VideoDeviceSize;
     return size;
 }
 

@@ -141,7 +141,7 @@ HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t si
         Adapter& adapter = ObjectFromHandle<Adapter>(handle);
         Require(table);
         if (IsVideoTable(type) && adapter.version.load().HasVideoDevice()) {
-            if (adapter.block.Bit(696, 0)) return;
+            if (adapter.switches.videoOff) return;
             adapter.video.Load(adapter, handle, DeviceCoreTableSize(adapter.version.load().Interface()));
             auto* fill = adapter.video.entries.FillDdiTable;
             if (fill == nullptr || fill(handle, type, table, size, commandListKind, runtimeTable) == S_OK)

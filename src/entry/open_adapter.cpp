@@ -25,11 +25,16 @@ void LendDeviceCoreTable(Adapter& adapter) {
         u32 version;
         int service;
     };
-    constexpr Interface NewestFirst[] = {{0x800, ddi::Interface80, 5}, {0x400, ddi::Interface70, 4},
-                                         {0x200, ddi::Interface60, 3}, {0x100, ddi::Interface50, 2},
-                                         {0x80, ddi::Interface40, 1},  {0x40, ddi::Interface30, 0}};
+    constexpr Interface NewestFirst[] = {
+        {InterfaceSupport::Interface80, ddi::Interface80, 5},
+        {InterfaceSupport::Interface70, ddi::Interface70, 4},
+        {InterfaceSupport::Interface60, ddi::Interface60, 3},
+        {InterfaceSupport::Interface50, ddi::Interface50, 2},
+        {InterfaceSupport::Interface40, ddi::Interface40, 1},
+        {InterfaceSupport::Interface30, ddi::Interface30, 0},
+    };
     for (const Interface& interface : NewestFirst) {
-        if ((adapter.block.Word(732) & interface.supportBit) == 0) continue;
+        if (!adapter.switches.Supports(interface.supportBit)) continue;
         FillDeviceCoreTable(ddi::DdiVersion::Of(interface.version, ddi::DdiVersion::LastBuild),
                             adapter.video.ownDeviceCore.data());
         adapter.video.services.deviceCoreTables[interface.service] = adapter.video.ownDeviceCore.data();

@@ -2,38 +2,9 @@
 
 #include <array>
 
-#include "base/types.h"
+#include "gpu/memory_usage.h"
 
 namespace BRIVO {
-
-// What a piece of memory is used for, in the memory-layout module's codes. The module answers a cache-control
-// value for each.
-enum class MemoryUsage : u32 {
-    CommandBuffer = 1,
-    ArgumentBuffer = 6,
-    Compression = 29,
-    DepthBuffer = 31,
-    UncachedSurface = 32,
-    SurfaceStates = 35,
-    DynamicState = 36,
-    GeneralState = 37,
-    StatelessAccess = 40,
-    IndirectObjects = 41,
-    Instructions = 42,
-    HierarchicalDepth = 43,
-    ConstantBuffer = 48,
-    Texture = 49,
-    RenderTarget = 51,
-    UnorderedAccess = 52,
-    StencilBuffer = 54,
-    MappedUnorderedAccess = 55,
-    MappedDepthBuffer = 66,
-    MappedHierarchicalDepth = 67,
-    VertexBuffer = 73,
-    IndexBuffer = 74,
-    StreamOutput = 75,
-    SharedRenderTarget = 79,
-};
 
 // The module's cache-control values of an adapter, asked for once and put into GPU state ever after.
 class CacheControl {

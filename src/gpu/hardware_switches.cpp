@@ -14,8 +14,11 @@ u64 WorkGroupThreads(u64 threads, u64 row, u64 parts) {
 }  // namespace
 
 HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) {
-    const auto bit = [&block](std::size_t offset, unsigned position) { return block.Bit(offset, position); };
-    const auto anyBit = [&block](std::size_t offset, u32 mask) { return (block.Word(offset) & mask) != 0; };
+    const auto word = [&block](std::size_t offset) { return base::Load<u32>(&block, offset); };
+    const auto bit = [&word](std::size_t offset, unsigned position) {
+        return base::Bit(word(offset), position);
+    };
+    const auto anyBit = [&word](std::size_t offset, u32 mask) { return (word(offset) & mask) != 0; };
 
     const bool halved = anyBit(572, 0x70000000) || bit(568, 23);
     return {
@@ -23,11 +26,29 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .sharesSystemAddresses = bit(620, 21),
         .systemRoutine = bit(616, 14) && !bit(896, 12),
         .hardwareQueues = bit(628, 21),
-        .computeIsNotInterrupted = block.platform.platformCode == 19 && block.Word(1140) <= 24,
+        .computeIsNotInterrupted = block.platform.platformCode == 19 && word(1140) <= 24,
         .contextAreaOff = block.contextAreaOff[0] != 0 || block.contextAreaOff[1] != 0,
         .metaCommands = bit(732, 8),
         .meanVarianceNormalization = bit(732, 9),
         .heapsAlwaysCpuVisible = !bit(732, 5) && anyBit(732, 0x1C),
+        .isDiscrete = bit(624, 6),
+        .needsEscape = bit(620, 0) || !bit(620, 20),
+        .layoutModuleEscapes = bit(616, 31) && block.platform.productFamily >= 12,
+        .performanceModules = (block.moduleSwitches & ddi::ModuleSwitches::Performance) != 0,
+
+        .interfaceSupport = word(732),
+        .firstOptionsWord1 = !bit(576, 8),
+        .firstOptionsWord14 = bit(652, 1),
+        .firstOptionsWord15 = bit(648, 10),
+        .swizzleFeature = bit(628, 24),
+        .nodeOptionsWord2 = !bit(916, 3),
+        .protectedSessions = bit(704, 14),
+
+        .videoOff = bit(696, 0),
+        .videoGetsRegistryPath = word(1191) != 0,
+
+        .needsNoContextNotification = bit(624, 2),
+        .forcesExtraFormatSupport = bit(1064, 9),
 
         .tileUpdatesInBatches = bit(620, 0),
         .tileUpdatesDirect = bit(620, 0) && !bit(620, 1),
@@ -66,16 +87,23 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .cutsVolumesToView = bit(792, 26),
         .shaderInputRule = bit(944, 14),
 
-        .sliceCount = block.Word(1521),
+        .sliceCount = word(1521),
         .stageDataHalved = halved,
         .stageDataPerSlice = !halved && (bit(568, 31) || bit(572, 1)),
         .stageDataReduced = !halved && !bit(568, 31) && bit(572, 1) && block.platform.platformCode == 18,
-        .contextSaveSize = u64{block.Word(1605)} << 20,
-        .hardwareThreads = u64{block.Word(1609)} * block.Word(1617),
-        .workGroupThreads = WorkGroupThreads(block.Word(1517), block.Word(1513), block.Word(1525)),
+        .contextSaveSize = u64{word(1605)} << 20,
+        .hardwareThreads = u64{word(1609)} * word(1617),
+        .workGroupThreads = WorkGroupThreads(word(1517), word(1513), word(1525)),
         .localMemorySize = base::Load<u64>(&block, 1203),
         .tensorAlignment = base::Load<u64>(&block, 1168),
+        .engineCount = word(1140),
+        .unitCounts = {word(1128), word(1124), word(1132), word(1136)},
     };
+}
+
+void DropExcludedFeature(ddi::FrontEndAdapterBlock& block) {
+    if (base::Bit(base::Load<u32>(&block, 576), 26))
+        base::Store<u32>(&block, 720, base::WithField(base::Load<u32>(&block, 720), 31, 1, 0));
 }
 
 u32 HardwareSwitches::StageDataSize(u32 base) const {

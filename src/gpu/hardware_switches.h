@@ -4,8 +4,22 @@
 
 namespace BRIVO {
 
+// The interface versions that an adapter offers.
+struct InterfaceSupport {
+    static constexpr u32 Interface20 = 0x20;
+    static constexpr u32 Interface30 = 0x40;
+    static constexpr u32 Interface40 = 0x80;
+    static constexpr u32 Interface50 = 0x100;
+    static constexpr u32 Interface60 = 0x200;
+    static constexpr u32 Interface70 = 0x400;
+    static constexpr u32 Interface80 = 0x800;
+    static constexpr u32 Interface80Build4 = 0x3000;
+    static constexpr u32 Interface80Build92 = 0x4000;
+};
+
 // What the front end's description of a GPU switches on and off in the driver, by name. Decoded once, after
-// the application profile has written its settings into the block.
+// the application profile has written its settings into the block. The adapter owns them; whoever has a
+// device reads `device.switches`.
 struct HardwareSwitches {
     // The GPU and its system
     bool mapsGpuAddresses = false;  // the runtime maps allocations; else their system addresses count
@@ -17,6 +31,27 @@ struct HardwareSwitches {
     bool metaCommands = false;  // and with them the second compute buffer of command lists
     bool meanVarianceNormalization = false;
     bool heapsAlwaysCpuVisible = false;
+    bool isDiscrete = false;
+    bool needsEscape = false;          // the runtime must offer the escape callback
+    bool layoutModuleEscapes = false;  // and the memory-layout module gets it
+    bool performanceModules = false;
+
+    // What the runtime is told
+    u32 interfaceSupport = 0;
+    bool firstOptionsWord1 = false;
+    bool firstOptionsWord14 = false;
+    bool firstOptionsWord15 = false;
+    bool swizzleFeature = false;
+    bool nodeOptionsWord2 = false;
+    bool protectedSessions = false;
+
+    // Video
+    bool videoOff = false;
+    bool videoGetsRegistryPath = false;
+
+    // What the application profile asks, before it changes the settings
+    bool needsNoContextNotification = false;
+    bool forcesExtraFormatSupport = false;
 
     // Tile mappings
     bool tileUpdatesInBatches = false;
@@ -71,6 +106,11 @@ struct HardwareSwitches {
     u64 workGroupThreads = 0;  // the largest work group that stays on one part of the GPU
     u64 localMemorySize = 0;
     u64 tensorAlignment = 0;
+    u32 engineCount = 0;
+    u32 unitCounts[4] = {};  // the GPU's configuration, in the order in which applications are told
+
+    // All of the given bits of InterfaceSupport
+    bool Supports(u32 interfaces) const { return (interfaceSupport & interfaces) == interfaces; }
 
     // On-chip memory for the data that shader stages hand on; `base` is the share of one slice.
     u32 StageDataSize(u32 base = 0x60000) const;
@@ -79,5 +119,8 @@ struct HardwareSwitches {
 };
 
 HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block);
+
+// Takes back a feature that another one rules out, before the memory-layout module sees the block.
+void DropExcludedFeature(ddi::FrontEndAdapterBlock& block);
 
 }  // namespace BRIVO

@@ -15,9 +15,9 @@ constexpr u64 LowDynamicStateEnd = 16u << 20;
 
 // How a kind of memory is allocated.
 struct KindRow {
-    u32 usage = 0;                      // 0: the pool's own
-    std::optional<AddressRange> range;  // that its GPU addresses count from
-    bool lowPart = false;               // of the range
+    MemoryUsage usage = MemoryUsage::Unspecified;  // the pool's own then
+    std::optional<AddressRange> range;             // that its GPU addresses count from
+    bool lowPart = false;                          // of the range
     u64 protection = 1;
     u32 priority = 0xA0000000;
     bool cpuVisible = true;
@@ -29,12 +29,15 @@ constexpr KindRow Kinds[] = {
     /* Buffer */ {},
     /* ModestBuffer */ {.priority = 0x78000000},
     /* GpuBuffer */ {.cpuVisible = false},
-    /* Instructions */ {.usage = 42, .range = AddressRange::Instructions, .protection = 3},
-    /* DynamicState */ {.usage = 36, .range = AddressRange::DynamicState},
-    /* Constants */ {.usage = 41, .range = AddressRange::DynamicState},
-    /* BorderColors */ {.usage = 36, .range = AddressRange::DynamicState, .lowPart = true},
-    /* Samplers */ {.usage = 36, .range = AddressRange::DynamicState, .resident = false},
-    /* Views */ {.usage = 35, .resident = false},
+    /* Instructions */
+    {.usage = MemoryUsage::Instructions, .range = AddressRange::Instructions, .protection = 3},
+    /* DynamicState */ {.usage = MemoryUsage::DynamicState, .range = AddressRange::DynamicState},
+    /* Constants */ {.usage = MemoryUsage::IndirectObjects, .range = AddressRange::DynamicState},
+    /* BorderColors */
+    {.usage = MemoryUsage::DynamicState, .range = AddressRange::DynamicState, .lowPart = true},
+    /* Samplers */
+    {.usage = MemoryUsage::DynamicState, .range = AddressRange::DynamicState, .resident = false},
+    /* Views */ {.usage = MemoryUsage::SurfaceStates, .resident = false},
     /* Cpu */ {.heapStep = platform::PageSize},
     /* CpuPage */ {.heapStep = platform::PageSize},
     /* CpuRecord */ {.heapStep = 32},
@@ -46,23 +49,23 @@ const KindRow& RowOf(MemoryKind kind) {
 }
 
 // A plain buffer in the module's terms. The flags are the module's.
-siblings::SkmLayoutDescription DescribeBuffer(MemoryKind kind, u32 usage, u64 size) {
+siblings::SkmLayoutDescription DescribeBuffer(MemoryKind kind, MemoryUsage usage, u64 size) {
     siblings::SkmLayoutDescription description{
-        .resourceType = 6,
-        .format = 0x145,
+        .resourceType = siblings::SkmResourceType::Buffer,
+        .format = siblings::SkmFormatCode::Bits8,
         .flags0 = 0x40000000,
         .flags2 = kind == MemoryKind::GpuBuffer ? 0x1280004u : 0x280004u,
         .flags3 = RowOf(kind).resident ? 0x80000u : 0x880000u,
-        .usage = usage,
+        .usage = static_cast<u32>(usage),
         .width = size,
         .height = 1,
         .depth = 1,
         .arraySize = 1,
     };
-    if (RowOf(kind).usage != 0) return description;
-    if (usage == 50) description.flags0 = 0x400000;
-    if (usage == 81) description.flags0 = 0x400200;
-    if (usage == 82) description.baseAlignment = 0x40000;
+    if (RowOf(kind).usage != MemoryUsage::Unspecified) return description;
+    if (usage == MemoryUsage::PerformanceCounters) description.flags0 = 0x400000;
+    if (usage == MemoryUsage::Timestamps) description.flags0 = 0x400200;
+    if (usage == MemoryUsage::ContextSave) description.baseAlignment = 0x40000;
     return description;
 }
 
@@ -107,11 +110,11 @@ void AllocateFromHeap(const KindRow& row, u64 size, InternalBuffer& buffer) {
     buffer.size = size;
 }
 
-void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, u32 usage, u64 size,
+void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage, u64 size,
                          InternalBuffer& buffer) {
     const KindRow& row = RowOf(kind);
     siblings::SkmLayoutDescription description =
-        DescribeBuffer(kind, row.usage != 0 ? row.usage : usage, size);
+        DescribeBuffer(kind, row.usage != MemoryUsage::Unspecified ? row.usage : usage, size);
     if (RangeHeap* heap = row.range ? memory.SystemMemory(*row.range) : nullptr) {
         constexpr u32 SystemMemoryFlag = 0x20;
         description.width = base::AlignUp(size, platform::PageSize);
@@ -149,7 +152,7 @@ ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind) {
     return range ? memory.Window(*range) : ddi::AddressWindow{0, ~u64{0}};
 }
 
-InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage,
+InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
                                            u64 size) {
     if (size > LargestAllocation) throw Exception(E_OUTOFMEMORY);
     InternalBufferOwner buffer(new InternalBuffer, {&memory, kind});

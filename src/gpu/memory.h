@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gpu/memory_usage.h"
 #include "gpu/runtime_memory.h"
 
 namespace BRIVO {
@@ -39,9 +40,10 @@ struct InternalBufferDeleter {
 };
 using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDeleter>;
 
-// `usage` is the memory-layout module's code; kinds of a fixed purpose have their own. Throws E_OUTOFMEMORY
+// Kinds of a fixed purpose have their own usage. Throws E_OUTOFMEMORY
 // whatever failed.
-InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, u32 usage, u64 size);
+InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
+                                           u64 size);
 
 // What an allocation of `size` bytes comes to before anybody rounds it further.
 u64 RoundedSize(MemoryKind kind, u64 size);

@@ -15,7 +15,7 @@ namespace BRIVO {
 // end with the pool, returned or not.
 class GpuPool {
   public:
-    GpuPool(const RuntimeMemory& memory, MemoryKind kind, u32 usage = 0)
+    GpuPool(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified)
         : memory_(memory), kind_(kind), usage_(usage) {}
     GpuPool(const GpuPool&) = delete;
     GpuPool& operator=(const GpuPool&) = delete;
@@ -50,7 +50,7 @@ class GpuPool {
 
     const RuntimeMemory& memory_;
     const MemoryKind kind_;
-    const u32 usage_;
+    const MemoryUsage usage_;
 
     mutable std::mutex mutex_;
     std::vector<InternalBufferOwner> blocks_;

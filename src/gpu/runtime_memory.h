@@ -62,7 +62,6 @@ class RuntimeMemory {
     const ddi::CoreLayerCallbacks& CoreLayer() const { return *host_.coreLayer; }
     siblings::SkmClient& Layouts() const { return *host_.layouts; }
     const ddi::FrontEndAdapterBlock& Block() const { return *host_.block; }
-    const HardwareSwitches& Switches() const { return *host_.switches; }
     u32 PagingQueue() const { return pagingQueue_.pagingQueue; }
     u32 PagingFence() const { return pagingQueue_.fence; }
     const volatile u64* PagingFenceValue() const { return pagingQueue_.fenceValue; }

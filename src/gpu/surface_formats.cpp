@@ -13,7 +13,7 @@ using F = ddi::Format;
 using enum SurfaceFormat::Flag;
 using enum SurfaceFormat::Use;
 
-constexpr u32 DriverPrivate = 133;
+constexpr F DriverPrivate{133};
 
 consteval u32 Text(const char (&text)[5]) {
     u32 code = 0;
@@ -22,7 +22,7 @@ consteval u32 Text(const char (&text)[5]) {
 }
 
 struct Row {
-    u32 format;
+    ddi::Format format;
     SurfaceFormat properties;
 };
 
@@ -151,7 +151,7 @@ constexpr Row Rows[] = {
 
 constexpr auto ByFormat() {
     std::array<SurfaceFormat, SurfaceFormatCount + 1> table{};
-    for (const Row& row : Rows) table[row.format] = row.properties;
+    for (const Row& row : Rows) table[static_cast<u32>(row.format)] = row.properties;
     return table;
 }
 
@@ -223,28 +223,28 @@ u32 SurfaceFormat::Properties() const {
            blockDepth << 26;
 }
 
-u32 GetHardwareSurfaceFormat(u32 format) {
+u32 GetHardwareSurfaceFormat(ddi::Format format) {
     return SurfaceFormatOf(format).hardwareCode;
 }
 
-void EncodeVertexElementFormat(u32& dword, u32 format) {
+void EncodeVertexElementFormat(u32& dword, ddi::Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     if ((row.uses & Vertex) != 0) dword = base::WithField(dword, 16, 9, row.hardwareCode);
 }
 
-u32 GetFormatSupportFlags(u32 format) {
+u32 GetFormatSupportFlags(ddi::Format format) {
     constexpr u32 NotSupported = 0x80000000;
     const u32 support = SurfaceFormatOf(format).support;
     return support != 0 ? support : NotSupported;
 }
 
-bool IsMultisampleCountSupported(u32 format, u32 sampleCount) {
+bool IsMultisampleCountSupported(ddi::Format format, u32 sampleCount) {
     if (sampleCount == 1) return true;
     return sampleCount <= 16 && std::has_single_bit(sampleCount) &&
            (SurfaceFormatOf(format).uses & Samples) != 0;
 }
 
-u32 GetDepthBufferFormat(u32 format) {
+u32 GetDepthBufferFormat(ddi::Format format) {
     constexpr u32 Float32 = 1;
     constexpr u32 Unorm24 = 3;
     constexpr u32 Unorm16 = 5;

@@ -19,8 +19,8 @@ struct SurfaceFormat {
     };  // Packed: two texels share an element
     enum Use : u8 { View = 1, Vertex = 2, Samples = 4, All = 7 };
 
-    i16 layoutCode;  // the memory-layout module's number of it
-    u8 family;       // the typeless format that it can be cast through
+    i16 layoutCode;          // the memory-layout module's number of it
+    ddi::Format family : 8;  // the typeless format that it can be cast through
     u8 components;
     u8 planes;  // 0 for one plane, else 2 or 3
     u8 bits;    // of an element: a texel, a pair or a block
@@ -46,22 +46,23 @@ inline constexpr u32 SurfaceFormatCount = 134;
 extern const std::array<SurfaceFormat, SurfaceFormatCount + 1> SurfaceFormatTable;
 
 // Numbers without a format have an empty row.
-inline const SurfaceFormat& SurfaceFormatOf(u32 format) {
-    return SurfaceFormatTable[format < SurfaceFormatCount ? format : SurfaceFormatCount];
+inline const SurfaceFormat& SurfaceFormatOf(ddi::Format format) {
+    const auto number = static_cast<u32>(format);
+    return SurfaceFormatTable[number < SurfaceFormatCount ? number : SurfaceFormatCount];
 }
 
 // 0 for a format that has none, but also for R32G32B32A32_FLOAT: ask for the format's support first.
-u32 GetHardwareSurfaceFormat(u32 format);
+u32 GetHardwareSurfaceFormat(ddi::Format format);
 // Both leave the dword as it is for formats that cannot be used that way.
-inline void EncodeSurfaceStateFormat(u32& dword0, u32 format) {
+inline void EncodeSurfaceStateFormat(u32& dword0, ddi::Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     if ((row.uses & SurfaceFormat::View) != 0) dword0 = base::WithField(dword0, 18, 9, row.hardwareCode);
 }
-void EncodeVertexElementFormat(u32& dword, u32 format);
+void EncodeVertexElementFormat(u32& dword, ddi::Format format);
 
-u32 GetFormatSupportFlags(u32 format);
-bool IsMultisampleCountSupported(u32 format, u32 sampleCount);
-u32 GetDepthBufferFormat(u32 format);
+u32 GetFormatSupportFlags(ddi::Format format);
+bool IsMultisampleCountSupported(ddi::Format format, u32 sampleCount);
+u32 GetDepthBufferFormat(ddi::Format format);
 
 inline constexpr u32 LosslessCompressionProperty = 1u << 20;
 u32 GetSurfaceFormatProperties(u32 hardwareCode);

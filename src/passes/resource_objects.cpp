@@ -12,9 +12,9 @@ namespace {
 constexpr u64 AntiAliasingObjectSize = 376;
 constexpr u64 SharpeningObjectSize = 232;
 
-constexpr u32 PresentedFormats[] = {ddi::Format::R10G10B10A2_UNORM, ddi::Format::B5G6R5_UNORM,
-                                    ddi::Format::B5G5R5A1_UNORM, ddi::Format::B8G8R8A8_UNORM,
-                                    ddi::Format::B8G8R8X8_UNORM};
+constexpr ddi::Format PresentedFormats[] = {ddi::Format::R10G10B10A2_UNORM, ddi::Format::B5G6R5_UNORM,
+                                            ddi::Format::B5G5R5A1_UNORM, ddi::Format::B8G8R8A8_UNORM,
+                                            ddi::Format::B8G8R8X8_UNORM};
 
 bool MayBePresented(const ddi::ResourceDescription& resource) {
     constexpr u32 Uses = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::Displayable;

@@ -54,7 +54,7 @@ ComputePipelineState::ComputePipelineState(Device& device, const ComputeShader& 
     PlaceCode(device, record);
     PlaceScratch(device, record.head.scratchBytes);
     CollectConstants(record, signature != nullptr ? signature->FirstStaticSampler() : 0);
-    DivideStageData(device.adapter.switches);
+    DivideStageData(device.switches);
     ReportKernel(device, record.kernels[0]);
 }
 
@@ -69,7 +69,7 @@ void ComputePipelineState::PlaceCode(Device& device, const CompiledCsProgram& pr
 
 void ComputePipelineState::PlaceScratch(Device& device, u32 bytesOfThread) {
     constexpr u32 Factor = 7;
-    const HardwareSwitches& switches = device.adapter.switches;
+    const HardwareSwitches& switches = device.switches;
     const u64 size = Factor * switches.hardwareThreads * bytesOfThread;
     if (size == 0) return;
     u32& scratch = kernel.frontEnd.scratch;

@@ -14,12 +14,12 @@ using siblings::ProfileList;
 using siblings::ProfileParamEntry;
 using siblings::ProfileShaderEntry;
 
-constexpr u32 AllDepthFormats[] = {55, 45, 40, 20};
+constexpr ddi::Format AllDepthFormats[] = {ddi::Format::D16_UNORM, ddi::Format::D24_UNORM_S8_UINT,
+                                           ddi::Format::D32_FLOAT, ddi::Format::D32_FLOAT_S8X24_UINT};
 
 // The module that the installation names for the running application, when it may be used.
-std::optional<ProfileModule> LoadModuleOfApplication(const ddi::FrontEndAdapterBlock& block) {
+std::optional<ProfileModule> LoadModuleOfApplication(bool discrete) {
     const std::string program = platform::ProgramName();
-    const bool discrete = block.Bit(624, 6);
     const std::string status = ReadDailParameter(program, "AilDllStatus", discrete);
     if (status != "1" && status != "2" && status != "3") return std::nullopt;
     const std::string path = ReadDailParameter(program, "AilDllFullPath", discrete);
@@ -31,8 +31,9 @@ std::optional<ProfileModule> LoadModuleOfApplication(const ddi::FrontEndAdapterB
 
 ApplicationProfile::ApplicationProfile(ddi::FrontEndAdapterBlock& block)
     : D3D9On12Loaded(IsD3D9On12Loaded()), DepthFormats(AllDepthFormats) {
-    ApplyBuiltInRules(IdentifyApplication(), block);
-    if (const auto module = LoadModuleOfApplication(block)) ApplyLists(*module, block);
+    const HardwareSwitches asGiven = DecodeHardwareSwitches(block);
+    ApplyBuiltInRules(IdentifyApplication(), block.platform, asGiven);
+    if (const auto module = LoadModuleOfApplication(asGiven.isDiscrete)) ApplyLists(*module, block);
 }
 
 // The module's word counts more than the built-in rules, except for widths of single shaders. A list that it

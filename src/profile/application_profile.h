@@ -2,7 +2,9 @@
 
 #include <span>
 
+#include "ddi/format.h"
 #include "ddi/front_end_block.h"
+#include "gpu/hardware_switches.h"
 #include "profile/shader_overrides.h"
 #include "profile/tracked_pixel_shaders.h"
 
@@ -32,7 +34,7 @@ class ApplicationProfile {
     static constexpr u32 ExtraFormatSupportFlag = 1 << 18;
     bool ExtraFormatSupport() const { return (ProfileFlags & ExtraFormatSupportFlag) != 0; }
 
-    std::span<const u32> DepthFormats;  // DXGI formats
+    std::span<const ddi::Format> DepthFormats;
 
     ShaderOverrides<u32> ShaderSimdOverrides;        // the width that a shader is compiled for
     ShaderOverrides<const u32*> ShaderReplacements;  // code to use in place of a shader's own; never null
@@ -40,7 +42,8 @@ class ApplicationProfile {
     TrackedPixelShaders PixelShaders;  // used while PixelShaderTracking is on
 
   private:
-    void ApplyBuiltInRules(u32 application, const ddi::FrontEndAdapterBlock& block);
+    void ApplyBuiltInRules(u32 application, const ddi::PlatformDescription& platform,
+                           const HardwareSwitches& switches);
     void ApplyLists(const ProfileModule& module, ddi::FrontEndAdapterBlock& block);
 };
 

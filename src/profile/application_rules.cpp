@@ -61,12 +61,13 @@ constexpr TrackedPixelShaders::Key PixelShaderKeys[] = {
     {784, 0x3e0ad29516cd625a},  {455, 0x8ea3e5bf3fba8169},   {1318, 0xbbf2e29fbddb58a7},
     {776, 0xeb07247afa3e3a34},  {1348, 0x2fdb7a57cafa32c1}};
 
-constexpr u32 TypelessDepthFormats[] = {53, 19};
+constexpr ddi::Format TypelessDepthFormats[] = {ddi::Format::R16_TYPELESS, ddi::Format::R32G8X24_TYPELESS};
 
 // Those programs count on more support of three packed formats than the format table may promise.
-bool LacksFormatSupport(const ddi::FrontEndAdapterBlock& block) {
-    constexpr u32 PackedFormats[] = {24, 25, 26};
-    return block.Bit(1064, 9) || std::ranges::any_of(PackedFormats, [](u32 format) {
+bool LacksFormatSupport(const HardwareSwitches& switches) {
+    constexpr ddi::Format PackedFormats[] = {ddi::Format::R10G10B10A2_UNORM, ddi::Format::R10G10B10A2_UINT,
+                                             ddi::Format::R11G11B10_FLOAT};
+    return switches.forcesExtraFormatSupport || std::ranges::any_of(PackedFormats, [](ddi::Format format) {
                return !base::Bit(GetFormatSupportFlags(format), 17);
            });
 }
@@ -77,19 +78,20 @@ bool Contains(Applications applications, u32 application) {
 
 }  // namespace
 
-void ApplicationProfile::ApplyBuiltInRules(u32 application, const ddi::FrontEndAdapterBlock& block) {
+void ApplicationProfile::ApplyBuiltInRules(u32 application, const ddi::PlatformDescription& platform,
+                                           const HardwareSwitches& switches) {
     for (const SwitchRule& rule : SwitchRules) {
         if (Contains(rule.applications, application)) this->*rule.turnedOn = true;
     }
     if (application == 4) PixelShaders.Track(PixelShaderKeys);
     if (application == 22) DepthFormats = TypelessDepthFormats;
-    if (application == 32 && !block.Bit(624, 2)) ContextCreationSwitch = true;
-    if (Contains(WantingExtraFormatSupport, application) && LacksFormatSupport(block)) {
+    if (application == 32 && !switches.needsNoContextNotification) ContextCreationSwitch = true;
+    if (Contains(WantingExtraFormatSupport, application) && LacksFormatSupport(switches)) {
         ProfileFlags |= ExtraFormatSupportFlag;
     }
 
     const bool hasSimdWidths =
-        !Contains(WithSimdWidthsOnOneFamily, application) || block.platform.platformCode == ThatFamily;
+        !Contains(WithSimdWidthsOnOneFamily, application) || platform.platformCode == ThatFamily;
     for (const SimdWidth& row : SimdWidths) {
         if (row.application == application && hasSimdWidths) ShaderSimdOverrides.Add(row.shader, row.width);
     }

@@ -41,8 +41,8 @@ LinkedLists LinkCommandListChains(std::span<const HandleRecord* const> lists) {
 
 CommandQueue::CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags)
     : device(owner),
-      contextSavePool_(device.memory, MemoryKind::Buffer, 82),
-      contextSave_(contextSavePool_.TakeOwned(ContextSaveSize(device.memory.Switches()))),
+      contextSavePool_(device.memory, MemoryKind::Buffer, MemoryUsage::ContextSave),
+      contextSave_(contextSavePool_.TakeOwned(ContextSaveSize(device.switches))),
       internalBatch_(device),
       context_(device, runtimeQueue, creationFlags & 1),
       instrumentation_(device, context_) {
@@ -59,7 +59,7 @@ void CommandQueue::ProgramInitialState() {
 
 SubmitPrivateData CommandQueue::PrivateDataFor(BufferKind kind) const {
     SubmitPrivateData data;
-    if (kind == BufferKind::Compute && device.memory.Switches().computeIsNotInterrupted) data.flags = 0;
+    if (kind == BufferKind::Compute && device.switches.computeIsNotInterrupted) data.flags = 0;
     return data;
 }
 

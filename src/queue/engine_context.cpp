@@ -9,7 +9,7 @@ namespace BRIVO {
 EngineContext::EngineContext(const Device& device, u64 runtimeQueue, u8 queueFlag)
     : device_(device), handle_{device, runtimeQueue} {
     CreateContext(queueFlag);
-    if (device.memory.Switches().hardwareQueues) CreateHardwareQueue();
+    if (device.switches.hardwareQueues) CreateHardwareQueue();
 }
 
 EngineContext::Handle::~Handle() {
@@ -24,7 +24,7 @@ EngineContext::Handle::~Handle() {
 
 void EngineContext::CreateContext(u8 queueFlag) {
     constexpr u32 ForHardwareQueues = 16;
-    const HardwareSwitches& switches = device_.memory.Switches();
+    const HardwareSwitches& switches = device_.switches;
     ContextPrivateData privateData = DescribeContext();
     if (!switches.contextAreaOff) privateData.engineArea = reinterpret_cast<u64>(engineArea_);
     privateData.instances = privateData.instancesAgain = 1;

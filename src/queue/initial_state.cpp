@@ -56,7 +56,7 @@ void EmitStateBases(CommandBuffer& buffer, const Device& device) {
 void EmitPageTableWork(CommandBuffer& buffer, const Device& device) {
     siblings::SkmTranslationTable* table = device.translationTable.Get();
     if (table == nullptr) return;
-    TranslationTableTarget target{buffer, device.memory.Switches(), device.PostSyncAddress()};
+    TranslationTableTarget target{buffer, device.switches, device.PostSyncAddress()};
     CallOutside([&] {
         if (table->operations->HasInitialWork(table)) table->operations->WriteInitialWork(table, &target, 0);
     });
@@ -66,7 +66,7 @@ void EmitPageTableWork(CommandBuffer& buffer, const Device& device) {
 
 void EmitInitialState(CommandBuffer& buffer, const Device& device, u64 contextSaveAddress) {
     constexpr u64 AddressOfPage = 0xFFFFFFFFF000;
-    const HardwareSwitches& switches = device.memory.Switches();
+    const HardwareSwitches& switches = device.switches;
     EmitPipelineModes(buffer, switches);
     EmitEmptyBindingTables(buffer, switches);
     new (buffer) CmdDrawingRectangle{.body = {0, 0x3FFF3FFF, 0}};

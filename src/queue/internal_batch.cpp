@@ -3,7 +3,7 @@
 namespace BRIVO {
 
 InternalBatch::InternalBatch(const Device& device)
-    : pool_(device.memory, MemoryKind::Buffer, 1), fence_(device) {
+    : pool_(device.memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer), fence_(device) {
     commands_.Initialize(pool_);
 }
 

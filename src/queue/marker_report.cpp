@@ -30,8 +30,7 @@ void ChooseStartAndEnd(const CommandList& list, const CommandList& first, const 
                                      .destination = timing.startSlot + 4 * half};
         Rewrite(timing.start[half], store, &list == &first);
     }
-    Rewrite(timing.end, TimestampCommand(list.device.memory.Switches(), first.state.timing.endSlot),
-            &list == &last);
+    Rewrite(timing.end, TimestampCommand(list.device.switches, first.state.timing.endSlot), &list == &last);
 }
 
 }  // namespace

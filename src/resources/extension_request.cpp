@@ -47,9 +47,11 @@ constexpr struct {
 
 thread_local std::optional<ExtensionRequest> waitingRequest;
 
-void DescribeGpu(const ddi::FrontEndAdapterBlock& block, u8* answer) {
-    const u32 words[] = {block.Word(1128), block.Word(1124), block.platform.platformCode,
-                         block.Word(1140), block.Word(1132), block.Word(1136)};
+void DescribeGpu(const Device& device, u8* answer) {
+    const auto& units = device.switches.unitCounts;
+    const u32 words[] = {
+        units[0], units[1], device.adapter.block.platform.platformCode, device.switches.engineCount,
+        units[2], units[3]};
     std::memcpy(answer, words, sizeof words);
 }
 
@@ -60,7 +62,7 @@ bool AnswerCapabilities(const Device& device, const RequestHeader& header, u8* r
     if (header.Is("CAPSEXTN", "FUNC") && header.size >= SizeOfFirst) {
         base::Store<u32>(request, 36, ExtensionInterfaceVersion);
         base::Store<u32>(request, 40, DriverBuild);
-        DescribeGpu(block, request + 44);
+        DescribeGpu(device, request + 44);
         return true;
     }
     if (header.Is("CAPSEXTN", "FU02") && header.size >= SizeOfSecond) {
@@ -69,7 +71,7 @@ bool AnswerCapabilities(const Device& device, const RequestHeader& header, u8* r
         base::Store<u32>(request, 52, 0);
         base::Store<u32>(request, 68, DriverBuild);
         std::memcpy(request + 72, DriverVersion, sizeof DriverVersion);
-        DescribeGpu(block, request + 104);
+        DescribeGpu(device, request + 104);
         return true;
     }
     return false;

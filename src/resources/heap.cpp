@@ -23,8 +23,8 @@ constexpr u32 OfAllocation = 1u << 25;
 constexpr u32 SharedWithResource = 1u << 18 | WriteBack | SkmFlags2::NotCpuVisible | OfAllocation;
 
 SkmLayoutDescription DescribeBuffer(u64 size, u32 flags2) {
-    return {.resourceType = 6,
-            .format = 325,
+    return {.resourceType = siblings::SkmResourceType::Buffer,
+            .format = siblings::SkmFormatCode::Bits8,
             .flags0 = 0x40000,
             .flags1 = 0x10,
             .flags2 = flags2 | SkmFlags2::Linear,
@@ -40,7 +40,7 @@ u32 FlagsOf(const Device& device, const ddi::HeapDescription& description) {
     if ((description.flags & ddi::HeapDescription::Presentable) != 0) return SkmFlags2::NotCpuVisible;
     if (description.cpuPageProperty == ddi::HeapDescription::WriteBack) return WriteBack;
     const bool isHidden = description.cpuPageProperty == ddi::HeapDescription::NoCpuAccess &&
-                          !device.adapter.switches.heapsAlwaysCpuVisible;
+                          !device.switches.heapsAlwaysCpuVisible;
     return isHidden ? SkmFlags2::NotCpuVisible : 0;
 }
 

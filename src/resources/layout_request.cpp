@@ -17,18 +17,14 @@ using ddi::TextureLayout;
 using siblings::SkmFlags0;
 using siblings::SkmFlags1;
 using siblings::SkmFlags2;
+using siblings::SkmFormatCode;
 using siblings::SkmLayoutDescription;
+using siblings::SkmResourceType;
 using siblings::SkmTiling;
 
-// The module's types and formats
-constexpr u32 Types[] = {6, 6, 1, 2, 3, 0};  // by dimension
-constexpr u32 Flat = 2;
-constexpr u32 Buffer = 6;
-constexpr u32 Bits8 = 325;
-constexpr u32 Bits16 = 326;
-constexpr u32 Bits32 = 328;
-constexpr u32 Bits64 = 330;
-constexpr u32 Bits128 = 332;
+// The module's types, by dimension
+constexpr u32 Types[] = {SkmResourceType::Buffer,    SkmResourceType::Buffer,    SkmResourceType::Texture1D,
+                         SkmResourceType::Texture2D, SkmResourceType::Texture3D, SkmResourceType::None};
 
 constexpr u32 VideoSurface = 0x3000F;
 
@@ -44,57 +40,48 @@ constexpr u32 InHeap3 = 0x400000;
 constexpr u32 NotKept3 = 0x1000000;
 constexpr u32 Writable3 = 0x801;
 
-struct Usage {
-    static constexpr u32 Compression = 29;
-    static constexpr u32 HierarchicalDepth = 43;
-    static constexpr u32 Stencil = 54;
-    static constexpr u32 ReservedCompression = 65;
-    static constexpr u32 ReservedHierarchicalDepth = 67;
-    static constexpr u32 UnorderedAccess = 241;
-};
-
 // Formats that never get lossless compression, whatever the GPU's code for them would allow.
-constexpr u32 NeverLossless[] = {Format::D32_FLOAT_S8X24_UINT,
-                                 Format::R16G16_FLOAT,
-                                 Format::D32_FLOAT,
-                                 Format::D24_UNORM_S8_UINT,
-                                 Format::D16_UNORM,
-                                 Format::Y410,
-                                 Format::Y416,
-                                 Format::YUY2,
-                                 Format::Y210,
-                                 Format::Y216,
-                                 Format::R32G32B32A32_TYPELESS,
-                                 Format::R32G32B32_TYPELESS,
-                                 Format::R16G16B16A16_TYPELESS,
-                                 Format::R32G32_TYPELESS,
-                                 Format::R10G10B10A2_TYPELESS,
-                                 Format::R8G8B8A8_TYPELESS,
-                                 Format::R16G16_TYPELESS,
-                                 Format::R32_TYPELESS,
-                                 Format::R8G8_TYPELESS,
-                                 Format::R16_TYPELESS,
-                                 Format::R8_TYPELESS,
-                                 Format::BC1_TYPELESS,
-                                 Format::BC2_TYPELESS,
-                                 Format::BC3_TYPELESS,
-                                 Format::BC4_TYPELESS,
-                                 Format::BC5_TYPELESS,
-                                 Format::B8G8R8A8_TYPELESS,
-                                 Format::B8G8R8X8_TYPELESS,
-                                 Format::BC6H_TYPELESS,
-                                 Format::BC7_TYPELESS};
-constexpr u32 NeverFastCleared[] = {Format::Y410, Format::Y416, Format::YUY2, Format::Y210, Format::Y216};
+constexpr Format NeverLossless[] = {Format::D32_FLOAT_S8X24_UINT,
+                                    Format::R16G16_FLOAT,
+                                    Format::D32_FLOAT,
+                                    Format::D24_UNORM_S8_UINT,
+                                    Format::D16_UNORM,
+                                    Format::Y410,
+                                    Format::Y416,
+                                    Format::YUY2,
+                                    Format::Y210,
+                                    Format::Y216,
+                                    Format::R32G32B32A32_TYPELESS,
+                                    Format::R32G32B32_TYPELESS,
+                                    Format::R16G16B16A16_TYPELESS,
+                                    Format::R32G32_TYPELESS,
+                                    Format::R10G10B10A2_TYPELESS,
+                                    Format::R8G8B8A8_TYPELESS,
+                                    Format::R16G16_TYPELESS,
+                                    Format::R32_TYPELESS,
+                                    Format::R8G8_TYPELESS,
+                                    Format::R16_TYPELESS,
+                                    Format::R8_TYPELESS,
+                                    Format::BC1_TYPELESS,
+                                    Format::BC2_TYPELESS,
+                                    Format::BC3_TYPELESS,
+                                    Format::BC4_TYPELESS,
+                                    Format::BC5_TYPELESS,
+                                    Format::B8G8R8A8_TYPELESS,
+                                    Format::B8G8R8X8_TYPELESS,
+                                    Format::BC6H_TYPELESS,
+                                    Format::BC7_TYPELESS};
+constexpr Format NeverFastCleared[] = {Format::Y410, Format::Y416, Format::YUY2, Format::Y210, Format::Y216};
 
 template <class Range>
-bool Contains(const Range& range, u32 value) {
+bool Contains(const Range& range, Format value) {
     return std::find(std::begin(range), std::end(range), value) != std::end(range);
 }
 
 u32 TilingOf(u32 layout) {
     if (layout == TextureLayout::TiledX) return SkmTiling::X;
     if (layout == TextureLayout::Undefined64K || layout == TextureLayout::Standard64K ||
-        (layout >= TextureLayout::Flat64KOf8Bits && layout <= TextureLayout::LastOfMode2)) {
+        (layout >= TextureLayout::Tiles2DOf8Bits && layout <= TextureLayout::LastOfMode2)) {
         return SkmTiling::Y | SkmTiling::Tiles64KMode2;
     }
     const bool isMode1 = layout > TextureLayout::LastOfMode2 && layout <= TextureLayout::LastOfMode1;
@@ -123,8 +110,8 @@ class Builder {
     bool Has(u32 flags) const { return (description_.flags & flags) != 0; }
     bool IsDepthStencil() const { return Has(ResourceFlags::DepthStencil); }
     bool IsStandardSwizzle() const { return description_.layout == TextureLayout::Standard64K; }
-    bool IsFlat() const { return description_.dimension == ResourceDimension::Texture2D; }
-    bool IsMultisampled() const { return IsFlat() && description_.sampleCount > 1; }
+    bool IsTexture2D() const { return description_.dimension == ResourceDimension::Texture2D; }
+    bool IsMultisampled() const { return IsTexture2D() && description_.sampleCount > 1; }
     bool IsPlaced() const { return description_.placementBuffer != nullptr; }
 
     u32 LayoutFormat() const;
@@ -138,7 +125,7 @@ class Builder {
     bool HasFastClear() const;
     bool HasLosslessCompression() const;
 
-    SkmLayoutDescription LikeMain(u32 type, u32 format, u32 flags0, u32 usage) const;
+    SkmLayoutDescription LikeMain(u32 type, u32 format, u32 flags0, MemoryUsage usage) const;
     SkmLayoutDescription DescribeCompression() const;
     void Add(u32 surface, u32 mask, const SkmLayoutDescription& description);
     void AddInsideMain(u32 surface, u32 mask, u32 flags0);
@@ -154,11 +141,14 @@ class Builder {
 };
 
 u32 Builder::LayoutFormat() const {
-    const u32 format = description_.format;
-    if (format >= Format::R32G8X24_TYPELESS && format <= Format::R32_FLOAT_X8X24_TYPELESS) return Bits32;
-    if (format == Format::Unknown && description_.dimension == ResourceDimension::Buffer) return Bits8;
+    const Format format = description_.format;
+    if (format >= Format::R32G8X24_TYPELESS && format <= Format::R32_FLOAT_X8X24_TYPELESS)
+        return SkmFormatCode::Bits32;
+    if (format == Format::Unknown && description_.dimension == ResourceDimension::Buffer)
+        return SkmFormatCode::Bits8;
     // In the standard swizzle each plane is a surface of its own.
-    if (IsStandardSwizzle() && format_.planes != 0) return format_.bits == 8 ? Bits8 : Bits16;
+    if (IsStandardSwizzle() && format_.planes != 0)
+        return format_.bits == 8 ? SkmFormatCode::Bits8 : SkmFormatCode::Bits16;
     return static_cast<u32>(format_.layoutCode);
 }
 
@@ -181,12 +171,13 @@ void Builder::ChooseTiling() {
 }
 
 void Builder::DescribeMain() {
-    if (description_.dimension >= std::size(Types)) throw Exception(E_INVALIDARG);
+    const auto dimension = static_cast<u32>(description_.dimension);
+    if (dimension >= std::size(Types)) throw Exception(E_INVALIDARG);
     const bool isVolume = description_.dimension == ResourceDimension::Texture3D;
     const u32 sizeUnit = Has(ResourceFlags::VideoBlocks) ? 64 : 1;
 
     SkmLayoutDescription& main = request_.main;
-    main.resourceType = IsDepthStencil() ? Flat : Types[description_.dimension];
+    main.resourceType = IsDepthStencil() ? SkmResourceType::Texture2D : Types[dimension];
     main.format = LayoutFormat();
     main.samplePattern = description_.sampleQuality == ddi::ResourceDescription::CentredSamples ? 2 : 1;
     main.sampleCount = description_.sampleCount;
@@ -209,7 +200,7 @@ void Builder::DescribeMain() {
     if (!options_.isReserved) main.flags2 |= WithMemory2;
     main.flags3 |= OfResource3;
     if (Has(ResourceFlags::UnorderedAccess)) {
-        main.usage = Usage::UnorderedAccess;
+        main.usage = static_cast<u32>(MemoryUsage::UnorderedAccessResource);
         main.flags3 |= Writable3;
         if ((main.flags3 & SkmTiling::Tiles64KMode2) != 0) main.flags0 |= OfBuffer0;
     }
@@ -229,8 +220,9 @@ void Builder::DescribeMain() {
 
 void Builder::DescribePlanes() {
     if (!IsStandardSwizzle() || format_.planes < 2) return;
-    SkmLayoutDescription plane =
-        LikeMain(request_.main.resourceType, format_.bits == 8 ? Bits16 : Bits32, OfResource0, 0);
+    SkmLayoutDescription plane = LikeMain(request_.main.resourceType,
+                                          format_.bits == 8 ? SkmFormatCode::Bits16 : SkmFormatCode::Bits32,
+                                          OfResource0, MemoryUsage::Unspecified);
     plane.flags1 = OfResource1;
     plane.flags2 = SkmFlags2::StandardSwizzle | WithMemory2;
     plane.width /= 2;
@@ -253,7 +245,7 @@ bool Builder::HasMultisampleControl() const {
 }
 
 bool Builder::CanBeCompressed() const {
-    return options_.allowsAuxiliaries && !options_.isReserved && !options_.isPresentable && IsFlat() &&
+    return options_.allowsAuxiliaries && !options_.isReserved && !options_.isPresentable && IsTexture2D() &&
            description_.sampleCount == 1 && !Has(ResourceFlags::DenyShaderResource) &&
            (request_.main.flags3 & SkmTiling::X) == 0 && (request_.main.flags2 & SkmFlags2::Linear) == 0 &&
            request_.main.video == 0;
@@ -282,14 +274,14 @@ bool Builder::HasLosslessCompression() const {
 
 // What they look like
 
-SkmLayoutDescription Builder::LikeMain(u32 type, u32 format, u32 flags0, u32 usage) const {
+SkmLayoutDescription Builder::LikeMain(u32 type, u32 format, u32 flags0, MemoryUsage usage) const {
     const SkmLayoutDescription& main = request_.main;
     return {.resourceType = type,
             .format = format,
             .flags0 = flags0,
             .samplePattern = main.samplePattern,
             .sampleCount = main.sampleCount,
-            .usage = usage,
+            .usage = static_cast<u32>(usage),
             .width = main.width,
             .height = main.height,
             .depth = main.depth,
@@ -299,11 +291,12 @@ SkmLayoutDescription Builder::LikeMain(u32 type, u32 format, u32 flags0, u32 usa
 }
 
 SkmLayoutDescription Builder::DescribeCompression() const {
-    const u32 format = format_.bits == 32    ? Bits32
-                       : format_.bits == 64  ? Bits64
-                       : format_.bits == 128 ? Bits128
-                                             : Bits8;
-    const u32 usage = options_.isReserved ? Usage::ReservedCompression : Usage::Compression;
+    const u32 format = format_.bits == 32    ? SkmFormatCode::Bits32
+                       : format_.bits == 64  ? SkmFormatCode::Bits64
+                       : format_.bits == 128 ? SkmFormatCode::Bits128
+                                             : SkmFormatCode::Bits8;
+    const MemoryUsage usage =
+        options_.isReserved ? MemoryUsage::ReservedCompression : MemoryUsage::Compression;
     return LikeMain(request_.main.resourceType, format, SkmFlags0::Compression, usage);
 }
 
@@ -322,16 +315,17 @@ void Builder::AddInsideMain(u32 surface, u32 mask, u32 flags0) {
 
 void Builder::DescribeAuxiliaries() {
     if (format_.HasStencil()) {
-        SkmLayoutDescription stencil = LikeMain(Flat, Bits8, SkmFlags0::SeparateStencil, Usage::Stencil);
+        SkmLayoutDescription stencil = LikeMain(SkmResourceType::Texture2D, SkmFormatCode::Bits8,
+                                                SkmFlags0::SeparateStencil, MemoryUsage::StencilBuffer);
         stencil.flags2 = SkmFlags2::NotCpuVisible;
         stencil.flags3 = SkmTiling::Stencil;
         Add(AuxSurface::Stencil, AuxMask::Stencil, stencil);
     }
     const u32 mapped = options_.isReserved ? SkmFlags1::MappedByModule : 0;
     if (HasHierarchicalDepth()) {
-        SkmLayoutDescription depth =
-            LikeMain(Flat, Bits8, SkmFlags0::HierarchicalDepth | SkmFlags0::Depth,
-                     options_.isReserved ? Usage::ReservedHierarchicalDepth : Usage::HierarchicalDepth);
+        SkmLayoutDescription depth = LikeMain(
+            SkmResourceType::Texture2D, SkmFormatCode::Bits8, SkmFlags0::HierarchicalDepth | SkmFlags0::Depth,
+            options_.isReserved ? MemoryUsage::ReservedHierarchicalDepth : MemoryUsage::HierarchicalDepth);
         depth.flags1 = mapped;
         depth.flags2 = SkmFlags2::NotCpuVisible;
         Add(AuxSurface::HierarchicalDepth, AuxMask::HierarchicalDepth, depth);
@@ -347,7 +341,7 @@ void Builder::DescribeAuxiliaries() {
 
 void Builder::DescribeSingleSampledCompression() {
     const bool lossless = HasLosslessCompression();
-    const bool fastClear = HasFastClear() && !(lossless && device_.adapter.switches.noFastClearWithLossless);
+    const bool fastClear = HasFastClear() && !(lossless && device_.switches.noFastClearWithLossless);
     const u32 mask = (fastClear ? AuxMask::FastClear : 0) | (lossless ? AuxMask::Lossless : 0);
     if (mask == 0) return;
     if (!IsStandardSwizzle()) {
@@ -359,8 +353,8 @@ void Builder::DescribeSingleSampledCompression() {
     Add(AuxSurface::Compression, mask, DescribeCompression());
     if (fastClear) {
         Add(AuxSurface::ClearColor, AuxMask::ClearColor,
-            {.resourceType = Buffer,
-             .format = Bits8,
+            {.resourceType = SkmResourceType::Buffer,
+             .format = SkmFormatCode::Bits8,
              .flags0 = OfResource0,
              .flags1 = OfResource1,
              .flags2 = SkmFlags2::NotCpuVisible | SkmFlags2::Linear | WithMemory2,

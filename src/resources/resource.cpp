@@ -31,23 +31,37 @@ ResourceShape ShapeOf(const ddi::ResourceDescription& description) {
 }
 
 // The runtime's number of the first format that the module gives this code.
-u32 FormatOfLayout(u32 layoutCode) {
-    for (u32 format = 1; format < SurfaceFormatCount; ++format) {
+ddi::Format FormatOfLayout(u32 layoutCode) {
+    for (u32 number = 1; number < SurfaceFormatCount; ++number) {
+        const ddi::Format format{number};
         if (static_cast<u32>(SurfaceFormatOf(format).layoutCode) == layoutCode) return format;
     }
     return ddi::Format::Unknown;
 }
 
+ResourceDimension DimensionOfLayout(u32 resourceType) {
+    using Type = siblings::SkmResourceType;
+    switch (resourceType) {
+        case Type::Texture1D:
+            return ResourceDimension::Texture1D;
+        case Type::Texture2D:
+        case Type::TextureCube:
+        case Type::OtherTexture2D:
+            return ResourceDimension::Texture2D;
+        case Type::Texture3D:
+            return ResourceDimension::Texture3D;
+        default:
+            return ResourceDimension::Buffer;
+    }
+}
+
 ResourceShape ShapeOf(const siblings::SkmResourceInfo& layout) {
-    constexpr u32 Line = 1, Flat = 2, Volume = 3, Cube = 4, OtherFlat = 25, Centred = 2;
-    const u32 type = layout.resourceType;
-    const u32 dimension = type == Line                                        ? ResourceDimension::Texture1D
-                          : type == Flat || type == Cube || type == OtherFlat ? ResourceDimension::Texture2D
-                          : type == Volume                                    ? ResourceDimension::Texture3D
-                                                                              : ResourceDimension::Buffer;
+    constexpr u32 Centred = 2;
+    const ResourceDimension dimension = DimensionOfLayout(layout.resourceType);
     return {.width = layout.width,
             .height = layout.height,
-            .depthOrArraySize = static_cast<u16>(type == Volume ? layout.depth : layout.arraySize),
+            .depthOrArraySize =
+                static_cast<u16>(dimension == ResourceDimension::Texture3D ? layout.depth : layout.arraySize),
             .mipCount = static_cast<u16>(layout.highestMip + 1),
             .dimension = dimension,
             .format = FormatOfLayout(layout.format),
@@ -72,8 +86,7 @@ ddi::ClearValue ChooseClearValue(const Device& device, const ddi::ResourceDescri
         const bool isDepth = (description.flags & ResourceFlags::DepthStencil) != 0;
         return isDepth ? ddi::ClearValue{description.format, {1.0f}} : ddi::ClearValue{};
     }
-    const bool isDropped =
-        device.adapter.switches.dropsMultisampledClearValues && description.sampleCount > 1;
+    const bool isDropped = device.switches.dropsMultisampledClearValues && description.sampleCount > 1;
     return isDropped ? ddi::ClearValue{} : *given;
 }
 
@@ -200,7 +213,7 @@ void Resource::PlaceSwizzled(u64 address, u32 allocation, u64 offset) {
 
 // Compression survives in memory that others share only as far as the GPU and the application allow it.
 void Resource::DropUnsupportedCompression() {
-    if (!device_.adapter.switches.compressesPlacedResources) {
+    if (!device_.switches.compressesPlacedResources) {
         auxMask_ &= ~(AuxMask::Compressed | AuxMask::ClearColor);
     } else if (device_.adapter.profile.ResourceLayoutSwitch) {
         auxMask_ &= ~(AuxMask::MultisampleControl | AuxMask::Lossless);
@@ -215,7 +228,7 @@ void Resource::DropUnsupportedCompression() {
 
 // Memory that the processor reaches may hold anything. Other memory comes cleared.
 void Resource::ClearAuxiliaries() const {
-    if (!device_.adapter.switches.heapsAlwaysCpuVisible || allocation_ == 0) return;
+    if (!device_.switches.heapsAlwaysCpuVisible || allocation_ == 0) return;
     void* memory = nullptr;
     if (Failed(device_.memory.Lock(allocation_, &memory))) return;
     for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
@@ -236,7 +249,7 @@ bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
 void Resource::DescribeViews() {
     if (IsBuffer()) return;
     const SurfaceFormat& format = SurfaceFormatOf(shape_.format);
-    const HardwareSwitches& gpu = device_.adapter.switches;
+    const HardwareSwitches& gpu = device_.switches;
     hasPlainViews_ = auxMask_ == 0 && Layout().sampleCount <= 1 && format.planes == 0 &&
                      !format.Is(SurfaceFormat::Packed) && !format.HasStencil() && !gpu.textureCacheBit &&
                      !gpu.selectsMissingChannels;

@@ -31,8 +31,8 @@ struct ResourceShape {
     u32 height;
     u16 depthOrArraySize;
     u16 mipCount;
-    u32 dimension;  // ddi::ResourceDimension
-    u32 format;
+    ddi::ResourceDimension dimension;
+    ddi::Format format;
     u32 sampleCount;
     u32 sampleQuality;
     u32 layout;  // ddi::TextureLayout, as it was asked for

@@ -11,17 +11,15 @@ namespace {
 using ddi::TextureLayout;
 
 u32 TileShapeLayout(u32 resourceType, u32 bits) {
-    constexpr u32 Flat = 2;
-    constexpr u32 Volume = 3;
-    if (resourceType == Flat) {
-        if (bits == 8) return TextureLayout::Flat64KOf8Bits;
-        if (bits == 16 || bits == 32) return TextureLayout::Flat64KOf32Bits;
-        if (bits == 64 || bits == 128) return TextureLayout::Flat64KOf128Bits;
+    if (resourceType == siblings::SkmResourceType::Texture2D) {
+        if (bits == 8) return TextureLayout::Tiles2DOf8Bits;
+        if (bits == 16 || bits == 32) return TextureLayout::Tiles2DOf32Bits;
+        if (bits == 64 || bits == 128) return TextureLayout::Tiles2DOf128Bits;
     }
-    if (resourceType == Volume) {
-        if (bits == 8 || bits == 16) return TextureLayout::Volume64KOf16Bits;
-        if (bits == 32) return TextureLayout::Volume64KOf32Bits;
-        if (bits == 64 || bits == 128) return TextureLayout::Volume64KOf128Bits;
+    if (resourceType == siblings::SkmResourceType::Texture3D) {
+        if (bits == 8 || bits == 16) return TextureLayout::Tiles3DOf16Bits;
+        if (bits == 32) return TextureLayout::Tiles3DOf32Bits;
+        if (bits == 64 || bits == 128) return TextureLayout::Tiles3DOf128Bits;
     }
     return 0;
 }

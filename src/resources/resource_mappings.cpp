@@ -72,7 +72,7 @@ HRESULT ChangeReservedRange(void* device, SkmMappingOperation* operation) {
         return E_FAIL;
     }
     const Device& owner = *static_cast<Device*>(device);
-    if (owner.adapter.switches.tileUpdatesDirect) return ForwardMappingOperation(owner, operation);
+    if (owner.switches.tileUpdatesDirect) return ForwardMappingOperation(owner, operation);
     return Guard([&] { ChangeRange(owner, *operation); });
 }
 

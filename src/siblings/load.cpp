@@ -9,7 +9,7 @@ namespace siblings {
 namespace {
 
 bool AreBesideTheDriver(const ddi::FrontEndAdapterBlock& block) {
-    return block.Bit(ddi::ModuleSwitchesOffset, 10);
+    return (block.moduleSwitches & ddi::ModuleSwitches::BesideTheDriver) != 0;
 }
 
 std::string PathBesideTheDriver(std::string_view name) {

@@ -54,8 +54,17 @@ struct SkmTiling {  // the fourth word
     static constexpr u32 UncompressedPolicy = 1u << 19;
 };
 
+struct SkmResourceType {
+    enum : u32 { None, Texture1D, Texture2D, Texture3D, TextureCube, Buffer = 6, OtherTexture2D = 25 };
+};
+
+// The module's formats that say nothing but the size of an element.
+struct SkmFormatCode {
+    enum : u32 { Bits8 = 325, Bits16 = 326, Bits32 = 328, Bits64 = 330, Bits128 = 332 };
+};
+
 struct SkmLayoutDescription {
-    u32 resourceType;  // 1 to 3 dimensions, 6 a buffer
+    u32 resourceType;  // SkmResourceType
     u32 format;        // the module's own format codes
     u32 flags0;
     u32 flags1;

@@ -36,7 +36,7 @@ TEST_F(PipelineBinding, FollowsTheSortOfWork) {
 TEST_F(PipelineBinding, TellsWhereBindingTablesAre) {
     for (const bool isShort : {false, true}) {
         SCOPED_TRACE(isShort);
-        StartOn(sim::FrontEnd().SetBit(940, 30, isShort));
+        StartOn(sim::FrontEnd().With(sim::Switch::ShortStateBases, isShort));
         const sim::CommandList list = NewList();
         std::vector<u64> places;
         for (int i = 0; i < 3; ++i) {

@@ -157,12 +157,12 @@ TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     EXPECT_EQ(headers, expected);
 }
 
-// Up to interface 0xC001E lists are created open, and reset with allocators.
+// Up to interface 30 lists are created open, and reset with allocators.
 TEST_F(RecordingInOlderInterfaces, WorksTheSame) {
     using BRIVO::HandleRecord;
     const sim::Adapter adapter(runtime);
     const sim::Buffer buffer(runtime, 4096);
-    for (const u64 interface : {0xC0002, 0xC000A, 0xC0014, 0xC001E}) {
+    for (const u64 interface : {ddi::Interface2, ddi::Interface10, ddi::Interface20, ddi::Interface30}) {
         SCOPED_TRACE(testing::Message() << std::hex << interface);
         const sim::Device device(adapter, {interface << 32 | 8 << 16});
         const u64 runtimeList = runtime.NewHandle(), runtimeQueue = runtime.NewHandle();
@@ -175,7 +175,7 @@ TEST_F(RecordingInOlderInterfaces, WorksTheSame) {
         const ddi::CreateCommandQueueArguments forNewerQueue{};
         ASSERT_EQ(device.Call(slot::OlderCreateCommandAllocator, &forAllocator), S_OK);
         ASSERT_EQ(device.Call(slot::OlderCreateCommandList, &forList), S_OK);
-        ASSERT_EQ(interface <= 0xC000A
+        ASSERT_EQ(interface <= ddi::Interface10
                       ? device.Call(slot::OlderCreateCommandQueue, &forQueue)
                       : device.Call(slot::CreateCommandQueue, &forNewerQueue, queue.Handle(), runtimeQueue),
                   S_OK);

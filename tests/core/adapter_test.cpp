@@ -79,7 +79,7 @@ TEST_F(AdapterTest, FindsItsModulesBesideItselfWhenToldTo) {
     std::filesystem::copy(sim::Driver::File(), beside);
     control::SetModuleFolders({});
     EXPECT_EQ(Open(sim::Driver(beside)), E_FAIL);
-    frontEnd.SetBit(ddi::ModuleSwitchesOffset, 10);
+    frontEnd.With(sim::Switch::ModulesBesideTheDriver);
     EXPECT_EQ(Open(sim::Driver(beside)), S_OK);
 }
 
@@ -104,7 +104,7 @@ TEST_F(AdapterTest, PrivateDeviceMemoryFollowsTheControlPanel) {
     };
     control::SetExecutablePath("C:\\Games\\game.exe");
     EXPECT_EQ(privateSize(), Handle + Video);
-    frontEnd.SetBit(732, 6, false);
+    frontEnd.Without(sim::Switch::Interface30);
     EXPECT_EQ(privateSize(), Handle);
 
     set("game.exe", {2, 0, 4, 1, 0, 0, 1, 3}, 32);

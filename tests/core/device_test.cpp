@@ -31,7 +31,7 @@ void ExpectModulesQuiet() {
 
 sim::FrontEnd WithSystemRoutine(bool sharesAddresses) {
     sim::FrontEnd frontEnd;
-    frontEnd.SetBit(616, 14);
+    frontEnd.With(sim::Switch::SystemRoutine);
     return sharesAddresses ? frontEnd.ShareAddresses() : frontEnd;
 }
 
@@ -99,12 +99,12 @@ TEST_F(DeviceTest, IsRefused) {
     const Refusal refusals[] = {
         {"older interface", [](auto&, auto&) {}, Version(0xB0030), E_INVALIDARG},
         {"newer interface", [](auto&, auto&) {}, Version(0xD0030), E_INVALIDARG},
-        {"no way to memory", [](auto&, auto& frontEnd) { frontEnd.SetBit(620, 20, false); },
+        {"no way to memory", [](auto&, auto& frontEnd) { frontEnd.Without(sim::Switch::MapsGpuAddresses); },
          sim::Device::Newest, E_INVALIDARG},
         {"no escape",
          [](auto& runtime, auto& frontEnd) {
              runtime.kernelCallbacks.Escape = nullptr;
-             frontEnd.SetBit(620, 0);
+             frontEnd.With(sim::Switch::TileUpdatesInBatches);
          },
          sim::Device::Newest, E_FAIL},
     };
@@ -135,7 +135,7 @@ TEST_F(DeviceTest, AnnouncesItselfForSomeApplications) {
     platform::control::SetPretendedModules({"dwm.exe", "dwmredir.dll", "dwmcore.dll"});
     sim::Runtime runtime;
     sim::FrontEnd frontEnd;
-    const sim::Adapter adapter(runtime, frontEnd.SetBit(628, 21));
+    const sim::Adapter adapter(runtime, frontEnd.With(sim::Switch::HardwareQueues));
     const sim::Device device(adapter);
     const auto contexts = runtime.ArgumentsOf<ddi::CreateContextArguments>("CreateContext");
     ASSERT_EQ(contexts.size(), 1u);
@@ -181,7 +181,7 @@ TEST_F(DeviceTest, LendsItselfToTheVideoModule) {
     sim::Runtime runtime;
     runtime.driverKey[u"DisableVp9Codec"] = 0x101;
     sim::FrontEnd frontEnd;
-    const sim::Adapter adapter(runtime, frontEnd.Set<u32>(1191, 1));
+    const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::VideoRegistryPath, 1));
     const sim::Device device(adapter);
     const auto* context = reinterpret_cast<const siblings::VideoDeviceContext*>(device.Handle()->reserved[0]);
     ASSERT_NE(context, nullptr);
@@ -222,7 +222,7 @@ TEST_F(DeviceTest, VideoTablesComeFromTheirModule) {
     }
     types.clear();
     sim::FrontEnd frontEnd;
-    const sim::Adapter withoutVideo(runtime, frontEnd.SetBit(696, 0));
+    const sim::Adapter withoutVideo(runtime, frontEnd.With(sim::Switch::VideoOff));
     const sim::Device device(withoutVideo);
     EXPECT_EQ(fill(withoutVideo, 4), S_OK);
     EXPECT_THAT(types, IsEmpty());

@@ -43,7 +43,7 @@ TEST_F(InstrumentationTest, HearsOfDevices) {
 TEST_F(InstrumentationTest, HasNumbersOfItsOwnForTheGpus) {
     for (const auto& [family, platform] : std::map<u32, u32>{
              {11, 1}, {12, 2}, {13, 0}, {15, 4}, {16, 4}, {17, 5}, {18, 6}, {3077, 5}, {3079, 5}}) {
-        const sim::Adapter adapter(runtime, frontEnd.Set(532, family));
+        const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::ProductFamily, family));
         EXPECT_EQ(tool->opened.platform, platform) << family;
     }
 }

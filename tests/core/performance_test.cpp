@@ -15,7 +15,7 @@ class PerformanceTest : public sim::SimulatorTest {
     PerformanceTest() {
         sim::Counters() = {};
         sim::Discovery() = {};
-        frontEnd.SetBit(ddi::ModuleSwitchesOffset, 9);
+        frontEnd.With(sim::Switch::PerformanceModules);
     }
     ~PerformanceTest() override {
         EXPECT_EQ(sim::Counters().contexts, 0);

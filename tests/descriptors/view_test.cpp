@@ -45,7 +45,7 @@ struct ViewCase {
     ddi::HeapDescription heap = sim::GpuMemory;
 };
 
-ResourceDescription Texture(u32 format, u32 flags = 0, u32 layout = TextureLayout::Unknown) {
+ResourceDescription Texture(Format format, u32 flags = 0, u32 layout = TextureLayout::Unknown) {
     ResourceDescription description = sim::DescribeTexture(format, 256, 128, flags);
     description.layout = layout;
     return description;
@@ -59,12 +59,12 @@ ResourceDescription Multisampled(ResourceDescription texture) {
     texture.sampleCount = 4;
     return texture;
 }
-ResourceDescription Volume(u32 format, u32 flags = 0) {
+ResourceDescription Texture3D(Format format, u32 flags = 0) {
     ResourceDescription description = Array(Texture(format, flags), 16, 2);
     description.dimension = ddi::ResourceDimension::Texture3D;
     return description;
 }
-ResourceDescription Line(u32 format, u32 flags = 0) {
+ResourceDescription Texture1D(Format format, u32 flags = 0) {
     ResourceDescription description = sim::DescribeTexture(format, 256, 1, flags);
     description.dimension = ddi::ResourceDimension::Texture1D;
     return description;
@@ -104,117 +104,117 @@ struct ViewTest : sim::DescriptorTest {
     }
 };
 
-// --- What shaders read ---
+// --- Shader resource views ---
 
-using Read = ddi::ShaderResourceViewDescription;
-using ReadCase = ViewCase<Read>;
+using Srv = ddi::ShaderResourceViewDescription;
+using SrvCase = ViewCase<Srv>;
 
-Read Flat(u32 format, decltype(Read::texture2D) range = {.mipCount = 1, .arraySize = 1},
-          u32 mapping = InOrder) {
+Srv Texture2DSrv(Format format, decltype(Srv::texture2D) range = {.mipCount = 1, .arraySize = 1},
+                 u32 mapping = InOrder) {
     return {.format = format,
             .dimension = ViewDimension::Texture2D,
             .componentMapping = mapping,
             .texture2D = range};
 }
-Read Buffer(u32 format, decltype(Read::buffer) range) {
+Srv BufferSrv(Format format, decltype(Srv::buffer) range) {
     return {
         .format = format, .dimension = ViewDimension::Buffer, .componentMapping = InOrder, .buffer = range};
 }
 
 TEST_F(ViewTest, TexturesAreRead) {
-    const ReadCase cases[] = {
+    const SrvCase cases[] = {
         {"tiled",
          Texture(Format::R8G8B8A8_UNORM),
-         Flat(Format::R8G8B8A8_UNORM),
+         Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331DB000, 0x28000020, 0x007F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
         {"slices 2 to 4, mips 1 and 2, no finer than 1, alpha first",
          Array(Texture(Format::R8G8B8A8_TYPELESS), 6, 3),
-         Flat(Format::R8G8B8A8_UNORM_SRGB, {1, 2, 2, 3, 0, 1.0f}, 3 | 0 << 3 | 5 << 6 | 4 << 9),
+         Texture2DSrv(Format::R8G8B8A8_UNORM_SRGB, {1, 2, 2, 3, 0, 1.0f}, 3 | 0 << 3 | 5 << 6 | 4 << 9),
          {{0x3321B000, 0x28000038, 0x7F00FF, 0x4003FF, 0x80100, 0x11, 0, 0xF080100}}},
         {"linear",
          Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::RowMajor),
-         Flat(Format::R8G8B8A8_UNORM),
+         Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331D8000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
         {"tiles of 64 KiB",
          Array(Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Undefined64K), 1, 9),
-         Flat(Format::R8G8B8A8_UNORM, {0, 0, 9, 1}),
+         Texture2DSrv(Format::R8G8B8A8_UNORM, {0, 0, 9, 1}),
          {{0x331D7000, 0x28000060, 0x7F00FF, 0x3FF, 0, 0x208, 0, 0x09770000}}},
         {"standard swizzle",
          Array(Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Standard64K), 1, 9),
-         Flat(Format::R8G8B8A8_UNORM, {0, 0, 9, 1}),
+         Texture2DSrv(Format::R8G8B8A8_UNORM, {0, 0, 9, 1}),
          {{0x331D7000, 0x28000060, 0x7F00FF, 0x3FF, 0, 0x208, 0, 0x09770000}}},
         {"multisampled",
          Multisampled(Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget)),
-         Flat(Format::R8G8B8A8_UNORM),
+         Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331DB000, 0x28000020, 0x7F00FF, 0x3FF, 0x12, 0, 0x200039, 0x09770000},
           0,
           0x80000,
           {0x3FC00000, 0x40000000, 0x43960000, 0x40800000}}},
         {"compressed",
          Texture(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget),
-         Flat(Format::R8G8B8A8_UINT),
+         Texture2DSrv(Format::R8G8B8A8_UINT),
          {{0x332DB000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0x40005, 0x09770000},
           0,
           0x20000,
           {1, 2, 0x12C, 4}}},
         {"fast clears alone",
          Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget),
-         Flat(Format::R8G8B8A8_UNORM),
+         Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331DB000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
         {"depth",
          Texture(Format::R24G8_TYPELESS, ResourceFlags::DepthStencil),
-         Flat(Format::R24_UNORM_X8_TYPELESS),
+         Texture2DSrv(Format::R24_UNORM_X8_TYPELESS),
          {{0x3365B000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0x80003, 0x09770000},
           0,
           0x20000,
           {0x3FC00000, 0, 0, 0}}},
         {"stencil",
          Texture(Format::R24G8_TYPELESS, ResourceFlags::DepthStencil),
-         Flat(Format::X24_TYPELESS_G8_UINT),
+         Texture2DSrv(Format::X24_TYPELESS_G8_UINT),
          {{0x350D0000, 0x28000020, 0x7F00FF, 0xFF, 0x40, 0, 0, 0x1370000}, 0x21000}},
         {"depth of 32 bits",
          Texture(Format::R32G8X24_TYPELESS, ResourceFlags::DepthStencil),
-         Flat(Format::R32_FLOAT_X8X24_TYPELESS),
+         Texture2DSrv(Format::R32_FLOAT_X8X24_TYPELESS),
          {{0x3361B000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0, 0x80003, 0x09770000},
           0,
           0x20000,
           {0x3FC00000, 0, 0, 0}}},
         {"multisampled depth",
          Multisampled(Texture(Format::R24G8_TYPELESS, ResourceFlags::DepthStencil)),
-         Flat(Format::R24_UNORM_X8_TYPELESS),
+         Texture2DSrv(Format::R24_UNORM_X8_TYPELESS),
          {{0x3365B000, 0x28000040, 0x7F00FF, 0x7FF, 0x52, 0, 0, 0x09770000}}},
         {"luma",
          Texture(Format::NV12),
-         Flat(Format::R8_UNORM),
+         Texture2DSrv(Format::R8_UNORM),
          {{0x35013000, 0x28000020, 0x7F00FF, 0xFF, 0, 0, 0, 0x09770000}}},
         {"chroma",
          Texture(Format::NV12),
-         Flat(Format::R8G8_UNORM, {0, 0, 1, 1, 1}),
+         Texture2DSrv(Format::R8G8_UNORM, {0, 0, 1, 1, 1}),
          {{0x34193000, 0x28000020, 0x3F007F, 0xFF, 0, 0, 0, 0x09770000}, 0x8000}},
         {"chroma in the standard swizzle",
          Texture(Format::NV12, 0, TextureLayout::Standard64K),
-         Flat(Format::R8G8_UNORM, {0, 0, 1, 1, 1}),
+         Texture2DSrv(Format::R8G8_UNORM, {0, 0, 1, 1, 1}),
          {{0x34197000, 0x28000000, 0x3F007F, 0xFF, 0, 0xF00, 0, 0x09770000}, 0x20000}},
         {"pairs of texels",
          Texture(Format::YUY2),
-         Flat(Format::R8G8B8A8_UNORM),
+         Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331DB000, 0x28000020, 0x7F007F, 0x1FF, 0, 0, 0, 0x09770000}}},
         {"cubes",
          Array(Texture(Format::R8G8B8A8_UNORM), 18, 2),
          {.format = Format::R8G8B8A8_UNORM,
-          .dimension = ViewDimension::Cube,
+          .dimension = ViewDimension::TextureCube,
           .componentMapping = InOrder,
           .cube = {0, 2, 6, 2, 20.0f}},
          {{0x731DB03F, 0x28000030, 0x7F00FF, 0x2003FF, 0x180080, 1, 0, 0x9770E00}}},
         {"volume",
-         Volume(Format::R8_UNORM),
+         Texture3D(Format::R8_UNORM),
          {.format = Format::R8_UNORM,
           .dimension = ViewDimension::Texture3D,
           .componentMapping = InOrder,
           .texture3D = {0, 2}},
          {{0x45013000, 0x28000030, 0x7F00FF, 0x1E000FF, 0x780, 1, 0, 0x09770000}}},
         {"line",
-         Line(Format::R32_FLOAT),
+         Texture1D(Format::R32_FLOAT),
          {.format = Format::R32_FLOAT,
           .dimension = ViewDimension::Texture1D,
           .componentMapping = InOrder,
@@ -222,89 +222,89 @@ TEST_F(ViewTest, TexturesAreRead) {
          {{0x13618000, 0x28000001, 0xFF, 0x3FF, 0, 0, 0, 0x09770000}}},
         {"reserved",
          Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Undefined64K),
-         Flat(Format::R8G8B8A8_UNORM),
+         Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331D7000, 0x28000020, 0x7F00FF, 0x3FF, 0, 0xF00, 0, 0x09770000}},
          true},
         {"image for the display",
          Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget),
-         Flat(Format::R8G8B8A8_UNORM),
+         Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331DB000, 0xC000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}},
          false,
          {.memoryPool = 1, .flags = ddi::HeapDescription::Presentable}},
         {"image that is also drawn to",
          Texture(Format::B8G8R8A8_UNORM, ResourceFlags::RenderTarget | ResourceFlags::Displayable),
-         Flat(Format::B8G8R8A8_UNORM),
+         Texture2DSrv(Format::B8G8R8A8_UNORM),
          {{0x3301B000, 0x4E000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
     };
-    Check<Read>(slot::CreateShaderResourceView, cases);
+    Check<Srv>(slot::CreateShaderResourceView, cases);
 }
 
 TEST_F(ViewTest, BuffersAreRead) {
     const ResourceDescription buffer = sim::DescribeBuffer(0x10000);
-    const ReadCase cases[] = {
+    const SrvCase cases[] = {
         {"typed",
          buffer,
-         Buffer(Format::R16G16B16A16_FLOAT, {10, 0x1234, 0, 0}),
+         BufferSrv(Format::R16G16B16A16_FLOAT, {10, 0x1234, 0, 0}),
          {{0x82114000, 0x28000000, 0x240033, 7, 0, 0, 0, 0x09770000}, 0x50}},
         {"raw",
          buffer,
-         Buffer(Format::R32_TYPELESS, {16, 1000, 0, 1}),
+         BufferSrv(Format::R32_TYPELESS, {16, 1000, 0, 1}),
          {{0x87FD4000, 0x28000000, 0x1F001F, 0, 0, 0, 0, 0x09770000}, 0x40}},
         {"structured",
          buffer,
-         Buffer(Format::Unknown, {3, 100, 48, 0}),
+         BufferSrv(Format::Unknown, {3, 100, 48, 0}),
          {{0x87FD4000, 0x28000000, 0x25003F, 0, 0, 0, 0, 0x09770000}, 0x90}},
     };
-    Check<Read>(slot::CreateShaderResourceView, cases);
+    Check<Srv>(slot::CreateShaderResourceView, cases);
 }
 
-// --- What shaders write ---
+// --- Unordered access views ---
 
-using Write = ddi::UnorderedAccessViewDescription;
-using WriteCase = ViewCase<Write>;
+using Uav = ddi::UnorderedAccessViewDescription;
+using UavCase = ViewCase<Uav>;
 
-Write Target(u32 dimension, u32 format, const ddi::TextureTarget& target) {
+Uav TextureUav(ViewDimension dimension, Format format, const ddi::TextureTarget& target) {
     return {.format = format, .dimension = dimension, .texture = target};
 }
 
 TEST_F(ViewTest, TexturesAndBuffersAreWritten) {
     constexpr u32 Writable = ResourceFlags::UnorderedAccess;
     const ResourceDescription buffer = sim::DescribeBuffer(0x10000, Writable);
-    const auto range = [](u32 format, decltype(Write::buffer) ofBuffer) {
-        return Write{.format = format, .dimension = ViewDimension::Buffer, .buffer = ofBuffer};
+    const auto range = [](Format format, decltype(Uav::buffer) ofBuffer) {
+        return Uav{.format = format, .dimension = ViewDimension::Buffer, .buffer = ofBuffer};
     };
-    const WriteCase cases[] = {
+    const UavCase cases[] = {
         {"texture",
          Array(Texture(Format::R8G8B8A8_UINT, Writable), 6, 3),
-         Target(ViewDimension::Texture2D, Format::R8G8B8A8_UINT, {2, 1, 4}),
+         TextureUav(ViewDimension::Texture2D, Format::R8G8B8A8_UINT, {2, 1, 4}),
          {{0x332DB000, 0x2E000038, 0x7F00FF, 0x6003FF, 0x40180, 0x20, 0, 0x09770000}}},
         {"tiles of 64 KiB",
          Array(Texture(Format::R8G8B8A8_UINT, Writable, TextureLayout::Undefined64K), 1, 9),
-         Target(ViewDimension::Texture2D, Format::R32_UINT, {0, 0, 1}),
+         TextureUav(ViewDimension::Texture2D, Format::R32_UINT, {0, 0, 1}),
          {{0x335D7000, 0x2E000060, 0x7F00FF, 0x3FF, 0, 0x200, 0, 0x09770000}}},
         {"line",
-         Line(Format::R32_FLOAT, Writable),
-         Target(ViewDimension::Texture1D, Format::R32_FLOAT, {0, 0, 1}),
+         Texture1D(Format::R32_FLOAT, Writable),
+         TextureUav(ViewDimension::Texture1D, Format::R32_FLOAT, {0, 0, 1}),
          {{0x13618000, 0x2E000001, 0xFF, 0x3FF, 0, 0, 0, 0x09770000}}},
         {"part of a volume",
-         Volume(Format::R32_FLOAT, Writable),
-         Target(ViewDimension::Texture3D, Format::R32_FLOAT, {1, 2, 3}),
+         Texture3D(Format::R32_FLOAT, Writable),
+         TextureUav(ViewDimension::Texture3D, Format::R32_FLOAT, {1, 2, 3}),
          {{0x4361B000, 0x2E000030, 0x7F00FF, 0x1E003FF, 0x80100, 0x10, 0, 0x09770000}}},
         {"rest of a volume",
-         Volume(Format::R32_FLOAT, Writable),
-         Target(ViewDimension::Texture3D, Format::R32_FLOAT, {1, 2, ~0u}),
+         Texture3D(Format::R32_FLOAT, Writable),
+         TextureUav(ViewDimension::Texture3D, Format::R32_FLOAT, {1, 2, ~0u}),
          {{0x4361B000, 0x2E000030, 0x7F00FF, 0x1E003FF, 0x80280, 0x10, 0, 0x09770000}}},
         {"luma",
          Texture(Format::NV12, Writable),
-         Target(ViewDimension::Texture2D, Format::R8_UINT, {0, 0, 1, 0}),
+         TextureUav(ViewDimension::Texture2D, Format::R8_UINT, {0, 0, 1, 0}),
          {{0x350D3000, 0x2E000020, 0x7F00FF, 0xFF, 0, 0, 0, 0x09770000}}},
         {"chroma",
          Texture(Format::NV12, Writable),
-         Target(ViewDimension::Texture2D, Format::R8G8_UINT, {0, 0, 1, 1}),
+         TextureUav(ViewDimension::Texture2D, Format::R8G8_UINT, {0, 0, 1, 1}),
          {{0x34253000, 0x2E000020, 0x3F007F, 0xFF, 0, 0, 0, 0x09770000}, 0x8000}},
         {"reserved",
          Texture(Format::R8G8B8A8_UINT, Writable, TextureLayout::Undefined64K),
-         Target(ViewDimension::Texture2D, Format::R8G8B8A8_UINT, {0, 0, 1}),
+         TextureUav(ViewDimension::Texture2D, Format::R8G8B8A8_UINT, {0, 0, 1}),
          {{0x332D7000, 0x32000020, 0x7F00FF, 0x3FF, 0, 0xF00, 0, 0x09770000}},
          true},
         {"typed",
@@ -324,15 +324,15 @@ TEST_F(ViewTest, TexturesAndBuffersAreWritten) {
          range(Format::Unknown, {nullptr, 3, 100, 48}),
          {{0x87FD4000, 0x2E000000, 0x25003F, 0, 0, 0, 0, 0x09770000}, 0x90}},
     };
-    Check<Write>(slot::CreateUnorderedAccessView, cases);
+    Check<Uav>(slot::CreateUnorderedAccessView, cases);
 }
 
 TEST_F(ViewTest, CountersStandBesideTheirBuffers) {
     const sim::Resource buffer(*device, sim::DescribeBuffer(0x1000)),
         counter(*device, sim::DescribeBuffer(0x3000));
-    const Write view{.resource = buffer.Handle(),
-                     .dimension = ViewDimension::Buffer,
-                     .buffer = {counter.Handle(), 0, 10, 16, 0x2000}};
+    const Uav view{.resource = buffer.Handle(),
+                   .dimension = ViewDimension::Buffer,
+                   .buffer = {counter.Handle(), 0, 10, 16, 0x2000}};
     const Words words = Describe(slot::CreateUnorderedAccessView, view);
     EXPECT_EQ(words[6], 2u);
     EXPECT_EQ(base::Load<u64>(words.data(), 40), counter.GpuAddress() + 0x2000);
@@ -340,60 +340,60 @@ TEST_F(ViewTest, CountersStandBesideTheirBuffers) {
 
 // --- What is drawn to ---
 
-using Draw = ddi::RenderTargetViewDescription;
+using Rtv = ddi::RenderTargetViewDescription;
 
-using DrawCase = ViewCase<Draw>;
+using RtvCase = ViewCase<Rtv>;
 
-Draw Drawn(u32 dimension, u32 format, const ddi::TextureTarget& target) {
+Rtv TextureRtv(ViewDimension dimension, Format format, const ddi::TextureTarget& target) {
     return {.format = format, .dimension = dimension, .texture = target};
 }
 
 TEST_F(ViewTest, TexturesAndBuffersAreDrawnTo) {
     constexpr u32 Drawable = ResourceFlags::RenderTarget;
-    const DrawCase cases[] = {
+    const RtvCase cases[] = {
         {"texture",
          Array(Texture(Format::R8G8B8A8_UNORM, Drawable), 6, 3),
-         Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {2, 1, 4}),
+         TextureRtv(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {2, 1, 4}),
          {{0x331DB000, 0x2C000038, 0x7F00FF, 0x6003FF, 0x40180, 2, 0x70001, 0x09770000},
           0,
           0x150000,
           {0x3FC00000, 0x40000000, 0x43960000, 0x40800000}}},
         {"multisampled",
          Multisampled(Texture(Format::R8G8B8A8_UNORM, Drawable)),
-         Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1}),
+         TextureRtv(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1}),
          {{0x331DB000, 0x2C000020, 0x7F00FF, 0x3FF, 0x12, 0, 0x200039, 0x09770000},
           0,
           0x80000,
           {0x3FC00000, 0x40000000, 0x43960000, 0x40800000}}},
         {"compressed",
          Texture(Format::R8G8B8A8_SINT, Drawable),
-         Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_SINT, {0, 0, 1}),
+         TextureRtv(ViewDimension::Texture2D, Format::R8G8B8A8_SINT, {0, 0, 1}),
          {{0x3329B000, 0x2C000020, 0x7F00FF, 0x3FF, 0, 0, 0x40005, 0x09770000},
           0,
           0x20000,
           {1, 2, 0x12C, 4}}},
         {"line in tiles of 64 KiB",
-         Line(Format::R32_FLOAT, Drawable),
-         Drawn(ViewDimension::Texture1D, Format::R32_FLOAT, {0, 0, 1}),
+         Texture1D(Format::R32_FLOAT, Drawable),
+         TextureRtv(ViewDimension::Texture1D, Format::R32_FLOAT, {0, 0, 1}),
          {{0x13618000, 0x2C000001, 0xFF, 0x3FF, 0, 0, 0, 0x09770000}}},
         {"volume",
-         Volume(Format::R16_FLOAT, Drawable),
-         Drawn(ViewDimension::Texture3D, Format::R16_FLOAT, {1, 2, 3}),
+         Texture3D(Format::R16_FLOAT, Drawable),
+         TextureRtv(ViewDimension::Texture3D, Format::R16_FLOAT, {1, 2, 3}),
          {{0x54397000, 0x2C000030, 0x7F00FF, 0x1E001FF, 0x80100, 1, 0, 0x09770000}}},
         {"cube",
          Array(Texture(Format::R8G8B8A8_UNORM, Drawable), 6, 1),
-         Drawn(ViewDimension::Cube, Format::R8G8B8A8_UNORM, {0, 0, 6}),
+         TextureRtv(ViewDimension::TextureCube, Format::R8G8B8A8_UNORM, {0, 0, 6}),
          {{0x731DB03F, 0x2C000020, 0x7F00FF, 0xA003FF, 0x280, 0, 0, 0x09770000}}},
         {"chroma",
          Texture(Format::NV12, Drawable),
-         Drawn(ViewDimension::Texture2D, Format::R8G8_UNORM, {0, 0, 1, 1}),
+         TextureRtv(ViewDimension::Texture2D, Format::R8G8_UNORM, {0, 0, 1, 1}),
          {{0x34193000, 0x2C000020, 0x3F007F, 0xFF, 0, 0, 0, 0x09770000}, 0x8000}},
         {"buffer",
          sim::DescribeBuffer(0x10000, Drawable),
          {.format = Format::R32_FLOAT, .dimension = ViewDimension::Buffer, .buffer = {10, 1000}},
          {{0x83614000, 0x2C000000, 0x70067, 3, 0, 0, 0, 0x09770000}, 0x28}},
     };
-    Check<Draw>(slot::CreateRenderTargetView, cases);
+    Check<Rtv>(slot::CreateRenderTargetView, cases);
 }
 
 // What stands behind the surface state: for clears, and for the command lists.
@@ -420,7 +420,7 @@ TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
     for (const Case& each : cases) {
         SCOPED_TRACE(each.what);
         const sim::Resource resource(*device, each.resource);
-        Draw view = Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, each.target);
+        Rtv view = TextureRtv(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, each.target);
         view.resource = resource.Handle();
         BRIVO::RenderTargetViewDescriptor descriptor;
         device->Call(slot::CreateRenderTargetView, &view, reinterpret_cast<u64>(&descriptor));
@@ -469,12 +469,12 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
          {0x78070003, 0x3800007F, 0x20000, 0, 8}},
         {"cube of 16 bits",
          Array(Texture(Format::D16_UNORM, DepthStencil), 6, 1),
-         {nullptr, Format::D16_UNORM, ViewDimension::Cube, 0, 0, 0, 6},
+         {nullptr, Format::D16_UNORM, ViewDimension::TextureCube, 0, 0, 0, 6},
          {0x78050006, 0x705401FF, 0, 0, 0x1FC0FF0, 0xA0000A, 0, 0xA00020},
          noStencil,
          {0x78070003, 0x3800007F, 0x60000, 0, 8}},
         {"line",
-         Line(Format::D24_UNORM_S8_UINT, DepthStencil),
+         Texture1D(Format::D24_UNORM_S8_UINT, DepthStencil),
          {nullptr, Format::D24_UNORM_S8_UINT, ViewDimension::Texture1D, 0, 0, 0, 1},
          {0x78050006, 0x384C03FF, 0, 0, 0xFF0, 0xA, 0, 1},
          {0x78060003, 0x8C0000FF, 0x9000, 0, 1},
@@ -515,8 +515,8 @@ TEST_F(ViewTest, ConstantsAndAccelerationStructuresNeedNoResource) {
     const ddi::ConstantBufferViewDescription constants{0x1234'5678'9A00, 0x1100};
     EXPECT_EQ(Describe(slot::CreateConstantBufferView, constants),
               (Words{0x87FD4000, 0x26000000, 0x21007F, 0, 0, 0, 0, 0x09770000, 0x56789A00, 0x1234}));
-    const Read structure{.dimension = ViewDimension::AccelerationStructure,
-                         .accelerationStructure = {0x8765'4321'0000}};
+    const Srv structure{.dimension = ViewDimension::AccelerationStructure,
+                        .accelerationStructure = {0x8765'4321'0000}};
     EXPECT_EQ(Describe(slot::CreateShaderResourceView, structure),
               (Words{0x87FD4000, 0, 0, 0, 0, 0, 0, 0x09770000, 0x43210000, 0xFFFF8765}));
 }
@@ -527,23 +527,23 @@ TEST_F(ViewTest, ViewsOfNothingReadAsNothing) {
         view.resource = buffer.Handle();
         return view;
     };
-    EXPECT_EQ(Describe(slot::CreateShaderResourceView, Flat(Format::R8G8B8A8_UNORM)), Nothing);
-    EXPECT_EQ(Describe(slot::CreateShaderResourceView, inBuffer(Buffer(Format::R32_FLOAT, {}))), Nothing);
-    EXPECT_EQ(Describe(slot::CreateShaderResourceView, inBuffer(Buffer(Format::R32_FLOAT, {.flags = 1}))),
+    EXPECT_EQ(Describe(slot::CreateShaderResourceView, Texture2DSrv(Format::R8G8B8A8_UNORM)), Nothing);
+    EXPECT_EQ(Describe(slot::CreateShaderResourceView, inBuffer(BufferSrv(Format::R32_FLOAT, {}))), Nothing);
+    EXPECT_EQ(Describe(slot::CreateShaderResourceView, inBuffer(BufferSrv(Format::R32_FLOAT, {.flags = 1}))),
               Nothing);
     EXPECT_EQ(Describe(slot::CreateConstantBufferView, ddi::ConstantBufferViewDescription{0, 256}), Nothing);
     EXPECT_EQ(Describe(slot::CreateConstantBufferView, ddi::ConstantBufferViewDescription{0x1000, 0}),
               Nothing);
     EXPECT_EQ(Describe(slot::CreateUnorderedAccessView,
-                       Target(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1})),
+                       TextureUav(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1})),
               Nothing);
     EXPECT_EQ(Describe(slot::CreateUnorderedAccessView,
-                       inBuffer(Write{.dimension = ViewDimension::Buffer, .buffer = {.stride = 4}})),
+                       inBuffer(Uav{.dimension = ViewDimension::Buffer, .buffer = {.stride = 4}})),
               Nothing);
 
     const std::array<u8, 18> zeros{};
     BRIVO::RenderTargetViewDescriptor target;
-    const Draw drawn = Drawn(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1});
+    const Rtv drawn = TextureRtv(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, {0, 0, 1});
     device->Call(slot::CreateRenderTargetView, &drawn, reinterpret_cast<u64>(&target));
     EXPECT_EQ(base::Load<Words>(&target), Nothing);
     EXPECT_EQ((base::Load<std::array<u8, 18>>(&target, sizeof(Words))), zeros);
@@ -575,7 +575,7 @@ TEST_F(ViewTest, ReportsWhatItCannotDescribe) {
     const auto expectRefusals = [&]<class View>(slot::ViewSlot<View> slot) {
         std::array<u32, 48> descriptor{}, before = descriptor;
         std::array<u32, 16> view{};
-        view[3] = ViewDimension::Texture2D;
+        view[3] = static_cast<u32>(ViewDimension::Texture2D);
         device->Call(slot, nullptr, reinterpret_cast<u64>(&descriptor));
         device->Call(slot, reinterpret_cast<const View*>(&view), 0);
         EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG)) << slot.number;
@@ -587,7 +587,7 @@ TEST_F(ViewTest, ReportsWhatItCannotDescribe) {
     expectRefusals(slot::CreateRenderTargetView);
     expectRefusals(slot::CreateDepthStencilView);
 
-    const Draw unknown{.dimension = 6};
+    const Rtv unknown{.dimension = ViewDimension{6}};
     Words words{};
     device->Call(slot::CreateRenderTargetView, &unknown, reinterpret_cast<u64>(&words));
     EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
@@ -599,32 +599,36 @@ TEST_F(ViewTest, ReportsWhatItCannotDescribe) {
 
 struct SwitchedViewTest : ViewTest {
     SwitchedViewTest()
-        : ViewTest(sim::FrontEnd().SetBit(624, 7).SetBit(792, 0).SetBit(792, 26).SetBit(928, 6)) {}
+        : ViewTest(sim::FrontEnd()
+                       .With(sim::Switch::NewerTiling)
+                       .With(sim::Switch::SelectsMissingChannels)
+                       .With(sim::Switch::CutsVolumesToView)
+                       .With(sim::Switch::TextureCacheBit)) {}
 };
 
 TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
-    const ReadCase reads[] = {
+    const SrvCase reads[] = {
         {"tiles of 64 KiB",
          Array(Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Undefined64K), 1, 9),
-         Flat(Format::R8G8B8A8_UNORM),
+         Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331D7000, 0x28000060, 0x7F00FF, 0x3FF, 0, 0x80200, 0, 0x09770000}}},
         {"without green, blue and alpha",
          Texture(Format::R8_UNORM),
-         Flat(Format::R8_UNORM),
+         Texture2DSrv(Format::R8_UNORM),
          {{0x3501F000, 0x28000020, 0x7F00FF, 0xFF, 0, 0, 0, 0x8010000}}},
         {"past the texture cache",
          Texture(Format::BC7_UNORM),
-         Flat(Format::BC7_UNORM),
+         Texture2DSrv(Format::BC7_UNORM),
          {{0x3689F200, 0x28000008, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
     };
-    Check<Read>(slot::CreateShaderResourceView, reads);
-    const WriteCase writes[] = {
+    Check<Srv>(slot::CreateShaderResourceView, reads);
+    const UavCase writes[] = {
         {"as deep as the view",
-         Volume(Format::R32_FLOAT, ResourceFlags::UnorderedAccess),
-         Target(ViewDimension::Texture3D, Format::R32_FLOAT, {0, 2, 3}),
+         Texture3D(Format::R32_FLOAT, ResourceFlags::UnorderedAccess),
+         TextureUav(ViewDimension::Texture3D, Format::R32_FLOAT, {0, 2, 3}),
          {{0x4361F000, 0x2E000030, 0x7F00FF, 0x4003FF, 0x80100, 0, 0, 0x09770000}}},
     };
-    Check<Write>(slot::CreateUnorderedAccessView, writes);
+    Check<Uav>(slot::CreateUnorderedAccessView, writes);
 }
 
 }  // namespace

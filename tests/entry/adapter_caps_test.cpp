@@ -41,7 +41,7 @@ TEST_F(AdapterCaps, VersionsFollowTheSupportWord) {
         {0x7FE0, {16, 0x000C0050005C0000}},
     };
     for (const auto& [support, expected] : newestBySupport) {
-        const sim::Adapter adapter(runtime, frontEnd.Set<u32>(732, support));
+        const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::InterfaceSupport, support));
         const auto versions = adapter.SupportedVersions();
         ASSERT_EQ(versions.size(), expected.first) << std::hex << support;
         EXPECT_EQ(versions.back().word, expected.second) << std::hex << support;
@@ -100,13 +100,13 @@ TEST_F(AdapterCaps, RefuseWhatTheyDoNotKnow) {
 
 TEST_F(AdapterCaps, FirstOptionsGrowWithTheRuntime) {
     const std::vector<u32> newest = {2, 1, 1, 1, 1, 1, 8, 32, 256, 1, 1, 0, 0, 0, 5, 1};
-    frontEnd.SetBit(652, 1).SetBit(648, 10);
+    frontEnd.With(sim::Switch::FirstOptionsWord14).With(sim::Switch::FirstOptionsWord15);
     for (const u32 size : {20, 36, 40, 44, 60, 64}) {
         const Caps caps = Ask(1004, size);
         EXPECT_EQ(caps.result, S_OK) << size;
         EXPECT_THAT(caps.words, ElementsAreArray(newest.begin(), newest.begin() + size / 4)) << size;
     }
-    frontEnd.Set<u32>(520, 1269).SetBit(576, 8);
+    frontEnd.With(sim::BlockWord::PlatformCode, 1269).With(sim::Switch::NoFirstOptionsWord1);
     EXPECT_THAT(Ask(1004, 36).words, ElementsAre(2, 0, 1, 1, 1, 1, 16, 16, 128));
 }
 
@@ -164,10 +164,10 @@ TEST_F(AdapterCaps, ShaderModelsAreCountedThenListed) {
 
 TEST_F(AdapterCaps, ProtectedSessionsNeedTheirHardwareAndTheirInterface) {
     EXPECT_THAT(Ask(1057, 8).words, ElementsAre(Kept, 0));
-    frontEnd.SetBit(704, 14);
+    frontEnd.With(sim::Switch::ProtectedSessions);
     EXPECT_THAT(Ask(1057, 8).words, ElementsAre(Kept, 1));
     EXPECT_THAT(Ask(1072, 8).words, ElementsAre(Kept, 1));
-    frontEnd.SetBit(732, 10, false);
+    frontEnd.Without(sim::Switch::Interface70);
     EXPECT_THAT(Ask(1057, 8).words, ElementsAre(Kept, 1));
     EXPECT_THAT(Ask(1072, 8).words, ElementsAre(Kept, 0));
 }

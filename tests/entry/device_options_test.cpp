@@ -58,7 +58,7 @@ TEST_F(DeviceOptions, GrowWithVideoSupport) {
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << "support 0x" << c.support);
-        const sim::Adapter adapter(runtime, frontEnd.Set<u32>(732, c.support));
+        const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::InterfaceSupport, c.support));
         const sim::Device device(adapter, ddi::DdiVersion::Of(ddi::Interface30, 4));
         EXPECT_EQ(List(device), c.ids);
         EXPECT_EQ(Level(device, 2), c.codecLevel);

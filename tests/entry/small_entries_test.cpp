@@ -84,12 +84,12 @@ TEST_F(SmallEntries, FencesKeepWhatTheRuntimeSaid) {
 
 TEST_F(SmallEntries, FormatsOutsideTheRuntimesListAreReported) {
     u32 answer = Kept;
-    for (const u32 format : {0u, Format::B4G4R4A4_UNORM + 1}) {
+    for (const Format format : {Format::Unknown, Format{u32(Format::B4G4R4A4_UNORM) + 1}}) {
         device->Call(slot::CheckFormatSupport, format, &answer);
         device->Call(slot::CheckMultisampleQualityLevels, format, 1u, 0u, &answer);
     }
-    device->Call(slot::CheckMultisampleQualityLevels, u32{Format::R8G8B8A8_UNORM}, 33u, 0u, &answer);
-    device->Call(slot::CheckFormatSupport, u32{Format::R8G8B8A8_UNORM}, nullptr);
+    device->Call(slot::CheckMultisampleQualityLevels, Format::R8G8B8A8_UNORM, 33u, 0u, &answer);
+    device->Call(slot::CheckFormatSupport, Format::R8G8B8A8_UNORM, nullptr);
     EXPECT_EQ(answer, Kept);
     EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG,
                                       E_INVALIDARG));
@@ -98,7 +98,8 @@ TEST_F(SmallEntries, FormatsOutsideTheRuntimesListAreReported) {
 
 TEST_F(SmallEntries, TiledResourcesHaveFewerSampleCounts) {
     struct Case {
-        u32 format, samples, flags, levels;
+        ddi::Format format;
+        u32 samples, flags, levels;
     };
     constexpr u32 Tiled = 1;
     const Case cases[] = {
@@ -110,7 +111,7 @@ TEST_F(SmallEntries, TiledResourcesHaveFewerSampleCounts) {
     for (const Case& c : cases) {
         u32 levels = Kept;
         device->Call(slot::CheckMultisampleQualityLevels, c.format, c.samples, c.flags, &levels);
-        EXPECT_EQ(levels, c.levels) << "format " << c.format << ", samples " << c.samples << ", flags "
+        EXPECT_EQ(levels, c.levels) << "format " << u32(c.format) << ", samples " << c.samples << ", flags "
                                     << c.flags;
     }
 }

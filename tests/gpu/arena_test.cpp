@@ -64,7 +64,7 @@ TEST_F(ArenaTest, BorderColorsStayInTheLowPart) {
 }
 
 TEST_F(ArenaTest, TimestampChunksCountInTheirHeader) {
-    GpuPool pool(memory, MemoryKind::Buffer, 81);
+    GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::Timestamps);
     ChunkArena arena(TimestampArena);
     for (int round = 0; round < 2; ++round) {
         arena.Initialize(pool);
@@ -78,7 +78,7 @@ TEST_F(ArenaTest, TimestampChunksCountInTheirHeader) {
 }
 
 TEST_F(ArenaTest, StateHeapKeepsBothPartsOfAChunkApart) {
-    GpuPool pool(memory, MemoryKind::Buffer, 35);
+    GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::SurfaceStates);
     StateHeap heap;
     heap.Initialize(pool);
     Reservations reservations;
@@ -106,7 +106,7 @@ TEST_F(ArenaTest, StateHeapKeepsBothPartsOfAChunkApart) {
 }
 
 TEST_F(ArenaTest, StateHeapStartsWithNullSurfaces) {
-    GpuPool pool(memory, MemoryKind::Buffer, 35);
+    GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::SurfaceStates);
     StateHeap heap;
     heap.Initialize(pool);
     EXPECT_EQ(heap.ReserveBindingTable(1).offset, 320u);
@@ -122,7 +122,7 @@ TEST_F(ArenaTest, StateHeapStartsWithNullSurfaces) {
 }
 
 TEST_F(ArenaTest, StateHeapRefusesWhatNoChunkHolds) {
-    GpuPool pool(memory, MemoryKind::Buffer, 35);
+    GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::SurfaceStates);
     StateHeap heap;
     heap.Initialize(pool);
     const u64 base = heap.BaseAddress();

@@ -13,7 +13,7 @@ using testing::ElementsAre;
 
 struct CommandBufferTest : GpuTest {
     DeviceMemory memory{runtime};
-    GpuPool pool{memory, MemoryKind::Buffer, 1};
+    GpuPool pool{memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer};
 
     // Numbered commands, which a test finds again in the stream.
     void Write(CommandBuffer& buffer, u32 first, u32 count = 1) {

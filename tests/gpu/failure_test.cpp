@@ -9,7 +9,7 @@ namespace {
 // Allocates, grows, reuses and frees memory of every kind, as command lists do.
 void UseMemory(sim::Runtime& runtime, const DeviceMemory::Options& options) {
     const DeviceMemory memory(runtime, options);
-    GpuPool commandPool(memory, MemoryKind::Buffer, 1);
+    GpuPool commandPool(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer);
     GpuPool statePool(memory, MemoryKind::DynamicState);
     GpuPool programPool(memory, MemoryKind::Instructions);
     const GpuPool::Owned program = programPool.TakeOwned(0x3000);

@@ -25,8 +25,10 @@ TEST(HardwareSwitches, SizeTheStageDataByTheGpusConfiguration) {
              Case{0, 0, 1270, 0, 0x60000, 352},
          }) {
         sim::FrontEnd frontEnd;
-        frontEnd.Set<u32>(568, row.word568).Set<u32>(572, row.word572).Set<u32>(520, row.platform);
-        frontEnd.Set<u32>(1521, row.slices);
+        frontEnd.With(sim::BlockWord::FirstFeatures, row.word568)
+            .With(sim::BlockWord::SecondFeatures, row.word572)
+            .With(sim::BlockWord::PlatformCode, row.platform);
+        frontEnd.With(sim::BlockWord::SliceCount, row.slices);
         const HardwareSwitches switches = DecodeHardwareSwitches(frontEnd.Block());
         EXPECT_EQ(switches.StageDataSize(), row.size);
         EXPECT_EQ(switches.StageDataEntries(), row.entries) << row.slices << " slices";

@@ -38,7 +38,7 @@ TEST_F(MemoryTest, EveryKindIsOneMemoryForCpuAndGpu) {
             SCOPED_TRACE(testing::Message()
                          << "kind " << static_cast<int>(kind) << ", interface " << std::hex
                          << options.interfaceVersion << ", shared " << options.sharesAddresses);
-            const auto buffer = AllocateInternalBuffer(memory, kind, 1, 5000);
+            const auto buffer = AllocateInternalBuffer(memory, kind, MemoryUsage::CommandBuffer, 5000);
             EXPECT_GE(buffer->size, 5000u);
             ExpectOneMemory(runtime, memory, kind, *buffer);
         }
@@ -50,7 +50,7 @@ TEST_F(MemoryTest, AsksTheTableOfTheInterfaceVersion) {
     ddi::CoreLayerCallbacks& newer = runtime.coreLayerCallbacks;
     const auto allocate = [this](u32 version) {
         const DeviceMemory memory(runtime, {.interfaceVersion = version});
-        AllocateInternalBuffer(memory, MemoryKind::Buffer, 1, 100);
+        AllocateInternalBuffer(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer, 100);
     };
     const auto all = std::tuple(newer.Allocate, newer.Deallocate);
     newer.Allocate = nullptr;
@@ -64,7 +64,8 @@ TEST_F(MemoryTest, AsksTheTableOfTheInterfaceVersion) {
 
 struct Placement {
     MemoryKind kind;
-    u32 usage;
+    MemoryUsage usage;
+    u32 code;  // as the module hears it
     ddi::AddressWindow window;
     u64 protection;
 };
@@ -77,12 +78,21 @@ TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
     auto& layouts = sim::MemoryLayout();
     layouts.records = true;
     for (const Placement& row : {
-             Placement{MemoryKind::Buffer, 81, block.resourceWindow, 1},
-             Placement{MemoryKind::GpuBuffer, 49, block.resourceWindow, 1},
-             Placement{MemoryKind::Instructions, 42, block.internalBufferWindow, 3},
-             Placement{MemoryKind::DynamicState, 36, {border, block.dynamicStateWindow.end}, 1},
-             Placement{MemoryKind::Constants, 41, {border, block.dynamicStateWindow.end}, 1},
-             Placement{MemoryKind::BorderColors, 36, {dynamic, border}, 1},
+             Placement{MemoryKind::Buffer, MemoryUsage::Timestamps, 81, block.resourceWindow, 1},
+             Placement{MemoryKind::GpuBuffer, MemoryUsage::Texture, 49, block.resourceWindow, 1},
+             Placement{MemoryKind::Instructions, MemoryUsage::Instructions, 42, block.internalBufferWindow,
+                       3},
+             Placement{MemoryKind::DynamicState,
+                       MemoryUsage::DynamicState,
+                       36,
+                       {border, block.dynamicStateWindow.end},
+                       1},
+             Placement{MemoryKind::Constants,
+                       MemoryUsage::IndirectObjects,
+                       41,
+                       {border, block.dynamicStateWindow.end},
+                       1},
+             Placement{MemoryKind::BorderColors, MemoryUsage::DynamicState, 36, {dynamic, border}, 1},
          }) {
         runtime.ClearLog();
         layouts.log.descriptions.clear();
@@ -93,7 +103,7 @@ TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
         EXPECT_EQ(request.sizeInPages, 2u);
         EXPECT_EQ(request.protection, row.protection);
         ASSERT_EQ(layouts.log.descriptions.size(), 1u);
-        EXPECT_EQ(layouts.log.descriptions[0].usage, row.usage);
+        EXPECT_EQ(layouts.log.descriptions[0].usage, row.code);
         EXPECT_EQ(layouts.log.descriptions[0].width, 8192u);
     }
     layouts.Reset();
@@ -102,7 +112,7 @@ TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
 TEST_F(MemoryTest, WaitsForSlowPaging) {
     runtime.kernel.isPagingSlow = true;
     const DeviceMemory memory(runtime);
-    AllocateInternalBuffer(memory, MemoryKind::Buffer, 1, 100);
+    AllocateInternalBuffer(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer, 100);
     EXPECT_EQ(runtime.CallCount("WaitFromCpu"), 2u);
 }
 
@@ -111,7 +121,7 @@ TEST_F(MemoryTest, RefusesWhatNoAllocationCanHold) {
         const DeviceMemory memory(runtime, options);
         for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::DynamicState, MemoryKind::Cpu}) {
             for (const u64 size : {u64{0xFFFFF001}, u64{1} << 32, ~u64{0}}) {
-                GpuPool pool(memory, kind, 1);
+                GpuPool pool(memory, kind, MemoryUsage::CommandBuffer);
                 EXPECT_EQ(Guard([&] { pool.AllocateBlock(size); }), E_OUTOFMEMORY);
             }
         }

@@ -16,7 +16,7 @@ struct PoolTest : GpuTest {
 using PoolThreadsTest = PoolTest;
 
 TEST_F(PoolTest, TakesTheSmallestBlockThatFits) {
-    GpuPool pool(memory, MemoryKind::Buffer, 1);
+    GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer);
     const InternalBuffer* blocks[] = {pool.AllocateBlock(8 * KiB), pool.AllocateBlock(16 * KiB),
                                       pool.AllocateBlock(12 * KiB)};
     for (const InternalBuffer* block : blocks) pool.Return(block);
@@ -58,7 +58,7 @@ TEST_F(PoolTest, FreesAnOwnedBlockWithItsOwner) {
 
 TEST_F(PoolThreadsTest, GiveABlockToOneUser) {
     runtime.keepsLog = false;
-    GpuPool pool(memory, MemoryKind::Buffer, 1);
+    GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer);
     const auto use = [&pool](u8 mark) {
         for (int i = 0; i < 200; ++i) {
             const InternalBuffer* block = pool.AllocateBlock(4096);

@@ -21,7 +21,7 @@ struct StreamerCommandsTest : GpuTest {
     }
 
     DeviceMemory memory{runtime};
-    GpuPool pool{memory, MemoryKind::Buffer, 1};
+    GpuPool pool{memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer};
     const InternalBuffer* target = pool.AllocateBlock(4096);
     CommandBuffer buffer;
 };

@@ -20,7 +20,8 @@ constexpr f32 NaN = std::numeric_limits<f32>::quiet_NaN();
 
 TEST(SurfaceFormats, EveryFormatAnswersItsSupport) {
     const struct {
-        u32 format, hardwareCode, support;
+        F format;
+        u32 hardwareCode, support;
         bool samples;
     } cases[] = {
         {F::Unknown, 0, 0x80000000, false},
@@ -33,10 +34,10 @@ TEST(SurfaceFormats, EveryFormatAnswersItsSupport) {
         {F::NV12, 0x143, 0x4207, false},
         {F::B4G4R4A4_UNORM, 0x104, 0x1041F, true},
         {F::P208, 0, 0x80000000, false},
-        {200, 0, 0x80000000, false},
+        {F{200}, 0, 0x80000000, false},
     };
     for (const auto& expected : cases) {
-        SCOPED_TRACE(expected.format);
+        SCOPED_TRACE(u32(expected.format));
         EXPECT_EQ(GetHardwareSurfaceFormat(expected.format), expected.hardwareCode);
         EXPECT_EQ(GetFormatSupportFlags(expected.format), expected.support);
         EXPECT_TRUE(IsMultisampleCountSupported(expected.format, 1));
@@ -53,8 +54,8 @@ TEST(SurfaceFormats, TheMemoryLayoutModuleKnowsTheSameElements) {
     const MemoryLayoutModule module(frontEnd.Block());
     siblings::SkmClient* client = module.Client();
     for (u32 format = 1; format < 134; ++format) {
-        const SurfaceFormat& row = SurfaceFormatOf(format);
-        if (row.layoutCode == 0 || format == F::R1_UNORM) continue;
+        const SurfaceFormat& row = SurfaceFormatOf(F{format});
+        if (row.layoutCode == 0 || F{format} == F::R1_UNORM) continue;
         SCOPED_TRACE(format);
         const auto code = static_cast<u32>(row.layoutCode);
         EXPECT_EQ(client->operations->IsPlanar(client, code), row.planes != 0);
@@ -66,18 +67,18 @@ TEST(SurfaceFormats, TheMemoryLayoutModuleKnowsTheSameElements) {
 }
 
 TEST(SurfaceFormats, EncodersKeepTheOtherBits) {
-    const auto surfaceState = [](u32 dword, u32 format) {
+    const auto surfaceState = [](u32 dword, F format) {
         EncodeSurfaceStateFormat(dword, format);
         return dword;
     };
-    const auto vertexElement = [](u32 dword, u32 format) {
+    const auto vertexElement = [](u32 dword, F format) {
         EncodeVertexElementFormat(dword, format);
         return dword;
     };
     EXPECT_EQ(surfaceState(0xFFFFFFFF, F::R8G8B8A8_UNORM), 0xFB1FFFFF);
     EXPECT_EQ(surfaceState(0x12345678, F::R8G8B8A8_TYPELESS), 0x12345678u);
     EXPECT_EQ(surfaceState(0x12345678, F::D32_FLOAT), 0x12345678u);
-    EXPECT_EQ(surfaceState(0x12345678, 116), 0x12345678u);
+    EXPECT_EQ(surfaceState(0x12345678, F{116}), 0x12345678u);
     EXPECT_EQ(vertexElement(0xFFFFFFFF, F::R32G32B32_FLOAT), 0xFE40FFFF);
     EXPECT_EQ(vertexElement(0x12345678, F::R8G8B8A8_UNORM_SRGB), 0x12345678u);
 

@@ -37,7 +37,7 @@ class TranslationTableTest : public GpuTest {
     siblings::SkmClient client{&Operations};
     const TranslationTable table{client};
     DeviceMemory memory{runtime};
-    GpuPool pool{memory, MemoryKind::Buffer, 1};
+    GpuPool pool{memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer};
     CommandBuffer commands;
     HardwareSwitches switches;
     TranslationTableTarget target{commands, switches, 0x8000'0000'1000};

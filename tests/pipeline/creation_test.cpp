@@ -67,13 +67,13 @@ TEST_F(CreationTest, WorksInOlderInterfaces) {
     const ddi::RootSignatureDescriptionV1 oldDescription{3, oldParameters, 0, nullptr, 0};
 
     unsigned compiles = 0;
-    for (const u64 interface : {0xC0002, 0xC000A, 0xC0014}) {
+    for (const u64 interface : {ddi::Interface2, ddi::Interface10, ddi::Interface20}) {
         SCOPED_TRACE(testing::Message() << std::hex << interface);
         const sim::Device device(app->adapter, {interface << 32 | 8 << 16});
         const sim::PrivateMemory signature, shader, pipeline;
         const ddi::PipelineStateDescription description{.computeShader = shader.Handle(),
                                                         .rootSignature = signature.Handle()};
-        if (interface == 0xC0002) {
+        if (interface == ddi::Interface2) {
             const ddi::OlderCreateRootSignatureArguments forSignature{&oldDescription};
             EXPECT_EQ(device.Call(slot::OlderCreateRootSignature, &forSignature, signature.Handle()), S_OK);
             device.Call(slot::OldestCreateComputeShader, code, signature.Handle(), shader.Handle(), 0,

@@ -70,13 +70,14 @@ TEST_F(KernelPipelineTest, SharesScratchMemory) {
             addresses.push_back((*dispatch.state->Find("CmdComputeFrontEnd"))[1] & ~0x3FFu);
         return addresses;
     };
-    const sim::FrontEnd eightThreads = sim::FrontEnd().Set<u32>(1609, 4).Set<u32>(1617, 2);
+    const sim::FrontEnd eightThreads =
+        sim::FrontEnd().With(sim::BlockWord::ExecutionUnits, 4).With(sim::BlockWord::ThreadsPerUnit, 2);
     const std::vector<u32> shared = scratchOf(eightThreads);
     EXPECT_EQ(shared[0], shared[1]);
     EXPECT_NE(shared[0], shared[2]);
     EXPECT_EQ(shared[2], shared[3]) << "the larger buffer serves both";
 
-    const std::vector<u32> own = scratchOf(sim::FrontEnd(eightThreads).SetBit(616, 14));
+    const std::vector<u32> own = scratchOf(sim::FrontEnd(eightThreads).With(sim::Switch::SystemRoutine));
     EXPECT_THAT(std::set(own.begin(), own.end()), SizeIs(4))
         << "kernels that can be interrupted share nothing";
 }
@@ -91,18 +92,19 @@ TEST_F(KernelPipelineTest, HasWhatTheGpuNeedsAroundIt) {
     };
     const auto usual = countCommands({});
     const struct {
-        std::size_t offset;
-        unsigned bit;
+        sim::Switch needs;
         const char* command;
         int more;
     } rows[] = {
-        {840, 4, "CmdComputeFrontEnd", 1},    {840, 5, "CmdPipeFlush", 1},
-        {804, 19, "CmdMemoryAtomic", 1},      {900, 22, "CmdRegisterWrite", 2},
-        {944, 15, "CmdComputeStateFlush", 1},
+        {sim::Switch::FrontEndStateOnSelect, "CmdComputeFrontEnd", 1},
+        {sim::Switch::WriteFlushBeforeCompute, "CmdPipeFlush", 1},
+        {sim::Switch::ScratchAtomicAroundWalker, "CmdMemoryAtomic", 1},
+        {sim::Switch::RegisterBracketAroundWalker, "CmdRegisterWrite", 2},
+        {sim::Switch::FlushAfterWalker, "CmdComputeStateFlush", 1},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "bit " << row.bit << " of word " << row.offset);
-        auto counts = countCommands(sim::FrontEnd().SetBit(row.offset, row.bit));
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        auto counts = countCommands(sim::FrontEnd().With(row.needs));
         const auto before = usual.find(row.command);
         EXPECT_EQ(counts[row.command], (before != usual.end() ? before->second : 0) + row.more);
     }

@@ -20,11 +20,11 @@ TEST(ProfileOfAdapterTest, ListsReachTheSiblingModules) {
     installed.profile.settings = {{0x9e02c4d3982d243b, 1}, {0xd6dc04a14beb1f10, 0}};
     installed.profile.profileFlags = {{0x9baf80fe4e60160a, 1}};
     sim::FrontEnd frontEnd;
-    frontEnd.Set<u32>(792, 7);
+    frontEnd.With(sim::BlockWord::FirstSettings, 7);
     sim::Runtime runtime;
     const sim::Adapter adapter(runtime, frontEnd);
     ASSERT_EQ(adapter.Result(), S_OK);
-    EXPECT_EQ(SettingWord(952), frontEnd.Block().Word(952) | 1u << 31);
+    EXPECT_EQ(SettingWord(952), base::Load<u32>(&frontEnd.Block(), 952) | 1u << 31);
     EXPECT_EQ(SettingWord(792), 5u);
     EXPECT_EQ(sim::Compiler().last.platformArgs.profileFlags, 1u << 28);
 }

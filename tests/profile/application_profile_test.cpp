@@ -44,7 +44,8 @@ TEST_F(BuiltInRulesTest, UnknownProgramsChangeNothing) {
                  profile.NullDescriptorInit || profile.DepthFormatSwitch || profile.ArrayLayoutSwitch ||
                  profile.ResourceLayoutSwitch || profile.ComputeShaderMatch || profile.D3D9On12Loaded);
     EXPECT_EQ(profile.ProfileFlags, 0u);
-    EXPECT_THAT(profile.DepthFormats, ElementsAre(55, 45, 40, 20));
+    EXPECT_THAT(profile.DepthFormats,
+                ElementsAre(ddi::Format{55}, ddi::Format{45}, ddi::Format{40}, ddi::Format{20}));
 }
 
 TEST_F(BuiltInRulesTest, KnownProgramsTurnTheirSwitchesOn) {
@@ -93,7 +94,7 @@ TEST_F(BuiltInRulesTest, DepthFormatsOfOneProgramReplaceTheList) {
     Run("ModernWarfare");
     const OpenedAdapter adapter;
     EXPECT_TRUE(adapter.profile.DepthFormatSwitch);
-    EXPECT_THAT(adapter.profile.DepthFormats, ElementsAre(53, 19));
+    EXPECT_THAT(adapter.profile.DepthFormats, ElementsAre(ddi::Format{53}, ddi::Format{19}));
 }
 
 TEST_F(BuiltInRulesTest, TheLayerForTheOlderInterfaceIsNoticedByItsWholeName) {
@@ -242,7 +243,7 @@ TEST_F(ProfileModuleTest, AListThatFailsIsDroppedWholeAndAlone) {
             return list == ProfileList::Settings && count < 3 ? faultyStatus : count;
         };
         const OpenedAdapter adapter;
-        EXPECT_EQ(adapter.block.Word(792), 0u) << faultyStatus;
+        EXPECT_EQ(base::Load<u32>(&adapter.block, 792), 0u) << faultyStatus;
         EXPECT_EQ(adapter.profile.ProfileFlags, 1u) << faultyStatus;
     }
 }
@@ -295,9 +296,10 @@ TEST_F(ProfileModuleTest, AWholeListOfSettingsReachesEveryBitThatProfilesMayChan
     }
     const OpenedAdapter adapter;
     int changed = 0;
-    for (std::size_t word = 792; word <= 1096; word += 4) changed += std::popcount(adapter.block.Word(word));
+    for (std::size_t word = 792; word <= 1096; word += 4)
+        changed += std::popcount(base::Load<u32>(&adapter.block, word));
     EXPECT_EQ(changed, 1915);
-    EXPECT_EQ(adapter.block.Word(876), 1u);
+    EXPECT_EQ(base::Load<u32>(&adapter.block, 876), 1u);
 }
 
 TEST_F(ProfileModuleTest, FlagsOfTheModuleOverrideBuiltInRules) {

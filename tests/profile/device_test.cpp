@@ -22,7 +22,7 @@ class ProfileOfDeviceTest : public state_test::PipelineTest {
 TEST_F(ProfileOfDeviceTest, SomeProgramsMayUsePackedFormatsInMoreWays) {
     const auto supportOfPackedFormat = [this] {
         u32 support = 0;
-        app->device.Call(slot::CheckFormatSupport, u32{ddi::Format::R10G10B10A2_UINT}, &support);
+        app->device.Call(slot::CheckFormatSupport, ddi::Format::R10G10B10A2_UINT, &support);
         return support;
     };
     EXPECT_EQ(supportOfPackedFormat(), 0x1001Au);

@@ -58,10 +58,11 @@ TEST_F(Execution, RunsListsInOrderAndEachAloneAfterwards) {
 TEST_F(Execution, WorksInEveryKindOfSystem) {
     const std::pair<const char*, sim::FrontEnd> systems[] = {
         {"ordinary contexts", {}},
-        {"hardware queues", sim::FrontEnd().SetBit(628, 21)},
+        {"hardware queues", sim::FrontEnd().With(sim::Switch::HardwareQueues)},
         {"addresses of the process", sim::FrontEnd().ShareAddresses()},
-        {"memory for interrupted work", sim::FrontEnd().SetBit(616, 14)},
-        {"other binding tables", sim::FrontEnd().SetBit(840, 28).SetBit(840, 4)},
+        {"memory for interrupted work", sim::FrontEnd().With(sim::Switch::SystemRoutine)},
+        {"other binding tables",
+         sim::FrontEnd().With(sim::Switch::BindingTablesByCommand).With(sim::Switch::FrontEndStateOnSelect)},
     };
     for (const auto& [name, frontEnd] : systems) {
         SCOPED_TRACE(name);
@@ -102,7 +103,7 @@ TEST_F(Execution, TellsTheKernelModeDriverWhatItRuns) {
 }
 
 TEST_F(Execution, CountsProgressOfHardwareQueues) {
-    StartOn(sim::FrontEnd().SetBit(628, 21));
+    StartOn(sim::FrontEnd().With(sim::Switch::HardwareQueues));
     const sim::CommandList list = NewList();
     list.WriteImmediate(app->buffer.Address(), 1);
     list.Close();

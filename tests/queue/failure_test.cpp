@@ -59,7 +59,8 @@ TEST(Failures, AreToldOnceAndLeaveNothing) {
         };
     };
     sim::ForEachFailingCall(scenario({}));
-    sim::ForEachFailingCall(scenario(sim::FrontEnd().SetBit(628, 21).SetBit(616, 14)));
+    sim::ForEachFailingCall(
+        scenario(sim::FrontEnd().With(sim::Switch::HardwareQueues).With(sim::Switch::SystemRoutine)));
     sim::ForEachFailingAllocation(scenario({}));
 }
 

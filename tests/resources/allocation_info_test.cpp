@@ -40,7 +40,7 @@ class AllocationInfoTest : public sim::SimulatorTest {
     const int layoutsOfDevice = control.alive.layouts;
 };
 
-ResourceDescription Texture(u32 format, u32 flags, u32 width = 1920, u32 height = 1080) {
+ResourceDescription Texture(Format format, u32 flags, u32 width = 1920, u32 height = 1080) {
     return {.dimension = ResourceDimension::Texture2D,
             .width = width,
             .height = height,
@@ -128,7 +128,9 @@ TEST_F(AllocationInfoTest, AuxiliarySurfacesDependOnTheResource) {
 
 TEST_F(AllocationInfoTest, LayoutsAreNamedAsTheyCameOut) {
     const struct {
-        u32 dimension, format, layout, optimisation, reported;
+        ResourceDimension dimension;
+        Format format;
+        u32 layout, optimisation, reported;
     } cases[] = {
         {ResourceDimension::Buffer, Format::Unknown, 1, 0, TextureLayout::RowMajor},
         {ResourceDimension::Texture1D, Format::R8_UNORM, 0, 0, TextureLayout::RowMajor},
@@ -145,7 +147,8 @@ TEST_F(AllocationInfoTest, LayoutsAreNamedAsTheyCameOut) {
         {ResourceDimension::Texture2D, Format::R8_UNORM, 265, 0, 265},
     };
     for (const auto& test : cases) {
-        SCOPED_TRACE(testing::Message() << test.dimension << " " << test.format << " " << test.layout);
+        SCOPED_TRACE(testing::Message()
+                     << u32(test.dimension) << " " << u32(test.format) << " " << test.layout);
         ResourceDescription description = Texture(test.format, 0, 64, 1);
         description.dimension = test.dimension;
         description.layout = test.layout;
@@ -176,7 +179,7 @@ TEST_F(AllocationInfoTest, FailuresAreReportedAndLeaveTheRecordEmpty) {
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty()) << "no such layout: no error";
 
     ResourceDescription description = Texture(Format::D24_UNORM_S8_UINT, ResourceFlags::DepthStencil);
-    description.dimension = 6;
+    description.dimension = ResourceDimension{6};
     EXPECT_EQ(Check(description).size, 0u);
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::ElementsAre(E_INVALIDARG));
 
@@ -214,7 +217,8 @@ TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
     constexpr LayoutOptions Kept{.isKept = true};
     constexpr LayoutOptions Reserved{.isKept = true, .isReserved = true};
     const struct {
-        u32 format, flags, samples;
+        Format format;
+        u32 flags, samples;
         LayoutOptions options;
         u32 mask;
     } cases[] = {
@@ -249,7 +253,7 @@ TEST_F(AllocationInfoTest, ApplicationProfilesTakeAuxiliariesAway) {
     const auto maskOf = [&](const ResourceDescription& description) {
         return RequestLayout(driverDevice, description, {}).auxMask;
     };
-    constexpr u32 Excluded[] = {Format::D32_FLOAT};
+    constexpr Format Excluded[] = {Format::D32_FLOAT};
     profile.DepthFormats = Excluded;
     profile.DepthFormatSwitch = true;
     EXPECT_EQ(maskOf(Texture(Format::D32_FLOAT, ResourceFlags::DepthStencil)), 0u);
@@ -297,15 +301,16 @@ TEST_F(AllocationInfoTest, WhatACreationLaysOutFitsIntoWhatWasReported) {
     constexpr u32 Flags[] = {0, ResourceFlags::RenderTarget, ResourceFlags::DepthStencil,
                              ResourceFlags::RenderTarget | ResourceFlags::UnorderedAccess,
                              ResourceFlags::RenderTarget | ResourceFlags::VideoBlocks};
-    for (u32 format = 1; format <= Format::B4G4R4A4_UNORM; ++format) {
-        for (u32 dimension = ResourceDimension::Buffer; dimension <= ResourceDimension::Texture3D;
+    for (u32 format = 1; format <= u32(Format::B4G4R4A4_UNORM); ++format) {
+        for (u32 dimension = u32(ResourceDimension::Buffer); dimension <= u32(ResourceDimension::Texture3D);
              ++dimension) {
             for (const u32 layout : {0, 1, 2, 3, 257}) {
                 for (const u32 samples : {1, 2, 4, 8, 16}) {
                     for (const u32 flags : Flags) {
-                        if (samples > 1 && dimension != ResourceDimension::Texture2D) continue;
-                        ResourceDescription description = Texture(format, flags, 300, 200);
-                        description.dimension = dimension;
+                        if (samples > 1 && ResourceDimension{dimension} != ResourceDimension::Texture2D)
+                            continue;
+                        ResourceDescription description = Texture(Format{format}, flags, 300, 200);
+                        description.dimension = ResourceDimension{dimension};
                         description.layout = layout;
                         description.sampleCount = samples;
                         description.depthOrArraySize = 3;

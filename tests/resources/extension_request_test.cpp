@@ -50,7 +50,7 @@ class RequestBuffer {
 
 class ExtensionRequestTest : public ResourceTest {
   protected:
-    ExtensionRequestTest() : ResourceTest(sim::FrontEnd().Set<u32>(520, 1210)) {}
+    ExtensionRequestTest() : ResourceTest(sim::FrontEnd().With(sim::BlockWord::PlatformCode, 1210)) {}
     u16 MipsOfNextResource() const {
         return Inside(sim::Resource(*device, DescribeTexture(Format::R8_UNORM, 64, 64))).Shape().mipCount;
     }

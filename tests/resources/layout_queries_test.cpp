@@ -20,7 +20,8 @@ class LayoutQueriesTest : public testing::Test {
         layout.reset();
         module.reset();
         frontEnd.Block().platform.productFamily = static_cast<u32>(productFamily);
-        frontEnd.SetBit(624, 7, hasNewerTiling).SetBit(648, 19, hasWideAddresses);
+        frontEnd.With(sim::Switch::NewerTiling, hasNewerTiling)
+            .With(sim::Switch::WideAddresses, hasWideAddresses);
         module.emplace(frontEnd.Block());
         const SkmLayoutDescription description{
             .resourceType = 2, .format = 126, .sampleCount = 1, .width = 64, .height = 64, .arraySize = 1};

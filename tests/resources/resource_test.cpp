@@ -9,7 +9,7 @@ namespace {
 constexpr ddi::DdiVersion Oldest = ddi::DdiVersion::Of(ddi::Interface2, 3);
 constexpr ddi::DdiVersion Middle = ddi::DdiVersion::Of(ddi::Interface30, 0);
 
-ddi::ResourceDescription DescribeSwizzled(u32 format, u32 flags = 0) {
+ddi::ResourceDescription DescribeSwizzled(Format format, u32 flags = 0) {
     ddi::ResourceDescription description = DescribeTexture(format, 256, 256, flags);
     description.layout = TextureLayout::Standard64K;
     return description;
@@ -136,10 +136,10 @@ TEST_F(ResourceTest, AnotherDeviceOpensTheSameResource) {
 }
 
 TEST_F(ResourceTest, OpenedFormatsAreTheFirstOfTheirLayout) {
-    constexpr u32 DriverPrivate = 133;
-    const std::pair<u32, u32> cases[] = {{Format::R8G8B8A8_UINT, Format::R8G8B8A8_TYPELESS},
-                                         {Format::R32G32B32A32_UINT, Format::R32G32B32A32_TYPELESS},
-                                         {DriverPrivate, DriverPrivate}};
+    constexpr Format DriverPrivate{133};
+    const std::pair<Format, Format> cases[] = {{Format::R8G8B8A8_UINT, Format::R8G8B8A8_TYPELESS},
+                                               {Format::R32G32B32A32_UINT, Format::R32G32B32A32_TYPELESS},
+                                               {DriverPrivate, DriverPrivate}};
     for (const auto& [format, found] : cases) {
         const sim::Resource made(*device, DescribeTexture(format, 64, 64));
         EXPECT_EQ(Inside(sim::Resource(*device, made)).Shape().format, found);
@@ -271,13 +271,13 @@ TEST_F(ResourceTest, ImagesForTheScreenAreMappedByTheLayoutModule) {
 }
 
 TEST_F(ResourceTest, ClearValuesFollowTheFormat) {
-    const auto clearValueOf = [&](u32 format, u32 flags, const ddi::ClearValue* given) {
+    const auto clearValueOf = [&](Format format, u32 flags, const ddi::ClearValue* given) {
         return Inside(sim::Resource(*device, DescribeTexture(format, 64, 64, flags), sim::GpuMemory, given))
             .ClearValue();
     };
     const ddi::ClearValue red{Format::R8G8B8A8_UNORM, {1, 0, 0, 1}};
     EXPECT_EQ(clearValueOf(red.format, ResourceFlags::RenderTarget, &red).channels[0], 1.0f);
-    EXPECT_EQ(clearValueOf(red.format, ResourceFlags::RenderTarget, nullptr).format, 0u);
+    EXPECT_EQ(clearValueOf(red.format, ResourceFlags::RenderTarget, nullptr).format, Format::Unknown);
     const ddi::ClearValue depth = clearValueOf(Format::D32_FLOAT, ResourceFlags::DepthStencil, nullptr);
     EXPECT_EQ(depth.format, Format::D32_FLOAT);
     EXPECT_EQ(depth.channels[0], 1.0f);
@@ -310,7 +310,7 @@ TEST_F(ResourceTest, ViewsFindTheLayoutEncoded) {
 }
 
 struct DirectTilesTest : ResourceTest {
-    DirectTilesTest() : ResourceTest(sim::FrontEnd().SetBit(620, 0)) {}
+    DirectTilesTest() : ResourceTest(sim::FrontEnd().With(sim::Switch::TileUpdatesInBatches)) {}
 };
 
 TEST_F(DirectTilesTest, TheKernelModeDriverReservesAddressesItself) {
@@ -332,7 +332,8 @@ TEST_F(DirectTilesTest, TheKernelModeDriverReservesAddressesItself) {
 }
 
 struct VisibleHeapsTest : ResourceTest {
-    VisibleHeapsTest() : ResourceTest(sim::FrontEnd().SetBit(732, 5, false).SetBit(732, 2)) {}
+    VisibleHeapsTest()
+        : ResourceTest(sim::FrontEnd().Without(sim::Switch::Interface20).With(sim::Switch::EarlyInterface)) {}
 };
 
 TEST_F(VisibleHeapsTest, AuxiliarySurfacesAreClearedByTheProcessor) {

@@ -66,7 +66,7 @@ TEST_F(ShaderCompilerTest, FailsWithoutAWorkingModule) {
     sim::Compiler().onCall = nullptr;
 
     ddi::FrontEndAdapterBlock besideTheDriver{};
-    base::Store<u32>(&besideTheDriver, ddi::ModuleSwitchesOffset, 0x400);
+    besideTheDriver.moduleSwitches = ddi::ModuleSwitches::BesideTheDriver;
     EXPECT_EQ(Open(besideTheDriver), E_FAIL) << "there is none in the driver's own folder";
     platform::control::SetModuleFolders({});
     EXPECT_EQ(Open(), E_FAIL);

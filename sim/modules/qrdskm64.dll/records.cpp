@@ -28,7 +28,7 @@ bool IsBuffer(const SkmResourceInfo& record) {
 i32 ChooseTileMode(const SkmResourceInfo& record) {
     if (IsBuffer(record) || (record.flags2 & SkmFlags2::Linear) != 0) return TileMode::Linear;
     if ((record.flags3 & SkmTiling::Tiles64K) != 0) {
-        const i32 first = record.resourceType == 3 ? TileMode::Volume64K : TileMode::Flat64K;
+        const i32 first = record.resourceType == 3 ? TileMode::Texture3D64K : TileMode::Texture2D64K;
         return first + std::countr_zero(record.bitsPerElement / 8);
     }
     if ((record.flags3 & SkmTiling::Stencil) != 0) return TileMode::Stencil;

@@ -39,8 +39,8 @@ struct TileMode {
     static constexpr i32 X = 1;
     static constexpr i32 Y = 2;
     static constexpr i32 Stencil = 3;
-    static constexpr i32 Flat64K = 4;    // and the next four: elements of 1 to 16 bytes
-    static constexpr i32 Volume64K = 9;  // likewise
+    static constexpr i32 Texture2D64K = 4;  // and the next four: elements of 1 to 16 bytes
+    static constexpr i32 Texture3D64K = 9;  // likewise
     static constexpr i32 Count = 14;
 };
 
@@ -68,7 +68,7 @@ class Surface {
     u32 PlaneTop() const;    // the first row of the chroma plane
     u64 Size() const;
 
-    bool Has64KTiles() const { return record_.tileMode >= TileMode::Flat64K; }
+    bool Has64KTiles() const { return record_.tileMode >= TileMode::Texture2D64K; }
     // The first mip of the mip tail; one past the highest when there is none.
     u32 MipTailStart() const;
 

@@ -28,7 +28,7 @@ bool IsOwn(u32 id) {
 std::span<const u32> ListedVideoOptions(const Device& device) {
     static constexpr u32 Options[] = {VideoCodecs, VideoProtection};
     if (device.video == nullptr) return {};
-    return std::span(Options).first(device.adapter.block.Bit(732, 8) ? 2 : 1);
+    return std::span(Options).first(device.switches.Supports(InterfaceSupport::Interface50) ? 2 : 1);
 }
 
 // The values of video options. They grow with the interfaces that the adapter supports: the first row counts
@@ -39,9 +39,15 @@ struct VideoOptionValue {
     u32 words[2];
 };
 constexpr VideoOptionValue VideoOptionValues[] = {
-    {VideoCodecs, 0x4000, {24, 22}}, {VideoCodecs, 0x800, {22, 17}}, {VideoCodecs, 0x400, {17}},
-    {VideoCodecs, 0x200, {15}},      {VideoCodecs, 0x100, {13}},     {VideoCodecs, 0x80, {12}},
-    {VideoCodecs, 0x40, {8}},        {VideoProtection, 0x400, {3}},  {VideoProtection, 0x100, {2}},
+    {VideoCodecs, InterfaceSupport::Interface80Build92, {24, 22}},
+    {VideoCodecs, InterfaceSupport::Interface80, {22, 17}},
+    {VideoCodecs, InterfaceSupport::Interface70, {17}},
+    {VideoCodecs, InterfaceSupport::Interface60, {15}},
+    {VideoCodecs, InterfaceSupport::Interface50, {13}},
+    {VideoCodecs, InterfaceSupport::Interface40, {12}},
+    {VideoCodecs, InterfaceSupport::Interface30, {8}},
+    {VideoProtection, InterfaceSupport::Interface70, {3}},
+    {VideoProtection, InterfaceSupport::Interface50, {2}},
     {VideoBasics, 0, {1}},
 };
 
@@ -56,7 +62,9 @@ void QueryVideoOptionValue(u32 support, u32 id, u32* value) {
 }
 
 u32 VideoOptionLevel(u32 support, u32 id) {
-    if (id == VideoCodecs) return (support & 0x4800) != 0 ? 2 : 1;
+    if (id == VideoCodecs)
+        return (support & (InterfaceSupport::Interface80 | InterfaceSupport::Interface80Build92)) != 0 ? 2
+                                                                                                       : 1;
     return id == VideoProtection || id == VideoBasics;
 }
 
@@ -76,7 +84,7 @@ void EnumerateDeviceOptions(Device& device, u32* count, u32* ids) {
 
 void QueryDeviceOptionSupport(Device& device, u32 id, u32* level, u32* value) {
     Require(level);
-    const u32 support = device.adapter.block.Word(732);
+    const u32 support = device.switches.interfaceSupport;
     if (value == nullptr) {
         *level = IsOwn(id) ? 1 : device.video != nullptr ? VideoOptionLevel(support, id) : 0;
     } else if (IsOwn(id)) {

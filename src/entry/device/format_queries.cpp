@@ -11,12 +11,12 @@ namespace {
 
 using ddi::Format;
 
-void RequireFormat(u32 format, SourcePlace place = SourcePlace::Here()) {
+void RequireFormat(Format format, SourcePlace place = SourcePlace::Here()) {
     if (format == Format::Unknown || format > Format::B4G4R4A4_UNORM) throw Exception(E_INVALIDARG, place);
 }
 
 // Formats that some applications use in more ways than the runtime demands.
-bool HasExtraSupport(u32 format) {
+bool HasExtraSupport(Format format) {
     switch (format) {
         case Format::R10G10B10A2_UNORM:
         case Format::R10G10B10A2_UINT:
@@ -32,7 +32,7 @@ bool HasExtraSupport(u32 format) {
 
 }  // namespace
 
-void CheckFormatSupport(Device& device, u32 format, u32* support) {
+void CheckFormatSupport(Device& device, Format format, u32* support) {
     constexpr u32 ExtraSupport = 0x20200;
     Require(support);
     RequireFormat(format);
@@ -40,7 +40,7 @@ void CheckFormatSupport(Device& device, u32 format, u32* support) {
     if (device.adapter.profile.ExtraFormatSupport() && HasExtraSupport(format)) *support |= ExtraSupport;
 }
 
-void CheckMultisampleQualityLevels(Device&, u32 format, u32 sampleCount, u32 flags, u32* levels) {
+void CheckMultisampleQualityLevels(Device&, Format format, u32 sampleCount, u32 flags, u32* levels) {
     constexpr u32 MostSamples = 32;
     Require(levels);
     RequireFormat(format);

@@ -1,11 +1,13 @@
 #pragma once
 
 #include "core/device.h"
+#include "ddi/format.h"
 
 namespace BRIVO {
 
-void CheckFormatSupport(Device& device, u32 format, u32* support);
-void CheckMultisampleQualityLevels(Device& device, u32 format, u32 sampleCount, u32 flags, u32* levels);
+void CheckFormatSupport(Device& device, ddi::Format format, u32* support);
+void CheckMultisampleQualityLevels(Device& device, ddi::Format format, u32 sampleCount, u32 flags,
+                                   u32* levels);
 
 // Mips of a reserved resource that share tiles, and how many tiles they share.
 void GetMipPacking(Device& device, const HandleRecord* resource, u32* packedMips, u32* tiles);

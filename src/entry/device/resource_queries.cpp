@@ -41,8 +41,7 @@ Subresource Split(const ResourceShape& shape, u32 subresource) {
 }
 
 bool IsVolume(const siblings::SkmResourceInfo& layout) {
-    constexpr u32 Volume = 3;
-    return layout.resourceType == Volume;
+    return layout.resourceType == siblings::SkmResourceType::Texture3D;
 }
 
 // In the standard swizzle every plane has a layout of its own, one behind the other.
@@ -67,9 +66,9 @@ ddi::SubresourceInfo FindInStandardSwizzle(const Resource& resource, const Subre
 // Others can be addressed by tiles, unless mips or samples share them.
 bool IsAddressedByTiles(const siblings::SkmResourceInfo& layout) {
     const u32 kind = GetTilingKind(layout);
-    const bool hasPlainMips = layout.highestMip == 0 ||
-                              (layout.flags2 & siblings::SkmFlags2::StandardSwizzle) != 0 ||
-                              (layout.resourceType != 2 && !IsVolume(layout));
+    const bool hasPlainMips =
+        layout.highestMip == 0 || (layout.flags2 & siblings::SkmFlags2::StandardSwizzle) != 0 ||
+        (layout.resourceType != siblings::SkmResourceType::Texture2D && !IsVolume(layout));
     return hasPlainMips && std::has_single_bit(layout.bitsPerElement) && layout.sampleCount <= 1 &&
            kind != TilingKind::Stencil && kind != TilingKind::Linear;
 }

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "base/types.h"
+
+// Where the front end puts what in the adapter block. This is its own list: the driver never includes it, so
+// a wrong offset on either side fails a test.
+
+namespace sim {
+
+constexpr u32 BitAt(u32 offset, u32 position) {
+    return 8 * offset + position;
+}
+
+enum class Switch : u32 {
+    // The GPU and its system
+    MapsGpuAddresses = BitAt(620, 20),
+    SharesSystemAddresses = BitAt(620, 21),
+    SystemRoutine = BitAt(616, 14),
+    HardwareQueues = BitAt(628, 21),
+    TileUpdatesInBatches = BitAt(620, 0),
+    NewerTiling = BitAt(624, 7),
+    WideAddresses = BitAt(648, 19),
+    PerformanceModules = BitAt(1485, 9),
+    ModulesBesideTheDriver = BitAt(1485, 10),
+    VideoOff = BitAt(696, 0),
+
+    // What the runtime is told
+    EarlyInterface = BitAt(732, 2),
+    Interface20 = BitAt(732, 5),
+    Interface30 = BitAt(732, 6),
+    Interface70 = BitAt(732, 10),
+    NoFirstOptionsWord1 = BitAt(576, 8),
+    FirstOptionsWord14 = BitAt(652, 1),
+    FirstOptionsWord15 = BitAt(648, 10),
+    ProtectedSessions = BitAt(704, 14),
+
+    // Commands
+    ShortStateBases = BitAt(940, 30),
+    BindingTablesByCommand = BitAt(840, 28),
+    FrontEndStateOnSelect = BitAt(840, 4),
+    WriteFlushBeforeCompute = BitAt(840, 5),
+    ScratchAtomicAroundWalker = BitAt(804, 19),
+    RegisterBracketAroundWalker = BitAt(900, 22),
+    FlushAfterWalker = BitAt(944, 15),
+
+    // Views
+    SelectsMissingChannels = BitAt(792, 0),
+    CutsVolumesToView = BitAt(792, 26),
+    TextureCacheBit = BitAt(928, 6),
+};
+
+// Whole words, by their offset.
+enum class BlockWord : u32 {
+    PlatformCode = 520,
+    ProductFamily = 532,
+    FirstFeatures = 568,
+    SecondFeatures = 572,
+    InterfaceSupport = 732,
+    FirstSettings = 792,
+    EngineCount = 1140,
+    VideoRegistryPath = 1191,
+    SliceCount = 1521,
+    ContextSaveMegabytes = 1605,
+    ExecutionUnits = 1609,
+    ThreadsPerUnit = 1617,
+    PciAddress = 4892,
+};
+
+}  // namespace sim
