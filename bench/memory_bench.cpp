@@ -4,7 +4,7 @@
 
 #include "bench/bench.h"
 #include "gpu/command_buffer.h"
-#include "gpu/commands.h"
+#include "gpu/commands/graphics.h"
 #include "sim/runtime/runtime.h"
 
 namespace {

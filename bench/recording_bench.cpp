@@ -2,7 +2,7 @@
 
 #include "bench/bench.h"
 #include "bench/host.h"
-#include "gpu/commands.h"
+#include "gpu/commands/compute.h"
 #include "sim/pipelines.h"
 
 namespace {
@@ -46,7 +46,12 @@ Subject Dispatches() {
 }
 
 void StoreWalker(void* memory, u32 groups) {
-    ::new (memory) BRIVO::CmdComputeWalker{.indirectData = 64, .groupsX = groups, .groupsY = 1, .groupsZ = 1};
+    using Walker = BRIVO::CmdComputeWalker;
+    Walker* walker = ::new (memory) Walker;
+    walker->Overwrite(Walker::IndirectData, 64);
+    walker->Overwrite(Walker::GroupsX, groups);
+    walker->Overwrite(Walker::GroupsY, 1);
+    walker->Overwrite(Walker::GroupsZ, 1);
 }
 
 // The constants are the application's and, behind them, the program's.

@@ -1,6 +1,8 @@
 #include <cstdio>
 #include <ostream>
+#include <stdexcept>
 
+#include "sim/gpu/field_names.h"
 #include "sim/gpu/stream.h"
 
 namespace sim {
@@ -55,10 +57,16 @@ std::string Arguments(const Command& command) {
     if (name == "CmdRegisterStore") return Hex(command.Address(2)) + " = " + RegisterName(command[1]);
     if (name == "CmdPipeFlush") return FlushFlags(command);
     if (name == "CmdPipelineSelect") return (command[0] & 3) == 2 ? "compute" : "3D";
-    return body.empty() ? "" : Words(body);
+    return HasFieldNames(name) ? DescribeFields(name, command.dwords) : Words(body);
 }
 
 }  // namespace
+
+u32 Command::At(std::size_t i) const {
+    if (i >= dwords.size())
+        throw std::out_of_range(std::string(Name()) + " has no dword " + std::to_string(i) + ".");
+    return dwords[i];
+}
 
 std::string Describe(const Command& command) {
     char text[80];

@@ -62,6 +62,9 @@ struct Dispatch {
     u32 indirectDataSize;
     std::shared_ptr<const GpuState> state;
     GpuBases bases;
+
+    // A field of the descriptor, for tests.
+    u32 OfKernel(BRIVO::Field field) const { return field.Decode(descriptor.at(field.dword)); }
 };
 
 // Carries out command streams on real memory. Register, memory, arithmetic, predicate and atomic commands do

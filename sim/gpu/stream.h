@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "gpu/field.h"
 #include "sim/gpu/command_table.h"
 #include "sim/gpu/memory.h"
 
@@ -19,6 +20,20 @@ struct Command {
     u32 operator[](std::size_t i) const { return dwords[i]; }
     // A GPU address in two dwords.
     u64 Address(std::size_t i) const { return (u64{dwords[i + 1]} << 32 | dwords[i]) & ~u64{3}; }
+
+    // For tests, by the driver's names: Get(CmdComputeWalker::Kernel), Get(&CmdRegisterWrite::value). The GPU
+    // itself never reads a command this way: it would share the driver's mistakes.
+    u32 Get(BRIVO::Field field) const { return field.Decode(At(field.dword)); }
+    u64 Get(BRIVO::AddressField field) const {
+        return (u64{At(field.dword + 1)} << 32 | At(field.dword)) & field.Mask();
+    }
+    template <class Value, class Record>
+    Value Get(Value Record::*member) const {
+        At(sizeof(Record) / sizeof(u32) - 1);
+        return base::Load<Record>(dwords.data()).*member;
+    }
+    // Throws behind the command's end.
+    u32 At(std::size_t i) const;
 };
 
 // "0x10040  CmdMemoryWrite  0x20000 = 7"

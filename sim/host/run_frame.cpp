@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "gpu/commands/compute.h"
 #include "sim/buffer.h"
 #include "sim/command_list.h"
 #include "sim/machine.h"
@@ -102,7 +103,7 @@ struct ComputeWork {
     bool Print(sim::Runtime& runtime) const {
         if (runtime.kernel.gpu.dispatches.size() != 1) return false;
         const sim::Dispatch& dispatch = runtime.kernel.gpu.dispatches[0];
-        const u64 code = dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u);
+        const u64 code = dispatch.bases.instructions + dispatch.OfKernel(BRIVO::KernelDescriptor::Code);
         const auto kernel = runtime.kernel.Load<sim::KernelMark>(code);
         const u32 constant = runtime.kernel.Load<u32>(dispatch.indirectData);
         std::printf("dispatch       %u x %u x %u groups, kernel of shader %016lX, constant %u\n",

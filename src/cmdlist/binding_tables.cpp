@@ -1,6 +1,7 @@
 #include "cmdlist/binding_tables.h"
 
 #include "core/adapter.h"
+#include "gpu/commands/streamer.h"
 #include "gpu/state_bases.h"
 
 namespace BRIVO {

@@ -4,7 +4,7 @@
 #include "cmdlist/protected_session.h"
 #include "cmdlist/sample_positions.h"
 #include "core/adapter.h"
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 
 namespace BRIVO {
 

@@ -3,6 +3,7 @@
 #include "cmdlist/command_allocator.h"
 #include "cmdlist/command_streams.h"
 #include "cmdlist/descriptor_heaps.h"
+#include "cmdlist/dirty_flags.h"
 #include "cmdlist/dispatches.h"
 #include "cmdlist/list_object.h"
 #include "cmdlist/marker_timing.h"
@@ -31,10 +32,12 @@ struct ListMemory {
 // All that a recording changes, as it is at its start. What belongs to one sort of command is a member with a
 // type of its own, beside the functions that use it.
 struct RecordingState {
+    DirtyFlags dirty;
     const PipelineState* pipeline = nullptr;  // the application's, of either kind
     PipelineSelection selection;
     BoundHeaps heaps{};
-    RootArguments rootArguments[2];  // by PipelineKind
+    RootArguments rootArguments[2] = {RootArguments(Dirty::GraphicsArguments),  // by PipelineKind
+                                      RootArguments(Dirty::ComputeArguments)};
     DispatchState dispatches;
     u64 dispatchCount = 0;  // counted only for the instrumentation tool
 

@@ -1,6 +1,6 @@
 #include "cmdlist/command_streams.h"
 
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 
 namespace BRIVO {
 

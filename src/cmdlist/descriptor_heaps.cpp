@@ -4,6 +4,7 @@
 
 #include "cmdlist/command_list.h"
 #include "core/adapter.h"
+#include "gpu/commands/streamer.h"
 #include "gpu/state_bases.h"
 #include "gpu/surface_state.h"
 
@@ -15,9 +16,9 @@ namespace {
 // heap.
 void SetViewHeap(CmdStateBases& bases, const InternalBuffer& storage) {
     constexpr u64 MostViews = 1 << 20;
-    SetBase(bases.bindlessSurfaceStates, storage.gpuAddress);
+    bases.Change(CmdStateBases::BindlessSurfaceStates, storage.gpuAddress);
     const u64 views = std::min(storage.size / sizeof(SurfaceStateDescriptor), MostViews);
-    bases.bindlessSurfaceStatesSize = static_cast<u32>(views - 1) << 12;
+    bases.Put(CmdStateBases::LastBindlessSurfaceState, static_cast<u32>(views - 1));
 }
 
 }  // namespace
@@ -51,7 +52,7 @@ void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const*
     new (buffer) CmdPipeFlush{.flags = flags};
 
     state.heaps = bound;
-    for (RootArguments& arguments : state.rootArguments) arguments.haveChanged = true;
+    state.dirty.Set(Dirty::GraphicsArguments | Dirty::ComputeArguments);
 }
 
 }  // namespace BRIVO

@@ -20,8 +20,7 @@ void CopyRegisters(std::span<const u8> from, u8* to) {
 
 // The kernel reads its constants when the list runs, so every change goes into a new block.
 void EmitComputeRootArguments(CommandList& list, const KernelConstants& constants) {
-    RootArguments& arguments = list.state.ArgumentsOf(PipelineKind::Compute);
-    const std::span<const u8> values = arguments.Values();
+    const std::span<const u8> values = list.state.ArgumentsOf(PipelineKind::Compute).Values();
     const CommandSpace block =
         list.memory.constants.Reserve(constants.argumentBytes + constants.rest.size(), 64);
     u8* rest = block.cpu + constants.argumentBytes;
@@ -32,8 +31,8 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
         const u64 address = views != nullptr ? views->Storage().gpuAddress : 0;
         base::Store<u64>(rest, *constants.heapAddress, base::CanonicalAddress(address));
     }
-    list.state.dispatches.walker.indirectData = static_cast<u32>(block.gpuAddress);
-    arguments.haveChanged = false;
+    list.state.dispatches.walker.Overwrite(CmdComputeWalker::IndirectData,
+                                           static_cast<u32>(block.gpuAddress));
 }
 
 // The next walker starts the kernel.
@@ -42,19 +41,34 @@ void LoadKernel(CommandList& list, const ComputeKernel& kernel) {
     const u32 number =
         state.kernels.EmitComputeState(kernel, {list.streams[BufferKind::Compute], list.memory.dynamicState,
                                                 list.device.switches, list.device.PostSyncAddress()});
-    state.walker.kernel = base::WithField(kernel.walker.kernel, 0, 6, number);
+    state.walker.Set(CmdComputeWalker::Kernel, number);
 }
 
 [[gnu::noinline]] void ApplyPipelineState(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
     const HardwareSwitches& switches = list.device.switches;
-    if (list.state.selection.SelectPipeline(pipeline.mode, list.streams[BufferKind::Compute], switches))
-        state.Forget();
-    state.pipeline = nullptr;  // should memory run out, nobody takes the halves of two pipelines for one
+    DirtyFlags& dirty = list.state.dirty;
+    // Should memory run out, nobody takes the halves of two pipelines for one.
+    dirty.Set(Dirty::ComputeKernel);
+    const bool isNewMode =
+        list.state.selection.SelectPipeline(pipeline.mode, list.streams[BufferKind::Compute], switches);
+    if (isNewMode || dirty.Any(Dirty::ComputeStateLost)) state.kernels.Forget();
+    state.pipeline = &pipeline;
     state.walker = pipeline.kernel.walker;
     LoadKernel(list, pipeline.kernel);
     EmitComputeRootArguments(list, pipeline.constants);
-    state.pipeline = &pipeline;
+}
+
+// Tells the GPU what it has yet to hear. A pipeline that was bound again since the last dispatch is no news.
+void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline) {
+    DirtyFlags& dirty = list.state.dirty;
+    if (dirty.Any(Dirty::ComputeStateLost | Dirty::ComputeKernel) ||
+        list.state.dispatches.pipeline != &pipeline) {
+        ApplyPipelineState(list, pipeline);
+    } else if (dirty.Any(Dirty::ComputeArguments)) {
+        EmitComputeRootArguments(list, pipeline.constants);
+    }
+    dirty.Clear(ReadByDispatches);
 }
 
 // The instrumentation tool hears of the dispatch and may run a kernel of its own in it.
@@ -70,8 +84,8 @@ void LoadKernel(CommandList& list, const ComputeKernel& kernel) {
     if (start == Unchanged) return;
     // Earlier dispatches keep their kernel, and the next one starts again with the pipeline's.
     ComputeKernel substitute = pipeline.kernel;
-    substitute.descriptor.code = base::WithField(substitute.descriptor.code, 6, 26, start >> 6);
-    list.state.dispatches.pipeline = nullptr;
+    substitute.descriptor.Set(KernelDescriptor::Code, start);
+    list.state.dirty.Set(Dirty::ComputeKernel);
     LoadKernel(list, substitute);
 }
 
@@ -84,21 +98,16 @@ void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
     const auto& pipeline = static_cast<const ComputePipelineState&>(*bound);
     list.SwitchCommandBuffer(BufferKind::Compute);
 
-    const DispatchState& state = list.state.dispatches;
-    if (state.pipeline != &pipeline) {
-        ApplyPipelineState(list, pipeline);
-    } else if (list.state.ArgumentsOf(PipelineKind::Compute).haveChanged) {
-        EmitComputeRootArguments(list, pipeline.constants);
-    }
+    if (list.state.dirty.Any(ReadByDispatches)) FlushDispatchState(list, pipeline);
     if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
         Instrument(list, pipeline);
 
     const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer = list.streams[BufferKind::Compute];
-    CmdComputeWalker* walker = EmitComputeWalker(buffer, state.walker, switches);
-    walker->groupsX = pipeline.isWide ? y : x;
-    walker->groupsY = pipeline.isWide ? x : y;
-    walker->groupsZ = z;
+    CmdComputeWalker* walker = EmitComputeWalker(buffer, list.state.dispatches.walker, switches);
+    walker->Overwrite(CmdComputeWalker::GroupsX, pipeline.isWide ? y : x);
+    walker->Overwrite(CmdComputeWalker::GroupsY, pipeline.isWide ? x : y);
+    walker->Overwrite(CmdComputeWalker::GroupsZ, z);
     if (switches.flushAfterWalker && !pipeline.kernel.descriptor.SharesBetweenThreads())
         new (buffer) CmdComputeStateFlush;
 }

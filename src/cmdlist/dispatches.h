@@ -12,12 +12,6 @@ struct DispatchState {
     LoadedKernels kernels;
     const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts
     CmdComputeWalker walker;                         // complete but for the numbers of groups
-
-    // Other work has changed the GPU's state: the next dispatch starts from the beginning.
-    void Forget() {
-        kernels.Forget();
-        pipeline = nullptr;
-    }
 };
 
 void Dispatch(CommandList& list, u32 x, u32 y, u32 z);

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 #include "gpu/hardware_switches.h"
 
 namespace BRIVO {

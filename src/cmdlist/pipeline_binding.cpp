@@ -6,6 +6,8 @@ namespace BRIVO {
 
 void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
     list.state.pipeline = &pipeline;
+    list.state.dirty.Set(pipeline.mode.kind == PipelineKind::Compute ? Dirty::ComputePipeline
+                                                                     : Dirty::GraphicsPipeline);
 }
 
 void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
@@ -16,13 +18,14 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
     switch (next) {
         case BufferKind::Graphics:
             state.selection.SelectPipeline(GraphicsMode, buffer, switches);
+            state.dirty.Set(DisturbedByOtherWork);
             break;
         case BufferKind::BuiltIn:
             state.selection.SelectPipeline(GraphicsMode, buffer, switches);
             EmitStageDataAllocation(buffer, switches);
             break;
         case BufferKind::Compute:  // each dispatch selects the mode that its kernel wants
-            state.dispatches.Forget();
+            state.dirty.Set(Dirty::ComputeStateLost);
             break;
         case BufferKind::MachineLearning:
             state.selection.SelectPipeline(ComputeMode, buffer, switches);
@@ -39,7 +42,7 @@ void EmitCloseComputeState(CommandList& list) {
         new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0x100};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::GenericStateClear};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
-        new (buffer) CmdComputeFrontEnd{.limits = CmdComputeFrontEnd::OneEntry};
+        new (buffer) CmdComputeFrontEnd(CmdComputeFrontEnd::Least());
         new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0};
         new (buffer) CmdComputeStateFlush;
     }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gpu/command_buffer.h"
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 
 namespace BRIVO {
 

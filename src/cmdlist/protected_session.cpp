@@ -1,7 +1,7 @@
 #include "cmdlist/protected_session.h"
 
 #include "core/adapter.h"
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 
 namespace BRIVO {
 

@@ -1,6 +1,6 @@
 #include "cmdlist/sample_positions.h"
 
-#include "gpu/commands.h"
+#include "gpu/commands/graphics.h"
 
 namespace BRIVO {
 

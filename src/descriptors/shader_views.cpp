@@ -20,7 +20,7 @@ using ddi::ViewDimension;
 
 // --- Channels ---
 
-constexpr State::Field Channel(u32 number) {
+constexpr Field Channel(u32 number) {
     return {State::ChannelSelects.dword, static_cast<u8>(25 - 3 * number), 3};
 }
 
@@ -211,7 +211,7 @@ SurfaceStateDescriptor DescribeBufferUav(const Resource& resource,
     if (view.IsNull()) return view;
     if (const Resource* counter = ResourceOfView(range.counter)) {
         view.Set(State::AuxMode, State::AuxiliaryMode::Counter);
-        view.SetAuxAddress(counter->GpuAddress() + range.counterOffset);
+        view.Set(State::AuxAddress, counter->GpuAddress() + range.counterOffset);
     }
     view.Set(State::CacheControl, UavCacheControl(resource));
     return view;

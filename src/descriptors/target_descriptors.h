@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ddi/resources.h"
-#include "gpu/commands.h"
+#include "gpu/commands/graphics.h"
 #include "gpu/surface_state.h"
 
 namespace BRIVO {
@@ -22,7 +22,7 @@ struct [[gnu::packed]] RenderTargetViewDescriptor {
 static_assert(sizeof(RenderTargetViewDescriptor) == 82);
 
 struct DepthStencilViewDescriptor {
-    CmdDepthBuffer depth{.body = {0xE0040000}};
+    CmdDepthBuffer depth = CmdDepthBuffer::Null();
     CmdStencilBuffer stencil;
     CmdHierDepthBuffer hierarchicalDepth;
     std::array<u32, 16> surface =

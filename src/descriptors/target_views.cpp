@@ -71,50 +71,62 @@ bool HasDepth(ViewDimension dimension) {
            dimension == ViewDimension::TextureCube;
 }
 
-// All fields of these commands that hold a size or a count hold one less.
-
 CmdDepthBuffer EncodeDepthBuffer(const Resource& resource, const DepthStencilViewDescription& description) {
+    using Cmd = CmdDepthBuffer;
     const SurfaceStateDescriptor& texture = resource.ViewState();
     const Format format = description.format;
     const bool hasStencil = format != Format::D32_FLOAT && format != Format::D16_UNORM;
     const bool writesStencil =
         hasStencil && (description.flags & DepthStencilViewDescription::ReadOnlyStencil) == 0;
     const bool writesDepth = (description.flags & DepthStencilViewDescription::ReadOnlyDepth) == 0;
-    // 1D textures count as 2D ones here.
-    const u32 type = description.dimension == ViewDimension::TextureCube ? State::SurfaceType::Cube
-                                                                         : State::SurfaceType::Texture2D;
+    const bool isCube = description.dimension == ViewDimension::TextureCube;
     const u32 lastSlice = description.arraySize - 1;
-    return {.body = {
-                texture.Get(State::Pitch) | GetDepthBufferFormat(format) << 18 |
-                    u32{resource.HasAuxiliary(AuxMask::HierarchicalDepth)} << 22 | u32{writesStencil} << 27 |
-                    u32{writesDepth} << 28 | type << 29,
-                texture.dwords[8],
-                texture.dwords[9],
-                description.mip | texture.Get(State::Width) << 4 | texture.Get(State::Height) << 18,
-                resource.CacheControl(MemoryUsage::DepthBuffer) | (description.firstSlice & 0x7FF) << 10 |
-                    lastSlice << 21,
-                texture.Get(State::MipTailStart) << 26 | texture.Get(State::TiledResourceMode) << 30,
-                texture.Get(State::ArrayPitch) | lastSlice << 21,
-            }};
+
+    Cmd depth;
+    // One-dimensional textures count as two-dimensional.
+    depth.Put(Cmd::Type, isCube ? Cmd::SurfaceType::Cube : Cmd::SurfaceType::Texture2D);
+    depth.Put(Cmd::Format, GetDepthBufferFormat(format));
+    depth.Put(Cmd::HasHierarchicalDepth, resource.HasAuxiliary(AuxMask::HierarchicalDepth));
+    depth.Put(Cmd::WritesDepth, writesDepth);
+    depth.Put(Cmd::WritesStencil, writesStencil);
+    depth.Put(Cmd::CacheControl, resource.CacheControl(MemoryUsage::DepthBuffer));
+    depth.Put(Cmd::Mip, description.mip);
+    depth.Put(Cmd::FirstSlice, description.firstSlice);
+    depth.Put(Cmd::Depth, lastSlice);
+    depth.Put(Cmd::ViewExtent, lastSlice);
+
+    depth.Put(Cmd::Address, texture.Get(State::Address));
+    depth.Put(Cmd::Width, texture.Get(State::Width));
+    depth.Put(Cmd::Height, texture.Get(State::Height));
+    depth.Put(Cmd::Pitch, texture.Get(State::Pitch));
+    depth.Put(Cmd::ArrayPitch, texture.Get(State::ArrayPitch));
+    depth.Put(Cmd::MipTailStart, texture.Get(State::MipTailStart));
+    depth.Put(Cmd::TiledResourceMode, texture.Get(State::TiledResourceMode));
+    return depth;
 }
 
 CmdStencilBuffer EncodeStencilBuffer(const Resource& resource) {
     if (!resource.Stencil()) return {};
-    constexpr u32 Enable = 1u << 31;
     const SurfaceStateDescriptor& stencil = resource.StencilViewState();
-    const u32 cacheControl = resource.CacheControl(MemoryUsage::StencilBuffer);
-    return {.body = {Enable | stencil.Get(State::Pitch) | cacheControl << 22, stencil.dwords[8],
-                     stencil.dwords[9], stencil.Get(State::ArrayPitch)}};
+    CmdStencilBuffer command;
+    command.Put(CmdStencilBuffer::IsEnabled, true);
+    command.Put(CmdStencilBuffer::CacheControl, resource.CacheControl(MemoryUsage::StencilBuffer));
+    command.Put(CmdStencilBuffer::Address, stencil.Get(State::Address));
+    command.Put(CmdStencilBuffer::Pitch, stencil.Get(State::Pitch));
+    command.Put(CmdStencilBuffer::ArrayPitch, stencil.Get(State::ArrayPitch));
+    return command;
 }
 
 CmdHierDepthBuffer EncodeHierDepthBuffer(const Resource& resource) {
     if (!resource.HasAuxiliary(AuxMask::HierarchicalDepth)) return {};
     const siblings::SkmResourceInfo& layout = *resource.HierarchicalDepth().layout;
-    const u32 cacheControl = resource.CacheControl(MemoryUsage::HierarchicalDepth);
     const u32 arrayPitch = CallOutside([&] { return layout.operations->GetArrayPitch(&layout); });
-    const DataAddress address(resource.HierarchicalDepth().gpuAddress);
-    return {.body = {static_cast<u32>(layout.pitch - 1) | cacheControl << 25, address.low, address.high,
-                     arrayPitch / 4}};
+    CmdHierDepthBuffer command;
+    command.Put(CmdHierDepthBuffer::CacheControl, resource.CacheControl(MemoryUsage::HierarchicalDepth));
+    command.Put(CmdHierDepthBuffer::Address, resource.HierarchicalDepth().gpuAddress);
+    command.Put(CmdHierDepthBuffer::Pitch, static_cast<u32>(layout.pitch - 1));
+    command.Put(CmdHierDepthBuffer::ArrayPitch, arrayPitch / 4);
+    return command;
 }
 
 // The stencil of a one-dimensional texture as a 2D texture.
@@ -125,10 +137,10 @@ SurfaceStateDescriptor DescribeStencilOfLine(const Resource& resource) {
     if (!resource.Stencil()) return surface;
     surface.Set(State::Type, State::SurfaceType::Texture2D);
     surface.Set(State::Format, StencilFormat);
-    for (const State::Field field : {State::Width, State::Height})
+    for (const Field field : {State::Width, State::Height})
         surface.Set(field, resource.ViewState().Get(field));
-    for (const State::Field field : {State::Pitch, State::ArrayPitch}) surface.Set(field, stencil.Get(field));
-    surface.SetAddress(resource.Stencil().gpuAddress);
+    for (const Field field : {State::Pitch, State::ArrayPitch}) surface.Set(field, stencil.Get(field));
+    surface.Set(State::Address, resource.Stencil().gpuAddress);
     return surface;
 }
 

@@ -18,7 +18,7 @@ void SetVolumeSlices(SurfaceStateDescriptor& view, const Resource& resource,
     view.Set(State::ViewExtent, std::min(target.sliceCount, following) - 1);
 }
 
-void Halve(SurfaceStateDescriptor& view, State::Field size) {
+void Halve(SurfaceStateDescriptor& view, Field size) {
     view.Set(size, (view.Get(size) + 1) / 2 - 1);
 }
 
@@ -35,7 +35,7 @@ void SelectPlane(SurfaceStateDescriptor& view, const Resource& resource, const P
                     .cubeFace = Request::NoCubeFace,
                     .plane = isAlone ? 0u : plane.code};
     CallOutside([&] { layout.operations->RequestOffset(&layout, &request); });
-    view.SetAddress(surface.gpuAddress + (isAlone ? request.offset : request.tileOffset));
+    view.Set(State::Address, surface.gpuAddress + (isAlone ? request.offset : request.tileOffset));
     view.Set(State::FirstSlice, 0);
     view.Set(State::OffsetX, request.xOffset / SurfaceFormatOf(plane.format).BytesPerElement() / 4);
     view.Set(State::OffsetY, request.yOffset / 4);
@@ -57,7 +57,7 @@ SurfaceStateDescriptor DescribeTypedBuffer(u64 address, ddi::Format format, u64 
     view.Set(State::Type, State::SurfaceType::Buffer);
     EncodeSurfaceStateFormat(view.dwords[State::Format.dword], format);
     view.Set(State::Pitch, elementSize - 1);
-    view.SetAddress(address + elementSize * firstElement);
+    view.Set(State::Address, address + elementSize * firstElement);
     SetBufferSize(view, elementCount);
     return view;
 }

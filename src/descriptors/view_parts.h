@@ -45,7 +45,7 @@ inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
     if (size == 0) return view;
     view.Set(SurfaceStateDescriptor::Type, SurfaceStateDescriptor::SurfaceType::Buffer);
     view.Set(SurfaceStateDescriptor::Format, RawFormat);
-    view.SetAddress(address);
+    view.Set(SurfaceStateDescriptor::Address, address);
     SetBufferSize(view, size);
     return view;
 }

@@ -1,6 +1,6 @@
 #include "gpu/command_buffer.h"
 
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 
 namespace BRIVO {
 

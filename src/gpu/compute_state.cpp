@@ -6,9 +6,7 @@ namespace BRIVO {
 
 namespace {
 
-// In the front end's `limits`
-constexpr u32 ThreadLimit = 0xFFFF0000;
-constexpr u32 StageDataEntries = 0xFF00;
+using FrontEnd = CmdComputeFrontEnd;
 
 void EmitStall(CommandBuffer& buffer) {
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
@@ -28,17 +26,18 @@ u32 LoadedKernels::EmitComputeState(const ComputeKernel& kernel, const Target& t
 }
 
 bool LoadedKernels::CanShare(const CmdComputeFrontEnd& frontEnd) const {
-    return kernelCount_ != 0 && kernelCount_ < MostKernels && frontEnd.scratch == frontEnd_.scratch &&
-           ((frontEnd.limits ^ frontEnd_.limits) & ThreadLimit) == 0;
+    const auto isSame = [&](Field field) { return frontEnd.Get(field) == frontEnd_.Get(field); };
+    return kernelCount_ != 0 && kernelCount_ < MostKernels && isSame(FrontEnd::Scratch) &&
+           isSame(FrontEnd::ScratchOfThread) && isSame(FrontEnd::ThreadLimit);
 }
 
 // The stage data of all kernels must fit: as many entries as the neediest allows, as large as the largest.
 void LoadedKernels::Share(const CmdComputeFrontEnd& frontEnd) {
-    const u32 entries = std::min(frontEnd.limits & StageDataEntries, frontEnd_.limits & StageDataEntries);
-    frontEnd_.limits = (frontEnd_.limits & ~StageDataEntries) | entries;
-    frontEnd_.stageData = std::max(frontEnd.stageData, frontEnd_.stageData);
-    frontEndCommand_->limits = frontEnd_.limits;
-    frontEndCommand_->stageData = frontEnd_.stageData;
+    constexpr Field Entries = FrontEnd::StageDataEntries, EntrySize = FrontEnd::StageDataEntrySize;
+    frontEnd_.Set(Entries, std::min(frontEnd.Get(Entries), frontEnd_.Get(Entries)));
+    frontEnd_.Set(EntrySize, std::max(frontEnd.Get(EntrySize), frontEnd_.Get(EntrySize)));
+    for (const Field field : {Entries, EntrySize})
+        frontEndCommand_->dwords[field.dword] = frontEnd_.dwords[field.dword];
 }
 
 void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& target) {

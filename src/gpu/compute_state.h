@@ -2,7 +2,8 @@
 
 #include "gpu/arena.h"
 #include "gpu/command_buffer.h"
-#include "gpu/commands.h"
+#include "gpu/commands/compute.h"
+#include "gpu/commands/streamer.h"
 #include "gpu/hardware_switches.h"
 
 namespace BRIVO {

@@ -1,5 +1,9 @@
 #include "gpu/pipeline_select.h"
 
+#include "gpu/commands/compute.h"
+#include "gpu/commands/graphics.h"
+#include "gpu/commands/streamer.h"
+
 namespace BRIVO {
 
 bool PipelineSelection::SelectPipeline(const PipelineSelectRecord& mode, CommandBuffer& buffer,
@@ -16,7 +20,7 @@ bool PipelineSelection::SelectPipeline(const PipelineSelectRecord& mode, Command
             CmdPipelineSelect{entersCompute ? CmdPipelineSelect::Compute : CmdPipelineSelect::Graphics};
     }
     if (entersCompute && switches.frontEndStateOnSelect) {
-        new (buffer) CmdComputeFrontEnd{.limits = CmdComputeFrontEnd::OneEntry};
+        new (buffer) CmdComputeFrontEnd(CmdComputeFrontEnd::Least());
         new (buffer) CmdComputeStateFlush;
     }
     if (mode.memoryDivision != selected_.memoryDivision)
@@ -29,9 +33,10 @@ void EmitStageDataAllocation(CommandBuffer& buffer, const HardwareSwitches& swit
     constexpr u32 EntryBytes = 64, Unit = 8192, FirstUnit = 4;
     const u32 entries = switches.StageDataEntries();
     const u32 behind = FirstUnit + (entries * EntryBytes + Unit - 1) / Unit;
-    new (buffer) CmdStageData{CmdStageData::Header(Stage::Vertex), FirstUnit << 25 | entries};
+    new (buffer) CmdStageData{CmdStageData::Header(Stage::Vertex),
+                              CmdStageData::Start.Encode(FirstUnit) | CmdStageData::Entries.Encode(entries)};
     for (const Stage stage : {Stage::Hull, Stage::Domain, Stage::Geometry})
-        new (buffer) CmdStageData{CmdStageData::Header(stage), behind << 25};
+        new (buffer) CmdStageData{CmdStageData::Header(stage), CmdStageData::Start.Encode(behind)};
 }
 
 }  // namespace BRIVO

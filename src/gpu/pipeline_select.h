@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gpu/command_buffer.h"
-#include "gpu/commands.h"
+#include "gpu/field.h"
 #include "gpu/hardware_switches.h"
 
 namespace BRIVO {
@@ -11,10 +11,14 @@ enum class PipelineKind : u32 { Graphics, Compute };
 // One of the GPU's two pipelines, with a division of the on-chip memory.
 struct PipelineSelectRecord {
     PipelineKind kind;
-    u32 memoryDivision;  // the value of Register::PipelineSelectRecord
+    u32 memoryDivision;  // the value of Register::PipelineMode
 
     // Bytes that shader stages have for the data that they hand on, on one slice.
-    u32 StageDataSize() const { return (memoryDivision >> 1 & 0x7F) * 8192; }
+    u32 StageDataSize() const {
+        constexpr Field StageDataUnits{0, 1, 7};
+        constexpr u32 UnitBytes = 8192;
+        return StageDataUnits.Decode(memoryDivision) * UnitBytes;
+    }
     bool operator==(const PipelineSelectRecord&) const = default;
 };
 inline constexpr PipelineSelectRecord GraphicsMode{PipelineKind::Graphics, 0x60000060};

@@ -3,7 +3,7 @@
 #include <span>
 
 #include "gpu/command_buffer.h"
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 #include "gpu/hardware_switches.h"
 
 // Commands that take more than filling in a struct.

@@ -229,7 +229,8 @@ u32 GetHardwareSurfaceFormat(ddi::Format format) {
 
 void EncodeVertexElementFormat(u32& dword, ddi::Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
-    if ((row.uses & Vertex) != 0) dword = base::WithField(dword, 16, 9, row.hardwareCode);
+    constexpr Field ElementFormat{0, 16, 9};
+    if ((row.uses & Vertex) != 0) dword = ElementFormat.Replace(dword, row.hardwareCode);
 }
 
 u32 GetFormatSupportFlags(ddi::Format format) {

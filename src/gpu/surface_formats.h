@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "ddi/format.h"
+#include "gpu/surface_state.h"
 
 // What the driver knows of each format of the runtime, and of the GPU's own surface-format codes.
 
@@ -56,7 +57,8 @@ u32 GetHardwareSurfaceFormat(ddi::Format format);
 // Both leave the dword as it is for formats that cannot be used that way.
 inline void EncodeSurfaceStateFormat(u32& dword0, ddi::Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
-    if ((row.uses & SurfaceFormat::View) != 0) dword0 = base::WithField(dword0, 18, 9, row.hardwareCode);
+    if ((row.uses & SurfaceFormat::View) != 0)
+        dword0 = SurfaceStateDescriptor::Format.Replace(dword0, row.hardwareCode);
 }
 void EncodeVertexElementFormat(u32& dword, ddi::Format format);
 

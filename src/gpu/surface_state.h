@@ -3,19 +3,13 @@
 #include <array>
 #include <cstring>
 
-#include "base/bytes.h"
+#include "gpu/field.h"
 
 namespace BRIVO {
 
 // The GPU's description of a surface or a buffer: what views are, and what built-in kernels read and write
 // through. A new one describes nothing; reading through it gives 0.
-struct SurfaceStateDescriptor {
-    struct Field {
-        u8 dword;
-        u8 position;
-        u8 width;
-    };
-
+struct SurfaceStateDescriptor : PackedDwords<16> {
     struct SurfaceType {
         enum : u32 { Texture1D, Texture2D, Texture3D, Cube, Buffer, Null = 7 };
     };
@@ -61,24 +55,13 @@ struct SurfaceStateDescriptor {
     static constexpr Field LeastLod{7, 0, 12};
     static constexpr Field ChannelSelects{7, 16, 12};  // what red, green, blue and alpha read, 3 bits each
 
+    static constexpr AddressField Address{8}, AuxAddress{10, 12};
     static constexpr std::size_t ClearValue = 12;  // the first of four dwords
 
-    constexpr u32 Get(Field field) const {
-        return dwords[field.dword] >> field.position & ((1u << field.width) - 1);
-    }
-    constexpr void Set(Field field, u32 value) {
-        dwords[field.dword] = base::WithField(dwords[field.dword], field.position, field.width, value);
-    }
-    // Into a field that is still 0, which takes less.
-    constexpr void Put(Field field, u32 value) {
-        dwords[field.dword] |= (value & ((1u << field.width) - 1)) << field.position;
-    }
+    constexpr SurfaceStateDescriptor() : PackedDwords{{0xE31D4000, 0, 0, 0, 0, 0, 0, 0x09770000}} {}
+    constexpr explicit SurfaceStateDescriptor(const std::array<u32, 16>& words) : PackedDwords{words} {}
+
     constexpr bool IsNull() const { return Get(Type) == SurfaceType::Null; }
-    constexpr void SetAddress(u64 address) { SetQword(8, base::CanonicalAddress(address)); }
-    // The low 12 bits of the dword belong to others.
-    constexpr void SetAuxAddress(u64 address) {
-        SetQword(10, (base::CanonicalAddress(address) & ~u64{0xFFF}) | (dwords[10] & 0xFFF));
-    }
 
     // Joins two parts of a description; every field is 0 in one of them. The result lies in wide registers:
     // writing it dword by dword would take as long as all the rest of a view.
@@ -92,8 +75,6 @@ struct SurfaceStateDescriptor {
         return both;
     }
 
-    std::array<u32, 16> dwords = {0xE31D4000, 0, 0, 0, 0, 0, 0, 0x09770000};
-
   private:
     template <std::size_t First>
     static void JoinRow(const SurfaceStateDescriptor& a, const SurfaceStateDescriptor& b,
@@ -104,15 +85,11 @@ struct SurfaceStateDescriptor {
         row |= Row{b.dwords[First], b.dwords[First + 1], b.dwords[First + 2], b.dwords[First + 3]};
         std::memcpy(&both.dwords[First], &row, sizeof row);
     }
-    constexpr void SetQword(std::size_t dword, u64 value) {
-        dwords[dword] = static_cast<u32>(value);
-        dwords[dword + 1] = static_cast<u32>(value >> 32);
-    }
 };
 static_assert(sizeof(SurfaceStateDescriptor) == 64);
 
 // A part of a description, to be joined with the others.
-inline constexpr SurfaceStateDescriptor NoFields{.dwords = {}};
+inline constexpr SurfaceStateDescriptor NoFields{std::array<u32, 16>{}};
 
 // Nothing, for 1, 2, 4, 8 and 16 samples. They stand in front of descriptors and binding tables.
 inline constexpr std::array<SurfaceStateDescriptor, 5> NullSurfaceStates = [] {

@@ -24,11 +24,6 @@ ComputeKernel KernelOf(const CompiledCsProgram& program) {
     };
 }
 
-// The low bits of an address field belong to others.
-u32 WithAddress(u32 word, unsigned lowBits, u64 address) {
-    return base::WithField(word, lowBits, 32 - lowBits, static_cast<u32>(address) >> lowBits);
-}
-
 // How many sets of constants the GPU holds on the chip.
 u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
     constexpr u32 Reserved = 64, Most = 128;
@@ -61,7 +56,7 @@ ComputePipelineState::ComputePipelineState(Device& device, const ComputeShader& 
 void ComputePipelineState::PlaceCode(Device& device, const CompiledCsProgram& program) {
     if (const siblings::Kernel code = program.kernels[0]; code.data != nullptr) {
         code_ = device.programs.Put({code.data, code.count});
-        kernel.descriptor.code = WithAddress(kernel.descriptor.code, 6, code_.gpuAddress);
+        kernel.descriptor.Set(KernelDescriptor::Code, static_cast<u32>(code_.gpuAddress));
     }
     if (const auto data = program.tail.data; data.count != 0)
         data_ = device.programData.Put({data.data, data.count});
@@ -72,14 +67,15 @@ void ComputePipelineState::PlaceScratch(Device& device, u32 bytesOfThread) {
     const HardwareSwitches& switches = device.switches;
     const u64 size = Factor * switches.hardwareThreads * bytesOfThread;
     if (size == 0) return;
-    u32& scratch = kernel.frontEnd.scratch;
+    u64 address;
     if (switches.systemRoutine) {  // it may save a kernel that others would then overwrite
         scratch_ = device.scratch.Take(size);
-        scratch = WithAddress(scratch, 10, scratch_->gpuAddress);
+        address = scratch_->gpuAddress;
     } else {
-        scratch =
-            WithAddress(scratch, 10, device.scratch.Find(ddi::ShaderKind::Compute, scratch & 0xF, size));
+        const u32 sizeCode = kernel.frontEnd.Get(CmdComputeFrontEnd::ScratchOfThread);
+        address = device.scratch.Find(ddi::ShaderKind::Compute, sizeCode, size);
     }
+    kernel.frontEnd.Set(CmdComputeFrontEnd::Scratch, static_cast<u32>(address));
 }
 
 void ComputePipelineState::CollectConstants(const CompiledCsProgram& program, u32 firstSampler) {
@@ -102,17 +98,16 @@ void ComputePipelineState::CollectConstants(const CompiledCsProgram& program, u3
 }
 
 void ComputePipelineState::DivideStageData(const HardwareSwitches& switches) {
-    const bool usesLocalMemory = (kernel.descriptor.localMemory & 0x1F0000) != 0;
+    const bool usesLocalMemory = kernel.descriptor.Get(KernelDescriptor::LocalMemory) != 0;
     if (usesLocalMemory) mode = ComputeModeWithLocalMemory;
 
     const u32 registers = (constants.size + RegisterBytes - 1) / RegisterBytes;
     const u32 entries = StageDataEntries(switches.StageDataSize(mode.StageDataSize()), registers);
-    kernel.frontEnd.limits = base::WithField(kernel.frontEnd.limits, 8, 8, entries);
-    kernel.frontEnd.stageData = registers << 16;
-    kernel.walker.header =
-        (kernel.walker.header & ~CmdComputeWalker::Indirect) | CmdComputeWalker::Predicated;
-    kernel.walker.indirectDataSize =
-        base::WithField(kernel.walker.indirectDataSize, 0, 17, base::AlignUp(constants.size, 64));
+    kernel.frontEnd.Set(CmdComputeFrontEnd::StageDataEntries, entries);
+    kernel.frontEnd.Overwrite(CmdComputeFrontEnd::StageDataEntrySize, registers);
+    kernel.walker.Set(CmdComputeWalker::IsIndirect, false);
+    kernel.walker.Set(CmdComputeWalker::IsPredicated, true);
+    kernel.walker.Set(CmdComputeWalker::IndirectDataSize, base::AlignUp(constants.size, 64));
 }
 
 void ComputePipelineState::ReportKernel(Device& device, const siblings::Kernel& code) const {

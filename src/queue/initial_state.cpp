@@ -1,6 +1,10 @@
 #include "queue/initial_state.h"
 
 #include "core/adapter.h"
+#include "gpu/commands/compute.h"
+#include "gpu/commands/graphics.h"
+#include "gpu/commands/streamer.h"
+#include "gpu/pipeline_select.h"
 #include "gpu/state_bases.h"
 
 namespace BRIVO {
@@ -18,9 +22,9 @@ void EmitPipelineModes(CommandBuffer& buffer, const HardwareSwitches& switches) 
         new (buffer) CmdComputeFrontEnd;
         new (buffer) CmdComputeStateFlush;
     }
-    EmitRegisterWrite(buffer, Register::PipelineMode, 0x60000160);
+    EmitRegisterWrite(buffer, Register::PipelineMode, ComputeMode.memoryDivision);
     new (buffer) CmdPipelineSelect{CmdPipelineSelect::Graphics};
-    EmitRegisterWrite(buffer, Register::PipelineMode, 0x60000060);
+    EmitRegisterWrite(buffer, Register::PipelineMode, GraphicsMode.memoryDivision);
 }
 
 void EmitEmptyBindingTables(CommandBuffer& buffer, const HardwareSwitches& switches) {
@@ -33,23 +37,32 @@ void EmitEmptyBindingTables(CommandBuffer& buffer, const HardwareSwitches& switc
     }
 }
 
+void EmitLargestDrawingRectangle(CommandBuffer& buffer) {
+    CmdDrawingRectangle rectangle;
+    rectangle.Put(CmdDrawingRectangle::Right, CmdDrawingRectangle::LastPixel);
+    rectangle.Put(CmdDrawingRectangle::Bottom, CmdDrawingRectangle::LastPixel);
+    new (buffer) CmdDrawingRectangle(rectangle);
+}
+
 // A size has 32 bits: a window of 4 GiB loses its last page.
 u32 SizeOf(const ddi::AddressWindow& window) {
     constexpr u64 Largest = 0xFFFFF000;
-    return static_cast<u32>(std::min<u64>(window.end - window.base, Largest)) & ~0xFFFu;
+    return static_cast<u32>(std::min<u64>(window.end - window.base, Largest));
 }
 
 void EmitStateBases(CommandBuffer& buffer, const Device& device) {
     const ddi::AddressWindow instructions = device.memory.Window(AddressRange::Instructions);
     const ddi::AddressWindow dynamicState = device.memory.Window(AddressRange::DynamicState);
     CmdStateBases bases = EncodeStateBases(device.adapter.layoutModule.Caches());
-    SetBase(bases.generalState, instructions.base);
-    SetBase(bases.dynamicState, dynamicState.base);
-    SetBase(bases.indirectObjects, dynamicState.base);
-    SetBase(bases.instructions, instructions.base);
-    SetBase(bases.bindlessSurfaceStates, 0);
-    bases.generalStateSize = bases.instructionsSize = SizeOf(instructions) | CmdStateBases::Changes;
-    bases.dynamicStateSize = bases.indirectObjectsSize = SizeOf(dynamicState) | CmdStateBases::Changes;
+    bases.Change(CmdStateBases::GeneralState, instructions.base);
+    bases.Change(CmdStateBases::DynamicState, dynamicState.base);
+    bases.Change(CmdStateBases::IndirectObjects, dynamicState.base);
+    bases.Change(CmdStateBases::Instructions, instructions.base);
+    bases.Change(CmdStateBases::BindlessSurfaceStates, 0);
+    bases.Change(CmdStateBases::GeneralStateSize, SizeOf(instructions));
+    bases.Change(CmdStateBases::DynamicStateSize, SizeOf(dynamicState));
+    bases.Change(CmdStateBases::IndirectObjectsSize, SizeOf(dynamicState));
+    bases.Change(CmdStateBases::InstructionsSize, SizeOf(instructions));
     new (buffer) CmdStateBases(bases);
 }
 
@@ -65,17 +78,16 @@ void EmitPageTableWork(CommandBuffer& buffer, const Device& device) {
 }  // namespace
 
 void EmitInitialState(CommandBuffer& buffer, const Device& device, u64 contextSaveAddress) {
-    constexpr u64 AddressOfPage = 0xFFFFFFFFF000;
     const HardwareSwitches& switches = device.switches;
     EmitPipelineModes(buffer, switches);
     EmitEmptyBindingTables(buffer, switches);
-    new (buffer) CmdDrawingRectangle{.body = {0, 0x3FFF3FFF, 0}};
-    new (buffer) CmdLineParameters{.body = {0x54549292, 0x35359292}};
-    new (buffer) OpaqueCommand<0x784C0000, 2>;
+    EmitLargestDrawingRectangle(buffer);
+    new (buffer) CmdLineParameters;
+    new (buffer) Cmd784C;
     EmitStateBases(buffer, device);
 
     PreemptionCommands preemption = device.systemRoutine.Commands();
-    base::Store<u64>(preemption.contextSaveBase.body, 0, contextSaveAddress & AddressOfPage);
+    preemption.contextSaveBase.Put(CmdContextSaveBase::Address, contextSaveAddress);
     new (buffer) PreemptionCommands(preemption);
 
     EmitRegisterWrite(buffer, Register::QueueMode, switches.extendedQueueMode ? 0x005009D0 : 0x00100990);

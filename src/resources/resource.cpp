@@ -274,7 +274,8 @@ u32 Resource::CacheControl(MemoryUsage usage) const {
 
 void Resource::AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const {
     view.dwords[SurfaceStateDescriptor::AuxMode.dword] = auxiliaryPitches_ | mode;
-    view.SetAuxAddress((HierarchicalDepth() ? HierarchicalDepth() : Compression()).gpuAddress);
+    view.Set(SurfaceStateDescriptor::AuxAddress,
+             (HierarchicalDepth() ? HierarchicalDepth() : Compression()).gpuAddress);
 }
 
 // The end

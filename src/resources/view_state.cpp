@@ -25,7 +25,7 @@ SurfaceStateDescriptor DescribeTexture(const SkmResourceInfo& layout, u64 gpuAdd
     }
     state.Set(S::MipTailStart, layout.mipTailStart);
     state.Set(S::TiledResourceMode, GetTileWalkCode(layout));
-    state.SetAddress(gpuAddress);
+    state.Set(SurfaceStateDescriptor::Address, gpuAddress);
     return state;
 }
 

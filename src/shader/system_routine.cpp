@@ -22,7 +22,7 @@ SystemRoutine::SystemRoutine(const ShaderCompiler& compiler, GpuPool& kernels, b
     std::memcpy(memory_->cpuAddress, routine->data, routine->size);
 
     commands_.flush.flags = CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush;
-    base::Store<u64>(commands_.systemRoutine.body, 0, memory_->gpuAddress);
+    commands_.systemRoutine.Put(CmdSystemRoutine::Code, memory_->gpuAddress);
 }
 
 }  // namespace BRIVO

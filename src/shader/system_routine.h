@@ -1,6 +1,7 @@
 #pragma once
 
-#include "gpu/commands.h"
+#include "gpu/commands/bases.h"
+#include "gpu/commands/streamer.h"
 #include "gpu/pool.h"
 #include "shader/shader_compiler.h"
 

@@ -1,4 +1,8 @@
 #include "cmdlist/binding_tables.h"
+#include "gpu/commands/bases.h"
+#include "gpu/commands/graphics.h"
+#include "gpu/commands/streamer.h"
+#include "sim/gpu/field_names.h"
 #include "tests/fixture.h"
 
 namespace {
@@ -21,7 +25,8 @@ TEST_F(PipelineBinding, FollowsTheSortOfWork) {
         Inside(list).SwitchCommandBuffer(kind);
     Run(list);
     std::vector<u32> pipelines;
-    for (const auto& command : CommandsNamed("CmdPipelineSelect")) pipelines.push_back((*command)[0] & 3);
+    for (const auto& command : CommandsNamed("CmdPipelineSelect"))
+        pipelines.push_back(command->Get(BRIVO::CmdPipelineSelect::Pipeline));
     EXPECT_THAT(pipelines, ElementsAre(2, 0));
 
     list.Reset(app->pool);
@@ -29,7 +34,7 @@ TEST_F(PipelineBinding, FollowsTheSortOfWork) {
     Run(list);
     const auto shares = CommandsNamed("CmdStageDataVS");
     ASSERT_EQ(shares.size(), 1u);
-    EXPECT_EQ((*shares[0])[1], 0x08000000u | 352);
+    EXPECT_EQ(sim::Differences<BRIVO::CmdStageData>(shares[0]->dwords, {{0x78300000, 0x08000000 | 352}}), "");
 }
 
 // A table that does not fit is in another place, and the GPU is told.
@@ -50,7 +55,7 @@ TEST_F(PipelineBinding, TellsWhereBindingTablesAre) {
         std::vector<u64> bases;
         for (const auto& command : CommandsNamed("CmdStateBases")) {
             EXPECT_EQ(command->dwords.size(), isShort ? 16u : 19u);
-            bases.push_back(command->Address(4) & ~u64{0xFFF});
+            bases.push_back(command->Get(BRIVO::CmdStateBases::SurfaceStates));
         }
         EXPECT_EQ(bases, places);
     }

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "ddi/command_queue.h"
+#include "gpu/commands/streamer.h"
 #include "sim/resource.h"
 #include "tests/fixture.h"
 
@@ -151,7 +152,7 @@ TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     for (const auto& command : runtime.kernel.gpu.commands) {
         if (command->Name() == "CmdRegisterWrite" || command->Name() == "CmdBatchEnd") continue;
         headers.push_back((*command)[0]);
-        if (command->Name() == "CmdPipeFlush") headers.push_back((*command)[1]);
+        if (command->Name() == "CmdPipeFlush") headers.push_back(command->Get(&BRIVO::CmdPipeFlush::flags));
     }
     headers.erase(headers.begin(), headers.begin() + 2);  // the stall that every list begins with
     EXPECT_EQ(headers, expected);

@@ -1,3 +1,4 @@
+#include "gpu/commands/streamer.h"
 #include "sim/command_list.h"
 #include "sim/modules/instrumentation_control.h"
 #include "tests/fixture.h"
@@ -101,7 +102,8 @@ TEST_F(InstrumentationTest, FollowsTheWorkOfQueues) {
             const auto& commands = runtime.kernel.gpu.commands;
             const auto& last = *commands[commands.size() - 2];
             EXPECT_EQ(last.Name(), "CmdPipeFlush");
-            EXPECT_EQ(last[1], 0x00101021u) << "the tool reads what the list has written";
+            EXPECT_EQ(last.Get(&BRIVO::CmdPipeFlush::flags), BRIVO::CmdPipeFlush::WriteFlush)
+                << "the tool reads what the list has written";
             ASSERT_EQ(submission.size(), 3u);
             EXPECT_EQ(submission[1], value);
             EXPECT_EQ(services.WaitForQueue(deviceHeardOf, submission[0], value), siblings::VtrakOk);

@@ -1,15 +1,18 @@
 #include "ddi/format.h"
 #include "descriptors/target_descriptors.h"
+#include "sim/gpu/field_names.h"
 #include "sim/resource.h"
 #include "tests/descriptors/descriptor_test.h"
 
 namespace {
 
+using BRIVO::SurfaceStateDescriptor;
 using ddi::Format;
 using ddi::ResourceDescription;
 using ddi::ResourceFlags;
 using ddi::TextureLayout;
 using ddi::ViewDimension;
+using sim::Differences;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Words = std::array<u32, 16>;
@@ -92,15 +95,9 @@ struct ViewTest : sim::DescriptorTest {
             View view = each.view;
             view.resource = resource->Handle();
             const Words words = Describe(slot, view), expected = each.expected.At(resource->GpuAddress());
-            EXPECT_EQ(words, expected) << Text(words) << Text(expected);
+            EXPECT_EQ(Differences<SurfaceStateDescriptor>(words, expected), "");
         }
         EXPECT_THAT(Errors(), IsEmpty());
-    }
-    static std::string Text(const Words& words) {
-        std::ostringstream text;
-        text << std::hex << std::setfill('0') << "\n";
-        for (const u32 word : words) text << " " << std::setw(8) << word;
-        return text.str();
     }
 };
 
@@ -334,7 +331,7 @@ TEST_F(ViewTest, CountersStandBesideTheirBuffers) {
                    .dimension = ViewDimension::Buffer,
                    .buffer = {counter.Handle(), 0, 10, 16, 0x2000}};
     const Words words = Describe(slot::CreateUnorderedAccessView, view);
-    EXPECT_EQ(words[6], 2u);
+    EXPECT_EQ(words[SurfaceStateDescriptor::AuxMode.dword], SurfaceStateDescriptor::AuxiliaryMode::Counter);
     EXPECT_EQ(base::Load<u64>(words.data(), 40), counter.GpuAddress() + 0x2000);
 }
 
@@ -493,9 +490,11 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
             if (address != 0) base::Store<u64>(words.data(), 8, address - resource.GpuAddress());
             return words;
         };
-        EXPECT_EQ(wordsOf(descriptor.depth), each.depth);
-        EXPECT_EQ(wordsOf(descriptor.stencil), each.stencil);
-        EXPECT_EQ(wordsOf(descriptor.hierarchicalDepth), each.hierarchicalDepth);
+        EXPECT_EQ(Differences<BRIVO::CmdDepthBuffer>(wordsOf(descriptor.depth), each.depth), "");
+        EXPECT_EQ(Differences<BRIVO::CmdStencilBuffer>(wordsOf(descriptor.stencil), each.stencil), "");
+        EXPECT_EQ(Differences<BRIVO::CmdHierDepthBuffer>(wordsOf(descriptor.hierarchicalDepth),
+                                                         each.hierarchicalDepth),
+                  "");
         EXPECT_EQ(descriptor.coversResource, each.coversResource);
         EXPECT_EQ(descriptor.resource, resource.Handle()->object);
         EXPECT_EQ(descriptor.clearValue.channels[0], Clear.channels[0]);
@@ -504,7 +503,9 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
             EXPECT_EQ(descriptor.surface, Nothing);
         } else {
             const Expected stencil{{0x250D4000, 1, 0xFF, 0xFF, 0, 0, 0, 0x09770000}, 0x9000};
-            EXPECT_EQ(descriptor.surface, stencil.At(resource.GpuAddress())) << Text(descriptor.surface);
+            EXPECT_EQ(
+                Differences<SurfaceStateDescriptor>(descriptor.surface, stencil.At(resource.GpuAddress())),
+                "");
         }
     }
 }
@@ -551,7 +552,9 @@ TEST_F(ViewTest, ViewsOfNothingReadAsNothing) {
     BRIVO::DepthStencilViewDescriptor depth{};
     const Depth view{.format = Format::D32_FLOAT, .dimension = ViewDimension::Texture2D, .arraySize = 1};
     device->Call(slot::CreateDepthStencilView, &view, reinterpret_cast<u64>(&depth));
-    EXPECT_EQ(depth.depth.body[0], 0xE0040000);
+    EXPECT_EQ(
+        Differences<BRIVO::CmdDepthBuffer>(depth.depth.dwords, {{0x78050006, 0xE0040000, 0, 0, 0, 0, 0, 0}}),
+        "");
     EXPECT_EQ(depth.surface, Nothing);
 }
 
@@ -563,7 +566,7 @@ TEST_F(ViewTest, FeedbackIsAViewOfItsOwn) {
     Words words{};
     device->Call(slot::CreateSamplerFeedbackUnorderedAccessView, none, handle, reinterpret_cast<u64>(&words));
     const Expected expected{{0x350D3000, 0x2E000038, 0x7F00FF, 0x2000FF, 0x80, 2, 0, 0x09770000}};
-    EXPECT_EQ(words, expected.At(feedback.GpuAddress())) << Text(words);
+    EXPECT_EQ(Differences<SurfaceStateDescriptor>(words, expected.At(feedback.GpuAddress())), "");
     const BRIVO::HandleRecord empty{};
     device->Call(slot::CreateSamplerFeedbackUnorderedAccessView, none, &empty, reinterpret_cast<u64>(&words));
     EXPECT_EQ(words, Nothing);

@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 #include "sim/gpu/stream.h"
 #include "tests/gpu/gpu_test.h"
 
@@ -24,7 +24,8 @@ struct CommandBufferTest : GpuTest {
         std::vector<u32> numbers;
         sim::StreamWalker walker(runtime.kernel, segment.GpuAddress(), segment.FirstLength());
         for (sim::Command command; walker.Next(command);) {
-            if (command.Name() == "CmdRegisterWrite") numbers.push_back(command[2]);
+            if (command.Name() == "CmdRegisterWrite")
+                numbers.push_back(command.Get(&CmdRegisterWrite::value));
         }
         return numbers;
     }

@@ -1,8 +1,13 @@
-#include "gpu/commands.h"
+#include "gpu/commands/bases.h"
+#include "gpu/commands/compute.h"
+#include "gpu/commands/graphics.h"
+#include "gpu/commands/streamer.h"
 
 #include <gmock/gmock.h>
 
 #include <vector>
+
+#include "sim/gpu/field_names.h"
 
 namespace BRIVO {
 namespace {
@@ -14,6 +19,13 @@ std::vector<u32> Words(const Command& command) {
     std::vector<u32> words(sizeof command / 4);
     std::memcpy(words.data(), &command, sizeof command);
     return words;
+}
+
+template <class Record, class AnyField>
+Record With(AnyField field, u64 value) {
+    Record record;
+    record.Put(field, value);
+    return record;
 }
 
 TEST(Commands, AreTheWordsThatTheGpuExpects) {
@@ -41,6 +53,19 @@ TEST(Commands, AreTheWordsThatTheGpuExpects) {
          {0x781A0009, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
         {Words(CmdBindingTable{CmdBindingTable::Header(Stage::Pixel), 64}), {0x782A0000, 64}},
         {Words(CmdPushConstantSpace{CmdPushConstantSpace::Header(Stage::Geometry), 1}), {0x79150000, 1}},
+        {Words(CmdComputeFrontEnd::Least()), {0x70000007, 0, 0, 0x100, 0, 0, 0, 0, 0}},
+        {Words(With<CmdContextSaveBase>(CmdContextSaveBase::Address, HighAddress)),
+         {0x61040001, 0x1000, 0x8000}},
+        {Words(With<CmdStencilBuffer>(CmdStencilBuffer::Address, HighAddress)),
+         {0x78060003, 0, 0x1003, 0xFFFF8000, 0}},
+        {Words(With<CmdStencilBuffer>(CmdStencilBuffer::Pitch, ~0u)), {0x78060003, 0x1FFFF, 0, 0, 0}},
+        {Words(With<CmdScissorStatePointer>(CmdScissorStatePointer::State, ~0u)), {0x780F0000, 0xFFFFFFE0}},
+        {Words(With<CmdClipViewportPointer>(CmdClipViewportPointer::State, ~0u)), {0x78210000, 0xFFFFFFC0}},
+        {Words(With<CmdDepthRangePointer>(CmdDepthRangePointer::State, ~0u)), {0x78230000, 0xFFFFFFE0}},
+        {Words(With<CmdBlendStatePointer>(CmdBlendStatePointer::State, ~0u)), {0x78240000, 0xFFFFFFC0}},
+        {Words(With<CmdDrawingRectangle>(CmdDrawingRectangle::Bottom, 0x3FFF)),
+         {0x79000002, 0, 0x3FFF0000, 0}},
+        {Words(CmdLineParameters{}), {0x790A0001, 0x54549292, 0x35359292}},
     };
     for (const auto& [words, expected] : cases) EXPECT_EQ(words, expected);
 
@@ -48,6 +73,27 @@ TEST(Commands, AreTheWordsThatTheGpuExpects) {
     EXPECT_EQ(Alu::Instruction(Alu::Load, Alu::SourceA, 1), 0x08008001u);
     EXPECT_EQ(Alu::Instruction(Alu::Load, Alu::SourceB, 0), 0x08008400u);
     EXPECT_EQ(Alu::Instruction(Alu::Store, 2, Alu::Accumulator), 0x18000831u);
+}
+
+// Other tests pass when this finds nothing, so it must miss no bit.
+TEST(Commands, DifferByTheNamesOfTheirFields) {
+    const CmdDepthBuffer expected = CmdDepthBuffer::Null();
+    CmdDepthBuffer depth = expected;
+    EXPECT_EQ(sim::Differences<CmdDepthBuffer>(depth.dwords, expected.dwords), "");
+    depth.Set(CmdDepthBuffer::Format, 5);
+    depth.Set(CmdDepthBuffer::Address, 0x1'0000'0000);
+    depth.dwords[6] = 2;
+    EXPECT_EQ(sim::Differences<CmdDepthBuffer>(depth.dwords, expected.dwords),
+              "Format is 0x5, not 0x1; Address is 0x100000000, not 0x0; dword 6 is 0x2, not 0x0");
+
+    for (u32 bit = 0; bit < 8 * sizeof depth; ++bit) {
+        depth = expected;
+        depth.dwords[bit / 32] ^= 1u << bit % 32;
+        EXPECT_NE(sim::Differences<CmdDepthBuffer>(depth.dwords, expected.dwords), "") << bit;
+    }
+    EXPECT_EQ(sim::DescribeFields("CmdStageDataVS", {{0x78300000, 0x08000160}}), "Entries 0x160, Start 0x4");
+    EXPECT_EQ(sim::DescribeFields("CmdDrawPrimitive", Words(CmdDrawPrimitive{.vertexCount = 3})),
+              "vertexCount 0x3");
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "gpu/arena.h"
 #include "gpu/command_buffer.h"
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 #include "tests/gpu/gpu_test.h"
 
 namespace BRIVO {

@@ -193,7 +193,7 @@ TEST_F(DispatchTest, LoadsSixteenKernelsAtOnce) {
     for (u32 i = 0; i < Count; ++i) {
         EXPECT_EQ(KernelOf(dispatches[i]).code, shader.CodeHash());
         EXPECT_EQ(ConstantOf(dispatches[i]), i);
-        EXPECT_EQ((*dispatches[i].command)[1] & 0x3F, i % 16);
+        EXPECT_EQ(dispatches[i].command->Get(BRIVO::CmdComputeWalker::Kernel), i % 16);
         frontEnds.insert(dispatches[i].state->Find("CmdComputeFrontEnd"));
     }
     EXPECT_THAT(frontEnds, SizeIs(2));

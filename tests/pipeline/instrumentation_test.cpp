@@ -60,7 +60,7 @@ TEST_F(KernelInstrumentationTest, ReplacesTheKernelOfOneDispatch) {
     const auto& dispatches = Run(recorder);
     ASSERT_THAT(dispatches, SizeIs(3));
     EXPECT_EQ(KernelOf(dispatches[0]).code, shader.CodeHash());
-    EXPECT_EQ(dispatches[1].descriptor[0] & ~0x3Fu, Substitute);
+    EXPECT_EQ(dispatches[1].OfKernel(BRIVO::KernelDescriptor::Code), Substitute);
     EXPECT_EQ(KernelOf(dispatches[2]).code, shader.CodeHash());
     for (const sim::Dispatch& dispatch : dispatches) EXPECT_EQ(ConstantOf(dispatch), 7u);
 

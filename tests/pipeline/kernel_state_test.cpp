@@ -2,11 +2,13 @@
 #include <map>
 #include <set>
 
+#include "gpu/commands/streamer.h"
 #include "tests/pipeline/pipeline_test.h"
 
 namespace state_test {
 namespace {
 
+using BRIVO::CmdRegisterWrite;
 using siblings::CompiledCsProgram;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -53,8 +55,9 @@ TEST_F(KernelPipelineTest, FollowsTheProgram) {
 
     std::vector<u32> divisions;  // of the on-chip memory, in the order of the dispatches
     for (const auto& command : runtime.kernel.gpu.commands) {
-        if (command->Name() == "CmdRegisterWrite" && (*command)[1] == 0x7034)
-            divisions.push_back((*command)[2]);
+        if (command->Name() == "CmdRegisterWrite" &&
+            command->Get(&CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode)
+            divisions.push_back(command->Get(&CmdRegisterWrite::value));
     }
     EXPECT_THAT(divisions, ElementsAre(0x60000160, 0x60000121, 0x60000160, 0x60000060));
 }
@@ -67,7 +70,8 @@ TEST_F(KernelPipelineTest, SharesScratchMemory) {
         constexpr auto more = [](CompiledCsProgram& program) { program.head.scratchBytes = 2048; };
         std::vector<u32> addresses;
         for (const sim::Dispatch& dispatch : Dispatch({little, little, more, little}))
-            addresses.push_back((*dispatch.state->Find("CmdComputeFrontEnd"))[1] & ~0x3FFu);
+            addresses.push_back(
+                dispatch.state->Find("CmdComputeFrontEnd")->Get(BRIVO::CmdComputeFrontEnd::Scratch));
         return addresses;
     };
     const sim::FrontEnd eightThreads =

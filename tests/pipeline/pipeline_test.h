@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gpu/commands/compute.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/pipelines.h"
 #include "tests/fixture.h"
@@ -76,7 +77,8 @@ class PipelineTest : public sim::ApplicationTest {
     }
 
     sim::KernelMark KernelOf(const sim::Dispatch& dispatch) {
-        return Load<sim::KernelMark>(dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u));
+        return Load<sim::KernelMark>(dispatch.bases.instructions +
+                                     dispatch.OfKernel(BRIVO::KernelDescriptor::Code));
     }
     u32 ConstantOf(const sim::Dispatch& dispatch, u32 offset = 0) {
         return Load<u32>(dispatch.indirectData + offset);

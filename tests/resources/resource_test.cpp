@@ -291,7 +291,7 @@ TEST_F(ResourceTest, ViewsFindTheLayoutEncoded) {
     const Resource& resource = Inside(made);
     using S = SurfaceStateDescriptor;
     S view = resource.ViewState();
-    for (const S::Field ofTheView : {S::Type, S::Format, S::ChannelSelects})
+    for (const BRIVO::Field ofTheView : {S::Type, S::Format, S::ChannelSelects})
         EXPECT_EQ(view.Get(ofTheView), 0u);
     EXPECT_EQ(view.Get(S::Width), 299u);
     EXPECT_EQ(view.Get(S::Height), 199u);
@@ -299,13 +299,14 @@ TEST_F(ResourceTest, ViewsFindTheLayoutEncoded) {
     EXPECT_EQ(view.Get(S::TileMode), 3u);
     EXPECT_EQ(view.Get(S::SampleCount), 2u);
     EXPECT_EQ(view.Get(S::SamplePalette), 2u);
-    EXPECT_EQ(view.dwords[8], static_cast<u32>(resource.GpuAddress()));
-    EXPECT_EQ(view.dwords[6], 0u);
-    EXPECT_EQ(resource.StencilViewState().dwords[8], static_cast<u32>(resource.Stencil().gpuAddress));
+    EXPECT_EQ(view.Get(S::Address), base::CanonicalAddress(resource.GpuAddress()));
+    EXPECT_EQ(view.dwords[S::AuxMode.dword], 0u);
+    EXPECT_EQ(resource.StencilViewState().Get(S::Address),
+              base::CanonicalAddress(resource.Stencil().gpuAddress));
 
     resource.AttachAuxiliary(view, S::AuxiliaryMode::HierarchicalDepth);
     EXPECT_EQ(view.Get(S::AuxMode), 3u);
-    EXPECT_EQ(view.dwords[10], static_cast<u32>(resource.HierarchicalDepth().gpuAddress));
+    EXPECT_EQ(view.Get(S::AuxAddress), base::CanonicalAddress(resource.HierarchicalDepth().gpuAddress));
     EXPECT_NE(view.Get(S::AuxArrayPitch), 0u);
 }
 

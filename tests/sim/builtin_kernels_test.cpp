@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "blt/kernel_code.h"
-#include "gpu/commands.h"
+#include "gpu/commands/graphics.h"
+#include "gpu/commands/streamer.h"
 #include "sim/buffer.h"
 
 namespace sim {

@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "gpu/commands.h"
+#include "gpu/commands/compute.h"
+#include "gpu/commands/graphics.h"
+#include "gpu/commands/streamer.h"
 
 namespace sim {
 namespace {
@@ -81,15 +83,19 @@ TEST_F(GpuTest, DrawsCarryTheStateInForceAndObeyThePredicate) {
     const auto predicate = [](u32 value) {
         return CmdRegisterWrite{.offset = Register::PredicateSource0, .value = value};
     };
+    const auto blendAt = [](u32 offset) {
+        CmdBlendStatePointer pointer;
+        pointer.Put(CmdBlendStatePointer::State, offset);
+        return pointer;
+    };
     const CmdDrawPrimitive draw{.header = CmdDrawPrimitive::Predicated, .vertexCount = 6, .instanceCount = 2};
     const u32 topology[] = {0x784B0000, 4};
-    memory.Put(topology, CmdBlendStatePointer{.body = {0x40}}, draw, CmdBlendStatePointer{.body = {0x80}},
-               predicate(1), CmdPredicate{}, draw, predicate(0), CmdPredicate{}, draw,
-               CmdPipeFlush{.flags = 2u << 14, .address = Data}, CmdBatchEnd{});
+    memory.Put(topology, blendAt(0x40), draw, blendAt(0x80), predicate(1), CmdPredicate{}, draw, predicate(0),
+               CmdPredicate{}, draw, CmdPipeFlush{.flags = 2u << 14, .address = Data}, CmdBatchEnd{});
     Run();
     ASSERT_EQ(gpu.draws.size(), 2u) << "the second is predicated away";
-    EXPECT_EQ((*gpu.draws[0].state->Find("CmdBlendStatePointer"))[1], 0x40u);
-    EXPECT_EQ((*gpu.draws[1].state->Find("CmdBlendStatePointer"))[1], 0x80u);
+    EXPECT_EQ(gpu.draws[0].state->Find("CmdBlendStatePointer")->Get(CmdBlendStatePointer::State), 0x40u);
+    EXPECT_EQ(gpu.draws[1].state->Find("CmdBlendStatePointer")->Get(CmdBlendStatePointer::State), 0x80u);
     EXPECT_EQ(gpu.draws[0].vertexCount, 6u);
     EXPECT_EQ(memory.Load<u64>(Data), 8u) << "four triangles in each draw that ran";
 }
@@ -98,7 +104,12 @@ TEST_F(GpuTest, DispatchesCarryTheirKernelDescriptor) {
     const u32 bases[19] = {0x61010011, 0, 0, 0, 0, 0, static_cast<u32>(TestMemory::Base | 1)};
     memory.Store<u32>(Data + 32, 0xABC0);
     const u32 offset = static_cast<u32>(Data - TestMemory::Base);
-    const CmdComputeWalker walker{.kernel = 1, .groupsX = 4, .groupsY = 5, .groupsZ = 6};
+    CmdComputeWalker walker;
+    walker.Put(CmdComputeWalker::Kernel, 1);
+    walker.Put(CmdComputeWalker::GroupsX, 4);
+    walker.Put(CmdComputeWalker::GroupsY, 5);
+    walker.Put(CmdComputeWalker::GroupsZ, 6);
+
     memory.Put(bases, CmdPipelineSelect{CmdPipelineSelect::Compute},
                CmdKernelDescriptorLoad{.length = 64, .start = offset}, walker, CmdBatchEnd{});
     Run();

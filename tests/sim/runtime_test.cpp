@@ -1,6 +1,6 @@
 #include <thread>
 
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 #include "siblings/skm.h"
 #include "sim/buffer.h"
 #include "sim/testing.h"

@@ -1,6 +1,6 @@
 #include <new>
 
-#include "gpu/commands.h"
+#include "gpu/commands/streamer.h"
 #include "sim/modules/performance_control.h"
 
 // The stand-in metrics module: its queries write to their memory when they begin and end.
