@@ -6,9 +6,18 @@ Shader::Shader(const Device& device, const RootSignature& signature, std::vector
                slot::CreateShaderSlot create, ShaderHash128 hash)
     : device_(device), code_(std::move(body)) {
     code_.insert(code_.begin(), {0x00050051, static_cast<u32>(code_.size()) + 2});
+    Create(signature, create, hash);
+}
+
+Shader::Shader(const Device& device, const RootSignature& signature, Tokens tokens)
+    : device_(device), code_(tokens.stream.begin(), tokens.stream.end()) {
+    Create(signature, slot::CreateComputeShader, {});
+}
+
+void Shader::Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash) {
     const ddi::CreateShaderArguments arguments{{.rootSignature = signature.Handle(), .code = code_.data()},
                                                hash};
-    device.Call(create, &arguments, Handle());
+    device_.Call(create, &arguments, Handle());
 }
 
 Shader::~Shader() {

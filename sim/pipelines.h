@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "ddi/descriptors.h"
 #include "ddi/pipeline_state.h"
 #include "ddi/root_signature.h"
@@ -33,6 +35,11 @@ class Shader {
   public:
     Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
            slot::CreateShaderSlot create = slot::CreateComputeShader, ShaderHash128 hash = {});
+    // A compute shader from a whole token stream.
+    struct Tokens {
+        std::span<const u32> stream;
+    };
+    Shader(const Device& device, const RootSignature& signature, Tokens tokens);
     ~Shader();
     Shader(const Shader&) = delete;
     Shader& operator=(const Shader&) = delete;
@@ -41,6 +48,8 @@ class Shader {
     u64 CodeHash() const { return CityHash64(code_.data(), code_.size() * sizeof(u32)); }
 
   private:
+    void Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash);
+
     const Device& device_;
     std::vector<u32> code_;
     PrivateMemory memory_;

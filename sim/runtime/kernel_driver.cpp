@@ -8,6 +8,7 @@
 #include "platform/memory.h"
 #include "siblings/skm.h"
 #include "sim/gpu/builtin_kernels.h"
+#include "sim/gpu/kernels.h"
 
 namespace sim {
 
@@ -26,6 +27,7 @@ auto& Find(KernelDriver& driver, Map& map, u64 handle, const char* kind) {
 
 KernelDriver::KernelDriver() {
     gpu.onDraw = BuiltinKernels(*this);
+    gpu.onDispatch = [this](const Dispatch& dispatch) { RunKernel(*this, dispatch); };
     ddi::CreatePagingQueueArguments arguments{};
     CreatePagingQueue(&arguments);
     runtimePagingQueue = arguments.pagingQueue;

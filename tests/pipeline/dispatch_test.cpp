@@ -1,6 +1,7 @@
 #include <deque>
 #include <set>
 
+#include "sim/shader/token_kernel.h"
 #include "tests/pipeline/pipeline_test.h"
 
 namespace state_test {
@@ -47,7 +48,8 @@ TEST_F(DispatchTest, FindsWhatWasBound) {
     EXPECT_EQ(KernelOf(dispatch).code, shader.CodeHash());
     EXPECT_EQ(ConstantOf(dispatch, 0), 0u);
     EXPECT_EQ(ConstantOf(dispatch, 4), 7u);
-    EXPECT_EQ(Load<u32>(dispatch.bases.bindlessSurfaceState + ConstantOf(dispatch, 16)), 0x102u);
+    const u32 viewOffset = ConstantOf(dispatch, 16) >> sim::shader::ViewNameShift;
+    EXPECT_EQ(Load<u32>(dispatch.bases.bindlessSurfaceState + viewOffset), 0x102u);
     EXPECT_EQ(Load<u32>(dispatch.bases.dynamicState + ConstantOf(dispatch, 24)), 0x203u);
     EXPECT_EQ(Load<u64>(dispatch.indirectData + 32), 0xFFFF'8000'1234'5000);
     EXPECT_EQ(Load<u64>(dispatch.indirectData + 40), 0x1234'6000u);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <memory>
@@ -7,6 +8,7 @@
 #include "base/bytes.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/zsb64.dll/commands.h"
+#include "sim/modules/zsb64.dll/token_kernels.h"
 
 // The stand-in for the shader-compiler module. Its kernels tell what they were made from, and it knows what
 // the driver holds of it.
@@ -23,6 +25,7 @@ struct Product {
     u64 code = 0;
     std::deque<std::vector<u8>> buffers;
     CompilerDeviceContext context{};
+    RegisterRanges ranges;  // of a signature
 
     const u8* Keep(const void* data, std::size_t size) {
         const u8* bytes = static_cast<const u8*>(data);
@@ -69,6 +72,12 @@ u64 CodeOfShader(u64 name) {
     return 0;
 }
 
+RegisterRanges RangesOfSignature(u64 name) {
+    const std::lock_guard lock(control.mutex);
+    const auto found = loans.find(name);
+    return found != loans.end() ? found->second.product->ranges : RegisterRanges();
+}
+
 // What a graphics program depends on besides what all stages share.
 struct StageInputs {
     u32 shaderKind;
@@ -106,6 +115,7 @@ class Compilation {
     void Read(const void* code) {  // the code comes first
         if (code == nullptr || product_->code != 0) return;
         product_->code = CityHash64(code, base::Load<u32>(code, 4) * sizeof(u32));
+        tokens_ = TokensOf(code);
     }
     void Read(const ShaderHash128* shader) { hash_.HashBytes(shader, sizeof *shader); }
     void Read(const SignatureProgram* signature) {
@@ -113,6 +123,7 @@ class Compilation {
         hash_.HashBytes(signature->parameterOffsets, signature->parameterOffsetBytes);
         hash_.HashBytes(signature->stageKeys, sizeof signature->stageKeys);
         argumentBytes_ = signature->argumentBytes;
+        ranges_ = RangesOfSignature(signature->gap0);
     }
     void Read(const CsCompileOptions* options) {
         if (options == nullptr) return;
@@ -203,6 +214,7 @@ class Compilation {
         const KernelMark mark{KernelMark::Magic, shaderKind, compileMode_, code, inputs};
         std::vector<u8> bytes(64 + 64 * (inputs % 4), 0x90);
         std::memcpy(bytes.data(), &mark, sizeof mark);
+        if (!tokens_.empty()) PutTokenKernel(bytes, tokens_, ranges_);
         kernel = {product_->Keep(bytes.data(), bytes.size()), static_cast<u32>(bytes.size())};
     }
 
@@ -221,6 +233,7 @@ class Compilation {
         program.head.moduleProgram = product_->name;
         FillKernel(program.kernels[0], 5, product_->code, inputs);
         Encode(program, simdWidth_, base::Load<u16>(control.last.platformArgs.hardware, 4), argumentBytes_);
+        AskForSharing(program, tokens_);
         program.defaultConstants.data =
             product_->Keep(std::vector<u8>(32, static_cast<u8>(inputs)).data(), 32);
     }
@@ -231,6 +244,8 @@ class Compilation {
     u32 compileMode_ = 0;
     u32 simdWidth_ = 0;
     u64 argumentBytes_ = 0;
+    std::span<const u32> tokens_;
+    RegisterRanges ranges_;
     const GraphicsCompileInputs* graphics_ = nullptr;
     const CompiledCsProgram* computeProgram_ = nullptr;
     const SignatureRequest* signature_ = nullptr;
@@ -250,6 +265,7 @@ void Compilation::Fill(SignatureProgram* signature) {
         const u32 size = type == Constants ? base::Load<u32>(parameter, 16) * 4 : 8;
         offsets[i] = type == Constants ? end : base::AlignUp(end, 8);
         end = offsets[i] + size;
+        AddRanges(product_->ranges, base::Load<ddi::RootParameter>(parameter), static_cast<u32>(offsets[i]));
         layout.Mix(type);
         layout.Mix(size);
     }
@@ -324,9 +340,10 @@ void Close(CompilerObject*) {
     Enter(CompilerSlot<&ShaderCompilerEntryTable::Close>());
 }
 
-u32 QueryRootLayoutOffset(CompilerHandle, u32 value, const LayoutSelector*) {
+u32 QueryRootLayoutOffset(CompilerHandle, u32 value, const LayoutSelector* selector) {
     Enter(CompilerSlot<&ShaderCompilerEntryTable::QueryRootLayoutOffset>());
-    return value;
+    const bool isOfViews = std::ranges::equal(selector->words, LayoutSelector::Views().words);
+    return isOfViews ? value << shader::ViewNameShift : value;
 }
 
 void FillTable(ShaderCompilerEntryTable& entries) {

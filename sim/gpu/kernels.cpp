@@ -1,0 +1,21 @@
+#include "sim/gpu/kernels.h"
+
+#include "sim/gpu/dispatch_memory.h"
+#include "sim/shader/interpreter.h"
+#include "sim/shader/token_kernel.h"
+
+namespace sim {
+
+void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
+    if (dispatch.state->Find("CmdKernelDescriptorLoad") == nullptr) return;
+    const DispatchMemory found(memory, dispatch);
+    // What follows the compiler's mark begins with its sort.
+    switch (memory.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset)) {
+        case shader::TokenKernel::Magic:
+            return shader::RunTokenKernel(found);
+        default:
+            return;
+    }
+}
+
+}  // namespace sim

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "ddi/root_signature.h"
+#include "siblings/compiled_programs.h"
+#include "sim/shader/token_kernel.h"
+
+// What the stand-in does for shaders that really run: it keeps their tokens, and notes where the root
+// signature has put their registers.
+
+namespace sim {
+
+using RegisterRanges = std::vector<shader::RegisterRange>;
+
+// `argument` is where the parameter's argument lies in the constants.
+void AddRanges(RegisterRanges& ranges, const ddi::RootParameter& parameter, u32 argument);
+
+// The tokens of a compute shader; none for code that is only a few made-up words.
+std::span<const u32> TokensOf(const void* code);
+
+// Replaces what follows the mark in a kernel's code.
+void PutTokenKernel(std::vector<u8>& code, std::span<const u32> tokens, const RegisterRanges& ranges);
+
+// Lets the program's descriptor ask for the group-shared memory and the barriers that the shader uses.
+void AskForSharing(siblings::CompiledCsProgram& program, std::span<const u32> tokens);
+
+}  // namespace sim

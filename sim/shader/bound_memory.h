@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+
+#include "sim/gpu/dispatch_memory.h"
+#include "sim/shader/program.h"
+
+namespace sim::shader {
+
+// The memory behind a program's declarations during one dispatch. A view is looked up when it is first used:
+// what a kernel does not touch need not be bound.
+class BoundMemory {
+  public:
+    BoundMemory(const DispatchMemory& dispatch, const Program& program, std::vector<RegisterRange> ranges);
+
+    // Group-shared memory holds garbage from here on.
+    void StartGroup();
+
+    // `memory` is the index of a declaration. An address is the offset of raw memory, the index of a
+    // structure and the offset in it, or the coordinates of a texel.
+    struct Address {
+        u32 x, y;
+    };
+    // Of buffers, only the components in `mask`.
+    Vector Load(u32 memory, Address address, u32 mask);
+    void Store(u32 memory, Address address, u32 mask, const Vector& value);
+    u32 ElementCount(u32 memory);
+
+  private:
+    const SurfaceView& ViewOf(u32 memory);
+    SurfaceView Find(const Declaration& declaration) const;
+    u32& SharedDword(u32 memory, u64 offset);
+
+    const DispatchMemory& dispatch_;
+    const std::vector<Declaration>& declarations_;
+    const std::vector<RegisterRange> ranges_;
+    std::vector<std::optional<SurfaceView>> views_;  // for each declaration
+    std::vector<std::vector<u32>> shared_;           // likewise
+};
+
+}  // namespace sim::shader
