@@ -1,0 +1,118 @@
+#include <map>
+
+#include "passes/anti_aliasing/working_data.h"
+
+// A thread for each quad. The threads on the rim of a group only measure for their neighbors.
+
+namespace BRIVO::AuxPassA {
+
+namespace {
+
+constexpr i32 InnerSide = DetectedSide / 2, GroupSide = InnerSide + 2;
+
+// A side is an edge when the step of luma across it, less a share of the steps beside it, is large enough.
+constexpr f32 LeastStep = 0.07f, ContrastShare = 0.15f;
+
+// For each thread, the steps of luma from the four pixels of its quad to the right and downwards.
+constexpr GroupShared<Float4> StepsRight{0, GroupSide*GroupSide}, StepsDown{1, GroupSide*GroupSide};
+
+// Pixels and quads count from the thread's own upper left pixel here.
+using Offset = std::pair<i32, i32>;
+
+void MeasureSteps(const Int2& corner, const Uint& thread) {
+    std::map<Offset, Float> lumas;
+    const auto luma = [&](i32 x, i32 y) -> const Float& {
+        if (!lumas.contains({x, y})) {
+            const Float3 color = Image.Load(corner + Int2(x, y)).Xyz();
+            lumas.emplace(Offset{x, y}, Dot(Sqrt(color), Float3(0.299f, 0.587f, 0.114f)));
+        }
+        return lumas.at({x, y});
+    };
+    const auto quad = [&](i32 x, i32 y) {
+        return Float4{luma(x, y), luma(x + 1, y), luma(x, y + 1), luma(x + 1, y + 1)};
+    };
+    const Float4 own = quad(0, 0);
+    StepsRight.Store(thread, Abs(own - quad(1, 0)));
+    StepsDown.Store(thread, Abs(own - quad(0, 1)));
+}
+
+// The steps of one direction in and around the thread's quad.
+class Steps {
+  public:
+    Steps(const GroupShared<Float4>& memory, const Int& thread, std::initializer_list<Offset> quads) {
+        for (const auto& [x, y] : quads)
+            quads_.emplace(Offset{x, y}, memory.Load(Uint(thread + (y * GroupSide + x))));
+    }
+
+    Float At(i32 x, i32 y) const {
+        return quads_.at({x >> 1, y >> 1})[static_cast<u32>((x & 1) + 2 * (y & 1))];
+    }
+    // Of the 2 x 2 pixels from this one on.
+    Float MostFrom(i32 x, i32 y) const {
+        return Max(Max(At(x, y), At(x + 1, y)), Max(At(x, y + 1), At(x + 1, y + 1)));
+    }
+
+  private:
+    std::map<Offset, Float4> quads_;
+};
+
+Bool HasAnyStep(const Steps& right, const Steps& down) {
+    const Float outer = Max(Max(right.At(-1, 0), right.At(-1, 1)), Max(down.At(0, -1), down.At(1, -1)));
+    return Max(outer, Max(right.MostFrom(0, 0), down.MostFrom(0, 0))) > 0;
+}
+
+// The edge masks of the quad's pixels, row by row.
+Uint4 FindEdges(const Steps& right, const Steps& down) {
+    const auto isEdge = [](const Float& step, const Float& beside) {
+        return step - ContrastShare * beside > LeastStep;
+    };
+    std::map<Offset, Bool> toRight, below;
+    for (i32 along = 0; along <= 1; ++along) {
+        for (i32 across = -1; across <= 1; ++across) {
+            toRight.emplace(Offset{across, along},
+                            isEdge(right.At(across, along), down.MostFrom(across, along - 1)));
+            below.emplace(Offset{along, across},
+                          isEdge(down.At(along, across), right.MostFrom(along - 1, across)));
+        }
+    }
+    const auto bit = [](const Bool& isSet, u32 side) { return Select(isSet, Uint(side), Uint(0)); };
+    const auto mask = [&](i32 x, i32 y) {
+        return bit(toRight.at({x, y}), Side::Right) | bit(below.at({x, y}), Side::Bottom) |
+               bit(toRight.at({x - 1, y}), Side::Left) | bit(below.at({x, y - 1}), Side::Top);
+    };
+    return {mask(0, 0), mask(1, 0), mask(0, 1), mask(1, 1)};
+}
+
+// Two edges meet wherever a pixel has a vertical and a horizontal one.
+void ListIfCorner(const Int2& pixel, const Uint& mask) {
+    If((mask & (Side::Left | Side::Right)) != 0 && (mask & (Side::Top | Side::Bottom)) != 0, [&] {
+        Candidates.Store(Arguments.InterlockedAdd(ArgumentBuffer::CandidateCounter, 1),
+                         CandidatePixel.Pack(pixel));
+    });
+}
+
+}  // namespace
+
+void DetectEdges() {
+    NumThreads(GroupSide, GroupSide, 1);
+    const Int2 inGroup(GroupThreadId().Xy());
+    const Int thread = inGroup.Y() * GroupSide + inGroup.X();
+    const Int2 quad = Int2(GroupId().Xy()) * InnerSide + inGroup - 1;
+    const Int2 corner = quad * 2;
+    MeasureSteps(corner, Uint(thread));
+    GroupBarrier();
+    ReturnIf(Min(inGroup.X(), inGroup.Y()) == 0 || Max(inGroup.X(), inGroup.Y()) == GroupSide - 1);
+
+    const Steps right(StepsRight, thread, {{-1, -1}, {0, -1}, {-1, 0}, {0, 0}, {-1, 1}, {0, 1}});
+    const Steps down(StepsDown, thread, {{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {0, 0}, {1, 0}});
+    Variable<Uint4> masks(0);
+    If(HasAnyStep(right, down), [&] {
+        Heads.Store(quad, Link::None);
+        masks = FindEdges(right, down);
+        for (u32 i = 0; i < 4; ++i) ListIfCorner(corner + Int2(i % 2, i / 2), masks[i]);
+    });
+    EdgeMasks.Store(Int2(quad.X(), corner.Y()), masks.X() | masks.Y() << EdgeMaskBits);
+    EdgeMasks.Store(Int2(quad.X(), corner.Y() + 1), masks.Z() | masks.W() << EdgeMaskBits);
+}
+
+}  // namespace BRIVO::AuxPassA
