@@ -35,16 +35,26 @@ class KernelInstrumentationTest : public PipelineTest {
 };
 
 TEST_F(KernelInstrumentationTest, ReplacesTheKernelOfOneDispatch) {
-    constexpr u32 Substitute = 0x12340;
+    static u32 substitute;
     (*tool)->entries.SubstituteKernel = [](void*, u64 kernel, u64 pipeline, u64, u64 list, u64 number,
                                            u32* start) {
         EXPECT_EQ(kernel, reports.at(0).identifier);
         EXPECT_EQ(dispatchesToldOf.back(), (ToldDispatch{pipeline, list, number}));
         EXPECT_EQ(*start, ~0u);
-        if (number == 2) *start = Substitute | 0x3F;
+        if (number == 2) *start = substitute | 0x3F;
     };
     StartOn();
     const sim::RootSignature signature(app->device, Signature);
+    // The GPU fetches what the tool names, so it has to be a kernel.
+    const sim::Shader toolShader(app->device, signature, {2});
+    const sim::PipelineState toolPipeline(app->device, signature, toolShader);
+    const Recorder toolRecorder(*app);
+    toolRecorder.SetPipeline(toolPipeline);
+    toolRecorder.Dispatch();
+    substitute = Run(toolRecorder).at(0).OfKernel(BRIVO::KernelDescriptor::Code);
+    reports.clear();
+    dispatchesToldOf.clear();
+
     const sim::Shader shader(app->device, signature, {1});
     const sim::PipelineState pipeline(app->device, signature, shader);
     ASSERT_THAT(reports, SizeIs(1));
@@ -60,7 +70,7 @@ TEST_F(KernelInstrumentationTest, ReplacesTheKernelOfOneDispatch) {
     const auto& dispatches = Run(recorder);
     ASSERT_THAT(dispatches, SizeIs(3));
     EXPECT_EQ(KernelOf(dispatches[0]).code, shader.CodeHash());
-    EXPECT_EQ(dispatches[1].OfKernel(BRIVO::KernelDescriptor::Code), Substitute);
+    EXPECT_EQ(dispatches[1].OfKernel(BRIVO::KernelDescriptor::Code), substitute);
     EXPECT_EQ(KernelOf(dispatches[2]).code, shader.CodeHash());
     for (const sim::Dispatch& dispatch : dispatches) EXPECT_EQ(ConstantOf(dispatch), 7u);
 
