@@ -8,6 +8,10 @@ Exception::Exception(HRESULT result, SourcePlace place) noexcept : result_(resul
     if (VeskOnException != nullptr) VeskOnException(*this);
 }
 
+void Throw(HRESULT result, SourcePlace place) {
+    throw Exception(result, place);
+}
+
 HRESULT ResultOfCurrentException() noexcept {
     try {
         throw;

@@ -56,14 +56,18 @@ class Exception {
 // Hears of every exception, if the program defines and exports it. The tests do; it must not allocate.
 extern "C" [[gnu::visibility("default")]] void VeskOnException(const Exception& exception) noexcept;
 
+// For the checks that every entry makes. Out of line, a throw costs them neither registers nor their
+// inlining.
+[[noreturn, gnu::cold]] void Throw(HRESULT result, SourcePlace place = SourcePlace::Here());
+
 // Raises a failing result; E_PENDING and other failures alike. Callers that expect E_PENDING test it first.
 inline void ThrowIfFailed(HRESULT result, SourcePlace place = SourcePlace::Here()) {
-    if (Failed(result)) throw Exception(result, place);
+    if (Failed(result)) Throw(result, place);
 }
 
 template <class T>
 T* Require(T* pointer, SourcePlace place = SourcePlace::Here()) {
-    if (pointer == nullptr) throw Exception(E_INVALIDARG, place);
+    if (pointer == nullptr) Throw(E_INVALIDARG, place);
     return pointer;
 }
 

@@ -51,7 +51,7 @@ class RangeWalk {
     bool IsAtEnd() const { return range_ == count_; }
     u32 LeftInRange() const { return Size() - used_; }
     u64 Address(u32 descriptorSize) const {
-        if (starts_ == nullptr || starts_[range_] == 0) throw Exception(E_INVALIDARG);
+        if (starts_ == nullptr || starts_[range_] == 0) Throw(E_INVALIDARG);
         return starts_[range_] + u64{used_} * descriptorSize;
     }
     void Advance(u32 descriptors) {
@@ -79,7 +79,7 @@ class RangeWalk {
 
 void CopyDescriptorsSimple(Device&, u32 count, u64 destination, u64 source, u32 heapType) {
     const u32 size = DescriptorSizeForHeapType(heapType);
-    if (destination == 0 || source == 0) throw Exception(E_INVALIDARG);
+    if (destination == 0 || source == 0) Throw(E_INVALIDARG);
     DescriptorCopier().Copy(destination, source, u64{count} * size);
 }
 
