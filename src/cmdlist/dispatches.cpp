@@ -31,8 +31,7 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
         const u64 address = views != nullptr ? views->Storage().gpuAddress : 0;
         base::Store<u64>(rest, *constants.heapAddress, base::CanonicalAddress(address));
     }
-    list.state.dispatches.walker.Overwrite(CmdComputeWalker::IndirectData,
-                                           static_cast<u32>(block.gpuAddress));
+    list.state.dispatches.constants = static_cast<u32>(block.gpuAddress);
 }
 
 // The next walker starts the kernel.
@@ -105,6 +104,7 @@ void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
     const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer = list.streams[BufferKind::Compute];
     CmdComputeWalker* walker = EmitComputeWalker(buffer, list.state.dispatches.walker, switches);
+    walker->Overwrite(CmdComputeWalker::IndirectData, list.state.dispatches.constants);
     walker->Overwrite(CmdComputeWalker::GroupsX, pipeline.isWide ? y : x);
     walker->Overwrite(CmdComputeWalker::GroupsY, pipeline.isWide ? x : y);
     walker->Overwrite(CmdComputeWalker::GroupsZ, z);

@@ -11,7 +11,9 @@ class CommandList;
 struct DispatchState {
     LoadedKernels kernels;
     const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts
-    CmdComputeWalker walker;                         // complete but for the numbers of groups
+    CmdComputeWalker walker;  // complete but for the constants and the numbers of groups
+    // Where its constants lie. Not in the walker: a copy right after a store into it would have to wait.
+    u32 constants = 0;
 };
 
 void Dispatch(CommandList& list, u32 x, u32 y, u32 z);
