@@ -68,8 +68,8 @@ struct Dispatch {
 };
 
 // Carries out command streams on real memory. Register, memory, arithmetic, predicate and atomic commands do
-// what they say. Draws and dispatches that the predicate lets through are collected with
-// the state in force, and every primitive counts as one pixel. Kernels run in the hooks.
+// what they say. Draws and dispatches that the predicate lets through are collected with the state in
+// force, and every primitive counts as one pixel. Kernels run in the hooks.
 class Gpu {
   public:
     explicit Gpu(GpuMemory& memory) : memory_(memory) {}

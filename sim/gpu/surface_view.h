@@ -23,6 +23,8 @@ class SurfaceView {
 
     // Of the first mip and slice that the view of a texture shows. A view of nothing has no format.
     const ElementFormat* Format() const;
+    u32 TexelsWide() const { return width_; }
+    u32 TexelsHigh() const { return height_; }
     Channels LoadTexel(u32 x, u32 y) const;
     void StoreTexel(u32 x, u32 y, const Channels& channels) const;
 

@@ -81,6 +81,11 @@ u32 BoundMemory::ElementCount(u32 memory) {
     return static_cast<u32>(ViewOf(memory).Size() / declarations_[memory].stride);
 }
 
+Vector BoundMemory::TextureSize(u32 memory) {
+    const SurfaceView& view = ViewOf(memory);
+    return {view.TexelsWide(), view.TexelsHigh(), 0, Garbage};
+}
+
 u32& BoundMemory::SharedDword(u32 memory, u64 offset) {
     if (offset / sizeof(u32) >= shared_[memory].size())
         throw GpuFault("A kernel leaves its group-shared memory " + NameOf(declarations_[memory]) + ".");

@@ -25,6 +25,7 @@ class BoundMemory {
     Vector Load(u32 memory, Address address, u32 mask);
     void Store(u32 memory, Address address, u32 mask, const Vector& value);
     u32 ElementCount(u32 memory);
+    Vector TextureSize(u32 memory);  // width and height
 
   private:
     const SurfaceView& ViewOf(u32 memory);

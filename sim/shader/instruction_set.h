@@ -18,6 +18,7 @@ enum class Op : u32 {
     Imul = 0x26,
     Ld = 0x2D,
     Loop = 0x30,
+    Resinfo = 0x3D,
     Ret = 0x3E,
     DclResource = 0x58,
     DclConstantBuffer = 0x59,
@@ -54,6 +55,7 @@ struct OpcodeToken {
     Op Opcode() const { return Op{Bits(bits, 0, 11)}; }
     u32 Dimension() const { return Bits(bits, 11, 5); }
     bool WaitsForGroup() const { return Bits(bits, 11, 1) != 0; }
+    bool ReturnsUint() const { return Bits(bits, 11, 2) == 2; }
     bool Saturates() const { return Bits(bits, 13, 1) != 0; }
     bool TestsNonZero() const { return Bits(bits, 18, 1) != 0; }
     u32 Length() const { return Bits(bits, 24, 7); }

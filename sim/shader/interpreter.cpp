@@ -124,6 +124,10 @@ class Group {
         switch (instruction.token.Opcode()) {
             case Op::Bufinfo:
                 return SetResult(instruction, Everywhere(memory_.ElementCount(last.index)));
+            case Op::Resinfo:
+                if (!instruction.token.ReturnsUint() || Read(operands[1])[0] != 0)
+                    throw GpuFault("A kernel asks for another size than that of the first mip in integers.");
+                return SetResult(instruction, Swizzled(memory_.TextureSize(last.index), last));
             case Op::ImmAtomicIadd:
             case Op::ImmAtomicExch:
                 return RunAtomic(instruction);

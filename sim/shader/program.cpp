@@ -37,6 +37,7 @@ std::optional<std::string_view> OperandsOf(Op opcode) {
         {Op::StoreRaw, "Rss"},
         {Op::LdStructured, "dssu"},
         {Op::StoreStructured, "Usss"},
+        {Op::Resinfo, "dst"},
         {Op::Bufinfo, "du"},
         {Op::ImmAtomicIadd, "dAss"},
         {Op::ImmAtomicExch, "dAss"},

@@ -43,6 +43,7 @@ enum class Opcode : u32 {
     Multiply = 56,
     NotEqual = 57,
     Or = 60,
+    TextureSize = 61,
     Return = 62,
     RoundToEven = 64,
     Sqrt = 75,
@@ -83,6 +84,7 @@ struct Control {
     static constexpr u32 Saturate = 1 << 13;
     static constexpr u32 IfNotZero = 1 << 18;
     static constexpr u32 Texture2D = 3 << 11;
+    static constexpr u32 ReturnsUint = 2 << 11;
     static constexpr u32 RefactoringAllowed = 1 << 11;
     static constexpr u32 WaitForGroup = 1 << 11;
     static constexpr u32 FenceGroupShared = 1 << 12;

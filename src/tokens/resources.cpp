@@ -2,10 +2,10 @@
 
 namespace tokens {
 
-Operand Resource::Read(Opcode opcode, u32 count, std::initializer_list<Operand> address) const {
+Operand Resource::Read(Opcode opcode, u32 count, std::initializer_list<Operand> address, u32 controls) const {
     std::vector<Operand> sources = address;
     sources.push_back(Use().Slice(0, count).Slice(0, 4));
-    return Writer::Current().Compute(opcode, count, sources);
+    return Writer::Current().Compute(opcode, count, sources, controls);
 }
 
 void Resource::Write(Opcode opcode, std::initializer_list<Operand> address, const Operand& value) const {

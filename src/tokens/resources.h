@@ -18,7 +18,7 @@ class Resource {
     V Read(Opcode opcode, std::initializer_list<Operand> address) const {
         return V(Read(opcode, V::Components, address));
     }
-    Operand Read(Opcode opcode, u32 count, std::initializer_list<Operand> address) const;
+    Operand Read(Opcode opcode, u32 count, std::initializer_list<Operand> address, u32 controls = 0) const;
     void Write(Opcode opcode, std::initializer_list<Operand> address, const Operand& value) const;
     Uint Atomic(Opcode opcode, const Operand& address, const Uint& value) const;
     Operand Use() const { return Writer::Current().Use(binding_); }
@@ -56,6 +56,9 @@ class Texture2D : Resource {
 
     // From the first mip of the view.
     V Load(const Int2& texel) const { return Read<V>(Opcode::LoadTexture, {Int4(texel, Int2(0)).Source()}); }
+    Int2 Size() const {
+        return Int2(Read(Opcode::TextureSize, 2, {Operand::Literal(0)}, Control::ReturnsUint));
+    }
 };
 
 template <class V>

@@ -178,15 +178,15 @@ TEST_F(AntiAliasingKernelsTest, SlantedEdgesComeCloserToSixteenSamples) {
     }
 }
 
-// Beyond its rim an image is black, so this one fades.
 TEST_F(AntiAliasingKernelsTest, AnImageWithoutEdgesStaysAsItIs) {
-    const Picture glow = [](double x, double y) {
-        const double light = std::pow(std::sin(x * M_PI / 61) * std::sin(y * M_PI / 59), 2);
-        return Color{light, 0.8 * light, 0.5 * light, 0.5};
-    };
-    const Image image = Draw(glow, Format::R16G16B16A16_FLOAT, 61, 59);
-    EXPECT_EQ(RunPass(image).texels, image.texels);
-    EXPECT_EQ(recordsWanted, 0u);
+    const Picture flat = [](double, double) { return Color{0.7, 0.6, 0.5, 1}; };
+    const Picture gradient = [](double x, double y) { return Color{0.2 + x / 99, 0.9 - y / 99, 0.5, 0.5}; };
+    for (const Image& image :
+         {Draw(flat, Format::R8G8B8A8_UNORM, 2, 2), Draw(flat, Format::R10G10B10A2_UNORM, 29, 56),
+          Draw(gradient, Format::R16G16B16A16_FLOAT, 61, 59)}) {
+        EXPECT_EQ(RunPass(image).texels, image.texels);
+        EXPECT_EQ(recordsWanted, 0u);
+    }
 }
 
 TEST_F(AntiAliasingKernelsTest, FullListsLoseBlendsButHarmNothingAndTheNextFrameIsRight) {

@@ -52,6 +52,10 @@ class AntiAliasing {
         for (u32 i = 0; i < image_.texels.size(); ++i) {
             const Point p{static_cast<i32>(i % image_.width), static_cast<i32>(i / image_.width)};
             if (Edge(p, Left) + Edge(p, Right) == 0 || Edge(p, Top) + Edge(p, Bottom) == 0) continue;
+            const auto isInnerEdge = [&](Point side) {
+                return Edge(p, side) && image_.Contains(p.x + side.x, p.y + side.y);
+            };
+            if (std::ranges::none_of(Sides, isInnerEdge)) continue;
             ++candidates;
             BlendLocally(p);
             BlendLongEdge(p);

@@ -156,12 +156,13 @@ TEST_F(ProgramsTest, TexturesEndWithTheirViews) {
         Output.Store(0, Source.Load(Int2(2, 1)));
         Output.Store(16, Source.Load(Int2(3, 0)) | Source.Load(Int2(0, -1)) | Source.Load(Int2(0, 4)));
         Output.Store(32, Uint2(Target.InterlockedExchange(Int2(1, 1), 7), Target.Load(Int2(2, 0))));
+        Output.Store(40, Source.Size());
         for (const i32 y : {0, -4}) Target.Store(Int2(0, y), 8);
     };
     for (const ShaderModel model : {ShaderModel::V5_0, ShaderModel::V5_1}) {
         sim::WriteTexels(app->device, texture, second, 1);
         RunShader(WriteShader(shader, model));
-        EXPECT_THAT(Results(10), ElementsAre(6, 0, 0, 1, 0, 0, 0, 0, 50, 30));
+        EXPECT_THAT(Results(12), ElementsAre(6, 0, 0, 1, 0, 0, 0, 0, 50, 30, 3, 2));
         EXPECT_EQ(sim::ReadTexels(app->device, texture, 0), first);
         EXPECT_THAT(sim::ReadTexels(app->device, texture, 1), ElementsAre(8, 20, 30, 40, 7, 60));
     }

@@ -61,6 +61,10 @@ Bool HasAnyStep(const Steps& right, const Steps& down) {
     return Max(outer, Max(right.MostFrom(0, 0), down.MostFrom(0, 0))) > 0;
 }
 
+Uint SideIf(const Bool& condition, u32 side) {
+    return Select(condition, Uint(side), Uint(0));
+}
+
 // The edge masks of the quad's pixels, row by row.
 Uint4 FindEdges(const Steps& right, const Steps& down) {
     const auto isEdge = [](const Float& step, const Float& beside) {
@@ -75,19 +79,28 @@ Uint4 FindEdges(const Steps& right, const Steps& down) {
                           isEdge(down.At(along, across), right.MostFrom(along - 1, across)));
         }
     }
-    const auto bit = [](const Bool& isSet, u32 side) { return Select(isSet, Uint(side), Uint(0)); };
     const auto mask = [&](i32 x, i32 y) {
-        return bit(toRight.at({x, y}), Side::Right) | bit(below.at({x, y}), Side::Bottom) |
-               bit(toRight.at({x - 1, y}), Side::Left) | bit(below.at({x, y - 1}), Side::Top);
+        return SideIf(toRight.at({x, y}), Side::Right) | SideIf(below.at({x, y}), Side::Bottom) |
+               SideIf(toRight.at({x - 1, y}), Side::Left) | SideIf(below.at({x, y - 1}), Side::Top);
     };
     return {mask(0, 0), mask(1, 0), mask(0, 1), mask(1, 1)};
 }
 
-// Two edges meet wherever a pixel has a vertical and a horizontal one.
+// The sides of a pixel that have a neighbor in the image.
+Uint InnerSides(const Int2& pixel) {
+    const Int2 last = Image.Size() - 1;
+    return SideIf(pixel.X() < last.X(), Side::Right) | SideIf(pixel.Y() < last.Y(), Side::Bottom) |
+           SideIf(pixel.X() > 0, Side::Left) | SideIf(pixel.Y() > 0, Side::Top);
+}
+
+// Two edges meet wherever a pixel has a vertical and a horizontal one. The black beyond the rim alone makes
+// no candidate: it would darken the four corners of every image.
 void ListIfCorner(const Int2& pixel, const Uint& mask) {
     If((mask & (Side::Left | Side::Right)) != 0 && (mask & (Side::Top | Side::Bottom)) != 0, [&] {
-        Candidates.Store(Arguments.InterlockedAdd(ArgumentBuffer::CandidateCounter, 1),
-                         CandidatePixel.Pack(pixel));
+        If((mask & InnerSides(pixel)) != 0, [&] {
+            const Uint place = Arguments.InterlockedAdd(ArgumentBuffer::CandidateCounter, 1);
+            Candidates.Store(place, CandidatePixel.Pack(pixel));
+        });
     });
 }
 
