@@ -63,6 +63,11 @@ void Gpu::Run(GpuContext& context, u64 address, u64 length) {
             current_ = std::make_shared<CommandWithWords>(command);
             commands.push_back(current_);
         }
+        // A false predicate would turn these off too, and the GPU would run on into whatever follows.
+        if (context.obeysPredicate && StreamWalker::Leaves(command)) {
+            context.obeysPredicate = context.skips = false;
+            throw GpuFault(Describe(command) + " stands under a predicate.");
+        }
         const CommandKind::Handler run = command.kind->run;
         if (run != nullptr && (!context.skips || run == &Gpu::SetPredicate)) (this->*run)(context, command);
     }
@@ -181,6 +186,7 @@ void Gpu::RunAluProgram(GpuContext& context, const Command& command) {
 void Gpu::SetPredicate(GpuContext& context, const Command& command) {
     const u32 mode = command[0] & 3;
     if (mode != 0 && mode != 3) throw GpuFault("There is no predicate mode " + Hex(mode) + ".");
+    context.obeysPredicate = mode == 3;
     context.skips = mode == 3 && (ReadRegister(context, PredicateResult) & 1) == 0;
 }
 

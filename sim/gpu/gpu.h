@@ -38,6 +38,7 @@ struct GpuContext {
     std::shared_ptr<GpuState> state = std::make_shared<GpuState>();
     GpuBases bases;
     bool isCompute = false;        // the selected pipeline
+    bool obeysPredicate = false;   // from CmdSetPredicate on, whatever the predicate says
     bool skips = false;            // commands do nothing until the predicate is switched off
     bool countsStatistics = true;  // of draws
 };

@@ -66,4 +66,22 @@ bool StreamWalker::Next(Command& command) {
     return true;
 }
 
+bool StreamWalker::Leaves(const Command& command) {
+    return command[0] == BatchEnd || command[0] == Jump;
+}
+
+std::vector<u32> WordsOfBatch(GpuMemory& memory, u64 address) {
+    std::vector<u32> words;
+    try {
+        StreamWalker stream(memory, address, 0);
+        Command command;
+        for (bool isCalled = false; stream.Next(command); isCalled = stream.IsInCall()) {
+            if (!isCalled) words.insert(words.end(), command.dwords.begin(), command.dwords.end());
+        }
+    } catch (const GpuFault&) {
+        // It is told of when the batch runs.
+    }
+    return words;
+}
+
 }  // namespace sim

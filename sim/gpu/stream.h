@@ -50,6 +50,9 @@ class StreamWalker {
     // The next command, jumps and ends included; false behind the last one. Throws GpuFault for what is no
     // command and where the stream leaves live memory.
     bool Next(Command& command);
+    // Whether it is a jump or an end. A call comes back.
+    static bool Leaves(const Command& command);
+    bool IsInCall() const { return !returns_.empty(); }
 
   private:
     void Enter(u64 address);
@@ -66,5 +69,9 @@ class StreamWalker {
     u64 count_ = 0;
     bool isDone_ = false;
 };
+
+// The words of a batch as they stand now, as far as they can be followed. What it calls is left out: the GPU
+// may have yet to write that.
+std::vector<u32> WordsOfBatch(GpuMemory& memory, u64 address);
 
 }  // namespace sim

@@ -107,9 +107,17 @@ HRESULT KernelDriver::Deallocate(const ddi::DeallocateArguments* arguments) {
         const Allocation allocation = std::move(AllocationOf(handle));
         addresses.FreeAllocation(handle);
         allocations_.erase(handle);
+        if (allocation.sharesAddress) HandOverAddress(allocation);
         if (allocation.ownsMemory) FreeMemory(allocation);
     }
     return S_OK;
+}
+
+// The same memory has one address, whichever of its allocations is left.
+void KernelDriver::HandOverAddress(const Allocation& allocation) {
+    for (auto& [handle, other] : allocations_) {
+        if (other.memory == allocation.memory && other.sharesAddress) return ShareAddress(handle, other);
+    }
 }
 
 // Another device that has opened the allocation keeps the memory.
@@ -125,7 +133,7 @@ void KernelDriver::FreeMemory(const Allocation& allocation) {
 u32 KernelDriver::OpenAllocation(u32 handle, u64 runtimeResource) {
     Allocation opened = AllocationOf(handle);
     opened.ownsMemory = false;
-    opened.hasGpuAddress = false;
+    opened.hasGpuAddress = opened.sharesAddress = false;
     opened.runtimeResource = runtimeResource;
     allocations_.emplace(++lastHandle_, std::move(opened));
     return lastHandle_;
@@ -136,7 +144,7 @@ void KernelDriver::ShareAddress(u32 handle, Allocation& allocation) {
     const u64 address = reinterpret_cast<u64>(allocation.memory);
     addresses.ReserveAt(address, allocation.size, handle);
     addresses.Map(address, allocation.size, allocation.memory, handle);
-    allocation.hasGpuAddress = true;
+    allocation.hasGpuAddress = allocation.sharesAddress = true;
 }
 
 HRESULT KernelDriver::Lock(ddi::LockArguments* arguments) {
@@ -475,7 +483,8 @@ bool KernelDriver::Step(Engine& engine) {
     } else if (isGpuHeld) {
         return false;
     } else {
-        const Batch batch = std::get<Batch>(work);
+        if (watchesBatches_) CheckWaitingBatches();
+        const Batch& batch = std::get<Batch>(work);
         try {
             // A hardware queue works in the state of its context.
             gpu.Run((engine.context != 0 ? EngineOf(engine.context) : engine).state, batch.address,
@@ -493,6 +502,36 @@ void KernelDriver::RunGpu() {
         isMoving = false;
         for (auto& [handle, engine] : engines_) {
             while (!engine.work.empty() && Step(engine)) isMoving = true;
+        }
+    }
+    WatchWaitingBatches();
+}
+
+// Nobody but the GPU itself may write into commands that wait to run.
+void KernelDriver::WatchWaitingBatches() {
+    for (auto& [handle, engine] : engines_) {
+        for (auto work = engine.work.rbegin(); work != engine.work.rend(); ++work) {
+            auto* batch = std::get_if<Batch>(&*work);
+            if (batch == nullptr) continue;
+            if (batch->words) break;
+            batch->words = WordsOfBatch(*this, batch->address);
+            watchesBatches_ = true;
+        }
+    }
+}
+
+void KernelDriver::CheckWaitingBatches() {
+    watchesBatches_ = false;
+    for (auto& [handle, engine] : engines_) {
+        for (Work& work : engine.work) {
+            auto* batch = std::get_if<Batch>(&work);
+            if (batch == nullptr || !batch->words) continue;
+            // Either may end early, in memory that was not resident.
+            const std::vector<u32> before = *std::exchange(batch->words, std::nullopt);
+            const std::vector<u32> now = WordsOfBatch(*this, batch->address);
+            const auto [inBefore, inNow] = std::ranges::mismatch(before, now);
+            if (inBefore != before.end() && inNow != now.end())
+                problems.push_back("The batch at " + Hex(batch->address) + " was changed while it waited.");
         }
     }
 }

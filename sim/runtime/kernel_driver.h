@@ -37,7 +37,8 @@ class KernelDriver final : public GpuMemory {
         u32 flags;
         bool isResident = true;
         bool hasGpuAddress = false;
-        FencePoint usableFrom{};  // on a paging fence
+        bool sharesAddress = false;  // the GPU reaches it under the processor's address
+        FencePoint usableFrom{};     // on a paging fence
     };
 
     KernelDriver();
@@ -110,6 +111,7 @@ class KernelDriver final : public GpuMemory {
     struct Batch {
         u64 address;
         u32 length;
+        std::optional<std::vector<u32>> words;  // as they were when it had to wait
     };
     struct Wait : FencePoint {};
     struct Signal : FencePoint {};
@@ -126,6 +128,7 @@ class KernelDriver final : public GpuMemory {
     };
 
     Allocation& AllocationOf(u32 handle);
+    void HandOverAddress(const Allocation& allocation);
     void FreeMemory(const Allocation& allocation);
     void ShareAddress(u32 handle, Allocation& allocation);
     u64& ValueOf(u32 fence);
@@ -140,9 +143,12 @@ class KernelDriver final : public GpuMemory {
     bool IsReached(const FencePoint& point);
     void Set(u32 fence, u64 value);
     bool Step(Engine& engine);
+    void WatchWaitingBatches();
+    void CheckWaitingBatches();
     void Apply(const ddi::GpuAddressOperation& operation);
 
     u32 lastHandle_ = 0;
+    bool watchesBatches_ = false;
     std::unordered_map<u32, Allocation> allocations_;
     std::unordered_map<u32, Fence> fences_;
     std::unordered_map<u32, PagingQueue> pagingQueues_;

@@ -11,6 +11,8 @@ u64 AddressOf(const ddi::BufferPlacement& placement) {
     return ObjectFromHandle<Resource>(placement.resource).GpuAddress() + placement.offset;
 }
 
+constexpr u64 LongestAtomicCopy = 2 * sizeof(CmdMemoryAtomic) + 2 * sizeof(CmdRegisterCopy);
+
 void EmitAtomicCopy(CommandBuffer& buffer, const HardwareSwitches& switches, u64 destination, u64 source,
                     u64 size) {
     constexpr u32 Read = Register::General(4), Written = Register::General(0);
@@ -31,15 +33,16 @@ void WriteBufferImmediate(CommandList& list, u32 count, const ddi::ImmediateWrit
                           const ddi::ImmediateWriteMode* modes) {
     constexpr u64 LowestAddress = 256;  // what lies below is no buffer
     if (count == 0 || writes == nullptr) return;
-    CommandBuffer& buffer = list.GetCurrentCommandBuffer();
+    CommandBuffer* buffer = &list.GetCurrentCommandBuffer();
     for (u32 i = 0; i < count; ++i) {
         const auto& [address, value] = writes[i];
         if (address < LowestAddress) continue;
         if (modes != nullptr && modes[i] == ddi::ImmediateWriteMode::MarkerOut) {
-            new (buffer) CmdMemoryAtomic{
+            buffer = &list.GetPipelinedCommandBuffer();
+            new (*buffer) CmdMemoryAtomic{
                 .header = CmdMemoryAtomic::WriteWhenFinished, .destination = address, .operands = {value}};
         } else {
-            new (buffer) CmdMemoryWrite{.destination = address, .value = value};
+            new (*buffer) CmdMemoryWrite{.destination = address, .value = value};
         }
     }
 }
@@ -48,7 +51,10 @@ void AtomicCopyBuffer(CommandList& list, ddi::BufferPlacement destination, ddi::
                       u64 size) {
     const u64 to = AddressOf(destination), from = AddressOf(source);
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
-    if (list.state.isPredicated) new (buffer) CmdSetPredicate{CmdSetPredicate::On};
+    if (list.state.isPredicated) {
+        buffer.MakeRoom(LongestAtomicCopy + 2 * sizeof(CmdSetPredicate));
+        new (buffer) CmdSetPredicate{CmdSetPredicate::On};
+    }
     EmitAtomicCopy(buffer, list.device.switches, to, from, size);
     if (list.state.isPredicated) new (buffer) CmdSetPredicate{CmdSetPredicate::Off};
 }

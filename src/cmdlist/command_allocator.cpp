@@ -1,5 +1,7 @@
 #include "cmdlist/command_allocator.h"
 
+#include "cmdlist/command_list.h"
+
 namespace BRIVO {
 
 CommandAllocator::CommandAllocator(const RuntimeMemory& memory)
@@ -13,6 +15,18 @@ CommandAllocator::CommandAllocator(const RuntimeMemory& memory)
       generatedCommands(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer),
       vertices(memory, MemoryKind::Buffer, MemoryUsage::VertexBuffer),
       timestamps(memory, MemoryKind::Buffer, MemoryUsage::Timestamps) {}
+
+CommandAllocator::~CommandAllocator() {
+    while (!openLists_.empty()) openLists_.back()->Abandon();
+}
+
+void CommandAllocator::Attach(CommandList& list) {
+    openLists_.push_back(&list);
+}
+
+void CommandAllocator::Detach(CommandList& list) noexcept {
+    std::erase(openLists_, &list);
+}
 
 std::array<GpuPool*, 10> CommandAllocator::Pools() {
     return {&commands,      &surfaceStates, &dynamicState,      &constants, &pushConstants,

@@ -8,16 +8,25 @@
 
 namespace BRIVO {
 
-void ListMemory::Initialize(CommandAllocator& allocator) {
-    surfaceStates.Initialize(allocator.surfaceStates);
-    timestamps.Initialize(allocator.timestamps);
-    dynamicState.Initialize(allocator.dynamicState);
-    constants.Initialize(allocator.constants);
-    pushConstants.Initialize(allocator.pushConstants);
-    rootArguments.Initialize(allocator.rootArguments);
-    rootValues.Initialize(allocator.rootValues);
-    generatedCommands.Initialize(allocator.generatedCommands);
-    vertices.Initialize(allocator.vertices);
+namespace {
+
+struct AbandonList {
+    void operator()(CommandList* list) const { list->Abandon(); }
+};
+using Abandoner = std::unique_ptr<CommandList, AbandonList>;
+
+}  // namespace
+
+void ListMemory::Initialize(CommandAllocator& allocator, ResidencyValue& residency) {
+    surfaceStates.Initialize(allocator.surfaceStates, &residency);
+    timestamps.Initialize(allocator.timestamps, &residency);
+    dynamicState.Initialize(allocator.dynamicState, &residency);
+    constants.Initialize(allocator.constants, &residency);
+    pushConstants.Initialize(allocator.pushConstants, &residency);
+    rootArguments.Initialize(allocator.rootArguments, &residency);
+    rootValues.Initialize(allocator.rootValues, &residency);
+    generatedCommands.Initialize(allocator.generatedCommands, &residency);
+    vertices.Initialize(allocator.vertices, &residency);
 }
 
 void ListMemory::Release() noexcept {
@@ -33,31 +42,28 @@ CommandList::CommandList(const ListObject& object, CommandAllocator* allocator) 
     if (allocator != nullptr) Reset(*allocator);
 }
 
-void CommandList::Clear() noexcept {
-    isOpen_ = false;
+void CommandList::Abandon() noexcept {
+    if (!std::exchange(isOpen_, false)) return;
     streams.Release();
     memory.Release();
+    allocator_->Detach(*this);
 }
 
 void CommandList::Reset(CommandAllocator& allocator) {
-    // A list that cannot start holds no memory.
-    struct Closer {
-        CommandList& list;
-        ~Closer() {
-            if (!list.isOpen_) list.Clear();
-        }
-    } const closer{*this};
-
-    if (isOpen_) Clear();
+    Abandon();
     batch_ = {};
     state = {};
     if (allocator_ != &allocator) {
-        streams.Initialize(allocator.commands);
-        memory.Initialize(allocator);
+        streams.Initialize(allocator.commands, state.residency);
+        memory.Initialize(allocator, state.residency);
         allocator_ = &allocator;
     }
+    allocator.Attach(*this);
+    isOpen_ = true;
+    Abandoner unlessStarted(this);
     EmitPreamble();
-    isOpen_ = hasBeenOpen_ = true;
+    unlessStarted.release();
+    hasBeenOpen_ = true;
 }
 
 void CommandList::EmitPreamble() {
@@ -79,14 +85,20 @@ void CommandList::FlushForInstrumentation() {
     new (streams[BufferKind::Graphics]) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
 }
 
-void CommandList::Close() {
+// The next list finds the GPU as this one did.
+void CommandList::EmitClosingCommands() {
     if (state.isProtected) SetProtectedSession(*this, 0);
     EmitCloseComputeState(*this);
     RestoreSamplePositions(*this);
+    if (state.mustEndInGraphics) SwitchCommandBuffer(BufferKind::Graphics);
     if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();
     EndMarkerTiming(*this);
+}
+
+void CommandList::Close() {
+    const Abandoner atTheEnd(this);
+    EmitClosingCommands();
     batch_ = streams.Finish();
-    Clear();
 }
 
 }  // namespace BRIVO

@@ -25,7 +25,7 @@ struct ListMemory {
     ChunkArena generatedCommands;
     ChunkArena vertices;
 
-    void Initialize(CommandAllocator& allocator);
+    void Initialize(CommandAllocator& allocator, ResidencyValue& residency);
     void Release() noexcept;
 };
 
@@ -33,14 +33,23 @@ struct ListMemory {
 // type of its own, beside the functions that use it.
 struct RecordingState {
     DirtyFlags dirty;
-    const PipelineState* pipeline = nullptr;  // the application's, of either kind
+    const PipelineState* pipeline = nullptr;          // the application's, of either kind
+    const PipelineState* graphicsPipeline = nullptr;  // the last one, also while a compute one is bound
+    PipelineSelectRecord computeMode = ComputeMode;   // that of the last compute pipeline state
     PipelineSelection selection;
     BoundHeaps heaps{};
+    bool areHeapsSaved = false;  // setting the same ones again writes nothing
     RootArguments rootArguments[2] = {RootArguments(Dirty::GraphicsArguments),  // by PipelineKind
                                       RootArguments(Dirty::ComputeArguments)};
     DispatchState dispatches;
     u64 dispatchCount = 0;  // counted only for the instrumentation tool
 
+    ResidencyValue residency;  // the queue waits for it; the list's own memory is counted in as it is taken
+
+    // Raise it with a change of graphics state that is undone for the next list. Close then selects the
+    // graphics buffer, in which the undoing may still wait to run.
+    bool mustEndInGraphics = false;
+    bool hasStageDataOfBuiltIns = false;  // no draw has divided the on-chip memory otherwise since
     bool hasCustomSamplePositions = false;
     bool isProtected = false;
     bool isPredicated = false;
@@ -57,18 +66,22 @@ class CommandList : public ListObject {
   public:
     // A list that comes with an allocator is open, others are closed.
     explicit CommandList(const ListObject& object, CommandAllocator* allocator = nullptr);
+    ~CommandList() { Abandon(); }
 
     // Starts a new recording. The list stays closed when that fails.
     void Reset(CommandAllocator& allocator);
+    // The list is closed and empty when that fails.
     void Close();
+    // Ends an open recording without keeping anything of it, and gives the allocator its memory back.
+    void Abandon() noexcept;
     bool IsOpen() const { return isOpen_; }
     bool HasBeenOpen() const { return hasBeenOpen_; }
     // What the last closed recording left.
     const RecordedBatch& Batch() const { return batch_; }
 
-    // Selects the buffer that gets what is recorded next.
+    // Selects the buffer that gets what is recorded next, with the pipeline that its sort of work runs in.
     void SwitchCommandBuffer(BufferKind kind) {
-        if (streams.Selected() == &streams[kind]) [[likely]]
+        if (streams.IsSelected(kind)) [[likely]]
             return;
         EmitBufferSwitchSync(*this, kind);
         streams.Select(kind);
@@ -79,17 +92,22 @@ class CommandList : public ListObject {
             SwitchCommandBuffer(BufferKind::Graphics);
         return *streams.Selected();
     }
+    // The same for commands that the copy engine does not know.
+    CommandBuffer& GetPipelinedCommandBuffer() {
+        if (streams.IsSelected(BufferKind::Copy)) SwitchCommandBuffer(BufferKind::Graphics);
+        return GetCurrentCommandBuffer();
+    }
 
     CommandStreams streams;
     ListMemory memory;
     RecordingState state;
 
   private:
-    void Clear() noexcept;
     void EmitPreamble();
+    void EmitClosingCommands();
     void FlushForInstrumentation();
 
-    const CommandAllocator* allocator_ = nullptr;  // the last one; it may be gone when the list is closed
+    CommandAllocator* allocator_ = nullptr;  // the last one; it may be gone when the list is closed
     RecordedBatch batch_;
     bool isOpen_ = false;
     bool hasBeenOpen_ = false;

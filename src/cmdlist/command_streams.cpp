@@ -10,6 +10,7 @@ void RecordedBatch::Append(const RecordedBatch& next) {
     } else {
         ::new (link) CmdBatchJump{.target = next.address};
         link = next.link;
+        needsCopyEngine |= next.needsCopyEngine;
     }
 }
 
@@ -18,11 +19,12 @@ void RecordedBatch::End() const {
     ::new (link) CmdBatchEnd;
 }
 
-CommandStreams::CommandStreams() : runs_{StartOfRun(0), StartOfRun(1), StartOfRun(2), StartOfRun(3)} {}
+CommandStreams::CommandStreams()
+    : runs_{StartOfRun(0), StartOfRun(1), StartOfRun(2), StartOfRun(3), StartOfRun(4)} {}
 
-void CommandStreams::Initialize(GpuPool& pool) {
+void CommandStreams::Initialize(GpuPool& pool, ResidencyValue& residency) {
     assert(selected_ == nullptr && "nothing is being recorded");
-    for (CommandBuffer& buffer : buffers_) buffer.Initialize(pool);
+    for (CommandBuffer& buffer : buffers_) buffer.Initialize(pool, &residency);
 }
 
 void CommandStreams::Release() noexcept {
@@ -53,7 +55,8 @@ void CommandStreams::EndRun() {
     const std::size_t kind = static_cast<std::size_t>(selected_ - buffers_.data());
     BatchSegment& run = runs_[kind];
     run.Settle();
-    batch_.Append({run.GpuAddress(), run.FirstLength(), static_cast<BufferKind>(kind), run.Link()});
+    batch_.Append({run.GpuAddress(), run.FirstLength(), static_cast<BufferKind>(kind),
+                   IsSelected(BufferKind::Copy), run.Link()});
     run = StartOfRun(kind);
 }
 

@@ -11,16 +11,18 @@ enum class BufferKind : u32 {
     Graphics,         // draws and their state
     Compute,          // dispatches
     BuiltIn,          // copies, clears, resolves
+    Copy,             // for the copy engine, which queues have no context for: no entry selects it
     MachineLearning,  // the dispatches of meta-commands
 };
-inline constexpr std::size_t BufferKinds = 4;
+inline constexpr std::size_t BufferKinds = 5;
 
 // Commands as queues hand them to the GPU.
 struct RecordedBatch {
     u64 address = 0;
     u32 length = 0;  // up to the first jump
     BufferKind firstKind{};
-    void* link = nullptr;  // where the commands end: room for a CmdBatchJump
+    bool needsCopyEngine = false;  // for a part of it
+    void* link = nullptr;          // where the commands end: room for a CmdBatchJump
 
     explicit operator bool() const { return link != nullptr; }
     // Lets `next` follow. The end must be written again.
@@ -29,18 +31,20 @@ struct RecordedBatch {
 };
 
 // The buffers of a list, and the order in which the GPU runs what is in them: that in which they were
-// selected. What is written to another buffer than the selected one runs when that one is next selected.
+// selected. What is written to another buffer than the selected one runs when that one is next selected, and
+// never if it is not.
 class CommandStreams {
   public:
     CommandStreams();
 
-    void Initialize(GpuPool& pool);
+    void Initialize(GpuPool& pool, ResidencyValue& residency);
     // Gives back the memory and what was recorded into it.
     void Release() noexcept;
 
     CommandBuffer& operator[](BufferKind kind) { return buffers_[static_cast<u32>(kind)]; }
     // Null until one is selected.
     CommandBuffer* Selected() const { return selected_; }
+    bool IsSelected(BufferKind kind) const { return selected_ == &buffers_[static_cast<u32>(kind)]; }
     void Select(BufferKind kind);
     // Ends the recording. Empty when no buffer was ever selected.
     RecordedBatch Finish();

@@ -24,14 +24,17 @@ void SetViewHeap(CmdStateBases& bases, const InternalBuffer& storage) {
 }  // namespace
 
 void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const* heaps) {
-    if (count == 0) return;
+    RecordingState& state = list.state;
+    if (count == 0) {
+        state.areHeapsSaved = false;
+        return;
+    }
     BoundHeaps bound{};
     for (const HandleRecord* handle : std::span(Require(heaps), count)) {
         const auto& heap = ObjectFromHandle<const DescriptorHeap>(handle);
         bound[heap.Type()] = &heap;
     }
-    RecordingState& state = list.state;
-    if (bound == state.heaps) return;
+    if (state.areHeapsSaved && bound == state.heaps) return;
 
     const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
@@ -45,13 +48,14 @@ void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const*
         SetViewHeap(bases, views->Storage());
     new (buffer) CmdStateBases(bases);
 
-    const bool isForKernels = &buffer == &list.streams[BufferKind::Compute] ||
-                              &buffer == &list.streams[BufferKind::MachineLearning];
+    const bool isForKernels =
+        list.streams.IsSelected(BufferKind::Compute) || list.streams.IsSelected(BufferKind::MachineLearning);
     u32 flags = CmdPipeFlush::StateInvalidate | CmdPipeFlush::TextureInvalidate;
     if (switches.stallOnHeapChange && isForKernels) flags |= CmdPipeFlush::Stall;
     new (buffer) CmdPipeFlush{.flags = flags};
 
     state.heaps = bound;
+    state.areHeapsSaved = true;
     state.dirty.Set(Dirty::GraphicsArguments | Dirty::ComputeArguments);
 }
 

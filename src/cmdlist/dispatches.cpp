@@ -34,27 +34,12 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
     list.state.dispatches.constants = static_cast<u32>(block.gpuAddress);
 }
 
-// The next walker starts the kernel.
-void LoadKernel(CommandList& list, const ComputeKernel& kernel) {
-    DispatchState& state = list.state.dispatches;
-    const u32 number =
-        state.kernels.EmitComputeState(kernel, {list.streams[BufferKind::Compute], list.memory.dynamicState,
-                                                list.device.switches, list.device.PostSyncAddress()});
-    state.walker.Set(CmdComputeWalker::Kernel, number);
-}
-
 [[gnu::noinline]] void ApplyPipelineState(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
-    const HardwareSwitches& switches = list.device.switches;
-    DirtyFlags& dirty = list.state.dirty;
-    // Should memory run out, nobody takes the halves of two pipelines for one.
-    dirty.Set(Dirty::ComputeKernel);
-    const bool isNewMode =
-        list.state.selection.SelectPipeline(pipeline.mode, list.streams[BufferKind::Compute], switches);
-    if (isNewMode || dirty.Any(Dirty::ComputeStateLost)) state.kernels.Forget();
+    const u32 number = LoadComputeKernel(list, pipeline.kernel, pipeline.mode);
     state.pipeline = &pipeline;
     state.walker = pipeline.kernel.walker;
-    LoadKernel(list, pipeline.kernel);
+    state.walker.Set(CmdComputeWalker::Kernel, number);
     EmitComputeRootArguments(list, pipeline.constants);
 }
 
@@ -84,20 +69,38 @@ void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline)
     // Earlier dispatches keep their kernel, and the next one starts again with the pipeline's.
     ComputeKernel substitute = pipeline.kernel;
     substitute.descriptor.Set(KernelDescriptor::Code, start);
-    list.state.dirty.Set(Dirty::ComputeKernel);
-    LoadKernel(list, substitute);
+    const u32 kernel = LoadComputeKernel(list, substitute, pipeline.mode);
+    list.state.dispatches.walker.Set(CmdComputeWalker::Kernel, kernel);
 }
 
 }  // namespace
 
-void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
+u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel, const PipelineSelectRecord& mode) {
+    DirtyFlags& dirty = list.state.dirty;
+    LoadedKernels& kernels = list.state.dispatches.kernels;
+    // First: should memory run out, nobody takes the halves of two kernels for one.
+    dirty.Set(Dirty::ComputeKernel);
+    CommandBuffer& buffer = EnterComputeBuffer(list, mode);
+    if (dirty.Any(Dirty::ComputeStateLost)) kernels.Forget();
+    dirty.Clear(Dirty::ComputeStateLost);
+    return kernels.EmitComputeState(
+        kernel, {buffer, list.memory.dynamicState, list.device.switches, list.device.PostSyncAddress()});
+}
+
+const ComputePipelineState* PrepareDispatch(CommandList& list) {
     const PipelineState* bound = list.state.pipeline;
-    if (bound == nullptr || bound->mode.kind != PipelineKind::Compute) return;
-    if (x == 0 || y == 0 || z == 0) return;
+    if (bound == nullptr || bound->mode.kind != PipelineKind::Compute) return nullptr;
     const auto& pipeline = static_cast<const ComputePipelineState&>(*bound);
     list.SwitchCommandBuffer(BufferKind::Compute);
-
     if (list.state.dirty.Any(ReadByDispatches)) FlushDispatchState(list, pipeline);
+    return &pipeline;
+}
+
+[[gnu::flatten]] void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
+    if (x == 0 || y == 0 || z == 0) return;
+    const ComputePipelineState* prepared = PrepareDispatch(list);
+    if (prepared == nullptr) return;
+    const ComputePipelineState& pipeline = *prepared;
     if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
         Instrument(list, pipeline);
 

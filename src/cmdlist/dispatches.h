@@ -16,6 +16,15 @@ struct DispatchState {
     u32 constants = 0;
 };
 
+// Enters the compute buffer and loads a kernel, also one of the driver's own. Returns the number by which a
+// walker starts it. The application's next dispatch loads its own kernel and constants again.
+u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel,
+                      const PipelineSelectRecord& mode = ComputeMode);
+
+// Enters the compute buffer and brings pipeline, kernel and constants up to date: `DispatchState::walker` can
+// be written. Returns the pipeline state that it runs; null, with nothing done, when no compute one is bound.
+const ComputePipelineState* PrepareDispatch(CommandList& list);
+
 void Dispatch(CommandList& list, u32 x, u32 y, u32 z);
 
 // Neither mesh shaders nor rays are run; the calls only begin their sort of work.

@@ -58,6 +58,9 @@ struct ObjectCall<void (*)(Object&, Parameters...)> {
 template <auto Work, auto Find, auto Report>
 inline constexpr auto ObjectEntry = &ObjectCall<decltype(Work)>::template Run<Work, Find, Report>;
 
+inline ListObject& ListObjectFromHandle(const HandleRecord* handle) {
+    return ObjectFromHandle<ListObject>(handle);
+}
 // Bundles have handles of the same kind; here they are refused.
 inline CommandList& ListFromHandle(const HandleRecord* handle) {
     ListObject& object = ObjectFromHandle<ListObject>(handle);
@@ -69,6 +72,10 @@ inline CommandList& OpenListFromHandle(const HandleRecord* handle) {
     if (!list.IsOpen()) throw Exception(E_INVALIDARG);
     return list;
 }
+
+// An entry that takes lists and bundles alike.
+template <auto Work>
+inline constexpr auto ListObjectEntry = ObjectEntry<Work, ListObjectFromHandle, ReportCommandListError>;
 
 // An entry that takes lists in any state.
 template <auto Work>

@@ -6,16 +6,20 @@ void IgnoreCall(CommandList&) {}
 
 void IgnoreBundledCall(Bundle&) {}
 
+void CheckHandleOnly(ListObject&) {}
+
 void SetPipelineState1(CommandList&, const HandleRecord* stateObject) {
     Require(stateObject);
 }
 
-void EnsureCommandBufferSelected(CommandList& list, const void* session) {
+void EnsureCommandBufferSelected(ListObject& object, const void* session) {
     Require(session);
-    list.GetCurrentCommandBuffer();
+    if (object.type != ddi::CommandListType::Commands) return;
+    auto& list = static_cast<CommandList&>(object);
+    if (list.IsOpen()) list.GetPipelinedCommandBuffer();
 }
 
-void EnsureCommandBufferSelectedWithFlags(CommandList& list, const void* session, u32) {
+void EnsureCommandBufferSelectedWithFlags(ListObject& list, const void* session, u32) {
     EnsureCommandBufferSelected(list, session);
 }
 

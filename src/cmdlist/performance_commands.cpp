@@ -6,20 +6,14 @@ namespace {
 
 using siblings::PerformanceCommand;
 
-BufferKind BufferOf(PerformanceCommand::Engine engine) {
-    return engine == PerformanceCommand::Compute ? BufferKind::Compute : BufferKind::Graphics;
-}
-
-// Has the module write its commands at the list's end.
+// Has the module write its commands into the selected buffer. A switch would be measured with the work.
 void Emit(CommandList& list, PerformanceCommand command) {
     const siblings::PerformanceEntries& module = list.device.performance.Module();
     command.context = list.device.performance.Context();
     if (module.GetCommandSize == nullptr || module.GetCommandSize(&command, &command.size) != 0)
         throw Exception(E_FAIL);
 
-    const BufferKind buffer = BufferOf(command.engine);
-    list.SwitchCommandBuffer(buffer);
-    command.commands = list.streams[buffer].Take(command.size);
+    command.commands = list.GetCurrentCommandBuffer().Take(command.size);
     if (module.WriteCommands == nullptr || module.WriteCommands(&command) != 0) {
         // The space stays in the stream, with commands that do nothing.
         std::memset(command.commands, 0, command.size);
@@ -46,12 +40,14 @@ void EmitMarkerData(CommandList& list, const u32 (&data)[6]) {
         .markerData = {.value = WithoutLowBits(data[5])}};
     for (std::size_t i = 0; i < std::size(command.markerData.bytes); ++i)
         command.markerData.bytes[i] = static_cast<u8>(data[i]);
+    if (command.engine == PerformanceCommand::Compute) list.SwitchCommandBuffer(BufferKind::Compute);
     Emit(list, command);
 }
 
 void EmitQuery(CommandList& list, const PerformanceCounterBuffer& queries, const u32* index, u8 phase) {
     if (Check(list, index) >= queries.count) throw Exception(E_INVALIDARG);
-    const bool isCompute = list.streams.Selected() == &list.streams[BufferKind::Compute];
+    const bool isCompute = list.streams.IsSelected(BufferKind::Compute);
+    if (!isCompute) list.SwitchCommandBuffer(BufferKind::Graphics);
     Emit(list, {.kind = PerformanceCommand::Query,
                 .engine = isCompute ? PerformanceCommand::Compute : PerformanceCommand::Graphics,
                 .query = {queries.Memory(), *index, list.state.performanceMarker, phase}});
@@ -105,6 +101,7 @@ void CopyIhvQueryHeapData(CommandList& list, const siblings::PerformanceCopy* co
         .copy = {.source = ObjectFromHandle<PerformanceCounterBuffer>(copy->source).Memory(),
                  .destination = ObjectFromHandle<PerformanceCounterBuffer>(copy->destination).Memory()}};
     std::copy(std::begin(copy->arguments), std::end(copy->arguments), command.copy.arguments);
+    list.SwitchCommandBuffer(BufferKind::Graphics);
     Emit(list, command);
 }
 

@@ -5,9 +5,15 @@
 namespace BRIVO {
 
 void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
-    list.state.pipeline = &pipeline;
-    list.state.dirty.Set(pipeline.mode.kind == PipelineKind::Compute ? Dirty::ComputePipeline
-                                                                     : Dirty::GraphicsPipeline);
+    RecordingState& state = list.state;
+    state.pipeline = &pipeline;
+    if (pipeline.mode.kind == PipelineKind::Compute) {
+        state.computeMode = pipeline.mode;
+        state.dirty.Set(Dirty::ComputePipeline);
+    } else {
+        state.graphicsPipeline = &pipeline;
+        state.dirty.Set(Dirty::GraphicsPipeline);
+    }
 }
 
 void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
@@ -19,18 +25,32 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
         case BufferKind::Graphics:
             state.selection.SelectPipeline(GraphicsMode, buffer, switches);
             state.dirty.Set(DisturbedByOtherWork);
+            state.hasStageDataOfBuiltIns = false;
             break;
         case BufferKind::BuiltIn:
             state.selection.SelectPipeline(GraphicsMode, buffer, switches);
-            EmitStageDataAllocation(buffer, switches);
+            // Also behind dispatches and at a list's start: the share of the last draw is still in force.
+            if (!state.hasStageDataOfBuiltIns) EmitStageDataAllocation(buffer, switches);
+            state.hasStageDataOfBuiltIns = true;
             break;
-        case BufferKind::Compute:  // each dispatch selects the mode that its kernel wants
+        case BufferKind::Compute:
+            state.selection.SelectPipeline(state.computeMode, buffer, switches);
             state.dirty.Set(Dirty::ComputeStateLost);
+            break;
+        case BufferKind::Copy:  // that engine has no pipelines
             break;
         case BufferKind::MachineLearning:
             state.selection.SelectPipeline(ComputeMode, buffer, switches);
             break;
     }
+}
+
+CommandBuffer& EnterComputeBuffer(CommandList& list, const PipelineSelectRecord& mode) {
+    list.SwitchCommandBuffer(BufferKind::Compute);
+    CommandBuffer& buffer = list.streams[BufferKind::Compute];
+    if (list.state.selection.SelectPipeline(mode, buffer, list.device.switches))
+        list.state.dirty.Set(Dirty::ComputeStateLost);
+    return buffer;
 }
 
 void EmitCloseComputeState(CommandList& list) {

@@ -14,6 +14,8 @@ void SetPipelineState(CommandList& list, const PipelineState& pipeline);
 
 // Written behind what the selected buffer holds, before `next` is selected.
 void EmitBufferSwitchSync(CommandList& list, BufferKind next);
+// Selects the compute buffer, and the compute pipeline in the mode that a kernel wants.
+CommandBuffer& EnterComputeBuffer(CommandList& list, const PipelineSelectRecord& mode = ComputeMode);
 // Written at the end of a list: the next one finds the GPU as this one did.
 void EmitCloseComputeState(CommandList& list);
 

@@ -7,6 +7,9 @@
 namespace BRIVO {
 
 void RootArguments::StartWith(const RootSignature& signature, ChunkArena& memory, DirtyFlags& dirty) {
+    // Should memory run out, arguments of the new signature must not go where those of the old one lie.
+    signature_ = nullptr;
+    values_ = {};
     const u32 size = signature.ArgumentBytes();
     values_ = {memory.Reserve(size, 32).cpu, size};
     std::ranges::fill(values_, u8{0});

@@ -48,6 +48,7 @@ CmdSamplePattern PatternWith(std::span<const u8> places, const ddi::SamplePositi
 
 void SetSamplePositions(CommandList& list, u32 samplesPerPixel, u32, const ddi::SamplePosition* positions) {
     list.state.hasCustomSamplePositions = samplesPerPixel != 0;
+    list.state.mustEndInGraphics |= list.state.hasCustomSamplePositions;
     CommandBuffer& buffer = list.streams[BufferKind::Graphics];
     if (samplesPerPixel == 0) {
         new (buffer) CmdSamplePattern;
@@ -57,11 +58,7 @@ void SetSamplePositions(CommandList& list, u32 samplesPerPixel, u32, const ddi::
 }
 
 void RestoreSamplePositions(CommandList& list) {
-    if (!list.state.hasCustomSamplePositions) return;
-    // Behind the custom positions, which may stand in this buffer and have yet to run.
-    list.SwitchCommandBuffer(BufferKind::Graphics);
-    new (list.streams[BufferKind::Graphics]) CmdSamplePattern;
-    list.state.hasCustomSamplePositions = false;
+    if (list.state.hasCustomSamplePositions) SetSamplePositions(list, 0, 0, nullptr);
 }
 
 }  // namespace BRIVO

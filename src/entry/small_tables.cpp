@@ -47,14 +47,14 @@ const Slot ProtectedSessions[] = {
     {1, "CreateProtectedSessionStub", Entry<NotForVideo, Return, CreateProtectedSessionStub>},
     {2, "DestroyProtectedSessionStub", Entry<NotForVideo, Report, DestroyProtectedSessionStub>},
     {3, "FillProtectedSessionSupportFlags", Entry<NotForVideo, Drop, FillProtectedSessionSupportFlags>},
-    {4, "EnsureCommandBufferSelectedWithFlags", RecordingEntry<EnsureCommandBufferSelectedWithFlags>},
-    {5, "EnsureCommandBufferSelected", RecordingEntry<EnsureCommandBufferSelected>},
+    {4, "EnsureCommandBufferSelectedWithFlags", ListObjectEntry<EnsureCommandBufferSelectedWithFlags>},
+    {5, "EnsureCommandBufferSelected", ListObjectEntry<EnsureCommandBufferSelected>},
     {6, "ProtectedSessionQueryStub", Entry<NotForVideo, Drop, ProtectedSessionQueryStub>},
 };
 
 const Slot CommandListExtras[] = {
-    {0, "NoOpTable20Entry0", CommandListEntry<IgnoreCall>},
-    {1, "NoOpTable20Entry1", CommandListEntry<IgnoreCall>},
+    {0, "NoOpTable20Entry0", ListObjectEntry<CheckHandleOnly>},
+    {1, "NoOpTable20Entry1", ListObjectEntry<CheckHandleOnly>},
 };
 // clang-format on
 

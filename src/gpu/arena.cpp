@@ -7,9 +7,9 @@
 
 namespace BRIVO {
 
-void ChunkArena::Initialize(GpuPool& pool) {
+void ChunkArena::Initialize(GpuPool& pool, ResidencyValue* residency) {
     Release();
-    chain_.Initialize(pool);
+    chain_.Initialize(pool, residency);
 }
 
 void ChunkArena::Release() noexcept {
@@ -37,9 +37,9 @@ constexpr u64 MostSurfaceStates = 0x100000;
 
 }  // namespace
 
-void StateHeap::Initialize(GpuPool& pool) {
+void StateHeap::Initialize(GpuPool& pool, ResidencyValue* residency) {
     Release();
-    chain_.Initialize(pool);
+    chain_.Initialize(pool, residency);
 }
 
 void StateHeap::Release() noexcept {

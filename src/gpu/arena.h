@@ -23,7 +23,7 @@ class ChunkArena {
   public:
     explicit ChunkArena(const ArenaPolicy& policy = DoublingArena) : policy_(policy) {}
 
-    void Initialize(GpuPool& pool);
+    void Initialize(GpuPool& pool, ResidencyValue* residency = nullptr);
     void Release() noexcept;
 
     // `alignment` is a power of two.
@@ -56,7 +56,7 @@ class StateHeap {
   public:
     static constexpr u32 SurfaceStateSize = 64;
 
-    void Initialize(GpuPool& pool);
+    void Initialize(GpuPool& pool, ResidencyValue* residency = nullptr);
     void Release() noexcept;
 
     // Makes sure that the next reservations, up to these sizes in all, lie in one chunk. True when that is

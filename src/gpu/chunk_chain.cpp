@@ -25,7 +25,9 @@ const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth)
         const InternalBuffer* larger = pool_->AllocateBlock(growth.NextSize(needed, next.block->size));
         pool_->Free(std::exchange(next.block, larger));
     }
-    return *chunks_[current_++].block;
+    const InternalBuffer& block = *chunks_[current_++].block;
+    if (residency_ != nullptr) residency_->Include(block);
+    return block;
 }
 
 void ChunkChain::FreeFirst() {

@@ -45,9 +45,11 @@ class ChunkChain {
     ChunkChain(const ChunkChain&) = delete;
     ChunkChain& operator=(const ChunkChain&) = delete;
 
-    void Initialize(GpuPool& pool) {
+    // Every chunk raises `residency`, if there is one.
+    void Initialize(GpuPool& pool, ResidencyValue* residency) {
         Release();
         pool_ = &pool;
+        residency_ = residency;
     }
     // Returns the blocks to the pool.
     void Release() noexcept;
@@ -66,6 +68,7 @@ class ChunkChain {
 
   private:
     GpuPool* pool_ = nullptr;
+    ResidencyValue* residency_ = nullptr;
     std::vector<Chunk> chunks_;
     u32 current_ = 0;
 };

@@ -12,9 +12,9 @@ constexpr u64 Tail = 4096 + 2 * sizeof(CmdBatchJump);
 
 }  // namespace
 
-void CommandBuffer::Initialize(GpuPool& pool) {
+void CommandBuffer::Initialize(GpuPool& pool, ResidencyValue* residency) {
     Release();
-    chain_.Initialize(pool);
+    chain_.Initialize(pool, residency);
 }
 
 void CommandBuffer::Release() noexcept {

@@ -13,15 +13,20 @@ namespace BRIVO {
 class CommandBuffer {
   public:
     // Gives the memory back and starts an empty stream over `pool`.
-    void Initialize(GpuPool& pool);
+    void Initialize(GpuPool& pool, ResidencyValue* residency = nullptr);
     void Release() noexcept;
     bool IsEmpty() const { return base_ == nullptr; }
     // Starts again in the memory that there is. The GPU must be done with it.
     void Rewind();
 
-    void* Take(u64 size) {
+    // The next `size` bytes come without a jump between them. Commands under a predicate need that: a false
+    // one would turn the jump off too.
+    void MakeRoom(u64 size) {
         if (used_ + size > limit_) [[unlikely]]
             Grow(size);
+    }
+    void* Take(u64 size) {
+        MakeRoom(size);
         u8* taken = base_ + used_;
         used_ += size;
         return taken;

@@ -135,7 +135,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsa
         buffer.gpuAddress = reinterpret_cast<u64>(buffer.cpuAddress);
     }
     buffer.gpuAddress -= WindowOf(memory, kind).base;
-    if (row.resident) OrOutOfMemory(memory.MakeResident(buffer.allocation));
+    if (row.resident) OrOutOfMemory(memory.MakeResident(buffer.allocation, &buffer.pagingFenceValue));
     if (row.cpuVisible && buffer.cpuAddress == nullptr) Lock(memory, buffer);
 }
 

@@ -31,6 +31,15 @@ struct InternalBuffer {
     u64 size = 0;  // never less than was asked for
     siblings::SkmResourceInfo* layout = nullptr;
     u8* systemMemory = nullptr;
+    u64 pagingFenceValue = 0;  // from which on it is resident
+};
+
+// The value of the device's paging fence from which on all of some allocations are resident.
+struct ResidencyValue {
+    u64 value = 0;
+    void Include(const InternalBuffer& buffer) {
+        if (buffer.pagingFenceValue > value) value = buffer.pagingFenceValue;
+    }
 };
 
 struct InternalBufferDeleter {

@@ -88,12 +88,10 @@ HRESULT RuntimeMemory::MapGpuAddress(ddi::MapGpuAddressArguments* request) const
     return FinishPaging(result, request->pagingFenceValue);
 }
 
-HRESULT RuntimeMemory::MakeResident(u32 allocation) const {
+HRESULT RuntimeMemory::MakeResident(u32 allocation, u64* pagingFenceValue) const {
     ddi::MakeResidentArguments request{.pagingQueue = PagingQueue(), .count = 1, .allocations = &allocation};
     const HRESULT result = Kernel().MakeResident(RuntimeDevice(), &request);
-    u64 last = lastPagingFenceValue_;
-    while (last < request.pagingFenceValue &&
-           !lastPagingFenceValue_.compare_exchange_weak(last, request.pagingFenceValue)) {}
+    *pagingFenceValue = request.pagingFenceValue;
     return FinishPaging(result, request.pagingFenceValue);
 }
 

@@ -42,7 +42,7 @@ class RuntimeMemory {
     HRESULT Unlock(u32 allocation) const;
     // Address and paging fence value are in `request` afterwards. The paging queue is filled in here.
     [[nodiscard]] HRESULT MapGpuAddress(ddi::MapGpuAddressArguments* request) const;
-    [[nodiscard]] HRESULT MakeResident(u32 allocation) const;
+    [[nodiscard]] HRESULT MakeResident(u32 allocation, u64* pagingFenceValue) const;
     HRESULT Evict(u32 allocation) const;
     HRESULT WaitForPagingFence(u64 value) const;
 
@@ -65,8 +65,6 @@ class RuntimeMemory {
     u32 PagingQueue() const { return pagingQueue_.pagingQueue; }
     u32 PagingFence() const { return pagingQueue_.fence; }
     const volatile u64* PagingFenceValue() const { return pagingQueue_.fenceValue; }
-    // The value at which all is resident that MakeResident was called for.
-    u64 LastPagingFenceValue() const { return lastPagingFenceValue_; }
 
   private:
     bool UsesCoreLayer() const { return host_.version.AllocatesThroughCoreLayer(); }
@@ -77,7 +75,6 @@ class RuntimeMemory {
     std::unique_ptr<RangeHeap> instructionHeap_;
     std::unique_ptr<RangeHeap> dynamicStateHeap_;
     ddi::CreatePagingQueueArguments pagingQueue_{};
-    mutable std::atomic<u64> lastPagingFenceValue_ = 0;
 };
 
 }  // namespace BRIVO

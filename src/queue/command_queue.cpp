@@ -1,5 +1,7 @@
 #include "queue/command_queue.h"
 
+#include <algorithm>
+
 #include "cmdlist/entry.h"
 #include "core/adapter.h"
 #include "queue/initial_state.h"
@@ -16,19 +18,18 @@ struct LinkedLists {
     RecordedBatch whole;
     const CommandList *first = nullptr, *last = nullptr;  // of those that hold commands
     bool hasMetaCommands = false;
+    u64 residencyValue = 0;
 };
 
 // The commands of all lists become one stream. What stands behind a list's last command is written anew each
 // time: the list may have run before another one, or alone.
 LinkedLists LinkCommandListChains(std::span<const HandleRecord* const> lists) {
-    for (const HandleRecord* list : lists) {
-        if (ListFromHandle(list).IsOpen()) throw Exception(E_INVALIDARG);
-    }
     LinkedLists linked;
     for (const HandleRecord* handle : lists) {
         const CommandList& list = ListFromHandle(handle);
         if (!list.Batch()) continue;
         linked.hasMetaCommands |= list.state.hasMetaCommands;
+        linked.residencyValue = std::max(linked.residencyValue, list.state.residency.value);
         linked.whole.Append(list.Batch());
         if (linked.first == nullptr) linked.first = &list;
         linked.last = &list;
@@ -44,8 +45,8 @@ CommandQueue::CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags)
       contextSavePool_(device.memory, MemoryKind::Buffer, MemoryUsage::ContextSave),
       contextSave_(contextSavePool_.TakeOwned(ContextSaveSize(device.switches))),
       internalBatch_(device),
-      context_(device, runtimeQueue, creationFlags & 1),
-      instrumentation_(device, context_) {
+      engines_(device, runtimeQueue, creationFlags & 1),
+      instrumentation_(device, engines_.ContextOf(BufferKind::Graphics)) {
     if (contextSave_) std::memset(contextSave_->cpuAddress, 0, contextSave_->size);
     ProgramInitialState();
 }
@@ -53,7 +54,8 @@ CommandQueue::CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags)
 void CommandQueue::ProgramInitialState() {
     EmitInitialState(internalBatch_.BeginInternalBatch(), device,
                      contextSave_ ? contextSave_->gpuAddress : 0);
-    internalBatch_.SubmitInternalBatch(context_, PrivateDataFor(BufferKind::Graphics));
+    internalBatch_.SubmitInternalBatch(engines_.Enter(BufferKind::Graphics),
+                                       PrivateDataFor(BufferKind::Graphics));
     internalBatch_.Wait();
 }
 
@@ -66,30 +68,58 @@ SubmitPrivateData CommandQueue::PrivateDataFor(BufferKind kind) const {
 void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
     if (performanceContext != 0 && !device.performance.CheckSubmission(performanceContext))
         performanceContext = 0;
+    Check(lists);
     instrumentation_.Announce(lists);
-    Submit(lists);
+    SubmitInOrder(lists);
     instrumentation_.Finish();
 }
 
+// Nothing of a call runs unless all of it can.
+void CommandQueue::Check(std::span<const HandleRecord* const> lists) {
+    for (const HandleRecord* handle : lists) {
+        const CommandList& list = ListFromHandle(handle);
+        if (list.IsOpen()) throw Exception(E_INVALIDARG);
+        if (list.Batch().needsCopyEngine) engines_.ContextOf(BufferKind::Copy);
+    }
+}
+
+// A list has only one end to link to the next. One that stands in the call several times is therefore
+// submitted alone each time; all others go together with their neighbours.
+void CommandQueue::SubmitInOrder(std::span<const HandleRecord* const> lists) {
+    if (lists.size() == 1) return Submit(lists);
+    sortedLists_.assign(lists.begin(), lists.end());
+    std::ranges::sort(sortedLists_);
+    const auto isRepeated = [&](const HandleRecord* list) {
+        return std::ranges::equal_range(sortedLists_, list).size() > 1;
+    };
+    while (!lists.empty()) {
+        const auto repeated = std::ranges::find_if(lists, isRepeated);
+        const std::size_t count =
+            std::max<std::size_t>(static_cast<std::size_t>(repeated - lists.begin()), 1);
+        Submit(lists.first(count));
+        lists = lists.subspan(count);
+    }
+}
+
 void CommandQueue::Submit(std::span<const HandleRecord* const> lists) {
-    const auto [whole, first, last, hasMetaCommands] = LinkCommandListChains(lists);
+    const auto [whole, first, last, hasMetaCommands, residencyValue] = LinkCommandListChains(lists);
     if (first == nullptr) return;
 
     SubmitPrivateData privateData = PrivateDataFor(whole.firstKind);
     if (hasMetaCommands) privateData.kind = SubmitPrivateData::WithMetaCommands;
     if (isMarked) privateData.flags |= SubmitPrivateData::OfMarkedQueue;
     markers_.GatherListMarkers(lists, *first, *last, device.adapter.reportsMarkers);
-    WaitForMemory();
-    context_.SubmitBatch(whole.address, whole.length, privateData, markers_);
+    EngineContext& context = engines_.Enter(whole.firstKind);
+    WaitForMemory(context, residencyValue);
+    context.SubmitBatch(whole.address, whole.length, privateData, markers_);
 }
 
-// What the driver allocated may still be on its way into the GPU's memory.
-void CommandQueue::WaitForMemory() const {
+// What the lists were recorded into may still be on its way into the GPU's memory.
+void CommandQueue::WaitForMemory(const EngineContext& context, u64 residencyValue) const {
     const RuntimeMemory& memory = device.memory;
-    const u64 value = memory.LastPagingFenceValue();
     // Others may have the kernel-mode driver raise it right now.
     const u64 reached = __atomic_load_n(memory.PagingFenceValue(), __ATOMIC_ACQUIRE);
-    if (value > reached) context_.WaitQueueFenceOnGpu(memory.PagingFence(), value);
+    if (residencyValue > reached) context.WaitQueueFenceOnGpu(memory.PagingFence(), residencyValue);
 }
 
 void ExecuteCommandLists(CommandQueue& queue, u32 count, const HandleRecord* const* lists) {

@@ -2,6 +2,7 @@
 
 #include "cmdlist/command_list.h"
 #include "queue/internal_batch.h"
+#include "queue/queue_engines.h"
 #include "queue/queue_instrumentation.h"
 
 namespace BRIVO {
@@ -12,7 +13,8 @@ class CommandQueue {
     // `runtimeQueue` is 0 when the runtime did not name the queue.
     CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags);
 
-    // Runs closed lists one after the other. None of them may still be running.
+    // Runs closed lists one after the other. One may stand there several times, but none may still be running
+    // from an earlier call: its end is written anew.
     void Execute(std::span<const HandleRecord* const> lists);
 
     // What the queue's own commands lie in.
@@ -24,17 +26,20 @@ class CommandQueue {
 
   private:
     void ProgramInitialState();
+    void Check(std::span<const HandleRecord* const> lists);
+    void SubmitInOrder(std::span<const HandleRecord* const> lists);
     void Submit(std::span<const HandleRecord* const> lists);
     SubmitPrivateData PrivateDataFor(BufferKind kind) const;
-    void WaitForMemory() const;
+    void WaitForMemory(const EngineContext& context, u64 residencyValue) const;
 
     // The GPU saves here what it interrupts. Empty where it needs no memory for that.
     GpuPool contextSavePool_;
     GpuPool::Owned contextSave_;
     InternalBatch internalBatch_;
-    EngineContext context_;
+    QueueEngines engines_;
     MarkerReport markers_;
     QueueInstrumentation instrumentation_;
+    std::vector<const HandleRecord*> sortedLists_;  // of one call; kept for its memory
 };
 
 // The entries of the queue's table

@@ -3,6 +3,8 @@
 #include "gpu/commands/graphics.h"
 #include "gpu/commands/streamer.h"
 #include "sim/gpu/field_names.h"
+#include "sim/pipelines.h"
+#include "sim/resource.h"
 #include "tests/fixture.h"
 
 namespace {
@@ -35,6 +37,47 @@ TEST_F(PipelineBinding, FollowsTheSortOfWork) {
     const auto shares = CommandsNamed("CmdStageDataVS");
     ASSERT_EQ(shares.size(), 1u);
     EXPECT_EQ(sim::Differences<BRIVO::CmdStageData>(shares[0]->dwords, {{0x78300000, 0x08000000 | 352}}), "");
+}
+
+TEST_F(PipelineBinding, GivesBuiltInWorkItsStageDataOnlyWhereDrawsMayHaveTakenIt) {
+    using enum BufferKind;
+    const sim::CommandList list = NewList();
+    for (const BufferKind kind : {BuiltIn, Compute, BuiltIn, Graphics, Compute, BuiltIn})
+        Inside(list).SwitchCommandBuffer(kind);
+    Run(list);
+    EXPECT_EQ(CommandsNamed("CmdStageDataVS").size(), 2u);
+    EXPECT_EQ(CommandsNamed("CmdPipelineSelect").size(), 4u) << "into the compute pipeline and out, twice";
+}
+
+TEST_F(PipelineBinding, HasNoContextForTheCopyEngine) {
+    const sim::CommandList ordinary = NewList(), list = NewList();
+    ordinary.WriteImmediate(app->buffer.Address(), 1);
+    ordinary.Close();
+    for (const BufferKind kind : {BufferKind::Graphics, BufferKind::Copy, BufferKind::Graphics})
+        Inside(list).SwitchCommandBuffer(kind);
+    list.Close();
+    EXPECT_THAT(app->Execute({&ordinary, &ordinary, &list}), ElementsAre(E_INVALIDARG));
+    EXPECT_EQ(app->buffer.At<u32>(), 0u);
+}
+
+// The GPU refuses a jump to the next chunk under a predicate.
+TEST_F(PipelineBinding, KeepsPredicatedCopiesInOneChunk) {
+    const sim::Resource resource(app->device, sim::DescribeBuffer(4096));
+    const sim::CommandList list = NewList();
+    Inside(list).state.isPredicated = true;
+    for (int i = 0; i < 1000; ++i)
+        list.Call(slot::AtomicCopyBuffer, {resource.Handle(), 8}, {resource.Handle(), 0}, i % 3 == 0 ? 4 : 8);
+    Run(list);
+    EXPECT_GT(CommandsNamed("CmdBatchJump").size(), 2u);
+}
+
+TEST_F(PipelineBinding, SetsTheSameHeapsAgainOnlyAfterNone) {
+    const sim::DescriptorHeap heap(app->device, ddi::DescriptorHeapType::Views, 8);
+    BRIVO::HandleRecord* const handle = heap.Handle();
+    const sim::CommandList list = NewList();
+    for (const u32 count : {1, 1, 0, 1, 1}) list.Call(slot::SetDescriptorHeaps, count, &handle);
+    Run(list);
+    EXPECT_EQ(CommandsNamed("CmdStateBases").size(), 2u);
 }
 
 // A table that does not fit is in another place, and the GPU is told.

@@ -139,6 +139,52 @@ TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
     EXPECT_EQ(last, 0x008844CCu);
 }
 
+TEST_F(Recording, EndsWithTheStandardSamplePositionsThatWereSetBehindOtherWork) {
+    const ddi::SamplePosition position{-8, 7};
+    const sim::CommandList list = NewList();
+    list.Call(slot::SetSamplePositions, 1, 1, &position);
+    list.WriteImmediate(app->buffer.Address(), 1);
+    list.Call(slot::DispatchRays, nullptr);
+    list.Call(slot::SetSamplePositions, 0, 0, nullptr);
+    Run(list);
+    EXPECT_EQ((*CommandsNamed("CmdSamplePattern").back())[8], 0x008844CCu);
+}
+
+TEST_F(Recording, TakesItsMemoryFromTheAllocatorOfTheLastReset) {
+    std::optional<sim::CommandAllocator> first(std::in_place, app->device);
+    const sim::CommandList list(app->device, sim::CommandPool(app->device, *first));
+    list.Close();
+    list.Reset(app->pool);
+    list.WriteImmediate(app->buffer.Address(), 1);
+    first.reset();
+    Run(list);
+    EXPECT_EQ(app->buffer.At<u32>(), 1u);
+}
+
+TEST_F(Recording, EndsWithItsAllocator) {
+    std::optional<sim::CommandAllocator> allocator(std::in_place, app->device);
+    const sim::CommandPool pool(app->device, *allocator);
+    const sim::CommandList list(app->device, pool), other(app->device, pool);
+    list.WriteImmediate(app->buffer.Address(), 1);
+    allocator.reset();
+    list.WriteImmediate(app->buffer.Address(), 2);
+    EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "it is closed";
+    EXPECT_THAT(app->Execute({&list, &other}), IsEmpty());
+    EXPECT_EQ(app->buffer.At<u32>(), 0u);
+}
+
+TEST_F(Recording, OfNothingTakesBundlesToo) {
+    const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
+    BRIVO::HandleRecord session{};
+    app->device.Entry(slot::NoOpTable20Entry0)(bundle.Handle(), 1);
+    app->device.Entry(slot::NoOpTable20Entry1)(bundle.Handle());
+    app->device.Entry(slot::EnsureCommandBufferSelectedWithFlags)(bundle.Handle(), &session, 0);
+    app->device.Entry(slot::EnsureCommandBufferSelected)(bundle.Handle(), &session);
+    EXPECT_THAT(bundle.TakeErrors(), IsEmpty());
+    app->device.Entry(slot::EnsureCommandBufferSelected)(bundle.Handle(), nullptr);
+    EXPECT_THAT(bundle.TakeErrors(), ElementsAre(E_INVALIDARG));
+}
+
 TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     const sim::CommandList list = NewList();
     for (const u64 session : {0, 5, 5, 0, 0, 6}) list.Call(slot::SetProtectedResourceSession, session);

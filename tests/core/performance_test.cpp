@@ -150,6 +150,28 @@ TEST_F(PerformanceTest, MarkersLoseTheirLowBits) {
     list.Close();
 }
 
+TEST_F(PerformanceTest, MarkersLeaveThePipelineAsItIs) {
+    const sim::Application app(runtime, frontEnd);
+    Enable();
+    const sim::CommandList list(app.device, app.pool);
+    const void* listCalls = sim::Discovery().interface->listCalls;
+    const siblings::PerformanceMarker forCompute{.kind = 2, .data = {0, 4}}, plain{.kind = 1},
+        data{.kind = 2};
+    const siblings::PerformanceOverride change{.kind = 31};
+    for (const auto* marker : {&forCompute, &plain, &forCompute, &data, &forCompute}) {
+        tool::Call(listCalls, tool::SetIhvMarker, list.Handle(), marker);
+        tool::Call(listCalls, tool::SetIhvOverrideData, list.Handle(), &change);
+    }
+    list.Close();
+    runtime.kernel.gpu.Forget();
+    EXPECT_THAT(app.Execute({&list}), testing::IsEmpty());
+    std::vector<u32> pipelines;
+    for (const auto& command : runtime.kernel.gpu.commands) {
+        if (command->Name() == "CmdPipelineSelect") pipelines.push_back((*command)[0] & 3);
+    }
+    EXPECT_THAT(pipelines, ElementsAre(2, 0)) << "compute for the first marker, 3D for the next list";
+}
+
 TEST_F(PerformanceTest, ToolsHearOfListsAndOfTheEnd) {
     static std::vector<std::pair<char, const HandleRecord*>> heard;
     heard.clear();

@@ -1,4 +1,5 @@
 #include "platform/process.h"
+#include "sim/resource.h"
 #include "tests/fixture.h"
 
 namespace {
@@ -55,6 +56,42 @@ TEST_F(Execution, RunsListsInOrderAndEachAloneAfterwards) {
     ExpectNoErrors(first);
 }
 
+TEST_F(Execution, RunsAListAsOftenAsItStandsInTheCall) {
+    const sim::CommandList a = NewList(), b = NewList(), c = NewList();
+    u32 name = 'A';
+    for (const sim::CommandList* list : {&a, &b, &c}) {
+        list->WriteImmediate(app->buffer.Address(), name++);
+        list->Close();
+    }
+    const auto orderOf = [&](std::initializer_list<const sim::CommandList*> lists) {
+        runtime.kernel.gpu.Forget();
+        runtime.kernel.isGpuHeld = true;
+        app->queue.Execute(lists);
+        runtime.kernel.isGpuHeld = false;
+        runtime.kernel.RunGpu();
+        std::string order;
+        for (const auto& write : CommandsNamed("CmdMemoryWrite")) order += static_cast<char>((*write)[3]);
+        return order;
+    };
+    EXPECT_EQ(orderOf({&a, &a}), "AA");
+    EXPECT_EQ(orderOf({&a, &b, &a, &c}), "ABAC");
+    EXPECT_EQ(orderOf({&b, &c, &a, &a}), "BCAA");
+    EXPECT_EQ(orderOf({&a, &b, &c, &b, &a, &c}), "ABCBAC");
+    ExpectNoErrors(a);
+}
+
+TEST_F(Execution, OfAListThatStillWaitsIsNoticedByTheGpu) {
+    const sim::CommandList a = NewList(), b = NewList();
+    RecordWrites(a, 1);
+    RecordWrites(b, 1);
+    runtime.kernel.isGpuHeld = true;
+    app->queue.Execute({&a});
+    app->queue.Execute({&a, &b});
+    runtime.kernel.isGpuHeld = false;
+    runtime.kernel.RunGpu();
+    EXPECT_THAT(runtime.TakeProblems(), ElementsAre(testing::HasSubstr("changed while it waited")));
+}
+
 TEST_F(Execution, WorksInEveryKindOfSystem) {
     const std::pair<const char*, sim::FrontEnd> systems[] = {
         {"ordinary contexts", {}},
@@ -73,6 +110,19 @@ TEST_F(Execution, WorksInEveryKindOfSystem) {
         app->queue.Execute({&list});
         EXPECT_EQ(app->buffer.At<u32>(), 1u);
         ExpectNoErrors(list);
+    }
+}
+
+TEST_F(Execution, ReachesSharedMemoryAsLongAsOneDeviceHasIt) {
+    StartOn(sim::FrontEnd().ShareAddresses());
+    for (const bool isOriginalLeft : {false, true}) {
+        sim::Resource original(app->device, sim::DescribeBuffer(4096)), opened(app->device, original);
+        (isOriginalLeft ? opened : original).Destroy();
+        const u64 address = (isOriginalLeft ? original : opened).GpuAddress();
+        const sim::CommandList list = NewList();
+        list.WriteImmediate(address, 7);
+        Run(list);
+        EXPECT_EQ(Load<u32>(address), 7u);
     }
 }
 
@@ -179,6 +229,12 @@ TEST_F(Execution, WaitsForMemoryThatIsOnItsWay) {
     app->queue.Execute({&list});
     app->queue.Execute({&list});
     EXPECT_THAT(runtime.CallNames(), ElementsAre("WaitFromGpu", "Submit", "Submit"));
+
+    const sim::CommandList other = NewList();
+    RecordWrites(other, 0);
+    runtime.ClearLog();
+    app->queue.Execute({&list});
+    EXPECT_THAT(runtime.CallNames(), ElementsAre("Submit")) << "the memory of other lists does not count";
     EXPECT_EQ(app->buffer.At<u32>(), 1u);
     ExpectNoErrors(list);
 }

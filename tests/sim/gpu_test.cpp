@@ -79,6 +79,11 @@ TEST_F(GpuTest, FollowsCallsAndJumps) {
     EXPECT_EQ(memory.Load<u32>(Data + 4), 1u);
 }
 
+TEST_F(GpuTest, RefusesAJumpUnderAPredicate) {
+    memory.Put(CmdSetPredicate{CmdSetPredicate::On}, CmdBatchJump{.target = Elsewhere});
+    EXPECT_THAT([&] { Run(); }, testing::ThrowsMessage<GpuFault>(HasSubstr("under a predicate")));
+}
+
 TEST_F(GpuTest, DrawsCarryTheStateInForceAndObeyThePredicate) {
     const auto predicate = [](u32 value) {
         return CmdRegisterWrite{.offset = Register::PredicateSource0, .value = value};

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "core/monitored_fence.h"
+#include "queue/engine_context.h"
+
+namespace BRIVO {
+
+// The contexts of a queue, and which of them runs each sort of work. This GPU has only the first one.
+class QueueEngines {
+  public:
+    // `runtimeQueue` is 0 when the runtime did not name the queue.
+    QueueEngines(const Device& device, u64 runtimeQueue, u8 queueFlag);
+
+    // Throws E_INVALIDARG where there is none.
+    EngineContext& ContextOf(BufferKind kind);
+    // The context for the next submission, which waits for the last one where that went to another.
+    EngineContext& Enter(BufferKind kind);
+    BufferKind LastKind() const { return lastKind_; }
+
+  private:
+    std::array<std::optional<EngineContext>, 3> contexts_;
+    const MonitoredFence synchronization_;
+    u64 lastValue_ = 0;
+    BufferKind lastKind_ = BufferKind::Graphics;
+};
+
+}  // namespace BRIVO
