@@ -57,12 +57,12 @@ class Shader {
 
 class PipelineState : public DeviceObject {
   public:
-    PipelineState(const Device& device, const RootSignature& signature, const Shader& computeShader)
+    PipelineState(const Device& device, const ddi::PipelineStateDescription& description)
         : DeviceObject(device, slot::CalcPrivatePipelineStateSize, slot::CreatePipelineState,
-                       slot::DestroyPipelineState,
-                       ddi::PipelineStateDescription{.computeShader = computeShader.Handle(),
-                                                     .rootSignature = signature.Handle()},
-                       device.GetRuntime().NewHandle()) {}
+                       slot::DestroyPipelineState, description, device.GetRuntime().NewHandle()) {}
+    PipelineState(const Device& device, const RootSignature& signature, const Shader& computeShader)
+        : PipelineState(device,
+                        {.computeShader = computeShader.Handle(), .rootSignature = signature.Handle()}) {}
 };
 
 }  // namespace sim

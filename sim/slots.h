@@ -77,17 +77,17 @@ inline constexpr DeviceSlot<void(Handle resource, u32* packedMips, u32* tiles)> 
 
 // Fixed-function states
 inline constexpr PrivateSizeSlot CalcPrivateElementLayoutSize{3};
-inline constexpr DeviceSlot<NotBuilt> CreateElementLayout{4};
-inline constexpr DeviceSlot<NotBuilt> DestroyElementLayout{5};
+inline constexpr DeviceSlot<void(const ddi::CreateElementLayoutArguments*, Handle)> CreateElementLayout{4};
+inline constexpr DestroySlot DestroyElementLayout{5};
 inline constexpr PrivateSizeSlot CalcPrivateBlendStateSize{6};
-inline constexpr DeviceSlot<NotBuilt> CreateBlendState{7};
-inline constexpr DeviceSlot<NotBuilt> DestroyBlendState{8};
+inline constexpr DeviceSlot<void(const ddi::BlendDescription*, Handle)> CreateBlendState{7};
+inline constexpr DestroySlot DestroyBlendState{8};
 inline constexpr PrivateSizeSlot CalcPrivateDepthStencilStateSize{9};
-inline constexpr DeviceSlot<NotBuilt> CreateDepthStencilState{10};
-inline constexpr DeviceSlot<NotBuilt> DestroyDepthStencilState{11};
+inline constexpr DeviceSlot<void(const ddi::DepthStencilDescription*, Handle)> CreateDepthStencilState{10};
+inline constexpr DestroySlot DestroyDepthStencilState{11};
 inline constexpr PrivateSizeSlot CalcPrivateRasterizerStateSize{12};
-inline constexpr DeviceSlot<NotBuilt> CreateRasterizerState{13};
-inline constexpr DeviceSlot<NotBuilt> DestroyRasterizerState{14};
+inline constexpr DeviceSlot<void(const ddi::RasterizerDescription*, Handle)> CreateRasterizerState{13};
+inline constexpr DestroySlot DestroyRasterizerState{14};
 
 // Shaders
 inline constexpr DeviceSlot<std::size_t(const ddi::CreateShaderArguments*)> CalcPrivateShaderSize{15};
@@ -95,8 +95,8 @@ inline constexpr CreateShaderSlot CreateVertexShader{16};
 inline constexpr CreateShaderSlot CreatePixelShader{17};
 inline constexpr CreateShaderSlot CreateGeometryShader{18};
 inline constexpr CreateShaderSlot CreateComputeShader{19};
-inline constexpr DeviceSlot<NotBuilt> CalcPrivateGeometryShaderWithStreamOutputSize{20};
-inline constexpr DeviceSlot<NotBuilt> CreateGeometryShaderWithStreamOutput{21};
+inline constexpr PrivateSizeSlot CalcPrivateGeometryShaderWithStreamOutputSize{20};
+inline constexpr DeviceSlot<void(const ddi::CreateStreamOutputShaderArguments*, Handle)> CreateGeometryShaderWithStreamOutput{21};
 inline constexpr DeviceSlot<std::size_t(const ddi::CreateShaderArguments*)> CalcPrivateTessellationShaderSize{22};
 inline constexpr CreateShaderSlot CreateHullShader{23};
 inline constexpr CreateShaderSlot CreateDomainShader{24};
@@ -375,6 +375,8 @@ inline constexpr CachedBlobSlot<NotBuilt> CreatePipelineStateFromCachedBlob{60};
 // The forms that entries have in earlier interfaces, in the same order.
 inline constexpr DeviceSlot<void(const ddi::OlderCreateShaderArguments*, Handle)> OlderCreateComputeShader{CreateComputeShader.number};
 inline constexpr DeviceSlot<void(const u32* code, Handle rootSignature, Handle, u64, u32)> OldestCreateComputeShader{CreateComputeShader.number};
+inline constexpr DeviceSlot<void(const ddi::OlderCreateStreamOutputShaderArguments*, Handle)> OlderCreateGeometryShaderWithStreamOutput{CreateGeometryShaderWithStreamOutput.number};
+inline constexpr DeviceSlot<void(const ddi::OldestCreateStreamOutputShaderArguments*, Handle, u64, u32)> OldestCreateGeometryShaderWithStreamOutput{CreateGeometryShaderWithStreamOutput.number};
 inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateCommandQueueArguments*)> OlderCreateCommandQueue{CreateCommandQueue.number};
 inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateCommandAllocatorArguments*)> OlderCreateCommandAllocator{CreateCommandAllocator.number};
 inline constexpr DeviceSlot<void()> OlderResetCommandAllocator{ResetCommandAllocator.number};  // the handle is the allocator's

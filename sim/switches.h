@@ -43,6 +43,12 @@ enum class Switch : u32 {
     RegisterBracketAroundWalker = BitAt(900, 22),
     FlushAfterWalker = BitAt(944, 15),
 
+    // Graphics pipeline states
+    FlushBeforeGeometryShader = BitAt(896, 17),
+    DomainShaderExtraBit = BitAt(844, 6),
+    DummyPixelConstantRead = BitAt(956, 3),
+    ShaderInputRule = BitAt(944, 14),
+
     // Views
     SelectsMissingChannels = BitAt(792, 0),
     CutsVolumesToView = BitAt(792, 26),

@@ -17,6 +17,14 @@ T Load(const void* bytes, std::size_t offset = 0) {
     return value;
 }
 
+// A record of which only the first `size` bytes are given; the others are 0.
+template <class T>
+T LoadFirst(const void* bytes, std::size_t size) {
+    T value{};
+    std::memcpy(&value, bytes, size);
+    return value;
+}
+
 template <class T>
 void Store(void* bytes, std::size_t offset, const std::type_identity_t<T>& value) {
     static_assert(std::is_trivially_copyable_v<T>);
@@ -26,6 +34,11 @@ void Store(void* bytes, std::size_t offset, const std::type_identity_t<T>& value
 template <class T>
 constexpr T AlignUp(T value, std::type_identity_t<T> alignment) {
     return (value + alignment - 1) / alignment * alignment;
+}
+
+template <class T>
+constexpr T DivideUp(T value, std::type_identity_t<T> divisor) {
+    return (value + divisor - 1) / divisor;
 }
 
 constexpr bool Bit(u64 word, unsigned position) {

@@ -12,7 +12,7 @@ Adapter::Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEnd
       instrumentation(block),
       layoutModule(block),
       switches(DecodeHardwareSwitches(block)),
-      compiler(block, profile.ProfileFlags, instrumentation.IsAttached()),
+      compiler(block, profile.ProfileFlags, instrumentation.IsAttached(), this),
       frontEndStamp(siblings::GetModuleFileStamp(block, "qrd12umd64.dll")),
       compilerStamp(siblings::GetModuleFileStamp(block, "zsb64.dll")) {
     block.runtimeAdapter = arguments.runtimeAdapter;

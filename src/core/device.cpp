@@ -2,6 +2,7 @@
 
 #include "core/adapter.h"
 #include "core/kernel_notification.h"
+#include "shader/device_compilers.h"
 
 namespace BRIVO {
 
@@ -17,6 +18,17 @@ RuntimeMemory::Host MemoryHost(const Adapter& adapter, const ddi::CreateDeviceAr
         .block = &adapter.block,
         .switches = &adapter.switches,
     };
+}
+
+CompileSettings CompileSettingsOf(const Adapter& adapter) {
+    const ControlPanelSettings& panel = adapter.controlPanel;
+    const bool isScaled = panel.scaleSwitch != 0 && panel.scalePercentage != 0;
+    return {.moduleStamps = {adapter.frontEndStamp, adapter.compilerStamp},
+            .widensKnownShaders = adapter.profile.ComputeShaderMatch,
+            .instrumentationContext = adapter.instrumentation.Context(),
+            .isInstrumented = adapter.instrumentation.IsAttached(),
+            .hasConservativeCullRule = adapter.switches.shaderInputRule,
+            .scale = isScaled ? static_cast<f32>(panel.scalePercentage) / 100 : 1};
 }
 
 }  // namespace
@@ -37,17 +49,16 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       kernels(memory, MemoryKind::Instructions),
       scratch(memory),
       programData(memory, MemoryKind::Buffer, MemoryUsage::Texture),
+      workBuffers(memory, MemoryKind::Buffer, MemoryUsage::StatelessAccess),
       debugBuffers(memory, MemoryKind::ModestBuffer, MemoryUsage::DebugBuffer),
       postSyncPool(memory, MemoryKind::ModestBuffer, MemoryUsage::DebugBuffer),
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
       systemRoutine(adapter.compiler, kernels, switches.systemRoutine),
       borderColors(memory),
-      programCache(runtimeHandle, version, adapter.instrumentation.IsAttached()),
-      compiledShaders(),
-      computeCompiler(adapter.compiler, programCache, compiledShaders,
-                      {.moduleStamps = {adapter.frontEndStamp, adapter.compilerStamp},
-                       .widensKnownShaders = adapter.profile.ComputeShaderMatch,
-                       .instrumentationContext = adapter.instrumentation.Context()}),
+      programCache(
+          std::make_unique<ProgramCache>(runtimeHandle, version, adapter.instrumentation.IsAttached())),
+      compilers(std::make_unique<DeviceCompilers>(adapter.compiler, *programCache, CompileSettingsOf(adapter),
+                                                  switches.urbTable)),
       tasks(*coreLayer, runtimeHandle),
       translationTable(memory.Layouts()),
       performance(*this, performanceCalls),

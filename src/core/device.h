@@ -7,17 +7,19 @@
 #include "core/performance.h"
 #include "core/program_memory.h"
 #include "core/scratch_memory.h"
+#include "core/shader_tracking.h"
 #include "core/video_device.h"
 #include "gpu/pool.h"
 #include "gpu/task_ring.h"
 #include "gpu/translation_table.h"
 #include "passes/pass_switches.h"
-#include "shader/compute_compiler.h"
 #include "shader/system_routine.h"
 
 namespace BRIVO {
 
 struct Adapter;
+struct DeviceCompilers;
+class ProgramCache;
 
 // What all objects of one device share. Built in the order of the members and torn down in reverse.
 struct Device {
@@ -44,6 +46,7 @@ struct Device {
     GpuPool kernels;                      // the driver's own programs
     ScratchMemory scratch;                // what programs spill
     ProgramMemory programData;            // what programs bring along to read
+    GpuPool workBuffers;                  // what the programs of one pipeline state work in
     GpuPool debugBuffers;                 // of the instrumentation tool and of the ray-tracing library
     GpuPool postSyncPool;                 //
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
@@ -52,9 +55,9 @@ struct Device {
 
     const SystemRoutine systemRoutine;
     BorderColorPool borderColors;
-    ProgramCache programCache;  // the runtime lends its cache as a device option
-    CompiledShaders compiledShaders;
-    const ComputeCompiler computeCompiler;
+    const std::unique_ptr<ProgramCache> programCache;  // the runtime lends its cache as a device option
+    const std::unique_ptr<DeviceCompilers> compilers;
+    ShaderTracking shaderTracking;
     DeviceTaskRing tasks;
     const TranslationTable translationTable;
     PerformanceInterface performance;

@@ -5,35 +5,48 @@
 
 namespace BRIVO {
 
-// The GPU is done with programs whose pipeline states are gone.
-ProgramMemory::Block::~Block() {
-    pool.Return(memory);
-    static_cast<void>(Guard([this] { pool.RecycleBlocks(); }));  // else the next one does it
-}
+struct ProgramMemory::Block {
+    Block(GpuPool& ofPool, u64 size) : pool(ofPool), memory(pool.AllocateBlock(size)) {}
+    Block(const Block&) = delete;
+    Block& operator=(const Block&) = delete;
+    // The GPU is done with programs whose pipeline states are gone.
+    ~Block() {
+        pool.Return(memory);
+        static_cast<void>(Guard([this] { pool.RecycleBlocks(); }));  // else the next one does it
+    }
 
-ProgramMemory::Place ProgramMemory::Put(std::span<const u8> bytes) {
-    constexpr u64 Alignment = 64;
-    constexpr u64 Prefetched = 512;  // the GPU reads on behind the end
+    GpuPool& pool;
+    const InternalBuffer* const memory;
+    u64 used = 0;  // guarded by the mutex
+};
+
+ProgramMemory::Place ProgramMemory::Put(std::span<const std::span<const u8>> pieces, LastPlace* last) {
     constexpr u64 LeastBlock = 0x10000;
-    const u64 size = base::AlignUp(bytes.size(), Alignment);
-    const auto fitsInto = [size](const Block& block) {
-        return block.used + size + Prefetched <= block.memory->size;
-    };
+    u64 size = 0;
+    for (const std::span<const u8> piece : pieces) size += RoomFor(piece);
+    if (size == 0) return {};
 
+    std::shared_ptr<Block> full;  // may end here, and not under the lock
     std::unique_lock lock(mutex_);
+    if (auto shared = last != nullptr ? last->block.lock() : nullptr)
+        return {last->gpuAddress, size, std::move(shared)};
     std::shared_ptr<Block> block = newest_.lock();
-    if (block == nullptr || !fitsInto(*block)) {
+    if (block == nullptr || block->used + size > block->memory->size) {
         lock.unlock();
-        block = std::make_shared<Block>(pool_, std::max(size + Prefetched, LeastBlock));
+        full = std::exchange(block, std::make_shared<Block>(pool_, std::max(size, LeastBlock)));
         lock.lock();
         newest_ = block;
     }
-    const u64 offset = std::exchange(block->used, block->used + size);
-    lock.unlock();
 
     const InternalBuffer& memory = *block->memory;
-    std::memcpy(memory.cpuAddress + offset, bytes.data(), bytes.size());
-    return {memory.gpuAddress + offset, size, {std::move(block), &memory}};
+    const u64 address = memory.gpuAddress + block->used;
+    for (const std::span<const u8> piece : pieces) {
+        if (!piece.empty()) std::memcpy(memory.cpuAddress + block->used, piece.data(), piece.size());
+        block->used += RoomFor(piece);
+    }
+    Place place{address, size, {std::move(block), &memory}};
+    if (last != nullptr) *last = {address, place.block};
+    return place;
 }
 
 }  // namespace BRIVO

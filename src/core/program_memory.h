@@ -4,6 +4,7 @@
 #include <span>
 
 #include "gpu/pool.h"
+#include "shader/last_place.h"
 
 namespace BRIVO {
 
@@ -19,26 +20,31 @@ class ProgramMemory {
         u64 size = 0;
         std::shared_ptr<const InternalBuffer> block;  // for as long as the GPU reads there
     };
-    Place Put(std::span<const u8> bytes);
+    // Each piece lies `RoomFor` bytes behind the one before. With `last` they are not put anywhere a second
+    // time while their first place is in use. No bytes get no place.
+    Place Put(std::span<const std::span<const u8>> pieces, LastPlace* last = nullptr);
+    Place Put(std::span<const u8> bytes, LastPlace* last = nullptr) { return Put({&bytes, 1}, last); }
+
+    static u64 RoomFor(std::span<const u8> piece) {
+        constexpr u64 Alignment = 64, Prefetched = 512;  // the GPU reads on behind the end
+        return piece.empty() ? 0 : base::AlignUp(piece.size() + Prefetched, Alignment);
+    }
 
     // Places are addressed from its base.
     ddi::AddressWindow Window() const { return pool_.Window(); }
 
   private:
-    struct Block {
-        Block(GpuPool& ofPool, u64 size) : pool(ofPool), memory(pool.AllocateBlock(size)) {}
-        Block(const Block&) = delete;
-        Block& operator=(const Block&) = delete;
-        ~Block();
-
-        GpuPool& pool;
-        const InternalBuffer* const memory;
-        u64 used = 0;  // guarded by the mutex
-    };
+    struct Block;
 
     GpuPool pool_;
-    std::mutex mutex_;
+    std::mutex mutex_;  // guards newest_, how much of a block is used, and every LastPlace
     std::weak_ptr<Block> newest_;
+};
+
+// Of one program: its kernels, and what it has brought along to read.
+struct ProgramPlaces {
+    ProgramMemory::Place code;
+    ProgramMemory::Place data;
 };
 
 }  // namespace BRIVO

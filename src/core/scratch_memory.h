@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <mutex>
 #include <vector>
 
@@ -9,23 +8,38 @@
 
 namespace BRIVO {
 
-// Where programs of a device spill what their registers cannot hold. Programs of one stage with the same need
-// share a buffer: the GPU never runs more threads of a stage than it has room for.
+// Scratch buffers that programs with the same need share: the GPU never runs more of their threads than one
+// has room for.
+class TrackedBufferTable {
+  public:
+    // The address of a buffer with `size` bytes for all threads. `code` is the hardware's for the need of
+    // one.
+    u64 Find(GpuPool& pool, u32 code, u64 size);
+
+  private:
+    struct Buffer {
+        u32 code;
+        GpuPool::Owned memory;
+    };
+    std::mutex mutex_;             // guards buffers_
+    std::vector<Buffer> buffers_;  // outgrown ones too: older programs still use them
+};
+
+// Where programs of a device spill what their registers cannot hold.
 class ScratchMemory {
   public:
     explicit ScratchMemory(const RuntimeMemory& memory) : pool_(memory, MemoryKind::Instructions) {}
 
-    // The address of a buffer with `size` bytes for all threads. `code` is the hardware's for the need of
-    // one.
-    u64 Find(ddi::ShaderKind stage, u32 code, u64 size);
-    // One that is not shared.
-    GpuPool::Owned Take(u64 size) { return pool_.TakeOwned(size); }
+    // From the buffers that all programs of a stage share.
+    u64 Find(ddi::ShaderKind stage, u32 code, u64 size) {
+        return Find(stages_[static_cast<u32>(stage)], code, size);
+    }
+    // From those of one shader.
+    u64 Find(TrackedBufferTable& table, u32 code, u64 size) { return table.Find(pool_, code, size); }
 
   private:
     GpuPool pool_;
-    std::mutex mutex_;
-    std::map<std::pair<ddi::ShaderKind, u32>, GpuPool::Owned> buffers_;
-    std::vector<GpuPool::Owned> outgrown_;  // older programs still use them
+    TrackedBufferTable stages_[static_cast<u32>(ddi::ShaderKind::Compute) + 1];
 };
 
 }  // namespace BRIVO

@@ -2,12 +2,66 @@
 
 #include <cstddef>
 
-#include "base/types.h"
+#include "ddi/format.h"
 
 // The runtime's descriptions of blending, rasterisation and depth and stencil tests, in their newest form.
 // Older forms are the same records with less at the end.
 
 namespace ddi {
+
+inline constexpr u32 MostRenderTargets = 8;
+
+struct Blend {
+    enum : u32 {
+        Zero = 1,
+        One,
+        SourceColor,
+        InverseSourceColor,
+        SourceAlpha,
+        InverseSourceAlpha,
+        DestinationAlpha,
+        InverseDestinationAlpha,
+        DestinationColor,
+        InverseDestinationColor,
+        SourceAlphaSaturate,
+        BlendFactor = 14,
+        InverseBlendFactor,
+        SecondSourceColor,
+        InverseSecondSourceColor,
+        SecondSourceAlpha,
+        InverseSecondSourceAlpha,
+        AlphaFactor,
+        InverseAlphaFactor,
+    };
+};
+struct BlendOperation {
+    enum : u32 { Add = 1, Subtract, ReverseSubtract, Minimum, Maximum };
+};
+// Bits of a write mask.
+struct ColorChannel {
+    enum : u8 { Red = 1, Green = 2, Blue = 4, Alpha = 8, Colors = 7, All = 15 };
+};
+struct FillMode {
+    enum : u32 { Wireframe = 2, Solid };
+};
+struct CullMode {
+    enum : u32 { None = 1, Front, Back };
+};
+struct Comparison {
+    enum : u32 { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
+};
+struct StencilOperation {
+    enum : u32 {
+        Keep = 1,
+        Zero,
+        Replace,
+        IncrementSaturate,
+        DecrementSaturate,
+        Invert,
+        Increment,
+        Decrement
+    };
+};
 
 struct TargetBlendDescription {
     u32 blendEnable;
@@ -25,8 +79,11 @@ struct TargetBlendDescription {
 struct BlendDescription {
     u32 alphaToCoverage;
     u32 independentBlend;
-    TargetBlendDescription targets[8];
+    TargetBlendDescription targets[MostRenderTargets];
     u32 reserved[4];
+
+    // Without independent blending the first description holds for all render targets.
+    const TargetBlendDescription& Of(u32 target) const { return targets[independentBlend != 0 ? target : 0]; }
 };
 static_assert(sizeof(BlendDescription) == 344);
 
@@ -55,6 +112,7 @@ struct StencilFaceDescription {
 };
 
 struct DepthStencilDescription {
+    static constexpr u32 WriteAll = 1;  // of `depthWriteMask`
     u32 depthEnable;
     u32 depthWriteMask;
     u32 depthFunction;
@@ -68,5 +126,26 @@ struct DepthStencilDescription {
     u32 reserved[7];
 };
 static_assert(sizeof(DepthStencilDescription) == 88 && offsetof(DepthStencilDescription, front) == 28);
+
+// How much of the descriptions older interfaces have.
+inline constexpr std::size_t OldestBlendBytes = 328, OldestRasterizerBytes = 48;
+inline constexpr std::size_t OldestDepthStencilBytes = 60, OlderDepthStencilBytes = 80;
+
+// Where one input of a vertex shader comes from.
+struct InputElement {
+    static constexpr u32 PerInstance = 1;  // of `classification`
+    u32 slot;                              // of a vertex buffer
+    u32 offset;
+    Format format;
+    u32 classification;
+    u32 stepRate;
+    u32 inputRegister;
+};
+static_assert(sizeof(InputElement) == 24);
+
+struct CreateElementLayoutArguments {
+    const InputElement* elements;
+    u32 count;
+};
 
 }  // namespace ddi

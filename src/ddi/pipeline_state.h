@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstddef>
+
 #include "base/handle.h"
+#include "ddi/fixed_states.h"
 
 // How the runtime describes pipeline states. Objects are named by their handles; those that a pipeline does
 // not have are null.
@@ -8,11 +11,33 @@
 namespace ddi {
 
 struct SampleDescription {
+    static constexpr u32 StandardPattern = 0xFFFFFFFF, CenterPattern = 0xFFFFFFFE;  // of `quality`
     u32 count;
     u32 quality;
 };
 
-// The part that all interfaces share; newer ones append to it.
+struct StripCut {
+    enum : u32 { None, At16Bits, At32Bits };
+};
+
+struct ViewInstancing {
+    static constexpr u32 Masking = 1;  // of `flags`: the command list says which views are drawn
+    struct Location {
+        u32 viewport;
+        u32 arrayIndex;
+    };
+    u32 count;
+    const Location* locations;
+    u32 flags;
+};
+static_assert(sizeof(ViewInstancing) == 24);
+
+struct LibraryReference {
+    const BRIVO::HandleRecord* library;
+    u32 index;
+};
+
+// In its newest form. Older interfaces end earlier.
 struct PipelineStateDescription {
     using Handle = const BRIVO::HandleRecord*;
     Handle computeShader;
@@ -30,10 +55,18 @@ struct PipelineStateDescription {
     u32 stripCutValue;
     u32 topologyType;
     u32 targetCount;
-    u32 targetFormats[8];
-    u32 depthStencilFormat;
+    Format targetFormats[MostRenderTargets];
+    Format depthStencilFormat;
     SampleDescription samples;
+    LibraryReference library;       // from interface 0xC000A on
+    ViewInstancing viewInstancing;  // from 0xC001E on
+    Handle meshShader;              // from 0xC0046 on
+    Handle amplificationShader;
 };
+inline constexpr std::size_t PipelineStateBytesWithoutLibrary = offsetof(PipelineStateDescription, library);
+inline constexpr std::size_t PipelineStateBytesWithoutViews =
+    offsetof(PipelineStateDescription, viewInstancing);
+inline constexpr std::size_t PipelineStateBytesWithoutMesh = offsetof(PipelineStateDescription, meshShader);
 
 struct OlderCreatePipelineStateArguments {  // interface 2
     BRIVO::HandleRecord* pipelineState;

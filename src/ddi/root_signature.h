@@ -13,6 +13,9 @@ struct DescriptorRangeType {
     enum : u32 { ShaderResources, UnorderedAccess, ConstantBuffers, Samplers };
 };
 
+// A flag of ranges and of root views: the data do not change once they are bound.
+inline constexpr u32 DataIsStatic = 8;
+
 struct DescriptorRange {
     u32 type;
     u32 count;

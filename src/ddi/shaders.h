@@ -35,4 +35,43 @@ struct CreateShaderArguments : OlderCreateShaderArguments {
 };
 static_assert(sizeof(CreateShaderArguments) == 64);
 
+// Components of one output register that go into a stream-output buffer.
+struct StreamOutputEntry {
+    static constexpr u32 Gap = 0xFFFFFFFF;  // of `outputRegister`: the components are skipped
+    u32 stream;
+    u32 slot;
+    u32 outputRegister;
+    u8 components;
+};
+static_assert(sizeof(StreamOutputEntry) == 16);
+
+struct StreamOutputDeclaration {
+    static constexpr u32 NoRasterizedStream = 0xFFFFFFFF;
+    const StreamOutputEntry* entries;
+    u32 entryCount;
+    const u32* strides;  // of the buffers
+    u32 strideCount;
+    u32 rasterizedStream;
+};
+
+// The code may be null: the output of the stage in front is streamed out.
+struct CreateStreamOutputShaderArguments {
+    CreateShaderArguments shader;
+    StreamOutputDeclaration declaration;
+};
+static_assert(sizeof(CreateStreamOutputShaderArguments) == 96);
+
+struct OlderCreateStreamOutputShaderArguments {  // interface 0xC000A
+    OlderCreateShaderArguments shader;
+    StreamOutputDeclaration declaration;
+};
+static_assert(sizeof(OlderCreateStreamOutputShaderArguments) == 80);
+
+struct OldestCreateStreamOutputShaderArguments {  // interface 0xC0002
+    const u32* code;
+    const BRIVO::HandleRecord* rootSignature;
+    StreamOutputDeclaration declaration;
+};
+static_assert(sizeof(OldestCreateStreamOutputShaderArguments) == 48);
+
 }  // namespace ddi

@@ -8,6 +8,7 @@
 #include "entry/device/device_options.h"
 #include "entry/device/entry.h"
 #include "entry/device/fence.h"
+#include "entry/device/fixed_states.h"
 #include "entry/device/format_queries.h"
 #include "entry/device/heap_mapping.h"
 #include "entry/device/heap_resource_entries.h"
@@ -47,18 +48,23 @@ const Slot Slots[] = {
     {2, "GetMipPacking", Entry<2, Report, GetMipPacking>},
 
     // Fixed-function states
-    {3, "CalcPrivateElementLayoutSize", NotBuilt, {{Interface2, CalcPrivateSize24}}},
-    {4, "CreateElementLayout", NotBuilt, {{Interface2, NotBuilt}}},
-    {5, "DestroyElementLayout", NotBuilt},
-    {6, "CalcPrivateBlendStateSize", NotBuilt, {{Interface2, CalcPrivateSize24}}},
-    {7, "CreateBlendState", NotBuilt, {{Interface2, NotBuilt}}},
-    {8, "DestroyBlendState", NotBuilt},
-    {9, "CalcPrivateDepthStencilStateSize", NotBuilt, {{Interface10, CalcPrivateSize24}}},
-    {10, "CreateDepthStencilState", NotBuilt, {{Interface2, NotBuilt}, {Interface10, NotBuilt}}},
-    {11, "DestroyDepthStencilState", NotBuilt},
-    {12, "CalcPrivateRasterizerStateSize", NotBuilt, {{Interface2, CalcPrivateSize24}}},
-    {13, "CreateRasterizerState", NotBuilt, {{Interface2, NotBuilt}}},
-    {14, "DestroyRasterizerState", NotBuilt},
+    {3, "CalcPrivateElementLayoutSize", PrivateSize<3>, {{Interface2, CalcPrivateSize24}}},
+    {4, "CreateElementLayout", Entry<4, Report, CreateElementLayout>,
+     {{Interface2, Entry<NotForVideo, Report, CreateElementLayout>}}},
+    {5, "DestroyElementLayout", Entry<5, Report, DestroyFixedState<ElementLayout>>},
+    {6, "CalcPrivateBlendStateSize", PrivateSize<6>, {{Interface2, CalcPrivateSize24}}},
+    {7, "CreateBlendState", Entry<7, Report, CreateFixedState<BlendState>>,
+     {{Interface2, Entry<NotForVideo, Report, CreateFixedState<BlendState, ddi::OldestBlendBytes>>}}},
+    {8, "DestroyBlendState", Entry<8, Report, DestroyFixedState<BlendState>>},
+    {9, "CalcPrivateDepthStencilStateSize", PrivateSize<9>, {{Interface10, CalcPrivateSize24}}},
+    {10, "CreateDepthStencilState", Entry<10, Report, CreateFixedState<DepthStencilState>>,
+     {{Interface2, Entry<NotForVideo, Report, CreateFixedState<DepthStencilState, ddi::OldestDepthStencilBytes>>},
+      {Interface10, Entry<NotForVideo, Report, CreateFixedState<DepthStencilState, ddi::OlderDepthStencilBytes>>}}},
+    {11, "DestroyDepthStencilState", Entry<11, Report, DestroyFixedState<DepthStencilState>>},
+    {12, "CalcPrivateRasterizerStateSize", PrivateSize<12>, {{Interface2, CalcPrivateSize24}}},
+    {13, "CreateRasterizerState", Entry<13, Report, CreateFixedState<RasterizerState>>,
+     {{Interface2, Entry<NotForVideo, Report, CreateFixedState<RasterizerState, ddi::OldestRasterizerBytes>>}}},
+    {14, "DestroyRasterizerState", Entry<14, Report, DestroyFixedState<RasterizerState>>},
 
     // Shaders
     {15, "CalcPrivateShaderSize", PrivateShaderSize<15>,
@@ -68,10 +74,11 @@ const Slot Slots[] = {
     {17, "CreatePixelShader", Entry<17, Report, CreateShader<Pixel>>, OlderShaderCreation<Pixel>()},
     {18, "CreateGeometryShader", Entry<18, Report, CreateShader<Geometry>>, OlderShaderCreation<Geometry>()},
     {19, "CreateComputeShader", Entry<19, Report, CreateShader<Compute>>, OlderShaderCreation<Compute>()},
-    {20, "CalcPrivateGeometryShaderWithStreamOutputSize", NotBuilt,
-     {{Interface2, NotBuilt},
-      {Interface10, NotBuilt}}},
-    {21, "CreateGeometryShaderWithStreamOutput", NotBuilt, {{Interface2, NotBuilt}, {Interface10, NotBuilt}}},
+    {20, "CalcPrivateGeometryShaderWithStreamOutputSize", PrivateStreamOutputShaderSize<20>,
+     {{Interface10, PrivateStreamOutputShaderSize<NotForVideo>}}},
+    {21, "CreateGeometryShaderWithStreamOutput", Entry<21, Report, CreateStreamOutputShader>,
+     {{Interface2, Entry<NotForVideo, Report, CreateOldestStreamOutputShader>},
+      {Interface10, Entry<NotForVideo, Report, CreateOlderStreamOutputShader>}}},
     {22, "CalcPrivateTessellationShaderSize", PrivateShaderSize<22>,
      {{Interface2, PrivateOldestShaderSize},
       {Interface10, PrivateShaderSize<NotForVideo>}}},
@@ -93,10 +100,11 @@ const Slot Slots[] = {
 
     // Pipeline states
     {33, "CalcPrivatePipelineStateSize", PrivateSize<33>, {{Interface20, CalcPrivateSize24}}},
-    {34, "CreatePipelineState", Entry<34, Return, CreatePipelineState>,
+    {34, "CreatePipelineState", Entry<34, Return, CreatePipelineState<>>,
      {{Interface2, Entry<NotForVideo, Return, CreateOldestPipelineState>},
       {Interface10, Entry<NotForVideo, Return, CreateUnnamedPipelineState>},
-      {Interface20, Entry<NotForVideo, Return, CreatePipelineState>}}},
+      {Interface20, Entry<NotForVideo, Return, CreatePipelineState<ddi::PipelineStateBytesWithoutViews>>},
+      {Interface60, Entry<34, Return, CreatePipelineState<ddi::PipelineStateBytesWithoutMesh>>}}},
     {35, "DestroyPipelineState", Entry<35, Report, DestroyPipelineState>},
 
     // Command lists

@@ -39,10 +39,10 @@ struct OlderForm {
 
 // The oldest first.
 struct OlderForms {
-    OlderForm forms[3];
+    OlderForm forms[4];
 
-    OlderForms(OlderForm first = {}, OlderForm second = {}, OlderForm third = {})
-        : forms{first, second, third} {}
+    OlderForms(OlderForm first = {}, OlderForm second = {}, OlderForm third = {}, OlderForm fourth = {})
+        : forms{first, second, third, fourth} {}
 };
 
 // A row of a table. One with a number alone is a slot that stays empty.

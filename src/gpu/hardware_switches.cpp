@@ -11,6 +11,27 @@ u64 WorkGroupThreads(u64 threads, u64 row, u64 parts) {
     return row != 0 && parts != 0 ? threads / row * row * 8 / parts : 0;
 }
 
+// Both go by the two words that tell the GPU's size.
+UrbTable SelectUrbConfig(u32 first, u32 second, u32 platformCode) {
+    using base::Bit;
+    const bool isSmallProduct = platformCode == 19 || platformCode == 20;
+    if (Bit(second, 28)) return UrbTable::H;
+    if (Bit(second, 29)) return UrbTable::I;
+    if (Bit(second, 30)) return UrbTable::J;
+    if (Bit(second, 31)) return UrbTable::G;
+    if (Bit(second, 1)) return isSmallProduct ? UrbTable::F : UrbTable::E;
+    if (Bit(first, 31)) return UrbTable::D;
+    if (Bit(first, 28)) return UrbTable::C;
+    return Bit(first, 23) && isSmallProduct ? UrbTable::B : UrbTable::A;
+}
+
+u32 GetScratchMultiplier(u32 first, u32 second) {
+    using base::Bit;
+    if (Bit(second, 1)) return 12;
+    if (Bit(first, 31)) return 8;
+    return Bit(first, 23) || Bit(first, 28) || Bit(second, 28) || Bit(second, 29) || Bit(second, 30) ? 4 : 0;
+}
+
 }  // namespace
 
 HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) {
@@ -91,6 +112,8 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .stageDataHalved = halved,
         .stageDataPerSlice = !halved && (bit(568, 31) || bit(572, 1)),
         .stageDataReduced = !halved && !bit(568, 31) && bit(572, 1) && block.platform.platformCode == 18,
+        .urbTable = SelectUrbConfig(word(568), word(572), block.platform.platformCode),
+        .pixelScratchMultiplier = GetScratchMultiplier(word(568), word(572)),
         .contextSaveSize = u64{word(1605)} << 20,
         .hardwareThreads = u64{word(1609)} * word(1617),
         .workGroupThreads = WorkGroupThreads(word(1517), word(1513), word(1525)),

@@ -17,6 +17,9 @@ struct InterfaceSupport {
     static constexpr u32 Interface80Build92 = 0x4000;
 };
 
+// The sizes of unified return buffer that GPUs of the family have; see urb_partition.cpp.
+enum class UrbTable : u8 { A, B, C, D, E, F, G, H, I, J };
+
 // What the front end's description of a GPU switches on and off in the driver, by name. Decoded once, after
 // the application profile has written its settings into the block. The adapter owns them; whoever has a
 // device reads `device.switches`.
@@ -101,6 +104,8 @@ struct HardwareSwitches {
     bool stageDataHalved = false;
     bool stageDataPerSlice = false;
     bool stageDataReduced = false;
+    UrbTable urbTable = UrbTable::A;
+    u32 pixelScratchMultiplier = 0;  // pixel threads on the whole GPU for each one that a command counts
     u64 contextSaveSize = 0;
     u64 hardwareThreads = 0;   // all that a shader's scratch memory must serve
     u64 workGroupThreads = 0;  // the largest work group that stays on one part of the GPU

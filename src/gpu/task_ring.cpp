@@ -9,7 +9,7 @@ DeviceTaskRing::~DeviceTaskRing() {
 }
 
 bool DeviceTaskRing::RequestDeviceTask(Queue queue, Routine* run, Routine* discard, void* context) {
-    if (mode_ == 2 || mode_ == 3) return false;
+    if (!TakesWork()) return false;
     u64 serial;
     {
         std::lock_guard lock(mutex_);

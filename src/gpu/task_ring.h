@@ -26,6 +26,10 @@ class DeviceTaskRing {
 
     // The runtime's background processing mode. In modes 2 and 3 every task is refused; a device starts in 3.
     void SetMode(u32 mode) { mode_ = mode; }
+    bool TakesWork() const {
+        const u32 mode = mode_;
+        return mode != 2 && mode != 3;
+    }
 
     // Exactly one of the routines is then called with `context`, maybe before this returns. False: refused,
     // none of them is called. Never call this with a lock that they take.

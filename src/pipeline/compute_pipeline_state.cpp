@@ -5,6 +5,8 @@
 #include "core/adapter.h"
 #include "core/device.h"
 #include "pipeline/root_signature.h"
+#include "pipeline/stage_constants.h"
+#include "shader/device_compilers.h"
 
 namespace BRIVO {
 
@@ -12,7 +14,18 @@ using siblings::CompiledCsProgram;
 
 namespace {
 
-constexpr u32 RegisterBytes = 32;  // bytes
+ComputeTarget TargetOf(const RootSignature* signature, u64 runtimeHandle, const BuildRequest& request) {
+    ComputeTarget target{.runtimePipeline = runtimeHandle,
+                         .compileMode = request.mode,
+                         .isRebuilt = request.isTwin || request.variant != nullptr};
+    if (signature != nullptr) {
+        target.signature = &signature->Layout();
+        target.signatureHash = signature->DescriptionHash();
+        target.signatureIdentity = signature->Identity();
+    }
+    if (request.variant != nullptr) target.options = request.variant->Of(ddi::ShaderKind::Compute);
+    return target;
+}
 
 // The commands that a compiled program brings.
 ComputeKernel KernelOf(const CompiledCsProgram& program) {
@@ -34,97 +47,86 @@ u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
 
 }  // namespace
 
-ComputePipelineState::ComputePipelineState(Device& device, const ComputeShader& shader,
-                                           const RootSignature* signature, u64 runtimeHandle)
-    : PipelineState{ComputeMode}, scratch_(nullptr, {}) {
-    ComputeTarget target{.runtimePipeline = runtimeHandle};
-    if (signature != nullptr) {
-        target.signature = &signature->Layout();
-        target.signatureHash = signature->DescriptionHash();
-    }
-    const ComputeProgram program = device.computeCompiler.CompileComputeShader(shader.source, target);
-    const CompiledCsProgram& record = program.program.record;
+ComputePipelineState::ComputePipelineState(Device& ofDevice, const ComputeShader& ofShader,
+                                           const RootSignature* ofSignature, u64 ofRuntimeHandle,
+                                           const BuildRequest& request)
+    : PipelineState(ofDevice, ComputeMode, request),
+      shader(ofShader),
+      signature(ofSignature),
+      runtimeHandle(ofRuntimeHandle),
+      compiled(device.compilers->compute.CompileComputeShader(shader.source,
+                                                              TargetOf(signature, runtimeHandle, request))) {
+    const CompiledCsProgram& record = compiled.program.record;
     kernel = KernelOf(record);
     isWide = record.tail.dispatchMode == siblings::ProgramTail::WideDispatch;
-    PlaceCode(device, record);
-    PlaceScratch(device, record.head.scratchBytes);
-    CollectConstants(record, signature != nullptr ? signature->FirstStaticSampler() : 0);
-    DivideStageData(device.switches);
-    ReportKernel(device, record.kernels[0]);
-}
-
-void ComputePipelineState::PlaceCode(Device& device, const CompiledCsProgram& program) {
-    if (const siblings::Kernel code = program.kernels[0]; code.data != nullptr) {
-        code_ = device.programs.Put({code.data, code.count});
-        kernel.descriptor.Set(KernelDescriptor::Code, static_cast<u32>(code_.gpuAddress));
+    PlaceCode(record);
+    PlaceScratch(record.head.scratchBytes);
+    CollectConstants(record);
+    DivideStageData();
+    if (device.adapter.instrumentation.IsAttached()) {
+        ReportKernel(siblings::VtrakKernelReport::Kind::Compute, kernel.walker.SimdWidth(),
+                     KernelIdentifier(), BytesOf(record.kernels[0]));
     }
-    if (const auto data = program.tail.data; data.count != 0)
-        data_ = device.programData.Put({data.data, data.count});
+
+    if (compiled.compileMode != BuildMode::Final) {
+        ExpectTwin(compiled.compileMode);
+    } else if (request.variant == nullptr && !isWide && TracksRootValues(device)) {
+        TrackedRootTables tables;
+        tables[static_cast<u32>(shader.kind)] =
+            BuildShaderDerivativeInfo(device, shader.kind, record.head, signature);
+        AllowVariants(std::move(tables));
+    }
 }
 
-void ComputePipelineState::PlaceScratch(Device& device, u32 bytesOfThread) {
+ComputePipelineState::~ComputePipelineState() {
+    DetachAsyncBuildRecord();
+}
+
+std::unique_ptr<PipelineState> ComputePipelineState::Rebuild(const BuildRequest& request) const {
+    return std::make_unique<ComputePipelineState>(device, shader, signature, runtimeHandle, request);
+}
+
+void ComputePipelineState::PlaceCode(const CompiledCsProgram& program) {
+    places_.code = device.programs.Put(BytesOf(program.kernels[0]));
+    kernel.descriptor.Set(KernelDescriptor::Code, static_cast<u32>(places_.code.gpuAddress));
+    if (program.tail.data.count != 0) places_.data = device.programData.Put(BytesOf(program.tail.data));
+}
+
+void ComputePipelineState::PlaceScratch(u32 bytesOfThread) {
     constexpr u32 Factor = 7;
-    const HardwareSwitches& switches = device.switches;
-    const u64 size = Factor * switches.hardwareThreads * bytesOfThread;
+    const u64 size = Factor * device.switches.hardwareThreads * bytesOfThread;
     if (size == 0) return;
-    u64 address;
-    if (switches.systemRoutine) {  // it may save a kernel that others would then overwrite
-        scratch_ = device.scratch.Take(size);
-        address = scratch_->gpuAddress;
-    } else {
-        const u32 sizeCode = kernel.frontEnd.Get(CmdComputeFrontEnd::ScratchOfThread);
-        address = device.scratch.Find(ddi::ShaderKind::Compute, sizeCode, size);
-    }
+    const u32 code = kernel.frontEnd.Get(CmdComputeFrontEnd::ScratchOfThread);
+    // The system routine may save a kernel that those of other shaders would then overwrite.
+    const u64 address = device.switches.systemRoutine ? device.scratch.Find(shader.buffers, code, size)
+                                                      : device.scratch.Find(shader.kind, code, size);
     kernel.frontEnd.Set(CmdComputeFrontEnd::Scratch, static_cast<u32>(address));
 }
 
-void ComputePipelineState::CollectConstants(const CompiledCsProgram& program, u32 firstSampler) {
-    const siblings::ProgramTail& tail = program.tail;
-    std::vector<u8>& rest = constants.rest;
-    const auto offsetOf = [&tail](siblings::DriverConstant constant) {
-        return tail.auxEntries.data[constant.entry].offset;
-    };
-    rest.resize(tail.driverConstantSlots * RegisterBytes);
-    if (tail.addressA.isUsed != 0)
-        base::Store<u64>(rest.data(), offsetOf(tail.addressA), base::CanonicalAddress(data_.gpuAddress));
-    if (tail.valueD.isUsed != 0) base::Store<u32>(rest.data(), offsetOf(tail.valueD), firstSampler);
-    if (tail.heapBase.isUsed != 0) constants.heapAddress = offsetOf(tail.heapBase);
-
-    const auto defaults = program.defaultConstants;
-    rest.insert(rest.end(), defaults.data, defaults.data + defaults.count);
-    constants.size = std::max<u32>(program.constantBytes, static_cast<u32>(rest.size()));
-    constants.argumentBytes = constants.size - static_cast<u32>(rest.size());
-    rest.resize(base::AlignUp(rest.size(), RegisterBytes));
+void ComputePipelineState::CollectConstants(const CompiledCsProgram& program) {
+    const std::span<const u8> defaults = BytesOf(program.defaultConstants);
+    const u32 driverBytes = program.tail.driverConstantSlots * RegisterBytes;
+    const u32 restBytes = driverBytes + static_cast<u32>(defaults.size());
+    constants.size = std::max<u32>(program.constantBytes, restBytes);
+    constants.argumentBytes = constants.size - restBytes;
+    constants.rest.resize(base::AlignUp(restBytes, RegisterBytes));
+    std::ranges::copy(defaults, constants.rest.begin() + driverBytes);
+    const DriverValues values{.dataAddress = places_.data.gpuAddress,
+                              .firstSampler = signature != nullptr ? signature->FirstStaticSampler() : 0};
+    constants.heapAddress = WriteDriverConstants(program.tail, values, constants.rest.data());
 }
 
-void ComputePipelineState::DivideStageData(const HardwareSwitches& switches) {
+void ComputePipelineState::DivideStageData() {
     const bool usesLocalMemory = kernel.descriptor.Get(KernelDescriptor::LocalMemory) != 0;
     if (usesLocalMemory) mode = ComputeModeWithLocalMemory;
 
-    const u32 registers = (constants.size + RegisterBytes - 1) / RegisterBytes;
-    const u32 entries = StageDataEntries(switches.StageDataSize(mode.StageDataSize()), registers);
+    const u32 registers = base::DivideUp(constants.size, RegisterBytes);
+    const u32 entries = StageDataEntries(device.switches.StageDataSize(mode.StageDataSize()), registers);
     kernel.frontEnd.Set(CmdComputeFrontEnd::StageDataEntries, entries);
     kernel.frontEnd.Overwrite(CmdComputeFrontEnd::StageDataEntrySize, registers);
     kernel.walker.Set(CmdComputeWalker::IsIndirect, false);
     kernel.walker.Set(CmdComputeWalker::IsPredicated, true);
     kernel.walker.Set(CmdComputeWalker::IndirectDataSize, base::AlignUp(constants.size, 64));
-}
-
-void ComputePipelineState::ReportKernel(Device& device, const siblings::Kernel& code) const {
-    const auto report = device.adapter.instrumentation.Tool().ReportKernel;
-    if (report == nullptr) return;
-    constexpr u32 Compute = 5;
-    constexpr u8 Nothing[16]{};
-    const siblings::VtrakKernelReport kernelReport{
-        .kind = Compute,
-        .simdWidth = kernel.walker.SimdWidth(),
-        .pipeline = serial,
-        .size = code.count,
-        .identifier = KernelIdentifier(),
-        .binary = reinterpret_cast<u64>(code.data),
-        .reserved56 = Nothing,
-    };
-    report(&device, &kernelReport, code.data, code.count);
 }
 
 }  // namespace BRIVO

@@ -20,31 +20,36 @@ struct KernelConstants {
 };
 
 // One kernel, with everything that dispatches need of it ready to be copied.
-struct ComputePipelineState : PipelineState {
+class ComputePipelineState final : public PipelineState {
+  public:
     // `signature` may be null.
     ComputePipelineState(Device& device, const ComputeShader& shader, const RootSignature* signature,
-                         u64 runtimeHandle);
+                         u64 runtimeHandle, const BuildRequest& request);
+    ~ComputePipelineState() override;
 
     // The instrumentation tool's name for the kernel.
     u64 KernelIdentifier() const { return serial * 16 + 8; }
 
-    const ProgramMemory::Place& Code() const { return code_; }
-    const ProgramMemory::Place& Data() const { return data_; }
+    const ProgramPlaces& Places() const { return places_; }
 
     ComputeKernel kernel;
     KernelConstants constants;
     bool isWide;  // groups along X and Y trade places
 
-  private:
-    void PlaceCode(Device& device, const siblings::CompiledCsProgram& program);
-    void PlaceScratch(Device& device, u32 bytesOfThread);
-    void CollectConstants(const siblings::CompiledCsProgram& program, u32 firstSampler);
-    void DivideStageData(const HardwareSwitches& switches);
-    void ReportKernel(Device& device, const siblings::Kernel& code) const;
+    // What it is made from, which outlives it.
+    const ComputeShader& shader;
+    const RootSignature* const signature;
+    const u64 runtimeHandle;
+    const ComputeProgram compiled;
 
-    ProgramMemory::Place code_;
-    ProgramMemory::Place data_;
-    GpuPool::Owned scratch_;  // where pipeline states do not share theirs
+  private:
+    std::unique_ptr<PipelineState> Rebuild(const BuildRequest& request) const override;
+    void PlaceCode(const siblings::CompiledCsProgram& program);
+    void PlaceScratch(u32 bytesOfThread);
+    void CollectConstants(const siblings::CompiledCsProgram& program);
+    void DivideStageData();
+
+    ProgramPlaces places_;
 };
 
 }  // namespace BRIVO

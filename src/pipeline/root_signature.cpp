@@ -1,5 +1,6 @@
 #include "pipeline/root_signature.h"
 
+#include "base/word_list.h"
 #include "core/adapter.h"
 #include "core/device.h"
 #include "descriptors/sampler.h"
@@ -10,23 +11,6 @@ namespace {
 
 using ddi::RootParameter;
 
-// The words of records, in their order.
-class WordList {
-  public:
-    void Add(u32 word) { words_.push_back(word); }
-    template <class Record>
-    void Add(const Record* records, std::size_t count) {
-        static_assert(sizeof(Record) % sizeof(u32) == 0);
-        const std::size_t end = words_.size();
-        words_.resize(end + count * sizeof(Record) / sizeof(u32));
-        if (count != 0) std::memcpy(&words_[end], records, count * sizeof(Record));
-    }
-    u64 Hash() const { return words_.empty() ? 0 : CityHash64(words_.data(), words_.size() * sizeof(u32)); }
-
-  private:
-    std::vector<u32> words_;
-};
-
 // In version 1.0 only constants have a third word.
 template <class Parameter>
 bool HasExtraWord(const Parameter& parameter) {
@@ -36,7 +20,7 @@ bool HasExtraWord(const Parameter& parameter) {
 template <class Range>
 u64 HashDescription(const ddi::BasicRootSignatureDescription<Range>& description) {
     using Parameter = ddi::BasicRootParameter<Range>;
-    WordList words;
+    base::WordList words;
     for (const Parameter& parameter : std::span(description.parameters, description.parameterCount)) {
         words.Add(parameter.type);
         words.Add(parameter.visibility);
@@ -50,7 +34,7 @@ u64 HashDescription(const ddi::BasicRootSignatureDescription<Range>& description
         }
     }
     words.Add(description.samplers, description.samplerCount);
-    return words.Hash();
+    return words.IsEmpty() ? 0 : words.Hash64();
 }
 
 const ddi::DescriptorRange& InNewestForm(const ddi::DescriptorRange& range) {
@@ -153,6 +137,16 @@ void RootSignature::LayOut(const ShaderCompiler& compiler) {
         const u64 offset = offsets != nullptr ? base::Load<u64>(offsets, arguments_.size() * sizeof(u64)) : 0;
         arguments_.push_back({static_cast<u32>(offset), EncodingOf(parameter)});
     }
+    if (offsets != nullptr && layout_.record.hasExtraOffset != 0)
+        arguments_.push_back(
+            {static_cast<u32>(base::Load<u64>(offsets, arguments_.size() * sizeof(u64))), nullptr});
+}
+
+const RootParameter* RootSignature::ParameterAt(u32 offset) const {
+    for (std::size_t i = 0; i < parameters_.size(); ++i) {
+        if (arguments_[i].offset == offset) return &parameters_[i];
+    }
+    return nullptr;
 }
 
 u64 RootSignature::SignatureHash() const {

@@ -22,7 +22,10 @@ class RootSignature {
         u32 offset;
         const siblings::LayoutSelector* tableEncoding;
     };
+    // The compiler module may reserve one more, behind those of the parameters.
     const Argument& ArgumentOf(u32 parameter) const { return arguments_[parameter]; }
+    // The parameter whose argument begins there, or null.
+    const ddi::RootParameter* ParameterAt(u32 offset) const;
     // Of all arguments together, in whole GPU registers.
     u32 ArgumentBytes() const { return static_cast<u32>(base::AlignUp(Layout().argumentBytes, 32)); }
     // As the compiler module wants to be told of them. Empty without parameters.
@@ -33,6 +36,8 @@ class RootSignature {
 
     // Of all that shapes programs: a part of their keys.
     u64 DescriptionHash() const { return descriptionHash_; }
+    // The same with the flags, which those keys leave out.
+    u64 Identity() const { return descriptionHash_ + description_.flags; }
     // Of what shaders can see; equal for signatures that only differ in who sees it.
     u64 SignatureHash() const;
 

@@ -3,6 +3,7 @@
 #include "core/adapter.h"
 #include "core/device.h"
 #include "pipeline/root_signature.h"
+#include "shader/linked_key.h"
 
 namespace BRIVO {
 
@@ -24,8 +25,14 @@ ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShade
             .hash = arguments.hash,
             .creationWord = arguments.word,
             .signature = LayoutFor(arguments),
+            .signatureIdentity = ObjectFromHandle<const RootSignature>(arguments.rootSignature).Identity(),
             .simdWidth = simdWidth != nullptr ? *simdWidth : 0,
             .replacement = replacement != nullptr ? *replacement : nullptr};
+}
+
+u64 HashCreation(const ddi::CreateShaderArguments& arguments, u64 more) {
+    const u64 parts[] = {arguments.hash.low, arguments.hash.high, arguments.value, arguments.word, more};
+    return CityHash64(parts, sizeof parts);
 }
 
 template <class Record>
@@ -92,19 +99,41 @@ ComputeShader::ComputeShader(const Device& device, const ddi::CreateShaderArgume
 
 GraphicsShader::GraphicsShader(Device& device, ddi::ShaderKind ofKind,
                                const ddi::CreateShaderArguments& arguments)
-    : Shader{ofKind}, hash(arguments.hash) {
+    : Shader{ofKind}, source{.hash = arguments.hash, .creationHash = HashCreation(arguments, 0)} {
     ApplicationProfile& profile = device.adapter.profile;
     const u32* code = arguments.code;
     if (kind == ddi::ShaderKind::Pixel) {
-        const u32* const* replacement = profile.ShaderReplacements.Find(hash);
-        if (replacement != nullptr) code = *replacement;
+        if (const u32* const* replacement = profile.ShaderReplacements.Find(source.hash)) code = *replacement;
+        if (const u32* simdWidth = profile.ShaderSimdOverrides.Find(source.hash))
+            source.simdWidth = *simdWidth;
     }
-    codeHash = HashCode(code);
+    source.codeHash = HashCode(code);
     ModuleShader shader = CreationOf(kind)(device.adapter.compiler, code, arguments);
-    moduleShader = shader.name;
+    source.moduleShader = shader.name;
     memory_ = std::move(shader.memory);
     if (kind == ddi::ShaderKind::Pixel && profile.PixelShaderTracking && arguments.code != nullptr)
         isTracked = profile.PixelShaders.Match(arguments.code);
+}
+
+GraphicsShader::GraphicsShader(Device& device, const ddi::CreateStreamOutputShaderArguments& arguments,
+                               u32 creationWord)
+    : Shader{ddi::ShaderKind::Geometry} {
+    const auto& [shader, declaration] = arguments;
+    streamOutput_ = {{declaration.entries, declaration.entries + declaration.entryCount},
+                     {declaration.strides, declaration.strides + declaration.strideCount},
+                     declaration.rasterizedStream};
+    if (shader.code != nullptr) codeCopy_.assign(shader.code, shader.code + shader.code[1]);
+    const u32* code = shader.code != nullptr ? codeCopy_.data() : nullptr;
+    auto made = Compile<&ShaderCompilerEntryTable::CompileGsShaderWithStreamOutput>(
+        device.adapter.compiler, code, &shader.hash, LayoutFor(shader), &arguments, shader.value,
+        creationWord);
+    source = {
+        .moduleShader = made.record.head.moduleProgram,
+        .codeHash = HashCode(shader.code),
+        .hash = shader.hash,
+        .creationHash = HashCreation(shader, u64{creationWord} << 32 | HashStreamOutputDecl(streamOutput_)),
+        .streamOutput = &streamOutput_};
+    memory_ = std::move(made.memory);
 }
 
 }  // namespace BRIVO

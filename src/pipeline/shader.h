@@ -1,7 +1,9 @@
 #pragma once
 
+#include "core/scratch_memory.h"
 #include "ddi/shaders.h"
-#include "shader/compute_compiler.h"
+#include "shader/compute_source.h"
+#include "shader/graphics_source.h"
 
 namespace BRIVO {
 
@@ -18,19 +20,25 @@ struct ComputeShader : Shader {
     ComputeShader(const Device& device, const ddi::CreateShaderArguments& arguments);
 
     const ComputeSource source;
+    mutable TrackedBufferTable buffers;  // where it cannot share its scratch memory with other shaders
 };
 
 // The compiler module looks at the others beforehand; their programs too are made with the pipeline state.
 struct GraphicsShader : Shader {
     GraphicsShader(Device& device, ddi::ShaderKind kind, const ddi::CreateShaderArguments& arguments);
+    // A geometry shader, or only a declaration of stream output.
+    GraphicsShader(Device& device, const ddi::CreateStreamOutputShaderArguments& arguments, u32 creationWord);
+    GraphicsShader(const GraphicsShader&) = delete;
+    GraphicsShader& operator=(const GraphicsShader&) = delete;
 
-    u64 codeHash;
-    const ShaderHash128 hash;
+    StageSource source;
     bool isTracked = false;  // see TrackedPixelShaders
 
-    u64 moduleShader;  // the module's name for it
-
   private:
+    // The runtime does not keep these for a shader with stream output.
+    StreamOutput streamOutput_;
+    std::vector<u32> codeCopy_;
+
     std::shared_ptr<const void> memory_;  // what the module holds for it
 };
 

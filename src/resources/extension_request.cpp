@@ -46,6 +46,12 @@ constexpr struct {
 } AbsentFunctions[] = {{4, 8}, {14, 17}, {10001, 10005}, {10011, 10014}, {10020, 10021}};
 
 thread_local std::optional<ExtensionRequest> waitingRequest;
+thread_local bool isTakenByLayout = false;
+
+bool IsWaitingForPipeline() {
+    return waitingRequest && (waitingRequest->Function() == ExtensionFunction::PipelineState ||
+                              waitingRequest->Function() == ExtensionFunction::PipelineState2);
+}
 
 void DescribeGpu(const Device& device, u8* answer) {
     const auto& units = device.switches.unitCounts;
@@ -83,6 +89,7 @@ HRESULT SetPendingExtensionRequest(const std::shared_ptr<ExtensionPages>& pages,
         if (known.function != header.function) continue;
         if (header.size < known.leastSize) return E_OUTOFMEMORY;
         waitingRequest.emplace(pages, header.function);
+        isTakenByLayout = false;
         return S_OK;
     }
     const bool isAbsent = std::any_of(
@@ -99,6 +106,14 @@ const std::optional<ExtensionRequest>& WaitingExtensionRequest() {
 
 void DropExtensionRequest() {
     waitingRequest.reset();
+}
+
+const ExtensionRequest* TakeExtensionRequestForLayout() {
+    return IsWaitingForPipeline() && !std::exchange(isTakenByLayout, true) ? &*waitingRequest : nullptr;
+}
+
+std::optional<ExtensionRequest> TakeExtensionRequestForPipeline() {
+    return IsWaitingForPipeline() ? std::exchange(waitingRequest, std::nullopt) : std::nullopt;
 }
 
 void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages) {

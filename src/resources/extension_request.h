@@ -55,6 +55,11 @@ class ExtensionRequest {
 const std::optional<ExtensionRequest>& WaitingExtensionRequest();
 void DropExtensionRequest();
 
+// A request for a graphics pipeline state serves the first input layout that is created, and waits on for the
+// pipeline state itself. Both answer nothing when there is none.
+const ExtensionRequest* TakeExtensionRequestForLayout();
+std::optional<ExtensionRequest> TakeExtensionRequestForPipeline();
+
 // Reads the request at the start of the pages. Its result is written there.
 void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages);
 

@@ -5,69 +5,79 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "shader/graphics_programs.h"
 #include "shader/program_cache.h"
 
 namespace BRIVO {
 
-// The programs of one stage that a device has, by their stage key. They stay as long as the device does.
+struct ProgramKey {
+    u64 stageKey;          // under which the runtime's cache has the program
+    u64 creationHash = 0;  // what that key leaves out of the shader's creation
+
+    u64 Whole() const { return stageKey ^ creationHash; }
+};
+
+// The programs of one graphics stage that a device has. They stay as long as the device does.
 template <class Record>
 class CompiledShaderMap {
   public:
     // The program under `key`: from this map, from `cache`, or made by `make`. One thread looks for it and
     // makes it; who wants the same program meanwhile waits. When that fails, the next one tries again.
     template <class Make>
-    const Program<Record>& StoreCompiledShader(const ProgramCache& cache, u64 pipeline, u64 key,
-                                               Make&& make) {
-        Entry& entry = EntryOf(key);
+    const SharedProgram<Record>& StoreCompiledShader(const ProgramCache& cache, u64 pipeline, ProgramKey key,
+                                                     Make&& make) {
+        Entry& entry = GetCompileOnceEntry(key);
         if (!entry.isReady.load(std::memory_order_acquire)) {
             // Held while the cache and the compiler are called: that is what the others wait for.
             const std::lock_guard lock(entry.mutex);
-            if (!entry.isReady) entry.Keep(cache.LoadOrMake<Record>(pipeline, key, std::forward<Make>(make)));
+            if (!entry.isReady)
+                entry.Keep(cache.LoadOrMake<Record>(pipeline, key.stageKey, std::forward<Make>(make)));
         }
-        return entry.program;
+        return entry.shared;
     }
 
-    // The same for those who only want to know whether there is one.
-    std::optional<Program<Record>> LookupCompiledShader(const ProgramCache& cache, u64 pipeline, u64 key) {
-        Entry& entry = EntryOf(key);
+    // The same for those who only want it if there is one; else null.
+    const SharedProgram<Record>* LookupCompiledShader(const ProgramCache& cache, u64 pipeline,
+                                                      ProgramKey key) {
+        Entry& entry = GetCompileOnceEntry(key);
         if (!entry.isReady.load(std::memory_order_acquire)) {
             const std::lock_guard lock(entry.mutex);
             if (!entry.isReady) {
-                auto cached = cache.LoadProgramFromShaderCache<Record>(pipeline, key);
-                if (!cached.program) return std::nullopt;
+                auto cached = cache.LoadProgramFromShaderCache<Record>(pipeline, key.stageKey);
+                if (!cached.program) return nullptr;
                 entry.Keep(std::move(*cached.program));
             }
         }
-        return entry.program;
+        return &entry.shared;
     }
 
   private:
     struct Entry {
         std::mutex mutex;
         std::atomic<bool> isReady = false;
-        Program<Record> program;  // never changed once it is ready
+        SharedProgram<Record> shared;  // its program is never changed once it is ready
 
         void Keep(Program<Record>&& made) {
-            program = std::move(made);
+            shared.program = std::move(made);
             isReady.store(true, std::memory_order_release);
         }
     };
 
-    Entry& EntryOf(u64 key) {
+    Entry& GetCompileOnceEntry(ProgramKey key) {
         {
             const std::shared_lock lock(mutex_);
-            if (const auto found = entries_.find(key); found != entries_.end()) return found->second;
+            if (const auto found = entries_.find(key.Whole()); found != entries_.end()) return found->second;
         }
         const std::lock_guard lock(mutex_);
-        return entries_[key];
+        return entries_[key.Whole()];
     }
 
-    std::shared_mutex mutex_;
+    std::shared_mutex mutex_;  // guards entries_
     std::unordered_map<u64, Entry> entries_;
 };
 
-// All shared programs of a device. Pipeline states with a mesh shader are compiled as a whole and share
-// nothing.
+// All graphics programs of a device. Pipelines with a mesh shader are compiled as a whole, so the maps of its
+// two stages stay empty.
 class CompiledShaders {
   public:
     template <class Record>
@@ -79,9 +89,9 @@ class CompiledShaders {
     template <class... Records>
     using MapsOf = std::tuple<CompiledShaderMap<Records>...>;
 
-    MapsOf<siblings::CompiledVsProgram, siblings::CompiledHsProgram, siblings::CompiledDsProgram,
-           siblings::CompiledGsProgram, siblings::CompiledPreGsLinkProgram, siblings::CompiledPsProgram,
-           siblings::CompiledCsProgram>
+    MapsOf<siblings::CompiledMsProgram, siblings::CompiledAsProgram, siblings::CompiledVsProgram,
+           siblings::CompiledHsProgram, siblings::CompiledDsProgram, siblings::CompiledGsProgram,
+           siblings::CompiledPreGsLinkProgram, siblings::CompiledPsProgram>
         maps_;
 };
 

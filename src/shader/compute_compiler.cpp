@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "base/table.h"
 
 namespace BRIVO {
 
@@ -22,9 +23,17 @@ constexpr ShaderHash128 ForcedSimd32Shaders[] = {
     {0xD5173D7F73F1BEB2, 0x6E2FF2F049B5E8A5},
 };
 
-template <class T, std::size_t Count>
-bool Contains(const T (&list)[Count], const T& value) {
-    return std::ranges::find(list, value) != std::end(list);
+// The key of the runtime's cache leaves out some of what the compiler is given. This one has it all.
+u64 WholeKey(u64 programKey, const ComputeSource& source, const ComputeTarget& target) {
+    const u64 parts[] = {programKey,
+                         source.hash.low,
+                         source.hash.high,
+                         source.creationWord,
+                         source.simdWidth,
+                         reinterpret_cast<u64>(source.replacement),
+                         source.signatureIdentity,
+                         target.signatureIdentity};
+    return CityHash64(parts, sizeof parts);
 }
 
 // What is left of a program's constants behind the root arguments and those that the driver writes.
@@ -37,16 +46,19 @@ u32 DefaultConstantBytes(const CompiledCsProgram& program, const siblings::Signa
 }  // namespace
 
 ComputeProgram ComputeCompiler::CompileComputeShader(const ComputeSource& source,
-                                                     const ComputeTarget& target) const {
+                                                     const ComputeTarget& target) {
     const u64 pipeline = target.runtimePipeline;
-    const bool isCached = !Contains(NoCacheShaderSet, source.codeHash);
+    const bool isCached = !base::Contains(NoCacheShaderSet, source.codeHash);
+    const bool isStored = source.stored && !target.isRebuilt;
     const u32 compileMode = isCached ? target.compileMode : 0;
-    if (compileMode != 0) {
-        if (auto final =
-                programs_.LookupCompiledShader(cache_, pipeline, HashComputeProgramKey(source, target, 0)))
-            return {std::move(*final), 0};
+    // The cache comes first: what it has needs no entry in the map.
+    if (isCached && (compileMode != 0 || !isStored)) {
+        const u64 finalKey = HashComputeProgramKey(source, target, 0);
+        auto final = cache_.LoadProgramFromShaderCache<CompiledCsProgram>(pipeline, finalKey).program;
+        if (!final) final = compiled_.Find(WholeKey(finalKey, source, target));
+        if (final) return {std::move(*final), 0};
     }
-    if (source.stored) return {*source.stored, compileMode};
+    if (isStored) return {*source.stored, compileMode};
 
     const u64 key = HashComputeProgramKey(source, target, compileMode);
     const auto make = [&] {
@@ -54,7 +66,9 @@ ComputeProgram ComputeCompiler::CompileComputeShader(const ComputeSource& source
         program.record.head.programKey = key;
         return program;
     };
-    return {isCached ? programs_.StoreCompiledShader(cache_, pipeline, key, make) : make(), compileMode};
+    if (!isCached) return {make(), compileMode};
+    const auto loadOrMake = [&] { return cache_.LoadOrMake<CompiledCsProgram>(pipeline, key, make); };
+    return {compiled_.GetOrMake(WholeKey(key, source, target), loadOrMake), compileMode};
 }
 
 Program<CompiledCsProgram> ComputeCompiler::Place(const Program<CompiledCsProgram>& program,
@@ -88,7 +102,7 @@ Program<CompiledCsProgram> ComputeCompiler::CompileSource(const ComputeSource& s
                                                           const ComputeTarget& target,
                                                           u32 compileMode) const {
     CsCompileOptions options{.shader = source.hash};
-    if (settings_.widensKnownShaders && Contains(ForcedSimd32Shaders, source.hash)) {
+    if (settings_.widensKnownShaders && base::Contains(ForcedSimd32Shaders, source.hash)) {
         options.simdWidth = 32;
     } else {
         options.entries = {target.options.data(), static_cast<u32>(target.options.size())};

@@ -11,10 +11,14 @@ Program<KernelBinaryRecord> BuildKernelBinaryRecord(const ShaderCompiler& compil
     const KernelBinaryRecord source{.program = program.record,
                                     .instrumentationContext = instrumentationContext};
     if (program.record.head.moduleProgram == 0) return {source, program.memory};
-    return MakeProgram<&ShaderCompilerEntryTable::ReleaseKernelCsProgram>(compiler, [&](auto kernel) {
+    struct Memory {  // the kernel's goes back first
+        std::shared_ptr<const void> program, kernel;
+    };
+    auto made = MakeProgram<&ShaderCompilerEntryTable::ReleaseKernelCsProgram>(compiler, [&](auto kernel) {
         compiler.CallCompilerEntry<&ShaderCompilerEntryTable::CreateKernelFromCsProgram>(&source.program,
                                                                                          kernel, signature);
     });
+    return {made.record, std::make_shared<Memory>(program.memory, std::move(made.memory))};
 }
 
 }  // namespace BRIVO

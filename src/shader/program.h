@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "shader/shader_compiler.h"
 
@@ -16,6 +17,11 @@ struct Program {
     Record record{};
     std::shared_ptr<const void> memory;
 };
+
+template <class Count>
+std::span<const u8> BytesOf(const siblings::Array<const u8, Count>& buffer) {
+    return {buffer.data, buffer.data != nullptr ? buffer.count : 0};
+}
 
 // A record as an argument of the module's entries, which take it whole or from its module part on.
 template <class Record>
@@ -108,7 +114,7 @@ auto Compile(const ShaderCompiler& compiler, Arguments... arguments) {
 }
 
 // The form of a compute program that dispatches use, laid out for `signature`. A program from a cache has
-// that form.
+// that form. It may point into the memory of `program`, and so keeps that alive.
 Program<siblings::KernelBinaryRecord> BuildKernelBinaryRecord(
     const ShaderCompiler& compiler, const siblings::SignatureProgram* signature,
     const Program<siblings::CompiledCsProgram>& program, u64 instrumentationContext = 0);

@@ -4,7 +4,7 @@
 
 #include "ddi/callbacks.h"
 #include "ddi/version.h"
-#include "shader/program_storage.h"
+#include "shader/program_checks.h"
 
 namespace BRIVO {
 
@@ -29,10 +29,10 @@ class ProgramCache {
     Answer<T> LoadProgramFromShaderCache(u64 pipeline, u64 key) const {
         Value value;
         const HRESULT result = Find(pipeline, key, value);
-        std::optional<Program<T>> program;
-        if (result == S_OK) program = ReadCacheValue<T>(value.bytes);
-        const bool isMissing = !program && (result == S_OK || result == DXGI_ERROR_NOT_FOUND);
-        return {std::move(program), isMissing};
+        Answer<T> answer{result == S_OK ? ReadCacheValue<T>(value.bytes) : std::nullopt};
+        if (answer.program && !IsUsable(answer.program->record)) answer.program.reset();
+        answer.isMissing = !answer.program && (result == S_OK || result == DXGI_ERROR_NOT_FOUND);
+        return answer;
     }
     template <class T>
     void StoreProgramInShaderCache(u64 pipeline, u64 key, const T& program) const {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "shader/program_checks.h"
+
 namespace BRIVO {
 
 using base::ByteReader;
@@ -64,26 +66,11 @@ void FindProgram(ByteReader& reader, CompiledPreGsLinkProgram& program) {
     program = reader.Read<CompiledPreGsLinkProgram>();
 }
 
-// Whether memory of the sizes that the program asks for holds all that the driver writes into it.
-bool IsSound(const CompiledCsProgram& program) {
-    constexpr u32 MostConstants = 0x1FFE0, MostScratch = 1024 << 11;
-    const ProgramTail& tail = program.tail;
-    const u64 driverBytes = u64{tail.driverConstantSlots} * 32;
-    const auto isInside = [&](DriverConstant constant) {
-        return constant.isUsed == 0 || (constant.entry < tail.auxEntries.count &&
-                                        u64{tail.auxEntries.data[constant.entry].offset} + 8 <= driverBytes);
-    };
-    return program.constantBytes <= MostConstants && program.head.scratchBytes <= MostScratch &&
-           driverBytes + program.defaultConstants.count <= program.constantBytes && isInside(tail.heapBase) &&
-           isInside(tail.addressA) && isInside(tail.valueD);
-}
-
 void FindProgram(ByteReader& reader, CompiledCsProgram& program, u64 defaultConstantBytes) {
     ReadRecord(reader, program);
     program.defaultConstants.count = static_cast<u32>(std::min<u64>(defaultConstantBytes, ~0u));
     ForEachBuffer(program, FindBuffer{reader});
     FindBuffer{reader}(program.head.constants);
-    if (reader.IsWhole() && !IsSound(program)) reader.Fail();
 }
 
 // The kernel sizes that a pipeline's value begins with say which of its stages follow.
@@ -118,7 +105,7 @@ bool IsPresent(const Record& program) {
     if constexpr (requires { program.hasStreamOutput; }) {
         if (program.hasStreamOutput != 0) return true;
     }
-    return std::ranges::any_of(program.kernels, [](const Kernel& kernel) { return kernel.count != 0; });
+    return HasKernel(program);
 }
 
 template <class Record>

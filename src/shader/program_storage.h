@@ -18,7 +18,7 @@ template <class Record>
 void WriteProgram(base::ByteWriter& writer, const Record& program);
 
 // The program that `stored` begins with, in memory of its own. How many default constants a compute program
-// has is not in its record.
+// has is not in its record. Ask `IsUsable` before anything is made of it.
 template <class Record>
 std::optional<Program<Record>> ReadProgram(std::span<const u8> stored, u64 defaultConstantBytes = 0);
 

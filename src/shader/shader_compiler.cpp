@@ -25,8 +25,9 @@ siblings::OpenCompiler12Entry* FindModuleEntry(const ddi::FrontEndAdapterBlock& 
 
 }  // namespace
 
-ShaderCompiler::ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profileFlags,
-                               bool isInstrumented) {
+ShaderCompiler::ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profileFlags, bool isInstrumented,
+                               const void* adapter)
+    : object_{.status = &status_, .adapter = adapter} {
     const ddi::PlatformDescription platform = PlatformToCompileFor(block.platform);
     const siblings::CompilerOpenArgs openArgs{siblings::CompilerOpenArgs::Version, platform,
                                               &object_.entries};

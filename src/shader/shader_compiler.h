@@ -12,7 +12,8 @@ using siblings::ShaderCompilerEntryTable;
 // The open shader-compiler module of one adapter, shared by all of its devices and threads.
 class ShaderCompiler {
   public:
-    ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profileFlags, bool isInstrumented);
+    ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profileFlags, bool isInstrumented,
+                   const void* adapter = nullptr);
     ShaderCompiler(const ShaderCompiler&) = delete;  // the module knows the object's address
     ShaderCompiler& operator=(const ShaderCompiler&) = delete;
     ~ShaderCompiler();
@@ -33,7 +34,8 @@ class ShaderCompiler {
     }
 
   private:
-    siblings::CompilerObject object_{};
+    u8 status_ = 0;
+    siblings::CompilerObject object_;
 };
 
 }  // namespace BRIVO

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "shader/shader_compiler.h"
+
 namespace BRIVO {
 
 void SystemRoutine::Release::operator()(siblings::CompilerDeviceContext* routine) const {

@@ -3,9 +3,14 @@
 #include "gpu/commands/bases.h"
 #include "gpu/commands/streamer.h"
 #include "gpu/pool.h"
-#include "shader/shader_compiler.h"
+
+namespace siblings {
+struct CompilerDeviceContext;
+}
 
 namespace BRIVO {
+
+class ShaderCompiler;
 
 // The start of every submission: what the GPU needs to interrupt its work and to take it up again.
 struct PreemptionCommands {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/hash.h"
-#include "ddi/fixed_states.h"
+#include "ddi/pipeline_state.h"
 #include "siblings/compiled_programs.h"
 
 // What the shader-compiler module is told besides a shader's code. Everything here shapes the program that it
@@ -11,7 +11,11 @@ namespace siblings {
 
 // A value that the driver knows when it builds a variant of a pipeline state.
 struct OptionEntry {
-    u32 words[5];
+    u32 kind;  // as in ProgramConstantEntry
+    u32 rootOffset;
+    u32 location;
+    u32 storageOffset;
+    u32 value;
 };
 
 struct [[gnu::packed]] CsCompileOptions {
@@ -35,16 +39,24 @@ static_assert(sizeof(CsCompileOptions) == 129 && offsetof(CsCompileOptions, entr
               offsetof(CsCompileOptions, compileContext) == 115 &&
               offsetof(CsCompileOptions, compileMode) == 125);
 
-struct ViewInstancing {
-    struct Location {
-        u32 viewport;
-        u32 arrayIndex;
+using ddi::ViewInstancing;
+
+// Bits of `GraphicsCompileInputs::flags`.
+struct CompileFlag {
+    enum : u32 {
+        CullsConservatively = 1u << 1,
+        AlphaToCoverage = 1u << 2,
+        HasOneSource = 1u << 3,      // blending reads no second color
+        FirstPlainTarget = 1u << 4,  // from target 1 on: written whole and unblended, as target 0 is
+        TestsStencil = 1u << 12,
+        CoversAllSamples = 1u << 15,
+        OnlyStencil = 1u << 16,
+        Always = 1u << 20,
+        StreamsOut = 1u << 21,
+        FirstModeBit = 1u << 23,
+        Mode = 0xFFu << 23,
     };
-    u32 count;
-    const Location* locations;
-    u32 flags;
 };
-static_assert(sizeof(ViewInstancing) == 24);
 
 // What one stage's program depends on, as hashes.
 struct [[gnu::packed]] StageHashRecord {
@@ -76,12 +88,13 @@ struct [[gnu::packed]] PerStage {
 };
 
 struct [[gnu::packed]] GraphicsCompileInputs {
+    static constexpr u32 Word2034 = 15, Word2098 = 384;  // what the driver always passes there
     ddi::RasterizerDescription rasterizer;
     ddi::BlendDescription blend;                // 64
     ddi::DepthStencilDescription depthStencil;  // 408
     u32 topologyType;                           // 496
     u32 targetCount;                            // 500
-    u32 targetFormats[8];                       //
+    ddi::Format targetFormats[8];               //
     u8 gap536[804];                             //
     ViewInstancing viewInstancing;              // 1340
     u32 sampleCount;                            // 1364
@@ -166,7 +179,7 @@ struct [[gnu::packed]] PipelineDescription {
     ddi::DepthStencilDescription depthStencil;
     u32 topologyType;
     u32 targetCount;  // 500
-    u32 targetFormats[8];
+    ddi::Format targetFormats[8];
     u8 gap536[32];
     ViewInstancing viewInstancing;  // 568
     u32 sampleMask;

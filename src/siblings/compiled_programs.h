@@ -69,7 +69,8 @@ struct [[gnu::packed]] ProgramHead {
     Array<const void> gap24[3];                   //
     u8 writesArrayIndex;                          // 60, of render targets
     u8 writesViewportIndex;                       //
-    u8 gap62[10];                                 //
+    u8 usesViewIndex;                             //
+    u8 gap63[9];                                  //
     u64 programKey;                               // 72, of compute programs
     u8 gap80[32];                                 //
     u32 word112;                                  //
@@ -103,7 +104,7 @@ struct [[gnu::packed]] ProgramTail {
     u8 gap63[9];                       //
     u32 dispatchMode;                  // 72
     RootConstantBuffer rootConstantBuffers[2];
-    u8 gap92;
+    u8 readsThroughBindingTable;  // a hull or geometry program finds its constants there
     static constexpr u32 WideDispatch = 2;
 };
 static_assert(sizeof(ProgramTail) == 93 && offsetof(ProgramTail, hasStateHeader) == 37 &&
@@ -140,7 +141,8 @@ struct [[gnu::packed]] CompiledVsProgram {
     u32 entrySize;           // 193, of 32 bytes
     u32 usedElements;        // 197, a bit for each
     u8 componentMasks[32];   // 201
-    u8 gap233[19];           //
+    u8 allowsAnyOrder;       // 233: of its draws, if they only add
+    u8 gap234[18];           //
     ProgramTail tail;        // 252
     u8 gap345[9];            //
     u32 mode;                // 354
@@ -217,8 +219,7 @@ struct [[gnu::packed]] CompiledPsProgram {
     u8 mirrorsTargets;             // the upper four targets blend as the lower four
     u8 replacesDestinationFactor;  //
     u8 strictDepthTest;            //
-    u8 needsNoDummyRead;           //
-    u8 gap258[48];                 //
+    u8 gap257[49];                 //
     ProgramTail tail;              // 306
     u8 gap399[57];                 //
     PixelLinkage linkage;          // 456
@@ -290,7 +291,7 @@ struct [[gnu::packed]] PipelineStageDescs {
     CompiledAsProgram amplification;  // 3911
     CompiledMsProgram mesh;           // 4155
     u8 gap4418[621];                  //
-    f32 scale;                        // 5039
+    f32 scale = 1;                    // 5039
     u8 gap5043[11];                   //
     Array<const void> lists[20];      // 5054
     u8 gap5294[4];

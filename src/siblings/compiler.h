@@ -147,6 +147,8 @@ static_assert(offsetof(ShaderCompilerEntryTable, ReleaseGsProgram) == 11 * 8 &&
 struct CompilerObject {
     CompilerHandle handle;
     ShaderCompilerEntryTable entries;
+    u8* status;  // a byte that is the module's to use
+    const void* adapter;
 };
 
 struct [[gnu::packed]] CompilerOpenArgs {

@@ -11,7 +11,10 @@ namespace siblings {
 
 // One compiled kernel.
 struct VtrakKernelReport {
-    u32 kind;       // 1 hull, 2 domain, 3 vertex, 4 pixel, 5 compute, 6 geometry
+    struct Kind {
+        enum : u32 { Hull = 1, Domain, Vertex, Pixel, Compute, Geometry };
+    };
+    u32 kind;
     u32 simdWidth;  // 0 when it is not known
     u64 pipeline;   // as in SubstituteKernel and NotifyDraw
     u32 word16;

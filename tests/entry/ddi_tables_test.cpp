@@ -144,20 +144,6 @@ TEST(SlotRows, StandWhereTheirNumbersSay) {
 // Entries that are still to come. Take out what you build; put nothing in.
 constexpr std::size_t CachedBlobs = 1000;  // stands for slots 57 to 60 of interface 0xC0002
 const std::map<std::size_t, std::string> DeviceCoreToCome = {
-    {3, "CalcPrivateElementLayoutSize"},
-    {4, "CreateElementLayout"},
-    {5, "DestroyElementLayout"},
-    {6, "CalcPrivateBlendStateSize"},
-    {7, "CreateBlendState"},
-    {8, "DestroyBlendState"},
-    {9, "CalcPrivateDepthStencilStateSize"},
-    {10, "CreateDepthStencilState"},
-    {11, "DestroyDepthStencilState"},
-    {12, "CalcPrivateRasterizerStateSize"},
-    {13, "CreateRasterizerState"},
-    {14, "DestroyRasterizerState"},
-    {20, "CalcPrivateGeometryShaderWithStreamOutputSize"},
-    {21, "CreateGeometryShaderWithStreamOutput"},
     {68, "CalcPrivateQueryHeapSize"},
     {69, "CreateQueryHeap"},
     {70, "DestroyQueryHeap"},

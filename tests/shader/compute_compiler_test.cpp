@@ -16,14 +16,13 @@ constexpr u32 Quick = 3;
 // A device with the runtime's cache. A test may have several, one after another, as processes follow each
 // other.
 struct Device {
-    explicit Device(sim::Runtime& runtime, ComputeCompiler::Settings settings = {})
+    explicit Device(sim::Runtime& runtime, CompileSettings settings = {})
         : cache(runtime.NewHandle(), ddi::DdiVersion::Of(ddi::Interface20), false),
-          compute(compiler, cache, shaders, settings) {
+          compute(compiler, cache, settings) {
         cache.SetCallbacks(&runtime.shaderCacheCallbacks);
     }
     ShaderCompiler compiler{{}, 0, false};
     ProgramCache cache;
-    CompiledShaders shaders;
     ComputeCompiler compute;
 };
 
@@ -82,7 +81,7 @@ TEST_F(ComputeCompilerTest, NeverCachesSomeShaders) {
 
 TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
     Device device(runtime_, {.widensKnownShaders = true});
-    const siblings::OptionEntry option{{1, 2, 3, 4, 5}};
+    const siblings::OptionEntry option{1, 2, 3, 4, 5};
     const ComputeTarget target{.compileMode = Quick, .options = {&option, 1}};
     const auto& seen = sim::Compiler().last.compute;
 

@@ -23,6 +23,8 @@ class ProgramCacheTest : public testing::Test {
             const auto kernel = std::make_shared<std::vector<u8>>(size, 7);
             Program<CompiledVsProgram> program{{}, kernel};
             program.record.kernels[0] = {kernel->data(), size};
+            program.record.vertexShader[0] = 0x78100007;
+            program.record.generatedValues[0] = 0x784A0000;
             return program;
         };
     }
@@ -83,7 +85,7 @@ TEST_F(ProgramCacheThreadsTest, ShareOneProgram) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 8; ++i) {
         threads.emplace_back([&] {
-            for (u64 key = 1; key <= 20; ++key) map.StoreCompiledShader(cache_, 0, key, Maker());
+            for (u64 key = 1; key <= 20; ++key) map.StoreCompiledShader(cache_, 0, {key}, Maker());
         });
     }
     for (std::thread& thread : threads) thread.join();
@@ -93,12 +95,12 @@ TEST_F(ProgramCacheThreadsTest, ShareOneProgram) {
 
 TEST_F(ProgramCacheTest, AFailedProgramIsMadeByTheNextOne) {
     CompiledShaderMap<CompiledVsProgram> map;
-    EXPECT_FALSE(map.LookupCompiledShader(cache_, 0, 5));
+    EXPECT_FALSE(map.LookupCompiledShader(cache_, 0, {5}));
     const auto fail = []() -> Program<CompiledVsProgram> { throw Exception(E_FAIL); };
-    EXPECT_EQ(Guard([&] { map.StoreCompiledShader(cache_, 0, 5, fail); }), E_FAIL);
-    map.StoreCompiledShader(cache_, 0, 5, Maker());
+    EXPECT_EQ(Guard([&] { map.StoreCompiledShader(cache_, 0, {5}, fail); }), E_FAIL);
+    map.StoreCompiledShader(cache_, 0, {5}, Maker());
     EXPECT_EQ(made_, 1);
-    EXPECT_TRUE(map.LookupCompiledShader(cache_, 0, 5));
+    EXPECT_TRUE(map.LookupCompiledShader(cache_, 0, {5}));
 }
 
 }  // namespace

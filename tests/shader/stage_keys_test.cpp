@@ -59,7 +59,7 @@ class StageKeysTest : public testing::Test {
 
 TEST_F(StageKeysTest, AChangeReachesTheStagesThatDependOnIt) {
     static const siblings::ViewInstancing::Location locations[2] = {{1, 2}, {3, 4}};
-    static const siblings::OptionEntry option{{1, 2, 3, 4, 5}};
+    static const siblings::OptionEntry option{1, 2, 3, 4, 5};
     static siblings::SignatureProgram signature{};
     signature.stageKeys[3] = 9;
     static siblings::PixelLinkage pixelLinkage{.isValid = 1, .area = {7}};
@@ -117,7 +117,7 @@ TEST_F(StageKeysTest, AChangeReachesTheStagesThatDependOnIt) {
 }
 
 TEST_F(StageKeysTest, EqualContentsAtOtherAddressesAreEqual) {
-    const siblings::OptionEntry one{{1, 2, 3, 4, 5}}, other = one;
+    const siblings::OptionEntry one{1, 2, 3, 4, 5}, other = one;
     GraphicsCompileInputs changed = inputs_;
     inputs_.arrays.vertex.options = {&one, 1};
     changed.arrays.vertex.options = {&other, 1};

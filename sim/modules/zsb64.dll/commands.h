@@ -2,46 +2,11 @@
 
 #include "siblings/compiled_programs.h"
 
-// The GPU commands of the stand-in's programs: each does the least that its kind of program can do.
+// The GPU commands of the stand-in's compute programs: they do the least that such a program can do.
 
 namespace sim {
 
 using namespace siblings;
-
-inline void Encode(CompiledVsProgram& program) {
-    program.vertexShader[0] = 0x78100007;
-    program.generatedValues[0] = 0x784A0000;
-    program.entrySize = 2;
-}
-
-inline void Encode(CompiledHsProgram& program) {
-    program.hullShader[0] = 0x781B0007;
-    program.tessellator[0] = 0x781C0002;
-    program.entrySize = 4;
-}
-
-inline void Encode(CompiledDsProgram& program) {
-    program.domainShader[0] = 0x781D0009;
-    program.entrySize = 4;
-}
-
-inline void Encode(CompiledGsProgram& program) {
-    program.geometryShader[0] = 0x78110008;
-    program.streamOutput[0] = 0x781E0003;
-    program.streamOutputDeclarations[0] = 0x79170101;
-    program.entrySize = 2;
-}
-
-inline void Encode(CompiledPsProgram& program) {
-    program.pixelShader[0] = 0x7820000A;
-    program.pixelShader[6] = 1;  // kernel 0 alone
-    program.pixelExtra[0] = 0x784F0000;
-    program.pixelSetup[0] = 0x78140000;
-    program.setupBackend[0] = 0x781F0004;
-}
-
-inline void Encode(CompiledAsProgram&) {}
-inline void Encode(CompiledMsProgram&) {}
 
 // One hardware thread for each group, and one register of constants for it.
 inline void Encode(CompiledCsProgram& program, u32 simdWidth, u32 maximumThreads, u64 argumentBytes) {

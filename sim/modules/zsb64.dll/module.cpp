@@ -8,6 +8,7 @@
 #include "base/bytes.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/zsb64.dll/commands.h"
+#include "sim/modules/zsb64.dll/graphics_stages.h"
 #include "sim/modules/zsb64.dll/token_kernels.h"
 
 // The stand-in for the shader-compiler module. Its kernels tell what they were made from, and it knows what
@@ -23,9 +24,17 @@ CompilerControl control;
 struct Product {
     u64 name = reinterpret_cast<u64>(this);
     u64 code = 0;
+    ShaderTraits traits;
     std::deque<std::vector<u8>> buffers;
     CompilerDeviceContext context{};
     RegisterRanges ranges;  // of a signature
+
+    // Who still reads here after giving it back finds nothing.
+    ~Product() {
+        for (std::vector<u8>& buffer : buffers) {
+            if (!buffer.empty()) explicit_bzero(buffer.data(), buffer.size());
+        }
+    }
 
     const u8* Keep(const void* data, std::size_t size) {
         const u8* bytes = static_cast<const u8*>(data);
@@ -63,13 +72,17 @@ void TakeBack(u64 name, unsigned slot) {
     loans.erase(found);
 }
 
-u64 CodeOfShader(u64 name) {
-    if (name == 0) return 0;
+struct KnownShader {
+    u64 code = 0;
+    ShaderTraits traits;
+};
+KnownShader FindShader(u64 name) {
+    if (name == 0) return {};
     const std::lock_guard lock(control.mutex);
     const auto found = loans.find(name);
-    if (found != loans.end()) return found->second.product->code;
+    if (found != loans.end()) return {found->second.product->code, found->second.product->traits};
     control.misuse += "a shader was compiled after its release; ";
-    return 0;
+    return {};
 }
 
 RegisterRanges RangesOfSignature(u64 name) {
@@ -113,7 +126,8 @@ class Compilation {
     void Read(u32 value) { hash_.Mix(value); }
     void Read(u64 value) { hash_.Mix64(value); }
     void Read(const void* code) {  // the code comes first
-        if (code == nullptr || product_->code != 0) return;
+        if (std::exchange(hasReadCode_, true) || code == nullptr) return;
+        product_->traits = TraitsOf(code);
         product_->code = CityHash64(code, base::Load<u32>(code, 4) * sizeof(u32));
         tokens_ = TokensOf(code);
     }
@@ -169,7 +183,7 @@ class Compilation {
     void Fill(CompiledPsProgram* program) { FillStage(*program); }
     void Fill(CompiledPreGsLinkProgram* program) {
         program->isValidA = 1;
-        base::Store<u64>(program->areaA, 0, CodeOfShader(graphics_->shaders.geometry));
+        base::Store<u64>(program->areaA, 0, FindShader(graphics_->shaders.geometry).code);
     }
     void Fill(PipelineStageDescs* stages) {
         base::Store<u64>(stages->gap0, 0, product_->name);
@@ -187,10 +201,8 @@ class Compilation {
     void Fill(KernelBinaryRecord* kernel) {
         if (computeProgram_ == nullptr) return FillCompute(kernel->program);
         record_ = kernel;
-        kernel->program = *computeProgram_;
+        kernel->program = *computeProgram_;  // and goes on pointing into that one's memory
         kernel->program.head.moduleProgram = product_->name;
-        for (Kernel& code : kernel->program.kernels) code.data = product_->Keep(code.data, code.count);
-        kernel->program.defaultConstants.data = product_->Keep(computeProgram_->defaultConstants.data, 32);
     }
     void Fill(SignatureProgram* signature);
     void Fill(CompilerDeviceContext** context) {
@@ -210,10 +222,11 @@ class Compilation {
         last = value;
     }
 
-    void FillKernel(Kernel& kernel, u32 shaderKind, u64 code, u64 inputs) {
+    void FillKernel(Kernel& kernel, u32 shaderKind, u64 code, u64 inputs, u32 width = 0) {
         const KernelMark mark{KernelMark::Magic, shaderKind, compileMode_, code, inputs};
         std::vector<u8> bytes(64 + 64 * (inputs % 4), 0x90);
         std::memcpy(bytes.data(), &mark, sizeof mark);
+        if (width != 0) base::Store<u32>(bytes.data(), sizeof mark, width);
         if (!tokens_.empty()) PutTokenKernel(bytes, tokens_, ranges_);
         kernel = {product_->Keep(bytes.data(), bytes.size()), static_cast<u32>(bytes.size())};
     }
@@ -223,8 +236,14 @@ class Compilation {
         const StageInputs stage = Of(*graphics_, program);
         record_ = &program;
         program.head.moduleProgram = product_->name;
-        FillKernel(program.kernels[0], stage.shaderKind, CodeOfShader(stage.shader), stage.key);
-        Encode(program);
+        const KnownShader shader = FindShader(stage.shader);
+        const auto makeKernel = [&](u32 width) {
+            Kernel kernel;
+            FillKernel(kernel, stage.shaderKind, shader.code, stage.key, width);
+            return kernel;
+        };
+        Encode(program, StageJob{shader.traits, shader.code, graphics_->viewInstancing.count != 0, makeKernel,
+                                 std::bind_front(&Product::Keep, product_.get())});
     }
 
     void FillCompute(CompiledCsProgram& program) {
@@ -241,6 +260,7 @@ class Compilation {
     std::unique_ptr<Product> product_ = std::make_unique<Product>();
     void* record_ = nullptr;
     HashChain hash_;
+    bool hasReadCode_ = false;
     u32 compileMode_ = 0;
     u32 simdWidth_ = 0;
     u64 argumentBytes_ = 0;

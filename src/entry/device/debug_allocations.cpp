@@ -3,6 +3,7 @@
 #include "cmdlist/command_allocator.h"
 #include "descriptors/descriptor_heap.h"
 #include "pipeline/compute_pipeline_state.h"
+#include "pipeline/graphics_pipeline_state.h"
 #include "queue/command_queue.h"
 #include "resources/heap.h"
 
@@ -86,10 +87,17 @@ void ReportProgram(const ProgramMemory& memory, const ProgramMemory::Place& plac
 
 void ReportPipelineState(const Device& device, const HandleRecord* handle, Report& report) {
     const auto& pipeline = ObjectFromHandle<PipelineState>(handle);
-    if (pipeline.mode.kind != PipelineKind::Compute) return;
-    const auto& compute = static_cast<const ComputePipelineState&>(pipeline);
-    ReportProgram(device.programs, compute.Code(), report);
-    ReportProgram(device.programData, compute.Data(), report);
+    const auto reportPlaces = [&](const ProgramPlaces& places) {
+        ReportProgram(device.programs, places.code, report);
+        ReportProgram(device.programData, places.data, report);
+    };
+    if (pipeline.mode.kind == PipelineKind::Compute)
+        return reportPlaces(static_cast<const ComputePipelineState&>(pipeline).Places());
+    const auto& graphics = static_cast<const GraphicsPipelineState&>(pipeline);
+    for (const Stage stage : Stages) reportPlaces(graphics.PlacesOf(stage));
+    for (const GpuPool::Owned& buffer : graphics.WorkBuffers()) {
+        if (buffer != nullptr) report.Add(MemoryOf(*buffer, device.workBuffers.Window()));
+    }
 }
 
 void ReportDescriptorHeap(const Device& device, const HandleRecord* handle, Report& report) {

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "core/adapter.h"
+#include "shader/program_cache.h"
 
 namespace BRIVO {
 
@@ -97,7 +98,7 @@ void QueryDeviceOptionSupport(Device& device, u32 id, u32* level, u32* value) {
 void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size) {
     if (id == ShaderCache) {
         if (size != sizeof(ddi::ShaderCacheCallbacks)) throw Exception(E_INVALIDARG);
-        device.programCache.SetCallbacks(static_cast<const ddi::ShaderCacheCallbacks*>(data));
+        device.programCache->SetCallbacks(static_cast<const ddi::ShaderCacheCallbacks*>(data));
     }
     if (id == VideoData && size == sizeof(u64) && data != nullptr && device.video != nullptr) {
         device.video->SetOption(base::Load<u64>(data));

@@ -32,6 +32,15 @@ void CreateOldestShader(Device& device, const u32* code, const HandleRecord* roo
     CreateOlderShader<Kind>(device, &newer, handle);
 }
 
+void CreateStreamOutputShader(Device& device, const ddi::CreateStreamOutputShaderArguments* arguments,
+                              HandleRecord* handle);
+void CreateOlderStreamOutputShader(Device& device,
+                                   const ddi::OlderCreateStreamOutputShaderArguments* arguments,
+                                   HandleRecord* handle);
+void CreateOldestStreamOutputShader(Device& device,
+                                    const ddi::OldestCreateStreamOutputShaderArguments* arguments,
+                                    HandleRecord* handle, u64 value, u32 word);
+
 void DestroyShader(Device& device, HandleRecord* handle);
 
 // Without code there is nothing to make an object for.
@@ -40,6 +49,11 @@ std::size_t PrivateShaderSize(HandleRecord* device,
                               const ddi::OlderCreateShaderArguments* arguments) noexcept {
     const bool hasCode = arguments != nullptr && arguments->code != nullptr;
     return (hasCode ? PrivateSize<VideoSlot> : PrivateSize<VideoSlot, 0>)(device, arguments);
+}
+// A declaration of stream output needs none.
+template <int VideoSlot>
+std::size_t PrivateStreamOutputShaderSize(HandleRecord* device, const void* arguments) noexcept {
+    return (arguments != nullptr ? PrivateSize<VideoSlot> : PrivateSize<VideoSlot, 0>)(device, arguments);
 }
 inline std::size_t PrivateOldestShaderSize(HandleRecord* device, const u32* code) noexcept {
     return code != nullptr ? CalcPrivateSize24(device, code) : 0;

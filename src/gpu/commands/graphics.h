@@ -141,7 +141,8 @@ struct CmdBindingTable : StageCommand<0x78260000> {
 // A stage's share of the on-chip memory for the data that it hands on. Not for the pixel shader.
 struct CmdStageData : StageCommand<0x78300000> {
     static constexpr Field Entries{1, 0, 16};
-    static constexpr Field Start{1, 25, 7};  // in units of 8 KiB
+    static constexpr Field EntrySize{1, 16, 9};  // in units of 64 bytes, less 1
+    static constexpr Field Start{1, 25, 7};      // in units of 8 KiB
 };
 
 struct CmdPushConstantSpace : StageCommand<0x79120000> {

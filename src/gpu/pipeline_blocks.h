@@ -1,0 +1,143 @@
+#pragma once
+
+#include <atomic>
+#include <vector>
+
+#include "gpu/command_buffer.h"
+#include "gpu/commands/pipeline.h"
+
+namespace BRIVO {
+
+// What can differ between two graphics pipeline states, in the order in which it is written.
+enum class Block : u32 {
+    Instancing,
+    VertexFetch,
+    VertexShader,
+    SystemValues,
+    Packing,
+    Statistics,
+    HullShader,
+    Tessellator,
+    DomainShader,
+    GeometryShader,
+    StreamOut,
+    StreamOutDeclarations,
+    PixelShader,
+    PixelWindow,
+    PixelShaderExtra,
+    AttributeSetup,
+    AttributeSwizzle,
+    StageData,  // the four commands go together
+    Clip,
+    Raster,
+    TriangleSetup,
+    Multisample,
+    SamplePattern,
+    SampleMask,
+    PixelBlend,
+    // These are only compared: a command list has its own ways to write them.
+    VertexElements,
+    BlendTable,
+    DepthStencil,
+    Count
+};
+
+struct BlockSet {
+    u32 bits = 0;
+
+    static constexpr BlockSet All() { return {(1u << static_cast<u32>(Block::Count)) - 1}; }
+    constexpr bool Has(Block block) const { return (bits >> static_cast<u32>(block) & 1) != 0; }
+    constexpr void Add(Block block) { bits |= 1u << static_cast<u32>(block); }
+    constexpr void Remove(Block block) { bits &= ~(1u << static_cast<u32>(block)); }
+    bool operator==(const BlockSet&) const = default;
+};
+
+struct InstancingCommands {
+    u32 count = 1;
+    CmdVertexFetchInstancing commands[MostVertexElements];
+};
+
+// The depth-stencil command but for the reference, and what is known of its stencil writes.
+struct PreparedDepthStencil {
+    CmdDepthStencil command;
+    u32 stencilWritesRef0 = 0;    // the buffer can change while the reference is 0
+    u32 stencilWritesRef255 = 0;  // or 255
+    u32 shaderGivesReference = 0;
+
+    // The command for this reference. It writes no stencil where that could not change the buffer.
+    CmdDepthStencil With(u8 reference) const {
+        CmdDepthStencil copy = command;
+        copy.Put(CmdDepthStencil::FrontReference, reference);
+        copy.Put(CmdDepthStencil::BackReference, reference);
+        const bool changesNothing =
+            (reference == 0 && stencilWritesRef0 == 0) || (reference == 255 && stencilWritesRef255 == 0);
+        if (changesNothing && shaderGivesReference == 0) copy.Set(CmdDepthStencil::WritesStencil, 0);
+        return copy;
+    }
+};
+
+// All commands of a graphics pipeline state, complete and with every workaround of the GPU in them.
+struct PipelineBlocks {
+    CmdVertexFetch vertexFetch;
+    CmdVertexShader vertexShader;
+    CmdVertexFetchSystemValues systemValues;
+    CmdVertexFetchPacking packing;
+    CmdVertexFetchStatistics statistics;
+    CmdHullShader hullShader;
+    CmdTessellator tessellator;
+    CmdDomainShader domainShader;
+    CmdGeometryShader geometryShader;
+    bool flushesBeforeGeometryShader = false;
+    CmdStreamOut streamOut;
+    CmdPixelShader pixelShader;
+    CmdPixelWindow pixelWindow;
+    CmdPixelShaderExtra pixelShaderExtra;
+    CmdAttributeSetup attributeSetup;
+    CmdAttributeSwizzle attributeSwizzle;
+    std::array<CmdStageData, 4> stageData;  // of the stages in front of the rasterizer
+    CmdClip clip;
+    CmdRaster raster;
+    CmdTriangleSetup triangleSetup;
+    CmdMultisample multisample;
+    CmdSamplePattern samplePattern;
+    CmdSampleMask sampleMask;
+    CmdPixelBlend pixelBlend;
+    PreparedDepthStencil depthStencil;
+    BlendStateBlock blendTable{};
+    CmdVertexElements vertexElements;
+    InstancingCommands instancing;
+    std::vector<u32>
+        streamOutDeclarations;  // a `CmdStreamOutDecls` with its rows; empty without stream output
+};
+
+// What has to be written to get from `previous` to `next`.
+BlockSet CompareBlocks(const PipelineBlocks& next, const PipelineBlocks& previous);
+
+// Writes the blocks of `set` up to the pixel-blend command. Instancing commands that `previous` has too are
+// left out; it is null where the GPU's state is not known.
+void EncodeTransitionBlocks(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
+                            const PipelineBlocks* previous);
+
+// What differed from the pipeline states that were last bound in front of one. Any number of threads use it
+// without a lock; it forgets instead of growing.
+class TransitionCache {
+  public:
+    // `compare` is called when the answer for the predecessor with this serial is not there.
+    template <class Compare>
+    BlockSet Find(u64 serial, Compare&& compare) const {
+        std::atomic<u64>& slot = slots_[serial % std::size(slots_)];
+        const u64 entry = slot.load(std::memory_order_relaxed);
+        if (entry >> SetBits == serial) [[likely]]
+            return {static_cast<u32>(entry) & BlockSet::All().bits};
+        const BlockSet set = compare();
+        if (serial >> (64 - SetBits) == 0)
+            slot.store(serial << SetBits | set.bits, std::memory_order_relaxed);
+        return set;
+    }
+
+  private:
+    static constexpr u32 SetBits = static_cast<u32>(Block::Count);
+    mutable std::atomic<u64> slots_[16]{};  // no serial is 0
+};
+
+}  // namespace BRIVO

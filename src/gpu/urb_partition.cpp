@@ -1,0 +1,116 @@
+#include "gpu/urb_partition.h"
+
+#include <algorithm>
+
+namespace BRIVO {
+
+namespace {
+
+enum : u32 { Vertex, Hull, Domain, Geometry, StageCount };
+using PerStage = std::array<u32, StageCount>;
+
+constexpr u32 PushConstantBytes = 32768;  // at the start of the buffer
+// Shares are reckoned in chunks of this size, also where the GPU's own are smaller.
+constexpr u32 UsualChunkBytes = 8192, UnitBytes = 64, UnitsOfChunk = UsualChunkBytes / UnitBytes;
+
+struct UrbConfig {
+    u32 kilobytes;
+    u32 chunkBytes;
+    u32 leastVertexEntries;
+    PerStage mostEntries;
+};
+constexpr UrbConfig Configs[] = {
+    // by UrbTable
+    {192, 8192, 64, {1856, 672, 1120, 640}},   {192, 8192, 64, {928, 672, 1120, 640}},
+    {384, 8192, 64, {1856, 672, 1120, 640}},   {384, 8192, 64, {1856, 672, 1120, 640}},
+    {336, 8192, 64, {1792, 672, 1120, 640}},   {384, 8192, 64, {1856, 672, 1120, 640}},
+    {384, 8192, 64, {4512, 1728, 4416, 1728}}, {192, 4096, 32, {704, 256, 416, 256}},
+    {128, 4096, 32, {352, 128, 208, 128}},     {192, 4096, 32, {704, 256, 416, 256}},
+};
+
+// Small entries come in groups.
+u32 GroupOf(u32 size) {
+    return size < 9 ? 8 : 1;
+}
+
+u32 LeastEntries(const UrbConfig& config, u32 stage, u32 size) {
+    return std::max(GroupOf(size), stage == Vertex ? config.leastVertexEntries : 0);
+}
+
+// What each stage gets of the chunks that are left when all have the least that they need.
+PerStage ExtraChunks(const UrbEntrySizes& sizes, u32 left) {
+    const auto part = [left](f32 fraction) { return static_cast<u32>(fraction * static_cast<f32>(left)); };
+    const bool tessellates = sizes[Hull] != 0 && sizes[Domain] != 0;
+    PerStage extra{};
+    if (tessellates) {
+        extra = sizes[Geometry] != 0 ? PerStage{0, part(0.3f), part(0.2f), part(0.4f)}
+                                     : PerStage{0, part(0.3f), part(0.5f), 0};
+    } else if (sizes[Hull] == 0 && sizes[Domain] == 0) {
+        extra[Geometry] = part(0.8f);
+    } else {
+        return extra;
+    }
+    extra[Vertex] = left - extra[Hull] - extra[Domain] - extra[Geometry];
+    return extra;
+}
+
+// One chunk at a time, for as long as a stage can use more.
+void HandOutRest(PerStage& shares, const PerStage& caps, u32 budget) {
+    u32 used = shares[Vertex] + shares[Hull] + shares[Domain] + shares[Geometry];
+    for (u32 before = 0; before != used;) {
+        before = used;
+        for (const u32 stage : {Geometry, Domain, Hull, Vertex}) {
+            if (used < budget && shares[stage] != 0 && shares[stage] < caps[stage]) ++shares[stage], ++used;
+        }
+    }
+}
+
+PerStage ShareOut(const UrbConfig& config, const UrbEntrySizes& sizes, u32 budget) {
+    PerStage caps;
+    for (u32 stage = 0; stage < StageCount; ++stage) {
+        const u32 size = config.chunkBytes == UsualChunkBytes ? sizes[stage] : 1;
+        caps[stage] = std::min(base::DivideUp(size * config.mostEntries[stage], UnitsOfChunk), budget);
+    }
+    if (sizes[Hull] == 0 && sizes[Domain] == 0 && sizes[Geometry] == 0) return {caps[Vertex]};
+
+    PerStage shares;
+    u32 left = budget;
+    for (u32 stage = 0; stage < StageCount; ++stage) {
+        shares[stage] =
+            base::DivideUp(LeastEntries(config, stage, sizes[stage]) * sizes[stage], UnitsOfChunk);
+        left -= std::min(left, shares[stage]);
+    }
+    const PerStage extra = ExtraChunks(sizes, left);
+    for (u32 stage = 0; stage < StageCount; ++stage)
+        shares[stage] = std::min(shares[stage] + extra[stage], caps[stage]);
+    HandOutRest(shares, caps, budget);
+    return shares;
+}
+
+u32 EntriesIn(const UrbConfig& config, u32 stage, u32 chunks, u32 size) {
+    const u32 wholeGroups = ~(GroupOf(size) - 1);
+    const u32 fitting = std::min(chunks * UnitsOfChunk / size & wholeGroups, config.mostEntries[stage]);
+    return std::max(fitting, LeastEntries(config, stage, size)) & wholeGroups;
+}
+
+}  // namespace
+
+std::array<CmdStageData, 4> ProgramUrbAllocation(UrbTable table, const UrbEntrySizes& sizes) {
+    const UrbConfig& config = Configs[static_cast<u32>(table)];
+    u32 start = PushConstantBytes / config.chunkBytes;
+    const PerStage shares = ShareOut(config, sizes, config.kilobytes * 1024 / config.chunkBytes - start);
+
+    std::array<CmdStageData, 4> commands;
+    for (u32 stage = 0; stage < StageCount; ++stage) {
+        u32 value = CmdStageData::Start.Encode(start);
+        if (shares[stage] != 0) {
+            value |= CmdStageData::Entries.Encode(EntriesIn(config, stage, shares[stage], sizes[stage])) |
+                     CmdStageData::EntrySize.Encode(sizes[stage] - 1);
+        }
+        commands[stage] = {{CmdStageData::Header(Stages[stage]), value}};
+        start += shares[stage];
+    }
+    return commands;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "core/program_memory.h"
+#include "gpu/pipeline_blocks.h"
+#include "pipeline/pipeline_create_args.h"
+#include "pipeline/pipeline_state.h"
+#include "pipeline/stage_constants.h"
+#include "shader/graphics_programs.h"
+
+namespace BRIVO {
+
+// A stage's bit in a set of stages.
+constexpr u32 StageBit(Stage stage) {
+    constexpr u32 Positions[] = {1, 3, 4, 2, 0};
+    return 1u << Positions[static_cast<u32>(stage)];
+}
+
+// The kernels of a pipeline as the instrumentation tool numbers them. The last ones go by their place in the
+// stage's command.
+enum class GraphicsKernel : u32 { Vertex, Geometry, Hull, Domain0, Domain1, Pixel0, Pixel1, Pixel2 };
+
+// The programs of up to five stages and the fixed functions around them, with everything that draws need
+// ready to be copied. With a mesh shader it is built in the same way, but nothing draws with it.
+class GraphicsPipelineState final : public PipelineState {
+  public:
+    GraphicsPipelineState(Device& device, PipelineCreateArgs arguments, const BuildRequest& request);
+    ~GraphicsPipelineState() override;
+
+    // What has to be written where `previous` is in force. No lock, no allocation.
+    BlockSet DiffStateGroups(const GraphicsPipelineState& previous) const {
+        return transitions_.Find(previous.serial, [&] { return CompareBlocks(blocks, previous.blocks); });
+    }
+
+    bool Has(Stage stage) const { return (stages & StageBit(stage)) != 0; }
+    const StageConstants& ConstantsOf(Stage stage) const { return constants_[static_cast<u32>(stage)]; }
+
+    bool Runs(GraphicsKernel kernel) const { return base::Bit(kernels_, static_cast<u32>(kernel)); }
+    // The instrumentation tool's name for it.
+    u64 KernelIdentifier(GraphicsKernel kernel) const { return serial * 16 + static_cast<u32>(kernel); }
+
+    // Where a stage's kernels and its data lie. Pipeline states with the same program share them.
+    const ProgramPlaces& PlacesOf(Stage stage) const { return places_[static_cast<u32>(stage)]; }
+    const std::array<GpuPool::Owned, 2>& WorkBuffers() const { return workBuffers_; }
+
+    // Sets of `StageBit`s.
+    u32 stages = 0;               // those that have a kernel
+    u32 stagesWithConstants = 0;  // of these, the ones with a block, a root buffer or a binding table
+    u32 stagesReadingHeap = 0;    // the ones with a `heapAddress`
+    bool usesViewInstancing = false;
+    bool hasCenteredSamples = false;       // `blocks.samplePattern` is not the standard one
+    bool needsDummyPixelConstant = false;  // on this GPU the pixel stage must not go without constants
+    bool hasTrackedPixelShader = false;    // see TrackedPixelShaders
+    bool blendsAdditively = false;         // the order of draws does not matter
+
+  private:
+    TransitionCache transitions_;
+
+  public:
+    PipelineBlocks blocks;
+    const PipelineCreateArgs arguments;
+    const GraphicsPrograms programs;
+
+  private:
+    std::unique_ptr<PipelineState> Rebuild(const BuildRequest& request) const override;
+    template <class Record, class ShaderCommand>
+    void PlaceStage(Stage stage, const SharedProgram<Record>& program, ShaderCommand& command);
+    void AddVertexStage();
+    void AddTessellationStages();
+    void AddGeometryStage();
+    void AddPixelStage();
+    void ReportKernels() const;
+    TrackedRootTables TrackRootValues() const;
+
+    u32 kernels_ = 0;  // a bit for each `GraphicsKernel`
+    std::array<StageConstants, std::size(Stages)> constants_;
+    std::array<ProgramPlaces, std::size(Stages)> places_;
+    std::array<GpuPool::Owned, 2> workBuffers_;
+};
+
+}  // namespace BRIVO

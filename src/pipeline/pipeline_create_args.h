@@ -1,0 +1,47 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "ddi/pipeline_state.h"
+
+namespace BRIVO {
+
+struct BlendState;
+struct DepthStencilState;
+struct ElementLayout;
+struct GraphicsShader;
+struct RasterizerState;
+class RootSignature;
+
+// What a graphics pipeline state is made from. Objects that it does not have are null; the others outlive it.
+struct PipelineCreateArgs {
+    const GraphicsShader* vertexShader;
+    const GraphicsShader* hullShader;
+    const GraphicsShader* domainShader;
+    const GraphicsShader* geometryShader;
+    const GraphicsShader* pixelShader;
+    const GraphicsShader* amplificationShader;
+    const GraphicsShader* meshShader;
+    const RootSignature* signature;
+    const ElementLayout* elementLayout;
+    const RasterizerState* rasterizer;
+    const BlendState* blend;
+    const DepthStencilState* depthStencil;
+    u32 stripCutValue;
+    u32 topologyType;
+    u32 targetCount;
+    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
+    ddi::Format depthStencilFormat;
+    ddi::SampleDescription samples;  // as they are drawn: the control panel may have changed them
+    u32 sampleMask;
+    std::vector<ddi::ViewInstancing::Location> views;
+    u32 viewFlags;
+    u64 runtimeHandle;
+    bool isSingleSampled;      // whatever the application asked for
+    bool hasExtensionRequest;  // the application has more to say than the runtime knows
+
+    bool HasMeshStages() const { return amplificationShader != nullptr || meshShader != nullptr; }
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,77 @@
+#include "pipeline/pipeline_state.h"
+
+#include "core/adapter.h"
+#include "core/device.h"
+#include "pipeline/background_build.h"
+#include "pipeline/variants.h"
+
+namespace BRIVO {
+
+namespace {
+
+std::atomic<u64> lastSerial;
+
+}  // namespace
+
+PipelineState::PipelineState(Device& ofDevice, PipelineSelectRecord firstMode, const BuildRequest& request)
+    : mode(firstMode),
+      serial(++lastSerial),
+      device(ofDevice),
+      isVariant_(request.variant != nullptr),
+      requestedMode_(request.mode) {}
+
+PipelineState::~PipelineState() = default;
+
+u64 PipelineState::StateHash() const {
+    const u32 isVariant = isVariant_;
+    return HashWords(&isVariant, 1, HashWords(&requestedMode_, 1));
+}
+
+void PipelineState::ExpectTwin(u32 buildMode) {
+    meta_ = std::make_shared<AsyncMeta>();
+    buildMode_ = buildMode;
+    mayBeReplaced_ = true;
+}
+
+void PipelineState::AllowVariants(TrackedRootTables tables) {
+    if (std::ranges::all_of(tables, &TrackedRootTable::empty)) return;
+    meta_ = std::make_shared<AsyncMeta>();
+    ownVariants_ = std::make_unique<PipelineVariants>(*this, std::move(tables));
+    variants_ = ownVariants_.get();
+    mayBeReplaced_ = true;
+}
+
+void PipelineState::DetachAsyncBuildRecord() {
+    if (meta_ == nullptr) return;
+    const std::lock_guard lock(meta_->mutex);
+    meta_->hasOwner = false;
+}
+
+// Once in a pipeline state's life, whatever comes of it.
+void PipelineState::SubmitAsyncCompile() const noexcept {
+    if (isSubmitted_.exchange(true)) return;
+    static_cast<void>(Guard([this] {
+        PostBuild(device.tasks, DeviceTaskRing::Queue::Compile, meta_, [this] {
+            ownTwin_ = Rebuild({.isTwin = true});
+            twin_.store(ownTwin_.get(), std::memory_order_release);
+        });
+    }));
+}
+
+void PipelineState::ReportKernel(u32 kind, u32 simdWidth, u64 identifier, std::span<const u8> code) const {
+    const auto report = device.adapter.instrumentation.Tool().ReportKernel;
+    if (report == nullptr) return;
+    constexpr u8 Nothing[16]{};
+    const siblings::VtrakKernelReport kernel{
+        .kind = kind,
+        .simdWidth = simdWidth,
+        .pipeline = serial,
+        .size = code.size(),
+        .identifier = identifier,
+        .binary = reinterpret_cast<u64>(code.data()),
+        .reserved56 = Nothing,
+    };
+    report(&device, &kernel, code.data(), code.size());
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,30 @@
+#include "pipeline/variants.h"
+
+#include "core/device.h"
+#include "pipeline/background_build.h"
+
+namespace BRIVO {
+
+const PipelineState* PipelineVariants::Find(u64 key, const VariantValues& values) const {
+    Device& device = source_.device;
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto found = variants_.find(key); found != variants_.end()) return found->second.get();
+        if (variants_.size() >= device.shaderTracking.mostVariants) return nullptr;
+        variants_.emplace(key, nullptr);
+    }
+    // Without the lock: the runtime may build it at once.
+    PostBuild(device.tasks, DeviceTaskRing::Queue::Ordinary, source_.meta_,
+              [this, key, values] { BuildVariant(key, values); });
+    return nullptr;
+}
+
+void PipelineVariants::BuildVariant(u64 key, const VariantValues& values) const {
+    std::unique_ptr<PipelineState> variant = source_.Rebuild({.variant = &values});
+    variant->variants_ = this;
+    variant->mayBeReplaced_ = true;
+    const std::lock_guard lock(mutex_);
+    variants_[key] = std::move(variant);
+}
+
+}  // namespace BRIVO

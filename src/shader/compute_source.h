@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+
+#include "shader/program.h"
+
+// What the program of a compute pipeline state is compiled from.
+
+namespace BRIVO {
+
+// A compute shader object, as far as its programs depend on it.
+struct ComputeSource {
+    const void* code = nullptr;
+    u64 codeHash = 0;
+    ShaderHash128 hash{};
+    u32 creationWord = 0;
+    const siblings::SignatureProgram* signature = nullptr;  // of the root signature that it was created with
+    u64 signatureIdentity = 0;                              // likewise; see RootSignature::Identity
+    // What the application's profile has for the shader.
+    u32 simdWidth = 0;
+    const void* replacement = nullptr;
+    // The program that a pipeline library or a stored pipeline state has for it.
+    std::optional<Program<siblings::CompiledCsProgram>> stored;
+};
+
+// What a pipeline state adds.
+struct ComputeTarget {
+    const siblings::SignatureProgram* signature = nullptr;
+    u64 signatureHash = 0;      // of its root signature's description; 0 without one
+    u64 signatureIdentity = 0;  //
+    u64 runtimePipeline = 0;    // the runtime's handle
+    u32 compileMode = 0;        // not 0 for a quick program that a final one replaces later
+    std::span<const siblings::OptionEntry> options{};
+    bool isRebuilt = false;  // from the code, even where the shader has a stored program
+};
+
+struct ComputeProgram {
+    Program<siblings::CompiledCsProgram> program;
+    u32 compileMode = 0;  // 0 when this is the final program already
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,187 @@
+#include "shader/graphics_compiler.h"
+
+#include "shader/graphics_inputs.h"
+#include "shader/linked_key.h"
+#include "shader/stage_keys.h"
+
+namespace BRIVO {
+
+using namespace siblings;
+
+namespace {
+
+// What a stage is told of a neighbour that has no program yet.
+constexpr u8 NoVertexLinkage[sizeof(CompiledVsProgram) - offsetof(CompiledVsProgram, isLinked)]{};
+constexpr GeometryLinkage NoLinkage{};
+constexpr PixelLinkage NoPixelLinkage{};
+
+template <class Record>
+Program<Record> CompileStage(const ShaderCompiler& compiler, const GraphicsCompileInputs* inputs) {
+    using E = ShaderCompilerEntryTable;
+    if constexpr (std::is_same_v<Record, CompiledVsProgram>)
+        return Compile<&E::CompileVsStage>(compiler, inputs);
+    if constexpr (std::is_same_v<Record, CompiledHsProgram>)
+        return Compile<&E::CompileHsStage>(compiler, inputs);
+    if constexpr (std::is_same_v<Record, CompiledDsProgram>)
+        return Compile<&E::CompileDsStage>(compiler, inputs);
+    if constexpr (std::is_same_v<Record, CompiledGsProgram>)
+        return Compile<&E::CompileGsStage>(compiler, inputs);
+    if constexpr (std::is_same_v<Record, CompiledPsProgram>)
+        return Compile<&E::CompilePsStage>(compiler, inputs);
+    if constexpr (std::is_same_v<Record, CompiledPreGsLinkProgram>) {
+        Program<Record> link;  // the module holds nothing for it
+        compiler.CallCompilerEntry<&E::CompilePreGsLinkStage>(inputs, &link.record);
+        return link;
+    }
+}
+
+UrbEntrySizes EntrySizes(u32 vertex, u32 hull, u32 domain, u32 geometry) {
+    const auto inWholeUnits = [](u32 halves) { return (halves + 1) / 2; };
+    return {std::max(1u, inWholeUnits(vertex)), inWholeUnits(hull), inWholeUnits(domain), geometry};
+}
+
+// The cache's value of a whole pipeline has its shares of the return buffer in it.
+void ProgramUrbPartition(UrbTable table, PipelineStageDescs& stages) {
+    const auto shares =
+        ProgramUrbAllocation(table, EntrySizes(stages.vertex.entrySize, stages.hull.entrySize,
+                                               stages.domain.entrySize, stages.geometry.entrySize));
+    const auto packet = [&](Stage stage) {
+        return std::bit_cast<UrbPacket>(shares[static_cast<u32>(stage)]);
+    };
+    stages.vertex.urb = packet(Stage::Vertex);
+    stages.hull.urb = packet(Stage::Hull);
+    stages.domain.urb = packet(Stage::Domain);
+    stages.geometry.urb = packet(Stage::Geometry);
+}
+
+// One stage of a pipeline that was compiled as a whole.
+template <class Record>
+StageProgram<Record> StageOf(const Program<PipelineStageDescs>& pipeline, const Record& stage) {
+    if (!HasKernel(stage)) return nullptr;
+    return std::make_shared<SharedProgram<Record>>(Program<Record>{stage, pipeline.memory});
+}
+
+}  // namespace
+
+// Goes through the stages from the last to the first: what a program reads shapes the one that feeds it, and
+// is a part of its key.
+class GraphicsCompiler::StageWalk {
+  public:
+    enum class Missing { Stop, Compile };
+
+    StageWalk(GraphicsCompiler& owner, const GraphicsSource& source, GraphicsCompileInputs& inputs,
+              Missing missing)
+        : owner_(owner), source_(source), inputs_(inputs), missing_(missing) {}
+
+    // False when it has stopped.
+    bool Fill(GraphicsPrograms& programs) {
+        ForgetLinkage();
+        const bool hasGeometry = source_.geometry != nullptr && source_.geometry->HasCode();
+        if (source_.pixel != nullptr && hasGeometry) {
+            StageProgram<CompiledPreGsLinkProgram> link;
+            HashPreGsLinkKey(inputs_);
+            if (!Get(link, *source_.geometry, inputs_.preGsLinkKey)) return false;
+            inputs_.preGsLink = &link->Compiled();
+        }
+        if (source_.pixel != nullptr) {
+            HashPsProgramState(inputs_);
+            if (!Get(programs.pixel, *source_.pixel, inputs_.pixelHashes.key)) return false;
+            inputs_.pixelLinkage = &programs.pixel->Compiled().linkage;
+        }
+        if (hasGeometry) {
+            HashGsProgramState(inputs_);
+            if (!Get(programs.geometry, *source_.geometry, inputs_.geometryHashes.key)) return false;
+            inputs_.geometryLinkage = &programs.geometry->Compiled().linkage;
+        }
+        if (source_.domain != nullptr) {
+            HashDsProgramState(inputs_);
+            if (!Get(programs.domain, *source_.domain, inputs_.domainHashes.key)) return false;
+            inputs_.domainLinkage = &programs.domain->Compiled().linkage;
+        }
+        if (source_.hull != nullptr) {
+            HashHsProgramState(inputs_);
+            if (!Get(programs.hull, *source_.hull, inputs_.hullHashes.key)) return false;
+            inputs_.hullLinkage = &programs.hull->Compiled().linkage;
+        }
+        if (source_.vertex == nullptr) return true;
+        HashVsProgramState(inputs_);
+        return Get(programs.vertex, *source_.vertex, inputs_.vertexHashes.key);
+    }
+
+  private:
+    void ForgetLinkage() {
+        inputs_.vertexLinkage = source_.vertex != nullptr ? NoVertexLinkage : nullptr;
+        inputs_.hullLinkage = source_.hull != nullptr ? &NoLinkage.stage : nullptr;
+        inputs_.domainLinkage = source_.domain != nullptr ? &NoLinkage.stage : nullptr;
+        inputs_.geometryLinkage = source_.geometry != nullptr ? &NoLinkage : nullptr;
+        inputs_.pixelLinkage = source_.pixel != nullptr ? &NoPixelLinkage : nullptr;
+        inputs_.preGsLink = nullptr;
+    }
+
+    template <class Record>
+    bool Get(StageProgram<Record>& program, const StageSource& shader, u64 stageKey) {
+        CompiledShaderMap<Record>& map = owner_.shaders_.Of<Record>();
+        const ProgramKey key{stageKey, shader.creationHash};
+        const auto compile = [this] { return CompileStage<Record>(owner_.compiler_, &inputs_); };
+        const SharedProgram<Record>* found =
+            missing_ == Missing::Compile
+                ? &map.StoreCompiledShader(owner_.cache_, source_.runtimePipeline, key, compile)
+                : map.LookupCompiledShader(owner_.cache_, source_.runtimePipeline, key);
+        program = StageProgram<Record>(std::shared_ptr<void>(), found);  // the map outlives its users
+        return found != nullptr;
+    }
+
+    GraphicsCompiler& owner_;
+    const GraphicsSource& source_;
+    GraphicsCompileInputs& inputs_;
+    const Missing missing_;
+};
+
+GraphicsPrograms GraphicsCompiler::CompileGraphicsShaders(const GraphicsSource& source) {
+    if (source.mesh != nullptr || source.amplification != nullptr) return CompileLinked(source);
+    GraphicsCompileInputs inputs{};
+    GraphicsPrograms programs{.hasReplacedBlend = PrepareGraphicsCompileInput(source, settings_, inputs)};
+    if (source.compileMode != 0) {
+        if (StageWalk(*this, source, inputs, StageWalk::Missing::Stop).Fill(programs)) return programs;
+        programs.compileMode = source.compileMode;
+        SetCompileMode(inputs, source.compileMode);
+    }
+    StageWalk(*this, source, inputs, StageWalk::Missing::Compile).Fill(programs);
+    return programs;
+}
+
+GraphicsPrograms GraphicsCompiler::CompileLinked(const GraphicsSource& source) const {
+    LinkedCompileInput input{};
+    const bool isBlendReplaced = PrepareLinkedCompileInput(source, settings_, input);
+    const auto compile = [&] {
+        const PipelineDescription description = DescribePipeline(input);
+        auto stages =
+            MakeProgram<&ShaderCompilerEntryTable::ReleaseGraphicsPrograms>(compiler_, [&](auto record) {
+                compiler_.CallCompilerEntry<&ShaderCompilerEntryTable::CompileGraphicsPipeline>(
+                    &input, record, source.signature, &description);
+            });
+        ProgramUrbPartition(urbTable_, stages.record);
+        return stages;
+    };
+    const auto pipeline = cache_.LoadOrMake<PipelineStageDescs>(
+        source.runtimePipeline, HashLinkedPipelineKey(source, input, settings_), compile);
+    const PipelineStageDescs& stages = pipeline.record;
+    return {.vertex = StageOf(pipeline, stages.vertex),
+            .hull = StageOf(pipeline, stages.hull),
+            .domain = StageOf(pipeline, stages.domain),
+            .geometry = StageOf(pipeline, stages.geometry),
+            .pixel = StageOf(pipeline, stages.pixel),
+            .amplification = StageOf(pipeline, stages.amplification),
+            .mesh = StageOf(pipeline, stages.mesh),
+            .hasReplacedBlend = isBlendReplaced};
+}
+
+UrbEntrySizes EntrySizesOf(const GraphicsPrograms& programs) {
+    const auto sizeOf = [](const auto& stage) -> u32 {
+        return stage != nullptr ? stage->Compiled().entrySize : 0;
+    };
+    return EntrySizes(sizeOf(programs.vertex), sizeOf(programs.hull), sizeOf(programs.domain),
+                      sizeOf(programs.geometry));
+}
+
+}  // namespace BRIVO

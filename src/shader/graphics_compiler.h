@@ -1,0 +1,35 @@
+#pragma once
+
+#include "gpu/urb_partition.h"
+#include "shader/compile_settings.h"
+#include "shader/compiled_shaders.h"
+#include "shader/graphics_source.h"
+
+namespace BRIVO {
+
+// Finds and makes the programs of a device's graphics pipeline states.
+class GraphicsCompiler {
+  public:
+    GraphicsCompiler(const ShaderCompiler& compiler, const ProgramCache& cache,
+                     const CompileSettings& settings, UrbTable urbTable)
+        : compiler_(compiler), cache_(cache), settings_(settings), urbTable_(urbTable) {}
+
+    // The final programs when all of them are there, else those of the wanted mode. Each stage is compiled
+    // once for all pipeline states that agree in what it depends on.
+    GraphicsPrograms CompileGraphicsShaders(const GraphicsSource& source);
+
+  private:
+    class StageWalk;
+    GraphicsPrograms CompileLinked(const GraphicsSource& source) const;
+
+    const ShaderCompiler& compiler_;
+    const ProgramCache& cache_;
+    const CompileSettings settings_;
+    const UrbTable urbTable_;
+    CompiledShaders shaders_;
+};
+
+// How large the entries are that the stages hand on.
+UrbEntrySizes EntrySizesOf(const GraphicsPrograms& programs);
+
+}  // namespace BRIVO

@@ -1,0 +1,165 @@
+#include "shader/graphics_inputs.h"
+
+#include "base/bytes.h"
+#include "shader/blend_analysis.h"
+
+namespace BRIVO {
+
+using siblings::CompileFlag;
+using siblings::GraphicsCompileInputs;
+using BlendClasses = std::array<u32, ddi::MostRenderTargets>;
+
+namespace {
+
+constexpr StageSource NoShader;
+
+const StageSource& OrNone(const StageSource* shader) {
+    return shader != nullptr ? *shader : NoShader;
+}
+
+template <class T, class Get>
+siblings::PerStage<T> OfEachStage(const GraphicsSource& source, Get get) {
+    return {get(OrNone(source.vertex)), get(OrNone(source.hull)), get(OrNone(source.domain)),
+            get(OrNone(source.geometry)), get(OrNone(source.pixel))};
+}
+
+void DescribeShaders(const GraphicsSource& source, GraphicsCompileInputs& inputs) {
+    inputs.shaders = OfEachStage<u64>(source, [](const StageSource& shader) { return shader.moduleShader; });
+    inputs.amplificationShader = OrNone(source.amplification).moduleShader;
+    inputs.meshShader = OrNone(source.mesh).moduleShader;
+    inputs.shaderHashes =
+        OfEachStage<ShaderHash128>(source, [](const StageSource& shader) { return shader.hash; });
+    inputs.amplificationShaderHash = OrNone(source.amplification).hash;
+    inputs.meshShaderHash = OrNone(source.mesh).hash;
+    inputs.signature = source.signature;
+}
+
+void DescribeVariant(const VariantValues& variant, GraphicsCompileInputs& inputs) {
+    const auto arraysOf = [&](ddi::ShaderKind kind) -> siblings::StageArrays {
+        const std::vector<TrackedRootValue>& values = variant.Of(kind);
+        return {.options = {values.empty() ? nullptr : values.data(), static_cast<u32>(values.size())}};
+    };
+    using enum ddi::ShaderKind;
+    inputs.arrays = {arraysOf(Vertex), arraysOf(Hull), arraysOf(Domain), arraysOf(Geometry), arraysOf(Pixel)};
+}
+
+bool IsWrittenPlainly(const ddi::TargetBlendDescription& target) {
+    return target.blendEnable == 0 && target.logicOpEnable == 0 && target.writeMask == ddi::ColorChannel::All;
+}
+
+u32 BlendFlags(const ddi::BlendDescription& blend) {
+    u32 flags = 0;
+    if ((blend.alphaToCoverage & 1) != 0) flags |= CompileFlag::AlphaToCoverage;
+    if (!UsesSecondSource(blend.targets[0])) flags |= CompileFlag::HasOneSource;
+    if (!IsWrittenPlainly(blend.targets[0])) return flags;
+    for (u32 i = 1; i < ddi::MostRenderTargets; ++i) {
+        if (IsWrittenPlainly(blend.targets[i])) flags |= CompileFlag::FirstPlainTarget << i;
+    }
+    return flags;
+}
+
+u32 OtherFlags(const GraphicsCompileInputs& inputs, const CompileSettings& settings) {
+    const u32 stencil = inputs.depthStencil.stencilEnable;
+    const u32 allSamples = inputs.sampleCount < 32 ? (1u << inputs.sampleCount) - 1 : ~0u;
+    u32 flags = CompileFlag::Always;
+    if (settings.hasConservativeCullRule && inputs.rasterizer.cullMode == ddi::CullMode::Back &&
+        inputs.rasterizer.conservative == 1) {
+        flags |= CompileFlag::CullsConservatively;
+    }
+    if ((stencil & 1) != 0) flags |= CompileFlag::TestsStencil;
+    if ((inputs.sampleMask & allSamples) == allSamples) flags |= CompileFlag::CoversAllSamples;
+    if (stencil != 0 && inputs.targetCount == 0 && inputs.sampleCount == 1 &&
+        inputs.blend.alphaToCoverage == 0)
+        flags |= CompileFlag::OnlyStencil;
+    return flags;
+}
+
+// What both records have, but for the place of the blend classes.
+bool DescribeCommon(const GraphicsSource& source, const CompileSettings& settings,
+                    GraphicsCompileInputs& inputs, BlendClasses& classes) {
+    DescribeShaders(source, inputs);
+    if (source.variant != nullptr) DescribeVariant(*source.variant, inputs);
+    if (source.rasterizer != nullptr) inputs.rasterizer = *source.rasterizer;
+    if (source.depthStencil != nullptr) inputs.depthStencil = *source.depthStencil;
+    inputs.topologyType = source.topologyType;
+    inputs.targetCount = source.targetCount;
+    base::Store<decltype(source.targetFormats)>(&inputs, offsetof(GraphicsCompileInputs, targetFormats),
+                                                source.targetFormats);
+    inputs.viewInstancing = source.viewInstancing;
+    inputs.sampleCount = source.samples.count;
+    inputs.sampleQuality = source.samples.quality;
+    inputs.sampleMask = source.sampleMask;
+
+    const RenderTargets targets{source.targetFormats, source.targetCount};
+    ddi::BlendDescription blend = source.blend != nullptr ? *source.blend : ddi::BlendDescription{};
+    const bool isBlendReplaced = RemoveNoOpBlending(blend, targets);
+    inputs.blend = blend;
+    std::ranges::copy(ComputeOutputChannelMasks(blend, targets), inputs.outputChannels);
+    classes = ComputeBlendClasses(blend, targets);
+
+    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) inputs.words2034[i] = GraphicsCompileInputs::Word2034;
+    inputs.word2098 = GraphicsCompileInputs::Word2098;
+    inputs.scale = settings.scale;
+    inputs.flags = BlendFlags(blend) | OtherFlags(inputs, settings);
+    inputs.instrumentationContext = settings.instrumentationContext;
+    inputs.isInstrumented = settings.isInstrumented;
+    return isBlendReplaced;
+}
+
+}  // namespace
+
+bool PrepareGraphicsCompileInput(const GraphicsSource& source, const CompileSettings& settings,
+                                 GraphicsCompileInputs& inputs) {
+    BlendClasses classes;
+    const bool isBlendReplaced = DescribeCommon(source, settings, inputs, classes);
+    base::Store<BlendClasses>(&inputs, offsetof(GraphicsCompileInputs, blendClasses), classes);
+    inputs.vertexHashes.code = OrNone(source.vertex).codeHash;
+    inputs.hullHashes.code = OrNone(source.hull).codeHash;
+    inputs.domainHashes.code = OrNone(source.domain).codeHash;
+    inputs.geometryHashes.code = OrNone(source.geometry).codeHash;
+    inputs.pixelHashes.code = OrNone(source.pixel).codeHash;
+    inputs.pixelSimdWidth = OrNone(source.pixel).simdWidth;
+    if (OrNone(source.geometry).streamOutput != nullptr) inputs.flags |= CompileFlag::StreamsOut;
+    return isBlendReplaced;
+}
+
+void SetCompileMode(GraphicsCompileInputs& inputs, u32 compileMode) {
+    inputs.compileMode = static_cast<u8>(compileMode);
+    inputs.flags = (inputs.flags & ~CompileFlag::Mode) | inputs.compileMode * CompileFlag::FirstModeBit;
+}
+
+bool PrepareLinkedCompileInput(const GraphicsSource& source, const CompileSettings& settings,
+                               siblings::LinkedCompileInput& input) {
+    BlendClasses classes;
+    const bool isBlendReplaced = DescribeCommon(source, settings, input.common, classes);
+    base::Store<BlendClasses>(&input, offsetof(siblings::LinkedCompileInput, blendClasses), classes);
+    input.forcedSampleCount = input.common.rasterizer.forcedSampleCount;
+    input.sampleCount = source.samples.count;
+    input.targetlessSampleCount = source.targetCount == 0 ? source.samples.count : 0;
+    if (const ddi::DepthStencilDescription* stencil = source.depthStencil;
+        stencil != nullptr && stencil->stencilEnable != 0) {
+        input.stencilFaces[0] = stencil->front;
+        input.stencilFaces[1] = stencil->back;
+        input.stencilReadMask = stencil->stencilReadMask;
+        input.stencilWriteMask = stencil->stencilWriteMask;
+    }
+    return isBlendReplaced;
+}
+
+siblings::PipelineDescription DescribePipeline(const siblings::LinkedCompileInput& input) {
+    const GraphicsCompileInputs& common = input.common;
+    siblings::PipelineDescription description{.rasterizer = common.rasterizer,
+                                              .blend = common.blend,
+                                              .depthStencil = common.depthStencil,
+                                              .topologyType = common.topologyType,
+                                              .targetCount = common.targetCount,
+                                              .viewInstancing = common.viewInstancing,
+                                              .sampleMask = common.sampleMask};
+    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) {
+        description.targetFormats[i] = common.targetFormats[i];
+        description.outputChannels[i] = common.outputChannels[i];
+    }
+    return description;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "shader/compile_settings.h"
+#include "shader/graphics_source.h"
+
+// Fills the records in which the compiler module is told of a graphics pipeline. They start as zeros, and
+// point into `source`. Both functions answer whether `RemoveNoOpBlending` has changed the blend state.
+
+namespace BRIVO {
+
+// For the final programs, and without the linkage between them.
+bool PrepareGraphicsCompileInput(const GraphicsSource& source, const CompileSettings& settings,
+                                 siblings::GraphicsCompileInputs& inputs);
+void SetCompileMode(siblings::GraphicsCompileInputs& inputs, u32 compileMode);
+
+// Pipelines with a mesh shader.
+bool PrepareLinkedCompileInput(const GraphicsSource& source, const CompileSettings& settings,
+                               siblings::LinkedCompileInput& input);
+siblings::PipelineDescription DescribePipeline(const siblings::LinkedCompileInput& input);
+
+}  // namespace BRIVO

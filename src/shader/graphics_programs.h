@@ -1,0 +1,38 @@
+#pragma once
+
+#include "shader/last_place.h"
+#include "shader/program.h"
+
+namespace BRIVO {
+
+// A program that several pipeline states may use. They share its copy in GPU memory too, and so going from
+// one of them to another writes no command for its stage.
+template <class Record>
+struct SharedProgram {
+    Program<Record> program;
+    mutable LastPlace code;
+    mutable LastPlace data;
+
+    const Record& Compiled() const { return program.record; }
+};
+
+template <class Record>
+using StageProgram = std::shared_ptr<const SharedProgram<Record>>;
+
+// The programs of a graphics pipeline state; null for the stages that it does not have.
+struct GraphicsPrograms {
+    StageProgram<siblings::CompiledVsProgram> vertex;
+    StageProgram<siblings::CompiledHsProgram> hull;
+    StageProgram<siblings::CompiledDsProgram> domain;
+    StageProgram<siblings::CompiledGsProgram> geometry;
+    StageProgram<siblings::CompiledPsProgram> pixel;
+    StageProgram<siblings::CompiledAsProgram> amplification;
+    StageProgram<siblings::CompiledMsProgram> mesh;
+
+    u32 compileMode = 0;            // 0 when these are the final programs
+    bool hasReplacedBlend = false;  // they count on `RemoveNoOpBlending` having changed the blend state
+    // Memory that the programs get to work in. No compile asks for any.
+    u64 workBytes[2]{};
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <span>
+
+#include "ddi/pipeline_state.h"
+#include "shader/variant_values.h"
+
+// What the programs of a graphics pipeline state are compiled from.
+
+namespace BRIVO {
+
+// The driver's copy of a stream-output declaration.
+struct StreamOutput {
+    std::vector<ddi::StreamOutputEntry> entries;
+    std::vector<u32> strides;
+    u32 rasterizedStream;
+};
+
+// A shader object, as far as its programs depend on it.
+struct StageSource {
+    u64 moduleShader = 0;  // the compiler module's name for it
+    u64 codeHash = 0;      // 0 without code
+    ShaderHash128 hash{};
+    u64 creationHash = 0;  // of what else the module was told when the shader was created
+    u32 simdWidth = 0;     // that the application's profile has for it
+    const StreamOutput* streamOutput = nullptr;
+
+    // A geometry shader may be no more than a declaration of stream output.
+    bool HasCode() const { return codeHash != 0; }
+};
+
+// What a pipeline does not have is null.
+struct GraphicsSource {
+    const StageSource *vertex, *hull, *domain, *geometry, *pixel, *amplification, *mesh;
+    const ddi::RasterizerDescription* rasterizer;
+    const ddi::BlendDescription* blend;
+    const ddi::DepthStencilDescription* depthStencil;
+    u32 topologyType;
+    u32 targetCount;
+    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
+    ddi::ViewInstancing viewInstancing;
+    ddi::SampleDescription samples;
+    u32 sampleMask;
+    const siblings::SignatureProgram* signature;
+    u64 signatureHash;    // of the root signature's description
+    u64 runtimePipeline;  // the runtime's handle
+    u32 compileMode;      // not 0 for quick programs that final ones replace later
+    const VariantValues* variant;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,99 @@
+#include "shader/program_checks.h"
+
+#include "gpu/commands/compute.h"
+#include "gpu/commands/pipeline.h"
+
+namespace BRIVO {
+
+using namespace siblings;
+
+namespace {
+
+constexpr u32 SlotBytes = 32;
+
+// `varying` are the bits of the header that a program may choose.
+template <class Command>
+bool IsHeaderOf(u32 header, u32 varying = 0) {
+    const Command command{};
+    return (header & ~varying) == base::Load<u32>(&command);
+}
+
+bool AreDriverConstantsInside(const ProgramTail& tail) {
+    const auto isInside = [&](DriverConstant constant, u64 size) {
+        return constant.isUsed == 0 || (constant.entry < tail.auxEntries.count &&
+                                        tail.auxEntries.data[constant.entry].offset + size <=
+                                            u64{tail.driverConstantSlots} * SlotBytes);
+    };
+    const auto areInside = [&](std::initializer_list<DriverConstant> constants, u64 size) {
+        return std::ranges::all_of(constants,
+                                   [&](DriverConstant constant) { return isInside(constant, size); });
+    };
+    return areInside({tail.heapBase, tail.addressA, tail.addressB, tail.addressC}, sizeof(u64)) &&
+           areInside({tail.valueD, tail.stageConstants[0], tail.stageConstants[1], tail.stageConstants[2]},
+                     sizeof(u32));
+}
+
+template <class Record>
+bool IsSound(const Record& program) {
+    constexpr u32 MostScratchBytes = 1024 << 11, MostSlots = 4095;
+    return HasKernel(program) && program.head.scratchBytes <= MostScratchBytes &&
+           program.tail.driverConstantSlots <= MostSlots && AreDriverConstantsInside(program.tail);
+}
+
+template <class Record>
+bool IsAbsentOrUsable(const Record& program) {
+    return !HasKernel(program) || IsUsable(program);
+}
+
+}  // namespace
+
+bool IsUsable(const CompiledVsProgram& program) {
+    return IsSound(program) && IsHeaderOf<CmdVertexShader>(program.vertexShader[0]) &&
+           IsHeaderOf<CmdVertexFetchSystemValues>(program.generatedValues[0]);
+}
+
+bool IsUsable(const CompiledHsProgram& program) {
+    return IsSound(program) && IsHeaderOf<CmdHullShader>(program.hullShader[0]) &&
+           IsHeaderOf<CmdTessellator>(program.tessellator[0]);
+}
+
+bool IsUsable(const CompiledDsProgram& program) {
+    return IsSound(program) && IsHeaderOf<CmdDomainShader>(program.domainShader[0]);
+}
+
+bool IsUsable(const CompiledGsProgram& program) {
+    return IsSound(program) && IsHeaderOf<CmdGeometryShader>(program.geometryShader[0]);
+}
+
+bool IsUsable(const CompiledPsProgram& program) {
+    return IsSound(program) && IsHeaderOf<CmdPixelShader>(program.pixelShader[0]) &&
+           IsHeaderOf<CmdPixelShaderExtra>(program.pixelExtra[0]) &&
+           IsHeaderOf<CmdPixelWindow>(program.pixelSetup[0]) &&
+           IsHeaderOf<CmdAttributeSetup>(program.setupBackend[0]);
+}
+
+bool IsUsable(const CompiledCsProgram& program) {
+    constexpr u32 MostConstantBytes = 0x1FFE0;
+    const u64 knownBytes = u64{program.tail.driverConstantSlots} * SlotBytes + program.defaultConstants.count;
+    return IsSound(program) && program.constantBytes <= MostConstantBytes &&
+           knownBytes <= program.constantBytes && IsHeaderOf<CmdComputeFrontEnd>(program.frontEnd[0]) &&
+           IsHeaderOf<CmdComputeWalker>(program.walker[0], CmdComputeWalker::IsPredicated.Mask() |
+                                                               CmdComputeWalker::IsIndirect.Mask());
+}
+
+bool IsUsable(const CompiledAsProgram& program) {
+    return IsSound(program);
+}
+
+bool IsUsable(const CompiledMsProgram& program) {
+    return IsSound(program);
+}
+
+bool IsUsable(const PipelineStageDescs& stages) {
+    return (HasKernel(stages.mesh) || HasKernel(stages.amplification)) && IsAbsentOrUsable(stages.vertex) &&
+           IsAbsentOrUsable(stages.hull) && IsAbsentOrUsable(stages.domain) &&
+           IsAbsentOrUsable(stages.geometry) && IsAbsentOrUsable(stages.pixel) &&
+           IsAbsentOrUsable(stages.amplification) && IsAbsentOrUsable(stages.mesh);
+}
+
+}  // namespace BRIVO

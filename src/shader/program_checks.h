@@ -1,0 +1,34 @@
+#pragma once
+
+#include <algorithm>
+
+#include "shader/program_storage.h"
+
+namespace BRIVO {
+
+template <class Record>
+bool HasKernel(const Record& program) {
+    return std::ranges::any_of(program.kernels,
+                               [](const siblings::Kernel& kernel) { return kernel.count != 0; });
+}
+
+// Whether a stored program can be one that the compiler module made: it has a kernel, its commands are the
+// ones that belong there, and all that the driver writes for it stays inside the memory that it asks for.
+bool IsUsable(const siblings::CompiledVsProgram& program);
+bool IsUsable(const siblings::CompiledHsProgram& program);
+bool IsUsable(const siblings::CompiledDsProgram& program);
+bool IsUsable(const siblings::CompiledGsProgram& program);
+bool IsUsable(const siblings::CompiledPsProgram& program);
+bool IsUsable(const siblings::CompiledCsProgram& program);
+bool IsUsable(const siblings::CompiledAsProgram& program);
+bool IsUsable(const siblings::CompiledMsProgram& program);
+bool IsUsable(const siblings::PipelineStageDescs& stages);
+inline bool IsUsable(const KernelProgram& program) {
+    return HasKernel(program.kernel.program);
+}
+// Any bytes will do.
+inline bool IsUsable(const siblings::CompiledPreGsLinkProgram&) {
+    return true;
+}
+
+}  // namespace BRIVO
