@@ -3,6 +3,7 @@
 #include <cstddef>
 
 #include "base/handle.h"
+#include "ddi/barriers.h"
 #include "ddi/command_list.h"
 #include "ddi/command_queue.h"
 #include "ddi/debug_allocations.h"
@@ -266,7 +267,7 @@ inline constexpr ListSlot<void(Handle bundle)> ExecuteBundle{15};
 inline constexpr ListSlot<NotBuilt> ExecuteIndirect{16};
 
 // Barriers and presents
-inline constexpr ListSlot<NotBuilt> ResourceBarrier{17};
+inline constexpr ListSlot<void(u32 count, const ddi::ResourceBarrier*)> ResourceBarrier{17};
 inline constexpr ListSlot<NotBuilt> Blt{18};
 inline constexpr ListSlot<NotBuilt> Present{19};
 
@@ -390,6 +391,7 @@ inline constexpr DeviceSlot<HRESULT(const ddi::OpenHeapAndResourceArguments*, Ha
 inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfoV1*)> OlderCheckResourceAllocationInfo{CheckResourceAllocationInfo.number};
 inline constexpr DeviceSlot<void(Handle resource, ddi::ResourceAllocationInfoV1*, u32* allocation)> OlderCheckExistingResourceAllocationInfo{CheckExistingResourceAllocationInfo.number};
 inline constexpr ListSlot<void(const ddi::OlderResetCommandListArguments*)> OlderResetCommandList{ResetCommandList.number};
+inline constexpr ListSlot<void(u32 count, const ddi::OlderResourceBarrier*)> OlderResourceBarrier{ResourceBarrier.number};
 // clang-format on
 
 }  // namespace slot

@@ -50,6 +50,9 @@ enum class Switch : u32 {
     ShaderInputRule = BitAt(944, 14),
 
     // Views
+    EmptyFlushFirst = BitAt(932, 21),
+    FenceOnVertexFetchInvalidate = BitAt(940, 1),
+    ResolvesAtPresent = BitAt(792, 3),
     SelectsMissingChannels = BitAt(792, 0),
     CutsVolumesToView = BitAt(792, 26),
     TextureCacheBit = BitAt(928, 6),

@@ -3,6 +3,7 @@
 #include "cmdlist/predication.h"
 #include "cmdlist/protected_session.h"
 #include "cmdlist/sample_positions.h"
+#include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
 #include "gpu/commands/streamer.h"
 
@@ -67,6 +68,7 @@ void CommandList::Reset(CommandAllocator& allocator) {
 }
 
 void CommandList::EmitPreamble() {
+    state.frameNumber = device.presentCount.load(std::memory_order_relaxed);
     if (engines == ddi::CommandListEngines::Copy) {
         for (const BufferKind kind : {BufferKind::Graphics, BufferKind::BuiltIn, BufferKind::Compute}) {
             EmitPredicationOff(streams[kind]);
@@ -87,6 +89,7 @@ void CommandList::FlushForInstrumentation() {
 
 // The next list finds the GPU as this one did.
 void CommandList::EmitClosingCommands() {
+    FlushPendingBarriers(*this);
     if (state.isProtected) SetProtectedSession(*this, 0);
     EmitCloseComputeState(*this);
     RestoreSamplePositions(*this);

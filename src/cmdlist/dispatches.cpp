@@ -1,6 +1,7 @@
 #include "cmdlist/dispatches.h"
 
 #include "cmdlist/command_list.h"
+#include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
 
 namespace BRIVO {
@@ -88,6 +89,7 @@ u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel, const Pipe
 }
 
 const ComputePipelineState* PrepareDispatch(CommandList& list) {
+    FlushPendingBarriers(list);
     const PipelineState* bound = list.state.pipeline;
     if (bound == nullptr || bound->mode.kind != PipelineKind::Compute) return nullptr;
     const auto& pipeline = static_cast<const ComputePipelineState&>(*bound);
@@ -116,10 +118,12 @@ const ComputePipelineState* PrepareDispatch(CommandList& list) {
 }
 
 void DispatchMesh(CommandList& list, u32 x, u32 y, u32 z) {
+    FlushPendingBarriers(list);
     if (x != 0 && y != 0 && z != 0) list.SwitchCommandBuffer(BufferKind::Graphics);
 }
 
 void DispatchRays(CommandList& list, const void*) {
+    FlushPendingBarriers(list);
     list.SwitchCommandBuffer(BufferKind::Compute);
 }
 

@@ -65,6 +65,7 @@ struct Device {
 
     AllocationMap mappedHeaps;
     PassSwitches passes;
+    std::atomic<u32> presentCount = 0;
     // An application has asked what requests the driver takes.
     std::atomic<bool> hasAnsweredCapabilities = false;
 

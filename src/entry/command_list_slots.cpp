@@ -5,6 +5,7 @@
 #include "cmdlist/reset_close.h"
 #include "cmdlist/root_argument_entries.h"
 #include "cmdlist/sample_positions.h"
+#include "cmdlist/transfer/barriers.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -54,7 +55,7 @@ const CommandListSlot Slots[] = {
     {14, "ResourceResolveSubresource", NotBuiltInLists},
     {15, "ExecuteBundle", InLists<ExecuteBundle>()},
     {16, "ExecuteIndirect", NotBuiltInListsAndBundles},
-    {17, "ResourceBarrier", NotBuiltInLists, {{Interface10, NotBuilt}}},
+    {17, "ResourceBarrier", InLists<ResourceBarrier>(), {{Interface10, RecordingEntry<ResourceBarrier_v2>}}},
     {18, "Blt", NotBuiltInLists},
     {19, "Present", NotBuiltInLists, {{Interface10, NotBuilt}, {Interface40, NotBuilt}}},
     {20, "BeginQuery", NotBuiltInLists},

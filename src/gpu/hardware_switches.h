@@ -93,6 +93,7 @@ struct HardwareSwitches {
     // Resources and shaders
     bool dropsMultisampledClearValues = false;
     bool noFastClearWithLossless = false;
+    bool resolvesAtPresent = false;  // what is presented must hold plain pixels
     bool compressesPlacedResources = false;
     bool textureCacheBit = false;
     bool selectsMissingChannels = false;  // views say what channels read that their format lacks

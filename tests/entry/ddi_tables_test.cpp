@@ -189,7 +189,6 @@ const std::map<std::size_t, std::string> CommandListToCome = {
     {13, "CopyBufferRegion"},
     {14, "ResourceResolveSubresource"},
     {16, "ExecuteIndirect"},
-    {17, "ResourceBarrier"},
     {18, "Blt"},
     {19, "Present"},
     {20, "BeginQuery"},

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "ddi/barriers.h"
+
+// Which caches a barrier flushes and invalidates. Only the state that a resource leaves counts: read caches
+// are invalidated behind reads, write caches flushed behind writes.
+
+namespace BRIVO {
+
+class CommandList;
+
+inline constexpr u32 ReadStates = ddi::ResourceState::VertexAndConstantBuffer |
+                                  ddi::ResourceState::UnorderedAccess | ddi::ResourceState::DepthRead |
+                                  ddi::ResourceState::ShaderResource | ddi::ResourceState::StreamOut |
+                                  ddi::ResourceState::IndirectArgument | ddi::ResourceState::CopySource |
+                                  ddi::ResourceState::ResolveSource | ddi::ResourceState::ShadingRateSource;
+// Copies and resolves draw too.
+inline constexpr u32 DrawnStates = ddi::ResourceState::RenderTarget | ddi::ResourceState::CopyDestination |
+                                   ddi::ResourceState::ResolveDestination;
+inline constexpr u32 WrittenStates = DrawnStates | ddi::ResourceState::UnorderedAccess |
+                                     ddi::ResourceState::DepthWrite | ddi::ResourceState::StreamOut;
+
+// What one barrier needs, as bits.
+struct BarrierFlushRequest {
+    enum : u32 {
+        InvalidateReads = 1u << 0,
+        InvalidateVertexFetch = 1u << 1,
+        FlushEverything = 1u << 2,
+        FlushUnorderedAccess = 1u << 3,
+        FlushForProcessor = 1u << 4,  // writes to memory that the processor sees, or to no resource
+        // Writes to other memory: who wrote, and whether the command streamer reads next
+        RenderWritten = 1u << 5,
+        DepthWritten = 1u << 6,
+        DataWritten = 1u << 7,
+        StreamerReads = 1u << 8,
+
+        Writers = RenderWritten | DepthWritten | DataWritten,
+    };
+    u32 needs = 0;
+    bool namesWriters = false;  // maybe none
+};
+
+// What a batch of barriers has written already, so that a run of like barriers flushes once.
+class BarrierFlushTracker {
+  public:
+    explicit BarrierFlushTracker(CommandList& list) : list_(list) {}
+
+    void EmitBarrierFlushes(BarrierFlushRequest request) {
+        if ((request.needs & ~done_) != 0) done_ |= Emit(list_, request.needs & ~done_);
+        if (request.namesWriters) done_ &= request.needs | ~Request::Writers;
+    }
+
+    void EmitTransitionFlushes(u32 before, u32 after, bool isCpuVisible) {
+        using State = ddi::ResourceState;
+        Request request;
+        if (before == State::Common || (before & ReadStates) != 0) {
+            request.needs = Request::InvalidateReads;
+            if (MayFetchStaleVertices(before, after)) request.needs |= Request::InvalidateVertexFetch;
+        }
+        if ((before & WrittenStates) != 0) {
+            if ((before & State::UnorderedAccess) != 0) request.needs |= Request::FlushUnorderedAccess;
+            request.needs |= isCpuVisible ? Request::FlushForProcessor : WritersOf(before, after);
+            request.namesWriters = !isCpuVisible;
+        }
+        EmitBarrierFlushes(request);
+    }
+
+  private:
+    using Request = BarrierFlushRequest;
+
+    static bool MayFetchStaleVertices(u32 before, u32 after) {
+        using State = ddi::ResourceState;
+        constexpr u32 Fetched = State::VertexAndConstantBuffer | State::IndexBuffer;
+        return (after & State::CopyDestination) != 0 ? (before & (Fetched | State::StreamOut)) != 0
+                                                     : (after & Fetched) != 0;
+    }
+    static u32 WritersOf(u32 before, u32 after) {
+        using State = ddi::ResourceState;
+        return ((before & DrawnStates) != 0 ? Request::RenderWritten : 0u) |
+               ((before & State::DepthWrite) != 0 ? Request::DepthWritten : 0u) |
+               ((before & State::UnorderedAccess) != 0 ? Request::DataWritten : 0u) |
+               ((after & (State::StreamOut | State::IndirectArgument)) != 0 ? Request::StreamerReads : 0u);
+    }
+    // Answers what need not be written again.
+    static u32 Emit(CommandList& list, u32 needs);
+
+    CommandList& list_;
+    u32 done_ = 0;
+};
+
+}  // namespace BRIVO

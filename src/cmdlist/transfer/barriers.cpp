@@ -1,0 +1,71 @@
+#include "cmdlist/transfer/barriers.h"
+
+#include "cmdlist/command_list.h"
+#include "cmdlist/transfer/barrier_flushes.h"
+#include "resources/resource.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::BarrierFlags;
+using ddi::BarrierType;
+using Request = BarrierFlushRequest;
+
+// All that a split transition needs is done at its end.
+template <class Barrier>
+void ApplyTransition(CommandList&, BarrierFlushTracker& tracker, const Barrier& barrier) {
+    if ((barrier.flags & BarrierFlags::BeginOnly) != 0) return;
+    const Resource& resource = ObjectFromHandle<Resource>(barrier.resource);
+    tracker.EmitTransitionFlushes(barrier.stateBefore, barrier.stateAfter, resource.IsCpuVisible());
+}
+
+void ApplyTwoResources(CommandList&, BarrierFlushTracker& tracker, const ddi::ResourceBarrier& barrier) {
+    const bool begins = (barrier.flags & BarrierFlags::EndOnly) == 0;
+    const bool ends = (barrier.flags & BarrierFlags::BeginOnly) == 0;
+    tracker.EmitBarrierFlushes(
+        {(begins ? Request::FlushEverything : 0u) | (ends ? Request::InvalidateReads : 0u)});
+}
+
+void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,
+                          const ddi::ResourceBarrier& barrier) {
+    if (barrier.type == BarrierType::Transition) [[likely]] {
+        ApplyTransition(list, tracker, barrier);
+    } else if (barrier.type == BarrierType::UnorderedAccess) {
+        tracker.EmitBarrierFlushes({Request::FlushUnorderedAccess});
+    } else if (barrier.type == BarrierType::TwoResources) {
+        ApplyTwoResources(list, tracker, barrier);
+    }
+}
+
+void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,
+                          const ddi::OlderResourceBarrier& barrier) {
+    if (barrier.type == BarrierType::Transition) {
+        ApplyTransition(list, tracker, barrier);
+    } else if (barrier.type == BarrierType::UnorderedAccess) {
+        tracker.EmitBarrierFlushes({Request::FlushUnorderedAccess});
+    } else if (barrier.type == BarrierType::Aliasing) {
+        tracker.EmitBarrierFlushes({Request::InvalidateReads | Request::FlushForProcessor});
+    }
+}
+
+template <class Barrier>
+void ApplyBatch(CommandList& list, u32 count, const Barrier* barriers) {
+    if (count == 0) return;
+    list.GetCurrentCommandBuffer();
+    BarrierFlushTracker tracker(list);
+    for (const Barrier& barrier : std::span(Require(barriers), count))
+        ApplyResourceBarrier(list, tracker, barrier);
+}
+
+}  // namespace
+
+[[gnu::flatten]] void ResourceBarrier(CommandList& list, u32 count, const ddi::ResourceBarrier* barriers) {
+    ApplyBatch(list, count, barriers);
+}
+
+void ResourceBarrier_v2(CommandList& list, u32 count, const ddi::OlderResourceBarrier* barriers) {
+    if (!list.streams.IsSelected(BufferKind::Copy)) ApplyBatch(list, count, barriers);
+}
+
+}  // namespace BRIVO

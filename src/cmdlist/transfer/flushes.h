@@ -1,0 +1,50 @@
+#pragma once
+
+#include "cmdlist/command_list.h"
+#include "gpu/streamer_commands.h"
+
+// The flushes that barriers consist of, and that stand around clears, copies and resolves. Those that take a
+// list write into its buffer for built-in work.
+
+namespace BRIVO {
+
+inline void EmitCsStall(CommandBuffer& buffer) {
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+}
+
+inline void EmitReadInvalidate(CommandBuffer& buffer) {
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::ReadInvalidate};
+}
+
+inline void EmitDataCacheFlush(CommandBuffer& buffer) {
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::DataFlush |
+                                       CmdPipeFlush::TextureInvalidate};
+}
+
+// The write makes the GPU wait until all that is flushed has reached memory. It tells which flush was the
+// last.
+inline void EmitFlushWithFenceWrite(const Device& device, CommandBuffer& buffer) {
+    void* place = buffer.Take(sizeof(CmdPipeFlush));
+    ::new (place) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush | CmdPipeFlush::WriteData,
+                               .address = device.PostSyncAddress(),
+                               .data = reinterpret_cast<u64>(place)};
+}
+
+inline void EmitVertexFetchInvalidate(const Device& device, CommandBuffer& buffer) {
+    EmitEmptyPipeFlushIfRequired(buffer, device.switches);
+    EmitVertexFetchInvalidate(buffer, device.switches, device.PostSyncAddress());
+}
+
+inline void EmitCacheFlushAndInvalidate(CommandList& list) {
+    CommandBuffer& buffer = list.streams[BufferKind::BuiltIn];
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
+    EmitReadInvalidate(buffer);
+}
+
+inline void EmitInvalidateAndFence(CommandList& list) {
+    CommandBuffer& buffer = list.streams[BufferKind::BuiltIn];
+    EmitReadInvalidate(buffer);
+    EmitFlushWithFenceWrite(list.device, buffer);
+}
+
+}  // namespace BRIVO

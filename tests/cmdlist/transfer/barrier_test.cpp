@@ -1,0 +1,108 @@
+#include "gpu/commands/streamer.h"
+#include "sim/resource.h"
+#include "tests/fixture.h"
+
+namespace {
+
+using ddi::BarrierFlags;
+using ddi::BarrierType;
+using testing::ElementsAre;
+using State = ddi::ResourceState;
+using Flushes = std::vector<u32>;
+
+constexpr u32 Stall = 0x100000, Invalidate = 0xC0C, Fence = 0x105021, Data = 0x100420, Vertices = 0x10;
+
+class Barriers : public sim::ApplicationTest {
+  protected:
+    static ddi::ResourceBarrier Of(const sim::Resource& resource, u32 before, u32 after, u32 flags = 0) {
+        return {BarrierType::Transition, flags, resource.Handle(), ddi::AllSubresources, before, after};
+    }
+    // Behind those with which every list begins.
+    Flushes FlushesOf(const sim::CommandList& list) {
+        Run(list);
+        Flushes flags;
+        for (const auto& flush : CommandsNamed("CmdPipeFlush"))
+            flags.push_back(flush->Get(&BRIVO::CmdPipeFlush::flags));
+        return {std::next(std::find(flags.begin(), flags.end(), Stall)), flags.end()};
+    }
+    Flushes FlushesOf(const std::vector<ddi::ResourceBarrier>& batch, int calls = 1) {
+        const sim::CommandList list = NewList();
+        while (calls-- > 0) list.Call(slot::ResourceBarrier, static_cast<u32>(batch.size()), batch.data());
+        return FlushesOf(list);
+    }
+};
+
+TEST_F(Barriers, FlushWhatTheOldStateLeftInCaches) {
+    const sim::Resource r(app->device, sim::DescribeBuffer(256));
+    const sim::Resource shared(app->device, sim::DescribeBuffer(256), sim::UploadMemory);
+    const ddi::ResourceBarrier drawn = Of(r, State::RenderTarget, State::PixelShaderResource);
+    const ddi::ResourceBarrier depth = Of(r, State::DepthWrite, State::DepthRead);
+    const ddi::ResourceBarrier read = Of(r, State::PixelShaderResource, State::RenderTarget);
+    const ddi::ResourceBarrier fetched = Of(r, State::VertexAndConstantBuffer, State::CopyDestination);
+    const ddi::ResourceBarrier arguments = Of(r, State::CopyDestination, State::IndirectArgument);
+    const ddi::ResourceBarrier forProcessor = Of(shared, State::CopyDestination, State::Common);
+    const ddi::ResourceBarrier unordered{BarrierType::UnorderedAccess};
+    const struct {
+        const char* name;
+        std::vector<ddi::ResourceBarrier> batch;
+        Flushes flushes;
+    } cases[] = {
+        {"like writes", {drawn, drawn, read, drawn}, {Fence, Stall, Invalidate}},
+        {"each writer in its turn", {drawn, depth, depth, drawn}, {Fence, Fence, Fence}},
+        {"like reads", {read, read}, {Stall, Invalidate}},
+        {"vertices overwritten", {fetched, fetched}, {Stall, Invalidate, Vertices}},
+        {"vertices behind another read", {read, fetched}, {Stall, Invalidate, Vertices}},
+        {"common to indices", {Of(r, State::Common, State::IndexBuffer)}, {Stall, Invalidate, Vertices}},
+        {"common to a copy", {Of(r, State::Common, State::CopyDestination)}, {Stall, Invalidate}},
+        {"a copy to indices", {Of(r, State::CopyDestination, State::IndexBuffer)}, {Fence}},
+        {"the streamer reads next", {arguments, arguments}, {Fence, Fence}},
+        {"memory of the processor", {drawn, forProcessor, forProcessor, drawn}, {Fence, Fence}},
+        {"out of unordered access",
+         {Of(r, State::UnorderedAccess, State::CopySource), unordered},
+         {Stall, Invalidate, Fence, Data}},
+        {"unordered access", {unordered, unordered}, {Data}},
+        {"aliasing", {{BarrierType::Aliasing}}, {}},
+        {"begin", {Of(r, State::RenderTarget, State::Common, BarrierFlags::BeginOnly)}, {}},
+        {"end", {Of(r, State::RenderTarget, State::Common, BarrierFlags::EndOnly)}, {Fence}},
+        {"two resources", {{BarrierType::TwoResources}, depth}, {Stall, Invalidate, Fence}},
+        {"their begin", {{BarrierType::TwoResources, BarrierFlags::BeginOnly}}, {Fence}},
+        {"their end", {{BarrierType::TwoResources, BarrierFlags::EndOnly}}, {Stall, Invalidate}},
+    };
+    FlushesOf({unordered});  // the queue's own first commands
+    for (const auto& [name, batch, flushes] : cases) EXPECT_EQ(FlushesOf(batch), flushes) << name;
+    EXPECT_THAT(FlushesOf({unordered}, 2), ElementsAre(Data, Data));
+
+    const sim::Device older(app->adapter, ddi::DdiVersion::Of(ddi::Interface10));
+    const ddi::OlderResourceBarrier batch[] = {
+        {BarrierType::TwoResources},
+        {BarrierType::Aliasing},
+        {BarrierType::Aliasing},
+        {BarrierType::Transition, 0, r.Handle(), 0, State::UnorderedAccess, State::Common}};
+    const sim::CommandList list = NewList();
+    older.Entry(slot::OlderResourceBarrier)(list.Handle(), 4, batch);
+    EXPECT_THAT(FlushesOf(list), ElementsAre(Stall, Invalidate, Fence, Fence, Data));
+}
+
+TEST_F(Barriers, FlushMoreWhereTheGpuNeedsIt) {
+    StartOn(
+        sim::FrontEnd().With(sim::Switch::EmptyFlushFirst).With(sim::Switch::FenceOnVertexFetchInvalidate));
+    const sim::Resource r(app->device, sim::DescribeBuffer(256));
+    FlushesOf({{BarrierType::UnorderedAccess}});
+    EXPECT_THAT(FlushesOf({Of(r, State::Common, State::IndexBuffer)}),
+                ElementsAre(Stall, 0, Invalidate, 0x4010));
+}
+
+TEST_F(Barriers, EndAtATransitionWithoutAResource) {
+    FlushesOf({{BarrierType::UnorderedAccess}});
+    const ddi::ResourceBarrier batch[] = {{BarrierType::Transition, BarrierFlags::BeginOnly},
+                                          {BarrierType::UnorderedAccess},
+                                          {BarrierType::Transition},
+                                          {BarrierType::TwoResources}};
+    const sim::CommandList list = NewList();
+    list.Call(slot::ResourceBarrier, 4, batch);
+    EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG));
+    list.Call(slot::ResourceBarrier, 2, batch);
+    EXPECT_THAT(FlushesOf(list), ElementsAre(Data, Data));
+}
+
+}  // namespace
