@@ -1,6 +1,7 @@
 #include "tests/fixture.h"
 
 #include "sim/modules/compiler_control.h"
+#include "sim/modules/kernel_compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
 
 namespace sim {
@@ -12,6 +13,7 @@ namespace {
 // Also loads them while they can be found: a test may hide them. They stay loaded from test to test.
 void ResetModules() {
     Compiler().Forget();
+    KernelCompiler().Forget();
     MemoryLayout().Reset();
 }
 
@@ -24,6 +26,7 @@ SimulatorTest::SimulatorTest() {
 SimulatorTest::~SimulatorTest() {
     ExpectQuiet(runtime);
     EXPECT_EQ(Compiler().Complaints(), "");
+    EXPECT_EQ(KernelCompiler().Complaints(), "");
     EXPECT_EQ(MemoryLayout().alive.Total(), 0) << "left in the memory-layout module";
     ResetModules();
 }

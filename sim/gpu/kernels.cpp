@@ -1,6 +1,8 @@
 #include "sim/gpu/kernels.h"
 
 #include "sim/gpu/dispatch_memory.h"
+#include "sim/gpu/opencl/kernel_binary.h"
+#include "sim/gpu/opencl/run_kernel.h"
 #include "sim/shader/interpreter.h"
 #include "sim/shader/token_kernel.h"
 
@@ -13,6 +15,9 @@ void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
     switch (memory.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset)) {
         case shader::TokenKernel::Magic:
             return shader::RunTokenKernel(found);
+        case opencl::KernelBinary::Magic:
+            static_assert(offsetof(opencl::KernelBinary, magic) == shader::TokenKernel::Offset);
+            return opencl::RunCompiledKernel(found);
         default:
             return;
     }

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "base/types.h"
+
+// What the simulated GPU and a kernel that was compiled for the host exchange.
+
+namespace sim::opencl {
+
+inline constexpr u32 MostArguments = 64;
+inline constexpr u32 MostWorkItems = 1024;  // of one group
+// Not a power of two, or the tops of all stacks would compete for the same cache lines.
+inline constexpr u64 StackBytes = 256 * 1024 + 320;
+
+struct HostRange {
+    u64 start;
+    u64 size;
+};
+
+struct WorkItemPlace {
+    u32 localId[3];
+    u32 subGroup;  // the items of one stand side by side
+};
+
+struct KernelFault {
+    enum Kind : u32 { None, Read, Write, MissedBarrier, NoSuchItem };
+    Kind kind;
+    u32 item;
+    HostRange access;
+};
+
+// Where the host's calling convention wants a kernel's arguments: each sort in its registers, and what they
+// cannot hold on the stack.
+struct HostArguments {
+    u64 integers[6];
+    double reals[8];
+    struct Stack {
+        u64 words[MostArguments];
+    } stack;
+};
+
+struct Launch {
+    HostArguments arguments;
+    HostRange buffers[MostArguments];
+    u32 bufferCount;
+
+    u32 groupCount[3];
+    u32 groupId[3];
+    u32 localSize[3];
+    u32 subGroupSize;
+    u32 itemCount;
+    const WorkItemPlace* items;
+    u8* stacks;  // `StackBytes` for each item
+};
+
+// What every compiled kernel exports as "RunWorkGroup". One group runs at a time, and ends at its first fault.
+using RunWorkGroupEntry = KernelFault(const Launch*);
+// And as "LocalMemoryBytes".
+using LocalMemoryBytesEntry = u64();
+
+}  // namespace sim::opencl

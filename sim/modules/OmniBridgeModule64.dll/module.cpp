@@ -1,0 +1,163 @@
+#include <future>
+#include <map>
+#include <memory>
+
+#include "base/bytes.h"
+#include "sim/modules/OmniBridgeModule64.dll/clang.h"
+#include "sim/modules/OmniBridgeModule64.dll/kernel.h"
+#include "sim/modules/kernel_compiler_control.h"
+
+// The stand-in for the compiler adapter module. Its kernels are really compiled, for the host, and the
+// simulated GPU runs them. It knows what the driver holds of it.
+
+namespace sim::opencl {
+
+using namespace siblings;
+using Call = KernelCompilerControl::Call;
+
+namespace {
+
+std::vector<u8> Precompile(const std::string& text, const std::string& options, BinaryForm form);
+
+KernelCompilerControl control{Precompile};
+// By the name that the driver gives back; guarded by the control's mutex.
+std::map<const void*, std::shared_ptr<const void>> loans;
+
+void Enter(Call call) {
+    if (control.onCall) control.onCall(call);
+}
+
+void Lend(const void* name, std::shared_ptr<const void> memory) {
+    const std::lock_guard lock(control.mutex);
+    loans.emplace(name, std::move(memory));
+    control.live = loans.size();
+}
+
+void TakeBack(const void* name) {
+    {
+        const std::lock_guard lock(control.mutex);
+        if (loans.erase(name) == 0) control.misuse += "a kernel was released that is not the module's; ";
+        control.live = loans.size();
+    }
+    Enter(Call::Release);
+}
+
+// Null when the compile fails. It runs on a thread of its own: tests that let each allocation of the calling
+// thread fail in turn must count the same ones, whatever the build folder holds.
+template <class MakeKernelBinary>
+std::shared_ptr<CompiledKernel> Compile(std::string_view code, std::string_view options, MakeKernelBinary make) {
+    ++control.compiles;
+    Enter(Call::Compile);
+    const auto compile = [&]() -> std::shared_ptr<CompiledKernel> {
+        {
+            const std::lock_guard lock(control.mutex);
+            control.last.code = code;
+            control.last.options = options;
+        }
+        try {
+            return std::make_shared<CompiledKernel>(make());
+        } catch (const CompileError& error) {
+            const std::lock_guard lock(control.mutex);
+            control.errors += std::string(error.what()) + "\nThe options were: " + std::string(options) + "\n";
+            return nullptr;
+        }
+    };
+    return std::async(std::launch::async, compile).get();
+}
+
+constexpr KernelForm KzForm{Addressing::BindingTable, ArgumentLayout::Fixed, true};
+
+std::vector<u8> Precompile(const std::string& text, const std::string& options, BinaryForm form) {
+    const KernelBinary binary = MakeBinary(text, options,
+                                           {form.takesAddresses ? Addressing::Stateless : Addressing::Bindless,
+                                            form.argumentsComeFirst ? ArgumentLayout::First : ArgumentLayout::Fixed},
+                                           control.clangRuns);
+    const u8* bytes = reinterpret_cast<const u8*>(&binary);
+    return {bytes, bytes + sizeof binary};
+}
+
+// The handle is all that later calls have: it holds the number of the GPU's threads.
+template <class Holder>
+u32 Initialize(const ddi::PlatformDescription* platform, const CompilerPlatformArgs* arguments, Holder* holder) {
+    ++control.initializations;
+    Enter(Call::Initialize);
+    const std::lock_guard lock(control.mutex);
+    control.last.initializedFor = *platform;
+    holder->handle = CompilerHandle{u64{0xC0DE} << 48 | base::Load<u16>(arguments->hardware, 4)};
+    return control.refusesToInitialize;
+}
+
+u32 InitializeOcl(const ddi::PlatformDescription* platform, const CompilerPlatformArgs* arguments,
+                  const CompilerInitOptions*, OclCompilerHolder* holder) {
+    return Initialize(platform, arguments, holder);
+}
+
+u32 CompileOcl(CompilerHandle handle, const OclCompileRequest* request, SignatureProgram* signature,
+               KernelBinaryRecord* record, CompileStatistics*) {
+    const std::string_view code(reinterpret_cast<const char*>(request->code.data), request->code.count);
+    const std::string_view options(request->options.data, request->options.count);
+    const auto kernel = Compile(code, options, [&] {
+        {
+            const std::lock_guard lock(control.mutex);
+            control.last.commandLine.assign(request->commandLine.data, request->commandLine.count);
+            control.last.isOpenClSource = request->isOpenClSource != 0;
+        }
+        if (options.find(" -clbin ") != options.npos) return ReadBinary(code);
+        if (options.find(" -kzc ") != options.npos) return MakeBinary(code, options, KzForm, control.clangRuns);
+        const Addressing addressing = request->isOpenClSource ? Addressing::Bindless : Addressing::Stateless;
+        return MakeBinary(code, options, {addressing, ArgumentLayout::Packed}, control.clangRuns);
+    });
+    if (kernel == nullptr) return 1;
+    Lend(kernel.get(), kernel);
+    kernel->Describe(*record, *signature, static_cast<u16>(handle));
+    if (control.onKernel) control.onKernel(*record, *signature);
+    return 0;
+}
+
+void ReleaseOcl(KernelBinaryRecord* record, OclCompilerHolder*, SignatureProgram*, u8*) {
+    TakeBack(reinterpret_cast<const void*>(record->program.head.moduleProgram));
+}
+
+// There is a result to release also when the compile fails.
+void CompileKz(CompilerHandle, const u8* source, u32 sourceBytes, const char* optionText, u64 optionBytes, u64, u64,
+               const KzCompileResult** result) {
+    const std::string_view code(reinterpret_cast<const char*>(source), sourceBytes), options(optionText, optionBytes);
+    const auto kernel = Compile(code, options, [&] { return MakeBinary(code, options, KzForm, control.clangRuns); });
+    if (kernel == nullptr) {
+        const auto failure = std::make_shared<KzCompileResult>();
+        Lend(failure.get(), failure);
+        *result = failure.get();
+        return;
+    }
+    KzKernelDescription& description = kernel->DescribeKz();
+    if (control.onKzKernel) control.onKzKernel(description);
+    Lend(&kernel->kzResult, kernel);
+    *result = &kernel->kzResult;
+}
+
+void ReleaseKz(const KzCompileResult** result, SprvCompilerHolder*) {
+    TakeBack(*result);
+}
+
+void NoteOpening(const ddi::PlatformDescription& platform) {
+    const std::lock_guard lock(control.mutex);
+    control.last.openedFor = platform;
+}
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] void OpenCompilerDX_OCL(const OclOpenArgs* arguments) {
+    NoteOpening(arguments->platform);
+    *arguments->entries = {.Initialize = InitializeOcl, .Compile = CompileOcl, .Release = ReleaseOcl};
+}
+
+extern "C" [[gnu::visibility("default")]] void OpenCompilerSPRV(const SprvOpenArgs* arguments) {
+    NoteOpening(arguments->platform);
+    *arguments->entries = {.Initialize = Initialize<SprvCompilerHolder>, .Compile = CompileKz, .Release = ReleaseKz};
+}
+
+extern "C" [[gnu::visibility("default")]] KernelCompilerControl* GetKernelCompilerControl() {
+    return &control;
+}
+
+}  // namespace sim::opencl

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/module.h"
+#include "siblings/compiler_adapter.h"
+
+// What a test can see and change of the stand-in for the compiler adapter module.
+
+namespace sim {
+
+// How a precompiled kernel takes its arguments.
+struct BinaryForm {
+    bool takesAddresses = false;  // of its buffers, in place of their views
+    bool argumentsComeFirst = false;
+};
+
+struct KernelCompilerControl {
+    enum class Call { Initialize, Compile, Release };
+
+    // The binary of an OpenCL C text, as an application or a plug-in would bring it along. Throws when the
+    // text does not compile.
+    std::vector<u8> (*Precompile)(const std::string& text, const std::string& options, BinaryForm form);
+
+    // Called by each entry: before it does anything, but after a release. May throw.
+    std::function<void(Call)> onCall;
+    // Called with what a compile has made, to change it.
+    std::function<void(siblings::KernelBinaryRecord&, siblings::SignatureProgram&)> onKernel;
+    std::function<void(siblings::KzKernelDescription&)> onKzKernel;
+    bool refusesToInitialize = false;
+
+    std::atomic<unsigned> initializations = 0;
+    std::atomic<unsigned> compiles = 0;
+    // Those compiles that the build folder had no result for.
+    std::atomic<unsigned> clangRuns = 0;
+
+    // What the module was last called with.
+    struct Inputs {
+        ddi::PlatformDescription openedFor;
+        ddi::PlatformDescription initializedFor;
+        std::string code;
+        std::string options;
+        std::string commandLine;
+        bool isOpenClSource;
+    } last{};
+
+    // What the compiler has said of texts that it refused. Left there, it is a complaint.
+    std::string TakeErrors() {
+        const std::lock_guard lock(mutex);
+        return std::exchange(errors, {});
+    }
+
+    // Empty when all is well.
+    std::string Complaints() const {
+        const std::lock_guard lock(mutex);
+        return errors + misuse + (live != 0 ? std::to_string(live) + " kernels were not released; " : "");
+    }
+
+    void Forget() {
+        const std::lock_guard lock(mutex);
+        onCall = nullptr;
+        onKernel = nullptr;
+        onKzKernel = nullptr;
+        refusesToInitialize = false;
+        initializations = compiles = clangRuns = 0;
+        last = {};
+        errors.clear();
+        misuse.clear();
+    }
+
+    mutable std::mutex mutex;  // guards `last` and what follows
+    std::size_t live = 0;
+    std::string errors;
+    std::string misuse;
+};
+
+// The control of the module that the driver finds by its name.
+inline KernelCompilerControl& KernelCompiler() {
+    static const platform::Module module = platform::Module::Load("OmniBridgeModule64.dll");
+    return *module.Entry<KernelCompilerControl*()>("GetKernelCompilerControl")();
+}
+
+}  // namespace sim
