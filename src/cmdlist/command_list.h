@@ -42,7 +42,8 @@ struct RecordingState {
     RootArguments rootArguments[2] = {RootArguments(Dirty::GraphicsArguments),  // by PipelineKind
                                       RootArguments(Dirty::ComputeArguments)};
     DispatchState dispatches;
-    u32 frameNumber = 0;    // the device's count of presents when the recording began
+    u32 frameNumber = 0;  // the device's count of presents when the recording began
+    LoadedKernels metaCommandKernels{8};
     u64 dispatchCount = 0;  // counted only for the instrumentation tool
 
     ResidencyValue residency;  // the queue waits for it; the list's own memory is counted in as it is taken

@@ -1,6 +1,7 @@
 #include "cmdlist/dispatches.h"
 
 #include "cmdlist/command_list.h"
+#include "cmdlist/compute_bindings.h"
 #include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
 
@@ -15,8 +16,8 @@ void CopyArguments(std::span<const u8> from, u8* to) {
 }
 
 void CopyRegisters(std::span<const u8> from, u8* to) {
-    constexpr std::size_t Register = 32;
-    for (std::size_t i = 0; i < from.size(); i += Register) std::memcpy(to + i, from.data() + i, Register);
+    for (std::size_t i = 0; i < from.size(); i += RegisterBytes)
+        std::memcpy(to + i, from.data() + i, RegisterBytes);
 }
 
 // The kernel reads its constants when the list runs, so every change goes into a new block.
@@ -35,8 +36,21 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
     list.state.dispatches.constants = static_cast<u32>(block.gpuAddress);
 }
 
+// Its descriptor depends on the root arguments too, and earlier dispatches keep theirs.
+[[gnu::noinline]] void ApplyInjectedKernel(CommandList& list, const ComputePipelineState& pipeline) {
+    DispatchState& state = list.state.dispatches;
+    const ComputeKernel bound = BuildComputeBindings(list, pipeline);
+    const u32 number = LoadComputeKernel(list, bound, pipeline.mode);
+    state.pipeline = nullptr;  // whatever changes next, all of this is done again
+    state.walker = bound.walker;
+    state.walker.Set(CmdComputeWalker::Kernel, number);
+    state.constants = bound.walker.Get(CmdComputeWalker::IndirectData);
+}
+
 [[gnu::noinline]] void ApplyPipelineState(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
+    if (pipeline.compiled.bindings) [[unlikely]]
+        return ApplyInjectedKernel(list, pipeline);
     const u32 number = LoadComputeKernel(list, pipeline.kernel, pipeline.mode);
     state.pipeline = &pipeline;
     state.walker = pipeline.kernel.walker;
@@ -58,23 +72,30 @@ void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline)
 
 // The instrumentation tool hears of the dispatch and may run a kernel of its own in it.
 [[gnu::noinline]] void Instrument(CommandList& list, const ComputePipelineState& pipeline) {
-    constexpr u32 Unchanged = ~0u;
-    const siblings::VtrakEntries& tool = list.device.adapter.instrumentation.Tool();
-    const u64 number = ++list.state.dispatchCount;
-    if (tool.NotifyDraw != nullptr) tool.NotifyDraw(&list.device, pipeline.serial, list.identifier, number);
-    if (tool.SubstituteKernel == nullptr) return;
-    u32 start = Unchanged;
-    tool.SubstituteKernel(&list.device, pipeline.KernelIdentifier(), pipeline.serial, 0, list.identifier,
-                          number, &start);
-    if (start == Unchanged) return;
+    const std::optional<u32> start = InstrumentDispatch(list, pipeline.serial);
+    if (!start) return;
     // Earlier dispatches keep their kernel, and the next one starts again with the pipeline's.
-    ComputeKernel substitute = pipeline.kernel;
-    substitute.descriptor.Set(KernelDescriptor::Code, start);
+    ComputeKernel substitute =
+        pipeline.compiled.bindings ? BuildComputeBindings(list, pipeline) : pipeline.kernel;
+    substitute.descriptor.Set(KernelDescriptor::Code, *start);
     const u32 kernel = LoadComputeKernel(list, substitute, pipeline.mode);
     list.state.dispatches.walker.Set(CmdComputeWalker::Kernel, kernel);
 }
 
 }  // namespace
+
+std::optional<u32> InstrumentDispatch(CommandList& list, u64 serial) {
+    constexpr u32 Unchanged = ~0u;
+    const siblings::VtrakEntries& tool = list.device.adapter.instrumentation.Tool();
+    const u64 number = ++list.state.dispatchCount;
+    if (tool.NotifyDraw != nullptr) tool.NotifyDraw(&list.device, serial, list.identifier, number);
+    u32 start = Unchanged;
+    if (tool.SubstituteKernel != nullptr) {
+        tool.SubstituteKernel(&list.device, Instrumentation::ComputeKernelIdentifier(serial), serial, 0,
+                              list.identifier, number, &start);
+    }
+    return start != Unchanged ? std::optional(start) : std::nullopt;
+}
 
 u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel, const PipelineSelectRecord& mode) {
     DirtyFlags& dirty = list.state.dirty;

@@ -9,7 +9,7 @@ class CommandList;
 
 // What a dispatch leaves for the next one.
 struct DispatchState {
-    LoadedKernels kernels;
+    LoadedKernels kernels{16};
     const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts
     CmdComputeWalker walker;  // complete but for the constants and the numbers of groups
     // Where its constants lie. Not in the walker: a copy right after a store into it would have to wait.
@@ -24,6 +24,10 @@ u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel,
 // Enters the compute buffer and brings pipeline, kernel and constants up to date: `DispatchState::walker` can
 // be written. Returns the pipeline state that it runs; null, with nothing done, when no compute one is bound.
 const ComputePipelineState* PrepareDispatch(CommandList& list);
+
+// Tells the instrumentation tool of the next walker. Returns where the kernel starts that the tool wants it
+// to run instead.
+std::optional<u32> InstrumentDispatch(CommandList& list, u64 serial);
 
 void Dispatch(CommandList& list, u32 x, u32 y, u32 z);
 

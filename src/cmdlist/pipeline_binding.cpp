@@ -40,6 +40,7 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
         case BufferKind::Copy:  // that engine has no pipelines
             break;
         case BufferKind::MachineLearning:
+            state.metaCommandKernels.Forget();
             state.selection.SelectPipeline(ComputeMode, buffer, switches);
             break;
     }
@@ -56,7 +57,7 @@ CommandBuffer& EnterComputeBuffer(CommandList& list, const PipelineSelectRecord&
 void EmitCloseComputeState(CommandList& list) {
     RecordingState& state = list.state;
     const HardwareSwitches& switches = list.device.switches;
-    if (state.dispatches.kernels.WereUsed()) {
+    if (state.dispatches.kernels.WereUsed() || state.metaCommandKernels.WereUsed()) {
         CommandBuffer& buffer = list.GetCurrentCommandBuffer();
         state.selection.SelectPipeline(ComputeMode, buffer, switches);
         new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0x100};

@@ -10,6 +10,7 @@
 #include "ddi/adapter.h"
 #include "gpu/hardware_switches.h"
 #include "profile/application_profile.h"
+#include "shader/compiler_adapter.h"
 #include "shader/shader_compiler.h"
 
 namespace BRIVO {
@@ -29,6 +30,7 @@ struct Adapter {
     MemoryLayoutModule layoutModule;
     const HardwareSwitches switches;
     ShaderCompiler compiler;
+    CompilerAdapter kernelCompiler;
     const i64 frontEndStamp;  // both stamps are part of the keys of cached programs
     const i64 compilerStamp;
     VideoModule video;

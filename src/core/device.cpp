@@ -3,6 +3,7 @@
 #include "core/adapter.h"
 #include "core/kernel_notification.h"
 #include "shader/device_compilers.h"
+#include "shader/disk_program_cache.h"
 
 namespace BRIVO {
 
@@ -57,6 +58,7 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       borderColors(memory),
       programCache(
           std::make_unique<ProgramCache>(runtimeHandle, version, adapter.instrumentation.IsAttached())),
+      diskCache(std::make_unique<DiskProgramCache>(adapter.block)),
       compilers(std::make_unique<DeviceCompilers>(adapter.compiler, *programCache, CompileSettingsOf(adapter),
                                                   switches.urbTable)),
       tasks(*coreLayer, runtimeHandle),

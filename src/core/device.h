@@ -19,6 +19,7 @@ namespace BRIVO {
 
 struct Adapter;
 struct DeviceCompilers;
+class DiskProgramCache;
 class ProgramCache;
 
 // What all objects of one device share. Built in the order of the members and torn down in reverse.
@@ -56,6 +57,7 @@ struct Device {
     const SystemRoutine systemRoutine;
     BorderColorPool borderColors;
     const std::unique_ptr<ProgramCache> programCache;  // the runtime lends its cache as a device option
+    const std::unique_ptr<DiskProgramCache> diskCache;
     const std::unique_ptr<DeviceCompilers> compilers;
     ShaderTracking shaderTracking;
     DeviceTaskRing tasks;

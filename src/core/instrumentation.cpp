@@ -110,6 +110,22 @@ Instrumentation::Instrumentation(const ddi::FrontEndAdapterBlock& block) {
     }
 }
 
+void Instrumentation::ReportKernelToInstrumentation(Device& device, u64 serial, u32 kind, u32 simdWidth,
+                                                    u64 identifier, std::span<const u8> code) const {
+    if (entries_.ReportKernel == nullptr) return;
+    constexpr u8 Nothing[16]{};
+    const siblings::VtrakKernelReport report{
+        .kind = kind,
+        .simdWidth = simdWidth,
+        .pipeline = serial,
+        .size = code.size(),
+        .identifier = identifier,
+        .binary = reinterpret_cast<u64>(code.data()),
+        .reserved56 = Nothing,
+    };
+    entries_.ReportKernel(&device, &report, code.data(), code.size());
+}
+
 void Instrumentation::AddQueue(u64 queue, const MonitoredFence& fence) {
     std::lock_guard lock(mutex_);
     queues_.emplace(queue, &fence);

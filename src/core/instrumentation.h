@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <span>
 #include <unordered_map>
 
 #include "ddi/front_end_block.h"
@@ -20,6 +21,11 @@ class Instrumentation {
     u64 Context() const { return context_; }
     // What the tool wants to hear of. All entries are null without a tool.
     const siblings::VtrakEntries& Tool() const { return entries_; }
+
+    // Its name for the kernel of the compute pipeline state, or of the meta-command, with that number.
+    static u64 ComputeKernelIdentifier(u64 serial) { return serial * 16 + 8; }
+    void ReportKernelToInstrumentation(Device& device, u64 serial, u32 kind, u32 simdWidth, u64 identifier,
+                                       std::span<const u8> code) const;
 
     // The tool waits for the work of queues by their fences.
     void AddQueue(u64 queue, const MonitoredFence& fence);

@@ -36,6 +36,8 @@ class ScratchMemory {
     }
     // From those of one shader.
     u64 Find(TrackedBufferTable& table, u32 code, u64 size) { return table.Find(pool_, code, size); }
+    // One that is not shared.
+    GpuPool::Owned Take(u64 size) { return pool_.TakeOwned(size); }
 
   private:
     GpuPool pool_;

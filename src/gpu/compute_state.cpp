@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "siblings/compiled_programs.h"
+
 namespace BRIVO {
 
 namespace {
@@ -12,13 +14,43 @@ void EmitStall(CommandBuffer& buffer) {
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
 }
 
+// How many sets of constants the GPU holds on the chip.
+u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
+    constexpr u32 Reserved = 64, Most = 128;
+    const u32 registers = stageDataBytes / RegisterBytes;
+    if (registersOfOne == 0 || registers <= Reserved) return 1;
+    return std::clamp((registers - Reserved) / registersOfOne, 1u, Most);
+}
+
 }  // namespace
 
+ComputeKernel ComputeKernel::Of(const siblings::CompiledCsProgram& program) {
+    using Program = siblings::CompiledCsProgram;
+    return {
+        .frontEnd = base::Load<CmdComputeFrontEnd>(&program, offsetof(Program, frontEnd)),
+        .descriptor = base::Load<KernelDescriptor>(&program, offsetof(Program, interfaceDescriptor)),
+        .walker = base::Load<CmdComputeWalker>(&program, offsetof(Program, walker)),
+    };
+}
+
+void ComputeKernel::DivideStageData(u32 stageDataBytes, u32 constantBytes) {
+    const u32 registers = base::DivideUp(constantBytes, RegisterBytes);
+    frontEnd.Set(FrontEnd::StageDataEntries, StageDataEntries(stageDataBytes, registers));
+    frontEnd.Overwrite(FrontEnd::StageDataEntrySize, registers);
+}
+
+u64 ScratchBytesFor(const HardwareSwitches& switches, u32 bytesOfThread) {
+    constexpr u32 Factor = 7;
+    return Factor * switches.hardwareThreads * bytesOfThread;
+}
+
 u32 LoadedKernels::EmitComputeState(const ComputeKernel& kernel, const Target& target) {
-    if (CanShare(kernel.frontEnd)) {
-        Share(kernel.frontEnd);
-    } else {
+    if (!CanShare(kernel.frontEnd)) {
         StartOver(kernel.frontEnd, target);
+    } else if (kernel.frontEnd.Get(FrontEnd::Scratch) != frontEnd_.Get(FrontEnd::Scratch)) {
+        ChangeScratch(kernel.frontEnd, target.buffer);
+    } else {
+        Share(kernel.frontEnd);
     }
     kernels_[kernelCount_] = kernel.descriptor;
     loadCommand_->length = (kernelCount_ + 1) * sizeof(KernelDescriptor);
@@ -27,8 +59,8 @@ u32 LoadedKernels::EmitComputeState(const ComputeKernel& kernel, const Target& t
 
 bool LoadedKernels::CanShare(const CmdComputeFrontEnd& frontEnd) const {
     const auto isSame = [&](Field field) { return frontEnd.Get(field) == frontEnd_.Get(field); };
-    return kernelCount_ != 0 && kernelCount_ < MostKernels && isSame(FrontEnd::Scratch) &&
-           isSame(FrontEnd::ScratchOfThread) && isSame(FrontEnd::ThreadLimit);
+    return kernelCount_ != 0 && kernelCount_ < mostKernels_ && isSame(FrontEnd::ScratchOfThread) &&
+           isSame(FrontEnd::ThreadLimit);
 }
 
 // The stage data of all kernels must fit: as many entries as the neediest allows, as large as the largest.
@@ -40,10 +72,22 @@ void LoadedKernels::Share(const CmdComputeFrontEnd& frontEnd) {
         frontEndCommand_->dwords[field.dword] = frontEnd_.dwords[field.dword];
 }
 
+// Another front-end state for the same array of descriptors.
+void LoadedKernels::ChangeScratch(const CmdComputeFrontEnd& frontEnd, CommandBuffer& buffer) {
+    const u32 kernelCount =
+        std::exchange(kernelCount_, 0);  // should memory run out, the next one starts over
+    EmitStall(buffer);
+    frontEndCommand_ = new (buffer) CmdComputeFrontEnd(frontEnd);
+    new (buffer) CmdComputeStateFlush;
+    loadCommand_ = new (buffer) CmdKernelDescriptorLoad{.length = 0, .start = kernelsAddress_};
+    frontEnd_ = frontEnd;
+    kernelCount_ = kernelCount;
+}
+
 void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& target) {
     kernelCount_ = 0;
     CommandBuffer& buffer = target.buffer;
-    const CommandSpace kernels = target.dynamicState.Reserve(MostKernels * sizeof(KernelDescriptor), 64);
+    const CommandSpace kernels = target.dynamicState.Reserve(mostKernels_ * sizeof(KernelDescriptor), 64);
 
     if (target.switches.writeFlushBeforeCompute) new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
     EmitStall(buffer);
@@ -51,8 +95,8 @@ void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& 
     new (buffer) CmdComputeStateFlush;
     if (target.switches.scratchAtomicAroundWalker)
         new (buffer) CmdMemoryAtomic{.destination = target.postSyncAddress};
-    loadCommand_ =
-        new (buffer) CmdKernelDescriptorLoad{.length = 0, .start = static_cast<u32>(kernels.gpuAddress)};
+    kernelsAddress_ = static_cast<u32>(kernels.gpuAddress);
+    loadCommand_ = new (buffer) CmdKernelDescriptorLoad{.length = 0, .start = kernelsAddress_};
 
     frontEnd_ = frontEnd;
     kernels_ = reinterpret_cast<KernelDescriptor*>(kernels.cpu);

@@ -6,14 +6,26 @@
 #include "gpu/commands/streamer.h"
 #include "gpu/hardware_switches.h"
 
+namespace siblings {
+struct CompiledCsProgram;
+}
+
 namespace BRIVO {
 
 // A kernel as dispatches use it: commands made when its program was placed in GPU memory.
 struct ComputeKernel {
+    // The commands that a compiled program brings.
+    static ComputeKernel Of(const siblings::CompiledCsProgram& program);
+    // Divides that much on-chip memory into entries that hold the kernel's constants.
+    void DivideStageData(u32 stageDataBytes, u32 constantBytes);
+
     CmdComputeFrontEnd frontEnd;
     KernelDescriptor descriptor;
     CmdComputeWalker walker;
 };
+
+// For all threads that the GPU can run.
+u64 ScratchBytesFor(const HardwareSwitches& switches, u32 bytesOfThread);
 
 // The kernels that walkers of a command list can start. Those with the same demands share one front-end
 // state: a new one only adds its descriptor.
@@ -26,6 +38,9 @@ class LoadedKernels {
         u64 postSyncAddress;  // gets what nobody reads
     };
 
+    // That many share one array of descriptors.
+    explicit constexpr LoadedKernels(u32 mostKernels) : mostKernels_(mostKernels) {}
+
     // Returns the number under which walkers find the kernel.
     u32 EmitComputeState(const ComputeKernel& kernel, const Target& target);
     // What other work does to the GPU's state ends the sharing.
@@ -33,10 +48,9 @@ class LoadedKernels {
     bool WereUsed() const { return frontEndCommand_ != nullptr; }
 
   private:
-    static constexpr u32 MostKernels = 16;
-
     bool CanShare(const CmdComputeFrontEnd& frontEnd) const;
     void Share(const CmdComputeFrontEnd& frontEnd);
+    void ChangeScratch(const CmdComputeFrontEnd& frontEnd, CommandBuffer& buffer);
     void StartOver(const CmdComputeFrontEnd& frontEnd, const Target& target);
 
     // The commands in force. Their memory is only written: their values are kept here.
@@ -44,7 +58,9 @@ class LoadedKernels {
     CmdComputeFrontEnd* frontEndCommand_ = nullptr;
     CmdKernelDescriptorLoad* loadCommand_ = nullptr;
     KernelDescriptor* kernels_ = nullptr;
+    u32 kernelsAddress_ = 0;
     u32 kernelCount_ = 0;
+    u32 mostKernels_;
 };
 
 // Starts a kernel. The caller fills in the numbers of groups.

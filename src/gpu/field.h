@@ -9,6 +9,9 @@
 
 namespace BRIVO {
 
+// Programs get their constants in whole registers.
+inline constexpr u32 RegisterBytes = 32;
+
 // `width` bits from bit `position` on, in one dword. What does not fit is cut off.
 struct Field {
     u8 dword;

@@ -4,6 +4,7 @@
 
 #include "core/adapter.h"
 #include "core/device.h"
+#include "pipeline/injected_compute.h"
 #include "pipeline/root_signature.h"
 #include "pipeline/stage_constants.h"
 #include "shader/device_compilers.h"
@@ -27,22 +28,13 @@ ComputeTarget TargetOf(const RootSignature* signature, u64 runtimeHandle, const 
     return target;
 }
 
-// The commands that a compiled program brings.
-ComputeKernel KernelOf(const CompiledCsProgram& program) {
-    return {
-        .frontEnd = base::Load<CmdComputeFrontEnd>(&program, offsetof(CompiledCsProgram, frontEnd)),
-        .descriptor =
-            base::Load<KernelDescriptor>(&program, offsetof(CompiledCsProgram, interfaceDescriptor)),
-        .walker = base::Load<CmdComputeWalker>(&program, offsetof(CompiledCsProgram, walker)),
-    };
-}
-
-// How many sets of constants the GPU holds on the chip.
-u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
-    constexpr u32 Reserved = 64, Most = 128;
-    const u32 registers = stageDataBytes / RegisterBytes;
-    if (registersOfOne == 0 || registers <= Reserved) return 1;
-    return std::clamp((registers - Reserved) / registersOfOne, 1u, Most);
+// Twins and variants are built for pipeline states that exist: a request is never meant for them.
+ComputeProgram CompileProgram(Device& device, const ComputeShader& shader, const RootSignature* signature,
+                              const ComputeTarget& target) {
+    if (!target.isRebuilt) {
+        if (auto injected = CompileInjectedKernel(device, signature)) return std::move(*injected);
+    }
+    return device.compilers->compute.CompileComputeShader(shader.source, target);
 }
 
 }  // namespace
@@ -54,10 +46,9 @@ ComputePipelineState::ComputePipelineState(Device& ofDevice, const ComputeShader
       shader(ofShader),
       signature(ofSignature),
       runtimeHandle(ofRuntimeHandle),
-      compiled(device.compilers->compute.CompileComputeShader(shader.source,
-                                                              TargetOf(signature, runtimeHandle, request))) {
+      compiled(CompileProgram(device, shader, signature, TargetOf(signature, runtimeHandle, request))) {
     const CompiledCsProgram& record = compiled.program.record;
-    kernel = KernelOf(record);
+    kernel = ComputeKernel::Of(record);
     isWide = record.tail.dispatchMode == siblings::ProgramTail::WideDispatch;
     PlaceCode(record);
     PlaceScratch(record.head.scratchBytes);
@@ -65,12 +56,12 @@ ComputePipelineState::ComputePipelineState(Device& ofDevice, const ComputeShader
     DivideStageData();
     if (device.adapter.instrumentation.IsAttached()) {
         ReportKernel(siblings::VtrakKernelReport::Kind::Compute, kernel.walker.SimdWidth(),
-                     KernelIdentifier(), BytesOf(record.kernels[0]));
+                     Instrumentation::ComputeKernelIdentifier(serial), BytesOf(record.kernels[0]));
     }
 
     if (compiled.compileMode != BuildMode::Final) {
         ExpectTwin(compiled.compileMode);
-    } else if (request.variant == nullptr && !isWide && TracksRootValues(device)) {
+    } else if (!compiled.isInjected && request.variant == nullptr && !isWide && TracksRootValues(device)) {
         TrackedRootTables tables;
         tables[static_cast<u32>(shader.kind)] =
             BuildShaderDerivativeInfo(device, shader.kind, record.head, signature);
@@ -93,8 +84,7 @@ void ComputePipelineState::PlaceCode(const CompiledCsProgram& program) {
 }
 
 void ComputePipelineState::PlaceScratch(u32 bytesOfThread) {
-    constexpr u32 Factor = 7;
-    const u64 size = Factor * device.switches.hardwareThreads * bytesOfThread;
+    const u64 size = ScratchBytesFor(device.switches, bytesOfThread);
     if (size == 0) return;
     const u32 code = kernel.frontEnd.Get(CmdComputeFrontEnd::ScratchOfThread);
     // The system routine may save a kernel that those of other shaders would then overwrite.
@@ -120,10 +110,7 @@ void ComputePipelineState::DivideStageData() {
     const bool usesLocalMemory = kernel.descriptor.Get(KernelDescriptor::LocalMemory) != 0;
     if (usesLocalMemory) mode = ComputeModeWithLocalMemory;
 
-    const u32 registers = base::DivideUp(constants.size, RegisterBytes);
-    const u32 entries = StageDataEntries(device.switches.StageDataSize(mode.StageDataSize()), registers);
-    kernel.frontEnd.Set(CmdComputeFrontEnd::StageDataEntries, entries);
-    kernel.frontEnd.Overwrite(CmdComputeFrontEnd::StageDataEntrySize, registers);
+    kernel.DivideStageData(device.switches.StageDataSize(mode.StageDataSize()), constants.size);
     kernel.walker.Set(CmdComputeWalker::IsIndirect, false);
     kernel.walker.Set(CmdComputeWalker::IsPredicated, true);
     kernel.walker.Set(CmdComputeWalker::IndirectDataSize, base::AlignUp(constants.size, 64));

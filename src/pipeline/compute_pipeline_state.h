@@ -27,9 +27,6 @@ class ComputePipelineState final : public PipelineState {
                          u64 runtimeHandle, const BuildRequest& request);
     ~ComputePipelineState() override;
 
-    // The instrumentation tool's name for the kernel.
-    u64 KernelIdentifier() const { return serial * 16 + 8; }
-
     const ProgramPlaces& Places() const { return places_; }
 
     ComputeKernel kernel;

@@ -59,19 +59,8 @@ void PipelineState::SubmitAsyncCompile() const noexcept {
 }
 
 void PipelineState::ReportKernel(u32 kind, u32 simdWidth, u64 identifier, std::span<const u8> code) const {
-    const auto report = device.adapter.instrumentation.Tool().ReportKernel;
-    if (report == nullptr) return;
-    constexpr u8 Nothing[16]{};
-    const siblings::VtrakKernelReport kernel{
-        .kind = kind,
-        .simdWidth = simdWidth,
-        .pipeline = serial,
-        .size = code.size(),
-        .identifier = identifier,
-        .binary = reinterpret_cast<u64>(code.data()),
-        .reserved56 = Nothing,
-    };
-    report(&device, &kernel, code.data(), code.size());
+    device.adapter.instrumentation.ReportKernelToInstrumentation(device, serial, kind, simdWidth, identifier,
+                                                                 code);
 }
 
 }  // namespace BRIVO

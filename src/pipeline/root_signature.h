@@ -22,6 +22,7 @@ class RootSignature {
         u32 offset;
         const siblings::LayoutSelector* tableEncoding;
     };
+    std::span<const ddi::RootParameter> Parameters() const { return parameters_; }
     // The compiler module may reserve one more, behind those of the parameters.
     const Argument& ArgumentOf(u32 parameter) const { return arguments_[parameter]; }
     // The parameter whose argument begins there, or null.

@@ -12,8 +12,6 @@ struct ProgramTail;
 
 namespace BRIVO {
 
-inline constexpr u32 RegisterBytes = 32;
-
 // What a pipeline state knows of the values that its programs want from the driver.
 struct DriverValues {
     u64 dataAddress;       // of what the program has brought along to read

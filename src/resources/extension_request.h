@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
 #include "base/bytes.h"
 #include "base/failure.h"
@@ -39,6 +40,12 @@ class ExtensionRequest {
     const u8* Bytes(u64 offset, u64 size) const {
         if (offset > pages_->Size() || size > pages_->Size() - offset) throw Exception(E_INVALIDARG);
         return pages_->Data() + offset;
+    }
+    // All that the pages hold from there on.
+    std::span<const u8> PayloadFrom(u64 offset) const {
+        const u64 size = pages_->Size() - PayloadOffset;
+        if (offset > size) throw Exception(E_INVALIDARG);
+        return {pages_->Data() + PayloadOffset + offset, size - offset};
     }
     template <class T>
     T Read(u64 offset) const {

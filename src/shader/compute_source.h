@@ -8,6 +8,8 @@
 
 namespace BRIVO {
 
+struct KernelBindings;
+
 // A compute shader object, as far as its programs depend on it.
 struct ComputeSource {
     const void* code = nullptr;
@@ -37,6 +39,9 @@ struct ComputeTarget {
 struct ComputeProgram {
     Program<siblings::CompiledCsProgram> program;
     u32 compileMode = 0;  // 0 when this is the final program already
+    // The application has brought it in place of the shader: it cannot be made again, and is never stored.
+    bool isInjected = false;
+    std::shared_ptr<const KernelBindings> bindings;  // null where it reads root arguments as they are
 };
 
 }  // namespace BRIVO

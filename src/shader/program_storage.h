@@ -6,6 +6,7 @@
 
 #include "base/byte_stream.h"
 #include "shader/program.h"
+#include "siblings/compiler_adapter.h"
 
 // The flat form in which shader caches and pipeline libraries keep programs: a record as it stands, then what
 // it points at. Lengths travel inside the record. Stored bytes may be damaged; what is not whole reads as
@@ -24,10 +25,7 @@ std::optional<Program<Record>> ReadProgram(std::span<const u8> stored, u64 defau
 
 // A program made from kernel source, with the layout of its arguments.
 struct KernelProgram {
-    struct [[gnu::packed]] Statistics {
-        u64 value;
-        u32 word;
-    };
+    using Statistics = siblings::CompileStatistics;
     siblings::KernelBinaryRecord kernel;
     siblings::SignatureProgram signature;
     Statistics statistics;

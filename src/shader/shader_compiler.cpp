@@ -1,19 +1,11 @@
 #include "shader/shader_compiler.h"
 
+#include "shader/compile_platform.h"
 #include "siblings/load.h"
 
 namespace BRIVO {
 
 namespace {
-
-// Two products are compiled for as another one. The adapter itself keeps what they are.
-ddi::PlatformDescription PlatformToCompileFor(ddi::PlatformDescription platform) {
-    if (platform.platformCode == 0x7FFFFFFE || platform.platformCode == 1277) {
-        platform.platformCode = 1274;
-        platform.productFamily = 3081;
-    }
-    return platform;
-}
 
 siblings::OpenCompiler12Entry* FindModuleEntry(const ddi::FrontEndAdapterBlock& block) {
     platform::Module module = siblings::LoadDriverStoreLibrary(block, "zsb64.dll");
@@ -33,10 +25,7 @@ ShaderCompiler::ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profi
                                               &object_.entries};
     CallOutside([&] { FindModuleEntry(block)(&openArgs); });
 
-    siblings::CompilerPlatformArgs platformArgs{};
-    std::memcpy(platformArgs.hardware, block.hardware, sizeof platformArgs.hardware);
-    platformArgs.profileFlags = profileFlags;
-    std::memcpy(platformArgs.features, block.features, sizeof platformArgs.features);
+    const siblings::CompilerPlatformArgs platformArgs = PlatformArgsOf(block, profileFlags);
     const siblings::CompilerInitOptions options{0, isInstrumented};
     if (!CallCompilerEntry<&ShaderCompilerEntryTable::Initialize>(&platform, &platformArgs, &options,
                                                                   &object_))

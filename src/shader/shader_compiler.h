@@ -33,6 +33,9 @@ class ShaderCompiler {
         });
     }
 
+    // Both compiler modules get its address; the driver never looks at it.
+    u8* CompilerStatusByte() { return &status_; }
+
   private:
     u8 status_ = 0;
     siblings::CompilerObject object_;

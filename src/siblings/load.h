@@ -10,6 +10,8 @@
 
 namespace siblings {
 
+bool AreBesideTheDriver(const ddi::FrontEndAdapterBlock& block);
+
 // Empty when there is no such module.
 platform::Module LoadDriverStoreLibrary(const ddi::FrontEndAdapterBlock& block, std::string_view name);
 

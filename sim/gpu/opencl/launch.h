@@ -52,7 +52,8 @@ struct Launch {
     u8* stacks;  // `StackBytes` for each item
 };
 
-// What every compiled kernel exports as "RunWorkGroup". One group runs at a time, and ends at its first fault.
+// What every compiled kernel exports as "RunWorkGroup". One group runs at a time, and ends at its first
+// fault.
 using RunWorkGroupEntry = KernelFault(const Launch*);
 // And as "LocalMemoryBytes".
 using LocalMemoryBytesEntry = u64();

@@ -39,7 +39,8 @@ class KernelRun {
         static std::mutex mutex;
         const std::lock_guard lock(mutex);
         auto* runWorkGroup = FindInLibrary<RunWorkGroupEntry>(kernel_.library, "RunWorkGroup");
-        if (FindInLibrary<LocalMemoryBytesEntry>(kernel_.library, "LocalMemoryBytes")() > found_.LocalMemoryBytes())
+        if (FindInLibrary<LocalMemoryBytesEntry>(kernel_.library, "LocalMemoryBytes")() >
+            found_.LocalMemoryBytes())
             Fail("its descriptor grants it too little local memory");
         launch_.stacks = Stacks();
         std::copy_n(dispatch_.groups, 3, launch_.groupCount);
@@ -155,17 +156,19 @@ class KernelRun {
             const u64 distance = offset < 0 ? -offset : offset - std::min<u64>(offset, buffer.size);
             if (distance >= leastDistance) continue;
             leastDistance = distance;
-            place = "at offset " + std::to_string(offset) + " of buffer " + std::to_string(i) + ", which has " +
-                    std::to_string(buffer.size);
+            place = "at offset " + std::to_string(offset) + " of buffer " + std::to_string(i) +
+                    ", which has " + std::to_string(buffer.size);
         }
         return bytes + place;
     }
 
     std::string Describe(const KernelFault& fault) const {
-        const auto triple = [](const u32 (&id)[3]) {
-            return "(" + std::to_string(id[0]) + ", " + std::to_string(id[1]) + ", " + std::to_string(id[2]) + ")";
+        const auto triple = [](const u32(&id)[3]) {
+            return "(" + std::to_string(id[0]) + ", " + std::to_string(id[1]) + ", " + std::to_string(id[2]) +
+                   ")";
         };
-        const std::string who = "item " + triple(items_[fault.item].localId) + " of group " + triple(launch_.groupId);
+        const std::string who =
+            "item " + triple(items_[fault.item].localId) + " of group " + triple(launch_.groupId);
         switch (fault.kind) {
             case KernelFault::Read:
                 return who + " reads " + DescribeAccess(fault.access);

@@ -72,7 +72,8 @@ Words OptionsForClang(std::string_view options) {
 LibraryName NameOf(std::string_view text, const Words& options) {
     static const u64 toolchain = [] {
         std::string all = Flags + std::to_string(sizeof(KernelBinary));
-        for (const char* file : {BUILTINS_FILE, WORK_GROUP_FILE, LIBRARY_FOLDER "/kz/kz.h", LIBRARY_FOLDER "/kz/kztl.h"})
+        for (const char* file :
+             {BUILTINS_FILE, WORK_GROUP_FILE, LIBRARY_FOLDER "/kz/kz.h", LIBRARY_FOLDER "/kz/kztl.h"})
             all += ReadFile(file);
         return CityHash64(all.data(), all.size());
     }();
@@ -106,7 +107,8 @@ class Workshop {
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_addchdir_np(&actions, folder_.c_str());
-        posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "output", O_WRONLY | O_CREAT | O_TRUNC, 0600);
+        posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "output", O_WRONLY | O_CREAT | O_TRUNC,
+                                         0600);
         pid_t child;
         const int error = posix_spawn(&child, arguments[0], &actions, nullptr, arguments.data(), environ);
         posix_spawn_file_actions_destroy(&actions);
@@ -128,21 +130,23 @@ void Build(const LibraryName& library, std::string_view text, const Words& optio
     WriteFile(workshop / "kernel.cl", text);
     Words command{CLANG_PROGRAM};
     for (const Words& more : {Split(Flags), options}) command.insert(command.end(), more.begin(), more.end());
-    command.insert(command.end(), {"-internal-isystem", CLANG_HEADERS, "-I", LIBRARY_FOLDER, "-mlink-builtin-bitcode",
-                                   BUILTINS_FILE, "kernel.cl", "-o", "kernel.o"});
+    command.insert(command.end(), {"-internal-isystem", CLANG_HEADERS, "-I", LIBRARY_FOLDER,
+                                   "-mlink-builtin-bitcode", BUILTINS_FILE, "kernel.cl", "-o", "kernel.o"});
     KernelSignature signature = ReadSignature(workshop.Run(command));
-    workshop.Run({LINKER_PROGRAM, "-shared", "-z", "noexecstack", "--defsym=Kernel=" + signature.name, "kernel.o",
-                  WORK_GROUP_FILE, "-o", "kernel.so"});
+    workshop.Run({LINKER_PROGRAM, "-shared", "-z", "noexecstack", "--defsym=Kernel=" + signature.name,
+                  "kernel.o", WORK_GROUP_FILE, "-o", "kernel.so"});
 
     signature.binary.library = library;
-    WriteFile(workshop / "binary", {reinterpret_cast<const char*>(&signature.binary), sizeof signature.binary});
+    WriteFile(workshop / "binary",
+              {reinterpret_cast<const char*>(&signature.binary), sizeof signature.binary});
     fs::rename(workshop / "kernel.so", library.Path(".so"));
     fs::rename(workshop / "binary", library.Path(".binary"));
 }
 
 }  // namespace
 
-KernelBinary CompileForHost(std::string_view text, std::string_view options, std::atomic<unsigned>& clangRuns) {
+KernelBinary CompileForHost(std::string_view text, std::string_view options,
+                            std::atomic<unsigned>& clangRuns) {
     text = text.substr(0, text.find('\0'));
     const Words words = OptionsForClang(options);
     const LibraryName library = NameOf(text, words);

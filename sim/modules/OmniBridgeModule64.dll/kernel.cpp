@@ -28,7 +28,8 @@ void LayOutArguments(KernelBinary& binary, ArgumentLayout layout) {
 void CheckLimits(const KernelBinary& binary) {
     const auto isSize = [](u32 size) { return size >= 1 && size <= MostWorkItems; };
     const u32 lanes = binary.itemsPerThread;
-    if (lanes != 1 && lanes != 8 && lanes != 16 && lanes != 32) throw CompileError("There are no such sub-groups.");
+    if (lanes != 1 && lanes != 8 && lanes != 16 && lanes != 32)
+        throw CompileError("There are no such sub-groups.");
     if (!std::ranges::all_of(binary.localSize, isSize) ||
         binary.ItemCount() > std::min(MostThreads * lanes, MostWorkItems)) {
         throw CompileError("The GPU cannot run groups of this size.");
@@ -78,7 +79,8 @@ KernelBinary MakeBinary(std::string_view text, std::string_view options, KernelF
 }
 
 KernelBinary ReadBinary(std::string_view bytes) {
-    if (bytes.size() < sizeof(KernelBinary) || base::Load<u64>(bytes.data(), offsetof(KernelBinary, magic)) != KernelBinary::Magic)
+    if (bytes.size() < sizeof(KernelBinary) ||
+        base::Load<u64>(bytes.data(), offsetof(KernelBinary, magic)) != KernelBinary::Magic)
         throw CompileError("This is no precompiled kernel.");
     const auto binary = base::Load<KernelBinary>(bytes.data());
     CheckLimits(binary);
@@ -135,7 +137,8 @@ void CompiledKernel::MakePatchTokens() {
         Append(patchTokens_, Data{{PatchToken::DataParameter, sizeof(Data)}, parameter, argument, offset});
     };
     Append(patchTokens_,
-           ThreadPayloadToken{{PatchToken::ThreadPayload, sizeof(ThreadPayloadToken)}, {}, binary_.argumentsComeFirst});
+           ThreadPayloadToken{
+               {PatchToken::ThreadPayload, sizeof(ThreadPayloadToken)}, {}, binary_.argumentsComeFirst});
     for (u32 dimension = 0; dimension < 3; ++dimension) {
         addData(Data::LocalSize, 0, LocalSizeOffset + 4 * dimension);
         addData(Data::GlobalSize, 0, GlobalSizeOffset + 4 * dimension);
@@ -144,18 +147,21 @@ void CompiledKernel::MakePatchTokens() {
         if (binary_.arguments[i].kind != KernelArgument::Buffer) continue;
         if (binary_.addressing != Addressing::BindingTable)
             Append(patchTokens_, PatchToken{PatchToken::StatelessBuffer, sizeof(PatchToken)});
-        if (binary_.addressing != Addressing::Stateless) addData(Data::StatefulBuffer, i, binary_.arguments[i].offset);
+        if (binary_.addressing != Addressing::Stateless)
+            addData(Data::StatefulBuffer, i, binary_.arguments[i].offset);
     }
 }
 
-void CompiledKernel::Describe(KernelBinaryRecord& record, SignatureProgram& signature, u32 maximumThreads) const {
+void CompiledKernel::Describe(KernelBinaryRecord& record, SignatureProgram& signature,
+                              u32 maximumThreads) const {
     const u32 payloadBytes = static_cast<u32>(payload_.size());
     const u32 lanesOfLast =
         binary_.itemsPerThread == 1 ? SimdWidth() : (binary_.ItemCount() - 1) % binary_.itemsPerThread + 1;
     CompiledCsProgram& program = record.program;
     program.head.moduleProgram = reinterpret_cast<u64>(this);
     program.interfaceDescriptor[5] = payloadBytes / ThreadCount() / RegisterBytes << 16;
-    program.interfaceDescriptor[6] = ThreadCount() | LocalMemoryCode(localMemoryBytes_) << 16 | binary_.usesBarrier << 21;
+    program.interfaceDescriptor[6] =
+        ThreadCount() | LocalMemoryCode(localMemoryBytes_) << 16 | binary_.usesBarrier << 21;
     program.interfaceDescriptor[7] = ArgumentBytes() / RegisterBytes;
     program.frontEnd[0] = 0x70000007;
     program.frontEnd[3] = (maximumThreads - 1) << 16;

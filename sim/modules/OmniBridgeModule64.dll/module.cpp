@@ -45,7 +45,8 @@ void TakeBack(const void* name) {
 // Null when the compile fails. It runs on a thread of its own: tests that let each allocation of the calling
 // thread fail in turn must count the same ones, whatever the build folder holds.
 template <class MakeKernelBinary>
-std::shared_ptr<CompiledKernel> Compile(std::string_view code, std::string_view options, MakeKernelBinary make) {
+std::shared_ptr<CompiledKernel> Compile(std::string_view code, std::string_view options,
+                                        MakeKernelBinary make) {
     ++control.compiles;
     Enter(Call::Compile);
     const auto compile = [&]() -> std::shared_ptr<CompiledKernel> {
@@ -58,7 +59,8 @@ std::shared_ptr<CompiledKernel> Compile(std::string_view code, std::string_view 
             return std::make_shared<CompiledKernel>(make());
         } catch (const CompileError& error) {
             const std::lock_guard lock(control.mutex);
-            control.errors += std::string(error.what()) + "\nThe options were: " + std::string(options) + "\n";
+            control.errors +=
+                std::string(error.what()) + "\nThe options were: " + std::string(options) + "\n";
             return nullptr;
         }
     };
@@ -68,17 +70,19 @@ std::shared_ptr<CompiledKernel> Compile(std::string_view code, std::string_view 
 constexpr KernelForm KzForm{Addressing::BindingTable, ArgumentLayout::Fixed, true};
 
 std::vector<u8> Precompile(const std::string& text, const std::string& options, BinaryForm form) {
-    const KernelBinary binary = MakeBinary(text, options,
-                                           {form.takesAddresses ? Addressing::Stateless : Addressing::Bindless,
-                                            form.argumentsComeFirst ? ArgumentLayout::First : ArgumentLayout::Fixed},
-                                           control.clangRuns);
+    const KernelBinary binary =
+        MakeBinary(text, options,
+                   {form.takesAddresses ? Addressing::Stateless : Addressing::Bindless,
+                    form.argumentsComeFirst ? ArgumentLayout::First : ArgumentLayout::Fixed},
+                   control.clangRuns);
     const u8* bytes = reinterpret_cast<const u8*>(&binary);
     return {bytes, bytes + sizeof binary};
 }
 
 // The handle is all that later calls have: it holds the number of the GPU's threads.
 template <class Holder>
-u32 Initialize(const ddi::PlatformDescription* platform, const CompilerPlatformArgs* arguments, Holder* holder) {
+u32 Initialize(const ddi::PlatformDescription* platform, const CompilerPlatformArgs* arguments,
+               Holder* holder) {
     ++control.initializations;
     Enter(Call::Initialize);
     const std::lock_guard lock(control.mutex);
@@ -103,7 +107,8 @@ u32 CompileOcl(CompilerHandle handle, const OclCompileRequest* request, Signatur
             control.last.isOpenClSource = request->isOpenClSource != 0;
         }
         if (options.find(" -clbin ") != options.npos) return ReadBinary(code);
-        if (options.find(" -kzc ") != options.npos) return MakeBinary(code, options, KzForm, control.clangRuns);
+        if (options.find(" -kzc ") != options.npos)
+            return MakeBinary(code, options, KzForm, control.clangRuns);
         const Addressing addressing = request->isOpenClSource ? Addressing::Bindless : Addressing::Stateless;
         return MakeBinary(code, options, {addressing, ArgumentLayout::Packed}, control.clangRuns);
     });
@@ -119,10 +124,12 @@ void ReleaseOcl(KernelBinaryRecord* record, OclCompilerHolder*, SignatureProgram
 }
 
 // There is a result to release also when the compile fails.
-void CompileKz(CompilerHandle, const u8* source, u32 sourceBytes, const char* optionText, u64 optionBytes, u64, u64,
-               const KzCompileResult** result) {
-    const std::string_view code(reinterpret_cast<const char*>(source), sourceBytes), options(optionText, optionBytes);
-    const auto kernel = Compile(code, options, [&] { return MakeBinary(code, options, KzForm, control.clangRuns); });
+void CompileKz(CompilerHandle, const u8* source, u32 sourceBytes, const char* optionText, u64 optionBytes,
+               u64, u64, const KzCompileResult** result) {
+    const std::string_view code(reinterpret_cast<const char*>(source), sourceBytes),
+        options(optionText, optionBytes);
+    const auto kernel =
+        Compile(code, options, [&] { return MakeBinary(code, options, KzForm, control.clangRuns); });
     if (kernel == nullptr) {
         const auto failure = std::make_shared<KzCompileResult>();
         Lend(failure.get(), failure);
@@ -153,7 +160,8 @@ extern "C" [[gnu::visibility("default")]] void OpenCompilerDX_OCL(const OclOpenA
 
 extern "C" [[gnu::visibility("default")]] void OpenCompilerSPRV(const SprvOpenArgs* arguments) {
     NoteOpening(arguments->platform);
-    *arguments->entries = {.Initialize = Initialize<SprvCompilerHolder>, .Compile = CompileKz, .Release = ReleaseKz};
+    *arguments->entries = {
+        .Initialize = Initialize<SprvCompilerHolder>, .Compile = CompileKz, .Release = ReleaseKz};
 }
 
 extern "C" [[gnu::visibility("default")]] KernelCompilerControl* GetKernelCompilerControl() {

@@ -23,7 +23,8 @@ std::string Metadata(std::string_view module, std::string_view kernel, const std
 }
 
 KernelArgument ArgumentOf(std::string_view parameter) {
-    if (parameter.find('*') != Nowhere && parameter.find("byval") == Nowhere) return {KernelArgument::Buffer, 8};
+    if (parameter.find('*') != Nowhere && parameter.find("byval") == Nowhere)
+        return {KernelArgument::Buffer, 8};
     if (parameter.starts_with("i32 ")) return {KernelArgument::Integer, 4};
     if (parameter.starts_with("i64 ")) return {KernelArgument::Integer, 8};
     if (parameter.starts_with("float ")) return {KernelArgument::Real, 4};
@@ -50,7 +51,8 @@ KernelSignature ReadSignature(std::string_view module) {
         rest.remove_prefix(comma != Nowhere ? comma + 2 : rest.size());
     }
     auto& [x, y, z] = binary.localSize;
-    std::sscanf(Metadata(module, kernel, "reqd_work_group_size").c_str(), "i32 %u, i32 %u, i32 %u", &x, &y, &z);
+    std::sscanf(Metadata(module, kernel, "reqd_work_group_size").c_str(), "i32 %u, i32 %u, i32 %u", &x, &y,
+                &z);
     binary.usesBarrier = module.find("@OfferAndWait(") != Nowhere;
     return signature;
 }

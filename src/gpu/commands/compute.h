@@ -6,6 +6,9 @@
 
 namespace BRIVO {
 
+// Kernels name a view by its offset in the bound heap, shifted up by this.
+inline constexpr u32 BindlessShift = 6;
+
 // What the kernels that follow may use at most.
 struct CmdComputeFrontEnd : Command<0x70000007, 9> {
     static constexpr Field ScratchOfThread{1, 0, 4};  // a code for its size
@@ -26,10 +29,12 @@ struct CmdComputeStateFlush : Command<0x70040000, 2> {};
 
 // A kernel as walkers start it. They name it by its place in an array in memory.
 struct KernelDescriptor : PackedDwords<8> {
-    static constexpr OffsetField Code{0, 6};  // counted from the instruction base
+    static constexpr OffsetField Code{0, 6};      // counted from the instruction base
+    static constexpr Field KernelFlag{2, 18, 1};  // the compiler's to choose
     static constexpr Field BindingTableEntries{4, 0, 5};
     static constexpr OffsetField BindingTable{4, 5, 15};
     static constexpr Field ConstantsLength{5, 16, 16};
+    static constexpr Field Threads{6, 0, 10};      // of a group
     static constexpr Field LocalMemory{6, 16, 5};  // a code for its size; 0: none
     static constexpr Field HasBarrier{6, 21, 1};
     static constexpr Field SharedConstantsLength{7, 0, 8};
@@ -52,8 +57,10 @@ struct CmdComputeWalker : Command<0x7105000D, 15> {
     static constexpr Field Kernel{1, 0, 6};       // its number in the array of descriptors
     static constexpr Field IndirectDataSize{2, 0, 17};
     static constexpr OffsetField IndirectData{3, 6};
+    static constexpr Field LastThread{4, 8, 6};  // of a group
     static constexpr Field SimdCode{4, 30, 2};
     static constexpr Field GroupsX{7, 0, 32}, GroupsY{10, 0, 32}, GroupsZ{12, 0, 32};
+    static constexpr Field LanesOfOtherThreads{13, 0, 32}, LanesOfLastThread{14, 0, 32};  // a bit for each
 
     // How many threads run in step; 0 for a code that means nothing.
     u32 SimdWidth() const {

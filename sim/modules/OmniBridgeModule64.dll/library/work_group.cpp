@@ -162,12 +162,12 @@ extern "C" [[gnu::visibility("default")]] u64 LocalMemoryBytes() {
 
 // What the compiler calls in front of each load and store, and for whole blocks.
 
-#define CHECKS(SIZE)                                                 \
-    extern "C" void __asan_load##SIZE##_noabort(const void* address) { \
-        Check(KernelFault::Read, address, SIZE);                     \
-    }                                                                \
+#define CHECKS(SIZE)                                                    \
+    extern "C" void __asan_load##SIZE##_noabort(const void* address) {  \
+        Check(KernelFault::Read, address, SIZE);                        \
+    }                                                                   \
     extern "C" void __asan_store##SIZE##_noabort(const void* address) { \
-        Check(KernelFault::Write, address, SIZE);                    \
+        Check(KernelFault::Write, address, SIZE);                       \
     }
 CHECKS(1)
 CHECKS(2)

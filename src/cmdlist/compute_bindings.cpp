@@ -1,0 +1,145 @@
+#include "cmdlist/compute_bindings.h"
+
+#include "cmdlist/binding_tables.h"
+#include "gpu/surface_state.h"
+#include "shader/kernel_bindings.h"
+#include "shader/kernel_layout.h"
+
+namespace BRIVO {
+
+namespace {
+
+using Argument = KernelBindings::Argument;
+
+// A binding table for the views of one dispatch, filled from its start.
+class BindingTable {
+  public:
+    // The descriptor holds half of the table's offset, so that must be a multiple of 64.
+    BindingTable(CommandList& list, u32 views)
+        : heap_(list.memory.surfaceStates),
+          space_(ReserveSurfaceStates(list, views + Alignment / 2 / sizeof(u32), views)),
+          offset_(base::AlignUp(space_.offset, Alignment)) {}
+
+    void Add(const SurfaceStateDescriptor& view) {
+        const CommandSpace copy = heap_.TakeSurfaceStates();
+        base::Store<SurfaceStateDescriptor>(copy.cpu, 0, view);
+        base::Store<u32>(space_.cpu, offset_ - space_.offset + count_++ * sizeof(u32), copy.offset);
+    }
+
+    void TellIn(KernelDescriptor& descriptor, bool withCount) const {
+        descriptor.Set(KernelDescriptor::BindingTable, offset_ / 2);
+        descriptor.Set(KernelDescriptor::BindingTableEntries, withCount ? count_ : 0);
+    }
+
+  private:
+    static constexpr u32 Alignment = 64;
+
+    StateHeap& heap_;
+    const CommandSpace space_;
+    const u32 offset_;
+    u32 count_ = 0;
+};
+
+class Binder {
+  public:
+    Binder(CommandList& list, const KernelBindings& bindings)
+        : bindings_(bindings),
+          values_(list.state.ArgumentsOf(PipelineKind::Compute).Values()),
+          heap_(list.state.heaps[ddi::DescriptorHeapType::Views]) {
+        if (heap_ == nullptr || bindings.views != ViewBinding::ByBindingTable) return;
+        u32 views = 0;
+        for (const Argument& argument : bindings.arguments) {
+            views += argument.isViewTable;
+            hasBuffers_ |= argument.isViewTable && IsBuffer(ViewOf(argument));
+        }
+        table_.emplace(list, views);
+    }
+
+    // Returns how many bytes the arguments take of the `room` that they have.
+    u32 WriteArguments(u8* to, u32 room) {
+        u32 freed = 0, end = 0;
+        for (const Argument& argument : bindings_.arguments) {
+            if (table_ && argument.isViewTable) {
+                const SurfaceStateDescriptor view = ViewOf(argument);
+                table_->Add(view);
+                // Among buffers, a texture has its entry in the table and nothing else.
+                if (hasBuffers_ && !IsBuffer(view) && argument.size == FixedArguments::SlotBytes) {
+                    freed += argument.size;
+                    continue;
+                }
+            }
+            Write(argument, to + argument.kernelOffset - freed);
+            end = std::max(end, argument.kernelOffset - freed + argument.size);
+        }
+        for (const KernelBindings::Patch& patch : bindings_.patches) {
+            base::Store<u32>(to, patch.offset, patch.value);
+            end = std::max<u32>(end, patch.offset + sizeof(u32));
+        }
+        return freed != 0 ? base::AlignUp(end, RegisterBytes) : room;
+    }
+
+    void TellTableIn(KernelDescriptor& descriptor) const {
+        if (table_) table_->TellIn(descriptor, bindings_.countsBindingTable);
+    }
+
+  private:
+    static bool IsBuffer(const SurfaceStateDescriptor& view) {
+        return view.Get(SurfaceStateDescriptor::Type) == SurfaceStateDescriptor::SurfaceType::Buffer;
+    }
+
+    // Empty when the list has another root signature than the pipeline state.
+    std::span<const u8> ValueOf(const Argument& argument, u32 size) const {
+        return u64{argument.rootOffset} + size <= values_.size() ? values_.subspan(argument.rootOffset, size)
+                                                                 : std::span<const u8>();
+    }
+
+    u32 HeapOffsetOf(const Argument& argument) const {
+        const std::span<const u8> name = ValueOf(argument, sizeof(u32));
+        return name.empty() ? 0 : base::Load<u32>(name.data()) >> BindlessShift;
+    }
+
+    SurfaceStateDescriptor ViewOf(const Argument& argument) const {
+        const InternalBuffer& views = heap_->Storage();
+        const u64 offset = HeapOffsetOf(argument);
+        return offset + sizeof(SurfaceStateDescriptor) <= views.size
+                   ? base::Load<SurfaceStateDescriptor>(views.cpuAddress, offset)
+                   : SurfaceStateDescriptor{};
+    }
+
+    void Write(const Argument& argument, u8* to) const {
+        const auto write = [&](u64 value) { std::memcpy(to, &value, argument.size); };
+        if (argument.isViewTable && heap_ != nullptr && bindings_.views == ViewBinding::ByAddress) {
+            write(ViewOf(argument).Get(SurfaceStateDescriptor::Address));
+        } else if (argument.isViewTable && bindings_.takesHeapOffsets) {
+            write(HeapOffsetOf(argument));
+        } else {
+            std::ranges::copy(ValueOf(argument, argument.size), to);
+        }
+    }
+
+    const KernelBindings& bindings_;
+    const std::span<const u8> values_;
+    const DescriptorHeap* const heap_;
+    std::optional<BindingTable> table_;
+    bool hasBuffers_ = false;
+};
+
+}  // namespace
+
+ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState& pipeline) {
+    const KernelConstants& constants = pipeline.constants;
+    Binder binder(list, *pipeline.compiled.bindings);
+    const CommandSpace block =
+        list.memory.constants.Reserve(constants.argumentBytes + constants.rest.size(), 64);
+    std::memset(block.cpu, 0, constants.argumentBytes);
+    const u32 argumentBytes = binder.WriteArguments(block.cpu, constants.argumentBytes);
+    std::ranges::copy(constants.rest, block.cpu + argumentBytes);
+
+    ComputeKernel bound = pipeline.kernel;
+    bound.walker.Set(CmdComputeWalker::IndirectData, static_cast<u32>(block.gpuAddress));
+    bound.descriptor.Set(KernelDescriptor::SharedConstantsLength, argumentBytes / RegisterBytes);
+    binder.TellTableIn(bound.descriptor);
+    return bound;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,94 @@
+#include "ml/kernels/ml_kernel.h"
+
+#include <atomic>
+
+#include "core/adapter.h"
+#include "core/device.h"
+#include "gpu/pipeline_select.h"
+#include "shader/kernel_builder.h"
+#include "shader/kernel_layout.h"
+#include "shader/patch_tokens.h"
+
+namespace BRIVO {
+
+namespace {
+
+std::atomic<u64> lastKernelId = 0;
+
+KernelBuilder BuilderOf(Device& device) {
+    return {device.adapter.kernelCompiler, *device.programCache};
+}
+
+// An offset that is too large for its place is too large for any kernel: recording refuses it.
+template <class OffsetOf>
+void NoteArguments(MlKernel::DispatchState& state, u64 count, OffsetOf&& offsetOf) {
+    state.argumentCount = static_cast<u32>(std::min<u64>(count, state.argumentOffsets.size()));
+    for (u32 i = 0; i < state.argumentCount; ++i)
+        state.argumentOffsets[i] = static_cast<u16>(std::min<u64>(offsetOf(i), 0xFFFF));
+}
+
+}  // namespace
+
+bool MlKernel::PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key) {
+    if (code.kind != MlKernelCodeKind::OpenClSource) return false;  // others are kept under their options
+    KernelBuilder::Result program = BuilderOf(device).Load(code, key);
+    if (program) TakeOpenClProgram(device, std::move(*program));
+    return program.has_value();
+}
+
+void MlKernel::CompileMlKernel(Device& device, const KernelCode& code, std::span<const u8> key,
+                               std::string options) {
+    switch (code.kind) {
+        case MlKernelCodeKind::OpenClSource:
+            if (auto program = BuilderOf(device).CompileAndStore(code, key, options))
+                return TakeOpenClProgram(device, std::move(*program));
+            throw Exception(E_FAIL);
+        case MlKernelCodeKind::KzSource:
+        case MlKernelCodeKind::Binary:
+            return BuildKernelOptions(device, code, std::move(options));
+    }
+    throw Exception(DXGI_ERROR_UNSUPPORTED);
+}
+
+void MlKernel::TakeOpenClProgram(Device& device, Program<KernelProgram>&& program) {
+    NoteArguments(state_, ArgumentCountOf(program.record),
+                  [&](u32 argument) { return ArgumentOffsetOf(program.record, argument); });
+    kernelId_ = ++lastKernelId;
+    InitMlKernelHardwareState(device, std::move(program));
+}
+
+void MlKernel::BuildKernelOptions(Device& device, const KernelCode& code, std::string options) {
+    KernelBuilder::Result program = BuilderOf(device).BuildKzShader(code, std::move(options));
+    if (!program || program->record.kernel.program.constantBytes == 0)
+        throw Exception(DXGI_ERROR_UNSUPPORTED);
+    siblings::KernelBinaryRecord& kernel = program->record.kernel;
+    const FixedArguments arguments{ScanKernelPatchTokens(kernel).argumentsComeFirst};
+    const u64 count = ArgumentCountOf(program->record);
+    NoteArguments(state_, count, [&](u32 argument) { return arguments.OffsetOf(argument); });
+    SetArgumentBytes(kernel.program, arguments.Bytes(count));
+    InitMlKernelHardwareState(device, std::move(*program));
+}
+
+void MlKernel::InitMlKernelHardwareState(Device& device, Program<KernelProgram>&& compiled) {
+    const siblings::CompiledCsProgram& program = compiled.record.kernel.program;
+    const siblings::Kernel code = program.kernels[0];
+    ComputeKernel& commands = state_.commands = ComputeKernel::Of(program);
+
+    if (const u64 size = ScratchBytesFor(device.switches, program.head.scratchBytes); size != 0)
+        scratch_ = device.scratch.Take(size);
+    commands.frontEnd.Set(CmdComputeFrontEnd::Scratch, scratch_ ? static_cast<u32>(scratch_->gpuAddress) : 0);
+    code_ = device.programs.Put({code.data, code.count});
+    commands.descriptor.Set(KernelDescriptor::Code, static_cast<u32>(code_.gpuAddress));
+    commands.walker.Set(CmdComputeWalker::IndirectDataSize, program.constantBytes);
+    commands.DivideStageData(device.switches.StageDataSize(ComputeMode.StageDataSize()),
+                             program.constantBytes);
+
+    state_.argumentBytes = ArgumentBytesOf(program);
+    state_.payload = {program.defaultConstants.data, program.constantBytes - state_.argumentBytes};
+    programMemory_ = std::move(compiled.memory);
+    device.adapter.instrumentation.ReportKernelToInstrumentation(
+        device, kernelId_, siblings::VtrakKernelReport::Kind::Compute, commands.walker.SimdWidth(),
+        Instrumentation::ComputeKernelIdentifier(kernelId_), {code.data, code.count});
+}
+
+}  // namespace BRIVO

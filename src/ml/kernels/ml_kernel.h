@@ -1,0 +1,78 @@
+#pragma once
+
+#include <concepts>
+#include <string>
+
+#include "core/program_memory.h"
+#include "gpu/compute_state.h"
+#include "shader/kernel_code.h"
+
+namespace BRIVO {
+
+struct Device;
+struct KernelProgram;
+template <class Record>
+struct Program;
+
+// One kernel of a meta-command: compiled, placed in GPU memory, with its commands ready to be copied. It
+// never changes once it is built, so any number of lists may record it at once.
+class MlKernel {
+  public:
+    static constexpr u32 MostSurfaces = 6;
+
+    // What a dispatch needs.
+    struct DispatchState {
+        ComputeKernel commands;
+        // A block of constants holds the arguments, then the payload that the compiler has made.
+        u32 argumentBytes = 0;
+        std::span<const u8> payload;
+        // Of the surfaces, and of the first constant behind them.
+        u32 argumentCount = 0;
+        std::array<u16, MostSurfaces + 1> argumentOffsets{};
+    };
+
+    // One that the operator does not need.
+    MlKernel() = default;
+
+    // `key` stands for all that the options depend on: `makeOptions` returns their text, and is called only
+    // when the runtime's shader cache does not have the kernel. Throws E_FAIL when a text gives no kernel,
+    // DXGI_ERROR_UNSUPPORTED when KZ source or a binary gives none.
+    template <std::invocable MakeOptions>
+    MlKernel(Device& device, const KernelCode& code, std::span<const u8> key, MakeOptions&& makeOptions) {
+        if (!PrepareMlKernelDispatch(device, code, key)) CompileMlKernel(device, code, key, makeOptions());
+    }
+    // The options are the key.
+    MlKernel(Device& device, const KernelCode& code, const std::string& options)
+        : MlKernel(device, code, KeyOf(options), [&] { return options; }) {}
+
+    // The bytes of a record that has no padding, or zeros there.
+    template <class Record>
+    static std::span<const u8> KeyOf(const Record& record) {
+        static_assert(std::is_trivially_copyable_v<Record>);
+        return {reinterpret_cast<const u8*>(&record), sizeof record};
+    }
+    static std::span<const u8> KeyOf(const std::string& text) {
+        return {reinterpret_cast<const u8*>(text.data()), text.size()};
+    }
+
+    bool IsBuilt() const { return code_.block != nullptr; }
+    // The instrumentation tool's number for it. Only kernels from OpenCL C have one.
+    u64 KernelId() const { return kernelId_; }
+    const DispatchState& State() const { return state_; }
+
+  private:
+    bool PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key);
+    void CompileMlKernel(Device& device, const KernelCode& code, std::span<const u8> key,
+                         std::string options);
+    void TakeOpenClProgram(Device& device, Program<KernelProgram>&& program);
+    void BuildKernelOptions(Device& device, const KernelCode& code, std::string options);
+    void InitMlKernelHardwareState(Device& device, Program<KernelProgram>&& program);
+
+    DispatchState state_;
+    u64 kernelId_ = 0;
+    std::shared_ptr<const void> programMemory_;  // holds the payload
+    ProgramMemory::Place code_;
+    GpuPool::Owned scratch_{nullptr, {}};
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,87 @@
+#include "ml/record_kernel.h"
+
+#include "cmdlist/command_list.h"
+#include "core/adapter.h"
+#include "ml/kernels/ml_kernel.h"
+
+namespace BRIVO {
+
+namespace {
+
+using KernelState = MlKernel::DispatchState;
+
+// A kernel of the plug-in may have other parameters than its operator passes.
+u8* PlaceOf(const KernelState& kernel, u8* arguments, std::size_t argument, std::size_t size) {
+    if (argument >= kernel.argumentCount || kernel.argumentOffsets[argument] + size > kernel.argumentBytes)
+        throw Exception(E_FAIL);
+    return arguments + kernel.argumentOffsets[argument];
+}
+
+// Returns the block's GPU address.
+u32 WriteMetaCommandRootConstants(CommandList& list, const KernelState& kernel,
+                                  const MlKernelDispatch& dispatch) {
+    const CommandSpace block =
+        list.memory.constants.Reserve(kernel.argumentBytes + kernel.payload.size(), 64);
+    std::memset(block.cpu, 0, kernel.argumentBytes);
+    for (std::size_t i = 0; i < dispatch.surfaces.size(); ++i)
+        base::Store<u32>(PlaceOf(kernel, block.cpu, i, sizeof(u32)), 0,
+                         dispatch.surfaces[i] << BindlessShift);
+    if (const std::size_t size = dispatch.constants.size_bytes(); size != 0)
+        std::memcpy(PlaceOf(kernel, block.cpu, dispatch.surfaces.size(), size), dispatch.constants.data(),
+                    size);
+    std::ranges::copy(kernel.payload, block.cpu + kernel.argumentBytes);
+    return static_cast<u32>(block.gpuAddress);
+}
+
+// Returns the number under which the walker finds the kernel.
+u32 BindMlKernelComputeState(CommandList& list, const ComputeKernel& kernel) {
+    return list.state.metaCommandKernels.EmitComputeState(
+        kernel, {list.streams[BufferKind::MachineLearning], list.memory.dynamicState, list.device.switches,
+                 list.device.PostSyncAddress()});
+}
+
+// The instrumentation tool hears of the dispatch and may run a kernel of its own in it.
+[[gnu::noinline]] u32 BindInstrumented(CommandList& list, const MlKernel& kernel) {
+    ComputeKernel commands = kernel.State().commands;
+    if (const auto substitute = InstrumentDispatch(list, kernel.KernelId()))
+        commands.descriptor.Set(KernelDescriptor::Code, *substitute);
+    return BindMlKernelComputeState(list, commands);
+}
+
+}  // namespace
+
+void BeginMetaCommandRecording(CommandList& list) {
+    list.SwitchCommandBuffer(BufferKind::MachineLearning);
+    if (list.state.selection.SelectPipeline(ComputeMode, list.streams[BufferKind::MachineLearning],
+                                            list.device.switches))
+        list.state.metaCommandKernels.Forget();
+    list.state.hasMetaCommands = true;
+}
+
+void RecordMlKernelDispatch(CommandList& list, const MlKernel& kernel, const MlKernelDispatch& dispatch) {
+    assert(kernel.IsBuilt() && list.streams.Selected() == &list.streams[BufferKind::MachineLearning]);
+    const KernelState& state = kernel.State();
+    const u32 constants = WriteMetaCommandRootConstants(list, state, dispatch);
+    const u32 number = list.device.adapter.instrumentation.IsAttached()
+                           ? BindInstrumented(list, kernel)
+                           : BindMlKernelComputeState(list, state.commands);
+
+    CommandBuffer& buffer = list.streams[BufferKind::MachineLearning];
+    if (dispatch.flushBefore) {
+        new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::DataFlush |
+                                           CmdPipeFlush::TextureInvalidate};
+    }
+    using Walker = CmdComputeWalker;
+    const Walker& prepared = state.commands.walker;
+    Walker* walker = EmitComputeWalker(buffer, prepared, list.device.switches);
+    const auto patch = [&](Field field, u32 value) {
+        walker->dwords[field.dword] = field.Replace(prepared.dwords[field.dword], value);
+    };
+    patch(Walker::Kernel, number);
+    patch(Walker::IndirectData, constants);
+    patch(Walker::GroupsX, dispatch.groups.x);
+    patch(Walker::GroupsY, dispatch.groups.y);
+    patch(Walker::GroupsZ, dispatch.groups.z);
+}
+
+}  // namespace BRIVO

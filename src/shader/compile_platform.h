@@ -1,0 +1,28 @@
+#pragma once
+
+#include "siblings/compiler.h"
+
+// What both compiler modules are told of the GPU.
+
+namespace BRIVO {
+
+inline constexpr u32 UnnamedPlatform = 0x7FFFFFFE;
+
+// Two products are compiled for as another one. The adapter itself keeps what they are.
+inline ddi::PlatformDescription PlatformToCompileFor(ddi::PlatformDescription platform) {
+    if (platform.platformCode == UnnamedPlatform || platform.platformCode == 1277) {
+        platform.platformCode = 1274;
+        platform.productFamily = 3081;
+    }
+    return platform;
+}
+
+inline siblings::CompilerPlatformArgs PlatformArgsOf(const ddi::FrontEndAdapterBlock& block,
+                                                     u32 profileFlags) {
+    siblings::CompilerPlatformArgs arguments{.profileFlags = profileFlags};
+    std::memcpy(arguments.hardware, block.hardware, sizeof arguments.hardware);
+    std::memcpy(arguments.features, block.features, sizeof arguments.features);
+    return arguments;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "shader/compiler_adapter.h"
+#include "shader/kernel_bindings.h"
+#include "shader/program.h"
+
+// Kernels that an application brings for a compute pipeline state, in place of its shader. No cache sees
+// them.
+
+namespace BRIVO {
+
+enum class InjectedKernelKind : u32 {
+    Container = 0,
+    CrossCompiledKz = 1,
+    Kz = 2,
+    OpenClSource = 3,
+    OtherContainer = 5,
+    OpenClBinary = 6,
+};
+
+struct KernelSourceDesc {
+    InjectedKernelKind kind;
+    std::span<const u8> code;
+    std::string options;
+};
+
+// Of `bindings`, these two get the root arguments and fill in the rest. They throw E_OUTOFMEMORY when the
+// code gives no kernel, and E_INVALIDARG for a malformed option and for more arguments than the kernel can
+// take.
+Program<siblings::CompiledCsProgram> CompileOpenClKernel(CompilerAdapter& compiler,
+                                                         const KernelSourceDesc& source,
+                                                         KernelBindings& bindings);
+Program<siblings::CompiledCsProgram> CompileKzKernel(CompilerAdapter& compiler,
+                                                     const KernelSourceDesc& source,
+                                                     KernelBindings& bindings);
+
+// Compiles the shader in a container like any other; a few options reach the compiler.
+Program<siblings::CompiledCsProgram> CompileInjectedKernelContainer(
+    const ShaderCompiler& compiler, const siblings::SignatureProgram* signature,
+    const KernelSourceDesc& source);
+
+}  // namespace BRIVO

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+
+#include "base/hash.h"
+
+namespace BRIVO {
+
+enum class MlKernelCodeKind : u32 {
+    OpenClSource = 0,
+    // The next two are told apart by their options: a binary has "-DCL_BIN=1".
+    KzSource = 2,
+    Binary = 5,
+};
+
+// Over the whole words of a kernel's code.
+u64 HashWords64(std::span<const u8> code);
+
+// The text or the binary of one kernel. The bytes are only read while the kernel is built.
+struct KernelCode {
+    KernelCode(std::span<const u8> code, MlKernelCodeKind ofKind)
+        : bytes(code), hash(HashWords64(code)), kind(ofKind) {}
+
+    std::span<const u8> bytes;  // a text with its terminating zero
+    u64 hash;
+    MlKernelCodeKind kind;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "shader/program_storage.h"
+
+// The constants of a kernel that was made from source: its arguments in whole registers, then the payload
+// that the compiler has prepared for its threads.
+
+namespace BRIVO {
+
+u32 ArgumentBytesOf(const siblings::CompiledCsProgram& program);
+// Moves the payload behind that many bytes.
+void SetArgumentBytes(siblings::CompiledCsProgram& program, u64 bytes);
+
+// Whether it has code and commands, and sizes that agree with each other and that the GPU can take.
+bool CanBeDispatched(const siblings::CompiledCsProgram& program);
+bool CanBeDispatched(const KernelProgram& program);
+
+u64 ArgumentCountOf(const KernelProgram& program);
+// Where the compiler has put an argument.
+u64 ArgumentOffsetOf(const KernelProgram& program, u64 argument);
+
+// KZ kernels and precompiled ones have their arguments in places that follow from their number alone.
+struct FixedArguments {
+    static constexpr u32 SlotBytes = 8;
+    static constexpr u32 DriverValueBytes = 24;  // sizes of the dispatch, in front of the arguments
+
+    u64 OffsetOf(u64 argument) const { return (comeFirst ? 0 : DriverValueBytes) + argument * SlotBytes; }
+    u64 Bytes(u64 count) const { return base::AlignUp(OffsetOf(count), comeFirst ? 64 : 32); }
+
+    bool comeFirst = false;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,49 @@
+#include "shader/kernel_options.h"
+
+#include <algorithm>
+#include <charconv>
+#include <initializer_list>
+
+#include "base/failure.h"
+#include "base/table.h"
+
+namespace BRIVO {
+
+namespace {
+
+// The module knows from its opening which of the later GPUs it compiles for.
+const struct {
+    std::initializer_list<u32> platformCodes;
+    const char* option;
+} Targets[] = {
+    {{18, 19, 20, 22, 23, 24}, " -mcpu=ZUV "},
+    {{27, 29, 30, 31}, " -mcpu=WOFTA "},
+    {{33, 34, 35, 36, 37, 38, 1210}, " -mcpu=PRESK "},
+};
+
+}  // namespace
+
+i32 ParseIntegerOption(std::string_view name, std::string_view options) {
+    const std::size_t found = options.find(name);
+    if (found == options.npos) return 0;
+    std::string_view number = options.substr(found + name.size());
+    number.remove_prefix(std::min(number.find_first_not_of(" \t\n\v\f\r"), number.size()));
+    if (number.starts_with('+') && !number.starts_with("+-")) number.remove_prefix(1);
+    i32 value = 0;
+    if (std::from_chars(number.data(), number.data() + number.size(), value).ec != std::errc{})
+        throw Exception(E_INVALIDARG);
+    return value;
+}
+
+void AppendCrossCompileOptions(u32 platformCode, std::string& options) {
+    options += " -kzc -I . -I .\\include\\kz ";
+    for (const auto& target : Targets) {
+        if (base::Contains(target.platformCodes, platformCode)) options += target.option;
+    }
+}
+
+bool HasCrossCompileOptions(std::string_view options) {
+    return options.find("-kzc") != options.npos;
+}
+
+}  // namespace BRIVO
