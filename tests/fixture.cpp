@@ -14,6 +14,10 @@ namespace {
 void ResetModules() {
     Compiler().Forget();
     KernelCompiler().Forget();
+    KernelCompiler().runCompiler = [](const auto& compile) {
+        const InsideDriver outside(false);
+        compile();
+    };
     MemoryLayout().Reset();
 }
 

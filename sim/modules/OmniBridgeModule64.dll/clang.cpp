@@ -133,7 +133,7 @@ void Build(const LibraryName& library, std::string_view text, const Words& optio
     command.insert(command.end(), {"-internal-isystem", CLANG_HEADERS, "-I", LIBRARY_FOLDER,
                                    "-mlink-builtin-bitcode", BUILTINS_FILE, "kernel.cl", "-o", "kernel.o"});
     KernelSignature signature = ReadSignature(workshop.Run(command));
-    workshop.Run({LINKER_PROGRAM, "-shared", "-z", "noexecstack", "--defsym=Kernel=" + signature.name,
+    workshop.Run({LINKER_PROGRAM, "-shared", "-z", "noexecstack", "--defsym=Kernel=\"" + signature.name + '"',
                   "kernel.o", WORK_GROUP_FILE, "-o", "kernel.so"});
 
     signature.binary.library = library;

@@ -1,4 +1,3 @@
-#include <future>
 #include <map>
 #include <memory>
 
@@ -42,29 +41,29 @@ void TakeBack(const void* name) {
     Enter(Call::Release);
 }
 
-// Null when the compile fails. It runs on a thread of its own: tests that let each allocation of the calling
-// thread fail in turn must count the same ones, whatever the build folder holds.
+// Null when the compile fails.
 template <class MakeKernelBinary>
 std::shared_ptr<CompiledKernel> Compile(std::string_view code, std::string_view options,
                                         MakeKernelBinary make) {
     ++control.compiles;
     Enter(Call::Compile);
-    const auto compile = [&]() -> std::shared_ptr<CompiledKernel> {
+    std::shared_ptr<CompiledKernel> kernel;
+    const auto compile = [&] {
         {
             const std::lock_guard lock(control.mutex);
             control.last.code = code;
             control.last.options = options;
         }
         try {
-            return std::make_shared<CompiledKernel>(make());
+            kernel = std::make_shared<CompiledKernel>(make());
         } catch (const CompileError& error) {
             const std::lock_guard lock(control.mutex);
             control.errors +=
                 std::string(error.what()) + "\nThe options were: " + std::string(options) + "\n";
-            return nullptr;
         }
     };
-    return std::async(std::launch::async, compile).get();
+    control.runCompiler(std::ref(compile));
+    return kernel;
 }
 
 constexpr KernelForm KzForm{Addressing::BindingTable, ArgumentLayout::Fixed, true};
