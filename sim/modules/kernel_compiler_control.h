@@ -26,8 +26,8 @@ struct KernelCompilerControl {
     // text does not compile.
     std::vector<u8> (*Precompile)(const std::string& text, const std::string& options, BinaryForm form);
 
-    // What a compile allocates depends on what the build folder holds. Tests that let each allocation fail in turn
-    // leave it out here.
+    // What a compile allocates depends on what the build folder holds. Tests that let each allocation fail in
+    // turn leave it out here.
     void (*runCompiler)(const std::function<void()>& compile) = [](const auto& compile) { compile(); };
 
     // Called by each entry: before it does anything, but after a release. May throw.
