@@ -2,6 +2,13 @@
 
 namespace sim {
 
+void LendShaderCache(const Device& device) {
+    constexpr u32 ShaderCacheOption = 10;
+    const ddi::ShaderCacheCallbacks& callbacks = device.GetRuntime().shaderCacheCallbacks;
+    if (Failed(device.Call(slot::SetDeviceOptionData, ShaderCacheOption, &callbacks, sizeof callbacks)))
+        throw std::runtime_error("The device does not take the shader cache.");
+}
+
 Shader::Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
                slot::CreateShaderSlot create, ShaderHash128 hash)
     : device_(device), code_(std::move(body)) {

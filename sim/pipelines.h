@@ -12,6 +12,9 @@ namespace sim {
 
 // What an application makes to run shaders.
 
+// Lets the device use the runtime's shader cache.
+void LendShaderCache(const Device& device);
+
 class RootSignature : public DeviceObject {
   public:
     RootSignature(const Device& device, const ddi::RootSignatureDescription& description)

@@ -8,6 +8,7 @@
 #include "ddi/command_queue.h"
 #include "ddi/debug_allocations.h"
 #include "ddi/descriptors.h"
+#include "ddi/meta_commands.h"
 #include "ddi/pipeline_state.h"
 #include "ddi/residency.h"
 #include "ddi/resources.h"
@@ -67,6 +68,7 @@ using PrivateSizeSlot = DeviceSlot<std::size_t(const void* arguments)>;
 using DestroySlot = DeviceSlot<void(Handle)>;
 using CreateShaderSlot = DeviceSlot<void(const ddi::CreateShaderArguments*, Handle)>;
 template <class Description> using ViewSlot = DeviceSlot<void(const Description*, u64 descriptor)>;
+using MetaCommandSlot = ListSlot<void(Handle metaCommand, const void* parameters, std::size_t size)>;
 using RootViewSlot = ListSlot<void(u32 parameter, u64 address)>;
 
 // The device-core table, as the newest interface has it.
@@ -209,12 +211,12 @@ inline constexpr DeviceSlot<HRESULT(const void* arguments, Handle, u64 runtimeHa
 inline constexpr DestroySlot DestroyProtectedResourceSession{98};
 
 // Meta-commands
-inline constexpr DeviceSlot<NotBuilt> EnumerateMetaCommands{99};
-inline constexpr DeviceSlot<NotBuilt> EnumerateMetaCommandParameters{100};
-inline constexpr DeviceSlot<NotBuilt> CalcPrivateMetaCommandSize{101};
-inline constexpr DeviceSlot<NotBuilt> CreateMetaCommand{102};
-inline constexpr DeviceSlot<NotBuilt> DestroyMetaCommand{103};
-inline constexpr DeviceSlot<NotBuilt> GetMetaCommandRequiredParameterInfo{104};
+inline constexpr DeviceSlot<HRESULT(u32* count, ddi::MetaCommandDescription*)> EnumerateMetaCommands{99};
+inline constexpr DeviceSlot<HRESULT(ddi::Guid, ddi::MetaCommandStage, u32* count, ddi::MetaCommandParameterDesc*)> EnumerateMetaCommandParameters{100};
+inline constexpr DeviceSlot<std::size_t(ddi::Guid, u32 nodeMask, const void* parameters, std::size_t size)> CalcPrivateMetaCommandSize{101};
+inline constexpr DeviceSlot<HRESULT(ddi::Guid, u32 nodeMask, const void* parameters, std::size_t size, Handle, u64 runtimeHandle)> CreateMetaCommand{102};
+inline constexpr DestroySlot DestroyMetaCommand{103};
+inline constexpr DeviceSlot<void(ddi::MetaCommandStage, u32 index, u64* size)> GetMetaCommandRequiredParameterInfo{104};  // behind the meta-command's handle
 
 // State objects
 inline constexpr DeviceSlot<NotBuilt> CalcPrivateStateObjectSize{105};
@@ -320,8 +322,8 @@ inline constexpr ListSlot<void(u32 count, const ddi::ImmediateWrite*, const ddi:
 inline constexpr ListSlot<NotBuilt> SetViewInstanceMask{57};
 
 // Meta-commands
-inline constexpr ListSlot<NotBuilt> InitializeMetaCommand{58};
-inline constexpr ListSlot<NotBuilt> ExecuteMetaCommand{59};
+inline constexpr MetaCommandSlot InitializeMetaCommand{58};
+inline constexpr MetaCommandSlot ExecuteMetaCommand{59};
 
 // Ray tracing
 inline constexpr ListSlot<void(const void* arguments)> BuildRaytracingAccelerationStructure{60};

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "core/adapter.h"
+#include "ml/operators.h"
 
 namespace BRIVO {
 
@@ -222,8 +223,10 @@ void AnswerCaps(Adapter& adapter, u32 type, const Question& question) {
             return;
         case 1074:
             return AnswerHighestLevel(question);
-        case 1010:
         case 1068:
+            return ThrowIfFailed(QueryMetaCommand(
+                *static_cast<const ddi::MetaCommandQueryData*>(Require(question.data)), adapter));
+        case 1010:
             throw Exception(E_NOTIMPL);
         default:
             return AnswerFixed(question, type);

@@ -7,6 +7,7 @@
 #include "cmdlist/sample_positions.h"
 #include "cmdlist/transfer/barriers.h"
 #include "entry/slots.h"
+#include "ml/meta_command.h"
 
 namespace BRIVO {
 
@@ -96,8 +97,8 @@ const CommandListSlot Slots[] = {
     {55, "SetProtectedResourceSession", InListsAndBundles<SetProtectedSession>()},
     {56, "WriteBufferImmediate", InListsAndBundles<WriteBufferImmediate, ArrayArgument<1, 0>, ArrayArgument<2, 0>>()},
     {57, "SetViewInstanceMask", NotBuiltInListsAndBundles},
-    {58, "InitializeMetaCommand", NotBuiltInLists},
-    {59, "ExecuteMetaCommand", NotBuiltInListsAndBundles},
+    {58, "InitializeMetaCommand", InLists<InitializeMetaCommand>()},
+    {59, "ExecuteMetaCommand", InListsAndBundles<ExecuteMetaCommand, ArrayArgument<1, KeptParameterBytes>>()},
     {60, "BuildRaytracingAccelerationStructure", IgnoredInLists},
     {61, "EmitRaytracingAccelerationStructurePostbuildInfo", IgnoredInLists},
     {62, "CopyRaytracingAccelerationStructure", IgnoredInLists},

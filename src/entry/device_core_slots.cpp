@@ -12,6 +12,7 @@
 #include "entry/device/format_queries.h"
 #include "entry/device/heap_mapping.h"
 #include "entry/device/heap_resource_entries.h"
+#include "entry/device/meta_commands.h"
 #include "entry/device/node_map.h"
 #include "entry/device/pipeline_states.h"
 #include "entry/device/residency.h"
@@ -202,12 +203,12 @@ const Slot Slots[] = {
     {98, "DestroyProtectedResourceSession", Entry<98, Report, OnlyForVideo<void, HandleRecord*>>},
 
     // Meta-commands
-    {99, "EnumerateMetaCommands", NotBuilt},
-    {100, "EnumerateMetaCommandParameters", NotBuilt},
-    {101, "CalcPrivateMetaCommandSize", NotBuilt},
-    {102, "CreateMetaCommand", NotBuilt},
-    {103, "DestroyMetaCommand", NotBuilt},
-    {104, "GetMetaCommandRequiredParameterInfo", NotBuilt},
+    {99, "EnumerateMetaCommands", Entry<NotForVideo, Return, EnumerateMetaCommands>},
+    {100, "EnumerateMetaCommandParameters", Entry<NotForVideo, Return, EnumerateMetaCommandParameters>},
+    {101, "CalcPrivateMetaCommandSize", Entry<NotForVideo, Report, CalcPrivateMetaCommandSize>},
+    {102, "CreateMetaCommand", Entry<NotForVideo, Return, CreateMetaCommand>},
+    {103, "DestroyMetaCommand", Entry<103, Report, DestroyMetaCommand>},
+    {104, "GetMetaCommandRequiredParameterInfo", GetMetaCommandRequiredParameterInfo},
 
     // State objects
     {105, "CalcPrivateStateObjectSize", NotBuilt},

@@ -29,7 +29,8 @@ u32 WriteMetaCommandRootConstants(CommandList& list, const KernelState& kernel,
     if (const std::size_t size = dispatch.constants.size_bytes(); size != 0)
         std::memcpy(PlaceOf(kernel, block.cpu, dispatch.surfaces.size(), size), dispatch.constants.data(),
                     size);
-    std::ranges::copy(kernel.payload, block.cpu + kernel.argumentBytes);
+    if (!kernel.payload.empty())
+        std::memcpy(block.cpu + kernel.argumentBytes, kernel.payload.data(), kernel.payload.size());
     return static_cast<u32>(block.gpuAddress);
 }
 

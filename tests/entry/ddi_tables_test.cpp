@@ -157,12 +157,6 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {88, "AddPipelineStateToLibrary"},
     {89, "CalcSerializedLibrarySize"},
     {90, "SerializeLibrary"},
-    {99, "EnumerateMetaCommands"},
-    {100, "EnumerateMetaCommandParameters"},
-    {101, "CalcPrivateMetaCommandSize"},
-    {102, "CreateMetaCommand"},
-    {103, "DestroyMetaCommand"},
-    {104, "GetMetaCommandRequiredParameterInfo"},
     {105, "CalcPrivateStateObjectSize"},
     {106, "CreateStateObject"},
     {107, "DestroyStateObject"},
@@ -206,8 +200,6 @@ const std::map<std::size_t, std::string> CommandListToCome = {
     {48, "OmSetRenderTargets"},
     {54, "ResourceResolveSubresourceRegion"},
     {57, "SetViewInstanceMask"},
-    {58, "InitializeMetaCommand"},
-    {59, "ExecuteMetaCommand"},
 };
 
 void ExpectExactly(const std::set<std::size_t>& unbuilt, const std::map<std::size_t, std::string>& toCome) {

@@ -26,12 +26,7 @@ inline const RootParameter Parameters[] = {
 };
 inline const ddi::RootSignatureDescription Signature{std::size(Parameters), Parameters, 0, nullptr, 0};
 
-// Lets the device use the runtime's shader cache.
-inline void LendShaderCache(const sim::Device& device) {
-    EXPECT_EQ(device.Call(slot::SetDeviceOptionData, 10, &device.GetRuntime().shaderCacheCallbacks,
-                          sizeof(ddi::ShaderCacheCallbacks)),
-              S_OK);
-}
+using sim::LendShaderCache;
 
 // What an application binds and dispatches.
 class Recorder {

@@ -1,0 +1,161 @@
+#include "bench/bench.h"
+#include "bench/host.h"
+#include "core/device.h"
+#include "gpu/compute_state.h"
+#include "ml/gemm/description.h"
+#include "shader/kernel_builder.h"
+#include "sim/meta_command.h"
+#include "sim/modules/kernel_compiler_control.h"
+#include "sim/pipelines.h"
+
+namespace {
+
+using namespace BRIVO;
+using bench::Subject;
+
+GemmCreateDesc DescribeGemm() {
+    constexpr u64 Side = 100;
+    const MetaCommandTensorDesc matrix{
+        {.DimensionCount = 4, .Size = {1, 1, Side, Side}, .Stride = {0, 0, Side, 1}}, {1, 1, 1, 1}};
+    return {matrix, matrix, {matrix, 0}, matrix, {.Alpha = 1, .Beta = 1, .Activation = {{}, 1}}};
+}
+
+const GemmCreateDesc Gemm = DescribeGemm();
+constexpr u64 Handles[] = {0x100, 0x140, 0x180, 0x1C0, 0, 0};
+
+// --- Recording ---
+
+// The kernel's block of constants: its arguments, then the identifiers of its work-items.
+constexpr u32 ConstantBytes = 544;
+
+Subject ExecuteGemms() {
+    struct Host : bench::Host {
+        std::optional<sim::MetaCommand> gemm;
+        const bench::Entry<slot::ExecuteMetaCommand> executeGemm{app.device};
+    };
+    auto host = std::make_shared<Host>();
+    u32 constantBytes = 0;
+    sim::KernelCompiler().onKernel = [&](siblings::KernelBinaryRecord& kernel, auto&) {
+        constantBytes = kernel.program.constantBytes;
+    };
+    ThrowIfFailed(host->gemm.emplace(host->app.device, sim::guid::Gemm, &Gemm, sizeof Gemm).Result());
+    sim::KernelCompiler().onKernel = nullptr;
+    if (constantBytes != ConstantBytes) throw std::logic_error("The floor does not store the same words.");
+    return {.run =
+                [=](std::size_t n) {
+                    HandleRecord *const list = host->list.Handle(), *const gemm = host->gemm->Handle();
+                    while (n--) host->executeGemm(list, gemm, Handles, sizeof Handles);
+                },
+            .prepare =
+                [=](std::size_t) {
+                    host->close(host->list.Handle());
+                    host->Reset();
+                }};
+}
+
+// A driver that knows its one kernel and checks nothing. Each dispatch has a block of constants, a descriptor
+// and a walker; the front end is set up again for every eight descriptors.
+struct EmptyDriver {
+    struct Constants {
+        u32 surfaces[4];
+        u32 rest[ConstantBytes / sizeof(u32) - 4];
+    };
+    struct FrontEnd {
+        CmdPipeFlush stall;
+        CmdComputeFrontEnd state;
+        CmdComputeStateFlush flush;
+        CmdKernelDescriptorLoad load;
+    };
+    struct Dispatch {
+        Constants constants;
+        KernelDescriptor descriptor;
+        CmdComputeWalker walker;
+    };
+    static constexpr std::size_t KernelsPerFrontEnd = 8;
+
+    Dispatch preparedDispatch{};
+    FrontEnd preparedFrontEnd{};
+    std::vector<Dispatch> dispatches;
+    std::vector<FrontEnd> frontEnds;
+    std::size_t count = 0;
+
+    static void Execute(EmptyDriver* driver, const u64* handles) {
+        const std::size_t i = driver->count++;
+        if (i % KernelsPerFrontEnd == 0) driver->frontEnds[i / KernelsPerFrontEnd] = driver->preparedFrontEnd;
+        Dispatch& dispatch = driver->dispatches[i] = driver->preparedDispatch;
+        for (u32& surface : dispatch.constants.surfaces) surface = static_cast<u32>(*handles++) << 6;
+    }
+    void (*volatile slot)(EmptyDriver*, const u64*) = Execute;
+};
+
+Subject StoreTheSameWords() {
+    auto driver = std::make_shared<EmptyDriver>();
+    return {.run =
+                [=](std::size_t n) {
+                    while (n--) driver->slot(driver.get(), Handles);
+                },
+            .prepare =
+                [=](std::size_t n) {
+                    driver->dispatches.resize(n);
+                    driver->frontEnds.resize(n / EmptyDriver::KernelsPerFrontEnd + 1);
+                    driver->count = 0;
+                }};
+}
+
+BENCHMARK_AGAINST_FLOOR("ml.execute", ExecuteGemms, StoreTheSameWords, bench::AtMost{2.5});
+
+// --- Creation ---
+
+// An application that has run before: the runtime's cache has the kernel.
+struct WarmHost : bench::Host {
+    WarmHost() {
+        sim::LendShaderCache(app.device);
+        ThrowIfFailed(sim::MetaCommand(app.device, sim::guid::Gemm, &Gemm, sizeof Gemm).Result());
+    }
+};
+
+Subject CreateWarmGemms() {
+    struct Creator : WarmHost {
+        ~Creator() { Prepare(0); }
+        void Prepare(std::size_t count) {
+            for (HandleRecord& record : records) app.device.Call(slot::DestroyMetaCommand, &record);
+            records.assign(count, {});
+        }
+        const bench::Entry<slot::CreateMetaCommand> create{app.device};
+        std::vector<HandleRecord> records;
+    };
+    auto host = std::make_shared<Creator>();
+    return {.run =
+                [=](std::size_t) {
+                    for (HandleRecord& record : host->records)
+                        host->create(host->app.device.Handle(), sim::guid::Gemm, 1u, &Gemm, sizeof Gemm,
+                                     &record, 0u);
+                },
+            .prepare = [=](std::size_t n) { host->Prepare(n); }};
+}
+
+// The same kernel comes out of the cache, and no more is made of it.
+Subject LoadTheSameKernel() {
+    struct Loader : WarmHost {
+        std::vector<Program<KernelProgram>> programs;
+    };
+    auto host = std::make_shared<Loader>();
+    return {.run =
+                [=](std::size_t n) {
+                    const ProgramCache& cache =
+                        *ObjectFromHandle<Device>(host->app.device.Handle()).programCache;
+                    const u64 key = base::Load<u64>(host->runtime.shaderCache.begin()->first.data());
+                    while (n--)
+                        host->programs.push_back(
+                            *cache.LoadProgramFromShaderCache<KernelProgram>(0, key).program);
+                },
+            .prepare =
+                [=](std::size_t n) {
+                    host->programs.clear();
+                    host->programs.reserve(n);
+                }};
+}
+
+BENCHMARK_AGAINST_FLOOR("ml.create_warm", CreateWarmGemms, LoadTheSameKernel, bench::AtMost{2});
+
+}  // namespace

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <array>
+
+#include "base/types.h"
+
+// What the runtime and the driver exchange about meta-commands, whatever the operator. The structures of the
+// single operators stand in ml/, beside their code.
+
+namespace ddi {
+
+struct Guid {
+    u32 data1;
+    u16 data2;
+    u16 data3;
+    std::array<u8, 8> data4;
+    bool operator==(const Guid&) const = default;
+};
+static_assert(sizeof(Guid) == 16);
+
+struct MetaCommandDescription {
+    // What the runtime has to set again behind a meta-command.
+    static constexpr u32 ComputeRootSignature = 0x20, PipelineState = 0x1000;
+
+    Guid Id;
+    const char16_t* Name;
+    u32 InitializationDirtyState;
+    u32 ExecutionDirtyState;
+};
+static_assert(sizeof(MetaCommandDescription) == 32);
+
+enum class MetaCommandStage : u32 { Creation, Initialization, Execution };
+inline constexpr u32 MetaCommandStageCount = 3;
+
+enum class MetaCommandParameterType : u32 { Float = 0, Uint64 = 1, GpuDescriptorHandle = 4 };
+enum class MetaCommandParameterFlags : u32 { Input = 1, Output = 2, InputOutput = 3 };
+
+struct MetaCommandParameterDesc {
+    static constexpr u32 UnorderedAccess = 8;  // the state of every resource
+
+    const char16_t* Name;
+    MetaCommandParameterType Type;
+    MetaCommandParameterFlags Flags;
+    u32 RequiredResourceState;
+    u32 StructureOffset;
+};
+static_assert(sizeof(MetaCommandParameterDesc) == 24);
+
+// The data of the capability query. A size of 0 means that the caller does not tell it.
+struct MetaCommandQueryData {
+    Guid CommandId;
+    const void* QueryInput;
+    std::size_t QueryInputSize;
+    void* QueryOutput;
+    std::size_t QueryOutputSize;
+};
+static_assert(sizeof(MetaCommandQueryData) == 48);
+
+}  // namespace ddi

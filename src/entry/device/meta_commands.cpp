@@ -1,0 +1,104 @@
+#include "entry/device/meta_commands.h"
+
+#include "core/video_forwarding.h"
+#include "ml/operators.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::MetaCommandStage;
+using enum MetaCommandKind;
+
+enum VideoSlot { Enumerate = 99, EnumerateParameters, CalcPrivateSize, Create };
+
+HRESULT DescribeMetaCommandParameters(const Operator& op, MetaCommandStage stage, u32* count,
+                                      ddi::MetaCommandParameterDesc* descriptions) {
+    if (op.kind == Video) return S_OK;
+    if (stage > MetaCommandStage::Execution) return DXGI_ERROR_UNSUPPORTED;
+    const std::span<const ddi::MetaCommandParameterDesc> parameters = ParametersOf(op, stage);
+    if (parameters.empty()) return S_OK;
+    if (count == nullptr || (descriptions != nullptr && *count != parameters.size()))
+        return op.kind == DStorageCustom ? S_OK : DXGI_ERROR_UNSUPPORTED;
+    *count = static_cast<u32>(parameters.size());
+    if (descriptions != nullptr) std::ranges::copy(parameters, descriptions);
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT EnumerateMetaCommands(Device& device, u32* count, ddi::MetaCommandDescription* descriptions) {
+    constexpr u32 Dirty =
+        ddi::MetaCommandDescription::ComputeRootSignature | ddi::MetaCommandDescription::PipelineState;
+    if (!device.switches.metaCommands) {
+        if (count == nullptr) return DXGI_ERROR_UNSUPPORTED;
+        *count = 0;
+        return S_OK;
+    }
+    Require(count);
+    const auto isOffered = [&](const Operator& op) {
+        return device.version.Interface() >= op.firstInterface;
+    };
+    if (descriptions == nullptr) {
+        *count = static_cast<u32>(std::ranges::count_if(
+            Operators(), [&](const Operator& op) { return isOffered(op) && op.kind != Video; }));
+    } else {
+        // The video module counts its operator itself, and finds the place for it begun.
+        u32 written = 0;
+        for (const Operator& op : Operators()) {
+            if (written < *count && isOffered(op)) descriptions[written++] = {op.id, op.name, Dirty, Dirty};
+        }
+    }
+    ForwardToVideo<HRESULT>(device, Enumerate, device.handle, count, descriptions);
+    return S_OK;
+}
+
+HRESULT EnumerateMetaCommandParameters(Device& device, ddi::Guid id, MetaCommandStage stage, u32* count,
+                                       ddi::MetaCommandParameterDesc* descriptions) {
+    if (!device.switches.metaCommands) return DXGI_ERROR_UNSUPPORTED;
+    const Operator* op = IdentifyMetaCommandGuid(id);
+    const HRESULT result =
+        op != nullptr ? DescribeMetaCommandParameters(*op, stage, count, descriptions) : S_OK;
+    ForwardToVideo<HRESULT>(device, EnumerateParameters, device.handle, id, stage, count, descriptions);
+    return result;
+}
+
+std::size_t CalcPrivateMetaCommandSize(Device& device, ddi::Guid id, u32 nodeMask, const void* parameters,
+                                       std::size_t size) {
+    Require(parameters);
+    const Operator* op = IdentifyMetaCommandGuid(id);
+    if (!device.switches.metaCommands || op == nullptr || op->kind == DStorageCustom) return 0;
+    return op->privateSize + ForwardToVideo<std::size_t>(device, CalcPrivateSize, device.handle, id, nodeMask,
+                                                         parameters, size);
+}
+
+HRESULT CreateMetaCommand(Device& device, ddi::Guid id, u32 nodeMask, const void* parameters,
+                          std::size_t size, HandleRecord* record, u64 runtimeHandle) {
+    const Operator* op = IdentifyMetaCommandGuid(id);
+    if (!device.switches.metaCommands || (op != nullptr && op->kind == DStorageCustom))
+        return DXGI_ERROR_UNSUPPORTED;
+    const bool isOwn = op != nullptr && op->create != nullptr;
+    if (isOwn)
+        op->create(record, *op->parameters, device,
+                   {parameters, size, op->IsLegacy(), MlHardwareOf(device.adapter)});
+    ForwardToVideo<HRESULT>(device, Create, device.handle, id, nodeMask, parameters, size, record,
+                            runtimeHandle);
+    return SupportedIf(isOwn);
+}
+
+void DestroyMetaCommand(Device&, HandleRecord* record) {
+    DestroyThroughRecord<MetaCommand>(record);
+}
+
+void GetMetaCommandRequiredParameterInfo(HandleRecord* handle, MetaCommandStage stage, u32 index,
+                                         u64* size) noexcept {
+    Guard([&] {
+        const MetaCommand& command = ObjectFromHandle<MetaCommand>(handle);
+        RefuseUnless(stage == MetaCommandStage::Initialization || stage == MetaCommandStage::Execution);
+        RefuseUnless(index < command.Parameters().Of(stage).size());
+        // Views of buffers count 32-bit words.
+        *Require(size) = base::AlignUp(command.SizesAt(stage)[index], sizeof(u32));
+    });
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <concepts>
+#include <string>
+#include <string_view>
+
+#include "ml/tensor.h"
+
+namespace BRIVO {
+
+// Writes the options with which a kernel is compiled. Equal kernels give equal texts, whatever the locale.
+class BuildOptions {
+  public:
+    // " -DNAME" and " -DNAME=value".
+    BuildOptions& Define(std::string_view name);
+    BuildOptions& Define(std::string_view name, std::string_view value);
+    BuildOptions& Define(std::string_view name, f32 value);  // with six significant digits
+    template <std::integral Integer>
+    BuildOptions& Define(std::string_view name, Integer value) {
+        return Define(name, std::to_string(value));
+    }
+    BuildOptions& Append(std::string_view text);
+
+    const std::string& Text() const { return text_; }
+
+  private:
+    std::string text_;
+};
+
+// "half" or "float", for the two types that kernels compute in.
+constexpr std::string_view KernelFloatType(TensorDataType type) {
+    return type == TensorDataType::Float32 ? "float" : "half";
+}
+
+std::string BuildSubgroupUnitTypeOptions(u32 subGroupSize, TensorDataType type);
+
+}  // namespace BRIVO

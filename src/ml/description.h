@@ -1,0 +1,101 @@
+#pragma once
+
+#include <functional>
+
+#include "base/bytes.h"
+#include "base/failure.h"
+#include "ml/tensor.h"
+
+// What the descriptions of all operators have in common. Each is a template over the form of its tensors, so
+// that one structure serves creation, the capability query and the first GUID: the tensors, then
+// `Attributes`. `Tensors()` lists the tensors in their order, with null for the absent ones.
+
+namespace BRIVO {
+
+template <class Tensor, std::size_t Count>
+using TensorList = std::array<const Tensor*, Count>;
+
+// The bytes of a description in the application's memory, where it ends with its last field.
+template <class Description>
+constexpr std::size_t PackedSize() {
+    if constexpr (requires { sizeof(Description::Attributes); }) {
+        return sizeof(Description) - sizeof(Description::Attributes) % alignof(Description);
+    } else {
+        return sizeof(Description);
+    }
+}
+
+// Callers that give 0 as the size of their memory do not tell it.
+constexpr bool IsTooSmall(std::size_t givenSize, std::size_t neededSize) {
+    return givenSize != 0 && givenSize < neededSize;
+}
+
+template <class Description>
+Description ReadDescription(const void* bytes) {
+    Description description{};
+    std::memcpy(static_cast<void*>(&description), bytes, PackedSize<Description>());
+    return description;
+}
+
+// Whether the test holds for one, or for all, of the tensors that are present.
+template <class Tensor, std::size_t Count, class Test>
+bool AnyTensor(const TensorList<Tensor, Count>& tensors, Test test) {
+    return std::ranges::any_of(tensors,
+                               [&](const Tensor* tensor) { return tensor && std::invoke(test, *tensor); });
+}
+template <class Tensor, std::size_t Count, class Test>
+bool AllTensors(const TensorList<Tensor, Count>& tensors, Test test) {
+    return !AnyTensor(tensors, std::not_fn(test));
+}
+
+template <class Description>
+void FillAllPackedStrides(Description& description) {
+    for (const MetaCommandTensorDesc* tensor : description.Tensors()) {
+        if (tensor != nullptr) FillPackedTensorStrides(const_cast<MetaCommandTensorDesc&>(*tensor));
+    }
+}
+
+// Rules that several operators have.
+
+inline bool IsEmptyTensor(const TensorShape& tensor) {
+    return TensorElementCount(tensor) == 0;
+}
+inline bool IsFourDimensional(const TensorShape& tensor) {
+    return tensor.DimensionCount == OperatorDimensions;
+}
+inline bool IsNchw(const TensorShape& tensor) {
+    return GetTensorLayout(tensor) == TensorLayout::Nchw;
+}
+
+// Kernels know no other types.
+constexpr bool IsFloatingPoint(TensorDataType type) {
+    return type == TensorDataType::Float32 || type == TensorDataType::Float16;
+}
+
+// All tensors have four dimensions and the operator's precision, which is one that kernels know.
+template <class Description>
+bool HasUniformTensors(const Description& description) {
+    const TensorDataType precision = description.Attributes.Precision;
+    return IsFloatingPoint(precision) && AllTensors(description.Tensors(), [&](const TensorShape& tensor) {
+               return tensor.DataType == precision && IsFourDimensional(tensor);
+           });
+}
+
+// Stands for a broadcast in the rules that creation and the query share. The strides are what a query asks
+// for, so there a tensor must come without any.
+inline bool HasRefusedStrides(const MetaCommandQueryTensorDesc& tensor) {
+    return TensorHasStrides(tensor);
+}
+inline bool HasRefusedStrides(const MetaCommandTensorDesc& tensor) {
+    return IsTensorBroadcasted(tensor);
+}
+
+// Checks return their verdict and do not throw: a refusal is an ordinary answer to a query.
+constexpr HRESULT SupportedIf(bool isSupported) {
+    return isSupported ? S_OK : DXGI_ERROR_UNSUPPORTED;
+}
+inline void RefuseUnless(bool isSupported) {
+    ThrowIfFailed(SupportedIf(isSupported));
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,34 @@
+#include "ml/dstorage.h"
+
+#include <limits>
+
+namespace BRIVO {
+
+namespace {
+
+using namespace parameter;
+
+constexpr ParameterField Creation[] = {Integer("MaxStreams")};
+constexpr ParameterField Execution[] = {
+    In("InputBuffer"),           Integer("InputBufferSize"),   Out("OutputBuffer"),
+    Integer("OutputBufferSize"), InOut("ControlBuffer"),       Integer("ControlBufferSize"),
+    InOut("ScratchBuffer"),      Integer("ScratchBufferSize"), Integer("StreamCount")};
+
+struct Limits {
+    u64 streams;
+    u64 scratchBytes;
+};
+
+}  // namespace
+
+constinit const OperatorParameters DStorageParameters{Creation, {}, Execution};
+
+HRESULT QueryDStorageLimits(const ddi::MetaCommandQueryData& data, const MlHardware&) {
+    if (IsTooSmall(data.QueryInputSize, sizeof(u64)) || IsTooSmall(data.QueryOutputSize, sizeof(Limits)))
+        return E_INVALIDARG;
+    const u64 streams = std::min<u64>(base::Load<u64>(data.QueryInput), std::numeric_limits<u32>::max());
+    base::Store<Limits>(data.QueryOutput, 0, {streams, streams * sizeof(u32)});
+    return S_OK;
+}
+
+}  // namespace BRIVO

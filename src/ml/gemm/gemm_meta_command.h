@@ -1,0 +1,36 @@
+#pragma once
+
+#include "ml/gemm/kernel_choice.h"
+#include "ml/kernels/ml_kernel.h"
+#include "ml/meta_command.h"
+
+namespace BRIVO {
+
+class GemmMetaCommand final : public MetaCommand {
+  public:
+    GemmMetaCommand(const OperatorParameters& parameters, Device& device, const CreationRequest& request);
+
+    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    void Initialize(CommandList& list, MetaCommandResources resources) const override;
+    void Execute(CommandList& list, MetaCommandResources resources) const override;
+
+  private:
+    void BuildGemmMetaCommandKernel(Device& device);
+    template <class Choice, class FormatOptions>
+    void Take(Device& device, const Choice& choice, FormatOptions format);
+    void ChooseSurfaces(bool swapsOperands);
+
+    const GemmCreateDesc gemm_;
+    const GemmPersistentLayout persistent_;
+    MlKernel copyKernel_;  // only with managed operands
+
+    // The one dispatch of an execution.
+    MlKernel kernel_;
+    ThreadGroups groups_;
+    std::array<u8, 4> resourceOfSurface_{};
+    u32 surfaceCount_ = 0;
+    std::array<u32, sizeof(GemvConstants) / sizeof(u32)> constants_{};
+    u32 constantCount_ = 0;
+};
+
+}  // namespace BRIVO

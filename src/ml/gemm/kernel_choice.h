@@ -1,0 +1,127 @@
+#pragma once
+
+#include <optional>
+
+#include "ml/gemm/description.h"
+#include "ml/record_kernel.h"
+#include "shader/kernel_code.h"
+
+// Which kernel computes a product, and with what options, constants and thread groups. Only arithmetic:
+// nothing is compiled here. The texts stand in kernels/gemm/.
+
+namespace BRIVO {
+
+// Where the managed operands lie in the persistent resource, in elements; 0 for the others.
+struct GemmPersistentLayout {
+    u32 c = 0;
+    u32 a = 0;
+    u32 b = 0;
+    u64 bytes = 0;
+};
+GemmPersistentLayout LayOutManagedOperands(const GemmCreateDesc& gemm);
+
+// What is done to a sum before it is stored.
+struct GemmEpilogue {
+    Activation activation;
+    bool hasC;
+    f32 alpha;
+    f32 beta;
+};
+GemmEpilogue EpilogueOf(const GemmCreateDesc& gemm);
+std::string BuildGemmEpilogueOptions(const GemmEpilogue& epilogue);
+
+// A value for each buffer of a kernel. To a GEMV kernel, `a` is the matrix and `b` the vector.
+struct PerOperand {
+    u32 a;
+    u32 b;
+    u32 c;
+    u32 output;
+};
+
+// --- Tiled kernels: any product of two matrices ---
+
+struct GemmTiling {
+    u32 groupWidth;  // in work-items, and the size of a sub-group
+    u32 groupHeight;
+    u32 columnsPerItem;
+    u32 rowsPerItem;
+
+    ThreadGroups GroupsFor(u32 rows, u32 columns) const;
+};
+
+struct GemmOptionRecord {
+    bool isHalf;
+    u32 groupWidth;
+    GemmEpilogue epilogue;
+    bool repeatsCAlongRows;  // C has one value for each row
+};
+std::string FormatGemmKernelOptions(const GemmOptionRecord& record);
+
+struct GemmConstants {
+    u32 m;
+    u32 n;
+    u32 k;
+    f32 alpha;
+    f32 beta;
+    PerOperand offsets;
+    PerOperand rowPitches;
+    u32 firstTerm;
+    u32 termCount;
+};
+static_assert(sizeof(GemmConstants) == 15 * sizeof(u32));
+GemmConstants BuildGemmKernelConstants(const GemmCreateDesc& gemm);
+
+struct TiledGemmChoice {
+    const KernelCode& code;
+    ThreadGroups groups;
+    GemmOptionRecord options;
+    GemmConstants constants;
+};
+
+// Convolutions with constant filters have kernels of their own, or none.
+enum class GemmUse { MetaCommand, Convolution };
+std::optional<TiledGemmChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use);
+
+// The shapes at which those kernels pay.
+bool FitsGemm2x16x4Shape(u64 m, u64 n, u64 k);
+bool FitsGemm2x16Shape(u64 m, u64 n, u64 k);
+bool FitsGemm1x16Shape(u64 m, u64 n, u64 k);
+
+// --- GEMV kernels: a matrix and a vector, or a batch of such pairs ---
+
+struct GemvShape {
+    u32 matrixRows;
+    u32 vectors;
+    u32 matrixColumns;
+    bool swapsOperands;  // B is the matrix and A the vector
+};
+
+struct GemvConstants {
+    u32 matrixRows;
+    u32 vectors;
+    u32 matrixColumns;
+    f32 alpha;
+    f32 beta;
+    PerOperand offsets;
+    PerOperand pitches;  // of the matrix's rows, and of the elements of the three vectors
+    u32 channels;
+    PerOperand channelPitches;
+    PerOperand batchPitches;
+    u32 firstTerm;
+    u32 termCount;
+};
+static_assert(sizeof(GemvConstants) == 24 * sizeof(u32));
+GemvConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvShape& shape);
+
+struct GemvChoice {
+    const KernelCode& code;
+    ThreadGroups groups;
+    GemmEpilogue options;
+    GemvConstants constants;
+    bool swapsOperands;
+};
+
+// Takes descriptions whose transposed vectors are folded.
+std::optional<GemvChoice> SelectMlKernelSource(const GemmCreateDesc& gemm);
+
+}  // namespace BRIVO

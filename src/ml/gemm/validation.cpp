@@ -1,0 +1,101 @@
+#include "ml/gemm/description.h"
+
+namespace BRIVO {
+
+namespace {
+
+using namespace Axis;
+using enum MatrixTransform;
+
+// Whether there is a kernel for the transposes, in the precision asked for.
+template <class Tensor>
+bool HasKernelForTransforms(const GemmDesc<Tensor>& gemm) {
+    const MatrixTransform a = gemm.Attributes.ATransform, b = gemm.Attributes.BTransform;
+    const bool isMatrixA = gemm.IsMatrixA(), isMatrixB = gemm.IsMatrixB();
+    if (!isMatrixB && b == Transpose && gemm.BDesc.Size[Height] > 1) return false;
+    if (gemm.Attributes.Precision == TensorDataType::Float32)
+        return !(isMatrixA && isMatrixB && a == None && b == Transpose);
+    if (isMatrixA && isMatrixB) return a == None && b == None && gemm.CDesc.IsPresent();
+    return a != Transpose || !(isMatrixA || (isMatrixB && b != Transpose));
+}
+
+bool IsBatch(const TensorShape& tensor) {
+    return tensor.Size[Batch] != 1 || tensor.Size[Channel] != 1;
+}
+
+// The rules of both creation and the query.
+template <class Tensor>
+HRESULT ValidateGemmAttributes(const GemmDesc<Tensor>& gemm) {
+    const bool isTransformed = gemm.Attributes.ATransform != None || gemm.Attributes.BTransform != None;
+    if (!IsActivationSupported(gemm.Attributes.Activation) || !HasUniformTensors(gemm) ||
+        HasRefusedStrides(gemm.ADesc) || HasRefusedStrides(gemm.BDesc) ||
+        HasRefusedStrides(gemm.OutputDesc) ||
+        (isTransformed && gemm.CDesc.IsPresent() && HasRefusedStrides(gemm.CDesc)) ||
+        gemm.OutputDesc.IsManaged()) {
+        return DXGI_ERROR_UNSUPPORTED;
+    }
+    if (AnyTensor(gemm.Tensors(), IsEmptyTensor)) return E_INVALIDARG;
+    return SupportedIf(HasKernelForTransforms(gemm) &&
+                       (gemm.IsRowTimesTransposedMatrix() || !AnyTensor(gemm.Tensors(), IsBatch)));
+}
+
+// Kernels take a pitch for the rows, and none for the elements in a row.
+bool HasPackedRows(const TensorShape& tensor) {
+    return tensor.Stride[Width] <= 1 || (tensor.Size[Width] == 1 && IsTensorBroadcasted(tensor));
+}
+
+bool HasKernelForLayouts(const GemmCreateDesc& gemm) {
+    return IsNchw(gemm.ADesc) && IsNchw(gemm.BDesc) && IsNchw(gemm.OutputDesc) &&
+           (!gemm.CDesc.IsPresent() || AreUnitSizeStridesAscending(gemm.CDesc)) &&
+           AllTensors(gemm.Tensors(), HasPackedRows);
+}
+
+// Kernels take their bounds from the output and from A, and would leave any operand that is smaller.
+bool DoSizesAgree(const GemmCreateDesc& gemm) {
+    const auto [m, n, k] = ShapeOf(gemm);
+    const auto holds = [&](const TensorShape& tensor, u64 rows, u64 columns, bool isTransposed) {
+        if (isTransposed) std::swap(rows, columns);
+        return tensor.Size[Batch] == gemm.OutputDesc.Size[Batch] &&
+               tensor.Size[Channel] == gemm.OutputDesc.Size[Channel] && tensor.Size[Height] == rows &&
+               tensor.Size[Width] == columns;
+    };
+    return holds(gemm.ADesc, m, k, gemm.TransposesA()) && holds(gemm.BDesc, k, n, gemm.TransposesB()) &&
+           (!gemm.CDesc.IsPresent() || holds(gemm.CDesc, m, n, false));
+}
+
+struct GemmLayoutRules {
+    using Description = GemmQueryDesc;
+    static constexpr std::size_t B = 1;
+
+    const Description& gemm;
+    const MlHardware& hardware;
+
+    static HRESULT Validate(const Description& gemm, const MlHardware&) {
+        return ValidateGemmMetaCommand(gemm);
+    }
+    LayoutSupport Judge(const LayoutCandidate<4>& candidate, RequirementsOfTensors<4>& tensors, bool) const {
+        tensors[B].SetStrides(StrideRule::Packed);
+        return SupportIf(IsAllNchw(candidate, gemm.Tensors()));
+    }
+};
+
+}  // namespace
+
+HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
+    if (const HRESULT result = ValidateGemmAttributes(gemm); Failed(result)) return result;
+    if (!HasKernelForLayouts(gemm) || !AllTensors(gemm.Tensors(), IsTensorAddressable) ||
+        gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose) {
+        return DXGI_ERROR_UNSUPPORTED;
+    }
+    return DoSizesAgree(gemm) ? S_OK : E_INVALIDARG;
+}
+
+HRESULT ValidateGemmMetaCommand(const GemmQueryDesc& gemm) {
+    return ValidateGemmAttributes(gemm);
+}
+
+HRESULT QueryGemmLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware) {
+    return AnswerLayoutQuery<GemmLayoutRules>(data, hardware);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,44 @@
+#include "ml/hardware.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/adapter.h"
+
+namespace BRIVO {
+
+namespace {
+
+// Devices that cannot run the KZ convolution kernels although their family can. None is known.
+constexpr std::array<u16, 0> DevicesWithoutKz{};
+constexpr std::array<u16, 0> EarlyDevicesWithoutKz{};  // count in the families 1270 and 1271 only
+
+}  // namespace
+
+MlHardware MlHardwareOf(const Adapter& adapter) {
+    const ddi::PlatformDescription& platform = adapter.block.platform;
+    return {.productFamily = platform.platformCode,
+            .renderCoreFamily = static_cast<i32>(platform.productFamily),
+            .deviceId = platform.deviceId,
+            .hasMvnSwitch = adapter.switches.meanVarianceNormalization,
+            .tensorAlignment = adapter.switches.tensorAlignment};
+}
+
+bool IsKzConvolutionPlatform(const MlHardware& hardware) {
+    const auto isAmong = [&](const auto& devices) {
+        return std::ranges::count(devices, hardware.deviceId) != 0;
+    };
+    switch (hardware.productFamily) {
+        case 1270:
+        case 1271:
+            return !isAmong(EarlyDevicesWithoutKz) && !isAmong(DevicesWithoutKz);
+        case 1273:
+            return !isAmong(DevicesWithoutKz);
+        case 1274:
+            return true;
+        default:
+            return false;
+    }
+}
+
+}  // namespace BRIVO

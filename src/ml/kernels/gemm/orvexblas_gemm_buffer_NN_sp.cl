@@ -1,0 +1,9 @@
+// A * B, where the work-groups cover the output exactly.
+
+#define KERNEL_NAME orvexblas_gemm_buffer_NN_sp
+#define LWG_HEIGHT 4
+#define TILE_ROWS 8
+#define TILE_COLUMNS 4
+#define WHOLE_TILES 1
+
+#include "ml/kernels/gemm/tiles.clh"

@@ -1,0 +1,18 @@
+#include "ml/layout_query.h"
+
+namespace BRIVO {
+
+TensorLayoutRequirements UsualRequirements(const TensorShape& tensor, const MlHardware& hardware) {
+    TensorLayoutRequirements requirements{.DimensionCount = OperatorDimensions,
+                                          .PhysicalSizeInElements = 1,
+                                          .BaseAlignmentInBytes = hardware.tensorAlignment,
+                                          .StrideAlignment = {1, 1, 1, 1}};
+    requirements.SetStrides(StrideRule::Any);
+    // Only dimensions with a stride count, and most tensors of a query have none.
+    for (std::size_t i = 0; i < tensor.Dimensions(); ++i) {
+        if (tensor.Stride[i] != 0) requirements.PhysicalSizeInElements *= tensor.Size[i];
+    }
+    return requirements;
+}
+
+}  // namespace BRIVO

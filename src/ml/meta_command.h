@@ -1,0 +1,70 @@
+#pragma once
+
+#include "base/handle.h"
+#include "ml/creation_request.h"
+#include "ml/parameters.h"
+
+namespace BRIVO {
+
+class CommandList;
+struct Device;
+
+// The parameters of an initialization or an execution: a GPU descriptor handle for each resource in the
+// stage's list.
+class MetaCommandResources {
+  public:
+    MetaCommandResources(const void* handles, bool isSizeKnown)
+        : handles_(handles), isSizeKnown_(isSizeKnown) {}
+
+    // As kernels take it: the low half of the handle.
+    u32 operator[](std::size_t index) const { return base::Load<u32>(handles_, index * sizeof(u64)); }
+    // Callers that do not tell the size of their parameters are trusted with the contents too.
+    void RequireBound(std::size_t index) const {
+        if (isSizeKnown_ && base::Load<u64>(handles_, index * sizeof(u64)) == 0)
+            throw Exception(E_INVALIDARG);
+    }
+
+  private:
+    const void* handles_;
+    bool isSizeKnown_;
+};
+
+// The bytes that each resource needs, in the order of a stage's list.
+using RequiredSizes = std::array<u64, 13>;
+
+// One machine-learning operator with all its kernels. The constructor of a derived class takes
+// (const OperatorParameters&, Device&, const CreationRequest&) and throws when it refuses. Any number of
+// lists may record one object at once, so recording changes nothing in it.
+class MetaCommand {
+  public:
+    virtual ~MetaCommand() = default;
+    MetaCommand(const MetaCommand&) = delete;
+    MetaCommand& operator=(const MetaCommand&) = delete;
+
+    const OperatorParameters& Parameters() const { return parameters_; }
+    // Of the parameters of an initialization or an execution.
+    std::size_t ParameterBytes(ddi::MetaCommandStage stage) const {
+        return parameters_.Of(stage).size() * sizeof(u64);
+    }
+
+    // Never asked for the creation stage.
+    virtual RequiredSizes SizesAt(ddi::MetaCommandStage stage) const = 0;
+    virtual void Initialize(CommandList&, MetaCommandResources) const {}
+    virtual void Execute(CommandList& list, MetaCommandResources resources) const = 0;
+
+  protected:
+    explicit MetaCommand(const OperatorParameters& parameters) : parameters_(parameters) {}
+
+  private:
+    const OperatorParameters& parameters_;
+};
+
+// The entries of command lists.
+void InitializeMetaCommand(CommandList& list, const MetaCommand& command, const void* parameters,
+                           std::size_t size);
+void ExecuteMetaCommand(CommandList& list, const MetaCommand& command, const void* parameters,
+                        std::size_t size);
+// How much of an execution's parameters a bundle has to keep.
+std::size_t KeptParameterBytes(const HandleRecord* command, const void* parameters, std::size_t size);
+
+}  // namespace BRIVO

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "ml/meta_command.h"
+
+namespace BRIVO {
+
+// The first GUIDs of an operator take an older form of its creation structure.
+enum class MetaCommandKind : u32 {
+    LegacyConvolution,
+    LegacyGemm,
+    LegacyPooling,
+    Convolution,
+    Gemm,
+    Mvn,
+    Pooling,
+    Lstm,
+    DStorageCustom,  // is listed and described, but cannot be created
+    Video,           // the video module's
+};
+
+// All that the driver has for one GUID.
+struct Operator {
+    using Create = void(HandleRecord*, const OperatorParameters&, Device&, const CreationRequest&);
+    using Query = HRESULT(const ddi::MetaCommandQueryData&, const MlHardware&);
+
+    MetaCommandKind kind;
+    ddi::Guid id;
+    const char16_t* name;
+    u32 firstInterface;
+    std::size_t privateSize;
+    const OperatorParameters* parameters;
+    Create* create = nullptr;
+    Query* query = nullptr;
+
+    bool IsLegacy() const { return kind < MetaCommandKind::Convolution; }
+};
+
+// In the order of the kinds.
+std::span<const Operator> Operators();
+// Null for a GUID that is not among them.
+const Operator* IdentifyMetaCommandGuid(const ddi::Guid& id);
+
+// The names in the list live as long as the driver is loaded.
+std::span<const ddi::MetaCommandParameterDesc> ParametersOf(const Operator& op, ddi::MetaCommandStage stage);
+
+// The adapter's capability query for meta-commands.
+HRESULT QueryMetaCommand(const ddi::MetaCommandQueryData& data, const Adapter& adapter);
+
+}  // namespace BRIVO

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "ml/creation_request.h"
+#include "ml/layout_query.h"
+#include "ml/parameters.h"
+
+namespace BRIVO {
+
+enum class PoolingFunction : u64 { Average, L2, Maximum };
+
+struct PoolingAttributes {
+    PoolingFunction Function;
+    TensorDataType Precision;
+    PerSpatialAxis Stride;
+    PerSpatialAxis WindowSize;
+    PerSpatialAxis StartPadding;
+    PerSpatialAxis EndPadding;
+    u64 DimensionCount;  // the spatial ones
+    u64 BindFlags;
+};
+
+template <class Tensor>
+struct PoolingDesc {
+    Tensor InputDesc;
+    Tensor OutputDesc;
+    PoolingAttributes Attributes;
+
+    TensorList<Tensor, 2> Tensors() const { return {&InputDesc, &OutputDesc}; }
+};
+using PoolingCreateDesc = PoolingDesc<MetaCommandTensorDesc>;
+using PoolingQueryDesc = PoolingDesc<MetaCommandQueryTensorDesc>;
+
+struct LegacyPoolingCreateDesc {
+    PoolingFunction Function;
+    LegacyTensorDesc InputDesc;
+    LegacyTensorDesc OutputDesc;
+    TensorDataType Precision;
+    PerSpatialAxis Stride;
+    PerSpatialAxis WindowSize;
+    PerSpatialAxis StartPadding;
+    PerSpatialAxis EndPadding;
+    u64 DimensionCount;
+    u64 BindFlags;
+};
+static_assert(PackedSize<PoolingCreateDesc>() == 448 && PackedSize<PoolingQueryDesc>() == 336 &&
+              PackedSize<LegacyPoolingCreateDesc>() == 352);
+
+extern const OperatorParameters PoolingParameters, LegacyPoolingParameters;
+
+// The application's description in the newest form and with all its strides. Throws when it is refused.
+PoolingCreateDesc ImportPoolingDesc(const CreationRequest& request);
+
+HRESULT ValidatePoolingDesc(const PoolingCreateDesc& pooling, const MlHardware& hardware);
+HRESULT QueryPoolingLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);
+
+}  // namespace BRIVO

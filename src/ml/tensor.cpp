@@ -1,0 +1,183 @@
+#include "ml/tensor.h"
+
+#include <limits>
+#include <span>
+
+namespace BRIVO {
+
+namespace {
+
+// The dimensions of a layout, outermost first. Four-dimensional tensors use the first four places.
+using Order = std::array<u8, MaxTensorDimensions>;
+
+struct LayoutOrders {
+    TensorLayout layout;
+    Order four;
+    Order five;
+    Order fiveFilled;  // in which missing strides are worked out
+};
+
+// A tensor that fits several layouts has the first of them.
+constexpr LayoutOrders Layouts[] = {
+    {TensorLayout::Nchw, {0, 1, 2, 3}, {0, 1, 2, 3, 4}, {0, 1, 2, 3, 4}},
+    {TensorLayout::Nhwc, {0, 2, 3, 1}, {0, 2, 3, 4, 1}, {0, 2, 3, 4, 1}},
+    {TensorLayout::Nhcw, {0, 2, 1, 3}, {0, 2, 3, 1, 4}, {0, 3, 2, 1, 4}},
+};
+
+// A dimension that says nothing of the layout.
+bool IsUnit(const TensorShape& tensor, std::size_t dimension) {
+    return tensor.Size[dimension] == 1 && tensor.Stride[dimension] == 0;
+}
+
+bool HasDescendingStrides(const TensorShape& tensor, const Order& order) {
+    u64 outer = std::numeric_limits<u64>::max();
+    for (const u8 dimension : std::span(order).first(tensor.Dimensions())) {
+        if (IsUnit(tensor, dimension)) continue;
+        if (tensor.Stride[dimension] > outer) return false;
+        outer = tensor.Stride[dimension];
+    }
+    return true;
+}
+
+// Five dimensions are compared in pairs of neighbours: behind a unit dimension any stride will do.
+bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
+    std::size_t place = 0;
+    while (place + 1 < order.size() && IsUnit(tensor, order[place])) ++place;
+    for (u64 outer = tensor.Stride[order[place]]; place + 1 < order.size(); ++place) {
+        if (IsUnit(tensor, order[place])) continue;
+        const u64 inner = tensor.Stride[order[place + 1]];
+        if (inner > outer) return false;
+        outer = inner;
+    }
+    return true;
+}
+
+const LayoutOrders* FindLayout(const TensorShape& tensor) {
+    if (IsTensorBroadcasted(tensor)) return nullptr;
+    for (const LayoutOrders& orders : Layouts) {
+        if (tensor.DimensionCount == 4 && HasDescendingStrides(tensor, orders.four)) return &orders;
+        if (tensor.DimensionCount == 5 && HasDescendingNeighbours(tensor, orders.five)) return &orders;
+    }
+    return nullptr;
+}
+
+template <class Test>
+bool AnyDimension(const TensorShape& tensor, Test test) {
+    for (std::size_t i = 0; i < tensor.Dimensions(); ++i) {
+        if (test(i)) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+u64 TensorDataTypeSize(TensorDataType type) {
+    using enum TensorDataType;
+    switch (type) {
+        case Float32:
+        case Uint32:
+        case Int32:
+            return 4;
+        case Float16:
+        case Uint16:
+        case Int16:
+            return 2;
+        case Uint8:
+        case Int8:
+            return 1;
+    }
+    return 0;
+}
+
+u64 TensorElementCount(const TensorShape& tensor) {
+    u64 count = tensor.DimensionCount != 0;
+    for (std::size_t i = 0; i < tensor.Dimensions(); ++i) count *= tensor.Size[i];
+    return count;
+}
+
+u64 TensorMaxExtent(const TensorShape& tensor) {
+    u64 extent = tensor.DimensionCount != 0;
+    for (std::size_t i = 0; i < tensor.Dimensions(); ++i)
+        extent = std::max(extent, tensor.Size[i] * tensor.Stride[i]);
+    return extent;
+}
+
+u64 TensorSpanInElements(const TensorShape& tensor) {
+    u64 span = tensor.DimensionCount != 0;
+    for (std::size_t i = 0; i < tensor.Dimensions(); ++i) span += (tensor.Size[i] - 1) * tensor.Stride[i];
+    return span;
+}
+
+u64 TensorSpanBytes(const TensorShape& tensor) {
+    return TensorSpanInElements(tensor) * TensorDataTypeSize(tensor.DataType);
+}
+
+u64 TensorDenseBytes(const TensorShape& tensor) {
+    return TensorElementCount(tensor) * TensorDataTypeSize(tensor.DataType);
+}
+
+bool TensorHasStrides(const TensorShape& tensor) {
+    return AnyDimension(tensor, [&](std::size_t i) { return tensor.Stride[i] != 0; });
+}
+
+bool IsTensorBroadcasted(const TensorShape& tensor) {
+    return AnyDimension(tensor, [&](std::size_t i) { return tensor.Stride[i] == 0 && tensor.Size[i] != 1; });
+}
+
+bool IsTensorStrideAligned(const MetaCommandTensorDesc& tensor) {
+    return !AnyDimension(tensor, [&](std::size_t i) {
+        const u64 alignment = tensor.StrideAlignment[i];
+        return alignment == 0 || (alignment != 1 && tensor.Stride[i] % alignment != 0);  // a division is slow
+    });
+}
+
+bool AreUnitSizeStridesAscending(const TensorShape& tensor) {
+    u64 inner = 0;
+    for (std::size_t i = tensor.Dimensions(); i-- > 0;) {
+        if (tensor.Size[i] != 1 || tensor.Stride[i] == 0) continue;
+        if (tensor.Stride[i] < inner) return false;
+        inner = tensor.Stride[i];
+    }
+    return true;
+}
+
+bool IsTensorAddressable(const TensorShape& tensor) {
+    constexpr u64 Most = std::numeric_limits<i32>::max();
+    u64 count = 1;
+    const bool hasHugeDimension = AnyDimension(tensor, [&](std::size_t i) {
+        const u64 size = tensor.Size[i], stride = tensor.Stride[i];
+        count *= size;
+        return (size | stride | size * stride | count) > Most;
+    });
+    return !hasHugeDimension && TensorSpanInElements(tensor) <= Most;
+}
+
+TensorLayout GetTensorLayout(const TensorShape& tensor) {
+    const LayoutOrders* orders = FindLayout(tensor);
+    return orders != nullptr ? orders->layout : TensorLayout::Other;
+}
+
+void FillPackedTensorStrides(TensorShape& tensor) {
+    const LayoutOrders* orders = FindLayout(tensor);
+    if (orders == nullptr) return;
+    const Order& order = tensor.DimensionCount == 4 ? orders->four : orders->fiveFilled;
+    u64 packed = 1;
+    for (std::size_t place = tensor.Dimensions(); place-- > 0;) {
+        const u8 dimension = order[place];
+        if (IsUnit(tensor, dimension)) tensor.Stride[dimension] = packed;
+        packed = tensor.Stride[dimension] * tensor.Size[dimension];
+    }
+}
+
+MetaCommandTensorDesc ConvertLegacyTensorDesc(const LegacyTensorDesc& legacy) {
+    constexpr PerDimension AnyStride{1, 1, 1, 1, 1};
+    constexpr u64 BaseAlignment = 4;
+    const TensorShape shape{legacy.DataType, legacy.Flags, legacy.DimensionCount, legacy.Size, legacy.Stride};
+    return {shape, AnyStride, BaseAlignment, TensorMaxExtent(shape)};
+}
+
+MetaCommandOptionalTensorDesc ConvertLegacyOptionalTensorDesc(const LegacyOptionalTensorDesc& legacy) {
+    return {ConvertLegacyTensorDesc(legacy), legacy.IsNull};
+}
+
+}  // namespace BRIVO

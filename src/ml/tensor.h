@@ -1,0 +1,115 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+
+#include "base/types.h"
+
+// How applications describe a tensor, and what follows from such a description. Nothing here fails or reads
+// more than the five dimensions that a description has room for.
+
+namespace BRIVO {
+
+// Also the precision of an operator.
+enum class TensorDataType : u64 { Float32, Float16, Uint32, Int32, Uint16, Int16, Uint8, Int8 };
+
+enum class TensorFlags : u64 {
+    None,
+    Static,   // the same contents in every execution
+    Managed,  // handed over at initialization and kept in the persistent resource
+};
+
+// The order of the dimensions in memory, outermost first.
+enum class TensorLayout : u64 { Nchw, Nhcw, Nhwc, Other };
+
+// The dimensions of a four-dimensional tensor, the only sort that operators take.
+namespace Axis {
+inline constexpr std::size_t Batch = 0, Channel = 1, Height = 2, Width = 3;
+}
+inline constexpr std::size_t OperatorDimensions = 4;
+inline constexpr std::size_t MaxTensorDimensions = 5;
+
+using PerDimension = std::array<u64, MaxTensorDimensions>;
+
+// Strides, paddings and sizes of a window that moves over an image.
+namespace Spatial {
+inline constexpr std::size_t Y = 0, X = 1;
+}
+using PerSpatialAxis = std::array<u64, 3>;
+
+// A tensor in a capability query, and the head of one at creation.
+struct MetaCommandQueryTensorDesc {
+    TensorDataType DataType;
+    TensorFlags Flags;
+    u64 DimensionCount;
+    PerDimension Size;
+    PerDimension Stride;  // in elements; 0 repeats one element along the dimension
+
+    std::size_t Dimensions() const { return std::min<u64>(DimensionCount, MaxTensorDimensions); }
+    bool IsManaged() const { return Flags == TensorFlags::Managed; }
+};
+using TensorShape = MetaCommandQueryTensorDesc;
+
+struct MetaCommandTensorDesc : TensorShape {
+    PerDimension StrideAlignment;
+    u64 BaseAlignmentInBytes;
+    u64 PhysicalSizeInElements;
+};
+
+// A tensor of the operators' first GUIDs.
+struct LegacyTensorDesc {
+    TensorDataType DataType;
+    u64 Layout;
+    TensorFlags Flags;
+    u64 DimensionCount;
+    PerDimension Size;
+    PerDimension Stride;
+};
+
+// The description of an absent tensor may hold anything.
+template <class Tensor>
+struct OptionalTensor : Tensor {
+    u64 IsNull;
+
+    bool IsPresent() const { return IsNull == 0; }
+    bool IsManaged() const { return IsPresent() && this->Flags == TensorFlags::Managed; }
+    const Tensor* OrNull() const { return IsPresent() ? this : nullptr; }
+};
+using MetaCommandOptionalTensorDesc = OptionalTensor<MetaCommandTensorDesc>;
+using MetaCommandQueryOptionalTensorDesc = OptionalTensor<MetaCommandQueryTensorDesc>;
+using LegacyOptionalTensorDesc = OptionalTensor<LegacyTensorDesc>;
+
+static_assert(sizeof(MetaCommandQueryTensorDesc) == 104 && sizeof(MetaCommandQueryOptionalTensorDesc) == 112);
+static_assert(sizeof(MetaCommandTensorDesc) == 160 && sizeof(MetaCommandOptionalTensorDesc) == 168);
+static_assert(sizeof(LegacyTensorDesc) == 112 && sizeof(LegacyOptionalTensorDesc) == 120);
+
+// Bytes of an element; 0 for what is no type.
+u64 TensorDataTypeSize(TensorDataType type);
+
+// These are 0 for a tensor without dimensions.
+u64 TensorElementCount(const TensorShape& tensor);
+u64 TensorMaxExtent(const TensorShape& tensor);       // the largest size times stride, 1 at least
+u64 TensorSpanInElements(const TensorShape& tensor);  // from the first element to the last
+u64 TensorSpanBytes(const TensorShape& tensor);
+u64 TensorDenseBytes(const TensorShape& tensor);  // of the elements without gaps
+inline u64 OptionalSpanBytes(const MetaCommandOptionalTensorDesc& tensor) {
+    return tensor.IsPresent() ? TensorSpanBytes(tensor) : 0;
+}
+
+bool TensorHasStrides(const TensorShape& tensor);
+bool IsTensorBroadcasted(const TensorShape& tensor);
+bool IsTensorStrideAligned(const MetaCommandTensorDesc& tensor);
+// Of the dimensions of size 1 that have a stride, no outer one has a smaller stride than an inner one.
+bool AreUnitSizeStridesAscending(const TensorShape& tensor);
+// Kernels count elements in 32-bit integers. False for a tensor that is too large for them, in its elements
+// or in the memory that it covers; for all others none of the products above overflows.
+bool IsTensorAddressable(const TensorShape& tensor);
+
+TensorLayout GetTensorLayout(const TensorShape& tensor);
+// Gives dimensions of size 1 that came without a stride the one that they have in a packed tensor.
+void FillPackedTensorStrides(TensorShape& tensor);
+
+MetaCommandTensorDesc ConvertLegacyTensorDesc(const LegacyTensorDesc& legacy);
+MetaCommandOptionalTensorDesc ConvertLegacyOptionalTensorDesc(const LegacyOptionalTensorDesc& legacy);
+
+}  // namespace BRIVO

@@ -1,0 +1,142 @@
+#include "platform/control.h"
+#include "sim/modules/kernel_compiler_control.h"
+#include "tests/ml/descriptions.h"
+#include "tests/ml/operation.h"
+
+namespace ml_test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// A product with its operands filled.
+struct Gemm {
+    Gemm(const sim::Device& device, Views& views, const GemmCreateDesc& gemm)
+        : operation(device, views, sim::guid::Gemm, BytesOf(gemm)),
+          output(operation.Output("Output", gemm.OutputDesc)),
+          reference(GemmReference(gemm, operation.Input("A", gemm.ADesc), operation.Input("B", gemm.BDesc),
+                                  operation.Input("C", gemm.CDesc))) {}
+    void ExpectDone() const { ExpectElements(output, reference); }
+
+    Operation operation;
+    TensorData output;
+    std::function<Expected(const Index&)> reference;
+};
+
+GemmCreateDesc WithManagedB(const Product& product = {}) {
+    GemmCreateDesc gemm = DescribeGemm(product);
+    gemm.BDesc.Flags = TensorFlags::Managed;
+    return gemm;
+}
+
+using MetaCommandRecordingTest = MlTest;
+
+TEST_F(MetaCommandRecordingTest, MixesWithDispatchesInListsAndBundles) {
+    constexpr ddi::RootParameter Constant{.type = ddi::RootParameter::Constants, .use = {0, 0, 1}};
+    const sim::RootSignature signature(app->device, {1, &Constant});
+    const sim::Shader shader(app->device, signature, {1});
+    const sim::PipelineState pipeline(app->device, signature, shader);
+    const auto bind = [&](const sim::CommandList& list, u32 constant) {
+        list.Call(slot::SetPipelineState, pipeline.Handle());
+        list.Call(slot::SetComputeRootSignature, signature.Handle());
+        list.Call(slot::SetComputeRoot32BitConstant, 0, constant, 0);
+    };
+    Gemm tiled(app->device, *views, WithManagedB()), vector(app->device, *views, DescribeGemm({4, 1, 20}));
+    Gemm bundled(app->device, *views, DescribeGemm({6, 5, 4, "TN"}));
+
+    const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle), list = NewList();
+    bundled.operation.Execute(bundle);
+    bind(bundle, 33);
+    bundle.Call(slot::Dispatch, 103, 1, 1);
+    bundle.Close();
+
+    views->BindTo(list);
+    bind(list, 11);
+    list.Call(slot::Dispatch, 101, 1, 1);
+    tiled.operation.Initialize(list);
+    list.Call(slot::Dispatch, 101, 1, 1);
+    tiled.operation.Execute(list);
+    bind(list, 22);
+    list.Call(slot::Dispatch, 102, 1, 1);
+    list.Call(slot::ExecuteBundle, bundle.Handle());
+    vector.operation.Execute(list);
+
+    std::vector<u32> constants;
+    for (const sim::Dispatch& dispatch : Run(list).dispatches) {
+        const bool isApplications = dispatch.groups[0] > 100;
+        constants.push_back(isApplications ? Load<u32>(dispatch.indirectData) : 0);
+        EXPECT_EQ(dispatch.descriptor == runtime.kernel.gpu.dispatches[0].descriptor, isApplications);
+    }
+    EXPECT_THAT(constants, ElementsAre(11, 0, 11, 0, 22, 0, 33, 0));
+    for (const Gemm* gemm : {&tiled, &vector, &bundled}) gemm->ExpectDone();
+}
+
+TEST_F(MetaCommandRecordingTest, BundlesKeepParametersWhoseSizeIsNotTold) {
+    Gemm gemm(app->device, *views, DescribeGemm());
+    const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle), list = NewList();
+    std::vector<u64> handles = gemm.operation.Handles(Stage::Execution);
+    bundle.Call(slot::ExecuteMetaCommand, gemm.operation.Command().Handle(), handles.data(), 0);
+    bundle.Close();
+    std::ranges::fill(handles, 0);
+    views->BindTo(list);
+    list.Call(slot::ExecuteBundle, bundle.Handle());
+    Run(list);
+    gemm.ExpectDone();
+}
+
+TEST_F(MetaCommandRecordingTest, RecordsNothingWithoutItsParameters) {
+    Gemm gemm(app->device, *views, WithManagedB());
+    HandleRecord* const command = gemm.operation.Command().Handle();
+    const std::vector<u64> handles = gemm.operation.Handles(Stage::Execution);
+    const sim::CommandList list = NewList();
+    list.Call(slot::InitializeMetaCommand, command, handles.data(), 0);
+    EXPECT_THAT(list.TakeErrors(), IsEmpty());
+    for (const auto entry : {slot::InitializeMetaCommand, slot::ExecuteMetaCommand}) {
+        list.Call(entry, nullptr, handles.data(), 48);
+        list.Call(entry, command, nullptr, 48);
+        list.Call(entry, command, handles.data(), 32);
+        EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG, E_INVALIDARG, E_INVALIDARG));
+    }
+    EXPECT_THAT(Run(list).dispatches, IsEmpty());
+}
+
+TEST_F(MetaCommandRecordingTest, ExecutionAllocatesOnlyForTheListToGrow) {
+    Gemm gemm(app->device, *views, DescribeGemm());
+    const sim::CommandList list = NewList();
+    const std::vector<u64> handles = gemm.operation.Handles(Stage::Execution);
+    u32 allocating = 0;
+    for (int i = 0; i < 1000; ++i) {
+        sim::TakeAllocationCount();
+        list.Call(slot::ExecuteMetaCommand, gemm.operation.Command().Handle(), handles.data(), 0);
+        allocating += sim::TakeAllocationCount() != 0;
+    }
+    EXPECT_LT(allocating, 30u);
+}
+
+TEST_F(MetaCommandRecordingTest, AnEqualOperatorIsNotCompiledAgain) {
+    const auto compilesOf = [&](const GemmCreateDesc& description) {
+        const unsigned before = sim::KernelCompiler().compiles;
+        Gemm gemm(app->device, *views, description);
+        InitializeAndExecute(gemm.operation);
+        gemm.ExpectDone();
+        return sim::KernelCompiler().compiles - before;
+    };
+    GemmCreateDesc activated = WithManagedB();
+    activated.Attributes.Activation = Activated(ActivationFunction::Relu);
+    sim::LendShaderCache(app->device);
+    EXPECT_EQ(compilesOf(WithManagedB()), 2u);
+    EXPECT_EQ(compilesOf(WithManagedB()), 0u);
+    EXPECT_EQ(compilesOf(activated), 1u) << "the copy kernel is the same";
+
+    Restart();  // the runtime's cache is all that a later process has of this one
+    sim::LendShaderCache(app->device);
+    EXPECT_EQ(compilesOf(WithManagedB()), 0u);
+}
+
+TEST_F(MetaCommandRecordingTest, CreationFailsWithoutTheCompilerModule) {
+    platform::control::SetModuleFolders({});
+    EXPECT_EQ(Create(sim::guid::Gemm, DescribeGemm()).Result(), E_FAIL);
+}
+
+}  // namespace
+}  // namespace ml_test
