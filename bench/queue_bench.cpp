@@ -1,5 +1,6 @@
 #include "bench/bench.h"
 #include "bench/host.h"
+#include "sim/resource.h"
 
 namespace {
 
@@ -73,7 +74,34 @@ Subject SubmitTheSameBatch() {
     }};
 }
 
+// Maps the same 64,000 tiles, each as a range of its own, so many in each call.
+template <u32 RangesInCall>
+Subject TileMappings() {
+    constexpr u32 Tiles = 64'000, HeapTiles = 64;
+    constexpr u64 TileSize = 0x10000;
+    struct TileHost : bench::Host {
+        const sim::Resource heap{app.device, sim::DescribeBuffer(HeapTiles* TileSize)};
+        const sim::Resource buffer{app.device, sim::DescribeBuffer(Tiles* TileSize),
+                                   sim::Resource::Reserved{}};
+        std::vector<u32> offsets, counts = std::vector<u32>(RangesInCall, 1);
+    };
+    auto host = std::make_shared<TileHost>();
+    for (u32 i = 0; i < RangesInCall; ++i) host->offsets.push_back(i * 7 % HeapTiles);
+    return {.run = [=](std::size_t n) {
+        for (u64 first = 0; first < n * Tiles; first += RangesInCall) {
+            const ddi::TileCoordinate start{.x = static_cast<u32>(first % Tiles)};
+            const ddi::TileRegionSize size{.tileCount = RangesInCall};
+            host->app.queue.Call(slot::UpdateTileMappings, host->buffer.Handle(), 1, &start, &size,
+                                 host->heap.Heap(), RangesInCall, nullptr, host->offsets.data(),
+                                 host->counts.data(), 0);
+        }
+        if (!host->runtime.TakeErrors(host->app.device.RuntimeHandle()).empty())
+            throw std::runtime_error("The tiles were not mapped.");
+    }};
+}
+
 BENCHMARK_AGAINST_FLOOR("queue.immediate_write", ImmediateWrites, StoreTheSameWords, bench::AtMost{4});
 BENCHMARK_AGAINST_FLOOR("queue.list", ShortLists, SubmitTheSameBatch, bench::AtMost{3});
+BENCHMARK_AGAINST_FLOOR("queue.tile_mappings", TileMappings<64'000>, TileMappings<1000>, bench::AtMost{1.3});
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "ddi/resources.h"
 #include "ddi/root_signature.h"
 #include "ddi/shaders.h"
+#include "ddi/tiles.h"
 
 // The runtime's list of the driver's entries: the number and the signature of each slot, one line each, in
 // the order of the tables. The driver never includes it, so a row in the wrong place there fails a test.
@@ -340,8 +341,12 @@ inline constexpr ListSlot<void(u32)> NoOpHandleCall{68};
 
 // The queue's table.
 inline constexpr QueueSlot<void(u32 count, const Handle* lists)> ExecuteCommandLists{0};
-inline constexpr QueueSlot<NotBuilt> UpdateTileMappings{3};
-inline constexpr QueueSlot<NotBuilt> CopyTileMappings{4};
+inline constexpr QueueSlot<void(Handle resource, u32 regionCount, const ddi::TileCoordinate* starts,
+                                const ddi::TileRegionSize* sizes, Handle heap, u32 rangeCount, const u32* rangeFlags,
+                                const u32* heapOffsets, const u32* tileCounts, u32 flags)> UpdateTileMappings{3};
+inline constexpr QueueSlot<void(Handle destination, const ddi::TileCoordinate* start, Handle source,
+                                const ddi::TileCoordinate* sourceStart, const ddi::TileRegionSize* size,
+                                u32 flags)> CopyTileMappings{4};
 inline constexpr QueueSlot<void(void* record)> InvalidateQueueOutputRecord{5};
 inline constexpr QueueSlot<void(u64)> NoOpCommandQueueCall{6};
 

@@ -18,6 +18,8 @@ enum class Switch : u32 {
     SystemRoutine = BitAt(616, 14),
     HardwareQueues = BitAt(628, 21),
     TileUpdatesInBatches = BitAt(620, 0),
+    TileUpdatesThroughTable = BitAt(620, 1),  // else those in batches go straight to the kernel-mode driver
+    FenceOnTileUpdate = BitAt(952, 25),
     NewerTiling = BitAt(624, 7),
     WideAddresses = BitAt(648, 19),
     PerformanceModules = BitAt(1485, 9),

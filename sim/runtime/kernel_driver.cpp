@@ -243,46 +243,6 @@ HRESULT KernelDriver::FreeGpuAddress(const ddi::FreeGpuAddressArguments* argumen
     return S_OK;
 }
 
-void KernelDriver::Apply(const ddi::GpuAddressOperation& operation) {
-    if (operation.kind == ddi::GpuAddressOperation::Copy) {
-        for (u64 done = 0; done < operation.size;) {
-            const auto place = addresses.Find(operation.source + done);
-            if (!place) return;
-            const u64 size = std::min(place->size, operation.size - done);
-            addresses.Map(operation.address + done, size, place->memory, place->allocation);
-            done += size;
-        }
-    } else if (operation.allocation == 0) {
-        addresses.Map(operation.address, operation.size, nullptr, 0);
-    } else if (const auto entry = allocations_.find(operation.allocation); entry != allocations_.end()) {
-        addresses.Map(operation.address, operation.size, entry->second.memory + operation.source,
-                      operation.allocation);
-    }
-}
-
-HRESULT KernelDriver::UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arguments) {
-    AddressUpdate update{{arguments->operations, arguments->operations + arguments->count}};
-    for (const ddi::GpuAddressOperation& operation : update.operations) {
-        if (!addresses.Contains(operation.address, operation.size)) {
-            Refuse(Hex(operation.address) + " is not reserved.");
-        }
-        if (operation.kind == ddi::GpuAddressOperation::Map && operation.allocation != 0 &&
-            operation.source + operation.size > AllocationOf(operation.allocation).size) {
-            Refuse("Pages behind the end of allocation " + Hex(operation.allocation) + " are mapped.");
-        }
-    }
-    if (arguments->context == 0) {
-        for (const ddi::GpuAddressOperation& operation : update.operations) Apply(operation);
-        return S_OK;
-    }
-    std::deque<Work>& work = EngineOf(arguments->context).work;
-    if (arguments->fence != 0) work.push_back(Wait{{arguments->fence, arguments->waitValue}});
-    work.push_back(std::move(update));
-    if (arguments->fence != 0) work.push_back(Signal{{arguments->fence, arguments->signalValue}});
-    RunGpu();
-    return S_OK;
-}
-
 GpuMemory::Run KernelDriver::Reach(u64 address) {
     const auto place = addresses.Find(address);
     if (!place) throw GpuFault("Nothing lies at the GPU address " + Hex(address) + ".");
@@ -339,11 +299,13 @@ HRESULT KernelDriver::CreateFence(ddi::CreateFenceArguments* arguments) {
 HRESULT KernelDriver::DestroyFence(const ddi::DestroyFenceArguments* arguments) {
     ValueOf(arguments->fence);
     fences_.erase(arguments->fence);
+    updatesAtFences_.erase(arguments->fence);
     return S_OK;
 }
 
 void KernelDriver::Set(u32 fence, u64 value) {
     std::atomic_ref(ValueOf(fence)).store(value, std::memory_order_release);
+    if (!updatesAtFences_.empty()) ApplyUpdatesAt(fence);
     fenceMoved_.notify_all();
 }
 
@@ -467,8 +429,8 @@ HRESULT KernelDriver::HardwareSignal(const ddi::HardwareSignalArguments* argumen
 }
 
 // Does the first piece of work; false when it has to wait.
-bool KernelDriver::Step(Engine& engine) {
-    const Work& work = engine.work.front();
+bool KernelDriver::Step(Engine& engine, std::deque<Work>& queue) {
+    const Work& work = queue.front();
     if (const auto* wait = std::get_if<Wait>(&work)) {
         if (!fences_.contains(wait->fence)) {
             problems.push_back("A context waits for a fence that was destroyed.");
@@ -493,7 +455,7 @@ bool KernelDriver::Step(Engine& engine) {
             problems.emplace_back(fault.what());
         }
     }
-    engine.work.pop_front();
+    queue.pop_front();
     return true;
 }
 
@@ -501,7 +463,8 @@ void KernelDriver::RunGpu() {
     for (bool isMoving = true; isMoving;) {
         isMoving = false;
         for (auto& [handle, engine] : engines_) {
-            while (!engine.work.empty() && Step(engine)) isMoving = true;
+            while (!engine.work.empty() && Step(engine, engine.work)) isMoving = true;
+            while (!engine.updates.empty() && Step(engine, engine.updates)) isMoving = true;
         }
     }
     WatchWaitingBatches();

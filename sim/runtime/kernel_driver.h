@@ -16,6 +16,10 @@
 #include "sim/gpu/address_space.h"
 #include "sim/gpu/gpu.h"
 
+namespace siblings {
+struct SkmMappingOperation;
+}
+
 namespace sim {
 
 // The kernel-mode driver: allocations with real memory, GPU addresses, fences, and the contexts and hardware
@@ -63,6 +67,9 @@ class KernelDriver final : public GpuMemory {
     HRESULT MapGpuAddress(ddi::MapGpuAddressArguments* arguments);
     HRESULT FreeGpuAddress(const ddi::FreeGpuAddressArguments* arguments);
     HRESULT UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arguments);
+    // What an escape holds where the kernel-mode driver keeps the page tables of tiles itself; else null.
+    static siblings::SkmMappingOperation* MappingOperationIn(const ddi::EscapeArguments& escape);
+    HRESULT CarryOut(siblings::SkmMappingOperation& operation);
 
     HRESULT CreatePagingQueue(ddi::CreatePagingQueueArguments* arguments);
     HRESULT DestroyPagingQueue(const ddi::DestroyPagingQueueArguments* arguments);
@@ -125,6 +132,7 @@ class KernelDriver final : public GpuMemory {
         u32 progressFence = 0;
         std::deque<Work> work;
         GpuContext state;
+        std::deque<Work> updates;  // of page tables: only fences order them with the work
     };
 
     Allocation& AllocationOf(u32 handle);
@@ -142,10 +150,11 @@ class KernelDriver final : public GpuMemory {
     void FinishPagingOf(u32 fence);
     bool IsReached(const FencePoint& point);
     void Set(u32 fence, u64 value);
-    bool Step(Engine& engine);
+    bool Step(Engine& engine, std::deque<Work>& queue);
     void WatchWaitingBatches();
     void CheckWaitingBatches();
     void Apply(const ddi::GpuAddressOperation& operation);
+    void ApplyUpdatesAt(u32 fence);
 
     u32 lastHandle_ = 0;
     bool watchesBatches_ = false;
@@ -153,6 +162,7 @@ class KernelDriver final : public GpuMemory {
     std::unordered_map<u32, Fence> fences_;
     std::unordered_map<u32, PagingQueue> pagingQueues_;
     std::map<u64, Engine> engines_;
+    std::unordered_map<u32, std::deque<std::pair<u64, AddressUpdate>>> updatesAtFences_;  // with their values
     std::condition_variable fenceMoved_;
 };
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "siblings/skm.h"
 #include "sim/allocations.h"
 
 namespace sim {
@@ -36,7 +37,12 @@ Runtime::Runtime() {
     k.SetDisplayMode = [](u64 handle, auto* a) {
         return Serve(handle, "SetDisplayMode", &Runtime::SetDisplayMode, a);
     };
-    k.Escape = [](u64 handle, auto* a) { return Serve(handle, "Escape", &Runtime::Escape, a); };
+    k.Escape = [](u64 handle, auto* a) {
+        const siblings::SkmMappingOperation* operation = Kernel::MappingOperationIn(*a);
+        const bool releases = operation != nullptr && operation->kind == operation->ReleaseRange;
+        return releases ? Release(handle, "Escape", &Runtime::Escape, a)
+                        : Serve(handle, "Escape", &Runtime::Escape, a);
+    };
     k.DestroyContext = [](u64 handle, auto* a) {
         return Release(handle, "DestroyContext", &Kernel::DestroyContext, a);
     };
@@ -330,7 +336,9 @@ HRESULT Runtime::ReportHardwareMarkers(const void*) {
 
 HRESULT Runtime::Escape(ddi::EscapeArguments* arguments) {
     KeepPrivateData("Escape", arguments->data, arguments->size);
-    return escape ? escape(arguments->data, arguments->size) : S_OK;
+    if (escape) return escape(arguments->data, arguments->size);
+    siblings::SkmMappingOperation* operation = KernelDriver::MappingOperationIn(*arguments);
+    return operation != nullptr ? kernel.CarryOut(*operation) : S_OK;
 }
 
 HRESULT Runtime::QueryAdapterInfo(ddi::QueryAdapterInfoArguments* arguments) {

@@ -77,9 +77,10 @@ class Runtime {
     std::size_t RunBackgroundWork();  // and what it asks for in turn; answers how many pieces
     std::size_t DiscardBackgroundWork();
 
-    std::map<std::string, std::vector<u8>> shaderCache;   // by key
-    std::map<std::u16string, u32> driverKey;              // registry values of the adapter's driver
-    std::function<HRESULT(void* data, u32 size)> escape;  // answers the driver's escapes; S_OK without
+    std::map<std::string, std::vector<u8>> shaderCache;  // by key
+    std::map<std::u16string, u32> driverKey;             // registry values of the adapter's driver
+    std::function<HRESULT(void* data, u32 size)>
+        escape;  // answers the driver's escapes in the kernel's place
 
     mutable KernelDriver kernel;
 

@@ -134,7 +134,9 @@ struct GpuAddressOperation {
 };
 
 struct UpdateGpuAddressArguments {
-    u64 context;  // done in its order, between the two fence values; 0: at once
+    // Done beside this context's work, between the two fence values. 0: the moment that the fence reaches
+    // `waitValue`, or at once without a fence.
+    u64 context;
     u32 fence;
     u32 count;
     const GpuAddressOperation* operations;

@@ -5,6 +5,7 @@
 #include "entry/device/protected_session.h"
 #include "entry/slots.h"
 #include "queue/entry.h"
+#include "queue/tile_mappings.h"
 
 namespace BRIVO {
 
@@ -12,16 +13,12 @@ namespace {
 
 using enum OnFailure;
 
-void QueueCallNotBuilt(CommandQueue&) {
-    throw Exception(E_NOTIMPL);
-}
-
 // clang-format off
 const Slot Queue[] = {
     {0, "ExecuteCommandLists", QueueEntry<ExecuteCommandLists>},
     {1}, {2},
-    {3, "UpdateTileMappings", QueueEntry<QueueCallNotBuilt>},
-    {4, "CopyTileMappings", QueueEntry<QueueCallNotBuilt>},
+    {3, "UpdateTileMappings", QueueEntry<UpdateTileMappings>},
+    {4, "CopyTileMappings", QueueEntry<CopyTileMappings>},
     {5, "InvalidateQueueOutputRecord", QueueEntry<InvalidateQueueOutputRecord>},
     {6, "NoOpCommandQueueCall", QueueEntry<NoOpCommandQueueCall>},
 };

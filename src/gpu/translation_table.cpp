@@ -68,6 +68,10 @@ TranslationTable::TranslationTable(siblings::SkmClient& client)
           return client.operations->CreateTranslationTable(&client, &Callbacks, Flags);
       })) {}
 
+const siblings::SkmQueueCallbacks& TranslationTable::QueueCallbacks() {
+    return Callbacks;
+}
+
 TranslationTable::~TranslationTable() {
     client_.operations->DestroyTranslationTable(&client_, table_);
 }

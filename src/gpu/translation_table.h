@@ -23,6 +23,9 @@ class TranslationTable {
     TranslationTable(const TranslationTable&) = delete;
     TranslationTable& operator=(const TranslationTable&) = delete;
 
+    // Their `queue` is a TranslationTableTarget.
+    static const siblings::SkmQueueCallbacks& QueueCallbacks();
+
     // Null when the module has none for this GPU.
     siblings::SkmTranslationTable* Get() const { return table_; }
 

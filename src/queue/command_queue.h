@@ -4,6 +4,7 @@
 #include "queue/internal_batch.h"
 #include "queue/queue_engines.h"
 #include "queue/queue_instrumentation.h"
+#include "queue/tile_update_batch.h"
 
 namespace BRIVO {
 
@@ -16,6 +17,11 @@ class CommandQueue {
     // Runs closed lists one after the other. One may stand there several times, but none may still be running
     // from an earlier call: its end is written anew.
     void Execute(std::span<const HandleRecord* const> lists);
+
+    // Changes page tables between what was submitted before and what comes after. In tile_mappings.cpp.
+    void ChangeTiles(const siblings::SkmTileRequest& request, BufferKind kind);
+    // The sort of work that the last submission began with.
+    BufferKind LastKind() const { return engines_.LastKind(); }
 
     // What the queue's own commands lie in.
     const GpuPool& InternalMemory() const { return internalBatch_.Memory(); }
@@ -37,6 +43,7 @@ class CommandQueue {
     GpuPool::Owned contextSave_;
     InternalBatch internalBatch_;
     QueueEngines engines_;
+    TileUpdateBatch tileUpdates_{device};
     MarkerReport markers_;
     QueueInstrumentation instrumentation_;
     std::vector<const HandleRecord*> sortedLists_;  // of one call; kept for its memory

@@ -289,7 +289,8 @@ HRESULT Resource::Release() noexcept {
     for (auto& range : ranges_) release(range);
     for (auto& surface : reservedSurfaces_) release(surface);
     release(screenMapping_);
-    return first;
+    const HRESULT ofPlaceholder = placeholder_.Release(device_.memory);
+    return Failed(first) ? first : ofPlaceholder;
 }
 
 }  // namespace BRIVO

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <mutex>
 #include <optional>
 
 #include "gpu/cache_control.h"
@@ -10,6 +9,7 @@
 #include "resources/layout_queries.h"
 #include "resources/resource_layouts.h"
 #include "resources/resource_mappings.h"
+#include "resources/tile_placeholder.h"
 
 namespace BRIVO {
 
@@ -109,12 +109,9 @@ class Resource {
     const Resource* PlacedIn() const { return placedIn_; }
     u64 PlacementOffset() const { return placementOffset_; }
 
-    // Where the tiles lead that have no memory of a heap. Made under the lock when the first is mapped.
-    struct Placeholder {
-        std::mutex mutex;
-        InternalBufferOwner memory;
-    };
-    Placeholder& TilePlaceholder() { return placeholder_; }
+    // Queues map its tiles to heaps.
+    bool IsReserved() const { return reservedSurfaces_[0].has_value(); }
+    TilePlaceholder& Placeholder() { return placeholder_; }
 
     // For its heap: the room that it takes, and how it gets into the memory.
     u64 Size() const { return size_; }
@@ -171,7 +168,7 @@ class Resource {
     ddi::ResourceAllocationInfo allocationInfo_{};
     std::shared_ptr<ExtensionHeap> extension_;
 
-    Placeholder placeholder_;
+    TilePlaceholder placeholder_;
     // Mappings end before the layouts that they are for.
     std::array<siblings::OwnedLayout, SurfaceCount> layouts_;
     std::array<std::optional<SwizzledRange>, FirstAuxiliary> ranges_;

@@ -53,6 +53,12 @@ void ChangeRange(const Device& device, const SkmMappingOperation& operation) {
     }
 }
 
+HRESULT ForwardTileOperation(const Device& device, SkmMappingOperation* operation) {
+    ddi::EscapeArguments arguments{
+        .device = device.runtimeHandle, .data = operation, .size = sizeof *operation};
+    return device.kernel->Escape(device.adapter.block.runtimeAdapter, &arguments);
+}
+
 // Lets the module map or unmap a surface. It wants an empty request, as no tiles are named.
 bool ChangeSurface(Device& device, SkmResourceInfo& layout,
                    decltype(siblings::SkmClientOperations::MapReserved) change) {
@@ -67,19 +73,12 @@ bool ChangeSurface(Device& device, SkmResourceInfo& layout,
 }  // namespace
 
 HRESULT ChangeReservedRange(void* device, SkmMappingOperation* operation) {
-    if (operation->version != SkmMappingOperation::Version || operation->code != SkmMappingOperation::Code ||
-        operation->kind > SkmMappingOperation::ReleaseRange) {
-        return E_FAIL;
-    }
+    if (!operation->IsWellFormed()) return E_FAIL;
     const Device& owner = *static_cast<Device*>(device);
-    if (owner.switches.tileUpdatesDirect) return ForwardMappingOperation(owner, operation);
+    if (owner.switches.tileUpdatesDirect) return ForwardTileOperation(owner, operation);
+    if (operation->ChangesPages()) return E_FAIL;
+    if (operation->kind > SkmMappingOperation::ReleaseRange) return S_OK;
     return Guard([&] { ChangeRange(owner, *operation); });
-}
-
-HRESULT ForwardMappingOperation(const Device& device, SkmMappingOperation* operation) {
-    ddi::EscapeArguments arguments{
-        .device = device.runtimeHandle, .data = operation, .size = sizeof *operation};
-    return device.kernel->Escape(device.adapter.block.runtimeAdapter, &arguments);
 }
 
 SwizzledRange::SwizzledRange(Device& device, const SkmResourceInfo& layout)

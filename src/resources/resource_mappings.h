@@ -44,11 +44,10 @@ class ReservedSurface {
     siblings::SkmResourceInfo* layout_;
 };
 
-// What the module asks for while it maps a surface: a SkmMappingCallback for use outside queues. It reserves
-// and releases addresses; pages change only in the batches of a queue.
+// What the module asks for while it maps a surface: a SkmMappingCallback that needs no queue. It reserves and
+// releases addresses; pages change only in the batches of a queue. Where the kernel-mode driver carries out
+// every operation itself, all of them go there.
 HRESULT ChangeReservedRange(void* device, siblings::SkmMappingOperation* operation);
-// The same for GPUs whose kernel-mode driver carries out every operation itself.
-HRESULT ForwardMappingOperation(const Device& device, siblings::SkmMappingOperation* operation);
 
 // An image for the screen, which the module maps itself.
 class PresentableMapping {

@@ -410,6 +410,7 @@ struct SkmTileUpdate {
     static constexpr u32 Map = 0;
     static constexpr u32 Unmap = 1;
     static constexpr u32 Copy = 2;
+    static constexpr u64 ReadsZero = 1u << 2;  // a protection; writes are dropped
     u32 kind;
     u64 address;  // 8; of a copy the source
     u64 size;
@@ -488,6 +489,9 @@ struct SkmMappingOperation {
             u32 list;
         } copy;
     };
+
+    bool IsWellFormed() const { return version == Version && code == Code; }
+    bool ChangesPages() const { return kind == MapPages || kind == UnmapPages || kind == CopyPages; }
 };
 static_assert(sizeof(SkmMappingOperation) == 104 && offsetof(SkmMappingOperation, code) == 16 &&
               offsetof(SkmMappingOperation, context) == 32 && offsetof(SkmMappingOperation, map.list) == 88 &&
@@ -506,7 +510,8 @@ struct SkmTileRequest {
     const ddi::TileRegionSize* sizes;  // null: one tile each, or all tiles when there are no starts
     u32 heapAllocation;
     const SkmResourceInfo* heap;
-    bool heapIsPlaceholder;  // lies behind the tiles that get no pages
+    bool heapIsPlaceholder;  // no heap was given: it is the module's to use, and no tile gets pages of it
+    bool heapHasNoLayout;    // one was given, but it is no memory of the GPU's
     u32 rangeCount;
     const u32* rangeFlags;       // ddi::TileRangeFlags; null: none
     const u32* rangeOffsets;     // in tiles of the heap

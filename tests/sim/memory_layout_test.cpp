@@ -300,18 +300,18 @@ TEST_F(TileMappingTest, PagesAreDealtOutInTheOrderOfTheTiles) {
     expectMapping(3, 18, 20, 1);
 }
 
-TEST_F(TileMappingTest, AllTilesGetAPlaceholderAndCopiesFollowTheTiles) {
+TEST_F(TileMappingTest, AllTilesLoseTheirPagesAndCopiesFollowTheTiles) {
     const u32 flags = ddi::TileRangeFlags::Null;
     request.rangeCount = 1;
     request.rangeFlags = &flags;
     request.heapIsPlaceholder = true;
     ASSERT_EQ(Update(), S_OK);
-    u64 mapped = 0;
+    u64 unmapped = 0;
     for (const SkmMappingOperation& operation : mapper.operations) {
-        EXPECT_EQ(operation.map.allocationOffset, operation.map.rangeOffset);
-        mapped += operation.map.size;
+        EXPECT_EQ(operation.kind, SkmMappingOperation::UnmapPages);
+        unmapped += operation.unmap.size;
     }
-    EXPECT_EQ(mapped, 2 * (9 + 4 + 1 + 1) * u64{0x10000});
+    EXPECT_EQ(unmapped, 2 * (9 + 4 + 1 + 1) * u64{0x10000});
 
     const ddi::TileCoordinate start{0, 0, 0, 1};
     const ddi::TileCoordinate from{1, 2, 0, 0};

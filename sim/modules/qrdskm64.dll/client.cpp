@@ -95,10 +95,11 @@ bool UnmapReserved(SkmClient*, u64, void* device, SkmTileRequest*, SkmBatchConte
 }
 
 HRESULT UpdateTileMappings(SkmClient*, u64, void* device, const SkmTileRequest* request, u32,
-                           SkmBatchContext* context, const void*, SkmMappingCallback* callback, const void*,
-                           u64, u64) {
+                           SkmBatchContext* context, const void* queueCallbacks, SkmMappingCallback* callback,
+                           const void*, u64, u64) {
     if (IsMadeToFail()) return E_OUTOFMEMORY;
-    const MappingTarget target{device, context, callback};
+    const MappingTarget target{device, context, callback,
+                               static_cast<const SkmQueueCallbacks*>(queueCallbacks)};
     return request->source != nullptr ? CopyTiles(target, *request) : UpdateTiles(target, *request);
 }
 
@@ -148,7 +149,8 @@ constexpr SkmClientOperations Operations{
     .MapReserved = MapReserved,
     .UnmapReserved = UnmapReserved,
     .UpdateTileMappings = UpdateTileMappings,
-    .GetMappingSize = [](SkmClient*, const SkmResourceInfo* record, u32) { return AllocationSize(*record); },
+    .GetMappingSize = [](SkmClient*, const SkmResourceInfo* record,
+                         u32 most) { return std::min<u64>(AllocationSize(*record), most); },
     .NotifyResidency = NotifyResidency,
     .IsFormatSupported = [](SkmClient*, u32 format, u32, u32) { return FormatOf(format).bits != 0; }};
 

@@ -68,6 +68,7 @@ class Surface {
     u32 PlaneTop() const;    // the first row of the chroma plane
     u64 Size() const;
 
+    bool IsVolume() const { return record_.resourceType == 3; }
     bool Has64KTiles() const { return record_.tileMode >= TileMode::Texture2D64K; }
     // The first mip of the mip tail; one past the highest when there is none.
     u32 MipTailStart() const;
@@ -78,7 +79,6 @@ class Surface {
 
   private:
     Extent Elements(u32 mip) const;
-    bool IsVolume() const { return record_.resourceType == 3; }
     u32 RowsOf(u32 mip) const;
     u32 TopOf(u32 mip) const;
     u32 LayersPerSlice() const;

@@ -1,6 +1,8 @@
 #include "tile_mappings.h"
 
 #include <algorithm>
+#include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "siblings/skm_allocation.h"
@@ -42,6 +44,12 @@ class TileWalk {
         if (IsBuffer()) return at_.x * TileSize >= AllocationSize(record_);
         return Slice() >= std::max(record_.arraySize, 1u);
     }
+    bool IsOnATile() const {
+        if (IsAtEnd()) return false;
+        if (IsBuffer()) return at_.y == 0 && at_.z == 0 && at_.subresource == 0;
+        const Extent tiles = surface_.Tiles(Mip());
+        return at_.x < tiles.width && at_.y < tiles.height && at_.z < tiles.depth;
+    }
     u64 Offset() const {
         if (IsBuffer()) return at_.x * TileSize;
         return surface_.TileOffset(Slice(), Mip(), at_.x, at_.y, at_.z);
@@ -70,40 +78,50 @@ class TileWalk {
     ddi::TileCoordinate at_;
 };
 
-void AppendBox(std::vector<u64>& offsets, const SkmResourceInfo& record, const ddi::TileCoordinate& start,
+// The depth of a box counts the slices of an array where the resource is no volume.
+bool AppendBox(std::vector<u64>& offsets, const SkmResourceInfo& record, const ddi::TileCoordinate& start,
                const ddi::TileRegionSize& size) {
+    const bool isVolume = Surface(record).IsVolume();
     for (u32 z = 0; z < size.depth; ++z) {
+        const u32 subresource = start.subresource + (isVolume ? 0 : z * (record.highestMip + 1));
         for (u32 y = 0; y < size.height; ++y) {
             for (u32 x = 0; x < size.width; ++x) {
-                const TileWalk tile(record, {start.x + x, start.y + y, start.z + z, start.subresource});
+                const TileWalk tile(record,
+                                    {start.x + x, start.y + y, start.z + (isVolume ? z : 0), subresource});
+                if (!tile.IsOnATile()) return false;
                 offsets.push_back(tile.Offset());
             }
         }
     }
+    return true;
 }
 
-// The places of all tiles that the regions name, in the order in which pages are given to them.
-std::vector<u64> TilesOf(const SkmResourceInfo& record, u32 regionCount, const ddi::TileCoordinate* starts,
-                         const ddi::TileRegionSize* sizes) {
+// Without a count, all tiles up to the end.
+bool AppendRun(std::vector<u64>& offsets, const SkmResourceInfo& record, const ddi::TileCoordinate& start,
+               std::optional<u32> count) {
+    TileWalk tile(record, start);
+    for (u32 done = 0; count ? done < *count : !tile.IsAtEnd(); ++done, tile.Advance()) {
+        if (!tile.IsOnATile()) return false;
+        offsets.push_back(tile.Offset());
+    }
+    return true;
+}
+
+// The places of all tiles that the regions name, in the order in which pages are given to them. Nothing when
+// one of them does not exist.
+std::optional<std::vector<u64>> TilesOf(const SkmResourceInfo& record, u32 regionCount,
+                                        const ddi::TileCoordinate* starts, const ddi::TileRegionSize* sizes) {
     std::vector<u64> offsets;
     for (u32 region = 0; region < regionCount; ++region) {
         const ddi::TileCoordinate start = starts != nullptr ? starts[region] : ddi::TileCoordinate{};
-        if (sizes != nullptr && sizes[region].isBox != 0) {
-            AppendBox(offsets, record, start, sizes[region]);
-            continue;
-        }
-        u32 left = sizes != nullptr ? sizes[region].tileCount : starts != nullptr ? 1 : ~0u;
-        for (TileWalk tile(record, start); left != 0 && !tile.IsAtEnd(); --left, tile.Advance()) {
-            offsets.push_back(tile.Offset());
-        }
+        std::optional<u32> count;
+        if (sizes != nullptr || starts != nullptr) count = sizes != nullptr ? sizes[region].tileCount : 1;
+        const bool isBox = sizes != nullptr && sizes[region].isBox != 0;
+        if (!(isBox ? AppendBox(offsets, record, start, sizes[region])
+                    : AppendRun(offsets, record, start, count)))
+            return std::nullopt;
     }
     return offsets;
-}
-
-bool LieInside(const std::vector<u64>& offsets, const SkmResourceInfo& record) {
-    const u64 size = AllocationSize(record);
-    return std::all_of(offsets.begin(), offsets.end(),
-                       [size](u64 offset) { return offset + TileSize <= size; });
 }
 
 // One tile and what it gets; `page` is an offset in the heap or in the source of a copy.
@@ -146,11 +164,6 @@ HRESULT Carry(const MappingTarget& target, const SkmTileRequest& request, const 
     return target.callback(target.device, &operation);
 }
 
-TileChange WithoutPages(const SkmTileRequest& request, u64 tile) {
-    return {request.heapIsPlaceholder ? SkmMappingOperation::MapPages : SkmMappingOperation::UnmapPages, tile,
-            tile};
-}
-
 // Deals the pages of the request's ranges out to the tiles, in order.
 std::vector<TileChange> GivePages(const SkmTileRequest& request, const std::vector<u64>& tiles) {
     std::vector<TileChange> changes;
@@ -163,7 +176,7 @@ std::vector<TileChange> GivePages(const SkmTileRequest& request, const std::vect
         for (u64 page = firstPage; left != 0 && tile != tiles.end(); --left, page += step, ++tile) {
             if ((flags & ddi::TileRangeFlags::Skip) != 0) continue;
             changes.push_back((flags & ddi::TileRangeFlags::Null) != 0
-                                  ? WithoutPages(request, *tile)
+                                  ? TileChange{SkmMappingOperation::UnmapPages, *tile, 0}
                                   : TileChange{SkmMappingOperation::MapPages, *tile, page * TileSize});
         }
     }
@@ -171,16 +184,30 @@ std::vector<TileChange> GivePages(const SkmTileRequest& request, const std::vect
 }
 
 bool ReachPastHeap(const SkmTileRequest& request, const std::vector<TileChange>& changes) {
-    return request.heap != nullptr &&
-           std::any_of(changes.begin(), changes.end(), [&](const TileChange& change) {
-               return change.kind == SkmMappingOperation::MapPages &&
-                      change.page + TileSize > AllocationSize(*request.heap);
-           });
+    const bool hasPages = !request.heapIsPlaceholder && !request.heapHasNoLayout;
+    if (hasPages && request.heap == nullptr) return false;
+    const u64 size = hasPages ? AllocationSize(*request.heap) : 0;
+    return std::any_of(changes.begin(), changes.end(), [&](const TileChange& change) {
+        return change.kind == SkmMappingOperation::MapPages && change.page + TileSize > size;
+    });
 }
 
-// Neighbours that continue each other become one operation.
+// Whether a copy in this order would read a tile that it has already written.
+bool OvertakesItself(const std::vector<TileChange>& copies) {
+    std::unordered_set<u64> written;
+    for (const TileChange& copy : copies) {
+        if (written.contains(copy.page)) return true;
+        written.insert(copy.tile);
+    }
+    return false;
+}
+
+// Neighbours that continue each other become one operation. Where the queue has a batch open, the GPU is told
+// there to forget the old pages.
 HRESULT CarryAll(const MappingTarget& target, const SkmTileRequest& request,
                  const std::vector<TileChange>& changes) {
+    void* queue = target.context != nullptr && !changes.empty() ? target.context->queue : nullptr;
+    if (queue != nullptr && target.queueCallbacks->Prolog(queue) == 0) return E_OUTOFMEMORY;
     for (std::size_t first = 0; first < changes.size();) {
         std::size_t next = first + 1;
         while (next < changes.size() && changes[next].Continues(changes[first], (next - first) * TileSize))
@@ -189,7 +216,7 @@ HRESULT CarryAll(const MappingTarget& target, const SkmTileRequest& request,
         if (Failed(result)) return result;
         first = next;
     }
-    return S_OK;
+    return queue == nullptr || target.queueCallbacks->Epilog(queue) != 0 ? S_OK : E_OUTOFMEMORY;
 }
 
 }  // namespace
@@ -203,25 +230,20 @@ HRESULT ReleaseRange(const MappingTarget& target, SkmResourceInfo* layout) {
 }
 
 HRESULT UpdateTiles(const MappingTarget& target, const SkmTileRequest& request) {
-    const std::vector<u64> tiles =
-        TilesOf(*request.destination, request.regionCount, request.starts, request.sizes);
-    const std::vector<TileChange> changes = GivePages(request, tiles);
-    if (!LieInside(tiles, *request.destination) || ReachPastHeap(request, changes)) return E_INVALIDARG;
-    return CarryAll(target, request, changes);
+    const auto tiles = TilesOf(*request.destination, request.regionCount, request.starts, request.sizes);
+    if (!tiles) return E_INVALIDARG;
+    const std::vector<TileChange> changes = GivePages(request, *tiles);
+    return ReachPastHeap(request, changes) ? E_INVALIDARG : CarryAll(target, request, changes);
 }
 
 HRESULT CopyTiles(const MappingTarget& target, const SkmTileRequest& request) {
-    const std::vector<u64> to =
-        TilesOf(*request.destination, request.regionCount, request.starts, request.sizes);
-    const std::vector<u64> from =
-        TilesOf(*request.source, request.regionCount, request.sourceStarts, request.sizes);
-    if (to.size() != from.size() || !LieInside(to, *request.destination) ||
-        !LieInside(from, *request.source)) {
-        return E_INVALIDARG;
-    }
+    const auto to = TilesOf(*request.destination, request.regionCount, request.starts, request.sizes);
+    const auto from = TilesOf(*request.source, request.regionCount, request.sourceStarts, request.sizes);
+    if (!to || !from || to->size() != from->size()) return E_INVALIDARG;
     std::vector<TileChange> changes;
-    for (std::size_t i = 0; i < to.size(); ++i)
-        changes.push_back({SkmMappingOperation::CopyPages, to[i], from[i]});
+    for (std::size_t i = 0; i < to->size(); ++i)
+        changes.push_back({SkmMappingOperation::CopyPages, (*to)[i], (*from)[i]});
+    if (request.source == request.destination && OvertakesItself(changes)) std::ranges::reverse(changes);
     return CarryAll(target, request, changes);
 }
 

@@ -9,6 +9,7 @@ struct MappingTarget {
     void* device;
     siblings::SkmBatchContext* context;
     siblings::SkmMappingCallback* callback;
+    const siblings::SkmQueueCallbacks* queueCallbacks = nullptr;
 };
 
 // The GPU addresses of a reserved resource, without pages behind them.

@@ -20,7 +20,7 @@ class TranslationTable : public SkmTranslationTable {
     HRESULT ReserveRange(SkmReserveRangeRequest& request);
     HRESULT ReleaseRange(const SkmReleaseRangeRequest& request);
     HRESULT MapPages(const SkmMapPagesRequest& request);
-    HRESULT UpdateTiles(const SkmTileBatch& batch);
+    HRESULT UpdateTiles(const SkmTileBatch& batch, const SkmBatchContext& caller);
     void WriteInitialWork(void* queue) const;
 
   private:
@@ -43,8 +43,10 @@ constexpr SkmTranslationTableOperations Operations{
                        u32) { return Of(table).ReserveRange(*request); },
     .MapPages = [](SkmTranslationTable* table, const SkmMapPagesRequest* request,
                    u32) { return Of(table).MapPages(*request); },
-    .UpdateTiles = [](SkmTranslationTable* table, const u64*, const SkmTileBatch* batch,
-                      u64) { return Of(table).UpdateTiles(*batch); },
+    .UpdateTiles =
+        [](SkmTranslationTable* table, const u64* tags, const SkmTileBatch* batch, u64) {
+            return Of(table).UpdateTiles(*batch, *reinterpret_cast<SkmBatchContext*>(tags[batch->count - 1]));
+        },
     .ReleaseRange = [](SkmTranslationTable* table, const SkmReleaseRangeRequest* request,
                        u32) { return Of(table).ReleaseRange(*request); }};
 
@@ -110,16 +112,19 @@ ddi::GpuAddressOperation Translate(const SkmTileUpdate& update) {
     }
 }
 
-HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch) {
+// Without a fence value, the changes take place at the end of the internal batch that the queue has open.
+HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch, const SkmBatchContext& caller) {
     if (IsMadeToFail()) return E_OUTOFMEMORY;
     std::vector<ddi::GpuAddressOperation> changes;
     for (u32 i = 0; i < batch.count; ++i) changes.push_back(Translate(batch.updates[i]));
-    const ddi::UpdateGpuAddressArguments arguments{.context = batch.context,
-                                                   .fence = batch.fenceValue != 0 ? batch.fence : 0,
-                                                   .count = batch.count,
-                                                   .operations = changes.data(),
-                                                   .waitValue = batch.fenceValue,
-                                                   .signalValue = batch.fenceValue + 1};
+    const bool isFenced = batch.fenceValue != 0;
+    const ddi::UpdateGpuAddressArguments arguments{
+        .context = isFenced ? batch.context : 0,
+        .fence = isFenced ? batch.fence : caller.batchFence,
+        .count = batch.count,
+        .operations = changes.data(),
+        .waitValue = isFenced ? batch.fenceValue : caller.batchFenceValue + 1,
+        .signalValue = batch.fenceValue + 1};
     return device_.UpdateGpuAddress(device_.runtimeDevice, &arguments);
 }
 

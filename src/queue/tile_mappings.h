@@ -1,0 +1,23 @@
+#pragma once
+
+#include "cmdlist/entry.h"
+#include "ddi/tiles.h"
+#include "queue/command_queue.h"
+
+// The queue's entries that give tiles of reserved resources their memory. The memory-layout module knows
+// where the tiles lie, refuses those that lie nowhere, and answers with changes of page tables.
+
+namespace BRIVO {
+
+class Heap;
+class Resource;
+
+void UpdateTileMappings(CommandQueue& queue, Resource& resource, u32 regionCount,
+                        const ddi::TileCoordinate* starts, const ddi::TileRegionSize* sizes,
+                        OrNull<Heap> heap, u32 rangeCount, const u32* rangeFlags, const u32* rangeOffsets,
+                        const u32* rangeTileCounts, u32 flags);
+void CopyTileMappings(CommandQueue& queue, Resource& destination, const ddi::TileCoordinate* start,
+                      Resource& source, const ddi::TileCoordinate* sourceStart,
+                      const ddi::TileRegionSize* size, u32 flags);
+
+}  // namespace BRIVO

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <mutex>
+
+#include "gpu/memory.h"
+
+namespace BRIVO {
+
+// The memory that the memory-layout module gets in place of a heap when tiles of a reserved resource are
+// mapped without one. Made when it is first needed, on whichever queue.
+class TilePlaceholder {
+  public:
+    // Resident. Throws E_OUTOFMEMORY.
+    const InternalBuffer& Get(const RuntimeMemory& memory, const siblings::SkmResourceInfo& resource);
+    // Evicts and frees it, and answers how that went.
+    HRESULT Release(const RuntimeMemory& memory) noexcept;
+
+  private:
+    std::mutex mutex_;  // guards buffer_
+    InternalBufferOwner buffer_;
+};
+
+}  // namespace BRIVO

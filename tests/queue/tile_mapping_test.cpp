@@ -1,0 +1,228 @@
+#include <latch>
+#include <list>
+#include <thread>
+
+#include "tests/queue/tile_test.h"
+
+namespace tile_test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using TileMappings = TileTest;
+using TileMappingsThreads = TileTest;
+
+TEST_F(TileMappings, TakeEffectInTheOrderOfTheQueue) {
+    for (const Mode& mode : Modes()) {
+        for (const bool hasHardwareQueues : {false, true}) {
+            SCOPED_TRACE(testing::Message() << mode.name << ", hardware queues " << hasHardwareQueues);
+            StartOn(sim::FrontEnd(mode.frontEnd).With(sim::Switch::HardwareQueues, hasHardwareQueues));
+            const NumberedHeap heap(app->device, 4), results(app->device, 1);
+            const sim::Resource buffer = ReserveBuffer(2), other = ReserveBuffer(2);
+            std::list<sim::CommandList> lists;
+            // Reads the buffer's first tile, and then writes there.
+            const auto exchange = [&](u32 value) {
+                const u64 place = 4 * lists.size();
+                const sim::CommandList& list = lists.emplace_back(app->device, app->pool);
+                list.Call(slot::AtomicCopyBuffer, {results.Handle(), place}, {buffer.Handle(), 0}, 4);
+                list.WriteImmediate(buffer.GpuAddress(), value);
+                list.Close();
+                app->queue.Execute({&list});
+            };
+            runtime.kernel.isGpuHeld = true;
+            exchange(10);
+            MapTile(buffer, 0, heap, 1);
+            exchange(20);
+            MapTile(other, 1, heap, 1);
+            MapTile(buffer, 0, heap, 2);
+            exchange(30);
+            UnmapTile(buffer, 0);
+            exchange(40);
+            exchange(50);
+            Copy(buffer, {0}, other, {1}, {1});
+            exchange(60);
+            EXPECT_THAT(NumbersIn(buffer, 2), ElementsAre(0, 0)) << "nothing has happened yet";
+            runtime.kernel.isGpuHeld = false;
+            runtime.kernel.RunGpu();
+
+            EXPECT_THAT((Load<std::array<u32, 6>>(results.GpuAddress())), ElementsAre(0, 2, 3, 0, 0, 20));
+            EXPECT_THAT(NumbersIn(heap, 4), ElementsAre(1, 60, 30, 4));
+            EXPECT_THAT(NumbersIn(other, 2), ElementsAre(0, 60));
+        }
+    }
+}
+
+TEST_F(TileMappings, GoToTheKernelModeDriverIn1024sBetweenRisingFenceValues) {
+    const NumberedHeap heap(app->device, 1);
+    const sim::Resource buffer = ReserveBuffer(1025);
+    runtime.ClearLog();
+    Update(buffer, {{0}}, {{1025}}, &heap, {{TileRangeFlags::Skip, 0, 1025}});
+    EXPECT_THAT(runtime.CallNames(), IsEmpty()) << "nothing changes";
+
+    Update(buffer, {{0}}, {{1025}}, &heap, {{TileRangeFlags::ReuseSingleTile, 0, 1025}});
+    EXPECT_THAT(runtime.CallNames(), ElementsAre("SignalFromGpu", "UpdateGpuAddress", "WaitFromGpu",
+                                                 "SignalFromGpu", "UpdateGpuAddress", "WaitFromGpu"));
+    std::vector<std::pair<u32, u64>> batches;
+    for (const auto& batch : runtime.ArgumentsOf<ddi::UpdateGpuAddressArguments>("UpdateGpuAddress"))
+        batches.emplace_back(batch.count, batch.waitValue);
+    EXPECT_THAT(batches, ElementsAre(std::pair(1024, 1), std::pair(1, 3)));
+    EXPECT_THAT(NumbersIn(buffer, 1025), testing::Each(1));
+}
+
+TEST_F(TileMappings, BehindAGpuThatNeverCatchesUpNeedNoMoreAndMoreMemory) {
+    constexpr u64 Lag = 10;
+    StartOn(sim::FrontEnd().With(sim::Switch::TileUpdatesInBatches));
+    const u64 context = runtime.ArgumentsOf<ddi::CreateContextArguments>("CreateContext").back().context;
+    sim::KernelDriver& kernel = runtime.kernel;
+    ddi::CreateFenceArguments gate{.type = ddi::CreateFenceArguments::MonitoredFence};
+    ddi::CreateContextArguments keeper{};
+    kernel.CreateFence(&gate);
+    kernel.CreateContext(&keeper);
+    const auto letThrough = [&](u64 count) {
+        const ddi::SignalFromGpuArguments signal{1, &gate.fence, 1, &keeper.context, count};
+        kernel.SignalFromGpu(&signal);
+    };
+    kernel.gpu.keepsCommands = false;
+
+    const NumberedHeap heap(app->device, 7);
+    const sim::Resource buffer = ReserveBuffer(1);
+    constexpr u64 Count = 1000;
+    for (u64 i = 1; i <= Count; ++i) {
+        if (i == 5 * Lag) runtime.ClearLog();
+        const ddi::WaitFromGpuArguments wait{context, 1, &gate.fence, &i};
+        kernel.WaitFromGpu(&wait);
+        MapTile(buffer, 0, heap, i % 7);
+        if (i <= Lag) continue;
+        letThrough(i - Lag);
+        ASSERT_THAT(NumbersIn(buffer, 1), ElementsAre((i - Lag) % 7 + 1));
+    }
+    EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
+    EXPECT_EQ(runtime.CallCount("WaitFromCpu"), 0u);
+
+    letThrough(Count);
+    const ddi::DestroyContextArguments ofKeeper{keeper.context};
+    kernel.DestroyContext(&ofKeeper);
+    const ddi::DestroyFenceArguments ofGate{gate.fence};
+    kernel.DestroyFence(&ofGate);
+}
+
+TEST_F(TileMappingsThreads, WithoutAHeapShareOnePlaceholderThatGoesWithTheResource) {
+    sim::Resource buffer = ReserveBuffer(3);
+    const sim::CommandQueue other(app->device);
+    runtime.ClearLog();
+    std::latch start(2);
+    const auto unmapAll = [&](const sim::CommandQueue& queue) {
+        const u32 flags = TileRangeFlags::Null;
+        start.arrive_and_wait();
+        queue.Call(slot::UpdateTileMappings, buffer.Handle(), 1, nullptr, nullptr, nullptr, 1, &flags,
+                   nullptr, nullptr, 0);
+    };
+    std::thread thread([&] { unmapAll(other); });
+    unmapAll(app->queue);
+    thread.join();
+    EXPECT_EQ(runtime.CallCount("Allocate"), 1u);
+    EXPECT_EQ(runtime.CallCount("MakeResident"), 1u);
+
+    runtime.ClearLog();
+    buffer.Destroy();
+    EXPECT_THAT(runtime.CallNames(), ElementsAre("FreeGpuAddress", "Evict", "Deallocate"));
+}
+
+TEST_F(TileMappings, OfResourcesWithAnAuxiliarySurfaceNeedNoPlaceholder) {
+    ddi::ResourceDescription description =
+        sim::DescribeTexture(ddi::Format::D32_FLOAT, 256, 256, ddi::ResourceFlags::DepthStencil);
+    description.layout = ddi::TextureLayout::Undefined64K;
+    const sim::Resource depth = Reserve(description);
+    runtime.ClearLog();
+    UnmapTile(depth, 0);
+    EXPECT_EQ(runtime.CallCount("UpdateGpuAddress"), 1u);
+    EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
+}
+
+TEST_F(TileMappings, OutsideTheirHeapOrResourceChangeNothing) {
+    const NumberedHeap heap(app->device, 4);
+    ddi::ResourceDescription description = sim::DescribeTexture(ddi::Format::R8G8B8A8_UNORM, 256, 256);
+    description.layout = ddi::TextureLayout::Undefined64K;
+    const sim::Resource buffer = ReserveBuffer(3), texture = Reserve(description);
+    const u32 zeros[2] = {};
+    const std::tuple<const char*, HRESULT, std::function<void()>> cases[] = {
+        {"behind the heap", E_FAIL,
+         [&] {
+             Update(buffer, {{0}}, {{2}}, &heap, {{0, 3, 2}});
+         }},
+        {"far behind the heap", E_FAIL,
+         [&] {
+             Update(buffer, {{0}}, {{2}}, &heap, {{0, ~0u, 2}});
+         }},
+        {"pages without a heap", E_FAIL,
+         [&] {
+             Update(buffer, {{0}}, {{1}}, nullptr, {{0, 0, 1}});
+         }},
+        {"behind the buffer", E_FAIL,
+         [&] {
+             Update(buffer, {{2}}, {{2}}, &heap, {{0, 0, 2}});
+         }},
+        {"beside the texture", E_FAIL,
+         [&] {
+             Update(texture, {{1}}, {{2, 1, 2, 1, 1}}, &heap, {{0, 0, 2}});
+         }},
+        {"no such mip", E_FAIL,
+         [&] {
+             Update(texture, {{0, 0, 0, 1}}, {{1}}, &heap, {{0, 0, 1}});
+         }},
+        {"copy from behind the source", E_FAIL, [&] { Copy(texture, {0}, buffer, {2}, {2}); }},
+        {"not reserved", E_INVALIDARG, [&] { MapTile(heap, 0, heap, 1); }},
+        {"copy from what is not reserved", E_INVALIDARG, [&] { Copy(buffer, {0}, heap, {0}, {1}); }},
+        {"no resource", E_INVALIDARG,
+         [&] {
+             app->queue.Call(slot::CopyTileMappings, buffer.Handle(), nullptr, nullptr, nullptr, nullptr, 0);
+         }},
+        {"two ranges without counts", E_INVALIDARG,
+         [&] {
+             app->queue.Call(slot::UpdateTileMappings, buffer.Handle(), 1, nullptr, nullptr, heap.Heap(), 2,
+                             zeros, zeros, nullptr, 0);
+         }},
+    };
+    for (const auto& [name, error, call] : cases) {
+        SCOPED_TRACE(name);
+        runtime.ClearLog();
+        call();
+        EXPECT_THAT(Errors(), ElementsAre(error));
+        EXPECT_EQ(runtime.CallCount("UpdateGpuAddress"), 0u);
+    }
+}
+
+TEST_F(TileMappings, ThatFailCanBeRepeated) {
+    const auto scenario = [&] {
+        const NumberedHeap heap(app->device, 2);
+        const sim::Resource buffer = ReserveBuffer(3);
+        if (heap.Result() != S_OK || buffer.Result() != S_OK) return;
+        const std::function<void()> calls[] = {
+            [&] {
+                Update(buffer, {{0}}, {{2}}, &heap, {{0, 0, 2}});
+            },
+            [&] { Copy(buffer, {1}, buffer, {0}, {1}); },
+            [&] { Copy(buffer, {2}, buffer, {0}, {1}); },
+            [&] { UnmapTile(buffer, 0); },
+        };
+        for (const auto& call : calls) {
+            call();
+            if (!Errors().empty()) call();
+            EXPECT_THAT(Errors(), IsEmpty());
+        }
+        EXPECT_THAT(NumbersIn(buffer, 3), ElementsAre(0, 1, 1));
+    };
+    for (const Mode& mode : Modes()) {
+        SCOPED_TRACE(mode.name);
+        StartOn(mode.frontEnd);
+        FailEachCallback([&] {
+            scenario();
+            Errors();  // of the destruction
+        });
+        FailEachAllocation(scenario);
+    }
+}
+
+}  // namespace
+}  // namespace tile_test
