@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <limits>
 #include <memory>
 
@@ -154,7 +155,10 @@ bool DeleteFile(std::string_view path) {
 }
 
 std::optional<std::string> LocalAppDataFolder() {
-    return WithMachine([](const Machine& m) { return m.localAppDataFolder; });
+    if (auto folder = WithMachine([](const Machine& m) { return m.localAppDataFolder; })) return folder;
+    const char* variable = std::getenv("LocalAppData");
+    if (variable == nullptr) return std::nullopt;
+    return variable[0] == '/' ? SystemPath(variable) : variable;  // a shell of the host gives its own paths
 }
 
 }  // namespace platform

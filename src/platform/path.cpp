@@ -24,8 +24,8 @@ std::string HostPath(std::string_view path) {
             return drive != m.driveFolders.end() ? drive->second : std::string();
         });
         if (folder.empty()) return {};  // no such drive
-        if (folder == "/") folder.clear();
         path.remove_prefix(2);
+        if (folder == "/" && !path.empty()) folder.clear();
     }
     std::string host = folder + std::string(path);
     std::replace(host.begin() + static_cast<std::ptrdiff_t>(folder.size()), host.end(), '\\', '/');
@@ -51,7 +51,9 @@ std::string SystemPath(std::string_view hostPath) {
 }
 
 std::string_view FileName(std::string_view path) {
-    return path.substr(path.find_last_of("\\/") + 1);
+    const auto separator =
+        std::find_if(path.rbegin(), path.rend(), [](char c) { return c == '\\' || c == '/'; });
+    return {separator.base(), path.end()};
 }
 
 std::string_view FileStem(std::string_view path) {

@@ -10,6 +10,30 @@
 
 namespace ShaderCache {
 
+namespace {
+
+void LockOrThrow(Utils::FileLockGuard& lock) {
+    constexpr std::chrono::milliseconds Patience{1000};
+    if (!lock.LockWholeFile(Patience, Utils::FileLockMode::Exclusive)) {
+        throw ShaderCacheFileBackedException("Failed locking file.");
+    }
+}
+
+u64 SizeOf(const CacheFile& file) {
+    const auto status = file.GetStatus();
+    if (!status) throw CacheFileException("Failed getting file size.");
+    return status->size;
+}
+
+Buffer ReadWhole(const CacheFile& file, u64 size) {
+    Buffer image(size);
+    if (file.Read(0, {image.Data(), size}) != size)
+        throw CacheFileReadFailedException("Failed overlapped reading.");
+    return image;
+}
+
+}  // namespace
+
 ShaderCacheFileBacked::ShaderCacheFileBacked(const DeviceIdentifier& device, ApiClient client,
                                              const ShaderCacheConfig& config)
     : IShaderCache(config),
@@ -27,27 +51,35 @@ bool ShaderCacheFileBacked::DoInitialize(const std::string& applicationName,
     if (platform::Wide(path).size() > LongestPath) return false;
 
     try {
-        file_.emplace(path);
+        file_ = std::make_unique<CacheFile>(path);
     } catch (const CacheFileOpeningFailedException&) {
         return true;  // the cache exists, but stays unavailable
     }
     isInitialised_ = RemoveStaleCacheFiles(*folder, name);
     if (!isInitialised_) return true;
     try {
-        const std::lock_guard operation(writing_);
-        const FileSession load(*this);
+        LoadAtOpening();
     } catch (const ShaderCacheFileBackedException&) {
         // Another process is busy with the file. The first store loads it.
     }
     return true;
 }
 
+// Inflating takes longest, and others would give up on the file meanwhile: it is locked only to be read.
+void ShaderCacheFileBacked::LoadAtOpening() {
+    const std::lock_guard operation(writing_);
+    Utils::FileLockGuard lock(file_->GetFileLock());
+    LockOrThrow(lock);
+    const std::optional<Buffer> image = ReadFileImage();
+    const auto status = file_->GetStatus();
+    lock.UnlockWholeFile();
+    if (image) LoadEntries(*image);
+    seen_ = status;
+}
+
 ShaderCacheFileBacked::FileSession::FileSession(ShaderCacheFileBacked& cache)
     : cache_(cache), lock_(cache.file_->GetFileLock()) {
-    constexpr std::chrono::milliseconds Patience{1000};
-    if (!lock_.LockWholeFile(Patience, Utils::FileLockMode::Exclusive)) {
-        throw ShaderCacheFileBackedException("Failed locking file.");
-    }
+    LockOrThrow(lock_);
     if (!cache.seen_ || cache.seen_ != cache.file_->GetStatus()) cache.Reload();
 }
 
@@ -126,27 +158,71 @@ bool ShaderCacheFileBacked::DoMarkForUpdate() {
     return true;
 }
 
+bool ShaderCacheFileBacked::LoadFromFile(const std::string& path) {
+    const std::lock_guard operation(writing_);
+    file_ = std::make_unique<CacheFile>(path);
+    isInitialised_ = true;
+    seen_.reset();
+    servicedKeys_.clear();
+    nextServicedKey_ = 0;
+
+    Utils::FileLockGuard lock(file_->GetFileLock());
+    LockOrThrow(lock);
+    const u64 size = SizeOf(*file_);
+    if (size > GetConfiguration().MaxCacheFileSize)
+        throw ShaderCacheFileBackedException("Size of the file exceeds maximum size of cache file.");
+    const Buffer image = ReadWhole(*file_, size);
+    lock.UnlockWholeFile();
+
+    FileContents contents = ReadEntries(image.Bytes());
+    const bool hasWrongChecksum = contents.end < size && contents.damage.empty();
+    if (size == 0 || hasWrongChecksum) throw ShaderCacheFileBackedException("Failed deserializing.");
+    policy_->ForgetRegions();
+    TakeEntries(std::move(contents.entries));
+    for (const auto& [key, entry] : entries_) servicedKeys_.push_back(key);
+    return true;
+}
+
+bool ShaderCacheFileBacked::GetNextEntry(Key& key, Buffer& data) {
+    const std::lock_guard operation(writing_);
+    while (nextServicedKey_ < servicedKeys_.size()) {
+        const Key& next = servicedKeys_[nextServicedKey_++];
+        if (!DoFind(next, data)) continue;  // evicted since
+        key = next;
+        return true;
+    }
+    nextServicedKey_ = 0;
+    return false;
+}
+
 void ShaderCacheFileBacked::Reload() {
+    if (const std::optional<Buffer> image = ReadFileImage()) LoadEntries(*image);
+}
+
+std::optional<Buffer> ShaderCacheFileBacked::ReadFileImage() {
     seen_.reset();
     endIsDamaged_ = false;
     policy_->ForgetRegions();
-    const auto status = file_->GetStatus();
-    if (!status) throw CacheFileException("Failed getting file size.");
-    const u64 size = status->size;
+    const u64 size = SizeOf(*file_);
     if (size > GetConfiguration().MaxCacheFileSize) {
         // The file is nobody's any more. What was read from it before serves on.
         for (auto& [key, entry] : entries_) entry.region = {};
         end_ = size;
-        return;
+        return std::nullopt;
     }
-    Buffer image(size);
-    if (file_->Read(0, {image.Data(), size}) != size)
-        throw CacheFileReadFailedException("Failed overlapped reading.");
-    FileContents contents = ReadCacheFile(image.Bytes(), device_, GetConfiguration().CompareBuildStamp);
-    if (!contents.damage.empty()) return ResetCorruptedFile();
+    Buffer image = ReadWhole(*file_, size);
+    if (CheckFileHeader(image.Bytes(), device_, GetConfiguration().CompareBuildStamp).empty()) return image;
+    ResetCorruptedFile();
+    return std::nullopt;
+}
+
+// A process that dies while it appends leaves half an entry. What lies before any damage is kept, and the
+// next append cuts the file there.
+void ShaderCacheFileBacked::LoadEntries(const Buffer& image) {
+    FileContents contents = ReadEntries(image.Bytes());
     TakeEntries(std::move(contents.entries));
     end_ = contents.end;
-    endIsDamaged_ = end_ < size;
+    endIsDamaged_ = end_ < image.Size();
 }
 
 void ShaderCacheFileBacked::TakeEntries(std::vector<StoredEntry> stored) {

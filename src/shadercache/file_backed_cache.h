@@ -13,6 +13,7 @@
 #include "shadercache/entry.h"
 #include "shadercache/eviction_policy.h"
 #include "shadercache/file_format.h"
+#include "shadercache/servicing.h"
 #include "shadercache/shader_cache.h"
 
 namespace ShaderCache {
@@ -20,10 +21,13 @@ namespace ShaderCache {
 // A cache in one file, which any number of processes use at once. All that the file holds is in memory too:
 // lookups never touch the file. Whoever writes locks the whole file and first loads it again when another
 // process has changed it.
-class ShaderCacheFileBacked final : public IShaderCache {
+class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServicing {
   public:
     ShaderCacheFileBacked(const DeviceIdentifier& device, ApiClient client, const ShaderCacheConfig& config);
     ~ShaderCacheFileBacked() override { WaitUntilQueueDrained(); }
+
+    bool LoadFromFile(const std::string& path) override;
+    bool GetNextEntry(Key& key, Buffer& data) override;
 
   private:
     // Exclusive use of the file. While it lasts, the members below are what the file holds. Its user has
@@ -48,8 +52,14 @@ class ShaderCacheFileBacked final : public IShaderCache {
     bool DoQueueForUpdate(const Key& key) override;
     bool DoMarkForUpdate() override;
 
-    void Reload();  // within a session, as all that follows
+    void LoadAtOpening();
+    void LoadEntries(const Buffer& image);
     void TakeEntries(std::vector<StoredEntry> stored);
+
+    // All that follows needs the file's lock.
+    void Reload();
+    // None when there is nothing to load: the file is too large, or had to be reset.
+    std::optional<Buffer> ReadFileImage();
     void ResetCorruptedFile();
     // False when the file has no place for the entry: then it lives in memory only.
     bool WriteEntry(const Key& key, Buffer data, EncodedEntry& encoded);
@@ -61,7 +71,7 @@ class ShaderCacheFileBacked final : public IShaderCache {
     const ApiClient client_;
     std::atomic<bool> isInitialised_ = false;
     std::atomic<bool> isFull_ = false;  // for good
-    std::optional<CacheFile> file_;
+    std::unique_ptr<CacheFile> file_;
 
     // One operation at a time changes anything. This mutex is taken before the file's lock, that one before
     // the table's.
@@ -71,6 +81,8 @@ class ShaderCacheFileBacked final : public IShaderCache {
     bool endIsDamaged_ = false;                   // something lies behind it that nobody can read
     std::unique_ptr<EvictionPolicy::IEvictionPolicy> policy_;
     Deflater deflater_;
+    std::vector<Key> servicedKeys_;  // what LoadFromFile found
+    std::size_t nextServicedKey_ = 0;
 
     std::shared_mutex tableMutex_;  // for lookups beside the one operation that writes
     EntryTable entries_;

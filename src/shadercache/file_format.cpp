@@ -139,12 +139,13 @@ FileContents ReadEntries(std::span<const u8> file) {
     return contents;
 }
 
-FileContents ReadCacheFile(std::span<const u8> file, const DeviceIdentifier& device, bool compareBuildStamp) {
-    if (file.size() < sizeof(CacheFileHeader)) return {.damage = "Cache file header corrupted!"};
+std::string CheckFileHeader(std::span<const u8> file, const DeviceIdentifier& device,
+                            bool compareBuildStamp) {
+    if (file.size() < sizeof(CacheFileHeader)) return "Cache file header corrupted!";
     if (!base::Load<CacheFileHeader>(file.data()).IsCompatible(device, compareBuildStamp)) {
-        return {.damage = "Inconsistent data found!"};
+        return "Inconsistent data found!";
     }
-    return ReadEntries(file);
+    return {};
 }
 
 }  // namespace ShaderCache

@@ -94,7 +94,7 @@ struct FileContents {
 // The entries of a file of any device and build.
 FileContents ReadEntries(std::span<const u8> file);
 
-// Nothing but the damage when the file is not one of this device and build.
-FileContents ReadCacheFile(std::span<const u8> file, const DeviceIdentifier& device, bool compareBuildStamp);
+// Why the file is not one of this device and build; empty when it is.
+std::string CheckFileHeader(std::span<const u8> file, const DeviceIdentifier& device, bool compareBuildStamp);
 
 }  // namespace ShaderCache

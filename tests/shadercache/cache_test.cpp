@@ -75,6 +75,24 @@ TEST_F(CacheTest, ABadChecksumCostsOnlyWhatFollowsIt) {
     EXPECT_TRUE(Has(*Open(), KeyOf(3), DataOf(3, 8)));
 }
 
+TEST_F(CacheTest, AProcessKilledWhileItAppendsCostsOnlyItsEntry) {
+    Open()->Store(KeyOf(1), DataOf(1, 100));
+    const std::size_t end = ReadFile().size();
+    Open()->Store(KeyOf(2), DataOf(2, 1000));
+    const std::vector<u8> whole = ReadFile();
+    for (const std::size_t size : {end + 1, end + sizeof(ShaderHeader), whole.size() - 1}) {
+        SCOPED_TRACE(size);
+        WriteFile({whole.data(), whole.data() + size});
+        const auto cache = Open();
+        EXPECT_TRUE(Has(*cache, KeyOf(1), DataOf(1, 100)));
+        EXPECT_TRUE(cache->Store(KeyOf(3), DataOf(3, 10)).get());
+        const std::vector<u8> file = ReadFile();
+        const FileContents contents = ReadEntries(file);
+        EXPECT_EQ(contents.entries.size(), 2u);
+        EXPECT_EQ(contents.end, file.size()) << "the append cuts off what is left of the other";
+    }
+}
+
 TEST_F(CacheTest, TheFileNeverOutgrowsItsLimit) {
     Deflater deflater;
     const u64 entrySize = EncodedEntry(KeyOf(0), DataOf(0, 1000).Bytes(), &deflater).Bytes().size();
@@ -210,12 +228,46 @@ TEST_F(CacheTest, UpdatedEntriesKeepTheirPlaceWhileTheyFit) {
     EXPECT_EQ(std::filesystem::file_size(FileOnHost()), size);
     EXPECT_TRUE(cache->Update(KeyOf(1), DataOf(1, 200)).get());
     EXPECT_GT(std::filesystem::file_size(FileOnHost()), size);
+    EXPECT_TRUE(ReadEntries(ReadFile()).entries.at(0).IsDead()) << "the place that it has outgrown";
     EXPECT_FALSE(cache->Update(KeyOf(3), DataOf(3, 10)).get());
 
     for (const auto& each : {cache, Open()}) {
         EXPECT_TRUE(Has(*each, KeyOf(1), DataOf(1, 200)));
         EXPECT_TRUE(Has(*each, KeyOf(2), DataOf(2, 100)));
     }
+}
+
+TEST_F(CacheTest, ToolsWalkTheFileOfAnyDevice) {
+    for (const u64 key : {1, 2}) Open()->Store(KeyOf(key), DataOf(key, 100));
+    const std::vector<u8> sound = ReadFile();
+    const auto walk = [&](const std::vector<u8>& file, u64 mostBytes = 1 << 20) -> std::string {
+        WriteFile(file);
+        ShaderCacheFileBacked cache({}, ApiClient::D3D12, {.MaxCacheFileSize = mostBytes});
+        try {
+            EXPECT_TRUE(cache.LoadFromFile(PathOfFile()));
+        } catch (const ShaderCacheFileBackedException& error) {
+            return error.what();
+        }
+        std::string found;  // in two rounds
+        Key key;
+        Buffer data;
+        for (int round = 0; round < 2; ++round) {
+            while (cache.GetNextEntry(key, data)) {
+                const u64 number = key == KeyOf(1) ? 1 : 2;
+                found += data == DataOf(number, 100) ? std::to_string(number) : "?";
+            }
+        }
+        std::ranges::sort(found);
+        EXPECT_EQ(ReadFile(), file);
+        return found;
+    };
+    std::vector<u8> altered = sound;
+    ++altered[EmptyFileSize + offsetof(ShaderHeader, checksum)];
+    EXPECT_EQ(walk(sound), "1122");
+    EXPECT_EQ(walk({sound.begin(), sound.end() - 1}), "11");
+    EXPECT_EQ(walk(altered), "Failed deserializing.");
+    EXPECT_EQ(walk({}), "Failed deserializing.");
+    EXPECT_EQ(walk(sound, sound.size() - 1), "Size of the file exceeds maximum size of cache file.");
 }
 
 TEST_F(CacheTest, InMemoryEntriesNeverReachTheFile) {

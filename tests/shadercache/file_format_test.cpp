@@ -96,6 +96,11 @@ TEST(FileFormatTest, DevicesOrderByFunctionFirst) {
     EXPECT_LT((DeviceIdentifier{9, 1, {}}), (DeviceIdentifier{1, 2, {}}));
 }
 
+FileContents ReadCacheFile(std::span<const u8> file, const DeviceIdentifier& device, bool compareBuildStamp) {
+    const std::string damage = CheckFileHeader(file, device, compareBuildStamp);
+    return damage.empty() ? ReadEntries(file) : FileContents{.damage = damage};
+}
+
 struct Damage {
     const char* name;
     std::function<void(std::vector<u8>&)> make;

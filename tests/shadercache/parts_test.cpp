@@ -61,6 +61,22 @@ TEST_F(PlacesTest, TheUsersFolderLiesBesideTheLocalData) {
     EXPECT_EQ(GetShaderCacheRootPath(), "C:\\LocalLow\\Orvex\\ShaderCache");
 }
 
+TEST_F(PlacesTest, TheEnvironmentNamesTheLocalDataOnAnyDrive) {
+    const std::string local = machine_.DriveC() / "Local";
+    std::filesystem::create_directories(local);
+    std::string onRoot = "Z:" + local;
+    std::ranges::replace(onRoot, '/', '\\');
+    for (const std::string& value : {std::string("C:\\Local"), onRoot, local}) {
+        SCOPED_TRACE(value);
+        setenv("LocalAppData", value.c_str(), 1);
+        ShaderCacheFileBacked cache(Device, ApiClient::D3D12, {});
+        EXPECT_TRUE(cache.Initialize("game", std::nullopt) && cache.IsAvailable());
+        EXPECT_EQ(std::filesystem::remove_all(machine_.DriveC() / "LocalLow"), 4u)
+            << "three folders and the file";
+    }
+    unsetenv("LocalAppData");
+}
+
 TEST_F(PlacesTest, FileNamesHashAllThatTellsCachesApart) {
     const std::u16string text =
         u"DeviceId=1234_DeviceRevisionId=000A_DevicePciAddr=0.2.0_AppName=game_ApiClient=D3D12";
