@@ -24,6 +24,12 @@ void Require(bool success) {
     if (!success) throw std::runtime_error("The cryptography library failed.");
 }
 
+// Looked up once: that takes longer than opening a short text.
+const EVP_CIPHER* SealCipher() {
+    static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
+    return cipher;
+}
+
 }  // namespace
 
 Digest Sha256(std::span<const u8> data) {
@@ -67,7 +73,7 @@ std::vector<u8> Seal(const SealKey& key, std::string_view text) {
     int length = 0;
     const Cipher cipher(EVP_CIPHER_CTX_new());
     Require(RAND_bytes(nonce, NonceSize) == 1 &&
-            EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, key.data(), nonce) == 1 &&
+            EVP_EncryptInit_ex(cipher.get(), SealCipher(), nullptr, key.data(), nonce) == 1 &&
             EVP_EncryptUpdate(cipher.get(), ciphertext, &length, reinterpret_cast<const u8*>(text.data()),
                               static_cast<int>(text.size())) == 1 &&
             EVP_EncryptFinal_ex(cipher.get(), ciphertext + length, &length) == 1 &&
@@ -85,7 +91,7 @@ std::optional<std::string> Unseal(const SealKey& key, std::span<const u8> sealed
     u8* const out = reinterpret_cast<u8*>(text.data());
     int length = 0;
     const Cipher cipher(EVP_CIPHER_CTX_new());
-    if (EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, key.data(), sealed.data()) != 1 ||
+    if (EVP_DecryptInit_ex(cipher.get(), SealCipher(), nullptr, key.data(), sealed.data()) != 1 ||
         EVP_DecryptUpdate(cipher.get(), out, &length, ciphertext.data(),
                           static_cast<int>(ciphertext.size())) != 1 ||
         EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, TagSize, tag.data()) != 1 ||

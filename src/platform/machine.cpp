@@ -12,10 +12,14 @@ namespace platform {
 std::mutex machineMutex;
 Machine machine;
 
-std::string HostExecutablePath() {
-    std::array<char, 4096> path;
-    const ssize_t length = readlink("/proc/self/exe", path.data(), path.size());
-    return length > 0 ? std::string(path.data(), static_cast<std::size_t>(length)) : std::string();
+// Every search for a module starts with it, and it never changes.
+const std::string& HostExecutablePath() {
+    static const std::string executable = [] {
+        std::array<char, 4096> path;
+        const ssize_t length = readlink("/proc/self/exe", path.data(), path.size());
+        return length > 0 ? std::string(path.data(), static_cast<std::size_t>(length)) : std::string();
+    }();
+    return executable;
 }
 
 std::string RegistryPath(RegistryRoot root, std::string_view path) {

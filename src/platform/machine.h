@@ -51,6 +51,6 @@ decltype(auto) WithMachine(Work&& work) {
 }
 
 std::string RegistryPath(RegistryRoot root, std::string_view path);
-std::string HostExecutablePath();
+const std::string& HostExecutablePath();
 
 }  // namespace platform

@@ -18,9 +18,13 @@ bool IsFile(const std::string& path) {
     return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
+// Empty when there is none.
 std::string FindModuleFile(std::string_view nameOrPath) {
-    if (nameOrPath.find('\\') != nameOrPath.npos) return HostPath(nameOrPath);
-    const std::string program = HostExecutablePath();
+    if (nameOrPath.find('\\') != nameOrPath.npos) {
+        std::string file = HostPath(nameOrPath);
+        return IsFile(file) ? file : std::string();
+    }
+    const std::string& program = HostExecutablePath();
     std::vector<std::string> folders = WithMachine([](const Machine& m) { return m.moduleFolders; });
     folders.insert(folders.begin(), program.substr(0, program.find_last_of('/')));
     for (const std::string& folder : folders) {
@@ -44,14 +48,15 @@ std::vector<std::string> LoadedFiles() {
 }
 
 bool HasBaseName(std::string_view path, std::string_view name) {
-    return Lower(FileName(path)) == Lower(name);
+    const std::string_view own = FileName(path);
+    return own.size() == name.size() && Lower(own) == Lower(name);
 }
 
 }  // namespace
 
 Module Module::Load(std::string_view nameOrPath) {
     const std::string file = FindModuleFile(nameOrPath);
-    return Module(IsFile(file) ? dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL) : nullptr);
+    return Module(!file.empty() ? dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL) : nullptr);
 }
 
 Module Module::FindLoaded(std::string_view name) {
