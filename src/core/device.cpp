@@ -2,6 +2,7 @@
 
 #include "core/adapter.h"
 #include "core/kernel_notification.h"
+#include "platform/module.h"
 #include "shader/device_compilers.h"
 #include "shader/disk_program_cache.h"
 
@@ -41,6 +42,8 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       handle(arguments.device),
       runtimeHandle(arguments.runtimeDevice),
       version(ddi::VersionOf(arguments)),
+      isLegacy(!version.HasReadsByGpuAddress() || adapter.profile.D3D9On12Loaded),
+      hasD3D9On12(platform::IsModuleLoaded("d3d9on12.dll")),
       kernel(arguments.kernelCallbacks),
       coreLayer(arguments.coreLayerCallbacks),
       videoTable(adapter.video.deviceCore.data()),
@@ -73,8 +76,9 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
 
 // The tools may still use the device when they hear of its end.
 Device::~Device() {
-    performance.Notify(PerformanceInterface::Destroyed, handle);
-    if (const auto tell = adapter.instrumentation.Tool().DeviceDestroyed) tell(this);
+    static_cast<void>(Guard([this] { performance.Notify(PerformanceInterface::Destroyed, handle); }));
+    if (const auto tell = adapter.instrumentation.Tool().DeviceDestroyed)
+        static_cast<void>(Guard([&] { tell(this); }));
 }
 
 }  // namespace BRIVO

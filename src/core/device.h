@@ -35,6 +35,10 @@ struct Device {
     HandleRecord* const handle;
     const u64 runtimeHandle;
     const ddi::DdiVersion version;
+    // The application speaks an interface below 60, itself or through D3D9On12: no pipeline state of it has
+    // derivatives, and the driver reads nothing by GPU address.
+    const bool isLegacy;
+    const bool hasD3D9On12;  // in the process when the device was made; it may come after the adapter
     const ddi::KernelCallbacks* const kernel;
     const ddi::CoreLayerCallbacks* const coreLayer;
     // The video module's device-core table: the entries call on through it. Slots of absent entries are null.

@@ -41,13 +41,16 @@ LayoutBinding::LayoutBinding(Adapter& adapter, const RuntimeMemory& memory, ddi:
     const siblings::SkmDeviceBinding binding = Describe(adapter, memory, version);
     std::lock_guard lock(adapter.addressSpaceMutex);
     u8* addressSpace = reinterpret_cast<u8*>(&adapter.block) + ddi::AddressSpaceOffset;
-    siblings::SkmBindDescription description{&binding, addressSpace, 0, {}};
+    // Other devices read the area without a lock: the module gets a copy, and only an answer that differs is
+    // written back.
+    alignas(u64) u8 copy[ddi::AddressSpaceSize];
+    std::memcpy(copy, addressSpace, sizeof copy);
+    siblings::SkmBindDescription description{&binding, copy, 0, {}};
     std::memcpy(description.bindingBytes, adapter.block.bindingBytes, sizeof description.bindingBytes);
 
     siblings::SkmClient& client = memory.Layouts();
     CallOutside([&] { client.operations->BindDevice(&client, &description); });
 
-    // Other devices read the area without a lock: it is written only when the module's answer differs.
     const void* answer = description.addressSpace;
     if (std::memcmp(addressSpace, answer, ddi::AddressSpaceSize) != 0) {
         std::memcpy(addressSpace, answer, ddi::AddressSpaceSize);

@@ -28,6 +28,10 @@ siblings::InitializeSkmArguments Describe(const ddi::FrontEndAdapterBlock& block
 
 }  // namespace
 
+void MemoryLayoutModule::ClientDeleter::operator()(siblings::SkmClient* client) const {
+    if (destroy != nullptr) static_cast<void>(Guard([&] { destroy(&client); }));
+}
+
 MemoryLayoutModule::MemoryLayoutModule(ddi::FrontEndAdapterBlock& block)
     : module_(siblings::LoadDriverStoreLibrary(block, "qrdskm64.dll")),
       client_(nullptr, {module_.Entry<siblings::SkmAdapterDestroyEntry>("SkmAdapterDestroy")}) {

@@ -20,9 +20,7 @@ class MemoryLayoutModule {
   private:
     struct ClientDeleter {
         siblings::SkmAdapterDestroyEntry* destroy;
-        void operator()(siblings::SkmClient* client) const {
-            if (destroy != nullptr) destroy(&client);
-        }
+        void operator()(siblings::SkmClient* client) const;
     };
 
     platform::Module module_;

@@ -106,7 +106,9 @@ void PerformanceInterface::OfferCalls(const PerformanceCalls& calls) {
 }
 
 PerformanceInterface::~PerformanceInterface() {
-    if (counters_) counters_.Entry<siblings::DeletePerformanceContextEntry>("ContextDelete_1_0")(context_);
+    if (!counters_) return;
+    auto* const deleteContext = counters_.Entry<siblings::DeletePerformanceContextEntry>("ContextDelete_1_0");
+    static_cast<void>(Guard([&] { Require(deleteContext)(context_); }));
 }
 
 void PerformanceInterface::Enable(u64 toolContext) {

@@ -5,6 +5,7 @@
 
 #include "core/adapter.h"
 #include "core/device.h"
+#include "core/trace_provider.h"
 
 namespace BRIVO {
 
@@ -74,12 +75,14 @@ VideoDevice::VideoDevice(const Device& device)
         context_.registryPath = registryPath_.c_str();
         context_.registryPathLength = registryPath_.size();
     }
+    RegisterTraceProvider();
     context_.device = handle_;
     handle_->reserved[0] = reinterpret_cast<u64>(&context_);
 }
 
 VideoDevice::~VideoDevice() {
     handle_->reserved[0] = 0;
+    UnregisterTraceProvider();
 }
 
 }  // namespace BRIVO

@@ -10,19 +10,18 @@
 namespace BRIVO {
 
 RangeHeap::RangeHeap(std::initializer_list<u64> rangeSizes)
-    : size_(std::accumulate(rangeSizes.begin(), rangeSizes.end(), u64{0})) {
-    ranges_.reserve(rangeSizes.size());
-    memory_ = static_cast<u8*>(platform::ReserveMemory(size_));
+    : size_(std::accumulate(rangeSizes.begin(), rangeSizes.end(), u64{0})),
+      memory_(static_cast<u8*>(platform::ReserveMemory(size_)), {size_}) {
     if (memory_ == nullptr) throw Exception(E_OUTOFMEMORY);
-    u8* base = memory_;
+    u8* base = memory_.get();
     for (const u64 size : rangeSizes) {
         ranges_.push_back({{base, {size, true}}});
         base += size;
     }
 }
 
-RangeHeap::~RangeHeap() {
-    platform::ReleaseMemory(memory_, size_);
+void RangeHeap::Release::operator()(u8* memory) const {
+    platform::ReleaseMemory(memory, size);
 }
 
 u8* RangeHeap::Allocate(u64 size, std::size_t index) {

@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -14,7 +15,6 @@ namespace BRIVO {
 class RangeHeap {
   public:
     explicit RangeHeap(std::initializer_list<u64> rangeSizes);
-    ~RangeHeap();
     RangeHeap(const RangeHeap&) = delete;
     RangeHeap& operator=(const RangeHeap&) = delete;
 
@@ -23,7 +23,7 @@ class RangeHeap {
     // Takes what Allocate gave; anything else is ignored.
     void Free(u8* address);
 
-    u64 Base() const { return reinterpret_cast<u64>(memory_); }
+    u64 Base() const { return reinterpret_cast<u64>(memory_.get()); }
     u64 Size() const { return size_; }
 
   private:
@@ -32,9 +32,13 @@ class RangeHeap {
         bool free;
     };
     using Range = std::map<u8*, Piece>;
+    struct Release {
+        u64 size;
+        void operator()(u8* memory) const;
+    };
 
-    u64 size_;
-    u8* memory_;
+    const u64 size_;
+    const std::unique_ptr<u8, Release> memory_;
     std::mutex mutex_;
     std::vector<Range> ranges_;
 };

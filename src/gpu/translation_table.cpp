@@ -73,7 +73,7 @@ const siblings::SkmQueueCallbacks& TranslationTable::QueueCallbacks() {
 }
 
 TranslationTable::~TranslationTable() {
-    client_.operations->DestroyTranslationTable(&client_, table_);
+    static_cast<void>(Guard([this] { client_.operations->DestroyTranslationTable(&client_, table_); }));
 }
 
 }  // namespace BRIVO

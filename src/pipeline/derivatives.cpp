@@ -54,8 +54,7 @@ TrackedValueCandidate& CandidateOf(TrackedRootTable& table, const Reference& ref
 
 bool TracksRootValues(const Device& device) {
     const auto& thresholds = device.shaderTracking.thresholds;
-    return std::ranges::any_of(thresholds, &std::optional<u32>::has_value) &&
-           device.version.Interface() >= ddi::Interface60 && !device.adapter.profile.D3D9On12Loaded;
+    return std::ranges::any_of(thresholds, &std::optional<u32>::has_value) && !device.isLegacy;
 }
 
 TrackedRootTable BuildShaderDerivativeInfo(const Device& device, ddi::ShaderKind kind,

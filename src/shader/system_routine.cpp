@@ -7,7 +7,9 @@
 namespace BRIVO {
 
 void SystemRoutine::Release::operator()(siblings::CompilerDeviceContext* routine) const {
-    compiler->CallCompilerEntry<&ShaderCompilerEntryTable::DestroyDeviceContext>(&routine);
+    // Nobody is left who could be told of a failure.
+    static_cast<void>(Guard(
+        [&] { compiler->CallCompilerEntry<&ShaderCompilerEntryTable::DestroyDeviceContext>(&routine); }));
 }
 
 SystemRoutine::SystemRoutine(const ShaderCompiler& compiler, GpuPool& kernels, bool isNeeded)

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "base/bytes.h"
+#include "base/failure.h"
 #include "siblings/skm.h"
 
 // What allocating the memory of a layout needs to know of it.
@@ -37,7 +38,8 @@ inline u32 CachePolicyIndex(const SkmResourceInfo& layout) {
 
 struct LayoutDeleter {
     void operator()(SkmResourceInfo* layout) const {
-        layout->client->operations->DestroyLayout(layout->client, layout);
+        static_cast<void>(
+            BRIVO::Guard([layout] { layout->client->operations->DestroyLayout(layout->client, layout); }));
     }
 };
 // A layout record of the driver's own, given back to the module with its owner.

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
 #include <vector>
+
+#include "base/hash_text.h"
 
 namespace {
 
@@ -103,6 +106,12 @@ const Values KnownValues[] = {
      0xf9b2d387312fb749,
      {0x2bff847fd3712e48, 0x5abe72063b45cfbc, 0x8686d26f3543c73c, 0x9d6708b7236712ee}},
 };
+
+TEST(HashText, HasAllDigitsOfBothWords) {
+    std::ostringstream text;
+    WriteHash128Hex(text, {0x1, 0xAB});
+    EXPECT_EQ(text.str(), "000000000000000100000000000000ab");
+}
 
 TEST(CityHash, GivesTheKnownValuesForEveryKindOfLength) {
     for (const Values& known : KnownValues) {

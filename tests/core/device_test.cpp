@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "core/device.h"
+#include "core/trace_provider.h"
 #include "platform/control.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
@@ -175,6 +176,47 @@ TEST_F(DeviceTest, StartsSubmissionsWithItsSystemRoutine) {
     const auto routine = runtime.kernel.addresses.Find(window + base::Load<u64>(&words[7]));
     ASSERT_TRUE(routine);
     EXPECT_STREQ(reinterpret_cast<const char*>(routine->memory), "the module's own routine");
+}
+
+TEST_F(DeviceTest, EndsThoughTheCompilerThrows) {
+    sim::Runtime runtime;
+    {
+        const sim::Adapter adapter(runtime, WithSystemRoutine(false));
+        const sim::Device device(adapter);
+        sim::Compiler().onCall = [](unsigned) { throw std::runtime_error("at the end"); };
+    }
+    sim::Compiler().Forget();
+    sim::ExpectQuiet(runtime);
+    ExpectModulesQuiet();
+}
+
+TEST_F(DeviceTest, TheNewestOneHoldsTheTraceProviderUntilAnyEnds) {
+    const auto registrations = [] {
+        return platform::control::ControlTracing(BRIVO::TraceProviderGuid, platform::TraceControl::Enable);
+    };
+    sim::Runtime runtime;
+    const sim::Adapter adapter(runtime);
+    const sim::Device older(adapter, Version(ddi::Interface20));
+    EXPECT_EQ(registrations(), 0u);
+    const sim::Device first(adapter, Version(ddi::Interface30));
+    {
+        const sim::Device second(adapter);
+        EXPECT_EQ(registrations(), 1u);
+    }
+    EXPECT_EQ(registrations(), 0u);
+}
+
+TEST(TraceProviderTest, KnowsWhatTheSessionAsksFor) {
+    using platform::TraceControl;
+    const auto after = [](TraceControl control, u8 level, u64 keywords) {
+        platform::control::ControlTracing(BRIVO::TraceProviderGuid, control, level, keywords);
+        return BRIVO::CurrentTraceSession();
+    };
+    BRIVO::RegisterTraceProvider();
+    EXPECT_EQ(after(TraceControl::Enable, 4, ~u64{0}), (BRIVO::TraceSession{true, 4, 0}));
+    EXPECT_EQ(after(TraceControl::Enable, 5, 0x30), (BRIVO::TraceSession{true, 5, 0x30}));
+    EXPECT_EQ(after(TraceControl::Disable, 0, 0x30), (BRIVO::TraceSession{false, 5, 0}));
+    BRIVO::UnregisterTraceProvider();
 }
 
 TEST_F(DeviceTest, LendsItselfToTheVideoModule) {

@@ -12,7 +12,7 @@ constexpr int MapSlot = 57;
 constexpr int UnmapSlot = 58;
 
 bool IsRemembered(const Device& device, const Heap& heap) {
-    return device.version.HasReadsByGpuAddress() && heap.GpuAddress() != 0;
+    return !device.isLegacy && heap.GpuAddress() != 0;
 }
 
 }  // namespace
