@@ -60,6 +60,10 @@ enum class Switch : u32 {
     SelectsMissingChannels = BitAt(792, 0),
     CutsVolumesToView = BitAt(792, 26),
     TextureCacheBit = BitAt(928, 6),
+
+    // Layouts: with both, no surface has fast clears beside lossless compression
+    RestrictsCompression = BitAt(928, 2),
+    CompressionFeature = BitAt(568, 31),
 };
 
 // Whole words, by their offset.

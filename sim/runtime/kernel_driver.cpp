@@ -344,12 +344,15 @@ HRESULT KernelDriver::WaitFromCpu(const ddi::WaitFromCpuArguments* arguments) {
 
 // Contexts and hardware queues
 
+// Their handles have 64 bits: one that is cut to 32 names nothing.
+constexpr u64 WideHandles = u64{0x5C} << 32;
+
 KernelDriver::Engine& KernelDriver::EngineOf(u64 handle) {
     return Find(*this, engines_, handle, "context or hardware queue");
 }
 
 HRESULT KernelDriver::CreateContext(ddi::CreateContextArguments* arguments) {
-    arguments->context = ++lastHandle_;
+    arguments->context = WideHandles + ++lastHandle_;
     engines_[arguments->context] = {};
     return S_OK;
 }
@@ -366,7 +369,7 @@ HRESULT KernelDriver::DestroyContext(const ddi::DestroyContextArguments* argumen
 
 HRESULT KernelDriver::CreateHardwareQueue(ddi::CreateHardwareQueueArguments* arguments) {
     EngineOf(arguments->context);
-    arguments->queue = ++lastHandle_;
+    arguments->queue = WideHandles + ++lastHandle_;
     arguments->progressFence = MakeFence(0, true);
     arguments->progressValue = &ValueOf(arguments->progressFence);
     arguments->progressGpuAddress = reinterpret_cast<u64>(arguments->progressValue);

@@ -109,12 +109,12 @@ Runtime::Runtime() {
     c.SetCommandListDdiTable = SetCommandListDdiTable;
     c.CreateContext = k.CreateContext;
     c.DestroyContext = k.DestroyContext;
-    c.MakeResident = [](u64 handle, u32 queue, auto* a) {
+    c.MakeResident = [](u64 handle, u64 queue, auto* a) {
         return Serve(handle, "MakeResident", &Runtime::MakeResident, queue, a);
     };
     c.Evict = k.Evict;
-    c.Reclaim = [](u64 handle, u32 queue, auto* a) {
-        return Serve(handle, "Reclaim", &Kernel::Reclaim, queue, a);
+    c.Reclaim = [](u64 handle, u64 queue, auto* a) {
+        return Serve(handle, "Reclaim", &Runtime::Reclaim, queue, a);
     };
     c.Offer = [](u64 handle, auto* a) { return Serve(handle, "Offer", &Kernel::Offer, a); };
     c.Allocate = [](u64 handle, auto* a) {
@@ -320,9 +320,18 @@ HRESULT Runtime::HardwareSubmit(const ddi::HardwareSubmitArguments* arguments) {
     return kernel.HardwareSubmit(arguments);
 }
 
-HRESULT Runtime::MakeResident(u32 pagingQueue, ddi::MakeResidentArguments* arguments) {
-    arguments->pagingQueue = pagingQueue;
+u32 Runtime::KernelQueueOf(u64 pagingQueue) {
+    if (pagingQueue != PagingQueueHandle) kernel.Refuse("The runtime has no such paging queue.");
+    return kernel.runtimePagingQueue;
+}
+
+HRESULT Runtime::MakeResident(u64 pagingQueue, ddi::MakeResidentArguments* arguments) {
+    arguments->pagingQueue = KernelQueueOf(pagingQueue);
     return kernel.MakeResident(arguments);
+}
+
+HRESULT Runtime::Reclaim(u64 pagingQueue, ddi::ReclaimArguments* arguments) {
+    return kernel.Reclaim(KernelQueueOf(pagingQueue), arguments);
 }
 
 HRESULT Runtime::SetDisplayMode(const ddi::SetDisplayModeArguments* arguments) {

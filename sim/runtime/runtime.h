@@ -28,6 +28,9 @@ class Runtime {
     ddi::CoreLayerCallbacks coreLayerCallbacks{};
     ddi::ShaderCacheCallbacks shaderCacheCallbacks{};
 
+    // What requests for residency name. The kernel-mode driver knows that queue by another handle.
+    static constexpr u64 PagingQueueHandle = 0x7A6E'0000'0040;
+
     // The runtime's handle of an adapter, a device, a queue or a command list.
     u64 NewHandle();
     // What the driver reported for the handle through an error callback; forgets it.
@@ -123,7 +126,9 @@ class Runtime {
     HRESULT CreateContext(ddi::CreateContextArguments* arguments);
     HRESULT Submit(const ddi::SubmitArguments* arguments);
     HRESULT HardwareSubmit(const ddi::HardwareSubmitArguments* arguments);
-    HRESULT MakeResident(u32 pagingQueue, ddi::MakeResidentArguments* arguments);
+    u32 KernelQueueOf(u64 pagingQueue);
+    HRESULT MakeResident(u64 pagingQueue, ddi::MakeResidentArguments* arguments);
+    HRESULT Reclaim(u64 pagingQueue, ddi::ReclaimArguments* arguments);
     HRESULT QueryAdapterInfo(ddi::QueryAdapterInfoArguments* arguments);
     HRESULT FindShader(const void* key, u64 keyLength, void* value, u64* length);
     HRESULT StoreShader(const void* key, u64 keyLength, const void* value, u64 length);

@@ -409,9 +409,9 @@ struct CoreLayerCallbacks {
     HRESULT (*CreateContext)(u64 queue, CreateContextArguments*);          // 4
     HRESULT (*DestroyContext)(u64 queue, const DestroyContextArguments*);  // 5
     Gap gap6[2];
-    HRESULT (*MakeResident)(u64 device, u32 pagingQueue, MakeResidentArguments*);  // 8
+    HRESULT (*MakeResident)(u64 device, u64 pagingQueue, MakeResidentArguments*);  // 8
     HRESULT (*Evict)(u64 device, EvictArguments*);                                 // 9
-    HRESULT (*Reclaim)(u64 device, u32 pagingQueue, ReclaimArguments*);            // 10
+    HRESULT (*Reclaim)(u64 device, u64 pagingQueue, ReclaimArguments*);            // 10
     HRESULT (*Offer)(u64 device, const OfferArguments*);                           // 11
     HRESULT (*Allocate)(u64 device, AllocateArguments<AllocationDescription2>*);   // 12
     HRESULT (*Deallocate)(u64 device, const DeallocateArguments*);                 // 13

@@ -69,7 +69,7 @@ SurfaceStateDescriptor DescribeBufferSrv(const Device& device, const Resource& r
     if (view.IsNull()) return view;
     view.Set(State::ChannelSelects, ChannelsOf(description.componentMapping));
     SelectMissingChannels(view, device);
-    view.Set(State::CacheControl, resource.CacheControl(MemoryUsage::Texture));
+    SetBufferMemory(view, resource, resource.CacheControl(MemoryUsage::Texture));
     return view;
 }
 
@@ -213,7 +213,7 @@ SurfaceStateDescriptor DescribeBufferUav(const Resource& resource,
         view.Set(State::AuxMode, State::AuxiliaryMode::Counter);
         view.Set(State::AuxAddress, counter->GpuAddress() + range.counterOffset);
     }
-    view.Set(State::CacheControl, UavCacheControl(resource));
+    SetBufferMemory(view, resource, UavCacheControl(resource));
     return view;
 }
 

@@ -42,9 +42,23 @@ SurfaceStateDescriptor DescribeTexture(const Resource& resource,
     if (description.dimension == ViewDimension::Texture2D ||
         description.dimension == ViewDimension::Texture3D)
         AttachAuxiliary(view, surface, resource);
+    // The count of a volume's slices was cut to those that it has.
+    const bool isVolume = description.dimension == ViewDimension::Texture3D;
+    const u32 sliceCount = isVolume ? surface.Get(State::ViewExtent) + 1 : target.sliceCount;
     view.coversResource =
-        target.mip == 0 && target.firstSlice == 0 && target.sliceCount == resource.Shape().depthOrArraySize;
+        target.mip == 0 && target.firstSlice == 0 && sliceCount == resource.Shape().depthOrArraySize;
     view.hasFastClear = resource.HasAuxiliary(AuxMask::FastClear);
+    surface.Set(State::CacheControl, resource.CacheControl(MemoryUsage::RenderTarget));
+    return surface;
+}
+
+SurfaceStateDescriptor DescribeBuffer(const Resource& resource,
+                                      const RenderTargetViewDescription& description) {
+    SurfaceStateDescriptor surface =
+        DescribeTypedBuffer(resource.GpuAddress(), description.format, description.buffer.firstElement,
+                            description.buffer.elementCount);
+    if (!surface.IsNull())
+        SetBufferMemory(surface, resource, resource.CacheControl(MemoryUsage::RenderTarget));
     return surface;
 }
 
@@ -53,13 +67,9 @@ RenderTargetViewDescriptor Describe(const RenderTargetViewDescription& descripti
     const Resource* resource = ResourceOfView(description.resource);
     if (resource == nullptr) return view;
     view.resource = resource;
-    SurfaceStateDescriptor surface =
-        description.dimension == ViewDimension::Buffer
-            ? DescribeTypedBuffer(resource->GpuAddress(), description.format, description.buffer.firstElement,
-                                  description.buffer.elementCount)
-            : DescribeTexture(*resource, description, view);
-    if (!surface.IsNull())
-        surface.Set(State::CacheControl, resource->CacheControl(MemoryUsage::RenderTarget));
+    const SurfaceStateDescriptor surface = description.dimension == ViewDimension::Buffer
+                                               ? DescribeBuffer(*resource, description)
+                                               : DescribeTexture(*resource, description, view);
     view.surface = surface.dwords;
     return view;
 }

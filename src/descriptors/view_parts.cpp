@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "resources/view_state.h"
+
 namespace BRIVO {
 
 namespace {
@@ -22,6 +24,14 @@ void Halve(SurfaceStateDescriptor& view, Field size) {
     view.Set(size, (view.Get(size) + 1) / 2 - 1);
 }
 
+// A plane in memory of its own is tiled in its own way.
+void TakeTiling(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& layout) {
+    const SurfaceStateDescriptor plane = CallOutside([&] { return DescribeTexture(layout, 0, 0); });
+    for (const Field field : {State::Pitch, State::ArrayPitch, State::TileMode, State::HorizontalAlignment,
+                              State::VerticalAlignment, State::TiledResourceMode, State::MipTailStart})
+        view.Set(field, plane.Get(field));
+}
+
 void SelectPlane(SurfaceStateDescriptor& view, const Resource& resource, const PlaneOfView& plane) {
     using Request = siblings::SkmOffsetRequest;
     const bool isAlone = resource.ExtraPlaneCount() != 0;  // in memory of its own
@@ -39,8 +49,12 @@ void SelectPlane(SurfaceStateDescriptor& view, const Resource& resource, const P
     view.Set(State::FirstSlice, 0);
     view.Set(State::OffsetX, request.xOffset / SurfaceFormatOf(plane.format).BytesPerElement() / 4);
     view.Set(State::OffsetY, request.yOffset / 4);
-    const u64 planeRows = layout.pitch != 0 ? layout.planeOffset / layout.pitch : 0;
-    view.Set(State::ArrayPitch, static_cast<u32>(planeRows / 4));
+    if (extraPlane != 0) TakeTiling(view, layout);
+    // Further slices lie the layout's array pitch apart. A single one has that field for the rows of a plane.
+    if (view.Get(State::ViewExtent) == 0) {
+        const u64 planeRows = layout.pitch != 0 ? layout.planeOffset / layout.pitch : 0;
+        view.Set(State::ArrayPitch, static_cast<u32>(planeRows / 4));
+    }
     if (isAlone ? extraPlane != 0 : plane.code == PlaneOfView::Chroma) {
         Halve(view, State::Width);
         Halve(view, State::Height);

@@ -50,6 +50,13 @@ inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
     return view;
 }
 
+// What a buffer decides in every view of it.
+inline void SetBufferMemory(SurfaceStateDescriptor& view, const Resource& buffer, u32 cacheControl) {
+    constexpr Field Mode = SurfaceStateDescriptor::TiledResourceMode;
+    view.Set(Mode, buffer.ViewState().Get(Mode));
+    view.Set(SurfaceStateDescriptor::CacheControl, cacheControl);
+}
+
 inline constexpr u32 ChannelsInOrder = 0x977;  // red, green, blue and alpha
 
 // The GPU counts the kinds of textures in the runtime's order.

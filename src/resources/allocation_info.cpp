@@ -9,6 +9,34 @@
 
 namespace BRIVO {
 
+namespace {
+
+ddi::ResourceAllocationInfo Measure(const Device& device, const ddi::ResourceDescription& description,
+                                    const LayoutOptions& options) {
+    return LayOut(device.memory.Layouts(), RequestLayout(device, description, options)).info;
+}
+
+void MakeRoomFor(ddi::ResourceAllocationInfo& info, const ddi::ResourceAllocationInfo& other) {
+    const u64 has = info.size + info.auxiliarySize, needs = other.size + other.auxiliarySize;
+    if (needs > has) info.size += needs - has;
+}
+
+// Nobody knows yet whether the resource will be placed. If that costs it its lossless compression, it may get
+// a clear color in its stead.
+ddi::ResourceAllocationInfo MeasureAnywhere(const Device& device, const ddi::ResourceDescription& description,
+                                            bool isForDisplay) {
+    ddi::ResourceAllocationInfo info = Measure(device, description, {.isPresentable = isForDisplay});
+    if (isForDisplay) {
+        // The creation leaves the tiling of images for the screen to the module.
+        MakeRoomFor(info, Measure(device, description, {.isKept = true, .isPresentable = true}));
+    } else if (device.switches.noFastClearWithLossless && device.adapter.profile.ResourceLayoutSwitch) {
+        MakeRoomFor(info, Measure(device, description, {.isPlaced = true}));
+    }
+    return info;
+}
+
+}  // namespace
+
 u32 ForcedSampleCount(const Device& device, u32 sampleCount) {
     const u32 forced = device.adapter.controlPanel.forcedSampleCount;
     if (forced == 1) return 1;
@@ -25,14 +53,16 @@ void OverrideMipCount(ddi::ResourceDescription& description) {
 
 ddi::ResourceAllocationInfo ReportAllocation(const Device& device, ddi::ResourceDescription description,
                                              bool isForDisplay, u64 alignmentRestriction) {
-    description.sampleCount =
-        std::max(description.sampleCount, ForcedSampleCount(device, description.sampleCount));
-    const auto layOut = [&](const LayoutOptions& options) {
-        return LayOut(device.memory.Layouts(), RequestLayout(device, description, options)).info;
-    };
-    ddi::ResourceAllocationInfo info = layOut({.isPresentable = isForDisplay});
-    // The creation leaves the tiling of images for the screen to the module.
-    if (isForDisplay) info.size = std::max(info.size, layOut({.isKept = true, .isPresentable = true}).size);
+    const u32 forced = ForcedSampleCount(device, description.sampleCount);
+    description.sampleCount = std::max(description.sampleCount, forced);
+    ddi::ResourceAllocationInfo info = MeasureAnywhere(device, description, isForDisplay);
+    // Without its samples a tiny target grows: it gets compression and a clear color.
+    const bool mayLoseSamples =
+        forced == 1 || (device.passes.antiAliases && device.passes.replacesMultisampling);
+    if (description.sampleCount > 1 && mayLoseSamples) {
+        description.sampleCount = 1;
+        MakeRoomFor(info, MeasureAnywhere(device, description, isForDisplay));
+    }
     if (alignmentRestriction != 0) {
         for (u32* alignment : {&info.alignment, &info.auxiliaryAlignment})
             *alignment = static_cast<u32>(std::min<u64>(*alignment, alignmentRestriction));

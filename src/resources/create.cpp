@@ -30,6 +30,13 @@ class UnfinishedResource {
     HandleRecord* handle_;
 };
 
+// Whichever of the two fails, the runtime finds both empty.
+void ClearRecords(HandleRecord* heap, HandleRecord* resource) {
+    for (HandleRecord* handle : {heap, resource}) {
+        if (handle != nullptr) *handle = {};
+    }
+}
+
 bool TakeExtensionMark(ResourceDescription& description) {
     const bool isMarked = (description.width & ResourceDescription::ExtensionHeapWidth) != 0;
     description.width &= ~ResourceDescription::ExtensionHeapWidth;
@@ -78,9 +85,7 @@ bool IsCpuVisible(const ddi::HeapDescription* heap, const HandleRecord* placemen
 }  // namespace
 
 bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) {
-    for (HandleRecord* handle : {wanted.heap, wanted.resource}) {
-        if (handle != nullptr) *handle = {};
-    }
+    ClearRecords(wanted.heap, wanted.resource);
     const ddi::HeapDescription* heap = wanted.heapDescription;
     if (wanted.description == nullptr) {
         if (heap != nullptr) {
@@ -120,6 +125,7 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
 
 void Open(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap, u64 runtimeResource,
           u64 protectedSession, HandleRecord* handle) {
+    ClearRecords(heap, handle);
     Resource& resource = CreateThroughRecord<Resource>(handle, device, opened, handle, protectedSession);
     UnfinishedResource unfinished(handle);
     CreateThroughRecord<Heap>(heap, device, resource, runtimeResource);

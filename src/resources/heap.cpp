@@ -134,20 +134,20 @@ Heap::Heap(Device& device, Resource& opened, u64 runtimeResource) : Heap(device,
 
 void Heap::Allocate(Resource* resource) {
     constexpr u32 NormalPriority = 0x78000000;
-    const auto allocate = [&](const SkmResourceInfo& layout) {
-        return device_.memory.AllocateGpuMemory(layout, NormalPriority, runtimeResource_, &allocation_);
-    };
-    if (resource == nullptr) return ThrowIfFailed(allocate(*layout_));
-
-    SkmResourceInfo& described = resource->Layout();
-    TakeFlags(described.flags2, layout_->flags2, SharedWithResource);
+    SkmResourceInfo& described = resource != nullptr ? resource->Layout() : *layout_;
     std::optional<SizedAsHeap> sized;
-    if (!KeepsSizes(described, *layout_)) sized.emplace(described, *layout_);
-    HRESULT result = allocate(described);
+    if (resource != nullptr) {
+        TakeFlags(described.flags2, layout_->flags2, SharedWithResource);
+        if (!KeepsSizes(described, *layout_)) sized.emplace(described, *layout_);
+    }
+    const auto allocate = [&] {
+        return device_.memory.AllocateGpuMemory(described, NormalPriority, runtimeResource_, &allocation_);
+    };
+    HRESULT result = allocate();
     if (result == E_INVALIDARG) {
         described.flags2 |= OfAllocation;
         layout_->flags2 |= OfAllocation;
-        result = allocate(described);
+        result = allocate();
     }
     ThrowIfFailed(result);
 }

@@ -123,10 +123,8 @@ u32 GetTileModeCode(const SkmResourceInfo& layout) {
 }
 
 u32 GetTileWalkCode(const SkmResourceInfo& layout) {
-    if (!HasNewerTiling(layout)) return 0;
-    return Has(layout.flags3, SkmTiling::Tiles64KMode1)   ? 1
-           : Has(layout.flags3, SkmTiling::Tiles64KMode2) ? 2
-                                                          : 0;
+    if (!Has(layout.flags3, SkmTiling::Tiles64K) || !HasNewerTiling(layout)) return 0;
+    return Has(layout.flags3, SkmTiling::Tiles64KMode1) ? 1 : 2;
 }
 
 u32 GetHAlignCode(const SkmResourceInfo& layout) {

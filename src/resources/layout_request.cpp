@@ -112,7 +112,7 @@ class Builder {
     bool IsStandardSwizzle() const { return description_.layout == TextureLayout::Standard64K; }
     bool IsTexture2D() const { return description_.dimension == ResourceDimension::Texture2D; }
     bool IsMultisampled() const { return IsTexture2D() && description_.sampleCount > 1; }
-    bool IsPlaced() const { return description_.placementBuffer != nullptr; }
+    bool IsPlaced() const { return options_.isPlaced || description_.placementBuffer != nullptr; }
 
     u32 LayoutFormat() const;
     void ChooseTiling();

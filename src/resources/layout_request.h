@@ -29,6 +29,7 @@ struct AuxMask {
 struct LayoutOptions {
     bool isKept = false;  // by a resource; else the layout only answers how much memory one takes
     bool isReserved = false;
+    bool isPlaced = false;  // though the description names no buffer yet
     bool isPresentable = false;
     bool allowsAuxiliaries = true;  // other than the stencil
     bool isProtected = false;

@@ -171,6 +171,9 @@ void Resource::ReserveAddresses() {
         reservedSurfaces_[1].emplace(device_, *Auxiliary(surface).layout);
         AuxiliaryOf(surface).gpuAddress = Auxiliary(surface).layout->mappedAddress;
     }
+    // No tiles are mapped to a stencil. Without an address it counts as absent, as in an opened resource.
+    auxMask_ &= ~AuxMask::Stencil;
+    DropAuxiliary(AuxSurface::Stencil);
     DescribeViews();
 }
 
@@ -220,10 +223,12 @@ void Resource::DropUnsupportedCompression() {
     }
     if (HasAuxiliary(AuxMask::Compressed)) return;
     auxMask_ &= ~AuxMask::InsideMain;
-    for (const u32 surface : {AuxSurface::Compression, AuxSurface::ClearColor}) {
-        AuxiliaryOf(surface) = {};
-        layouts_[FirstAuxiliary + surface].reset();
-    }
+    for (const u32 surface : {AuxSurface::Compression, AuxSurface::ClearColor}) DropAuxiliary(surface);
+}
+
+void Resource::DropAuxiliary(u32 surface) {
+    AuxiliaryOf(surface) = {};
+    layouts_[FirstAuxiliary + surface].reset();
 }
 
 // Memory that the processor reaches may hold anything. Other memory comes cleared.
@@ -239,7 +244,11 @@ void Resource::ClearAuxiliaries() const {
 
 bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
     constexpr u32 Displayed = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Overlay;
-    if ((Layout().flags0 & Displayed) == 0) return false;
+    using Type = siblings::SkmResourceType;
+    const u32 type = Layout().resourceType;
+    const bool isForScreen =
+        (Layout().flags0 & Displayed) != 0 || type == Type::ScreenImage || type == Type::OtherScreenImage;
+    if (!isForScreen) return false;
     screenMapping_.emplace(device_, request, &Layout(), Stencil().layout);
     return true;
 }
@@ -247,7 +256,8 @@ bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
 // Views
 
 void Resource::DescribeViews() {
-    if (IsBuffer()) return;
+    if (IsBuffer())
+        return viewState_.Set(SurfaceStateDescriptor::TiledResourceMode, GetTileWalkCode(Layout()));
     const SurfaceFormat& format = SurfaceFormatOf(shape_.format);
     const HardwareSwitches& gpu = device_.switches;
     hasPlainViews_ = auxMask_ == 0 && Layout().sampleCount <= 1 && format.planes == 0 &&
@@ -265,10 +275,13 @@ u32 Resource::CacheControl(MemoryUsage usage) const {
     const bool isShared = (shape_.flags & DisplayedTarget) == DisplayedTarget;
     if (isShared && (usage == MemoryUsage::Texture || usage == MemoryUsage::RenderTarget))
         usage = MemoryUsage::SharedRenderTarget;
-    // The display reads its images past the caches.
+    // The display reads its images past the caches. It never reads a depth buffer.
+    const bool isDepth = usage == MemoryUsage::DepthBuffer || usage == MemoryUsage::StencilBuffer ||
+                         usage == MemoryUsage::HierarchicalDepth;
     constexpr u32 Displayed = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Scanout;
-    if ((Layout().flags0 & Displayed) != 0 || (Layout().flags3 & siblings::SkmTiling::X) != 0)
-        usage = MemoryUsage::UncachedSurface;
+    const bool isDisplayed =
+        (Layout().flags0 & Displayed) != 0 || (Layout().flags3 & siblings::SkmTiling::X) != 0;
+    if (isDisplayed && !isDepth) usage = MemoryUsage::UncachedSurface;
     return device_.adapter.layoutModule.Caches().Of(usage, protectedSession_ != 0);
 }
 

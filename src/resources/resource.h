@@ -89,7 +89,7 @@ class Resource {
     const ResourceAllocation& ExtraPlane(u32 index) const { return surfaces_[FirstExtraPlane + index]; }
 
     // All that the texture decides in a view through which shaders read it, to be joined with the view's own
-    // fields: type, format, channels, mips and slices.
+    // fields: type, format, channels, mips and slices. A buffer decides only the tiled-resource mode.
     const SurfaceStateDescriptor& ViewState() const { return viewState_; }
     const SurfaceStateDescriptor& StencilViewState() const { return stencilViewState_; }
     // Nothing else comes into such a view: no auxiliary surface, no samples, a texel in every element.
@@ -138,6 +138,7 @@ class Resource {
     void Place(u64 address, u32 allocation, u64 offset);
     void PlaceSwizzled(u64 address, u32 allocation, u64 offset);
     void DropUnsupportedCompression();
+    void DropAuxiliary(u32 surface);
     void ClearAuxiliaries() const;
     void DescribeViews();
 

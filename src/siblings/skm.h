@@ -56,6 +56,7 @@ struct SkmTiling {  // the fourth word
 
 struct SkmResourceType {
     enum : u32 { None, Texture1D, Texture2D, Texture3D, TextureCube, Buffer = 6, OtherTexture2D = 25 };
+    enum : u32 { ScreenImage = 8, OtherScreenImage = 11 };  // the module maps these itself
 };
 
 // The module's formats that say nothing but the size of an element.

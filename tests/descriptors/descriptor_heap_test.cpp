@@ -8,7 +8,8 @@ using sim::DescriptorHeapType;
 struct DescriptorHeapTest : sim::DescriptorTest {};
 
 TEST_F(DescriptorHeapTest, ViewsLieBehindNullSurfacesForEverySampleCount) {
-    const Heap heap(*this, {DescriptorHeapType::Views, 10, CpuVisible | GpuVisible});
+    constexpr u32 Count = 1024;  // these alone fill whole pages: no rounding makes room for the others
+    const Heap heap(*this, {DescriptorHeapType::Views, Count, CpuVisible | GpuVisible});
     ASSERT_EQ(heap.Result(), S_OK);
     const u64 base = heap.GpuStart() >> 32 << 12;
     EXPECT_EQ(static_cast<u32>(heap.GpuStart()), 320u);
@@ -16,8 +17,9 @@ TEST_F(DescriptorHeapTest, ViewsLieBehindNullSurfacesForEverySampleCount) {
         const std::array<u32, 16> nothing = {0xE31D4000, 0, 0, 0, 8 * i, 0, 0, 0x09770000};
         EXPECT_EQ((GpuRead<std::array<u32, 16>>(base + 64 * i)), nothing);
     }
-    base::Store<u32>(reinterpret_cast<void*>(heap.CpuStart()), 9 * 64 + 60, 0x12345678);
-    EXPECT_EQ(GpuRead<u32>(base + 320 + 9 * 64 + 60), 0x12345678u);
+    ASSERT_TRUE(runtime.kernel.addresses.Find(base + 320 + Count * 64 - 1));
+    base::Store<u32>(reinterpret_cast<void*>(heap.CpuStart()), Count * 64 - 4, 0x12345678);
+    EXPECT_EQ(GpuRead<u32>(base + 320 + Count * 64 - 4), 0x12345678u);
 }
 
 TEST_F(DescriptorHeapTest, SamplersCountFromTheDynamicStateBase) {

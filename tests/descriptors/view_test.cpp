@@ -188,10 +188,14 @@ TEST_F(ViewTest, TexturesAreRead) {
          Texture(Format::NV12),
          Texture2DSrv(Format::R8G8_UNORM, {0, 0, 1, 1, 1}),
          {{0x34193000, 0x28000020, 0x3F007F, 0xFF, 0, 0, 0, 0x09770000}, 0x8000}},
-        {"chroma in the standard swizzle",
+        {"chroma in the standard swizzle: wider tiles, and small enough for their mip tail",
          Texture(Format::NV12, 0, TextureLayout::Standard64K),
          Texture2DSrv(Format::R8G8_UNORM, {0, 0, 1, 1, 1}),
-         {{0x34197000, 0x28000000, 0x3F007F, 0xFF, 0, 0xF00, 0, 0x09770000}, 0x20000}},
+         {{0x34197000, 0x28000000, 0x3F007F, 0x1FF, 0, 0, 0, 0x09770000}, 0x20000}},
+        {"luma of two slices: the chroma lies between them",
+         Array(Texture(Format::NV12), 2, 1),
+         Texture2DSrv(Format::R8_UNORM, {0, 0, 1, 2}),
+         {{0x35013000, 0x28000040, 0x7F00FF, 0x2000FF, 0x80, 0, 0, 0x09770000}}},
         {"pairs of texels",
          Texture(Format::YUY2),
          Texture2DSrv(Format::R8G8B8A8_UNORM),
@@ -406,6 +410,12 @@ TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
     const Case cases[] = {
         {"all slices", array, {0, 0, 6}, true, true, true},
         {"but the first", array, {0, 1, 5}, true, false, true},
+        {"a volume to its end",
+         Texture3D(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget),
+         {0, 0, ~0u},
+         false,
+         true,
+         false},
         {"another mip", array, {1, 0, 6}, true, false, true},
         {"in memory that the processor sees",
          Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget, TextureLayout::RowMajor),
@@ -417,7 +427,9 @@ TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
     for (const Case& each : cases) {
         SCOPED_TRACE(each.what);
         const sim::Resource resource(*device, each.resource);
-        Rtv view = TextureRtv(ViewDimension::Texture2D, Format::R8G8B8A8_UNORM, each.target);
+        const bool isVolume = each.resource.dimension == ddi::ResourceDimension::Texture3D;
+        Rtv view = TextureRtv(isVolume ? ViewDimension::Texture3D : ViewDimension::Texture2D,
+                              Format::R8G8B8A8_UNORM, each.target);
         view.resource = resource.Handle();
         BRIVO::RenderTargetViewDescriptor descriptor;
         device->Call(slot::CreateRenderTargetView, &view, reinterpret_cast<u64>(&descriptor));
@@ -508,6 +520,37 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
                 "");
         }
     }
+}
+
+TEST_F(ViewTest, DepthBuffersAreCachedAlikeInAnyMemory) {
+    const auto cacheControlsOf = [&](u32 layout, const ddi::HeapDescription& heap) {
+        const sim::Resource resource(
+            *device, Texture(Format::D24_UNORM_S8_UINT, ResourceFlags::DepthStencil, layout), heap);
+        const Depth view{resource.Handle(), Format::D24_UNORM_S8_UINT, ViewDimension::Texture2D, 0, 0, 0, 1};
+        BRIVO::DepthStencilViewDescriptor descriptor;
+        device->Call(slot::CreateDepthStencilView, &view, reinterpret_cast<u64>(&descriptor));
+        return std::array{descriptor.depth.Get(BRIVO::CmdDepthBuffer::CacheControl),
+                          descriptor.stencil.Get(BRIVO::CmdStencilBuffer::CacheControl),
+                          descriptor.hierarchicalDepth.Get(BRIVO::CmdHierDepthBuffer::CacheControl)};
+    };
+    const auto usual = cacheControlsOf(TextureLayout::Unknown, sim::GpuMemory);
+    EXPECT_EQ(cacheControlsOf(TextureLayout::TiledX, sim::GpuMemory), usual);
+    EXPECT_EQ(cacheControlsOf(TextureLayout::Unknown,
+                              {.memoryPool = 1, .flags = ddi::HeapDescription::Presentable}),
+              usual);
+}
+
+TEST_F(ViewTest, ReservedTexturesHaveNoStencil) {
+    const sim::Resource resource(
+        *device, Texture(Format::R24G8_TYPELESS, ResourceFlags::DepthStencil, TextureLayout::Undefined64K),
+        sim::Resource::Reserved());
+    const Depth view{resource.Handle(), Format::D24_UNORM_S8_UINT, ViewDimension::Texture2D, 0, 0, 0, 1};
+    BRIVO::DepthStencilViewDescriptor descriptor;
+    device->Call(slot::CreateDepthStencilView, &view, reinterpret_cast<u64>(&descriptor));
+    EXPECT_THAT(descriptor.stencil.dwords, ElementsAre(0x78060003, 0, 0, 0, 0));
+    Srv stencil = Texture2DSrv(Format::X24_TYPELESS_G8_UINT);
+    stencil.resource = resource.Handle();
+    EXPECT_EQ(Describe(slot::CreateShaderResourceView, stencil), Nothing);
 }
 
 // --- Others ---
@@ -632,6 +675,22 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
          {{0x4361F000, 0x2E000030, 0x7F00FF, 0x4003FF, 0x80100, 0, 0, 0x09770000}}},
     };
     Check<Uav>(slot::CreateUnorderedAccessView, writes);
+}
+
+TEST_F(SwitchedViewTest, BuffersInTilesSaySoInEveryView) {
+    ResourceDescription description =
+        sim::DescribeBuffer(0x20000, ResourceFlags::UnorderedAccess | ResourceFlags::RenderTarget);
+    description.layout = TextureLayout::Undefined64K;
+    const sim::Resource buffer(*device, description, sim::Resource::Reserved());
+    const auto modeOf = [&](auto slot, auto view) {
+        view.resource = buffer.Handle();
+        view.format = Format::R32_UINT;
+        view.dimension = ViewDimension::Buffer;
+        return SurfaceStateDescriptor(Describe(slot, view)).Get(SurfaceStateDescriptor::TiledResourceMode);
+    };
+    EXPECT_EQ(modeOf(slot::CreateShaderResourceView, Srv{.buffer = {.elementCount = 4}}), 2u);
+    EXPECT_EQ(modeOf(slot::CreateUnorderedAccessView, Uav{.buffer = {.elementCount = 4}}), 2u);
+    EXPECT_EQ(modeOf(slot::CreateRenderTargetView, Rtv{.buffer = {.elementCount = 4}}), 2u);
 }
 
 }  // namespace

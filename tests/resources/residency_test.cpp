@@ -46,7 +46,7 @@ class ResidencyTest : public ResourceTest {
 
     std::vector<std::unique_ptr<sim::Resource>> resources;
     std::vector<ddi::TypedHandle> objects;
-    const u64 pagingQueue = runtime.kernel.runtimePagingQueue;
+    const u64 pagingQueue = sim::Runtime::PagingQueueHandle;
     u64 fenceValue = 99;
     u32 mustWait = 0;
 };

@@ -108,6 +108,37 @@ TEST_F(ResourceTest, GpuAndProcessorSeeTheSameBytes) {
     EXPECT_TRUE(Inside(placed).IsCpuVisible());
 }
 
+TEST_F(ResourceTest, MappedHeapsAreNotRememberedUnderD3D9On12) {
+    Inside().adapter.profile.D3D9On12Loaded = true;
+    device.emplace(*adapter);
+    const sim::Resource buffer(*device, DescribeBuffer(MiB), sim::UploadMemory);
+    ASSERT_NE(buffer.Map(), nullptr);
+    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress()), nullptr);
+}
+
+TEST_F(ResourceTest, RefusedMemoryIsAskedForOnceMore) {
+    runtime.Fail("Allocate", 1, E_INVALIDARG);
+    const sim::Resource committed(*device, DescribeBuffer(MiB));
+    runtime.Fail("Allocate", 1, E_INVALIDARG);
+    const sim::Resource heap(*device, {.size = MiB, .memoryPool = 1}, sim::Resource::HeapOnly{});
+    for (const sim::Resource* made : {&committed, &heap}) {
+        ASSERT_EQ(made->Result(), S_OK);
+        const u32 allocation = ObjectFromHandle<Heap>(made->Heap()).Allocation();
+        std::lock_guard lock(runtime.kernel.mutex);
+        const auto& sent = runtime.kernel.FindAllocation(allocation).privateData;
+        EXPECT_NE(base::Load<siblings::SkmResourceInfo>(sent.data()).flags2 & 1u << 25, 0u);
+    }
+}
+
+TEST_F(ResourceTest, WhatCannotBeOpenedLeavesBothHandlesEmpty) {
+    const sim::Resource made(*device, DescribeBuffer(MiB));
+    layouts.FailCall(1);
+    const sim::Resource opened(*device, made);
+    EXPECT_EQ(opened.Result(), E_OUTOFMEMORY);
+    EXPECT_EQ(opened.Handle()->object, nullptr);
+    EXPECT_EQ(opened.Heap()->object, nullptr);
+}
+
 TEST_F(ResourceTest, AnotherDeviceOpensTheSameResource) {
     const sim::Device other(*adapter);
     ddi::ResourceDescription description =
@@ -200,6 +231,14 @@ TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
             Reach(surface.gpuAddress + surface.size - 1) = 1;
         }
         EXPECT_EQ(Reach(resource.GpuAddress()), 0) << "surfaces overlap";
+
+        const sim::Resource buffer(*device, DescribeBuffer(4 * MiB));
+        const sim::Resource placed(*device, test.description, buffer, 2 * MiB);
+        const u64 moved = buffer.GpuAddress() + 2 * MiB - resource.GetHeap()->GpuAddress();
+        for (u32 i = 0; i < AuxSurface::Count; ++i) {
+            if (!resource.Auxiliary(i)) continue;
+            EXPECT_EQ(Inside(placed).Auxiliary(i).gpuAddress, resource.Auxiliary(i).gpuAddress + moved) << i;
+        }
     }
 }
 
@@ -332,6 +371,33 @@ TEST_F(DirectTilesTest, TheKernelModeDriverReservesAddressesItself) {
                                             siblings::SkmMappingOperation::ReleaseRange));
 }
 
+struct RestrictedCompressionTest : ResourceTest {
+    RestrictedCompressionTest()
+        : ResourceTest(
+              sim::FrontEnd().With(sim::Switch::RestrictsCompression).With(sim::Switch::CompressionFeature)) {
+    }
+};
+
+// A placed texture gets a clear color in place of lossless compression; one without its samples gets both.
+TEST_F(RestrictedCompressionTest, PlacedNeighborsNeverOverlap) {
+    Inside().adapter.profile.ResourceLayoutSwitch = true;
+    Inside().passes.antiAliases = true;
+    Inside().passes.replacesMultisampling = true;
+    const sim::Resource buffer(*device, DescribeBuffer(16 * MiB));
+    for (const u32 samples : {1, 2}) {
+        for (const auto& [width, height] : {std::pair(512u, 200u), {1, 1}, {16, 16}}) {
+            auto description =
+                DescribeTexture(Format::R16G16B16A16_UINT, width, height, ResourceFlags::RenderTarget);
+            description.sampleCount = samples;
+            ddi::ResourceAllocationInfo info;
+            device->Call(slot::CheckResourceAllocationInfo, &description, 0, 0, 1, &info);
+            const sim::Resource placed(*device, description, buffer, 0);
+            EXPECT_GE(info.size + info.auxiliarySize, Inside(placed).Size())
+                << width << ", samples " << samples;
+        }
+    }
+}
+
 struct VisibleHeapsTest : ResourceTest {
     VisibleHeapsTest()
         : ResourceTest(sim::FrontEnd().Without(sim::Switch::Interface20).With(sim::Switch::EarlyInterface)) {}
@@ -389,11 +455,17 @@ TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
     EXPECT_EQ(sizes(&ScreenMemory, image).resource, 24u + 384 + 240);
     EXPECT_EQ(sizes(nullptr, image).resource, 24u);
     EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u);
-    Inside().adapter.profile.D3D9On12Loaded = true;
+
+    // The layer comes after the adapter has opened.
+    platform::control::SetPretendedModules({"C:\\Windows\\d3d9on12.dll"});
+    device.emplace(*adapter);
+    PassSwitches& underLayer = Inside().passes;
+    underLayer.antiAliases = true;
+    underLayer.sharpens = true;
     EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u + 384 + 240);
     image.sampleCount = 4;
     EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u);
-    passes.replacesMultisampling = true;
+    underLayer.replacesMultisampling = true;
     EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u + 384);
 }
 

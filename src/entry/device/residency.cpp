@@ -117,8 +117,7 @@ HRESULT MakeResident(Device& device, ddi::MakeObjectsResident* request) {
         Notify(device, SkmResidencyNotification::MakingResident, batch.count, batch.layouts, pagingQueue);
         ddi::MakeResidentArguments arguments{
             .count = batch.count, .allocations = batch.allocations, .flags = request->flags};
-        const HRESULT result =
-            device.coreLayer->MakeResident(device.runtimeHandle, static_cast<u32>(pagingQueue), &arguments);
+        const HRESULT result = device.coreLayer->MakeResident(device.runtimeHandle, pagingQueue, &arguments);
         paging.Add(result, arguments.pagingFenceValue);
     });
     return paging.Result();
@@ -155,7 +154,7 @@ HRESULT OfferResources(Device& device, const ddi::OfferObjects* request) {
 void ReclaimResources(Device& device, ddi::ReclaimObjects* request) {
     const Objects objects{Require(request)->objects, request->count};
     if (objects.empty()) return;
-    const u32 pagingQueue = static_cast<u32>(*Require(request->pagingQueue));
+    const u64 pagingQueue = *Require(request->pagingQueue);
     Paging paging(*request);
     ForEachBatch(objects, [&](const Batch& batch) {
         u32 results[Batch::Most] = {};
