@@ -6,17 +6,40 @@
 #include "bench/bench.h"
 #include "shader/program_cache.h"
 #include "sim/application.h"
+#include "sim/graphics_pipeline.h"
 #include "sim/machine.h"
-#include "sim/pipelines.h"
 
 namespace {
 
 using bench::Subject;
 using BRIVO::HandleRecord;
+using BRIVO::Program;
 
 constexpr ddi::RootSignatureDescription Signature{};
 
+// The shaders of the two kinds of pipeline.
+struct Compute {
+    Compute(const sim::Device& device, const sim::RootSignature& signature, u32 name)
+        : shader(device, signature, {name}) {}
+    void Describe(ddi::PipelineStateDescription& description) const { description.computeShader = shader.Handle(); }
+
+    sim::Shader shader;
+};
+
+struct Graphics {
+    Graphics(const sim::Device& device, const sim::RootSignature& signature, u32 name)
+        : vertex(device, signature, {name}, slot::CreateVertexShader),
+          pixel(device, signature, {name}, slot::CreatePixelShader) {}
+    void Describe(ddi::PipelineStateDescription& description) const {
+        description.vertexShader = vertex.Handle();
+        description.pixelShader = pixel.Handle();
+    }
+
+    sim::Shader vertex, pixel;
+};
+
 // A device of an application that has run before: the runtime's cache has the programs of all its shaders.
+template <class Kind>
 struct WarmDevice {
     explicit WarmDevice(const sim::Adapter& adapter) : device(adapter) {
         sim::Runtime& runtime = device.GetRuntime();
@@ -25,9 +48,9 @@ struct WarmDevice {
     ~WarmDevice() { DestroyPipelines(); }
 
     // Makes shaders for as many pipeline states.
-    void Prepare(std::size_t count, u32 firstCode) {
+    void Prepare(std::size_t count, u32 firstName) {
         shaders.clear();
-        for (u32 i = 0; i < count; ++i) shaders.emplace_back(device, signature, std::vector{firstCode + i});
+        for (u32 i = 0; i < count; ++i) shaders.emplace_back(device, signature, firstName + i);
         pipelines.resize(count);
     }
     void DestroyPipelines() {
@@ -35,38 +58,44 @@ struct WarmDevice {
     }
     void CreatePipelines() {
         const auto create = device.Entry(slot::CreatePipelineState).function;
-        ddi::PipelineStateDescription description{.rootSignature = signature.Handle()};
+        ddi::PipelineStateDescription description = states.Description();
         for (std::size_t i = 0; i < pipelines.size(); ++i) {
-            description.computeShader = shaders[i].Handle();
+            shaders[i].Describe(description);
             create(device.Handle(), &description, &pipelines[i], 0);
         }
     }
 
     sim::Device device;
     sim::RootSignature signature{device, Signature};
-    std::deque<sim::Shader> shaders;
+    sim::GraphicsParts states{device, signature, {.vertex = std::nullopt, .pixel = std::nullopt}};
+    std::deque<Kind> shaders;
     std::vector<HandleRecord> pipelines;
 };
 
+template <class Kind>
 struct Host {
     sim::Machine machine;
     sim::Runtime runtime;
     std::optional<sim::Adapter> adapter;
-    std::optional<WarmDevice> device;
+    std::optional<WarmDevice<Kind>> device;
+    std::size_t cached = 0;
 
-    // A new device with `count` shaders, whose programs the cache has. Its memory was in use before.
+    // A new device with the shaders of `count` pipelines, whose programs the cache has. Its memory was in use
+    // before.
     void Start(std::size_t count) {
-        constexpr u32 OtherCode = 1 << 30;
+        constexpr u32 OtherName = 1 << 30;
         device.reset();
-        if (runtime.shaderCache.size() < count) {
-            WarmDevice before(*adapter);
-            before.Prepare(count, 0);
+        if (cached < count) {
+            WarmDevice<Kind> before(*adapter);
+            before.Prepare(cached = count, 0);
             before.CreatePipelines();
         }
         device.emplace(*adapter);
-        device->Prepare(count, OtherCode);
-        device->CreatePipelines();
-        device->DestroyPipelines();
+        device->Prepare(count + count / 16 + 1, OtherName);  // kernels differ in size
+        for (int pass = 0; pass < 2; ++pass) {  // a block that the first leaves half used is filled by the second
+            device->CreatePipelines();
+            device->DestroyPipelines();
+        }
         device->Prepare(count, 0);
     }
     Host() {
@@ -75,41 +104,57 @@ struct Host {
     }
 };
 
+template <class Kind>
 Subject CreateWarmPipelines() {
-    auto host = std::make_shared<Host>();
+    auto host = std::make_shared<Host<Kind>>();
     return {.run = [=](std::size_t) { host->device->CreatePipelines(); },
             .prepare = [=](std::size_t n) { host->Start(n); }};
 }
 
+// The programs of one stage, and the keys under which the cache has them.
+template <class Record>
+struct CachedStage {
+    void Prepare(const sim::Runtime& runtime, std::size_t count) {
+        programs.clear();
+        programs.reserve(count);
+        keys.clear();
+        for (const auto& [key, value] : runtime.shaderCache) {
+            const auto program = BRIVO::ReadCacheValue<Record>(value);
+            if (program && BRIVO::IsUsable(program->record)) keys.push_back(base::Load<u64>(key.data()));
+        }
+        std::ranges::shuffle(keys, std::minstd_rand{});  // nobody asks in their order
+    }
+    void Load(const BRIVO::ProgramCache& cache, std::size_t index) {
+        programs.push_back(*cache.LoadProgramFromShaderCache<Record>(0, keys[index]).program);
+    }
+
+    std::vector<u64> keys;
+    std::vector<Program<Record>> programs;
+};
+
 // The same programs come out of the cache, and no more is made of them.
+template <class Kind, class... Records>
 Subject LoadTheSamePrograms() {
-    struct Loader : Host {
-        std::vector<u64> keys;
-        std::vector<BRIVO::Program<siblings::CompiledCsProgram>> programs;
-    };
+    struct Loader : Host<Kind>, CachedStage<Records>... {};
     auto loader = std::make_shared<Loader>();
     return {.run =
-                [=](std::size_t) {
+                [=](std::size_t n) {
                     BRIVO::ProgramCache cache(loader->device->device.RuntimeHandle(),
                                               ddi::DdiVersion::Of(ddi::Interface80), false);
                     cache.SetCallbacks(&loader->runtime.shaderCacheCallbacks);
-                    for (const u64 key : loader->keys)
-                        loader->programs.push_back(
-                            *cache.LoadProgramFromShaderCache<siblings::CompiledCsProgram>(0, key).program);
+                    for (std::size_t i = 0; i < n; ++i) (loader->CachedStage<Records>::Load(cache, i), ...);
                 },
             .prepare =
                 [=](std::size_t n) {
-                    loader->programs.clear();
-                    loader->programs.reserve(n);
                     loader->Start(n);
-                    loader->keys.clear();
-                    for (const auto& [key, value] : loader->runtime.shaderCache)
-                        loader->keys.push_back(base::Load<u64>(key.data()));
-                    std::ranges::shuffle(loader->keys, std::minstd_rand{});  // nobody asks in their order
-                    loader->keys.resize(n);
+                    (loader->CachedStage<Records>::Prepare(loader->runtime, n), ...);
                 }};
 }
 
-BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines, LoadTheSamePrograms, bench::AtMost{2});
+using namespace siblings;
+BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>, LoadTheSamePrograms<Compute, CompiledCsProgram>,
+                        bench::AtMost{1.6});
+BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
+                        LoadTheSamePrograms<Graphics, CompiledPsProgram, CompiledVsProgram>, bench::AtMost{2});
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/types.h"
+
 namespace sim {
 
 // The machine of one test: an empty drive C: and the built sibling modules where the driver looks for them.
@@ -23,5 +25,9 @@ class Machine {
   private:
     std::filesystem::path driveC_;
 };
+
+// Chooses in the control panel how many samples the running program gets where it wants several; 0: as it likes.
+// It counts for adapters that open afterwards.
+void ForceSampleCount(u32 count);
 
 }  // namespace sim

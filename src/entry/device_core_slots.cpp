@@ -101,11 +101,11 @@ const Slot Slots[] = {
 
     // Pipeline states
     {33, "CalcPrivatePipelineStateSize", PrivateSize<33>, {{Interface20, CalcPrivateSize24}}},
-    {34, "CreatePipelineState", Entry<34, Return, CreatePipelineState<>>,
+    {34, "CreatePipelineState", Entry<34, Return, CreatePipelineState>,
      {{Interface2, Entry<NotForVideo, Return, CreateOldestPipelineState>},
       {Interface10, Entry<NotForVideo, Return, CreateUnnamedPipelineState>},
-      {Interface20, Entry<NotForVideo, Return, CreatePipelineState<ddi::PipelineStateBytesWithoutViews>>},
-      {Interface60, Entry<34, Return, CreatePipelineState<ddi::PipelineStateBytesWithoutMesh>>}}},
+      {Interface20, Entry<NotForVideo, Return, CreateOlderPipelineState<ddi::PipelineStateBytesWithoutViews>>},
+      {Interface60, Entry<34, Return, CreateOlderPipelineState<ddi::PipelineStateBytesWithoutMesh>>}}},
     {35, "DestroyPipelineState", Entry<35, Report, DestroyPipelineState>},
 
     // Command lists

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <mutex>
-#include <shared_mutex>
 #include <tuple>
 #include <unordered_map>
 
@@ -64,15 +63,11 @@ class CompiledShaderMap {
     };
 
     Entry& GetCompileOnceEntry(ProgramKey key) {
-        {
-            const std::shared_lock lock(mutex_);
-            if (const auto found = entries_.find(key.Whole()); found != entries_.end()) return found->second;
-        }
         const std::lock_guard lock(mutex_);
         return entries_[key.Whole()];
     }
 
-    std::shared_mutex mutex_;  // guards entries_
+    std::mutex mutex_;  // guards entries_, for no longer than one look into it
     std::unordered_map<u64, Entry> entries_;
 };
 

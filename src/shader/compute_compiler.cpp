@@ -49,14 +49,14 @@ ComputeProgram ComputeCompiler::CompileComputeShader(const ComputeSource& source
                                                      const ComputeTarget& target) {
     const u64 pipeline = target.runtimePipeline;
     const bool isCached = !base::Contains(NoCacheShaderSet, source.codeHash);
-    const bool isStored = source.stored && !target.isRebuilt;
+    const bool isStored = source.stored != nullptr && !target.isRebuilt;
     const u32 compileMode = isCached ? target.compileMode : 0;
     // The cache comes first: what it has needs no entry in the map.
     if (isCached && (compileMode != 0 || !isStored)) {
         const u64 finalKey = HashComputeProgramKey(source, target, 0);
-        auto final = cache_.LoadProgramFromShaderCache<CompiledCsProgram>(pipeline, finalKey).program;
-        if (!final) final = compiled_.Find(WholeKey(finalKey, source, target));
-        if (final) return {std::move(*final), 0};
+        auto cached = cache_.LoadProgramFromShaderCache<CompiledCsProgram>(pipeline, finalKey);
+        if (cached.program) return {std::move(*cached.program), 0};
+        if (auto shared = compiled_.Find(WholeKey(finalKey, source, target))) return {std::move(*shared), 0};
     }
     if (isStored) return {*source.stored, compileMode};
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "shader/program.h"
 
 // What the program of a compute pipeline state is compiled from.
@@ -22,7 +20,7 @@ struct ComputeSource {
     u32 simdWidth = 0;
     const void* replacement = nullptr;
     // The program that a pipeline library or a stored pipeline state has for it.
-    std::optional<Program<siblings::CompiledCsProgram>> stored;
+    std::shared_ptr<const Program<siblings::CompiledCsProgram>> stored;
 };
 
 // What a pipeline state adds.

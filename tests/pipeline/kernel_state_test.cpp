@@ -2,7 +2,9 @@
 #include <map>
 #include <set>
 
+#include "core/device.h"
 #include "gpu/commands/streamer.h"
+#include "pipeline/compute_pipeline_state.h"
 #include "tests/pipeline/pipeline_test.h"
 
 namespace state_test {
@@ -83,7 +85,52 @@ TEST_F(KernelPipelineTest, SharesScratchMemory) {
 
     const std::vector<u32> own = scratchOf(sim::FrontEnd(eightThreads).With(sim::Switch::SystemRoutine));
     EXPECT_THAT(std::set(own.begin(), own.end()), SizeIs(4))
-        << "kernels that can be interrupted share nothing";
+        << "kernels that can be interrupted share nothing with other shaders";
+}
+
+TEST_F(KernelPipelineTest, ScratchMemoryOfAShaderServesAllItsPipelineStatesWhateverFails) {
+    StartOn(sim::FrontEnd().With(sim::BlockWord::ExecutionUnits, 4).With(sim::Switch::SystemRoutine));
+    FailEachAllocation([this] {
+        u32 bytes = 1024;
+        sim::Compiler().onProgram = [&bytes](unsigned, void* program) {
+            static_cast<CompiledCsProgram*>(program)->head.scratchBytes = bytes;
+        };
+        const sim::RootSignature signature(app->device, Signature), other(app->device, {});
+        const sim::Shader shader(app->device, signature, {1});
+        const sim::PipelineState first(app->device, signature, shader), second(app->device, signature, shader);
+        bytes *= 64;  // the first buffer is outgrown
+        const sim::PipelineState larger(app->device, other, shader);
+        sim::Compiler().onProgram = nullptr;
+        if (!Errors().empty() || first.Result() != S_OK || second.Result() != S_OK) return;
+
+        const auto scratchOf = [](const sim::PipelineState& pipeline) {
+            const auto& state = BRIVO::ObjectFromHandle<BRIVO::ComputePipelineState>(pipeline.Handle());
+            return state.device.programs.Window().base + state.kernel.frontEnd.Get(BRIVO::CmdComputeFrontEnd::Scratch);
+        };
+        EXPECT_EQ(scratchOf(first), scratchOf(second));
+        EXPECT_NO_THROW(Load<u32>(scratchOf(first)));
+    });
+}
+
+// Several share a block of memory, until one does not fit in any more.
+TEST_F(KernelPipelineTest, LargeKernelsLieWholeInMemoryWithRoomBehindThem) {
+    static const std::vector<u8> code(24 * 1024, 0x5A);
+    constexpr u32 Prefetched = 512;
+    sim::Compiler().onProgram = [](unsigned, void* program) {
+        static_cast<CompiledCsProgram*>(program)->kernels[0] = {code.data(), static_cast<u32>(code.size())};
+    };
+    const sim::RootSignature signature(app->device, Signature);
+    const sim::Shader shader(app->device, signature, {1});
+    std::deque<sim::PipelineState> pipelines;
+    std::set<u64> starts;
+    for (int i = 0; i < 6; ++i) {
+        const auto& state = BRIVO::ObjectFromHandle<BRIVO::ComputePipelineState>(
+            pipelines.emplace_back(app->device, signature, shader).Handle());
+        const BRIVO::ProgramMemory::Place& place = state.Places().code;
+        EXPECT_LE(place.gpuAddress + code.size() + Prefetched, place.block->gpuAddress + place.block->size);
+        starts.insert(place.gpuAddress);
+    }
+    EXPECT_EQ(std::ranges::adjacent_find(starts, [](u64 a, u64 b) { return b - a < code.size() + Prefetched; }), starts.end());
 }
 
 TEST_F(KernelPipelineTest, HasWhatTheGpuNeedsAroundIt) {

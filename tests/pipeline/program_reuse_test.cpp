@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "shader/program_storage.h"
 #include "tests/pipeline/pipeline_test.h"
 
 namespace state_test {
@@ -34,6 +35,78 @@ TEST_F(ProgramReuseTest, CompilesAProgramOnce) {
         EXPECT_EQ(Compiles(), 1u);
     }
     EXPECT_THAT(runtime.shaderCache, SizeIs(1));
+}
+
+TEST_F(ProgramReuseTest, AnotherRootSignatureMeansAnotherProgram) {
+    const Process process(*app);
+    std::vector<RootParameter> parameters(std::begin(Parameters), std::end(Parameters));
+    for (const u32 constants : {3, 4}) {
+        parameters[Constants].use.extra = constants;
+        const sim::RootSignature signature(process.device, {std::size(Parameters), parameters.data(), 0, nullptr, 0});
+        EXPECT_EQ(sim::PipelineState(process.device, signature, process.shader).Result(), S_OK);
+    }
+    EXPECT_EQ(Compiles(), 2u);
+}
+
+// The key of the runtime's cache has less; here there is none.
+TEST_F(ProgramReuseTest, PipelineStatesShareAProgramOnlyWhenTheCompilerIsGivenTheSame) {
+    const struct {
+        u32 word;
+        ShaderHash128 hash;
+        u32 signatureFlags;
+        bool isShared;
+    } cases[] = {{0, {}, 0, true}, {1, {}, 0, false}, {0, {1, 0}, 0, false}, {0, {}, 1, false}};
+    const u32 code[] = {0x00050051, 3, 42};
+    const sim::RootSignature firstSignature(app->device, Signature);
+    const sim::Shader firstShader(app->device, firstSignature, {code[2]});
+    const sim::PipelineState first(app->device, firstSignature, firstShader);
+    const std::string held = sim::Compiler().Complaints();
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        EXPECT_EQ(sim::Compiler().Complaints(), held) << "a program has outlived its last user";
+        const sim::RootSignature signature(app->device, {std::size(Parameters), Parameters, 0, nullptr, row.signatureFlags});
+        const ddi::CreateShaderArguments arguments{{.rootSignature = signature.Handle(), .code = code, .word = row.word}, row.hash};
+        const sim::PrivateMemory shader;
+        app->device.Call(slot::CreateComputeShader, &arguments, shader.Handle());
+        const unsigned before = Compiles();
+        { const sim::PipelineState pipeline(app->device, {.computeShader = shader.Handle(), .rootSignature = signature.Handle()}); }
+        EXPECT_EQ(Compiles() == before, row.isShared);
+        app->device.Call(slot::DestroyShader, shader.Handle());
+    }
+}
+
+TEST_F(ProgramReuseTest, AStoredProgramThatTheCompilerCannotHaveMadeIsCompiledAgain) {
+    using siblings::CompiledCsProgram;
+    static constexpr siblings::ProgramAuxEntry Places[] = {{24, {}}, {28, {}}};
+    constexpr auto wantAddressAt = [](CompiledCsProgram& program, u8 place) {
+        program.constantBytes += 32;
+        program.tail.driverConstantSlots = 1;
+        program.tail.auxEntries = {Places, std::size(Places)};
+        program.tail.heapBase = {1, place};
+    };
+    const struct {
+        const char* name;
+        std::function<void(CompiledCsProgram&)> change;
+        bool isTaken;
+    } cases[] = {
+        {"an address at the end of its constants", [=](auto& program) { wantAddressAt(program, 0); }, true},
+        {"one that sticks out", [=](auto& program) { wantAddressAt(program, 1); }, false},
+        {"no kernel", [](auto& program) { program.kernels[0].count = 0; }, false},
+        {"another command for the front end", [](auto& program) { program.frontEnd[0] = 0; }, false},
+        {"another one for the walker", [](auto& program) { program.walker[0] += 1; }, false},
+        {"zeros", [](auto& program) { program = {}; }, false},
+    };
+    { EXPECT_EQ(Process(*app).CreatePipeline(), S_OK); }
+    std::vector<u8>& value = runtime.shaderCache.begin()->second;
+    const auto whole = BRIVO::ReadCacheValue<CompiledCsProgram>(value);
+    for (const auto& row : cases) {
+        CompiledCsProgram program = whole->record;
+        row.change(program);
+        value = BRIVO::MakeCacheValue(program);
+        const unsigned before = Compiles();
+        EXPECT_EQ(Process(*app).CreatePipeline(), S_OK);
+        EXPECT_EQ(Compiles() == before, row.isTaken) << row.name;
+    }
 }
 
 TEST_F(ProgramReuseTest, ADamagedCacheValueMeansACompileAtWorst) {

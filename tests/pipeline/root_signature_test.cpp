@@ -32,7 +32,9 @@ TEST_F(RootSignatureTest, HashesWhatMatters) {
     changed[Constants].visibility = 5;
     EXPECT_NE(HashesOf(changed).description, all.description);
     EXPECT_EQ(HashesOf(changed).signature, all.signature);
+    changed[Constants] = Parameters[Constants];
     changed[Constants].use.extra = 4;
+    EXPECT_NE(HashesOf(changed).description, all.description);
     EXPECT_NE(HashesOf(changed).signature, all.signature);
 
     changed.assign(1, Parameters[EmptyTable]);

@@ -487,19 +487,10 @@ TEST(ForcedSampleCountTest, TheControlPanelDecidesForMultisampledResources) {
     const struct {
         u32 forced, asked, made;
     } cases[] = {{0, 4, 4}, {8, 4, 8}, {8, 1, 1}, {2, 4, 2}, {1, 4, 1}, {3, 4, 4}};
-    constexpr char Key[] = "Software\\Orvex\\Display\\vrdxtun\\3D";
     const sim::Machine machine;
-    platform::control::SetExecutablePath("C:\\game.exe");
-    const auto set = [&](const char* name, std::array<u32, 3> words) {
-        std::vector<u8> data(sizeof words);
-        std::memcpy(data.data(), words.data(), data.size());
-        platform::control::SetRegistryValue(platform::RegistryRoot::LocalMachine, Key,
-                                            {name, platform::RegistryType::Binary, data});
-    };
-    set("global", {1, 0, 0});
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
-        set("game.exe", {0, 0, test.forced});
+        sim::ForceSampleCount(test.forced);
         sim::Runtime runtime;
         const sim::Adapter adapter(runtime);
         const sim::Device device(adapter);

@@ -108,7 +108,7 @@ TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
 TEST_F(ComputeCompilerTest, AStoredProgramNeedsNoCompiler) {
     Program<siblings::CompiledCsProgram> stored;
     stored.record.constantBytes = 96;
-    source_.stored = stored;
+    source_.stored = std::make_shared<decltype(stored)>(stored);
     Device device(runtime_);
     EXPECT_EQ(u32{device.compute.CompileComputeShader(source_, {.compileMode = Quick})
                       .program.record.constantBytes},

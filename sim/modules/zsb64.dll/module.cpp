@@ -351,6 +351,8 @@ bool Initialize(const ddi::PlatformDescription* platform, const CompilerPlatform
     control.last.platform = *platform;
     control.last.platformArgs = *arguments;
     control.last.initOptions = *options;
+    if (object->status == nullptr) return false;
+    *object->status = 1;
     object->handle = CompilerHandle{reinterpret_cast<u64>(object)};
     Enter(CompilerSlot<&ShaderCompilerEntryTable::Initialize>());
     return !control.refusesToInitialize;

@@ -91,10 +91,9 @@ void CreateGraphicsPipelineState(Device& device, const PipelineStateDescription&
 
 }  // namespace
 
-void CreatePipelineStateFrom(Device& device, const void* given, std::size_t bytes, HandleRecord* handle,
-                             u64 runtimeHandle) {
+void CreatePipelineState(Device& device, const PipelineStateDescription* given, HandleRecord* handle, u64 runtimeHandle) {
     *Require(handle) = {};
-    const auto description = base::LoadFirst<PipelineStateDescription>(Require(given), bytes);
+    const PipelineStateDescription& description = *Require(given);
     const auto* shader = ShaderOrNull<ComputeShader>(description.computeShader, ShaderKind::Compute);
     if (shader == nullptr) return CreateGraphicsPipelineState(device, description, handle, runtimeHandle);
     CreateThroughRecord<ComputePipelineState>(handle, device, *shader,
@@ -103,12 +102,12 @@ void CreatePipelineStateFrom(Device& device, const void* given, std::size_t byte
 }
 
 void CreateUnnamedPipelineState(Device& device, const void* description, HandleRecord* handle) {
-    CreatePipelineStateFrom(device, description, ddi::PipelineStateBytesWithoutViews, handle, 0);
+    CreateOlderPipelineState<ddi::PipelineStateBytesWithoutViews>(device, description, handle, 0);
 }
 
 void CreateOldestPipelineState(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments) {
-    CreatePipelineStateFrom(device, &Require(arguments)->description, ddi::PipelineStateBytesWithoutLibrary,
-                            arguments->pipelineState, 0);
+    Require(arguments);
+    CreateOlderPipelineState<ddi::PipelineStateBytesWithoutLibrary>(device, &arguments->description, arguments->pipelineState, 0);
 }
 
 void DestroyPipelineState(Device&, HandleRecord* handle) {

@@ -1,18 +1,19 @@
 #pragma once
 
+#include "base/bytes.h"
 #include "ddi/pipeline_state.h"
 
 namespace BRIVO {
 
 struct Device;
 
-// The runtime's description ends after `bytes`.
-void CreatePipelineStateFrom(Device& device, const void* description, std::size_t bytes, HandleRecord* handle,
-                             u64 runtimeHandle);
+void CreatePipelineState(Device& device, const ddi::PipelineStateDescription* description, HandleRecord* handle, u64 runtimeHandle);
 
-template <std::size_t Bytes = sizeof(ddi::PipelineStateDescription)>
-void CreatePipelineState(Device& device, const void* description, HandleRecord* handle, u64 runtimeHandle) {
-    CreatePipelineStateFrom(device, description, Bytes, handle, runtimeHandle);
+// The descriptions of older interfaces end after `Bytes`.
+template <std::size_t Bytes>
+void CreateOlderPipelineState(Device& device, const void* description, HandleRecord* handle, u64 runtimeHandle) {
+    const auto newest = base::LoadFirst<ddi::PipelineStateDescription>(Require(description), Bytes);
+    CreatePipelineState(device, &newest, handle, runtimeHandle);
 }
 // Interface 10
 void CreateUnnamedPipelineState(Device& device, const void* description, HandleRecord* handle);

@@ -1,0 +1,184 @@
+#include <thread>
+
+#include "tests/pipeline/graphics_test.h"
+
+namespace state_test {
+namespace {
+
+using ddi::Format;
+using testing::ElementsAre;
+using Entries = siblings::ShaderCompilerEntryTable;
+using Change = void(GraphicsDescription&);
+
+// A letter for each compile since the last call: link, pixel, geometry, domain, hull, vertex, whole pipeline.
+std::string TakeCompiles() {
+    const std::pair<unsigned, char> stages[] = {
+        {sim::CompilerSlot<&Entries::CompilePreGsLinkStage>(), 'l'}, {sim::CompilerSlot<&Entries::CompilePsStage>(), 'p'},
+        {sim::CompilerSlot<&Entries::CompileGsStage>(), 'g'},        {sim::CompilerSlot<&Entries::CompileDsStage>(), 'd'},
+        {sim::CompilerSlot<&Entries::CompileHsStage>(), 'h'},        {sim::CompilerSlot<&Entries::CompileVsStage>(), 'v'},
+        {sim::CompilerSlot<&Entries::CompileGraphicsPipeline>(), 'w'}};
+    std::string letters;
+    for (const auto& [slot, letter] : stages) letters.append(sim::Compiler().calls[slot].exchange(0), letter);
+    return letters;
+}
+
+class GraphicsCompileTest : public PipelineTest {
+  protected:
+    std::string CompilesOf(const GraphicsDescription& description) {
+        BlocksOf(app->device, description);
+        return TakeCompiles();
+    }
+    // With the runtime's cache as the last one has left it.
+    void StartNextProcess() {
+        StartOn();
+        LendShaderCache(app->device);
+    }
+};
+using GraphicsCompileThreads = GraphicsCompileTest;
+
+TEST_F(GraphicsCompileTest, AStageIsCompiledAgainOnlyForWhatItDependsOn) {
+    const struct {
+        const char* name;
+        Change* change;
+        const char* compiles;
+    } cases[] = {
+        {"nothing", [](auto&) {}, ""},
+        {"culling", [](auto& d) { d.rasterizer->cullMode = ddi::CullMode::None; }, ""},
+        {"the depth test", [](auto& d) { d.depthStencil->depthFunction = ddi::Comparison::Greater; }, ""},
+        {"the input layout", [](auto& d) { d.elements.emplace(2); }, ""},
+        {"a format with the same channels", [](auto& d) { d.targets = {Format::R16G16B16A16_FLOAT}; }, ""},
+        {"blending without an effect", [](auto& d) { d.blend->targets[0].blendEnable = 1; }, ""},
+        {"a format with fewer channels", [](auto& d) { d.targets = {Format::R32_FLOAT}; }, "p"},
+        {"samples", [](auto& d) { d.samples.count = 4; }, "p"},
+        {"alpha to coverage", [](auto& d) { d.blend->alphaToCoverage = 1; }, "p"},
+        {"the pixel shader", [](auto& d) { d.pixel->name = 9; }, "p"},
+        {"what it reads", [](auto& d) { d.pixel->inputs = 3; }, "pg"},
+        {"what the geometry shader reads", [](auto& d) { d.geometry->inputs = 3; }, "lpgd"},
+        {"what the domain shader reads", [](auto& d) { d.domain->inputs = 3; }, "dh"},
+        {"what the hull shader reads", [](auto& d) { d.hull->inputs = 3; }, "hv"},
+        {"views", [](auto& d) { d.views.resize(2); }, "gdv"},
+        {"stream output", [](auto& d) { d.streamOutput = {{{}}, {4}}; }, "lg"},
+    };
+    EXPECT_EQ(CompilesOf(AllStages()), "lpgdhv");
+    for (const auto& row : cases) {
+        GraphicsDescription description = AllStages();
+        row.change(description);
+        EXPECT_EQ(CompilesOf(description), row.compiles) << row.name;
+    }
+    const ddi::RootSignatureDescription fewer{1, Parameters, 0, nullptr, 0};
+    const sim::RootSignature signature(app->device, fewer);
+    const sim::GraphicsPipeline pipeline(app->device, signature);
+    EXPECT_EQ(TakeCompiles(), "pv") << "another root signature";
+}
+
+TEST_F(GraphicsCompileTest, TheNextProcessCompilesNothing) {
+    for (const auto& [description, compiles] : {std::pair(AllStages(), "lpgdhv"), {MeshStages(), "w"}}) {
+        StartNextProcess();
+        const Words shares = WordsOf(BlocksOf(app->device, description).stageData);
+        EXPECT_EQ(TakeCompiles(), compiles);
+        StartNextProcess();
+        const sim::RootSignature signature(app->device, Signature);
+        const sim::GraphicsPipeline pipeline(app->device, signature, description);
+        EXPECT_EQ(TakeCompiles(), "");
+        EXPECT_EQ(WordsOf(Inside(pipeline).blocks.stageData), shares);
+        const auto codeOf = [](const auto& stage) { return base::Load<sim::KernelMark>(stage->Compiled().kernels[0].data).code; };
+        EXPECT_EQ(codeOf(Inside(pipeline).programs.pixel), sim::CodeHashOf(*description.pixel));
+        if (!description.mesh) continue;
+        EXPECT_EQ(codeOf(Inside(pipeline).programs.mesh), sim::CodeHashOf(*description.mesh));
+        EXPECT_EQ(codeOf(Inside(pipeline).programs.amplification), sim::CodeHashOf(*description.amplification));
+    }
+}
+
+TEST_F(GraphicsCompileTest, AMeshPipelineIsCompiledAgainForWhatItsKeyHas) {
+    StartNextProcess();
+    EXPECT_EQ(CompilesOf(MeshStages()), "w");
+    for (Change* change : std::initializer_list<Change*>{
+             [](auto& d) { d.mesh->name = 9; }, [](auto& d) { d.amplification.reset(); }, [](auto& d) { d.pixel->name = 9; },
+             [](auto& d) { d.samples.count = 2; }, [](auto& d) { d.depthStencil->stencilEnable = 1; },
+             [](auto& d) { d.blend->targets[0].writeMask = 1; }, [](auto& d) { d.views.resize(1); }}) {
+        GraphicsDescription description = MeshStages();
+        change(description);
+        EXPECT_EQ(CompilesOf(description), "w");
+        EXPECT_EQ(CompilesOf(description), "");
+    }
+}
+
+TEST_F(GraphicsCompileTest, ADamagedCacheValueMeansACompileAtWorst) {
+    const ShaderTraits demanding{.inputs = 5, .readsDriverConstants = 1};
+    const GraphicsDescription description{.vertex = demanding, .pixel = demanding, .elements = {{{.slot = 1}}}, .views = {{}}};
+    StartNextProcess();
+    CompilesOf(description);
+    const auto whole = runtime.shaderCache;
+    const auto createFromCache = [&] {
+        const sim::Device device(app->adapter);
+        LendShaderCache(device);
+        const BRIVO::PipelineBlocks blocks = BlocksOf(device, description);
+        EXPECT_EQ(blocks.vertexShader.dwords[0], 0x78100007u);
+        EXPECT_EQ(blocks.attributeSetup.dwords[0], 0x781F0004u);
+    };
+    for (const auto& [key, value] : whole) {
+        runtime.shaderCache[key].assign(value.size(), 0);
+        createFromCache();
+        EXPECT_EQ(TakeCompiles().size(), 1u) << "all zeros";
+        for (std::size_t i = 0; i < value.size() && !HasFailure(); i += 2) {
+            SCOPED_TRACE(i);
+            runtime.shaderCache = whole;
+            runtime.shaderCache[key][i] ^= 0xFF;
+            createFromCache();
+        }
+        runtime.shaderCache = whole;
+        TakeCompiles();
+    }
+}
+
+TEST_F(GraphicsCompileTest, TheCompilerIsToldOfTheFixedFunctions) {
+    StartOn(sim::FrontEnd().With(sim::Switch::ShaderInputRule));
+    const struct {
+        const char* name;
+        Change* change;
+        u32 flags;
+    } cases[] = {
+        {"plain", [](auto&) {}, 0x108FE8},
+        {"conservative", [](auto& d) { d.rasterizer->conservative = 1; }, 0x108FEA},
+        {"alpha to coverage", [](auto& d) { d.blend->alphaToCoverage = 1; }, 0x108FEC},
+        {"two sources", [](auto& d) { d.blend->targets[0].blendEnable = 1, d.blend->targets[0].source = 16; }, 0x108000},
+        {"a masked target", [](auto& d) { d.blend->targets[2].writeMask = 7; }, 0x108FA8},
+        {"a sample left out", [](auto& d) { d.samples.count = 4, d.sampleMask = 7; }, 0x100FE8},
+        {"stencil", [](auto& d) { d.depthStencil->stencilEnable = 1; }, 0x109FE8},
+        {"only stencil", [](auto& d) { d.depthStencil->stencilEnable = 1, d.targets = {}; }, 0x119FE8},
+        {"stream output", [](auto& d) { d.streamOutput.emplace(); }, 0x308FE8},
+    };
+    const auto& inputs = sim::Compiler().last.graphics;
+    u32 name = 100;
+    for (const auto& row : cases) {
+        GraphicsDescription description{.vertex = ShaderTraits{++name}};
+        row.change(description);
+        CompilesOf(description);
+        EXPECT_EQ(u32{inputs.flags}, row.flags) << row.name;
+    }
+    EXPECT_THAT((Words{inputs.words2034[7], inputs.word2098, inputs.outputChannels[0], inputs.topologyType}), ElementsAre(15, 384, 15, 3));
+    EXPECT_EQ(f32{inputs.scale}, 1);
+
+    GraphicsDescription mesh = MeshStages();
+    mesh.depthStencil->stencilEnable = 1, mesh.depthStencil->stencilReadMask = 0x12, mesh.depthStencil->back.function = 3;
+    mesh.targets = {}, mesh.samples.count = 4, mesh.sampleMask = 0x55;
+    CompilesOf(mesh);
+    const auto& linked = sim::Compiler().last.linked;
+    EXPECT_THAT((Words{linked.common.flags, linked.stencilReadMask, linked.stencilFaces[1].function, linked.sampleCount,
+                       linked.targetlessSampleCount, sim::Compiler().last.pipeline.sampleMask}),
+                ElementsAre(0x101FE8, 0x12, 3, 4, 4, 0x55));
+}
+
+TEST_F(GraphicsCompileThreads, ThatWantTheSameStagesWaitForOne) {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i) {
+        threads.emplace_back([&] {
+            for (u32 name = 10; name < 14; ++name) BlocksOf(app->device, {.vertex = ShaderTraits{name}});
+        });
+    }
+    threads.clear();
+    EXPECT_EQ(TakeCompiles(), "pvvvv");
+}
+
+}  // namespace
+}  // namespace state_test
