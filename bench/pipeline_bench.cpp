@@ -21,7 +21,9 @@ constexpr ddi::RootSignatureDescription Signature{};
 struct Compute {
     Compute(const sim::Device& device, const sim::RootSignature& signature, u32 name)
         : shader(device, signature, {name}) {}
-    void Describe(ddi::PipelineStateDescription& description) const { description.computeShader = shader.Handle(); }
+    void Describe(ddi::PipelineStateDescription& description) const {
+        description.computeShader = shader.Handle();
+    }
 
     sim::Shader shader;
 };
@@ -92,7 +94,8 @@ struct Host {
         }
         device.emplace(*adapter);
         device->Prepare(count + count / 16 + 1, OtherName);  // kernels differ in size
-        for (int pass = 0; pass < 2; ++pass) {  // a block that the first leaves half used is filled by the second
+        for (int pass = 0; pass < 2;
+             ++pass) {  // a block that the first leaves half used is filled by the second
             device->CreatePipelines();
             device->DestroyPipelines();
         }
@@ -152,9 +155,10 @@ Subject LoadTheSamePrograms() {
 }
 
 using namespace siblings;
-BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>, LoadTheSamePrograms<Compute, CompiledCsProgram>,
-                        bench::AtMost{1.6});
+BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
+                        LoadTheSamePrograms<Compute, CompiledCsProgram>, bench::AtMost{1.6});
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
-                        LoadTheSamePrograms<Graphics, CompiledPsProgram, CompiledVsProgram>, bench::AtMost{2});
+                        LoadTheSamePrograms<Graphics, CompiledPsProgram, CompiledVsProgram>,
+                        bench::AtMost{2});
 
 }  // namespace

@@ -38,8 +38,9 @@ std::string Machine::ModuleFolder() {
 void ForceSampleCount(u32 count) {
     const auto set = [](const char* name, std::array<u32, 3> words) {
         const auto bytes = std::bit_cast<std::array<u8, sizeof words>>(words);
-        platform::control::SetRegistryValue(platform::RegistryRoot::LocalMachine, "Software\\Orvex\\Display\\vrdxtun\\3D",
-                                            {name, platform::RegistryType::Binary, {bytes.begin(), bytes.end()}});
+        platform::control::SetRegistryValue(
+            platform::RegistryRoot::LocalMachine, "Software\\Orvex\\Display\\vrdxtun\\3D",
+            {name, platform::RegistryType::Binary, {bytes.begin(), bytes.end()}});
     };
     platform::control::SetExecutablePath("C:\\game.exe");
     set("global", {1, 0, 0});  // programs may have settings of their own

@@ -26,8 +26,8 @@ class Machine {
     std::filesystem::path driveC_;
 };
 
-// Chooses in the control panel how many samples the running program gets where it wants several; 0: as it likes.
-// It counts for adapters that open afterwards.
+// Chooses in the control panel how many samples the running program gets where it wants several; 0: as it
+// likes. It counts for adapters that open afterwards.
 void ForceSampleCount(u32 count);
 
 }  // namespace sim

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "sim/front_end.h"
+
 namespace BRIVO {
 namespace {
 
@@ -25,6 +27,29 @@ TEST(UrbPartitionTest, SharesTheBufferAmongTheStages) {
             EXPECT_EQ(commands[stage].value, row.values[stage])
                 << "case " << &row - cases << ", stage " << stage;
         }
+    }
+}
+
+TEST(UrbPartitionTest, TheGpusSizeChoosesTheTable) {
+    using enum UrbTable;
+    const struct {
+        u32 first, second, platformCode;
+        UrbTable table;
+        u32 scratchMultiplier;
+    } cases[] = {
+        {0, 0, 19, A, 0},          {1 << 23, 0, 18, A, 4},   {1 << 23, 0, 20, B, 4},
+        {0x10800000, 0, 20, C, 4}, {0x90000000, 0, 0, D, 8}, {0x80000000, 2, 0, E, 12},
+        {0, 2, 19, F, 12},         {0, 0x80000000, 0, G, 0}, {0, 0xF0000000, 0, H, 4},
+        {0, 0xE0000000, 0, I, 4},  {0, 0xC0000000, 0, J, 4},
+    };
+    for (const auto& row : cases) {
+        sim::FrontEnd frontEnd;
+        frontEnd.With(sim::BlockWord::FirstFeatures, row.first)
+            .With(sim::BlockWord::SecondFeatures, row.second);
+        const HardwareSwitches switches =
+            DecodeHardwareSwitches(frontEnd.With(sim::BlockWord::PlatformCode, row.platformCode).Block());
+        EXPECT_EQ(switches.urbTable, row.table) << "case " << &row - cases;
+        EXPECT_EQ(switches.pixelScratchMultiplier, row.scratchMultiplier) << "case " << &row - cases;
     }
 }
 

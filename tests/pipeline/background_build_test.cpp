@@ -38,10 +38,12 @@ class BackgroundBuildTest : public PipelineTest, public testing::WithParamInterf
 
     // How the kernel was compiled that work with this pipeline state runs.
     u32 ModeInUse(const AnyPipeline& pipeline) {
-        const auto& used = BRIVO::ObjectFromHandle<BRIVO::PipelineState>(pipeline.state->Handle()).TwinOrSelf();
-        const siblings::Kernel kernel = GetParam()
-            ? static_cast<const BRIVO::GraphicsPipelineState&>(used).programs.pixel->Compiled().kernels[0]
-            : static_cast<const BRIVO::ComputePipelineState&>(used).compiled.program.record.kernels[0];
+        const auto& used =
+            BRIVO::ObjectFromHandle<BRIVO::PipelineState>(pipeline.state->Handle()).TwinOrSelf();
+        const siblings::Kernel kernel =
+            GetParam()
+                ? static_cast<const BRIVO::GraphicsPipelineState&>(used).programs.pixel->Compiled().kernels[0]
+                : static_cast<const BRIVO::ComputePipelineState&>(used).compiled.program.record.kernels[0];
         return base::Load<sim::KernelMark>(kernel.data).compileMode;
     }
 };
@@ -85,7 +87,8 @@ TEST_P(BackgroundBuildTest, ABuildThatComesToNothingCostsOnlyTheTwin) {
         ModeInUse(pipeline);
         runtime.background = Background::Keep;
         sim::Compiler().onCall = [](unsigned) { throw std::runtime_error("from the module"); };
-        EXPECT_EQ(mishap == Discarded ? runtime.DiscardBackgroundWork() : runtime.RunBackgroundWork(), mishap == Refused ? 0u : 1u);
+        EXPECT_EQ(mishap == Discarded ? runtime.DiscardBackgroundWork() : runtime.RunBackgroundWork(),
+                  mishap == Refused ? 0u : 1u);
         sim::Compiler().onCall = nullptr;
         EXPECT_EQ(ModeInUse(pipeline), BuildMode::Quick);
         EXPECT_EQ(runtime.RunBackgroundWork(), 0u) << "it is not tried again";

@@ -13,9 +13,12 @@ using Change = void(GraphicsDescription&);
 // A letter for each compile since the last call: link, pixel, geometry, domain, hull, vertex, whole pipeline.
 std::string TakeCompiles() {
     const std::pair<unsigned, char> stages[] = {
-        {sim::CompilerSlot<&Entries::CompilePreGsLinkStage>(), 'l'}, {sim::CompilerSlot<&Entries::CompilePsStage>(), 'p'},
-        {sim::CompilerSlot<&Entries::CompileGsStage>(), 'g'},        {sim::CompilerSlot<&Entries::CompileDsStage>(), 'd'},
-        {sim::CompilerSlot<&Entries::CompileHsStage>(), 'h'},        {sim::CompilerSlot<&Entries::CompileVsStage>(), 'v'},
+        {sim::CompilerSlot<&Entries::CompilePreGsLinkStage>(), 'l'},
+        {sim::CompilerSlot<&Entries::CompilePsStage>(), 'p'},
+        {sim::CompilerSlot<&Entries::CompileGsStage>(), 'g'},
+        {sim::CompilerSlot<&Entries::CompileDsStage>(), 'd'},
+        {sim::CompilerSlot<&Entries::CompileHsStage>(), 'h'},
+        {sim::CompilerSlot<&Entries::CompileVsStage>(), 'v'},
         {sim::CompilerSlot<&Entries::CompileGraphicsPipeline>(), 'w'}};
     std::string letters;
     for (const auto& [slot, letter] : stages) letters.append(sim::Compiler().calls[slot].exchange(0), letter);
@@ -57,7 +60,11 @@ TEST_F(GraphicsCompileTest, AStageIsCompiledAgainOnlyForWhatItDependsOn) {
         {"what the domain shader reads", [](auto& d) { d.domain->inputs = 3; }, "dh"},
         {"what the hull shader reads", [](auto& d) { d.hull->inputs = 3; }, "hv"},
         {"views", [](auto& d) { d.views.resize(2); }, "gdv"},
-        {"stream output", [](auto& d) { d.streamOutput = {{{}}, {4}}; }, "lg"},
+        {"stream output",
+         [](auto& d) {
+             d.streamOutput = {{{}}, {4}};
+         },
+         "lg"},
     };
     EXPECT_EQ(CompilesOf(AllStages()), "lpgdhv");
     for (const auto& row : cases) {
@@ -81,11 +88,14 @@ TEST_F(GraphicsCompileTest, TheNextProcessCompilesNothing) {
         const sim::GraphicsPipeline pipeline(app->device, signature, description);
         EXPECT_EQ(TakeCompiles(), "");
         EXPECT_EQ(WordsOf(Inside(pipeline).blocks.stageData), shares);
-        const auto codeOf = [](const auto& stage) { return base::Load<sim::KernelMark>(stage->Compiled().kernels[0].data).code; };
+        const auto codeOf = [](const auto& stage) {
+            return base::Load<sim::KernelMark>(stage->Compiled().kernels[0].data).code;
+        };
         EXPECT_EQ(codeOf(Inside(pipeline).programs.pixel), sim::CodeHashOf(*description.pixel));
         if (!description.mesh) continue;
         EXPECT_EQ(codeOf(Inside(pipeline).programs.mesh), sim::CodeHashOf(*description.mesh));
-        EXPECT_EQ(codeOf(Inside(pipeline).programs.amplification), sim::CodeHashOf(*description.amplification));
+        EXPECT_EQ(codeOf(Inside(pipeline).programs.amplification),
+                  sim::CodeHashOf(*description.amplification));
     }
 }
 
@@ -93,8 +103,9 @@ TEST_F(GraphicsCompileTest, AMeshPipelineIsCompiledAgainForWhatItsKeyHas) {
     StartNextProcess();
     EXPECT_EQ(CompilesOf(MeshStages()), "w");
     for (Change* change : std::initializer_list<Change*>{
-             [](auto& d) { d.mesh->name = 9; }, [](auto& d) { d.amplification.reset(); }, [](auto& d) { d.pixel->name = 9; },
-             [](auto& d) { d.samples.count = 2; }, [](auto& d) { d.depthStencil->stencilEnable = 1; },
+             [](auto& d) { d.mesh->name = 9; }, [](auto& d) { d.amplification.reset(); },
+             [](auto& d) { d.pixel->name = 9; }, [](auto& d) { d.samples.count = 2; },
+             [](auto& d) { d.depthStencil->stencilEnable = 1; },
              [](auto& d) { d.blend->targets[0].writeMask = 1; }, [](auto& d) { d.views.resize(1); }}) {
         GraphicsDescription description = MeshStages();
         change(description);
@@ -105,7 +116,8 @@ TEST_F(GraphicsCompileTest, AMeshPipelineIsCompiledAgainForWhatItsKeyHas) {
 
 TEST_F(GraphicsCompileTest, ADamagedCacheValueMeansACompileAtWorst) {
     const ShaderTraits demanding{.inputs = 5, .readsDriverConstants = 1};
-    const GraphicsDescription description{.vertex = demanding, .pixel = demanding, .elements = {{{.slot = 1}}}, .views = {{}}};
+    const GraphicsDescription description{
+        .vertex = demanding, .pixel = demanding, .elements = {{{.slot = 1}}}, .views = {{}}};
     StartNextProcess();
     CompilesOf(description);
     const auto whole = runtime.shaderCache;
@@ -141,7 +153,8 @@ TEST_F(GraphicsCompileTest, TheCompilerIsToldOfTheFixedFunctions) {
         {"plain", [](auto&) {}, 0x108FE8},
         {"conservative", [](auto& d) { d.rasterizer->conservative = 1; }, 0x108FEA},
         {"alpha to coverage", [](auto& d) { d.blend->alphaToCoverage = 1; }, 0x108FEC},
-        {"two sources", [](auto& d) { d.blend->targets[0].blendEnable = 1, d.blend->targets[0].source = 16; }, 0x108000},
+        {"two sources", [](auto& d) { d.blend->targets[0].blendEnable = 1, d.blend->targets[0].source = 16; },
+         0x108000},
         {"a masked target", [](auto& d) { d.blend->targets[2].writeMask = 7; }, 0x108FA8},
         {"a sample left out", [](auto& d) { d.samples.count = 4, d.sampleMask = 7; }, 0x100FE8},
         {"stencil", [](auto& d) { d.depthStencil->stencilEnable = 1; }, 0x109FE8},
@@ -156,17 +169,20 @@ TEST_F(GraphicsCompileTest, TheCompilerIsToldOfTheFixedFunctions) {
         CompilesOf(description);
         EXPECT_EQ(u32{inputs.flags}, row.flags) << row.name;
     }
-    EXPECT_THAT((Words{inputs.words2034[7], inputs.word2098, inputs.outputChannels[0], inputs.topologyType}), ElementsAre(15, 384, 15, 3));
+    EXPECT_THAT((Words{inputs.words2034[7], inputs.word2098, inputs.outputChannels[0], inputs.topologyType}),
+                ElementsAre(15, 384, 15, 3));
     EXPECT_EQ(f32{inputs.scale}, 1);
 
     GraphicsDescription mesh = MeshStages();
-    mesh.depthStencil->stencilEnable = 1, mesh.depthStencil->stencilReadMask = 0x12, mesh.depthStencil->back.function = 3;
+    mesh.depthStencil->stencilEnable = 1, mesh.depthStencil->stencilReadMask = 0x12,
+    mesh.depthStencil->back.function = 3;
     mesh.targets = {}, mesh.samples.count = 4, mesh.sampleMask = 0x55;
     CompilesOf(mesh);
     const auto& linked = sim::Compiler().last.linked;
-    EXPECT_THAT((Words{linked.common.flags, linked.stencilReadMask, linked.stencilFaces[1].function, linked.sampleCount,
-                       linked.targetlessSampleCount, sim::Compiler().last.pipeline.sampleMask}),
-                ElementsAre(0x101FE8, 0x12, 3, 4, 4, 0x55));
+    EXPECT_THAT(
+        (Words{linked.common.flags, linked.stencilReadMask, linked.stencilFaces[1].function,
+               linked.sampleCount, linked.targetlessSampleCount, sim::Compiler().last.pipeline.sampleMask}),
+        ElementsAre(0x101FE8, 0x12, 3, 4, 4, 0x55));
 }
 
 TEST_F(GraphicsCompileThreads, ThatWantTheSameStagesWaitForOne) {

@@ -25,15 +25,17 @@ TEST_F(GraphicsCreationTest, OlderDescriptionsEndEarlier) {
         u32 interface;
         std::size_t bytes, views;
         bool hasMesh;
-    } cases[] = {{ddi::Interface2, 152, 0}, {ddi::Interface10, 168, 0},      {ddi::Interface20, 168, 0},
+    } cases[] = {{ddi::Interface2, 152, 0},  {ddi::Interface10, 168, 0}, {ddi::Interface20, 168, 0},
                  {ddi::Interface30, 192, 2}, {ddi::Interface60, 192, 2}, {ddi::Interface70, 208, 2, true}};
     for (const auto& row : cases) {
         SCOPED_TRACE(row.interface);
         const sim::Device device(app->adapter, ddi::DdiVersion::Of(row.interface, 8));
         const sim::PrivateMemory pipeline;
-        const ddi::OlderCreatePipelineStateArguments arguments{pipeline.Handle(), WithGarbageFrom(parts.Description(), row.bytes)};
-        ASSERT_EQ(row.interface == ddi::Interface2 ? device.Call(slot::OldestCreatePipelineState, &arguments)
-                                                   : device.Call(slot::CreatePipelineState, &arguments.description, pipeline.Handle(), 0),
+        const ddi::OlderCreatePipelineStateArguments arguments{
+            pipeline.Handle(), WithGarbageFrom(parts.Description(), row.bytes)};
+        ASSERT_EQ(row.interface == ddi::Interface2
+                      ? device.Call(slot::OldestCreatePipelineState, &arguments)
+                      : device.Call(slot::CreatePipelineState, &arguments.description, pipeline.Handle(), 0),
                   S_OK);
         const PipelineCreateArgs& made = ObjectFromHandle<GraphicsPipelineState>(pipeline.Handle()).arguments;
         EXPECT_EQ(made.views.size(), row.views);
@@ -41,7 +43,8 @@ TEST_F(GraphicsCreationTest, OlderDescriptionsEndEarlier) {
         device.Call(slot::DestroyPipelineState, pipeline.Handle());
     }
 
-    const auto expectZerosBehind = [this]<class State>(u32 interface, auto create, slot::DestroySlot destroy, const State& given, std::size_t end) {
+    const auto expectZerosBehind = [this]<class State>(u32 interface, auto create, slot::DestroySlot destroy,
+                                                       const State& given, std::size_t end) {
         const sim::Device device(app->adapter, ddi::DdiVersion::Of(interface, 8));
         const sim::PrivateMemory state;
         const auto description = WithGarbageFrom(given.description, end - sizeof(u32));
@@ -52,9 +55,12 @@ TEST_F(GraphicsCreationTest, OlderDescriptionsEndEarlier) {
         device.Call(destroy, state.Handle());
     };
     expectZerosBehind(ddi::Interface2, slot::CreateBlendState, slot::DestroyBlendState, BlendState({}), 328);
-    expectZerosBehind(ddi::Interface2, slot::CreateRasterizerState, slot::DestroyRasterizerState, RasterizerState({}), 48);
-    expectZerosBehind(ddi::Interface2, slot::CreateDepthStencilState, slot::DestroyDepthStencilState, DepthStencilState({}), 60);
-    expectZerosBehind(ddi::Interface10, slot::CreateDepthStencilState, slot::DestroyDepthStencilState, DepthStencilState({}), 80);
+    expectZerosBehind(ddi::Interface2, slot::CreateRasterizerState, slot::DestroyRasterizerState,
+                      RasterizerState({}), 48);
+    expectZerosBehind(ddi::Interface2, slot::CreateDepthStencilState, slot::DestroyDepthStencilState,
+                      DepthStencilState({}), 60);
+    expectZerosBehind(ddi::Interface10, slot::CreateDepthStencilState, slot::DestroyDepthStencilState,
+                      DepthStencilState({}), 80);
 }
 
 TEST_F(GraphicsCreationTest, StreamOutputIsDeclaredInOlderInterfacesToo) {
@@ -66,9 +72,12 @@ TEST_F(GraphicsCreationTest, StreamOutputIsDeclaredInOlderInterfacesToo) {
     for (const u32 interface : {ddi::Interface2, ddi::Interface10}) {
         const sim::Device device(app->adapter, ddi::DdiVersion::Of(interface, 8));
         const sim::PrivateMemory shader;
-        const ddi::OldestCreateStreamOutputShaderArguments oldest{code.data(), signature.Handle(), declaration};
-        const ddi::OlderCreateStreamOutputShaderArguments older{{signature.Handle(), code.data()}, declaration};
-        EXPECT_EQ(device.Call(slot::CalcPrivateGeometryShaderWithStreamOutputSize, &older), sizeof(HandleRecord));
+        const ddi::OldestCreateStreamOutputShaderArguments oldest{code.data(), signature.Handle(),
+                                                                  declaration};
+        const ddi::OlderCreateStreamOutputShaderArguments older{{signature.Handle(), code.data()},
+                                                                declaration};
+        EXPECT_EQ(device.Call(slot::CalcPrivateGeometryShaderWithStreamOutputSize, &older),
+                  sizeof(HandleRecord));
         if (interface == ddi::Interface2) {
             device.Call(slot::OldestCreateGeometryShaderWithStreamOutput, &oldest, shader.Handle(), 0, 0);
         } else {
@@ -76,7 +85,8 @@ TEST_F(GraphicsCreationTest, StreamOutputIsDeclaredInOlderInterfacesToo) {
         }
         const StageSource& made = ObjectFromHandle<GraphicsShader>(shader.Handle()).source;
         EXPECT_EQ(made.codeHash, sim::CodeHashOf({5}));
-        EXPECT_THAT((Words{made.streamOutput->entries.at(0).outputRegister, made.streamOutput->strides.at(0), made.streamOutput->rasterizedStream}),
+        EXPECT_THAT((Words{made.streamOutput->entries.at(0).outputRegister, made.streamOutput->strides.at(0),
+                           made.streamOutput->rasterizedStream}),
                     ElementsAre(3, 16, 1));
         device.Call(slot::DestroyShader, shader.Handle());
     }
@@ -86,9 +96,11 @@ TEST_F(GraphicsCreationTest, RefusesWhatCannotBeAPipeline) {
     const sim::RootSignature signature(app->device, Signature);
     const sim::GraphicsParts parts(app->device, signature, {});
     using Change = void(ddi::PipelineStateDescription&);
-    for (Change* change : std::initializer_list<Change*>{[](auto& d) { std::swap(d.vertexShader, d.pixelShader); },
-                                                         [](auto& d) { d.targetCount = 9; },
-                                                         [](auto& d) { d.viewInstancing = {2, nullptr}; }}) {
+    for (Change* change : std::initializer_list<Change*>{
+             [](auto& d) { std::swap(d.vertexShader, d.pixelShader); }, [](auto& d) { d.targetCount = 9; },
+             [](auto& d) {
+                 d.viewInstancing = {2, nullptr};
+             }}) {
         ddi::PipelineStateDescription description = parts.Description();
         change(description);
         EXPECT_EQ(sim::PipelineState(app->device, description).Result(), E_INVALIDARG);
@@ -104,13 +116,15 @@ TEST_F(GraphicsCreationTest, DrawsAsManySamplesAsResourcesGet) {
         u32 forced;
         bool isReplacedByPass;
         u32 asked, drawn;
-    } cases[] = {{0, false, 4, 4}, {8, false, 4, 8}, {8, false, 1, 1}, {3, false, 4, 4}, {1, false, 4, 1}, {8, true, 4, 1}};
+    } cases[] = {{0, false, 4, 4}, {8, false, 4, 8}, {8, false, 1, 1},
+                 {3, false, 4, 4}, {1, false, 4, 1}, {8, true, 4, 1}};
     for (const auto& row : cases) {
         sim::ForceSampleCount(row.forced);
         StartOn();
         ObjectFromHandle<Device>(app->device.Handle()).passes.replacesMultisampling = row.isReplacedByPass;
         const PipelineBlocks blocks = BlocksOf(app->device, {.samples = {row.asked, 0}});
-        EXPECT_EQ(1u << blocks.multisample.Get(CmdMultisample::Samples), row.drawn) << "case " << &row - cases;
+        EXPECT_EQ(1u << blocks.multisample.Get(CmdMultisample::Samples), row.drawn)
+            << "case " << &row - cases;
         EXPECT_EQ(u32{sim::Compiler().last.graphics.sampleCount}, row.drawn);
     }
 }
@@ -125,7 +139,8 @@ TEST_F(GraphicsCreationTest, KnowsWhenTheOrderOfDrawsDoesNotMatter) {
     const ddi::BlendDescription adding{.targets = {{1, 0, 2, 2, 1, 2, 2, 1, 0, 15}}};
     EXPECT_FALSE(isAdditive({}));
     EXPECT_TRUE(isAdditive({.blend = adding}));
-    EXPECT_FALSE(isAdditive({.blend = adding, .depthStencilFormat = ddi::Format::D32_FLOAT})) << "depth is written";
+    EXPECT_FALSE(isAdditive({.blend = adding, .depthStencilFormat = ddi::Format::D32_FLOAT}))
+        << "depth is written";
 }
 
 // Pipelines with all that there is, and their twins. What has failed is tried again, as an application would.
@@ -144,7 +159,9 @@ class GraphicsFailureTest : public PipelineTest {
         all.elements.emplace(1);
         all.views.resize(2);
         for (const GraphicsDescription& description : {all, MeshStages()}) {
-            if (!TryToCreate(signature, description)) { EXPECT_TRUE(TryToCreate(signature, description)); }
+            if (!TryToCreate(signature, description)) {
+                EXPECT_TRUE(TryToCreate(signature, description));
+            }
         }
     }
 
@@ -157,7 +174,10 @@ class GraphicsFailureTest : public PipelineTest {
             failures.push_back(pipeline.Result());
         }
         EXPECT_THAT(failures, testing::Each(testing::AnyOf(E_OUTOFMEMORY, E_FAIL)));
-        if (failures.empty()) { EXPECT_TRUE(static_cast<const GraphicsPipelineState&>(Inside(pipeline).TwinOrSelf()).Has(Stage::Pixel)); }
+        if (failures.empty()) {
+            EXPECT_TRUE(
+                static_cast<const GraphicsPipelineState&>(Inside(pipeline).TwinOrSelf()).Has(Stage::Pixel));
+        }
         return failures.empty();
     }
 };

@@ -97,7 +97,8 @@ TEST_F(KernelPipelineTest, ScratchMemoryOfAShaderServesAllItsPipelineStatesWhate
         };
         const sim::RootSignature signature(app->device, Signature), other(app->device, {});
         const sim::Shader shader(app->device, signature, {1});
-        const sim::PipelineState first(app->device, signature, shader), second(app->device, signature, shader);
+        const sim::PipelineState first(app->device, signature, shader),
+            second(app->device, signature, shader);
         bytes *= 64;  // the first buffer is outgrown
         const sim::PipelineState larger(app->device, other, shader);
         sim::Compiler().onProgram = nullptr;
@@ -105,7 +106,8 @@ TEST_F(KernelPipelineTest, ScratchMemoryOfAShaderServesAllItsPipelineStatesWhate
 
         const auto scratchOf = [](const sim::PipelineState& pipeline) {
             const auto& state = BRIVO::ObjectFromHandle<BRIVO::ComputePipelineState>(pipeline.Handle());
-            return state.device.programs.Window().base + state.kernel.frontEnd.Get(BRIVO::CmdComputeFrontEnd::Scratch);
+            return state.device.programs.Window().base +
+                   state.kernel.frontEnd.Get(BRIVO::CmdComputeFrontEnd::Scratch);
         };
         EXPECT_EQ(scratchOf(first), scratchOf(second));
         EXPECT_NO_THROW(Load<u32>(scratchOf(first)));
@@ -130,7 +132,9 @@ TEST_F(KernelPipelineTest, LargeKernelsLieWholeInMemoryWithRoomBehindThem) {
         EXPECT_LE(place.gpuAddress + code.size() + Prefetched, place.block->gpuAddress + place.block->size);
         starts.insert(place.gpuAddress);
     }
-    EXPECT_EQ(std::ranges::adjacent_find(starts, [](u64 a, u64 b) { return b - a < code.size() + Prefetched; }), starts.end());
+    EXPECT_EQ(
+        std::ranges::adjacent_find(starts, [](u64 a, u64 b) { return b - a < code.size() + Prefetched; }),
+        starts.end());
 }
 
 TEST_F(KernelPipelineTest, HasWhatTheGpuNeedsAroundIt) {

@@ -42,7 +42,8 @@ TEST_F(ProgramReuseTest, AnotherRootSignatureMeansAnotherProgram) {
     std::vector<RootParameter> parameters(std::begin(Parameters), std::end(Parameters));
     for (const u32 constants : {3, 4}) {
         parameters[Constants].use.extra = constants;
-        const sim::RootSignature signature(process.device, {std::size(Parameters), parameters.data(), 0, nullptr, 0});
+        const sim::RootSignature signature(process.device,
+                                           {std::size(Parameters), parameters.data(), 0, nullptr, 0});
         EXPECT_EQ(sim::PipelineState(process.device, signature, process.shader).Result(), S_OK);
     }
     EXPECT_EQ(Compiles(), 2u);
@@ -64,12 +65,17 @@ TEST_F(ProgramReuseTest, PipelineStatesShareAProgramOnlyWhenTheCompilerIsGivenTh
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
         EXPECT_EQ(sim::Compiler().Complaints(), held) << "a program has outlived its last user";
-        const sim::RootSignature signature(app->device, {std::size(Parameters), Parameters, 0, nullptr, row.signatureFlags});
-        const ddi::CreateShaderArguments arguments{{.rootSignature = signature.Handle(), .code = code, .word = row.word}, row.hash};
+        const sim::RootSignature signature(
+            app->device, {std::size(Parameters), Parameters, 0, nullptr, row.signatureFlags});
+        const ddi::CreateShaderArguments arguments{
+            {.rootSignature = signature.Handle(), .code = code, .word = row.word}, row.hash};
         const sim::PrivateMemory shader;
         app->device.Call(slot::CreateComputeShader, &arguments, shader.Handle());
         const unsigned before = Compiles();
-        { const sim::PipelineState pipeline(app->device, {.computeShader = shader.Handle(), .rootSignature = signature.Handle()}); }
+        {
+            const sim::PipelineState pipeline(
+                app->device, {.computeShader = shader.Handle(), .rootSignature = signature.Handle()});
+        }
         EXPECT_EQ(Compiles() == before, row.isShared);
         app->device.Call(slot::DestroyShader, shader.Handle());
     }

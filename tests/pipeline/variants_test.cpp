@@ -20,9 +20,14 @@ const RootParameter TrackedParameters[] = {
     {.type = RootParameter::DescriptorTable, .table = {2, TrackedRanges}, .visibility = 0},
 };
 
-constexpr Reference Helps(u32 kind, u32 rootOffset, u32 bufferOffset, u32 tableOffset, u32 value, u32 weight) {
-    return {.kind = kind, .rootSignatureOffset = rootOffset, .constantBufferOffset = bufferOffset,
-            .tableOffset = tableOffset, .value = value, .weight = weight};
+constexpr Reference Helps(u32 kind, u32 rootOffset, u32 bufferOffset, u32 tableOffset, u32 value,
+                          u32 weight) {
+    return {.kind = kind,
+            .rootSignatureOffset = rootOffset,
+            .constantBufferOffset = bufferOffset,
+            .tableOffset = tableOffset,
+            .value = value,
+            .weight = weight};
 }
 constexpr Reference References[] = {
     Helps(Reference::ConstantBuffer, 8, 32, 0, 7, 20), Helps(Reference::Constants, 4, 0, 0, 1, 50),
@@ -37,7 +42,8 @@ class VariantTest : public PipelineTest {
     VariantTest() {
         app->device.Call(slot::SetBackgroundProcessingMode, 0);
         sim::Compiler().onProgram = [](unsigned slot, void* record) {
-            if (slot == sim::CompilerSlot<&Entries::CompilePsStage>() || slot == sim::CompilerSlot<&Entries::CompileCsProgram>())
+            if (slot == sim::CompilerSlot<&Entries::CompilePsStage>() ||
+                slot == sim::CompilerSlot<&Entries::CompileCsProgram>())
                 static_cast<siblings::ProgramHead*>(record)->constants = {References, std::size(References)};
         };
     }
@@ -49,7 +55,8 @@ class VariantTest : public PipelineTest {
         runtime.RunBackgroundWork();
         return quick.TwinOrSelf();
     }
-    // For each tracked value of a pixel shader: kind, root offset, table offset, its own offset, what it may be.
+    // For each tracked value of a pixel shader: kind, root offset, table offset, its own offset, what it may
+    // be.
     std::vector<Words> TrackedValues() {
         const sim::GraphicsPipeline pipeline(app->device, signature, {.pixel = ShaderTraits{++shaders}});
         const PipelineState& final = FinalOf(pipeline);
@@ -58,7 +65,8 @@ class VariantTest : public PipelineTest {
         if (final.Variants() == nullptr) return found;
         for (const TrackedRootEntry& entry : final.Variants()->Tracked()[0]) {
             for (const TrackedValueCandidate& candidate : entry.candidates) {
-                Words& row = found.emplace_back(Words{entry.kind, entry.rootOffset, entry.storageOffset, candidate.offset});
+                Words& row = found.emplace_back(
+                    Words{entry.kind, entry.rootOffset, entry.storageOffset, candidate.offset});
                 row.insert(row.end(), candidate.values, candidate.values + candidate.valueCount);
             }
         }
@@ -66,7 +74,8 @@ class VariantTest : public PipelineTest {
     }
 
     ShaderTracking& tracking = ObjectFromHandle<Device>(app->device.Handle()).shaderTracking;
-    const sim::RootSignature signature{app->device, {std::size(TrackedParameters), TrackedParameters, 0, nullptr, 0}};
+    const sim::RootSignature signature{app->device,
+                                       {std::size(TrackedParameters), TrackedParameters, 0, nullptr, 0}};
     u32 shaders = 10;
 };
 
@@ -75,7 +84,8 @@ TEST_F(VariantTest, OnlyValuesThatAreWorthItAreTracked) {
     tracking.thresholds[0] = 10;
     EXPECT_THAT(TrackedValues(), ElementsAre(Words{2, 8, 0, 32, 7, 8}, Words{2, 8, 0, 36, 9}));
     tracking = {.thresholds = {35}, .tracksRootConstants = true, .tracksTables = true};
-    EXPECT_THAT(TrackedValues(), ElementsAre(Words{1, 0, 0, 4, 1}, Words{2, 8, 0, 32, 7}, Words{0, 24, 64, 4, 2}));
+    EXPECT_THAT(TrackedValues(),
+                ElementsAre(Words{1, 0, 0, 4, 1}, Words{2, 8, 0, 32, 7}, Words{0, 24, 64, 4, 2}));
     tracking.thresholds[0] = 51;
     EXPECT_THAT(TrackedValues(), ElementsAre());
 }
@@ -91,10 +101,13 @@ TEST_F(VariantTest, IsBuiltOnceForItsValuesInTheBackground) {
         const PipelineState& source = FinalOf(*pipeline);
         const PipelineVariants& variants = *source.Variants();
         VariantValues values;
-        values.stages[static_cast<u32>(pipeline == &compute ? ddi::ShaderKind::Compute : ddi::ShaderKind::Pixel)] = {{2, 8, 32, 0, 7}};
+        values.stages[static_cast<u32>(pipeline == &compute ? ddi::ShaderKind::Compute
+                                                            : ddi::ShaderKind::Pixel)] = {{2, 8, 32, 0, 7}};
         for (const u64 key : {1, 1, 2, 3}) EXPECT_EQ(variants.Find(key, values), nullptr);
         EXPECT_EQ(runtime.RunBackgroundWork(), 2u);
-        EXPECT_EQ(pipeline == &compute ? u32{last.compute.entries.count} : u32{last.graphics.arrays.pixel.options.count}, 1u);
+        EXPECT_EQ(pipeline == &compute ? u32{last.compute.entries.count}
+                                       : u32{last.graphics.arrays.pixel.options.count},
+                  1u);
 
         const PipelineState* variant = variants.Find(1, values);
         ASSERT_NE(variant, nullptr);

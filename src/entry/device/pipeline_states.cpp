@@ -91,7 +91,8 @@ void CreateGraphicsPipelineState(Device& device, const PipelineStateDescription&
 
 }  // namespace
 
-void CreatePipelineState(Device& device, const PipelineStateDescription* given, HandleRecord* handle, u64 runtimeHandle) {
+void CreatePipelineState(Device& device, const PipelineStateDescription* given, HandleRecord* handle,
+                         u64 runtimeHandle) {
     *Require(handle) = {};
     const PipelineStateDescription& description = *Require(given);
     const auto* shader = ShaderOrNull<ComputeShader>(description.computeShader, ShaderKind::Compute);
@@ -107,7 +108,8 @@ void CreateUnnamedPipelineState(Device& device, const void* description, HandleR
 
 void CreateOldestPipelineState(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments) {
     Require(arguments);
-    CreateOlderPipelineState<ddi::PipelineStateBytesWithoutLibrary>(device, &arguments->description, arguments->pipelineState, 0);
+    CreateOlderPipelineState<ddi::PipelineStateBytesWithoutLibrary>(device, &arguments->description,
+                                                                    arguments->pipelineState, 0);
 }
 
 void DestroyPipelineState(Device&, HandleRecord* handle) {

@@ -7,11 +7,13 @@ namespace BRIVO {
 
 struct Device;
 
-void CreatePipelineState(Device& device, const ddi::PipelineStateDescription* description, HandleRecord* handle, u64 runtimeHandle);
+void CreatePipelineState(Device& device, const ddi::PipelineStateDescription* description,
+                         HandleRecord* handle, u64 runtimeHandle);
 
 // The descriptions of older interfaces end after `Bytes`.
 template <std::size_t Bytes>
-void CreateOlderPipelineState(Device& device, const void* description, HandleRecord* handle, u64 runtimeHandle) {
+void CreateOlderPipelineState(Device& device, const void* description, HandleRecord* handle,
+                              u64 runtimeHandle) {
     const auto newest = base::LoadFirst<ddi::PipelineStateDescription>(Require(description), Bytes);
     CreatePipelineState(device, &newest, handle, runtimeHandle);
 }
