@@ -112,6 +112,8 @@ bool AppendRun(std::vector<u64>& offsets, const SkmResourceInfo& record, const d
 std::optional<std::vector<u64>> TilesOf(const SkmResourceInfo& record, u32 regionCount,
                                         const ddi::TileCoordinate* starts, const ddi::TileRegionSize* sizes) {
     std::vector<u64> offsets;
+    if (sizes != nullptr && regionCount != 0)
+        offsets.reserve(std::min<u64>(sizes[0].tileCount, AllocationSize(record) / TileSize));
     for (u32 region = 0; region < regionCount; ++region) {
         const ddi::TileCoordinate start = starts != nullptr ? starts[region] : ddi::TileCoordinate{};
         std::optional<u32> count;
@@ -167,6 +169,7 @@ HRESULT Carry(const MappingTarget& target, const SkmTileRequest& request, const 
 // Deals the pages of the request's ranges out to the tiles, in order.
 std::vector<TileChange> GivePages(const SkmTileRequest& request, const std::vector<u64>& tiles) {
     std::vector<TileChange> changes;
+    changes.reserve(tiles.size());
     auto tile = tiles.begin();
     for (u32 range = 0; range < request.rangeCount; ++range) {
         const u32 flags = request.rangeFlags != nullptr ? request.rangeFlags[range] : 0;
