@@ -15,6 +15,16 @@ namespace {
 constexpr std::size_t NonceSize = 12;
 constexpr std::size_t TagSize = 16;
 
+// What each character stands for.
+constexpr u8 NoDigit = 0xFF;
+constexpr auto Base64Digits = [] {
+    constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    std::array<u8, 256> digits{};
+    digits.fill(NoDigit);
+    for (u8 digit = 0; digit < Alphabet.size(); ++digit) digits[static_cast<u8>(Alphabet[digit])] = digit;
+    return digits;
+}();
+
 struct FreeCipher {
     void operator()(EVP_CIPHER_CTX* cipher) const { EVP_CIPHER_CTX_free(cipher); }  // wipes the key
 };
@@ -39,19 +49,19 @@ Digest Sha256(std::span<const u8> data) {
 }
 
 std::optional<std::vector<u8>> DecodeBase64(std::string_view text) {
-    constexpr std::string_view Digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     std::vector<u8> data;
+    data.reserve(text.size());
     std::size_t digits = 0, padding = 0;
     u32 bits = 0;
     for (const char c : text.substr(0, text.find('\0'))) {
-        if (std::isspace(static_cast<unsigned char>(c))) continue;
+        const u8 digit = Base64Digits[static_cast<u8>(c)];
+        if (digit == NoDigit && std::isspace(static_cast<unsigned char>(c))) continue;
         if (c == '=') {
             ++padding;
             continue;
         }
-        const std::size_t digit = Digits.find(c);
-        if (digit == Digits.npos || padding != 0) return std::nullopt;
-        bits = bits << 6 | static_cast<u32>(digit);
+        if (digit == NoDigit || padding != 0) return std::nullopt;
+        bits = bits << 6 | digit;
         const std::size_t left = 6 * ++digits % 8;  // bits that the next byte begins with
         if (left != 6) data.push_back(static_cast<u8>(bits >> left));
     }

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <span>
 
 #include "platform/machine.h"
 #include "platform/path.h"
@@ -13,7 +14,28 @@ namespace platform {
 
 namespace {
 
-bool IsFile(const std::string& path) {
+// The host path of the first loaded module, apart from the program, that `isWanted` takes; empty for none.
+template <class Test>
+std::string FindLoadedFile(Test isWanted) {
+    struct Search {
+        Test& isWanted;
+        std::string found;
+    } search{isWanted, {}};
+    dl_iterate_phdr(
+        [](dl_phdr_info* info, std::size_t, void* context) {
+            auto& [test, found] = *static_cast<Search*>(context);
+            const std::string_view file = info->dlpi_name != nullptr ? info->dlpi_name : "";
+            if (file.empty() || !test(file)) return 0;
+            found = file;
+            return 1;
+        },
+        &search);
+    return search.found;
+}
+
+// The file system is not asked about a module that is loaded already.
+bool IsModuleFile(const std::string& path) {
+    if (!FindLoadedFile([&](std::string_view file) { return file == path; }).empty()) return true;
     struct stat status;
     return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
@@ -22,29 +44,15 @@ bool IsFile(const std::string& path) {
 std::string FindModuleFile(std::string_view nameOrPath) {
     if (nameOrPath.find('\\') != nameOrPath.npos) {
         std::string file = HostPath(nameOrPath);
-        return IsFile(file) ? file : std::string();
+        return IsModuleFile(file) ? file : std::string();
     }
     const std::string& program = HostExecutablePath();
     std::vector<std::string> folders = WithMachine([](const Machine& m) { return m.moduleFolders; });
     folders.insert(folders.begin(), program.substr(0, program.find_last_of('/')));
     for (const std::string& folder : folders) {
-        if (std::string file = folder + '/' + std::string(nameOrPath); IsFile(file)) return file;
+        if (std::string file = folder + '/' + std::string(nameOrPath); IsModuleFile(file)) return file;
     }
     return {};
-}
-
-// Host paths of all modules, the program first.
-std::vector<std::string> LoadedFiles() {
-    std::vector<std::string> files{HostExecutablePath()};
-    dl_iterate_phdr(
-        [](dl_phdr_info* info, std::size_t, void* list) {
-            if (info->dlpi_name != nullptr && *info->dlpi_name != '\0') {
-                static_cast<std::vector<std::string>*>(list)->emplace_back(info->dlpi_name);
-            }
-            return 0;
-        },
-        &files);
-    return files;
 }
 
 bool HasBaseName(std::string_view path, std::string_view name) {
@@ -60,10 +68,9 @@ Module Module::Load(std::string_view nameOrPath) {
 }
 
 Module Module::FindLoaded(std::string_view name) {
-    for (const std::string& file : LoadedFiles()) {
-        if (HasBaseName(file, name)) return Module(dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD));
-    }
-    return {};
+    const std::string file =
+        FindLoadedFile([name](std::string_view each) { return HasBaseName(each, name); });
+    return Module(!file.empty() ? dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD) : nullptr);
 }
 
 void* Module::Symbol(const char* name) const {
@@ -87,9 +94,15 @@ bool IsModuleLoaded(std::string_view name) {
 }
 
 std::vector<std::string> LoadedModulePaths() {
-    std::vector<std::string> paths = LoadedFiles();
-    for (std::string& path : paths) path = SystemPath(path);
-    paths.front() = ExecutablePath();
+    constexpr std::size_t UsualCount = 32;
+    std::vector<std::string> paths;
+    paths.reserve(UsualCount);
+    paths.push_back(ExecutablePath());
+    FindLoadedFile([&paths](std::string_view file) {
+        paths.emplace_back(file);
+        return false;
+    });
+    for (std::string& path : std::span(paths).subspan(1)) path = SystemPath(path);
     const auto pretended = WithMachine([](const Machine& m) { return m.pretendedModules; });
     paths.insert(paths.end(), pretended.begin(), pretended.end());
     return paths;

@@ -35,18 +35,19 @@ std::string HostPath(std::string_view path) {
 std::string SystemPath(std::string_view hostPath) {
     char letter = 'Z';
     std::string_view rest = hostPath;
-    std::string path = WithMachine([&](const Machine& m) {
+    WithMachine([&](const Machine& m) {
         for (const auto& [drive, folder] : m.driveFolders) {
-            const std::string prefix = folder + '/';
-            if (folder != "/" && hostPath.starts_with(prefix) &&
-                hostPath.size() - folder.size() < rest.size()) {
+            const bool isInside =
+                hostPath.starts_with(folder) && hostPath.substr(folder.size()).starts_with('/');
+            if (folder != "/" && isInside && hostPath.size() - folder.size() < rest.size()) {
                 letter = drive;
                 rest = hostPath.substr(folder.size());
             }
         }
-        return std::string{letter, ':'} + std::string(rest);
     });
-    std::replace(path.begin(), path.end(), '/', '\\');
+    std::string path(rest.size() + 2, ':');
+    path.front() = letter;
+    std::ranges::replace_copy(rest, path.begin() + 2, '/', '\\');
     return path;
 }
 
@@ -102,7 +103,7 @@ std::u16string Wide(std::string_view text) {
 
 i64 ModificationTime(std::string_view path) {
     struct stat status;
-    return stat(HostPath(path).c_str(), &status) == 0 ? status.st_mtime : 0;
+    return !path.empty() && stat(HostPath(path).c_str(), &status) == 0 ? status.st_mtime : 0;
 }
 
 }  // namespace platform

@@ -3,10 +3,8 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
-
-#include <filesystem>
-#include <fstream>
 
 #include "platform/control.h"
 #include "platform/machine.h"
@@ -16,14 +14,22 @@ namespace platform {
 
 namespace {
 
-std::vector<u8> ReadWholeFile(const std::filesystem::path& path) {
-    std::error_code failure;
-    const std::uintmax_t size = std::filesystem::file_size(path, failure);
-    if (failure) return {};  // also for a folder
-    std::vector<u8> content(size);
-    std::ifstream file(path, std::ios::binary);
-    file.read(reinterpret_cast<char*>(content.data()), static_cast<std::streamsize>(content.size()));
-    content.resize(static_cast<std::size_t>(file.gcount()));
+// Empty for what is no ordinary file.
+std::vector<u8> ReadWholeFile(const std::string& path) {
+    struct Descriptor {
+        const int number;
+        ~Descriptor() {
+            if (number >= 0) close(number);
+        }
+    } file{open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    struct stat status;
+    if (fstat(file.number, &status) != 0 || !S_ISREG(status.st_mode)) return {};
+    std::vector<u8> content(static_cast<std::size_t>(status.st_size));
+    for (std::span<u8> rest = content; !rest.empty();) {
+        const ssize_t count = read(file.number, rest.data(), rest.size());
+        if (count <= 0) return {};
+        rest = rest.subspan(static_cast<std::size_t>(count));
+    }
     return content;
 }
 

@@ -1,8 +1,11 @@
 #include "profile/profile_module.h"
 
+#include <span>
+
 #include "platform/registry.h"
 #include "platform/settings.h"
 #include "platform/trust.h"
+#include "siblings/profile_settings.h"
 
 namespace BRIVO {
 
@@ -74,10 +77,11 @@ std::optional<std::vector<Entry>> ProfileModule::Pull(ProfileList list) const {
     ProfileModuleRequest request{
         .mode = ProfileModuleRequest::ListMode, .processName = application_.c_str(), .payload = &listRequest};
     std::vector<Entry> pulled;
+    if (list == ProfileList::Settings) pulled.reserve(ProfileSettingCount);
     for (int call = 0; call < MostCallsForOneList; ++call) {
         const i32 count = getParams_(&request);
         if (count < 0 || count > Capacity) return std::nullopt;
-        pulled.insert(pulled.end(), entries, entries + count);
+        for (const Entry& entry : std::span(entries, entries + count)) pulled.push_back(entry);
         listRequest.startIndex += static_cast<u32>(count);
         if (count < Capacity) return pulled;
     }
