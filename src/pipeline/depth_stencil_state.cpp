@@ -17,11 +17,11 @@ constexpr u8 Functions[] = {Function::Never,    Function::Never,        Function
                             Function::NotEqual, Function::GreaterEqual, Function::Always};
 constexpr u8 StencilOperations[] = {0, 0, 1, 2, 3, 4, 7, 5, 6};
 
-enum class Reference { Any, Lowest, Highest };
+enum class StencilReference { Any, Lowest, Highest };
 enum class Outcome { Passes, Fails, Varies };
 
 // Of the stencil test, whatever the buffer holds.
-Outcome OutcomeOf(u32 function, u8 readMask, Reference reference) {
+Outcome OutcomeOf(u32 function, u8 readMask, StencilReference reference) {
     const auto when = [&](bool isDecided, Outcome outcome) {
         return isDecided || readMask == 0 ? outcome : Outcome::Varies;
     };
@@ -31,15 +31,15 @@ Outcome OutcomeOf(u32 function, u8 readMask, Reference reference) {
         case Comparison::Never:
             return Outcome::Fails;
         case Comparison::LessEqual:
-            return when(reference == Reference::Lowest, Outcome::Passes);
+            return when(reference == StencilReference::Lowest, Outcome::Passes);
         case Comparison::GreaterEqual:
-            return when(reference == Reference::Highest && readMask == 255, Outcome::Passes);
+            return when(reference == StencilReference::Highest && readMask == 255, Outcome::Passes);
         case Comparison::Equal:
             return when(false, Outcome::Passes);
         case Comparison::Greater:
-            return when(reference == Reference::Lowest, Outcome::Fails);
+            return when(reference == StencilReference::Lowest, Outcome::Fails);
         case Comparison::Less:
-            return when(reference == Reference::Highest, Outcome::Fails);
+            return when(reference == StencilReference::Highest, Outcome::Fails);
         case Comparison::NotEqual:
             return when(false, Outcome::Fails);
         default:
@@ -48,7 +48,7 @@ Outcome OutcomeOf(u32 function, u8 readMask, Reference reference) {
 }
 
 bool FaceWrites(const DepthStencilDescription& description, const StencilFaceDescription& face,
-                Reference reference) {
+                StencilReference reference) {
     const Outcome outcome = OutcomeOf(face.function, description.stencilReadMask, reference);
     const bool onFail = face.failOperation != ddi::StencilOperation::Keep;
     const bool onDepthFail = face.depthFailOperation != ddi::StencilOperation::Keep;
@@ -60,7 +60,7 @@ bool FaceWrites(const DepthStencilDescription& description, const StencilFaceDes
            (onPass && depthFunction != Comparison::Never);
 }
 
-bool WritesStencil(const DepthStencilDescription& description, Reference reference) {
+bool WritesStencil(const DepthStencilDescription& description, StencilReference reference) {
     if (description.stencilEnable == 0 || description.stencilWriteMask == 0) return false;
     return (description.frontFaceEnable != 0 && FaceWrites(description, description.front, reference)) ||
            (description.backFaceEnable != 0 && FaceWrites(description, description.back, reference));
@@ -87,7 +87,7 @@ void EncodeFace(const StencilFaceDescription& face, const CmdDepthStencil::Face&
 void EncodeStencil(const DepthStencilDescription& description, CmdDepthStencil& command) {
     command.Put(CmdDepthStencil::TestsStencil, true);
     command.Put(CmdDepthStencil::IsTwoSided, true);
-    command.Put(CmdDepthStencil::WritesStencil, WritesStencil(description, Reference::Any));
+    command.Put(CmdDepthStencil::WritesStencil, WritesStencil(description, StencilReference::Any));
     command.Put(CmdDepthStencil::FrontReadMask, description.stencilReadMask);
     command.Put(CmdDepthStencil::BackReadMask, description.stencilReadMask);
     command.Put(CmdDepthStencil::FrontWriteMask, description.stencilWriteMask);
@@ -97,8 +97,9 @@ void EncodeStencil(const DepthStencilDescription& description, CmdDepthStencil& 
 }
 
 PreparedDepthStencil EncodeDepthStencilState(const DepthStencilDescription& description) {
-    PreparedDepthStencil prepared{.stencilWritesRef0 = WritesStencil(description, Reference::Lowest),
-                                  .stencilWritesRef255 = WritesStencil(description, Reference::Highest)};
+    PreparedDepthStencil prepared{
+        .stencilWritesRef0 = WritesStencil(description, StencilReference::Lowest),
+        .stencilWritesRef255 = WritesStencil(description, StencilReference::Highest)};
     if (description.depthEnable != 0) EncodeDepth(description, prepared.command);
     if (description.stencilEnable != 0) EncodeStencil(description, prepared.command);
     return prepared;
