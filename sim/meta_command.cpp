@@ -20,7 +20,8 @@ std::vector<ddi::MetaCommandParameterDesc> ParametersOf(const Device& device, co
 
 MetaCommand::MetaCommand(const Device& device, const ddi::Guid& id, const void* parameters, std::size_t size)
     : device_(device),
-      memory_(device.Call(slot::CalcPrivateMetaCommandSize, id, FirstNode, parameters, size)),
+      memory_(std::max(device.Call(slot::CalcPrivateMetaCommandSize, id, FirstNode, parameters, size),
+                       sizeof(BRIVO::HandleRecord))),
       result_(device.Call(slot::CreateMetaCommand, id, FirstNode, parameters, size, Handle(),
                           device.GetRuntime().NewHandle())) {}
 
