@@ -8,6 +8,7 @@
 #include "ddi/command_queue.h"
 #include "ddi/debug_allocations.h"
 #include "ddi/descriptors.h"
+#include "ddi/draws.h"
 #include "ddi/meta_commands.h"
 #include "ddi/pipeline_state.h"
 #include "ddi/residency.h"
@@ -247,8 +248,8 @@ inline constexpr ListSlot<void()> CloseCommandList{0};
 inline constexpr ListSlot<void(const ddi::ResetCommandListArguments*)> ResetCommandList{1};
 
 // Draws and dispatches
-inline constexpr ListSlot<NotBuilt> DrawInstanced{2};
-inline constexpr ListSlot<NotBuilt> DrawIndexedInstanced{3};
+inline constexpr ListSlot<void(u32 vertices, u32 instances, u32 startVertex, u32 startInstance)> DrawInstanced{2};
+inline constexpr ListSlot<void(u32 indices, u32 instances, u32 startIndex, i32 baseVertex, u32 startInstance)> DrawIndexedInstanced{3};
 inline constexpr ListSlot<void(u32 x, u32 y, u32 z)> Dispatch{4};
 
 // Clears
@@ -281,11 +282,11 @@ inline constexpr ListSlot<NotBuilt> ResolveQueryData{22};
 inline constexpr ListSlot<NotBuilt> SetPredication{23};
 
 // States
-inline constexpr ListSlot<NotBuilt> IaSetTopology{24};
-inline constexpr ListSlot<NotBuilt> RsSetViewports{25};
-inline constexpr ListSlot<NotBuilt> RsSetScissorRects{26};
-inline constexpr ListSlot<NotBuilt> OmSetBlendFactor{27};
-inline constexpr ListSlot<NotBuilt> OmSetStencilRef{28};
+inline constexpr ListSlot<void(u32 topology)> IaSetTopology{24};
+inline constexpr ListSlot<void(u32 count, const ddi::Viewport*)> RsSetViewports{25};
+inline constexpr ListSlot<void(u32 count, const ddi::Rect*)> RsSetScissorRects{26};
+inline constexpr ListSlot<void(const std::array<f32, 4>* factor)> OmSetBlendFactor{27};
+inline constexpr ListSlot<void(u32 reference)> OmSetStencilRef{28};
 inline constexpr ListSlot<void(Handle pipeline)> SetPipelineState{29};
 inline constexpr ListSlot<void(u32 count, const Handle* heaps)> SetDescriptorHeaps{30};
 
@@ -306,10 +307,10 @@ inline constexpr RootViewSlot SetComputeRootUnorderedAccessView{43};
 inline constexpr RootViewSlot SetGraphicsRootUnorderedAccessView{44};
 
 // Buffers and targets
-inline constexpr ListSlot<NotBuilt> IaSetIndexBuffer{45};
-inline constexpr ListSlot<NotBuilt> IaSetVertexBuffers{46};
-inline constexpr ListSlot<NotBuilt> SoSetTargets{47};
-inline constexpr ListSlot<NotBuilt> OmSetRenderTargets{48};
+inline constexpr ListSlot<void(const ddi::IndexBufferView*)> IaSetIndexBuffer{45};
+inline constexpr ListSlot<void(u32 firstSlot, u32 count, const ddi::VertexBufferView*)> IaSetVertexBuffers{46};
+inline constexpr ListSlot<void(u32 firstSlot, u32 count, const ddi::StreamOutputBufferView*)> SoSetTargets{47};
+inline constexpr ListSlot<void(u32 count, const u64* targets, u32 isOneRange, const u64* depthStencil)> OmSetRenderTargets{48};
 
 // Markers and later additions
 inline constexpr ListSlot<void(u64 marker)> SetMarker{49};
@@ -320,7 +321,7 @@ inline constexpr ListSlot<void(u32 samplesPerPixel, u32 pixelCount, const ddi::S
 inline constexpr ListSlot<NotBuilt> ResourceResolveSubresourceRegion{54};
 inline constexpr ListSlot<void(u64 session)> SetProtectedResourceSession{55};
 inline constexpr ListSlot<void(u32 count, const ddi::ImmediateWrite*, const ddi::ImmediateWriteMode*)> WriteBufferImmediate{56};
-inline constexpr ListSlot<NotBuilt> SetViewInstanceMask{57};
+inline constexpr ListSlot<void(u32 mask)> SetViewInstanceMask{57};
 
 // Meta-commands
 inline constexpr MetaCommandSlot InitializeMetaCommand{58};

@@ -41,6 +41,9 @@ enum class Switch : u32 {
     // Commands
     ShortStateBases = BitAt(940, 30),
     BindingTablesByCommand = BitAt(840, 28),
+    RenewsPixelPushConstants = BitAt(960, 6),
+    ShiftsFirstPushConstants = BitAt(952, 31),
+    TracksViewportExtent = BitAt(976, 6),
     FrontEndStateOnSelect = BitAt(840, 4),
     WriteFlushBeforeCompute = BitAt(840, 5),
     ScratchAtomicAroundWalker = BitAt(804, 19),

@@ -83,7 +83,7 @@ constexpr CommandKind Kinds[] = {
     {"CmdStageDataHS", 0x78310000, 0, 8, State},
     {"CmdStageDataDS", 0x78320000, 0, 8, State},
     {"CmdStageDataGS", 0x78330000, 0, 8, State},
-    {"CmdVertexFetchInstancing", 0x78490001, 0, 8, State},
+    {"CmdVertexFetchInstancing", 0x78490001, 0, 8, &Gpu::KeepInstancing},
     {"CmdVertexFetchSystemValues", 0x784A0000, 0, 8, State},
     {"CmdTopology", 0x784B0000, 0, 8, State},
     {"Cmd784C", 0x784C0000, 0, 8, State},

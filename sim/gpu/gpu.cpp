@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "sim/gpu/draw_inputs.h"
+
 namespace sim {
 
 namespace {
@@ -24,10 +26,16 @@ constexpr u32 PixelInvocations = 0x2348;
 constexpr u32 Predicated = 0x100;  // in the headers of draws and walkers
 constexpr u32 Indirect = 0x400;
 
-u32 PrimitivesOf(const Draw& draw) {
+constexpr u32 RectangleList = 15;  // applications cannot draw them
+
+u32 TopologyOf(const Draw& draw) {
     const Command* topology = draw.state->Find("CmdTopology");
+    return topology != nullptr ? (*topology)[1] & 0x3F : 0;
+}
+
+u32 PrimitivesOf(const Draw& draw) {
     const u32 n = draw.vertexCount;
-    switch (topology != nullptr ? (*topology)[1] & 0x3F : 0) {
+    switch (TopologyOf(draw)) {
         case 1:
             return n;  // points
         case 2:
@@ -38,8 +46,8 @@ u32 PrimitivesOf(const Draw& draw) {
             return n / 3;  // triangles
         case 5:
             return n < 3 ? 0 : n - 2;  // triangle strip
-        case 15:
-            return n / 3;  // rectangles
+        case RectangleList:
+            return n / 3;
         default:
             return n;
     }
@@ -243,6 +251,10 @@ void Gpu::KeepVertexBuffers(GpuContext& context, const Command& command) {
     }
 }
 
+void Gpu::KeepInstancing(GpuContext& context, const Command& command) {
+    ChangeState(context).instancing[command[1] & 0x3F] = {command[1], command[2]};
+}
+
 void Gpu::KeepStreamOutBuffer(GpuContext& context, const Command& command) {
     ChangeState(context).streamOutputBuffers[command[1] >> 29 & 3] = current_;
 }
@@ -300,6 +312,8 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
         draw.startInstance = ReadRegister(context, DrawStartInstance);
         draw.baseVertex = static_cast<i32>(ReadRegister(context, DrawBaseVertex));
     }
+    if (keepsCommands && checksDraws && TopologyOf(draw) != RectangleList)
+        draw.inputs = std::make_shared<DrawInputs>(ReadDrawInputs(memory_, draw));
     CountDraw(context, draw);
     if (onDraw) onDraw(draw);
     if (keepsCommands) draws.push_back(std::move(draw));

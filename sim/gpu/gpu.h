@@ -4,19 +4,22 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
 #include "sim/gpu/stream.h"
 
 namespace sim {
 
+struct DrawInputs;
 using KeptCommand = std::shared_ptr<const Command>;
 
 // State commands in force at one moment.
 struct GpuState {
     std::array<KeptCommand, MaximumCommandKinds> commands;
-    std::map<u32, std::array<u32, 4>> vertexBuffers;  // by slot
-    std::map<u32, KeptCommand> streamOutputBuffers;   // by slot
+    std::map<u32, std::array<u32, 4>> vertexBuffers;               // by slot
+    std::map<u32, KeptCommand> streamOutputBuffers;                // by slot
+    std::array<std::optional<std::array<u32, 2>>, 64> instancing;  // by vertex element
 
     // The last command of that name; null when there was none.
     const Command* Find(std::string_view name) const { return commands[IndexOf(name)].get(); }
@@ -53,6 +56,7 @@ struct Draw {
     i32 baseVertex;
     std::shared_ptr<const GpuState> state;
     GpuBases bases;
+    std::shared_ptr<const DrawInputs> inputs;  // see draw_inputs.h; null for the driver's own rectangles
 };
 
 struct Dispatch {
@@ -84,6 +88,7 @@ class Gpu {
     std::vector<Dispatch> dispatches;
     void Forget();
     bool keepsCommands = true;  // off for long runs: nothing is collected then
+    bool checksDraws = true;    // off where a test writes a bare draw by hand
 
     std::function<void(const Draw&)> onDraw;
     std::function<void(const Dispatch&)> onDispatch;
@@ -105,6 +110,7 @@ class Gpu {
     void Flush(GpuContext& context, const Command& command);
     void KeepState(GpuContext& context, const Command& command);
     void KeepVertexBuffers(GpuContext& context, const Command& command);
+    void KeepInstancing(GpuContext& context, const Command& command);
     void KeepStreamOutBuffer(GpuContext& context, const Command& command);
     void DrawPrimitive(GpuContext& context, const Command& command);
     void RunWalker(GpuContext& context, const Command& command);

@@ -6,17 +6,23 @@
 
 namespace BRIVO {
 
-CommandSpace ReserveSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates) {
+void MakeRoomForSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates) {
     StateHeap& heap = list.memory.surfaceStates;
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
+    buffer.MakeRoom(2 * sizeof(CmdPipeFlush) + sizeof(CmdStateBases));  // so that telling the GPU cannot fail
     if (heap.MakeRoom(u64{entries} * sizeof(u32), u64{surfaceStates} * StateHeap::SurfaceStateSize)) {
+        list.state.dirty.Set(Dirty::RenderTargets);
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::StateInvalidate |
                                            CmdPipeFlush::TextureInvalidate};
         EmitSurfaceStateBase(buffer, heap.BaseAddress(), list.device.adapter.layoutModule.Caches(),
                              list.device.switches);
     }
-    return heap.ReserveBindingTable(entries);
+}
+
+CommandSpace ReserveSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates) {
+    MakeRoomForSurfaceStates(list, entries, surfaceStates);
+    return list.memory.surfaceStates.ReserveBindingTable(entries);
 }
 
 }  // namespace BRIVO

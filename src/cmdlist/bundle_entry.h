@@ -36,6 +36,9 @@ struct ArrayArgument {
     }
 };
 
+// The `Length` of an argument that points to a single thing.
+inline constexpr auto OneElement = [](const auto&...) { return std::size_t{1}; };
+
 inline Bundle& BundleFromHandle(const HandleRecord* handle) {
     ListObject& object = ObjectFromHandle<ListObject>(handle);
     if (object.type != ddi::CommandListType::Bundle) throw Exception(E_INVALIDARG);

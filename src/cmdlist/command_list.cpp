@@ -1,5 +1,6 @@
 #include "cmdlist/command_list.h"
 
+#include "cmdlist/draw/stencil_cache_mode.h"
 #include "cmdlist/predication.h"
 #include "cmdlist/protected_session.h"
 #include "cmdlist/sample_positions.h"
@@ -53,7 +54,8 @@ void CommandList::Abandon() noexcept {
 void CommandList::Reset(CommandAllocator& allocator) {
     Abandon();
     batch_ = {};
-    state = {};
+    std::destroy_at(&state);
+    ::new (&state) RecordingState;  // leaves the large arrays of draws as they are
     if (allocator_ != &allocator) {
         streams.Initialize(allocator.commands, state.residency);
         memory.Initialize(allocator, state.residency);
@@ -78,6 +80,7 @@ void CommandList::EmitPreamble() {
     const u32 mode = device.switches.preambleModeBit ? 0x1B001000 : 0x1B000000;
     new (buffer) CmdRegisterWrite{.offset = Register::PreambleMode, .value = mode};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+    BeginStencilCacheMode(*this);
     BeginMarkerTiming(*this);
 }
 

@@ -5,6 +5,7 @@
 #include "cmdlist/descriptor_heaps.h"
 #include "cmdlist/dirty_flags.h"
 #include "cmdlist/dispatches.h"
+#include "cmdlist/draw/draw_state.h"
 #include "cmdlist/list_object.h"
 #include "cmdlist/marker_timing.h"
 #include "cmdlist/pipeline_binding.h"
@@ -12,6 +13,8 @@
 #include "gpu/arena.h"
 
 namespace BRIVO {
+
+struct VariantSearch;
 
 // What commands of a list point to, each sort in memory of its own.
 struct ListMemory {
@@ -33,26 +36,27 @@ struct ListMemory {
 // type of its own, beside the functions that use it.
 struct RecordingState {
     DirtyFlags dirty;
-    const PipelineState* pipeline = nullptr;          // the application's, of either kind
-    const PipelineState* graphicsPipeline = nullptr;  // the last one, also while a compute one is bound
-    PipelineSelectRecord computeMode = ComputeMode;   // that of the last compute pipeline state
+    const PipelineState* pipeline = nullptr;         // the application's, of either kind
+    PipelineSelectRecord computeMode = ComputeMode;  // that of the last compute pipeline state
     PipelineSelection selection;
     BoundHeaps heaps{};
     bool areHeapsSaved = false;  // setting the same ones again writes nothing
     RootArguments rootArguments[2] = {RootArguments(Dirty::GraphicsArguments),  // by PipelineKind
                                       RootArguments(Dirty::ComputeArguments)};
     DispatchState dispatches;
-    u32 frameNumber = 0;  // the device's count of presents when the recording began
     LoadedKernels metaCommandKernels{8};
-    u64 dispatchCount = 0;  // counted only for the instrumentation tool
+    u32 frameNumber = 0;  // the device's count of presents when the recording began
+    DrawState draws;
+    std::shared_ptr<VariantSearch> variants;  // from the first pipeline state on that can have some
+    u64 callCount = 0;                        // of draws and dispatches, only for the instrumentation tool
 
     ResidencyValue residency;  // the queue waits for it; the list's own memory is counted in as it is taken
 
     // Raise it with a change of graphics state that is undone for the next list. Close then selects the
     // graphics buffer, in which the undoing may still wait to run.
     bool mustEndInGraphics = false;
-    bool hasStageDataOfBuiltIns = false;  // no draw has divided the on-chip memory otherwise since
-    bool hasCustomSamplePositions = false;
+    bool hasStageDataOfBuiltIns = false;    // no draw has divided the on-chip memory otherwise since
+    bool hasCustomSamplePositions = false;  // in the GPU, from the application or a pipeline state
     bool isProtected = false;
     bool isPredicated = false;
     bool hasMetaCommands = false;

@@ -56,7 +56,7 @@ void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const*
 
     state.heaps = bound;
     state.areHeapsSaved = true;
-    state.dirty.Set(Dirty::GraphicsArguments | Dirty::ComputeArguments);
+    state.dirty.Set(Dirty::StageBlocks | Dirty::ComputeArguments);
 }
 
 }  // namespace BRIVO

@@ -11,6 +11,12 @@ class CommandList;
 // The heaps that a list has bound, by their type.
 using BoundHeaps = std::array<const DescriptorHeap*, ddi::DescriptorHeapType::Count>;
 
+// As shaders want it; 0 without a heap of views.
+inline u64 ViewHeapAddress(const BoundHeaps& heaps) {
+    const DescriptorHeap* views = heaps[ddi::DescriptorHeapType::Views];
+    return views != nullptr ? base::CanonicalAddress(views->Storage().gpuAddress) : 0;
+}
+
 void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const* heaps);
 
 }  // namespace BRIVO

@@ -9,7 +9,7 @@
 namespace BRIVO {
 
 enum class Dirty : u32 {
-    // Of draws, in the order in which they are written
+    // Of draws
     GraphicsPipeline = 1u << 0,   // one was bound: what differs from the last one is enough
     GraphicsStateLost = 1u << 1,  // other work has run: all commands of the pipeline state
     DepthStencil = 1u << 2,       // the pipeline state's tests, with the stencil reference
@@ -21,12 +21,14 @@ enum class Dirty : u32 {
     Scissors = 1u << 8,           // also behind new render targets, to which they are clamped
     Viewports = 1u << 9,
     BlendFactor = 1u << 10,
-    ViewInstances = 1u << 11,      // their mask
-    GraphicsArguments = 1u << 12,  // constants and binding tables of the stages
+    ViewInstances = 1u << 11,      // which of them are active
+    GraphicsArguments = 1u << 12,  // the GPU's copy of the root arguments
     StreamOutput = 1u << 13,       // stays raised while a target is bound: every draw writes them
-    NullRenderTarget = 1u << 14,   // it has the sample count of the pipeline state
+    SamplePattern = 1u << 14,      // the application's, or else that of the pipeline state
     ClearColors = 1u << 15,        // the GPU copies them into the surface states of the bound targets
     StencilCacheMode = 1u << 16,   // follows from the pipeline state and the depth buffer
+    StageBlocks = 1u << 17,        // the values that stages want from the driver
+    PushConstants = 1u << 18,      // the commands that point to these and to the root arguments
 
     // Of dispatches
     ComputePipeline = 1u << 24,   // one was bound, maybe the same
@@ -39,17 +41,17 @@ constexpr Dirty operator|(Dirty a, Dirty b) {
     return static_cast<Dirty>(static_cast<u32>(a) | static_cast<u32>(b));
 }
 
-inline constexpr Dirty ReadByDraws = Dirty::GraphicsPipeline | Dirty::GraphicsStateLost |
-                                     Dirty::DepthStencil | Dirty::Topology | Dirty::IndexBuffer |
-                                     Dirty::VertexBuffers | Dirty::FirstVertexBuffer | Dirty::RenderTargets |
-                                     Dirty::Scissors | Dirty::Viewports | Dirty::BlendFactor |
-                                     Dirty::ViewInstances | Dirty::GraphicsArguments | Dirty::StreamOutput |
-                                     Dirty::NullRenderTarget | Dirty::ClearColors | Dirty::StencilCacheMode;
+inline constexpr Dirty ReadByDraws =
+    Dirty::GraphicsPipeline | Dirty::GraphicsStateLost | Dirty::DepthStencil | Dirty::Topology |
+    Dirty::IndexBuffer | Dirty::VertexBuffers | Dirty::FirstVertexBuffer | Dirty::RenderTargets |
+    Dirty::Scissors | Dirty::Viewports | Dirty::BlendFactor | Dirty::ViewInstances |
+    Dirty::GraphicsArguments | Dirty::StreamOutput | Dirty::SamplePattern | Dirty::ClearColors |
+    Dirty::StencilCacheMode | Dirty::StageBlocks | Dirty::PushConstants;
 inline constexpr Dirty ReadByDispatches =
     Dirty::ComputePipeline | Dirty::ComputeStateLost | Dirty::ComputeKernel | Dirty::ComputeArguments;
 
-// What draws lose to work of any other sort. A list raises it itself when it comes back to its graphics
-// commands, as it raises ComputeStateLost for dispatches.
+// What draws lose to work of any other sort. A list raises it itself whenever it selects another
+// buffer, and ComputeStateLost too: a draw or dispatch that finds no flag raised finds its buffer selected.
 inline constexpr Dirty DisturbedByOtherWork =
     Dirty::GraphicsStateLost | Dirty::DepthStencil | Dirty::GraphicsArguments;
 
@@ -59,6 +61,11 @@ inline constexpr Dirty DisturbedByBuiltIns = DisturbedByOtherWork | Dirty::Topol
                                              Dirty::FirstVertexBuffer | Dirty::RenderTargets |
                                              Dirty::Scissors | Dirty::Viewports | Dirty::BlendFactor;
 
+// The list before has left its own state in the GPU, and the memory that it points to may be gone.
+inline constexpr Dirty AtListStart = DisturbedByOtherWork | Dirty::ComputeStateLost | Dirty::Topology |
+                                     Dirty::IndexBuffer | Dirty::RenderTargets | Dirty::Viewports |
+                                     Dirty::BlendFactor | Dirty::StreamOutput;
+
 // Clear a flag only when its commands are written: writing them can fail.
 class DirtyFlags {
   public:
@@ -67,7 +74,7 @@ class DirtyFlags {
     bool Any(Dirty flags) const { return (bits_ & static_cast<u32>(flags)) != 0; }
 
   private:
-    u32 bits_ = 0;
+    u32 bits_ = static_cast<u32>(AtListStart);
 };
 
 }  // namespace BRIVO

@@ -9,12 +9,6 @@ namespace BRIVO {
 
 namespace {
 
-// Word by word: a wide load right after the narrow store of a single constant would have to wait for it.
-void CopyArguments(std::span<const u8> from, u8* to) {
-    for (std::size_t i = 0; i < from.size(); i += sizeof(u32))
-        base::Store<u32>(to, i, base::Load<u32>(from.data(), i));
-}
-
 void CopyRegisters(std::span<const u8> from, u8* to) {
     for (std::size_t i = 0; i < from.size(); i += RegisterBytes)
         std::memcpy(to + i, from.data() + i, RegisterBytes);
@@ -28,11 +22,8 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
     u8* rest = block.cpu + constants.argumentBytes;
     CopyArguments(values.first(std::min<std::size_t>(values.size(), constants.argumentBytes)), block.cpu);
     CopyRegisters(constants.rest, rest);
-    if (constants.heapAddress) {
-        const DescriptorHeap* views = list.state.heaps[ddi::DescriptorHeapType::Views];
-        const u64 address = views != nullptr ? views->Storage().gpuAddress : 0;
-        base::Store<u64>(rest, *constants.heapAddress, base::CanonicalAddress(address));
-    }
+    if (constants.heapAddress)
+        base::Store<u64>(rest, *constants.heapAddress, ViewHeapAddress(list.state.heaps));
     list.state.dispatches.constants = static_cast<u32>(block.gpuAddress);
 }
 
@@ -49,6 +40,7 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
 
 [[gnu::noinline]] void ApplyPipelineState(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
+    state.isWide = pipeline.isWide;
     if (pipeline.compiled.bindings) [[unlikely]]
         return ApplyInjectedKernel(list, pipeline);
     const u32 number = LoadComputeKernel(list, pipeline.kernel, pipeline.mode);
@@ -82,19 +74,44 @@ void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline)
     list.state.dispatches.walker.Set(CmdComputeWalker::Kernel, kernel);
 }
 
+// Then a flag stays raised, and no dispatch takes the short way.
+bool NeedsMoreThanWalker(const Device& device) {
+    return device.adapter.instrumentation.IsAttached() || device.switches.registerBracketAroundWalker ||
+           device.switches.flushAfterWalker;
+}
+
+[[gnu::always_inline]] inline void Complete(CmdComputeWalker& walker, const DispatchState& state, u32 x,
+                                            u32 y, u32 z) {
+    if (state.isWide) std::swap(x, y);
+    walker.Overwrite(CmdComputeWalker::IndirectData, state.constants);
+    walker.Overwrite(CmdComputeWalker::GroupsX, x);
+    walker.Overwrite(CmdComputeWalker::GroupsY, y);
+    walker.Overwrite(CmdComputeWalker::GroupsZ, z);
+}
+
+// Out of line, so that a dispatch without changes saves no register.
+[[gnu::noinline, gnu::flatten]] void DispatchBehindChanges(CommandList& list, u32 x, u32 y, u32 z) {
+    const ComputePipelineState* pipeline = PrepareDispatch(list);
+    if (pipeline == nullptr) return;
+    if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
+        Instrument(list, *pipeline);
+
+    const HardwareSwitches& switches = list.device.switches;
+    CommandBuffer& buffer = list.streams[BufferKind::Compute];
+    const DispatchState& state = list.state.dispatches;
+    Complete(*EmitComputeWalker(buffer, state.walker, switches), state, x, y, z);
+    if (switches.flushAfterWalker && !pipeline->kernel.descriptor.SharesBetweenThreads())
+        new (buffer) CmdComputeStateFlush;
+}
+
 }  // namespace
 
 std::optional<u32> InstrumentDispatch(CommandList& list, u64 serial) {
-    constexpr u32 Unchanged = ~0u;
-    const siblings::VtrakEntries& tool = list.device.adapter.instrumentation.Tool();
-    const u64 number = ++list.state.dispatchCount;
-    if (tool.NotifyDraw != nullptr) tool.NotifyDraw(&list.device, serial, list.identifier, number);
-    u32 start = Unchanged;
-    if (tool.SubstituteKernel != nullptr) {
-        tool.SubstituteKernel(&list.device, Instrumentation::ComputeKernelIdentifier(serial), serial, 0,
-                              list.identifier, number, &start);
-    }
-    return start != Unchanged ? std::optional(start) : std::nullopt;
+    const Instrumentation& tool = list.device.adapter.instrumentation;
+    const u64 number = ++list.state.callCount;
+    tool.NotifyInstrumentationOfDraw(list.device, serial, list.identifier, number);
+    return tool.SubstituteKernel(list.device, Instrumentation::ComputeKernelIdentifier(serial), serial,
+                                 list.identifier, number);
 }
 
 u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel, const PipelineSelectRecord& mode) {
@@ -109,33 +126,26 @@ u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel, const Pipe
         kernel, {buffer, list.memory.dynamicState, list.device.switches, list.device.PostSyncAddress()});
 }
 
-const ComputePipelineState* PrepareDispatch(CommandList& list) {
+const ComputePipelineState* PrepareDispatch(CommandList& list, RootValues rootValues) {
     FlushPendingBarriers(list);
     const PipelineState* bound = list.state.pipeline;
     if (bound == nullptr || bound->mode.kind != PipelineKind::Compute) return nullptr;
-    const auto& pipeline = static_cast<const ComputePipelineState&>(*bound);
+    const auto& pipeline = static_cast<const ComputePipelineState&>(
+        bound->MayBeReplaced() ? SelectPipelineVariant(list, *bound, rootValues) : *bound);
     list.SwitchCommandBuffer(BufferKind::Compute);
     if (list.state.dirty.Any(ReadByDispatches)) FlushDispatchState(list, pipeline);
+    if (bound->MayBeReplaced() || NeedsMoreThanWalker(list.device))
+        list.state.dirty.Set(Dirty::ComputePipeline);
     return &pipeline;
 }
 
-[[gnu::flatten]] void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
+void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
     if (x == 0 || y == 0 || z == 0) return;
-    const ComputePipelineState* prepared = PrepareDispatch(list);
-    if (prepared == nullptr) return;
-    const ComputePipelineState& pipeline = *prepared;
-    if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
-        Instrument(list, pipeline);
-
-    const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer = list.streams[BufferKind::Compute];
-    CmdComputeWalker* walker = EmitComputeWalker(buffer, list.state.dispatches.walker, switches);
-    walker->Overwrite(CmdComputeWalker::IndirectData, list.state.dispatches.constants);
-    walker->Overwrite(CmdComputeWalker::GroupsX, pipeline.isWide ? y : x);
-    walker->Overwrite(CmdComputeWalker::GroupsY, pipeline.isWide ? x : y);
-    walker->Overwrite(CmdComputeWalker::GroupsZ, z);
-    if (switches.flushAfterWalker && !pipeline.kernel.descriptor.SharesBetweenThreads())
-        new (buffer) CmdComputeStateFlush;
+    if (list.state.dirty.Any(ReadByDispatches) || !buffer.HasRoom(sizeof(CmdComputeWalker)))
+        return DispatchBehindChanges(list, x, y, z);
+    const DispatchState& state = list.state.dispatches;
+    Complete(*new (buffer) CmdComputeWalker(state.walker), state, x, y, z);
 }
 
 void DispatchMesh(CommandList& list, u32 x, u32 y, u32 z) {

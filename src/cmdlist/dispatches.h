@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cmdlist/pipeline_variants.h"
 #include "gpu/compute_state.h"
 #include "pipeline/compute_pipeline_state.h"
 
@@ -14,6 +15,7 @@ struct DispatchState {
     CmdComputeWalker walker;  // complete but for the constants and the numbers of groups
     // Where its constants lie. Not in the walker: a copy right after a store into it would have to wait.
     u32 constants = 0;
+    bool isWide = false;  // groups along X and Y trade places
 };
 
 // Enters the compute buffer and loads a kernel, also one of the driver's own. Returns the number by which a
@@ -23,7 +25,7 @@ u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel,
 
 // Enters the compute buffer and brings pipeline, kernel and constants up to date: `DispatchState::walker` can
 // be written. Returns the pipeline state that it runs; null, with nothing done, when no compute one is bound.
-const ComputePipelineState* PrepareDispatch(CommandList& list);
+const ComputePipelineState* PrepareDispatch(CommandList& list, RootValues rootValues = RootValues::AsSet);
 
 // Tells the instrumentation tool of the next walker. Returns where the kernel starts that the tool wants it
 // to run instead.

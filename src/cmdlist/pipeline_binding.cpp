@@ -1,19 +1,31 @@
 #include "cmdlist/pipeline_binding.h"
 
 #include "cmdlist/command_list.h"
+#include "cmdlist/draw/root_table_tracking.h"
+#include "cmdlist/draw/stencil_cache_mode.h"
 
 namespace BRIVO {
 
-void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
-    RecordingState& state = list.state;
+namespace {
+
+void Bind(RecordingState& state, const PipelineState& pipeline) {
     state.pipeline = &pipeline;
-    if (pipeline.mode.kind == PipelineKind::Compute) {
-        state.computeMode = pipeline.mode;
-        state.dirty.Set(Dirty::ComputePipeline);
-    } else {
-        state.graphicsPipeline = &pipeline;
-        state.dirty.Set(Dirty::GraphicsPipeline);
-    }
+    if (pipeline.mode.kind == PipelineKind::Compute) state.computeMode = pipeline.mode;
+    // Both: work of the other kind has to find out that it has no pipeline state any more.
+    state.dirty.Set(Dirty::GraphicsPipeline | Dirty::ComputePipeline);
+}
+
+[[gnu::noinline]] void BindWithMoreToDo(CommandList& list, const PipelineState& pipeline) {
+    if (list.state.draws.rootTables != nullptr) HandOnRootTables(list, pipeline);
+    Bind(list.state, pipeline.TwinOrSelf());
+}
+
+}  // namespace
+
+void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
+    if (pipeline.MayBeReplaced() || list.state.draws.rootTables != nullptr) [[unlikely]]
+        return BindWithMoreToDo(list, pipeline);
+    Bind(list.state, pipeline);
 }
 
 void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
@@ -21,10 +33,11 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
     const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer =
         list.streams.Selected() != nullptr ? *list.streams.Selected() : list.streams[next];
+    state.dirty.Set(DisturbedByOtherWork | Dirty::ComputeStateLost);
+    LeaveStencilCacheMode(list);
     switch (next) {
         case BufferKind::Graphics:
             state.selection.SelectPipeline(GraphicsMode, buffer, switches);
-            state.dirty.Set(DisturbedByOtherWork);
             state.hasStageDataOfBuiltIns = false;
             break;
         case BufferKind::BuiltIn:
@@ -35,7 +48,6 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
             break;
         case BufferKind::Compute:
             state.selection.SelectPipeline(state.computeMode, buffer, switches);
-            state.dirty.Set(Dirty::ComputeStateLost);
             break;
         case BufferKind::Copy:  // that engine has no pipelines
             break;

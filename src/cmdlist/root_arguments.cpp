@@ -10,11 +10,13 @@ void RootArguments::StartWith(const RootSignature& signature, ChunkArena& memory
     // Should memory run out, arguments of the new signature must not go where those of the old one lie.
     signature_ = nullptr;
     values_ = {};
-    const u32 size = signature.ArgumentBytes();
-    values_ = {memory.Reserve(size, 32).cpu, size};
-    std::ranges::fill(values_, u8{0});
-    signature_ = &signature;
     dirty.Set(flag_);
+    const u32 size = signature.ArgumentBytes();
+    u8* const both = memory.Reserve(2 * size, 32).cpu;
+    std::fill_n(both, 2 * size, u8{0});
+    values_ = {both, size};
+    tables_ = both + size;
+    signature_ = &signature;
 }
 
 void SetRootSignature(CommandList& list, RootArguments& arguments, const RootSignature& signature) {
@@ -45,7 +47,7 @@ void SetRootTable(CommandList& list, RootArguments& arguments, u32 parameter, u6
     const u32 value =
         list.device.adapter.compiler.CallCompilerEntry<&ShaderCompilerEntryTable::QueryRootLayoutOffset>(
             static_cast<u32>(firstDescriptor), encoding);
-    base::Store<u32>(arguments.Change(parameter, list.state.dirty), 0, value);
+    arguments.SetTable(parameter, static_cast<u32>(firstDescriptor), value, list.state.dirty);
 }
 
 void ClearRootArguments(CommandList& list) {

@@ -30,12 +30,31 @@ class RootArguments {
         return signature_ != nullptr ? values_.data() + signature_->ArgumentOf(parameter).offset : nullptr;
     }
 
+    // The table whose argument lies there, as the application gave it: what the compiler module makes of it
+    // is the module's secret. 0 while there is none.
+    u32 TableAt(u32 offset) const {
+        return offset + sizeof(u32) <= values_.size() ? base::Load<u32>(tables_, offset) : 0;
+    }
+    void SetTable(u32 parameter, u32 table, u32 encoded, DirtyFlags& dirty) {
+        const u32 offset = signature_->ArgumentOf(parameter).offset;
+        base::Store<u32>(values_.data(), offset, encoded);
+        base::Store<u32>(tables_, offset, table);
+        dirty.Set(flag_);
+    }
+
   private:
     void StartWith(const RootSignature& signature, ChunkArena& memory, DirtyFlags& dirty);
 
     const RootSignature* signature_ = nullptr;
     std::span<u8> values_;
+    u8* tables_ = nullptr;  // laid out as the values
     Dirty flag_;
 };
+
+// Word by word: a wide load right after the narrow store of a single constant would have to wait for it.
+inline void CopyArguments(std::span<const u8> from, u8* to) {
+    for (std::size_t i = 0; i < from.size(); i += sizeof(u32))
+        base::Store<u32>(to, i, base::Load<u32>(from.data(), i));
+}
 
 }  // namespace BRIVO

@@ -1,6 +1,6 @@
 #include "cmdlist/sample_positions.h"
 
-#include "gpu/commands/graphics.h"
+#include "pipeline/graphics_pipeline_state.h"
 
 namespace BRIVO {
 
@@ -44,17 +44,28 @@ CmdSamplePattern PatternWith(std::span<const u8> places, const ddi::SamplePositi
     return pattern;
 }
 
+void Emit(CommandList& list, const CmdSamplePattern& pattern, bool isCustom) {
+    new (list.streams[BufferKind::Graphics]) CmdSamplePattern(pattern);
+    list.state.hasCustomSamplePositions = isCustom;
+    list.state.mustEndInGraphics |= isCustom;
+}
+
 }  // namespace
 
 void SetSamplePositions(CommandList& list, u32 samplesPerPixel, u32, const ddi::SamplePosition* positions) {
-    list.state.hasCustomSamplePositions = samplesPerPixel != 0;
-    list.state.mustEndInGraphics |= list.state.hasCustomSamplePositions;
-    CommandBuffer& buffer = list.streams[BufferKind::Graphics];
-    if (samplesPerPixel == 0) {
-        new (buffer) CmdSamplePattern;
+    std::optional<CmdSamplePattern>& own = list.state.draws.samplePositions;
+    if (samplesPerPixel != 0) {
+        own = PatternWith(PlacesOf(samplesPerPixel), Require(positions));
     } else {
-        new (buffer) CmdSamplePattern(PatternWith(PlacesOf(samplesPerPixel), Require(positions)));
+        own.reset();
+        list.state.dirty.Set(Dirty::SamplePattern);
     }
+    Emit(list, own.value_or(CmdSamplePattern()), own.has_value());
+}
+
+void EmitSamplePattern(CommandList& list, const GraphicsPipelineState& pipeline) {
+    const std::optional<CmdSamplePattern>& own = list.state.draws.samplePositions;
+    Emit(list, own.value_or(pipeline.blocks.samplePattern), own.has_value() || pipeline.hasCenteredSamples);
 }
 
 void RestoreSamplePositions(CommandList& list) {

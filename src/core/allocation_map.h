@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 #include <shared_mutex>
+#include <span>
 
 #include "base/types.h"
 
@@ -19,14 +20,16 @@ class AllocationMap {
         std::lock_guard lock(mutex_);
         heaps_.erase(gpuAddress);
     }
-    // The processor's address of the same byte; null when no mapped heap has it.
-    u8* FindAllocationByGpuAddress(u64 gpuAddress) const {
+    // The bytes from there to the heap's end, as the processor sees them; none when no mapped heap has the
+    // first.
+    std::span<u8> FindAllocationByGpuAddress(u64 gpuAddress) const {
         std::shared_lock lock(mutex_);
         auto heap = heaps_.upper_bound(gpuAddress);
-        if (heap == heaps_.begin()) return nullptr;
+        if (heap == heaps_.begin()) return {};
         const auto& [start, memory] = *--heap;
         const u64 offset = gpuAddress - start;
-        return offset < memory.size ? memory.cpuAddress + offset : nullptr;
+        if (offset >= memory.size) return {};
+        return {memory.cpuAddress + offset, memory.size - offset};
     }
 
   private:

@@ -126,6 +126,19 @@ void Instrumentation::ReportKernelToInstrumentation(Device& device, u64 serial, 
     entries_.ReportKernel(&device, &report, code.data(), code.size());
 }
 
+void Instrumentation::NotifyInstrumentationOfDraw(Device& device, u64 pipeline, u64 list, u64 number) const {
+    if (entries_.NotifyDraw != nullptr) entries_.NotifyDraw(&device, pipeline, list, number);
+}
+
+std::optional<u32> Instrumentation::SubstituteKernel(Device& device, u64 kernel, u64 pipeline, u64 list,
+                                                     u64 number) const {
+    constexpr u32 Unchanged = ~0u;
+    u32 start = Unchanged;
+    if (entries_.SubstituteKernel != nullptr)
+        entries_.SubstituteKernel(&device, kernel, pipeline, 0, list, number, &start);
+    return start != Unchanged ? std::optional(start) : std::nullopt;
+}
+
 void Instrumentation::AddQueue(u64 queue, const MonitoredFence& fence) {
     std::lock_guard lock(mutex_);
     queues_.emplace(queue, &fence);

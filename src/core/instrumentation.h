@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 #include <span>
 #include <unordered_map>
 
@@ -26,6 +27,10 @@ class Instrumentation {
     static u64 ComputeKernelIdentifier(u64 serial) { return serial * 16 + 8; }
     void ReportKernelToInstrumentation(Device& device, u64 serial, u32 kind, u32 simdWidth, u64 identifier,
                                        std::span<const u8> code) const;
+    // Of a draw or a dispatch: its pipeline state's serial, its list's identifier, and its number there.
+    void NotifyInstrumentationOfDraw(Device& device, u64 pipeline, u64 list, u64 number) const;
+    // Where the kernel starts that the tool wants in place of one in it, if it does.
+    std::optional<u32> SubstituteKernel(Device& device, u64 kernel, u64 pipeline, u64 list, u64 number) const;
 
     // The tool waits for the work of queues by their fences.
     void AddQueue(u64 queue, const MonitoredFence& fence);

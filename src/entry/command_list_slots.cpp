@@ -1,5 +1,13 @@
 #include "cmdlist/buffer_writes.h"
 #include "cmdlist/bundle_entry.h"
+#include "cmdlist/draw/draws.h"
+#include "cmdlist/draw/input_assembly.h"
+#include "cmdlist/draw/output_merger.h"
+#include "cmdlist/draw/render_targets.h"
+#include "cmdlist/draw/root_table_tracking.h"
+#include "cmdlist/draw/stream_output.h"
+#include "cmdlist/draw/view_instancing.h"
+#include "cmdlist/draw/viewports.h"
 #include "cmdlist/minor_calls.h"
 #include "cmdlist/protected_session.h"
 #include "cmdlist/reset_close.h"
@@ -41,8 +49,8 @@ const CommandListSlot Slots[] = {
     {0, "CloseCommandList", {RecordingEntry<CloseCommandList>, BundleEntry<CloseBundle>}},
     {1, "ResetCommandList", {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>},
      {{Interface30, CommandListEntry<ResetCommandListWithAllocator>}}},
-    {2, "DrawInstanced", NotBuiltInListsAndBundles},
-    {3, "DrawIndexedInstanced", NotBuiltInListsAndBundles},
+    {2, "DrawInstanced", InListsAndBundles<DrawInstanced>()},
+    {3, "DrawIndexedInstanced", InListsAndBundles<DrawIndexedInstanced>()},
     {4, "Dispatch", InListsAndBundles<Dispatch>()},
     {5, "ClearUnorderedAccessViewUint", NotBuiltInLists},
     {6, "ClearUnorderedAccessViewFloat", NotBuiltInLists},
@@ -63,17 +71,17 @@ const CommandListSlot Slots[] = {
     {21, "EndQuery", NotBuiltInLists},
     {22, "ResolveQueryData", NotBuiltInLists},
     {23, "SetPredication", NotBuiltInLists},
-    {24, "IaSetTopology", NotBuiltInListsAndBundles},
-    {25, "RsSetViewports", NotBuiltInListsAndBundles},
-    {26, "RsSetScissorRects", NotBuiltInListsAndBundles},
-    {27, "OmSetBlendFactor", NotBuiltInListsAndBundles},
-    {28, "OmSetStencilRef", NotBuiltInListsAndBundles},
+    {24, "IaSetTopology", InListsAndBundles<IaSetTopology>()},
+    {25, "RsSetViewports", InListsAndBundles<RsSetViewports, ArrayArgument<1, 0>>()},
+    {26, "RsSetScissorRects", InListsAndBundles<RsSetScissorRects, ArrayArgument<1, 0>>()},
+    {27, "OmSetBlendFactor", InListsAndBundles<OmSetBlendFactor, ArrayArgument<0, OneElement>>()},
+    {28, "OmSetStencilRef", InListsAndBundles<OmSetStencilRef>()},
     {29, "SetPipelineState", InListsAndBundles<SetPipelineState>()},
     {30, "SetDescriptorHeaps", {RecordingEntry<SetDescriptorHeaps>, BundleEntry<IgnoreBundledCall>}},
     {31, "SetComputeRootSignature", InListsAndBundles<ForCompute<SetRootSignature>>()},
     {32, "SetGraphicsRootSignature", InListsAndBundles<ForGraphics<SetRootSignature>>()},
     {33, "SetComputeRootDescriptorTable", InListsAndBundles<ForCompute<SetRootTable>>()},
-    {34, "SetGraphicsRootDescriptorTable", InListsAndBundles<ForGraphics<SetRootTable>>()},
+    {34, "SetGraphicsRootDescriptorTable", InListsAndBundles<SetGraphicsRootDescriptorTable>()},
     {35, "SetComputeRoot32BitConstant", InListsAndBundles<ForCompute<SetRootConstant>>()},
     {36, "SetGraphicsRoot32BitConstant", InListsAndBundles<ForGraphics<SetRootConstant>>()},
     {37, "SetComputeRoot32BitConstants", InListsAndBundles<ForCompute<SetRootConstants>, ArrayArgument<2, 1>>()},
@@ -84,10 +92,10 @@ const CommandListSlot Slots[] = {
     {42, "SetGraphicsRootShaderResourceView", InListsAndBundles<ForGraphics<SetRootView>>()},
     {43, "SetComputeRootUnorderedAccessView", InListsAndBundles<ForCompute<SetRootView>>()},
     {44, "SetGraphicsRootUnorderedAccessView", InListsAndBundles<ForGraphics<SetRootView>>()},
-    {45, "IaSetIndexBuffer", NotBuiltInListsAndBundles},
-    {46, "IaSetVertexBuffers", NotBuiltInListsAndBundles},
-    {47, "SoSetTargets", NotBuiltInListsAndBundles},
-    {48, "OmSetRenderTargets", NotBuiltInListsAndBundles},
+    {45, "IaSetIndexBuffer", InListsAndBundles<IaSetIndexBuffer, ArrayArgument<0, OneElement>>()},
+    {46, "IaSetVertexBuffers", InListsAndBundles<IaSetVertexBuffers, ArrayArgument<2, 1>>()},
+    {47, "SoSetTargets", InListsAndBundles<SoSetTargets, ArrayArgument<2, 1>>()},
+    {48, "OmSetRenderTargets", InListsAndBundles<OmSetRenderTargets, ArrayArgument<1, RenderTargetHandleCount>, ArrayArgument<3, OneElement>>()},
     {49, "SetMarker", InListsAndBundles<SetMarker>()},
     {50, "ClearRootArguments", InListsAndBundles<ClearRootArguments>()},
     {51, "AtomicCopyBuffer", InLists<AtomicCopyBuffer>()},
@@ -96,7 +104,7 @@ const CommandListSlot Slots[] = {
     {54, "ResourceResolveSubresourceRegion", NotBuiltInLists},
     {55, "SetProtectedResourceSession", InListsAndBundles<SetProtectedSession>()},
     {56, "WriteBufferImmediate", InListsAndBundles<WriteBufferImmediate, ArrayArgument<1, 0>, ArrayArgument<2, 0>>()},
-    {57, "SetViewInstanceMask", NotBuiltInListsAndBundles},
+    {57, "SetViewInstanceMask", InListsAndBundles<SetViewInstanceMask>()},
     {58, "InitializeMetaCommand", InLists<InitializeMetaCommand>()},
     {59, "ExecuteMetaCommand", InListsAndBundles<ExecuteMetaCommand, ArrayArgument<1, KeptParameterBytes>>()},
     {60, "BuildRaytracingAccelerationStructure", IgnoredInLists},

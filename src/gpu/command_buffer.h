@@ -19,10 +19,11 @@ class CommandBuffer {
     // Starts again in the memory that there is. The GPU must be done with it.
     void Rewind();
 
+    bool HasRoom(u64 size) const { return used_ + size <= limit_; }
     // The next `size` bytes come without a jump between them. Commands under a predicate need that: a false
     // one would turn the jump off too.
     void MakeRoom(u64 size) {
-        if (used_ + size > limit_) [[unlikely]]
+        if (!HasRoom(size)) [[unlikely]]
             Grow(size);
     }
     void* Take(u64 size) {

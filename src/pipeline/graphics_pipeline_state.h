@@ -77,4 +77,10 @@ class GraphicsPipelineState final : public PipelineState {
     std::array<GpuPool::Owned, 2> workBuffers_;
 };
 
+// Null for none, and for one of the other kind.
+inline const GraphicsPipelineState* AsGraphics(const PipelineState* pipeline) {
+    if (pipeline == nullptr || pipeline->mode.kind != PipelineKind::Graphics) return nullptr;
+    return static_cast<const GraphicsPipelineState*>(pipeline);
+}
+
 }  // namespace BRIVO

@@ -170,8 +170,6 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {CachedBlobs, "GetPipelineStateCachedBlob and its neighbours"},
 };
 const std::map<std::size_t, std::string> CommandListToCome = {
-    {2, "DrawInstanced"},
-    {3, "DrawIndexedInstanced"},
     {5, "ClearUnorderedAccessViewUint"},
     {6, "ClearUnorderedAccessViewFloat"},
     {7, "ClearRenderTargetView"},
@@ -189,17 +187,7 @@ const std::map<std::size_t, std::string> CommandListToCome = {
     {21, "EndQuery"},
     {22, "ResolveQueryData"},
     {23, "SetPredication"},
-    {24, "IaSetTopology"},
-    {25, "RsSetViewports"},
-    {26, "RsSetScissorRects"},
-    {27, "OmSetBlendFactor"},
-    {28, "OmSetStencilRef"},
-    {45, "IaSetIndexBuffer"},
-    {46, "IaSetVertexBuffers"},
-    {47, "SoSetTargets"},
-    {48, "OmSetRenderTargets"},
     {54, "ResourceResolveSubresourceRegion"},
-    {57, "SetViewInstanceMask"},
 };
 
 void ExpectExactly(const std::set<std::size_t>& unbuilt, const std::map<std::size_t, std::string>& toCome) {

@@ -99,8 +99,9 @@ TEST_F(ResourceTest, GpuAndProcessorSeeTheSameBytes) {
     EXPECT_EQ(Reach(buffer.GpuAddress() + 12345), 42);
     EXPECT_EQ(buffer.Map(), memory);
     EXPECT_EQ(runtime.CallCount("Lock"), 1u) << "a heap stays mapped";
-    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + 12345), memory + 12345);
-    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + MiB), nullptr);
+    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + 12345).data(),
+              memory + 12345);
+    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + MiB).data(), nullptr);
 
     const sim::Resource placed(*device, DescribeTexture(Format::R8_UNORM, 64, 64), buffer, 65536);
     EXPECT_EQ(placed.GpuAddress(), buffer.GpuAddress() + 65536);

@@ -95,6 +95,7 @@ TEST_F(GpuTest, DrawsCarryTheStateInForceAndObeyThePredicate) {
     };
     const CmdDrawPrimitive draw{.header = CmdDrawPrimitive::Predicated, .vertexCount = 6, .instanceCount = 2};
     const u32 topology[] = {0x784B0000, 4};
+    gpu.checksDraws = false;
     memory.Put(topology, blendAt(0x40), draw, blendAt(0x80), predicate(1), CmdPredicate{}, draw, predicate(0),
                CmdPredicate{}, draw, CmdPipeFlush{.flags = 2u << 14, .address = Data}, CmdBatchEnd{});
     Run();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gpu/field.h"
+#include "gpu/commands/streamer.h"
 
 // The commands of the 3D pipeline.
 
@@ -100,7 +100,7 @@ struct CmdVertexBuffers {  // followed by 4 dwords for each buffer
 struct CmdDrawPrimitive {
     static constexpr u32 Predicated = 0x7B000105;
     static constexpr u32 PredicatedIndirect = 0x7B000505;  // the numbers come from registers
-    static constexpr u32 Indexed = 0x100;
+    static constexpr u32 Sequential = 0, Indexed = 0x100;
     u32 header = 0x7B000005;
     u32 access = 0;
     u32 vertexCount = 0;
@@ -117,13 +117,16 @@ static_assert(sizeof(CmdDrawPrimitive) == 28);
 enum class Stage : u32 { Vertex, Hull, Domain, Geometry, Pixel };
 inline constexpr Stage Stages[] = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel};
 
+// Has the GPU push up to four buffers into the registers of a stage's threads.
 struct CmdStageConstants {
+    static constexpr Field CacheControl{0, 8, 7};
     static constexpr u32 Header(Stage stage) {
         constexpr u32 Headers[] = {0x78150009, 0x78190009, 0x781A0009, 0x78160009, 0x78170009};
         return Headers[static_cast<u32>(stage)];
     }
     u32 header;
-    u32 body[10]{};
+    u16 registers[4]{};  // the length of each buffer
+    SplitQword addresses[4]{};
 };
 static_assert(sizeof(CmdStageConstants) == 44);
 

@@ -38,6 +38,7 @@ inline constexpr u32 PredicateSource0 = 0x2400;
 inline constexpr u32 PredicateSource1 = 0x2408;
 inline constexpr u32 PredicateResult = 0x2418;
 inline constexpr u32 PredicateResult1 = 0x241C;
+inline constexpr u32 StencilCacheMode = 0x7000;
 inline constexpr u32 QueueMode = 0x7004;
 inline constexpr u32 PreambleMode = 0x7008;
 inline constexpr u32 BindingTableMode = 0x7014;
@@ -175,6 +176,7 @@ struct CmdPipeFlush {
         TextureInvalidate = 1u << 10,
         InstructionInvalidate = 1u << 11,
         RenderTargetFlush = 1u << 12,
+        DepthStall = 1u << 13,
         WriteData = 1u << 14,       // `data` to `address`
         WriteTimestamp = 3u << 14,  // the GPU's time to `address`
         GenericStateClear = 1u << 16,

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "cmdlist/command_list.h"
+
+namespace BRIVO {
+
+void IaSetTopology(CommandList& list, u32 topology);
+// Null views unbind.
+void IaSetIndexBuffer(CommandList& list, const ddi::IndexBufferView* view);
+void IaSetVertexBuffers(CommandList& list, u32 firstSlot, u32 count, const ddi::VertexBufferView* views);
+
+void EmitTopology(CommandList& list);
+void EmitIndexBuffer(CommandList& list);
+// The slots that have changed, and the first one behind built-in work.
+void EmitVertexBuffers(CommandList& list);
+
+}  // namespace BRIVO

@@ -1,0 +1,122 @@
+#include "cmdlist/draw/render_targets.h"
+
+#include <algorithm>
+
+#include "descriptors/target_descriptors.h"
+#include "pipeline/graphics_pipeline_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+using State = SurfaceStateDescriptor;
+
+// In the record that the GPU keeps of a compressed target.
+constexpr u32 IsWrittenOffset = 4, FormatOffset = 8, ClearColorOffset = 16;
+
+template <class Descriptor>
+const Descriptor& DescriptorAt(u64 handle) {
+    return *Require(reinterpret_cast<const Descriptor*>(handle));
+}
+
+void SaveDepthStencil(RenderTargetSlots& saved, const DepthStencilViewDescriptor& view) {
+    saved.depth = view.depth;
+    saved.stencil = view.stencil;
+    saved.hierarchicalDepth = view.hierarchicalDepth;
+    saved.depthClearValue = view.clearValue.channels[0];
+}
+
+// Whoever resolves the target later has to know that it was drawn to, and in which format.
+void MarkCompressedTarget(CommandBuffer& buffer, const RenderTargetSlots::Slot& slot) {
+    if (slot.auxStateAddress == 0) return;
+    if (State(slot.surface).Get(State::AuxMode) != State::AuxiliaryMode::LosslessCompression) return;
+    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + IsWrittenOffset, .value = 1};
+    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + FormatOffset, .value = slot.surface[0]};
+}
+
+void EmitDepthStencilBuffers(CommandBuffer& buffer, const RenderTargetSlots& targets) {
+    if (targets.hasDepthStencil) new (buffer) CmdClearParameters{.depth = targets.depthClearValue};
+    new (buffer) CmdDepthBuffer(targets.depth);
+    new (buffer) CmdStencilBuffer(targets.stencil);
+    new (buffer) CmdHierDepthBuffer(targets.hierarchicalDepth);
+}
+
+Extent ExtentOfMip(u32 lastX, u32 lastY, u32 mip) {
+    return {std::max((lastX + 1) >> mip, 1u), std::max((lastY + 1) >> mip, 1u)};
+}
+
+}  // namespace
+
+void OmSetRenderTargets(CommandList& list, u32 count, const u64* targets, u32 isOneRange,
+                        const u64* depthStencil) {
+    static constexpr DepthStencilViewDescriptor NoDepthStencil;
+    RenderTargetSlots& saved = list.state.draws.targets;
+    list.state.dirty.Set(Dirty::RenderTargets);
+    saved.count = 0;
+    for (u32 i = 0; i < std::min(count, RenderTargetSlots::Most); ++i) {
+        const u64 handle = isOneRange != 0 ? *Require(targets) + i * sizeof(RenderTargetViewDescriptor)
+                                           : Require(targets)[i];
+        const auto& view = DescriptorAt<RenderTargetViewDescriptor>(handle);
+        saved.slots[saved.count++] = {view.surface, view.auxStateAddress};
+    }
+    SaveDepthStencil(saved, depthStencil != nullptr ? DescriptorAt<DepthStencilViewDescriptor>(*depthStencil)
+                                                    : NoDepthStencil);
+    saved.hasDepthStencil = depthStencil != nullptr;
+}
+
+u32 NullTargetOf(const GraphicsPipelineState& pipeline) {
+    return StateHeap::NullSurfaceOffset(1u << pipeline.blocks.multisample.Get(CmdMultisample::Samples));
+}
+
+void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline) {
+    RenderTargetSlots& targets = list.state.draws.targets;
+    CommandBuffer& buffer = list.streams[BufferKind::Graphics];
+    StateHeap& heap = list.memory.surfaceStates;
+
+    std::array<u32, PixelBindingTableEntries> entries{};
+    for (u32 i = 0; i < targets.count; ++i) {
+        RenderTargetSlots::Slot& slot = targets.slots[i];
+        const CommandSpace state = heap.TakeSurfaceStates();
+        ::new (state.cpu) State(slot.surface);
+        entries[i] = state.offset;
+        slot.surfaceAddress = state.gpuAddress;
+        MarkCompressedTarget(buffer, slot);
+    }
+    entries[RenderTargetSlots::Most] = targets.nullTarget = NullTargetOf(pipeline);
+    const CommandSpace table = heap.ReserveBindingTable(PixelBindingTableEntries);
+    std::memcpy(table.cpu, entries.data(), sizeof entries);
+    targets.bindingTable = CmdBindingTable::Table.Encode(table.offset);
+
+    new (buffer) CmdBindingTable{CmdBindingTable::Header(Stage::Pixel), targets.bindingTable};
+    EmitDepthStencilBuffers(buffer, targets);
+    list.state.dirty.Set(Dirty::Scissors | Dirty::PushConstants | Dirty::ClearColors |
+                         Dirty::StencilCacheMode);
+}
+
+void FlushDrawRecords(CommandList& list) {
+    const RenderTargetSlots& targets = list.state.draws.targets;
+    for (const RenderTargetSlots::Slot& slot : std::span(targets.slots, targets.count)) {
+        if (slot.auxStateAddress == 0) continue;
+        for (u32 channel = 0; channel < 4; ++channel) {
+            new (list.streams[BufferKind::Graphics]) CmdMemoryCopy{
+                .destination = slot.surfaceAddress + (State::ClearValue + channel) * sizeof(u32),
+                .source = slot.auxStateAddress + ClearColorOffset + channel * sizeof(u32)};
+        }
+    }
+}
+
+Extent ExtentOf(const RenderTargetSlots& targets) {
+    using Depth = CmdDepthBuffer;
+    const Depth& depth = targets.depth;
+    if (depth.Get(Depth::Type) != Depth::SurfaceType::Null && depth.Get(Depth::Address) != 0)
+        return ExtentOfMip(depth.Get(Depth::Width), depth.Get(Depth::Height), depth.Get(Depth::Mip));
+    for (const RenderTargetSlots::Slot& slot : std::span(targets.slots, targets.count)) {
+        const State state(slot.surface);
+        if (state.IsNull()) continue;
+        if (state.Get(State::Type) == State::SurfaceType::Buffer) break;  // its fields mean something else
+        return ExtentOfMip(state.Get(State::Width), state.Get(State::Height), state.Get(State::TargetMip));
+    }
+    return {};
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,170 @@
+#include "cmdlist/draw/stage_bindings.h"
+
+#include "cmdlist/draw/push_constant_space.h"
+#include "core/adapter.h"
+#include "descriptors/view_parts.h"
+#include "pipeline/graphics_pipeline_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+// The buffers of `CmdStageConstants`. The first one is not used.
+enum Buffer : u32 { RootBuffer = 1, StageBuffer, ViewBuffer };
+
+u64 PushAddress(u64 address) {
+    return base::CanonicalAddress(address) & ~u64{RegisterBytes - 1};
+}
+
+void Push(CmdStageConstants& command, Buffer buffer, u64 address, u64 registers) {
+    command.registers[buffer] = static_cast<u16>(registers);
+    command.addresses[buffer] = PushAddress(address);
+}
+
+// Left out while the application has given no address.
+void PushRootView(CmdStageConstants& command, Buffer buffer, const StageConstants::RootBuffer& view,
+                  std::span<const u8> arguments) {
+    if (view.registers == 0 || view.rootOffset + sizeof(u64) > arguments.size()) return;
+    const u64 address = base::Load<u64>(arguments.data(), view.rootOffset);
+    if (address != 0) Push(command, buffer, address + view.offset, view.registers);
+}
+
+u32 FilledHeader(const CommandList& list, Stage stage) {
+    const u32 cacheControl = list.device.adapter.layoutModule.Caches()[MemoryUsage::ConstantBuffer];
+    return CmdStageConstants::Header(stage) | CmdStageConstants::CacheControl.Encode(cacheControl);
+}
+
+CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline,
+                                       Stage stage) {
+    const StageBindings& bindings = list.state.draws.bindings;
+    const StageConstants& constants = pipeline.ConstantsOf(stage);
+    const std::span<const u8> arguments = list.state.ArgumentsOf(PipelineKind::Graphics).Values();
+
+    CmdStageConstants command{FilledHeader(list, stage)};
+    Push(command, RootBuffer, bindings.rootArguments, arguments.size() / RegisterBytes);
+    if (!constants.block.empty())
+        Push(command, StageBuffer, bindings.blocks[static_cast<u32>(stage)],
+             constants.block.size() / RegisterBytes);
+    PushRootView(command, ViewBuffer, constants.buffer3, arguments);
+    PushRootView(command, StageBuffer, constants.buffer2, arguments);
+
+    if (stage == Stage::Pixel && pipeline.needsDummyPixelConstant && base::Load<u64>(command.registers) == 0)
+        Push(command, ViewBuffer, list.device.PostSyncAddress(), 1);
+    return command;
+}
+
+// The stage reads what `command` would push. Answers where the table lies.
+u32 BuildConstantTable(StateHeap& heap, const CmdStageConstants& command) {
+    const CommandSpace table = heap.ReserveBindingTable(ConstantTableEntries);
+    for (const Buffer buffer : {RootBuffer, StageBuffer}) {
+        const CommandSpace state = heap.TakeSurfaceStates();
+        ::new (state.cpu) SurfaceStateDescriptor(DescribeRawBuffer(
+            base::Load<u64>(&command.addresses[buffer]), command.registers[buffer] * RegisterBytes));
+        base::Store<u32>(table.cpu, (buffer - RootBuffer) * sizeof(u32), state.offset);
+    }
+    return CmdBindingTable::Table.Encode(table.offset);
+}
+
+// Most stages read nothing but the root arguments.
+template <Stage OfStage>
+void PushRootArguments(CommandList& list) {
+    const u64 registers = list.state.ArgumentsOf(PipelineKind::Graphics).Values().size() / RegisterBytes;
+    const u32 header = FilledHeader(list, OfStage);
+    const u64 address = list.state.draws.bindings.rootArguments;
+    new (list.streams[BufferKind::Graphics])
+        CmdStageConstants{header, {0, static_cast<u16>(registers), 0, 0}, {0, address, 0, 0}};
+}
+
+using BindingTables = std::array<u32, std::size(Stages)>;  // by `Stage`; 0 for none
+
+// The pointers to the tables of constants, and to none where there was one. Some GPUs take up a stage's new
+// constants only with this command.
+void EmitGraphicsBindings(CommandList& list, u32 stages, const BindingTables& tables) {
+    StageBindings& bindings = list.state.draws.bindings;
+    for (const Stage stage : Stages) {
+        const u32 bit = StageBit(stage), table = tables[static_cast<u32>(stage)];
+        if ((stages & bit) == 0) continue;
+        if (table == 0 && (bindings.stagesWithTables & bit) == 0 &&
+            !list.device.switches.bindingTablesByCommand)
+            continue;
+        new (list.streams[BufferKind::Graphics])
+            CmdBindingTable{CmdBindingTable::Header(stage),
+                            stage == Stage::Pixel ? list.state.draws.targets.bindingTable : table};
+        bindings.stagesWithTables =
+            table != 0 ? bindings.stagesWithTables | bit : bindings.stagesWithTables & ~bit;
+    }
+}
+
+// A stage that has left the pipeline gets one empty command.
+[[gnu::noinline]] void EmitConstantsOfAnyStages(CommandList& list, const GraphicsPipelineState& pipeline) {
+    StageBindings& bindings = list.state.draws.bindings;
+    const u32 stages = pipeline.stages | bindings.stagesTold;
+    bindings.stagesTold = stages;
+    BindingTables tables{};
+    for (const Stage stage : Stages) {
+        if ((stages & StageBit(stage)) == 0) continue;
+        const CmdStageConstants empty{CmdStageConstants::Header(stage)};
+        CmdStageConstants command = pipeline.Has(stage) ? EncodeStageConstants(list, pipeline, stage) : empty;
+        if (pipeline.ConstantsOf(stage).readsThroughBindingTable)
+            tables[static_cast<u32>(stage)] =
+                BuildConstantTable(list.memory.surfaceStates, std::exchange(command, empty));
+        if (stage == Stage::Pixel && pipeline.Has(stage) && list.device.switches.renewsPixelPushConstants)
+            RenewPixelPushConstants(list);
+        new (list.streams[BufferKind::Graphics]) CmdStageConstants(command);
+    }
+    EmitGraphicsBindings(list, stages, tables);
+    bindings.stagesTold = pipeline.stages;
+}
+
+// A vertex and a pixel shader as before, with nothing of their own, on a GPU that needs no help.
+bool IsPlain(const CommandList& list, const GraphicsPipelineState& pipeline) {
+    constexpr u32 PlainStages = StageBit(Stage::Vertex) | StageBit(Stage::Pixel);
+    const HardwareSwitches& switches = list.device.switches;
+    return pipeline.stages == PlainStages && list.state.draws.bindings.stagesTold == PlainStages &&
+           pipeline.stagesWithConstants == 0 && !pipeline.needsDummyPixelConstant &&
+           !switches.renewsPixelPushConstants && !switches.bindingTablesByCommand;
+}
+
+void FillStageBlock(u8* block, const StageConstants& constants, const RecordingState& state) {
+    std::memcpy(block, constants.block.data(), constants.block.size());
+    if (constants.heapAddress) base::Store<u64>(block, *constants.heapAddress, ViewHeapAddress(state.heaps));
+    if (constants.stencilReference)
+        base::Store<u32>(block, *constants.stencilReference, state.draws.stencilReference);
+    if (constants.views) {
+        const auto [count, indices, zero] = *constants.views;
+        base::Store<u32>(block, count, state.draws.views.count);
+        base::Store<u32>(block, indices, state.draws.views.indices);
+        base::Store<u32>(block, zero, 0);
+    }
+}
+
+}  // namespace
+
+void UploadRootArguments(CommandList& list) {
+    const std::span<const u8> values = list.state.ArgumentsOf(PipelineKind::Graphics).Values();
+    u64 address = 0;
+    if (!values.empty()) {
+        const CommandSpace copy = list.memory.rootArguments.Reserve(values.size(), RegisterBytes);
+        CopyArguments(values, copy.cpu);
+        address = base::CanonicalAddress(copy.gpuAddress);
+    }
+    list.state.draws.bindings.rootArguments = address;
+}
+
+void PrepareStageConstants(CommandList& list, const GraphicsPipelineState& pipeline) {
+    for (const Stage stage : Stages) {
+        const StageConstants& constants = pipeline.ConstantsOf(stage);
+        if (constants.block.empty()) continue;
+        const CommandSpace block = list.memory.pushConstants.Reserve(constants.block.size(), RegisterBytes);
+        FillStageBlock(block.cpu, constants, list.state);
+        list.state.draws.bindings.blocks[static_cast<u32>(stage)] = block.gpuAddress;
+    }
+}
+
+void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline) {
+    if (!IsPlain(list, pipeline)) return EmitConstantsOfAnyStages(list, pipeline);
+    PushRootArguments<Stage::Vertex>(list);
+    PushRootArguments<Stage::Pixel>(list);
+}
+
+}  // namespace BRIVO

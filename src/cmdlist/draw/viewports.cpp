@@ -1,0 +1,160 @@
+#include "cmdlist/draw/viewports.h"
+
+#include <algorithm>
+
+#include "cmdlist/draw/render_targets.h"
+#include "pipeline/graphics_pipeline_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+// The GPU always gets as many viewports and rectangles as a shader can choose from.
+template <class State>
+struct Array {
+    Array(CommandList& list, u32 alignment)
+        : space(list.memory.dynamicState.Reserve(ddi::MostViewports * sizeof(State), alignment)) {}
+
+    void Put(u32 index, const State& state) const { ::new (space.cpu + index * sizeof(State)) State(state); }
+    template <class Pointer>
+    void EmitPointer(CommandList& list) const {
+        Pointer pointer;
+        pointer.Put(Pointer::State, static_cast<u32>(space.gpuAddress));
+        new (list.streams[BufferKind::Graphics]) Pointer(pointer);
+    }
+
+    const CommandSpace space;
+};
+
+// --- Viewports ---
+
+ClipViewport ClipViewportOf(const ddi::Viewport& viewport) {
+    constexpr f32 GuardBandEdge = 32768;  // in pixels
+    const auto [left, top, width, height, nearest, farthest] = viewport;
+    const bool isUpsideDown = height < 0;
+    ClipViewport state{
+        .scale = {width * 0.5f, height * -0.5f, farthest - nearest},
+        .offset = {left + width * 0.5f, top + height * 0.5f, nearest},
+        .x = {left, left + width - 1},
+        .y = {isUpsideDown ? top + height : top, isUpsideDown ? top - 1 : top + height - 1},
+    };
+    if (width == 0 || height == 0) return state;
+    const f32 reachX = (GuardBandEdge - state.offset[0]) / state.scale[0];
+    const f32 reachY = (GuardBandEdge - state.offset[1]) / (isUpsideDown ? height * 0.5f : state.scale[1]);
+    state.guardBandX = {-reachX, reachX};
+    state.guardBandY = {reachY, -reachY};
+    return state;
+}
+
+f32 ClampedLength(f32 start, f32 length, u32 limit) {
+    const f32 end = static_cast<f32>(limit);
+    if (!(start + length > end)) return length;
+    return start >= end ? 0 : end - start;
+}
+
+void BuildViewports(const Array<ClipViewport>& states, const Viewports& given) {
+    for (u32 i = 0; i < given.count; ++i) {
+        ddi::Viewport viewport = given.viewports[i];
+        if (given.clampedTo) {
+            viewport.width = ClampedLength(viewport.left, viewport.width, given.clampedTo.width);
+            viewport.height = ClampedLength(viewport.top, viewport.height, given.clampedTo.height);
+        }
+        states.Put(i, ClipViewportOf(viewport));
+    }
+    for (u32 i = given.count; i < ddi::MostViewports; ++i) states.Put(i, {});
+}
+
+// By a whole pixel at least.
+bool ReachesPast(const ddi::Viewport& viewport, Extent extent) {
+    return viewport.left + viewport.width >= static_cast<f32>(extent.width + 1) ||
+           viewport.top + viewport.height >= static_cast<f32>(extent.height + 1);
+}
+
+Extent LimitOfViewports(const DrawState& draws, const GraphicsPipelineState& pipeline) {
+    const CmdDepthStencil& tests = pipeline.blocks.depthStencil.command;
+    if (tests.Get(CmdDepthStencil::TestsDepth) != 0 || tests.Get(CmdDepthStencil::TestsStencil) == 0)
+        return {};
+    const CmdDepthBuffer& depth = draws.targets.depth;
+    const Extent extent{depth.Get(CmdDepthBuffer::Width) + 1, depth.Get(CmdDepthBuffer::Height) + 1};
+    if (extent.width < 2 || extent.height < 2) return {};
+    for (const ddi::Viewport& viewport : std::span(draws.viewports.viewports, draws.viewports.count)) {
+        if (ReachesPast(viewport, extent)) return extent;
+    }
+    return {};
+}
+
+// --- Scissors ---
+
+ScissorRectangle ScissorRectangleOf(const ddi::Rect& rectangle) {
+    constexpr i32 Last = CmdDrawingRectangle::LastPixel;
+    constexpr ScissorRectangle Nothing{Last, Last, 0, 0};
+    const auto [left, top, right, bottom] = rectangle;
+    // One that ends at 0 has no pixel either, wherever it begins.
+    if (right <= std::max(left, 0) || bottom <= std::max(top, 0) || left > Last || top > Last) return Nothing;
+    const auto pixel = [=](i32 coordinate) { return static_cast<u16>(std::clamp(coordinate, 0, Last)); };
+    return {pixel(left), pixel(top), pixel(right - 1), pixel(bottom - 1)};
+}
+
+ddi::Rect ClampScissorsToRenderTarget(ddi::Rect rectangle, Extent target) {
+    if (!target) return rectangle;
+    rectangle.right = std::min(rectangle.right, static_cast<i32>(target.width));
+    rectangle.bottom = std::min(rectangle.bottom, static_cast<i32>(target.height));
+    return rectangle;
+}
+
+}  // namespace
+
+void RsSetViewports(CommandList& list, u32 count, const ddi::Viewport* viewports) {
+    if (count > ddi::MostViewports) throw Exception(E_INVALIDARG);
+    Viewports& saved = list.state.draws.viewports;
+    saved.count = count;
+    for (u32 i = 0; i < count; ++i)
+        saved.viewports[i] = viewports != nullptr ? viewports[i] : ddi::Viewport{};
+    list.state.dirty.Set(Dirty::Viewports);
+}
+
+void RsSetScissorRects(CommandList& list, u32 count, const ddi::Rect* rectangles) {
+    if (count > ddi::MostViewports) throw Exception(E_INVALIDARG);
+    Scissors& saved = list.state.draws.scissors;
+    if (count != 0) std::copy_n(Require(rectangles), count, saved.rectangles);
+    saved.count = count;
+    list.state.dirty.Set(Dirty::Scissors);
+}
+
+void RefreshViewportState(CommandList& list, const GraphicsPipelineState& pipeline) {
+    if (!list.device.switches.tracksViewportExtent) return;
+    const Extent limit = LimitOfViewports(list.state.draws, pipeline);
+    if (std::exchange(list.state.draws.viewports.clampedTo, limit) != limit)
+        list.state.dirty.Set(Dirty::Viewports);
+}
+
+void EncodeViewportState(CommandList& list) {
+    const Viewports& given = list.state.draws.viewports;
+    const Array<ClipViewport> clips(list, 64);
+    BuildViewports(clips, given);
+    const Array<DepthRange> ranges(list, 32);
+    for (u32 i = 0; i < ddi::MostViewports; ++i) {
+        const ddi::Viewport& viewport = given.viewports[i];
+        ranges.Put(i,
+                   i < given.count ? DepthRange{viewport.minimumDepth, viewport.maximumDepth} : DepthRange{});
+    }
+    clips.EmitPointer<CmdClipViewportPointer>(list);
+    ranges.EmitPointer<CmdDepthRangePointer>(list);
+}
+
+// A pixel shader that writes through views has work to do outside the target too.
+bool ClampsScissors(const GraphicsPipelineState& pipeline) {
+    return pipeline.blocks.pixelShaderExtra.Get(CmdPixelShaderExtra::AccessesViews) == 0;
+}
+
+void EncodeScissorState(CommandList& list, const GraphicsPipelineState& pipeline) {
+    const Scissors& given = list.state.draws.scissors;
+    const Extent target = ClampsScissors(pipeline) ? ExtentOf(list.state.draws.targets) : Extent{};
+    const Array<ScissorRectangle> states(list, 32);
+    for (u32 i = 0; i < given.count; ++i)
+        states.Put(i, ScissorRectangleOf(ClampScissorsToRenderTarget(given.rectangles[i], target)));
+    for (u32 i = given.count; i < ddi::MostViewports; ++i) states.Put(i, {});
+    states.EmitPointer<CmdScissorStatePointer>(list);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "cmdlist/command_list.h"
+
+namespace BRIVO {
+
+void RsSetViewports(CommandList& list, u32 count, const ddi::Viewport* viewports);
+void RsSetScissorRects(CommandList& list, u32 count, const ddi::Rect* rectangles);
+
+// Some GPUs need viewports that stay inside the depth buffer while only its stencil is tested. Raises
+// Dirty::Viewports when that asks for other ones than the GPU has.
+void RefreshViewportState(CommandList& list, const GraphicsPipelineState& pipeline);
+void EncodeViewportState(CommandList& list);
+
+// Whether the pipeline state's scissor rectangles end at the edge of the render target.
+bool ClampsScissors(const GraphicsPipelineState& pipeline);
+void EncodeScissorState(CommandList& list, const GraphicsPipelineState& pipeline);
+
+}  // namespace BRIVO

@@ -1,0 +1,143 @@
+#include "core/device.h"
+#include "siblings/compiled_programs.h"
+#include "tests/cmdlist/draw/draw_test.h"
+
+// Twins and variants, as draws and dispatches take them up.
+
+namespace draw_test {
+namespace {
+
+using Entries = siblings::ShaderCompilerEntryTable;
+using Reference = siblings::ProgramConstantEntry;
+
+constexpr u32 Wanted = 7;  // the value that all of them would gain from
+constexpr u32 OffsetInBuffer = 512;
+constexpr Reference References[] = {
+    {.kind = Reference::Constants, .rootSignatureOffset = 4, .value = Wanted, .weight = 1},
+    {.kind = Reference::ConstantBuffer,
+     .rootSignatureOffset = offsetof(SceneArguments, constantView),
+     .constantBufferOffset = OffsetInBuffer,
+     .value = Wanted,
+     .weight = 1},
+    {.kind = Reference::Table,
+     .rootSignatureOffset = offsetof(SceneArguments, table),
+     .constantBufferOffset = OffsetInBuffer,
+     .tableOffset = 64,
+     .value = Wanted,
+     .weight = 1},
+};
+
+// The parameter tells graphics from compute.
+class BetterBuilds : public DrawTest, public testing::WithParamInterface<bool> {
+  protected:
+    BetterBuilds() { app->device.Call(slot::SetBackgroundProcessingMode, 0); }
+
+    void MakeAndBindPipeline() {
+        list->Call(slot::SetComputeRootSignature, scene->signature.Handle());
+        if (GetParam()) return Bind(Make({.pixel = {{77}}}));
+        Bind(compute.emplace(app->device, scene->signature, shader));
+    }
+    void TrackValues() {
+        BRIVO::ShaderTracking& tracking =
+            BRIVO::ObjectFromHandle<BRIVO::Device>(app->device.Handle()).shaderTracking;
+        tracking = {.tracksRootConstants = true, .tracksTables = true};
+        tracking.thresholds.fill(0);
+        sim::Compiler().onProgram = [](unsigned slot, void* record) {
+            if (slot == sim::CompilerSlot<&Entries::CompilePsStage>() ||
+                slot == sim::CompilerSlot<&Entries::CompileCsProgram>())
+                static_cast<siblings::ProgramHead*>(record)->constants = {References, std::size(References)};
+        };
+        MakeAndBindPipeline();
+        ASSERT_EQ(runtime.RunBackgroundWork(), 1u) << "only the twin has variants";
+    }
+
+    void Work() { GetParam() ? Draw() : list->Call(slot::Dispatch, 1, 1, 1); }
+    void Set(u32 constant) {
+        list->Call(GetParam() ? slot::SetGraphicsRoot32BitConstant : slot::SetComputeRoot32BitConstant,
+                   SceneArguments::Constants, constant, 1);
+    }
+    void SetView(u64 address) {
+        list->Call(
+            GetParam() ? slot::SetGraphicsRootConstantBufferView : slot::SetComputeRootConstantBufferView,
+            SceneArguments::ConstantView, address);
+    }
+    void SetTable(u64 table) {
+        list->Call(GetParam() ? slot::SetGraphicsRootDescriptorTable : slot::SetComputeRootDescriptorTable,
+                   SceneArguments::Table, table);
+    }
+
+    // The kernels that ran, as letters in the order in which they first did.
+    std::string RunKernels() {
+        const sim::Gpu& gpu = Run(*list);
+        std::vector<u64> kernels;
+        for (const sim::Draw& draw : gpu.draws)
+            kernels.push_back(draw.state->Find("CmdPixelShader")->Address(1));
+        for (const sim::Dispatch& dispatch : gpu.dispatches) kernels.push_back(dispatch.descriptor[0]);
+        std::map<u64, char> letters;
+        std::string text;
+        for (const u64 kernel : kernels)
+            text += letters.try_emplace(kernel, 'a' + letters.size()).first->second;
+        return text;
+    }
+
+    const sim::Shader shader{app->device, scene->signature, {1}};
+    std::optional<sim::PipelineState> compute;
+};
+
+TEST_P(BetterBuilds, TheTwinTakesOverOnceItIsBuilt) {
+    MakeAndBindPipeline();
+    Work();
+    Work();
+    EXPECT_EQ(runtime.RunBackgroundWork(), 1u);
+    Work();
+    Work();
+    EXPECT_EQ(RunKernels(), "aabb");
+}
+
+TEST_P(BetterBuilds, AVariantRunsWithItsValuesAlone) {
+    TrackValues();
+    for (const u32 constant : {1u, Wanted, Wanted}) Set(constant), Work();
+    EXPECT_EQ(runtime.RunBackgroundWork(), 1u);
+    Work();
+    for (const u32 constant : {Wanted, 2u, Wanted}) Set(constant), Work();
+    EXPECT_EQ(runtime.RunBackgroundWork(), 0u);
+    EXPECT_EQ(RunKernels(), "aaabbab");
+}
+
+TEST_P(BetterBuilds, ValuesAreReadFromMappedBuffersAndNowhereElse) {
+    constexpr u64 Size = 0x10000;
+    const sim::Resource buffer(app->device, sim::DescribeBuffer(Size), sim::UploadMemory);
+    u8* const memory = static_cast<u8*>(buffer.Map());
+    std::memset(memory, 0, Size);
+    base::Store<u32>(memory, OffsetInBuffer, Wanted);
+    const ddi::ConstantBufferViewDescription view{buffer.GpuAddress(), 1024};
+    app->device.Call(slot::CreateConstantBufferView, &view, scene->views.CpuStart() + 3 * 64);
+    TrackValues();
+    const auto isVariantAskedFor = [&] {
+        Work();
+        const bool isAsked = runtime.RunBackgroundWork() != 0;
+        Work();
+        list->Call(slot::ClearRootArguments);
+        return isAsked;
+    };
+
+    for (const u64 address :
+         {buffer.GpuAddress() + 256, buffer.GpuAddress() + Size - 256, scene->data.Address()}) {
+        SetView(address);
+        EXPECT_FALSE(isVariantAskedFor());
+    }
+    SetTable(scene->views.GpuStart() + 0x1000000);
+    EXPECT_FALSE(isVariantAskedFor());
+    SetView(buffer.GpuAddress());
+    EXPECT_TRUE(isVariantAskedFor());
+    SetTable(scene->views.GpuStart() + 2 * 64);
+    EXPECT_TRUE(isVariantAskedFor());
+    EXPECT_EQ(RunKernels(), "aaaaaaaaabac");
+    buffer.Unmap();
+}
+
+INSTANTIATE_TEST_SUITE_P(, BetterBuilds, testing::Bool(),
+                         [](const auto& test) { return test.param ? "Graphics" : "Compute"; });
+
+}  // namespace
+}  // namespace draw_test

@@ -1,0 +1,136 @@
+#include "tests/cmdlist/draw/draw_test.h"
+#include "tests/random_draws.h"
+
+// What a draw finds depends on what was last set, and on nothing that came before.
+
+namespace draw_test {
+namespace {
+
+using sim::Switch;
+
+sim::FrontEnd WithAllWorkarounds() {
+    return sim::FrontEnd()
+        .With(Switch::BindingTablesByCommand)
+        .With(Switch::RenewsPixelPushConstants)
+        .With(Switch::ShiftsFirstPushConstants)
+        .With(Switch::DummyPixelConstantRead)
+        .With(Switch::ShortStateBases);
+}
+
+using RandomDraws = sim::ApplicationTest;
+
+TEST_F(RandomDraws, FindWhatWasLastSet) {
+    for (u32 seed = 1; seed <= 4 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        StartOn(seed % 2 == 0 ? WithAllWorkarounds() : sim::FrontEnd());
+        sim::RandomDraws caller(*app, seed);
+        const sim::CommandList list = NewList();
+        // Each list finds in the GPU what the one before has left, and its memory used again.
+        for (const int calls : {1500, 10, 10, 10, 200}) {
+            caller.Begin(list);
+            for (int i = 0; i < calls; ++i) caller.Next()(list);
+            caller.Check(Run(list).draws);
+            app->allocator.Reset();
+            list.Reset(app->pool);
+        }
+    }
+}
+
+TEST_F(RandomDraws, DoSoInBundles) {
+    sim::RandomDraws caller(*app, 5);
+    caller.changesHeaps = false;
+    const sim::CommandList list = NewList(), bundle = NewList(ddi::CommandListType::Bundle);
+    caller.Begin(list);
+    for (int i = 0; i < 800; ++i) caller.Next()(bundle);
+    bundle.Close();
+    list.Call(slot::SetViewInstanceMask, 15);  // a bundle begins without it
+    list.Call(slot::ExecuteBundle, bundle.Handle());
+    caller.Check(Run(list).draws);
+}
+
+using PipelineSwitches = DrawTest;
+
+TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
+    std::vector<const sim::GraphicsPipeline*> pipelines;
+    std::vector<sim::Draw> alone;
+    const auto begin = [&] {
+        list->Call(slot::SetGraphicsRootConstantBufferView, SceneArguments::ConstantView,
+                   scene->data.Address());
+        list->Call(slot::SetViewInstanceMask, 5);
+    };
+    for (const sim::GraphicsDescription& description : sim::VariedPipelines()) {
+        pipelines.push_back(&Make(description));
+        begin();
+        Bind(*pipelines.back());
+        Draw();
+        alone.push_back(RunDraws().at(0));
+        RecordAgain();
+    }
+    ASSERT_THAT(pipelines, SizeIs(12));
+
+    // Twice, since the second time the differences are remembered.
+    std::vector<std::size_t> order;
+    for (int round = 0; round < 2; ++round) {
+        for (std::size_t i = 0; i < pipelines.size() * pipelines.size(); ++i)
+            order.insert(order.end(), {i / pipelines.size(), i % pipelines.size()});
+    }
+    begin();
+    for (const std::size_t number : order) {
+        Bind(*pipelines[number]);
+        Draw();
+    }
+    const std::vector<sim::Draw>& draws = RunDraws();
+    ASSERT_EQ(draws.size(), order.size());
+
+    std::size_t next = 0;
+    for (const sim::KeptCommand& command : runtime.kernel.gpu.commands) {
+        const std::string name(command->Name());
+        if (name == "CmdDrawPrimitive") {
+            EXPECT_THAT(sim::Differences(draws[next], alone[order[next]]), IsEmpty()) << "draw " << next;
+            ++next;
+        }
+        if (next == 0 || next == draws.size() || name == "CmdDrawPrimitive" || name == "CmdBatchJump")
+            continue;
+        ASSERT_NE(order[next - 1], order[next]) << name << " for the pipeline state that is in force";
+        // The shares of the stages go together, and the depth buffer goes with the null target.
+        if (name.starts_with("CmdStageData") || name.ends_with("Buffer") || name == "CmdClearParameters")
+            continue;
+        const auto& before = draws[next - 1].inputs->commands;
+        if (const auto old = before.find(name); old != before.end()) {
+            ASSERT_FALSE(std::ranges::equal(old->second, command->dwords))
+                << name << " again for draw " << next;
+        }
+    }
+}
+
+TEST_F(PipelineSwitches, CostNothingWithoutADraw) {
+    const sim::GraphicsPipeline& other = Make(sim::VariedPipelines()[4]);
+    Draw();
+    Bind(other);
+    Bind(scene->pipeline);
+    Draw();
+    RunDraws();
+    EXPECT_THAT(CommandsBefore(1), IsEmpty());
+}
+
+using StateHeapGrowth = DrawTest;
+
+// The tables of the hull and geometry stages fill the chunk, while the application leaves its targets alone.
+TEST_F(StateHeapGrowth, BindsTheTargetsAgain) {
+    constexpr u32 Draws = 400;
+    Bind(Make(sim::VariedPipelines()[10]));
+    for (u32 i = 0; i < Draws; ++i) {
+        SetConstant(i);
+        Draw();
+    }
+    const std::vector<sim::Draw>& draws = RunDraws();
+    ASSERT_THAT(draws, SizeIs(Draws));
+    EXPECT_NE(draws.front().bases.surfaceState, draws.back().bases.surfaceState);
+    for (u32 i = 0; i < Draws; ++i) {
+        ASSERT_EQ(draws[i].inputs->targets, draws[0].inputs->targets) << i;
+        ASSERT_EQ(sim::ArgumentsOf(draws[i], DrawInputs::Geometry).constants[0], i);
+    }
+}
+
+}  // namespace
+}  // namespace draw_test

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <random>
+
+#include "tests/scene.h"
+
+// A random caller of setters, pipeline changes, dispatches and draws, with a plain model of what was last
+// set:
+//   sim::RandomDraws caller(*app, seed);
+//   caller.Begin(list);
+//   for (int i = 0; i < 500; ++i) caller.Next()(list);  // with any other work in between
+//   caller.Check(Run(list).draws);
+
+namespace sim {
+
+struct DrawModel {
+    u32 pipeline = 0;  // of VariedPipelines
+    bool hasComputePipeline = false;
+    u32 heap = 0;
+    SceneArguments arguments{};
+    u32 topology = 0;
+    std::array<ddi::VertexBufferView, 3> vertexBuffers{};
+    ddi::IndexBufferView indexBuffer{};
+    std::array<ddi::StreamOutputBufferView, 4> streamOutput{};
+    std::vector<ddi::Viewport> viewports;
+    std::vector<ddi::Rect> scissors;
+    std::vector<u32> targets;  // of the scene
+    bool hasDepth = false;
+    std::array<f32, 4> blendFactor{};
+    u32 stencilReference = 0;
+    u32 viewMask = 0;
+    std::optional<ddi::SamplePosition> samplePosition;  // of the first of four samples
+};
+
+class RandomDraws {
+  public:
+    using Call = std::function<void(const CommandList&)>;
+
+    RandomDraws(const Application& app, u32 seed);
+
+    // Starts the model anew, and sets the least that draws need on a fresh list.
+    void Begin(const CommandList& list);
+    // The model has it already. A call can be made more than once, on lists and on bundles; it keeps its
+    // arrays no longer than it lives.
+    Call Next();
+    // Expects the draws that were asked for since the last check. The driver's own rectangles are passed
+    // over.
+    void Check(const std::vector<Draw>& draws);
+
+    const Scene scene;
+    DrawModel model;
+    bool changesHeaps = true;  // bundles cannot
+
+  private:
+    struct ExpectedDraw {
+        DrawModel model;
+        bool isIndexed;
+        u32 vertices, instances, startVertex, startInstance;
+        i32 baseVertex;
+    };
+
+    u32 Below(u32 end) { return random_() % end; }
+    u64 SomeAddress() { return scene.data.Address() + 256 * Below(64); }
+    Call NextDraw();
+    Call NextPipeline();
+    Call NextArgument();
+    Call NextBuffer();
+    Call NextRectangles();
+    Call NextOutput();
+    void CheckStages(const Draw& draw, const DrawModel& expected) const;
+    void CheckPipelineCommands(const Draw& draw, const DrawModel& expected);
+    void CheckOutput(const DrawInputs& inputs, const DrawModel& expected) const;
+
+    std::mt19937 random_;
+    const std::vector<GraphicsDescription> descriptions_ = VariedPipelines();
+    std::deque<GraphicsPipeline> pipelines_;
+    const RootSignature otherSignature_;
+    const Shader computeShader_;
+    const PipelineState computePipeline_;
+    const DescriptorHeap otherHeap_;
+    std::vector<ExpectedDraw> expected_;
+    std::map<u32, DrawInputs> firstInputs_;  // by pipeline
+    std::array<u64, 2> heapAddresses_{};
+};
+
+}  // namespace sim
