@@ -27,6 +27,7 @@ FrontEnd::FrontEnd() : ddi::OpenAdapterPrivateData{} {
     block.platform.revisionId = 8;
     block.platform.tier = 2;
     With(Switch::MapsGpuAddresses);
+    With(Switch::NewerTiling);  // the only scheme in which surface states name all of the simulated tiles
     With(BlockWord::InterfaceSupport, EveryInterface);
     std::memcpy(reinterpret_cast<u8*>(&block) + UnitCountsOffset, UnitCounts, sizeof UnitCounts);
     With(BlockWord::EngineCount, 8);

@@ -263,7 +263,7 @@ inline constexpr ListSlot<NotBuilt> DiscardResource{9};
 inline constexpr ListSlot<NotBuilt> CopyTextureRegion{10};
 inline constexpr ListSlot<NotBuilt> ResourceCopy{11};
 inline constexpr ListSlot<NotBuilt> CopyTiles{12};
-inline constexpr ListSlot<NotBuilt> CopyBufferRegion{13};
+inline constexpr ListSlot<void(ddi::BufferPlacement destination, ddi::BufferPlacement source, u64 size)> CopyBufferRegion{13};
 inline constexpr ListSlot<NotBuilt> ResourceResolveSubresource{14};
 
 // Bundles and indirect execution

@@ -1,9 +1,8 @@
 #include "sim/gpu/builtin_kernels.h"
 
 #include <algorithm>
-#include <cmath>
 
-#include "blt/kernel_code.h"
+#include "sim/gpu/rectangle_draw.h"
 
 namespace sim {
 
@@ -15,160 +14,152 @@ enum Kernel : u32 {
     CopyTexels = 11,
     CopyBufferBytes = 18,  // the source begins some bytes before the address in its surface state
     CopyMultisampled = 22,
+    CopySamplesToBuffer = 26,  // where those of a texel stand side by side
+    CopySamplesFromBuffer = 30,
     CopyVolume = 213,
 };
 
-constexpr u32 RectangleList = 15;
+using Row = PixelSurface::Row;
 
-// The corners that a rectangle list names: right bottom, left bottom, left top.
-struct Vertex {
-    f32 x, y, z, w;
-    union {
-        f32 source[4];  // coordinates
-        u32 value[4];   // of a clear, or the bytes of a shift
-    };
-};
-static_assert(sizeof(Vertex) == 32);
+// A rectangle of a target, and one row of its elements.
+class Piece {
+  public:
+    Piece(const RectangleDraw& draw, const DrawnRectangle& rectangle)
+        : draw_(draw),
+          drawn_(rectangle),
+          target_(draw.Target()),
+          area_(rectangle.ClippedTo(target_)),
+          size_(target_.ElementSize()),
+          row_(u64{area_.right - area_.left} * size_) {}
 
-// How a clear's four values become an element.
-struct Channels {
-    u32 format;
-    u32 count;
-    u32 bits;
-    bool isNormalized;
-    bool isBlueFirst = false;
-};
-constexpr Channels KnownFormats[] = {
-    {0x000, 4, 32, false}, {0x001, 4, 32, false},     {0x002, 4, 32, false}, {0x080, 4, 16, true},
-    {0x082, 4, 16, false}, {0x083, 4, 16, false},     {0x085, 2, 32, false}, {0x086, 2, 32, false},
-    {0x087, 2, 32, false}, {0x0C0, 4, 8, true, true}, {0x0C7, 4, 8, true},   {0x0CA, 4, 8, false},
-    {0x0CB, 4, 8, false},  {0x0CC, 2, 16, true},      {0x0CE, 2, 16, false}, {0x0CF, 2, 16, false},
-    {0x0D6, 1, 32, false}, {0x0D7, 1, 32, false},     {0x0D8, 1, 32, false}, {0x106, 2, 8, true},
-    {0x109, 2, 8, false},  {0x10D, 1, 16, false},     {0x140, 1, 8, true},   {0x143, 1, 8, false},
-};
-
-std::array<u8, 16> EncodeElement(u32 format, const u32 (&values)[4]) {
-    const auto channels = std::find_if(std::begin(KnownFormats), std::end(KnownFormats),
-                                       [&](const Channels& known) { return known.format == format; });
-    if (channels == std::end(KnownFormats)) throw GpuFault("A clear uses the format " + Hex(format) + ".");
-    std::array<u8, 16> element{};
-    for (u32 i = 0; i < channels->count; ++i) {
-        const u32 from = channels->isBlueFirst && i < 3 ? 2 - i : i;
-        u32 value = values[from];
-        if (channels->isNormalized) {
-            const f32 most = static_cast<f32>((1u << channels->bits) - 1);
-            value = static_cast<u32>(std::lround(std::clamp(std::bit_cast<f32>(value), 0.0f, 1.0f) * most));
-        }
-        std::memcpy(&element[i * channels->bits / 8], &value, channels->bits / 8);
+    void Clear() {
+        const ElementBytes element = ElementFormat::Of(target_.FormatCode()).Encode(area_.first);
+        for (u64 offset = 0; offset < row_.size(); offset += size_)
+            std::copy_n(element.begin(), size_, &row_[offset]);
+        ForEachRow([](u32, u32) {});
     }
-    return element;
+
+    // Sample by sample. Only a kernel for volumes heeds the third coordinate.
+    void Copy(bool isMultisampled, bool readsVolume) {
+        const PixelSurface source = Source(1, 1);
+        if (source.Samples() != target_.Samples() || isMultisampled != (source.Samples() > 1))
+            throw GpuFault("A copy has the wrong kernel for its samples.");
+        ForEachRow([&](u32 y, u32 sample) {
+            source.Read(
+                draw_.memory,
+                {area_.SourceLeft(), area_.SourceTop() + y, readsVolume ? area_.SourceSlice() : 0, sample},
+                row_);
+        });
+    }
+
+    void CopyShiftedBytes() {
+        const PixelSurface source = draw_.Source();
+        if (source.Described().address % source.ElementSize() != 0)
+            throw GpuFault("A copy reads across elements.");
+        ForEachRow([&](u32 y, u32) {
+            draw_.memory.Read(source.AddressOf(area_.left, area_.top + y) - area_.first[0], row_.data(),
+                              row_.size());
+        });
+    }
+
+    void GatherSamples() {
+        const u32 samples = draw_.Source().Samples();
+        const PixelSurface source = Source(samples, 1);
+        ForEachRow([&](u32 y, u32) {
+            for (u32 x = 0; x < area_.right - area_.left; ++x)
+                source.Read(draw_.memory,
+                            {area_.SourceLeft() + x / samples, area_.SourceTop() + y, 0, x % samples},
+                            Element(x));
+        });
+    }
+
+    void SpreadSamples() {
+        const PixelSurface source = Source(1, target_.Samples());
+        ForEachRow([&](u32 y, u32 sample) {
+            for (u32 x = 0; x < area_.right - area_.left; ++x)
+                source.Read(draw_.memory,
+                            {area_.SourceLeft() + x * target_.Samples() + sample, area_.SourceTop() + y},
+                            Element(x));
+        });
+    }
+
+  private:
+    // So many pixels of the target go with so many elements of the source. A copy that would stretch,
+    // convert, or read outside its source moves no bytes faithfully.
+    PixelSurface Source(u32 pixels, u32 elements) const {
+        const PixelSurface source = draw_.Source();
+        if (source.FormatCode() != target_.FormatCode() || !std::has_single_bit(size_))
+            throw GpuFault("A copy goes from the format " + Hex(source.FormatCode()) + " to " +
+                           Hex(target_.FormatCode()) + ".");
+        if ((drawn_.SourceRight() - drawn_.SourceLeft()) * pixels !=
+                (drawn_.right - drawn_.left) * elements ||
+            drawn_.SourceBottom() - drawn_.SourceTop() != drawn_.bottom - drawn_.top) {
+            throw GpuFault("A copy stretches its source.");
+        }
+        if (drawn_.SourceRight() > source.Width() || drawn_.SourceBottom() > source.Height())
+            throw GpuFault("A copy reads outside its source.");
+        return source;
+    }
+
+    std::span<u8> Element(u32 x) { return {&row_[u64{x} * size_], size_}; }
+
+    // Spares the work on gigabytes of a reserved buffer that have no memory.
+    bool IsLost(const Row& row) const {
+        if (target_.Described().tiling != PixelSurface::Tiling::Linear) return false;
+        const GpuMemory::Run run = draw_.memory.Reach(target_.AddressOf(row.x, row.y, 0, row.sample));
+        return run.memory == nullptr && run.size >= row_.size();
+    }
+
+    // Writes each row when `fill(rows below the first, sample)` has put it together.
+    template <class Fill>
+    void ForEachRow(Fill&& fill) {
+        if (row_.empty()) return;
+        for (u32 sample = 0; sample < target_.Samples(); ++sample) {
+            for (u32 y = area_.top; y < area_.bottom; ++y) {
+                const Row row{area_.left, y, 0, sample};
+                if (IsLost(row)) continue;
+                fill(y - area_.top, sample);
+                target_.Write(draw_.memory, row, row_);
+            }
+        }
+    }
+
+    const RectangleDraw& draw_;
+    const DrawnRectangle drawn_;
+    const PixelSurface target_;
+    const DrawnRectangle area_;  // what lies of it in the target
+    const u32 size_;             // of an element
+    std::vector<u8> row_;
+};
+
+void Run(u32 kernel, const RectangleDraw& draw, const DrawnRectangle& rectangle) {
+    switch (kernel) {
+        case ClearTiled:
+        case ClearLinear:
+            return Piece(draw, rectangle).Clear();
+        case CopyTexels:
+        case CopyMultisampled:
+        case CopyVolume:
+            return Piece(draw, rectangle).Copy(kernel == CopyMultisampled, kernel == CopyVolume);
+        case CopyBufferBytes:
+            return Piece(draw, rectangle).CopyShiftedBytes();
+        case CopySamplesToBuffer:
+            return Piece(draw, rectangle).GatherSamples();
+        case CopySamplesFromBuffer:
+            return Piece(draw, rectangle).SpreadSamples();
+        default:
+            throw GpuFault("There is no built-in kernel " + std::to_string(kernel) + ".");
+    }
 }
 
 }  // namespace
 
-struct BuiltinKernels::Rectangle {
-    Vertex vertices[3];
-
-    u32 Left() const { return static_cast<u32>(vertices[2].x); }
-    u32 Top() const { return static_cast<u32>(vertices[2].y); }
-    u32 Right() const { return static_cast<u32>(vertices[0].x); }
-    u32 Bottom() const { return static_cast<u32>(vertices[0].y); }
-    // The source coordinate that belongs to a pixel's left or upper edge.
-    u32 SourceX(u32 x) const {
-        const f32 step = (vertices[0].source[0] - vertices[2].source[0]) / static_cast<f32>(Right() - Left());
-        return static_cast<u32>(vertices[2].source[0] + static_cast<f32>(x - Left()) * step);
-    }
-    u32 SourceY(u32 y) const {
-        const f32 step = (vertices[0].source[1] - vertices[2].source[1]) / static_cast<f32>(Bottom() - Top());
-        return static_cast<u32>(vertices[2].source[1] + static_cast<f32>(y - Top()) * step);
-    }
-};
-
-std::optional<u32> BuiltinKernels::KernelOf(const Draw& draw) {
-    const Command* topology = draw.state->Find("CmdTopology");
-    const Command* shader = draw.state->Find("CmdPixelShader");
-    if (topology == nullptr || (*topology)[1] != RectangleList || shader == nullptr) return std::nullopt;
-    const bool isOn = ((*shader)[6] & 7) != 0;
-    if (!isOn) return std::nullopt;
-    const u64 address = draw.bases.instructions + (shader->Address(1) & ~u64{63});
-    const auto code = memory_.Load<std::array<u32, 2>>(address);
-    if (code[0] != BRIVO::KernelCode::Magic) return std::nullopt;
-    return code[1];
-}
-
-BuiltinKernels::Rectangle BuiltinKernels::RectangleAt(const Draw& draw, u32 number) {
-    const auto buffer = draw.state->vertexBuffers.find(0);
-    if (buffer == draw.state->vertexBuffers.end()) throw GpuFault("A built-in kernel has no vertices.");
-    const u64 vertices = u64{buffer->second[2]} << 32 | buffer->second[1];
-    return memory_.Load<Rectangle>(vertices + (draw.startVertex + 3 * number) * sizeof(Vertex));
-}
-
-PixelSurface BuiltinKernels::SurfaceAt(const Draw& draw, u32 entry, PixelSurface::Use use) {
-    const Command* table = draw.state->Find("CmdBindingTablePS");
-    if (table == nullptr) throw GpuFault("A built-in kernel has no binding table.");
-    const u64 heap = draw.bases.surfaceState;
-    const u32 offset = memory_.Load<u32>(heap + (*table)[1] + 4 * entry);
-    return {memory_.Load<std::array<u32, 16>>(heap + offset), use};
-}
-
 void BuiltinKernels::operator()(const Draw& draw) {
-    const std::optional<u32> kernel = KernelOf(draw);
+    if (!RectangleDraw::Is(draw)) return;
+    const RectangleDraw rectangles(memory_, draw);
+    const std::optional<u32> kernel = rectangles.Kernel();
     if (!kernel) return;
-    for (u32 i = 0; i < draw.vertexCount / 3; ++i) {
-        const Rectangle rectangle = RectangleAt(draw, i);
-        switch (*kernel) {
-            case ClearTiled:
-            case ClearLinear:
-                Clear(rectangle, SurfaceAt(draw, 0, PixelSurface::Use::Target));
-                break;
-            case CopyTexels:
-            case CopyMultisampled:
-            case CopyVolume:
-                Copy(rectangle, SurfaceAt(draw, 0, PixelSurface::Use::Target),
-                     SurfaceAt(draw, 1, PixelSurface::Use::Source));
-                break;
-            case CopyBufferBytes:
-                CopyRows(rectangle, SurfaceAt(draw, 0, PixelSurface::Use::Target),
-                         SurfaceAt(draw, 1, PixelSurface::Use::Source));
-                break;
-            default:
-                break;
-        }
-    }
-}
-
-void BuiltinKernels::Clear(const Rectangle& rectangle, const PixelSurface& target) {
-    const std::array<u8, 16> element = EncodeElement(target.FormatCode(), rectangle.vertices[0].value);
-    for (u32 y = rectangle.Top(); y < rectangle.Bottom(); ++y) {
-        for (u32 x = rectangle.Left(); x < rectangle.Right(); ++x) {
-            memory_.Write(target.AddressOf(x, y), element.data(), target.ElementSize());
-        }
-    }
-}
-
-void BuiltinKernels::Copy(const Rectangle& rectangle, const PixelSurface& target,
-                          const PixelSurface& source) {
-    const u32 size = std::min(target.ElementSize(), source.ElementSize());
-    const u32 depthSlice = static_cast<u32>(rectangle.vertices[2].source[2]);
-    std::array<u8, 16> element;
-    for (u32 y = rectangle.Top(); y < rectangle.Bottom(); ++y) {
-        for (u32 x = rectangle.Left(); x < rectangle.Right(); ++x) {
-            memory_.Read(source.AddressOf(rectangle.SourceX(x), rectangle.SourceY(y), depthSlice),
-                         element.data(), size);
-            memory_.Write(target.AddressOf(x, y), element.data(), size);
-        }
-    }
-}
-
-// Both surfaces are rows of one buffer each.
-void BuiltinKernels::CopyRows(const Rectangle& rectangle, const PixelSurface& target,
-                              const PixelSurface& source) {
-    std::vector<u8> row(u64{rectangle.Right() - rectangle.Left()} * target.ElementSize());
-    for (u32 y = rectangle.Top(); y < rectangle.Bottom(); ++y) {
-        memory_.Read(source.AddressOf(rectangle.Left(), y) - rectangle.vertices[0].value[0], row.data(),
-                     row.size());
-        memory_.Write(target.AddressOf(rectangle.Left(), y), row.data(), row.size());
-    }
+    for (const DrawnRectangle& rectangle : rectangles.Rectangles()) Run(*kernel, rectangles, rectangle);
 }
 
 }  // namespace sim

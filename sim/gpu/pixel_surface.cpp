@@ -7,7 +7,7 @@ namespace sim {
 
 namespace {
 
-constexpr u32 Buffer = 4;  // surface type
+using Tiling = PixelSurface::Tiling;
 
 constexpr u32 Bits(u32 word, unsigned low, unsigned high) {
     return word >> low & ((1u << (high - low + 1)) - 1);
@@ -22,56 +22,147 @@ u32 ElementSizeOf(u32 format) {
     return Sizes[format / 64];
 }
 
-struct Tile {
-    u32 width;
-    u32 height;
-};
+PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface::Use use) {
+    constexpr u32 Volume = 2, Buffer = 4, Null = 7;
+    constexpr Tiling Tilings[] = {Tiling::Linear, Tiling::Stencil, Tiling::X, Tiling::Y};
+    const u32 type = Bits(state[0], 29, 31);
+    if (type == Null) throw GpuFault("A built-in kernel uses a surface of nothing.");
 
-Tile TileOf(u32 mode, u32 elementSize) {
-    constexpr Tile Of64K[] = {{256, 256}, {512, 128}, {512, 128}, {1024, 64}, {1024, 64}};
-    switch (mode) {
-        case 1:
-            return Of64K[std::countr_zero(elementSize)];
-        case 2:
-            return {512, 8};
-        case 3:
-            return {128, 32};
-        default:
-            return {64, 1};
+    PixelSurface::Description surface;
+    surface.address = (u64{state[9]} << 32 | state[8]) & 0xFFFF'FFFF'FFFF;
+    surface.format = Bits(state[0], 18, 26);
+    surface.elementSize = ElementSizeOf(surface.format);
+    surface.pitch = Bits(state[3], 0, 17) + 1;
+    if (type == Buffer) {
+        if (surface.pitch != surface.elementSize)
+            throw GpuFault("The elements of a buffer are not its format's.");
+        surface.width =
+            u64{Bits(state[2], 0, 6) | Bits(state[2], 16, 29) << 7 | Bits(state[3], 21, 31) << 21} + 1;
+        return surface;
     }
+    surface.tiling = Bits(state[5], 18, 19) != 0 ? Tiling::Tiles64K : Tilings[Bits(state[0], 12, 13)];
+    surface.isVolume = type == Volume;
+    surface.width = Bits(state[2], 0, 13) + 1;
+    surface.height = Bits(state[2], 16, 29) + 1;
+    surface.arrayPitch = 4 * Bits(state[1], 0, 14);
+    surface.mip = use == PixelSurface::Use::Target ? Bits(state[5], 0, 3) : Bits(state[5], 4, 7);
+    surface.mipTailStart = Bits(state[5], 8, 11);
+    surface.firstSlice = Bits(state[4], 18, 28);
+    surface.samples = 1u << Bits(state[4], 3, 5);
+    surface.isDepthOrStencil = Bits(state[4], 6, 6) != 0;
+    surface.left = 4 * Bits(state[5], 25, 31);
+    surface.top = 4 * Bits(state[5], 21, 23);
+    return surface;
+}
+
+template <class Size>
+Size ElementsOf(Size texels, u32 mip, u32 block) {
+    return (std::max<Size>(texels >> mip, 1) + block - 1) / block;
 }
 
 }  // namespace
 
-PixelSurface::PixelSurface(const std::array<u32, 16>& state, Use use)
-    : base_((u64{state[9]} << 32 | state[8]) & 0xFFFF'FFFF'FFFF),
-      format_(Bits(state[0], 18, 26)),
-      elementSize_(ElementSizeOf(format_)),
-      pitch_(Bits(state[3], 0, 17) + 1),
-      arrayPitch_(4 * Bits(state[1], 0, 14)),
-      slice_(Bits(state[4], 18, 28)),
-      top_(4 * Bits(state[5], 21, 23)),
-      left_(4 * Bits(state[5], 25, 31)) {
-    const bool isBuffer = state[0] >> 29 == Buffer;
-    const Tile tile = TileOf(isBuffer ? 0 : Bits(state[0], 12, 13), elementSize_);
-    tileWidth_ = tile.width;
-    tileHeight_ = tile.height;
-    if (isBuffer) return;
-    // Mips lie below each other.
-    const u32 mip = use == Use::Target ? Bits(state[5], 0, 3) : Bits(state[5], 4, 7);
-    const u32 height = Bits(state[2], 16, 29) + 1;
-    const u32 alignment = Bits(state[0], 12, 13) == 1 ? tileHeight_ : 4;
-    for (u32 above = 0; above < mip; ++above) {
-        top_ += base::AlignUp(std::max(height >> above, 1u), alignment);
+PixelSurface::PixelSurface(const std::array<u32, 16>& state, Use use) : PixelSurface(Decode(state, use)) {}
+
+PixelSurface::PixelSurface(const Description& description)
+    : description_(description),
+      tile_(ChooseTile()),
+      width_(ElementsOf(description.width, description.mip, description.blockWidth)),
+      height_(ElementsOf(description.height, description.mip, description.blockHeight)),
+      left_(description.left),
+      top_(description.top) {
+    if (description.tiling != Tiling::Linear &&
+        (description.address % 4096 != 0 || description.pitch % tile_.width != 0))
+        throw GpuFault("The surface at " + Hex(description.address) + " does not consist of whole tiles.");
+    if (description.isDepthOrStencil || description.tiling == Tiling::Tiles64K) {
+        sampleRows_ = 1u << std::countr_zero(description.samples) / 2;
+        sampleColumns_ = description.samples / sampleRows_;
+    }
+    FindMip();
+}
+
+PixelSurface::Tile PixelSurface::ChooseTile() const {
+    constexpr Tile Flat[] = {{256, 256}, {512, 128}, {512, 128}, {1024, 64}, {1024, 64}};
+    constexpr Tile Deep[] = {{64, 32, 32}, {64, 32, 32}, {128, 32, 16}, {256, 16, 16}, {256, 16, 16}};
+    switch (description_.tiling) {
+        case Tiling::X:
+            return {512, 8};
+        case Tiling::Y:
+            return {128, 32};
+        case Tiling::Stencil:
+            return {64, 64};
+        case Tiling::Tiles64K:
+            return (description_.isVolume ? Deep : Flat)[std::countr_zero(description_.elementSize)];
+        default:
+            return {1, 1};
     }
 }
 
-u64 PixelSurface::AddressOf(u32 x, u32 y, u32 depthSlice) const {
-    const u64 column = u64{left_ + x} * elementSize_;
-    const u64 row = u64{slice_ + depthSlice} * arrayPitch_ + top_ + y;
-    if (IsLinear()) return base_ + row * pitch_ + column;
-    return base_ + row / tileHeight_ * tileHeight_ * pitch_ + column / tileWidth_ * tileWidth_ * tileHeight_ +
-           row % tileHeight_ * tileWidth_ + column % tileWidth_;
+// Mips lie below each other. In the tail, each takes the lower half of the rows that are left; those for
+// which none is left share the first.
+void PixelSurface::FindMip() {
+    const Description& surface = description_;
+    const bool has64KTiles = surface.tiling == Tiling::Tiles64K;
+    const bool isInTail = has64KTiles && surface.mip >= surface.mipTailStart;
+    for (u32 above = 0; above < (isInTail ? surface.mipTailStart : surface.mip); ++above)
+        top_ += base::AlignUp(ElementsOf(surface.height, above, surface.blockHeight),
+                              has64KTiles ? tile_.height : 4);
+    if (!isInTail) return;
+    u32 rows = tile_.height / 2;
+    for (u32 before = surface.mipTailStart; before < surface.mip; ++before) {
+        if (rows == 0) left_ += 4;
+        rows /= 2;
+    }
+    top_ += rows;
+}
+
+u64 PixelSurface::ColumnOf(u32 x, u32 sample) const {
+    return (left_ + u64{x} * sampleColumns_ + sample % sampleColumns_) * ElementSize();
+}
+
+u64 PixelSurface::AddressOfByte(u64 column, const Row& row) const {
+    const u32 slice = description_.firstSlice + row.slice;
+    const u32 sampleSlices = Samples() / (sampleColumns_ * sampleRows_);
+    const u64 layer = u64{slice / tile_.depth} * sampleSlices + row.sample % sampleSlices;
+    const u64 line = layer * description_.arrayPitch + top_ + row.y * sampleRows_ +
+                     row.sample / sampleColumns_ % sampleRows_;
+
+    const u64 linesOfTile = tile_.height * tile_.depth;
+    const u64 tile =
+        (line / tile_.height * description_.pitch + column / tile_.width * tile_.width) * linesOfTile;
+    const u64 lineInTile = slice % tile_.depth * tile_.height + line % tile_.height;
+    return description_.address + tile + lineInTile * tile_.width + column % tile_.width;
+}
+
+u64 PixelSurface::AddressOf(u32 x, u32 y, u32 slice, u32 sample) const {
+    return AddressOfByte(ColumnOf(x, sample), {x, y, slice, sample});
+}
+
+// Calls `copy(address, offset in the row, size)` for the bytes that lie together.
+template <class Copy>
+void PixelSurface::ForEachRun(const Row& row, u64 size, Copy&& copy) const {
+    if (sampleColumns_ != 1) {
+        for (u32 i = 0; u64{i} * ElementSize() < size; ++i)
+            copy(AddressOf(row.x + i, row.y, row.slice, row.sample), u64{i} * ElementSize(), ElementSize());
+        return;
+    }
+    const u64 first = ColumnOf(row.x, 0);
+    for (u64 done = 0; done < size;) {
+        const u64 inTile = tile_.width - (first + done) % tile_.width;
+        const u64 run = description_.tiling == Tiling::Linear ? size : std::min(size - done, inTile);
+        copy(AddressOfByte(first + done, row), done, run);
+        done += run;
+    }
+}
+
+void PixelSurface::Read(GpuMemory& memory, const Row& row, std::span<u8> elements) const {
+    ForEachRun(row, elements.size(),
+               [&](u64 address, u64 offset, u64 size) { memory.Read(address, &elements[offset], size); });
+}
+
+void PixelSurface::Write(GpuMemory& memory, const Row& row, std::span<const u8> elements) const {
+    ForEachRun(row, elements.size(),
+               [&](u64 address, u64 offset, u64 size) { memory.Write(address, &elements[offset], size); });
 }
 
 }  // namespace sim

@@ -1,34 +1,84 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "sim/gpu/memory.h"
 
 namespace sim {
 
-// A surface as a 64-byte surface state describes it: where its elements lie, by the same rules by which the
-// simulated memory-layout module lays it out.
+// One mip of a surface: where its elements lie, by the same rules by which the simulated memory-layout module
+// lays it out. A buffer is a surface of one row.
 class PixelSurface {
   public:
+    enum class Tiling { Linear, X, Y, Stencil, Tiles64K };
+    struct Description {
+        u64 address = 0;
+        u32 format = 0;  // the GPU's code, where there is one
+        u32 elementSize = 1;
+        Tiling tiling = Tiling::Linear;
+        bool isVolume = false;
+        u64 width = 1;  // of mip 0, in texels
+        u32 height = 1;
+        u32 blockWidth = 1;  // the texels of an element
+        u32 blockHeight = 1;
+        u64 pitch = 0;
+        u32 arrayPitch = 0;  // in rows
+        u32 mip = 0;
+        u32 mipTailStart = 15;  // counts only with tiles of 64 KiB
+        u32 firstSlice = 0;
+        u32 samples = 1;
+        bool isDepthOrStencil = false;  // its samples stand side by side, as do all in tiles of 64 KiB
+        u32 left = 0;                   // in elements, from the address on
+        u32 top = 0;
+    };
+    // Throws GpuFault for an address or a pitch that does not fit the tiles.
+    explicit PixelSurface(const Description& description);
+
     enum class Use { Target, Source };  // they name their mip in different fields
     PixelSurface(const std::array<u32, 16>& state, Use use);
 
-    u32 ElementSize() const { return elementSize_; }
-    u32 FormatCode() const { return format_; }
-    bool IsLinear() const { return tileHeight_ == 1; }
-    u64 AddressOf(u32 x, u32 y, u32 depthSlice = 0) const;
+    const Description& Described() const { return description_; }
+    u32 ElementSize() const { return description_.elementSize; }
+    u32 FormatCode() const { return description_.format; }
+    u32 Samples() const { return description_.samples; }
+    // Of the mip, in elements.
+    u64 Width() const { return width_; }
+    u32 Height() const { return height_; }
+
+    // `slice` counts array or depth slices from the first one that is described.
+    u64 AddressOf(u32 x, u32 y, u32 slice = 0, u32 sample = 0) const;
+
+    // Elements from (x, y) on to the right.
+    struct Row {
+        u32 x, y;
+        u32 slice = 0;
+        u32 sample = 0;
+    };
+    void Read(class GpuMemory& memory, const Row& row, std::span<u8> elements) const;
+    void Write(class GpuMemory& memory, const Row& row, std::span<const u8> elements) const;
 
   private:
-    u64 base_;
-    u32 format_;
-    u32 elementSize_;
-    u32 tileWidth_;  // in bytes
-    u32 tileHeight_;
-    u64 pitch_;
-    u32 arrayPitch_;  // in rows
-    u32 slice_;
-    u32 top_;  // first row of the mip
-    u32 left_;
+    struct Tile {
+        u32 width;  // in bytes
+        u32 height;
+        u32 depth = 1;
+    };
+    Tile ChooseTile() const;
+    void FindMip();
+    u64 ColumnOf(u32 x, u32 sample) const;
+    u64 AddressOfByte(u64 column, const Row& row) const;
+    template <class Copy>
+    void ForEachRun(const Row& row, u64 size, Copy&& copy) const;
+
+    Description description_;
+    Tile tile_;
+    u32 sampleColumns_ = 1;  // of the samples that stand side by side
+    u32 sampleRows_ = 1;
+    u64 width_;
+    u32 height_;
+    u32 left_;  // where the mip begins in its slice
+    u32 top_;
 };
 
 }  // namespace sim

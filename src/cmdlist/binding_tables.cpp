@@ -12,9 +12,7 @@ void MakeRoomForSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates)
     buffer.MakeRoom(2 * sizeof(CmdPipeFlush) + sizeof(CmdStateBases));  // so that telling the GPU cannot fail
     if (heap.MakeRoom(u64{entries} * sizeof(u32), u64{surfaceStates} * StateHeap::SurfaceStateSize)) {
         list.state.dirty.Set(Dirty::RenderTargets);
-        new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
-        new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::StateInvalidate |
-                                           CmdPipeFlush::TextureInvalidate};
+        EmitFlushesBeforeSurfaceStateBase(buffer);
         EmitSurfaceStateBase(buffer, heap.BaseAddress(), list.device.adapter.layoutModule.Caches(),
                              list.device.switches);
     }

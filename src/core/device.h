@@ -3,6 +3,7 @@
 #include "core/allocation_map.h"
 #include "core/border_color_pool.h"
 #include "core/debug_buffer_allocator.h"
+#include "core/kernel_binary_cache.h"
 #include "core/layout_binding.h"
 #include "core/performance.h"
 #include "core/program_memory.h"
@@ -56,6 +57,7 @@ struct Device {
     GpuPool postSyncPool;                 //
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
 
+    KernelBinaryCache kernelBinaries{kernels};
     KRTDebugBufferAllocator rayTracingDebugBuffers{debugBuffers};
 
     const SystemRoutine systemRoutine;

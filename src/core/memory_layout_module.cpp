@@ -52,6 +52,10 @@ MemoryLayoutModule::MemoryLayoutModule(ddi::FrontEndAdapterBlock& block)
             return *client->operations->GetCacheControl(client, &value, 0, usage);
         });
     });
+    constexpr u32 FeatureKind = 1, GlobalAddressFeature = 16, NoArgument = 0;
+    flushesToGlobalAddress_ = CallOutside([&] {
+        return client->operations->QueryFeature(client, FeatureKind, GlobalAddressFeature, &NoArgument);
+    });
 }
 
 }  // namespace BRIVO

@@ -16,6 +16,8 @@ class MemoryLayoutModule {
 
     siblings::SkmClient* Client() const { return client_.get(); }
     const CacheControl& Caches() const { return caches_; }
+    // Whether the flushes between the pieces of built-in work write to a global address.
+    bool FlushesToGlobalAddress() const { return flushesToGlobalAddress_; }
 
   private:
     struct ClientDeleter {
@@ -26,6 +28,7 @@ class MemoryLayoutModule {
     platform::Module module_;
     std::unique_ptr<siblings::SkmClient, ClientDeleter> client_;
     CacheControl caches_;
+    bool flushesToGlobalAddress_ = false;
 };
 
 }  // namespace BRIVO

@@ -72,7 +72,7 @@ SurfaceStateDescriptor DescribeTypedBuffer(u64 address, ddi::Format format, u64 
     EncodeSurfaceStateFormat(view.dwords[State::Format.dword], format);
     view.Set(State::Pitch, elementSize - 1);
     view.Set(State::Address, address + elementSize * firstElement);
-    SetBufferSize(view, elementCount);
+    EncodeBufferSurfaceSize(view, elementCount);
     return view;
 }
 

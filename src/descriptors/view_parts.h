@@ -28,25 +28,16 @@ inline void WriteDescriptor(u64 slot, const SurfaceStateDescriptor& view) {
     *Require(reinterpret_cast<SurfaceStateDescriptor*>(slot)) = NoFields | view;
 }
 
-// Elements of a typed buffer, bytes of others.
-inline void SetBufferSize(SurfaceStateDescriptor& view, u64 size) {
-    const u32 last = static_cast<u32>(std::min(size, u64{1} << 32) - 1);
-    view.Put(SurfaceStateDescriptor::Width, last & 0x7F);
-    view.Put(SurfaceStateDescriptor::Height, last >> 7);
-    view.Put(SurfaceStateDescriptor::Depth, last >> 21);
-}
-
 // Both describe nothing when there is nothing in the range.
 SurfaceStateDescriptor DescribeTypedBuffer(u64 address, ddi::Format format, u64 firstElement,
                                            u32 elementCount);
 inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
-    constexpr u32 RawFormat = 0x1FF;
     SurfaceStateDescriptor view;
     if (size == 0) return view;
     view.Set(SurfaceStateDescriptor::Type, SurfaceStateDescriptor::SurfaceType::Buffer);
-    view.Set(SurfaceStateDescriptor::Format, RawFormat);
+    view.Set(SurfaceStateDescriptor::Format, SurfaceStateDescriptor::BytesFormat);
     view.Set(SurfaceStateDescriptor::Address, address);
-    SetBufferSize(view, size);
+    EncodeBufferSurfaceSize(view, size);
     return view;
 }
 

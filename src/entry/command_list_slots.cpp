@@ -14,6 +14,7 @@
 #include "cmdlist/root_argument_entries.h"
 #include "cmdlist/sample_positions.h"
 #include "cmdlist/transfer/barriers.h"
+#include "cmdlist/transfer/copies.h"
 #include "entry/slots.h"
 #include "ml/meta_command.h"
 
@@ -60,7 +61,7 @@ const CommandListSlot Slots[] = {
     {10, "CopyTextureRegion", NotBuiltInLists},
     {11, "ResourceCopy", NotBuiltInLists},
     {12, "CopyTiles", NotBuiltInLists},
-    {13, "CopyBufferRegion", NotBuiltInLists},
+    {13, "CopyBufferRegion", InLists<CopyBufferRegion>()},
     {14, "ResourceResolveSubresource", NotBuiltInLists},
     {15, "ExecuteBundle", InLists<ExecuteBundle>()},
     {16, "ExecuteIndirect", NotBuiltInListsAndBundles},

@@ -3,6 +3,7 @@
 #include "gpu/cache_control.h"
 #include "gpu/command_buffer.h"
 #include "gpu/commands/bases.h"
+#include "gpu/commands/streamer.h"
 #include "gpu/hardware_switches.h"
 
 namespace BRIVO {
@@ -18,6 +19,13 @@ inline CmdStateBases EncodeStateBases(const CacheControl& caches) {
     bases.Put(CmdStateBases::InstructionsCache, caches[MemoryUsage::Instructions]);
     bases.Put(CmdStateBases::BindlessSurfaceStatesCache, caches[MemoryUsage::SurfaceStates]);
     return bases;
+}
+
+// Work that is under way ends with the surface states that it has, and none of them stays cached.
+inline void EmitFlushesBeforeSurfaceStateBase(CommandBuffer& buffer) {
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::StateInvalidate |
+                                       CmdPipeFlush::TextureInvalidate};
 }
 
 // Binding tables and surface states are in another place from here on.

@@ -19,6 +19,7 @@ struct SurfaceStateDescriptor : PackedDwords<16> {
     static constexpr Field HorizontalAlignment{0, 14, 2};
     static constexpr Field VerticalAlignment{0, 16, 2};
     static constexpr Field Format{0, 18, 9};
+    static constexpr u32 BytesFormat = 0x1FF;  // of raw and structured buffers
     static constexpr Field IsArray{0, 28, 1};
     static constexpr Field Type{0, 29, 3};
 
@@ -87,6 +88,20 @@ struct SurfaceStateDescriptor : PackedDwords<16> {
     }
 };
 static_assert(sizeof(SurfaceStateDescriptor) == 64);
+
+// The size of a buffer is spread over the three sizes of a texture. It counts the elements of a typed buffer,
+// and the bytes of others.
+inline void EncodeBufferSurfaceSize(SurfaceStateDescriptor& buffer, u64 size) {
+    const u32 last = size <= 0xFFFFFFFF ? static_cast<u32>(size - 1) : 0xFFFFFFFF;
+    buffer.Set(SurfaceStateDescriptor::Width, last & 0x7F);
+    buffer.Set(SurfaceStateDescriptor::Height, last >> 7);
+    buffer.Set(SurfaceStateDescriptor::Depth, last >> 21);
+}
+inline u64 DecodeBufferSurfaceSize(const SurfaceStateDescriptor& buffer) {
+    using State = SurfaceStateDescriptor;
+    return u64{buffer.Get(State::Width) | buffer.Get(State::Height) << 7 | buffer.Get(State::Depth) << 21} +
+           1;
+}
 
 // A part of a description, to be joined with the others.
 inline constexpr SurfaceStateDescriptor NoFields{std::array<u32, 16>{}};

@@ -27,6 +27,7 @@ struct RequestHeader {
                std::string_view(kind, sizeof kind) == expectedKind &&
                std::string_view(tag, sizeof tag) == expectedTag;
     }
+    bool CallsFunction() const { return Is("RESCEXTN", "FUNC") || Is("RESCEXTN", "FU02"); }
 };
 static_assert(sizeof(RequestHeader) == ExtensionRequest::PayloadOffset);
 
@@ -124,10 +125,19 @@ void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>&
         if (!AnswerCapabilities(device, header, request)) return;
         if (!device.hasAnsweredCapabilities.exchange(true)) DropExtensionRequest();
     } else {
-        if (!header.Is("RESCEXTN", "FUNC") && !header.Is("RESCEXTN", "FU02")) return;
+        if (!header.CallsFunction()) return;
         result = SetPendingExtensionRequest(pages, header);
     }
     base::Store<HRESULT>(request, offsetof(RequestHeader, result), result);
+}
+
+// The value is accepted, and nothing in this driver depends on it.
+void ProcessCopiedExtensionCall(const ExtensionPages& pages) {
+    const auto header = base::Load<RequestHeader>(pages.Data());
+    if (!header.CallsFunction()) throw Exception(E_INVALIDARG);
+    const bool isKnown =
+        header.function == ExtensionFunction::CommandListValue && header.size >= sizeof header + sizeof(u64);
+    base::Store<HRESULT>(pages.Data(), offsetof(RequestHeader, result), isKnown ? S_OK : E_OUTOFMEMORY);
 }
 
 }  // namespace BRIVO

@@ -24,6 +24,7 @@ struct ExtensionFunction {
         Queue2 = 20000,
         Shader2 = 20001,
         MipCount = 20002,
+        CommandListValue = 20009,  // comes as the source of a copy
     };
 };
 
@@ -69,5 +70,7 @@ std::optional<ExtensionRequest> TakeExtensionRequestForPipeline();
 
 // Reads the request at the start of the pages. Its result is written there.
 void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages);
+// The same for a request that a command list is to copy. Throws E_INVALIDARG when it is none.
+void ProcessCopiedExtensionCall(const ExtensionPages& pages);
 
 }  // namespace BRIVO

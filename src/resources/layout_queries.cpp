@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/bytes.h"
+
 namespace BRIVO {
 
 namespace {
@@ -152,6 +154,28 @@ u32 GetTilingKind(const SkmResourceInfo& layout) {
     if (Has(tiling, SkmTiling::Y)) return TilingKind::Y;
     if (Has(tiling, SkmTiling::Block4K)) return TilingKind::Block4K;
     return Has(tiling, SkmTiling::Block64K) ? TilingKind::Block64K : TilingKind::Linear;
+}
+
+bool HasTileWalkTiling(const SkmResourceInfo& layout) {
+    return layout.resourceType == siblings::SkmResourceType::Texture3D &&
+           GetTilingKind(layout) == TilingKind::Y && GetTileWalkCode(layout) != 0;
+}
+
+u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip) {
+    constexpr u32 BitsOfPixel = 2048;  // of a single sample; they come in pairs
+    const u32 width = layout.operations->GetMipWidth(&layout, mip);
+    const u32 bits = layout.bitsPerElement;
+    switch (layout.sampleCount) {
+        case 1:
+            return bits != 0 ? base::AlignUp(width, 2 * BitsOfPixel / bits) / (BitsOfPixel / bits) : 0;
+        case 2:
+        case 4:
+            return base::DivideUp(width, 8);
+        case 8:
+            return base::DivideUp(width, 2);
+        default:
+            return width;
+    }
 }
 
 u32 GetQPitch(const SkmResourceInfo& layout) {

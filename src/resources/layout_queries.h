@@ -21,6 +21,11 @@ struct TilingKind {
 };
 u32 GetTilingKind(const SkmResourceInfo& layout);
 
+// A volume in tiles of 64 KiB, each of which holds several depth slices.
+bool HasTileWalkTiling(const SkmResourceInfo& layout);
+// The width of a mip in the coarse pixels that a resolve of its compression draws.
+u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip);
+
 // Of the surface, or of the auxiliary surface inside its allocation.
 u32 GetQPitch(const SkmResourceInfo& layout);
 u32 GetSurfacePitch(const SkmResourceInfo& layout);  // in rows

@@ -178,7 +178,6 @@ const std::map<std::size_t, std::string> CommandListToCome = {
     {10, "CopyTextureRegion"},
     {11, "ResourceCopy"},
     {12, "CopyTiles"},
-    {13, "CopyBufferRegion"},
     {14, "ResourceResolveSubresource"},
     {16, "ExecuteIndirect"},
     {18, "Blt"},

@@ -183,6 +183,7 @@ struct CmdPipeFlush {
         TranslationInvalidate = 1u << 18,
         Stall = 1u << 20,
         ProtectedMemoryOn = 1u << 22,
+        GlobalAddress = 1u << 24,  // of the write
         ProtectedMemoryOff = 1u << 27,
 
         WriteFlush = Stall | RenderTargetFlush | DataFlush | DepthFlush,

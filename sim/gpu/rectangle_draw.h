@@ -1,0 +1,54 @@
+#pragma once
+
+#include <optional>
+
+#include "sim/gpu/element_format.h"
+#include "sim/gpu/gpu.h"
+#include "sim/gpu/pixel_surface.h"
+
+namespace sim {
+
+// One rectangle of a list, as its three vertices give it.
+struct DrawnRectangle {
+    u32 left, top, right, bottom;
+    f32 depth;
+    // What the left top and the right bottom vertex bring for the kernel.
+    Channels first, last;
+
+    // The same as places in a source.
+    u32 SourceLeft() const { return Coordinate(first[0]); }
+    u32 SourceTop() const { return Coordinate(first[1]); }
+    u32 SourceSlice() const { return Coordinate(first[2]); }
+    u32 SourceRight() const { return Coordinate(last[0]); }
+    u32 SourceBottom() const { return Coordinate(last[1]); }
+
+    // Pixels outside the target, or outside the largest that there can be, are not drawn.
+    DrawnRectangle ClippedTo(const PixelSurface& target) const;
+
+  private:
+    static u32 Coordinate(u32 bits) { return static_cast<u32>(std::bit_cast<f32>(bits)); }
+};
+
+// What a draw of a rectangle list finds in the GPU's state and memory. Only the driver itself draws those.
+class RectangleDraw {
+  public:
+    static bool Is(const Draw& draw);
+    RectangleDraw(GpuMemory& gpuMemory, const Draw& ofDraw) : memory(gpuMemory), draw(ofDraw) {}
+
+    // The number in the pixel shader's code; none where the draw runs no kernel.
+    std::optional<u32> Kernel() const;
+    std::vector<DrawnRectangle> Rectangles() const;
+    // Entry 0 of the binding table is the target, entry 1 the source.
+    std::array<u32, 16> SurfaceState(u32 entry) const;
+    // Throws GpuFault when the rasterizer has another count of samples.
+    PixelSurface Target() const;
+    PixelSurface Source() const { return {SurfaceState(1), PixelSurface::Use::Source}; }
+
+    GpuMemory& memory;
+    const Draw& draw;
+
+  private:
+    const Command& InForce(std::string_view name) const;
+};
+
+}  // namespace sim

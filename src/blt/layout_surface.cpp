@@ -1,0 +1,80 @@
+#include "blt/layout_surface.h"
+
+#include "resources/view_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+using State = SurfaceStateDescriptor;
+using siblings::SkmResourceType;
+
+u32 SurfaceTypeOf(const SkmResourceInfo& layout) {
+    switch (layout.resourceType) {
+        case SkmResourceType::None:
+        case SkmResourceType::Texture1D:
+            return State::SurfaceType::Texture1D;
+        case SkmResourceType::Texture3D:
+            return State::SurfaceType::Texture3D;
+        default:  // the faces of cubes are slices
+            return State::SurfaceType::Texture2D;
+    }
+}
+
+// `texture` has what the layout decides in every view.
+State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) {
+    constexpr u8 TileModes[] = {2, 3, 1, 0, 3, 1};  // by TilingKind
+    constexpr u32 DepthOrStencil = siblings::SkmFlags0::Depth | siblings::SkmFlags0::SeparateStencil;
+    const bool isVolume = layout.resourceType == SkmResourceType::Texture3D;
+    const u32 lastSlice = std::max(isVolume ? layout.depth : layout.arraySize, 1u) - 1;
+
+    State surface = texture;
+    surface.Put(State::Type, SurfaceTypeOf(layout));
+    surface.Put(State::Format, format);
+    surface.Put(State::IsArray, !isVolume && lastSlice != 0);
+    surface.Set(State::TileMode, TileModes[GetTilingKind(layout)]);
+    surface.Set(State::CacheControl, CacheControlOf(layout));
+    surface.Set(State::Depth, lastSlice);
+    surface.Put(State::ViewExtent, lastSlice);
+    surface.Put(State::MultisampledStorage, layout.sampleCount > 1 && (layout.flags0 & DepthOrStencil) != 0);
+    surface.Put(State::MipCount, layout.highestMip);
+    surface.Put(State::ChannelSelects, State().Get(State::ChannelSelects));
+    return surface;
+}
+
+void SelectSlice(State& surface, u32 slice) {
+    const u32 following = surface.Get(State::Depth) - slice;
+    surface.Set(State::FirstSlice, slice);
+    surface.Set(State::ViewExtent, following);
+    if (surface.Get(State::Type) != State::SurfaceType::Texture3D) surface.Set(State::Depth, following);
+}
+
+}  // namespace
+
+u32 CacheControlOf(const SkmResourceInfo& layout) {
+    u32 value = 0;
+    value = *CallOutside(
+        [&] { return layout.client->operations->GetLayoutCacheControl(layout.client, &value, &layout); });
+    return (value & 0x7E) | (layout.video != 0 ? 1 : 0);
+}
+
+State DescribeSurface(const Resource& texture, u32 format) {
+    return Complete(texture.ViewState(), texture.Layout(), format);
+}
+
+State DescribeSurface(const Resource& texture, const ResourceAllocation& surface, u32 format) {
+    if (&surface == &texture.Stencil()) return Complete(texture.StencilViewState(), *surface.layout, format);
+    return Complete(DescribeTexture(*surface.layout, surface.gpuAddress, 0), *surface.layout, format);
+}
+
+void SelectTarget(State& surface, u32 mip, u32 slice) {
+    surface.Set(State::TargetMip, mip);
+    SelectSlice(surface, slice);
+}
+
+void SelectSource(State& surface, u32 mip, u32 slice) {
+    surface.Set(State::FirstMip, mip);
+    SelectSlice(surface, slice);
+}
+
+}  // namespace BRIVO

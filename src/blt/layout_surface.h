@@ -1,0 +1,59 @@
+#pragma once
+
+#include "resources/resource.h"
+
+// The surface states through which built-in operations reach a texture without a view of the application's.
+
+namespace BRIVO {
+
+struct Device;
+
+// The GPU's formats that say nothing but the size of an element.
+struct RawFormat {
+    enum : u32 { Bits8 = 0x143, Bits16 = 0x10D, Bits32 = 0x0D7, Bits64 = 0x087, Bits128 = 0x002 };
+
+    static constexpr u32 OfSize(u32 bytes) {
+        return bytes == 1    ? Bits8
+               : bytes == 2  ? Bits16
+               : bytes == 8  ? Bits64
+               : bytes == 16 ? Bits128
+                             : Bits32;
+    }
+};
+
+// The cache control of a layout, with the bit for protected content.
+u32 CacheControlOf(const SkmResourceInfo& layout);
+
+// All mips and slices of a texture's surface, without auxiliary surfaces. The format is the GPU's code.
+SurfaceStateDescriptor DescribeSurface(const Resource& texture, u32 format);
+// Of its stencil, or of a plane that has memory of its own.
+SurfaceStateDescriptor DescribeSurface(const Resource& texture, const ResourceAllocation& surface,
+                                       u32 format);
+
+// Narrow it down to what a piece draws to, or reads. `slice` is also the depth slice of a volume.
+void SelectTarget(SurfaceStateDescriptor& surface, u32 mip, u32 slice);
+void SelectSource(SurfaceStateDescriptor& surface, u32 mip, u32 slice);
+
+// The SurfaceStateDescriptor::AuxiliaryMode of a texture's compression, for Resource::AttachAuxiliary.
+inline u32 CompressionModeOf(const Resource& texture) {
+    using Mode = SurfaceStateDescriptor::AuxiliaryMode;
+    if (texture.HasAuxiliary(AuxMask::Lossless)) return Mode::LosslessCompression;
+    return texture.HasAuxiliary(AuxMask::Compressed) ? Mode::Compression : Mode::None;
+}
+
+// Rows of linear memory. `cacheControl` is that of the resource that they lie in.
+inline SurfaceStateDescriptor DescribeRows(u64 address, u32 format, u32 width, u32 height, u32 pitch,
+                                           u32 cacheControl) {
+    using State = SurfaceStateDescriptor;
+    State rows;
+    rows.Set(State::Type, State::SurfaceType::Texture2D);
+    rows.Set(State::Format, format);
+    rows.Put(State::CacheControl, cacheControl);
+    rows.Put(State::Width, width - 1);
+    rows.Put(State::Height, height - 1);
+    rows.Put(State::Pitch, pitch - 1);
+    rows.Put(State::Address, address);
+    return rows;
+}
+
+}  // namespace BRIVO

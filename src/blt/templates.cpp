@@ -1,0 +1,152 @@
+#include "blt/templates.h"
+
+#include <algorithm>
+
+#include "gpu/commands/streamer.h"
+
+namespace BRIVO {
+
+namespace {
+
+// Commands and runs of them, one behind the other.
+template <class... Commands>
+constexpr auto Join(const Commands&... commands) {
+    std::array<u32, (sizeof(Commands) + ...) / sizeof(u32)> run{};
+    auto next = run.begin();
+    ((next = std::ranges::copy(std::bit_cast<std::array<u32, sizeof commands / sizeof(u32)>>(commands), next)
+                 .out),
+     ...);
+    return run;
+}
+
+struct Dword {
+    std::size_t number;
+    u32 value;
+};
+
+// The command with nothing but these dwords behind its header.
+template <class Cmd>
+constexpr Cmd Only(std::initializer_list<Dword> dwords = {}) {
+    Cmd command;
+    std::fill(command.dwords.begin() + 1, command.dwords.end(), 0);
+    for (const Dword& dword : dwords) command.dwords[dword.number] = dword.value;
+    return command;
+}
+
+constexpr CmdStageConstants NoConstants(Stage stage) {
+    return {CmdStageConstants::Header(stage)};
+}
+
+constexpr u32 CopyMarker = 0x00412345;  // does nothing, and shows in traces of the GPU
+constexpr CmdVertexFetchStatistics StatisticsOff{0x680B0000};
+
+// --- Vertices: the header of a vertex, its position twice, and with four elements what the kernel reads ---
+
+constexpr std::array<u32, 2> HeaderElement{0x02000000, 0x22220000}, PositionElement{0x02000000, 0x11110000},
+    AttributeElement{0x02000010, 0x11110000};
+
+constexpr auto PerVertex(u32 element) {
+    return Only<CmdVertexFetchInstancing>({{1, element}});
+}
+
+constexpr auto ThreeElements = Join(CmdVertexElements::Header(3), HeaderElement, PositionElement,
+                                    PositionElement, PerVertex(0), PerVertex(1), PerVertex(2));
+constexpr auto FourElements =
+    Join(CmdVertexElements::Header(4), HeaderElement, PositionElement, PositionElement, AttributeElement,
+         PerVertex(0), PerVertex(1), PerVertex(2), PerVertex(3));
+
+// clang-format off
+constexpr auto NoGeometryStages = Join(
+    Only<CmdVertexShader>({{6, 0x00000800}, {8, 0x00210000}}), NoConstants(Stage::Vertex),
+    CmdVertexFetchSystemValues(), CmdVertexFetchPacking(),
+    Only<CmdHullShader>(), NoConstants(Stage::Hull),
+    CmdTessellator(),
+    Only<CmdDomainShader>(), NoConstants(Stage::Domain),
+    Only<CmdGeometryShader>({{6, 0x00020000}, {7, 0x00000008}}), NoConstants(Stage::Geometry),
+    Only<CmdStreamOut>());
+// clang-format on
+
+constexpr auto NoDepthBuffers = Join(CmdDepthBuffer::Null(), CmdStencilBuffer(), CmdHierDepthBuffer());
+
+// --- Rasterizer ---
+
+constexpr auto NoBlending = Only<CmdPixelBlend>({{1, 0x41084280}});
+constexpr auto Clip = Only<CmdClip>({{1, 0x00040000}, {2, 0x40000201}, {3, 0x0003FFEF}});
+constexpr auto Window = Only<CmdPixelWindow>({{1, 0x00000280}});
+
+constexpr CmdAttributeSwizzle AttributesInOrder = [] {
+    CmdAttributeSwizzle swizzle;
+    for (u32 pair = 0; pair < 8; ++pair) swizzle.dwords[1 + pair] = (2 * pair + 1) << 16 | 2 * pair;
+    return swizzle;
+}();
+
+// `flatAttributes` has a bit for each attribute that is not interpolated.
+constexpr auto Rasterizer(u32 flatAttributes) {
+    CmdRaster raster;
+    raster.Put(CmdRaster::FollowsDirect3D, true);
+    CmdAttributeSetup attributes;
+    attributes.dwords[1] = 0x00800820;
+    attributes.dwords[3] = flatAttributes;
+    return Join(CmdDepthStencil(), Only<CmdSampleMask>({{1, 0xFFFF}}), NoBlending, raster, Clip,
+                CmdTriangleSetup(), attributes, AttributesInOrder);
+}
+
+// Clears hand their kernel a value, copies and resolves the place in the source.
+constexpr auto FlatRasterizer = Rasterizer(0b11);
+constexpr auto FlatPixels =
+    Join(Window, Only<CmdPixelShaderExtra>({{1, 0x80000100}}), NoConstants(Stage::Pixel));
+constexpr auto InterpolatedPixels =
+    Join(Rasterizer(0), Only<CmdPixelWindow>({{1, 0x00000A80}}), Only<CmdPixelShaderExtra>({{1, 0x80000140}}),
+         FourElements, NoConstants(Stage::Pixel));
+
+// --- The families ---
+
+using Shader = PixelShaderTemplate;
+
+constexpr auto Copy =
+    Join(CopyMarker, StatisticsOff, NoGeometryStages, CmdStencilBuffer(), InterpolatedPixels);
+constexpr auto Resolve = Join(CopyMarker, StatisticsOff, NoGeometryStages, InterpolatedPixels);
+constexpr auto CopyTiles = Join(StatisticsOff, NoGeometryStages, NoDepthBuffers, InterpolatedPixels);
+constexpr auto ClearUav = Join(StatisticsOff, FourElements, NoGeometryStages, FlatRasterizer, FlatPixels);
+constexpr auto ResolveAux = Join(StatisticsOff, ThreeElements, NoGeometryStages, FlatRasterizer, FlatPixels);
+constexpr auto ClearRt =
+    Join(StatisticsOff, FourElements, NoGeometryStages, NoDepthBuffers, FlatRasterizer, FlatPixels);
+constexpr auto FastClear =
+    Join(StatisticsOff, ThreeElements, NoGeometryStages, NoDepthBuffers, FlatRasterizer,
+         Shader::Of(Shader::SingleFlow, Shader::FastClear | Shader::Runs16Wide, 2), FlatPixels);
+constexpr auto ClearDepth = Join(
+    StatisticsOff, ThreeElements, NoGeometryStages, CmdRaster(), Clip, CmdTriangleSetup(),
+    Only<CmdAttributeSetup>({{4, 0xFFFFFFFF}, {5, 0xFFFFFFFF}}), NoBlending, Window,
+    Shader::Of(0, Shader::Runs16Wide), CmdPixelShaderExtra(), NoConstants(Stage::Pixel), RectangleTopology);
+
+using Flush = CmdPipeFlush;
+constexpr u32 TargetFlush = Flush::GlobalAddress | Flush::Stall | Flush::RenderTargetFlush;
+constexpr u32 DepthFlush = Flush::GlobalAddress | Flush::Stall | Flush::WriteData | Flush::DepthFlush;
+
+static_assert(sizeof Copy == 720 && sizeof Resolve == 700 && sizeof CopyTiles == 768 &&
+              sizeof FastClear == 796);
+static_assert(sizeof(Flush) + sizeof ClearUav == 720 && sizeof(Flush) + sizeof ResolveAux == 700 &&
+              sizeof(Flush) + sizeof ClearRt == 792 && sizeof(Flush) + sizeof ClearDepth == 688);
+
+constexpr BlendStateBlock WritesAllChannels = [] {
+    BlendStateBlock blend{};
+    for (TargetBlend& target : blend.targets) target.dwords = {0x04202100, 0x0000000B};
+    return blend;
+}();
+
+}  // namespace
+
+constinit const PipelineTemplate BltPipelineStateTemplate{0, false, Copy};
+constinit const PipelineTemplate CopyTilesPipelineStateTemplate{0, false, CopyTiles};
+constinit const PipelineTemplate ClearUavPipelineStateTemplate{TargetFlush, true, ClearUav};
+constinit const PipelineTemplate ClearRtPipelineStateTemplate{TargetFlush, false, ClearRt};
+constinit const PipelineTemplate FastClearPipelineStateTemplate{0, false, FastClear};
+constinit const PipelineTemplate ClearDepthPipelineStateTemplate{DepthFlush, true, ClearDepth};
+constinit const PipelineTemplate ResolvePipelineStateTemplate{0, false, Resolve};
+constinit const PipelineTemplate ResolveAuxPipelineStateTemplate{TargetFlush, true, ResolveAux};
+
+constinit const BuiltInDynamicState BltDynamicStateTemplate{
+    .blend = WritesAllChannels,
+    .scissor = {0, 0, CmdDrawingRectangle::LastPixel, CmdDrawingRectangle::LastPixel}};
+
+}  // namespace BRIVO

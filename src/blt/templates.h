@@ -1,0 +1,76 @@
+#pragma once
+
+#include <span>
+
+#include "gpu/commands/draw_state.h"
+#include "gpu/commands/pipeline.h"
+
+// What each family of built-in operations sets the 3D pipeline to, whatever it then works on.
+
+namespace BRIVO {
+
+// Turns off every stage but the pixel shader, and the counting of vertices.
+struct PipelineTemplate {
+    u32 leadingFlush;  // the flags of a CmdPipeFlush in front, or 0
+    bool flushNamesAddress;
+    std::span<const u32> commands;
+};
+
+extern const PipelineTemplate BltPipelineStateTemplate;  // copies
+extern const PipelineTemplate CopyTilesPipelineStateTemplate;
+extern const PipelineTemplate ClearUavPipelineStateTemplate;
+extern const PipelineTemplate ClearRtPipelineStateTemplate;
+extern const PipelineTemplate FastClearPipelineStateTemplate;   // with its pixel shader
+extern const PipelineTemplate ClearDepthPipelineStateTemplate;  // likewise, and with the topology
+extern const PipelineTemplate ResolvePipelineStateTemplate;
+extern const PipelineTemplate ResolveAuxPipelineStateTemplate;
+
+// The pixel-shader command without a kernel.
+struct PixelShaderTemplate {
+    // Dword 3
+    static constexpr u32 Plain = 0x04000000, SingleFlow = 0x80000000, TwoSurfaces = 0x00040000;
+    // Dword 6
+    static constexpr u32 FastClear = 0x100, PartialResolve = 0x40, FullResolve = 0xC0;
+    static constexpr u32 Runs16Wide = CmdPixelShader::Runs16Wide.Encode(true);
+    static constexpr Field GrfStart{7, 16, 7};
+
+    static constexpr CmdPixelShader Of(u32 execution, u32 dispatch = 0, u32 grfStart = 0) {
+        constexpr u32 MostThreads = 64;
+        CmdPixelShader shader;
+        shader.dwords[3] = Plain | execution;
+        shader.dwords[6] = CmdPixelShader::Threads.Encode(MostThreads - 1) | dispatch;
+        shader.Put(GrfStart, grfStart);
+        return shader;
+    }
+};
+
+inline constexpr CmdPixelShader ClearPixelShader = PixelShaderTemplate::Of(0);
+// Copies and resolves
+inline constexpr CmdPixelShader CopyPixelShader =
+    PixelShaderTemplate::Of(PixelShaderTemplate::SingleFlow | PixelShaderTemplate::TwoSurfaces);
+inline constexpr CmdPixelShader ResolveAuxPixelShader =
+    PixelShaderTemplate::Of(PixelShaderTemplate::SingleFlow,
+                            PixelShaderTemplate::PartialResolve | PixelShaderTemplate::Runs16Wide, 2);
+
+inline constexpr CmdTopology RectangleTopology = [] {
+    constexpr u32 RectangleList = 15;
+    CmdTopology topology;
+    topology.Put(CmdTopology::Topology, RectangleList);
+    return topology;
+}();
+
+// The states that commands point to, the same for all families.
+struct BuiltInDynamicState {
+    BlendStateBlock blend;
+    alignas(32) ScissorRectangle scissor;
+    alignas(64) ClipViewport viewport;
+    alignas(64) ColorCalculatorState colorCalculator;
+    alignas(32) DepthRange depthRange;
+};
+static_assert(sizeof(BuiltInDynamicState) == 256 && offsetof(BuiltInDynamicState, scissor) == 96 &&
+              offsetof(BuiltInDynamicState, viewport) == 128 &&
+              offsetof(BuiltInDynamicState, depthRange) == 224);
+
+extern const BuiltInDynamicState BltDynamicStateTemplate;
+
+}  // namespace BRIVO

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <span>
+
+#include "gpu/pool.h"
+
+namespace BRIVO {
+
+inline constexpr u32 BuiltinKernelCount = 362;
+
+// The code of the built-in kernels where the GPU can run it. Each is put there when it is first used, is
+// never written again, and goes with the pool.
+class KernelBinaryCache {
+  public:
+    explicit KernelBinaryCache(GpuPool& pool) : pool_(pool) {}
+
+    const InternalBuffer& AcquireCachedInternalBuffer(u32 kernel, std::span<const std::byte> binary) {
+        const InternalBuffer* buffer = buffers_[kernel].load(std::memory_order_acquire);
+        return buffer != nullptr ? *buffer : Upload(kernel, binary);
+    }
+
+  private:
+    [[gnu::cold]] const InternalBuffer& Upload(u32 kernel, std::span<const std::byte> binary);
+
+    GpuPool& pool_;
+    std::array<std::atomic<const InternalBuffer*>, BuiltinKernelCount> buffers_{};
+};
+
+}  // namespace BRIVO
