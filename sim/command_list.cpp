@@ -26,10 +26,11 @@ CommandPool::CommandPool(const Device& device, const CommandAllocator& allocator
     device.Call(slot::SetObjectTargetPool, Handle(), allocator.Handle());
 }
 
-CommandList::CommandList(const Device& device, const CommandPool& pool, ddi::CommandListType type)
+CommandList::CommandList(const Device& device, const CommandPool& pool, ddi::CommandListType type,
+                         u32 engines)
     : device_(device),
       runtimeHandle_(device.GetRuntime().NewHandle()),
-      object_(device, {.type = type, .engines = ddi::CommandListEngines::Graphics}, runtimeHandle_) {
+      object_(device, {.type = type, .engines = engines}, runtimeHandle_) {
     if (Result() == S_OK) Reset(pool);
 }
 

@@ -51,7 +51,8 @@ class CommandPool : public DeviceObject {
 class CommandList {
   public:
     CommandList(const Device& device, const CommandPool& pool,
-                ddi::CommandListType type = ddi::CommandListType::Commands);
+                ddi::CommandListType type = ddi::CommandListType::Commands,
+                u32 engines = ddi::CommandListEngines::Graphics);
 
     HRESULT Result() const { return object_.Result(); }
     BRIVO::HandleRecord* Handle() const { return object_.Handle(); }

@@ -6,11 +6,13 @@
 #include "ddi/barriers.h"
 #include "ddi/command_list.h"
 #include "ddi/command_queue.h"
+#include "ddi/copies.h"
 #include "ddi/debug_allocations.h"
 #include "ddi/descriptors.h"
 #include "ddi/draws.h"
 #include "ddi/meta_commands.h"
 #include "ddi/pipeline_state.h"
+#include "ddi/rect.h"
 #include "ddi/residency.h"
 #include "ddi/resources.h"
 #include "ddi/root_signature.h"
@@ -253,16 +255,16 @@ inline constexpr ListSlot<void(u32 indices, u32 instances, u32 startIndex, i32 b
 inline constexpr ListSlot<void(u32 x, u32 y, u32 z)> Dispatch{4};
 
 // Clears
-inline constexpr ListSlot<NotBuilt> ClearUnorderedAccessViewUint{5};
-inline constexpr ListSlot<NotBuilt> ClearUnorderedAccessViewFloat{6};
+inline constexpr ListSlot<void(u64 gpuDescriptor, u64 cpuDescriptor, Handle resource, const u32* values, u32 rectCount, const ddi::Rect*)> ClearUnorderedAccessViewUint{5};
+inline constexpr ListSlot<void(u64 gpuDescriptor, u64 cpuDescriptor, Handle resource, const f32* values, u32 rectCount, const ddi::Rect*)> ClearUnorderedAccessViewFloat{6};
 inline constexpr ListSlot<NotBuilt> ClearRenderTargetView{7};
 inline constexpr ListSlot<NotBuilt> ClearDepthStencilView{8};
 inline constexpr ListSlot<NotBuilt> DiscardResource{9};
 
 // Copies and resolves
-inline constexpr ListSlot<NotBuilt> CopyTextureRegion{10};
-inline constexpr ListSlot<NotBuilt> ResourceCopy{11};
-inline constexpr ListSlot<NotBuilt> CopyTiles{12};
+inline constexpr ListSlot<void(const ddi::BufferPlacement* destination, ddi::CopyKind, u32 x, u32 y, u32 z, const ddi::BufferPlacement* source, ddi::CopyKind, const ddi::Box*)> CopyTextureRegion{10};
+inline constexpr ListSlot<void(Handle destination, Handle source)> ResourceCopy{11};
+inline constexpr ListSlot<void(Handle tiled, const ddi::TileCoordinate*, const ddi::TileRegionSize*, Handle buffer, u64 offset, u32 flags)> CopyTiles{12};
 inline constexpr ListSlot<void(ddi::BufferPlacement destination, ddi::BufferPlacement source, u64 size)> CopyBufferRegion{13};
 inline constexpr ListSlot<NotBuilt> ResourceResolveSubresource{14};
 

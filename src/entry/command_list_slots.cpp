@@ -15,6 +15,8 @@
 #include "cmdlist/sample_positions.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/copies.h"
+#include "cmdlist/transfer/tile_copies.h"
+#include "cmdlist/transfer/uav_clears.h"
 #include "entry/slots.h"
 #include "ml/meta_command.h"
 
@@ -53,14 +55,14 @@ const CommandListSlot Slots[] = {
     {2, "DrawInstanced", InListsAndBundles<DrawInstanced>()},
     {3, "DrawIndexedInstanced", InListsAndBundles<DrawIndexedInstanced>()},
     {4, "Dispatch", InListsAndBundles<Dispatch>()},
-    {5, "ClearUnorderedAccessViewUint", NotBuiltInLists},
-    {6, "ClearUnorderedAccessViewFloat", NotBuiltInLists},
+    {5, "ClearUnorderedAccessViewUint", InLists<ClearUnorderedAccessViewUint>()},
+    {6, "ClearUnorderedAccessViewFloat", InLists<ClearUnorderedAccessViewFloat>()},
     {7, "ClearRenderTargetView", NotBuiltInLists},
     {8, "ClearDepthStencilView", NotBuiltInLists},
     {9, "DiscardResource", NotBuiltInLists},
-    {10, "CopyTextureRegion", NotBuiltInLists},
-    {11, "ResourceCopy", NotBuiltInLists},
-    {12, "CopyTiles", NotBuiltInLists},
+    {10, "CopyTextureRegion", InLists<CopyTextureRegion>()},
+    {11, "ResourceCopy", InLists<ResourceCopy>()},
+    {12, "CopyTiles", InLists<CopyTiles>()},
     {13, "CopyBufferRegion", InLists<CopyBufferRegion>()},
     {14, "ResourceResolveSubresource", NotBuiltInLists},
     {15, "ExecuteBundle", InLists<ExecuteBundle>()},

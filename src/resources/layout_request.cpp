@@ -376,4 +376,20 @@ LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription
     return request;
 }
 
+SkmLayoutDescription DescribeLinearImage(Format format, u32 width, u32 height) {
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    return {.resourceType = SkmResourceType::Texture2D,
+            .format = static_cast<u32>(row.layoutCode),
+            .flags0 = OfResource0,
+            .flags1 = OfResource1,
+            .flags2 = OfResource2 | SkmFlags2::Linear,
+            .flags3 = OfResource3,
+            .samplePattern = 1,
+            .width = width,
+            .height = height,
+            .depth = 1,
+            .legacyFormat = row.legacyCode,
+            .byte132 = 1};
+}
+
 }  // namespace BRIVO

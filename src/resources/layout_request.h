@@ -55,4 +55,7 @@ struct LayoutRequest {
 LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription& description,
                             const LayoutOptions& options);
 
+// Texels that stand row by row in a buffer.
+siblings::SkmLayoutDescription DescribeLinearImage(ddi::Format format, u32 width, u32 height);
+
 }  // namespace BRIVO

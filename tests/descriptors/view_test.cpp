@@ -74,7 +74,9 @@ ResourceDescription Texture1D(Format format, u32 flags = 0) {
 }
 
 struct ViewTest : sim::DescriptorTest {
-    using DescriptorTest::DescriptorTest;
+    // The exact words here are those of the older tiling scheme.
+    explicit ViewTest(const sim::FrontEnd& frontEnd = sim::FrontEnd().Without(sim::Switch::NewerTiling))
+        : DescriptorTest(frontEnd) {}
 
     template <class View>
     Words Describe(slot::ViewSlot<View> slot, const View& view) {

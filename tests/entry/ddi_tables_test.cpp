@@ -170,14 +170,9 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {CachedBlobs, "GetPipelineStateCachedBlob and its neighbours"},
 };
 const std::map<std::size_t, std::string> CommandListToCome = {
-    {5, "ClearUnorderedAccessViewUint"},
-    {6, "ClearUnorderedAccessViewFloat"},
     {7, "ClearRenderTargetView"},
     {8, "ClearDepthStencilView"},
     {9, "DiscardResource"},
-    {10, "CopyTextureRegion"},
-    {11, "ResourceCopy"},
-    {12, "CopyTiles"},
     {14, "ResourceResolveSubresource"},
     {16, "ExecuteIndirect"},
     {18, "Blt"},

@@ -62,6 +62,20 @@ TEST_F(LayoutQueriesTest, SystemMemoryAddressesAreSignExtended) {
     EXPECT_EQ(SystemMemoryAddress(*layout), 0x0000800000000000u);
 }
 
+TEST_F(LayoutQueriesTest, ResolvesDrawCoarsePixels) {
+    const struct {
+        u32 samples, bits, width, coarse;
+    } cases[] = {{1, 32, 1, 2}, {1, 32, 128, 2}, {1, 32, 129, 4}, {1, 128, 33, 4}, {1, 0, 9, 0},
+                 {2, 32, 9, 2}, {4, 32, 9, 2},   {8, 32, 9, 5},   {16, 32, 9, 9}};
+    Open();
+    for (const auto& test : cases) {
+        layout->sampleCount = test.samples;
+        layout->bitsPerElement = test.bits;
+        layout->width = 2 * test.width;
+        EXPECT_EQ(GetAuxWidthForMip(*layout, 1), test.coarse) << &test - cases;
+    }
+}
+
 TEST_F(LayoutQueriesTest, AlignmentCodesDependOnTheGpu) {
     const struct {
         i32 productFamily;

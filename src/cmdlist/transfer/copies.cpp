@@ -1,21 +1,68 @@
 #include "cmdlist/transfer/copies.h"
 
+#include "blt/copy.h"
 #include "blt/copy_buffer.h"
+#include "cmdlist/transfer/aux_state.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
 #include "resources/extension_request.h"
-#include "resources/resource.h"
 
 namespace BRIVO {
 
 namespace {
 
-template <auto Build, class Params>
-void RecordCopy(CommandList& list, const Params& params) {
+KernelDispatchPackage BeginCopies(CommandList& list) {
     KernelDispatchPackage package = BeginBuiltIn(list);
     EmitCopyFlushes(list);
-    Build(params, package);
+    return package;
+}
+
+template <auto Build>
+void RecordBufferCopy(CommandList& list, const BufferCopyParams& copy) {
+    RequireBufferRange(copy.destination, copy.destinationOffset, copy.size);
+    RequireBufferRange(copy.source, copy.sourceOffset, copy.size);
+    KernelDispatchPackage package = BeginCopies(list);
+    Build(copy, package);
     EmitCopyFlushes(list);
+}
+
+// The next resolve has to know in which format the copy went through the compression.
+void NoteCompressedFormats(CommandList& list, const CopySurface& destination, const CopySurface& source) {
+    for (const CopySurface* side : {&source, &destination}) {
+        if (side->resource->HasAuxiliary(AuxMask::Lossless))
+            UpdateClearColorFormat(list, *side->resource, side->format);
+    }
+}
+
+void CopyRegion(CommandList& list, CopySurface destination, u32 x, u32 y, u32 z, CopySurface source,
+                const ddi::Box* box) {
+    FlushPendingBarriers(list);
+    MatchFormats(destination, source);
+    destination.AttachAuxiliary(CopyRole::Destination);
+    source.AttachAuxiliary(CopyRole::Source);
+    const CopyKernelParams copy = ClipCopy(destination, x, y, z, source, box);
+    if (IsEmpty(copy.box)) return;
+
+    KernelDispatchPackage package = BeginCopies(list);
+    NoteCompressedFormats(list, destination, source);
+    BuildCopyKernelArgs(copy, package);
+    EmitCopyFlushes(list);
+}
+
+// The box and `x` count bytes.
+void CopyBoxOfBuffers(CommandList& list, const Resource& destination, u32 x, const Resource& source,
+                      const ddi::Box* box) {
+    FlushPendingBarriers(list);
+    if (box != nullptr && IsEmpty(*box)) return;
+    const u64 left = box != nullptr ? box->left : 0,
+              right = box != nullptr ? box->right : source.Shape().width;
+    RecordBufferCopy<BuildCopyKernelArgsMode6Pair>(list, {destination, x, source, left, right - left});
+}
+
+CopySurface SurfaceAt(const Resource& resource, u64 offset, const ddi::CopyKind& kind) {
+    if (kind.kind == ddi::CopyKind::Subresource) return {resource, static_cast<u32>(offset)};
+    if (kind.kind != ddi::CopyKind::PlacedFootprint || !resource.IsBuffer()) throw Exception(E_INVALIDARG);
+    return {resource, offset, *Require(kind.footprint)};
 }
 
 }  // namespace
@@ -27,8 +74,40 @@ void CopyBufferRegion(CommandList& list, ddi::BufferPlacement destination, ddi::
     if (size == 0) return;
     FlushPendingBarriers(list);
     if (const ExtensionHeap* request = from.Extension()) return ProcessCopiedExtensionCall(*request->Pages());
-    RecordCopy<BuildCopyKernelArgsFlag0Mode6>(
-        list, BufferCopyParams{to, destination.offset, from, source.offset, size});
+    RecordBufferCopy<BuildCopyKernelArgsFlag0Mode6>(list,
+                                                    {to, destination.offset, from, source.offset, size});
+}
+
+void CopyTextureRegion(CommandList& list, const ddi::BufferPlacement* destination,
+                       ddi::CopyKind destinationKind, u32 x, u32 y, u32 z, const ddi::BufferPlacement* source,
+                       ddi::CopyKind sourceKind, const ddi::Box* box) {
+    const Resource& to = ObjectFromHandle<Resource>(Require(destination)->resource);
+    const Resource& from = ObjectFromHandle<Resource>(Require(source)->resource);
+    const bool hasFootprint =
+        destinationKind.kind != ddi::CopyKind::Subresource || sourceKind.kind != ddi::CopyKind::Subresource;
+    if (to.IsBuffer() && from.IsBuffer() && !hasFootprint) return CopyBoxOfBuffers(list, to, x, from, box);
+    CopyRegion(list, SurfaceAt(to, destination->offset, destinationKind), x, y, z,
+               SurfaceAt(from, source->offset, sourceKind), box);
+}
+
+void CopySubresourceRegion(CommandList& list, const Resource& destination, u32 destinationSubresource, u32 x,
+                           u32 y, u32 z, const Resource& source, u32 sourceSubresource, const ddi::Box* box) {
+    CopyRegion(list, {destination, destinationSubresource}, x, y, z, {source, sourceSubresource}, box);
+}
+
+void ResourceCopy(CommandList& list, Resource& destination, Resource& source) {
+    FlushPendingBarriers(list);
+    if (destination.IsBuffer() || source.IsBuffer()) {
+        const u64 size = std::min(destination.Shape().width, source.Shape().width);
+        return RecordBufferCopy<BuildCopyKernelArgsFlag0Mode6>(list, {destination, 0, source, 0, size});
+    }
+    const PlaneCopyParams::Sides first = PlaneCopyParams{destination, source, 0}.SidesOf(0, 0);
+    KernelDispatchPackage package = BeginCopies(list);
+    NoteCompressedFormats(list, first.destination, first.source);
+    for (u32 plane = 0; plane < std::min(PlaneCountOf(destination), PlaneCountOf(source)); ++plane) {
+        BuildCopyKernelArgsFlag0({destination, source, plane}, package);
+        EmitCopyFlushes(list);
+    }
 }
 
 }  // namespace BRIVO

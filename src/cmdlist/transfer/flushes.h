@@ -47,4 +47,10 @@ inline void EmitInvalidateAndFence(CommandList& list) {
     EmitFlushWithFenceWrite(list.device, buffer);
 }
 
+// Behind a clear. It writes 0.
+inline void EmitClearFenceFlush(CommandList& list, u32 flushes = CmdPipeFlush::WriteFlush) {
+    new (list.streams[BufferKind::BuiltIn])
+        CmdPipeFlush{.flags = flushes | CmdPipeFlush::WriteData, .address = list.device.PostSyncAddress()};
+}
+
 }  // namespace BRIVO

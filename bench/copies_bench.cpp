@@ -1,0 +1,77 @@
+#include <cstring>
+
+#include "bench/bench.h"
+#include "bench/host.h"
+#include "sim/resource.h"
+
+namespace {
+
+using bench::HandleRecord;
+using bench::Subject;
+
+constexpr ddi::Format Color = ddi::Format::R8G8B8A8_UNORM;
+
+struct Host : bench::Host {
+    sim::Resource upload{app.device, sim::DescribeBuffer(1 << 20)};
+    sim::Resource buffer{app.device, sim::DescribeBuffer(1 << 20)};
+    sim::Resource texture{app.device, sim::DescribeTexture(Color, 256, 256)};
+    const bench::Entry<slot::CopyBufferRegion> copyBuffer{app.device};
+    const bench::Entry<slot::CopyTextureRegion> copyTexture{app.device};
+
+    void Start() {
+        close(list.Handle());
+        Reset();
+    }
+};
+
+Subject CopyBuffers() {
+    auto host = std::make_shared<Host>();
+    return {
+        .run =
+            [=](std::size_t n) {
+                HandleRecord* const list = host->list.Handle();
+                const ddi::BufferPlacement to{host->buffer.Handle(), 256}, from{host->upload.Handle(), 512};
+                while (n--) host->copyBuffer(list, to, from, u64{4096});
+            },
+        .prepare = [=](std::size_t) { host->Start(); }};
+}
+
+Subject UploadTextures() {
+    auto host = std::make_shared<Host>();
+    return {
+        .run =
+            [=](std::size_t n) {
+                HandleRecord* const list = host->list.Handle();
+                const ddi::Footprint footprint{Color, 256, 256, 1, 1024, 0};
+                const ddi::BufferPlacement to{host->texture.Handle(), 0}, from{host->upload.Handle(), 512};
+                const ddi::CopyKind subresource{ddi::CopyKind::Subresource},
+                    placed{ddi::CopyKind::PlacedFootprint, &footprint};
+                while (n--) host->copyTexture(list, &to, subresource, 0u, 0u, 0u, &from, placed, nullptr);
+            },
+        .prepare = [=](std::size_t) { host->Start(); }};
+}
+
+// A copy of one piece: six flushes, the state and the draw; dynamic state, a binding table of two surface
+// states, and vertices.
+using BytesOfCopy = std::array<u8, 6 * 24 + 720 + 160 + 64 + 4 + 256 + 8 + 128 + 96>;
+
+[[gnu::noinline]] void CopyTheSameBytes(BytesOfCopy* to, const BytesOfCopy& from) {
+    std::memcpy(to, &from, sizeof from);
+}
+
+Subject EmptyDriver() {
+    auto memory = std::make_shared<std::vector<BytesOfCopy>>();
+    return {.run =
+                [=](std::size_t n) {
+                    static BytesOfCopy bytes{1};
+                    auto* slot = CopyTheSameBytes;
+                    bench::DoNotOptimize(slot);
+                    for (BytesOfCopy* next = memory->data(); n--; ++next) slot(next, bytes);
+                },
+            .prepare = [=](std::size_t n) { memory->resize(n); }};
+}
+
+BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", CopyBuffers, EmptyDriver, bench::AtMost{3});
+BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", UploadTextures, EmptyDriver, bench::AtMost{3});
+
+}  // namespace

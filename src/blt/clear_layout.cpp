@@ -1,0 +1,61 @@
+#include "blt/clear_layout.h"
+
+#include "blt/layout_surface.h"
+#include "blt/rectangle.h"
+
+namespace BRIVO {
+
+namespace {
+
+using State = SurfaceStateDescriptor;
+
+constexpr u32 FourHalves = 0x083;                // unsigned channels of 16 bits
+constexpr u32 TileWidth = 128, TileHeight = 32;  // in bytes and rows
+
+ClearSurfaceLayout ChooseClearLaneFormat(const State& view) {
+    const u64 elements = DecodeBufferSurfaceSize(view);
+    if (view.Get(State::Format) == RawFormat::Bits32) {
+        if (elements % 4 == 0) return {RawFormat::Bits128, 16, 4, elements / 4};
+        if (elements % 2 == 0) return {FourHalves, 8, 2, elements / 2};
+    }
+    return {view.Get(State::Format), view.Get(State::Pitch) + 1, 1, elements};
+}
+
+// The largest rows first, then one row of tiles, then what is left.
+void SplitClearRange(ClearSurfaceLayout& layout, u32 alignment) {
+    constexpr u64 MostElements = u64{LargestTarget} * LargestTarget;
+    const u32 texelsOfTile = base::AlignUp(TileWidth / layout.texelPitch, alignment);
+    if (layout.texelCount < texelsOfTile * TileHeight ||
+        layout.texelCount * layout.lanesPerTexel >= MostElements)
+        return;
+
+    auto left = static_cast<u32>(layout.texelCount);
+    const auto add = [&](u32 width, u32 height, bool isTiled) {
+        if (width * height != 0) layout.pieces[layout.pieceCount++] = {width, height, isTiled};
+        left -= width * height;
+    };
+    const u32 widest = LargestTarget / layout.lanesPerTexel;
+    add(widest, left / widest / TileHeight * TileHeight, true);
+    add(left / TileHeight / texelsOfTile * texelsOfTile, TileHeight, true);
+    add(left, 1, false);
+}
+
+}  // namespace
+
+ClearSurfaceLayout ComputeClearSurfaceLayout(const State& view) {
+    constexpr u32 TileAlignment = TileWidth * TileHeight;
+    ClearSurfaceLayout layout = ChooseClearLaneFormat(view);
+    const u32 alignmentCode = view.Get(State::HorizontalAlignment);
+    if (view.Get(State::Address) % TileAlignment == 0 && TileWidth % layout.texelPitch == 0 &&
+        alignmentCode != 0)
+        SplitClearRange(layout, 2u << alignmentCode);
+    return layout;
+}
+
+std::array<u32, 4> SpreadOverLanes(const ClearSurfaceLayout& layout, u32 value) {
+    const u32 low = value & 0xFFFF, high = value >> 16;
+    if (layout.laneFormat == FourHalves) return {low, high, low, high};
+    return {value, value, value, value};
+}
+
+}  // namespace BRIVO

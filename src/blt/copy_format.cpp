@@ -1,0 +1,143 @@
+#include "blt/copy_format.h"
+
+#include "gpu/surface_formats.h"
+
+namespace BRIVO {
+
+namespace {
+
+using State = SurfaceStateDescriptor;
+using siblings::SkmFormatCode;
+using siblings::SkmResourceType;
+
+constexpr u32 WidestElement = 16;
+
+// --- With an auxiliary surface ---
+
+u32 HardwareFormatOf(const CopySurface& side, u32 layoutCode) {
+    siblings::SkmClient* client = side.layout->client;
+    return CallOutside([&] { return client->operations->GetSurfaceFormat(client, layoutCode); });
+}
+
+// Compression goes by the format of the layout, where that is one of the module's own.
+u32 MapAuxCompatibleFormat(const CopySurface& compressed, u32 format) {
+    constexpr u32 LastOwnCode = 334, LastHardwareCode = 511;
+    constexpr struct {
+        u32 layoutCode, unsignedCode;
+    } Substitutes[] = {{325, 106}, {326, 147}, {328, 180}, {330, 188}, {331, 196}, {332, 204}, {359, 180}};
+    const u32 code = compressed.layout->format;
+    if ((code < SkmFormatCode::Bits8 || code > LastOwnCode) && format <= LastHardwareCode) return format;
+    for (const auto& substitute : Substitutes) {
+        if (substitute.layoutCode == code) return HardwareFormatOf(compressed, substitute.unsignedCode);
+    }
+    return HardwareFormatOf(compressed, code);
+}
+
+// These would not come through the sampler bit for bit.
+u32 MapToUintFormat(u32 format) {
+    constexpr u32 Rgba16Uint = 0x083, Rgba8Uint = 0x0CB, Rg16Uint = 0x0CF;
+    switch (format) {
+        case 0x081:  // RGBA16: signed normalized, float
+        case 0x084:
+            return Rgba16Uint;
+        case 0x0C9:  // RGBA8 signed normalized, RG11B10 float, BGRX8 and its sRGB form
+        case 0x0D3:
+        case 0x0E9:
+        case 0x0EA:
+            return Rgba8Uint;
+        case 0x0CD:  // RG16: signed normalized, float
+        case 0x0D0:
+            return Rg16Uint;
+        default:
+            return format;
+    }
+}
+
+u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& source) {
+    using Mode = State::AuxiliaryMode;
+    constexpr u32 Depth16 = 0x10A, Depth32 = 0x0D8;
+    if (source.AuxMode() == Mode::HierarchicalDepth) return source.elementSize == 2 ? Depth16 : Depth32;
+    // Nothing can be drawn in a format of blocks.
+    const ddi::Format own = source.blockWidth == 1 ? source.format : destination.format;
+    const u32 format = HardwareFormatOf(source, static_cast<u32>(SurfaceFormatOf(own).layoutCode));
+    for (const CopySurface* side : {&source, &destination}) {
+        if (side->AuxMode() == Mode::LosslessCompression)
+            return MapToUintFormat(MapAuxCompatibleFormat(*side, format));
+    }
+    return format;
+}
+
+// --- Without ---
+
+u32 TypeOf(const CopySurface& side) {
+    if (side.IsTexture()) return side.layout->resourceType;
+    return side.height > 1 ? SkmResourceType::Texture2D : SkmResourceType::Texture1D;
+}
+
+u32 TilingOf(const CopySurface& side) {
+    return side.IsTexture() ? GetTilingKind(*side.layout) : TilingKind::Linear;
+}
+
+// Where an element lies depends on its size here, or it is not worth changing.
+bool KeepsItsElements(const CopySurface& side) {
+    using siblings::SkmTiling;
+    if ((side.layout->flags1 & siblings::SkmFlags1::MappedByModule) != 0 ||
+        (side.layout->flags3 & (SkmTiling::Stencil | SkmTiling::Tiles64K)) != 0 || side.layoutPlane != 0) {
+        return true;
+    }
+    if (side.blockWidth > 1 && side.width <= side.blockWidth) return true;
+    return TypeOf(side) == SkmResourceType::Texture1D &&
+           (side.slice != 0 || TilingOf(side) == TilingKind::Linear);
+}
+
+bool CanBeWidened(const CopySurface& destination, const CopySurface& source) {
+    const u32 type = TypeOf(source);
+    if (type != TypeOf(destination) || type > SkmResourceType::Texture2D) return false;
+    const u32 from = TilingOf(source), to = TilingOf(destination);
+    return std::has_single_bit(source.elementSize) && (from == to || std::max(from, to) == TilingKind::Y);
+}
+
+u32 AlignmentOf(const CopySurface& side) {
+    return 2u << std::max(side.state.Get(State::HorizontalAlignment), 1u);
+}
+
+// The smaller mips lie beside one of the larger ones: they stay in place only while its width is aligned.
+bool KeepsMipsInPlace(const CopyKernelParams& copy, u32 joined) {
+    const CopySurface& source = copy.source;
+    const u32 beside = TypeOf(source) == SkmResourceType::Texture1D && source.mip != 0 ? source.mip - 1 : 1;
+    if (beside >= source.mip) return true;
+    const u32 width =
+        BlocksUpTo(std::max(static_cast<u32>(source.layout->width) >> beside, 1u), source.blockWidth);
+    return BlocksUpTo(width, joined) % std::max(AlignmentOf(source), AlignmentOf(copy.destination)) == 0;
+}
+
+// The size of as many elements as can be moved as one.
+u32 Widen(const CopyKernelParams& copy) {
+    const u32 samples = copy.destination.Samples(), size = copy.source.elementSize;
+    const u32 edges = copy.box.left | copy.x | (copy.box.right - copy.box.left) | copy.source.width |
+                      copy.destination.width;
+    const u32 groupsOfPixels = samples == 1 ? 1 : samples < 8 ? 2 : 4;
+    u32 joined = WidestElement / size;
+    while (joined > 1 && ((edges & (joined * groupsOfPixels - 1)) != 0 ||
+                          (samples == 1 && !KeepsMipsInPlace(copy, joined))))
+        joined /= 2;
+    return joined * size;
+}
+
+}  // namespace
+
+CopyElement ChooseCopyElementFormat(const CopyKernelParams& copy) {
+    const CopySurface &destination = copy.destination, &source = copy.source;
+    const u32 own = source.elementSize;
+    const CopyElement raw = CopyElement::Raw(own);
+    if ((destination.AuxMode() | source.AuxMode()) != 0 && raw.size == own)
+        return {FormatWithAuxiliary(destination, source), own, own};
+    if (KeepsItsElements(destination) || KeepsItsElements(source)) return raw;
+
+    // Elements lie at multiples of their size.
+    const u64 wanted = CanBeWidened(destination, source) ? Widen(copy) : raw.size;
+    const auto size = 1u << std::countr_zero(wanted | destination.offset | source.offset);
+    return {RawFormat::OfSize(size), size, own};
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "ddi/format.h"
+
+// Commands on the AuxStateRecord of a resource. They go into the list's buffer for built-in work, and a
+// resource without a record gets none.
+
+namespace BRIVO {
+
+class CommandList;
+class Resource;
+
+// Notes that the resource may be compressed now, and in which format: in front of a copy, and behind
+// unordered access.
+void UpdateClearColorFormat(CommandList& list, const Resource& resource, ddi::Format format);
+void EmitDataStoreForBarrier(CommandList& list, const Resource& resource);
+
+// Notes that no fast clear is left.
+void EmitStoreZeroToResource(CommandList& list, const Resource& resource);
+
+// Brackets around draws that are to run only when the record says that there is something to resolve: a fast
+// clear (the marker), compression (the flag), or any of the two. The application's predicate does not count
+// inside, and is in force again behind them. With `isResolved` the end notes that nothing is left to do.
+void EmitAuxStatePredicateOnMarker(CommandList& list, const Resource& resource);
+void EmitAuxStateEndMarker(CommandList& list, const Resource& resource, bool isResolved);
+void EmitAuxStatePredicateOnFlag(CommandList& list, const Resource& resource);
+void EmitAuxStateEndFlag(CommandList& list, const Resource& resource, bool isResolved);
+void EmitAuxStatePredicateOnAny(CommandList& list, const Resource& resource);
+void EmitAuxStateEndAny(CommandList& list, const Resource& resource, bool isResolved);
+
+}  // namespace BRIVO

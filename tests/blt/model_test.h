@@ -1,0 +1,85 @@
+#pragma once
+
+#include <deque>
+
+#include "sim/gpu/rectangle_draw.h"
+#include "tests/fixture.h"
+#include "tests/model_transfers.h"
+
+namespace sim {
+
+using ddi::Format;
+using ddi::ResourceFlags;
+using ddi::TextureLayout;
+
+// A texture in one line of a table.
+struct TextureShape {
+    Format format;
+    u32 width;
+    u32 height;
+    u16 slices = 1;
+    u16 mips = 1;
+    u32 layout = TextureLayout::Unknown;
+    u32 flags = 0;
+    u32 samples = 1;
+    ddi::ResourceDimension dimension = ddi::ResourceDimension::Texture2D;
+
+    ddi::ResourceDescription Description() const {
+        return {.dimension = dimension,
+                .width = width,
+                .height = height,
+                .depthOrArraySize = slices,
+                .mipCount = mips,
+                .format = format,
+                .sampleCount = samples,
+                .layout = layout,
+                .flags = flags};
+    }
+    TextureShape As(ddi::ResourceDimension other) const {
+        TextureShape shape = *this;
+        shape.dimension = other;
+        return shape;
+    }
+    TextureShape AsVolume() const { return As(ddi::ResourceDimension::Texture3D); }
+};
+
+// Resources with models, and a look at the rectangles that were drawn for them.
+class ModelTest : public ApplicationTest {
+  protected:
+    ModelResource& NewBuffer(u64 size) {
+        return resources.emplace_back(app->device, DescribeBuffer(size, ResourceFlags::UnorderedAccess),
+                                      random);
+    }
+    ModelResource& NewTexture(const TextureShape& shape, const ddi::ClearValue* clearValue = nullptr) {
+        return resources.emplace_back(app->device, shape.Description(), random, clearValue);
+    }
+
+    // The bytes that should have changed have, and no others.
+    void ExpectModels() {
+        for (std::size_t i = 0; i < resources.size(); ++i)
+            EXPECT_EQ(resources[i].FirstDifference(), "") << "resource " << i;
+    }
+    void RunAndCompare(const CommandList& list) {
+        Run(list);
+        EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
+        ExpectModels();
+    }
+
+    RectangleDraw Piece(std::size_t number) { return {runtime.kernel, runtime.kernel.gpu.draws.at(number)}; }
+    // Width, height and size of an element of each rectangle of the last run.
+    using Sizes = std::vector<std::array<u32, 3>>;
+    Sizes PieceSizes() {
+        Sizes sizes;
+        for (std::size_t i = 0; i < runtime.kernel.gpu.draws.size(); ++i) {
+            const DrawnRectangle drawn = Piece(i).Rectangles().at(0);
+            sizes.push_back(
+                {drawn.right - drawn.left, drawn.bottom - drawn.top, Piece(i).Target().ElementSize()});
+        }
+        return sizes;
+    }
+
+    std::mt19937 random;
+    std::deque<ModelResource> resources;
+};
+
+}  // namespace sim

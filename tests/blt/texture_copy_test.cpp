@@ -1,0 +1,229 @@
+#include "resources/resource.h"
+#include "tests/blt/model_test.h"
+
+namespace sim {
+namespace {
+
+using State = BRIVO::SurfaceStateDescriptor;
+using TextureCopies = ModelTest;
+
+constexpr u32 Depth = ResourceFlags::DepthStencil, Target = ResourceFlags::RenderTarget;
+constexpr u32 Any = TextureLayout::Unknown, Rows = TextureLayout::RowMajor,
+              Large = TextureLayout::Undefined64K, Standard = TextureLayout::Standard64K;
+
+const TextureShape Shapes[] = {
+    {Format::R8_UNORM, 130, 37, 3, 8},
+    {Format::R16_FLOAT, 70, 9, 2, 3, Rows},
+    {Format::R8G8B8A8_UNORM, 150, 21, 2, 4, TextureLayout::TiledX},
+    {Format::R8G8B8A8_UINT, 64, 40, 2, 3, Any, Target},
+    {Format::R16G16B16A16_FLOAT, 140, 70, 2, 8, Large},
+    {Format::R8_UINT, 100, 100, 2, 7, Large},  // all of it in the mip tail
+    {Format::R32G32B32A32_FLOAT, 512, 4, 1, 10, Standard},
+    {Format::R32G32B32_FLOAT, 21, 7, 2, 3},
+    {Format::R32G32B32_UINT, 6000, 3},  // too wide for one piece
+    {Format::BC1_UNORM, 100, 60, 3, 7},
+    {Format::BC7_UNORM, 300, 280, 2, 9, Large},
+    {Format::YUY2, 66, 10, 2},
+    {Format::NV12, 66, 34, 2},
+    {Format::P010, 66, 34, 2, 1, Rows},
+    {Format::NV12, 300, 34, 2, 1, Standard},
+    {Format::D16_UNORM, 48, 20, 2, 3, Any, Depth},
+    {Format::D24_UNORM_S8_UINT, 70, 70, 2, 3, Any, Depth},
+    {Format::D32_FLOAT_S8X24_UINT, 70, 20, 2, 2, Large, Depth},
+    TextureShape{Format::R32_UINT, 77, 1, 3, 5}.As(ddi::ResourceDimension::Texture1D),
+    TextureShape{Format::R16_UINT, 20, 11, 9, 4}.AsVolume(),
+    TextureShape{Format::R32_FLOAT, 40, 35, 20, 6, Large}.AsVolume(),
+    TextureShape{Format::BC3_UNORM, 24, 20, 5, 3}.AsVolume(),
+    TextureShape{Format::BC1_UNORM, 140, 72, 18, 4, Standard}.AsVolume(),
+    {Format::R8G8B8A8_UNORM, 33, 9, 2, 1, Any, Target, 4},
+    {Format::R32_UINT, 70, 40, 2, 1, Large, Target, 8},
+    {Format::D32_FLOAT_S8X24_UINT, 33, 18, 2, 1, Any, Depth, 2},
+    {Format::D16_UNORM, 20, 9, 3, 1, Any, Depth, 16},
+};
+
+ddi::Box MiddleOf(const ModelSubresource& model) {
+    return {model.width / 3, model.height / 3, model.depth / 3, model.width, model.height, model.depth};
+}
+
+class EveryShape : public ModelTest, public testing::WithParamInterface<TextureShape> {};
+
+TEST_P(EveryShape, IsCopiedWholeAndInRegions) {
+    ModelResource &source = NewTexture(GetParam()), &whole = NewTexture(GetParam()),
+                  &parts = NewTexture(GetParam());
+    const CommandList list = NewList();
+    CopyWhole(list, whole, source);
+    for (u32 i = 0; i < source.subresources.size(); ++i) {
+        const ModelSubresource& model = source[i];
+        CopyRegion(list, {parts, i}, {model.width / 5, model.height / 5, model.depth / 5}, {source, i},
+                   MiddleOf(model));
+    }
+    RunAndCompare(list);
+}
+
+TEST_P(EveryShape, IsCopiedFromAndToFootprints) {
+    if (GetParam().samples > 1) return;
+    ModelResource &texture = NewTexture(GetParam()), &other = NewTexture(GetParam());
+    const CommandList list = NewList();
+    ModelResource &upload = NewBuffer(1 << 18), &download = NewBuffer(1 << 20);
+    u64 next = 512;
+    for (u32 i = 0; i < texture.subresources.size(); ++i) {
+        const ddi::Footprint footprint = FootprintOf(texture[i], 16);
+        const Place place{texture[i].width / 5, texture[i].height / 5, texture[i].depth / 5};
+        CopyRegion(list, {texture, i}, {}, {upload, 512 * i, footprint});
+        CopyRegion(list, {other, i}, place, {upload, 512, footprint}, MiddleOf(other[i]));
+        CopyRegion(list, {download, next, footprint}, place, {other, i}, MiddleOf(other[i]));
+        next += base::AlignUp(footprint.slicePitch * footprint.depth, 512);
+    }
+    RunAndCompare(list);
+    EXPECT_EQ(ReadBackDifference(*app, texture), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(, EveryShape, testing::ValuesIn(Shapes));
+
+TEST_F(TextureCopies, GoBetweenShapesWithElementsOfOneSize) {
+    const struct {
+        TextureShape first, second;
+    } cases[] = {
+        {{Format::BC1_UNORM, 64, 32}, {Format::R32G32_UINT, 16, 16, 1, 1, Any, Target}},
+        {{Format::R8_UINT, 64, 8, 1, 1, TextureLayout::TiledX}, {Format::R8_UNORM, 64, 8}},
+        {{Format::D32_FLOAT, 9, 5, 1, 1, Any, Depth, 4}, {Format::R32_FLOAT, 9, 5, 1, 1, Any, Target, 4}},
+        {{Format::D16_UNORM, 4100, 2, 1, 1, Any, Depth, 8},
+         {Format::D16_UNORM, 4100, 2, 1, 1, Any, Depth, 8}},
+        {TextureShape{Format::R32_UINT, 9, 5, 4, 1, Large}.AsVolume(), {Format::R32_FLOAT, 9, 5}},
+        {TextureShape{Format::R8_UINT, 64, 1, 3, 2, TextureLayout::TiledY}.As(
+             ddi::ResourceDimension::Texture1D),
+         TextureShape{Format::R8_UINT, 64, 1, 2, 2, TextureLayout::TiledY}.As(
+             ddi::ResourceDimension::Texture1D)},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        resources.clear();
+        ModelResource &first = NewTexture(test.first), &second = NewTexture(test.second),
+                      &back = NewTexture(test.first);
+        const CommandList list = NewList();
+        const auto last = [](ModelResource& texture) {
+            return CopySide{texture, texture.subresources.size() - 1};
+        };
+        CopyRegion(list, last(second), {}, last(first));
+        CopyRegion(list, last(back), {}, last(second));
+        RunAndCompare(list);
+    }
+}
+
+TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
+    const struct {
+        TextureShape shape;
+        u32 mip, left, width;
+        u32 drawn, format;
+    } cases[] = {
+        {{Format::R8_UINT, 256, 4}, 0, 0, 64, 4, 0x002},
+        {{Format::R8_UINT, 256, 4}, 0, 2, 64, 32, 0x10D},
+        {{Format::R8_UINT, 252, 4}, 0, 0, 64, 16, 0x0D7},
+        {{Format::R8_UINT, 256, 4, 1, 3}, 2, 0, 64, 8, 0x087},
+        {{Format::R8_UINT, 256, 4, 1, 1, Large}, 0, 0, 64, 64, 0x143},
+        {{Format::R32G32B32_FLOAT, 16, 4}, 0, 4, 8, 24, 0x0D7},
+        {{Format::R8G8B8A8_UNORM, 64, 16, 1, 1, Any, Target, 2}, 0, 0, 64, 64, 0x0C7},
+        {{Format::R8G8B8A8_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CB},
+        {{Format::D16_UNORM, 64, 16, 1, 1, Any, Depth}, 0, 0, 64, 64, 0x10A},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        resources.clear();
+        const CommandList list = NewList();
+        CopyRegion(list, {NewTexture(test.shape), test.mip}, {}, {NewTexture(test.shape), test.mip},
+                   ddi::Box{test.left, 0, 0, test.left + test.width, 1, 1});
+        RunAndCompare(list);
+        EXPECT_EQ(PieceSizes().at(0)[0], test.drawn);
+        EXPECT_EQ(Piece(0).Target().FormatCode(), test.format);
+    }
+}
+
+TEST_F(TextureCopies, TakeFootprintsThatNoSurfaceStateHolds) {
+    ModelResource &texture = NewTexture({Format::R32_UINT, 8, 3, 3}), &buffer = NewBuffer(1 << 20);
+    const CommandList list = NewList();
+    CopyRegion(list, {texture, 0}, {}, {buffer, 0, {{Format::R32_UINT, 8, 3, 1, 300032}}});
+    CopyRegion(list, {texture, 1}, {}, {buffer, 0, {{Format::R32_UINT, 20000, 3, 1, 80128}}},
+               ddi::Box{19990, 1, 0, 19998, 3, 1});
+    CopyRegion(list, {buffer, 2, {{Format::R32_UINT, 8, 20000, 1, 32}}}, {1, 19000, 0}, {texture, 2});
+    RunAndCompare(list);
+}
+
+TEST_F(TextureCopies, GoThroughTheCompressionAndTellItsRecord) {
+    const ddi::ClearValue color{Format::R8G8B8A8_UINT, {1.5f, -2.5f, NAN, 3e9f}};
+    ModelResource& texture = NewTexture({Format::R8G8B8A8_UINT, 32, 32, 1, 1, Any, Target}, &color);
+    const CommandList list = NewList();
+    CopyRegion(list, {texture, 0}, {}, {NewBuffer(4096), 0, FootprintOf(texture[0])});
+    RunAndCompare(list);
+
+    const auto& inside = BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle());
+    const State target(Piece(0).SurfaceState(0));
+    EXPECT_EQ(target.Get(State::AuxMode), State::AuxiliaryMode::LosslessCompression);
+    EXPECT_EQ(target.Get(State::AuxAddress), inside.Compression().gpuAddress);
+    EXPECT_THAT(std::span(target.dwords).subspan(State::ClearValue),
+                testing::ElementsAre(1u, -2u, 0u, 0x7FFFFFFFu));
+    const auto record = Load<std::array<u32, 3>>(inside.AuxStateAddress());
+    EXPECT_EQ(record[1], 1u);
+    EXPECT_EQ(record[2], target.dwords[0]);
+}
+
+TEST_F(TextureCopies, WriteNothingOutsideTheirSides) {
+    ModelResource &to = NewTexture({Format::R32_UINT, 10, 10, 2}),
+                  &from = NewTexture({Format::R32_UINT, 20, 6, 2});
+    const CommandList list = NewList();
+    CopyRegion(list, {to, 0}, {7, 2, 0}, {from, 0}, ddi::Box{1, 1, 0, 500, 500, 5});
+    CopyRegion(list, {to, 1}, {10, 0, 0}, {from, 0});
+    CopyRegion(list, {to, 0}, {0, 0, 1}, {from, 0});
+    CopyRegion(list, {to, 1}, {~0u, 0, 0}, {from, 0}, ddi::Box{2, 0, 0, 9, 1, 1});
+    CopyRegion(list, {to, 1}, {}, {from, 0}, ddi::Box{5, 0, 0, 4, 1, 1});
+    CopyRegion(list, {to, 1}, {}, {from, 0}, ddi::Box{0, 6, 0, 4, 9, 1});
+    RunAndCompare(list);
+    EXPECT_EQ(PieceSizes(), (Sizes{{3, 5, 4}}));
+}
+
+TEST_F(TextureCopies, ThatCannotBeMadeAreRefused) {
+    ModelResource &texture = NewTexture({Format::R32_UINT, 8, 8}),
+                  &narrow = NewTexture({Format::R16_UINT, 8, 8}),
+                  &sampled = NewTexture({Format::R32_UINT, 8, 8, 1, 1, Any, Target, 4}),
+                  &buffer = NewBuffer(256);
+    const ddi::Footprint fits{Format::R32_UINT, 8, 8, 1, 32}, overlaps{Format::R32_UINT, 8, 8, 1, 0},
+        unknown{Format{120}, 8, 8, 1, 32};
+    constexpr ddi::CopyKind Subresource{ddi::CopyKind::Subresource};
+    const struct {
+        ddi::BufferPlacement place;
+        ddi::CopyKind kind;
+    } others[] = {
+        {{narrow.Handle(), 0}, Subresource},    {{sampled.Handle(), 0}, Subresource},
+        {{texture.Handle(), 1}, Subresource},   {{nullptr, 0}, Subresource},
+        {{buffer.Handle(), 4}, {1, &fits}},     {{buffer.Handle(), ~u64{0}}, {1, &fits}},
+        {{buffer.Handle(), 0}, {1, &overlaps}}, {{buffer.Handle(), 0}, {1, &unknown}},
+        {{buffer.Handle(), 0}, {1, nullptr}},   {{buffer.Handle(), 0}, {2, &fits}},
+        {{texture.Handle(), 0}, {1, &fits}},
+    };
+    const ddi::BufferPlacement own{texture.Handle(), 0};
+    const CommandList list = NewList();
+    for (const auto& other : others) {
+        list.Call(slot::CopyTextureRegion, &own, Subresource, 0, 0, 0, &other.place, other.kind, nullptr);
+        list.Call(slot::CopyTextureRegion, &other.place, other.kind, 0, 0, 0, &own, Subresource, nullptr);
+        EXPECT_EQ(list.TakeErrors(), std::vector(2, E_INVALIDARG)) << &other - others;
+    }
+    for (ModelResource* other : {&narrow, &sampled, &buffer})
+        list.Call(slot::ResourceCopy, texture.Handle(), other->Handle());
+    EXPECT_EQ(list.TakeErrors(), std::vector(3, E_INVALIDARG));
+    RunAndCompare(list);
+}
+
+// More pieces than one chunk of the heap has binding tables for.
+TEST_F(TextureCopies, OfThousandsOfSlicesMissNone) {
+    for (const TextureShape& shape : {TextureShape{Format::R8_UINT, 2, 1, 2048, 12, Rows}.AsVolume(),
+                                      TextureShape{Format::R8_UINT, 3, 2, 2048, 12, Large}.AsVolume(),
+                                      TextureShape{Format::R32_UINT, 3, 2, 2048, 2}}) {
+        resources.clear();
+        const CommandList list = NewList();
+        CopyWhole(list, NewTexture(shape), NewTexture(shape));
+        RunAndCompare(list);
+        EXPECT_GE(runtime.kernel.gpu.draws.size(), 4095u);
+    }
+}
+
+}  // namespace
+}  // namespace sim

@@ -1,0 +1,152 @@
+#include "ddi/tiles.h"
+#include "tests/blt/model_test.h"
+
+namespace sim {
+namespace {
+
+using Flags = ddi::TileCopyFlags;
+
+constexpr u32 TileSize = 0x10000, Large = TextureLayout::Undefined64K, Target = ResourceFlags::RenderTarget;
+
+struct Extent {
+    u32 width, height, depth;  // in elements
+};
+
+class TileCopies : public ModelTest {
+  protected:
+    // In the buffer, a tile's elements stand row by row, each with all its samples.
+    static void CopyInModel(ModelResource& texture, const Extent& shape, const ddi::TileCoordinate& tile,
+                            u8* bytes, u32 flags) {
+        ModelSubresource& model = texture[tile.subresource];
+        for (u32 z = tile.z * shape.depth; z < (tile.z + 1) * shape.depth; ++z) {
+            for (u32 y = tile.y * shape.height; y < (tile.y + 1) * shape.height; ++y) {
+                for (u32 i = 0; i < shape.width * model.samples; ++i, bytes += model.elementSize) {
+                    u8* element = model.At(tile.x * shape.width + i / model.samples, y, z, i % model.samples);
+                    flags == Flags::ToTiles ? std::memcpy(element, bytes, model.elementSize)
+                                            : std::memcpy(bytes, element, model.elementSize);
+                }
+            }
+        }
+    }
+
+    // Copies the region out of one texture, and other bytes into the same tiles of a second.
+    void ExpectTiles(const TextureShape& shape, const Extent& tileShape, const ddi::TileRegionSize& size,
+                     const std::vector<ddi::TileCoordinate>& tiles) {
+        constexpr u32 Offset = 512;
+        resources.clear();
+        const CommandList list = NewList();
+        for (const u32 flags : {Flags::ToTiles, Flags::ToBuffer}) {
+            ModelResource &texture = NewTexture(shape), &buffer = NewBuffer((tiles.size() + 1) * TileSize);
+            list.Call(slot::CopyTiles, texture.Handle(), &tiles.front(), &size, buffer.Handle(), Offset,
+                      flags);
+            for (u32 i = 0; i < tiles.size(); ++i)
+                CopyInModel(texture, tileShape, tiles[i], buffer[0].At(Offset + i * TileSize), flags);
+        }
+        RunAndCompare(list);
+    }
+};
+
+TEST_F(TileCopies, HaveTheStandardShapes) {
+    const struct {
+        TextureShape texture;
+        Extent tile;
+        ddi::TileCoordinate place;
+    } cases[] = {
+        {{Format::R8_UNORM, 512, 256, 1, 1, Large}, {256, 256, 1}, {1, 0}},
+        {{Format::R16_FLOAT, 256, 256, 1, 1, Large}, {256, 128, 1}, {0, 1}},
+        {{Format::R32_UINT, 256, 257, 2, 2, Large}, {128, 128, 1}, {0, 0, 0, 3}},
+        {{Format::R32G32B32A32_FLOAT, 128, 128, 1, 1, TextureLayout::Standard64K}, {64, 64, 1}, {1, 1}},
+        {{Format::BC1_UNORM, 1024, 256, 1, 1, Large}, {128, 64, 1}, {1, 0}},
+        {{Format::D32_FLOAT_S8X24_UINT, 256, 128, 1, 1, Large, ResourceFlags::DepthStencil},
+         {128, 128, 1},
+         {1, 0}},
+        {{Format::R32_UINT, 128, 128, 1, 1, Large, Target, 2}, {64, 128, 1}, {1, 0}},
+        {{Format::R32G32_UINT, 64, 64, 2, 1, Large, Target, 4}, {64, 32, 1}, {0, 1, 0, 1}},
+        {{Format::R32_FLOAT, 64, 64, 1, 1, Large, Target, 8}, {32, 64, 1}, {1, 0}},
+        {{Format::R16_UINT, 64, 64, 1, 1, Large, Target, 16}, {64, 32, 1}, {0, 1}},
+        {TextureShape{Format::R8_UINT, 64, 32, 64, 1, Large}.AsVolume(), {64, 32, 32}, {0, 0, 1}},
+        {TextureShape{Format::R32_UINT, 64, 64, 32, 2, Large}.AsVolume(), {32, 32, 16}, {0, 0, 0, 1}},
+        {TextureShape{Format::BC3_UNORM, 128, 64, 32, 1, Large}.AsVolume(), {16, 16, 16}, {1, 0, 1}},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        ExpectTiles(test.texture, test.tile, {.tileCount = 1}, {test.place});
+    }
+}
+
+TEST_F(TileCopies, WalkRowsSubresourcesAndBoxes) {
+    const TextureShape array{Format::R32G32B32A32_UINT, 128, 128, 2, 2, Large};
+    const Extent tile{64, 64, 1};
+    ExpectTiles(array, tile, {.tileCount = 5}, {{1, 0}, {0, 1}, {1, 1}, {0, 0, 0, 1}, {0, 0, 0, 2}});
+    ExpectTiles(array, tile, {.tileCount = 1000}, {{1, 1, 0, 2}, {0, 0, 0, 3}});
+    ExpectTiles(array, tile, {4, true, 1, 2, 2}, {{1, 0}, {1, 1}, {1, 0, 0, 2}, {1, 1, 0, 2}});
+
+    const TextureShape volume = TextureShape{Format::R32G32B32A32_UINT, 32, 32, 32, 1, Large}.AsVolume();
+    ExpectTiles(volume, {16, 16, 16}, {.tileCount = 3}, {{1, 1, 0}, {0, 0, 1}, {1, 0, 1}});
+    ExpectTiles(volume, {16, 16, 16}, {4, true, 2, 1, 2}, {{0, 1, 0}, {1, 1, 0}, {0, 1, 1}, {1, 1, 1}});
+}
+
+TEST_F(TileCopies, BringTilesAtTheEdgeBackUnchanged) {
+    const TextureShape shape{Format::R32_UINT, 130, 200, 2, 4, Large};  // the last two mips share a tile
+    ModelResource &source = NewTexture(shape), &destination = NewTexture(shape);
+    const Resource buffer(app->device, DescribeBuffer(14 * TileSize));
+    const ddi::TileCoordinate start{};
+    const ddi::TileRegionSize all{.tileCount = 14};
+    const CommandList list = NewList();
+    list.Call(slot::CopyTiles, source.Handle(), &start, &all, buffer.Handle(), 0, Flags::ToBuffer);
+    list.Call(slot::CopyTiles, destination.Handle(), &start, &all, buffer.Handle(), 0, Flags::ToTiles);
+    Run(list);
+    for (u32 i = 0; i < source.subresources.size(); ++i) destination[i].bytes = source[i].bytes;
+    EXPECT_EQ(ReadBackDifference(*app, destination), "");
+    EXPECT_EQ(source.FirstDifference(), "");
+}
+
+TEST_F(TileCopies, OfBuffersEndWithThem) {
+    ModelResource &tiled = NewBuffer(2 * TileSize + 100), &linear = NewBuffer(5 * TileSize);
+    const ddi::TileCoordinate first{}, second{.x = 1};
+    const ddi::TileRegionSize one{.tileCount = 1}, rest{.tileCount = 3};
+    const CommandList list = NewList();
+    list.Call(slot::CopyTiles, tiled.Handle(), &second, &rest, linear.Handle(), 4, Flags::ToTiles);
+    list.Call(slot::CopyTiles, tiled.Handle(), &first, &one, linear.Handle(), 3 * TileSize + 4,
+              Flags::ToBuffer);
+    std::copy_n(linear[0].At(4), TileSize + 100, tiled[0].At(TileSize));
+    std::copy_n(tiled[0].At(0), TileSize, linear[0].At(3 * TileSize + 4));
+    RunAndCompare(list);
+}
+
+TEST_F(TileCopies, ThatCannotBeMadeCopyNothing) {
+    ModelResource &texture = NewTexture({Format::R32_UINT, 128, 128, 1, 1, Large}),
+                  &buffer = NewBuffer(TileSize);
+    const struct {
+        ModelResource& tiled;
+        ddi::TileCoordinate start;
+        ddi::TileRegionSize size;
+        u64 offset;
+        u32 flags;
+        std::vector<HRESULT> errors;
+    } cases[] = {
+        {NewTexture({Format::R32G32B32_FLOAT, 8, 8}), {}, {1}, 0, Flags::ToTiles, {DXGI_ERROR_UNSUPPORTED}},
+        {NewTexture({Format::R32G32B32A32_UINT, 8, 8, 1, 1, Large, Target, 2}),
+         {},
+         {1},
+         0,
+         Flags::ToTiles,
+         {DXGI_ERROR_UNSUPPORTED}},
+        {texture, {1, 0}, {1}, 0, Flags::ToTiles, {E_INVALIDARG}},
+        {texture, {0, 0, 0, 1}, {1}, 0, Flags::ToTiles, {E_INVALIDARG}},
+        {texture, {}, {2, true, 1, 2, 1}, 0, Flags::ToTiles, {E_INVALIDARG}},
+        {texture, {}, {1}, 4, Flags::ToBuffer, {E_INVALIDARG}},
+        {texture, {}, {1}, 0, 1, {}},
+        {texture, {}, {0}, 0, Flags::ToTiles, {}},
+    };
+    const CommandList list = NewList();
+    for (const auto& test : cases) {
+        list.Call(slot::CopyTiles, test.tiled.Handle(), &test.start, &test.size, buffer.Handle(), test.offset,
+                  test.flags);
+        EXPECT_EQ(list.TakeErrors(), test.errors) << &test - cases;
+    }
+    RunAndCompare(list);
+}
+
+}  // namespace
+}  // namespace sim

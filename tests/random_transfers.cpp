@@ -1,0 +1,279 @@
+#include "tests/random_transfers.h"
+
+#include <sstream>
+
+#include "gpu/surface_formats.h"
+
+namespace sim {
+
+namespace {
+
+using BRIVO::SurfaceFormat;
+using BRIVO::SurfaceFormatOf;
+using ddi::Format;
+using ddi::ResourceDimension;
+using ddi::ResourceFlags;
+using ddi::TextureLayout;
+
+constexpr u32 BufferSize = 1 << 19;
+
+constexpr Format UintFormats[] = {Format::R8_UINT,          Format::R16_UINT,    Format::R8G8B8A8_UINT,
+                                  Format::R32_UINT,         Format::R32G32_UINT, Format::R16G16B16A16_UINT,
+                                  Format::R32G32B32A32_UINT};
+constexpr Format OtherFormats[] = {Format::R8G8B8A8_UNORM,
+                                   Format::R16G16B16A16_FLOAT,
+                                   Format::R32G32B32_FLOAT,
+                                   Format::BC1_UNORM,
+                                   Format::BC7_UNORM,
+                                   Format::YUY2,
+                                   Format::NV12,
+                                   Format::P010};
+constexpr Format DepthFormats[] = {Format::D16_UNORM, Format::D32_FLOAT, Format::D24_UNORM_S8_UINT,
+                                   Format::D32_FLOAT_S8X24_UINT};
+
+bool IsDepth(Format format) {
+    return std::ranges::count(DepthFormats, format) != 0;
+}
+
+// The GPU draws to it as it is.
+bool IsPlain(const SurfaceFormat& format) {
+    return format.BlockWidth() == 1 && format.planes == 0 && format.bits != 96;
+}
+
+std::string Describe(const ddi::ResourceDescription& shape) {
+    std::ostringstream text;
+    text << "format " << static_cast<u32>(shape.format) << ", dimension " << static_cast<u32>(shape.dimension)
+         << ", " << shape.width << " x " << shape.height << " x " << shape.depthOrArraySize << ", "
+         << shape.mipCount << " mips, " << shape.sampleCount << " samples, layout " << shape.layout
+         << ", flags " << shape.flags;
+    return text.str();
+}
+
+}  // namespace
+
+RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 pairs)
+    : app(application), random(seed) {
+    for (u32 i = 0; i < 2; ++i)
+        buffers.emplace_back(app.device, DescribeBuffer(BufferSize, ResourceFlags::UnorderedAccess), random);
+    for (u32 pair = 0; pair < pairs; ++pair) {
+        const ddi::ResourceDescription shape = RandomShape();
+        for (u32 i = 0; i < 2; ++i) textures.emplace_back(app.device, InRandomLayout(shape), random);
+    }
+    using Self = RandomTransfers;
+    for (const auto operation :
+         {&Self::CopyBetweenBuffers, &Self::CopyWithFootprint, &Self::CopyWithFootprint,
+          &Self::CopyBetweenTextures, &Self::CopyBetweenTextures, &Self::CopyToTwin, &Self::ClearBuffer,
+          &Self::ClearTexture}) {
+        operations.push_back(std::bind_front(operation, this));
+    }
+}
+
+// --- Resources ---
+
+ddi::ResourceDescription RandomTransfers::RandomShape() {
+    const u32 kind = Below(6);
+    const Format format = kind < 3   ? OneOf(UintFormats)
+                          : kind < 5 ? OneOf(OtherFormats)
+                                     : OneOf(DepthFormats);
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    const u32 step = Below(3) == 0 ? 16 : row.BlockWidth() > 1 || row.planes != 0 ? 4 : 1;
+    ddi::ResourceDescription shape =
+        DescribeTexture(format, step * (1 + Below(144 / step)), step * (1 + Below(48 / step)));
+    shape.depthOrArraySize = static_cast<u16>(1 + Below(3));
+    if (row.planes != 0) return shape;
+
+    const u32 form = Below(5);
+    if (form == 0 && IsPlain(row)) {
+        shape.sampleCount = 2u << Below(row.bits > 64 ? 3 : 4);
+        shape.width = 1 + shape.width / 4;
+        return shape;
+    }
+    if (form == 1 && !IsDepth(format) && !row.Is(SurfaceFormat::Packed)) {
+        shape.dimension = ResourceDimension::Texture3D;
+        shape.depthOrArraySize = static_cast<u16>(1 + Below(36));
+        shape.width = base::AlignUp(shape.width / 3 + 1, step);
+    } else if (form == 2 && !IsDepth(format) && row.BlockWidth() == 1) {
+        shape.dimension = ResourceDimension::Texture1D;
+        shape.height = 1;
+    }
+    shape.mipCount = static_cast<u16>(1 + Below(static_cast<u32>(std::bit_width(shape.width))));
+    return shape;
+}
+
+ddi::ResourceDescription RandomTransfers::InRandomLayout(ddi::ResourceDescription shape) {
+    const SurfaceFormat& row = SurfaceFormatOf(shape.format);
+    std::vector<u32> layouts{TextureLayout::Unknown, TextureLayout::Unknown};
+    if (shape.dimension != ResourceDimension::Texture1D && row.bits != 96) {
+        if (row.planes == 0) layouts.push_back(TextureLayout::Undefined64K);
+        if (!IsDepth(shape.format) && shape.sampleCount == 1)
+            layouts.insert(layouts.end(),
+                           {TextureLayout::Standard64K, TextureLayout::RowMajor, TextureLayout::TiledX});
+    }
+    shape.layout = OneOf(layouts);
+    const u32 colorFlags[] = {0, ResourceFlags::RenderTarget,
+                              shape.sampleCount == 1 ? ResourceFlags::UnorderedAccess : 0};
+    shape.flags = IsDepth(shape.format) ? ResourceFlags::DepthStencil : IsPlain(row) ? OneOf(colorFlags) : 0;
+    return shape;
+}
+
+ModelResource* RandomTransfers::TextureThat(const std::function<bool(ModelResource&)>& suits) {
+    std::vector<ModelResource*> found;
+    for (ModelResource& texture : textures) {
+        if (suits(texture)) found.push_back(&texture);
+    }
+    return found.empty() ? nullptr : OneOf(found);
+}
+
+// --- Places ---
+
+// Now and then it reaches over the far edges.
+ddi::Box RandomTransfers::BoxIn(u32 width, u32 height, u32 depth, u32 step) {
+    const u32 left = Below(width) / step * step, top = Below(height), front = Below(depth);
+    return {left,
+            top,
+            front,
+            left + base::AlignUp(1 + Below(width - left + 1), step),
+            top + 1 + Below(height - top + 1),
+            front + 1 + Below(depth - front + 1)};
+}
+
+std::vector<ddi::Rect> RandomTransfers::RectsAround(u32 width, u32 height) {
+    const auto around = [&](u32 size) { return static_cast<i32>(Below(size + 5)) - 2; };
+    std::vector<ddi::Rect> rects(Below(4));
+    for (ddi::Rect& rect : rects) {
+        rect = {around(width), around(height), around(width), around(height)};
+        if (Below(8) == 0) continue;
+        if (rect.right < rect.left) std::swap(rect.left, rect.right);
+        if (rect.bottom < rect.top) std::swap(rect.top, rect.bottom);
+    }
+    return rects;
+}
+
+ddi::TextureTarget RandomTransfers::ViewOf(ModelResource& texture) {
+    const ddi::ResourceDescription& shape = texture.Description();
+    const u32 mip = Below(shape.mipCount);
+    const u32 slices =
+        shape.dimension == ResourceDimension::Texture3D ? texture[mip].depth : shape.depthOrArraySize;
+    const u32 first = Below(slices);
+    return {mip, first, 1 + Below(slices - first)};
+}
+
+// --- Copies ---
+
+void RandomTransfers::CopyBetweenBuffers(const CommandList& list) {
+    const u32 step = Below(2) == 0 ? 1 : 16;
+    const u32 size = step * (1 + Below((Below(2) == 0 ? 300 : BufferSize / 2) / step));
+    const u32 to = Below(BufferSize - size) / step * step, from = Below(BufferSize - size) / step * step;
+    const u32 first = Below(2);
+    if (Below(2) == 0) return CopyBytes(list, buffers[first], to, buffers[1 - first], from, size);
+    CopyRegion(list, {buffers[first], 0}, {to, 0, 0}, {buffers[1 - first], 0},
+               ddi::Box{from, 0, 0, from + size, 1, 1});
+}
+
+void RandomTransfers::CopyWithFootprint(const CommandList& list) {
+    ModelResource* texture = TextureThat([](ModelResource& any) { return any[0].samples == 1; });
+    if (texture == nullptr) return;
+    const u32 index = Below(static_cast<u32>(texture->subresources.size()));
+    const ModelSubresource& model = (*texture)[index];
+    const ddi::Footprint footprint = FootprintOf(model, 16 * Below(3));
+    const u32 size = footprint.slicePitch * footprint.depth;
+    if (size >= BufferSize) return;
+
+    const u32 step = Below(4) == 0 ? 1 : 512;
+    const CopySide image{OneOf(buffers), Below(BufferSize - size) / step * step, footprint},
+        own{*texture, index};
+    const bool isUpload = Below(2) == 0;
+    if (Below(3) == 0) return CopyRegion(list, isUpload ? own : image, {}, isUpload ? image : own);
+    const ddi::Box place = BoxIn(model.width, model.height, model.depth, 1);
+    CopyRegion(list, isUpload ? own : image, {place.left, place.top, place.front}, isUpload ? image : own,
+               BoxIn(model.width, model.height, model.depth, 1));
+}
+
+void RandomTransfers::CopyBetweenTextures(const CommandList& list) {
+    ModelResource& source = OneOf(textures);
+    const u32 from = Below(static_cast<u32>(source.subresources.size()));
+    const ModelSubresource& model = source[from];
+    std::vector<CopySide> targets;
+    for (ModelResource& texture : textures) {
+        const u32 to = Below(static_cast<u32>(texture.subresources.size()));
+        const bool isOther = &texture != &source || to != from;
+        if (isOther && texture[to].elementSize == model.elementSize && texture[to].samples == model.samples)
+            targets.push_back({texture, to});
+    }
+    if (targets.empty()) return;
+    const CopySide& target = OneOf(targets);
+    const ModelSubresource& into = target.resource[static_cast<u32>(target.offset)];
+    const u32 step = 1u << Below(5);
+    const ddi::Box place = BoxIn(into.width, into.height, into.depth, step);
+    CopyRegion(list, target, {place.left, place.top, place.front}, {source, from},
+               BoxIn(model.width, model.height, model.depth, step));
+}
+
+void RandomTransfers::CopyToTwin(const CommandList& list) {
+    const u32 source = Below(static_cast<u32>(textures.size()));
+    CopyWhole(list, textures[source ^ 1], textures[source]);
+}
+
+// --- Clears ---
+
+// Of one of the UintFormats.
+UavClear RandomTransfers::RandomClear(Format format, u32 width, u32 height) {
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    const u32 channelSize = row.BytesPerElement() / row.components;
+    UavClear clear{.element = std::vector<u8>(row.BytesPerElement()), .rects = RectsAround(width, height)};
+    for (u32& value : clear.values) value = static_cast<u32>(random()) >> (32 - 8 * channelSize);
+    for (u32 i = 0; i < row.components; ++i)
+        std::memcpy(&clear.element[i * channelSize], &clear.values[i], channelSize);
+    return clear;
+}
+
+void RandomTransfers::ClearBuffer(const CommandList& list) {
+    const bool isRaw = Below(3) == 0;
+    const Format format = isRaw ? Format::R32_UINT : OneOf(UintFormats);
+    const u32 all = BufferSize / SurfaceFormatOf(format).BytesPerElement();
+    const u32 first = Below(2) == 0 ? 0 : Below(all), count = 1 + Below((all - first) / 4 + 1);
+    ClearUav(app.device, list, OneOf(buffers),
+             {.format = isRaw ? Format::R32_TYPELESS : format,
+              .dimension = ddi::ViewDimension::Buffer,
+              .buffer = {.firstElement = first,
+                         .elementCount = count,
+                         .flags = isRaw ? ddi::BufferViewFlags::Raw : 0}},
+             RandomClear(format, count, 1));
+}
+
+void RandomTransfers::ClearTexture(const CommandList& list) {
+    ModelResource* texture = TextureThat([](ModelResource& any) {
+        return (any.Description().flags & ResourceFlags::UnorderedAccess) != 0 &&
+               std::ranges::count(UintFormats, any.Description().format) != 0;
+    });
+    if (texture == nullptr) return;
+    const ddi::ResourceDescription& shape = texture->Description();
+    const ddi::TextureTarget view = ViewOf(*texture);
+    ClearUav(app.device, list, *texture,
+             {.format = shape.format,
+              .dimension = static_cast<ddi::ViewDimension>(shape.dimension),
+              .texture = view},
+             RandomClear(shape.format, (*texture)[view.mip].width, (*texture)[view.mip].height));
+}
+
+// --- The sequence ---
+
+void RandomTransfers::RecordOne(const CommandList& list) {
+    OneOf(operations)(list);
+}
+
+std::vector<std::string> RandomTransfers::Differences() {
+    std::vector<std::string> differences;
+    for (std::deque<ModelResource>* resources : {&buffers, &textures}) {
+        for (ModelResource& resource : *resources) {
+            std::string difference = resource.FirstDifference();
+            if (difference.empty() && !(difference = ReadBackDifference(app, resource)).empty())
+                difference = "read back, " + difference;
+            if (!difference.empty())
+                differences.push_back(Describe(resource.Description()) + ": " + difference);
+        }
+    }
+    return differences;
+}
+
+}  // namespace sim

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+
+#include "tests/model_transfers.h"
+
+namespace sim {
+
+// Random resources, and random work on them and on their models. The same seed gives the same sequence.
+class RandomTransfers {
+  public:
+    // Makes two buffers, and so many pairs of textures that differ only in their layout and flags.
+    RandomTransfers(const Application& application, u32 seed, u32 pairs = 5);
+
+    // Records one of the operations. The models hold what the resources should when the list has run.
+    void RecordOne(const CommandList& list);
+    // Of each resource that differs from its model, in memory or read back through copies, what and where.
+    std::vector<std::string> Differences();
+
+    // For further operations: a number from 0 up to `count`, and what is made of it.
+    u32 Below(u32 count) { return static_cast<u32>(random() % count); }
+    template <class Range>
+    auto& OneOf(Range& range) {
+        return range[Below(static_cast<u32>(std::size(range)))];
+    }
+    // Null when none is found.
+    ModelResource* TextureThat(const std::function<bool(ModelResource&)>& suits);
+    // Up to three, inside, partly outside, outside or empty.
+    std::vector<ddi::Rect> RectsAround(u32 width, u32 height);
+    // Slices of a mip, of an array or a volume.
+    ddi::TextureTarget ViewOf(ModelResource& texture);
+
+    // Each records a call, or nothing when it finds no resources that suit it.
+    std::vector<std::function<void(const CommandList&)>> operations;
+
+    const Application& app;
+    std::mt19937 random;
+    std::deque<ModelResource> buffers;
+    std::deque<ModelResource> textures;
+
+  private:
+    ddi::ResourceDescription RandomShape();
+    ddi::ResourceDescription InRandomLayout(ddi::ResourceDescription shape);
+    ddi::Box BoxIn(u32 width, u32 height, u32 depth, u32 step);
+    UavClear RandomClear(ddi::Format format, u32 width, u32 height);
+
+    void CopyBetweenBuffers(const CommandList& list);
+    void CopyWithFootprint(const CommandList& list);
+    void CopyBetweenTextures(const CommandList& list);
+    void CopyToTwin(const CommandList& list);
+    void ClearBuffer(const CommandList& list);
+    void ClearTexture(const CommandList& list);
+};
+
+}  // namespace sim
