@@ -25,6 +25,8 @@ Pointer PointerTo(u32 state) {
 // earlier pieces must be done with the base.
 inline void KernelDispatchPackage::ReserveKernelSurfaceStates(u32 surfaces, bool isBehindPieces) {
     StateHeap& heap = memory_.surfaceStates;
+    commands.MakeRoom(2 * sizeof(CmdPipeFlush) +
+                      sizeof(CmdStateBases));  // so that telling the GPU cannot fail
     if (!heap.MakeRoom(BindingTableEntries * sizeof(u32), surfaces * sizeof(SurfaceStateDescriptor)))
         [[likely]]
         return;

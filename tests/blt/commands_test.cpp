@@ -51,8 +51,8 @@ Words Cmds(std::initializer_list<u32> headers) {
     return all;
 }
 
-const Words NoStages = Cmds({0x78100007, 0x78150009, 0x784A0000, 0x78550003, 0x781B0007, 0x78190009, 0x781C0002,
-                          0x781D0009, 0x781A0009, 0x78110008, 0x78160009, 0x781E0003});
+const Words NoStages = Cmds({0x78100007, 0x78150009, 0x784A0000, 0x78550003, 0x781B0007, 0x78190009,
+                             0x781C0002, 0x781D0009, 0x781A0009, 0x78110008, 0x78160009, 0x781E0003});
 const Words NoDepth = Cmds({0x78050006, 0x78060003, 0x78070003});
 const Words Instancing = Join({Cmd(0x78490001, {0}), Cmd(0x78490001, {1}), Cmd(0x78490001, {2})});
 const Words Three = Join({Cmds({0x78090005}), Instancing}),

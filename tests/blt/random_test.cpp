@@ -1,4 +1,5 @@
 #include "tests/fixture.h"
+#include "tests/random_draws.h"
 #include "tests/random_transfers.h"
 
 namespace sim {
@@ -15,6 +16,21 @@ TEST_P(RandomSequence, AgreesWithThePlainModel) {
         ASSERT_THAT(runtime.TakeProblems(), testing::IsEmpty());
         ASSERT_THAT(transfers.Differences(), testing::IsEmpty()) << "in round " << round;
     }
+}
+
+using DrawsAmongTransfers = ApplicationTest;
+
+TEST_F(DrawsAmongTransfers, FindAllTheirStateAgain) {
+    RandomTransfers transfers(*app, 100, 2);
+    RandomDraws caller(*app, 100);
+    const CommandList list = NewList();
+    caller.Begin(list);
+    for (u32 i = 0; i < 600; ++i) {
+        caller.Next()(list);
+        if (transfers.Below(4) == 0) transfers.RecordOne(list);
+    }
+    caller.Check(Run(list).draws);
+    EXPECT_THAT(transfers.Differences(), testing::IsEmpty());
 }
 
 INSTANTIATE_TEST_SUITE_P(, RandomSequence, testing::Range(0u, 16u));
