@@ -67,7 +67,7 @@ struct DrawInputs {
 };
 
 // Throws GpuFault where the state is incomplete or contradicts itself.
-DrawInputs ReadDrawInputs(GpuMemory& memory, const Draw& draw);
+DrawInputs ReadDrawInputs(class GpuMemory& memory, const Draw& draw);
 
 // The names of the numbers and inputs in which two draws differ; none when they do the same.
 std::vector<std::string> Differences(const Draw& first, const Draw& second);

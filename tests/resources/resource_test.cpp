@@ -114,7 +114,7 @@ TEST_F(ResourceTest, MappedHeapsAreNotRememberedUnderD3D9On12) {
     device.emplace(*adapter);
     const sim::Resource buffer(*device, DescribeBuffer(MiB), sim::UploadMemory);
     ASSERT_NE(buffer.Map(), nullptr);
-    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress()), nullptr);
+    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress()).data(), nullptr);
 }
 
 TEST_F(ResourceTest, RefusedMemoryIsAskedForOnceMore) {
