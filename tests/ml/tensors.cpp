@@ -167,9 +167,21 @@ void Sum::Add(double term) {
     ++terms_;
 }
 
+// Optimized, like `Element`.
+[[gnu::optimize("O2")]] void Sum::AddProducts(const double* left, const double* right, u64 count) {
+    double value = 0, magnitude = 0;
+    for (u64 i = 0; i < count; ++i) {
+        value += left[i] * right[i];
+        magnitude += __builtin_fabs(left[i] * right[i]);
+    }
+    value_ += value;
+    magnitude_ += magnitude;
+    terms_ += count;
+}
+
 // Each addition rounds once; the products and a scale that the kernel applies at the end round too.
 Expected Sum::Result() const {
-    return {value_, static_cast<double>(terms_ + 2) * FloatEpsilon * magnitude_};
+    return {value_, (static_cast<double>(terms_ + 2) * FloatEpsilon + termError_) * magnitude_};
 }
 
 Expected Sum::Through(const MetaCommandOptionalActivation& activation) const {

@@ -79,11 +79,17 @@ struct Expected {
 // A sum that a kernel keeps in single precision, in any order.
 class Sum {
   public:
+    Sum() = default;
+    // For a kernel that misses each term by up to that share of it.
+    explicit Sum(double termError) : termError_(termError) {}
+
     void Add(double term);
+    void AddProducts(const double* left, const double* right, u64 count);
     Expected Result() const;
     Expected Through(const MetaCommandOptionalActivation& activation) const;
 
   private:
+    double termError_ = 0;
     double value_ = 0;
     double magnitude_ = 0;
     u64 terms_ = 0;

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "ml/convolution/shape.h"
+#include "ml/record_kernel.h"
+
+// How the main kernels in kernels/convolution/ share the output among their work-items.
+
+namespace BRIVO {
+
+// convolution_gpu_bfyx_os_iyx_osv16: a work-item has a block of pixels in one channel.
+struct DirectBlocking {
+    static constexpr u32 SubGroupSize = 16;  // and the depth of a work-group
+
+    u32 outputBlockWidth;
+    u32 outputBlockHeight;
+    u32 prefetch;
+    u64 inputBlockWidth;
+    u64 inputBlockArraySize;
+    u32 leftovers;  // the work-items of the last group that have no channel
+    ThreadGroups groups;
+};
+DirectBlocking ComputeBfyxDispatch(const ConvolutionShape& shape);
+
+// convolution_f32 and convolution_f16: a work-item has a pixel or two in many channels.
+struct GemmLikeBlocking {
+    static constexpr u32 ChannelsPerItem = 32;
+
+    u32 subGroupSize;  // and the height of a work-group
+    u32 pixelsPerItem;
+    u32 alignedChannels;
+    bool hasLeftovers;  // the last group has work-items without pixels
+    ThreadGroups groups;
+};
+GemmLikeBlocking ComputeGemmLikeDispatch(const ConvolutionShape& shape);
+
+// fused_winograd_conv_6x3: a work-group has a tile of pixels in 16 channels.
+struct WinogradBlocking {
+    static constexpr u32 SubGroupSize = 8;  // the width and the depth of a work-group
+    static constexpr u32 TileWidth = 14, TileHeight = 6, TileChannels = 16;
+};
+ThreadGroups WinogradGroups(const ConvolutionShape& shape, u32 tileHeight = WinogradBlocking::TileHeight);
+
+// Whether that kernel pays for a padded 3 x 3 convolution between so many channels, of an image so large.
+bool IsWinogradWorthwhile(u64 inputChannels, u64 outputChannels, u64 height, u64 width);
+
+}  // namespace BRIVO

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "ml/convolution/shape.h"
+#include "ml/record_kernel.h"
+
+// The small kernels that run ahead of a main kernel and need no filter: their constants, in the order of the
+// kernels' parameters, with their thread groups and the size of what they write. Offsets count elements.
+
+namespace BRIVO {
+
+// Each has work-groups of one row of this many work-items.
+inline constexpr u32 ConvPassGroupWidth = 16;
+
+// padding: the input with zeros around it.
+struct PaddingConstants {
+    u32 inputOffset;
+    u32 inputWidth;
+    u32 inputHeight;
+    u32 inputXPitch;
+    u32 inputYPitch;
+    u32 inputFeaturePitch;
+    u32 inputBatchPitch;
+    u32 outputOffset;
+    u32 outputWidth;
+    u32 outputHeight;
+    u32 outputXPitch;
+    u32 outputYPitch;
+    u32 outputFeaturePitch;
+    u32 outputOffsetX;
+    u32 outputOffsetY;
+    u32 featureCount;
+    u32 batchCount;
+    u32 outputBatchPitch;
+    u32 isChannelsLast;
+
+    // `padded` has the strides of the copy.
+    static PaddingConstants Of(const ConvolutionShape& shape, const ConvTensor& padded, bool isChannelsLast);
+    u32 OutputElements() const { return batchCount * outputBatchPitch; }
+    ThreadGroups Groups() const;
+};
+static_assert(sizeof(PaddingConstants) == 19 * sizeof(u32));
+
+// vector_mask: a flag for each column of the padded input, then one for each row. Those of the input itself
+// are set, so a kernel can do without the padded copy. A flag is as large as an element of the tensors.
+struct MaskConstants {
+    u32 size;
+    u32 columnStart;
+    u32 columnEnd;
+    u32 rowStart;
+    u32 rowEnd;
+    u32 outputOffset;
+
+    static MaskConstants Of(const ConvolutionShape& shape, u32 paddedWidth, u32 paddedHeight);
+    ThreadGroups Groups() const;
+};
+static_assert(sizeof(MaskConstants) == 6 * sizeof(u32));
+constexpr const char* MaskTypeName(TensorDataType type) {
+    return type == TensorDataType::Float32 ? "uint" : "ushort";
+}
+
+// expand2col: a matrix with one window of a packed NCHW image in each column.
+struct ExpandToColumnsConstants {
+    u32 inputFeatures;
+    u32 inputHeight;
+    u32 inputWidth;
+    u32 filterHeight;
+    u32 filterWidth;
+    ConvAxes startPadding;
+    ConvAxes stride;
+    ConvAxes dilation;
+    u32 outputFeatures;
+    u32 outputHeight;
+    u32 outputWidth;
+    u32 inputOffset;
+    u32 outputOffset;
+
+    static ExpandToColumnsConstants Of(const ConvolutionShape& shape);
+    u64 OutputElements() const;
+    ThreadGroups Groups() const;
+};
+static_assert(sizeof(ExpandToColumnsConstants) == 16 * sizeof(u32));
+
+// winograd_params, in one work-group: stores these words where the Winograd kernel reads them.
+struct WinogradParamConstants {
+    struct Sizes {
+        u32 inputDepth;
+        u32 outputDepth;
+        u32 outputWidth;
+        ConvAxes inputOffset;
+        u32 inputFeatureSlice;
+        ConvAxes outputOffset;
+        u32 outputFeatureSlice;
+
+        static Sizes Of(const ConvolutionShape& shape);
+    } sizes;
+    u32 parameterOffset;
+    u32 activationCode;  // see MapActivationToKernelCode
+    f32 activationA;
+    f32 activationB;
+};
+static_assert(sizeof(WinogradParamConstants) == 13 * sizeof(u32));
+
+}  // namespace BRIVO

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "ml/tensor.h"
+
+// The numbers of a convolution as its kernels count them, in 32 bits, whatever description they came from.
+
+namespace BRIVO {
+
+using ConvDimensions = std::array<u32, OperatorDimensions>;  // by Axis
+using ConvAxes = std::array<u32, 2>;                         // by Spatial
+
+// Of a filter, the batch is the output channel.
+struct ConvTensor {
+    ConvDimensions size;
+    ConvDimensions stride;
+
+    // Of anything that has `Size` and `Stride`.
+    template <class Tensor>
+    static ConvTensor Of(const Tensor& tensor) {
+        ConvTensor narrow;
+        for (std::size_t i = 0; i < OperatorDimensions; ++i) {
+            narrow.size[i] = static_cast<u32>(tensor.Size[i]);
+            narrow.stride[i] = static_cast<u32>(tensor.Stride[i]);
+        }
+        return narrow;
+    }
+};
+
+// Of an attribute that has a value for each spatial axis, y first.
+template <class Values>
+ConvAxes ConvAxesOf(const Values& values) {
+    return {static_cast<u32>(values[Spatial::Y]), static_cast<u32>(values[Spatial::X])};
+}
+
+struct ConvolutionShape {
+    TensorDataType type;
+    ConvTensor input;
+    ConvTensor filter;
+    ConvTensor output;
+    ConvAxes stride;
+    ConvAxes dilation;
+    ConvAxes startPadding;
+    ConvAxes endPadding;
+
+    bool IsHalf() const { return type == TensorDataType::Float16; }
+    bool IsPadded() const { return startPadding != ConvAxes{} || endPadding != ConvAxes{}; }
+    bool HasSquareFilter(u32 side) const {
+        return filter.size[Axis::Height] == side && filter.size[Axis::Width] == side;
+    }
+    // A window without holes that moves pixel by pixel.
+    bool IsDense() const { return stride == ConvAxes{1, 1} && dilation == ConvAxes{1, 1}; }
+};
+
+constexpr std::size_t DimensionOfSpatialAxis(std::size_t axis) {
+    return Axis::Height + axis;
+}
+
+// From the first pixel of the first window to the last pixel of the last one.
+u64 WindowReach(const ConvolutionShape& shape, std::size_t axis);
+// The same with the holes behind the last pixel of a dilated window.
+u64 WindowRoom(const ConvolutionShape& shape, std::size_t axis);
+
+// The copy of the input in which every window finds its pixels: zeros all around, and behind them as far as
+// the windows go.
+u64 PaddedSide(const ConvolutionShape& shape, std::size_t axis);
+// The largest u64 when there are more.
+u64 PaddedInputElements(const ConvolutionShape& shape);
+// It keeps the input's sizes; only the strides tell of the padding.
+ConvTensor PaddedInputOf(const ConvolutionShape& shape, bool isChannelsLast);
+
+}  // namespace BRIVO

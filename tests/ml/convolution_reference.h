@@ -1,0 +1,17 @@
+#pragma once
+
+#include "ml/convolution/description.h"
+#include "tests/ml/tensors.h"
+
+namespace ml_test {
+
+// Winograd's transformed weights are halves, and its way back magnifies their rounding.
+inline constexpr double WinogradTermError = 0x1p-9;
+
+// What a convolution makes of its tensors, by its definition; `bias` is not read when the description has
+// none. `termError` is by how much of its size the kernel may miss each product.
+std::function<Expected(const Index&)> ConvolutionReference(const ConvolutionCreateDesc& convolution,
+                                                           const TensorData& input, const TensorData& filter,
+                                                           const TensorData& bias, double termError = 0);
+
+}  // namespace ml_test
