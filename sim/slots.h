@@ -4,6 +4,7 @@
 
 #include "base/handle.h"
 #include "ddi/barriers.h"
+#include "ddi/clears.h"
 #include "ddi/command_list.h"
 #include "ddi/command_queue.h"
 #include "ddi/copies.h"
@@ -12,6 +13,7 @@
 #include "ddi/draws.h"
 #include "ddi/meta_commands.h"
 #include "ddi/pipeline_state.h"
+#include "ddi/present.h"
 #include "ddi/rect.h"
 #include "ddi/residency.h"
 #include "ddi/resources.h"
@@ -257,16 +259,16 @@ inline constexpr ListSlot<void(u32 x, u32 y, u32 z)> Dispatch{4};
 // Clears
 inline constexpr ListSlot<void(u64 gpuDescriptor, u64 cpuDescriptor, Handle resource, const u32* values, u32 rectCount, const ddi::Rect*)> ClearUnorderedAccessViewUint{5};
 inline constexpr ListSlot<void(u64 gpuDescriptor, u64 cpuDescriptor, Handle resource, const f32* values, u32 rectCount, const ddi::Rect*)> ClearUnorderedAccessViewFloat{6};
-inline constexpr ListSlot<NotBuilt> ClearRenderTargetView{7};
-inline constexpr ListSlot<NotBuilt> ClearDepthStencilView{8};
-inline constexpr ListSlot<NotBuilt> DiscardResource{9};
+inline constexpr ListSlot<void(u64 view, const f32* color, u32 rectCount, const ddi::Rect*)> ClearRenderTargetView{7};
+inline constexpr ListSlot<void(u64 view, u32 flags, f32 depth, u8 stencil, u32 rectCount, const ddi::Rect*)> ClearDepthStencilView{8};
+inline constexpr ListSlot<void(Handle resource, const ddi::DiscardRegion*)> DiscardResource{9};
 
 // Copies and resolves
 inline constexpr ListSlot<void(const ddi::BufferPlacement* destination, ddi::CopyKind, u32 x, u32 y, u32 z, const ddi::BufferPlacement* source, ddi::CopyKind, const ddi::Box*)> CopyTextureRegion{10};
 inline constexpr ListSlot<void(Handle destination, Handle source)> ResourceCopy{11};
 inline constexpr ListSlot<void(Handle tiled, const ddi::TileCoordinate*, const ddi::TileRegionSize*, Handle buffer, u64 offset, u32 flags)> CopyTiles{12};
 inline constexpr ListSlot<void(ddi::BufferPlacement destination, ddi::BufferPlacement source, u64 size)> CopyBufferRegion{13};
-inline constexpr ListSlot<NotBuilt> ResourceResolveSubresource{14};
+inline constexpr ListSlot<void(Handle destination, u32 subresource, Handle source, u32 sourceSubresource, ddi::Format)> ResourceResolveSubresource{14};
 
 // Bundles and indirect execution
 inline constexpr ListSlot<void(Handle bundle)> ExecuteBundle{15};
@@ -274,8 +276,8 @@ inline constexpr ListSlot<NotBuilt> ExecuteIndirect{16};
 
 // Barriers and presents
 inline constexpr ListSlot<void(u32 count, const ddi::ResourceBarrier*)> ResourceBarrier{17};
-inline constexpr ListSlot<NotBuilt> Blt{18};
-inline constexpr ListSlot<NotBuilt> Present{19};
+inline constexpr ListSlot<void(const void* description)> Blt{18};
+inline constexpr ListSlot<void(Handle queue, const ddi::PresentDescription*, ddi::PresentOutput*, ddi::PresentContexts*, ddi::PresentHardwareQueues*)> Present{19};
 
 // Queries
 inline constexpr ListSlot<NotBuilt> BeginQuery{20};
@@ -320,7 +322,7 @@ inline constexpr ListSlot<void()> ClearRootArguments{50};
 inline constexpr ListSlot<void(ddi::BufferPlacement destination, ddi::BufferPlacement source, u64 size)> AtomicCopyBuffer{51};
 inline constexpr ListSlot<void(f32 minimum, f32 maximum)> OmSetDepthBounds{52};
 inline constexpr ListSlot<void(u32 samplesPerPixel, u32 pixelCount, const ddi::SamplePosition*)> SetSamplePositions{53};
-inline constexpr ListSlot<NotBuilt> ResourceResolveSubresourceRegion{54};
+inline constexpr ListSlot<void(Handle destination, u32 subresource, u32 x, u32 y, Handle source, u32 sourceSubresource, const ddi::Rect*, ddi::Format, ddi::ResolveMode)> ResourceResolveSubresourceRegion{54};
 inline constexpr ListSlot<void(u64 session)> SetProtectedResourceSession{55};
 inline constexpr ListSlot<void(u32 count, const ddi::ImmediateWrite*, const ddi::ImmediateWriteMode*)> WriteBufferImmediate{56};
 inline constexpr ListSlot<void(u32 mask)> SetViewInstanceMask{57};
@@ -402,6 +404,7 @@ inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisati
 inline constexpr DeviceSlot<void(Handle resource, ddi::ResourceAllocationInfoV1*, u32* allocation)> OlderCheckExistingResourceAllocationInfo{CheckExistingResourceAllocationInfo.number};
 inline constexpr ListSlot<void(const ddi::OlderResetCommandListArguments*)> OlderResetCommandList{ResetCommandList.number};
 inline constexpr ListSlot<void(u32 count, const ddi::OlderResourceBarrier*)> OlderResourceBarrier{ResourceBarrier.number};
+inline constexpr ListSlot<void(Handle queue, const ddi::PresentDescription*, void* output)> OlderPresent{Present.number};
 // clang-format on
 
 }  // namespace slot

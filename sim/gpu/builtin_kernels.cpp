@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "sim/gpu/depth_buffers.h"
+#include "sim/gpu/fast_clears.h"
 #include "sim/gpu/rectangle_draw.h"
+#include "sim/gpu/resolve_kernels.h"
 
 namespace sim {
 
@@ -32,18 +35,14 @@ class Piece {
           size_(target_.ElementSize()),
           row_(u64{area_.right - area_.left} * size_) {}
 
-    void Clear() {
-        const ElementBytes element = ElementFormat::Of(target_.FormatCode()).Encode(area_.first);
-        for (u64 offset = 0; offset < row_.size(); offset += size_)
-            std::copy_n(element.begin(), size_, &row_[offset]);
-        ForEachRow([](u32, u32) {});
-    }
+    void Clear() { Fill(ElementFormat::Of(target_.FormatCode()).Encode(area_.first)); }
 
     // Sample by sample. Only a kernel for volumes heeds the third coordinate.
     void Copy(bool isMultisampled, bool readsVolume) {
         const PixelSurface source = Source(1, 1);
         if (source.Samples() != target_.Samples() || isMultisampled != (source.Samples() > 1))
             throw GpuFault("A copy has the wrong kernel for its samples.");
+        if (const auto element = FastClearedSource(draw_)) return Fill(*element);
         ForEachRow([&](u32 y, u32 sample) {
             source.Read(
                 draw_.memory,
@@ -84,6 +83,12 @@ class Piece {
     }
 
   private:
+    void Fill(const ElementBytes& element) {
+        for (u64 offset = 0; offset < row_.size(); offset += size_)
+            std::copy_n(element.begin(), size_, &row_[offset]);
+        ForEachRow([](u32, u32) {});
+    }
+
     // So many pixels of the target go with so many elements of the source. A copy that would stretch,
     // convert, or read outside its source moves no bytes faithfully.
     PixelSurface Source(u32 pixels, u32 elements) const {
@@ -148,6 +153,7 @@ void Run(u32 kernel, const RectangleDraw& draw, const DrawnRectangle& rectangle)
         case CopySamplesFromBuffer:
             return Piece(draw, rectangle).SpreadSamples();
         default:
+            if (IsResolveKernel(kernel)) return RunResolveKernel(kernel, draw, rectangle);
             throw GpuFault("There is no built-in kernel " + std::to_string(kernel) + ".");
     }
 }
@@ -158,7 +164,11 @@ void BuiltinKernels::operator()(const Draw& draw) {
     if (!RectangleDraw::Is(draw)) return;
     const RectangleDraw rectangles(memory_, draw);
     const std::optional<u32> kernel = rectangles.Kernel();
-    if (!kernel) return;
+    if (!kernel) {
+        if (!RunFastClearOrResolve(rectangles)) DrawIntoDepthBuffers(rectangles);
+        return;
+    }
+    FillFastClearedTarget(rectangles);
     for (const DrawnRectangle& rectangle : rectangles.Rectangles()) Run(*kernel, rectangles, rectangle);
 }
 

@@ -92,7 +92,7 @@ constexpr CommandKind Kinds[] = {
     {"CmdPixelShaderExtra", 0x784F0000, 0, 8, State},
     {"CmdRaster", 0x78500003, 0, 8, State},
     {"CmdAttributeSwizzle", 0x78510009, 0, 8, State},
-    {"CmdHierDepthOperation", 0x78520003, 0, 8, State},
+    {"CmdHierDepthOperation", 0x78520003, 0, 8, &Gpu::RunDepthOperation},
     {"CmdVertexFetchPacking", 0x78550003, 0, 8, State},
     {"CmdDrawingRectangle", 0x79000002, 0, 8, State},
     {"CmdLineParameters", 0x790A0001, 0, 8, State},

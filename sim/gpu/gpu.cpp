@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sim/gpu/depth_buffers.h"
 #include "sim/gpu/draw_inputs.h"
 
 namespace sim {
@@ -317,6 +318,12 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
     CountDraw(context, draw);
     if (onDraw) onDraw(draw);
     if (keepsCommands) draws.push_back(std::move(draw));
+}
+
+void Gpu::RunDepthOperation(GpuContext& context, const Command& command) {
+    if (context.isCompute)
+        throw GpuFault("A depth operation at " + Hex(command.address) + " finds the compute pipeline.");
+    if (keepsCommands) RunHierDepthOperation(memory_, *context.state, command);
 }
 
 void Gpu::RunWalker(GpuContext& context, const Command& command) {

@@ -113,6 +113,7 @@ class Gpu {
     void KeepInstancing(GpuContext& context, const Command& command);
     void KeepStreamOutBuffer(GpuContext& context, const Command& command);
     void DrawPrimitive(GpuContext& context, const Command& command);
+    void RunDepthOperation(GpuContext& context, const Command& command);
     void RunWalker(GpuContext& context, const Command& command);
 
   private:

@@ -43,12 +43,11 @@ class RectangleDraw {
     // Throws GpuFault when the rasterizer has another count of samples.
     PixelSurface Target() const;
     PixelSurface Source() const { return {SurfaceState(1), PixelSurface::Use::Source}; }
+    // Throws GpuFault when there was none.
+    const Command& InForce(std::string_view name) const;
 
     GpuMemory& memory;
     const Draw& draw;
-
-  private:
-    const Command& InForce(std::string_view name) const;
 };
 
 }  // namespace sim

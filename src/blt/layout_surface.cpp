@@ -1,5 +1,6 @@
 #include "blt/layout_surface.h"
 
+#include "gpu/surface_formats.h"
 #include "resources/view_state.h"
 
 namespace BRIVO {
@@ -56,6 +57,14 @@ u32 CacheControlOf(const SkmResourceInfo& layout) {
     value = *CallOutside(
         [&] { return layout.client->operations->GetLayoutCacheControl(layout.client, &value, &layout); });
     return (value & 0x7E) | (layout.video != 0 ? 1 : 0);
+}
+
+u32 GetTargetFormat(const Resource& texture, ddi::Format format) {
+    // Nothing is drawn in the extended range: its bits go as they are.
+    if (format == ddi::Format::R10G10B10_XR_BIAS_A2_UNORM) format = ddi::Format::R10G10B10A2_UNORM;
+    siblings::SkmClient* client = texture.Layout().client;
+    const auto code = static_cast<u32>(SurfaceFormatOf(format).layoutCode);
+    return CallOutside([&] { return client->operations->GetSurfaceFormat(client, code); });
 }
 
 State DescribeSurface(const Resource& texture, u32 format) {

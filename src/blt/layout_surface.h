@@ -24,6 +24,9 @@ struct RawFormat {
 // The cache control of a layout, with the bit for protected content.
 u32 CacheControlOf(const SkmResourceInfo& layout);
 
+// The GPU's format in which resolves see a texture.
+u32 GetTargetFormat(const Resource& texture, ddi::Format format);
+
 // All mips and slices of a texture's surface, without auxiliary surfaces. The format is the GPU's code.
 SurfaceStateDescriptor DescribeSurface(const Resource& texture, u32 format);
 // Of its stencil, or of a plane that has memory of its own.

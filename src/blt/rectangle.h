@@ -58,11 +58,13 @@ struct KernelRectangle {
     // The same value for all pixels.
     KernelRectangle(const Area& area, const Attribute& value) {
         const PlainRectangle corners(area);
+#pragma GCC unroll 3  // so that the corners stay in registers
         for (u32 i = 0; i < 3; ++i) vertices[i] = {corners.vertices[i], value};
     }
     // Each pixel gets its place in `source`, and two more coordinates.
     KernelRectangle(const Area& area, const Area& source, f32 third, f32 fourth = 0) {
         const PlainRectangle corners(area), from(source);
+#pragma GCC unroll 3
         for (u32 i = 0; i < 3; ++i) {
             const std::array<f32, 4> place{from.vertices[i].x, from.vertices[i].y, third, fourth};
             vertices[i] = {corners.vertices[i], std::bit_cast<Attribute>(place)};

@@ -72,7 +72,6 @@ constexpr auto NoDepthBuffers = Join(CmdDepthBuffer::Null(), CmdStencilBuffer(),
 
 constexpr auto NoBlending = Only<CmdPixelBlend>({{1, 0x41084280}});
 constexpr auto Clip = Only<CmdClip>({{1, 0x00040000}, {2, 0x40000201}, {3, 0x0003FFEF}});
-constexpr auto Window = Only<CmdPixelWindow>({{1, 0x00000280}});
 
 constexpr CmdAttributeSwizzle AttributesInOrder = [] {
     CmdAttributeSwizzle swizzle;
@@ -94,7 +93,7 @@ constexpr auto Rasterizer(u32 flatAttributes) {
 // Clears hand their kernel a value, copies and resolves the place in the source.
 constexpr auto FlatRasterizer = Rasterizer(0b11);
 constexpr auto FlatPixels =
-    Join(Window, Only<CmdPixelShaderExtra>({{1, 0x80000100}}), NoConstants(Stage::Pixel));
+    Join(PixelWindowTemplate, Only<CmdPixelShaderExtra>({{1, 0x80000100}}), NoConstants(Stage::Pixel));
 constexpr auto InterpolatedPixels =
     Join(Rasterizer(0), Only<CmdPixelWindow>({{1, 0x00000A80}}), Only<CmdPixelShaderExtra>({{1, 0x80000140}}),
          FourElements, NoConstants(Stage::Pixel));
@@ -116,12 +115,10 @@ constexpr auto FastClear =
          Shader::Of(Shader::SingleFlow, Shader::FastClear | Shader::Runs16Wide, 2), FlatPixels);
 constexpr auto ClearDepth = Join(
     StatisticsOff, ThreeElements, NoGeometryStages, CmdRaster(), Clip, CmdTriangleSetup(),
-    Only<CmdAttributeSetup>({{4, 0xFFFFFFFF}, {5, 0xFFFFFFFF}}), NoBlending, Window,
+    Only<CmdAttributeSetup>({{4, 0xFFFFFFFF}, {5, 0xFFFFFFFF}}), NoBlending, PixelWindowTemplate,
     Shader::Of(0, Shader::Runs16Wide), CmdPixelShaderExtra(), NoConstants(Stage::Pixel), RectangleTopology);
 
 using Flush = CmdPipeFlush;
-constexpr u32 TargetFlush = Flush::GlobalAddress | Flush::Stall | Flush::RenderTargetFlush;
-constexpr u32 DepthFlush = Flush::GlobalAddress | Flush::Stall | Flush::WriteData | Flush::DepthFlush;
 
 static_assert(sizeof Copy == 720 && sizeof Resolve == 700 && sizeof CopyTiles == 768 &&
               sizeof FastClear == 796);

@@ -25,6 +25,19 @@ extern const PipelineTemplate ClearDepthPipelineStateTemplate;  // likewise, and
 extern const PipelineTemplate ResolvePipelineStateTemplate;
 extern const PipelineTemplate ResolveAuxPipelineStateTemplate;
 
+// Flags of the flushes around work on a render target, and in front of work on a depth buffer.
+inline constexpr u32 TargetFlush =
+    CmdPipeFlush::GlobalAddress | CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush;
+inline constexpr u32 DepthFlush =
+    CmdPipeFlush::GlobalAddress | CmdPipeFlush::Stall | CmdPipeFlush::WriteData | CmdPipeFlush::DepthFlush;
+
+// Its pixels are not counted.
+inline constexpr CmdPixelWindow PixelWindowTemplate = [] {
+    CmdPixelWindow window;
+    window.dwords[1] = 0x00000280;
+    return window;
+}();
+
 // The pixel-shader command without a kernel.
 struct PixelShaderTemplate {
     // Dword 3
@@ -48,9 +61,10 @@ inline constexpr CmdPixelShader ClearPixelShader = PixelShaderTemplate::Of(0);
 // Copies and resolves
 inline constexpr CmdPixelShader CopyPixelShader =
     PixelShaderTemplate::Of(PixelShaderTemplate::SingleFlow | PixelShaderTemplate::TwoSurfaces);
-inline constexpr CmdPixelShader ResolveAuxPixelShader =
-    PixelShaderTemplate::Of(PixelShaderTemplate::SingleFlow,
-                            PixelShaderTemplate::PartialResolve | PixelShaderTemplate::Runs16Wide, 2);
+constexpr CmdPixelShader ResolveAuxPixelShader(bool isFull) {
+    using T = PixelShaderTemplate;
+    return T::Of(T::SingleFlow, (isFull ? T::FullResolve : T::PartialResolve) | T::Runs16Wide, 2);
+}
 
 inline constexpr CmdTopology RectangleTopology = [] {
     constexpr u32 RectangleList = 15;

@@ -34,6 +34,7 @@ struct DdiVersion {
     constexpr bool AllocatesThroughCoreLayer() const { return Interface() >= Interface20; }
     constexpr bool HasShaderCache() const { return Interface() >= Interface20; }
     constexpr bool HasSimultaneousAccess() const { return Interface() >= Interface20; }
+    constexpr bool KeepsCompressionForUnorderedAccess() const { return Interface() == Interface20; }
     constexpr bool HasVideoDevice() const { return Interface() >= Interface30; }
     constexpr bool CanDisableCodecs() const { return Interface() >= Interface40; }
     // Older interfaces name nothing by its GPU address that the driver would have to read.

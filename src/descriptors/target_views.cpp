@@ -83,7 +83,6 @@ bool HasDepth(ViewDimension dimension) {
 
 CmdDepthBuffer EncodeDepthBuffer(const Resource& resource, const DepthStencilViewDescription& description) {
     using Cmd = CmdDepthBuffer;
-    const SurfaceStateDescriptor& texture = resource.ViewState();
     const Format format = description.format;
     const bool hasStencil = format != Format::D32_FLOAT && format != Format::D16_UNORM;
     const bool writesStencil =
@@ -92,11 +91,9 @@ CmdDepthBuffer EncodeDepthBuffer(const Resource& resource, const DepthStencilVie
     const bool isCube = description.dimension == ViewDimension::TextureCube;
     const u32 lastSlice = description.arraySize - 1;
 
-    Cmd depth;
+    Cmd depth = DescribeDepthSurface(resource, format);
     // One-dimensional textures count as two-dimensional.
     depth.Put(Cmd::Type, isCube ? Cmd::SurfaceType::Cube : Cmd::SurfaceType::Texture2D);
-    depth.Put(Cmd::Format, GetDepthBufferFormat(format));
-    depth.Put(Cmd::HasHierarchicalDepth, resource.HasAuxiliary(AuxMask::HierarchicalDepth));
     depth.Put(Cmd::WritesDepth, writesDepth);
     depth.Put(Cmd::WritesStencil, writesStencil);
     depth.Put(Cmd::CacheControl, resource.CacheControl(MemoryUsage::DepthBuffer));
@@ -104,14 +101,6 @@ CmdDepthBuffer EncodeDepthBuffer(const Resource& resource, const DepthStencilVie
     depth.Put(Cmd::FirstSlice, description.firstSlice);
     depth.Put(Cmd::Depth, lastSlice);
     depth.Put(Cmd::ViewExtent, lastSlice);
-
-    depth.Put(Cmd::Address, texture.Get(State::Address));
-    depth.Put(Cmd::Width, texture.Get(State::Width));
-    depth.Put(Cmd::Height, texture.Get(State::Height));
-    depth.Put(Cmd::Pitch, texture.Get(State::Pitch));
-    depth.Put(Cmd::ArrayPitch, texture.Get(State::ArrayPitch));
-    depth.Put(Cmd::MipTailStart, texture.Get(State::MipTailStart));
-    depth.Put(Cmd::TiledResourceMode, texture.Get(State::TiledResourceMode));
     return depth;
 }
 
@@ -124,18 +113,6 @@ CmdStencilBuffer EncodeStencilBuffer(const Resource& resource) {
     command.Put(CmdStencilBuffer::Address, stencil.Get(State::Address));
     command.Put(CmdStencilBuffer::Pitch, stencil.Get(State::Pitch));
     command.Put(CmdStencilBuffer::ArrayPitch, stencil.Get(State::ArrayPitch));
-    return command;
-}
-
-CmdHierDepthBuffer EncodeHierDepthBuffer(const Resource& resource) {
-    if (!resource.HasAuxiliary(AuxMask::HierarchicalDepth)) return {};
-    const siblings::SkmResourceInfo& layout = *resource.HierarchicalDepth().layout;
-    const u32 arrayPitch = CallOutside([&] { return layout.operations->GetArrayPitch(&layout); });
-    CmdHierDepthBuffer command;
-    command.Put(CmdHierDepthBuffer::CacheControl, resource.CacheControl(MemoryUsage::HierarchicalDepth));
-    command.Put(CmdHierDepthBuffer::Address, resource.HierarchicalDepth().gpuAddress);
-    command.Put(CmdHierDepthBuffer::Pitch, static_cast<u32>(layout.pitch - 1));
-    command.Put(CmdHierDepthBuffer::ArrayPitch, arrayPitch / 4);
     return command;
 }
 
@@ -173,6 +150,34 @@ DepthStencilViewDescriptor Describe(const DepthStencilViewDescription& descripti
 }
 
 }  // namespace
+
+CmdDepthBuffer DescribeDepthSurface(const Resource& resource, Format format) {
+    using Cmd = CmdDepthBuffer;
+    const SurfaceStateDescriptor& texture = resource.ViewState();
+    Cmd depth;
+    depth.Put(Cmd::Format, GetDepthBufferFormat(format));
+    depth.Put(Cmd::HasHierarchicalDepth, resource.HasAuxiliary(AuxMask::HierarchicalDepth));
+    depth.Put(Cmd::Address, texture.Get(State::Address));
+    depth.Put(Cmd::Width, texture.Get(State::Width));
+    depth.Put(Cmd::Height, texture.Get(State::Height));
+    depth.Put(Cmd::Pitch, texture.Get(State::Pitch));
+    depth.Put(Cmd::ArrayPitch, texture.Get(State::ArrayPitch));
+    depth.Put(Cmd::MipTailStart, texture.Get(State::MipTailStart));
+    depth.Put(Cmd::TiledResourceMode, texture.Get(State::TiledResourceMode));
+    return depth;
+}
+
+CmdHierDepthBuffer EncodeHierDepthBuffer(const Resource& resource) {
+    if (!resource.HasAuxiliary(AuxMask::HierarchicalDepth)) return {};
+    const siblings::SkmResourceInfo& layout = *resource.HierarchicalDepth().layout;
+    const u32 arrayPitch = CallOutside([&] { return layout.operations->GetArrayPitch(&layout); });
+    CmdHierDepthBuffer command;
+    command.Put(CmdHierDepthBuffer::CacheControl, resource.CacheControl(MemoryUsage::HierarchicalDepth));
+    command.Put(CmdHierDepthBuffer::Address, resource.HierarchicalDepth().gpuAddress);
+    command.Put(CmdHierDepthBuffer::Pitch, static_cast<u32>(layout.pitch - 1));
+    command.Put(CmdHierDepthBuffer::ArrayPitch, arrayPitch / 4);
+    return command;
+}
 
 void CreateRenderTargetView(Device&, const RenderTargetViewDescription* description, u64 slot) {
     const ViewDimension dimension = Require(description)->dimension;

@@ -80,11 +80,8 @@ SurfaceStateDescriptor WithCompression(SurfaceStateDescriptor view, const Resour
     using Mode = State::AuxiliaryMode;
     const bool isLossless = resource.HasAuxiliary(AuxMask::Lossless);
     resource.AttachAuxiliary(view, isLossless ? Mode::LosslessCompression : Mode::Compression);
-    const u32 format = view.Get(State::Format);
-    for (u32 i = 0; i < 4; ++i) {
-        view.dwords[State::ClearValue + i] =
-            ConvertClearChannelToFormat(format, resource.ClearValue().channels[i]);
-    }
+    base::Store<ClearChannels>(&view.dwords[State::ClearValue], 0,
+                               ConvertClearColor(view.Get(State::Format), resource.ClearValue().channels));
     return view;
 }
 

@@ -13,12 +13,16 @@
 #include "cmdlist/reset_close.h"
 #include "cmdlist/root_argument_entries.h"
 #include "cmdlist/sample_positions.h"
+#include "cmdlist/transfer/aux_resolves.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/copies.h"
+#include "cmdlist/transfer/resolves.h"
+#include "cmdlist/transfer/target_clears.h"
 #include "cmdlist/transfer/tile_copies.h"
 #include "cmdlist/transfer/uav_clears.h"
 #include "entry/slots.h"
 #include "ml/meta_command.h"
+#include "queue/present.h"
 
 namespace BRIVO {
 
@@ -57,19 +61,20 @@ const CommandListSlot Slots[] = {
     {4, "Dispatch", InListsAndBundles<Dispatch>()},
     {5, "ClearUnorderedAccessViewUint", InLists<ClearUnorderedAccessViewUint>()},
     {6, "ClearUnorderedAccessViewFloat", InLists<ClearUnorderedAccessViewFloat>()},
-    {7, "ClearRenderTargetView", NotBuiltInLists},
-    {8, "ClearDepthStencilView", NotBuiltInLists},
-    {9, "DiscardResource", NotBuiltInLists},
+    {7, "ClearRenderTargetView", InLists<ClearRenderTargetView>()},
+    {8, "ClearDepthStencilView", InLists<ClearDepthStencilView>()},
+    {9, "DiscardResource", InLists<DiscardResource>()},
     {10, "CopyTextureRegion", InLists<CopyTextureRegion>()},
     {11, "ResourceCopy", InLists<ResourceCopy>()},
     {12, "CopyTiles", InLists<CopyTiles>()},
     {13, "CopyBufferRegion", InLists<CopyBufferRegion>()},
-    {14, "ResourceResolveSubresource", NotBuiltInLists},
+    {14, "ResourceResolveSubresource", InLists<ResourceResolveSubresource>()},
     {15, "ExecuteBundle", InLists<ExecuteBundle>()},
     {16, "ExecuteIndirect", NotBuiltInListsAndBundles},
     {17, "ResourceBarrier", InLists<ResourceBarrier>(), {{Interface10, RecordingEntry<ResourceBarrier_v2>}}},
-    {18, "Blt", NotBuiltInLists},
-    {19, "Present", NotBuiltInLists, {{Interface10, NotBuilt}, {Interface40, NotBuilt}}},
+    {18, "Blt", IgnoredInLists},
+    {19, "Present", InLists<Present>(),
+     {{Interface10, RecordingEntry<Present_v3>}, {Interface40, RecordingEntry<Present_v2>}}},
     {20, "BeginQuery", NotBuiltInLists},
     {21, "EndQuery", NotBuiltInLists},
     {22, "ResolveQueryData", NotBuiltInLists},
@@ -104,7 +109,7 @@ const CommandListSlot Slots[] = {
     {51, "AtomicCopyBuffer", InLists<AtomicCopyBuffer>()},
     {52, "OmSetDepthBounds", IgnoredInListsAndBundles},
     {53, "SetSamplePositions", InListsAndBundles<SetSamplePositions, ArrayArgument<2, SamplePositionCount>>()},
-    {54, "ResourceResolveSubresourceRegion", NotBuiltInLists},
+    {54, "ResourceResolveSubresourceRegion", InLists<ResourceResolveSubresourceRegion>()},
     {55, "SetProtectedResourceSession", InListsAndBundles<SetProtectedSession>()},
     {56, "WriteBufferImmediate", InListsAndBundles<WriteBufferImmediate, ArrayArgument<1, 0>, ArrayArgument<2, 0>>()},
     {57, "SetViewInstanceMask", InListsAndBundles<SetViewInstanceMask>()},

@@ -50,19 +50,13 @@ void StateHeap::Release() noexcept {
     surfaceStates_.used = surfaceStates_.end = 0;
 }
 
-bool StateHeap::MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
-    if (bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes)) return false;
+// Either region of a chunk is at least half of it, or as large as a region can be.
+void StateHeap::StartChunk(u64 bindingTableBytes, u64 surfaceStateBytes) {
     if (bindingTableBytes > MostBindingTables - sizeof NullSurfaceStates - Tail ||
         surfaceStateBytes > MostSurfaceStates - Tail) {
         throw Exception(E_OUTOFMEMORY);
     }
-    StartChunk(std::max(bindingTableBytes, surfaceStateBytes));
-    return true;
-}
-
-// Either region of a chunk is at least half of it, or as large as a region can be.
-void StateHeap::StartChunk(u64 largestReservation) {
-    const u64 needed = largestReservation + sizeof NullSurfaceStates + Tail;
+    const u64 needed = std::max(bindingTableBytes, surfaceStateBytes) + sizeof NullSurfaceStates + Tail;
     const InternalBuffer& block = chain_.Advance(needed, StateHeapGrowth);
     base_ = block.cpuAddress;
     gpuBase_ = block.gpuAddress;
@@ -71,25 +65,6 @@ void StateHeap::StartChunk(u64 largestReservation) {
     surfaceStates_.end = std::min(block.size, bindingTables_.end + MostSurfaceStates);
     std::memcpy(base_, NullSurfaceStates.data(), sizeof NullSurfaceStates);
     bindingTables_.used = sizeof NullSurfaceStates;
-}
-
-CommandSpace StateHeap::Reserve(Region& region, u64 size) {
-    const u64 offset = region.Next();
-    assert(offset + size <= region.end && "room was made");
-    region.used = offset + size;
-    return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
-}
-
-CommandSpace StateHeap::ReserveBindingTable(u32 entries) {
-    const u64 size = u64{entries} * 4;
-    MakeRoom(size, 0);
-    return Reserve(bindingTables_, size);
-}
-
-CommandSpace StateHeap::TakeSurfaceStates(u32 count) {
-    const u64 size = u64{count} * SurfaceStateSize;
-    MakeRoom(0, size);
-    return Reserve(surfaceStates_, size);
 }
 
 CommandSpace PooledLinearBuffer::Reserve(u64 size, u32 alignment) {

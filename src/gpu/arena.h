@@ -61,10 +61,21 @@ class StateHeap {
 
     // Makes sure that the next reservations, up to these sizes in all, lie in one chunk. True when that is
     // another one than before. Throws E_OUTOFMEMORY when no chunk is large enough.
-    bool MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes);
+    bool MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
+        if (bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes)) [[likely]]
+            return false;
+        StartChunk(bindingTableBytes, surfaceStateBytes);
+        return true;
+    }
 
-    CommandSpace ReserveBindingTable(u32 entries);
-    CommandSpace TakeSurfaceStates(u32 count = 1);
+    CommandSpace ReserveBindingTable(u32 entries) {
+        MakeRoom(u64{entries} * sizeof(u32), 0);
+        return Reserve(bindingTables_, u64{entries} * sizeof(u32));
+    }
+    CommandSpace TakeSurfaceStates(u32 count = 1) {
+        MakeRoom(0, u64{count} * SurfaceStateSize);
+        return Reserve(surfaceStates_, u64{count} * SurfaceStateSize);
+    }
 
     u64 BaseAddress() const { return gpuBase_; }
     // Offset of the null surface for 1, 2, 4, 8 or 16 samples, the same in every chunk.
@@ -74,23 +85,28 @@ class StateHeap {
 
   private:
     // One of the two parts of a chunk, in offsets from the chunk's start.
+    template <u64 Alignment>
     struct Region {
-        u64 alignment;
         u64 used = 0;
         u64 end = 0;
 
-        u64 Next() const { return (used + alignment - 1) & ~(alignment - 1); }
+        u64 Next() const { return (used + Alignment - 1) & ~(Alignment - 1); }
         bool Fits(u64 size) const { return Next() + size + Tail <= end; }
     };
     static constexpr u64 Tail = 320;  // stays free at a region's end
 
-    CommandSpace Reserve(Region& region, u64 size);
-    void StartChunk(u64 largestReservation);
+    template <u64 Alignment>
+    CommandSpace Reserve(Region<Alignment>& region, u64 size) {
+        const u64 offset = region.Next();
+        region.used = offset + size;
+        return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
+    }
+    [[gnu::cold]] void StartChunk(u64 bindingTableBytes, u64 surfaceStateBytes);
 
     u8* base_ = nullptr;
     u64 gpuBase_ = 0;
-    Region bindingTables_{.alignment = 32};
-    Region surfaceStates_{.alignment = SurfaceStateSize};
+    Region<32> bindingTables_;
+    Region<SurfaceStateSize> surfaceStates_;
     ChunkChain chain_;
 };
 

@@ -20,6 +20,14 @@ inline CmdRegisterStore* EmitRegisterStore(CommandBuffer& buffer, const Hardware
     return store;
 }
 
+// Several dwords, where their count is known beforehand.
+template <u32 Count>
+struct CmdMemoryWrites {
+    u32 header = 0x10000001 + Count;
+    JumpAddress destination;
+    u32 values[Count];
+};
+
 void EmitMemoryWrite(CommandBuffer& buffer, u64 destination, std::span<const u32> values);
 
 // Some GPUs need an empty flush in front of others.

@@ -272,6 +272,16 @@ u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value) {
     }
 }
 
+ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels) {
+    auto color = base::Load<ClearChannels>(channels);
+    const Number number = HardwareFormatOf(hardwareCode).number;
+    if (number != Number::Unsigned && number != Number::Signed) [[likely]]
+        return color;
+    for (std::size_t i = 0; i < color.size(); ++i)
+        color[i] = ConvertClearChannelToFormat(hardwareCode, channels[i]);
+    return color;
+}
+
 std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks) {
     std::array<u32, 4> dwords{};
     for (std::size_t i = 0; i < masks.size(); ++i) dwords[i / 8] |= u32{masks[i]} << 4 * (i % 8);

@@ -83,6 +83,9 @@ std::array<ChannelSelect, 4> GetDefaultChannelSelect(u32 hardwareCode);
 // One channel of a clear color as the GPU's clear takes it. Integers saturate at 32 bits, not at the
 // channel's.
 u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value);
+// All four
+using ClearChannels = std::array<u32, 4>;
+ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels);
 
 // Four bits for each vertex element: the components that it provides.
 std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks);

@@ -23,6 +23,7 @@ class CommandQueue {
     // The sort of work that the last submission began with.
     BufferKind LastKind() const { return engines_.LastKind(); }
 
+    const EngineContext& GraphicsContext() { return engines_.ContextOf(BufferKind::Graphics); }
     // What the queue's own commands lie in.
     const GpuPool& InternalMemory() const { return internalBatch_.Memory(); }
 

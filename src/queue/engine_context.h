@@ -19,6 +19,10 @@ class EngineContext {
     void WaitQueueFenceOnGpu(u32 fence, u64 value) const;
     void SignalQueueFenceOnGpu(u32 fence, u64 value) const;
 
+    // As the runtime knows them. There may be no hardware queue: then it is 0.
+    u64 ContextHandle() const { return handle_.context; }
+    u64 HardwareQueue() const { return hardwareQueue_; }
+
   private:
     struct Handle {
         const Device& device;

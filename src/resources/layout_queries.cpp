@@ -163,11 +163,10 @@ bool HasTileWalkTiling(const SkmResourceInfo& layout) {
 
 u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip) {
     constexpr u32 BitsOfPixel = 2048;  // of a single sample; they come in pairs
-    const u32 width = layout.operations->GetMipWidth(&layout, mip);
-    const u32 bits = layout.bitsPerElement;
+    const u32 width = std::max(static_cast<u32>(layout.width) >> mip, 1u);
     switch (layout.sampleCount) {
         case 1:
-            return bits != 0 ? base::AlignUp(width, 2 * BitsOfPixel / bits) / (BitsOfPixel / bits) : 0;
+            return 2 * base::DivideUp(width * layout.bitsPerElement, 2 * BitsOfPixel);
         case 2:
         case 4:
             return base::DivideUp(width, 8);

@@ -33,6 +33,7 @@ struct SkmFlags0 {
 struct SkmFlags1 {
     static constexpr u32 MappedByModule = 1u << 3;  // a reserved resource
     static constexpr u32 AuxInside = 1u << 5;       // auxiliary surfaces live in the record's own allocation
+    static constexpr u32 NoDepthResolves = 1u << 30;
 };
 
 struct SkmFlags2 {

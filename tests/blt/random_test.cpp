@@ -1,6 +1,6 @@
 #include "tests/fixture.h"
+#include "tests/model_targets.h"
 #include "tests/random_draws.h"
-#include "tests/random_transfers.h"
 
 namespace sim {
 namespace {
@@ -9,6 +9,7 @@ class RandomSequence : public ApplicationTest, public testing::WithParamInterfac
 
 TEST_P(RandomSequence, AgreesWithThePlainModel) {
     RandomTransfers transfers(*app, GetParam());
+    AddTargetOperations(transfers);
     for (u32 round = 0; round < 3; ++round) {
         const CommandList list = NewList();
         for (u32 i = 0; i < 40; ++i) transfers.RecordOne(list);
@@ -22,6 +23,7 @@ using DrawsAmongTransfers = ApplicationTest;
 
 TEST_F(DrawsAmongTransfers, FindAllTheirStateAgain) {
     RandomTransfers transfers(*app, 100, 2);
+    AddTargetOperations(transfers);
     RandomDraws caller(*app, 100);
     const CommandList list = NewList();
     caller.Begin(list);

@@ -170,18 +170,8 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {CachedBlobs, "GetPipelineStateCachedBlob and its neighbours"},
 };
 const std::map<std::size_t, std::string> CommandListToCome = {
-    {7, "ClearRenderTargetView"},
-    {8, "ClearDepthStencilView"},
-    {9, "DiscardResource"},
-    {14, "ResourceResolveSubresource"},
-    {16, "ExecuteIndirect"},
-    {18, "Blt"},
-    {19, "Present"},
-    {20, "BeginQuery"},
-    {21, "EndQuery"},
-    {22, "ResolveQueryData"},
-    {23, "SetPredication"},
-    {54, "ResourceResolveSubresourceRegion"},
+    {16, "ExecuteIndirect"},  {20, "BeginQuery"},     {21, "EndQuery"},
+    {22, "ResolveQueryData"}, {23, "SetPredication"},
 };
 
 void ExpectExactly(const std::set<std::size_t>& unbuilt, const std::map<std::size_t, std::string>& toCome) {

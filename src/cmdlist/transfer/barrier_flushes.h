@@ -25,14 +25,15 @@ struct BarrierFlushRequest {
     enum : u32 {
         InvalidateReads = 1u << 0,
         InvalidateVertexFetch = 1u << 1,
-        FlushEverything = 1u << 2,
-        FlushUnorderedAccess = 1u << 3,
-        FlushForProcessor = 1u << 4,  // writes to memory that the processor sees, or to no resource
-        // Writes to other memory: who wrote, and whether the command streamer reads next
-        RenderWritten = 1u << 5,
-        DepthWritten = 1u << 6,
-        DataWritten = 1u << 7,
-        StreamerReads = 1u << 8,
+        FlushEverything = 1u << 5,
+        FlushUnorderedAccess = 1u << 6,
+        FlushForProcessor = 1u << 7,  // writes to memory that the processor sees, or to no resource
+        // Writes to other memory: who wrote, and whether the command streamer reads next. They have the bits
+        // of the states that say so.
+        RenderWritten = ddi::ResourceState::RenderTarget,
+        DepthWritten = ddi::ResourceState::DepthWrite,
+        DataWritten = ddi::ResourceState::UnorderedAccess,
+        StreamerReads = ddi::ResourceState::StreamOut | ddi::ResourceState::IndirectArgument,
 
         Writers = RenderWritten | DepthWritten | DataWritten,
     };
@@ -75,11 +76,8 @@ class BarrierFlushTracker {
                                                      : (after & Fetched) != 0;
     }
     static u32 WritersOf(u32 before, u32 after) {
-        using State = ddi::ResourceState;
-        return ((before & DrawnStates) != 0 ? Request::RenderWritten : 0u) |
-               ((before & State::DepthWrite) != 0 ? Request::DepthWritten : 0u) |
-               ((before & State::UnorderedAccess) != 0 ? Request::DataWritten : 0u) |
-               ((after & (State::StreamOut | State::IndirectArgument)) != 0 ? Request::StreamerReads : 0u);
+        const u32 drawn = (before & DrawnStates) != 0 ? Request::RenderWritten : 0u;
+        return drawn | (before & Request::Writers) | (after & Request::StreamerReads);
     }
     // Answers what need not be written again.
     static u32 Emit(CommandList& list, u32 needs);

@@ -2,6 +2,7 @@
 
 #include "cmdlist/command_list.h"
 #include "cmdlist/transfer/barrier_flushes.h"
+#include "cmdlist/transfer/barrier_resolves.h"
 #include "resources/resource.h"
 
 namespace BRIVO {
@@ -14,17 +15,21 @@ using Request = BarrierFlushRequest;
 
 // All that a split transition needs is done at its end.
 template <class Barrier>
-void ApplyTransition(CommandList&, BarrierFlushTracker& tracker, const Barrier& barrier) {
+void ApplyTransition(CommandList& list, BarrierFlushTracker& tracker, const Barrier& barrier) {
     if ((barrier.flags & BarrierFlags::BeginOnly) != 0) return;
     const Resource& resource = ObjectFromHandle<Resource>(barrier.resource);
     tracker.EmitTransitionFlushes(barrier.stateBefore, barrier.stateAfter, resource.IsCpuVisible());
+    if (resource.HasAuxiliary(AuxMask::HierarchicalDepth | AuxMask::FastClear | AuxMask::Lossless))
+        ResolveForTransition(list, resource, barrier.subresource, barrier.stateBefore, barrier.stateAfter);
 }
 
-void ApplyTwoResources(CommandList&, BarrierFlushTracker& tracker, const ddi::ResourceBarrier& barrier) {
+void ApplyTwoResources(CommandList& list, BarrierFlushTracker& tracker, const ddi::ResourceBarrier& barrier) {
     const bool begins = (barrier.flags & BarrierFlags::EndOnly) == 0;
     const bool ends = (barrier.flags & BarrierFlags::BeginOnly) == 0;
     tracker.EmitBarrierFlushes(
         {(begins ? Request::FlushEverything : 0u) | (ends ? Request::InvalidateReads : 0u)});
+    if (!begins && barrier.resource != nullptr)
+        ResolveForTwoResources(list, ObjectFromHandle<Resource>(barrier.resource));
 }
 
 void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,

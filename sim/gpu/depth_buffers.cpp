@@ -1,0 +1,161 @@
+#include "sim/gpu/depth_buffers.h"
+
+#include "sim/gpu/fast_clears.h"
+
+namespace sim {
+
+namespace {
+
+constexpr u32 Bits(u32 word, unsigned low, unsigned high) {
+    return word >> low & ((2u << (high - low)) - 1);
+}
+
+constexpr bool Bit(u32 word, unsigned position) {
+    return Bits(word, position, position) != 0;
+}
+
+// The first slice of the buffers that the state names.
+class DepthBuffers {
+  public:
+    DepthBuffers(GpuMemory& memory, const GpuState& state)
+        : memory_(memory), state_(state), command_(InForce("CmdDepthBuffer")), depth_(DescribeDepth()) {}
+
+    u32 Samples() const { return depth_.Samples(); }
+    bool IsCoveredBy(const DrawnRectangle& area) const {
+        return area.left == 0 && area.top == 0 && area.right >= depth_.Width() &&
+               area.bottom >= depth_.Height();
+    }
+
+    void WriteDepth(const DrawnRectangle& area, f32 depth) const {
+        if (!Bit(command_[1], 28)) return;
+        if (HasHierarchy()) {
+            ResolveDepth(AllOf(depth_));
+            Mark().Set(false);
+        }
+        Fill(memory_, depth_, area, Encode(depth));
+    }
+    void WriteStencil(const DrawnRectangle& area, u32 value) const {
+        if (Bit(command_[1], 27))
+            Fill(memory_, PixelSurface(DescribeStencil()), area, {static_cast<u8>(value)});
+    }
+
+    void ClearDepth(const DrawnRectangle& area) const {
+        if (!Bit(command_[1], 28)) return;
+        const f32 depth = ClearValue();
+        IsCoveredBy(area) ? Mark().Set(true) : WriteDepth(area, depth);
+    }
+    void ResolveDepth(DrawnRectangle area) const {
+        area.right = std::min(area.right, Mark().ClearedWidth());
+        if (Mark().IsSet()) Fill(memory_, depth_, area, Encode(ClearValue()));
+    }
+    void ResolveHierarchy() const { Mark().Set(false); }
+
+  private:
+    const Command& InForce(std::string_view name) const {
+        const Command* command = state_.Find(name);
+        if (command == nullptr) throw GpuFault("Work on a depth buffer finds no " + std::string(name) + ".");
+        return *command;
+    }
+    static u64 AddressIn(const Command& buffer) { return buffer.Address(2) & 0xFFFF'FFFF'FFFF; }
+
+    PixelSurface::Description DescribeDepth() const {
+        constexpr u32 Null = 7, Float32 = 1, Unorm24 = 3, Unorm16 = 5;
+        const u32 format = Bits(command_[1], 18, 20);
+        if (Bits(command_[1], 29, 31) == Null ||
+            (format != Float32 && format != Unorm24 && format != Unorm16))
+            throw GpuFault("There is no depth buffer to work on.");
+        return {.address = AddressIn(command_),
+                .format = format == Float32   ? 0x0D8u
+                          : format == Unorm24 ? 0x0D9u
+                                              : 0x10Au,
+                .elementSize = format == Unorm16 ? 2u : 4u,
+                .tiling =
+                    Bits(command_[6], 30, 31) != 0 ? PixelSurface::Tiling::Tiles64K : PixelSurface::Tiling::Y,
+                .width = Bits(command_[4], 4, 17) + 1,
+                .height = Bits(command_[4], 18, 31) + 1,
+                .pitch = Bits(command_[1], 0, 17) + 1,
+                .arrayPitch = 4 * Bits(command_[7], 0, 14),
+                .mip = Bits(command_[4], 0, 3),
+                .mipTailStart = Bits(command_[6], 26, 29),
+                .firstSlice = Bits(command_[5], 10, 20),
+                .samples = 1u << Bits(InForce("CmdMultisample")[1], 1, 3),
+                .isDepthOrStencil = true};
+    }
+    PixelSurface::Description DescribeStencil() const {
+        const Command& buffer = InForce("CmdStencilBuffer");
+        if (!Bit(buffer[1], 31)) throw GpuFault("There is no stencil buffer to write to.");
+        PixelSurface::Description stencil = depth_.Described();
+        stencil.address = AddressIn(buffer);
+        stencil.elementSize = 1;
+        stencil.tiling = PixelSurface::Tiling::Stencil;
+        stencil.pitch = Bits(buffer[1], 0, 16) + 1;
+        stencil.arrayPitch = 4 * Bits(buffer[4], 0, 14);
+        return stencil;
+    }
+
+    bool HasHierarchy() const { return Bit(command_[1], 22); }
+    FastClearMark Mark() const {
+        if (!HasHierarchy()) throw GpuFault("The depth buffer has no hierarchy to work on.");
+        const Command& buffer = InForce("CmdHierDepthBuffer");
+        return {memory_, AddressIn(buffer), Bits(buffer[1], 0, 16) + 1, 4 * Bits(buffer[4], 0, 14), depth_};
+    }
+    f32 ClearValue() const {
+        const Command& parameters = InForce("CmdClearParameters");
+        if (!Bit(parameters[2], 0)) throw GpuFault("The depth of fast clears is not valid.");
+        return std::bit_cast<f32>(parameters[1]);
+    }
+    ElementBytes Encode(f32 depth) const {
+        return ElementFormat::Of(depth_.FormatCode()).Encode({std::bit_cast<u32>(depth)});
+    }
+
+    GpuMemory& memory_;
+    const GpuState& state_;
+    const Command& command_;
+    const PixelSurface depth_;
+};
+
+void ExpectAllSamples(const DepthBuffers& buffers, u32 mask) {
+    if ((~mask & ((1u << buffers.Samples()) - 1)) != 0)
+        throw GpuFault("Work on a depth buffer leaves samples out.");
+}
+
+}  // namespace
+
+void RunHierDepthOperation(GpuMemory& memory, const GpuState& state, const Command& operation) {
+    const u32 work = operation[1];
+    const bool clearsStencil = Bit(work, 31), clearsDepth = Bit(work, 30);
+    const bool resolvesDepth = Bit(work, 28), resolvesHierarchy = Bit(work, 27);
+    if (!clearsStencil && !clearsDepth && !resolvesDepth && !resolvesHierarchy) return;
+
+    const DepthBuffers buffers(memory, state);
+    const DrawnRectangle area{.left = Bits(operation[2], 0, 15),
+                              .top = Bits(operation[2], 16, 31),
+                              .right = Bits(operation[3], 0, 15),
+                              .bottom = Bits(operation[3], 16, 31)};
+    if (area.right <= area.left || area.bottom <= area.top || buffers.Samples() != 1u << Bits(work, 13, 15))
+        throw GpuFault("The operation at " + Hex(operation.address) + " does not fit its depth buffer.");
+    ExpectAllSamples(buffers, operation[4]);
+    if (clearsStencil) buffers.WriteStencil(area, Bits(work, 16, 23));
+    if (clearsDepth) buffers.ClearDepth(area);
+    if (resolvesDepth) buffers.ResolveDepth(area);
+    if (resolvesHierarchy) buffers.ResolveHierarchy();
+}
+
+void DrawIntoDepthBuffers(const RectangleDraw& draw) {
+    constexpr u32 Always = 0, Replace = 2, AllBits = 0xFF;
+    const Command& tests = draw.InForce("CmdDepthStencil");
+    const bool writesDepth = Bit(tests[1], 0), writesStencil = Bit(tests[1], 2) && Bit(tests[1], 3);
+    if (!writesDepth && !writesStencil) return;
+    if (Bits(tests[1], 5, 10) != Always ||
+        (writesStencil && (Bits(tests[1], 23, 25) != Replace || Bits(tests[2], 16, 23) != AllBits)))
+        throw GpuFault("A draw of rectangles tests depth or stencil.");
+
+    const DepthBuffers buffers(draw.memory, *draw.draw.state);
+    ExpectAllSamples(buffers, draw.InForce("CmdSampleMask")[1]);
+    for (const DrawnRectangle& rectangle : draw.Rectangles()) {
+        if (writesDepth) buffers.WriteDepth(rectangle, rectangle.depth);
+        if (writesStencil) buffers.WriteStencil(rectangle, Bits(tests[3], 8, 15));
+    }
+}
+
+}  // namespace sim

@@ -1,0 +1,121 @@
+#include "sim/gpu/fast_clears.h"
+
+#include <algorithm>
+
+namespace sim {
+
+namespace {
+
+using SurfaceState = std::array<u32, 16>;
+
+struct StoredMark {
+    static constexpr u32 Cleared = 0x524C43FC;
+    u32 magic;
+    u32 width;
+};
+
+enum AuxiliaryMode : u32 { Compression = 1, HierarchicalDepth = 3, LosslessCompression = 5 };
+
+u32 ModeOf(const SurfaceState& state) {
+    return state[6] & 7;
+}
+
+// Copies see depths through formats that say only the size.
+ElementBytes ClearValueOf(const SurfaceState& state, const PixelSurface& surface) {
+    constexpr u32 Float32 = 0x0D8, Unorm24 = 0x0D9, Unorm16 = 0x10A;
+    u32 format = surface.FormatCode();
+    if (ModeOf(state) == HierarchicalDepth && format != Unorm24)
+        format = surface.ElementSize() == 2 ? Unorm16 : Float32;
+    return ElementFormat::Of(format).Encode({state[12], state[13], state[14], state[15]});
+}
+
+// A pixel of these draws stands for 256 bytes of 32 rows.
+void ExpectWholeMip(const RectangleDraw& draw, const PixelSurface& target) {
+    const u64 columns = (target.Width() * target.ElementSize() + 255) / 256,
+              rows = (target.Height() + 31) / 32;
+    const auto fits = [](u32 drawn, u64 needed) { return drawn == needed + needed % 2; };
+    for (const DrawnRectangle& drawn : draw.Rectangles()) {
+        if (target.Samples() == 1 && drawn.left == 0 && drawn.top == 0 && fits(drawn.right, columns) &&
+            fits(drawn.bottom, rows))
+            return;
+    }
+    throw GpuFault("A fast clear or its resolve does not draw the whole mip.");
+}
+
+}  // namespace
+
+FastClearMark::FastClearMark(GpuMemory& memory, u64 auxiliary, u64 pitch, u32 arrayPitch,
+                             const PixelSurface& surface)
+    : memory_(memory),
+      address_((auxiliary & 0xFFFF'FFFF'FFFF) + pitch * arrayPitch * surface.Described().firstSlice +
+               sizeof(StoredMark) * surface.Described().mip),
+      width_(static_cast<u32>(surface.Width())) {}
+
+std::optional<FastClearMark> FastClearMark::Of(GpuMemory& memory, const SurfaceState& state,
+                                               const PixelSurface& surface) {
+    constexpr u64 TileWidth = 128;
+    const u32 mode = ModeOf(state);
+    if (mode != Compression && mode != HierarchicalDepth && mode != LosslessCompression) return std::nullopt;
+    return FastClearMark(memory, u64{state[11]} << 32 | (state[10] & ~0xFFFu),
+                         ((state[6] >> 3 & 0x1FF) + 1) * TileWidth, 4 * (state[6] >> 16 & 0x7FFF), surface);
+}
+
+u32 FastClearMark::ClearedWidth() const {
+    const auto mark = memory_.Load<StoredMark>(address_);
+    return mark.magic == StoredMark::Cleared ? mark.width : 0;
+}
+
+void FastClearMark::Set(bool isCleared) const {
+    memory_.Store<StoredMark>(address_, isCleared ? StoredMark{StoredMark::Cleared, width_} : StoredMark{});
+}
+
+void Fill(GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
+          const ElementBytes& element) {
+    const DrawnRectangle area = rectangle.ClippedTo(surface);
+    const u32 size = surface.ElementSize();
+    std::vector<u8> row(u64{area.right - area.left} * size);
+    for (u64 offset = 0; offset < row.size(); offset += size)
+        std::copy_n(element.begin(), size, &row[offset]);
+    for (u32 sample = 0; sample < surface.Samples(); ++sample) {
+        for (u32 y = area.top; y < area.bottom; ++y) surface.Write(memory, {area.left, y, 0, sample}, row);
+    }
+}
+
+DrawnRectangle AllOf(const PixelSurface& surface) {
+    return {.right = static_cast<u32>(surface.Width()), .bottom = surface.Height()};
+}
+
+std::optional<ElementBytes> FastClearedSource(const RectangleDraw& draw) {
+    const SurfaceState state = draw.SurfaceState(1);
+    const PixelSurface source = draw.Source();
+    const auto mark = FastClearMark::Of(draw.memory, state, source);
+    if (!mark || !mark->IsSet()) return std::nullopt;
+    return ClearValueOf(state, source);
+}
+
+void FillFastClearedTarget(const RectangleDraw& draw) {
+    const SurfaceState state = draw.SurfaceState(0);
+    const PixelSurface target = draw.Target();
+    const auto mark = FastClearMark::Of(draw.memory, state, target);
+    if (!mark || !mark->IsSet()) return;
+    Fill(draw.memory, target, AllOf(target), ClearValueOf(state, target));
+    mark->Set(false);
+}
+
+bool RunFastClearOrResolve(const RectangleDraw& draw) {
+    constexpr u32 FastClear = 0x100, Resolve = 0xC0;
+    const u32 work = draw.InForce("CmdPixelShader")[6] & (FastClear | Resolve);
+    if (work == 0) return false;
+    const PixelSurface target = draw.Target();
+    const auto mark = FastClearMark::Of(draw.memory, draw.SurfaceState(0), target);
+    if (!mark) throw GpuFault("A fast clear or its resolve finds no auxiliary surface.");
+    ExpectWholeMip(draw, target);
+    if (work == FastClear) {
+        mark->Set(true);
+    } else {
+        FillFastClearedTarget(draw);
+    }
+    return true;
+}
+
+}  // namespace sim

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "sim/gpu/rectangle_draw.h"
+
+// A fast clear writes no pixel: it marks the mip and slice in the auxiliary surface. Through a surface state
+// that names that surface, a marked one reads as the state's clear value, and is filled with it before it is
+// drawn to. Everybody else sees the old pixels. Nothing is ever compressed otherwise.
+
+namespace sim {
+
+class FastClearMark {
+  public:
+    // The pitch of the auxiliary surface is in bytes, its array pitch in rows.
+    FastClearMark(GpuMemory& memory, u64 auxiliary, u64 pitch, u32 arrayPitch, const PixelSurface& surface);
+    // None without an auxiliary surface.
+    static std::optional<FastClearMark> Of(GpuMemory& memory, const std::array<u32, 16>& state,
+                                           const PixelSurface& surface);
+
+    // It keeps the width of what was cleared: resolves may reach beyond that, to the end of a block.
+    u32 ClearedWidth() const;  // 0 where nothing is marked
+    bool IsSet() const { return ClearedWidth() != 0; }
+    void Set(bool isCleared) const;
+
+  private:
+    GpuMemory& memory_;
+    u64 address_;
+    u32 width_;
+};
+
+// All samples of what lies of the rectangle in the surface.
+void Fill(GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
+          const ElementBytes& element);
+DrawnRectangle AllOf(const PixelSurface& surface);
+
+// What all elements of a draw's source read as; none where they are read from memory.
+std::optional<ElementBytes> FastClearedSource(const RectangleDraw& draw);
+// Before a kernel writes to the target.
+void FillFastClearedTarget(const RectangleDraw& draw);
+
+// A draw whose pixel shader is set to a fast clear or to its resolve. False for any other.
+bool RunFastClearOrResolve(const RectangleDraw& draw);
+
+}  // namespace sim

@@ -1,0 +1,40 @@
+#include "blt/clear_color_record.h"
+
+#include "gpu/aux_state_record.h"
+#include "gpu/streamer_commands.h"
+
+namespace BRIVO {
+
+Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip) {
+    constexpr u32 RowsOfPixel = 32;  // of a single sample; they come in pairs
+    const u32 height = std::max(layout.height >> mip, 1u);
+    return {0, 0, GetAuxWidthForMip(layout, mip),
+            layout.sampleCount > 1 ? base::DivideUp(height, 2) : 2 * base::DivideUp(height, 2 * RowsOfPixel)};
+}
+
+void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
+                        const ClearChannels& color) {
+    if (record == 0) return;
+    new (commands) CmdMemoryWrites<2>{.destination = record + offsetof(AuxStateRecord, marker),
+                                      .values = {AuxStateRecord::FastCleared, false}};
+    new (commands) CmdMemoryWrites<6>{
+        .destination = record + offsetof(AuxStateRecord, surface),
+        .values = {surface.dwords[0], surface.dwords[1], color[0], color[1], color[2], color[3]}};
+}
+
+void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceState) {
+    if (record == 0) return;
+    const u64 from = record + offsetof(AuxStateRecord, clearColor);
+    const u64 to = surfaceState + SurfaceStateDescriptor::ClearValue * sizeof(u32);
+    auto* copy = static_cast<CmdMemoryCopy*>(commands.Take(ClearChannels().size() * sizeof(CmdMemoryCopy)));
+    for (u64 offset = 0; offset < sizeof(ClearChannels); offset += sizeof(u32))
+        ::new (copy++) CmdMemoryCopy{.destination = to + offset, .source = from + offset};
+}
+
+void EmitCopyClearFormat(CommandBuffer& commands, u64 record, u64 surfaceState) {
+    if (record == 0) return;
+    new (commands)
+        CmdMemoryCopy{.destination = surfaceState, .source = record + offsetof(AuxStateRecord, surface)};
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "blt/dispatch_package.h"
+#include "gpu/surface_formats.h"
+#include "resources/layout_queries.h"
+
+// What fast clears and their resolves share. A fast clear writes no pixel: it marks blocks of the compression
+// surface, and whoever draws to them or resolves them needs its color. That lies in the resource's
+// AuxStateRecord, from where the GPU copies it into surface states. Nothing is written for a `record` of 0.
+
+namespace BRIVO {
+
+inline void SetClearColor(SurfaceStateDescriptor& surface, const ClearChannels& color) {
+    base::Store<ClearChannels>(&surface.dwords[SurfaceStateDescriptor::ClearValue], 0, color);
+}
+
+// A mip in the coarse pixels in which fast clears and their resolves draw.
+Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip);
+
+// Notes a fast clear through this surface state.
+void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
+                        const ClearChannels& color);
+// Into the surface state at a GPU address.
+void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceState);
+void EmitCopyClearFormat(CommandBuffer& commands, u64 record, u64 surfaceState);
+
+}  // namespace BRIVO

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <span>
+
+#include "blt/dispatch_package.h"
+
+namespace BRIVO {
+
+// What a clear covers of a view: the application's rectangles as far as they lie in it, or without any all of
+// it.
+class ClearRectangles {
+  public:
+    ClearRectangles(std::span<const ddi::Rect> rects, u32 width, u32 height)
+        : rects_(rects), width_(width), height_(height) {
+        ForEach([this](const Area&) { ++count_; });
+    }
+
+    bool IsWholeView() const { return rects_.empty(); }
+    // As fast clears need it.
+    bool CoverInOne() const {
+        return IsWholeView() || (rects_.size() == 1 && Covers(rects_[0], width_, height_));
+    }
+
+    template <class Visit>  // void(const Area&)
+    void ForEach(Visit&& visit) const {
+        if (IsWholeView()) visit(Area{0, 0, width_, height_});
+        for (const ddi::Rect& rect : rects_) {
+            const Area area = Clip(rect, width_, height_);
+            if (!area.IsEmpty()) visit(area);
+        }
+    }
+    u32 Count() const { return count_; }
+
+    // All slices draw these. `value` is what a Rectangle takes besides its area.
+    template <class Rectangle, class Value>
+    KernelDispatchPackage::Vertices WriteVertices(KernelDispatchPackage& package, const Value& value) const {
+        KernelDispatchPackage::Vertices vertices;
+        Rectangle* place = package.ReserveRectangles<Rectangle>(Count(), vertices);
+        ForEach([&](const Area& area) { ::new (place++) Rectangle(area, value); });
+        return vertices;
+    }
+
+  private:
+    std::span<const ddi::Rect> rects_;
+    u32 width_;
+    u32 height_;
+    u32 count_ = 0;  // of those that are not empty
+};
+
+// The size of a mip, from a field that holds that of mip 0 less 1.
+constexpr u32 MipSizeOf(u32 field, u32 mip) {
+    return std::max((field + 1) >> mip, 1u);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "blt/clear_color_record.h"
+#include "blt/subresources.h"
+
+namespace BRIVO {
+
+class Resource;
+
+struct ResolveAuxSurfaceParams {
+    const Resource& texture;
+    SubresourceRange range;
+    bool fullResolve;      // also of lossless compression; else only of what a fast clear has marked
+    bool storeClearColor;  // the AuxStateRecord starts anew, with the resource's own format and clear value
+    bool isPredicated;
+};
+
+// Writes the pixels for which the compression surface stands.
+void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, KernelDispatchPackage& package);
+
+}  // namespace BRIVO

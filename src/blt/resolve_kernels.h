@@ -1,0 +1,19 @@
+#pragma once
+
+#include "blt/builtin_kernels.h"
+
+// The kernel for a resolve of so many samples. BuiltinKernel::None where there is none.
+
+namespace BRIVO {
+
+enum class ResolveOperation : u32 { Average, Minimum, Maximum };
+
+// Of floating-point and normalized formats.
+u32 SelectResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
+                        bool hasMultisampleControl);
+// Integers have no average.
+u32 SelectIntegerResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width);
+// Of depths of 24 bits.
+u32 SelectDepthResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width);
+
+}  // namespace BRIVO

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "siblings/skm.h"
+
+namespace BRIVO {
+
+// Some mips of some slices of one plane.
+struct SubresourceRange {
+    u32 firstMip;
+    u32 mipCount;
+    u32 firstSlice;
+    u32 sliceCount;
+
+    static SubresourceRange All(const siblings::SkmResourceInfo& layout) {
+        return {0, layout.highestMip + 1, 0, layout.arraySize};
+    }
+    // The index may be one of any plane.
+    static SubresourceRange One(const siblings::SkmResourceInfo& layout, u32 index) {
+        const u32 mips = layout.highestMip + 1;
+        return {index % mips, 1, index / mips % layout.arraySize, 1};
+    }
+
+    // Of a volume, the range has all depth slices.
+    struct Slices {
+        u32 first, end;
+    };
+    Slices SlicesOf(const siblings::SkmResourceInfo& layout, u32 mip) const {
+        if (layout.resourceType == siblings::SkmResourceType::Texture3D)
+            return {0, layout.operations->GetMipDepth(&layout, mip)};
+        return {firstSlice, firstSlice + sliceCount};
+    }
+};
+
+// The indices from here on are those of the stencil or of other planes.
+inline u32 SubresourcesOfPlane(const siblings::SkmResourceInfo& layout) {
+    return (layout.highestMip + 1) * layout.arraySize;
+}
+
+}  // namespace BRIVO

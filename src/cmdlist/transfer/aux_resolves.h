@@ -1,0 +1,29 @@
+#pragma once
+
+#include "blt/depth_hiz.h"
+#include "ddi/barriers.h"
+#include "ddi/clears.h"
+
+// Work that brings a texture and its auxiliary surface into line, for barriers, discards and presents. The
+// application's predicate never skips it. A subresource may be ddi::AllSubresources.
+
+namespace BRIVO {
+
+class CommandList;
+
+// What of a compressed render target is to be written out as plain pixels.
+struct AuxResolve {
+    bool compression = false;
+    bool fastClear = false;
+};
+
+// The GPU skips it when the texture's AuxStateRecord says that there is none of that.
+void ResolveAuxSurface(CommandList& list, const Resource& texture, u32 subresource, AuxResolve what);
+
+void ExecuteDepthHizOp(CommandList& list, const Resource& texture, u32 subresource, DepthHizOp operation);
+
+// The contents are of no more use, and the auxiliary surfaces may hold anything: it makes them valid. Without
+// a region, of all subresources.
+void DiscardResource(CommandList& list, const HandleRecord* resource, const ddi::DiscardRegion* region);
+
+}  // namespace BRIVO

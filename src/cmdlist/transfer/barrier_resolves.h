@@ -1,0 +1,16 @@
+#pragma once
+
+#include "ddi/barriers.h"
+
+namespace BRIVO {
+
+class CommandList;
+class Resource;
+
+// What a barrier needs of a resource with auxiliary surfaces, behind its flushes.
+void ResolveForTransition(CommandList& list, const Resource& resource, u32 subresource, u32 before,
+                          u32 after);
+// Behind the end of a barrier of two resources.
+void ResolveForTwoResources(CommandList& list, const Resource& first);
+
+}  // namespace BRIVO

@@ -1,0 +1,175 @@
+#include "cmdlist/transfer/resolves.h"
+
+#include "blt/layout_surface.h"
+#include "blt/resolve.h"
+#include "blt/resolve_kernels.h"
+#include "blt/subresources.h"
+#include "cmdlist/transfer/barriers.h"
+#include "cmdlist/transfer/copies.h"
+#include "cmdlist/transfer/recorder.h"
+#include "gpu/surface_formats.h"
+
+namespace BRIVO {
+
+namespace {
+
+using ddi::Format;
+using ddi::ResolveMode;
+
+struct ResolveCall {
+    const Resource& destination;
+    u32 destinationSubresource;
+    u32 x, y;
+    const Resource& source;
+    u32 sourceSubresource;
+    const ddi::Rect* rect;
+    Format format;
+    ResolveMode mode;
+    bool isRegion;
+};
+
+// --- With a kernel ---
+
+// Depth and stencil lie apart, so their formats stand for plain ones.
+struct ResolveFormats {
+    Format source;
+    Format destination;
+    bool isStencil = false;
+};
+
+ResolveFormats FormatsOf(Format format) {
+    if (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT)
+        return {Format::R8_UINT, Format::R8_UINT, true};
+    const Format family = SurfaceFormatOf(format).family;
+    if (family == Format::R24G8_TYPELESS) return {Format::D24_UNORM_S8_UINT, Format::R32_UINT};
+    if (family == Format::R32G8X24_TYPELESS) return {Format::R32_FLOAT, Format::R32_FLOAT};
+    return {format, format};
+}
+
+bool Fits(const Resource& texture, const ResolveFormats& formats) {
+    if (texture.IsBuffer()) return false;
+    if (formats.isStencil) return static_cast<bool>(texture.Stencil());
+    const SurfaceFormat &own = SurfaceFormatOf(texture.Shape().format),
+                        &wanted = SurfaceFormatOf(formats.source);
+    return texture.Layout().bitsPerElement == wanted.bits && own.BlockWidth() == 1 &&
+           wanted.BlockWidth() == 1;
+}
+
+u32 ChooseKernel(const ResolveCall& call, Format format) {
+    const u32 samples = call.source.Shape().sampleCount;
+    const ResolveOperation operation = call.mode == ResolveMode::Minimum   ? ResolveOperation::Minimum
+                                       : call.mode == ResolveMode::Maximum ? ResolveOperation::Maximum
+                                                                           : ResolveOperation::Average;
+    if (format == Format::D24_UNORM_S8_UINT)
+        return SelectDepthResolveKernel(samples, operation, DispatchWidthCode::Pixels16);
+    if (SurfaceFormatOf(format).Is(SurfaceFormat::Integer))
+        return SelectIntegerResolveKernel(samples, operation, DispatchWidthCode::Pixels16);
+    const bool isLight = operation == ResolveOperation::Average && samples <= 4;
+    return SelectResolveKernel(samples, operation,
+                               isLight ? DispatchWidthCode::Pixels32 : DispatchWidthCode::Pixels16,
+                               call.source.HasAuxiliary(AuxMask::MultisampleControl));
+}
+
+Area AreaOf(const Resource& texture, u32 subresource) {
+    const SkmResourceInfo& layout = texture.Layout();
+    const u32 mip = SubresourceRange::One(layout, subresource).firstMip;
+    return {0, 0, layout.operations->GetMipWidth(&layout, mip),
+            layout.operations->GetMipHeight(&layout, mip)};
+}
+
+// Cuts both down to what lies in both subresources.
+void ChooseAreas(const ResolveCall& call, Area& destination, Area& source) {
+    const Area target = AreaOf(call.destination, call.destinationSubresource);
+    source = AreaOf(call.source, call.sourceSubresource);
+    if (call.rect != nullptr) source = Clip(*call.rect, source.right, source.bottom);
+    destination = {};
+    if (source.IsEmpty() || call.x >= target.right || call.y >= target.bottom) return;
+    destination = {call.x, call.y};
+    destination.right = std::min(destination.left + source.Width(), target.right);
+    destination.bottom = std::min(destination.top + source.Height(), target.bottom);
+    source.right = source.left + destination.Width();
+    source.bottom = source.top + destination.Height();
+}
+
+void EmitResolveFlushes(const Device& device, CommandBuffer& buffer) {
+    EmitReadInvalidate(buffer);
+    EmitVertexFetchInvalidate(device, buffer);
+    EmitFlushWithFenceWrite(device, buffer);
+}
+
+void ResolveWithKernel(CommandList& list, const ResolveCall& call) {
+    const ResolveFormats formats = FormatsOf(call.format);
+    if (!Fits(call.destination, formats) || !Fits(call.source, formats) ||
+        call.destination.Layout().sampleCount > 1)
+        return;
+    ResolveKernelParams params{
+        .destination = {call.destination, call.destinationSubresource,
+                        GetTargetFormat(call.destination, formats.destination)},
+        .source = {call.source, call.sourceSubresource, GetTargetFormat(call.source, formats.source)},
+        .resolvesStencil = formats.isStencil,
+        .regionGiven =
+            call.isRegion || call.source.Layout().arraySize > 1 || call.destination.Layout().arraySize > 1,
+        .kernel = ChooseKernel(call, formats.source)};
+    ChooseAreas(call, params.destination.area, params.source.area);
+    if (params.kernel == BuiltinKernel::None || params.destination.area.IsEmpty()) return;
+
+    KernelDispatchPackage package = BeginBuiltIn(list);
+    EmitResolveFlushes(list.device, package.commands);
+    BuildResolveKernelArgs(params, package);
+    EmitResolveFlushes(list.device, package.commands);
+}
+
+// --- As a copy ---
+
+void Copy(CommandList& list, const ResolveCall& call, u32 destinationSubresource, u32 sourceSubresource) {
+    ddi::Box box;
+    if (call.rect != nullptr) {
+        const Area area = Clip(*call.rect, ~0u, ~0u);
+        box = {area.left, area.top, 0, area.right, area.bottom, 1};
+    }
+    CopySubresourceRegion(list, call.destination, destinationSubresource, call.x, call.y, 0, call.source,
+                          sourceSubresource, call.rect != nullptr ? &box : nullptr);
+}
+
+// The formats of a whole depth buffer name its stencil.
+u32 DecompressedSubresource(const Resource& texture, u32 subresource, Format format) {
+    const bool namesStencil = format == Format::D24_UNORM_S8_UINT || format == Format::D32_FLOAT_S8X24_UINT;
+    const u32 ofPlane = SubresourcesOfPlane(texture.Layout());
+    return namesStencil && texture.Stencil() && subresource < ofPlane ? subresource + ofPlane : subresource;
+}
+
+// The copy reads every sample through the source's auxiliary surface.
+void Decompress(CommandList& list, const ResolveCall& call) {
+    list.SwitchCommandBuffer(BufferKind::BuiltIn);
+    EmitInvalidateAndFence(list);
+    Copy(list, call, DecompressedSubresource(call.destination, call.destinationSubresource, call.format),
+         DecompressedSubresource(call.source, call.sourceSubresource, call.format));
+    EmitFlushWithFenceWrite(list.device, list.streams[BufferKind::BuiltIn]);
+}
+
+void Resolve(CommandList& list, const ResolveCall& call) {
+    FlushPendingBarriers(list);
+    if (call.mode > ResolveMode::Average) return;  // there is no sampler feedback
+    if (call.source.Shape().sampleCount == 1 || list.device.passes.replacesMultisampling)
+        return Copy(list, call, call.destinationSubresource, call.sourceSubresource);
+    if (call.mode == ResolveMode::Decompress) return Decompress(list, call);
+    ResolveWithKernel(list, call);
+}
+
+}  // namespace
+
+void ResourceResolveSubresource(CommandList& list, const Resource& destination, u32 destinationSubresource,
+                                const Resource& source, u32 sourceSubresource, Format format) {
+    Resolve(list, {destination, destinationSubresource, 0, 0, source, sourceSubresource, nullptr, format,
+                   ResolveMode::Average, false});
+}
+
+void ResourceResolveSubresourceRegion(CommandList& list, const Resource& destination,
+                                      u32 destinationSubresource, u32 x, u32 y, const Resource& source,
+                                      u32 sourceSubresource, const ddi::Rect* rect, Format format,
+                                      ResolveMode mode) {
+    Resolve(list,
+            {destination, destinationSubresource, x, y, source, sourceSubresource, rect, format, mode, true});
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,95 @@
+#include "cmdlist/transfer/target_clears.h"
+
+#include "blt/clear_render_target.h"
+#include "blt/depth_hiz.h"
+#include "cmdlist/transfer/barriers.h"
+#include "cmdlist/transfer/recorder.h"
+#include "resources/resource.h"
+
+namespace BRIVO {
+
+namespace {
+
+using State = SurfaceStateDescriptor;
+
+template <class Descriptor>
+const Descriptor& DescriptorAt(u64 view) {
+    return *Require(reinterpret_cast<const Descriptor*>(view));
+}
+
+std::span<const ddi::Rect> RectsOf(u32 count, const ddi::Rect* rects) {
+    return {rects, rects != nullptr ? count : 0};
+}
+
+// A resource has one color for all that is fast-cleared in it: that in its AuxStateRecord, which only a clear
+// of all slices may change, or without one the clear value that it was created with. The record is written
+// whatever a predicate says.
+bool AllowsFastClear(const CommandList& list, const RenderTargetViewDescriptor& view, const State& surface,
+                     const ClearChannels& color) {
+    const u32 mode = surface.Get(State::AuxMode);
+    const bool modeAllows =
+        mode == State::AuxiliaryMode::Compression ||
+        (mode == State::AuxiliaryMode::LosslessCompression && !list.device.switches.noFastClearWithLossless);
+    if (!modeAllows || !view.hasFastClear || list.state.isPredicated) return false;
+    if (view.auxStateAddress != 0) return view.coversResource;
+    return std::equal(color.begin(), color.end(), &surface.dwords[State::ClearValue]);
+}
+
+void FastClearRenderTarget(CommandList& list, const ClearRenderTargetKernelParams& params,
+                           const Resource& texture) {
+    KernelDispatchPackage package = BeginBuiltIn(list);
+    if (params.clearColorAddress != 0) list.state.dirty.Set(Dirty::ClearColors);
+    BuildFastClearRenderTargetKernelArgs(params, texture.Layout(), package);
+    EmitClearFenceFlush(list);
+}
+
+// The hierarchy knows one depth: the clear value that the resource was created with.
+bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
+    return params.rectangles.CoverInOne() && params.view.depth.Get(CmdDepthBuffer::HasHierarchicalDepth) &&
+           params.depth == params.view.clearValue.channels[0];
+}
+
+}  // namespace
+
+void ClearRenderTargetView(CommandList& list, u64 descriptor, const f32* channels, u32 rectCount,
+                           const ddi::Rect* rects) {
+    FlushPendingBarriers(list);
+    const auto& view = DescriptorAt<RenderTargetViewDescriptor>(descriptor);
+    const auto surface = base::Load<State>(&view, offsetof(RenderTargetViewDescriptor, surface));
+    const ClearRectangles rectangles = RectanglesIn(surface, RectsOf(rectCount, rects));
+    if (surface.IsNull() || rectangles.Count() == 0) return;
+    const ClearChannels color = ConvertClearColor(surface.Get(State::Format), Require(channels));
+    const ClearRenderTargetKernelParams params{surface, view.auxStateAddress, color};
+    if (rectangles.CoverInOne() && AllowsFastClear(list, view, surface, color))
+        return FastClearRenderTarget(list, params, *view.resource);
+
+    KernelDispatchPackage package = BeginBuiltIn(list);
+    BuildClearRenderTargetKernelArgs(params, rectangles, package);
+    EmitClearFenceFlush(list, CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush);
+}
+
+void ClearDepthStencilView(CommandList& list, u64 descriptor, u32 flags, f32 depth, u8 stencil, u32 rectCount,
+                           const ddi::Rect* rects) {
+    FlushPendingBarriers(list);
+    const auto& view = DescriptorAt<DepthStencilViewDescriptor>(descriptor);
+    const ClearDepthStencilKernelParams params{
+        .view = view,
+        .rectangles = RectanglesIn(view.depth, RectsOf(rectCount, rects)),
+        .clearsDepth = (flags & ddi::ClearFlags::Depth) != 0,
+        .clearsStencil =
+            (flags & ddi::ClearFlags::Stencil) != 0 && view.stencil.Get(CmdStencilBuffer::IsEnabled),
+        .depth = depth,
+        .stencil = stencil};
+    const bool clearsAnything = params.clearsDepth || params.clearsStencil;
+    if (view.resource == nullptr || !clearsAnything || params.rectangles.Count() == 0) return;
+
+    if (AllowsFastClear(params)) {
+        BuildHizDepthStencilClearKernelArgs(params, list.state.isPredicated, list.device,
+                                            BeginBuiltIn(list, Dirty::RenderTargets).commands);
+    } else {
+        KernelDispatchPackage package = BeginBuiltIn(list);
+        BuildClearDepthStencilKernelArgs(params, package);
+    }
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "gpu/field.h"
+
+namespace BRIVO {
+
+// Clears or resolves a rectangle of the bound depth buffer without a draw. A flush with a write follows each,
+// and one without an operation ends a run of them.
+struct CmdHierDepthOperation : Command<0x78520003, 5> {
+    static constexpr Field Samples{1, 13, 3};  // as a power of two
+    static constexpr Field Stencil{1, 16, 8}, IsWholeSurface{1, 25, 1};
+    static constexpr Field ResolvesHierarchy{1, 27, 1}, ResolvesDepth{1, 28, 1};
+    static constexpr Field ClearsDepth{1, 30, 1}, ClearsStencil{1, 31, 1};
+    static constexpr Field Left{2, 0, 16}, Top{2, 16, 16}, Right{3, 0, 16}, Bottom{3, 16, 16};
+    static constexpr Field SampleMask{4, 0, 16};
+
+    static constexpr CmdHierDepthOperation None() {
+        CmdHierDepthOperation none;
+        none.Put(SampleMask, ~0u);
+        return none;
+    }
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <bit>
+
+#include "base/types.h"
+
+namespace BRIVO {
+
+// As the GPU's fields hold 1, 2, 4, 8 or 16 samples. 0 for any other count.
+constexpr u32 SampleCountCode(u32 samples) {
+    return samples <= 16 && std::has_single_bit(samples) ? static_cast<u32>(std::countr_zero(samples)) : 0;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,114 @@
+#include "tests/blt/model_test.h"
+#include "tests/model_targets.h"
+
+namespace sim {
+namespace {
+
+using ddi::ResolveMode;
+using Resolves = ModelTest;
+
+constexpr u32 Target = ResourceFlags::RenderTarget, Depth = ResourceFlags::DepthStencil;
+
+TEST_F(Resolves, InEveryModeWholeAndByRegion) {
+    const struct {
+        Format texture;
+        Format resolve;
+        u32 flags;
+        u32 samples;
+        u32 plane = 0;
+    } cases[] = {
+        {Format::R8G8B8A8_TYPELESS, Format::R8G8B8A8_UNORM_SRGB, Target, 4},
+        {Format::R16G16_SNORM, Format::R16G16_SNORM, Target, 2},
+        {Format::R11G11B10_FLOAT, Format::R11G11B10_FLOAT, Target, 8},
+        {Format::R32_UINT, Format::R32_UINT, Target, 16},
+        {Format::R8G8_SINT, Format::R8G8_SINT, Target, 4},
+        {Format::D16_UNORM, Format::R16_UNORM, Depth, 8},
+        {Format::D24_UNORM_S8_UINT, Format::R24_UNORM_X8_TYPELESS, Depth, 4},
+        {Format::D24_UNORM_S8_UINT, Format::D24_UNORM_S8_UINT, Depth, 2},
+        {Format::D24_UNORM_S8_UINT, Format::X24_TYPELESS_G8_UINT, Depth, 16, 1},
+        {Format::D32_FLOAT_S8X24_UINT, Format::R32_FLOAT_X8X24_TYPELESS, Depth, 4},
+        {Format::D32_FLOAT_S8X24_UINT, Format::D32_FLOAT_S8X24_UINT, Depth, 2},
+        {Format::D32_FLOAT_S8X24_UINT, Format::X32_TYPELESS_G8X24_UINT, Depth, 4, 1},
+    };
+    for (const auto& [texture, format, flags, samples, plane] : cases) {
+        SCOPED_TRACE(static_cast<u32>(format));
+        resources.clear();
+        ModelResource& source = NewTexture({texture, 9, 5, 2, 1, 0, flags, samples});
+        ModelResource& to = NewTexture({texture, 18, 10, 3, 2, 0, flags});
+        const u32 from = source.Index(0, 1, plane);
+        const CommandList list = NewList();
+        ResolveSamples(list, {to, to.Index(1, 0, plane), source, from, format});
+        ResolveSamples(list, {to, to.Index(1, 1, plane), source, source.Index(0, 0, plane), format,
+                              ResolveMode::Minimum});
+        ResolveSamples(
+            list,
+            {to, to.Index(0, 1, plane), source, from, format, ResolveMode::Maximum, {{2, 1, 7, 4}}, 11, 6});
+        ResolveSamples(
+            list,
+            {to, to.Index(0, 2, plane), source, from, format, ResolveMode::Average, {{3, 2, 99, 99}}, 14, 1});
+        RunAndCompare(list);
+    }
+}
+
+TEST_F(Resolves, ComeToTheseNumbers) {
+    const struct {
+        Format format;
+        ResolveMode mode;
+        std::array<u32, 2> samples;
+        u32 pixel;
+    } cases[] = {
+        {Format::R8G8B8A8_UNORM, ResolveMode::Average, {0x00FE1000, 0xFE0030FE}, 0x7F7F207F},
+        {Format::R8G8B8A8_UNORM_SRGB, ResolveMode::Average, {0x00FF0000, 0xFE0000FF}, 0x7FBC00BC},
+        {Format::R8G8B8A8_SINT, ResolveMode::Minimum, {0x80017F02, 0x01FF0003}, 0x80FF0002},
+        {Format::R8G8B8A8_UINT, ResolveMode::Maximum, {0x80017F02, 0x01FF0003}, 0x80FF7F03},
+        {Format::R32_FLOAT, ResolveMode::Maximum, {0xBF800000, 0xC0000000}, 0xBF800000},
+    };
+    for (const auto& [format, mode, samples, pixel] : cases) {
+        ModelResource &source = NewTexture({format, 1, 1, 1, 1, 0, Target, 2}),
+                      &to = NewTexture({format, 1, 1});
+        const CommandList list = NewList();
+        ResolveSamples(list, {to, 0, source, 0, format, mode});
+        Run(list);
+        for (const u32 sample : {0, 1})
+            runtime.kernel.Store<u32>(Piece(0).Source().AddressOf(0, 0, 0, sample), samples[sample]);
+        app->Execute({&list});
+        EXPECT_EQ(Load<u32>(to.resource.GpuAddress()), pixel);
+    }
+}
+
+TEST_F(Resolves, OfSingleSamplesAndDecompressionsAreCopies) {
+    const CommandList list = NewList();
+    for (const u32 samples : {1, 4}) {
+        const TextureShape shape{Format::R8G8B8A8_UNORM, 20, 20, 2, 1, 0, Target, samples};
+        ModelResource &to = NewTexture(shape), &source = NewTexture(shape);
+        const ResolveMode mode = samples == 1 ? ResolveMode::Maximum : ResolveMode::Decompress;
+        ResolveSamples(list, {to, 0, source, 1, shape.format, mode});
+        ResolveSamples(list, {to, 1, source, 0, shape.format, mode, {{1, 2, 9, 30}}, 3, 1});
+    }
+    RunAndCompare(list);
+}
+
+TEST_F(Resolves, ThatCannotBeMadeWriteNothing) {
+    ModelResource& source = NewTexture({Format::R8G8B8A8_TYPELESS, 8, 8, 1, 1, 0, Target, 4});
+    ModelResource& to = NewTexture({Format::R8G8B8A8_TYPELESS, 8, 8});
+    ModelResource& narrow = NewTexture({Format::R8_UNORM, 8, 8});
+    const CommandList list = NewList();
+    const auto resolve = [&](slot::Handle destination, Format format, ResolveMode mode = ResolveMode::Average,
+                             u32 x = 0) {
+        list.Call(slot::ResourceResolveSubresourceRegion, destination, 0, x, 0, source.Handle(), 0, nullptr,
+                  format, mode);
+    };
+    for (const Format format : {Format::R8G8B8A8_UINT, Format::R32G32B32A32_FLOAT,
+                                Format::X24_TYPELESS_G8_UINT, Format::Unknown, static_cast<Format>(999)})
+        resolve(to.Handle(), format);
+    resolve(to.Handle(), Format::R8G8B8A8_UNORM, ResolveMode::EncodeFeedback);
+    resolve(to.Handle(), Format::R8G8B8A8_UNORM, ResolveMode::Average, ~0u);
+    for (ModelResource* destination : {&narrow, &source, &NewBuffer(256)})
+        resolve(destination->Handle(), Format::R8G8B8A8_UNORM);
+    resolve(nullptr, Format::R8G8B8A8_UNORM);
+    EXPECT_THAT(list.TakeErrors(), testing::ElementsAre(E_INVALIDARG));
+    RunAndCompare(list);
+}
+
+}  // namespace
+}  // namespace sim

@@ -1,0 +1,326 @@
+#include "cmdlist/command_list.h"
+#include "gpu/commands/hierarchical_depth.h"
+#include "gpu/commands/streamer.h"
+#include "resources/resource.h"
+#include "sim/gpu/field_names.h"
+#include "tests/compute.h"
+#include "tests/fixture.h"
+#include "tests/target_views.h"
+
+// The simulated GPU writes no pixel for a fast clear, so memory shows whether and when one was resolved.
+
+namespace {
+
+using ddi::ClearFlags;
+using ddi::Format;
+using sim::Transition;
+using testing::Each;
+using testing::ElementsAre;
+using State = ddi::ResourceState;
+using Operation = BRIVO::CmdHierDepthOperation;
+
+constexpr u32 Width = 70, Height = 66;
+constexpr std::array<f32, 4> Orange{1, 0.5f, 0, 1}, Green{0, 1, 0, 1};
+constexpr u64 Old = 0x12345678, OrangeBits = 0x8000FFFF, GreenBits = 0xFFFF0000;
+constexpr f32 Far = 0.75f;
+constexpr u64 FarBits = 0x3F400000;
+
+class FastClears : public sim::ApplicationTest {
+  protected:
+    // Two slices of two mips, with the old pixels in mip 0.
+    struct Texture : sim::Resource {
+        Texture(const sim::Device& device, Format format, u32 flags, u32 layout = 0)
+            : Resource(device, Describe(format, flags, layout), sim::GpuMemory, &Clear) {
+            if (Result() != S_OK) return;
+            for (const u32 slice : {0, 1})
+                sim::WriteTexels(device, *this, std::vector(Width * Height, Old), slice);
+        }
+        static ddi::ResourceDescription Describe(Format format, u32 flags, u32 layout) {
+            ddi::ResourceDescription description = sim::DescribeTexture(format, Width, Height, flags);
+            description.depthOrArraySize = description.mipCount = 2;
+            description.layout = layout;
+            return description;
+        }
+        static constexpr ddi::ClearValue Clear{.channels = {Far}};
+    };
+    Texture Target(Format format = Format::R16G16_UNORM, u32 layout = 0) {
+        return {app->device, format, ddi::ResourceFlags::RenderTarget, layout};
+    }
+    Texture Depth(Format format = Format::D32_FLOAT) {
+        return {app->device, format, ddi::ResourceFlags::DepthStencil};
+    }
+
+    std::vector<u64> Pixels(const sim::Resource& texture, u32 slice) {
+        return sim::ReadTexels(app->device, texture, slice);
+    }
+    std::array<u32, 8> RecordOf(const sim::Resource& texture) {
+        return Load<std::array<u32, 8>>(
+            BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle()).AuxStateAddress());
+    }
+
+    // Runs what is recorded into a new list, and answers the draws that were not skipped.
+    template <class Record>
+    std::size_t Do(Record&& record) {
+        const sim::CommandList list = NewList();
+        record(list);
+        return Run(list).draws.size();
+    }
+    std::size_t Clear(const sim::TargetView& view, const std::array<f32, 4>& color,
+                      const std::vector<ddi::Rect>& rects = {}) {
+        return Do([&](auto& list) { sim::ClearTarget(app->device, list, view, color, rects); });
+    }
+    void ClearDepth(const sim::TargetView& view, f32 depth = Far, const std::vector<ddi::Rect>& rects = {}) {
+        Do([&](auto& list) { sim::ClearDepth(app->device, list, view, ClearFlags::Depth, depth, 0, rects); });
+    }
+    std::size_t Move(const sim::Resource& texture, u32 before, u32 after,
+                     u32 subresource = ddi::AllSubresources) {
+        return Do([&](auto& list) { Transition(list, texture, before, after, subresource); });
+    }
+    void Discard(const sim::Resource& texture, const ddi::DiscardRegion* region) {
+        Do([&](auto& list) { list.Call(slot::DiscardResource, texture.Handle(), region); });
+    }
+
+    static void SetPredicate(const sim::CommandList& list, bool value) {
+        auto& inside = BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
+        inside.state.isPredicated = !value;
+        new (inside.GetCurrentCommandBuffer())
+            BRIVO::CmdRegisterWrite{.offset = BRIVO::Register::PredicateResult, .value = value};
+    }
+};
+
+TEST_F(FastClears, LeaveMarkerAndColorAndAreResolvedOnce) {
+    const struct {
+        Format format;
+        u32 layout;
+    } textures[] = {{Format::R16G16_UNORM, ddi::TextureLayout::Unknown},
+                    {Format::R16G16_TYPELESS, ddi::TextureLayout::Unknown},
+                    {Format::R16G16_UNORM, ddi::TextureLayout::Standard64K}};
+    for (const auto& [format, layout] : textures) {
+        const Texture target = Target(format, layout);
+        EXPECT_EQ(Clear({.texture = target, .format = Format::R16G16_UNORM}, Orange), 2u);
+        EXPECT_THAT(RecordOf(target), ElementsAre(0xFEEDCAFE, 0, testing::_, testing::_, 0x3F800000,
+                                                  0x3F000000, 0, 0x3F800000));
+        EXPECT_THAT(Pixels(target, 1), Each(Old));
+
+        EXPECT_EQ(Move(target, State::RenderTarget, State::PixelShaderResource), 2u);
+        for (const u32 slice : {0, 1}) EXPECT_THAT(Pixels(target, slice), Each(OrangeBits));
+        EXPECT_EQ(Move(target, State::PixelShaderResource, State::RenderTarget), 0u);
+        EXPECT_EQ(Move(target, State::RenderTarget, State::CopySource), 0u);
+        EXPECT_EQ(CommandsNamed("CmdDrawPrimitive").size(), 2u);
+    }
+}
+
+TEST_F(FastClears, AreResolvedForWhoeverDoesNotKnowTheirColor) {
+    const Texture target = Target();
+    // Dword 6 of the pixel shader, and the subresources
+    constexpr u32 Partial = 0x1F800042, Full = 0x1F8000C2;
+    const struct {
+        u32 after;
+        u32 subresource;
+        u32 kind;
+        std::size_t draws;
+    } cases[] = {{State::Common, ddi::AllSubresources, Full, 4},
+                 {State::CopyDestination, ddi::AllSubresources, Partial, 2},
+                 {State::ResolveDestination, ddi::AllSubresources, Partial, 2},
+                 {State::ResolveSource, 2, Partial, 1}};
+    for (const auto& [after, subresource, kind, draws] : cases) {
+        SCOPED_TRACE(after);
+        Clear({target}, Green, {{0, 0, 1, 1}, {0, 0, Width, Height}});
+        Clear({target}, Orange);
+        EXPECT_EQ(Move(target, State::RenderTarget, after, subresource), draws);
+        EXPECT_EQ((*CommandsNamed("CmdPixelShader").back())[6], kind);
+        EXPECT_THAT(Pixels(target, 1), Each(OrangeBits));
+        // The record speaks for all subresources.
+        EXPECT_THAT(Pixels(target, 0), Each(draws > 1 ? OrangeBits : GreenBits));
+        EXPECT_EQ(RecordOf(target)[0] != 0, draws == 1);
+    }
+    EXPECT_EQ(Move(target, State::RenderTarget, State::Common, 4), 0u);
+}
+
+TEST_F(FastClears, NeedTheWholeResource) {
+    const Texture target = Target();
+    const struct {
+        sim::TargetView view;
+        std::vector<ddi::Rect> rects;
+        bool isFast;
+    } cases[] = {{{target}, {{-5, -5, 1000, 1000}}, true},
+                 {{target}, {{1, 0, Width + 1, Height}}, false},
+                 {{target}, {{0, 0, Width, Height - 1}}, false},
+                 {{target, 0, 1}, {}, false},
+                 {{target, 1}, {}, false}};
+    for (const auto& [view, rects, isFast] : cases) {
+        Clear(view, Orange, rects);
+        EXPECT_EQ(Move(target, State::RenderTarget, State::CopySource) != 0, isFast);
+    }
+}
+
+TEST_F(FastClears, KeepTheirValueAroundLaterRectangles) {
+    const Texture target = Target(), depth = Depth();
+    Clear({target}, Orange);
+    Clear({target}, Green, {{0, 0, 1, 1}});
+    Move(target, State::RenderTarget, State::Common);
+    ClearDepth({depth});
+    ClearDepth({depth}, 0, {{1, 0, Width + 1, Height}});
+    Move(depth, State::DepthWrite, State::Common);
+    EXPECT_EQ(Pixels(target, 1)[0], GreenBits);
+    EXPECT_EQ(Pixels(target, 1)[1], OrangeBits);
+    EXPECT_EQ(Pixels(depth, 1)[0], FarBits);
+    EXPECT_EQ(Pixels(depth, 1)[1], 0u);
+}
+
+TEST_F(FastClears, AFalsePredicateSkipsClearsButNoResolve) {
+    const Texture target = Target(), depth = Depth(), other = Depth();
+    Clear({target}, Orange);
+    ClearDepth({depth});
+    Do([&](auto& list) {
+        SetPredicate(list, false);
+        sim::ClearTarget(app->device, list, {target}, Green);
+        Transition(list, target, State::RenderTarget, State::Common);
+        Transition(list, target, State::Common, State::RenderTarget);
+        sim::ClearTarget(app->device, list, {target}, Green, {{0, 0, 9, 9}});
+        for (const f32 value : {Far, 0.0f})
+            sim::ClearDepth(app->device, list, {other}, ClearFlags::Depth, value, 0);
+        for (const Texture* texture : {&depth, &other})
+            Transition(list, *texture, State::DepthWrite, State::Common);
+        SetPredicate(list, true);
+    });
+    EXPECT_THAT(Pixels(target, 0), Each(OrangeBits));
+    EXPECT_THAT(Pixels(depth, 0), Each(FarBits));
+    EXPECT_THAT(Pixels(other, 0), Each(Old));
+}
+
+TEST_F(FastClears, OfDepthAreResolvedWhenItLeavesItsHierarchy) {
+    constexpr u32 Resolve = 0x10000000, Rebuild = 0x08000000, StencilPlane = 4;
+    const struct {
+        Format format;
+        u32 before, after, subresource;
+        std::vector<u32> operations;
+    } cases[] = {
+        {Format::D32_FLOAT, State::DepthWrite, State::CopySource, 2, {}},
+        {Format::D32_FLOAT, State::DepthWrite, State::PixelShaderResource | State::DepthRead, 2, {}},
+        {Format::D32_FLOAT, State::DepthWrite, State::CopyDestination, 2, {Resolve, 0}},
+        {Format::D32_FLOAT, State::CopySource, State::Common, ~0u, {Resolve, Resolve, Resolve, Resolve, 0}},
+        {Format::D32_FLOAT, State::CopyDestination, State::Common, 2, {Rebuild, 0}},
+        {Format::D32_FLOAT, State::ResolveDestination, State::DepthRead, 2, {Rebuild, 0}},
+        {Format::D24_UNORM_S8_UINT, State::DepthWrite, State::CopySource, 2, {Resolve, 0}},
+        {Format::D24_UNORM_S8_UINT, State::DepthWrite, State::CopySource, StencilPlane, {0, 0}},
+        {Format::D24_UNORM_S8_UINT, State::Common, State::DepthWrite, StencilPlane, {}},
+    };
+    for (const auto& [format, before, after, subresource, operations] : cases) {
+        SCOPED_TRACE(testing::Message() << before << " to " << after);
+        const Texture depth = Depth(format);
+        ClearDepth({depth});
+        Move(depth, before, after, subresource);
+        std::vector<u32> found;
+        for (const auto& operation : CommandsNamed("CmdHierDepthOperation")) found.push_back((*operation)[1]);
+        EXPECT_EQ(found, operations);
+        EXPECT_EQ(Pixels(depth, 1).back() != Old, !operations.empty() && operations[0] == Resolve);
+    }
+}
+
+TEST_F(FastClears, WordsOfTheDepthOperation) {
+    ddi::ResourceDescription description =
+        sim::DescribeTexture(Format::D24_UNORM_S8_UINT, Width, Height, ddi::ResourceFlags::DepthStencil);
+    description.sampleCount = 2;
+    const sim::Resource depth(app->device, description, sim::GpuMemory, &Texture::Clear);
+    Do([&](auto& list) {
+        sim::ClearDepth(app->device, list, {depth}, ClearFlags::Depth | ClearFlags::Stencil, Far, 0x5A);
+        Transition(list, depth, State::DepthWrite, State::PixelShaderResource);
+    });
+    const std::array<u32, 5> words[] = {{0x78520003, 0xC25A2000, 0, 0x00420046, 3},
+                                        {0x78520003, 0, 0, 0, 0xFFFF},
+                                        {0x78520003, 0x10002000, 0, 0x00420048, 3},
+                                        {0x78520003, 0, 0, 0, 0xFFFF}};
+    const auto operations = CommandsNamed("CmdHierDepthOperation");
+    ASSERT_EQ(operations.size(), std::size(words));
+    for (std::size_t i = 0; i < operations.size(); ++i)
+        EXPECT_EQ(sim::Differences<Operation>(operations[i]->dwords, words[i]), "");
+}
+
+TEST_F(FastClears, SurviveTheDiscardOfOtherSubresources) {
+    const Texture target = Target(), depth = Depth(Format::D32_FLOAT_S8X24_UINT);
+    Clear({target}, Orange);
+    ClearDepth({depth});
+    const ddi::Rect rect{0, 0, Width, Height};
+    const ddi::DiscardRegion firstSlice{0, nullptr, 0, 2}, stencil{0, nullptr, 4, ~0u},
+        rectangles{1, &rect, 0, 4};
+    for (const ddi::DiscardRegion* region : {&stencil, &rectangles, &firstSlice}) {
+        Discard(target, region);
+        Discard(depth, region);
+    }
+    Move(target, State::RenderTarget, State::Common);
+    Move(depth, State::DepthWrite, State::Common);
+    EXPECT_THAT(Pixels(target, 1), Each(OrangeBits));
+    EXPECT_THAT(Pixels(depth, 1), Each(FarBits));
+    EXPECT_THAT(Pixels(depth, 0), Each(Old));
+
+    Clear({target}, Green);
+    Discard(target, nullptr);
+    EXPECT_THAT(RecordOf(target), ElementsAre(0, 0, testing::_, testing::_, FarBits, 0, 0, 0));
+    EXPECT_EQ(Move(target, State::RenderTarget, State::Common), 0u);
+}
+
+TEST_F(FastClears, PresentHandsBackPlainPixels) {
+    for (const bool resolves : {false, true}) {
+        StartOn(
+            sim::FrontEnd().With(sim::Switch::ResolvesAtPresent, resolves).With(sim::Switch::HardwareQueues));
+        const Texture first = Target(), last = Target(), destination = Depth();
+        const auto allocation = [&](const Texture& of) {
+            return app->device.Call(slot::CheckResourceAllocationHandle, of.Handle());
+        };
+        const ddi::PresentSource sources[] = {{first.Handle()}, {last.Handle()}};
+        const ddi::PresentDescription description{sources, 2, destination.Handle()};
+        ddi::PresentOutput output{};
+        ddi::PresentContexts contexts{};
+        ddi::PresentHardwareQueues queues{};
+        Clear({last}, Orange);
+        Do([&](auto& list) {
+            list.Call(slot::Present, app->queue.Handle(), &description, nullptr, &contexts, &queues);
+            list.Call(slot::Present, nullptr, &description, &output, &contexts, &queues);
+            EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG, E_INVALIDARG));
+            list.Call(slot::Present, app->queue.Handle(), &description, &output, &contexts, &queues);
+            list.Call(slot::Blt, nullptr);
+        });
+        EXPECT_THAT(Pixels(last, 0), Each(resolves ? OrangeBits : Old));
+        EXPECT_EQ(base::Load<u32>(&output, 0), allocation(last));
+        EXPECT_EQ(base::Load<u32>(&output, 260), allocation(destination));
+        EXPECT_EQ(base::Load<u32>(&output, 520), resolves);
+        EXPECT_TRUE(contexts.context != 0 && queues.count == 1 && queues.queue != 0 &&
+                    queues.queue != contexts.context);
+
+        const sim::CommandList list = NewList();
+        EXPECT_EQ(BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle()).state.frameNumber, 1u);
+        for (const auto& [interface, size] :
+             {std::pair(ddi::Interface10, 1056u), {ddi::Interface40, 1064u}}) {
+            alignas(8) std::array<u8, 1072> bytes, expected;
+            bytes.fill(0xEE), expected.fill(0xEE);
+            std::fill_n(expected.begin(), size, 0);
+            base::Store<u32>(&expected, 0, allocation(first));
+            base::Store<u64>(&expected, 8, contexts.context);
+            base::Store<u32>(&expected, 1048, resolves);
+            const ddi::PresentDescription alone{sources, 1, nullptr};
+            sim::Device(app->adapter, ddi::DdiVersion::Of(interface))
+                .Entry(slot::OlderPresent)(list.Handle(), app->queue.Handle(), &alone, &bytes);
+            EXPECT_EQ(bytes, expected);
+        }
+    }
+}
+
+TEST_F(FastClears, LeaveNothingAliveWhateverFails) {
+    const auto record = [&] {
+        const Texture target = Target(), depth = Depth();
+        const sim::CommandList list = NewList();
+        if (target.Result() != S_OK || depth.Result() != S_OK || list.Result() != S_OK) return;
+        sim::ClearTarget(app->device, list, {target}, Orange);
+        sim::ClearTarget(app->device, list, {target}, Green, {{0, 0, 1, 1}});
+        sim::ClearDepth(app->device, list, {depth}, ClearFlags::Depth, 0, 0);
+        Transition(list, target, State::RenderTarget, State::Common);
+        list.Call(slot::DiscardResource, depth.Handle(), nullptr);
+        list.TakeErrors();
+    };
+    const auto scenario = [&] { record(), Errors(); };
+    FailEachCallback(scenario);
+    FailEachAllocation(scenario);
+}
+
+}  // namespace

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "sim/command_list.h"
+#include "sim/resource.h"
+
+// Clears and barriers in a line. Each clear makes a view of its own, which is gone before the list runs.
+
+namespace sim {
+
+struct TargetView {
+    const Resource& texture;
+    u32 mip = 0;
+    u32 firstSlice = 0;
+    u32 sliceCount = 0;                         // 0: all that follow
+    ddi::Format format = ddi::Format::Unknown;  // the texture's
+};
+
+void ClearTarget(const Device& device, const CommandList& list, const TargetView& view,
+                 const std::array<f32, 4>& color, const std::vector<ddi::Rect>& rects = {});
+void ClearDepth(const Device& device, const CommandList& list, const TargetView& view, u32 flags, f32 depth,
+                u8 stencil, const std::vector<ddi::Rect>& rects = {});
+
+void Transition(const CommandList& list, const Resource& resource, u32 before, u32 after,
+                u32 subresource = ddi::AllSubresources);
+
+}  // namespace sim
