@@ -9,7 +9,7 @@ namespace sim::shader {
 
 namespace {
 
-constexpr u32 Garbage = 0xBAADF00D;
+constexpr u32 UnsetRegister = 0xBAADF00D;
 constexpr u32 FloatSign = 1u << 31;
 constexpr u32 MostLoopRounds = 1 << 20;  // of all threads of a group together
 constexpr u32 Returned = ~0u;            // in place of the next instruction
@@ -44,7 +44,7 @@ class Group {
     void Start(const Vector& groupId) {
         memory_.StartGroup();
         loopRounds_ = 0;
-        std::ranges::fill(allRegisters_, Vector{Garbage, Garbage, Garbage, Garbage});
+        std::ranges::fill(allRegisters_, Vector{UnsetRegister, UnsetRegister, UnsetRegister, UnsetRegister});
         for (u32 thread = 0; thread < threadCount_; ++thread) {
             Vector* registers = &allRegisters_[thread * program_.registerCount];
             const Vector inGroup = PositionOf(thread, program_.groupSize.data());

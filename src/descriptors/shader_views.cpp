@@ -88,7 +88,7 @@ template <class Range>
 }
 
 // What a view shows of a texture, or of its stencil. Where the texture has plain views that is all.
-[[gnu::always_inline]] inline SurfaceStateDescriptor DescribeTexture(
+[[gnu::always_inline]] inline SurfaceStateDescriptor DescribeSampledTexture(
     const SurfaceStateDescriptor& texture, const ShaderResourceViewDescription& description) {
     constexpr u32 AllFaces = 0x3F;
     SurfaceStateDescriptor view =
@@ -148,7 +148,7 @@ SurfaceStateDescriptor DescribeTextureSrv(const Device& device, const Resource& 
     constexpr u32 DepthAloneFormat = 0x0D8;
     const Format format = description.format;
     const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
-    SurfaceStateDescriptor view = DescribeTexture(resource.ViewState(), description);
+    SurfaceStateDescriptor view = DescribeSampledTexture(resource.ViewState(), description);
     if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
     SelectMissingChannels(view, device);
     if (device.switches.textureCacheBit) view.Set(State::CacheBypass, BypassesCache(format));
@@ -175,7 +175,7 @@ SurfaceStateDescriptor DescribeStencilSrv(const Resource& resource,
                                           const ShaderResourceViewDescription& description) {
     constexpr u32 StencilFormat = 0x143;
     if (!resource.Stencil()) return {};
-    SurfaceStateDescriptor view = DescribeTexture(resource.StencilViewState(), description);
+    SurfaceStateDescriptor view = DescribeSampledTexture(resource.StencilViewState(), description);
     view.Set(State::Format, StencilFormat);
     view.Set(State::MultisampledStorage, 1);
     SelectStencil(view);
@@ -245,7 +245,7 @@ SurfaceStateDescriptor DescribeFeedback(const Resource& resource) {
 void CreateShaderResourceView(Device& device, const ShaderResourceViewDescription* description, u64 slot) {
     const Resource* resource = ResourceOfView(Require(description)->resource);
     if (resource != nullptr && resource->HasPlainViews()) {
-        WriteDescriptor(slot, DescribeTexture(resource->ViewState(), *description));
+        WriteDescriptor(slot, DescribeSampledTexture(resource->ViewState(), *description));
     } else {
         WriteDescriptor(slot, DescribeUnusual(device, resource, *description));
     }

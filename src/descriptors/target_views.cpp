@@ -29,9 +29,9 @@ void AttachAuxiliary(RenderTargetViewDescriptor& view, SurfaceStateDescriptor& s
     }
 }
 
-SurfaceStateDescriptor DescribeTexture(const Resource& resource,
-                                       const RenderTargetViewDescription& description,
-                                       RenderTargetViewDescriptor& view) {
+SurfaceStateDescriptor DescribeTextureRtv(const Resource& resource,
+                                          const RenderTargetViewDescription& description,
+                                          RenderTargetViewDescriptor& view) {
     constexpr u32 AllFaces = 0x3F;
     const ddi::TextureTarget& target = description.texture;
     SurfaceStateDescriptor surface =
@@ -69,7 +69,7 @@ RenderTargetViewDescriptor Describe(const RenderTargetViewDescription& descripti
     view.resource = resource;
     const SurfaceStateDescriptor surface = description.dimension == ViewDimension::Buffer
                                                ? DescribeBuffer(*resource, description)
-                                               : DescribeTexture(*resource, description, view);
+                                               : DescribeTextureRtv(*resource, description, view);
     view.surface = surface.dwords;
     return view;
 }

@@ -52,7 +52,7 @@ const ListEntries NotBuiltInLists{NotBuilt};
 const ListEntries NotBuiltInListsAndBundles{NotBuilt, NotBuilt};
 
 // clang-format off
-const CommandListSlot Slots[] = {
+const CommandListSlot CommandListRows[] = {
     {0, "CloseCommandList", {RecordingEntry<CloseCommandList>, BundleEntry<CloseBundle>}},
     {1, "ResetCommandList", {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>},
      {{Interface30, CommandListEntry<ResetCommandListWithAllocator>}}},
@@ -130,6 +130,6 @@ const CommandListSlot Slots[] = {
 
 }  // namespace
 
-const std::span<const CommandListSlot> CommandListSlots = Slots;
+const std::span<const CommandListSlot> CommandListSlots = CommandListRows;
 
 }  // namespace BRIVO

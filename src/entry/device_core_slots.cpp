@@ -30,7 +30,7 @@ using enum OnFailure;
 using enum ddi::ShaderKind;
 using enum ddi::InterfaceVersion;
 
-constexpr auto NotBuilt = DeviceEntryNotBuilt;
+constexpr auto NotBuiltForDevices = DeviceEntryNotBuilt;
 
 void NoOpHandleCall(HandleRecord*) {}
 
@@ -42,7 +42,7 @@ OlderForms OlderShaderCreation() {
 }
 
 // clang-format off
-const Slot Slots[] = {
+const Slot DeviceCoreRows[] = {
     // Formats
     {0, "CheckFormatSupport", Entry<0, Report, CheckFormatSupport>},
     {1, "CheckMultisampleQualityLevels", Entry<1, Report, CheckMultisampleQualityLevels>},
@@ -156,12 +156,12 @@ const Slot Slots[] = {
     {67, "CopyDescriptorsSimple", Entry<67, Report, CopyDescriptorsSimple>},
 
     // Query heaps and command signatures
-    {68, "CalcPrivateQueryHeapSize", NotBuilt},
-    {69, "CreateQueryHeap", NotBuilt},
-    {70, "DestroyQueryHeap", NotBuilt},
-    {71, "CalcPrivateCommandSignatureSize", NotBuilt},
-    {72, "CreateCommandSignature", NotBuilt},
-    {73, "DestroyCommandSignature", NotBuilt},
+    {68, "CalcPrivateQueryHeapSize", NotBuiltForDevices},
+    {69, "CreateQueryHeap", NotBuiltForDevices},
+    {70, "DestroyQueryHeap", NotBuiltForDevices},
+    {71, "CalcPrivateCommandSignatureSize", NotBuiltForDevices},
+    {72, "CreateCommandSignature", NotBuiltForDevices},
+    {73, "DestroyCommandSignature", NotBuiltForDevices},
 
     // Queries about resources
     {74, "CheckResourceVirtualAddress", Entry<74, Report, CheckResourceVirtualAddress>},
@@ -177,16 +177,16 @@ const Slot Slots[] = {
     {80, "GetImplicitPhysicalAdapterMask", Entry<80, Report, OnlyForVideo<u32>>},
     {81, "GetPresentPrivateDriverDataSize", Entry<81, Report, OnlyForVideo<u32, const void*>>},
     {82, "QueryNodeMap", Entry<82, Report, QueryNodeMap>},
-    {83, "RetrieveShaderComment", NotBuilt},
+    {83, "RetrieveShaderComment", NotBuiltForDevices},
     {84, "CheckResourceAllocationHandle", Entry<84, Report, CheckResourceAllocationHandle>},
 
     // Pipeline libraries
-    {85, "CalcPrivatePipelineLibrarySize", NotBuilt},
-    {86, "CreatePipelineLibrary", NotBuilt},
-    {87, "DestroyPipelineLibrary", NotBuilt},
-    {88, "AddPipelineStateToLibrary", NotBuilt},
-    {89, "CalcSerializedLibrarySize", NotBuilt},
-    {90, "SerializeLibrary", NotBuilt},
+    {85, "CalcPrivatePipelineLibrarySize", NotBuiltForDevices},
+    {86, "CreatePipelineLibrary", NotBuiltForDevices},
+    {87, "DestroyPipelineLibrary", NotBuiltForDevices},
+    {88, "AddPipelineStateToLibrary", NotBuiltForDevices},
+    {89, "CalcSerializedLibrarySize", NotBuiltForDevices},
+    {90, "SerializeLibrary", NotBuiltForDevices},
 
     // Tools
     {91, "GetDebugAllocationInfo", Entry<91, Report, GetDebugAllocationInfo>},
@@ -211,22 +211,22 @@ const Slot Slots[] = {
     {104, "GetMetaCommandRequiredParameterInfo", GetMetaCommandRequiredParameterInfo},
 
     // State objects
-    {105, "CalcPrivateStateObjectSize", NotBuilt},
-    {106, "CreateStateObject", NotBuilt},
-    {107, "DestroyStateObject", NotBuilt},
-    {108, "GetRaytracingAccelerationStructurePrebuildInfo", NotBuilt},
-    {109, "CheckDriverMatchingIdentifier", NotBuilt},
-    {110, "GetShaderIdentifier", NotBuilt},
-    {111, "GetShaderStackSize", NotBuilt},
-    {112, "GetPipelineStackSize", NotBuilt},
+    {105, "CalcPrivateStateObjectSize", NotBuiltForDevices},
+    {106, "CreateStateObject", NotBuiltForDevices},
+    {107, "DestroyStateObject", NotBuiltForDevices},
+    {108, "GetRaytracingAccelerationStructurePrebuildInfo", NotBuiltForDevices},
+    {109, "CheckDriverMatchingIdentifier", NotBuiltForDevices},
+    {110, "GetShaderIdentifier", NotBuiltForDevices},
+    {111, "GetShaderStackSize", NotBuiltForDevices},
+    {112, "GetPipelineStackSize", NotBuiltForDevices},
     {113, "SetPipelineStackSize", NoOpHandleCall},
 
     // Modes
     {114, "SetBackgroundProcessingMode", Entry<114, Report, SetBackgroundProcessingMode>},
 
     // Additions to state objects
-    {115, "CalcPrivateAddToStateObjectSize", NotBuilt},
-    {116, "AddToStateObject", NotBuilt},
+    {115, "CalcPrivateAddToStateObjectSize", NotBuiltForDevices},
+    {116, "AddToStateObject", NotBuiltForDevices},
     {117, "CreateSamplerFeedbackUnorderedAccessView", Entry<117, Report, CreateSamplerFeedbackUnorderedAccessView>},
 
     // Mesh shaders
@@ -239,16 +239,16 @@ const Slot Slots[] = {
 };
 
 const Slot SlotsOfOldestInterface[] = {
-    {57, "GetPipelineStateCachedBlob", NotBuilt},
-    {58, "FreePipelineStateCachedBlob", NotBuilt},
-    {59, "CalcPrivateCachedPipelineStateSize", NotBuilt},
-    {60, "CreatePipelineStateFromCachedBlob", NotBuilt},
+    {57, "GetPipelineStateCachedBlob", NotBuiltForDevices},
+    {58, "FreePipelineStateCachedBlob", NotBuiltForDevices},
+    {59, "CalcPrivateCachedPipelineStateSize", NotBuiltForDevices},
+    {60, "CreatePipelineStateFromCachedBlob", NotBuiltForDevices},
 };
 // clang-format on
 
 }  // namespace
 
-const std::span<const Slot> DeviceCoreSlots = Slots;
+const std::span<const Slot> DeviceCoreSlots = DeviceCoreRows;
 const std::span<const Slot> CachedBlobSlots = SlotsOfOldestInterface;
 
 }  // namespace BRIVO

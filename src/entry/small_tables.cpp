@@ -14,7 +14,7 @@ namespace {
 using enum OnFailure;
 
 // clang-format off
-const Slot Queue[] = {
+const Slot QueueRows[] = {
     {0, "ExecuteCommandLists", QueueEntry<ExecuteCommandLists>},
     {1}, {2},
     {3, "UpdateTileMappings", QueueEntry<UpdateTileMappings>},
@@ -23,7 +23,7 @@ const Slot Queue[] = {
     {6, "NoOpCommandQueueCall", QueueEntry<NoOpCommandQueueCall>},
 };
 
-const Slot Presentation[] = {
+const Slot PresentationRows[] = {
     {0},
     {1, "GetGammaCaps", GetGammaCaps},
     {2, "SetDisplayMode", SetDisplayMode},
@@ -32,14 +32,14 @@ const Slot Presentation[] = {
     {18}, {19}, {20},
 };
 
-const Slot DeviceOptions[] = {
+const Slot DeviceOptionRows[] = {
     {0, "EnumerateDeviceOptions", Entry<NotForVideo, Return, EnumerateDeviceOptions>},
     {1, "QueryDeviceOptionSupport", Entry<NotForVideo, Return, QueryDeviceOptionSupport>},
     {2, "SetDeviceOption", Entry<NotForVideo, Return, OnlyForVideo<void, u32, u32>>},
     {3, "SetDeviceOptionData", Entry<NotForVideo, Return, SetDeviceOptionData>},
 };
 
-const Slot ProtectedSessions[] = {
+const Slot ProtectedSessionRows[] = {
     {0, "CalcPrivateProtectedSessionSize", CalcPrivateSize24},
     {1, "CreateProtectedSessionStub", Entry<NotForVideo, Return, CreateProtectedSessionStub>},
     {2, "DestroyProtectedSessionStub", Entry<NotForVideo, Report, DestroyProtectedSessionStub>},
@@ -49,7 +49,7 @@ const Slot ProtectedSessions[] = {
     {6, "ProtectedSessionQueryStub", Entry<NotForVideo, Drop, ProtectedSessionQueryStub>},
 };
 
-const Slot CommandListExtras[] = {
+const Slot CommandListExtraRows[] = {
     {0, "NoOpTable20Entry0", ListObjectEntry<CheckHandleOnly>},
     {1, "NoOpTable20Entry1", ListObjectEntry<CheckHandleOnly>},
 };
@@ -57,10 +57,10 @@ const Slot CommandListExtras[] = {
 
 }  // namespace
 
-const std::span<const Slot> QueueSlots = Queue;
-const std::span<const Slot> PresentationSlots = Presentation;
-const std::span<const Slot> DeviceOptionSlots = DeviceOptions;
-const std::span<const Slot> ProtectedSessionSlots = ProtectedSessions;
-const std::span<const Slot> CommandListExtraSlots = CommandListExtras;
+const std::span<const Slot> QueueSlots = QueueRows;
+const std::span<const Slot> PresentationSlots = PresentationRows;
+const std::span<const Slot> DeviceOptionSlots = DeviceOptionRows;
+const std::span<const Slot> ProtectedSessionSlots = ProtectedSessionRows;
+const std::span<const Slot> CommandListExtraSlots = CommandListExtraRows;
 
 }  // namespace BRIVO

@@ -6,7 +6,7 @@ namespace BRIVO {
 
 namespace {
 
-enum : u32 { Vertex, Hull, Domain, Geometry, StageCount };
+enum : u32 { VertexShare, HullShare, DomainShare, GeometryShare, StageCount };
 using PerStage = std::array<u32, StageCount>;
 
 constexpr u32 PushConstantBytes = 32768;  // at the start of the buffer
@@ -34,32 +34,32 @@ u32 GroupOf(u32 size) {
 }
 
 u32 LeastEntries(const UrbConfig& config, u32 stage, u32 size) {
-    return std::max(GroupOf(size), stage == Vertex ? config.leastVertexEntries : 0);
+    return std::max(GroupOf(size), stage == VertexShare ? config.leastVertexEntries : 0);
 }
 
 // What each stage gets of the chunks that are left when all have the least that they need.
 PerStage ExtraChunks(const UrbEntrySizes& sizes, u32 left) {
     const auto part = [left](f32 fraction) { return static_cast<u32>(fraction * static_cast<f32>(left)); };
-    const bool tessellates = sizes[Hull] != 0 && sizes[Domain] != 0;
+    const bool tessellates = sizes[HullShare] != 0 && sizes[DomainShare] != 0;
     PerStage extra{};
     if (tessellates) {
-        extra = sizes[Geometry] != 0 ? PerStage{0, part(0.3f), part(0.2f), part(0.4f)}
-                                     : PerStage{0, part(0.3f), part(0.5f), 0};
-    } else if (sizes[Hull] == 0 && sizes[Domain] == 0) {
-        extra[Geometry] = part(0.8f);
+        extra = sizes[GeometryShare] != 0 ? PerStage{0, part(0.3f), part(0.2f), part(0.4f)}
+                                          : PerStage{0, part(0.3f), part(0.5f), 0};
+    } else if (sizes[HullShare] == 0 && sizes[DomainShare] == 0) {
+        extra[GeometryShare] = part(0.8f);
     } else {
         return extra;
     }
-    extra[Vertex] = left - extra[Hull] - extra[Domain] - extra[Geometry];
+    extra[VertexShare] = left - extra[HullShare] - extra[DomainShare] - extra[GeometryShare];
     return extra;
 }
 
 // One chunk at a time, for as long as a stage can use more.
 void HandOutRest(PerStage& shares, const PerStage& caps, u32 budget) {
-    u32 used = shares[Vertex] + shares[Hull] + shares[Domain] + shares[Geometry];
+    u32 used = shares[VertexShare] + shares[HullShare] + shares[DomainShare] + shares[GeometryShare];
     for (u32 before = 0; before != used;) {
         before = used;
-        for (const u32 stage : {Geometry, Domain, Hull, Vertex}) {
+        for (const u32 stage : {GeometryShare, DomainShare, HullShare, VertexShare}) {
             if (used < budget && shares[stage] != 0 && shares[stage] < caps[stage]) ++shares[stage], ++used;
         }
     }
@@ -71,7 +71,8 @@ PerStage ShareOut(const UrbConfig& config, const UrbEntrySizes& sizes, u32 budge
         const u32 size = config.chunkBytes == UsualChunkBytes ? sizes[stage] : 1;
         caps[stage] = std::min(base::DivideUp(size * config.mostEntries[stage], UnitsOfChunk), budget);
     }
-    if (sizes[Hull] == 0 && sizes[Domain] == 0 && sizes[Geometry] == 0) return {caps[Vertex]};
+    if (sizes[HullShare] == 0 && sizes[DomainShare] == 0 && sizes[GeometryShare] == 0)
+        return {caps[VertexShare]};
 
     PerStage shares;
     u32 left = budget;

@@ -8,8 +8,8 @@ namespace {
 
 using namespace parameter;
 
-constexpr ParameterField Creation[] = {Integer("MaxStreams")};
-constexpr ParameterField Execution[] = {
+constexpr ParameterField CreationFields[] = {Integer("MaxStreams")};
+constexpr ParameterField ExecutionFields[] = {
     In("InputBuffer"),           Integer("InputBufferSize"),   Out("OutputBuffer"),
     Integer("OutputBufferSize"), InOut("ControlBuffer"),       Integer("ControlBufferSize"),
     InOut("ScratchBuffer"),      Integer("ScratchBufferSize"), Integer("StreamCount")};
@@ -21,7 +21,7 @@ struct Limits {
 
 }  // namespace
 
-constinit const OperatorParameters DStorageParameters{Creation, {}, Execution};
+constinit const OperatorParameters DStorageParameters{CreationFields, {}, ExecutionFields};
 
 HRESULT QueryDStorageLimits(const ddi::MetaCommandQueryData& data, const MlHardware&) {
     if (IsTooSmall(data.QueryInputSize, sizeof(u64)) || IsTooSmall(data.QueryOutputSize, sizeof(Limits)))

@@ -135,32 +135,32 @@ void MixPreGsLink(HashChain& chain, const siblings::CompiledPreGsLinkProgram* li
     if (link->isValidB != 0) chain.HashBytes(link->areaB, sizeof link->areaB);
 }
 
-enum class Stage { Hull, Domain, Geometry, Pixel };
+enum class LaterStage { Hull, Domain, Geometry, Pixel };
 
 const siblings::StageLinkage* GeometryLinkage(const GraphicsCompileInputs& inputs) {
     return inputs.geometryLinkage != nullptr ? &inputs.geometryLinkage->stage : nullptr;
 }
 
 // What a stage hands on depends on the next stage that is present, `first` or a later one.
-void MixLaterStages(HashChain& chain, const GraphicsCompileInputs& inputs, Stage first) {
-    if (first <= Stage::Hull) MixCounts(chain, inputs.hullLinkage);
-    if (first <= Stage::Domain) MixCounts(chain, inputs.domainLinkage);
-    if (first <= Stage::Geometry) MixCounts(chain, GeometryLinkage(inputs));
+void MixLaterStages(HashChain& chain, const GraphicsCompileInputs& inputs, LaterStage first) {
+    if (first <= LaterStage::Hull) MixCounts(chain, inputs.hullLinkage);
+    if (first <= LaterStage::Domain) MixCounts(chain, inputs.domainLinkage);
+    if (first <= LaterStage::Geometry) MixCounts(chain, GeometryLinkage(inputs));
     MixCounts(chain, inputs.pixelLinkage);
 
     bool isNext = true;
     const auto passes = [&](u64 shader, unsigned bit) {
         return shader == 0 && (inputs.byte1457 >> bit & 1) == 0;
     };
-    if (first <= Stage::Hull) {
+    if (first <= LaterStage::Hull) {
         MixAreas(chain, inputs.hullLinkage);
         isNext = passes(inputs.shaders.hull, 0);
     }
-    if (first <= Stage::Domain) {
+    if (first <= LaterStage::Domain) {
         if (isNext) MixAreas(chain, inputs.domainLinkage);
         isNext = isNext && passes(inputs.shaders.domain, 1);
     }
-    if (first <= Stage::Geometry) {
+    if (first <= LaterStage::Geometry) {
         if (isNext) MixAreas(chain, GeometryLinkage(inputs));
         isNext = isNext && passes(inputs.shaders.geometry, 2);
     }
@@ -214,7 +214,7 @@ void HashPsProgramState(GraphicsCompileInputs& inputs) {
 
 void HashGsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
-    MixLaterStages(buffers, inputs, Stage::Pixel);
+    MixLaterStages(buffers, inputs, LaterStage::Pixel);
     MixPreGsLink(buffers, inputs.preGsLink);
     FillRecord(inputs, {DomainOrGeometryState(inputs), Arrays(inputs.arrays.geometry), buffers.Value(), 3},
                inputs.geometryHashes);
@@ -222,7 +222,7 @@ void HashGsProgramState(GraphicsCompileInputs& inputs) {
 
 void HashDsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
-    MixLaterStages(buffers, inputs, Stage::Geometry);
+    MixLaterStages(buffers, inputs, LaterStage::Geometry);
     buffers.Mix(HasPlainGeometry(inputs));
     FillRecord(inputs, {DomainOrGeometryState(inputs), Arrays(inputs.arrays.domain), buffers.Value(), 2},
                inputs.domainHashes);
@@ -230,14 +230,14 @@ void HashDsProgramState(GraphicsCompileInputs& inputs) {
 
 void HashHsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
-    MixLaterStages(buffers, inputs, Stage::Domain);
+    MixLaterStages(buffers, inputs, LaterStage::Domain);
     FillRecord(inputs, {HullState(inputs), Arrays(inputs.arrays.hull), buffers.Value(), 1},
                inputs.hullHashes);
 }
 
 void HashVsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
-    MixLaterStages(buffers, inputs, Stage::Hull);
+    MixLaterStages(buffers, inputs, LaterStage::Hull);
     buffers.Mix(HasPlainGeometry(inputs) && inputs.shaders.domain == 0);
     FillRecord(inputs, {VertexState(inputs), Arrays(inputs.arrays.vertex), buffers.Value(), 0},
                inputs.vertexHashes);

@@ -8,15 +8,15 @@ namespace BRIVO {
 
 namespace {
 
-constexpr int CreateSlot = 37;
+constexpr int CreateCommandListSlot = 37;
 constexpr int DestroySlot = 38;
 
 bool IsForVideo(u32 engines) {
     return engines == 16 || engines == 32 || engines == 64;
 }
 
-void Create(Device& device, const ddi::CreateCommandListArguments& arguments, HandleRecord* handle,
-            u64 runtimeHandle, CommandAllocator* allocator) {
+void CreateList(Device& device, const ddi::CreateCommandListArguments& arguments, HandleRecord* handle,
+                u64 runtimeHandle, CommandAllocator* allocator) {
     const ListObject object{handle,
                             device,
                             runtimeHandle,
@@ -50,9 +50,10 @@ HRESULT CreateCommandList(Device& device, const ddi::CreateCommandListArguments*
                           HandleRecord* handle, u64 runtimeHandle) {
     *Require(handle) = {};
     if (IsForVideo(Require(arguments)->engines)) {
-        ForwardToVideo<HRESULT>(device, CreateSlot, device.handle, arguments, handle, runtimeHandle);
+        ForwardToVideo<HRESULT>(device, CreateCommandListSlot, device.handle, arguments, handle,
+                                runtimeHandle);
     } else {
-        Create(device, *arguments, handle, runtimeHandle, nullptr);
+        CreateList(device, *arguments, handle, runtimeHandle, nullptr);
     }
     return S_OK;
 }
@@ -61,11 +62,11 @@ HRESULT CreateCommandListWithAllocator(Device& device,
                                        const ddi::OlderCreateCommandListArguments* arguments) {
     *Require(Require(arguments)->commandList) = {};
     if (IsForVideo(arguments->list.engines)) {
-        ForwardToVideo<HRESULT>(device, CreateSlot, device.handle, arguments);
+        ForwardToVideo<HRESULT>(device, CreateCommandListSlot, device.handle, arguments);
     } else {
         const HandleRecord* allocator = arguments->allocator;
-        Create(device, arguments->list, arguments->commandList, arguments->runtimeCommandList,
-               allocator != nullptr ? &ObjectFromHandle<CommandAllocator>(allocator) : nullptr);
+        CreateList(device, arguments->list, arguments->commandList, arguments->runtimeCommandList,
+                   allocator != nullptr ? &ObjectFromHandle<CommandAllocator>(allocator) : nullptr);
     }
     return S_OK;
 }

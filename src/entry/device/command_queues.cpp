@@ -21,7 +21,7 @@ bool TakeQueueCreationOverride() {
     return isMarked;
 }
 
-void Create(Device& device, HandleRecord* handle, u64 runtimeHandle, u32 creationFlags) {
+void CreateQueue(Device& device, HandleRecord* handle, u64 runtimeHandle, u32 creationFlags) {
     auto& queue = CreateThroughRecord<CommandQueue>(handle, device, runtimeHandle, creationFlags);
     queue.isMarked = TakeQueueCreationOverride();
     device.performance.Notify(PerformanceInterface::QueueCreated, handle);
@@ -31,11 +31,11 @@ void Create(Device& device, HandleRecord* handle, u64 runtimeHandle, u32 creatio
 
 void CreateCommandQueue(Device& device, const ddi::CreateCommandQueueArguments* arguments,
                         HandleRecord* handle, u64 runtimeHandle) {
-    Create(device, handle, runtimeHandle, Require(arguments)->creationFlags);
+    CreateQueue(device, handle, runtimeHandle, Require(arguments)->creationFlags);
 }
 
 void CreateOlderCommandQueue(Device& device, const ddi::OlderCreateCommandQueueArguments* arguments) {
-    Create(device, Require(arguments)->queue, arguments->runtimeQueue, 0);
+    CreateQueue(device, Require(arguments)->queue, arguments->runtimeQueue, 0);
 }
 
 void DestroyCommandQueue(Device&, HandleRecord* handle) {

@@ -13,7 +13,7 @@ namespace {
 
 using ddi::HandleType;
 
-struct Memory {
+struct DebugMemory {
     u32 allocation;
     bool hasLayout;
     u64 gpuAddress;
@@ -22,7 +22,7 @@ struct Memory {
 };
 
 // Some of the driver's own memory is addressed from the base of a window.
-Memory MemoryOf(const InternalBuffer& buffer, const ddi::AddressWindow& window) {
+DebugMemory MemoryOf(const InternalBuffer& buffer, const ddi::AddressWindow& window) {
     return {buffer.allocation, buffer.layout != nullptr, window.base + buffer.gpuAddress, buffer.size};
 }
 
@@ -36,7 +36,7 @@ class Report {
           rangeRoom_(ranges != nullptr ? rangeRoom : 0),
           allocationRoom_(allocations != nullptr ? allocationRoom : 0) {}
 
-    void Add(const Memory& memory) {
+    void Add(const DebugMemory& memory) {
         if (memory.allocation == 0 && !memory.hasLayout) return;
         if (isCounting_) {
             ++rangeCount;

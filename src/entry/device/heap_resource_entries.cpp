@@ -12,7 +12,7 @@ namespace BRIVO {
 namespace {
 
 constexpr int CalcSizesSlot = 59;
-constexpr int CreateSlot = 60;
+constexpr int CreateHeapAndResourceSlot = 60;
 constexpr int CalcOpenedSizesSlot = 64;
 
 // What the runtime has always been told for opened objects.
@@ -51,8 +51,8 @@ void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescr
         device,
         {heapDescription, heap, runtimeResource, description, clearValue, protectedSession, resource});
     if (isOwn) return;
-    ForwardToVideo<HRESULT>(device, CreateSlot, device.handle, heapDescription, heap, runtimeResource,
-                            description, clearValue, protectedSession, resource);
+    ForwardToVideo<HRESULT>(device, CreateHeapAndResourceSlot, device.handle, heapDescription, heap,
+                            runtimeResource, description, clearValue, protectedSession, resource);
 }
 
 void CreateOlderHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription,
