@@ -4,11 +4,12 @@
 
 #include "base/bytes.h"
 
+#include "sim/gpu/bits.h"
+
 namespace sim {
 
 namespace {
 
-constexpr u64 AddressMask = (u64{1} << 48) - 1;
 constexpr u64 SmallPage = 64 << 10;
 constexpr u64 LargePage = 2 << 20;
 

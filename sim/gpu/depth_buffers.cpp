@@ -1,14 +1,11 @@
 #include "sim/gpu/depth_buffers.h"
 
+#include "sim/gpu/bits.h"
 #include "sim/gpu/fast_clears.h"
 
 namespace sim {
 
 namespace {
-
-constexpr u32 Bits(u32 word, unsigned low, unsigned high) {
-    return word >> low & ((2u << (high - low)) - 1);
-}
 
 constexpr bool Bit(u32 word, unsigned position) {
     return Bits(word, position, position) != 0;

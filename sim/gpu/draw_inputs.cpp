@@ -1,17 +1,13 @@
 #include "sim/gpu/draw_inputs.h"
 
+#include "sim/gpu/bits.h"
 #include "sim/gpu/gpu.h"
 
 namespace sim {
 
 namespace {
 
-constexpr u64 AddressMask = 0xFFFF'FFFF'FFFF;
 constexpr u32 RegisterBytes = 32;
-
-constexpr u32 Bits(u32 word, u32 first, u32 count) {
-    return word >> first & ((1u << count) - 1);
-}
 
 // By DrawInputs::Stage.
 constexpr struct StageKind {
@@ -70,7 +66,7 @@ class InputReader {
         for (u32 stage = 0; stage < std::size(StageKinds); ++stage) ReadStage(stage);
         CheckStages();
         inputs_.viewHeap = draw_.bases.bindlessSurfaceState;
-        inputs_.topology = Bits(Need("CmdTopology")[1], 0, 6);
+        inputs_.topology = FieldAt(Need("CmdTopology")[1], 0, 6);
         if (draw_.isIndexed) ReadIndices();
         ReadElements();
         ReadStreamOutput();
@@ -107,9 +103,9 @@ class InputReader {
     // --- Stages ---
 
     std::vector<u32> KernelDwords(u32 stage, const Command& shader) const {
-        if (stage == DrawInputs::Domain && Bits(shader[7], 3, 2) == 2) return {1, 9};
+        if (stage == DrawInputs::Domain && FieldAt(shader[7], 3, 2) == 2) return {1, 9};
         if (stage != DrawInputs::Pixel) return {StageKinds[stage].kernelDword};
-        const u32 widths = Bits(shader[6], 0, 3);  // 8, 16, 32
+        const u32 widths = FieldAt(shader[6], 0, 3);  // 8, 16, 32
         if (widths == 0) Refuse("has a pixel shader of no width");
         if (std::has_single_bit(widths)) return {1};
         std::vector<u32> dwords;
@@ -123,7 +119,7 @@ class InputReader {
         const StageKind& kind = StageKinds[stage];
         StageInputs& inputs = inputs_.stages[stage];
         const u32 registers = ReadPushedConstants(Need(std::string("CmdConstants") + kind.suffix), inputs);
-        if (Bits(Need(kind.onCommand)[kind.onDword], kind.onBit, 1) == 0) {
+        if (FieldAt(Need(kind.onCommand)[kind.onDword], kind.onBit, 1) == 0) {
             if (registers != 0)
                 Refuse(std::string("pushes constants to the ") + kind.suffix + ", which is off");
             return;
@@ -141,7 +137,7 @@ class InputReader {
     u32 ReadPushedConstants(const Command& command, StageInputs& inputs) const {
         u32 all = 0;
         for (u32 buffer = 0; buffer < 4; ++buffer) {
-            const u32 registers = Bits(command[1 + buffer / 2], buffer % 2 * 16, 16);
+            const u32 registers = FieldAt(command[1 + buffer / 2], buffer % 2 * 16, 16);
             const u64 address = command.Address(3 + 2 * buffer);
             if (registers != 0 && address % RegisterBytes != 0)
                 Refuse("pushes constants that are not aligned");
@@ -160,7 +156,7 @@ class InputReader {
             const DrawInputs::SurfaceState state = SurfaceAt(name, entry);
             if (state[0] >> 29 != Buffer) continue;
             const u32 last =
-                Bits(state[2], 0, 7) | Bits(state[2], 16, 14) << 7 | Bits(state[3], 21, 11) << 21;
+                FieldAt(state[2], 0, 7) | FieldAt(state[2], 16, 14) << 7 | FieldAt(state[3], 21, 11) << 21;
             if (last >= 0x10000) Refuse("has a buffer of constants that is too large");
             inputs.constants[1 + entry] = Bytes(u64{state[9]} << 32 | state[8], last + 1);
         }
@@ -172,12 +168,12 @@ class InputReader {
     };
     Share PushSpaceOf(u32 stage) const {
         const u32 word = Need(std::string("CmdPushConstantSpace") + StageKinds[stage].suffix)[1];
-        return {Bits(word, 16, 5), Bits(word, 16, 5) + Bits(word, 0, 6)};
+        return {FieldAt(word, 16, 5), FieldAt(word, 16, 5) + FieldAt(word, 0, 6)};
     }
 
     void CheckStages() const {
         if (!IsOn(DrawInputs::Vertex)) Refuse("has no vertex shader");
-        const bool tessellates = Bits(Need("CmdTessellator")[1], 0, 1) != 0;
+        const bool tessellates = FieldAt(Need("CmdTessellator")[1], 0, 1) != 0;
         if (IsOn(DrawInputs::Hull) != tessellates || IsOn(DrawInputs::Domain) != tessellates)
             Refuse("has only some of the stages of tessellation");
 
@@ -193,7 +189,7 @@ class InputReader {
             if (stage == DrawInputs::Pixel || !IsOn(stage)) continue;
             const std::string suffix = StageKinds[stage].suffix;
             const u32 word = Need("CmdStageData" + suffix)[1];
-            if (Bits(word, 0, 16) == 0 || lastStart >= word >> 25)
+            if (FieldAt(word, 0, 16) == 0 || lastStart >= word >> 25)
                 Refuse("runs the " + suffix + " without its URB share");
             lastStart = word >> 25;
         }
@@ -203,7 +199,8 @@ class InputReader {
 
     void ReadIndices() {
         const Command& command = Need("CmdIndexBuffer");
-        inputs_.indices = Live(u64{command[3]} << 32 | command[2], command[4], 1u << Bits(command[1], 8, 2));
+        inputs_.indices =
+            Live(u64{command[3]} << 32 | command[2], command[4], 1u << FieldAt(command[1], 8, 2));
     }
 
     FetchedElement ElementOf(u32 index, u32 first, u32 second) const {
@@ -211,19 +208,19 @@ class InputReader {
         FetchedElement element{{first, second}};
         bool readsBuffer = false;
         for (u32 component = 0; component < 4; ++component)
-            readsBuffer |= Bits(second, 16 + 4 * component, 3) == FromBuffer;
+            readsBuffer |= FieldAt(second, 16 + 4 * component, 3) == FromBuffer;
         if (!readsBuffer) return element;
 
         element.slot = first >> 26;
         const auto buffer = draw_.state->vertexBuffers.find(*element.slot);
         if (buffer == draw_.state->vertexBuffers.end()) Refuse("has a vertex element without a buffer");
         const std::array<u32, 4>& words = buffer->second;
-        if (Bits(words[0], 13, 1) == 0)
-            element.buffer = Live(u64{words[2]} << 32 | words[1], words[3], Bits(words[0], 0, 12));
+        if (FieldAt(words[0], 13, 1) == 0)
+            element.buffer = Live(u64{words[2]} << 32 | words[1], words[3], FieldAt(words[0], 0, 12));
 
         const std::optional<std::array<u32, 2>>& instancing = draw_.state->instancing[index];
         if (!instancing) Refuse("does not know whether a vertex element goes by instances");
-        if (Bits((*instancing)[0], 8, 1) != 0) element.instanceStep = (*instancing)[1];
+        if (FieldAt((*instancing)[0], 8, 1) != 0) element.instanceStep = (*instancing)[1];
         return element;
     }
 
@@ -240,7 +237,7 @@ class InputReader {
             if (command[1] >> 31 == 0) continue;
             memory_.Reach(command.Address(5));
             inputs_.streamOutput[slot] =
-                Live(command.Address(2), (u64{Bits(command[4], 0, 30)} + 1) * 4, command.Address(5));
+                Live(command.Address(2), (u64{FieldAt(command[4], 0, 30)} + 1) * 4, command.Address(5));
         }
     }
 
@@ -261,8 +258,8 @@ class InputReader {
         if ((Need("CmdBlendStatePointer")[1] & Need("CmdColorCalculatorPointer")[1] & 1) == 0)
             Refuse("has a blend state that is not valid");
         const u32 references = Need("CmdDepthStencil")[3];
-        inputs_.stencilReference = Bits(references, 8, 8);
-        if (Bits(references, 0, 8) != inputs_.stencilReference) Refuse("has two stencil references");
+        inputs_.stencilReference = FieldAt(references, 8, 8);
+        if (FieldAt(references, 0, 8) != inputs_.stencilReference) Refuse("has two stencil references");
     }
 
     DrawInputs::SurfaceState SurfaceAt(const std::string& table, u32 entry) const {
@@ -277,7 +274,7 @@ class InputReader {
         for (u32 i = 0; i < inputs_.targets.size(); ++i)
             inputs_.targets[i] = SurfaceAt("CmdBindingTablePS", i);
         const DrawInputs::SurfaceState none = SurfaceAt("CmdBindingTablePS", NullTarget);
-        if (none[0] >> 29 != Null || Bits(none[4], 3, 3) != Bits(Need("CmdMultisample")[1], 1, 3))
+        if (none[0] >> 29 != Null || FieldAt(none[4], 3, 3) != FieldAt(Need("CmdMultisample")[1], 1, 3))
             Refuse("has no null target with its number of samples");
 
         const Command& depth = Need("CmdDepthBuffer");

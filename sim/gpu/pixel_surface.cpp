@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <bit>
 
+#include "sim/gpu/bits.h"
+
 namespace sim {
 
 namespace {
 
 using Tiling = PixelSurface::Tiling;
-
-constexpr u32 Bits(u32 word, unsigned low, unsigned high) {
-    return word >> low & ((1u << (high - low + 1)) - 1);
-}
 
 // Format codes stand in order of their size, 64 codes for each.
 u32 ElementSizeOf(u32 format) {
