@@ -35,6 +35,17 @@ std::string Machine::ModuleFolder() {
     return MODULE_FOLDER;
 }
 
+void Machine::UninstallModule(std::string_view name) const {
+    const std::filesystem::path folder = driveC_ / "modules";
+    if (!exists(folder)) {
+        create_directory(folder);
+        for (const std::filesystem::path& module : std::filesystem::directory_iterator(ModuleFolder()))
+            create_symlink(module, folder / module.filename());
+    }
+    remove(folder / name);
+    platform::control::SetModuleFolders({folder.string()});
+}
+
 void ForceSampleCount(u32 count) {
     const auto set = [](const char* name, std::array<u32, 3> words) {
         const auto bytes = std::bit_cast<std::array<u8, sizeof words>>(words);

@@ -21,6 +21,8 @@ class Machine {
     const std::filesystem::path& DriveC() const { return driveC_; }
     // The folder of the host with the sibling modules. A test may put other ones first.
     static std::string ModuleFolder();
+    // From now on all sibling modules are found but this one.
+    void UninstallModule(std::string_view name) const;
 
   private:
     std::filesystem::path driveC_;

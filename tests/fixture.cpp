@@ -3,6 +3,7 @@
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/kernel_compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
+#include "sim/modules/plugin_control.h"
 
 namespace sim {
 
@@ -19,6 +20,8 @@ void ResetModules() {
         compile();
     };
     MemoryLayout().Reset();
+    Plugin().Forget();
+    Plugin().runOutsideDriver = KernelCompiler().runCompiler;
 }
 
 }  // namespace
@@ -31,6 +34,7 @@ SimulatorTest::~SimulatorTest() {
     ExpectQuiet(runtime);
     EXPECT_EQ(Compiler().Complaints(), "");
     EXPECT_EQ(KernelCompiler().Complaints(), "");
+    EXPECT_EQ(Plugin().Complaints(), "");
     EXPECT_EQ(MemoryLayout().alive.Total(), 0) << "left in the memory-layout module";
     ResetModules();
 }

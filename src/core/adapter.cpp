@@ -14,6 +14,7 @@ Adapter::Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEnd
       switches(DecodeHardwareSwitches(block)),
       compiler(block, profile.ProfileFlags, instrumentation.IsAttached(), this),
       kernelCompiler(block, compiler.CompilerStatusByte(), instrumentation.IsAttached()),
+      plugin(block, switches.engineCount),
       frontEndStamp(siblings::GetModuleFileStamp(block, "qrd12umd64.dll")),
       compilerStamp(siblings::GetModuleFileStamp(block, "zsb64.dll")) {
     block.runtimeAdapter = arguments.runtimeAdapter;

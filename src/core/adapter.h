@@ -5,6 +5,7 @@
 
 #include "core/control_panel.h"
 #include "core/instrumentation.h"
+#include "core/kernel_plugin.h"
 #include "core/memory_layout_module.h"
 #include "core/video_module.h"
 #include "ddi/adapter.h"
@@ -31,6 +32,7 @@ struct Adapter {
     const HardwareSwitches switches;
     ShaderCompiler compiler;
     CompilerAdapter kernelCompiler;
+    QnetPluginState plugin;
     const i64 frontEndStamp;  // both stamps are part of the keys of cached programs
     const i64 compilerStamp;
     VideoModule video;
