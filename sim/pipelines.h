@@ -22,6 +22,18 @@ class RootSignature : public DeviceObject {
                        slot::DestroyRootSignature, ddi::CreateRootSignatureArguments{2, &description}) {}
 };
 
+class CommandSignature : public DeviceObject {
+  public:
+    CommandSignature(const Device& device, u32 byteStride,
+                     const std::vector<ddi::IndirectArgument>& arguments,
+                     const RootSignature* signature = nullptr)
+        : DeviceObject(device, slot::CalcPrivateCommandSignatureSize, slot::CreateCommandSignature,
+                       slot::DestroyCommandSignature,
+                       ddi::CommandSignatureDescription{
+                           byteStride, static_cast<u32>(arguments.size()), arguments.data(),
+                           signature != nullptr ? signature->Handle() : nullptr}) {}
+};
+
 class DescriptorHeap : public DeviceObject {
   public:
     DescriptorHeap(const Device& device, u32 type, u32 count)

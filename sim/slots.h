@@ -11,6 +11,7 @@
 #include "ddi/debug_allocations.h"
 #include "ddi/descriptors.h"
 #include "ddi/draws.h"
+#include "ddi/indirect.h"
 #include "ddi/meta_commands.h"
 #include "ddi/pipeline_state.h"
 #include "ddi/present.h"
@@ -175,9 +176,9 @@ inline constexpr DeviceSlot<NotBuilt> CreateQueryHeap{69};
 inline constexpr DeviceSlot<NotBuilt> DestroyQueryHeap{70};
 
 // Command signatures
-inline constexpr DeviceSlot<NotBuilt> CalcPrivateCommandSignatureSize{71};
-inline constexpr DeviceSlot<NotBuilt> CreateCommandSignature{72};
-inline constexpr DeviceSlot<NotBuilt> DestroyCommandSignature{73};
+inline constexpr PrivateSizeSlot CalcPrivateCommandSignatureSize{71};
+inline constexpr DeviceSlot<HRESULT(const ddi::CommandSignatureDescription*, Handle)> CreateCommandSignature{72};
+inline constexpr DestroySlot DestroyCommandSignature{73};
 
 // Queries about resources
 inline constexpr DeviceSlot<u64(Handle resource)> CheckResourceVirtualAddress{74};
@@ -272,7 +273,7 @@ inline constexpr ListSlot<void(Handle destination, u32 subresource, Handle sourc
 
 // Bundles and indirect execution
 inline constexpr ListSlot<void(Handle bundle)> ExecuteBundle{15};
-inline constexpr ListSlot<NotBuilt> ExecuteIndirect{16};
+inline constexpr ListSlot<void(Handle signature, u32 maximumCount, ddi::BufferPlacement arguments, ddi::BufferPlacement count)> ExecuteIndirect{16};
 
 // Barriers and presents
 inline constexpr ListSlot<void(u32 count, const ddi::ResourceBarrier*)> ResourceBarrier{17};

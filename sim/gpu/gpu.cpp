@@ -311,7 +311,7 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
         draw.startVertex = ReadRegister(context, DrawStartVertex);
         draw.instanceCount = ReadRegister(context, DrawInstanceCount);
         draw.startInstance = ReadRegister(context, DrawStartInstance);
-        draw.baseVertex = static_cast<i32>(ReadRegister(context, DrawBaseVertex));
+        draw.baseVertex = draw.isIndexed ? static_cast<i32>(ReadRegister(context, DrawBaseVertex)) : 0;
     }
     if (keepsCommands && checksDraws && TopologyOf(draw) != RectangleList)
         draw.inputs = std::make_shared<DrawInputs>(ReadDrawInputs(memory_, draw));

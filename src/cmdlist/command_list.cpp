@@ -1,6 +1,7 @@
 #include "cmdlist/command_list.h"
 
 #include "cmdlist/draw/stencil_cache_mode.h"
+#include "cmdlist/indirect/second_level_batch.h"
 #include "cmdlist/predication.h"
 #include "cmdlist/protected_session.h"
 #include "cmdlist/sample_positions.h"
@@ -48,6 +49,7 @@ void CommandList::Abandon() noexcept {
     if (!std::exchange(isOpen_, false)) return;
     streams.Release();
     memory.Release();
+    if (secondLevelBatch != nullptr) secondLevelBatch->Release();
     allocator_->Detach(*this);
 }
 
@@ -61,6 +63,7 @@ void CommandList::Reset(CommandAllocator& allocator) {
         memory.Initialize(allocator, state.residency);
         allocator_ = &allocator;
     }
+    if (secondLevelBatch != nullptr) secondLevelBatch->Begin(allocator.commands, state.residency);
     allocator.Attach(*this);
     isOpen_ = true;
     Abandoner unlessStarted(this);
@@ -104,6 +107,7 @@ void CommandList::EmitClosingCommands() {
 void CommandList::Close() {
     const Abandoner atTheEnd(this);
     EmitClosingCommands();
+    if (secondLevelBatch != nullptr) secondLevelBatch->Close();
     batch_ = streams.Finish();
 }
 

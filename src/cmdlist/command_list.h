@@ -14,6 +14,7 @@
 
 namespace BRIVO {
 
+class SecondLevelBatch;
 struct VariantSearch;
 
 // What commands of a list point to, each sort in memory of its own.
@@ -25,7 +26,7 @@ struct ListMemory {
     ChunkArena pushConstants;
     ChunkArena rootArguments;
     ChunkArena rootValues;
-    ChunkArena generatedCommands;
+    ChunkArena generatedCommands{CommandSlotArena};
     ChunkArena vertices;
 
     void Initialize(CommandAllocator& allocator, ResidencyValue& residency);
@@ -107,6 +108,7 @@ class CommandList : public ListObject {
     CommandStreams streams;
     ListMemory memory;
     RecordingState state;
+    std::shared_ptr<SecondLevelBatch> secondLevelBatch;  // null unless it is given while the list is closed
 
   private:
     void EmitPreamble();

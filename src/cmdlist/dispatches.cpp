@@ -100,8 +100,7 @@ bool NeedsMoreThanWalker(const Device& device) {
     CommandBuffer& buffer = list.streams[BufferKind::Compute];
     const DispatchState& state = list.state.dispatches;
     Complete(*EmitComputeWalker(buffer, state.walker, switches), state, x, y, z);
-    if (switches.flushAfterWalker && !pipeline->kernel.descriptor.SharesBetweenThreads())
-        new (buffer) CmdComputeStateFlush;
+    EmitComputeStateFlushIfNeeded(buffer, pipeline->kernel.descriptor, switches);
 }
 
 }  // namespace

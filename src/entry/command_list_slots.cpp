@@ -8,6 +8,7 @@
 #include "cmdlist/draw/stream_output.h"
 #include "cmdlist/draw/view_instancing.h"
 #include "cmdlist/draw/viewports.h"
+#include "cmdlist/indirect/execute_indirect.h"
 #include "cmdlist/minor_calls.h"
 #include "cmdlist/protected_session.h"
 #include "cmdlist/reset_close.h"
@@ -49,7 +50,6 @@ const ListEntries IgnoredInLists{CommandListEntry<IgnoreCall>};
 const ListEntries IgnoredInListsAndBundles{CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>};
 
 const ListEntries NotBuiltInLists{NotBuilt};
-const ListEntries NotBuiltInListsAndBundles{NotBuilt, NotBuilt};
 
 // clang-format off
 const CommandListSlot CommandListRows[] = {
@@ -70,7 +70,7 @@ const CommandListSlot CommandListRows[] = {
     {13, "CopyBufferRegion", InLists<CopyBufferRegion>()},
     {14, "ResourceResolveSubresource", InLists<ResourceResolveSubresource>()},
     {15, "ExecuteBundle", InLists<ExecuteBundle>()},
-    {16, "ExecuteIndirect", NotBuiltInListsAndBundles},
+    {16, "ExecuteIndirect", InListsAndBundles<ExecuteIndirect>()},
     {17, "ResourceBarrier", InLists<ResourceBarrier>(), {{Interface10, RecordingEntry<ResourceBarrier_v2>}}},
     {18, "Blt", IgnoredInLists},
     {19, "Present", InLists<Present>(),

@@ -3,6 +3,7 @@
 #include "descriptors/target_views.h"
 #include "entry/device/command_lists.h"
 #include "entry/device/command_queues.h"
+#include "entry/device/command_signatures.h"
 #include "entry/device/debug_allocations.h"
 #include "entry/device/descriptor_entries.h"
 #include "entry/device/device_options.h"
@@ -159,9 +160,9 @@ const Slot DeviceCoreRows[] = {
     {68, "CalcPrivateQueryHeapSize", NotBuiltForDevices},
     {69, "CreateQueryHeap", NotBuiltForDevices},
     {70, "DestroyQueryHeap", NotBuiltForDevices},
-    {71, "CalcPrivateCommandSignatureSize", NotBuiltForDevices},
-    {72, "CreateCommandSignature", NotBuiltForDevices},
-    {73, "DestroyCommandSignature", NotBuiltForDevices},
+    {71, "CalcPrivateCommandSignatureSize", PrivateSize<71>},
+    {72, "CreateCommandSignature", Entry<72, Return, CreateCommandSignature>},
+    {73, "DestroyCommandSignature", Entry<73, Report, DestroyCommandSignature>},
 
     // Queries about resources
     {74, "CheckResourceVirtualAddress", Entry<74, Report, CheckResourceVirtualAddress>},

@@ -11,6 +11,7 @@ struct ArenaPolicy {
     u32 header = 0;  // zeroed bytes at the start of each chunk, for the user
 };
 inline constexpr ArenaPolicy DoublingArena{{.factor = 2, .least = 4096, .most = 0x20000}};
+inline constexpr ArenaPolicy CommandSlotArena{{.factor = 2, .least = 8192, .most = 0x20000}};
 inline constexpr ArenaPolicy SteadyArena{{.factor = 1, .least = 4096}};
 inline constexpr ArenaPolicy RecordArena{{.factor = 1, .least = 2048}};
 inline constexpr ArenaPolicy BorderColorArena{
@@ -35,6 +36,10 @@ class ChunkArena {
         return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
     }
 
+    // The next `size` bytes lie in one chunk.
+    void MakeRoom(u64 size) {
+        if (used_ + size > capacity_) StartChunk(size);
+    }
     // Leaves the current chunk for one that holds `size` bytes; returns their offset.
     [[gnu::cold, gnu::noinline]] u64 StartChunk(u64 size = 0, u32 alignment = 1);
     // The current chunk's header.
@@ -117,6 +122,7 @@ class PooledLinearBuffer {
 
     // Throws E_OUTOFMEMORY when the block is full.
     CommandSpace Reserve(u64 size, u32 alignment);
+    const InternalBuffer& Block() const { return *block_; }
 
   private:
     GpuPool::Owned block_;

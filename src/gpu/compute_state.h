@@ -75,4 +75,10 @@ inline CmdComputeWalker* EmitComputeWalker(CommandBuffer& buffer, const CmdCompu
     return written;
 }
 
+// Some GPUs need it behind a walker.
+inline void EmitComputeStateFlushIfNeeded(CommandBuffer& buffer, const KernelDescriptor& kernel,
+                                          const HardwareSwitches& switches) {
+    if (switches.flushAfterWalker && !kernel.SharesBetweenThreads()) new (buffer) CmdComputeStateFlush;
+}
+
 }  // namespace BRIVO

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/table.h"
+#include "base/word_list.h"
 
 namespace BRIVO {
 
@@ -78,6 +79,39 @@ Program<CompiledCsProgram> ComputeCompiler::Place(const Program<CompiledCsProgra
     CompiledCsProgram& record = kernel.record.program;
     record.defaultConstants.count = DefaultConstantBytes(record, target.signature);
     return {record, std::move(kernel.memory)};
+}
+
+Program<CompiledCsProgram> ComputeCompiler::CompileInternalKernel(
+    std::span<const u32> code, const siblings::SignatureProgram& signature,
+    const siblings::InternalKernelPatches& patches) const {
+    const u64 key = HashInternalKernelKey(code, signature, patches);
+    return cache_.LoadOrMake<CompiledCsProgram>(0, key, [&] {
+        siblings::InternalKernelScratch scratch{signature, {}};
+        auto kernel = Compile<&ShaderCompilerEntryTable::CompileInternalKernel>(compiler_, code.data(),
+                                                                                &scratch, &patches);
+        CompiledCsProgram& record = kernel.record.program;
+        record.head.programKey = key;
+        record.defaultConstants.count = DefaultConstantBytes(record, &signature);
+        return Program<CompiledCsProgram>{record, std::move(kernel.memory)};
+    });
+}
+
+// All that the compiler is given, and no address of this process.
+u64 ComputeCompiler::HashInternalKernelKey(std::span<const u32> code,
+                                           const siblings::SignatureProgram& signature,
+                                           const siblings::InternalKernelPatches& patches) const {
+    base::WordList words;
+    const auto add = [&](const void* bytes, u64 size) {
+        words.Add64(size != 0 ? CityHash64(bytes, size) : 0);
+    };
+    words.Add(settings_.moduleStamps, std::size(settings_.moduleStamps));
+    add(code.data(), code.size_bytes());
+    add(signature.parameterOffsets, signature.parameterOffsetBytes);
+    const u32* size = patches.bytes;
+    for (const void* part :
+         {patches.commands, patches.commandPatches, patches.rootArgumentPatches, patches.header})
+        add(part, *size++);
+    return words.Hash64();
 }
 
 u64 ComputeCompiler::HashComputeProgramKey(const ComputeSource& source, const ComputeTarget& target,

@@ -22,7 +22,14 @@ class ComputeCompiler {
     Program<siblings::CompiledCsProgram> Place(const Program<siblings::CompiledCsProgram>& program,
                                                const ComputeTarget& target) const;
 
+    // A shader of the driver's own, with the patches built in.
+    Program<siblings::CompiledCsProgram> CompileInternalKernel(
+        std::span<const u32> code, const siblings::SignatureProgram& signature,
+        const siblings::InternalKernelPatches& patches) const;
+
   private:
+    u64 HashInternalKernelKey(std::span<const u32> code, const siblings::SignatureProgram& signature,
+                              const siblings::InternalKernelPatches& patches) const;
     u64 HashComputeProgramKey(const ComputeSource& source, const ComputeTarget& target,
                               u32 compileMode) const;
     Program<siblings::CompiledCsProgram> CompileSource(const ComputeSource& source,

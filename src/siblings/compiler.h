@@ -34,10 +34,18 @@ struct LayoutSelector {
 // What an internal kernel patches: pairs of destination and source offsets in a template of GPU commands.
 struct InternalKernelPatches {
     const void* commands;
-    const u32* commandPatches;
-    const u32* rootArgumentPatches;  // or null
-    const u32* header;
+    const void* commandPatches;
+    const void* rootArgumentPatches;  // or null
+    const void* header;
+    u32 bytes[4];  // of each of them; the kernel finds them in t0 to t3
 };
+
+// The module may work in it. It begins with the kernel's bindings.
+struct InternalKernelScratch {
+    SignatureProgram signature;
+    u8 rest[23];
+};
+static_assert(sizeof(InternalKernelScratch) == 128);
 
 struct [[gnu::packed]] CompilerPlatformArgs {
     u8 hardware[sizeof ddi::FrontEndAdapterBlock::hardware];
@@ -83,8 +91,8 @@ using CompilePipeline = void(CompilerHandle, const LinkedCompileInput*, Pipeline
                              const SignatureProgram*, const PipelineDescription*);
 using CreateKernel = void(CompilerHandle, const CompiledCsProgram*, KernelBinaryRecord*,
                           const SignatureProgram*);
-using CompileKernel = void(CompilerHandle, const void* code, void* scratch128, const InternalKernelPatches*,
-                           KernelBinaryRecord*);
+using CompileKernel = void(CompilerHandle, const void* code, InternalKernelScratch*,
+                           const InternalKernelPatches*, KernelBinaryRecord*);
 using InitializeCompiler = bool(const ddi::PlatformDescription*, const CompilerPlatformArgs*,
                                 const CompilerInitOptions*, CompilerObject*);
 

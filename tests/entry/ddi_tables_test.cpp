@@ -147,9 +147,6 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {68, "CalcPrivateQueryHeapSize"},
     {69, "CreateQueryHeap"},
     {70, "DestroyQueryHeap"},
-    {71, "CalcPrivateCommandSignatureSize"},
-    {72, "CreateCommandSignature"},
-    {73, "DestroyCommandSignature"},
     {83, "RetrieveShaderComment"},
     {85, "CalcPrivatePipelineLibrarySize"},
     {86, "CreatePipelineLibrary"},
@@ -170,8 +167,10 @@ const std::map<std::size_t, std::string> DeviceCoreToCome = {
     {CachedBlobs, "GetPipelineStateCachedBlob and its neighbours"},
 };
 const std::map<std::size_t, std::string> CommandListToCome = {
-    {16, "ExecuteIndirect"},  {20, "BeginQuery"},     {21, "EndQuery"},
-    {22, "ResolveQueryData"}, {23, "SetPredication"},
+    {20, "BeginQuery"},
+    {21, "EndQuery"},
+    {22, "ResolveQueryData"},
+    {23, "SetPredication"},
 };
 
 void ExpectExactly(const std::set<std::size_t>& unbuilt, const std::map<std::size_t, std::string>& toCome) {

@@ -159,7 +159,13 @@ class Compilation {
         graphics_ = &input->common;
     }
     void Read(const PipelineDescription* description) { Remember(control.last.pipeline, *description); }
-    void Read(const InternalKernelPatches* patches) { hash_.HashBytes(patches->header, 20 * sizeof(u32)); }
+    void Read(InternalKernelScratch* scratch) { Read(&std::as_const(*scratch).signature); }
+    // They become constants of the program, behind its root arguments.
+    void Read(const InternalKernelPatches* patches) {
+        const u32 start = static_cast<u32>(base::AlignUp(argumentBytes_, 32));
+        builtIn_ = BuildIn(*patches, start, ranges_);
+        hash_.HashBytes(builtIn_.data(), builtIn_.size());
+    }
     void Read(const CompiledCsProgram* program) { computeProgram_ = program; }
     void Read(const SignatureRequest* request) { signature_ = request; }
     template <class Output>
@@ -253,8 +259,10 @@ class Compilation {
         FillKernel(program.kernels[0], 5, product_->code, inputs);
         Encode(program, simdWidth_, base::Load<u16>(control.last.platformArgs.hardware, 4), argumentBytes_);
         AskForSharing(program, tokens_);
-        program.defaultConstants.data =
-            product_->Keep(std::vector<u8>(32, static_cast<u8>(inputs)).data(), 32);
+        std::vector<u8> defaults = builtIn_;
+        defaults.resize(builtIn_.size() + 32, static_cast<u8>(inputs));
+        program.constantBytes += static_cast<u32>(builtIn_.size());
+        program.defaultConstants.data = product_->Keep(defaults.data(), defaults.size());
     }
 
     std::unique_ptr<Product> product_ = std::make_unique<Product>();
@@ -266,6 +274,7 @@ class Compilation {
     u64 argumentBytes_ = 0;
     std::span<const u32> tokens_;
     RegisterRanges ranges_;
+    std::vector<u8> builtIn_;  // constants of an internal kernel
     const GraphicsCompileInputs* graphics_ = nullptr;
     const CompiledCsProgram* computeProgram_ = nullptr;
     const SignatureRequest* signature_ = nullptr;

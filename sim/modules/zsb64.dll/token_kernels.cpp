@@ -55,6 +55,20 @@ void AddRanges(RegisterRanges& ranges, const ddi::RootParameter& parameter, u32 
     ranges.push_back(range);
 }
 
+std::vector<u8> BuildIn(const siblings::InternalKernelPatches& patches, u32 start, RegisterRanges& ranges) {
+    const void* const buffers[] = {patches.commands, patches.commandPatches, patches.rootArgumentPatches,
+                                   patches.header};
+    std::vector<u8> constants;
+    for (u32 i = 0; i < std::size(buffers); ++i) {
+        const u32 argument = start + static_cast<u32>(constants.size());
+        ranges.insert(ranges.begin(), {RegisterClass::ShaderResource, 0, i, 1,
+                                       RegisterRange::Place::Constants, argument, 0, patches.bytes[i]});
+        Append(constants, std::span(static_cast<const u8*>(buffers[i]), patches.bytes[i]));
+    }
+    constants.resize((constants.size() + 31) / 32 * 32);
+    return constants;
+}
+
 // Whole shaders begin by declaring their global flags.
 std::span<const u32> TokensOf(const void* code) {
     const u32* tokens = static_cast<const u32*>(code);

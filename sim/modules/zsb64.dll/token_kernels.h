@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "ddi/root_signature.h"
-#include "siblings/compiled_programs.h"
+#include "siblings/compiler.h"
 #include "sim/shader/token_kernel.h"
 
 // What the stand-in does for shaders that really run: it keeps their tokens, and notes where the root
@@ -16,6 +16,10 @@ using RegisterRanges = std::vector<shader::RegisterRange>;
 
 // `argument` is where the parameter's argument lies in the constants.
 void AddRanges(RegisterRanges& ranges, const ddi::RootParameter& parameter, u32 argument);
+
+// The four buffers of an internal kernel as constants that begin at `start`. Its t0 to t3 are found there,
+// whatever the root signature says.
+std::vector<u8> BuildIn(const siblings::InternalKernelPatches& patches, u32 start, RegisterRanges& ranges);
 
 // The tokens of a compute shader; none for code that is only a few made-up words.
 std::span<const u32> TokensOf(const void* code);

@@ -1,6 +1,7 @@
 #include "cmdlist/transfer/barriers.h"
 
 #include "cmdlist/command_list.h"
+#include "cmdlist/indirect/second_level_batch.h"
 #include "cmdlist/transfer/barrier_flushes.h"
 #include "cmdlist/transfer/barrier_resolves.h"
 #include "resources/resource.h"
@@ -66,6 +67,8 @@ void ApplyBatch(CommandList& list, u32 count, const Barrier* barriers) {
 }  // namespace
 
 [[gnu::flatten]] void ResourceBarrier(CommandList& list, u32 count, const ddi::ResourceBarrier* barriers) {
+    if (list.secondLevelBatch != nullptr && count != 0) [[unlikely]]
+        list.secondLevelBatch->TrackIndirectArgumentBarriers({Require(barriers), count});
     ApplyBatch(list, count, barriers);
 }
 

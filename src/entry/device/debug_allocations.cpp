@@ -2,6 +2,7 @@
 
 #include "cmdlist/command_allocator.h"
 #include "descriptors/descriptor_heap.h"
+#include "pipeline/command_signature.h"
 #include "pipeline/compute_pipeline_state.h"
 #include "pipeline/graphics_pipeline_state.h"
 #include "queue/command_queue.h"
@@ -100,6 +101,18 @@ void ReportPipelineState(const Device& device, const HandleRecord* handle, Repor
     }
 }
 
+// Its template is no memory of the GPU.
+void ReportCommandSignature(const Device& device, const HandleRecord* handle, Report& report) {
+    using enum CommandSignature::Variant;
+    const auto& signature = ObjectFromHandle<CommandSignature>(handle);
+    if (!signature.HasKernel()) return;
+    for (const auto variant : {General, WideDispatch, VertexAndPixel}) {
+        if (signature.HasKernel(variant))
+            ReportProgram(device.programs, signature.KernelOf(variant).kernel.code, report);
+    }
+    report.Add(MemoryOf(signature.DescriptorMemory(), WindowOf(device.memory, MemoryKind::DynamicState)));
+}
+
 void ReportDescriptorHeap(const Device& device, const HandleRecord* handle, Report& report) {
     const auto& heap = ObjectFromHandle<DescriptorHeap>(handle);
     const bool holdsSamplers = heap.Type() == ddi::DescriptorHeapType::Samplers;
@@ -139,6 +152,7 @@ constexpr struct {
     {HandleType::DescriptorHeap, ReportDescriptorHeap},
     {HandleType::Heap, ReportHeap},
     {HandleType::Resource, ReportResource},
+    {HandleType::CommandSignature, ReportCommandSignature},
     {HandleType::PlacedResource, ReportPlacedResource},
 };
 

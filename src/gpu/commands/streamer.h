@@ -38,6 +38,10 @@ inline constexpr u32 PredicateSource0 = 0x2400;
 inline constexpr u32 PredicateSource1 = 0x2408;
 inline constexpr u32 PredicateResult = 0x2418;
 inline constexpr u32 PredicateResult1 = 0x241C;
+// What indirect draws and walkers read.
+inline constexpr u32 StartVertex = 0x2430, VertexCount = 0x2434, InstanceCount = 0x2438;
+inline constexpr u32 StartInstance = 0x243C, BaseVertex = 0x2440;
+inline constexpr u32 GroupsX = 0x2500, GroupsY = 0x2504, GroupsZ = 0x2508;
 inline constexpr u32 StencilCacheMode = 0x7000;
 inline constexpr u32 QueueMode = 0x7004;
 inline constexpr u32 PreambleMode = 0x7008;
@@ -117,8 +121,8 @@ static_assert(sizeof(CmdMemoryCopy) == 20);
 
 // Four instructions on the general registers.
 struct CmdAluProgram {
-    static constexpr u32 Load = 0x080, Subtract = 0x101, Or = 0x103, Store = 0x180;
-    static constexpr u32 SourceA = 0x20, SourceB = 0x21, Accumulator = 0x31;
+    static constexpr u32 Load = 0x080, Subtract = 0x101, Or = 0x103, Store = 0x180, StoreInverted = 0x580;
+    static constexpr u32 SourceA = 0x20, SourceB = 0x21, Accumulator = 0x31, Carry = 0x33;
     static constexpr u32 Instruction(u32 operation, u32 first = 0, u32 second = 0) {
         constexpr Field Operation{0, 20, 12}, First{0, 10, 10}, Second{0, 0, 10};
         return Operation.Encode(operation) | First.Encode(first) | Second.Encode(second);

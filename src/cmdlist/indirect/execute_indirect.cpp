@@ -1,0 +1,75 @@
+#include "cmdlist/indirect/execute_indirect.h"
+
+#include "cmdlist/draw/draws.h"
+#include "cmdlist/draw/view_instancing.h"
+#include "cmdlist/indirect/generated_commands.h"
+#include "cmdlist/indirect/second_level_batch.h"
+#include "cmdlist/indirect/unrolled_commands.h"
+#include "cmdlist/transfer/barriers.h"
+#include "core/adapter.h"
+#include "pipeline/graphics_pipeline_state.h"
+#include "resources/resource.h"
+
+namespace BRIVO {
+
+namespace {
+
+// From here on the detour through a kernel is faster than loading registers.
+constexpr u32 FewestGenerated = 12;
+
+IndirectCall::Place Resolve(ddi::BufferPlacement placement) {
+    const u64 buffer = ObjectFromHandle<Resource>(placement.resource).GpuAddress();
+    return {buffer, buffer + placement.offset};
+}
+
+bool IsUnrolled(const CommandList& list, const IndirectCall& call) {
+    if (!call.signature.isSimple) return false;
+    const SecondLevelBatch* batch = list.secondLevelBatch.get();
+    if (batch != nullptr && batch->ChoosesPath()) [[unlikely]]
+        return batch->PrefersUnrolled(call);
+    return !call.count && call.maximumCount < FewestGenerated;
+}
+
+RootValues RootValuesOf(const IndirectCall& call) {
+    return call.signature.isSimple ? RootValues::AsSet : RootValues::ChangedByGpu;
+}
+
+// The tool hears of the call as of one dispatch. It cannot have its own kernel run in it.
+void InstrumentIndirectDispatch(CommandList& list, u64 serial) {
+    const Instrumentation& tool = list.device.adapter.instrumentation;
+    const u64 number = list.state.callCount++;
+    tool.NotifyInstrumentationOfDraw(list.device, serial, list.identifier, number);
+    static_cast<void>(tool.SubstituteKernel(list.device, Instrumentation::ComputeKernelIdentifier(serial),
+                                            serial, list.identifier, number));
+}
+
+void ExecuteDispatches(CommandList& list, const IndirectCall& call) {
+    const ComputePipelineState* pipeline = PrepareDispatch(list, RootValuesOf(call));
+    if (pipeline == nullptr) return;
+    if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
+        InstrumentIndirectDispatch(list, pipeline->serial);
+    if (IsUnrolled(list, call)) return ExecuteIndirectDispatches(list, call, *pipeline);
+    RecordGeneratedDispatches(list, call, *pipeline);
+}
+
+void ExecuteDraws(CommandList& list, const IndirectCall& call) {
+    const GraphicsPipelineState* pipeline = AsGraphics(list.state.pipeline);
+    if (pipeline == nullptr || ActiveViewsOf(list, *pipeline).count == 0) return;
+    PrepareDraw(list, RootValuesOf(call));
+    if (IsUnrolled(list, call)) return ExecuteIndirectDraws(list, call);
+    DrawPerView(list, [&] { RecordGeneratedDraws(list, call); });
+}
+
+}  // namespace
+
+void ExecuteIndirect(CommandList& list, const CommandSignature& signature, u32 maximumCount,
+                     ddi::BufferPlacement arguments, ddi::BufferPlacement count) {
+    const IndirectCall call{signature, maximumCount, Resolve(arguments),
+                            count.resource != nullptr ? Resolve(count) : IndirectCall::Place{}};
+    if (maximumCount == 0) return;
+    FlushPendingBarriers(list);
+    if (!signature.HasKernel()) return;  // neither mesh shaders nor rays are run
+    signature.hasDispatch ? ExecuteDispatches(list, call) : ExecuteDraws(list, call);
+}
+
+}  // namespace BRIVO

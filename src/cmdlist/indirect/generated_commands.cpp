@@ -1,0 +1,160 @@
+#include "cmdlist/indirect/generated_commands.h"
+
+#include "cmdlist/compute_bindings.h"
+#include "cmdlist/indirect/generation_parameters.h"
+#include "cmdlist/indirect/second_level_batch.h"
+#include "pipeline/graphics_pipeline_state.h"
+#include "pipeline/patch_shaders.h"
+
+namespace BRIVO {
+
+namespace {
+
+using PatchKernel = CommandSignature::PatchKernel;
+
+// Two changes of the pipeline, the patch kernel's dispatch and the flushes behind it.
+constexpr u32 MostGenerationBytes = 1024;
+
+// Where the root arguments of the generated commands come from and where they go.
+struct RootTables {
+    u64 inherited;
+    u64 generated;
+};
+
+// Each slot ends the batch until the kernel has written it, and so does the dword behind the last one.
+u64 ReserveGeneratedCommandSlots(ChunkArena& memory, u32 slotBytes, u32 count) {
+    constexpr u64 Prefetched = 4096;  // the GPU reads on behind the end
+    const u64 end = u64{slotBytes} * count;
+    memory.MakeRoom(end + sizeof(CmdBatchEnd) + Prefetched);
+    const CommandSpace slots = memory.Reserve(end + sizeof(CmdBatchEnd));
+    std::memset(slots.cpu, 0, end);
+    for (u64 offset = 0; offset <= end; offset += slotBytes) ::new (slots.cpu + offset) CmdBatchEnd;
+    return slots.gpuAddress;
+}
+
+void FillGenerationConstants(u8* constants, const InternalKernel& kernel, const IndirectCall& call, u64 slots,
+                             RootTables tables, RunTimeParameters parameters) {
+    const auto bind = [&](u32 parameter, u64 address) {
+        base::Store<u64>(constants, kernel.OffsetOf(parameter), base::CanonicalAddress(address));
+    };
+    bind(PatchParameter::Arguments, call.arguments.address);
+    bind(PatchParameter::Count, call.count.address);
+    bind(PatchParameter::InheritedRootTable, tables.inherited);
+    bind(PatchParameter::Commands, slots);
+    bind(PatchParameter::RootTables, tables.generated);
+
+    parameters.g_UseCountBuffer = static_cast<bool>(call.count);
+    parameters.g_MaxCommandCount = call.maximumCount;
+    // When the list runs again with a smaller count, the slots behind it still hold commands.
+    parameters.g_OmitBBE = false;
+    base::Store<RunTimeParameters>(constants, kernel.OffsetOf(PatchParameter::RunTime), parameters);
+}
+
+// Has `emit` write into the selected buffer what runs patch kernels. Behind that the GPU is in `mode` again,
+// and can read what they have written.
+template <class Emit>
+void EmitGenerationBracket(CommandList& list, const PipelineSelectRecord& mode, const Emit& emit) {
+    CommandBuffer& buffer = list.GetCurrentCommandBuffer();
+    buffer.MakeRoom(MostGenerationBytes);  // no failure leaves the wrong pipeline selected
+    EmitSaveComputeInvocations(buffer);
+    list.state.selection.SelectPipeline(ComputeMode, buffer, list.device.switches);
+    emit(buffer);
+    list.state.selection.SelectPipeline(mode, buffer, list.device.switches);
+    EmitRestoreComputeInvocations(buffer);
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::DataFlush};
+}
+
+void RecordCommandGeneration(CommandList& list, const IndirectCall& call, const InternalKernel& kernel,
+                             const CommandSpace& constants, const PipelineSelectRecord& mode) {
+    const auto dispatch = [&](CommandBuffer& buffer) {
+        const u64 groups = base::DivideUp(u64{call.maximumCount}, u64{PatchThreadsOfGroup});
+        kernel.EmitDispatch(buffer, list.device.switches, constants, static_cast<u32>(groups));
+    };
+    SecondLevelBatch* batch = list.secondLevelBatch.get();
+    if (batch == nullptr) [[likely]]
+        return EmitGenerationBracket(list, mode, dispatch);
+
+    dispatch(batch->UpdateIndirectBatch(call));
+    if (!batch->IsCalled())
+        EmitGenerationBracket(list, mode, [&](CommandBuffer& buffer) { batch->EmitCall(buffer); });
+}
+
+// Answers where the commands will be.
+u64 RecordIndirectExecution(CommandList& list, const IndirectCall& call, CommandSignature::Variant variant,
+                            const PipelineSelectRecord& mode, RootTables tables,
+                            const RunTimeParameters& parameters) {
+    const auto& [kernel, slotBytes] = call.signature.KernelOf(variant);
+    list.state.residency.Include(call.signature.DescriptorMemory());
+    list.state.residency.Include(*kernel.code.block);
+
+    const u64 slots =
+        ReserveGeneratedCommandSlots(list.memory.generatedCommands, slotBytes, call.maximumCount);
+    const CommandSpace constants = kernel.ReserveConstants(list.memory.constants);
+    FillGenerationConstants(constants.cpu, kernel, call, slots, tables, parameters);
+    list.state.dirty.Set(Dirty::ComputeStateLost);
+    RecordCommandGeneration(list, call, kernel, constants, mode);
+    return slots;
+}
+
+void EmitGeneratedCommandCall(CommandList& list, u64 slots) {
+    new (list.GetCurrentCommandBuffer()) CmdBatchJump{CmdBatchJump::Call, slots};
+}
+
+// The kernel would read and write beyond root arguments that are smaller than the signature's.
+void RequireRootArguments(const CommandSignature& signature, u64 bytes) {
+    if (signature.hasRootArguments && bytes < signature.rootArgumentSize) throw Exception(E_INVALIDARG);
+}
+
+void NoteChangedState(RecordingState& state, const CommandSignature& signature) {
+    if (signature.hasRootArguments) state.dirty.Set(Dirty::PushConstants);
+    if (signature.hasIndexBufferView) state.dirty.Set(Dirty::IndexBuffer);
+    if (signature.vertexBufferSlots != 0) state.dirty.Set(Dirty::VertexBuffers);
+    state.draws.input.changedSlots |= signature.vertexBufferSlots;
+}
+
+}  // namespace
+
+void RecordGeneratedDraws(CommandList& list, const IndirectCall& call) {
+    const CommandSignature& signature = call.signature;
+    const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;
+    RequireRootArguments(signature, list.state.ArgumentsOf(PipelineKind::Graphics).Values().size());
+
+    RootTables tables{};
+    RunTimeParameters parameters{};
+    auto variant = CommandSignature::General;
+    if (signature.hasRootArguments) {
+        const u64 bytes = u64{signature.rootArgumentSize} * call.maximumCount;
+        tables = {list.state.draws.bindings.rootArguments,
+                  list.memory.pushConstants.Reserve(bytes, RegisterBytes).gpuAddress};
+        parameters = DescribeGeneratedDraws(list, signature, tables.generated);
+        if (pipeline.stages == (StageBit(Stage::Vertex) | StageBit(Stage::Pixel)))
+            variant = CommandSignature::VertexAndPixel;
+    }
+    EmitGeneratedCommandCall(list,
+                             RecordIndirectExecution(list, call, variant, pipeline.mode, tables, parameters));
+    NoteChangedState(list.state, signature);
+}
+
+void RecordGeneratedDispatches(CommandList& list, const IndirectCall& call,
+                               const ComputePipelineState& pipeline) {
+    const ComputeKernel kernel =
+        pipeline.compiled.bindings ? BuildComputeBindings(list, pipeline) : pipeline.kernel;
+    const u32 constantBytes = kernel.walker.Get(CmdComputeWalker::IndirectDataSize);
+    RequireRootArguments(call.signature, constantBytes);
+
+    // Walkers count from the window's base; the patch kernel wants whole addresses.
+    const u64 window = WindowOf(list.device.memory, MemoryKind::Constants).base;
+    const u64 constants =
+        list.memory.constants.Reserve(u64{constantBytes} * call.maximumCount, 64).gpuAddress;
+    const u64 slots = RecordIndirectExecution(
+        list, call, pipeline.isWide ? CommandSignature::WideDispatch : CommandSignature::General,
+        pipeline.mode, {window + list.state.dispatches.constants, window + constants},
+        DescribeGeneratedDispatches(kernel.walker, constants));
+
+    [[maybe_unused]] const u32 number = LoadComputeKernel(list, kernel, pipeline.mode);
+    assert(number == 0 && "generated walkers start the first kernel");
+    EmitGeneratedCommandCall(list, slots);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "cmdlist/command_list.h"
+#include "cmdlist/indirect/indirect_call.h"
+
+// One block of commands for each possible draw or dispatch of a simple signature. The list is ready for that
+// sort of work.
+
+namespace BRIVO {
+
+void ExecuteIndirectDraws(CommandList& list, const IndirectCall& call);
+void ExecuteIndirectDispatches(CommandList& list, const IndirectCall& call,
+                               const ComputePipelineState& pipeline);
+
+}  // namespace BRIVO

@@ -1,0 +1,16 @@
+#include "entry/device/command_signatures.h"
+
+#include "pipeline/command_signature.h"
+
+namespace BRIVO {
+
+void CreateCommandSignature(Device& device, const ddi::CommandSignatureDescription* description,
+                            HandleRecord* handle) {
+    CreateThroughRecord<CommandSignature>(handle, device, *Require(description));
+}
+
+void DestroyCommandSignature(Device&, HandleRecord* handle) {
+    DestroyThroughRecord<CommandSignature>(handle);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "core/device.h"
+#include "ddi/indirect.h"
+
+namespace BRIVO {
+
+void CreateCommandSignature(Device& device, const ddi::CommandSignatureDescription* description,
+                            HandleRecord* handle);
+void DestroyCommandSignature(Device& device, HandleRecord* handle);
+
+}  // namespace BRIVO

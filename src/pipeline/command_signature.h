@@ -1,0 +1,56 @@
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "ddi/indirect.h"
+#include "pipeline/internal_kernel.h"
+
+namespace BRIVO {
+
+struct ArgumentLayout;
+
+// How the argument records of indirect commands are laid out, and the kernels that turn such records into
+// GPU commands. It never changes.
+class CommandSignature {
+  public:
+    CommandSignature(Device& device, const ddi::CommandSignatureDescription& description);
+
+    enum Variant : u32 {
+        General,
+        WideDispatch,    // for pipeline states whose groups along X and Y trade places
+        VertexAndPixel,  // tells no other stage of the root arguments that it changes
+        VariantCount
+    };
+    struct PatchKernel {
+        InternalKernel kernel;
+        u32 templateSize;  // of the commands for one record
+    };
+    // Signatures of mesh or ray dispatches have no kernel, nor have those without arguments.
+    bool HasKernel(Variant variant = General) const { return patchKernels_[variant].has_value(); }
+    const PatchKernel& KernelOf(Variant variant) const { return *patchKernels_[variant]; }
+    const InternalBuffer& DescriptorMemory() const { return descriptors_->Block(); }
+
+    // The first patch of the root descriptor that lies there, or RunTimeParameters::NoPatch.
+    u32 LookupRootPatchIndex(u32 rootOffset) const;
+
+    const u32 byteStride;
+    bool isSimple = true;  // it changes nothing that is bound
+    bool hasDrawIndexed = false;
+    bool hasDispatch = false;
+    bool hasRootArguments = false;
+    bool hasIndexBufferView = false;
+    u32 vertexBufferSlots = 0;  // a bit for each that it changes
+    u32 rootArgumentSize = 0;
+
+  private:
+    void Classify(const ArgumentLayout& layout);
+    void BuildKernels(Device& device, const ArgumentLayout& layout);
+
+    GpuPool descriptorPool_;
+    std::optional<PooledLinearBuffer> descriptors_;
+    std::optional<PatchKernel> patchKernels_[VariantCount];
+    std::map<u32, u32> rootDescriptorIndex_;  // the same in all variants
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <map>
+#include <span>
+#include <vector>
+
+#include "ddi/indirect.h"
+#include "pipeline/patch_inputs.h"
+
+namespace BRIVO {
+
+struct Device;
+class RootSignature;
+
+// The arguments of a command signature, while it is being created.
+struct ArgumentLayout {
+    std::span<const ddi::IndirectArgument> arguments;
+    u32 byteStride;
+    const RootSignature* rootSignature;  // or null
+
+    bool Has(u32 type) const;
+    bool HasRootDescriptor() const;
+    bool HasRootArguments() const;
+};
+
+// The commands that one argument record becomes, and where its values go.
+struct CommandTemplate {
+    std::vector<u32> commands;  // what is patched is 0
+    std::vector<PatchEntry> commandPatches;
+    std::vector<PatchEntry> rootPatches;
+    std::vector<u32> header;  // a DispatchPatchHeader or a DrawPatchHeader
+    // From the offset of a root descriptor among the root arguments to the first of its two patches.
+    std::map<u32, u32> rootDescriptorIndex;
+
+    u32 Bytes() const { return static_cast<u32>(commands.size() * sizeof(u32)); }
+};
+
+// Both throw E_INVALIDARG for an argument that has no place to go. In a wide dispatch the groups along X and
+// Y trade places.
+CommandTemplate BuildDispatchTemplate(const Device& device, const ArgumentLayout& layout, bool isWide);
+// `stages` are those that are told of changed root arguments.
+CommandTemplate BuildDrawTemplate(const Device& device, const ArgumentLayout& layout,
+                                  std::span<const Stage> stages);
+
+}  // namespace BRIVO

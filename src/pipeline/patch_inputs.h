@@ -1,0 +1,106 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+
+#include "gpu/commands/graphics.h"
+
+// What the patch shaders read besides the application's buffers. The template, the patches and the header are
+// fixed when a command signature is created; the run-time parameters come with each execution.
+
+namespace BRIVO {
+
+template <class T>
+using ForEachStage = std::array<T, std::size(Stages)>;
+
+// One dword of an argument record goes into the template, or into the root arguments. In bytes.
+struct PatchEntry {
+    u32 destination;
+    u32 source;
+};
+
+// Members named after a part of a command hold its offset in the template.
+struct DispatchPatchHeader {
+    u32 slotBytes;
+    u32 templateBytes;
+    u32 commandPatches;
+    u32 argumentStride;
+    u32 rootPatches;
+    u32 mayBeCounted = 1;
+    u32 walkerIndirectData;
+    u32 walkerIndirectDataSize;
+    u32 walkerSimd;
+    u32 walkerRight;
+    u32 walkerBottom;
+    u32 reserved[9];
+};
+static_assert(sizeof(DispatchPatchHeader) == 20 * sizeof(u32));
+
+struct DrawPatchHeader {
+    u32 slotBytes;
+    u32 templateBytes;
+    u32 commandPatches;
+    u32 rootArgumentBytes;
+    u32 argumentStride;
+    u32 hasRootArguments;
+    ForEachStage<u32> buffer1Address, buffer2Address, buffer3Address;
+    ForEachStage<u32> lengthsOf0And1, lengthsOf2And3;
+    u32 pixelBindingTable;
+    u32 hasIndexBuffer;
+    u32 indexFormatSource;  // in the argument record
+    u32 indexSize;
+    u32 rootPatches;
+    u32 mayBeCounted = 1;
+    u32 hasAllStages;  // else only the vertex and the pixel stage
+    u32 reserved38;
+    u32 hasPixelBindingTable;
+    u32 hasRootDescriptor;
+    u32 reserved41[2];
+};
+static_assert(sizeof(DrawPatchHeader) == 43 * sizeof(u32) &&
+              offsetof(DrawPatchHeader, pixelBindingTable) == 31 * sizeof(u32));
+
+// The root parameters of both shaders.
+struct PatchParameter {
+    enum : u32 { CreationTable, Arguments, Count, InheritedRootTable, Commands, RootTables, RunTime };
+};
+
+struct RunTimeParameters {
+    static constexpr u32 NoPatch = static_cast<u32>(-2);
+    // The halves of a dword with the lengths of two buffers.
+    static constexpr Field FirstLength{0, 0, 16}, SecondLength{0, 16, 16};
+    // Beside the length of an inline root table. Not 0 where a root view that the commands change takes the
+    // table's place: its patch index plus 1. The table's address is then what to add to the view's.
+    static constexpr Field InlineViewPatch{0, 16, 16};
+
+    u32 g_UseCountBuffer;
+    u32 g_MaxCommandCount;
+    SplitQword g_RootTableBufferAddress;  // as the generated commands name it
+    u32 g_RootTableBufferStride;          // of dispatches
+    u32 g_OmitBBE;                        // no batch end behind the last command
+
+    // Draws. The inline root table (IRTL) is a stage's own block, in buffer 2; a root view is pushed in 3.
+    ForEachStage<u32> g_IRTL_ReadLength;
+    ForEachStage<SplitQword> g_IRTLBufferAddress;
+    ForEachStage<u32> g_PushRootView_PatchIndex;
+    ForEachStage<u32> g_PushRootView_ReadLength;
+    ForEachStage<u32> g_PushRootView_ViewOffset;
+    ForEachStage<SplitQword> g_PushRootView_Inherited;
+    ForEachStage<u32> g_ConstantBuffer_1_ReadLength;
+    ForEachStage<u32> g_ConstantBuffer_2_3_ReadLength;
+    u32 g_SendPushConstantsFtomBTP_Offset;  // the pixel stage's binding table
+    u32 g_PositionOnlyEnableMask;
+
+    // Dispatches: whole dwords of the walker.
+    u32 g_WalkerIndirectDataLength;
+    u32 g_WalkerSIMD;
+    u32 g_WalkerRight;
+    u32 g_WalkerBottom;
+
+    u32 reserved[22];  // for mesh and ray dispatches, of which none are generated
+};
+static_assert(sizeof(RunTimeParameters) == 336 &&
+              offsetof(RunTimeParameters, g_PushRootView_Inherited) == 144 &&
+              offsetof(RunTimeParameters, g_WalkerIndirectDataLength) == 232);
+
+}  // namespace BRIVO

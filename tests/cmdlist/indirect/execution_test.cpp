@@ -1,0 +1,405 @@
+#include <set>
+
+#include "cmdlist/command_list.h"
+#include "cmdlist/indirect/second_level_batch.h"
+#include "sim/modules/instrumentation_control.h"
+#include "tests/cmdlist/indirect/indirect_test.h"
+#include "tests/compute.h"
+#include "tokens/shader.h"
+
+namespace indirect_test {
+namespace {
+
+using BRIVO::SecondLevelBatch;
+using sim::Switch;
+using State = ddi::ResourceState;
+
+BRIVO::CommandList& DriversList(const sim::CommandList& list) {
+    return BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
+}
+
+void SetPredicate(const sim::CommandList& list, bool value) {
+    new (DriversList(list).GetCurrentCommandBuffer())
+        BRIVO::CmdRegisterWrite{.offset = BRIVO::Register::PredicateResult, .value = value};
+}
+
+void Transition(const sim::CommandList& list, const sim::Resource& resource, u32 before, u32 after) {
+    const ddi::ResourceBarrier barrier{
+        ddi::BarrierType::Transition, 0, resource.Handle(), 0, before, after, {}};
+    list.Call(slot::ResourceBarrier, 1, &barrier);
+}
+
+sim::FrontEnd WithWorkarounds() {
+    return sim::FrontEnd()
+        .With(Switch::BindingTablesByCommand)
+        .With(Switch::EmptyFlushFirst)
+        .With(Switch::FenceOnVertexFetchInvalidate)
+        .With(Switch::RegisterBracketAroundWalker)
+        .With(Switch::FlushAfterWalker)
+        .With(Switch::FrontEndStateOnSelect)
+        .With(Switch::WriteFlushBeforeCompute);
+}
+
+const Arguments AllForDraws = {VertexBuffer(2), ConstantView,    IndexBuffer,
+                               TwoConstants,    VertexBuffer(0), DrawIndexed};
+const Arguments AllForDispatches = {TwoConstants, ConstantView, Dispatch};
+
+class IndirectCalls : public IndirectTest {
+  protected:
+    struct Call {
+        u32 maximum;
+        std::optional<u32> count = {};
+    };
+
+    void GiveBatch(const sim::CommandList& list, SecondLevelBatch::Mode mode, u32 limit = 0) {
+        list.Close();
+        DriversList(list).secondLevelBatch = std::make_shared<SecondLevelBatch>(mode, limit);
+        list.Reset(app->pool);
+    }
+
+    // Answers how many patch kernels ran.
+    std::size_t ExpectAsDirect(Stage& stage, Call call, bool unrollsAll = false) {
+        SCOPED_TRACE(testing::Message() << "at most " << call.maximum << ", count "
+                                        << (call.count ? std::to_string(*call.count) : "none"));
+        const std::vector<Record> records = stage.MakeRecords(call.maximum + 1);
+        stage.SetCount(call.count.value_or(0));
+        const sim::CommandList list = NewList();
+        if (unrollsAll) GiveBatch(list, SecondLevelBatch::Mode::Unrolling);
+        stage.Bind(list);
+        stage.CallIndirectly(list, call.maximum, call.count.has_value());
+        stage.Probe(list);
+        const Work work = RunWork(list);
+        const u32 count = std::min(call.maximum, call.count.value_or(~0u));
+        ExpectSame(work, DirectWork(stage, std::span(records).first(count)));
+        return work.patchKernels;
+    }
+};
+
+TEST_F(IndirectCalls, DoWhatDirectOnesDo) {
+    const struct {
+        Arguments arguments;
+        u32 padding;
+        bool isSimple;
+    } signatures[] = {
+        {{DrawIndexed}, 12, true},
+        {{Draw}, 0, true},
+        {{Dispatch}, 4, true},
+        {{VertexBuffer(0), Draw}, 0, false},
+        {{IndexBuffer, DrawIndexed}, 8, false},
+        {{TwoConstants, {99}, {Argument::ShaderResourceView, SceneArguments::ConstantView}, Draw}, 0, false},
+        {AllForDraws, 20, false},
+        {{{Argument::UnorderedAccessView, SceneArguments::ConstantView}, Dispatch}, 0, false},
+        {AllForDispatches, 8, false},
+    };
+    for (const sim::FrontEnd& frontEnd : {sim::FrontEnd(), WithWorkarounds()}) {
+        StartOn(frontEnd);
+        for (const auto& [arguments, padding, isSimple] : signatures) {
+            SCOPED_TRACE(testing::Message()
+                         << arguments.size() << " arguments, the last of type " << arguments.back().type);
+            Stage stage(*app, arguments, padding);
+            EXPECT_EQ(ExpectAsDirect(stage, {0}), 0u);
+            EXPECT_EQ(ExpectAsDirect(stage, {1}), isSimple ? 0u : 1u);
+            EXPECT_EQ(ExpectAsDirect(stage, {11}), isSimple ? 0u : 1u);
+            for (const Call call : {Call{12}, {17}, {3, 0}, {18, 16}, {2, 2}, {3, 0x80000000}}) {
+                EXPECT_EQ(ExpectAsDirect(stage, call), 1u);
+                if (isSimple) {
+                    EXPECT_EQ(ExpectAsDirect(stage, call, true), 0u);
+                }
+            }
+        }
+    }
+}
+
+TEST_F(IndirectCalls, DoSoByTheThousand) {
+    for (const Arguments& arguments : {AllForDraws, AllForDispatches}) {
+        Stage stage(*app, arguments);
+        ExpectAsDirect(stage, {1000});
+    }
+}
+
+TEST_F(IndirectCalls, GiveEveryStageItsConstants) {
+    std::vector<sim::GraphicsDescription> descriptions = sim::VariedPipelines();
+    constexpr u32 View = offsetof(SceneArguments, constantView);
+    sim::GraphicsDescription& pushing = descriptions.emplace_back(sim::Scene::Description());
+    pushing.hull = {{.name = 30, .buffer3 = {View, 32, 1}}};
+    pushing.domain = {{.name = 31, .readsDriverConstants = 1, .buffer3 = {View, 64, 2}}};
+    pushing.geometry = {{.name = 32, .buffer3 = {View, 96, 1}, .buffer2 = {View, 128, 2}}};
+    pushing.pixel = {{.name = 33, .buffer3 = {View, 160, 3}}};
+    for (const sim::GraphicsDescription& description : descriptions) {
+        SCOPED_TRACE(&description - descriptions.data());
+        for (const Arguments& arguments : {AllForDraws, {TwoConstants, Draw}, {Draw}}) {
+            Stage stage(*app, arguments, 0, description);
+            ExpectAsDirect(stage, {8});
+        }
+    }
+}
+
+TEST_F(IndirectCalls, FitKernelsThatAreWideOrShareMemory) {
+    sim::Compiler().onProgram = [](unsigned slot, void* record) {
+        if (slot != sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>()) return;
+        auto& program = *static_cast<siblings::CompiledCsProgram*>(record);
+        program.tail.dispatchMode = siblings::ProgramTail::WideDispatch;
+        program.interfaceDescriptor[6] |= 1 << 16;
+    };
+    Stage stage(*app, {Dispatch});
+    ExpectAsDirect(stage, {2});
+    ExpectAsDirect(stage, {12});
+}
+
+TEST_F(IndirectCalls, DrawOnceForEachActiveView) {
+    Stage stage(*app, {Draw}, 0, sim::VariedPipelines().back());
+    const std::vector<Record> records = stage.MakeRecords(12);
+    for (const u32 maximum : {2, 12}) {
+        const sim::CommandList list = NewList();
+        stage.Bind(list);
+        for (const u32 mask : {0b1010, 0}) {
+            list.Call(slot::SetViewInstanceMask, mask);
+            stage.CallIndirectly(list, maximum, false);
+        }
+        std::multiset<std::array<u32, 4>> drawn, expected;
+        for (const sim::Draw& draw : Run(list).draws) {
+            const sim::DriverConstants constants = sim::DriverConstantsOf(draw, sim::DrawInputs::Vertex);
+            drawn.insert({draw.vertexCount, draw.instanceCount, constants.views[0], constants.views[1]});
+        }
+        for (const Record& record : std::span(records).first(maximum))
+            expected.insert({{record[0], record[1], 1, 1}, {record[0], record[1], 1, 3}});
+        EXPECT_EQ(drawn, expected);
+    }
+}
+
+TEST_F(IndirectCalls, ObeyThePredicateAndLeaveItAlone) {
+    for (const Arguments& arguments : {Arguments{Draw}, {Dispatch}, AllForDraws, AllForDispatches}) {
+        Stage stage(*app, arguments);
+        const std::vector<Record> records = stage.MakeRecords(3);
+        stage.SetCount(2);
+        for (const auto& [isCounted, unrollsAll] : {std::pair(false, false), {true, false}, {true, true}}) {
+            const sim::CommandList list = NewList();
+            if (unrollsAll) GiveBatch(list, SecondLevelBatch::Mode::Unrolling);
+            stage.Bind(list);
+            for (const bool predicate : {false, true}) {
+                SetPredicate(list, predicate);
+                stage.CallIndirectly(list, 3, isCounted);
+                stage.Probe(list);
+            }
+            const Work work = RunWork(list);
+            ExpectSame(work, DirectWork(stage, std::span(records).first(isCounted ? 2 : 3)));
+        }
+    }
+}
+
+TEST_F(IndirectCalls, FollowTheirBuffersEachTimeThatTheListRuns) {
+    for (const Arguments& arguments : {AllForDraws, AllForDispatches}) {
+        Stage stage(*app, arguments);
+        const sim::CommandList list = NewList();
+        stage.Bind(list);
+        stage.CallIndirectly(list, 20, true);
+        stage.Probe(list);
+        list.Close();
+        for (const u32 count : {20, 3, 0, 17}) {
+            SCOPED_TRACE(count);
+            const std::vector<Record> records = stage.MakeRecords(count);
+            stage.SetCount(count);
+            runtime.kernel.gpu.Forget();
+            ASSERT_THAT(app->Execute({&list}), IsEmpty());
+            const Work work = WorkOfLastRun(runtime);
+            ExpectSame(work, DirectWork(stage, records));
+        }
+    }
+}
+
+TEST_F(IndirectCalls, KeepThePatchKernelOutOfTheStatistics) {
+    const Stage stage(*app, {Dispatch});
+    stage.SetCount(0);
+    const sim::CommandList list = NewList();
+    const auto storeCounter = [&](u64 offset) {
+        new (DriversList(list).GetCurrentCommandBuffer()) BRIVO::CmdRegisterStore{
+            .offset = BRIVO::Register::ComputeInvocations, .destination = app->buffer.Address() + offset};
+    };
+    stage.Bind(list);
+    stage.Probe(list);
+    storeCounter(0);
+    stage.CallIndirectly(list, 100, true);
+    storeCounter(4);
+    EXPECT_THAT(Run(list).dispatches.at(1).groups, ElementsAre(7, 1, 1));
+    EXPECT_NE(app->buffer.At<u32>(0), 0u);
+    EXPECT_EQ(app->buffer.At<u32>(4), app->buffer.At<u32>(0));
+}
+
+TEST_F(IndirectCalls, RecordNothingThatCannotRun) {
+    Stage draws(*app, {TwoConstants, Draw}), dispatches(*app, {Dispatch});
+    const sim::CommandSignature empty(app->device, 16, {}), mesh(app->device, 16, {{Argument::DispatchMesh}});
+    const ddi::BufferPlacement buffer{draws.argumentBuffer.Handle()};
+    const sim::CommandList list = NewList();
+    dispatches.Bind(list);
+    draws.CallIndirectly(list, 2, false);
+    draws.Bind(list);
+    dispatches.CallIndirectly(list, 2, false);
+    for (const auto* signature : {&empty, &mesh})
+        list.Call(slot::ExecuteIndirect, signature->Handle(), 2, buffer, {});
+    EXPECT_THAT(list.TakeErrors(), IsEmpty());
+
+    list.Call(slot::ExecuteIndirect, nullptr, 0, buffer, {});
+    list.Call(slot::ExecuteIndirect, empty.Handle(), 0, {}, {});
+    draws.CallIndirectly(list, ~0u, false);
+    const sim::RootSignature none(app->device, {});
+    list.Call(slot::SetGraphicsRootSignature, none.Handle());
+    draws.CallIndirectly(list, 2, false);
+    EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG, E_INVALIDARG, E_OUTOFMEMORY, E_INVALIDARG));
+    const sim::Gpu& gpu = Run(list);
+    EXPECT_THAT(gpu.draws, IsEmpty());
+    EXPECT_THAT(gpu.dispatches, IsEmpty());
+}
+
+std::vector<u64> heardNumbers;
+
+TEST_F(IndirectCalls, AreOneCommandEachForTheInstrumentationTool) {
+    const sim::InstrumentationTool tool;
+    tool->entries.NotifyDraw = [](void*, u64, u64, u64 number) { heardNumbers.push_back(number); };
+    heardNumbers.clear();
+    StartOn();
+    {
+        const sim::CommandList list = NewList();
+        const Stage stages[] = {{*app, {Draw}}, {*app, {Dispatch}}};
+        for (const Stage& stage : stages) {
+            stage.Bind(list);
+            for (const u32 maximum : {5, 0, 50}) stage.CallIndirectly(list, maximum, false);
+        }
+    }
+    Stop();
+    EXPECT_THAT(heardNumbers, ElementsAre(0, 1, 2, 3));
+}
+
+// --- Arguments that the list itself writes ---
+
+// Every dword of the records becomes the constant.
+void FillRecords() {
+    using namespace tokens;
+    NumThreads(64, 1, 1);
+    RWByteAddressBuffer{0}.Store(DispatchThreadId().X() * 4, ConstantBuffer{0, 1}.Get(0));
+}
+
+class WrittenArguments : public IndirectCalls {
+  protected:
+    void Write(const sim::CommandList& list, const Stage& stage, u32 value) const {
+        Transition(list, stage.argumentBuffer, State::IndirectArgument, State::UnorderedAccess);
+        list.Call(slot::SetPipelineState, writer_.state.Handle());
+        list.Call(slot::SetComputeRootSignature, signature_.Handle());
+        list.Call(slot::SetComputeRoot32BitConstant, 0, value, 0);
+        list.Call(slot::SetComputeRootUnorderedAccessView, 1,
+                  stage.argumentBuffer.GpuAddress() + Stage::ArgumentOffset);
+        list.Call(slot::Dispatch, 1, 1, 1);
+        Transition(list, stage.argumentBuffer, State::UnorderedAccess,
+                   State::IndirectArgument | State::NonPixelShaderResource);
+        stage.Bind(list);
+    }
+
+    // The first number of each draw, or of each dispatch but the writer's.
+    static std::vector<u32> NumbersOf(const Work& work) {
+        std::vector<u32> numbers;
+        for (const sim::Draw& draw : work.draws) numbers.push_back(draw.vertexCount);
+        for (const SeenDispatch& dispatch : work.dispatches) {
+            if (dispatch.groups[0] != 1) numbers.push_back(dispatch.groups[0]);
+        }
+        return numbers;
+    }
+
+  private:
+    static constexpr ddi::RootParameter Parameters[] = {
+        {.type = ddi::RootParameter::Constants, .use = {0, 0, 1}, .visibility = 0},
+        {.type = ddi::RootParameter::UnorderedAccessView, .use = {0, 0, 0}, .visibility = 0}};
+    const sim::RootSignature signature_{app->device, {2, Parameters, 0, nullptr, 0}};
+    const sim::ComputePipeline writer_{app->device, signature_, tokens::CodeOf<FillRecords>()};
+};
+
+TEST_F(WrittenArguments, AreReadWhenTheirCallRuns) {
+    for (const Argument work : {Draw, Dispatch}) {
+        const Stage stage(*app, {work});
+        stage.SetCount(1);
+        for (const bool isBatched : {false, true}) {
+            const sim::CommandList list = NewList();
+            if (isBatched) GiveBatch(list, SecondLevelBatch::Mode::ByCount);
+            for (const u32 value : {5, 6}) {
+                Write(list, stage, value);
+                stage.CallIndirectly(list, 1, false);
+                stage.CallIndirectly(list, 2, true);
+                stage.CallIndirectly(list, 3, true);
+            }
+            const Work seen = RunWork(list);
+            EXPECT_THAT(NumbersOf(seen), ElementsAre(5, 5, 5, 6, 6, 6));
+            EXPECT_EQ(seen.patchKernels, 4u);
+            const auto savesCounter = [](const sim::KeptCommand& copy) {
+                return copy->Get(&BRIVO::CmdRegisterCopy::source) == BRIVO::Register::ComputeInvocations;
+            };
+            EXPECT_EQ(std::ranges::count_if(CommandsNamed("CmdRegisterCopy"), savesCounter),
+                      isBatched ? 2 : 4);
+        }
+    }
+}
+
+TEST_F(WrittenArguments, AreUnrolledNextTimeWhereTheyCutASmallBatchShort) {
+    const Stage stage(*app, {Draw});
+    for (const u32 limit : {1, 2}) {
+        const sim::CommandList list = NewList();
+        GiveBatch(list, SecondLevelBatch::Mode::Learning, limit);
+        for (const bool isFirst : {true, false}) {
+            for (const u32 value : {5, 6}) {
+                Write(list, stage, value);
+                stage.CallIndirectly(list, 2, false);
+            }
+            const Work seen = RunWork(list);
+            EXPECT_THAT(NumbersOf(seen), ElementsAre(5, 5, 6, 6));
+            EXPECT_EQ(seen.patchKernels, isFirst || limit < 2 ? 2u : 0u);
+            list.Reset(app->pool);
+        }
+    }
+}
+
+// --- Failures ---
+
+class IndirectFailures : public IndirectTest {
+  protected:
+    // A call that fails says so and does nothing; made again, it does all.
+    u64 CallWhileFailing(const Arguments& arguments, const std::function<u64()>& count,
+                         const std::function<void()>& fail) {
+        StartOn();
+        Stage stage(*app, arguments);
+        const std::vector<Record> records = stage.MakeRecords(30);
+        const sim::CommandList list = NewList();
+        stage.Bind(list);
+        count();
+        if (fail) fail();
+        stage.CallIndirectly(list, 30, false);
+        const u64 done = count();
+        EXPECT_EQ(list.TakeErrors(), std::vector(fail != nullptr, E_OUTOFMEMORY));
+        if (fail) stage.CallIndirectly(list, 30, false);
+        stage.Probe(list);
+        const Work work = RunWork(list);
+        ExpectSame(work, DirectWork(stage, records));
+        return done;
+    }
+
+    void FailEachInTurn(const std::function<u64()>& count, const std::function<void(u64 n)>& fail) {
+        for (const Arguments& arguments : {AllForDraws, AllForDispatches}) {
+            const u64 all = CallWhileFailing(arguments, count, nullptr);
+            EXPECT_GT(all, 2u);
+            for (u64 n = 1; n <= all && !HasFailure(); ++n) {
+                SCOPED_TRACE(n);
+                CallWhileFailing(arguments, count, [&] { fail(n); });
+            }
+        }
+    }
+};
+
+TEST_F(IndirectFailures, OfEachCallback) {
+    u64 last = 0;
+    FailEachInTurn(
+        [&] { return runtime.FallibleCallCount() - std::exchange(last, runtime.FallibleCallCount()); },
+        [&](u64 n) { runtime.FailAny(n); });
+}
+
+TEST_F(IndirectFailures, OfEachAllocation) {
+    FailEachInTurn(sim::TakeAllocationCount, sim::FailAllocation);
+}
+
+}  // namespace
+}  // namespace indirect_test
