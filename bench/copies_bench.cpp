@@ -24,6 +24,14 @@ struct Host : bench::Host {
     }
 };
 
+// The first copies of a device upload their kernel and allocate the list's memory.
+template <bench::SetUp Copies>
+Subject WarmedUp() {
+    const Subject subject = Copies();
+    subject.run(1 << 14);
+    return subject;
+}
+
 Subject CopyBuffers() {
     auto host = std::make_shared<Host>();
     return {
@@ -71,7 +79,7 @@ Subject EmptyDriver() {
             .prepare = [=](std::size_t n) { memory->resize(n); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", CopyBuffers, EmptyDriver, bench::AtMost{3});
-BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", UploadTextures, EmptyDriver, bench::AtMost{3});
+BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, EmptyDriver, bench::AtMost{3});
+BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, EmptyDriver, bench::AtMost{3});
 
 }  // namespace

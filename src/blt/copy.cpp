@@ -65,8 +65,8 @@ struct Span {
     u32 targetY, sourceY, height;
 };
 
-[[gnu::cold]] void DrawLargeSurfaces(KernelDispatchPackage& package, const PlacedSurface& target,
-                                     const PlacedSurface& source, const Span& span, u32 elementSize) {
+[[gnu::cold, gnu::noinline]] void DrawLargeSurfaces(KernelDispatchPackage& package, PlacedSurface target,
+                                                    PlacedSurface source, Span span, u32 elementSize) {
     const u32 mostRows = std::max(target.pitch, source.pitch) > State::Pitch.Mask() + 1 ? 1 : LargestTarget;
     for (u64 y = 0; y < span.height; y += mostRows) {
         for (u64 x = 0; x < span.width; x += LargestTarget) {
@@ -82,7 +82,7 @@ struct Span {
     }
 }
 
-void DrawBox(const CopyKernelParams& copy, KernelDispatchPackage& package) {
+[[gnu::flatten]] void DrawBox(const CopyKernelParams& copy, KernelDispatchPackage& package) {
     const ddi::Box& box = copy.box;
     const CopyElement element = ChooseCopyElementFormat(copy);
     const Span span{element.Covering(copy.x),

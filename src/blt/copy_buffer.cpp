@@ -77,7 +77,8 @@ void DrawShiftedSegments(const BufferCopyParams& copy, KernelDispatchPackage& pa
 
 }  // namespace
 
-void BuildCopyKernelArgsFlag0Mode6(const BufferCopyParams& copy, KernelDispatchPackage& package) {
+[[gnu::flatten]] void BuildCopyKernelArgsFlag0Mode6(const BufferCopyParams& copy,
+                                                    KernelDispatchPackage& package) {
     const Side to(copy.destination, copy.destinationOffset), from(copy.source, copy.sourceOffset);
     const bool isWide = (to.address | from.address | copy.size) % WideElement == 0;
     BeginCopy(package, SetupOf(copy, BuiltinKernel::Copy));

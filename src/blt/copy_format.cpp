@@ -126,7 +126,7 @@ u32 Widen(const CopyKernelParams& copy) {
 
 }  // namespace
 
-CopyElement ChooseCopyElementFormat(const CopyKernelParams& copy) {
+[[gnu::flatten]] CopyElement ChooseCopyElementFormat(const CopyKernelParams& copy) {
     const CopySurface &destination = copy.destination, &source = copy.source;
     const u32 own = source.elementSize;
     const CopyElement raw = CopyElement::Raw(own);

@@ -8,7 +8,7 @@ constexpr u32 TargetAndSource = 2;
 
 }  // namespace
 
-void BeginCopy(KernelDispatchPackage& package, const CopySetup& setup) {
+[[gnu::flatten]] void BeginCopy(KernelDispatchPackage& package, const CopySetup& setup) {
     struct NoDepth {
         CmdDepthBuffer depth = CmdDepthBuffer::Null();
         CmdHierDepthBuffer hierarchicalDepth;

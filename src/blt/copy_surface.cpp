@@ -43,7 +43,8 @@ u32 PlaneCountOf(const Resource& texture) {
     return texture.Stencil() ? 2 : std::max<u32>(SurfaceFormatOf(texture.Shape().format).planes, 1);
 }
 
-CopySurface::CopySurface(const Resource& buffer, u64 firstByte, const ddi::Footprint& footprint)
+[[gnu::flatten]] CopySurface::CopySurface(const Resource& buffer, u64 firstByte,
+                                          const ddi::Footprint& footprint)
     : state(DescribeRows(buffer.GpuAddress() + firstByte, 0, 1, 1, footprint.rowPitch,
                          CacheControlOf(buffer.Layout()))),
       resource(&buffer),
@@ -57,7 +58,7 @@ CopySurface::CopySurface(const Resource& buffer, u64 firstByte, const ddi::Footp
     SetExtent(footprint.width, footprint.height, footprint.depth);
 }
 
-CopySurface::CopySurface(const Resource& texture, u32 subresource)
+[[gnu::flatten]] CopySurface::CopySurface(const Resource& texture, u32 subresource)
     : resource(&texture), layout(&texture.Layout()), format(texture.Shape().format) {
     if (texture.IsBuffer()) {
         if (subresource != 0) throw Exception(E_INVALIDARG);

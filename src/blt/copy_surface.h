@@ -67,10 +67,13 @@ u32 PlaneCountOf(const Resource& texture);
 // the two sides then differ in the size of their elements or in their samples.
 void MatchFormats(CopySurface& destination, CopySurface& source);
 
-// Throws E_INVALIDARG for bytes that do not lie in a buffer of the GPU.
-inline void RequireBufferRange(const Resource& buffer, u64 offset, u64 size) {
+// In a buffer of the GPU, that is: not in one that holds a request to the driver.
+inline bool LiesInBuffer(const Resource& buffer, u64 offset, u64 size) {
     const u64 end = buffer.IsBuffer() && buffer.Extension() == nullptr ? buffer.Shape().width : 0;
-    if (offset > end || size > end - offset) throw Exception(E_INVALIDARG);
+    return offset <= end && size <= end - offset;
+}
+inline void RequireBufferRange(const Resource& buffer, u64 offset, u64 size) {
+    if (!LiesInBuffer(buffer, offset, size)) throw Exception(E_INVALIDARG);
 }
 
 }  // namespace BRIVO

@@ -3,13 +3,13 @@
 #include "blt/builtin_kernels.h"
 #include "blt/rectangle.h"
 #include "blt/templates.h"
+#include "core/adapter.h"
+#include "core/device.h"
 #include "gpu/arena.h"
 #include "gpu/command_buffer.h"
 #include "gpu/surface_state.h"
 
 namespace BRIVO {
-
-struct Device;
 
 // The memory that a built-in operation is written to, and the steps that all of them are made of:
 //
@@ -100,7 +100,22 @@ class KernelDispatchPackage {
     CommandBuffer& commands;
 
   private:
-    void ReserveKernelSurfaceStates(u32 surfaces, bool isBehindPieces);
+    static constexpr u32 BindingTableSize = 32;
+
+    void ReserveKernelSurfaceStates(u32 surfaces, bool isBehindPieces) {
+        if (!memory_.surfaceStates.HasRoom(BindingTableSize, surfaces * sizeof(SurfaceStateDescriptor)))
+            [[unlikely]]
+            MoveToNextChunk(surfaces, isBehindPieces);
+    }
+    [[gnu::cold]] void MoveToNextChunk(u32 surfaces, bool isBehindPieces);
+    static void CopyTemplate(void* place, const void* bytes, std::size_t size);
+    template <class Pointer>
+    static Pointer PointerTo(u32 state) {
+        Pointer pointer;
+        pointer.Put(Pointer::State, state);
+        if constexpr (requires { Pointer::IsValid; }) pointer.Put(Pointer::IsValid, true);
+        return pointer;
+    }
     template <std::size_t Count>
     Binding BindAll(const SurfaceStateDescriptor* const (&surfaces)[Count]);
 
@@ -108,5 +123,116 @@ class KernelDispatchPackage {
     const Memory memory_;
     u32 dynamicState_ = 0;  // from its base
 };
+
+// Inline, a builder's commands and surface states go from registers straight to their places.
+
+inline void KernelDispatchPackage::Begin(const PipelineTemplate& pipeline, u32 width, u32 height,
+                                         u32 surfaces) {
+    if (surfaces != 0) ReserveKernelSurfaceStates(surfaces, false);
+    if (pipeline.leadingFlush != 0) {
+        new (commands) CmdPipeFlush{.flags = pipeline.leadingFlush,
+                                    .address = pipeline.flushNamesAddress ? device_.PostSyncAddress() : 0};
+    }
+    CopyTemplate(commands.Take(pipeline.commands.size_bytes()), pipeline.commands.data(),
+                 pipeline.commands.size_bytes());
+
+    const CommandSpace space =
+        memory_.dynamicState.Reserve(sizeof(BuiltInDynamicState), alignof(BuiltInDynamicState));
+    CopyTemplate(space.cpu, &BltDynamicStateTemplate, sizeof BltDynamicStateTemplate);
+    auto* state = reinterpret_cast<BuiltInDynamicState*>(space.cpu);
+    state->viewport.x.maximum = static_cast<f32>(std::max(width, 1u));
+    state->viewport.y.maximum = static_cast<f32>(std::max(height, 1u));
+    dynamicState_ = static_cast<u32>(space.gpuAddress);
+}
+
+inline void KernelDispatchPackage::EmitStatePointers() {
+    using State = BuiltInDynamicState;
+    struct Pointers {
+        CmdScissorStatePointer scissor;
+        CmdClipViewportPointer viewport;
+        CmdDepthRangePointer depthRange;
+        CmdBlendStatePointer blend;
+        CmdColorCalculatorPointer colorCalculator;
+    };
+    const u32 base = dynamicState_;
+    new (commands) Pointers{PointerTo<CmdScissorStatePointer>(base + offsetof(State, scissor)),
+                            PointerTo<CmdClipViewportPointer>(base + offsetof(State, viewport)),
+                            PointerTo<CmdDepthRangePointer>(base + offsetof(State, depthRange)),
+                            PointerTo<CmdBlendStatePointer>(base + offsetof(State, blend)),
+                            PointerTo<CmdColorCalculatorPointer>(base + offsetof(State, colorCalculator))};
+}
+
+inline void KernelDispatchPackage::EmitPixelShader(const CmdPixelShader& shader, u32 kernel) {
+    assert(kernel < BuiltinKernelCount && !BuiltinKernelTable[kernel].binary.empty());
+    const BuiltinKernelRecord& record = BuiltinKernelTable[kernel];
+    const InternalBuffer& code = device_.kernelBinaries.AcquireCachedInternalBuffer(kernel, record.binary);
+    memory_.residency.Include(code);
+
+    using Cmd = CmdPixelShader;
+    constexpr Field GrfStart = PixelShaderTemplate::GrfStart;
+    constexpr u8 Dispatch = Cmd::Runs16Wide.dword;
+    Cmd* command = new (commands) Cmd(shader);
+    base::Store<u64>(&command->dwords[Cmd::Kernels[0].dword], 0, code.gpuAddress);
+    command->dwords[Dispatch] = shader.dwords[Dispatch] |
+                                Cmd::Runs8Wide.Encode(record.width == DispatchWidthCode::Pixels8) |
+                                Cmd::Runs16Wide.Encode(record.width == DispatchWidthCode::Pixels16) |
+                                Cmd::Runs32Wide.Encode(record.width == DispatchWidthCode::Pixels32);
+    command->Overwrite(GrfStart, record.grfStart);
+}
+
+inline void KernelDispatchPackage::EmitMultisample(u32 sampleCountCode) {
+    constexpr u32 MostSamplesCode = 4;
+    CmdMultisample multisample;
+    multisample.Put(CmdMultisample::Samples, sampleCountCode <= MostSamplesCode ? sampleCountCode : 0);
+    new (commands) CmdMultisample(multisample);
+}
+
+template <std::size_t Count>
+KernelDispatchPackage::Binding KernelDispatchPackage::BindAll(
+    const SurfaceStateDescriptor* const (&surfaces)[Count]) {
+    ReserveKernelSurfaceStates(Count, true);
+    const auto [table, states] =
+        memory_.surfaceStates.TakeRoom(BindingTableSize, Count * sizeof(SurfaceStateDescriptor));
+#pragma GCC unroll 2
+    for (u32 i = 0; i < Count; ++i) {
+        const u32 offset = i * sizeof(SurfaceStateDescriptor);
+        base::Store<u32>(table.cpu, i * sizeof(u32), states.offset + offset);
+        ::new (states.cpu + offset) SurfaceStateDescriptor(NoFields | *surfaces[i]);  // in wide stores
+    }
+    return {table.offset, states.gpuAddress};
+}
+
+inline KernelDispatchPackage::Binding KernelDispatchPackage::Bind(const SurfaceStateDescriptor& target) {
+    return BindAll({&target});
+}
+
+inline KernelDispatchPackage::Binding KernelDispatchPackage::Bind(const SurfaceStateDescriptor& target,
+                                                                  const SurfaceStateDescriptor& source) {
+    return BindAll({&target, &source});
+}
+
+inline void KernelDispatchPackage::EmitVertexFlushes(u32 marker) {
+    using Flush = CmdPipeFlush;
+    const u32 addressKind = device_.adapter.layoutModule.FlushesToGlobalAddress() ? Flush::GlobalAddress : 0u;
+    new (commands) Flush{.flags = Flush::GlobalAddress};
+    new (commands) Flush{.flags = Flush::VertexFetchInvalidate | Flush::WriteData | addressKind,
+                         .address = device_.PostSyncAddress(),
+                         .data = marker};
+}
+
+inline void KernelDispatchPackage::EmitVertexBuffer(const Vertices& vertices) {
+    using Buffer = VertexBufferState;
+    const u32 cacheControl = device_.adapter.layoutModule.Caches()[MemoryUsage::VertexBuffer];
+    struct OneBuffer {
+        CmdVertexBuffers command;
+        Buffer buffer;
+    };
+    new (commands)
+        OneBuffer{{CmdVertexBuffers::Header(1)},
+                  {.fields = Buffer::Stride.Encode(vertices.stride) | Buffer::ChangesAddress.Encode(true) |
+                             Buffer::CacheControl.Encode(cacheControl),
+                   .address = base::CanonicalAddress(vertices.address),
+                   .size = 3 * vertices.rectangles * vertices.stride}};
+}
 
 }  // namespace BRIVO

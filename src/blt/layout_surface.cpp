@@ -43,13 +43,6 @@ State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) 
     return surface;
 }
 
-void SelectSlice(State& surface, u32 slice) {
-    const u32 following = surface.Get(State::Depth) - slice;
-    surface.Set(State::FirstSlice, slice);
-    surface.Set(State::ViewExtent, following);
-    if (surface.Get(State::Type) != State::SurfaceType::Texture3D) surface.Set(State::Depth, following);
-}
-
 }  // namespace
 
 u32 CacheControlOf(const SkmResourceInfo& layout) {
@@ -74,16 +67,6 @@ State DescribeSurface(const Resource& texture, u32 format) {
 State DescribeSurface(const Resource& texture, const ResourceAllocation& surface, u32 format) {
     if (&surface == &texture.Stencil()) return Complete(texture.StencilViewState(), *surface.layout, format);
     return Complete(DescribeTexture(*surface.layout, surface.gpuAddress, 0), *surface.layout, format);
-}
-
-void SelectTarget(State& surface, u32 mip, u32 slice) {
-    surface.Set(State::TargetMip, mip);
-    SelectSlice(surface, slice);
-}
-
-void SelectSource(State& surface, u32 mip, u32 slice) {
-    surface.Set(State::FirstMip, mip);
-    SelectSlice(surface, slice);
 }
 
 }  // namespace BRIVO

@@ -6,8 +6,6 @@
 
 namespace BRIVO {
 
-struct Device;
-
 // The GPU's formats that say nothing but the size of an element.
 struct RawFormat {
     enum : u32 { Bits8 = 0x143, Bits16 = 0x10D, Bits32 = 0x0D7, Bits64 = 0x087, Bits128 = 0x002 };
@@ -34,8 +32,21 @@ SurfaceStateDescriptor DescribeSurface(const Resource& texture, const ResourceAl
                                        u32 format);
 
 // Narrow it down to what a piece draws to, or reads. `slice` is also the depth slice of a volume.
-void SelectTarget(SurfaceStateDescriptor& surface, u32 mip, u32 slice);
-void SelectSource(SurfaceStateDescriptor& surface, u32 mip, u32 slice);
+inline void SelectSlice(SurfaceStateDescriptor& surface, u32 slice) {
+    using State = SurfaceStateDescriptor;
+    const u32 following = surface.Get(State::Depth) - slice;
+    surface.Set(State::FirstSlice, slice);
+    surface.Set(State::ViewExtent, following);
+    if (surface.Get(State::Type) != State::SurfaceType::Texture3D) surface.Set(State::Depth, following);
+}
+inline void SelectTarget(SurfaceStateDescriptor& surface, u32 mip, u32 slice) {
+    surface.Set(SurfaceStateDescriptor::TargetMip, mip);
+    SelectSlice(surface, slice);
+}
+inline void SelectSource(SurfaceStateDescriptor& surface, u32 mip, u32 slice) {
+    surface.Set(SurfaceStateDescriptor::FirstMip, mip);
+    SelectSlice(surface, slice);
+}
 
 // The SurfaceStateDescriptor::AuxiliaryMode of a texture's compression, for Resource::AttachAuxiliary.
 inline u32 CompressionModeOf(const Resource& texture) {

@@ -67,10 +67,18 @@ class StateHeap {
     // Makes sure that the next reservations, up to these sizes in all, lie in one chunk. True when that is
     // another one than before. Throws E_OUTOFMEMORY when no chunk is large enough.
     bool MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
-        if (bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes)) [[likely]]
+        if (HasRoom(bindingTableBytes, surfaceStateBytes)) [[likely]]
             return false;
         StartChunk(bindingTableBytes, surfaceStateBytes);
         return true;
+    }
+
+    // Whether they do so already, and both parts at once where they do.
+    bool HasRoom(u64 bindingTableBytes, u64 surfaceStateBytes) const {
+        return bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes);
+    }
+    std::pair<CommandSpace, CommandSpace> TakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
+        return {Reserve(bindingTables_, bindingTableBytes), Reserve(surfaceStates_, surfaceStateBytes)};
     }
 
     CommandSpace ReserveBindingTable(u32 entries) {

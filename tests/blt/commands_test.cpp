@@ -164,6 +164,16 @@ TEST_F(BuiltInCommands, OfACopy) {
     EXPECT_EQ(Load<decltype(state)>(Piece(0).draw.bases.dynamicState + DynamicState()), state);
 }
 
+TEST_F(BuiltInCommands, AroundACopyFollowTheGpu) {
+    StartOn(FrontEnd().With(Switch::EmptyFlushFirst).With(Switch::FenceOnVertexFetchInvalidate));
+    const CommandList list = NewList();
+    CopyWhole(list, NewBuffer(64), NewBuffer(64));
+    Run(list);
+    Words flags;
+    for (const KeptCommand& flush : CommandsNamed("CmdPipeFlush")) flags.push_back((*flush)[1]);
+    EXPECT_EQ(flags, (Words{0x101021, 0xC0C, 0, 0x4010, 0x101021, 0xC0C, 0, 0x4010}));
+}
+
 TEST_F(BuiltInCommands, OfAClearThroughAView) {
     const CommandList list = NewList();
     ClearUav(

@@ -138,6 +138,20 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
     }
 }
 
+// A box sends an upload the long way.
+TEST_F(TextureCopies, ThatArePlainUploadsComeToTheSamePiece) {
+    for (const u32 layout : {Any, Large, u32{TextureLayout::TiledX}}) {
+        ModelResource& texture = NewTexture({Format::R16G16_FLOAT, 50, 30, 3, 2, layout});
+        const CopySide image{NewBuffer(4096), 512, {{Format::R16G16_FLOAT, 20, 10, 1, 256}}};
+        const CommandList list = NewList();
+        CopyRegion(list, {texture, 3}, {4, 5, 0}, image);
+        CopyRegion(list, {texture, 3}, {4, 5, 0}, image, ddi::Box{0, 0, 0, 20, 10, 1});
+        RunAndCompare(list);
+        for (const u32 entry : {0u, 1u})
+            EXPECT_EQ(Piece(0).SurfaceState(entry), Piece(1).SurfaceState(entry));
+    }
+}
+
 TEST_F(TextureCopies, TakeFootprintsThatNoSurfaceStateHolds) {
     ModelResource &texture = NewTexture({Format::R32_UINT, 8, 3, 3}), &buffer = NewBuffer(1 << 20);
     const CommandList list = NewList();

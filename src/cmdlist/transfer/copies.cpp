@@ -2,6 +2,7 @@
 
 #include "blt/copy.h"
 #include "blt/copy_buffer.h"
+#include "blt/copy_plain.h"
 #include "cmdlist/transfer/aux_state.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
@@ -23,6 +24,13 @@ void RecordBufferCopy(CommandList& list, const BufferCopyParams& copy) {
     RequireBufferRange(copy.source, copy.sourceOffset, copy.size);
     KernelDispatchPackage package = BeginCopies(list);
     Build(copy, package);
+    EmitCopyFlushes(list);
+}
+
+void RecordPlainUpload(CommandList& list, const PlainUpload& upload) {
+    FlushPendingBarriers(list);
+    KernelDispatchPackage package = BeginCopies(list);
+    BuildPlainUpload(upload, package);
     EmitCopyFlushes(list);
 }
 
@@ -83,6 +91,18 @@ void CopyTextureRegion(CommandList& list, const ddi::BufferPlacement* destinatio
                        ddi::CopyKind sourceKind, const ddi::Box* box) {
     const Resource& to = ObjectFromHandle<Resource>(Require(destination)->resource);
     const Resource& from = ObjectFromHandle<Resource>(Require(source)->resource);
+    if (destinationKind.kind == ddi::CopyKind::Subresource &&
+        sourceKind.kind == ddi::CopyKind::PlacedFootprint && box == nullptr && z == 0) {
+        const PlainUpload upload{to,
+                                 static_cast<u32>(destination->offset),
+                                 x,
+                                 y,
+                                 from,
+                                 source->offset,
+                                 *Require(sourceKind.footprint)};
+        if (upload.IsPossible()) [[likely]]
+            return RecordPlainUpload(list, upload);
+    }
     const bool hasFootprint =
         destinationKind.kind != ddi::CopyKind::Subresource || sourceKind.kind != ddi::CopyKind::Subresource;
     if (to.IsBuffer() && from.IsBuffer() && !hasFootprint) return CopyBoxOfBuffers(list, to, x, from, box);
