@@ -94,15 +94,18 @@ Subject Clears() {
         .texture = {.sliceCount = 1}};
     host->app.device.Call(slot::CreateRenderTargetView, &description, reinterpret_cast<u64>(view.get()));
     const bench::Entry<slot::ClearRenderTargetView> clear{host->app.device};
-    return {.run =
-                [=](std::size_t n) {
-                    HandleRecord* const list = host->list.Handle();
-                    const f32 color[] = {0, 0.5f, 1, 1};
-                    const ddi::Rect part{8, 8, 100, 100};
-                    while (n--)
-                        clear(list, reinterpret_cast<u64>(view.get()), color, IsFast ? 0u : 1u, &part);
-                },
-            .prepare = [=](std::size_t) { host->Start(); }};
+    const Subject subject{.run =
+                              [=](std::size_t n) {
+                                  HandleRecord* const list = host->list.Handle();
+                                  const f32 color[] = {0, 0.5f, 1, 1};
+                                  const ddi::Rect part{8, 8, 100, 100};
+                                  while (n--)
+                                      clear(list, reinterpret_cast<u64>(view.get()), color, IsFast ? 0u : 1u,
+                                            &part);
+                              },
+                          .prepare = [=](std::size_t) { host->Start(); }};
+    subject.run(1);  // the first clear of a device uploads its kernel
+    return subject;
 }
 
 template <std::size_t Bytes>

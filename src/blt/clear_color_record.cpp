@@ -1,6 +1,5 @@
 #include "blt/clear_color_record.h"
 
-#include "gpu/aux_state_record.h"
 #include "gpu/streamer_commands.h"
 
 namespace BRIVO {
@@ -20,15 +19,6 @@ void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateD
     new (commands) CmdMemoryWrites<6>{
         .destination = record + offsetof(AuxStateRecord, surface),
         .values = {surface.dwords[0], surface.dwords[1], color[0], color[1], color[2], color[3]}};
-}
-
-void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceState) {
-    if (record == 0) return;
-    const u64 from = record + offsetof(AuxStateRecord, clearColor);
-    const u64 to = surfaceState + SurfaceStateDescriptor::ClearValue * sizeof(u32);
-    auto* copy = static_cast<CmdMemoryCopy*>(commands.Take(ClearChannels().size() * sizeof(CmdMemoryCopy)));
-    for (u64 offset = 0; offset < sizeof(ClearChannels); offset += sizeof(u32))
-        ::new (copy++) CmdMemoryCopy{.destination = to + offset, .source = from + offset};
 }
 
 void EmitCopyClearFormat(CommandBuffer& commands, u64 record, u64 surfaceState) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blt/dispatch_package.h"
+#include "gpu/aux_state_record.h"
 #include "gpu/surface_formats.h"
 #include "resources/layout_queries.h"
 
@@ -21,7 +22,15 @@ Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip);
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
                         const ClearChannels& color);
 // Into the surface state at a GPU address.
-void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceState);
+inline void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceState) {
+    if (record == 0) return;
+    const u64 from = record + offsetof(AuxStateRecord, clearColor);
+    const u64 to = surfaceState + SurfaceStateDescriptor::ClearValue * sizeof(u32);
+    auto* copy = static_cast<CmdMemoryCopy*>(commands.Take(ClearChannels().size() * sizeof(CmdMemoryCopy)));
+#pragma GCC unroll 4
+    for (u64 offset = 0; offset < sizeof(ClearChannels); offset += sizeof(u32))
+        ::new (copy++) CmdMemoryCopy{.destination = to + offset, .source = from + offset};
+}
 void EmitCopyClearFormat(CommandBuffer& commands, u64 record, u64 surfaceState);
 
 }  // namespace BRIVO

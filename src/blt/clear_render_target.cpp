@@ -14,7 +14,7 @@ void BeginOnView(KernelDispatchPackage& package, const PipelineTemplate& pipelin
 
 template <class Draw>  // void(const State& ofSlice)
 void ForEachSlice(const State& view, Draw&& draw) {
-    draw(view);
+    draw(view);  // it is the state of its first slice as it stands
     const bool isVolume = view.Get(State::Type) == State::SurfaceType::Texture3D;
     const u32 first = view.Get(State::FirstSlice), last = first + view.Get(State::ViewExtent);
     for (u32 slice = first + 1; slice <= last; ++slice) {
@@ -27,8 +27,9 @@ void ForEachSlice(const State& view, Draw&& draw) {
 
 }  // namespace
 
-void BuildClearRenderTargetKernelArgs(const ClearRenderTargetKernelParams& params,
-                                      const ClearRectangles& rectangles, KernelDispatchPackage& package) {
+[[gnu::flatten]] void BuildClearRenderTargetKernelArgs(const ClearRenderTargetKernelParams& params,
+                                                       const ClearRectangles& rectangles,
+                                                       KernelDispatchPackage& package) {
     const State& view = params.view;
     const auto vertices = rectangles.WriteVertices<KernelRectangle>(package, params.color);
     const u32 kernel =
@@ -45,8 +46,9 @@ void BuildClearRenderTargetKernelArgs(const ClearRenderTargetKernelParams& param
     package.End();
 }
 
-void BuildFastClearRenderTargetKernelArgs(const ClearRenderTargetKernelParams& params,
-                                          const SkmResourceInfo& layout, KernelDispatchPackage& package) {
+[[gnu::flatten]] void BuildFastClearRenderTargetKernelArgs(const ClearRenderTargetKernelParams& params,
+                                                           const SkmResourceInfo& layout,
+                                                           KernelDispatchPackage& package) {
     State view = params.view;
     SetClearColor(view, params.color);
     BeginOnView(package, FastClearPipelineStateTemplate, view);

@@ -47,7 +47,8 @@ class BarrierFlushTracker {
     explicit BarrierFlushTracker(CommandList& list) : list_(list) {}
 
     void EmitBarrierFlushes(BarrierFlushRequest request) {
-        if ((request.needs & ~done_) != 0) done_ |= Emit(list_, request.needs & ~done_);
+        if ((request.needs & ~done_) != 0) [[unlikely]]
+            done_ |= Emit(list_, request.needs & ~done_);
         if (request.namesWriters) done_ &= request.needs | ~Request::Writers;
     }
 
@@ -56,10 +57,10 @@ class BarrierFlushTracker {
         Request request;
         if (before == State::Common || (before & ReadStates) != 0) {
             request.needs = Request::InvalidateReads;
+            if ((before & State::UnorderedAccess) != 0) request.needs |= Request::FlushUnorderedAccess;
             if (MayFetchStaleVertices(before, after)) request.needs |= Request::InvalidateVertexFetch;
         }
         if ((before & WrittenStates) != 0) {
-            if ((before & State::UnorderedAccess) != 0) request.needs |= Request::FlushUnorderedAccess;
             request.needs |= isCpuVisible ? Request::FlushForProcessor : WritersOf(before, after);
             request.namesWriters = !isCpuVisible;
         }

@@ -21,6 +21,7 @@ void ApplyTransition(CommandList& list, BarrierFlushTracker& tracker, const Barr
     const Resource& resource = ObjectFromHandle<Resource>(barrier.resource);
     tracker.EmitTransitionFlushes(barrier.stateBefore, barrier.stateAfter, resource.IsCpuVisible());
     if (resource.HasAuxiliary(AuxMask::HierarchicalDepth | AuxMask::FastClear | AuxMask::Lossless))
+        [[unlikely]]
         ResolveForTransition(list, resource, barrier.subresource, barrier.stateBefore, barrier.stateAfter);
 }
 

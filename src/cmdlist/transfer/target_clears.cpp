@@ -51,8 +51,8 @@ bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
 
 }  // namespace
 
-void ClearRenderTargetView(CommandList& list, u64 descriptor, const f32* channels, u32 rectCount,
-                           const ddi::Rect* rects) {
+[[gnu::flatten]] void ClearRenderTargetView(CommandList& list, u64 descriptor, const f32* channels,
+                                            u32 rectCount, const ddi::Rect* rects) {
     FlushPendingBarriers(list);
     const auto& view = DescriptorAt<RenderTargetViewDescriptor>(descriptor);
     const auto surface = base::Load<State>(&view, offsetof(RenderTargetViewDescriptor, surface));
