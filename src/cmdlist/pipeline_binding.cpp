@@ -1,32 +1,9 @@
 #include "cmdlist/pipeline_binding.h"
 
 #include "cmdlist/command_list.h"
-#include "cmdlist/draw/root_table_tracking.h"
 #include "cmdlist/draw/stencil_cache_mode.h"
 
 namespace BRIVO {
-
-namespace {
-
-void Bind(RecordingState& state, const PipelineState& pipeline) {
-    state.pipeline = &pipeline;
-    if (pipeline.mode.kind == PipelineKind::Compute) state.computeMode = pipeline.mode;
-    // Both: work of the other kind has to find out that it has no pipeline state any more.
-    state.dirty.Set(Dirty::GraphicsPipeline | Dirty::ComputePipeline);
-}
-
-[[gnu::noinline]] void BindWithMoreToDo(CommandList& list, const PipelineState& pipeline) {
-    if (list.state.draws.rootTables != nullptr) HandOnRootTables(list, pipeline);
-    Bind(list.state, pipeline.TwinOrSelf());
-}
-
-}  // namespace
-
-void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
-    if (pipeline.MayBeReplaced() || list.state.draws.rootTables != nullptr) [[unlikely]]
-        return BindWithMoreToDo(list, pipeline);
-    Bind(list.state, pipeline);
-}
 
 void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
     RecordingState& state = list.state;

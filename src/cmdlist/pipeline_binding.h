@@ -10,8 +10,6 @@ namespace BRIVO {
 
 class CommandList;
 
-void SetPipelineState(CommandList& list, const PipelineState& pipeline);
-
 // Written behind what the selected buffer holds, before `next` is selected.
 void EmitBufferSwitchSync(CommandList& list, BufferKind next);
 // Selects the compute buffer, and the compute pipeline in the mode that a kernel wants.

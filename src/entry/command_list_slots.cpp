@@ -14,6 +14,7 @@
 #include "cmdlist/reset_close.h"
 #include "cmdlist/root_argument_entries.h"
 #include "cmdlist/sample_positions.h"
+#include "cmdlist/set_pipeline_state.h"
 #include "cmdlist/transfer/aux_resolves.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/copies.h"

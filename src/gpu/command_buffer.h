@@ -38,6 +38,9 @@ class CommandBuffer {
         return {taken, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
     }
     void Write(const void* commands, u64 size) { std::memcpy(Take(size), commands, size); }
+    // Where `HasRoom` says so, commands can be written first and counted afterwards.
+    u8* Next() const { return base_ + used_; }
+    void Advance(u64 size) { used_ += size; }
 
   private:
     friend class BatchSegment;

@@ -18,39 +18,6 @@ bool IsInForce(const InstancingCommands& next, u32 index, const PipelineBlocks* 
            AreEqual(next.commands[index], previous->instancing.commands[index]);
 }
 
-// The blocks that are one plain copy each, in their order. The two calls in between stand for those that are
-// not.
-template <class Visit, class BeforeGeometry, class BehindStreamOut>
-[[gnu::always_inline]] inline void ForEachPlainBlock(Visit visit, BeforeGeometry beforeGeometry,
-                                                     BehindStreamOut behindStreamOut) {
-    using B = PipelineBlocks;
-    visit(Block::VertexFetch, &B::vertexFetch);
-    visit(Block::VertexShader, &B::vertexShader);
-    visit(Block::SystemValues, &B::systemValues);
-    visit(Block::Packing, &B::packing);
-    visit(Block::Statistics, &B::statistics);
-    visit(Block::HullShader, &B::hullShader);
-    visit(Block::Tessellator, &B::tessellator);
-    visit(Block::DomainShader, &B::domainShader);
-    beforeGeometry();
-    visit(Block::GeometryShader, &B::geometryShader);
-    visit(Block::StreamOut, &B::streamOut);
-    behindStreamOut();
-    visit(Block::PixelShader, &B::pixelShader);
-    visit(Block::PixelWindow, &B::pixelWindow);
-    visit(Block::PixelShaderExtra, &B::pixelShaderExtra);
-    visit(Block::AttributeSetup, &B::attributeSetup);
-    visit(Block::AttributeSwizzle, &B::attributeSwizzle);
-    visit(Block::StageData, &B::stageData);
-    visit(Block::Clip, &B::clip);
-    visit(Block::Raster, &B::raster);
-    visit(Block::TriangleSetup, &B::triangleSetup);
-    visit(Block::Multisample, &B::multisample);
-    visit(Block::SamplePattern, &B::samplePattern);
-    visit(Block::SampleMask, &B::sampleMask);
-    visit(Block::PixelBlend, &B::pixelBlend);
-}
-
 }  // namespace
 
 BlockSet CompareBlocks(const PipelineBlocks& next, const PipelineBlocks& previous) {
@@ -72,8 +39,8 @@ BlockSet CompareBlocks(const PipelineBlocks& next, const PipelineBlocks& previou
     return set;
 }
 
-void EncodeTransitionBlocks(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
-                            const PipelineBlocks* previous) {
+void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
+                           const PipelineBlocks* previous) {
     if (set.Has(Block::Instancing)) {
         for (u32 i = 0; i < next.instancing.count; ++i) {
             if (!IsInForce(next.instancing, i, previous)) new (buffer) auto(next.instancing.commands[i]);

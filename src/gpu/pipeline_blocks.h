@@ -45,8 +45,10 @@ enum class Block : u32 {
 struct BlockSet {
     u32 bits = 0;
 
+    static constexpr BlockSet Of(auto... blocks) { return {((1u << static_cast<u32>(blocks)) | ...)}; }
     static constexpr BlockSet All() { return {(1u << static_cast<u32>(Block::Count)) - 1}; }
     constexpr bool Has(Block block) const { return (bits >> static_cast<u32>(block) & 1) != 0; }
+    constexpr bool HasAny(auto... blocks) const { return (bits & Of(blocks...).bits) != 0; }
     constexpr void Add(Block block) { bits |= 1u << static_cast<u32>(block); }
     constexpr void Remove(Block block) { bits &= ~(1u << static_cast<u32>(block)); }
     bool operator==(const BlockSet&) const = default;
@@ -113,10 +115,64 @@ struct PipelineBlocks {
 // What has to be written to get from `previous` to `next`.
 BlockSet CompareBlocks(const PipelineBlocks& next, const PipelineBlocks& previous);
 
+// The blocks that are one plain copy each, in their order. The two calls in between stand for those that are
+// not.
+template <class Visit, class BeforeGeometry, class BehindStreamOut>
+[[gnu::always_inline]] inline void ForEachPlainBlock(Visit visit, BeforeGeometry beforeGeometry,
+                                                     BehindStreamOut behindStreamOut) {
+    using B = PipelineBlocks;
+    visit(Block::VertexFetch, &B::vertexFetch);
+    visit(Block::VertexShader, &B::vertexShader);
+    visit(Block::SystemValues, &B::systemValues);
+    visit(Block::Packing, &B::packing);
+    visit(Block::Statistics, &B::statistics);
+    visit(Block::HullShader, &B::hullShader);
+    visit(Block::Tessellator, &B::tessellator);
+    visit(Block::DomainShader, &B::domainShader);
+    beforeGeometry();
+    visit(Block::GeometryShader, &B::geometryShader);
+    visit(Block::StreamOut, &B::streamOut);
+    behindStreamOut();
+    visit(Block::PixelShader, &B::pixelShader);
+    visit(Block::PixelWindow, &B::pixelWindow);
+    visit(Block::PixelShaderExtra, &B::pixelShaderExtra);
+    visit(Block::AttributeSetup, &B::attributeSetup);
+    visit(Block::AttributeSwizzle, &B::attributeSwizzle);
+    visit(Block::StageData, &B::stageData);
+    visit(Block::Clip, &B::clip);
+    visit(Block::Raster, &B::raster);
+    visit(Block::TriangleSetup, &B::triangleSetup);
+    visit(Block::Multisample, &B::multisample);
+    visit(Block::SamplePattern, &B::samplePattern);
+    visit(Block::SampleMask, &B::sampleMask);
+    visit(Block::PixelBlend, &B::pixelBlend);
+}
+
+void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
+                           const PipelineBlocks* previous);
+
 // Writes the blocks of `set` up to the pixel-blend command. Instancing commands that `previous` has too are
 // left out; it is null where the GPU's state is not known.
-void EncodeTransitionBlocks(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
-                            const PipelineBlocks* previous);
+// Mostly only the usual blocks differ, and there is room for all of them: then the buffer is asked once.
+[[gnu::always_inline]] inline void EncodeTransitionBlocks(CommandBuffer& buffer, const PipelineBlocks& next,
+                                                          BlockSet set, const PipelineBlocks* previous) {
+    using enum Block;
+    constexpr BlockSet Usual =
+        BlockSet::Of(VertexShader, Packing, PixelShader, PixelWindow, PixelShaderExtra, AttributeSetup,
+                     StageData, Raster, PixelBlend, VertexElements, BlendTable, DepthStencil);
+    if ((set.bits & ~Usual.bits) != 0 || !buffer.HasRoom(offsetof(PipelineBlocks, depthStencil))) [[unlikely]]
+        return EncodeBlocksOfAnySort(buffer, next, set, previous);
+    u8* const start = buffer.Next();
+    u8* end = start;
+    const auto copy = [&](Block block, auto member) __attribute__((always_inline)) {
+        if (!Usual.Has(block) || !set.Has(block)) return;
+        std::memcpy(end, &(next.*member), sizeof(next.*member));
+        end += sizeof(next.*member);
+    };
+    ForEachPlainBlock(
+        copy, [] {}, [] {});
+    buffer.Advance(end - start);
+}
 
 // What differed from the pipeline states that were last bound in front of one. Any number of threads use it
 // without a lock; it forgets instead of growing.

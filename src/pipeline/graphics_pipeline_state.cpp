@@ -120,6 +120,8 @@ GraphicsPipelineState::GraphicsPipelineState(Device& ofDevice, PipelineCreateArg
     EncodeDepthStencil(arguments, programs, blocks);
     blendsAdditively = BlendsAdditively(arguments, programs);
     if (programs.mesh != nullptr) usesViewInstancing |= programs.mesh->Compiled().head.usesViewIndex != 0;
+    isPlain = stages == (StageBit(Stage::Vertex) | StageBit(Stage::Pixel)) && stagesWithConstants == 0 &&
+              !needsDummyPixelConstant && !usesViewInstancing;
     if (device.adapter.instrumentation.IsAttached()) ReportKernels();
 
     if (programs.compileMode != BuildMode::Final) {

@@ -46,6 +46,7 @@ class GraphicsPipelineState final : public PipelineState {
     u32 stages = 0;               // those that have a kernel
     u32 stagesWithConstants = 0;  // of these, the ones with a block, a root buffer or a binding table
     u32 stagesReadingHeap = 0;    // the ones with a `heapAddress`
+    bool isPlain = false;         // a vertex and a pixel shader that get the root arguments and nothing else
     bool usesViewInstancing = false;
     bool hasCenteredSamples = false;       // `blocks.samplePattern` is not the standard one
     bool needsDummyPixelConstant = false;  // on this GPU the pixel stage must not go without constants

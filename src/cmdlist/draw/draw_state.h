@@ -85,12 +85,16 @@ struct StageBindings {
     u32 stagesWithTables = 0;       // and a binding table of constants
     u32 pixelSpace = 0;             // as in `CmdPushConstantSpace`
     u32 pixelCommands = 0;          // since that was written
+    u32 cacheControl = 0;           // as in the header of `CmdStageConstants`
     u64 rootArguments = 0;          // the GPU's copy
     u64 blocks[std::size(Stages)];  // of the stages that have one
 };
 
 struct DrawState {
     const GraphicsPipelineState* pipeline = nullptr;  // the last that the GPU was told of
+    // That one `isPlain` and has its constants, and neither GPU nor profile nor tool wants more done for a
+    // draw. From there to another plain one it is a short way.
+    bool isPlain = false;
     ActiveViews views;
     u32 viewInstanceMask = 0;
     u8 stencilReference = 0;

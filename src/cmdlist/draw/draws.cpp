@@ -3,7 +3,6 @@
 #include "cmdlist/binding_tables.h"
 #include "cmdlist/draw/graphics_pipeline.h"
 #include "cmdlist/draw/input_assembly.h"
-#include "cmdlist/draw/instrumented_shaders.h"
 #include "cmdlist/draw/output_merger.h"
 #include "cmdlist/draw/render_targets.h"
 #include "cmdlist/draw/stage_bindings.h"
@@ -32,25 +31,6 @@ template <Dirty Flags, auto Emit>
     list.state.dirty.Clear(Flags);
 }
 
-bool FlushPipelineState(CommandList& list, RootValues rootValues) {
-    const GraphicsPipelineState* pipeline = AsGraphics(list.state.pipeline);
-    if (pipeline == nullptr) return false;
-    const bool mayBeReplaced = pipeline->MayBeReplaced();
-    if (mayBeReplaced) [[unlikely]]
-        pipeline = AsGraphics(&SelectPipelineVariant(list, *pipeline, rootValues));
-    list.SwitchCommandBuffer(BufferKind::Graphics);
-    EmitGraphicsPipelineState(list, *pipeline);
-
-    // The flag stays raised where every draw has to come this way.
-    if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]] {
-        list.state.dirty.Set(Dirty::GraphicsPipeline);
-        InstrumentDraw(list, *pipeline);
-    } else if (!mayBeReplaced) {
-        list.state.dirty.Clear(Dirty::GraphicsPipeline);
-    }
-    return true;
-}
-
 // All binding tables of a draw have to lie in one chunk of the state heap. In a new one they are all written.
 void MakeRoomForBindingTables(CommandList& list) {
     constexpr u32 EntriesOfAlignment = 8;
@@ -58,16 +38,24 @@ void MakeRoomForBindingTables(CommandList& list) {
                              RenderTargetSlots::Most + ConstantTables * ConstantTableEntries);
 }
 
-constexpr Dirty Constants = Dirty::GraphicsArguments | Dirty::StageBlocks | Dirty::PushConstants;
+bool HasPlainDraws(const Device& device) {
+    return !device.switches.renewsPixelPushConstants && !device.switches.bindingTablesByCommand &&
+           !device.adapter.profile.PixelShaderTracking && !device.adapter.instrumentation.IsAttached();
+}
+
+[[gnu::noinline]] void EmitConstantsOfAnyStages(CommandList& list) {
+    const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;
+    if (list.state.dirty.Any(Dirty::StageBlocks)) PrepareStageConstants(list, pipeline);
+    EmitPushConstants(list, pipeline);
+    list.state.draws.isPlain = pipeline.isPlain && HasPlainDraws(list.device);
+}
 
 [[gnu::always_inline]] inline void FlushConstants(CommandList& list) {
+    constexpr Dirty Constants = Dirty::GraphicsArguments | Dirty::StageBlocks | Dirty::PushConstants;
     DirtyFlags& dirty = list.state.dirty;
     if (!dirty.Any(Constants)) return;
-    const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;
     if (dirty.Any(Dirty::GraphicsArguments)) UploadRootArguments(list);
-    if (dirty.Any(Dirty::StageBlocks) && pipeline.stagesWithConstants != 0)
-        PrepareStageConstants(list, pipeline);
-    EmitPushConstants(list, pipeline);
+    list.state.draws.isPlain ? PushRootArguments(list) : EmitConstantsOfAnyStages(list);
     dirty.Clear(Constants);
 }
 
@@ -99,9 +87,10 @@ constexpr Dirty Seldom = Dirty::SamplePattern | Dirty::Topology | Dirty::RenderT
 [[gnu::always_inline]] inline bool FlushDrawState(CommandList& list, RootValues rootValues) {
     FlushPendingBarriers(list);
     const DirtyFlags& dirty = list.state.dirty;
-    if (dirty.Any(Dirty::GraphicsPipeline | Dirty::GraphicsStateLost) &&
-        !FlushPipelineState(list, rootValues))
-        return false;
+    if (dirty.Any(Dirty::GraphicsPipeline | Dirty::GraphicsStateLost)) {
+        if (!FlushPipelineState(list, rootValues)) return false;
+        if (!dirty.Any(ReadByDraws)) return true;
+    }
     // Constants in binding tables may take the state heap to another chunk, and the render targets with it.
     if (dirty.Any(Seldom) || ReadsThroughBindingTables(*list.state.draws.pipeline)) FlushSeldomState(list);
     Flush<Dirty::DepthStencil, EmitDepthStencil>(list);
@@ -111,41 +100,17 @@ constexpr Dirty Seldom = Dirty::SamplePattern | Dirty::Topology | Dirty::RenderT
     return true;
 }
 
-[[gnu::always_inline]] inline void EmitDraw(CommandList& list, u32 access, u32 vertices, u32 instances,
-                                            u32 startVertex, u32 startInstance, i32 baseVertex) {
-    instances *= list.state.draws.views.count;
-    new (list.streams[BufferKind::Graphics]) CmdDrawPrimitive{
-        CmdDrawPrimitive::Predicated, access, vertices, startVertex, instances, startInstance, baseVertex};
-}
+}  // namespace
 
-// Out of line, so that a draw without changes saves no register.
 template <u32 Access>
-[[gnu::noinline]] void DrawBehindChanges(CommandList& list, u32 vertices, u32 instances, u32 startVertex,
-                                         u32 startInstance, i32 baseVertex) {
+void DrawBehindChanges(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance,
+                       i32 baseVertex) {
     if (FlushDrawState(list, RootValues::AsSet))
         EmitDraw(list, Access, vertices, instances, startVertex, startInstance, baseVertex);
 }
 
-template <u32 Access>
-void Draw(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance,
-          i32 baseVertex) {
-    if (vertices == 0 || instances == 0) return;
-    if (list.state.dirty.Any(ReadByDraws) ||
-        !list.streams[BufferKind::Graphics].HasRoom(sizeof(CmdDrawPrimitive)))
-        return DrawBehindChanges<Access>(list, vertices, instances, startVertex, startInstance, baseVertex);
-    EmitDraw(list, Access, vertices, instances, startVertex, startInstance, baseVertex);
-}
-
-}  // namespace
-
-void DrawInstanced(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance) {
-    Draw<CmdDrawPrimitive::Sequential>(list, vertices, instances, startVertex, startInstance, 0);
-}
-
-void DrawIndexedInstanced(CommandList& list, u32 indices, u32 instances, u32 startIndex, i32 baseVertex,
-                          u32 startInstance) {
-    Draw<CmdDrawPrimitive::Indexed>(list, indices, instances, startIndex, startInstance, baseVertex);
-}
+template void DrawBehindChanges<CmdDrawPrimitive::Sequential>(CommandList&, u32, u32, u32, u32, i32);
+template void DrawBehindChanges<CmdDrawPrimitive::Indexed>(CommandList&, u32, u32, u32, u32, i32);
 
 bool PrepareDraw(CommandList& list, RootValues rootValues) {
     return FlushDrawState(list, rootValues);

@@ -5,10 +5,6 @@
 
 namespace BRIVO {
 
-void DrawInstanced(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance);
-void DrawIndexedInstanced(CommandList& list, u32 indices, u32 instances, u32 startIndex, i32 baseVertex,
-                          u32 startInstance);
-
 // Selects the graphics commands and tells the GPU all that it has yet to hear, so that a draw command can
 // follow. The instrumentation tool hears of one draw. False, and nothing is written, while no graphics
 // pipeline state is bound.
@@ -16,5 +12,38 @@ bool PrepareDraw(CommandList& list, RootValues rootValues = RootValues::AsSet);
 
 // The part of that which concerns render targets and constants.
 void EmitGraphicsStageBindings(CommandList& list);
+
+// --- Direct draws. One without changes is a test and a command, and is inline in its entry. ---
+
+[[gnu::always_inline]] inline void EmitDraw(CommandList& list, u32 access, u32 vertices, u32 instances,
+                                            u32 startVertex, u32 startInstance, i32 baseVertex) {
+    instances *= list.state.draws.views.count;
+    new (list.streams[BufferKind::Graphics]) CmdDrawPrimitive{
+        CmdDrawPrimitive::Predicated, access, vertices, startVertex, instances, startInstance, baseVertex};
+}
+
+template <u32 Access>
+void DrawBehindChanges(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance,
+                       i32 baseVertex);
+
+template <u32 Access>
+[[gnu::always_inline]] inline void Draw(CommandList& list, u32 vertices, u32 instances, u32 startVertex,
+                                        u32 startInstance, i32 baseVertex) {
+    if (vertices == 0 || instances == 0) return;
+    if (list.state.dirty.Any(ReadByDraws) ||
+        !list.streams[BufferKind::Graphics].HasRoom(sizeof(CmdDrawPrimitive))) [[unlikely]]
+        return DrawBehindChanges<Access>(list, vertices, instances, startVertex, startInstance, baseVertex);
+    EmitDraw(list, Access, vertices, instances, startVertex, startInstance, baseVertex);
+}
+
+inline void DrawInstanced(CommandList& list, u32 vertices, u32 instances, u32 startVertex,
+                          u32 startInstance) {
+    Draw<CmdDrawPrimitive::Sequential>(list, vertices, instances, startVertex, startInstance, 0);
+}
+
+inline void DrawIndexedInstanced(CommandList& list, u32 indices, u32 instances, u32 startIndex,
+                                 i32 baseVertex, u32 startInstance) {
+    Draw<CmdDrawPrimitive::Indexed>(list, indices, instances, startIndex, startInstance, baseVertex);
+}
 
 }  // namespace BRIVO

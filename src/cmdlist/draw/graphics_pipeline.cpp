@@ -1,6 +1,6 @@
 #include "cmdlist/draw/graphics_pipeline.h"
 
-#include "cmdlist/draw/output_merger.h"
+#include "cmdlist/draw/instrumented_shaders.h"
 #include "cmdlist/draw/push_constant_space.h"
 #include "cmdlist/draw/render_targets.h"
 #include "cmdlist/draw/viewports.h"
@@ -11,60 +11,62 @@ namespace BRIVO {
 
 namespace {
 
-// `previous` is null where the GPU's state is not known.
-void EmitBlocks(CommandList& list, const GraphicsPipelineState& pipeline, BlockSet set,
-                const PipelineBlocks* previous) {
-    RecordingState& state = list.state;
-    CommandBuffer& buffer = list.streams[BufferKind::Graphics];
-    const PipelineBlocks& blocks = pipeline.blocks;
-    if (set.Has(Block::SamplePattern)) {
-        set.Remove(Block::SamplePattern);  // the application's own positions come first
-        state.dirty.Set(Dirty::SamplePattern);
-    }
-    EncodeTransitionBlocks(buffer, blocks, set, previous);
-    if ((pipeline.stages & ~state.draws.bindings.stagesWithSpace) != 0)
-        AllocatePushConstants(list, pipeline.stages);
-    if (set.Has(Block::VertexElements)) buffer.Write(&blocks.vertexElements, blocks.vertexElements.Size());
-    if (set.Has(Block::BlendTable)) EmitBlendState(list, pipeline);
-    if (set.Has(Block::DepthStencil)) {
-        state.dirty.Set(Dirty::DepthStencil);
-        RefreshViewportState(list, pipeline);
-    }
-    if (set.Has(Block::Multisample) && NullTargetOf(pipeline) != state.draws.targets.nullTarget)
-        state.dirty.Set(Dirty::RenderTargets);  // a new table: earlier draws keep their null target
-}
-
-[[gnu::noinline]] void ReemitGraphicsState(CommandList& list, const GraphicsPipelineState& pipeline) {
-    RecordingState& state = list.state;
-    state.selection.SelectPipeline(pipeline.mode, list.streams[BufferKind::Graphics], list.device.switches);
-    EmitBlocks(list, pipeline, BlockSet::All(), nullptr);
-    StageBindings& bindings = state.draws.bindings;
+void ReemitGraphicsState(CommandList& list, const GraphicsPipelineState& pipeline) {
+    list.state.selection.SelectPipeline(pipeline.mode, list.streams[BufferKind::Graphics],
+                                        list.device.switches);
+    StageBindings& bindings = list.state.draws.bindings;
     for (const Stage stage : Stages) bindings.stagesTold |= StageBit(stage);
     bindings.stagesWithTables = StageBit(Stage::Hull) | StageBit(Stage::Geometry);
-    state.dirty.Set(Dirty::ViewInstances | Dirty::StencilCacheMode);
+    list.state.dirty.Set(Dirty::StageBlocks | Dirty::ViewInstances | Dirty::StencilCacheMode);
+    EmitGraphicsPipelineState(list, pipeline, nullptr);
+}
+
+void SwitchTo(CommandList& list, const GraphicsPipelineState& pipeline) {
+    const GraphicsPipelineState& previous = *list.state.draws.pipeline;
+    if (&pipeline == &previous) return;
+    list.state.dirty.Set(Dirty::StageBlocks);
+    if (pipeline.usesViewInstancing || previous.usesViewInstancing)
+        list.state.dirty.Set(Dirty::ViewInstances);
+    if (list.device.adapter.profile.PixelShaderTracking) list.state.dirty.Set(Dirty::StencilCacheMode);
+    EmitGraphicsPipelineState(list, pipeline, &previous);
 }
 
 }  // namespace
 
-void EmitGraphicsPipelineState(CommandList& list, const GraphicsPipelineState& pipeline) {
+void EmitOwnBlocks(CommandList& list, const GraphicsPipelineState& pipeline, BlockSet set) {
     DirtyFlags& dirty = list.state.dirty;
-    const GraphicsPipelineState* previous = list.state.draws.pipeline;
-    const bool isLost = dirty.Any(Dirty::GraphicsStateLost);
-    if (!isLost && previous == &pipeline) return;
-
-    // Should memory run out, nobody takes the halves of two pipelines for one.
-    dirty.Set(Dirty::GraphicsStateLost | Dirty::StageBlocks);
-    if (isLost) {
-        ReemitGraphicsState(list, pipeline);
-    } else {
-        EmitBlocks(list, pipeline, pipeline.DiffStateGroups(*previous), &previous->blocks);
-        if (pipeline.usesViewInstancing || previous->usesViewInstancing) dirty.Set(Dirty::ViewInstances);
-        if (list.device.adapter.profile.PixelShaderTracking) dirty.Set(Dirty::StencilCacheMode);
+    const DrawState& draws = list.state.draws;
+    const CmdVertexElements& elements = pipeline.blocks.vertexElements;
+    if (set.Has(Block::VertexElements)) list.streams[BufferKind::Graphics].Write(&elements, elements.Size());
+    if (set.Has(Block::SamplePattern)) dirty.Set(Dirty::SamplePattern);
+    if (set.Has(Block::DepthStencil)) {
+        dirty.Set(Dirty::DepthStencil);
+        RefreshViewportState(list, pipeline);
     }
-    if (previous != nullptr && ClampsScissors(pipeline) != ClampsScissors(*previous))
+    // A new table: earlier draws keep their null target.
+    if (set.Has(Block::Multisample) && NullTargetOf(pipeline) != draws.targets.nullTarget)
+        dirty.Set(Dirty::RenderTargets);
+    if (draws.pipeline != nullptr && ClampsScissors(pipeline) != ClampsScissors(*draws.pipeline))
         dirty.Set(Dirty::Scissors);
-    list.state.draws.pipeline = &pipeline;
-    dirty.Clear(Dirty::GraphicsStateLost);
+}
+
+void FlushAnyPipelineState(CommandList& list, const GraphicsPipelineState& bound, RootValues rootValues) {
+    DirtyFlags& dirty = list.state.dirty;
+    const GraphicsPipelineState& pipeline =
+        bound.MayBeReplaced() ? *AsGraphics(&SelectPipelineVariant(list, bound, rootValues)) : bound;
+    list.state.draws.isPlain = false;
+    dirty.Set(Dirty::GraphicsPipeline);
+    list.SwitchCommandBuffer(BufferKind::Graphics);
+    dirty.Any(Dirty::GraphicsStateLost) ? ReemitGraphicsState(list, pipeline) : SwitchTo(list, pipeline);
+    if ((pipeline.stages & ~list.state.draws.bindings.stagesWithSpace) != 0)
+        AllocatePushConstants(list, pipeline.stages);
+
+    // The flag stays raised where every draw has to come this way.
+    if (list.device.adapter.instrumentation.IsAttached()) {
+        InstrumentDraw(list, pipeline);
+    } else if (!bound.MayBeReplaced()) {
+        dirty.Clear(Dirty::GraphicsPipeline);
+    }
 }
 
 }  // namespace BRIVO

@@ -8,7 +8,7 @@ namespace {
 
 // Puts a state where the GPU reads it, and points the GPU there.
 template <class Pointer, class State>
-void EmitDynamicState(CommandList& list, const State& state) {
+[[gnu::always_inline]] inline void EmitDynamicState(CommandList& list, const State& state) {
     const CommandSpace space = list.memory.dynamicState.Reserve(sizeof state, 64);
     ::new (space.cpu) State(state);
     Pointer pointer;

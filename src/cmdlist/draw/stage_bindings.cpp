@@ -29,18 +29,13 @@ void PushRootView(CmdStageConstants& command, Buffer buffer, const StageConstant
     if (address != 0) Push(command, buffer, address + view.offset, view.registers);
 }
 
-u32 FilledHeader(const CommandList& list, Stage stage) {
-    const u32 cacheControl = list.device.adapter.layoutModule.Caches()[MemoryUsage::ConstantBuffer];
-    return CmdStageConstants::Header(stage) | CmdStageConstants::CacheControl.Encode(cacheControl);
-}
-
 CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline,
                                        Stage stage) {
     const StageBindings& bindings = list.state.draws.bindings;
     const StageConstants& constants = pipeline.ConstantsOf(stage);
     const std::span<const u8> arguments = list.state.ArgumentsOf(PipelineKind::Graphics).Values();
 
-    CmdStageConstants command{FilledHeader(list, stage)};
+    CmdStageConstants command{CmdStageConstants::Header(stage) | bindings.cacheControl};
     Push(command, RootBuffer, bindings.rootArguments, arguments.size() / RegisterBytes);
     if (!constants.block.empty())
         Push(command, StageBuffer, bindings.blocks[static_cast<u32>(stage)],
@@ -65,16 +60,6 @@ u32 BuildConstantTable(StateHeap& heap, const CmdStageConstants& command) {
     return CmdBindingTable::Table.Encode(table.offset);
 }
 
-// Most stages read nothing but the root arguments.
-template <Stage OfStage>
-void PushRootArguments(CommandList& list) {
-    const u64 registers = list.state.ArgumentsOf(PipelineKind::Graphics).Values().size() / RegisterBytes;
-    const u32 header = FilledHeader(list, OfStage);
-    const u64 address = list.state.draws.bindings.rootArguments;
-    new (list.streams[BufferKind::Graphics])
-        CmdStageConstants{header, {0, static_cast<u16>(registers), 0, 0}, {0, address, 0, 0}};
-}
-
 using BindingTables = std::array<u32, std::size(Stages)>;  // by `Stage`; 0 for none
 
 // The pointers to the tables of constants, and to none where there was one. Some GPUs take up a stage's new
@@ -93,36 +78,6 @@ void EmitGraphicsBindings(CommandList& list, u32 stages, const BindingTables& ta
         bindings.stagesWithTables =
             table != 0 ? bindings.stagesWithTables | bit : bindings.stagesWithTables & ~bit;
     }
-}
-
-// A stage that has left the pipeline gets one empty command.
-[[gnu::noinline]] void EmitConstantsOfAnyStages(CommandList& list, const GraphicsPipelineState& pipeline) {
-    StageBindings& bindings = list.state.draws.bindings;
-    const u32 stages = pipeline.stages | bindings.stagesTold;
-    bindings.stagesTold = stages;
-    BindingTables tables{};
-    for (const Stage stage : Stages) {
-        if ((stages & StageBit(stage)) == 0) continue;
-        const CmdStageConstants empty{CmdStageConstants::Header(stage)};
-        CmdStageConstants command = pipeline.Has(stage) ? EncodeStageConstants(list, pipeline, stage) : empty;
-        if (pipeline.ConstantsOf(stage).readsThroughBindingTable)
-            tables[static_cast<u32>(stage)] =
-                BuildConstantTable(list.memory.surfaceStates, std::exchange(command, empty));
-        if (stage == Stage::Pixel && pipeline.Has(stage) && list.device.switches.renewsPixelPushConstants)
-            RenewPixelPushConstants(list);
-        new (list.streams[BufferKind::Graphics]) CmdStageConstants(command);
-    }
-    EmitGraphicsBindings(list, stages, tables);
-    bindings.stagesTold = pipeline.stages;
-}
-
-// A vertex and a pixel shader as before, with nothing of their own, on a GPU that needs no help.
-bool IsPlain(const CommandList& list, const GraphicsPipelineState& pipeline) {
-    constexpr u32 PlainStages = StageBit(Stage::Vertex) | StageBit(Stage::Pixel);
-    const HardwareSwitches& switches = list.device.switches;
-    return pipeline.stages == PlainStages && list.state.draws.bindings.stagesTold == PlainStages &&
-           pipeline.stagesWithConstants == 0 && !pipeline.needsDummyPixelConstant &&
-           !switches.renewsPixelPushConstants && !switches.bindingTablesByCommand;
 }
 
 void FillStageBlock(u8* block, const StageConstants& constants, const RecordingState& state) {
@@ -152,6 +107,7 @@ void UploadRootArguments(CommandList& list) {
 }
 
 void PrepareStageConstants(CommandList& list, const GraphicsPipelineState& pipeline) {
+    if (pipeline.stagesWithConstants == 0) return;
     for (const Stage stage : Stages) {
         const StageConstants& constants = pipeline.ConstantsOf(stage);
         if (constants.block.empty()) continue;
@@ -161,10 +117,27 @@ void PrepareStageConstants(CommandList& list, const GraphicsPipelineState& pipel
     }
 }
 
+// A stage that has left the pipeline gets one empty command.
 void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline) {
-    if (!IsPlain(list, pipeline)) return EmitConstantsOfAnyStages(list, pipeline);
-    PushRootArguments<Stage::Vertex>(list);
-    PushRootArguments<Stage::Pixel>(list);
+    StageBindings& bindings = list.state.draws.bindings;
+    const u32 stages = pipeline.stages | bindings.stagesTold;
+    bindings.stagesTold = stages;
+    bindings.cacheControl = CmdStageConstants::CacheControl.Encode(
+        list.device.adapter.layoutModule.Caches()[MemoryUsage::ConstantBuffer]);
+    BindingTables tables{};
+    for (const Stage stage : Stages) {
+        if ((stages & StageBit(stage)) == 0) continue;
+        const CmdStageConstants empty{CmdStageConstants::Header(stage)};
+        CmdStageConstants command = pipeline.Has(stage) ? EncodeStageConstants(list, pipeline, stage) : empty;
+        if (pipeline.ConstantsOf(stage).readsThroughBindingTable)
+            tables[static_cast<u32>(stage)] =
+                BuildConstantTable(list.memory.surfaceStates, std::exchange(command, empty));
+        if (stage == Stage::Pixel && pipeline.Has(stage) && list.device.switches.renewsPixelPushConstants)
+            RenewPixelPushConstants(list);
+        new (list.streams[BufferKind::Graphics]) CmdStageConstants(command);
+    }
+    EmitGraphicsBindings(list, stages, tables);
+    bindings.stagesTold = pipeline.stages;
 }
 
 }  // namespace BRIVO

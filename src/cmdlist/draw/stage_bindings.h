@@ -25,4 +25,21 @@ inline constexpr u32 ConstantTables = 2, ConstantTableEntries = 2;
 // Tells each stage where its constants lie. The state heap has room for the tables.
 void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline);
 
+// The same for a plain pipeline state behind a plain one.
+[[gnu::always_inline]] inline void PushRootArguments(CommandList& list) {
+    const StageBindings& bindings = list.state.draws.bindings;
+    const auto registers =
+        static_cast<u16>(list.state.ArgumentsOf(PipelineKind::Graphics).Values().size() / RegisterBytes);
+    const u32 cacheControl = bindings.cacheControl;
+    const u64 address = bindings.rootArguments;
+    auto* commands = static_cast<CmdStageConstants*>(
+        list.streams[BufferKind::Graphics].Take(2 * sizeof(CmdStageConstants)));
+    const auto push = [&](Stage stage) {
+        ::new (commands++) CmdStageConstants{
+            CmdStageConstants::Header(stage) | cacheControl, {0, registers, 0, 0}, {0, address, 0, 0}};
+    };
+    push(Stage::Vertex);
+    push(Stage::Pixel);
+}
+
 }  // namespace BRIVO
