@@ -21,7 +21,9 @@ MlHardware MlHardwareOf(const Adapter& adapter) {
             .renderCoreFamily = static_cast<i32>(platform.productFamily),
             .deviceId = platform.deviceId,
             .hasMvnSwitch = adapter.switches.meanVarianceNormalization,
-            .tensorAlignment = adapter.switches.tensorAlignment};
+            .tensorAlignment = adapter.switches.tensorAlignment,
+            .coreFamily = platform.coreFamily,
+            .tier = platform.tier};
 }
 
 bool IsKzConvolutionPlatform(const MlHardware& hardware) {

@@ -13,6 +13,8 @@ struct MlHardware {
     u16 deviceId;
     bool hasMvnSwitch;
     u64 tensorAlignment;  // of the first element, in bytes
+    u32 coreFamily;
+    u32 tier;
 
     // With kernels that take NHWC tensors for pooling and for grouped convolutions.
     bool IsPluginFamily() const { return productFamily >= 1270; }

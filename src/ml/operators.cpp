@@ -1,7 +1,7 @@
 #include "ml/operators.h"
 
 #include "core/adapter.h"
-#include "ml/convolution/description.h"
+#include "ml/convolution/convolution_meta_command.h"
 #include "ml/dstorage.h"
 #include "ml/gemm/gemm_meta_command.h"
 #include "ml/lstm/description.h"
@@ -29,7 +29,7 @@ constexpr OperatorParameters NoParameters;
 constexpr Operator Table[] = {
     {LegacyConvolution, {0x8D5FAE79, 0x108F, 0x42D7, {0xA9, 0x0A, 0x08, 0xDB, 0x67, 0xC8, 0x12, 0xB0}},
      ConvolutionName, Interface50, 130'912,
-     &LegacyConvolutionParameters, nullptr},
+     &LegacyConvolutionParameters, Create<ConvolutionMetaCommand>},
 
     {LegacyGemm, {0x88685729, 0x4AEF, 0x42F5, {0xB3, 0x55, 0xEC, 0x7E, 0xB2, 0xA3, 0xC8, 0x1C}},
      GemmName, Interface50, 38'128,
@@ -41,7 +41,7 @@ constexpr Operator Table[] = {
 
     {Convolution, {0x17804D6B, 0xEBFE, 0x426F, {0x88, 0xFC, 0xFE, 0xA7, 0x2E, 0x3F, 0x33, 0x56}},
      ConvolutionName, Interface60, 130'912,
-     &ConvolutionParameters, nullptr, QueryConvolutionLayouts},
+     &ConvolutionParameters, Create<ConvolutionMetaCommand>, QueryConvolutionLayouts},
 
     {Gemm, {0x1E52EBAB, 0x25BA, 0x463A, {0xA2, 0x85, 0x0A, 0x78, 0x8E, 0xEF, 0x5D, 0x01}},
      GemmName, Interface60, 38'128,

@@ -9,7 +9,7 @@ namespace BRIVO {
 using siblings::QnetKernelAlt;
 
 bool CanPluginAddress(const TensorShape& tensor) {
-    return IsConvTensorGemmCompatible(tensor) && TensorSpanInElements(tensor) == TensorElementCount(tensor);
+    return IsConvTensorPacked(tensor);
 }
 
 siblings::QnetSizes PluginSizesOf(const TensorShape& tensor) {

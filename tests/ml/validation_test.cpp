@@ -103,7 +103,7 @@ TEST(MetaCommandValidation, Convolution) {
         {"17 x 3", Unsupported, [](auto& d) { d.FilterDesc = Packed({4, 3, 17, 3}); }},
         {"output padding", Unsupported, [](auto& d) { d.Attributes.OutputPadding[1] = 1; }},
         {"to NHWC", S_OK, [](auto& d) { d.OutputDesc = Packed({1, 4, 8, 8}, Float, Nhwc); }, Old},
-        {"halves to NHWC", Unsupported, [](auto& d) { d.OutputDesc = Packed({1, 4, 8, 8}, Float, Nhwc), SetType(d, Half); }},
+        {"halves to NHWC, as the query offers", S_OK, [](auto& d) { d.OutputDesc = Packed({1, 4, 8, 8}, Float, Nhwc), SetType(d, Half); }},
         {"NHWC on an old family", Unsupported, MakeNhwc, Old},
         {"NHWC on an old core", S_OK, MakeNhwc, OldCore},
         {"NHWC halves on an old core", Unsupported, MakeHalfNhwc, OldCore},

@@ -66,7 +66,7 @@ bool IsWinogradWorthwhile(u64 inputChannels, u64 outputChannels, u64 height, u64
     constexpr u64 LargestRatio = 4, ManyChannels = 64, SmallestImage = 14;
     // Of the transformed filter: 8 values for each input, 3 for each output.
     constexpr u64 LargestSide = 16384;
-    if (inputChannels > LargestSide / 8 || base::AlignUp(outputChannels, 8) > LargestSide / 3) return false;
+    if (inputChannels > LargestSide / 8 || outputChannels > LargestSide / 3 / 8 * 8) return false;
     const auto [fewer, more] = std::minmax(inputChannels, outputChannels);
     return more < fewer * LargestRatio && std::max(height, width) >= SmallestImage &&
            (height == width || fewer > ManyChannels);

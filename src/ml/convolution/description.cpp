@@ -99,6 +99,10 @@ bool IsConvTensorGemmCompatible(const TensorShape& tensor) {
            tensor.Stride[Batch] <= extent(FirstSpatial);
 }
 
+bool IsConvTensorPacked(const TensorShape& tensor) {
+    return IsConvTensorGemmCompatible(tensor) && TensorSpanInElements(tensor) == TensorElementCount(tensor);
+}
+
 GemmCreateDesc BuildGemmDescFromConvDesc(const ConvolutionCreateDesc& convolution) {
     const auto& [input, filter, bias, output, attributes] = convolution;
     GemmCreateDesc gemm{};

@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "ml/convolution/description.h"
 
 namespace BRIVO {
@@ -37,10 +39,24 @@ bool HasKernelForLayouts(const ConvolutionCreateDesc& convolution, const MlHardw
     const TensorLayout output = GetTensorLayout(convolution.OutputDesc);
     const bool isHalf = convolution.Attributes.Precision == TensorDataType::Float16;
     if (output != Nchw && output != Nhwc) return false;
-    if (input == Nchw) return output == Nchw || !isHalf;
+    if (input == Nchw) return true;
     if (input != Nhwc) return false;
     return hardware.HasModernRenderCore() ||
            (hardware.IsPluginFamily() && !isHalf && output == Nhwc && (filter == Nchw || filter == Nhwc));
+}
+
+bool DoChannelsAgree(const ConvolutionCreateDesc& convolution) {
+    const auto& [input, filter, bias, output, attributes] = convolution;
+    const u64 groups = attributes.GroupCount, outputs = output.Size[Channel];
+    return input.Size[Batch] == output.Size[Batch] && input.Size[Channel] % groups == 0 &&
+           outputs % groups == 0 && filter.Size[Channel] == input.Size[Channel] / groups &&
+           filter.Size[Batch] == outputs && (!bias.IsPresent() || bias.Size[Channel] == outputs);
+}
+
+bool HasOneValuePerChannel(const TensorShape& bias) {
+    return std::ranges::all_of(std::array{Batch, Height, Width}, [&](std::size_t axis) {
+        return bias.Size[axis] == 1 || bias.Stride[axis] == 0;
+    });
 }
 
 }  // namespace
@@ -52,6 +68,23 @@ HRESULT ValidateConvolutionDesc(const ConvolutionCreateDesc& convolution, const 
         AllTensors(convolution.Tensors(), IsTensorAddressable) &&
         HasKernelForLayouts(convolution, hardware) &&
         (isGrouped ? GetTensorLayout(convolution.InputDesc) == Nhwc : FitsOwnKernels(convolution)));
+}
+
+HRESULT CheckConvolutionSizes(const ConvolutionCreateDesc& convolution) {
+    constexpr u64 SpatialAxes = 2, Largest = std::numeric_limits<i32>::max();
+    const ConvolutionAttributes& attributes = convolution.Attributes;
+    if (attributes.DimensionCount != SpatialAxes) return DXGI_ERROR_UNSUPPORTED;
+    if (!DoChannelsAgree(convolution)) return E_INVALIDARG;
+    for (const std::size_t axis : {Spatial::Y, Spatial::X}) {
+        const u64 stride = attributes.Stride[axis], dilation = attributes.Dilation[axis];
+        const bool isAllPadding =
+            attributes.OutputPadding[Height + axis] > convolution.OutputDesc.Size[Height + axis];
+        if (stride == 0 || dilation == 0 || isAllPadding) return E_INVALIDARG;
+        if (std::max({stride, dilation, attributes.StartPadding[axis], attributes.EndPadding[axis]}) >
+            Largest)
+            return DXGI_ERROR_UNSUPPORTED;
+    }
+    return SupportedIf(!convolution.BiasDesc.IsPresent() || HasOneValuePerChannel(convolution.BiasDesc));
 }
 
 HRESULT ValidateConvolutionMetaCommand(const ConvolutionQueryDesc& convolution, const MlHardware& hardware) {

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <atomic>
+
+#include "ml/convolution/variants.h"
+#include "ml/meta_command.h"
+
+namespace BRIVO {
+
+class ConvolutionMetaCommand final : public MetaCommand {
+  public:
+    ConvolutionMetaCommand(const OperatorParameters& parameters, Device& device,
+                           const CreationRequest& request);
+
+    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    void Initialize(CommandList& list, MetaCommandResources resources) const override;
+    void Execute(CommandList& list, MetaCommandResources resources) const override;
+
+  private:
+    bool IsLegacy() const { return &Parameters() == &LegacyConvolutionParameters; }
+    bool CopiesFilter() const { return record_.HasConstantFilter() && !kernels_.weightReorder.Exists(); }
+    void BuildConvolutionBindings();
+    void RecordFilterPreparation(CommandList& list, u32 filter, u32 destination) const;
+
+    const ConvolutionRecord record_;
+    const ConvolutionKernels kernels_;
+    MlKernel copyKernel_;  // only for a managed bias, or a constant filter that is not reordered
+
+    // Places in the list of an execution's resources.
+    u8 preparedFilter_;
+    std::vector<u8> resourceOfSurface_;  // of the main kernel
+
+    // The one thing that recording changes. It is set when the preparation is recorded, not when it runs: the
+    // application has to submit that list first.
+    mutable std::atomic<bool> isFilterPrepared_ = false;
+};
+
+}  // namespace BRIVO

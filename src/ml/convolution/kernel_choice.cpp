@@ -1,0 +1,120 @@
+#include "ml/convolution/kernel_choice.h"
+
+#include "ml/convolution/kz_blocking.h"
+#include "ml/convolution/suitability.h"
+#include "ml/convolution/tuning_tables.h"
+#include "ml/gemm/kernel_choice.h"
+
+namespace BRIVO {
+
+namespace {
+
+using namespace Axis;
+
+ConvolutionQueryDesc AsQuery(const ConvolutionRecord& record) {
+    const auto& [input, filter, bias, output, attributes] = record.description;
+    return {input, filter, {bias, bias.IsNull}, output, attributes};
+}
+
+bool HasOutputPadding(const ConvolutionRecord& record) {
+    const std::span padding(record.description.Attributes.OutputPadding.data(), OperatorDimensions);
+    return std::ranges::any_of(padding, [](u64 cells) { return cells != 0; });
+}
+
+bool IsPackedAs(const TensorShape& tensor, TensorLayout layout) {
+    return IsConvTensorPacked(tensor) && GetTensorLayout(tensor) == layout;
+}
+
+// The output is as large as the input, less `border` in both directions.
+bool ShrinksImageBy(const ConvolutionShape& shape, u32 border) {
+    return shape.output.size[Height] + border == shape.input.size[Height] &&
+           shape.output.size[Width] + border == shape.input.size[Width];
+}
+
+// Neither the KZ kernels nor the plug-in are told any pitches.
+bool IsAllPackedNhwc(const ConvolutionRecord& record) {
+    const auto& [input, filter, bias, output, attributes] = record.description;
+    return IsPackedAs(input, TensorLayout::Nhwc) && IsPackedAs(output, TensorLayout::Nhwc) &&
+           IsConvTensorPacked(filter) && record.HasPackedBiasOrNone() && !HasOutputPadding(record);
+}
+
+// The KZ kernels know one padding for all four sides, and the sizes of the output that follow from it.
+bool HasKzBorders(const ConvolutionRecord& record) {
+    const ConvolutionShape& shape = record.shape;
+    if (shape.HasSquareFilter(1)) return !record.isPaddedInputNeeded && ShrinksImageBy(shape, 0);
+    if (!shape.IsPadded()) return ShrinksImageBy(shape, 2);
+    return shape.startPadding == ConvAxes{1, 1} && shape.endPadding == ConvAxes{1, 1} &&
+           ShrinksImageBy(shape, 0);
+}
+
+bool IsKzConvEligible(const ConvolutionRecord& record, const MlHardware& hardware) {
+    return IsKzConvolutionPlatform(hardware) && SuitsKz(AsQuery(record)) && IsAllPackedNhwc(record) &&
+           HasKzBorders(record) && KzBlockingOf(record.shape).channelBlocks <= KzBlocking::LargestGroup;
+}
+
+bool IsGemmBasedConvEligible(const ConvolutionRecord& record, const MlHardware& hardware) {
+    const auto& [input, filter, bias, output, attributes] = record.description;
+    const ConvolutionShape& shape = record.shape;
+    if (shape.IsHalf() || input.Size[Batch] != 1 || attributes.GroupCount != 1 ||
+        shape.stride != ConvAxes{1, 1})
+        return false;
+    if (!IsPackedAs(input, TensorLayout::Nchw) || !IsPackedAs(filter, TensorLayout::Nchw) ||
+        !IsPackedAs(output, TensorLayout::Nchw) || HasOutputPadding(record)) {
+        return false;
+    }
+    if (!record.HasConstantFilter()) {
+        return IsTunedForGemmBased(
+            GemmBasedTuningKey(shape, {hardware.productFamily, hardware.coreFamily, hardware.tier}));
+    }
+    const u64 m = filter.Size[Batch], n = output.Size[Height] * output.Size[Width], k = filter.Size[Channel];
+    return IsPointwiseConvolution(record) &&
+           (FitsGemm2x16x4Shape(m, n, k) || FitsGemm2x16Shape(m, n, k) || FitsGemm1x16Shape(m, n, k));
+}
+
+bool IsWinogradConvEligible(const ConvolutionRecord& record) {
+    const auto& [input, filter, bias, output, attributes] = record.description;
+    return GetTensorLayout(input) == TensorLayout::Nhwc && IsConvTensorPacked(output) &&
+           (!bias.IsPresent() || IsConvTensorGemmCompatible(bias)) && SuitsWinograd(AsQuery(record));
+}
+
+bool IsPluginConvEligible(const ConvolutionRecord& record, const MlHardware& hardware) {
+    const bool hasChangingBias = record.HasBias() && record.description.BiasDesc.Flags == TensorFlags::None;
+    return hardware.IsPluginFamily() && record.HasConstantFilter() && !hasChangingBias &&
+           IsAllPackedNhwc(record) && SuitsPlugin(AsQuery(record));
+}
+
+}  // namespace
+
+ConvVariant SelectConvolutionKernel(const ConvolutionRecord& record, const MlHardware& hardware) {
+    if (IsKzConvEligible(record, hardware)) return ConvVariant::Kz;
+    if (IsGemmBasedConvEligible(record, hardware)) return ConvVariant::GemmBased;
+    if (IsWinogradConvEligible(record)) return ConvVariant::Winograd;
+    if (IsPluginConvEligible(record, hardware)) return ConvVariant::Plugin;
+    return SelectDirectConvolutionKernel(record, hardware);
+}
+
+ConvVariant SelectDirectConvolutionKernel(const ConvolutionRecord& record, const MlHardware& hardware) {
+    constexpr i32 LastCoreWithoutGemmLike = 12;
+    const ConvolutionShape& shape = record.shape;
+    RefuseUnless(record.description.Attributes.GroupCount == 1);
+    const bool isGemmLike = hardware.renderCoreFamily > LastCoreWithoutGemmLike && !IsMaskNeeded(record) &&
+                            shape.dilation == ConvAxes{1, 1} && shape.output.stride[Width] <= 1 &&
+                            IsTunedForGemmLike(GemmLikeTuningKey(shape, record.HasBias()));
+    return isGemmLike ? ConvVariant::GemmLike : ConvVariant::Default;
+}
+
+bool IsPointwiseConvolution(const ConvolutionRecord& record) {
+    const ConvolutionShape& shape = record.shape;
+    return !record.isPaddedInputNeeded && shape.HasSquareFilter(1) && shape.IsDense() &&
+           ShrinksImageBy(shape, 0);
+}
+
+// Of a small image, the copy costs less than the tests.
+bool IsMaskNeeded(const ConvolutionRecord& record) {
+    constexpr u32 SmallImage = 32;
+    const ConvDimensions& size = record.shape.input.size;
+    return record.isPaddedInputNeeded && IsNchw(record.description.InputDesc) &&
+           ShrinksImageBy(record.shape, 0) && size[Height] > SmallImage && size[Width] > SmallImage;
+}
+
+}  // namespace BRIVO

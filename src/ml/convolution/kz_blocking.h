@@ -1,0 +1,29 @@
+#pragma once
+
+#include "ml/convolution/shape.h"
+#include "ml/record_kernel.h"
+
+namespace BRIVO {
+
+// How the kernels in kernels/convolution/kz/ share the output: a work-group has a block of pixels, and each
+// of its threads one block of their channels.
+struct KzBlocking {
+    static constexpr u32 DpasDepth = 8;  // the words that the matrix engine takes in one step
+    static constexpr u32 HalvesPerWord = 2;
+    static constexpr u32 IcBlock = DpasDepth * HalvesPerWord;
+    static constexpr u32 LargestGroup = 64;
+
+    u32 ocBlock;
+    u32 channelBlocks;
+    u32 blockWidth;
+    u32 blockHeight;
+    u32 blockWidthChunk;     // the columns of one step
+    u32 blockWidthLeftover;  // those of the last block, unless it is whole
+    u32 maskWidth;           // the mask covers whole blocks and their windows
+    u32 maskHeight;
+    ThreadGroups groups;
+};
+// For 1 x 1 and 3 x 3 filters.
+KzBlocking KzBlockingOf(const ConvolutionShape& shape);
+
+}  // namespace BRIVO

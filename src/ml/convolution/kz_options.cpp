@@ -1,0 +1,96 @@
+#include "ml/build_options.h"
+#include "ml/convolution/kz_blocking.h"
+#include "ml/convolution/options.h"
+#include "ml/persistent_layout.h"
+
+namespace BRIVO {
+
+namespace {
+
+using namespace Axis;
+
+constexpr u32 HalfBytes = 2;
+
+void DefineKzImages(BuildOptions& options, const ConvolutionShape& shape) {
+    const ConvDimensions &input = shape.input.size, &output = shape.output.size;
+    const u32 padding = shape.startPadding[Spatial::X];
+    options.Define("INP_WIDTH", input[Width])
+        .Define("INP_HEIGHT", input[Height])
+        .Define("OUT_WIDTH", output[Width])
+        .Define("OUT_HEIGHT", output[Height])
+        .Define("INP_PAD", padding)
+        .Define("OUT_PAD", 0)
+        .Define("INP_PAD_WIDTH", input[Width] + 2 * padding)
+        .Define("INP_PAD_HEIGHT", input[Height] + 2 * padding)
+        .Define("OUT_PAD_WIDTH", output[Width])
+        .Define("OUT_PAD_HEIGHT", output[Height]);
+}
+
+void DefineKzBlocks(BuildOptions& options, const ConvolutionShape& shape, const KzBlocking& blocking) {
+    const auto [outputs, inputs, rows, side] = shape.filter.size;
+    options.Define("IC", inputs)
+        .Define("OC", outputs)
+        .Define("IC_BLOCK", KzBlocking::IcBlock)
+        .Define("OC_BLOCK", blocking.ocBlock)
+        .Define("WEIGHT_IC_BLOCK", KzBlocking::IcBlock)
+        .Define("OC_TILES", outputs / KzBlocking::DpasDepth)
+        .Define("INT_BLOCK", KzBlocking::HalvesPerWord)
+        .Define("K_SIZE", side)
+        .Define("IC_CHUNKS", inputs / KzBlocking::IcBlock)
+        .Define("OC_CHUNKS", blocking.channelBlocks)
+        .Define("BLOCK_W", blocking.blockWidth)
+        .Define("BLOCK_H", blocking.blockHeight)
+        .Define("HAS_BLOCK_W_LEFTOVER", blocking.blockWidthLeftover != 0)
+        .Define("HAS_BLOCK_H_LEFTOVER", 0)
+        .Define("BLOCK_W_LEFTOVER", blocking.blockWidthLeftover)
+        .Define("BLOCK_H_LEFTOVER", 0)
+        .Define("GWS_SIZE_X", blocking.groups.x)
+        .Define("GWS_SIZE_Y", blocking.groups.y)
+        .Define("GWS_SIZE_Z", blocking.groups.z * blocking.channelBlocks)
+        .Define("LWS_SIZE_X", 1)
+        .Define("LWS_SIZE_Y", 1)
+        .Define("LWS_SIZE_Z", blocking.channelBlocks);
+}
+
+void BuildKzDpasConvolutionOptions(BuildOptions& options, const ConvolutionRecord& record,
+                                   const ConvMemoryLayout& memory) {
+    const ConvolutionShape& shape = record.shape;
+    const KzBlocking blocking = KzBlockingOf(shape);
+    const u32 maskSize = blocking.maskWidth + blocking.maskHeight;
+    options.Define("WEI_OFFSET", memory.filterOffset)
+        .Define("BIAS_OFFSET", memory.biasOffset * HalfBytes)
+        .Define("DPAS_DEPTH", KzBlocking::DpasDepth);
+    for (const char* name : {"BLOCK_W_CHUNK", "MAX_DPAS_REPEAT", "DPAS_REPEAT"})
+        options.Define(name, blocking.blockWidthChunk);
+    DefineKzImages(options, shape);
+    DefineKzBlocks(options, shape, blocking);
+    options
+        .Define("USE_RELU", record.description.Attributes.Activation.IsPresent())  // they have no other
+        .Define("USE_BIAS", record.HasBias())
+        .Define("USE_MASK", !shape.HasSquareFilter(1))
+        .Append(" -DDEST_TYPE=half -DINPUT_TYPE=half -DWEIGHTS_TYPE=half -DACCUMULATOR_TYPE=float")
+        .Append(" -DACTIVATION_TYPE=half -DPACKED_TYPE=int -DMASK_TYPE=short")
+        .Define("MASK_VECTOR_SIZE", maskSize)
+        .Define("MASK_BUFFER_SIZE", base::AlignUp(u64{maskSize} * HalfBytes, PersistentLayout::Alignment))
+        .Define("MASK_Y_BASE", blocking.maskWidth)
+        .Define("DEVICE_SUPPORTS_LSC", 1);
+    for (const char* cache : {"IN_L1", "IN_L3", "WEI_L1", "WEI_L3"})
+        options.Define(cache, "CacheHint::Cached");
+    for (const char* cache : {"OUT_L1", "OUT_L3"}) options.Define(cache, "CacheHint::WriteBack");
+    options.Append(" -DOUT_DT_IS_FP16=1 -DDEBUG_OUTPUT=0 -DINPUT_TYPE=half -DOUTPUT_TYPE=half")
+        .Define("INPUT0_FEATURE_NUM", shape.input.size[Channel]);
+}
+
+}  // namespace
+
+std::string BuildKzCompileOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+    BuildOptions options;
+    options.Append(
+        "-Qxkz_steppingB -Qxkz_doubleGRF -Qxkz_jit_option=-noLocalSplit "
+        "-Qxkz_jit_option=-globalTokenAllocation "
+        "-Qxkz_jit_option=-enableBCR -Qxkz_jit_option=-SWSBDepReduction  -mKZ_no_debug -Qunused-arguments");
+    BuildKzDpasConvolutionOptions(options, record, memory);
+    return options.Append(R"(  -I " ")").Text();
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+
+#include "ml/convolution/record.h"
+
+// The build options of the main kernels.
+
+namespace BRIVO {
+
+std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory,
+                                     bool hasMask);
+std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory);
+std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory);
+// The whole command line of the KZ compiler.
+std::string BuildKzCompileOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory);
+
+}  // namespace BRIVO

@@ -1,0 +1,76 @@
+#include "ml/convolution/record.h"
+
+#include <limits>
+
+#include "ml/convolution/input_passes.h"
+#include "ml/persistent_layout.h"
+
+namespace BRIVO {
+
+namespace {
+
+using namespace Axis;
+using namespace Spatial;
+
+ConvolutionShape ShapeOfConvolution(const ConvolutionCreateDesc& description) {
+    const ConvolutionAttributes& attributes = description.Attributes;
+    return {.type = attributes.Precision,
+            .input = ConvTensor::Of(description.InputDesc),
+            .filter = ConvTensor::Of(description.FilterDesc),
+            .output = ConvTensor::Of(description.OutputDesc),
+            .stride = ConvAxesOf(attributes.Stride),
+            .dilation = ConvAxesOf(attributes.Dilation),
+            .startPadding = ConvAxesOf(attributes.StartPadding),
+            .endPadding = ConvAxesOf(attributes.EndPadding)};
+}
+
+// The room of the windows may lie in the gaps between rows and planes; the pixels that they read may not.
+bool DecideConvolutionInputPadding(const ConvolutionShape& shape) {
+    const auto fits = [&](std::size_t axis, u32 pitch) {
+        const u32 side = shape.input.size[DimensionOfSpatialAxis(axis)];
+        const u64 room = WindowRoom(shape, axis);
+        return WindowReach(shape, axis) <= side && (room == side || room <= pitch);
+    };
+    const ConvDimensions& stride = shape.input.stride;
+    return shape.IsPadded() || !fits(X, stride[Height]) || !fits(Y, stride[Channel] / stride[Height]);
+}
+
+// Where rows overlap, the elements reach further than any one dimension.
+u64 BytesOfKeptCopy(const TensorShape& tensor) {
+    return std::max(TensorMaxExtent(tensor), TensorSpanInElements(tensor)) *
+           TensorDataTypeSize(tensor.DataType);
+}
+
+}  // namespace
+
+ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& description) {
+    ThrowIfFailed(CheckConvolutionSizes(description));
+    const ConvolutionShape shape = ShapeOfConvolution(description);
+    const bool isPaddedInputNeeded = DecideConvolutionInputPadding(shape);
+    RefuseUnless(!isPaddedInputNeeded || PaddedInputElements(shape) <= std::numeric_limits<i32>::max());
+    return {description, shape, isPaddedInputNeeded};
+}
+
+ConvMemoryLayout LayOutConvolutionMemory(const ConvolutionRecord& record, const ConvMemoryNeeds& needs) {
+    const auto& [input, filter, bias, output, attributes] = record.description;
+    const TensorDataType type = attributes.Precision;
+    ConvMemoryLayout layout{.temporaryBytes = base::AlignUp(needs.transformedInputBytes, sizeof(u32))};
+    PersistentLayout persistent;
+    persistent.Reserve(needs.maskBytes, type);
+    if (bias.IsManaged()) layout.biasOffset = persistent.Reserve(BytesOfKeptCopy(bias), type);
+    if (needs.hasWinogradParams)
+        layout.winogradParamsOffset = persistent.Reserve(sizeof(WinogradParamConstants), type);
+
+    const u64 reordered = needs.reorderedFilterBytes;
+    if (record.HasConstantFilter()) {
+        layout.filterOffset = persistent.Reserve(reordered != 0 ? reordered : BytesOfKeptCopy(filter), type);
+    } else if (reordered != 0) {
+        layout.filterOffset = static_cast<u32>(layout.temporaryBytes / TensorDataTypeSize(type));
+        layout.temporaryBytes += reordered;
+    }
+    layout.persistentBytes = persistent.Bytes();
+    RefuseUnless(layout.temporaryBytes <= std::numeric_limits<u32>::max());
+    return layout;
+}
+
+}  // namespace BRIVO

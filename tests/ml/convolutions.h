@@ -1,0 +1,53 @@
+#pragma once
+
+#include "tests/ml/descriptions.h"
+#include "tests/ml/operation.h"
+
+namespace ml_test {
+
+// A convolution in few words. Pairs have y first.
+struct Layer {
+    using Pair = std::array<u64, 2>;
+
+    Index input = {1, 3, 8, 8};
+    u64 filters = 4;
+    Pair window = {3, 3};
+    Pair start = {1, 1};  // the padding
+    Pair end = start;
+    Pair stride = {1, 1};
+    Pair dilation = {1, 1};
+    u64 groups = 1;
+    TensorDataType type = Float;
+    TensorLayout layout = Nchw;
+    TensorLayout outputLayout = layout;
+    TensorLayout filterLayout = Nchw;
+    TensorFlags filter = TensorFlags::None;
+    std::optional<TensorFlags> bias = {};
+    MetaCommandOptionalActivation activation = NoActivation;
+    u64 gap = 0;  // see Packed
+};
+// With an output of all the windows that fit.
+ConvolutionCreateDesc DescribeLayer(const Layer& layer);
+
+struct GpuFamily {
+    u32 product;
+    u32 renderCore = 15;
+};
+
+class ConvolutionFixture : public MlTest {
+  protected:
+    void RestartOn(GpuFamily family);
+
+    // What the driver has done for a convolution.
+    struct Course {
+        // The thread groups of each dispatch, as in "4x32x9 1800 | 2x14x4"; the bar is a flush.
+        std::string initialization, firstExecution, secondExecution;
+        u64 persistentBytes, temporaryBytes;
+        std::vector<std::string> texts, options;  // of what was compiled; the main kernel is the first
+    };
+    // Executes it twice, each time on a temporary resource full of NaNs, and compares with the reference.
+    Course ExpectRightConvolution(const ConvolutionCreateDesc& convolution, bool isLegacy = false);
+    std::string Trace(Operation& operation, void (Operation::*record)(const sim::CommandList&));
+};
+
+}  // namespace ml_test
