@@ -36,6 +36,8 @@ struct ConvolutionRoute {
     const char* dispatches;  // of the initialization, the first execution and the second
     u64 persistentBytes;
     u64 temporaryBytes;
+
+    friend void PrintTo(const ConvolutionRoute& route, std::ostream* out) { *out << route.name; }
 };
 // clang-format off
 const ConvolutionRoute ConvolutionRoutes[] = {
@@ -71,6 +73,9 @@ const ConvolutionRoute ConvolutionRoutes[] = {
 
     {"GemmLike", ModernCore, Pointwise({.input = {1, 16, 56, 56}, .filters = 64, .bias = Managed}),
      "convolution_f32", "4; 8x16x1 | 2x196x1; 8x16x1 | 2x196x1", 256, 8'192},
+    {"GemmLikeWithStride", ModernCore,
+     {.input = {1, 3, 227, 227}, .filters = 64, .start = {}, .stride = {2, 2}, .filter = Static, .bias = None},
+     "convolution_f32", "; 8x3x9 | 2x799x1; 2x799x1", 9'216, 0},
 
     {"Winograd", ModernCore,
      {.input = {2, 16, 17, 17}, .filters = 32, .layout = Nhwc, .filter = Static, .bias = Managed},
@@ -152,6 +157,13 @@ TEST_F(ConvolutionTest, LeavesToTheDirectKernelWhatOthersCannotDo) {
         change(convolution);
         EXPECT_NE(ExpectRightConvolution(convolution).texts.at(0).find(DirectText), std::string::npos);
     }
+}
+
+TEST_F(ConvolutionTest, TheFirstCoreHasNoGemmLikeKernel) {
+    RestartOn(FirstCore);
+    const Layer tuned = Pointwise({.input = {1, 16, 56, 56}, .filters = 64, .filter = Managed, .bias = None});
+    Operation operation = Create(sim::guid::Convolution, DescribeLayer(tuned));
+    EXPECT_EQ(Trace(operation, &Operation::Initialize), "4x16x1");
 }
 
 TEST_F(ConvolutionTest, TakesOddDescriptions) {

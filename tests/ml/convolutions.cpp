@@ -47,7 +47,11 @@ ConvolutionCreateDesc DescribeLayer(const Layer& layer) {
 
 void ConvolutionFixture::RestartOn(GpuFamily family) {
     using enum sim::BlockWord;
-    Restart(sim::FrontEnd().With(PlatformCode, family.product).With(ProductFamily, family.renderCore));
+    constexpr sim::BlockWord Tier{548};  // the tuning table knows tier 0
+    Restart(sim::FrontEnd()
+                .With(PlatformCode, family.product)
+                .With(ProductFamily, family.renderCore)
+                .With(Tier, 0));
 }
 
 std::string ConvolutionFixture::Trace(Operation& operation,

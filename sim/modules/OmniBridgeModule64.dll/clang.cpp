@@ -50,6 +50,11 @@ Words Split(std::string_view text) {
     return words;
 }
 
+bool IsForKzCodeGenerator(const std::string& word) {
+    return word == "-kzc" || word == "-kz-codegen" || word == "-mKZ_no_debug" ||
+           word == "-Qunused-arguments" || word.starts_with("-mcpu=") || word.starts_with("-Qxkz_");
+}
+
 // What the options mean for the host: those that choose a language or a GPU, or name folders, mean nothing.
 Words OptionsForClang(std::string_view options) {
     const Words words = Split(options);
@@ -62,7 +67,7 @@ Words OptionsForClang(std::string_view options) {
             kept.push_back(word + words[++i]);
         } else if (word.starts_with("-D") || word.starts_with("-cl-")) {
             kept.push_back(word);
-        } else if (word != "-kzc" && word != "-kz-codegen" && !word.starts_with("-mcpu=")) {
+        } else if (!IsForKzCodeGenerator(word)) {
             throw CompileError("There is no option " + word);
         }
     }
