@@ -104,6 +104,24 @@ TEST_P(BetterBuilds, AVariantRunsWithItsValuesAlone) {
     EXPECT_EQ(RunKernels(), "aaabbab");
 }
 
+TEST_P(BetterBuilds, NoVariantRunsInIndirectCommandsThatChangeRootArguments) {
+    using Argument = ddi::IndirectArgument;
+    const Argument work{GetParam() ? Argument::Draw : Argument::Dispatch};
+    const sim::CommandSignature simple(app->device, 16, {work});
+    const sim::CommandSignature changing(app->device, 32, {{Argument::Constants, 0, 1, 1}, work},
+                                         &scene->signature);
+    const sim::Resource arguments(app->device, sim::DescribeBuffer(256));
+    runtime.kernel.Write(arguments.GpuAddress(), std::vector<u32>(8, 1).data(), 32);
+    TrackValues();
+    Set(Wanted);
+    Work();
+    EXPECT_EQ(runtime.RunBackgroundWork(), 1u);
+    for (const sim::CommandSignature* signature : {&simple, &changing})
+        list->Call(slot::ExecuteIndirect, signature->Handle(), 1, {arguments.Handle()}, {});
+    Work();
+    EXPECT_EQ(RunKernels(), GetParam() ? "ababc" : "abcab") << "c is the patch kernel";
+}
+
 TEST_P(BetterBuilds, ValuesAreReadFromMappedBuffersAndNowhereElse) {
     constexpr u64 Size = 0x10000;
     const sim::Resource buffer(app->device, sim::DescribeBuffer(Size), sim::UploadMemory);

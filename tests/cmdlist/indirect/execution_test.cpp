@@ -401,5 +401,22 @@ TEST_F(IndirectFailures, OfEachAllocation) {
     FailEachInTurn(sim::TakeAllocationCount, sim::FailAllocation);
 }
 
+TEST_F(IndirectFailures, OfABundleCostItOneCall) {
+    constexpr u32 Calls = 100;
+    Stage stage(*app, {Draw});
+    stage.MakeRecords(1);
+    const sim::CommandList list = NewList(), bundle = NewList(ddi::CommandListType::Bundle);
+    stage.CallIndirectly(bundle, 1, false);
+    sim::TakeAllocationCount();
+    sim::FailAllocation(1);
+    for (u32 i = 0; i < Calls; ++i) stage.CallIndirectly(bundle, 1, false);
+    sim::FailAllocation(0);
+    EXPECT_THAT(bundle.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    bundle.Close();
+    stage.Bind(list);
+    list.Call(slot::ExecuteBundle, bundle.Handle());
+    EXPECT_THAT(Run(list).draws, SizeIs(Calls));
+}
+
 }  // namespace
 }  // namespace indirect_test
