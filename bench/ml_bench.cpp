@@ -3,6 +3,7 @@
 #include "core/device.h"
 #include "gpu/compute_state.h"
 #include "ml/gemm/description.h"
+#include "ml/lstm/description.h"
 #include "shader/kernel_builder.h"
 #include "sim/meta_command.h"
 #include "sim/modules/kernel_compiler_control.h"
@@ -21,30 +22,56 @@ GemmCreateDesc DescribeGemm() {
 }
 
 const GemmCreateDesc Gemm = DescribeGemm();
-constexpr u64 Handles[] = {0x100, 0x140, 0x180, 0x1C0, 0, 0};
+
+constexpr u64 LstmSteps = 64;
+
+LstmCreateDesc DescribeLstm() {
+    constexpr u64 Batch = 4, Inputs = 48, Cells = 32, Gates = 4 * Cells;
+    const auto packed = [](u64 n, u64 c, u64 h, u64 w) {
+        return MetaCommandTensorDesc{{.DimensionCount = 4, .Size = {n, c, h, w}, .Stride = {c * h * w, h * w, w, 1}},
+                                     {1, 1, 1, 1}};
+    };
+    const MetaCommandOptionalTensorDesc absent{{}, 1};
+    return {.InputDesc = packed(1, LstmSteps, Batch, Inputs),
+            .WeightDesc = packed(1, 1, Gates, Inputs),
+            .RecurrenceDesc = packed(1, 1, Gates, Cells),
+            .BiasDesc = {packed(1, 1, 1, 2 * Gates), 0},
+            .HiddenInitDesc = absent,
+            .CellMemInitDesc = absent,
+            .SequenceLengthsDesc = absent,
+            .PeepholeDesc = absent,
+            .SingleOutputDesc = absent,
+            .SequenceOutputDesc = {packed(LstmSteps, 1, Batch, Cells), 0},
+            .CellSingleOutputDesc = absent};
+}
+
+// Enough for any operator.
+constexpr u64 Handles[] = {0x100, 0x140, 0x180, 0x1C0, 0, 0, 0, 0, 0, 0x200, 0, 0, 0x240};
 
 // --- Recording ---
 
-// The kernel's block of constants: its arguments, then the identifiers of its work-items.
-constexpr u32 ConstantBytes = 544;
+// Of a kernel's block of constants: its arguments, then the identifiers of its work-items.
+constexpr u32 GemmConstantBytes = 544, LstmConstantBytes = 160;
 
-Subject ExecuteGemms() {
+template <u32 ConstantBytes, class Description>
+Subject ExecuteOperator(const ddi::Guid& id, const Description& description) {
     struct Host : bench::Host {
-        std::optional<sim::MetaCommand> gemm;
-        const bench::Entry<slot::ExecuteMetaCommand> executeGemm{app.device};
+        std::optional<sim::MetaCommand> command;
+        const bench::Entry<slot::ExecuteMetaCommand> executeCommand{app.device};
     };
     auto host = std::make_shared<Host>();
-    u32 constantBytes = 0;
+    bool areSameWords = true;
     sim::KernelCompiler().onKernel = [&](siblings::KernelBinaryRecord& kernel, auto&) {
-        constantBytes = kernel.program.constantBytes;
+        areSameWords &= kernel.program.constantBytes == ConstantBytes;
+        fprintf(stderr, "CB %u\n", kernel.program.constantBytes);
     };
-    ThrowIfFailed(host->gemm.emplace(host->app.device, sim::guid::Gemm, &Gemm, sizeof Gemm).Result());
+    ThrowIfFailed(host->command.emplace(host->app.device, id, &description, sizeof description).Result());
     sim::KernelCompiler().onKernel = nullptr;
-    if (constantBytes != ConstantBytes) throw std::logic_error("The floor does not store the same words.");
+    if (!areSameWords) throw std::logic_error("The floor does not store the same words.");
     return {.run =
                 [=](std::size_t n) {
-                    HandleRecord *const list = host->list.Handle(), *const gemm = host->gemm->Handle();
-                    while (n--) host->executeGemm(list, gemm, Handles, sizeof Handles);
+                    HandleRecord *const list = host->list.Handle(), *const command = host->command->Handle();
+                    while (n--) host->executeCommand(list, command, Handles, sizeof Handles);
                 },
             .prepare =
                 [=](std::size_t) {
@@ -53,8 +80,10 @@ Subject ExecuteGemms() {
                 }};
 }
 
-// A driver that knows its one kernel and checks nothing. Each dispatch has a block of constants, a descriptor
-// and a walker; the front end is set up again for every eight descriptors.
+// A driver that knows its kernels and checks nothing. Each dispatch has a block of constants, a descriptor and a
+// walker, and a flush in front when it is one of a chain; the front end is set up again for every eight
+// descriptors.
+template <u32 ConstantBytes, std::size_t DispatchesOfOne>
 struct EmptyDriver {
     struct Constants {
         u32 surfaces[4];
@@ -66,9 +95,11 @@ struct EmptyDriver {
         CmdComputeStateFlush flush;
         CmdKernelDescriptorLoad load;
     };
+    struct NoFlush {};
     struct Dispatch {
         Constants constants;
         KernelDescriptor descriptor;
+        [[no_unique_address]] std::conditional_t<(DispatchesOfOne > 1), CmdPipeFlush, NoFlush> flush;
         CmdComputeWalker walker;
     };
     static constexpr std::size_t KernelsPerFrontEnd = 8;
@@ -80,29 +111,44 @@ struct EmptyDriver {
     std::size_t count = 0;
 
     static void Execute(EmptyDriver* driver, const u64* handles) {
-        const std::size_t i = driver->count++;
-        if (i % KernelsPerFrontEnd == 0) driver->frontEnds[i / KernelsPerFrontEnd] = driver->preparedFrontEnd;
-        Dispatch& dispatch = driver->dispatches[i] = driver->preparedDispatch;
-        for (u32& surface : dispatch.constants.surfaces) surface = static_cast<u32>(*handles++) << 6;
+        for (std::size_t left = DispatchesOfOne; left > 0; --left) {
+            const std::size_t i = driver->count++;
+            if (i % KernelsPerFrontEnd == 0) driver->frontEnds[i / KernelsPerFrontEnd] = driver->preparedFrontEnd;
+            Dispatch& dispatch = driver->dispatches[i] = driver->preparedDispatch;
+            const u64* handle = handles;
+            for (u32& surface : dispatch.constants.surfaces) surface = static_cast<u32>(*handle++) << 6;
+        }
     }
     void (*volatile slot)(EmptyDriver*, const u64*) = Execute;
 };
 
+template <u32 ConstantBytes, std::size_t DispatchesOfOne>
 Subject StoreTheSameWords() {
-    auto driver = std::make_shared<EmptyDriver>();
+    using Driver = EmptyDriver<ConstantBytes, DispatchesOfOne>;
+    auto driver = std::make_shared<Driver>();
     return {.run =
                 [=](std::size_t n) {
                     while (n--) driver->slot(driver.get(), Handles);
                 },
             .prepare =
                 [=](std::size_t n) {
-                    driver->dispatches.resize(n);
-                    driver->frontEnds.resize(n / EmptyDriver::KernelsPerFrontEnd + 1);
+                    driver->dispatches.resize(n * DispatchesOfOne);
+                    driver->frontEnds.resize(n * DispatchesOfOne / Driver::KernelsPerFrontEnd + 1);
                     driver->count = 0;
                 }};
 }
 
-BENCHMARK_AGAINST_FLOOR("ml.execute", ExecuteGemms, StoreTheSameWords, bench::AtMost{2.5});
+Subject ExecuteGemms() {
+    return ExecuteOperator<GemmConstantBytes>(sim::guid::Gemm, Gemm);
+}
+
+Subject ExecuteLstms() {
+    return ExecuteOperator<LstmConstantBytes>(sim::guid::Lstm, DescribeLstm());
+}
+
+BENCHMARK_AGAINST_FLOOR("ml.execute", ExecuteGemms, StoreTheSameWords<GemmConstantBytes, 1>, bench::AtMost{2.5});
+BENCHMARK_AGAINST_FLOOR("ml.execute_lstm", ExecuteLstms, StoreTheSameWords<LstmConstantBytes, 2 * LstmSteps>,
+                        bench::AtMost{2});
 
 // --- Creation ---
 

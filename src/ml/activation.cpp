@@ -55,10 +55,13 @@ Activation DecodeOptionalActivation(const MetaCommandOptionalActivation& activat
     return decoded;
 }
 
+bool NeedsWholeRow(ActivationFunction function) {
+    return function == Hardmax || function == LogSoftmax || function == Softmax;
+}
+
 bool IsActivationSupported(const MetaCommandOptionalActivation& activation) {
     const auto [function, steepness, unused] = ActivationOf(activation);
-    if (function == Hardmax || function == LogSoftmax || function == Softmax) return false;
-    return !(function == Softplus && steepness < 1);
+    return !NeedsWholeRow(function) && !(function == Softplus && steepness < 1);
 }
 
 std::string_view ActivationFunctionName(ActivationFunction function) {

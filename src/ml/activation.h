@@ -61,6 +61,7 @@ Activation ActivationOf(const MetaCommandOptionalActivation& activation);
 Activation DecodeOptionalActivation(const MetaCommandOptionalActivation& activation);
 
 // Kernels apply an activation to each element as they write it, which rules out those that need a whole row.
+bool NeedsWholeRow(ActivationFunction function);
 bool IsActivationSupported(const MetaCommandOptionalActivation& activation);
 
 // The macro that selects the function in a kernel's text.

@@ -4,9 +4,9 @@
 #include "ml/convolution/convolution_meta_command.h"
 #include "ml/dstorage.h"
 #include "ml/gemm/gemm_meta_command.h"
-#include "ml/lstm/description.h"
-#include "ml/mvn/description.h"
-#include "ml/pooling/description.h"
+#include "ml/lstm/lstm_meta_command.h"
+#include "ml/mvn/mvn_meta_command.h"
+#include "ml/pooling/pooling_meta_command.h"
 
 namespace BRIVO {
 
@@ -37,7 +37,7 @@ constexpr Operator Table[] = {
 
     {LegacyPooling, {0x5428B5ED, 0x9F25, 0x4016, {0x80, 0x9D, 0x99, 0xB3, 0xE9, 0x8D, 0xBA, 0x86}},
      u"Pooling", Interface50, 19'408,
-     &LegacyPoolingParameters, nullptr},
+     &LegacyPoolingParameters, Create<PoolingMetaCommand>},
 
     {Convolution, {0x17804D6B, 0xEBFE, 0x426F, {0x88, 0xFC, 0xFE, 0xA7, 0x2E, 0x3F, 0x33, 0x56}},
      ConvolutionName, Interface60, 130'912,
@@ -49,15 +49,15 @@ constexpr Operator Table[] = {
 
     {Mvn, {0x71FDE7BE, 0x1295, 0x4E13, {0x84, 0x7C, 0x40, 0x16, 0x45, 0xF8, 0x23, 0x5E}},
      u"MVN (Mean Variance Normalization)", Interface60, 19'680,
-     &MvnParameters, nullptr, QueryMvnLayouts},
+     &MvnParameters, Create<MvnMetaCommand>, QueryMvnLayouts},
 
     {Pooling, {0xFAF24E4F, 0xC6D0, 0x418F, {0xAE, 0xE1, 0x3D, 0xAE, 0xC7, 0xB6, 0x29, 0x1B}},
      u"Pooling", Interface60, 19'408,
-     &PoolingParameters, nullptr, QueryPoolingLayouts},
+     &PoolingParameters, Create<PoolingMetaCommand>, QueryPoolingLayouts},
 
     {Lstm, {0xDC6D11D0, 0x1264, 0x4DE4, {0xB6, 0x38, 0xB5, 0xBC, 0x22, 0xFC, 0x36, 0x1D}},
      u"LSTM (Long Short-Term Memory)", Interface70, 115'184,
-     &LstmParameters, nullptr, QueryLstmLayouts},
+     &LstmParameters, Create<LstmMetaCommand>, QueryLstmLayouts},
 
     {DStorageCustom, {0xCF72C406, 0x3DB8, 0x4FA4, {0xB9, 0x7D, 0x06, 0x49, 0x06, 0xCC, 0xEA, 0xEA}},
      u"DStorageCustom Metacommand", Interface50, 0,

@@ -9,10 +9,13 @@ namespace BRIVO {
 
 enum class LstmDirection : u64 { Forward, Backward, Bidirectional };
 
+// That of the gates, that of the candidate for the cell's state, and that of the state on its way out.
+inline constexpr u32 LstmActivationsOfDirection = 3;
+
 #pragma pack(push, 4)
 struct LstmAttributes {
     TensorDataType Precision;
-    MetaCommandActivation Activation[6];  // three for each direction
+    MetaCommandActivation Activation[2 * LstmActivationsOfDirection];
     LstmDirection Direction;
     f32 ClipThreshold;
     u64 UseClipThreshold;

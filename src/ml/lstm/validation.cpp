@@ -1,11 +1,47 @@
-#include "ml/lstm/description.h"
+#include <limits>
+#include <span>
+
+#include "ml/lstm/shape.h"
 
 namespace BRIVO {
 
 namespace {
 
 bool ValidateLstmAttributes(const LstmAttributes& attributes) {
-    return attributes.Precision == TensorDataType::Float32 && attributes.BindFlags == 0;
+    return attributes.Precision == TensorDataType::Float32 && attributes.BindFlags == 0 &&
+           attributes.Direction <= LstmDirection::Bidirectional;
+}
+
+bool HasSizes(const TensorShape* tensor, const std::array<u64, OperatorDimensions>& sizes) {
+    return tensor == nullptr || std::equal(sizes.begin(), sizes.end(), tensor->Size.begin());
+}
+
+template <class Tensor>
+bool DoLstmSizesAgree(const LstmDesc<Tensor>& lstm, const LstmShape& shape) {
+    const auto [steps, batch, inputs, cells, directions] = shape;
+    const u64 gates = shape.Gates();
+    const auto isState = [&](const OptionalTensor<Tensor>& tensor) {
+        return HasSizes(tensor.OrNull(), {1, shape.directions, shape.batch, shape.cells});
+    };
+    return HasSizes(&lstm.InputDesc, {1, steps, batch, inputs}) &&
+           HasSizes(&lstm.WeightDesc, {1, directions, gates, inputs}) &&
+           HasSizes(&lstm.RecurrenceDesc, {1, directions, gates, cells}) &&
+           (HasSizes(lstm.BiasDesc.OrNull(), {1, 1, directions, 2 * gates}) ||
+            HasSizes(lstm.BiasDesc.OrNull(), {1, 1, directions, gates})) &&
+           HasSizes(lstm.SequenceOutputDesc.OrNull(), {steps, directions, batch, cells}) &&
+           isState(lstm.HiddenInitDesc) && isState(lstm.CellMemInitDesc) && isState(lstm.SingleOutputDesc) &&
+           isState(lstm.CellSingleOutputDesc);
+}
+
+// A step reads the hidden state back from an output, and counts the temporary resource in 32 bits too.
+template <class Tensor>
+bool CanKernelsRunLstm(const LstmDesc<Tensor>& lstm) {
+    const LstmShape shape(lstm);
+    const std::span activations(lstm.Attributes.Activation, shape.directions * LstmActivationsOfDirection);
+    return (lstm.SequenceOutputDesc.IsPresent() || lstm.SingleOutputDesc.IsPresent()) &&
+           DoLstmSizesAgree(lstm, shape) &&
+           shape.GateSumCount() + shape.StateCount() <= std::numeric_limits<i32>::max() &&
+           std::ranges::none_of(activations, NeedsWholeRow, &MetaCommandActivation::Code);
 }
 
 // The rules of both creation and the query.
@@ -14,18 +50,10 @@ bool IsSupportedAtAll(const LstmDesc<Tensor>& lstm, const MlHardware& hardware) 
     const auto isSupported = [&](const Tensor& tensor) {
         const bool holdsLengths = &tensor == &lstm.SequenceLengthsDesc;
         return tensor.DataType == (holdsLengths ? TensorDataType::Uint32 : TensorDataType::Float32) &&
-               IsFourDimensional(tensor) && !HasRefusedStrides(tensor);
+               IsFourDimensional(tensor) && !HasRefusedStrides(tensor) && !IsEmptyTensor(tensor) && IsTensorAddressable(tensor);
     };
     return hardware.HasModernRenderCore() && ValidateLstmAttributes(lstm.Attributes) &&
-           AllTensors(lstm.Tensors(), isSupported);
-}
-
-// Execution takes the number of directions from the weights, and reads the hidden state back from an output.
-bool CanBeRecorded(const LstmCreateDesc& lstm) {
-    const LstmDirection direction = lstm.Attributes.Direction;
-    return direction <= LstmDirection::Bidirectional &&
-           lstm.WeightDesc.Size[Axis::Channel] == (direction == LstmDirection::Bidirectional ? 2 : 1) &&
-           (lstm.SequenceOutputDesc.IsPresent() || lstm.SingleOutputDesc.IsPresent());
+           AllTensors(lstm.Tensors(), isSupported) && CanKernelsRunLstm(lstm);
 }
 
 struct LstmLayoutRules {
@@ -46,11 +74,10 @@ struct LstmLayoutRules {
 
 HRESULT ValidateLstmDesc(const LstmCreateDesc& lstm, const MlHardware& hardware) {
     const auto isSupported = [](const TensorShape& tensor) {
-        return IsNchw(tensor) && !tensor.IsManaged() && IsTensorAddressable(tensor);
+        return IsNchw(tensor) && !tensor.IsManaged();
     };
     return SupportedIf(IsSupportedAtAll(lstm, hardware) && AllTensors(lstm.Tensors(), isSupported) &&
-                       !lstm.SequenceLengthsDesc.IsPresent() && !lstm.PeepholeDesc.IsPresent() &&
-                       CanBeRecorded(lstm));
+                       !lstm.SequenceLengthsDesc.IsPresent() && !lstm.PeepholeDesc.IsPresent());
 }
 
 HRESULT ValidateLstmMetaCommand(const LstmQueryDesc& lstm, const MlHardware& hardware) {

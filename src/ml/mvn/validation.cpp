@@ -8,14 +8,26 @@ bool ValidateMvnAttributes(const MvnAttributes& attributes) {
     return attributes.CrossChannel != 1 && IsActivationSupported(attributes.Activation);
 }
 
+// The scale and the bias repeat along their dimensions of size 1.
+template <class Tensor>
+bool DoMvnSizesAgree(const MvnDesc<Tensor>& mvn) {
+    return AllTensors(mvn.Tensors(), [&](const Tensor& tensor) {
+        const bool mayRepeat = &tensor == &mvn.ScaleDesc || &tensor == &mvn.BiasDesc;
+        for (std::size_t i = 0; i < OperatorDimensions; ++i) {
+            if (tensor.Size[i] != mvn.InputDesc.Size[i] && !(mayRepeat && tensor.Size[i] == 1)) return false;
+        }
+        return true;
+    });
+}
+
 // The rules of both creation and the query.
 template <class Tensor>
 bool IsSupportedAtAll(const MvnDesc<Tensor>& mvn, const MlHardware& hardware) {
     const auto isRefused = [](const Tensor& tensor) {
-        return IsEmptyTensor(tensor) || HasRefusedStrides(tensor);
+        return IsEmptyTensor(tensor) || HasRefusedStrides(tensor) || !IsTensorAddressable(tensor);
     };
     return hardware.HasMvn() && ValidateMvnAttributes(mvn.Attributes) && HasUniformTensors(mvn) &&
-           !AnyTensor(mvn.Tensors(), isRefused) && !mvn.InputDesc.IsManaged() && !mvn.OutputDesc.IsManaged();
+           !AnyTensor(mvn.Tensors(), isRefused) && !mvn.InputDesc.IsManaged() && !mvn.OutputDesc.IsManaged() && DoMvnSizesAgree(mvn);
 }
 
 struct MvnLayoutRules {
@@ -33,8 +45,7 @@ struct MvnLayoutRules {
 }  // namespace
 
 HRESULT ValidateMvnDesc(const MvnCreateDesc& mvn, const MlHardware& hardware) {
-    return SupportedIf(IsSupportedAtAll(mvn, hardware) && AllTensors(mvn.Tensors(), IsNchw) &&
-                       AllTensors(mvn.Tensors(), IsTensorAddressable));
+    return SupportedIf(IsSupportedAtAll(mvn, hardware) && AllTensors(mvn.Tensors(), IsNchw));
 }
 
 HRESULT ValidateMvnMetaCommand(const MvnQueryDesc& mvn, const MlHardware& hardware) {

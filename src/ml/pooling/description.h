@@ -19,6 +19,11 @@ struct PoolingAttributes {
     u64 BindFlags;
 };
 
+// From the first cell of a row of windows to its last one.
+inline u64 ReachOfWindows(const PoolingAttributes& attributes, std::size_t spatial, u64 count) {
+    return (count - 1) * attributes.Stride[spatial] + attributes.WindowSize[spatial];
+}
+
 template <class Tensor>
 struct PoolingDesc {
     Tensor InputDesc;

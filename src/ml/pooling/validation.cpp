@@ -1,17 +1,36 @@
 #include "ml/pooling/description.h"
 
+#include <limits>
+
 namespace BRIVO {
 
 namespace {
 
 using enum TensorLayout;
 
+// Kernels find the cells of a window with 32-bit integers. It may lie anywhere, also outside the image.
+bool AreWindowsAddressable(const PoolingAttributes& attributes, std::size_t spatial, u64 count) {
+    constexpr u64 Most = std::numeric_limits<i32>::max();
+    return attributes.WindowSize[spatial] != 0 &&
+           std::max({attributes.WindowSize[spatial], attributes.Stride[spatial], attributes.StartPadding[spatial],
+                     attributes.EndPadding[spatial], ReachOfWindows(attributes, spatial, count)}) <= Most;
+}
+
+bool DoPoolingSizesAgree(const PerDimension& input, const PerDimension& output, const PoolingAttributes& attributes) {
+    return input[Axis::Batch] == output[Axis::Batch] && input[Axis::Channel] == output[Axis::Channel] &&
+           AreWindowsAddressable(attributes, Spatial::Y, output[Axis::Height]) &&
+           AreWindowsAddressable(attributes, Spatial::X, output[Axis::Width]);
+}
+
 // The rules of both creation and the query.
 template <class Tensor>
 bool IsSupportedAtAll(const PoolingDesc<Tensor>& pooling) {
-    return HasUniformTensors(pooling) && !AnyTensor(pooling.Tensors(), [](const Tensor& tensor) {
-               return HasRefusedStrides(tensor) || tensor.IsManaged();
-           });
+    const auto isRefused = [](const Tensor& tensor) {
+        return HasRefusedStrides(tensor) || tensor.IsManaged() || IsEmptyTensor(tensor) || !IsTensorAddressable(tensor);
+    };
+    return HasUniformTensors(pooling) && !AnyTensor(pooling.Tensors(), isRefused) &&
+           pooling.Attributes.Function <= PoolingFunction::Maximum &&
+           DoPoolingSizesAgree(pooling.InputDesc.Size, pooling.OutputDesc.Size, pooling.Attributes);
 }
 
 struct PoolingLayoutRules {
@@ -39,7 +58,7 @@ struct PoolingLayoutRules {
 
 HRESULT ValidatePoolingDesc(const PoolingCreateDesc& pooling, const MlHardware& hardware) {
     const TensorLayout layout = GetTensorLayout(pooling.InputDesc);
-    return SupportedIf(IsSupportedAtAll(pooling) && AllTensors(pooling.Tensors(), IsTensorAddressable) &&
+    return SupportedIf(IsSupportedAtAll(pooling) &&
                        (layout == Nchw || (layout == Nhwc && hardware.IsPluginFamily())));
 }
 

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "ml/kernels/ml_kernel.h"
+#include "ml/lstm/kernel_options.h"
+#include "ml/lstm/shape.h"
+#include "ml/meta_command.h"
+#include "ml/record_kernel.h"
+
+namespace BRIVO {
+
+// Each step of each direction is two dispatches: one sums up what goes into the gates, the other updates the
+// cells.
+class LstmMetaCommand final : public MetaCommand {
+  public:
+    LstmMetaCommand(const OperatorParameters& parameters, Device& device, const CreationRequest& request);
+
+    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    void Execute(CommandList& list, MetaCommandResources resources) const override;
+
+  private:
+    struct KernelSet {
+        MlKernel gemm;
+        std::array<MlKernel, 2> elementWise;  // for each direction that there is
+    };
+    struct StepSurfaces;
+
+    KernelSet BuildLstmKernels(Device& device, LstmStep step) const;
+    void RequireInputsBound(MetaCommandResources resources) const;
+    StepSurfaces SurfacesOf(LstmStep step, MetaCommandResources resources) const;
+    void RecordStep(CommandList& list, const KernelSet& kernels, const StepSurfaces& surfaces, u32 step) const;
+
+    const LstmCreateDesc lstm_;
+    const LstmShape shape_;
+    const ThreadGroups gemmGroups_;
+    const ThreadGroups elementWiseGroups_;
+    const KernelSet firstStep_;
+    const KernelSet laterSteps_;
+};
+
+}  // namespace BRIVO

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+
+#include "ml/pooling/description.h"
+#include "ml/record_kernel.h"
+
+namespace siblings {
+struct QnetKernelAlt;
+}
+
+namespace BRIVO {
+
+class PluginMemoryHolder;
+
+// How the driver's own kernel covers the output.
+struct PoolingKernelChoice {
+    u32 groupWidth;
+    ThreadGroups groups;
+};
+
+PoolingKernelChoice SelectGenericPoolingKernel(const PoolingCreateDesc& pooling);
+std::string FormatPoolingKernelOptions(const PoolingCreateDesc& pooling, const PoolingKernelChoice& choice);
+
+// Null when the plug-in is not the one to ask, or has no kernel that can be used.
+const siblings::QnetKernelAlt* SelectPoolingPluginKernel(const PoolingCreateDesc& pooling,
+                                                         const MlHardware& hardware, PluginMemoryHolder& query);
+
+}  // namespace BRIVO

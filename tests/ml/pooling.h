@@ -1,0 +1,28 @@
+#pragma once
+
+#include "tests/ml/operator_test.h"
+
+namespace ml_test {
+
+// Pairs are {y, x}. The output has the usual size, with a last window that is not whole when `roundsUp`.
+struct Windows {
+    PoolingFunction function = PoolingFunction::Maximum;
+    Index input = {2, 3, 7, 9};
+    PerSpatialAxis size = {3, 2}, stride = {2, 3}, start = {}, end = {};
+    bool roundsUp = false;
+    TensorDataType type = Float;
+    TensorLayout inputLayout = Nchw, outputLayout = inputLayout;
+    u64 gap = 0;
+};
+PoolingCreateDesc DescribeWindows(const Windows& windows);
+
+class PoolingTest : public OperatorTest {
+  protected:
+    // Runs it and compares it with the reference. Answers its one dispatch.
+    sim::Dispatch ExpectRightPooling(const PoolingCreateDesc& pooling, bool isLegacy = false);
+};
+
+std::function<Expected(const Index&)> PoolingReference(const PoolingAttributes& attributes,
+                                                       const TensorData& input);
+
+}  // namespace ml_test
