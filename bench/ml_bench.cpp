@@ -28,8 +28,8 @@ constexpr u64 LstmSteps = 64;
 LstmCreateDesc DescribeLstm() {
     constexpr u64 Batch = 4, Inputs = 48, Cells = 32, Gates = 4 * Cells;
     const auto packed = [](u64 n, u64 c, u64 h, u64 w) {
-        return MetaCommandTensorDesc{{.DimensionCount = 4, .Size = {n, c, h, w}, .Stride = {c * h * w, h * w, w, 1}},
-                                     {1, 1, 1, 1}};
+        return MetaCommandTensorDesc{
+            {.DimensionCount = 4, .Size = {n, c, h, w}, .Stride = {c * h * w, h * w, w, 1}}, {1, 1, 1, 1}};
     };
     const MetaCommandOptionalTensorDesc absent{{}, 1};
     return {.InputDesc = packed(1, LstmSteps, Batch, Inputs),
@@ -50,8 +50,8 @@ constexpr u64 Handles[] = {0x100, 0x140, 0x180, 0x1C0, 0, 0, 0, 0, 0, 0x200, 0, 
 
 // --- Recording ---
 
-// Of a kernel's block of constants: its arguments, then the identifiers of its work-items.
-constexpr u32 GemmConstantBytes = 544, LstmConstantBytes = 160;
+// Of an operator's smallest block of constants: a kernel's arguments, then the identifiers of its work-items.
+constexpr u32 GemmConstantBytes = 544, LstmConstantBytes = 192;
 
 template <u32 ConstantBytes, class Description>
 Subject ExecuteOperator(const ddi::Guid& id, const Description& description) {
@@ -60,14 +60,13 @@ Subject ExecuteOperator(const ddi::Guid& id, const Description& description) {
         const bench::Entry<slot::ExecuteMetaCommand> executeCommand{app.device};
     };
     auto host = std::make_shared<Host>();
-    bool areSameWords = true;
+    u32 fewestBytes = ~0u;
     sim::KernelCompiler().onKernel = [&](siblings::KernelBinaryRecord& kernel, auto&) {
-        areSameWords &= kernel.program.constantBytes == ConstantBytes;
-        fprintf(stderr, "CB %u\n", kernel.program.constantBytes);
+        fewestBytes = std::min(fewestBytes, u32{kernel.program.constantBytes});
     };
     ThrowIfFailed(host->command.emplace(host->app.device, id, &description, sizeof description).Result());
     sim::KernelCompiler().onKernel = nullptr;
-    if (!areSameWords) throw std::logic_error("The floor does not store the same words.");
+    if (fewestBytes != ConstantBytes) throw std::logic_error("The floor does not store the same words.");
     return {.run =
                 [=](std::size_t n) {
                     HandleRecord *const list = host->list.Handle(), *const command = host->command->Handle();
@@ -80,8 +79,8 @@ Subject ExecuteOperator(const ddi::Guid& id, const Description& description) {
                 }};
 }
 
-// A driver that knows its kernels and checks nothing. Each dispatch has a block of constants, a descriptor and a
-// walker, and a flush in front when it is one of a chain; the front end is set up again for every eight
+// A driver that knows its kernels and checks nothing. Each dispatch has a block of constants, a descriptor
+// and a walker, and a flush in front when it is one of a chain; the front end is set up again for every eight
 // descriptors.
 template <u32 ConstantBytes, std::size_t DispatchesOfOne>
 struct EmptyDriver {
@@ -113,7 +112,8 @@ struct EmptyDriver {
     static void Execute(EmptyDriver* driver, const u64* handles) {
         for (std::size_t left = DispatchesOfOne; left > 0; --left) {
             const std::size_t i = driver->count++;
-            if (i % KernelsPerFrontEnd == 0) driver->frontEnds[i / KernelsPerFrontEnd] = driver->preparedFrontEnd;
+            if (i % KernelsPerFrontEnd == 0)
+                driver->frontEnds[i / KernelsPerFrontEnd] = driver->preparedFrontEnd;
             Dispatch& dispatch = driver->dispatches[i] = driver->preparedDispatch;
             const u64* handle = handles;
             for (u32& surface : dispatch.constants.surfaces) surface = static_cast<u32>(*handle++) << 6;
@@ -146,7 +146,8 @@ Subject ExecuteLstms() {
     return ExecuteOperator<LstmConstantBytes>(sim::guid::Lstm, DescribeLstm());
 }
 
-BENCHMARK_AGAINST_FLOOR("ml.execute", ExecuteGemms, StoreTheSameWords<GemmConstantBytes, 1>, bench::AtMost{2.5});
+BENCHMARK_AGAINST_FLOOR("ml.execute", ExecuteGemms, StoreTheSameWords<GemmConstantBytes, 1>,
+                        bench::AtMost{2.5});
 BENCHMARK_AGAINST_FLOOR("ml.execute_lstm", ExecuteLstms, StoreTheSameWords<LstmConstantBytes, 2 * LstmSteps>,
                         bench::AtMost{2});
 

@@ -9,8 +9,8 @@ namespace {
 
 using testing::ElementsAre;
 
-// `tensors` has a letter for each optional one that is there: B for the two biases or b for their sums, h and c
-// for the initial states, Y for the sequence, H and C for the last states.
+// `tensors` has a letter for each optional one that is there: B for the two biases or b for their sums, h and
+// c for the initial states, Y for the sequence, H and C for the last states.
 struct Network {
     LstmDirection direction = LstmDirection::Forward;
     std::string tensors = "Y";
@@ -60,7 +60,8 @@ struct LstmReference {
     }
 
     u64 ElementAt(u64 step, u64 direction) const {
-        return direction == 1 || lstm.Attributes.Direction == LstmDirection::Backward ? steps - 1 - step : step;
+        return direction == 1 || lstm.Attributes.Direction == LstmDirection::Backward ? steps - 1 - step
+                                                                                      : step;
     }
 
     void Follow(u64 direction, u64 row) {
@@ -77,7 +78,8 @@ struct LstmReference {
             const std::vector<double> sums = GateSums(t, direction, row, h);
             for (u64 i = 0; i < cells; ++i) {
                 const double in = activate(0, sums[i]), out = activate(0, sums[cells + i]);
-                const double keep = lstm.Attributes.CoupleInputForget ? 1 - in : activate(0, sums[2 * cells + i]);
+                const double keep =
+                    lstm.Attributes.CoupleInputForget ? 1 - in : activate(0, sums[2 * cells + i]);
                 cell[{t, direction, row, i}] = c[i] = keep * c[i] + in * activate(1, sums[3 * cells + i]);
                 hidden[{t, direction, row, i}] = h[i] = out * activate(2, c[i]);
             }
@@ -89,7 +91,8 @@ struct LstmReference {
         for (u64 i = 0; i < lstm.BiasDesc.Size[3]; ++i) sums[i % sums.size()] += bias(0, 0, direction, i);
         for (u64 gate = 0; gate < sums.size(); ++gate) {
             double& sum = sums[gate];
-            for (u64 i = 0; i < lstm.InputDesc.Size[3]; ++i) sum += weight(0, direction, gate, i) * input(0, t, row, i);
+            for (u64 i = 0; i < lstm.InputDesc.Size[3]; ++i)
+                sum += weight(0, direction, gate, i) * input(0, t, row, i);
             for (u64 i = 0; i < cells; ++i) sum += recurrence(0, direction, gate, i) * h[i];
             const double clip = lstm.Attributes.ClipThreshold;
             if (lstm.Attributes.UseClipThreshold) sum = std::clamp(sum, -clip, clip);
@@ -190,7 +193,8 @@ TEST(LstmOptions, TellTheKernelsOfALaterStepWhereTheStatesAre) {
     };
     const std::string head = " -DLWG_WIDTH=8 -DLWG_HEIGHT=1 -DLWG_DEPTH=1 -DUNIT_TYPE=float";
     const std::string tail =
-        " -DOUTPUT_LAYOUT_BFYX=1 -DOUTPUT_LAYOUT_BYXF=0 -DOUTPUT_LAYOUT_YXFB=0 -DUNIT_TYPE=float -DINPUT0_TYPE=float";
+        " -DOUTPUT_LAYOUT_BFYX=1 -DOUTPUT_LAYOUT_BYXF=0 -DOUTPUT_LAYOUT_YXFB=0 -DUNIT_TYPE=float "
+        "-DINPUT0_TYPE=float";
     const std::array sums = {128, 1, 2, 4, 1, 128, 128, 256, 0}, cells = {32, 2, 1, 4, 1, 32, 64, 64, 1024};
 
     EXPECT_EQ(FormatLstmGemmKernelOptions(lstm, LstmStep::Later),
@@ -201,17 +205,20 @@ TEST(LstmOptions, TellTheKernelsOfALaterStepWhereTheStatesAre) {
                   " -DSIZE=5" + tail +
                   " -DWEIGHTS_TYPE=float -DRECURRENT_TYPE=float -DBIAS_TYPE=float -DOUTPUT_TYPE=float"
                   " -DHIDDEN_TYPE=float");
-    EXPECT_EQ(FormatLstmEltKernelOptions(lstm, LstmStep::Later, 1),
-              head +
-                  " -DACTIVATION_1_ACTIVATION_FUNCTION_HARD_SIGMOID -DACTIVATION1_ALPHA=0.25 -DACTIVATION1_BETA=0.625"
-                  " -DACTIVATION_2_ACTIVATION_FUNCTION_SOFTSIGN -DACTIVATION2_ALPHA=0 -DACTIVATION2_BETA=0"
-                  " -DACTIVATION_3_ACTIVATION_FUNCTION_HYPERBOLIC_TAN -DACTIVATION3_ALPHA=0 -DACTIVATION3_BETA=0" +
-                  block("INPUT0", sums) + " -DGEMM_OFFSET_I=0 -DGEMM_OFFSET_F=64 -DGEMM_OFFSET_Z=96 -DGEMM_OFFSET_O=32" +
-                  block("OUTPUT", {32, 2, 7, 4, 1, 128, 256, 32, 0}) + block("OUTPUT_CELL", cells) +
-                  " -DOUTPUT_SEQUENCE_ENABLED=1 -DOUTPUT_SINGLE_ENABLED=0 -DCELL_TERM=1 -DINPUT_FORGET=0"
-                  " -DUSE_CLIP_THRESHOLD=1" +
-                  block("CELL", cells) + " -DPOS_CLIP_THRESHOLD=5 -DNEG_CLIP_THRESHOLD=-5" + tail +
-                  " -DOUTPUT_TYPE=float");
+    EXPECT_EQ(
+        FormatLstmEltKernelOptions(lstm, LstmStep::Later, 1),
+        head +
+            " -DACTIVATION_1_ACTIVATION_FUNCTION_HARD_SIGMOID -DACTIVATION1_ALPHA=0.25 "
+            "-DACTIVATION1_BETA=0.625"
+            " -DACTIVATION_2_ACTIVATION_FUNCTION_SOFTSIGN -DACTIVATION2_ALPHA=0 -DACTIVATION2_BETA=0"
+            " -DACTIVATION_3_ACTIVATION_FUNCTION_HYPERBOLIC_TAN -DACTIVATION3_ALPHA=0 -DACTIVATION3_BETA=0" +
+            block("INPUT0", sums) +
+            " -DGEMM_OFFSET_I=0 -DGEMM_OFFSET_F=64 -DGEMM_OFFSET_Z=96 -DGEMM_OFFSET_O=32" +
+            block("OUTPUT", {32, 2, 7, 4, 1, 128, 256, 32, 0}) + block("OUTPUT_CELL", cells) +
+            " -DOUTPUT_SEQUENCE_ENABLED=1 -DOUTPUT_SINGLE_ENABLED=0 -DCELL_TERM=1 -DINPUT_FORGET=0"
+            " -DUSE_CLIP_THRESHOLD=1" +
+            block("CELL", cells) + " -DPOS_CLIP_THRESHOLD=5 -DNEG_CLIP_THRESHOLD=-5" + tail +
+            " -DOUTPUT_TYPE=float");
 }
 
 TEST_F(LstmTest, TellsItsSizesAndNeedsItsInputs) {
@@ -219,7 +226,9 @@ TEST_F(LstmTest, TellsItsSizesAndNeedsItsInputs) {
     EXPECT_THAT(SizesOf(operation, Stage::Initialization), ElementsAre(120, 240, 144, 96, 24, 0, 0, 0, 0, 0));
     EXPECT_THAT(SizesOf(operation, Stage::Execution),
                 ElementsAre(120, 240, 144, 96, 24, 0, 0, 0, 24, 0, 0, 120, 96 + 24));
-    EXPECT_EQ(Create(sim::guid::Lstm, DescribeNetwork({LstmDirection::Backward, "hHC"})).RequiredSize("Temporary"), 96u);
+    EXPECT_EQ(
+        Create(sim::guid::Lstm, DescribeNetwork({LstmDirection::Backward, "hHC"})).RequiredSize("Temporary"),
+        96u);
     for (const std::size_t resource : {0, 1, 2, 3, 4})
         EXPECT_THAT(ErrorsWithout(operation, resource), ElementsAre(E_INVALIDARG));
 }
@@ -242,8 +251,13 @@ TEST_F(LstmTest, RefusesWhatDoesNotFitTogether) {
 
 TEST_F(LstmTest, RandomShapesAreOfferedAndRight) {
     for (int i = 0; i < 6 && !HasFailure(); ++i) {
-        Network network{LstmDirection{Between(0, 2)}, Toss() ? "Y" : "H", Between(1, 4), Between(1, 3),
-                        Between(1, 6), Between(1, 10), Toss()};
+        Network network{LstmDirection{Between(0, 2)},
+                        Toss() ? "Y" : "H",
+                        Between(1, 4),
+                        Between(1, 3),
+                        Between(1, 6),
+                        Between(1, 10),
+                        Toss()};
         for (const char letter : std::string_view("BbhcYHC")) {
             if (Toss()) network.tensors += letter;
         }
@@ -255,7 +269,8 @@ TEST_F(LstmTest, RandomShapesAreOfferedAndRight) {
 }
 
 TEST_F(LstmTest, MutationsAreRefusedOrHarmless) {
-    ExpectMutationsRefusedOrHarmless(sim::guid::Lstm, {BytesOf(DescribeNetwork({LstmDirection::Backward, "BhcYHC"}))}, 150);
+    ExpectMutationsRefusedOrHarmless(sim::guid::Lstm,
+                                     {BytesOf(DescribeNetwork({LstmDirection::Backward, "BhcYHC"}))}, 150);
 }
 
 TEST_F(LstmTest, FailuresLeaveNothing) {

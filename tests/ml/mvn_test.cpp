@@ -33,7 +33,11 @@ MvnCreateDesc DescribeNormalization(const Normalization& mvn) {
 // A GPU whose groups may have `threads` work-items, with that much local memory.
 sim::FrontEnd WithWorkGroups(u32 threads, u32 localBytes = 65536) {
     using enum sim::BlockWord;
-    return sim::FrontEnd().With(ThreadsOfRow, 1).With(ThreadCount, threads).With(PartCount, 8).With(LocalMemorySize, localBytes);
+    return sim::FrontEnd()
+        .With(ThreadsOfRow, 1)
+        .With(ThreadCount, threads)
+        .With(PartCount, 8)
+        .With(LocalMemorySize, localBytes);
 }
 
 class MvnTest : public OperatorTest {
@@ -46,7 +50,8 @@ class MvnTest : public OperatorTest {
         if (operation.Result() != S_OK) throw std::runtime_error("The normalization is refused.");
         const TensorData input = operation.Input("Input", mvn.InputDesc),
                          output = operation.Output("Output", mvn.OutputDesc);
-        const TensorData scale = operation.Input("Scale", mvn.ScaleDesc), bias = operation.Input("Bias", mvn.BiasDesc);
+        const TensorData scale = operation.Input("Scale", mvn.ScaleDesc),
+                         bias = operation.Input("Bias", mvn.BiasDesc);
         ForEachIndex(mvn.InputDesc, [&](const Index& index) { input.Set(index, middle + input(index)); });
         const std::vector<sim::Dispatch> dispatches = RunTwice(operation, {"Output"});
 
@@ -54,7 +59,8 @@ class MvnTest : public OperatorTest {
         ExpectElements(output, [&](const Index& index) -> Expected {
             if (index[2] == 0 && index[3] == 0) moments = MomentsOfPlane(input, index);
             double value = input(index) - moments.mean;
-            if (mvn.Attributes.NormalizeVariance != 0) value /= std::sqrt(moments.variance + mvn.Attributes.Epsilon);
+            if (mvn.Attributes.NormalizeVariance != 0)
+                value /= std::sqrt(moments.variance + mvn.Attributes.Epsilon);
             if (mvn.ScaleDesc.IsNull == 0) value *= Repeated(scale, index);
             if (mvn.BiasDesc.IsNull == 0) value += Repeated(bias, index);
             return {Activate(mvn.Attributes.Activation, value), 1e-5 + 1e-6 * middle};
@@ -129,16 +135,18 @@ TEST_F(MvnTest, GivesItsKernelItsOptions) {
     mvn.Attributes.Epsilon = 0.00001f;
     mvn.Attributes.Activation = Activated(ActivationFunction::Linear, -1.5f, 0.25f);
     ExpectRightNormalization(mvn);
-    EXPECT_EQ(sim::KernelCompiler().last.options,
-              "-DDATA_SET_SIZE=35 -DDATA_SETS_COUNT=6 -DITEMS_NUM=4 -DLEFTOVERS=3 -DLWS=8 -DNORMALIZE_VARIANCE=1"
-              " -DEPSILON=1e-05 -DBIAS_USED=1 -DSCALE_USED=0 -DINPUT_SIZE_X=7 -DINPUT_SIZE_Y=5 -DINPUT_FEATURE_NUM=3"
-              " -DINPUT_BATCH_NUM=2 -DINPUT_OFFSET=0 -DINPUT_X_PITCH=1 -DINPUT_Y_PITCH=7 -DINPUT_FEATURE_PITCH=35"
-              " -DINPUT_BATCH_PITCH=105 -DOUTPUT_SIZE_X=7 -DOUTPUT_SIZE_Y=5 -DOUTPUT_FEATURE_NUM=3"
-              " -DOUTPUT_BATCH_NUM=2 -DOUTPUT_OFFSET=0 -DOUTPUT_X_PITCH=1 -DOUTPUT_Y_PITCH=7"
-              " -DOUTPUT_FEATURE_PITCH=35 -DOUTPUT_BATCH_PITCH=105 -DFP16_UNIT_USED=1 -DUNIT_TYPE=half"
-              " -DACTIVATION_FUNCTION_LINEAR=1 -DNL_M=-1.5 -DNL_N=0.25 -DBIAS_SIZE_X=1 -DBIAS_SIZE_Y=1"
-              " -DBIAS_FEATURE_NUM=3 -DBIAS_BATCH_NUM=1 -DBIAS_OFFSET=0 -DBIAS_X_PITCH=1 -DBIAS_Y_PITCH=1"
-              " -DBIAS_FEATURE_PITCH=1 -DBIAS_BATCH_PITCH=0 -DBIAS_PER_ELEM=0");
+    EXPECT_EQ(
+        sim::KernelCompiler().last.options,
+        "-DDATA_SET_SIZE=35 -DDATA_SETS_COUNT=6 -DITEMS_NUM=4 -DLEFTOVERS=3 -DLWS=8 -DNORMALIZE_VARIANCE=1"
+        " -DEPSILON=1e-05 -DBIAS_USED=1 -DSCALE_USED=0 -DINPUT_SIZE_X=7 -DINPUT_SIZE_Y=5 "
+        "-DINPUT_FEATURE_NUM=3"
+        " -DINPUT_BATCH_NUM=2 -DINPUT_OFFSET=0 -DINPUT_X_PITCH=1 -DINPUT_Y_PITCH=7 -DINPUT_FEATURE_PITCH=35"
+        " -DINPUT_BATCH_PITCH=105 -DOUTPUT_SIZE_X=7 -DOUTPUT_SIZE_Y=5 -DOUTPUT_FEATURE_NUM=3"
+        " -DOUTPUT_BATCH_NUM=2 -DOUTPUT_OFFSET=0 -DOUTPUT_X_PITCH=1 -DOUTPUT_Y_PITCH=7"
+        " -DOUTPUT_FEATURE_PITCH=35 -DOUTPUT_BATCH_PITCH=105 -DFP16_UNIT_USED=1 -DUNIT_TYPE=half"
+        " -DACTIVATION_FUNCTION_LINEAR=1 -DNL_M=-1.5 -DNL_N=0.25 -DBIAS_SIZE_X=1 -DBIAS_SIZE_Y=1"
+        " -DBIAS_FEATURE_NUM=3 -DBIAS_BATCH_NUM=1 -DBIAS_OFFSET=0 -DBIAS_X_PITCH=1 -DBIAS_Y_PITCH=1"
+        " -DBIAS_FEATURE_PITCH=1 -DBIAS_BATCH_PITCH=0 -DBIAS_PER_ELEM=0");
 }
 
 TEST_F(MvnTest, TellsItsSizesAndNeedsInputAndOutput) {
@@ -171,8 +179,9 @@ TEST_F(MvnTest, RandomShapesAreOfferedAndRight) {
             for (u64& each : sizes) each = Toss() ? each : 1;
             return Between(0, 3) != 0 ? sizes : Index{};
         };
-        MvnCreateDesc mvn = DescribeNormalization({size, part(), part(), Toss(), Toss() ? Float : Half, Between(0, 2),
-                                                   TensorFlags{Between(0, 2)}, TensorFlags{Between(0, 2)}});
+        MvnCreateDesc mvn =
+            DescribeNormalization({size, part(), part(), Toss(), Toss() ? Float : Half, Between(0, 2),
+                                   TensorFlags{Between(0, 2)}, TensorFlags{Between(0, 2)}});
         mvn.Attributes.Activation = AllActivations()[Between(0, AllActivations().size() - 1)];
         EXPECT_TRUE(IsOffered(sim::guid::Mvn, mvn));
         ExpectRightNormalization(mvn);

@@ -41,7 +41,8 @@ class OperatorTest : public MlTest {
     std::vector<sim::Dispatch> RunTwice(Operation& operation, std::initializer_list<const char*> outputs) {
         const auto contents = [&] {
             std::vector<u8> bytes;
-            for (const char* output : outputs) std::ranges::copy(operation.Bytes(output), back_inserter(bytes));
+            for (const char* output : outputs)
+                std::ranges::copy(operation.Bytes(output), back_inserter(bytes));
             return bytes;
         };
         InitializeAndExecute(operation);
@@ -63,7 +64,8 @@ class OperatorTest : public MlTest {
 
     static std::vector<u64> SizesOf(const Operation& operation, Stage stage) {
         std::vector<u64> sizes;
-        for (u64 size; (size = operation.Command().RequiredSize(stage, sizes.size())) != sim::MetaCommand::NoAnswer;)
+        for (u64 size;
+             (size = operation.Command().RequiredSize(stage, sizes.size())) != sim::MetaCommand::NoAnswer;)
             sizes.push_back(size);
         return sizes;
     }

@@ -31,25 +31,29 @@ class PluginPoolingTest : public PoolingTest {
 };
 
 TEST_F(PluginPoolingTest, IsSetUpOnceAndToldEachOperation) {
-    const Windows windows{PoolingFunction::Average, {2, 3, 7, 9}, {3, 4}, {2, 3}, {1, 2}, {0, 3}, false, Half, Nhwc, Nchw};
+    const Windows windows{
+        PoolingFunction::Average, {2, 3, 7, 9}, {3, 4}, {2, 3}, {1, 2}, {0, 3}, false, Half, Nhwc, Nchw};
     EXPECT_TRUE(TakesPluginKernel(DescribeWindows(windows)));
     EXPECT_TRUE(TakesPluginKernel());
 
     ASSERT_THAT(plugin.engines, SizeIs(1));
     const auto& [name, engineWord, version, extensions] = plugin.engines[0];
-    EXPECT_EQ(std::tuple(name, engineWord, version, extensions.size()), std::tuple(" Tovrine", 8u, "0.0.0.0", 1438u));
+    EXPECT_EQ(std::tuple(name, engineWord, version, extensions.size()),
+              std::tuple(" Tovrine", 8u, "0.0.0.0", 1438u));
 
     using Words = std::array<u64, 22>;
     const auto pair = [](u64 low, u64 high) { return low | high << 32; };
     Words words = std::bit_cast<Words>(plugin.poolings.at(0));
     words.back() = static_cast<u32>(words.back());
-    EXPECT_EQ(words, (Words{pair(2, 1), 2, 3, 7, 9, 2, 3, 3, 4, 3, 4, 2, 3, 1, 2, 0, 3, 1, 0, pair(1, 1), pair(20, 5), 1023}));
+    EXPECT_EQ(words, (Words{pair(2, 1), 2, 3, 7, 9, 2, 3, 3, 4,          3,           4,
+                            2,          3, 1, 2, 0, 3, 1, 0, pair(1, 1), pair(20, 5), 1023}));
 }
 
 TEST_F(PluginPoolingTest, RunsItsBinaries) {
     plugin.precompiles = true;
     EXPECT_TRUE(TakesPluginKernel());
-    EXPECT_THAT(sim::KernelCompiler().last.options, HasSubstr(" -DCL_BIN=1 -DLWS_SIZE_X=4 -DLWS_SIZE_Y=1 -DLWS_SIZE_Z=1"));
+    EXPECT_THAT(sim::KernelCompiler().last.options,
+                HasSubstr(" -DCL_BIN=1 -DLWS_SIZE_X=4 -DLWS_SIZE_Y=1 -DLWS_SIZE_Z=1"));
 }
 
 TEST_F(PluginPoolingTest, IsNotAskedWhatItCannotDo) {
@@ -88,9 +92,12 @@ TEST_F(PluginPoolingTest, IsNotTriedAgainOnceItWasUnusable) {
     EXPECT_FALSE(TakesPluginKernel());
 }
 
-TEST_F(PluginPoolingTest, ServesThoughItsReleaseThrows) {
+TEST_F(PluginPoolingTest, ServesThoughItsReleaseThrowsOrIsMissing) {
     ThrowAt(Call::Release);
     EXPECT_TRUE(TakesPluginKernel());
+    plugin.missingExports = {"ReleaseMemory"};
+    EXPECT_TRUE(TakesPluginKernel());
+    EXPECT_EQ(std::exchange(plugin.liveAnswers, 0), 1u);
 }
 
 TEST_F(PluginPoolingTest, ItsLastUsableKernelIsTaken) {
@@ -124,7 +131,8 @@ TEST_F(PluginThreadsTest, TheFirstCreationsShareOneSetUp) {
     std::vector<std::jthread> threads;
     for (int i = 0; i < 4; ++i) {
         threads.emplace_back([&] {
-            EXPECT_EQ(sim::MetaCommand(app->device, sim::guid::Pooling, &pooling, sizeof pooling).Result(), S_OK);
+            EXPECT_EQ(sim::MetaCommand(app->device, sim::guid::Pooling, &pooling, sizeof pooling).Result(),
+                      S_OK);
         });
     }
     threads.clear();

@@ -7,8 +7,10 @@ namespace ml_test {
 PoolingCreateDesc DescribeWindows(const Windows& windows) {
     Index output = windows.input;
     for (const std::size_t i : {Spatial::Y, Spatial::X}) {
-        const u64 room = windows.input[Axis::Height + i] + windows.start[i] + windows.end[i] - windows.size[i];
-        output[Axis::Height + i] = (room + (windows.roundsUp ? windows.stride[i] - 1 : 0)) / windows.stride[i] + 1;
+        const u64 room =
+            windows.input[Axis::Height + i] + windows.start[i] + windows.end[i] - windows.size[i];
+        output[Axis::Height + i] =
+            (room + (windows.roundsUp ? windows.stride[i] - 1 : 0)) / windows.stride[i] + 1;
     }
     return {Packed(windows.input, windows.type, windows.inputLayout, windows.gap),
             Packed(output, windows.type, windows.outputLayout, windows.gap),
@@ -32,7 +34,8 @@ std::function<Expected(const Index&)> PoolingReference(const PoolingAttributes& 
         if (attributes.Function == PoolingFunction::Maximum) return {std::ranges::max(cells)};
         const bool isAverage = attributes.Function == PoolingFunction::Average;
         Sum sum;
-        for (const double cell : cells) sum.Add(isAverage ? cell / static_cast<double>(cells.size()) : cell * cell);
+        for (const double cell : cells)
+            sum.Add(isAverage ? cell / static_cast<double>(cells.size()) : cell * cell);
         const auto [value, tolerance] = sum.Result();
         if (isAverage) return {value, tolerance};
         return {std::sqrt(value), std::sqrt(value + 2 * tolerance) - std::sqrt(value)};

@@ -41,7 +41,9 @@ IndexedTensor CellOutputOf(const LstmCreateDesc& lstm) {
     if (lstm.CellSingleOutputDesc.IsPresent()) return AsOneState(lstm.CellSingleOutputDesc);
     const LstmShape shape(lstm);
     const u64 ofOne = shape.directions * shape.cells;
-    return {{shape.cells, shape.directions, 1, shape.batch}, {1, shape.cells, ofOne, ofOne}, shape.GateSumCount()};
+    return {{shape.cells, shape.directions, 1, shape.batch},
+            {1, shape.cells, ofOne, ofOne},
+            shape.GateSumCount()};
 }
 
 std::optional<IndexedTensor> StateBefore(LstmStep step, const MetaCommandOptionalTensorDesc& initial,
@@ -57,7 +59,8 @@ void DefineLstmTensor(BuildOptions& options, std::string_view name, const Indexe
 
 void DefineLstmActivations(BuildOptions& options, const LstmAttributes& attributes, u32 direction) {
     for (u32 i = 0; i < LstmActivationsOfDirection; ++i) {
-        const MetaCommandActivation& activation = attributes.Activation[direction * LstmActivationsOfDirection + i];
+        const MetaCommandActivation& activation =
+            attributes.Activation[direction * LstmActivationsOfDirection + i];
         const std::string number = std::to_string(i + 1);
         options.Define("ACTIVATION_" + number + "_")
             .Append(ActivationFunctionName(activation.Code()))
@@ -70,7 +73,8 @@ void DefineLstmActivations(BuildOptions& options, const LstmAttributes& attribut
 void DefineSingleOutputApart(BuildOptions& options, const LstmCreateDesc& lstm) {
     if (!lstm.SingleOutputDesc.IsPresent()) return;
     const IndexedTensor single = AsStates(lstm.SingleOutputDesc);
-    if (single.pitch != AsStates(HiddenOutputOf(lstm)).pitch) DefineLstmTensor(options, "OUTPUT_SINGLE", single);
+    if (single.pitch != AsStates(HiddenOutputOf(lstm)).pitch)
+        DefineLstmTensor(options, "OUTPUT_SINGLE", single);
 }
 
 }  // namespace

@@ -97,7 +97,8 @@ void LstmMetaCommand::RequireInputsBound(MetaCommandResources resources) const {
     }
 }
 
-LstmMetaCommand::StepSurfaces LstmMetaCommand::SurfacesOf(LstmStep step, MetaCommandResources resources) const {
+LstmMetaCommand::StepSurfaces LstmMetaCommand::SurfacesOf(LstmStep step,
+                                                          MetaCommandResources resources) const {
     using At = LstmResource;
     const bool isFirst = step == LstmStep::First, hasSequence = lstm_.SequenceOutputDesc.IsPresent();
     const u32 gateSums = resources[At::Temporary];

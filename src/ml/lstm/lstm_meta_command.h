@@ -27,7 +27,8 @@ class LstmMetaCommand final : public MetaCommand {
     KernelSet BuildLstmKernels(Device& device, LstmStep step) const;
     void RequireInputsBound(MetaCommandResources resources) const;
     StepSurfaces SurfacesOf(LstmStep step, MetaCommandResources resources) const;
-    void RecordStep(CommandList& list, const KernelSet& kernels, const StepSurfaces& surfaces, u32 step) const;
+    void RecordStep(CommandList& list, const KernelSet& kernels, const StepSurfaces& surfaces,
+                    u32 step) const;
 
     const LstmCreateDesc lstm_;
     const LstmShape shape_;

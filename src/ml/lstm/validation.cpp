@@ -50,7 +50,8 @@ bool IsSupportedAtAll(const LstmDesc<Tensor>& lstm, const MlHardware& hardware) 
     const auto isSupported = [&](const Tensor& tensor) {
         const bool holdsLengths = &tensor == &lstm.SequenceLengthsDesc;
         return tensor.DataType == (holdsLengths ? TensorDataType::Uint32 : TensorDataType::Float32) &&
-               IsFourDimensional(tensor) && !HasRefusedStrides(tensor) && !IsEmptyTensor(tensor) && IsTensorAddressable(tensor);
+               IsFourDimensional(tensor) && !HasRefusedStrides(tensor) && !IsEmptyTensor(tensor) &&
+               IsTensorAddressable(tensor);
     };
     return hardware.HasModernRenderCore() && ValidateLstmAttributes(lstm.Attributes) &&
            AllTensors(lstm.Tensors(), isSupported) && CanKernelsRunLstm(lstm);
@@ -73,9 +74,7 @@ struct LstmLayoutRules {
 }  // namespace
 
 HRESULT ValidateLstmDesc(const LstmCreateDesc& lstm, const MlHardware& hardware) {
-    const auto isSupported = [](const TensorShape& tensor) {
-        return IsNchw(tensor) && !tensor.IsManaged();
-    };
+    const auto isSupported = [](const TensorShape& tensor) { return IsNchw(tensor) && !tensor.IsManaged(); };
     return SupportedIf(IsSupportedAtAll(lstm, hardware) && AllTensors(lstm.Tensors(), isSupported) &&
                        !lstm.SequenceLengthsDesc.IsPresent() && !lstm.PeepholeDesc.IsPresent());
 }

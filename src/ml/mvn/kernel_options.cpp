@@ -46,7 +46,8 @@ u32 SelectMvnKernelVariant(const MvnCreateDesc& mvn, const HardwareSwitches& swi
     const u64 limit = std::min<u64>({std::bit_floor(static_cast<u32>(switches.workGroupThreads)), WidestGroup,
                                      switches.localMemorySize / localBytesOfOne});
     u32 width = 1;
-    for (u64 items = DataSetSize(mvn); (items > MostItemsOfOne || width < items) && 2 * width <= limit; items /= 2)
+    for (u64 items = DataSetSize(mvn); (items > MostItemsOfOne || width < items) && 2 * width <= limit;
+         items /= 2)
         width *= 2;
     return width;
 }

@@ -35,7 +35,8 @@ void MvnMetaCommand::Initialize(CommandList& list, MetaCommandResources resource
     if (persistent_.bytes == 0) return;
     BeginMetaCommandRecording(list);
     const auto keep = [&](const MetaCommandOptionalTensorDesc& tensor, u32 source, u32 offset) {
-        if (tensor.IsManaged()) RecordTensorCopy(list, copyKernel_, tensor, source, resources[Persistent], offset);
+        if (tensor.IsManaged())
+            RecordTensorCopy(list, copyKernel_, tensor, source, resources[Persistent], offset);
     };
     keep(mvn_.BiasDesc, resources[Bias], persistent_.bias);
     keep(mvn_.ScaleDesc, resources[Scale], persistent_.scale);

@@ -27,7 +27,8 @@ bool IsSupportedAtAll(const MvnDesc<Tensor>& mvn, const MlHardware& hardware) {
         return IsEmptyTensor(tensor) || HasRefusedStrides(tensor) || !IsTensorAddressable(tensor);
     };
     return hardware.HasMvn() && ValidateMvnAttributes(mvn.Attributes) && HasUniformTensors(mvn) &&
-           !AnyTensor(mvn.Tensors(), isRefused) && !mvn.InputDesc.IsManaged() && !mvn.OutputDesc.IsManaged() && DoMvnSizesAgree(mvn);
+           !AnyTensor(mvn.Tensors(), isRefused) && !mvn.InputDesc.IsManaged() &&
+           !mvn.OutputDesc.IsManaged() && DoMvnSizesAgree(mvn);
 }
 
 struct MvnLayoutRules {

@@ -57,7 +57,8 @@ std::string FormatPoolingKernelOptions(const PoolingCreateDesc& pooling, const P
     BuildOptions options;
     DefineWorkGroupRow(options, choice.groupWidth);
     DefineUnitType(options, attributes.Precision);
-    DefineIndexedTensor(options, "INPUT0", IndexedTensor::Of(input), {PlaneSize, Offset, Pitches, FeatureCount});
+    DefineIndexedTensor(options, "INPUT0", IndexedTensor::Of(input),
+                        {PlaneSize, Offset, Pitches, FeatureCount});
     options.Define("STRIDE_SIZE_X", attributes.Stride[X])
         .Define("STRIDE_SIZE_Y", attributes.Stride[Y])
         .Define("POOL_SIZE_X", attributes.WindowSize[X])
@@ -79,14 +80,15 @@ std::string FormatPoolingKernelOptions(const PoolingCreateDesc& pooling, const P
 }
 
 const siblings::QnetKernelAlt* SelectPoolingPluginKernel(const PoolingCreateDesc& pooling,
-                                                         const MlHardware& hardware, PluginMemoryHolder& query) {
-    const bool suitsPlugin = hardware.IsPluginFamily() &&
-                             GetTensorLayout(pooling.InputDesc) == TensorLayout::Nhwc &&
-                             pooling.Attributes.Function != PoolingFunction::L2 &&
-                             AllTensors(pooling.Tensors(), CanPluginAddress);
+                                                         const MlHardware& hardware,
+                                                         PluginMemoryHolder& query) {
+    const bool suitsPlugin =
+        hardware.IsPluginFamily() && GetTensorLayout(pooling.InputDesc) == TensorLayout::Nhwc &&
+        pooling.Attributes.Function != PoolingFunction::L2 && AllTensors(pooling.Tensors(), CanPluginAddress);
     if (!suitsPlugin) return nullptr;
     const siblings::QnetKernelAlt* last = nullptr;
-    for (const siblings::QnetKernelAlt& kernel : query.QueryPluginPoolingKernels(DescribeForPlugin(pooling))) {
+    for (const siblings::QnetKernelAlt& kernel :
+         query.QueryPluginPoolingKernels(DescribeForPlugin(pooling))) {
         if (IsPluginKernelUsable(kernel)) last = &kernel;
     }
     return last;

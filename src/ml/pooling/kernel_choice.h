@@ -24,6 +24,7 @@ std::string FormatPoolingKernelOptions(const PoolingCreateDesc& pooling, const P
 
 // Null when the plug-in is not the one to ask, or has no kernel that can be used.
 const siblings::QnetKernelAlt* SelectPoolingPluginKernel(const PoolingCreateDesc& pooling,
-                                                         const MlHardware& hardware, PluginMemoryHolder& query);
+                                                         const MlHardware& hardware,
+                                                         PluginMemoryHolder& query);
 
 }  // namespace BRIVO

@@ -12,11 +12,13 @@ using enum TensorLayout;
 bool AreWindowsAddressable(const PoolingAttributes& attributes, std::size_t spatial, u64 count) {
     constexpr u64 Most = std::numeric_limits<i32>::max();
     return attributes.WindowSize[spatial] != 0 &&
-           std::max({attributes.WindowSize[spatial], attributes.Stride[spatial], attributes.StartPadding[spatial],
-                     attributes.EndPadding[spatial], ReachOfWindows(attributes, spatial, count)}) <= Most;
+           std::max({attributes.WindowSize[spatial], attributes.Stride[spatial],
+                     attributes.StartPadding[spatial], attributes.EndPadding[spatial],
+                     ReachOfWindows(attributes, spatial, count)}) <= Most;
 }
 
-bool DoPoolingSizesAgree(const PerDimension& input, const PerDimension& output, const PoolingAttributes& attributes) {
+bool DoPoolingSizesAgree(const PerDimension& input, const PerDimension& output,
+                         const PoolingAttributes& attributes) {
     return input[Axis::Batch] == output[Axis::Batch] && input[Axis::Channel] == output[Axis::Channel] &&
            AreWindowsAddressable(attributes, Spatial::Y, output[Axis::Height]) &&
            AreWindowsAddressable(attributes, Spatial::X, output[Axis::Width]);
@@ -26,7 +28,8 @@ bool DoPoolingSizesAgree(const PerDimension& input, const PerDimension& output, 
 template <class Tensor>
 bool IsSupportedAtAll(const PoolingDesc<Tensor>& pooling) {
     const auto isRefused = [](const Tensor& tensor) {
-        return HasRefusedStrides(tensor) || tensor.IsManaged() || IsEmptyTensor(tensor) || !IsTensorAddressable(tensor);
+        return HasRefusedStrides(tensor) || tensor.IsManaged() || IsEmptyTensor(tensor) ||
+               !IsTensorAddressable(tensor);
     };
     return HasUniformTensors(pooling) && !AnyTensor(pooling.Tensors(), isRefused) &&
            pooling.Attributes.Function <= PoolingFunction::Maximum &&
