@@ -17,6 +17,8 @@ using BRIVO::Program;
 
 constexpr ddi::RootSignatureDescription Signature{};
 
+constexpr u32 LibrarySize = 10000, LibraryStride = 7919;
+
 // The shaders of the two kinds of pipeline.
 struct Compute {
     Compute(const sim::Device& device, const sim::RootSignature& signature, u32 name)
@@ -58,11 +60,13 @@ struct WarmDevice {
     void DestroyPipelines() {
         for (HandleRecord& pipeline : pipelines) device.Call(slot::DestroyPipelineState, &pipeline);
     }
-    void CreatePipelines() {
+    // With a library, from entries that lie all over it.
+    void CreatePipelines(const HandleRecord* library = nullptr) {
         const auto create = device.Entry(slot::CreatePipelineState).function;
         ddi::PipelineStateDescription description = states.Description();
         for (std::size_t i = 0; i < pipelines.size(); ++i) {
             shaders[i].Describe(description);
+            description.library = {library, static_cast<u32>(i * LibraryStride % LibrarySize)};
             create(device.Handle(), &description, &pipelines[i], 0);
         }
     }
@@ -114,6 +118,56 @@ Subject CreateWarmPipelines() {
             .prepare = [=](std::size_t n) { host->Start(n); }};
 }
 
+// The same programs as the cache would have, for every index.
+template <class Kind>
+std::vector<u8> SerializeLibrary(const sim::Adapter& adapter) {
+    WarmDevice<Kind> maker(adapter);
+    maker.Prepare(LibrarySize, 0);
+    const sim::PipelineLibrary library(maker.device);
+    maker.CreatePipelines(library.Handle());
+    maker.device.GetRuntime().shaderCache.clear();
+    return library.Serialize();
+}
+
+template <class Kind>
+struct LibraryHost : Host<Kind> {
+    const std::vector<u8> serialized = SerializeLibrary<Kind>(*this->adapter);
+    std::optional<sim::PipelineLibrary> library;
+
+    void Start(std::size_t count) {
+        library.reset();
+        Host<Kind>::Start(count);
+        library.emplace(this->device->device, serialized);
+    }
+};
+
+template <class Kind>
+Subject LoadFromLibrary() {
+    auto host = std::make_shared<LibraryHost<Kind>>();
+    return {.run = [=](std::size_t) { host->device->CreatePipelines(host->library->Handle()); },
+            .prepare = [=](std::size_t n) { host->Start(n); }};
+}
+
+Subject OpenLibrary() {
+    auto host = std::make_shared<LibraryHost<Compute>>();
+    host->Start(1);
+    return {.run = [=](std::size_t n) {
+        while (n--) sim::PipelineLibrary(host->device->device, host->serialized);
+    }};
+}
+
+Subject PassOverRecords() {
+    constexpr std::size_t RecordBytes = 16;
+    const std::vector<u8> records(sizeof(u32) + LibrarySize * RecordBytes, 1);
+    return {.run = [=](std::size_t n) {
+        while (n--) {
+            u64 sum = 0;
+            for (u32 i = 0; i < LibrarySize; ++i) sum += base::Load<u64>(records.data(), 12 + i * RecordBytes);
+            bench::DoNotOptimize(sum);
+        }
+    }};
+}
+
 // The programs of one stage, and the keys under which the cache has them.
 template <class Record>
 struct CachedStage {
@@ -160,5 +214,8 @@ BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
                         LoadTheSamePrograms<Graphics, CompiledPsProgram, CompiledVsProgram>,
                         bench::AtMost{2});
+BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{3});
+BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>, bench::AtMost{1.2});
+BENCHMARK_AGAINST_FLOOR("library.load_compute", LoadFromLibrary<Compute>, CreateWarmPipelines<Compute>, bench::AtMost{1.2});
 
 }  // namespace

@@ -2,6 +2,15 @@
 
 namespace sim {
 
+namespace {
+
+std::vector<u32> WithHead(std::vector<u32> body) {
+    body.insert(body.begin(), {0x00050051, static_cast<u32>(body.size()) + 2});
+    return body;
+}
+
+}  // namespace
+
 void LendShaderCache(const Device& device) {
     constexpr u32 ShaderCacheOption = 10;
     const ddi::ShaderCacheCallbacks& callbacks = device.GetRuntime().shaderCacheCallbacks;
@@ -11,9 +20,14 @@ void LendShaderCache(const Device& device) {
 
 Shader::Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
                slot::CreateShaderSlot create, ShaderHash128 hash)
-    : device_(device), code_(std::move(body)) {
-    code_.insert(code_.begin(), {0x00050051, static_cast<u32>(code_.size()) + 2});
+    : device_(device), code_(WithHead(std::move(body))) {
     Create(signature, create, hash);
+}
+
+Shader::Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
+               ddi::LibraryReference entry)
+    : device_(device), code_(WithHead(std::move(body))) {
+    Create(signature, slot::CreateComputeShader, {}, entry);
 }
 
 Shader::Shader(const Device& device, const RootSignature& signature, Tokens tokens)
@@ -21,14 +35,27 @@ Shader::Shader(const Device& device, const RootSignature& signature, Tokens toke
     Create(signature, slot::CreateComputeShader, {});
 }
 
-void Shader::Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash) {
-    const ddi::CreateShaderArguments arguments{{.rootSignature = signature.Handle(), .code = code_.data()},
+void Shader::Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash, ddi::LibraryReference entry) {
+    constexpr u64 IgnoredHalf = 0xCDCDCDCD'00000000;
+    const ddi::CreateShaderArguments arguments{{.rootSignature = signature.Handle(), .code = code_.data(), .library = entry.library, .libraryKey = IgnoredHalf | entry.index},
                                                hash};
     device_.Call(create, &arguments, Handle());
 }
 
 Shader::~Shader() {
     device_.Call(slot::DestroyShader, Handle());
+}
+
+std::vector<u8> PipelineLibrary::Serialize() const {
+    constexpr std::size_t GuardBytes = 64;
+    constexpr u8 Garbage = 0xCD;
+    const u64 size = device_.Call(slot::CalcSerializedLibrarySize, Handle());
+    std::vector<u8> bytes(size + GuardBytes, Garbage);
+    if (device_.Call(slot::SerializeLibrary, Handle(), bytes.data()) != S_OK) return {};
+    if (std::count(bytes.end() - GuardBytes, bytes.end(), Garbage) != GuardBytes)
+        throw std::runtime_error("The library is longer than the driver has said.");
+    bytes.resize(size);
+    return bytes;
 }
 
 }  // namespace sim

@@ -50,6 +50,8 @@ class Shader {
   public:
     Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
            slot::CreateShaderSlot create = slot::CreateComputeShader, ShaderHash128 hash = {});
+    // A compute shader that names its entry of a library.
+    Shader(const Device& device, const RootSignature& signature, std::vector<u32> body, ddi::LibraryReference entry);
     // A compute shader from a whole token stream.
     struct Tokens {
         std::span<const u32> stream;
@@ -63,7 +65,7 @@ class Shader {
     u64 CodeHash() const { return CityHash64(code_.data(), code_.size() * sizeof(u32)); }
 
   private:
-    void Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash);
+    void Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash, ddi::LibraryReference entry = {});
 
     const Device& device_;
     std::vector<u32> code_;
@@ -78,6 +80,25 @@ class PipelineState : public DeviceObject {
     PipelineState(const Device& device, const RootSignature& signature, const Shader& computeShader)
         : PipelineState(device,
                         {.computeShader = computeShader.Handle(), .rootSignature = signature.Handle()}) {}
+};
+
+class PipelineLibrary : public DeviceObject {
+  public:
+    // `serialized` outlives it.
+    explicit PipelineLibrary(const Device& device, std::span<const u8> serialized = {})
+        : DeviceObject(device, slot::CalcPrivatePipelineLibrarySize, slot::CreatePipelineLibrary,
+                       slot::DestroyPipelineLibrary,
+                       ddi::CreatePipelineLibraryArguments{serialized.size(), serialized.data()}) {}
+
+    HRESULT Add(const PipelineState& pipeline, u32 index) const {
+        return device_.Call(slot::AddPipelineStateToLibrary, Handle(), pipeline.Handle(), index);
+    }
+    PipelineState Load(ddi::PipelineStateDescription description, u32 index) const {
+        description.library = {Handle(), index};
+        return {device_, description};
+    }
+    // Empty when the driver refuses. Throws when it writes more than the size that it has reported.
+    std::vector<u8> Serialize() const;
 };
 
 }  // namespace sim

@@ -20,6 +20,7 @@
 #include "ddi/resources.h"
 #include "ddi/root_signature.h"
 #include "ddi/shaders.h"
+#include "ddi/state_objects.h"
 #include "ddi/tiles.h"
 
 // The runtime's list of the driver's entries: the number and the signature of each slot, one line each, in
@@ -192,16 +193,16 @@ inline constexpr DeviceSlot<HRESULT(ddi::ReclaimObjects*)> ReclaimResources{79};
 inline constexpr DeviceSlot<u32()> GetImplicitPhysicalAdapterMask{80};
 inline constexpr DeviceSlot<u32(const void* arguments)> GetPresentPrivateDriverDataSize{81};
 inline constexpr DeviceSlot<void(u32 count, u32* map)> QueryNodeMap{82};
-inline constexpr DeviceSlot<NotBuilt> RetrieveShaderComment{83};
+inline constexpr DeviceSlot<HRESULT(Handle pipeline, char16_t* buffer, std::size_t* size)> RetrieveShaderComment{83};
 inline constexpr DeviceSlot<u32(Handle resource)> CheckResourceAllocationHandle{84};
 
 // Pipeline libraries
-inline constexpr DeviceSlot<NotBuilt> CalcPrivatePipelineLibrarySize{85};
-inline constexpr DeviceSlot<NotBuilt> CreatePipelineLibrary{86};
-inline constexpr DeviceSlot<NotBuilt> DestroyPipelineLibrary{87};
-inline constexpr DeviceSlot<NotBuilt> AddPipelineStateToLibrary{88};
-inline constexpr DeviceSlot<NotBuilt> CalcSerializedLibrarySize{89};
-inline constexpr DeviceSlot<NotBuilt> SerializeLibrary{90};
+inline constexpr PrivateSizeSlot CalcPrivatePipelineLibrarySize{85};
+inline constexpr DeviceSlot<HRESULT(const ddi::CreatePipelineLibraryArguments*, Handle)> CreatePipelineLibrary{86};
+inline constexpr DestroySlot DestroyPipelineLibrary{87};
+inline constexpr DeviceSlot<HRESULT(Handle library, Handle pipeline, u32 index)> AddPipelineStateToLibrary{88};
+inline constexpr DeviceSlot<u64(Handle library)> CalcSerializedLibrarySize{89};
+inline constexpr DeviceSlot<HRESULT(Handle library, void* destination)> SerializeLibrary{90};
 
 // Tools
 inline constexpr DeviceSlot<void(ddi::TypedHandle, u32* rangeCount, ddi::DebugAddressRange*, u32* allocationCount, ddi::DebugAllocation*)> GetDebugAllocationInfo{91};
@@ -226,20 +227,20 @@ inline constexpr DestroySlot DestroyMetaCommand{103};
 inline constexpr DeviceSlot<void(ddi::MetaCommandStage, u32 index, u64* size)> GetMetaCommandRequiredParameterInfo{104};  // behind the meta-command's handle
 
 // State objects
-inline constexpr DeviceSlot<NotBuilt> CalcPrivateStateObjectSize{105};
-inline constexpr DeviceSlot<NotBuilt> CreateStateObject{106};
-inline constexpr DeviceSlot<NotBuilt> DestroyStateObject{107};
-inline constexpr DeviceSlot<NotBuilt> GetRaytracingAccelerationStructurePrebuildInfo{108};
-inline constexpr DeviceSlot<NotBuilt> CheckDriverMatchingIdentifier{109};
-inline constexpr DeviceSlot<NotBuilt> GetShaderIdentifier{110};
-inline constexpr DeviceSlot<NotBuilt> GetShaderStackSize{111};
-inline constexpr DeviceSlot<NotBuilt> GetPipelineStackSize{112};
+inline constexpr PrivateSizeSlot CalcPrivateStateObjectSize{105};
+inline constexpr DeviceSlot<HRESULT(const ddi::StateObjectDescription*, Handle, u64 runtimeHandle)> CreateStateObject{106};
+inline constexpr DestroySlot DestroyStateObject{107};
+inline constexpr DeviceSlot<void(const void* arguments, void* answer)> GetRaytracingAccelerationStructurePrebuildInfo{108};
+inline constexpr DeviceSlot<u32(u32 kind, const void* identifier)> CheckDriverMatchingIdentifier{109};
+inline constexpr DeviceSlot<const void*(Handle stateObject, const char16_t* name)> GetShaderIdentifier{110};
+inline constexpr DeviceSlot<u32(Handle stateObject, const char16_t* name)> GetShaderStackSize{111};
+inline constexpr DeviceSlot<u32(Handle stateObject)> GetPipelineStackSize{112};
 inline constexpr DeviceSlot<void(Handle stateObject, u32 size)> SetPipelineStackSize{113};
 
 // Later additions
 inline constexpr DeviceSlot<void(u32 mode)> SetBackgroundProcessingMode{114};
-inline constexpr DeviceSlot<NotBuilt> CalcPrivateAddToStateObjectSize{115};
-inline constexpr DeviceSlot<NotBuilt> AddToStateObject{116};
+inline constexpr PrivateSizeSlot CalcPrivateAddToStateObjectSize{115};
+inline constexpr DeviceSlot<HRESULT(const ddi::AddToStateObjectArguments*, Handle, u64 runtimeHandle)> AddToStateObject{116};
 inline constexpr DeviceSlot<void(const BRIVO::HandleRecord* sampled, const BRIVO::HandleRecord* feedback, u64 descriptor)> CreateSamplerFeedbackUnorderedAccessView{117};
 inline constexpr CreateShaderSlot CreateAmplificationShader{118};
 inline constexpr CreateShaderSlot CreateMeshShader{119};
@@ -381,10 +382,10 @@ inline constexpr ListExtraSlot<void(u32)> NoOpTable20Entry0{0};
 inline constexpr ListExtraSlot<void()> NoOpTable20Entry1{1};
 
 // Interface 2 alone has these. They push the slots from MapHeap on behind them, and Device::Entry knows it.
-inline constexpr CachedBlobSlot<NotBuilt> GetPipelineStateCachedBlob{57};
-inline constexpr CachedBlobSlot<NotBuilt> FreePipelineStateCachedBlob{58};
-inline constexpr CachedBlobSlot<NotBuilt> CalcPrivateCachedPipelineStateSize{59};
-inline constexpr CachedBlobSlot<NotBuilt> CreatePipelineStateFromCachedBlob{60};
+inline constexpr CachedBlobSlot<HRESULT(u32, Handle pipeline, std::size_t* size, void** blob)> GetPipelineStateCachedBlob{57};
+inline constexpr CachedBlobSlot<void(u64, void* blob)> FreePipelineStateCachedBlob{58};
+inline constexpr CachedBlobSlot<std::size_t(u32 handleType, const void* description, const void* blob)> CalcPrivateCachedPipelineStateSize{59};
+inline constexpr CachedBlobSlot<HRESULT(u32 handleType, const ddi::OlderCreatePipelineStateArguments*, const void* blob, Handle)> CreatePipelineStateFromCachedBlob{60};
 
 // The forms that entries have in earlier interfaces, in the same order.
 inline constexpr DeviceSlot<void(const ddi::OlderCreateShaderArguments*, Handle)> OlderCreateComputeShader{CreateComputeShader.number};

@@ -25,6 +25,7 @@ struct VideoControl {
     std::function<HRESULT(u32 type, void* table, std::size_t size)> fillTable;
     u64 ddiVersion = 0;  // as the module was opened with
     std::size_t deviceCoreSize = 0;
+    void* libraryDestination = nullptr;  // where it was last told to serialize its part of a library
 
     // The slots that were called since the last time, once for each call.
     std::vector<std::size_t> TakeCalls() {

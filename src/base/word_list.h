@@ -22,6 +22,7 @@ class WordList {
 
     bool IsEmpty() const { return words_.empty(); }
     u64 Hash64() const { return CityHash64(words_.data(), words_.size() * sizeof(u32)); }
+    u64 HashWords(u64 seed) const { return ::HashWords(words_.data(), words_.size(), seed); }
     u32 Hash32() const { return CityHash32(words_.data(), words_.size() * sizeof(u32)); }
 
   private:

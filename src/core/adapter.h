@@ -12,6 +12,7 @@
 #include "gpu/hardware_switches.h"
 #include "profile/application_profile.h"
 #include "shader/compiler_adapter.h"
+#include "shader/isa_disassembler.h"
 #include "shader/shader_compiler.h"
 
 namespace BRIVO {
@@ -33,6 +34,7 @@ struct Adapter {
     ShaderCompiler compiler;
     CompilerAdapter kernelCompiler;
     QnetPluginState plugin;
+    IsaDisassembler disassembler{block};
     const i64 frontEndStamp;  // both stamps are part of the keys of cached programs
     const i64 compilerStamp;
     VideoModule video;

@@ -37,6 +37,11 @@ struct LibraryReference {
     u32 index;
 };
 
+struct CreatePipelineLibraryArguments {
+    u64 size;  // 0 for a new library
+    const void* serialized;
+};
+
 // In its newest form. Older interfaces end earlier.
 struct PipelineStateDescription {
     using Handle = const BRIVO::HandleRecord*;

@@ -15,12 +15,15 @@
 #include "entry/device/heap_resource_entries.h"
 #include "entry/device/meta_commands.h"
 #include "entry/device/node_map.h"
+#include "entry/device/pipeline_libraries.h"
 #include "entry/device/pipeline_states.h"
 #include "entry/device/residency.h"
 #include "entry/device/resource_queries.h"
 #include "entry/device/root_signatures.h"
 #include "entry/device/sampler_entries.h"
+#include "entry/device/shader_comments.h"
 #include "entry/device/shaders.h"
+#include "entry/device/state_objects.h"
 #include "entry/slots.h"
 
 namespace BRIVO {
@@ -178,16 +181,16 @@ const Slot DeviceCoreRows[] = {
     {80, "GetImplicitPhysicalAdapterMask", Entry<80, Report, OnlyForVideo<u32>>},
     {81, "GetPresentPrivateDriverDataSize", Entry<81, Report, OnlyForVideo<u32, const void*>>},
     {82, "QueryNodeMap", Entry<82, Report, QueryNodeMap>},
-    {83, "RetrieveShaderComment", NotBuiltForDevices},
+    {83, "RetrieveShaderComment", Entry<83, Return, RetrieveShaderComment>},
     {84, "CheckResourceAllocationHandle", Entry<84, Report, CheckResourceAllocationHandle>},
 
     // Pipeline libraries
-    {85, "CalcPrivatePipelineLibrarySize", NotBuiltForDevices},
-    {86, "CreatePipelineLibrary", NotBuiltForDevices},
-    {87, "DestroyPipelineLibrary", NotBuiltForDevices},
-    {88, "AddPipelineStateToLibrary", NotBuiltForDevices},
-    {89, "CalcSerializedLibrarySize", NotBuiltForDevices},
-    {90, "SerializeLibrary", NotBuiltForDevices},
+    {85, "CalcPrivatePipelineLibrarySize", PrivateSize<85>},
+    {86, "CreatePipelineLibrary", Entry<86, Return, CreatePipelineLibrary>},
+    {87, "DestroyPipelineLibrary", Entry<87, Report, DestroyPipelineLibrary>},
+    {88, "AddPipelineStateToLibrary", Entry<88, Return, AddPipelineStateToLibrary>},
+    {89, "CalcSerializedLibrarySize", Entry<NotForVideo, Report, CalcSerializedLibrarySize>},
+    {90, "SerializeLibrary", Entry<NotForVideo, Return, SerializeLibrary>},
 
     // Tools
     {91, "GetDebugAllocationInfo", Entry<91, Report, GetDebugAllocationInfo>},
@@ -212,22 +215,22 @@ const Slot DeviceCoreRows[] = {
     {104, "GetMetaCommandRequiredParameterInfo", GetMetaCommandRequiredParameterInfo},
 
     // State objects
-    {105, "CalcPrivateStateObjectSize", NotBuiltForDevices},
-    {106, "CreateStateObject", NotBuiltForDevices},
-    {107, "DestroyStateObject", NotBuiltForDevices},
-    {108, "GetRaytracingAccelerationStructurePrebuildInfo", NotBuiltForDevices},
-    {109, "CheckDriverMatchingIdentifier", NotBuiltForDevices},
-    {110, "GetShaderIdentifier", NotBuiltForDevices},
-    {111, "GetShaderStackSize", NotBuiltForDevices},
-    {112, "GetPipelineStackSize", NotBuiltForDevices},
+    {105, "CalcPrivateStateObjectSize", PrivateSize<105>},
+    {106, "CreateStateObject", Entry<106, Return, CreateStateObject>},
+    {107, "DestroyStateObject", Entry<107, Report, DestroyStateObject>},
+    {108, "GetRaytracingAccelerationStructurePrebuildInfo", Entry<108, Report, OnlyForVideo<void, const void*, void*>>},
+    {109, "CheckDriverMatchingIdentifier", Entry<109, Report, OnlyForVideo<u32, u32, const void*>>},
+    {110, "GetShaderIdentifier", AnswerNothingOfStateObject},
+    {111, "GetShaderStackSize", AnswerNothingOfStateObject},
+    {112, "GetPipelineStackSize", AnswerNothingOfStateObject},
     {113, "SetPipelineStackSize", NoOpHandleCall},
 
     // Modes
     {114, "SetBackgroundProcessingMode", Entry<114, Report, SetBackgroundProcessingMode>},
 
     // Additions to state objects
-    {115, "CalcPrivateAddToStateObjectSize", NotBuiltForDevices},
-    {116, "AddToStateObject", NotBuiltForDevices},
+    {115, "CalcPrivateAddToStateObjectSize", PrivateSize<115, GrownStateObjectBytes>},
+    {116, "AddToStateObject", Entry<116, Return, AddToStateObject>},
     {117, "CreateSamplerFeedbackUnorderedAccessView", Entry<117, Report, CreateSamplerFeedbackUnorderedAccessView>},
 
     // Mesh shaders
@@ -240,10 +243,10 @@ const Slot DeviceCoreRows[] = {
 };
 
 const Slot SlotsOfOldestInterface[] = {
-    {57, "GetPipelineStateCachedBlob", NotBuiltForDevices},
-    {58, "FreePipelineStateCachedBlob", NotBuiltForDevices},
-    {59, "CalcPrivateCachedPipelineStateSize", NotBuiltForDevices},
-    {60, "CreatePipelineStateFromCachedBlob", NotBuiltForDevices},
+    {57, "GetPipelineStateCachedBlob", Entry<NotForVideo, Return, GetPipelineStateCachedBlob>},
+    {58, "FreePipelineStateCachedBlob", Entry<NotForVideo, Report, FreePipelineStateCachedBlob>},
+    {59, "CalcPrivateCachedPipelineStateSize", Entry<NotForVideo, Report, CalcPrivateCachedPipelineStateSize>},
+    {60, "CreatePipelineStateFromCachedBlob", Entry<NotForVideo, Return, CreatePipelineStateFromCachedBlob>},
 };
 // clang-format on
 

@@ -78,9 +78,24 @@ struct PreparedDepthStencil {
     }
 };
 
-// All commands of a graphics pipeline state, complete and with every workaround of the GPU in them.
-struct PipelineBlocks {
+// What comes from the state objects of a graphics pipeline state, fitted to its programs.
+struct FixedFunctionBlocks {
     CmdVertexFetch vertexFetch;
+    CmdClip clip;
+    CmdRaster raster;
+    CmdTriangleSetup triangleSetup;
+    CmdMultisample multisample;
+    CmdSamplePattern samplePattern;
+    CmdSampleMask sampleMask;
+    CmdPixelBlend pixelBlend;
+    PreparedDepthStencil depthStencil;
+    BlendStateBlock blendTable{};
+    CmdVertexElements vertexElements;
+    InstancingCommands instancing;
+};
+
+// All commands of a graphics pipeline state, complete and with every workaround of the GPU in them.
+struct PipelineBlocks : FixedFunctionBlocks {
     CmdVertexShader vertexShader;
     CmdVertexFetchSystemValues systemValues;
     CmdVertexFetchPacking packing;
@@ -97,17 +112,6 @@ struct PipelineBlocks {
     CmdAttributeSetup attributeSetup;
     CmdAttributeSwizzle attributeSwizzle;
     std::array<CmdStageData, 4> stageData;  // of the stages in front of the rasterizer
-    CmdClip clip;
-    CmdRaster raster;
-    CmdTriangleSetup triangleSetup;
-    CmdMultisample multisample;
-    CmdSamplePattern samplePattern;
-    CmdSampleMask sampleMask;
-    CmdPixelBlend pixelBlend;
-    PreparedDepthStencil depthStencil;
-    BlendStateBlock blendTable{};
-    CmdVertexElements vertexElements;
-    InstancingCommands instancing;
     std::vector<u32>
         streamOutDeclarations;  // a `CmdStreamOutDecls` with its rows; empty without stream output
 };

@@ -7,6 +7,7 @@
 #include "pipeline/injected_compute.h"
 #include "pipeline/root_signature.h"
 #include "pipeline/stage_constants.h"
+#include "pipeline/stored_pipeline.h"
 #include "shader/device_compilers.h"
 
 namespace BRIVO {
@@ -25,6 +26,7 @@ ComputeTarget TargetOf(const RootSignature* signature, u64 runtimeHandle, const 
         target.signatureIdentity = signature->Identity();
     }
     if (request.variant != nullptr) target.options = request.variant->Of(ddi::ShaderKind::Compute);
+    if (request.stored != nullptr) target.stored = &request.stored->Compute()->program;
     return target;
 }
 

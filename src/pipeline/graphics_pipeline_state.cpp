@@ -5,8 +5,10 @@
 #include "gpu/surface_formats.h"
 #include "pipeline/fixed_functions.h"
 #include "pipeline/fixed_states.h"
+#include "pipeline/injected_stages.h"
 #include "pipeline/root_signature.h"
 #include "pipeline/shader.h"
+#include "pipeline/stored_pipeline.h"
 #include "pipeline/stream_output.h"
 #include "shader/device_compilers.h"
 
@@ -39,7 +41,7 @@ const State::Description* DescriptionOf(const State* state) {
 
 GraphicsSource SourceOf(const PipelineCreateArgs& arguments, const BuildRequest& request) {
     const RootSignature* signature = arguments.signature;
-    return {
+    GraphicsSource source{
         .vertex = SourceOf(arguments.vertexShader),
         .hull = SourceOf(arguments.hullShader),
         .domain = SourceOf(arguments.domainShader),
@@ -62,7 +64,10 @@ GraphicsSource SourceOf(const PipelineCreateArgs& arguments, const BuildRequest&
         .runtimePipeline = arguments.runtimeHandle,
         .compileMode = request.mode,
         .variant = request.variant,
+        .stored = request.stored != nullptr ? &request.stored->Graphics()->programs : nullptr,
     };
+    if (request.injected != nullptr) request.injected->ApplyInjectedStages(source);
+    return source;
 }
 
 // A command that a program brings.
@@ -79,16 +84,6 @@ CmdVertexFetchPacking PackComponents(const CompiledVsProgram& program) {
     return command;
 }
 
-// 0 for a kernel that the command does not start.
-u32 PixelKernelWidth(const CmdPixelShader& command, u32 kernel) {
-    const bool runs8 = command.Get(CmdPixelShader::Runs8Wide) != 0;
-    const bool runs16 = command.Get(CmdPixelShader::Runs16Wide) != 0;
-    const bool runs32 = command.Get(CmdPixelShader::Runs32Wide) != 0;
-    if (!runs8 && !(runs16 && runs32)) return kernel != 0 ? 0 : runs16 ? 16 : runs32 ? 32 : 0;
-    const u32 widths[] = {runs8 ? 8u : 0, runs32 ? 32u : 0, runs16 ? 16u : 0};
-    return widths[kernel];
-}
-
 bool StartsKernel(const CmdPixelShader& command, u32 kernel) {
     return PixelKernelWidth(command, kernel) != 0;
 }
@@ -100,6 +95,15 @@ bool StartsKernel(const auto&, u32) {
 }
 
 }  // namespace
+
+u32 PixelKernelWidth(const CmdPixelShader& command, u32 kernel) {
+    const bool runs8 = command.Get(CmdPixelShader::Runs8Wide) != 0;
+    const bool runs16 = command.Get(CmdPixelShader::Runs16Wide) != 0;
+    const bool runs32 = command.Get(CmdPixelShader::Runs32Wide) != 0;
+    if (!runs8 && !(runs16 && runs32)) return kernel != 0 ? 0 : runs16 ? 16 : runs32 ? 32 : 0;
+    const u32 widths[] = {runs8 ? 8u : 0, runs32 ? 32u : 0, runs16 ? 16u : 0};
+    return widths[kernel];
+}
 
 GraphicsPipelineState::GraphicsPipelineState(Device& ofDevice, PipelineCreateArgs given,
                                              const BuildRequest& request)
@@ -114,11 +118,7 @@ GraphicsPipelineState::GraphicsPipelineState(Device& ofDevice, PipelineCreateArg
     AddGeometryStage();
     AddPixelStage();
     blocks.stageData = ProgramUrbAllocation(device.switches.urbTable, EntrySizesOf(programs));
-    EncodeVertexFetch(arguments, programs, blocks);
-    hasCenteredSamples = EncodeRasterization(arguments, programs, blocks);
-    EncodePipelineBlendState(arguments, programs, blocks);
-    EncodeDepthStencil(arguments, programs, blocks);
-    blendsAdditively = BlendsAdditively(arguments, programs);
+    AddFixedFunctions(request);
     if (programs.mesh != nullptr) usesViewInstancing |= programs.mesh->Compiled().head.usesViewIndex != 0;
     isPlain = stages == (StageBit(Stage::Vertex) | StageBit(Stage::Pixel)) && stagesWithConstants == 0 &&
               !needsDummyPixelConstant && !usesViewInstancing;
@@ -234,6 +234,21 @@ void GraphicsPipelineState::AddPixelStage() {
                            needsDummyPixelConstant && extra.Get(CmdPixelShaderExtra::IsOn) != 0);
 }
 
+void GraphicsPipelineState::AddFixedFunctions(const BuildRequest& request) {
+    if (request.stored != nullptr) {
+        const StoredGraphics& stored = *request.stored->Graphics();
+        static_cast<FixedFunctionBlocks&>(blocks) = stored.blocks;
+        hasCenteredSamples = !std::ranges::equal(blocks.samplePattern.positions, CmdSamplePattern().positions);
+        blendsAdditively = stored.blendsAdditively;
+        return;
+    }
+    EncodeVertexFetch(arguments, programs, blocks);
+    hasCenteredSamples = EncodeRasterization(arguments, programs, blocks);
+    EncodePipelineBlendState(arguments, programs, blocks);
+    EncodeDepthStencil(arguments, programs, blocks);
+    blendsAdditively = BlendsAdditively(arguments, programs);
+}
+
 void GraphicsPipelineState::ReportKernels() const {
     using Kind = VtrakKernelReport::Kind;
     using enum GraphicsKernel;
@@ -253,16 +268,11 @@ void GraphicsPipelineState::ReportKernels() const {
 
 TrackedRootTables GraphicsPipelineState::TrackRootValues() const {
     TrackedRootTables tables;
-    const auto track = [&](Stage stage, const auto& program) {
+    ForEachStageProgram(programs, [&](Stage stage, const auto& program) {
         if (program == nullptr) return;
         tables[static_cast<u32>(KindOf(stage))] =
             BuildShaderDerivativeInfo(device, KindOf(stage), program->Compiled().head, arguments.signature);
-    };
-    track(Stage::Vertex, programs.vertex);
-    track(Stage::Hull, programs.hull);
-    track(Stage::Domain, programs.domain);
-    track(Stage::Geometry, programs.geometry);
-    track(Stage::Pixel, programs.pixel);
+    });
     return tables;
 }
 

@@ -9,15 +9,12 @@
 
 namespace BRIVO {
 
-// A stage's bit in a set of stages.
-constexpr u32 StageBit(Stage stage) {
-    constexpr u32 Positions[] = {1, 3, 4, 2, 0};
-    return 1u << Positions[static_cast<u32>(stage)];
-}
-
 // The kernels of a pipeline as the instrumentation tool numbers them. The last ones go by their place in the
 // stage's command.
 enum class GraphicsKernel : u32 { Vertex, Geometry, Hull, Domain0, Domain1, Pixel0, Pixel1, Pixel2 };
+
+// 0 for a kernel that the command does not start.
+u32 PixelKernelWidth(const CmdPixelShader& command, u32 kernel);
 
 // The programs of up to five stages and the fixed functions around them, with everything that draws need
 // ready to be copied. With a mesh shader it is built in the same way, but nothing draws with it.
@@ -69,6 +66,7 @@ class GraphicsPipelineState final : public PipelineState {
     void AddTessellationStages();
     void AddGeometryStage();
     void AddPixelStage();
+    void AddFixedFunctions(const BuildRequest& request);
     void ReportKernels() const;
     TrackedRootTables TrackRootValues() const;
 

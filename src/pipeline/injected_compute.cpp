@@ -25,9 +25,8 @@ static_assert(offsetof(ShaderRequest, optionsOffset) == 32);
 std::vector<u8> CopyCode(const ExtensionRequest& request, const ShaderRequest& body) {
     // A pipeline state without a kernel could not be dispatched.
     if (body.codeOffset == 0 || body.codeSize == 0) throw Exception(E_INVALIDARG);
-    const std::span<const u8> rest = request.PayloadFrom(body.codeOffset);
-    if (body.codeSize > rest.size()) throw Exception(E_INVALIDARG);
-    return {rest.begin(), rest.begin() + static_cast<std::ptrdiff_t>(body.codeSize)};
+    const std::span<const u8> code = request.Payload(body.codeOffset, body.codeSize);
+    return {code.begin(), code.end()};
 }
 
 std::string CopyOptions(const ExtensionRequest& request, const ShaderRequest& body) {
@@ -72,17 +71,14 @@ ComputeProgram CompileWithBindings(Device& device, const RootSignature* signatur
 }  // namespace
 
 std::optional<ComputeProgram> CompileInjectedKernel(Device& device, const RootSignature* signature) {
-    const std::optional<ExtensionRequest>& waiting = WaitingExtensionRequest();
-    if (!waiting) return std::nullopt;
-    const bool isFirstForm = waiting->Function() == ExtensionFunction::Shader;
-    if (!isFirstForm && waiting->Function() != ExtensionFunction::Shader2) return std::nullopt;
-    const ExtensionRequest request = *waiting;
+    if (!IsRequestWaitingForComputePipeline()) return std::nullopt;
+    const ExtensionRequest request = *WaitingExtensionRequest();
     DropExtensionRequest();
 
     const auto body = request.Read<ShaderRequest>(ExtensionRequest::PayloadOffset);
     const std::vector<u8> code = CopyCode(request, body);
     using enum InjectedKernelKind;
-    if (isFirstForm) return CompileReplacementComputeShader(device, signature, {Container, code});
+    if (request.Function() == ExtensionFunction::Shader) return CompileReplacementComputeShader(device, signature, {Container, code});
 
     const KernelSourceDesc source{body.kind, code, CopyOptions(request, body)};
     switch (source.kind) {

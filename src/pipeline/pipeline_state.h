@@ -11,7 +11,9 @@ namespace BRIVO {
 
 struct AsyncMeta;
 struct Device;
+class InjectedStages;
 class PipelineVariants;
+struct StoredPipeline;
 struct VariantValues;
 
 // How well programs are compiled. A quick build is there at once, and a twin with the final programs takes
@@ -25,6 +27,8 @@ struct BuildRequest {
     u32 mode = BuildMode::Final;
     bool isTwin = false;
     const VariantValues* variant = nullptr;  // the root values that its programs may take for granted
+    const StoredPipeline* stored = nullptr;  // of the same kind: nothing is compiled then
+    InjectedStages* injected = nullptr;
 };
 
 // The object behind a pipeline-state handle, in what both kinds have in common. Command lists on any number

@@ -2,6 +2,8 @@
 
 #include "core/adapter.h"
 #include "core/device.h"
+#include "pipeline/pipeline_blob.h"
+#include "pipeline/pipeline_library.h"
 #include "pipeline/root_signature.h"
 #include "shader/linked_key.h"
 
@@ -9,25 +11,31 @@ namespace BRIVO {
 
 namespace {
 
-u64 HashCode(const u32* code) {
-    return code != nullptr ? CityHash64(code, u64{code[1]} * sizeof(u32)) : 0;
-}
-
 const siblings::SignatureProgram* LayoutFor(const ddi::CreateShaderArguments& arguments) {
     return &ObjectFromHandle<const RootSignature>(arguments.rootSignature).Layout();
+}
+
+// Null where the library has none that is sound: the shader is then compiled.
+std::shared_ptr<const Program<siblings::CompiledCsProgram>> ProgramFromLibrary(const ddi::CreateShaderArguments& arguments) {
+    if (arguments.library == nullptr) return nullptr;
+    const auto& library = ObjectFromHandle<const PipelineLibrary>(arguments.library);
+    auto program = FindComputeProgramInBlob(library.BlobOf(static_cast<u32>(arguments.libraryKey)));
+    if (!program) return nullptr;
+    return std::make_shared<Program<siblings::CompiledCsProgram>>(std::move(*program));
 }
 
 ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShaderArguments& arguments) {
     const u32* simdWidth = profile.ShaderSimdOverrides.Find(arguments.hash);
     const u32* const* replacement = profile.ShaderReplacements.Find(arguments.hash);
     return {.code = arguments.code,
-            .codeHash = HashCode(arguments.code),
+            .codeHash = HashShaderCode(arguments.code),
             .hash = arguments.hash,
             .creationWord = arguments.word,
             .signature = LayoutFor(arguments),
             .signatureIdentity = ObjectFromHandle<const RootSignature>(arguments.rootSignature).Identity(),
             .simdWidth = simdWidth != nullptr ? *simdWidth : 0,
-            .replacement = replacement != nullptr ? *replacement : nullptr};
+            .replacement = replacement != nullptr ? *replacement : nullptr,
+.stored = ProgramFromLibrary(arguments)};
 }
 
 u64 HashCreation(const ddi::CreateShaderArguments& arguments, u64 more) {
@@ -44,19 +52,11 @@ constexpr bool TakesValue(siblings::CompileShader<Record>* ShaderCompilerEntryTa
     return false;
 }
 
-// What the compiler module makes of a shader, and the share in its memory.
-struct ModuleShader {
-    u64 name;
-    std::shared_ptr<const void> memory;
-};
-using CreateModuleShader = ModuleShader(const ShaderCompiler& compiler, const u32* code,
-                                        const ddi::CreateShaderArguments& arguments);
-
 template <auto Entry>
-ModuleShader CreateBy(const ShaderCompiler& compiler, const u32* code,
+ModuleShader CreateBy(const ShaderCompiler& compiler, const siblings::SignatureProgram* signature,
                       const ddi::CreateShaderArguments& arguments) {
     const auto compile = [&](auto... values) {
-        return Compile<Entry>(compiler, code, &arguments.hash, LayoutFor(arguments), values...);
+        return Compile<Entry>(compiler, arguments.code, &arguments.hash, signature, values...);
     };
     const auto program = [&] {
         if constexpr (TakesValue(Entry)) {
@@ -68,31 +68,36 @@ ModuleShader CreateBy(const ShaderCompiler& compiler, const u32* code,
     return {program.record.head.moduleProgram, program.memory};
 }
 
-CreateModuleShader* CreationOf(ddi::ShaderKind kind) {
+}  // namespace
+
+u64 HashShaderCode(const u32* code) {
+    return code != nullptr ? CityHash64(code, u64{code[1]} * sizeof(u32)) : 0;
+}
+
+ModuleShader CreateModuleShader(const ShaderCompiler& compiler, ddi::ShaderKind kind,
+    const siblings::SignatureProgram* signature, const ddi::CreateShaderArguments& arguments) {
     using enum ddi::ShaderKind;
     using E = ShaderCompilerEntryTable;
     switch (kind) {
         case Pixel:
-            return CreateBy<&E::CompilePsShader>;
+            return CreateBy<&E::CompilePsShader>(compiler, signature, arguments);
         case Vertex:
-            return CreateBy<&E::CompileVsShader>;
+            return CreateBy<&E::CompileVsShader>(compiler, signature, arguments);
         case Geometry:
-            return CreateBy<&E::CompileGsShader>;
+            return CreateBy<&E::CompileGsShader>(compiler, signature, arguments);
         case Hull:
-            return CreateBy<&E::CompileHsShader>;
+            return CreateBy<&E::CompileHsShader>(compiler, signature, arguments);
         case Domain:
-            return CreateBy<&E::CompileDsShader>;
+            return CreateBy<&E::CompileDsShader>(compiler, signature, arguments);
         case Mesh:
-            return CreateBy<&E::CompileMsShader>;
+            return CreateBy<&E::CompileMsShader>(compiler, signature, arguments);
         case Amplification:
-            return CreateBy<&E::CompileAsShader>;
+            return CreateBy<&E::CompileAsShader>(compiler, signature, arguments);
         case Compute:
             break;
     }
     throw Exception(E_INVALIDARG);
 }
-
-}  // namespace
 
 ComputeShader::ComputeShader(const Device& device, const ddi::CreateShaderArguments& arguments)
     : Shader{ddi::ShaderKind::Compute}, source(SourceOf(device.adapter.profile, arguments)) {}
@@ -101,14 +106,14 @@ GraphicsShader::GraphicsShader(Device& device, ddi::ShaderKind ofKind,
                                const ddi::CreateShaderArguments& arguments)
     : Shader{ofKind}, source{.hash = arguments.hash, .creationHash = HashCreation(arguments, 0)} {
     ApplicationProfile& profile = device.adapter.profile;
-    const u32* code = arguments.code;
+    ddi::CreateShaderArguments used = arguments;
     if (kind == ddi::ShaderKind::Pixel) {
-        if (const u32* const* replacement = profile.ShaderReplacements.Find(source.hash)) code = *replacement;
+        if (const u32* const* replacement = profile.ShaderReplacements.Find(source.hash)) used.code = *replacement;
         if (const u32* simdWidth = profile.ShaderSimdOverrides.Find(source.hash))
             source.simdWidth = *simdWidth;
     }
-    source.codeHash = HashCode(code);
-    ModuleShader shader = CreationOf(kind)(device.adapter.compiler, code, arguments);
+    source.codeHash = HashShaderCode(used.code);
+    ModuleShader shader = CreateModuleShader(device.adapter.compiler, kind, LayoutFor(arguments), used);
     source.moduleShader = shader.name;
     memory_ = std::move(shader.memory);
     if (kind == ddi::ShaderKind::Pixel && profile.PixelShaderTracking && arguments.code != nullptr)
@@ -129,7 +134,7 @@ GraphicsShader::GraphicsShader(Device& device, const ddi::CreateStreamOutputShad
         creationWord);
     source = {
         .moduleShader = made.record.head.moduleProgram,
-        .codeHash = HashCode(shader.code),
+        .codeHash = HashShaderCode(shader.code),
         .hash = shader.hash,
         .creationHash = HashCreation(shader, u64{creationWord} << 32 | HashStreamOutputDecl(streamOutput_)),
         .streamOutput = &streamOutput_};

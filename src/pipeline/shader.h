@@ -9,6 +9,18 @@ namespace BRIVO {
 
 struct Device;
 
+// 0 without code.
+u64 HashShaderCode(const u32* code);
+
+// What the compiler module makes of a shader, and the share in its memory.
+struct ModuleShader {
+    u64 name;
+    std::shared_ptr<const void> memory;
+};
+// For a graphics stage. `signature` stands in for the root signature of the arguments, and may be null.
+ModuleShader CreateModuleShader(const ShaderCompiler& compiler, ddi::ShaderKind kind,
+    const siblings::SignatureProgram* signature, const ddi::CreateShaderArguments& arguments);
+
 // The object behind a shader handle. What it is made from belongs to the runtime and outlives it; so does the
 // root signature.
 struct Shader {
@@ -23,7 +35,8 @@ struct ComputeShader : Shader {
     mutable TrackedBufferTable buffers;  // where it cannot share its scratch memory with other shaders
 };
 
-// The compiler module looks at the others beforehand; their programs too are made with the pipeline state.
+// The compiler module looks at the others beforehand; their programs too are made with the pipeline state,
+// and only through that one do they come out of a library.
 struct GraphicsShader : Shader {
     GraphicsShader(Device& device, ddi::ShaderKind kind, const ddi::CreateShaderArguments& arguments);
     // A geometry shader, or only a declaration of stream output.

@@ -49,11 +49,6 @@ constexpr struct {
 thread_local std::optional<ExtensionRequest> waitingRequest;
 thread_local bool isTakenByLayout = false;
 
-bool IsWaitingForPipeline() {
-    return waitingRequest && (waitingRequest->Function() == ExtensionFunction::PipelineState ||
-                              waitingRequest->Function() == ExtensionFunction::PipelineState2);
-}
-
 void DescribeGpu(const Device& device, u8* answer) {
     const auto& units = device.switches.unitCounts;
     const u32 words[] = {
@@ -109,12 +104,22 @@ void DropExtensionRequest() {
     waitingRequest.reset();
 }
 
+bool IsRequestWaitingForGraphicsPipeline() {
+    return waitingRequest && (waitingRequest->Function() == ExtensionFunction::PipelineState ||
+                              waitingRequest->Function() == ExtensionFunction::PipelineState2);
+}
+
+bool IsRequestWaitingForComputePipeline() {
+    return waitingRequest && (waitingRequest->Function() == ExtensionFunction::Shader ||
+                              waitingRequest->Function() == ExtensionFunction::Shader2);
+}
+
 const ExtensionRequest* TakeExtensionRequestForLayout() {
-    return IsWaitingForPipeline() && !std::exchange(isTakenByLayout, true) ? &*waitingRequest : nullptr;
+    return IsRequestWaitingForGraphicsPipeline() && !std::exchange(isTakenByLayout, true) ? &*waitingRequest : nullptr;
 }
 
 std::optional<ExtensionRequest> TakeExtensionRequestForPipeline() {
-    return IsWaitingForPipeline() ? std::exchange(waitingRequest, std::nullopt) : std::nullopt;
+    return IsRequestWaitingForGraphicsPipeline() ? std::exchange(waitingRequest, std::nullopt) : std::nullopt;
 }
 
 void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages) {

@@ -48,6 +48,11 @@ class ExtensionRequest {
         if (offset > size) throw Exception(E_INVALIDARG);
         return {pages_->Data() + PayloadOffset + offset, size - offset};
     }
+    std::span<const u8> Payload(u64 offset, u64 size) const {
+        const std::span<const u8> rest = PayloadFrom(offset);
+        if (size > rest.size()) throw Exception(E_INVALIDARG);
+        return rest.first(size);
+    }
     template <class T>
     T Read(u64 offset) const {
         return base::Load<T>(Bytes(offset, sizeof(T)));
@@ -62,6 +67,10 @@ class ExtensionRequest {
 // done what it says.
 const std::optional<ExtensionRequest>& WaitingExtensionRequest();
 void DropExtensionRequest();
+
+// Whether the request that waits is for the next pipeline state of this kind.
+bool IsRequestWaitingForGraphicsPipeline();
+bool IsRequestWaitingForComputePipeline();
 
 // A request for a graphics pipeline state serves the first input layout that is created, and waits on for the
 // pipeline state itself. Both answer nothing when there is none.

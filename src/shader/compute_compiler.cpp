@@ -50,7 +50,8 @@ ComputeProgram ComputeCompiler::CompileComputeShader(const ComputeSource& source
                                                      const ComputeTarget& target) {
     const u64 pipeline = target.runtimePipeline;
     const bool isCached = !base::Contains(NoCacheShaderSet, source.codeHash);
-    const bool isStored = source.stored != nullptr && !target.isRebuilt;
+    const auto* stored = target.stored != nullptr ? target.stored : source.stored.get();
+    const bool isStored = stored != nullptr && !target.isRebuilt;
     const u32 compileMode = isCached ? target.compileMode : 0;
     // The cache comes first: what it has needs no entry in the map.
     if (isCached && (compileMode != 0 || !isStored)) {
@@ -59,7 +60,7 @@ ComputeProgram ComputeCompiler::CompileComputeShader(const ComputeSource& source
         if (cached.program) return {std::move(*cached.program), 0};
         if (auto shared = compiled_.Find(WholeKey(finalKey, source, target))) return {std::move(*shared), 0};
     }
-    if (isStored) return {*source.stored, compileMode};
+    if (isStored) return {*stored, compileMode};
 
     const u64 key = HashComputeProgramKey(source, target, compileMode);
     const auto make = [&] {

@@ -19,7 +19,7 @@ struct ComputeSource {
     // What the application's profile has for the shader.
     u32 simdWidth = 0;
     const void* replacement = nullptr;
-    // The program that a pipeline library or a stored pipeline state has for it.
+    // The program that a pipeline library has for it.
     std::shared_ptr<const Program<siblings::CompiledCsProgram>> stored;
 };
 
@@ -32,6 +32,8 @@ struct ComputeTarget {
     u32 compileMode = 0;        // not 0 for a quick program that a final one replaces later
     std::span<const siblings::OptionEntry> options{};
     bool isRebuilt = false;  // from the code, even where the shader has a stored program
+    // What a pipeline library or a cached blob has for it. It goes before the shader's.
+    const Program<siblings::CompiledCsProgram>* stored = nullptr;
 };
 
 struct ComputeProgram {

@@ -77,8 +77,8 @@ class GraphicsCompiler::StageWalk {
     bool Fill(GraphicsPrograms& programs) {
         ForgetLinkage();
         const bool hasGeometry = source_.geometry != nullptr && source_.geometry->HasCode();
+        StageProgram<CompiledPreGsLinkProgram> link;
         if (source_.pixel != nullptr && hasGeometry) {
-            StageProgram<CompiledPreGsLinkProgram> link;
             HashPreGsLinkKey(inputs_);
             if (!Get(link, *source_.geometry, inputs_.preGsLinkKey)) return false;
             inputs_.preGsLink = &link->Compiled();
@@ -120,9 +120,13 @@ class GraphicsCompiler::StageWalk {
 
     template <class Record>
     bool Get(StageProgram<Record>& program, const StageSource& shader, u64 stageKey) {
+        const auto compile = [this] { return CompileStage<Record>(owner_.compiler_, &inputs_); };
+        if (source_.injectedStages != 0) {
+            program = std::make_shared<SharedProgram<Record>>(compile());
+            return true;
+        }
         CompiledShaderMap<Record>& map = owner_.shaders_.Of<Record>();
         const ProgramKey key{stageKey, shader.creationHash};
-        const auto compile = [this] { return CompileStage<Record>(owner_.compiler_, &inputs_); };
         const SharedProgram<Record>* found =
             missing_ == Missing::Compile
                 ? &map.StoreCompiledShader(owner_.cache_, source_.runtimePipeline, key, compile)
@@ -139,10 +143,12 @@ class GraphicsCompiler::StageWalk {
 
 GraphicsPrograms GraphicsCompiler::CompileGraphicsShaders(const GraphicsSource& source) {
     if (source.mesh != nullptr || source.amplification != nullptr) return CompileLinked(source);
+    if (source.stored != nullptr && source.compileMode == 0) return *source.stored;
     GraphicsCompileInputs inputs{};
     GraphicsPrograms programs{.hasReplacedBlend = PrepareGraphicsCompileInput(source, settings_, inputs)};
     if (source.compileMode != 0) {
         if (StageWalk(*this, source, inputs, StageWalk::Missing::Stop).Fill(programs)) return programs;
+        if (source.stored != nullptr) return *source.stored;
         programs.compileMode = source.compileMode;
         SetCompileMode(inputs, source.compileMode);
     }
@@ -163,7 +169,7 @@ GraphicsPrograms GraphicsCompiler::CompileLinked(const GraphicsSource& source) c
         ProgramUrbPartition(urbTable_, stages.record);
         return stages;
     };
-    const auto pipeline = cache_.LoadOrMake<PipelineStageDescs>(
+    const auto pipeline = source.injectedStages != 0 ? compile() : cache_.LoadOrMake<PipelineStageDescs>(
         source.runtimePipeline, HashLinkedPipelineKey(source, input, settings_), compile);
     const PipelineStageDescs& stages = pipeline.record;
     return {.vertex = StageOf(pipeline, stages.vertex),

@@ -133,6 +133,7 @@ bool PrepareLinkedCompileInput(const GraphicsSource& source, const CompileSettin
     BlendClasses classes;
     const bool isBlendReplaced = DescribeCommon(source, settings, input.common, classes);
     base::Store<BlendClasses>(&input, offsetof(siblings::LinkedCompileInput, blendClasses), classes);
+    input.releaseMask = source.injectedStages;
     input.forcedSampleCount = input.common.rasterizer.forcedSampleCount;
     input.sampleCount = source.samples.count;
     input.targetlessSampleCount = source.targetCount == 0 ? source.samples.count : 0;

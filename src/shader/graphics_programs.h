@@ -1,9 +1,16 @@
 #pragma once
 
+#include "gpu/commands/graphics.h"
 #include "shader/last_place.h"
 #include "shader/program.h"
 
 namespace BRIVO {
+
+// A stage's bit in a set of stages.
+constexpr u32 StageBit(Stage stage) {
+    constexpr u32 Positions[] = {1, 3, 4, 2, 0};
+    return 1u << Positions[static_cast<u32>(stage)];
+}
 
 // A program that several pipeline states may use. They share its copy in GPU memory too, and so going from
 // one of them to another writes no command for its stage.
@@ -34,5 +41,15 @@ struct GraphicsPrograms {
     // Memory that the programs get to work in. No compile asks for any.
     u64 workBytes[2]{};
 };
+
+// Calls `visit(stage, program)` from the vertex to the pixel stage, also for those that are absent.
+template <class Programs, class Visit>
+void ForEachStageProgram(Programs& programs, Visit&& visit) {
+    visit(Stage::Vertex, programs.vertex);
+    visit(Stage::Hull, programs.hull);
+    visit(Stage::Domain, programs.domain);
+    visit(Stage::Geometry, programs.geometry);
+    visit(Stage::Pixel, programs.pixel);
+}
 
 }  // namespace BRIVO

@@ -9,6 +9,8 @@
 
 namespace BRIVO {
 
+struct GraphicsPrograms;
+
 // The driver's copy of a stream-output declaration.
 struct StreamOutput {
     std::vector<ddi::StreamOutputEntry> entries;
@@ -46,6 +48,8 @@ struct GraphicsSource {
     u64 runtimePipeline;  // the runtime's handle
     u32 compileMode;      // not 0 for quick programs that final ones replace later
     const VariantValues* variant;
+    const GraphicsPrograms* stored;  // what a pipeline library or a cached blob has for it
+    u32 injectedStages;              // a set of `StageBit`s; with any, no cache is asked or told
 };
 
 }  // namespace BRIVO

@@ -11,13 +11,6 @@ namespace {
 
 constexpr u32 SlotBytes = 32;
 
-// `varying` are the bits of the header that a program may choose.
-template <class Command>
-bool IsHeaderOf(u32 header, u32 varying = 0) {
-    const Command command{};
-    return (header & ~varying) == base::Load<u32>(&command);
-}
-
 bool AreDriverConstantsInside(const ProgramTail& tail) {
     const auto isInside = [&](DriverConstant constant, u64 size) {
         return constant.isUsed == 0 || (constant.entry < tail.auxEntries.count &&

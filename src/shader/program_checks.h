@@ -12,6 +12,13 @@ bool HasKernel(const Record& program) {
                                [](const siblings::Kernel& kernel) { return kernel.count != 0; });
 }
 
+// `varying` are the bits of the header that a program may choose.
+template <class Command>
+bool IsHeaderOf(u32 header, u32 varying = 0) {
+    const Command command{};
+    return (header & ~varying) == base::Load<u32>(&command);
+}
+
 // Whether a stored program can be one that the compiler module made: it has a kernel, its commands are the
 // ones that belong there, and all that the driver writes for it stays inside the memory that it asks for.
 bool IsUsable(const siblings::CompiledVsProgram& program);

@@ -7,8 +7,6 @@
 
 namespace state_test {
 
-using Bytes = std::vector<u8>;
-
 // What an application injects.
 struct Injection {
     enum Kind : u32 { Container, CrossCompiledKz, Kz, OpenClSource, Unknown, OtherContainer, OpenClBinary };

@@ -8,6 +8,7 @@
 namespace state_test {
 
 using ddi::RootParameter;
+using Bytes = std::vector<u8>;
 
 // Root parameters of every sort, in this order.
 enum Parameter : u32 { Constants, Views, Samplers, ConstantBuffer, Texture, EmptyTable };

@@ -22,10 +22,18 @@ auto CountCall() {
     }
 }
 
+constexpr std::size_t SerializeLibrarySlot = 90;
+
+u64 SerializeLibrary(void*, void*, void* destination) {
+    control.libraryDestination = destination;
+    return CountCall<SerializeLibrarySlot>();
+}
+
 template <std::size_t... Slots>
 void FillDeviceCore(void** table, std::size_t count, std::index_sequence<Slots...>) {
     void* const entries[] = {reinterpret_cast<void*>(CountCall<Slots>)...};
     std::copy_n(entries, count, table);
+    if (count > SerializeLibrarySlot) table[SerializeLibrarySlot] = reinterpret_cast<void*>(SerializeLibrary);
 }
 
 HRESULT FillTable(ddi::HandleRecord*, u32 type, void* table, std::size_t size, u32, u64) {

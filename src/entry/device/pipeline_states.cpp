@@ -4,6 +4,9 @@
 #include "core/device.h"
 #include "pipeline/compute_pipeline_state.h"
 #include "pipeline/graphics_pipeline_state.h"
+#include "pipeline/injected_stages.h"
+#include "pipeline/pipeline_blob.h"
+#include "pipeline/pipeline_library.h"
 #include "resources/extension_request.h"
 
 namespace BRIVO {
@@ -33,17 +36,22 @@ u32 FirstBuildMode(const Device& device) {
     return hasQuickBuilds && device.tasks.TakesWork() ? BuildMode::Quick : BuildMode::Final;
 }
 
+struct ChosenSamples {
+    ddi::SampleDescription samples;
+    bool isSingleSampled;
+};
+
 // The control panel and the anti-aliasing pass change resources in the same way.
-void ChooseSamples(const Device& device, ddi::SampleDescription wanted, PipelineCreateArgs& arguments) {
+ChosenSamples ChooseSamples(const Device& device, ddi::SampleDescription wanted) {
     const u32 forced = device.adapter.controlPanel.forcedSampleCount;
     const bool isReplaced = wanted.count > 1 && device.passes.replacesMultisampling;
-    arguments.isSingleSampled = forced == 1 || isReplaced;
-    arguments.samples = wanted;
+    ChosenSamples chosen{wanted, forced == 1 || isReplaced};
     if (isReplaced || (forced == 1 && device.version.Interface() != ddi::Interface2)) {
-        arguments.samples = {1, 0};
+        chosen.samples = {1, 0};
     } else if (forced == 1 || (wanted.count > 1 && std::has_single_bit(forced) && forced <= 16)) {
-        arguments.samples.count = forced;
+        chosen.samples.count = forced;
     }
+    return chosen;
 }
 
 PipelineCreateArgs ArgumentsOf(const Device& device, const PipelineStateDescription& description,
@@ -51,7 +59,8 @@ PipelineCreateArgs ArgumentsOf(const Device& device, const PipelineStateDescript
     if (description.targetCount > ddi::MostRenderTargets) throw Exception(E_INVALIDARG);
     const ddi::ViewInstancing& views = description.viewInstancing;
     if (views.count != 0) Require(views.locations);
-    PipelineCreateArgs arguments{
+    const ChosenSamples chosen = ChooseSamples(device, description.samples);
+    return {
         .vertexShader = ShaderOrNull(description.vertexShader, ShaderKind::Vertex),
         .hullShader = ShaderOrNull(description.hullShader, ShaderKind::Hull),
         .domainShader = ShaderOrNull(description.domainShader, ShaderKind::Domain),
@@ -69,37 +78,93 @@ PipelineCreateArgs ArgumentsOf(const Device& device, const PipelineStateDescript
         .targetCount = description.targetCount,
         .targetFormats = std::to_array(description.targetFormats),
         .depthStencilFormat = description.depthStencilFormat,
+        .samples = chosen.samples,
         .sampleMask = description.sampleMask,
         .views = {views.locations, views.locations + views.count},
         .viewFlags = views.flags,
         .runtimeHandle = runtimeHandle,
+        .isSingleSampled = chosen.isSingleSampled,
     };
-    ChooseSamples(device, description.samples, arguments);
-    return arguments;
 }
 
 void CreateGraphicsPipelineState(Device& device, const PipelineStateDescription& description,
                                  HandleRecord* handle, u64 runtimeHandle) {
     const std::optional<ExtensionRequest> request = TakeExtensionRequestForPipeline();
     PipelineCreateArgs arguments = ArgumentsOf(device, description, runtimeHandle);
-    arguments.hasExtensionRequest = request.has_value();
-    const bool isFinal = arguments.HasMeshStages() || arguments.hasExtensionRequest;
-    CreateThroughRecord<GraphicsPipelineState>(
-        handle, device, std::move(arguments),
-        BuildRequest{isFinal ? BuildMode::Final : FirstBuildMode(device)});
+    if (!request) {
+        const u32 mode = arguments.HasMeshStages() ? BuildMode::Final : FirstBuildMode(device);
+        CreateThroughRecord<GraphicsPipelineState>(handle, device, std::move(arguments), BuildRequest{mode});
+        return;
+    }
+    arguments.hasExtensionRequest = true;
+    InjectedStages injected(device.adapter.compiler, arguments.signature, *request);
+    CreateThroughRecord<GraphicsPipelineState>(handle, device, std::move(arguments),
+                                               BuildRequest{.injected = &injected});
+}
+
+void CreateComputePipelineState(Device& device, const PipelineStateDescription& description,
+                                HandleRecord* handle, u64 runtimeHandle, const BuildRequest& request) {
+    const auto* shader = ShaderOrNull<ComputeShader>(description.computeShader, ShaderKind::Compute);
+    CreateThroughRecord<ComputePipelineState>(handle, device, *shader,
+                                              ObjectOrNull<RootSignature>(description.rootSignature),
+                                              runtimeHandle, request);
+}
+
+void CompilePipelineState(Device& device, const PipelineStateDescription& description, HandleRecord* handle,
+                          u64 runtimeHandle) {
+    if (description.computeShader == nullptr)
+        return CreateGraphicsPipelineState(device, description, handle, runtimeHandle);
+    CreateComputePipelineState(device, description, handle, runtimeHandle, {FirstBuildMode(device)});
+}
+
+// A blob has no room for mesh stages, and knows nothing of what the application asks for now.
+bool CanComeFromBlob(const PipelineStateDescription& description) {
+    if (description.computeShader != nullptr) return !IsRequestWaitingForComputePipeline();
+    return description.meshShader == nullptr && description.amplificationShader == nullptr &&
+           !IsRequestWaitingForGraphicsPipeline();
+}
+
+// Not after the control panel, or the anti-aliasing pass, has come to choose otherwise.
+bool IsSampledAsStored(const Device& device, const PipelineStateDescription& description,
+                       const StoredPipeline& stored) {
+    const ChosenSamples now = ChooseSamples(device, description.samples);
+    const StoredGraphics* graphics = stored.Graphics();
+    if (graphics == nullptr) return !now.isSingleSampled;
+    return graphics->isSingleSampled == now.isSingleSampled && graphics->samples.count == now.samples.count;
 }
 
 }  // namespace
+
+void CreateStoredPipelineState(Device& device, const PipelineStateDescription& description,
+                               std::span<const u8> blob, HandleRecord* handle, u64 runtimeHandle) {
+    if (!CanComeFromBlob(description)) return CompilePipelineState(device, description, handle, runtimeHandle);
+    const StoredPipeline stored = ReadPipelineBlob(blob);
+    if ((stored.Compute() != nullptr) != (description.computeShader != nullptr)) throw Exception(E_INVALIDARG);
+    if (!IsSampledAsStored(device, description, stored))
+        return CompilePipelineState(device, description, handle, runtimeHandle);
+
+    const BuildRequest request{.mode = stored.buildMode, .stored = &stored};
+    if (stored.Compute() != nullptr)
+        return CreateComputePipelineState(device, description, handle, runtimeHandle, request);
+    PipelineCreateArgs arguments = ArgumentsOf(device, description, runtimeHandle);
+    stored.Graphics()->PutValuesInto(arguments);
+    CreateThroughRecord<GraphicsPipelineState>(handle, device, std::move(arguments), request);
+}
 
 void CreatePipelineState(Device& device, const PipelineStateDescription* given, HandleRecord* handle,
                          u64 runtimeHandle) {
     *Require(handle) = {};
     const PipelineStateDescription& description = *Require(given);
-    const auto* shader = ShaderOrNull<ComputeShader>(description.computeShader, ShaderKind::Compute);
-    if (shader == nullptr) return CreateGraphicsPipelineState(device, description, handle, runtimeHandle);
-    CreateThroughRecord<ComputePipelineState>(handle, device, *shader,
-                                              ObjectOrNull<RootSignature>(description.rootSignature),
-                                              runtimeHandle, BuildRequest{FirstBuildMode(device)});
+    const ddi::LibraryReference& entry = description.library;
+    if (entry.library == nullptr) return CompilePipelineState(device, description, handle, runtimeHandle);
+
+    auto& library = ObjectFromHandle<PipelineLibrary>(entry.library);
+    if (const std::span<const u8> blob = library.BlobOf(entry.index); !blob.empty())
+        return CreateStoredPipelineState(device, description, blob, handle, runtimeHandle);
+    CompilePipelineState(device, description, handle, runtimeHandle);
+    const HRESULT result = Guard([&] { library.Add(entry.index, handle); });
+    if (Failed(result)) DestroyPipelineState(device, handle);
+    ThrowIfFailed(result);
 }
 
 void CreateUnnamedPipelineState(Device& device, const void* description, HandleRecord* handle) {

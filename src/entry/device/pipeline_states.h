@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "base/bytes.h"
 #include "ddi/pipeline_state.h"
 
@@ -9,6 +11,11 @@ struct Device;
 
 void CreatePipelineState(Device& device, const ddi::PipelineStateDescription* description,
                          HandleRecord* handle, u64 runtimeHandle);
+
+// From the blob that `blob` begins with and the objects of the description; compiled where the blob cannot
+// serve. A damaged blob, or one of another pipeline, is E_INVALIDARG.
+void CreateStoredPipelineState(Device& device, const ddi::PipelineStateDescription& description,
+                               std::span<const u8> blob, HandleRecord* handle, u64 runtimeHandle);
 
 // The descriptions of older interfaces end after `Bytes`.
 template <std::size_t Bytes>

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <atomic>
+
+#include "base/types.h"
+#include "platform/module.h"
+
+// What a test sees of the stand-in disassembler module. Its listing of a kernel is one line:
+//   kind 0, code 00000000075BCD15, width 16 → 128 bytes
+
+namespace sim {
+
+struct DisassemblerControl {
+    std::atomic<int> calls = 0;
+    int failingCall = 0;            // counted from 1
+    std::atomic<int> contexts = 0;  // that were made, less those that were released
+    std::atomic<u32> platform = 0;  // of the last context
+};
+
+// The module, in the process as long as one lives.
+class Disassembler {
+  public:
+    Disassembler() { control_->failingCall = 0; }
+    DisassemblerControl* operator->() const { return control_; }
+
+  private:
+    platform::Module module_ = platform::Module::Load("vsa64.dll");
+    DisassemblerControl* control_ = module_.Entry<DisassemblerControl*()>("GetDisassemblerControl")();
+};
+
+}  // namespace sim

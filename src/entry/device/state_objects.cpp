@@ -1,0 +1,24 @@
+#include "entry/device/state_objects.h"
+
+#include "pipeline/state_object.h"
+
+namespace BRIVO {
+
+void CreateStateObject(Device&, const ddi::StateObjectDescription* description, HandleRecord* handle, u64) {
+    Require(description);
+    *Require(handle) = {};
+    CreateThroughRecord<StateObjectRecord>(handle, description->type, HashStateObjectDesc(*description));
+}
+
+void AddToStateObject(Device&, const ddi::AddToStateObjectArguments* arguments, HandleRecord* handle, u64) {
+    Require(Require(arguments)->grownFrom);
+    *Require(handle) = {};
+    CreateThroughRecord<StateObjectRecord>(handle, arguments->addition.type,
+                                           HashAddToStateObjectDesc(*arguments));
+}
+
+void DestroyStateObject(Device&, HandleRecord* handle) {
+    DestroyThroughRecord<StateObjectRecord>(handle);
+}
+
+}  // namespace BRIVO

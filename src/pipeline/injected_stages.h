@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "gpu/commands/graphics.h"
+#include "shader/graphics_source.h"
+
+namespace BRIVO {
+
+class ExtensionRequest;
+class RootSignature;
+class ShaderCompiler;
+
+// The shaders that an application's request brings for the stages of one graphics pipeline state; maybe none.
+// They are needed only until its programs are compiled.
+class InjectedStages {
+  public:
+    // Throws E_INVALIDARG for a container that is not whole or has no shader. `signature` may be null.
+    InjectedStages(const ShaderCompiler& compiler, const RootSignature* signature,
+                   const ExtensionRequest& request);
+
+    // Puts them in place of the pipeline's own; `source` then points into this object.
+    void ApplyInjectedStages(GraphicsSource& source);
+
+  private:
+    struct Injected {
+        std::vector<u32> tokens;
+        u64 moduleShader;
+        std::shared_ptr<const void> memory;  // what the module holds for it
+        StageSource source;
+    };
+    std::array<std::optional<Injected>, std::size(Stages)> stages_;  // in the order of the request
+};
+
+}  // namespace BRIVO

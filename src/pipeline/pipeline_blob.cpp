@@ -1,0 +1,230 @@
+#include "pipeline/pipeline_blob.h"
+
+#include "pipeline/graphics_pipeline_state.h"
+#include "shader/program_checks.h"
+
+namespace BRIVO {
+
+using siblings::CompiledCsProgram;
+
+namespace {
+
+// Offsets count from the start of the blob. What the other kind of pipeline has is 0, and so are the gaps:
+// their sizes and flags follow from the programs.
+struct BlobHeader {
+    enum Kind : u32 { Graphics, Compute };
+    u32 kind;  // any other value means Compute too
+
+    u32 topologyType;
+    u32 targetCount;
+    ddi::SampleDescription samples;
+    u32 sampleMask;
+    u32 stripCutValue;
+    ddi::Format depthStencilFormat;
+    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
+    u32 viewCount;
+    u8 gap68[12];  // a pointer to the views would mean nothing to the reader
+    u32 viewFlags;
+    u32 gap84;
+    u64 blendOffset;
+    u64 multisampleOffset;
+    u64 depthStencilOffset;
+    u64 vertexFetchOffset;
+    u64 secondVertexFetchOffset;  // the same: only the elements in force are kept
+    u64 programOffsets[std::size(Stages)];
+    u8 gap168[60];
+    u32 elementBytes;
+    u32 gap232;
+    u32 instancingCount;
+    u8 gap240[16];
+    u32 stages;  // a set of `StageBit`s
+    u8 isSingleSampled;
+    u8 blendsAdditively;
+    u8 gap262[2];
+
+    u32 buildMode;
+    u32 gap268;
+    u64 computeOffset;
+    u8 gap280[24];
+    u64 defaultConstantBytes;
+    u8 gap312[32];
+};
+static_assert(sizeof(BlobHeader) == PipelineBlobHeaderBytes && offsetof(BlobHeader, blendOffset) == 88 &&
+              offsetof(BlobHeader, elementBytes) == 228 && offsetof(BlobHeader, stages) == 256 &&
+              offsetof(BlobHeader, defaultConstantBytes) == 304 &&
+              std::has_unique_object_representations_v<BlobHeader>);
+
+void RequireOfBlob(bool isSound, SourcePlace place = SourcePlace::Here()) {
+    if (!isSound) Throw(E_INVALIDARG, place);
+}
+
+std::span<const u8> BlobFrom(std::span<const u8> blob, u64 offset) {
+    return blob.subspan(std::min<u64>(offset, blob.size()));
+}
+
+class SectionWriter {
+  public:
+    explicit SectionWriter(u8* blob) : bytes_(blob) { bytes_.Write(BlobHeader{}); }
+
+    void Begin(u64& offset) { offset = bytes_.Position(); }
+    void Pass(const void* data, std::size_t size) { bytes_.Write(data, size); }
+    base::ByteWriter& Bytes() { return bytes_; }
+
+  private:
+    base::ByteWriter bytes_;
+};
+
+class SectionReader {
+  public:
+    explicit SectionReader(std::span<const u8> blob) : blob_(blob) {}
+
+    void Begin(u64 offset) { rest_ = BlobFrom(blob_, offset); }
+    void Pass(void* data, std::size_t size) {
+        RequireOfBlob(size <= rest_.size());
+        std::memcpy(data, rest_.data(), size);
+        rest_ = rest_.subspan(size);
+    }
+
+  private:
+    const std::span<const u8> blob_;
+    std::span<const u8> rest_;
+};
+
+// Writes or reads the sections in front of the programs.
+template <class Sections, class Header, class Blocks>
+void PassFixedFunctions(Sections& sections, Header& header, Blocks& blocks) {
+    const auto pass = [&](auto&... parts) { (sections.Pass(&parts, sizeof parts), ...); };
+    sections.Begin(header.blendOffset);
+    pass(blocks.blendTable, blocks.pixelBlend);
+    sections.Begin(header.multisampleOffset);
+    pass(blocks.clip, blocks.raster, blocks.triangleSetup, blocks.multisample, blocks.samplePattern,
+         blocks.sampleMask);
+    sections.Begin(header.depthStencilOffset);
+    pass(blocks.depthStencil);
+    sections.Begin(header.vertexFetchOffset);
+    sections.Pass(&blocks.vertexElements, header.elementBytes);
+    sections.Pass(blocks.instancing.commands, header.instancingCount * sizeof(CmdVertexFetchInstancing));
+    u8 unused = 0;
+    pass(blocks.vertexFetch, unused);
+}
+
+// Between the header and `StoredGraphics`, either way.
+template <class From, class To>
+void CopyGraphicsValues(const From& from, To& to) {
+    to.topologyType = from.topologyType;
+    to.targetCount = from.targetCount;
+    to.samples = from.samples;
+    to.sampleMask = from.sampleMask;
+    to.stripCutValue = from.stripCutValue;
+    to.depthStencilFormat = from.depthStencilFormat;
+    to.targetFormats = from.targetFormats;
+    to.viewCount = from.viewCount;
+    to.viewFlags = from.viewFlags;
+    to.isSingleSampled = from.isSingleSampled != 0;
+    to.blendsAdditively = from.blendsAdditively != 0;
+}
+
+// A stage that is absent leaves an empty record.
+template <class Record>
+void WriteStage(SectionWriter& sections, BlobHeader& header, Stage stage, const StageProgram<Record>& program) {
+    sections.Begin(header.programOffsets[static_cast<u32>(stage)]);
+    if (program == nullptr) return WriteProgram(sections.Bytes(), Record{});
+    header.stages |= StageBit(stage);
+    WriteProgram(sections.Bytes(), program->Compiled());
+}
+
+void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredGraphics& pipeline) {
+    header.kind = BlobHeader::Graphics;
+    CopyGraphicsValues(pipeline, header);
+    header.elementBytes = pipeline.blocks.vertexElements.Size();
+    header.instancingCount = pipeline.blocks.instancing.count;
+    PassFixedFunctions(sections, header, pipeline.blocks);
+    header.secondVertexFetchOffset = header.vertexFetchOffset;
+    ForEachStageProgram(pipeline.programs,
+                        [&](Stage stage, const auto& program) { WriteStage(sections, header, stage, program); });
+}
+
+void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredCompute& pipeline) {
+    header.kind = BlobHeader::Compute;
+    header.defaultConstantBytes = pipeline.program.record.defaultConstants.count;
+    sections.Begin(header.computeOffset);
+    WriteProgram(sections.Bytes(), pipeline.program.record);
+}
+
+template <class... Commands>
+bool HaveTheirHeaders(const Commands&... commands) {
+    return (IsHeaderOf<Commands>(base::Load<u32>(&commands)) && ...);
+}
+
+// They go into command buffers as they are: another header would make other commands of them.
+bool AreTheRightCommands(const FixedFunctionBlocks& blocks, u32 elementBytes) {
+    const CmdVertexElements& elements = blocks.vertexElements;
+    return HaveTheirHeaders(blocks.pixelBlend, blocks.clip, blocks.raster, blocks.triangleSetup,
+                            blocks.multisample, blocks.samplePattern, blocks.sampleMask,
+                            blocks.depthStencil.command) &&
+           IsHeaderOf<CmdVertexFetch>(blocks.vertexFetch.dwords[0], CmdVertexFetch::CutsStrips.Mask()) &&
+           elements.header == CmdVertexElements::Header(elements.Count()) && elements.Size() == elementBytes &&
+           std::ranges::all_of(std::span(blocks.instancing.commands, blocks.instancing.count),
+                               HaveTheirHeaders<CmdVertexFetchInstancing>);
+}
+
+template <class Record>
+void ReadStage(std::span<const u8> bytes, StageProgram<Record>& stage) {
+    std::optional<Program<Record>> program = ReadProgram<Record>(bytes);
+    RequireOfBlob(program && IsUsable(program->record));
+    stage = std::make_shared<SharedProgram<Record>>(std::move(*program));
+}
+
+void ReadGraphics(std::span<const u8> blob, const BlobHeader& header, StoredGraphics& pipeline) {
+    RequireOfBlob(header.targetCount <= ddi::MostRenderTargets &&
+                  header.elementBytes <= sizeof(CmdVertexElements) &&
+                  header.instancingCount <= MostVertexElements);
+    CopyGraphicsValues(header, pipeline);
+    SectionReader sections(blob);
+    PassFixedFunctions(sections, header, pipeline.blocks);
+    pipeline.blocks.instancing.count = header.instancingCount;
+    RequireOfBlob(AreTheRightCommands(pipeline.blocks, header.elementBytes));
+
+    pipeline.programs.compileMode = header.buildMode;
+    ForEachStageProgram(pipeline.programs, [&](Stage stage, auto& program) {
+        if ((header.stages & StageBit(stage)) != 0)
+            ReadStage(BlobFrom(blob, header.programOffsets[static_cast<u32>(stage)]), program);
+    });
+}
+
+}  // namespace
+
+u64 WritePipelineBlob(const StoredPipeline& pipeline, u8* destination) {
+    BlobHeader header{.buildMode = pipeline.buildMode};
+    SectionWriter sections(destination);
+    std::visit([&](const auto& content) { WriteContent(sections, header, content); }, pipeline.content);
+    if (destination != nullptr) base::Store<BlobHeader>(destination, 0, header);
+    return sections.Bytes().Position();
+}
+
+StoredPipeline ReadPipelineBlob(std::span<const u8> bytes) {
+    RequireOfBlob(bytes.size() >= sizeof(BlobHeader));
+    const auto header = base::Load<BlobHeader>(bytes.data());
+    RequireOfBlob(header.buildMode == BuildMode::Final || header.buildMode == BuildMode::Quick);
+    StoredPipeline pipeline{header.buildMode};
+    if (header.kind == BlobHeader::Graphics) {
+        ReadGraphics(bytes, header, pipeline.content.emplace<StoredGraphics>());
+    } else {
+        auto program = FindComputeProgramInBlob(bytes);
+        RequireOfBlob(program.has_value());
+        std::get<StoredCompute>(pipeline.content).program = std::move(*program);
+    }
+    return pipeline;
+}
+
+std::optional<Program<CompiledCsProgram>> FindComputeProgramInBlob(std::span<const u8> bytes) {
+    if (bytes.size() < sizeof(BlobHeader)) return std::nullopt;
+    const auto header = base::Load<BlobHeader>(bytes.data());
+    if (header.kind == BlobHeader::Graphics) return std::nullopt;
+    auto program =
+        ReadProgram<CompiledCsProgram>(BlobFrom(bytes, header.computeOffset), header.defaultConstantBytes);
+    if (program && !IsUsable(program->record)) program.reset();
+    return program;
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,63 @@
+#include "pipeline/stored_pipeline.h"
+
+#include "pipeline/compute_pipeline_state.h"
+#include "pipeline/graphics_pipeline_state.h"
+
+namespace BRIVO {
+
+namespace {
+
+// There is no room for the bindings of a kernel from source, and without them it would get wrong arguments.
+StoredCompute ContentOf(const ComputePipelineState& pipeline) {
+    if (pipeline.compiled.bindings != nullptr) return {};
+    return {pipeline.compiled.program};
+}
+
+StoredGraphics ContentOf(const GraphicsPipelineState& pipeline) {
+    const PipelineCreateArgs& arguments = pipeline.arguments;
+    return {.topologyType = arguments.topologyType,
+            .targetCount = arguments.targetCount,
+            .samples = arguments.samples,
+            .sampleMask = arguments.sampleMask,
+            .stripCutValue = arguments.stripCutValue,
+            .depthStencilFormat = arguments.depthStencilFormat,
+            .targetFormats = arguments.targetFormats,
+            .viewCount = static_cast<u32>(arguments.views.size()),
+            .viewFlags = arguments.viewFlags,
+            .isSingleSampled = arguments.isSingleSampled,
+            .blendsAdditively = pipeline.blendsAdditively,
+            .blocks = pipeline.blocks,
+            .programs = pipeline.programs};
+}
+
+}  // namespace
+
+StoredPipeline StoredPipeline::Of(const PipelineState& pipeline) {
+    const u32 buildMode = pipeline.CurrentBuildMode();
+    if (pipeline.mode.kind == PipelineKind::Compute)
+        return {buildMode, ContentOf(static_cast<const ComputePipelineState&>(pipeline))};
+    return {buildMode, ContentOf(static_cast<const GraphicsPipelineState&>(pipeline))};
+}
+
+void StoredGraphics::PutValuesInto(PipelineCreateArgs& arguments) const {
+    const auto isMissing = [](const GraphicsShader* shader, const auto& program) {
+        return shader != nullptr && shader->source.HasCode() && program == nullptr;
+    };
+    if (isMissing(arguments.vertexShader, programs.vertex) || isMissing(arguments.hullShader, programs.hull) ||
+        isMissing(arguments.domainShader, programs.domain) ||
+        isMissing(arguments.geometryShader, programs.geometry) ||
+        isMissing(arguments.pixelShader, programs.pixel) || arguments.views.size() != viewCount) {
+        throw Exception(E_INVALIDARG);
+    }
+    arguments.topologyType = topologyType;
+    arguments.targetCount = targetCount;
+    arguments.samples = samples;
+    arguments.sampleMask = sampleMask;
+    arguments.stripCutValue = stripCutValue;
+    arguments.depthStencilFormat = depthStencilFormat;
+    arguments.targetFormats = targetFormats;
+    arguments.viewFlags = viewFlags;
+    arguments.isSingleSampled = isSingleSampled;
+}
+
+}  // namespace BRIVO
