@@ -162,7 +162,8 @@ Subject PassOverRecords() {
     return {.run = [=](std::size_t n) {
         while (n--) {
             u64 sum = 0;
-            for (u32 i = 0; i < LibrarySize; ++i) sum += base::Load<u64>(records.data(), 12 + i * RecordBytes);
+            for (u32 i = 0; i < LibrarySize; ++i)
+                sum += base::Load<u64>(records.data(), 12 + i * RecordBytes);
             bench::DoNotOptimize(sum);
         }
     }};
@@ -215,7 +216,9 @@ BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
                         LoadTheSamePrograms<Graphics, CompiledPsProgram, CompiledVsProgram>,
                         bench::AtMost{2});
 BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{3});
-BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>, bench::AtMost{1.2});
-BENCHMARK_AGAINST_FLOOR("library.load_compute", LoadFromLibrary<Compute>, CreateWarmPipelines<Compute>, bench::AtMost{1.2});
+BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>,
+                        bench::AtMost{1.2});
+BENCHMARK_AGAINST_FLOOR("library.load_compute", LoadFromLibrary<Compute>, CreateWarmPipelines<Compute>,
+                        bench::AtMost{1.2});
 
 }  // namespace

@@ -35,9 +35,13 @@ Shader::Shader(const Device& device, const RootSignature& signature, Tokens toke
     Create(signature, slot::CreateComputeShader, {});
 }
 
-void Shader::Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash, ddi::LibraryReference entry) {
+void Shader::Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash,
+                    ddi::LibraryReference entry) {
     constexpr u64 IgnoredHalf = 0xCDCDCDCD'00000000;
-    const ddi::CreateShaderArguments arguments{{.rootSignature = signature.Handle(), .code = code_.data(), .library = entry.library, .libraryKey = IgnoredHalf | entry.index},
+    const ddi::CreateShaderArguments arguments{{.rootSignature = signature.Handle(),
+                                                .code = code_.data(),
+                                                .library = entry.library,
+                                                .libraryKey = IgnoredHalf | entry.index},
                                                hash};
     device_.Call(create, &arguments, Handle());
 }

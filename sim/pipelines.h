@@ -51,7 +51,8 @@ class Shader {
     Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
            slot::CreateShaderSlot create = slot::CreateComputeShader, ShaderHash128 hash = {});
     // A compute shader that names its entry of a library.
-    Shader(const Device& device, const RootSignature& signature, std::vector<u32> body, ddi::LibraryReference entry);
+    Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
+           ddi::LibraryReference entry);
     // A compute shader from a whole token stream.
     struct Tokens {
         std::span<const u32> stream;
@@ -65,7 +66,8 @@ class Shader {
     u64 CodeHash() const { return CityHash64(code_.data(), code_.size() * sizeof(u32)); }
 
   private:
-    void Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash, ddi::LibraryReference entry = {});
+    void Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash,
+                ddi::LibraryReference entry = {});
 
     const Device& device_;
     std::vector<u32> code_;

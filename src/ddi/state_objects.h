@@ -10,15 +10,15 @@ namespace ddi {
 
 struct StateSubobject {
     enum Type : u32 {
-        Configuration = 0,             // u32 flags
-        GlobalRootSignature = 1,       // its handle
-        LocalRootSignature = 2,        //
-        NodeMask = 3,                  // u32
-        ShaderLibrary = 5,             // ShaderLibraryDescription
-        ExistingCollection = 6,        // ExistingCollectionDescription
-        ShaderConfiguration = 9,       // RayTracingShaderConfiguration
-        PipelineConfiguration = 10,    // u32, the deepest recursion
-        HitGroup = 11,                 // HitGroupDescription
+        Configuration = 0,               // u32 flags
+        GlobalRootSignature = 1,         // its handle
+        LocalRootSignature = 2,          //
+        NodeMask = 3,                    // u32
+        ShaderLibrary = 5,               // ShaderLibraryDescription
+        ExistingCollection = 6,          // ExistingCollectionDescription
+        ShaderConfiguration = 9,         // RayTracingShaderConfiguration
+        PipelineConfiguration = 10,      // u32, the deepest recursion
+        HitGroup = 11,                   // HitGroupDescription
         ShaderExportSummary = 0x100000,  // ShaderExportSummaryDescription
     };
     Type type;

@@ -164,7 +164,13 @@ void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, Bl
     constexpr BlockSet Usual =
         BlockSet::Of(VertexShader, Packing, PixelShader, PixelWindow, PixelShaderExtra, AttributeSetup,
                      StageData, Raster, PixelBlend, VertexElements, BlendTable, DepthStencil);
-    if ((set.bits & ~Usual.bits) != 0 || !buffer.HasRoom(offsetof(PipelineBlocks, depthStencil))) [[unlikely]]
+    std::size_t usualBytes = 0;  // the compiler makes a constant of it
+    const auto count = [&](Block block, auto member) __attribute__((always_inline)) {
+        if (Usual.Has(block)) usualBytes += sizeof(next.*member);
+    };
+    ForEachPlainBlock(
+        count, [] {}, [] {});
+    if ((set.bits & ~Usual.bits) != 0 || !buffer.HasRoom(usualBytes)) [[unlikely]]
         return EncodeBlocksOfAnySort(buffer, next, set, previous);
     u8* const start = buffer.Next();
     u8* end = start;

@@ -238,7 +238,8 @@ void GraphicsPipelineState::AddFixedFunctions(const BuildRequest& request) {
     if (request.stored != nullptr) {
         const StoredGraphics& stored = *request.stored->Graphics();
         static_cast<FixedFunctionBlocks&>(blocks) = stored.blocks;
-        hasCenteredSamples = !std::ranges::equal(blocks.samplePattern.positions, CmdSamplePattern().positions);
+        hasCenteredSamples =
+            !std::ranges::equal(blocks.samplePattern.positions, CmdSamplePattern().positions);
         blendsAdditively = stored.blendsAdditively;
         return;
     }

@@ -78,7 +78,8 @@ std::optional<ComputeProgram> CompileInjectedKernel(Device& device, const RootSi
     const auto body = request.Read<ShaderRequest>(ExtensionRequest::PayloadOffset);
     const std::vector<u8> code = CopyCode(request, body);
     using enum InjectedKernelKind;
-    if (request.Function() == ExtensionFunction::Shader) return CompileReplacementComputeShader(device, signature, {Container, code});
+    if (request.Function() == ExtensionFunction::Shader)
+        return CompileReplacementComputeShader(device, signature, {Container, code});
 
     const KernelSourceDesc source{body.kind, code, CopyOptions(request, body)};
     switch (source.kind) {

@@ -126,7 +126,8 @@ void CopyGraphicsValues(const From& from, To& to) {
 
 // A stage that is absent leaves an empty record.
 template <class Record>
-void WriteStage(SectionWriter& sections, BlobHeader& header, Stage stage, const StageProgram<Record>& program) {
+void WriteStage(SectionWriter& sections, BlobHeader& header, Stage stage,
+                const StageProgram<Record>& program) {
     sections.Begin(header.programOffsets[static_cast<u32>(stage)]);
     if (program == nullptr) return WriteProgram(sections.Bytes(), Record{});
     header.stages |= StageBit(stage);
@@ -140,8 +141,9 @@ void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredGraph
     header.instancingCount = pipeline.blocks.instancing.count;
     PassFixedFunctions(sections, header, pipeline.blocks);
     header.secondVertexFetchOffset = header.vertexFetchOffset;
-    ForEachStageProgram(pipeline.programs,
-                        [&](Stage stage, const auto& program) { WriteStage(sections, header, stage, program); });
+    ForEachStageProgram(pipeline.programs, [&](Stage stage, const auto& program) {
+        WriteStage(sections, header, stage, program);
+    });
 }
 
 void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredCompute& pipeline) {
@@ -163,7 +165,8 @@ bool AreTheRightCommands(const FixedFunctionBlocks& blocks, u32 elementBytes) {
                             blocks.multisample, blocks.samplePattern, blocks.sampleMask,
                             blocks.depthStencil.command) &&
            IsHeaderOf<CmdVertexFetch>(blocks.vertexFetch.dwords[0], CmdVertexFetch::CutsStrips.Mask()) &&
-           elements.header == CmdVertexElements::Header(elements.Count()) && elements.Size() == elementBytes &&
+           elements.header == CmdVertexElements::Header(elements.Count()) &&
+           elements.Size() == elementBytes &&
            std::ranges::all_of(std::span(blocks.instancing.commands, blocks.instancing.count),
                                HaveTheirHeaders<CmdVertexFetchInstancing>);
 }

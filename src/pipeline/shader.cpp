@@ -16,7 +16,8 @@ const siblings::SignatureProgram* LayoutFor(const ddi::CreateShaderArguments& ar
 }
 
 // Null where the library has none that is sound: the shader is then compiled.
-std::shared_ptr<const Program<siblings::CompiledCsProgram>> ProgramFromLibrary(const ddi::CreateShaderArguments& arguments) {
+std::shared_ptr<const Program<siblings::CompiledCsProgram>> ProgramFromLibrary(
+    const ddi::CreateShaderArguments& arguments) {
     if (arguments.library == nullptr) return nullptr;
     const auto& library = ObjectFromHandle<const PipelineLibrary>(arguments.library);
     auto program = FindComputeProgramInBlob(library.BlobOf(static_cast<u32>(arguments.libraryKey)));
@@ -35,7 +36,7 @@ ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShade
             .signatureIdentity = ObjectFromHandle<const RootSignature>(arguments.rootSignature).Identity(),
             .simdWidth = simdWidth != nullptr ? *simdWidth : 0,
             .replacement = replacement != nullptr ? *replacement : nullptr,
-.stored = ProgramFromLibrary(arguments)};
+            .stored = ProgramFromLibrary(arguments)};
 }
 
 u64 HashCreation(const ddi::CreateShaderArguments& arguments, u64 more) {
@@ -75,7 +76,8 @@ u64 HashShaderCode(const u32* code) {
 }
 
 ModuleShader CreateModuleShader(const ShaderCompiler& compiler, ddi::ShaderKind kind,
-    const siblings::SignatureProgram* signature, const ddi::CreateShaderArguments& arguments) {
+                                const siblings::SignatureProgram* signature,
+                                const ddi::CreateShaderArguments& arguments) {
     using enum ddi::ShaderKind;
     using E = ShaderCompilerEntryTable;
     switch (kind) {
@@ -108,7 +110,8 @@ GraphicsShader::GraphicsShader(Device& device, ddi::ShaderKind ofKind,
     ApplicationProfile& profile = device.adapter.profile;
     ddi::CreateShaderArguments used = arguments;
     if (kind == ddi::ShaderKind::Pixel) {
-        if (const u32* const* replacement = profile.ShaderReplacements.Find(source.hash)) used.code = *replacement;
+        if (const u32* const* replacement = profile.ShaderReplacements.Find(source.hash))
+            used.code = *replacement;
         if (const u32* simdWidth = profile.ShaderSimdOverrides.Find(source.hash))
             source.simdWidth = *simdWidth;
     }

@@ -19,7 +19,8 @@ struct ModuleShader {
 };
 // For a graphics stage. `signature` stands in for the root signature of the arguments, and may be null.
 ModuleShader CreateModuleShader(const ShaderCompiler& compiler, ddi::ShaderKind kind,
-    const siblings::SignatureProgram* signature, const ddi::CreateShaderArguments& arguments);
+                                const siblings::SignatureProgram* signature,
+                                const ddi::CreateShaderArguments& arguments);
 
 // The object behind a shader handle. What it is made from belongs to the runtime and outlives it; so does the
 // root signature.

@@ -42,8 +42,8 @@ u64 HashExports(u64 seed, const ddi::ExportList& list) {
 }
 
 u64 HashPart(u64 seed, const HandleRecord* signature) {
-    return HashValues(seed,
-                      signature != nullptr ? ObjectFromHandle<const RootSignature>(signature).SignatureHash() : 0);
+    return HashValues(
+        seed, signature != nullptr ? ObjectFromHandle<const RootSignature>(signature).SignatureHash() : 0);
 }
 
 u64 HashPart(u64 seed, const ddi::ShaderLibraryDescription& library) {
@@ -64,8 +64,8 @@ u64 HashPart(u64 seed, const ddi::HitGroupDescription& group) {
 u64 HashPart(u64 seed, const ddi::ShaderExportSummaryDescription& summary) {
     u64 hash = HashValues(seed, summary.count);
     for (const auto& each : RequireArray(summary.exports, summary.count)) {
-        hash = HashValues(hash, HashString(each.names[0]), HashString(each.names[1]), u64{each.subobjectCount},
-                          u64{0}, u64{each.flags});
+        hash = HashValues(hash, HashString(each.names[0]), HashString(each.names[1]),
+                          u64{each.subobjectCount}, u64{0}, u64{each.flags});
     }
     return HashValues(hash, summary.flags);
 }
@@ -106,7 +106,8 @@ u64 HashSubobject(const ddi::StateSubobject& subobject) {
 
 u64 HashStateObjectDesc(const ddi::StateObjectDescription& description) {
     base::WordList hashes;
-    for (const ddi::StateSubobject& subobject : RequireArray(description.subobjects, description.subobjectCount))
+    for (const ddi::StateSubobject& subobject :
+         RequireArray(description.subobjects, description.subobjectCount))
         hashes.Add64(HashSubobject(subobject));
     return hashes.HashWords(HashValues(HashValues(0, description.type), description.subobjectCount));
 }

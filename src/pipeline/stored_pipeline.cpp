@@ -43,7 +43,8 @@ void StoredGraphics::PutValuesInto(PipelineCreateArgs& arguments) const {
     const auto isMissing = [](const GraphicsShader* shader, const auto& program) {
         return shader != nullptr && shader->source.HasCode() && program == nullptr;
     };
-    if (isMissing(arguments.vertexShader, programs.vertex) || isMissing(arguments.hullShader, programs.hull) ||
+    if (isMissing(arguments.vertexShader, programs.vertex) ||
+        isMissing(arguments.hullShader, programs.hull) ||
         isMissing(arguments.domainShader, programs.domain) ||
         isMissing(arguments.geometryShader, programs.geometry) ||
         isMissing(arguments.pixelShader, programs.pixel) || arguments.views.size() != viewCount) {

@@ -115,7 +115,8 @@ bool IsRequestWaitingForComputePipeline() {
 }
 
 const ExtensionRequest* TakeExtensionRequestForLayout() {
-    return IsRequestWaitingForGraphicsPipeline() && !std::exchange(isTakenByLayout, true) ? &*waitingRequest : nullptr;
+    return IsRequestWaitingForGraphicsPipeline() && !std::exchange(isTakenByLayout, true) ? &*waitingRequest
+                                                                                          : nullptr;
 }
 
 std::optional<ExtensionRequest> TakeExtensionRequestForPipeline() {

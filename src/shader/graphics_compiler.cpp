@@ -169,8 +169,11 @@ GraphicsPrograms GraphicsCompiler::CompileLinked(const GraphicsSource& source) c
         ProgramUrbPartition(urbTable_, stages.record);
         return stages;
     };
-    const auto pipeline = source.injectedStages != 0 ? compile() : cache_.LoadOrMake<PipelineStageDescs>(
-        source.runtimePipeline, HashLinkedPipelineKey(source, input, settings_), compile);
+    const auto pipeline =
+        source.injectedStages != 0
+            ? compile()
+            : cache_.LoadOrMake<PipelineStageDescs>(source.runtimePipeline,
+                                                    HashLinkedPipelineKey(source, input, settings_), compile);
     const PipelineStageDescs& stages = pipeline.record;
     return {.vertex = StageOf(pipeline, stages.vertex),
             .hull = StageOf(pipeline, stages.hull),

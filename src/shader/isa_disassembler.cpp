@@ -13,9 +13,10 @@ u32 DisassemblerPlatformCode(const ddi::PlatformDescription& gpu) {
     constexpr struct {
         u32 productFamily, platformCode, code;
     } Codes[] = {
-        {9, Any, 0x70000},   {10, Any, 0x70005},  {11, 0x10, 0x80000},   {11, 0x11, 0x80001},   {12, 0x12, 0x90000},
-        {12, 0x13, 0x90005}, {12, 0x14, 0x90005}, {12, 0x16, 0x90001},   {12, 0x17, 0x90001},   {15, Any, 0xB0000},
-        {17, Any, 0xC0005},  {18, Any, 0xC0001},  {0xC05, Any, 0xC0005}, {0xC07, Any, 0xC0047},
+        {9, Any, 0x70000},     {10, Any, 0x70005},    {11, 0x10, 0x80000}, {11, 0x11, 0x80001},
+        {12, 0x12, 0x90000},   {12, 0x13, 0x90005},   {12, 0x14, 0x90005}, {12, 0x16, 0x90001},
+        {12, 0x17, 0x90001},   {15, Any, 0xB0000},    {17, Any, 0xC0005},  {18, Any, 0xC0001},
+        {0xC05, Any, 0xC0005}, {0xC07, Any, 0xC0047},
     };
     for (const auto& row : Codes) {
         if (row.productFamily == gpu.productFamily &&

@@ -15,7 +15,16 @@ constexpr u64 StageFields[] = {56, 104, 88, 120, 72};
 
 Bytes StageContainer(const ShaderTraits& traits) {
     const Words code = sim::CodeOf(traits);
-    Words words{base::Load<u32>("DXBC"), 0, 0, 0, 0, 1, 0, 1, 36, base::Load<u32>("SHEX"),
+    Words words{base::Load<u32>("DXBC"),
+                0,
+                0,
+                0,
+                0,
+                1,
+                0,
+                1,
+                36,
+                base::Load<u32>("SHEX"),
                 static_cast<u32>(code.size() * sizeof(u32))};
     words.insert(words.end(), code.begin(), code.end());
     const u8* bytes = reinterpret_cast<const u8*>(words.data());
@@ -125,8 +134,10 @@ TEST_F(InjectedStagesTest, ARefusedRequestIsGoneToo) {
         return sim::PipelineState(app->device, parts.Description()).Result();
     };
     constexpr u64 Offset = StageFields[DrawInputs::Pixel], Size = Offset + 8;
-    for (const u64 offset : {u64{1}, u64{4096 - 40}, ~u64{0} - 31}) EXPECT_EQ(resultWith(Offset, offset), E_INVALIDARG);
-    for (u64 size = 1; size < StageContainer({}).size(); ++size) EXPECT_EQ(resultWith(Size, size), E_INVALIDARG);
+    for (const u64 offset : {u64{1}, u64{4096 - 40}, ~u64{0} - 31})
+        EXPECT_EQ(resultWith(Offset, offset), E_INVALIDARG);
+    for (u64 size = 1; size < StageContainer({}).size(); ++size)
+        EXPECT_EQ(resultWith(Size, size), E_INVALIDARG);
     EXPECT_EQ(resultWith(Size, ~u64{0}), E_INVALIDARG);
     EXPECT_EQ(CodesDrawnBy(scene, {app->device, parts.Description()}), Expected({}));
 }
@@ -188,7 +199,10 @@ TEST_F(InjectedStagesTest, GoBeforeALibrarysProgramsAndIntoALibrary) {
 
 TEST_F(InjectedStagesTest, AKernelFromSourceComesOutOfALibraryOnlyWithItsRequest) {
     Objects objects(app->device);
-    const Injection kernel{Injection::OpenClSource, BytesOfText("__kernel void k(__global uint* a, uint b, __global uint* c) { c[0] = a[0] + b; }"), "-DLWS_SIZE_X=1"};
+    const Injection kernel{
+        Injection::OpenClSource,
+        BytesOfText("__kernel void k(__global uint* a, uint b, __global uint* c) { c[0] = a[0] + b; }"),
+        "-DLWS_SIZE_X=1"};
     const sim::PipelineLibrary first(app->device);
     first.Add(objects.Inject(kernel), 0);
     const Bytes serialized = first.Serialize();
@@ -208,7 +222,9 @@ TEST_F(InjectedStagesThreadsTest, ARequestWaitsForAGraphicsPipelineOfItsOwnThrea
     Objects objects(app->device);
     AskForStages(objects.request, {DrawInputs::Pixel});
     EXPECT_EQ(CodeRunBy(objects, objects.Create()), objects.shader.CodeHash());
-    std::thread([&] { EXPECT_EQ(CodesDrawnBy(scene, {app->device, parts.Description()}), Expected({})); }).join();
+    std::thread([&] {
+        EXPECT_EQ(CodesDrawnBy(scene, {app->device, parts.Description()}), Expected({}));
+    }).join();
     EXPECT_EQ(CodesDrawnBy(scene, {app->device, parts.Description()}), Expected({}, {DrawInputs::Pixel}));
 }
 

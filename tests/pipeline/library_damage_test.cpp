@@ -53,7 +53,8 @@ TEST_F(LibraryDamageTest, NoOtherCommandsReachACommandBuffer) {
     const TwoKinds parts(app->device);
     const Bytes whole = parts.Serialized();
     constexpr u32 Headers[] = {412, 420, 436, 456, 472, 480, 516, 524, 552, 564, 576};
-    constexpr u32 TargetCount = 8, ViewCount = 64, ElementBytes = 228, InstancingCount = 236, Stages = 256, Mode = 264;
+    constexpr u32 TargetCount = 8, ViewCount = 64, ElementBytes = 228, InstancingCount = 236, Stages = 256,
+                  Mode = 264;
     const auto useWith = [&](u32 offset, u32 flipped) {
         Bytes damaged = whole;
         damaged.at(BlobAt(whole, TwoKinds::Graphics) + offset) ^= flipped;

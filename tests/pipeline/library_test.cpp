@@ -32,7 +32,8 @@ class LibraryTest : public PipelineTest {
                       {traits.geometry, "CmdGeometryShader", {1}},
                       {traits.pixel, "CmdPixelShader", {1, 8, 10}}};
         for (u32 i = 0; i < std::size(stages); ++i) {
-            for (const u32 dword : stages[i].kernelDwords) inputs->commands.at(stages[i].command).at(dword) = 0;
+            for (const u32 dword : stages[i].kernelDwords)
+                inputs->commands.at(stages[i].command).at(dword) = 0;
             if (!stages[i].traits || stages[i].traits->readsDriverConstants == 0) continue;
             u8* address = &inputs->stages[i].constants[2].at(offsetof(sim::DriverConstants, dataAddress));
             base::Store<u64>(address, 0, Load<u64>(base::Load<u64>(address)));
@@ -73,7 +74,9 @@ TEST_F(LibraryTest, ItsGraphicsPipelinesDrawAsTheOriginalsWithoutTheCompiler) {
             const sim::Scene scene(*app);
             const sim::PipelineLibrary library(app->device);
             for (u32 i = 0; i < descriptions.size(); ++i)
-                EXPECT_EQ(library.Add(sim::GraphicsPipeline(app->device, scene.signature, descriptions[i]), i), S_OK);
+                EXPECT_EQ(
+                    library.Add(sim::GraphicsPipeline(app->device, scene.signature, descriptions[i]), i),
+                    S_OK);
             serialized = library.Serialize();
         }
         StartOn();
@@ -152,11 +155,12 @@ TEST_F(LibraryTest, HasTheLayoutThatFilesRelyOn) {
     const struct {
         const u8* blob;
         u32 offset, value;
-    } fields[] = {{compute, 0, 1},      {compute, 264, 3},    {compute, 272, 344},  {compute, 304, 32},
-                  {graphics, 0, 0},     {graphics, 4, 3},     {graphics, 8, 1},     {graphics, 12, 1},
-                  {graphics, 20, ~0u},  {graphics, 32, 28},   {graphics, 88, 344},  {graphics, 96, 420},
-                  {graphics, 104, 524}, {graphics, 112, 552}, {graphics, 120, 552}, {graphics, 128, 585},
-                  {graphics, 228, 12},  {graphics, 236, 1},   {graphics, 264, 3},   {graphics, 420, 0x78120002}};
+    } fields[] = {
+        {compute, 0, 1},      {compute, 264, 3},    {compute, 272, 344},  {compute, 304, 32},
+        {graphics, 0, 0},     {graphics, 4, 3},     {graphics, 8, 1},     {graphics, 12, 1},
+        {graphics, 20, ~0u},  {graphics, 32, 28},   {graphics, 88, 344},  {graphics, 96, 420},
+        {graphics, 104, 524}, {graphics, 112, 552}, {graphics, 120, 552}, {graphics, 128, 585},
+        {graphics, 228, 12},  {graphics, 236, 1},   {graphics, 264, 3},   {graphics, 420, 0x78120002}};
     for (const auto& field : fields)
         EXPECT_EQ(base::Load<u32>(field.blob, field.offset), field.value) << "field " << &field - fields;
 
@@ -180,14 +184,16 @@ TEST_F(LibraryTest, KeepsWhatItWasLoadedFromAndTakesMore) {
     EXPECT_EQ(library.Load(parts.Description(TwoKinds::Graphics), 2).Result(), S_OK) << "a creation fills it";
     EXPECT_EQ(library.Add(compute, 2), S_OK);
     const Bytes second = library.Serialize();
-    EXPECT_EQ(library.Load(parts.Description(TwoKinds::Compute), 3).Result(), S_OK) << "it has no bytes to read";
+    EXPECT_EQ(library.Load(parts.Description(TwoKinds::Compute), 3).Result(), S_OK)
+        << "it has no bytes to read";
 
     const sim::PipelineLibrary grown(app->device, second);
     const unsigned calls = CompilerCalls();
     u32 index = 0;
     for (const u32 kind : {TwoKinds::Compute, TwoKinds::Graphics, TwoKinds::Graphics, TwoKinds::Compute}) {
         EXPECT_EQ(grown.Load(parts.Description(kind), index).Result(), S_OK) << index;
-        EXPECT_EQ(grown.Load(parts.Description(1 - kind), index++).Result(), E_INVALIDARG) << "the other kind";
+        EXPECT_EQ(grown.Load(parts.Description(1 - kind), index++).Result(), E_INVALIDARG)
+            << "the other kind";
     }
     EXPECT_EQ(CompilerCalls(), calls);
 }
@@ -216,7 +222,8 @@ TEST_F(LibraryTest, WhatAnEntryCannotServeIsCompiled) {
                 serialized = library.Serialize();
                 continue;
             }
-            EXPECT_EQ(1u << Inside(pipeline).blocks.multisample.Get(BRIVO::CmdMultisample::Samples), row.samples);
+            EXPECT_EQ(1u << Inside(pipeline).blocks.multisample.Get(BRIVO::CmdMultisample::Samples),
+                      row.samples);
             EXPECT_EQ(Inside(pipeline).programs.mesh != nullptr, row.description.mesh.has_value());
         }
     }
@@ -262,9 +269,11 @@ TEST_F(LibraryTest, TheOldestInterfaceHandsOutSingleBlobsAndTakesThemBack) {
 
         const sim::PipelineState original(app->device, parts.Description(kind));
         if (kind == TwoKinds::Compute) {
-            EXPECT_EQ(DispatchWith(parts.signature, loaded.Handle()), DispatchWith(parts.signature, original.Handle()));
+            EXPECT_EQ(DispatchWith(parts.signature, loaded.Handle()),
+                      DispatchWith(parts.signature, original.Handle()));
         } else {
-            EXPECT_THAT(sim::Differences(DrawWith(scene, loaded.Handle(), traits), DrawWith(scene, original.Handle(), traits)),
+            EXPECT_THAT(sim::Differences(DrawWith(scene, loaded.Handle(), traits),
+                                         DrawWith(scene, original.Handle(), traits)),
                         IsEmpty());
         }
         app->device.Call(slot::DestroyPipelineState, loaded.Handle());

@@ -26,15 +26,18 @@ class ShaderCommentTest : public PipelineTest {
     }
 
     template <class Record>
-    static std::u16string Element(std::u16string stage, u32 kind, u64 code, u32 width, const Record& program, u32 kernel = 0) {
+    static std::u16string Element(std::u16string stage, u32 kind, u64 code, u32 width, const Record& program,
+                                  u32 kernel = 0) {
         char listing[128];
         std::snprintf(listing, sizeof listing, "kind %u, code %016lX, width %u", kind, code, width);
         return Element(stage, platform::Wide(listing) + u" \u2192 " +
-                                  platform::Wide(std::to_string(program.kernels[kernel].count)) + u" bytes\n");
+                                  platform::Wide(std::to_string(program.kernels[kernel].count)) +
+                                  u" bytes\n");
     }
     static std::u16string Element(std::u16string stage, std::u16string listing) {
         return u"<shader ilsource=\"DXBC\" stage=\"" + stage +
-               u"\">\n<comment>\n<![CDATA[// This is a driver generated header comment and consequently has no "
+               u"\">\n<comment>\n<![CDATA[// This is a driver generated header comment and consequently has "
+               u"no "
                u"source opcode information\n" +
                listing + u"]]>\n</comment>\n</shader>\n";
     }
@@ -47,21 +50,24 @@ TEST_F(ShaderCommentTest, ListsEachStageInOrder) {
     const GraphicsDescription all = AllStages();
     const sim::GraphicsPipeline pipeline(app->device, signature, all);
     const BRIVO::GraphicsPrograms& programs = Inside(pipeline).programs;
-    EXPECT_EQ(CommentOf(pipeline),
-              u"<comments>\n" + Element(u"VS", 1, sim::CodeHashOf(*all.vertex), 8, programs.vertex->Compiled()) +
-                  Element(u"HS", 3, sim::CodeHashOf(*all.hull), 8, programs.hull->Compiled()) +
-                  Element(u"DS", 4, sim::CodeHashOf(*all.domain), 8, programs.domain->Compiled()) +
-                  Element(u"GS", 2, sim::CodeHashOf(*all.geometry), 8, programs.geometry->Compiled()) +
-                  Element(u"PS", 0, sim::CodeHashOf(*all.pixel), 8, programs.pixel->Compiled()) + u"</comments>\n");
+    EXPECT_EQ(
+        CommentOf(pipeline),
+        u"<comments>\n" + Element(u"VS", 1, sim::CodeHashOf(*all.vertex), 8, programs.vertex->Compiled()) +
+            Element(u"HS", 3, sim::CodeHashOf(*all.hull), 8, programs.hull->Compiled()) +
+            Element(u"DS", 4, sim::CodeHashOf(*all.domain), 8, programs.domain->Compiled()) +
+            Element(u"GS", 2, sim::CodeHashOf(*all.geometry), 8, programs.geometry->Compiled()) +
+            Element(u"PS", 0, sim::CodeHashOf(*all.pixel), 8, programs.pixel->Compiled()) + u"</comments>\n");
 
     const sim::GraphicsPipeline depthOnly(app->device, signature, {.pixel = std::nullopt});
-    EXPECT_EQ(CommentOf(depthOnly),
-              u"<comments>\n" + Element(u"VS", 1, sim::CodeHashOf(*all.vertex), 8, Inside(depthOnly).programs.vertex->Compiled()) +
-                  Element(u"PS", u"") + u"</comments>\n");
+    EXPECT_EQ(CommentOf(depthOnly), u"<comments>\n" +
+                                        Element(u"VS", 1, sim::CodeHashOf(*all.vertex), 8,
+                                                Inside(depthOnly).programs.vertex->Compiled()) +
+                                        Element(u"PS", u"") + u"</comments>\n");
 
     const sim::Shader shader(app->device, signature, {1});
     const sim::PipelineState compute(app->device, signature, shader);
-    const auto& program = BRIVO::ObjectFromHandle<BRIVO::ComputePipelineState>(compute.Handle()).compiled.program;
+    const auto& program =
+        BRIVO::ObjectFromHandle<BRIVO::ComputePipelineState>(compute.Handle()).compiled.program;
     EXPECT_EQ(CommentOf(compute),
               u"<comments>\n" + Element(u"CS", 5, shader.CodeHash(), 0, program.record) + u"</comments>\n");
 }
@@ -69,7 +75,8 @@ TEST_F(ShaderCommentTest, ListsEachStageInOrder) {
 TEST_F(ShaderCommentTest, HasTheWidestPixelKernel) {
     const sim::RootSignature signature(app->device, Signature);
     for (u32 widths = 8; widths <= 8 + 16 + 32; widths += 8) {
-        const sim::GraphicsPipeline pipeline(app->device, signature, {.vertex = std::nullopt, .pixel = {{.widths = widths}}});
+        const sim::GraphicsPipeline pipeline(app->device, signature,
+                                             {.vertex = std::nullopt, .pixel = {{.widths = widths}}});
         EXPECT_THAT(platform::Narrow(CommentOf(pipeline)),
                     testing::HasSubstr("width " + std::to_string(std::bit_floor(widths)) + " "));
     }
@@ -89,7 +96,7 @@ TEST_F(ShaderCommentTest, ABufferThatIsTooSmallIsClearedAndGetsTheSize) {
 TEST_F(ShaderCommentTest, TheModuleIsToldOfTheGpu) {
     const struct {
         u32 family, platform, code;
-    } cases[] = {{9, 0x33, 0x70000}, {11, 0x11, 0x80001}, {12, 0x14, 0x90005},  {12, 0x17, 0x90001},
+    } cases[] = {{9, 0x33, 0x70000}, {11, 0x11, 0x80001}, {12, 0x14, 0x90005}, {12, 0x17, 0x90001},
                  {12, 0x15, 0},      {13, 0x12, 0},       {0xC07, 1, 0xC0047}};
     for (const auto& row : cases) {
         sim::FrontEnd frontEnd;
@@ -136,7 +143,8 @@ TEST_F(MissingDisassemblerTest, IsLookedForAgain) {
     platform::control::SetModuleFolders({});
     EXPECT_EQ(app->device.Call(slot::RetrieveShaderComment, pipeline.Handle(), nullptr, &size), E_FAIL);
     platform::control::SetModuleFolders({sim::Machine::ModuleFolder()});
-    EXPECT_EQ(app->device.Call(slot::RetrieveShaderComment, pipeline.Handle(), nullptr, &size), DXGI_ERROR_MORE_DATA);
+    EXPECT_EQ(app->device.Call(slot::RetrieveShaderComment, pipeline.Handle(), nullptr, &size),
+              DXGI_ERROR_MORE_DATA);
 }
 
 using ShaderCommentThreadsTest = ShaderCommentTest;

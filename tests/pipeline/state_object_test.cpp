@@ -37,7 +37,9 @@ struct RayPipeline {
         d.summarized.subobjectCount = 6, d.summarized.flags = 7;
         d.summary.count = 1, d.summary.exports = &d.summarized, d.summary.flags = 9;
     }
-    ddi::StateObjectDescription Description() const { return {3, static_cast<u32>(std::size(subobjects)), subobjects}; }
+    ddi::StateObjectDescription Description() const {
+        return {3, static_cast<u32>(std::size(subobjects)), subobjects};
+    }
 
     const sim::RootSignature signature;
     const StateObject collection;
@@ -76,7 +78,8 @@ u64 ChainedHash(const std::vector<std::vector<u32>>& lists) {
 
 std::vector<u32> Halves(std::initializer_list<u64> values) {
     std::vector<u32> words;
-    for (const u64 value : values) words.insert(words.end(), {static_cast<u32>(value), static_cast<u32>(value >> 32)});
+    for (const u64 value : values)
+        words.insert(words.end(), {static_cast<u32>(value), static_cast<u32>(value >> 32)});
     return words;
 }
 
@@ -85,24 +88,22 @@ using StateObjectTest = PipelineTest;
 TEST_F(StateObjectTest, TheHashIsOfWhatADescriptionSaysWhereverItLies) {
     const RayPipeline first(app->device, 0x11), second(app->device, 0xEE);
     const u64 hit = ChainedHash({{0x00690068, 0x0074}}), go = ChainedHash({{0x006F0067}});
-    const u64 signature = BRIVO::ObjectFromHandle<BRIVO::RootSignature>(first.signature.Handle()).SignatureHash();
+    const u64 signature =
+        BRIVO::ObjectFromHandle<BRIVO::RootSignature>(first.signature.Handle()).SignatureHash();
     const u64 collection = ChainedHash({{1}, {0}});
-    const u64 expected = ChainedHash({{3}, {11}, Halves({
-        ChainedHash({{0}, {4}}),
-        ChainedHash({{1}, Halves({signature})}),
-        ChainedHash({{2}, {0, 0}}),
-        ChainedHash({{3}}),
-        ChainedHash({{5}, {0x60063, 3, 42}, {1}, Halves({hit, 0, 5})}),
-        ChainedHash({{6}, Halves({collection}), {0}}),
-        ChainedHash({{9}, {16, 8}}),
-        ChainedHash({{10}, {2, 0}}),
-        ChainedHash({{11}, Halves({go, 1, 0, hit, 0, 0})}),
-        ChainedHash({{0x100000}, {1}, Halves({hit, go, 6, 0, 7}), {9}}),
-        ChainedHash({{7}})})});
+    const u64 expected = ChainedHash(
+        {{3},
+         {11},
+         Halves({ChainedHash({{0}, {4}}), ChainedHash({{1}, Halves({signature})}), ChainedHash({{2}, {0, 0}}),
+                 ChainedHash({{3}}), ChainedHash({{5}, {0x60063, 3, 42}, {1}, Halves({hit, 0, 5})}),
+                 ChainedHash({{6}, Halves({collection}), {0}}), ChainedHash({{9}, {16, 8}}),
+                 ChainedHash({{10}, {2, 0}}), ChainedHash({{11}, Halves({go, 1, 0, hit, 0, 0})}),
+                 ChainedHash({{0x100000}, {1}, Halves({hit, go, 6, 0, 7}), {9}}), ChainedHash({{7}})})});
     EXPECT_EQ(StateObject(app->device, first.Description()).Hash(), expected);
     EXPECT_EQ(StateObject(app->device, second.Description()).Hash(), expected);
 
-    const StateObject grown(app->device, ddi::AddToStateObjectArguments{first.Description(), second.collection.Handle()});
+    const StateObject grown(app->device,
+                            ddi::AddToStateObjectArguments{first.Description(), second.collection.Handle()});
     EXPECT_EQ(grown.Hash(), HashWords(Halves({collection}).data(), 2, expected));
 }
 

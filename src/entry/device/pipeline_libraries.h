@@ -9,7 +9,8 @@ struct Device;
 void CreatePipelineLibrary(Device& device, const ddi::CreatePipelineLibraryArguments* arguments,
                            HandleRecord* handle);
 void DestroyPipelineLibrary(Device& device, HandleRecord* handle);
-void AddPipelineStateToLibrary(Device& device, HandleRecord* library, const HandleRecord* pipeline, u32 index);
+void AddPipelineStateToLibrary(Device& device, HandleRecord* library, const HandleRecord* pipeline,
+                               u32 index);
 // These two call the video module themselves: its part lies behind the driver's.
 u64 CalcSerializedLibrarySize(Device& device, HandleRecord* library);
 void SerializeLibrary(Device& device, HandleRecord* library, void* destination);

@@ -137,9 +137,11 @@ bool IsSampledAsStored(const Device& device, const PipelineStateDescription& des
 
 void CreateStoredPipelineState(Device& device, const PipelineStateDescription& description,
                                std::span<const u8> blob, HandleRecord* handle, u64 runtimeHandle) {
-    if (!CanComeFromBlob(description)) return CompilePipelineState(device, description, handle, runtimeHandle);
+    if (!CanComeFromBlob(description))
+        return CompilePipelineState(device, description, handle, runtimeHandle);
     const StoredPipeline stored = ReadPipelineBlob(blob);
-    if ((stored.Compute() != nullptr) != (description.computeShader != nullptr)) throw Exception(E_INVALIDARG);
+    if ((stored.Compute() != nullptr) != (description.computeShader != nullptr))
+        throw Exception(E_INVALIDARG);
     if (!IsSampledAsStored(device, description, stored))
         return CompilePipelineState(device, description, handle, runtimeHandle);
 
