@@ -139,13 +139,15 @@ TEST_F(RandomConvolutionTest, ShapesOfTheFastKernels) {
 
 TEST_F(RandomConvolutionTest, MutationsAreRefusedOrHarmless) {
     using enum TensorFlags;
-    RestartOn({33});
+    RestartOn({1274});
     std::vector<std::vector<u8>> valid;
     for (const Layer& layer :
          {Layer{.filter = Managed, .bias = Managed}, Layer{.start = {}, .stride = {2, 2}, .type = Half},
           Layer{.input = {1, 1, 33, 33}, .filters = 1},
           Layer{.input = {1, 8, 16, 16}, .window = {1, 1}, .start = {}, .filter = Static, .bias = None},
-          Layer{.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc}}) {
+          Layer{.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc},
+          Layer{.input = {1, 16, 2, 161}, .filters = 16, .type = Half, .layout = Nhwc, .filter = Static},
+          Layer{.input = {1, 4, 5, 5}, .groups = 2, .layout = Nhwc, .filter = Managed, .bias = Managed}}) {
         valid.push_back(BytesOf(DescribeLayer(layer)));
     }
     ExpectMutationsRefusedOrHarmless(sim::guid::Convolution, valid, 200);
