@@ -4,7 +4,7 @@
 
 #include "ml/build_options.h"
 
-// How the kernels of pooling, normalization and LSTM are told of their tensors; see kernels/indexing.clh.
+// How kernels are told of their tensors; see kernels/indexing.clh.
 
 namespace BRIVO {
 

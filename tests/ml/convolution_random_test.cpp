@@ -89,20 +89,6 @@ class LayerDice {
 
 class RandomConvolutionTest : public ConvolutionFixture {
   protected:
-    bool DoesQueryOffer(const Layer& layer) {
-        constexpr u32 MetaCommandCaps = 1068;
-        struct {
-            MetaCommandLayoutQuery<4> query;
-            ConvolutionQueryDesc description;
-        } input{{{{layer.layout, layer.filterLayout, Nchw, layer.outputLayout}}, 1},
-                ForQuery(DescribeLayer(layer))};
-        MetaCommandLayoutQueryResult<4> output{};
-        ddi::MetaCommandQueryData data{sim::guid::Convolution, &input, sizeof input, &output, sizeof output};
-        const ddi::GetCapsArguments arguments{MetaCommandCaps, nullptr, &data, sizeof data};
-        EXPECT_EQ(app->adapter.Call(&ddi::AdapterTable::GetCaps, &arguments), S_OK);
-        return output.RecordCount == 1;
-    }
-
     // Answers how many were accepted.
     u32 ExpectRightOrRefused(GpuFamily family, Layer (LayerDice::*roll)(), u32 count) {
         RestartOn(family);
@@ -114,7 +100,8 @@ class RandomConvolutionTest : public ConvolutionFixture {
             if (const HRESULT result = Create(sim::guid::Convolution, DescribeLayer(layer)).Result();
                 Failed(result)) {
                 EXPECT_EQ(result, DXGI_ERROR_UNSUPPORTED);
-                EXPECT_FALSE(DoesQueryOffer(layer));
+                EXPECT_FALSE(IsOffered(sim::guid::Convolution, DescribeLayer(layer),
+                                       {layer.layout, layer.filterLayout, Nchw, layer.outputLayout}));
                 continue;
             }
             ExpectRightConvolution(DescribeLayer(layer), seed % 4 == 3);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tests/ml/descriptions.h"
-#include "tests/ml/operation.h"
+#include "tests/ml/operator_test.h"
 
 namespace ml_test {
 
@@ -34,7 +34,7 @@ struct GpuFamily {
     u32 renderCore = 15;
 };
 
-class ConvolutionFixture : public MlTest {
+class ConvolutionFixture : public OperatorTest {
   protected:
     void RestartOn(GpuFamily family);
 

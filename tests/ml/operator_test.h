@@ -7,7 +7,7 @@
 
 namespace ml_test {
 
-// What the tests of pooling, normalization and LSTM expect of every operator that they run.
+// What tests expect of every operator that they run.
 class OperatorTest : public MlTest {
   protected:
     // The capability query has a record for the description in these layouts, all NCHW by default.

@@ -3,6 +3,7 @@
 #include "ml/build_options.h"
 #include "ml/convolution/blocking.h"
 #include "ml/convolution/input_passes.h"
+#include "ml/tensor_options.h"
 
 namespace BRIVO {
 
@@ -65,13 +66,6 @@ class ConvOptions : public BuildOptions {
         Define("OUTPUT_PADDING_FEATURE", padding[Channel]).Define("OUTPUT_PADDING_BATCH", padding[Batch]);
         Define("OUTPUT_PADDING", padding[Width] != 0 || padding[Height] != 0);
     }
-    void UnitType() {
-        if (shape_.IsHalf()) Define("FP16_UNIT_USED", 1);
-        Types({"UNIT"});
-    }
-    void Types(std::initializer_list<std::string> names) {
-        for (const std::string& name : names) Define(name + "_TYPE", KernelFloatType(shape_.type));
-    }
 
   private:
     const ConvolutionRecord& record_;
@@ -98,7 +92,7 @@ std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const Conv
         .Define("BIAS_TERM", record.HasBias())
         .Define("MASK_TERM", hasMask);
     if (blocking.leftovers != 0) options.Define("LEFTOVERS", blocking.leftovers);
-    options.UnitType();
+    DefineUnitType(options, shape.type);
     options.Define("MASK_TYPE", MaskTypeName(shape.type));
     DefineActivation(options, DecodeOptionalActivation(record.description.Attributes.Activation));
 
@@ -112,7 +106,7 @@ std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const Conv
     options.BiasPlace(memory, 0);
     options.Window();
     options.OutputTensor(false);
-    options.Types({"UNIT"});
+    DefineElementTypes(options, {"UNIT"}, shape.type);
     return options.Text();
 }
 
@@ -125,7 +119,7 @@ std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const Con
         .Define("SUB_GROUP_SIZE", blocking.subGroupSize)
         .Define("BIAS_TERM", record.HasBias());
     if (blocking.hasLeftovers) options.Define("LEFTOVERS", 1);
-    options.UnitType();
+    DefineUnitType(options, shape.type);
     DefineActivation(options, ActivationOf(record.description.Attributes.Activation));
 
     options.InputTensor(InputAsRead(record, false));
@@ -140,7 +134,7 @@ std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const Con
     options.Define("GLOBAL_SIZE_X", blocking.groups.x)
         .Define("INPUT_BUFFER_WIDTH_PADDED")
         .Define("INPUT_BUFFER_HEIGHT_PADDED");
-    options.Types({"UNIT", "INPUT0", "OUTPUT", "FILTER", "BIAS"});
+    DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT", "FILTER", "BIAS"}, shape.type);
     return options.Text();
 }
 
@@ -149,7 +143,7 @@ std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const Con
     const auto [filters, channels, rows, columns] = shape.filter.size;
     ConvOptions options(record);
     options.Define("SUB_GROUP_SIZE", WinogradBlocking::SubGroupSize).Define("BIAS_TERM", record.HasBias());
-    options.UnitType();
+    DefineUnitType(options, shape.type);
 
     const ConvTensor read = InputAsRead(record, true);
     options.InputTensor(read);
@@ -173,9 +167,9 @@ std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const Con
         .Define("OUTPUT_LAYOUT_BYXF", !IsNchw(record.description.OutputDesc));
     options.OutputTensor(true);
     options.Define("WINO_PARAMS_OFFSET", memory.winogradParamsOffset);
-    options.Types({"UNIT", "INPUT0", "OUTPUT"});
+    DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT"}, shape.type);
     options.Define("FILTER_TYPE", "half").Define("FP32_WEIGHTS", 0);
-    options.Types({"BIAS"});
+    DefineElementTypes(options, {"BIAS"}, shape.type);
     return options.Text();
 }
 
