@@ -6,6 +6,14 @@
 
 namespace BRIVO {
 
+CopyConstants CopyConstants::Of(const TensorShape& tensor, u32 outputOffset) {
+    return {.count = static_cast<u32>(TensorSpanInElements(tensor)), .outputOffset = outputOffset};
+}
+
+ThreadGroups CopyConstants::Groups() const {
+    return {base::DivideUp(count, GroupWidth)};
+}
+
 MlKernel PrepareTensorCopyKernel(Device& device, TensorDataType type) {
     const std::string_view name = KernelFloatType(type);
     return {device, kernel_text::copy(),
@@ -14,11 +22,10 @@ MlKernel PrepareTensorCopyKernel(Device& device, TensorDataType type) {
 
 void RecordTensorCopy(CommandList& list, const MlKernel& kernel, const TensorShape& tensor, u32 source,
                       u32 destination, u32 offset) {
-    constexpr u32 GroupWidth = 16, SourceOffset = 0;
-    const auto count = static_cast<u32>(TensorSpanInElements(tensor));
+    const CopyConstants copy = CopyConstants::Of(tensor, offset);
     const u32 surfaces[] = {source, destination};
-    const u32 constants[] = {count, SourceOffset, offset};
-    RecordMlKernelDispatch(list, kernel, {surfaces, constants, {base::DivideUp(count, GroupWidth)}});
+    const auto constants = std::bit_cast<std::array<u32, 3>>(copy);
+    RecordMlKernelDispatch(list, kernel, {surfaces, constants, copy.Groups()});
 }
 
 }  // namespace BRIVO

@@ -8,6 +8,17 @@
 
 namespace BRIVO {
 
+struct CopyConstants {
+    static constexpr u32 GroupWidth = 16;
+
+    u32 count;
+    u32 inputOffset;
+    u32 outputOffset;
+
+    static CopyConstants Of(const TensorShape& tensor, u32 outputOffset = 0);
+    ThreadGroups Groups() const;
+};
+
 MlKernel PrepareTensorCopyKernel(Device& device, TensorDataType type);
 
 // `source` and `destination` are surfaces; `offset` counts elements of the destination.

@@ -1,7 +1,7 @@
 #include "ml/tensor.h"
 
 #include <limits>
-#include <span>
+#include <ranges>
 
 namespace BRIVO {
 
@@ -29,16 +29,6 @@ bool IsUnit(const TensorShape& tensor, std::size_t dimension) {
     return tensor.Size[dimension] == 1 && tensor.Stride[dimension] == 0;
 }
 
-bool HasDescendingStrides(const TensorShape& tensor, const Order& order) {
-    u64 outer = std::numeric_limits<u64>::max();
-    for (const u8 dimension : std::span(order).first(tensor.Dimensions())) {
-        if (IsUnit(tensor, dimension)) continue;
-        if (tensor.Stride[dimension] > outer) return false;
-        outer = tensor.Stride[dimension];
-    }
-    return true;
-}
-
 // Five dimensions are compared in pairs of neighbours: behind a unit dimension any stride will do.
 bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
     std::size_t place = 0;
@@ -55,7 +45,7 @@ bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
 const LayoutOrders* FindLayout(const TensorShape& tensor) {
     if (IsTensorBroadcasted(tensor)) return nullptr;
     for (const LayoutOrders& orders : Layouts) {
-        if (tensor.DimensionCount == 4 && HasDescendingStrides(tensor, orders.four)) return &orders;
+        if (tensor.DimensionCount == 4 && HasDescendingStrides(tensor, orders.layout)) return &orders;
         if (tensor.DimensionCount == 5 && HasDescendingNeighbours(tensor, orders.five)) return &orders;
     }
     return nullptr;
@@ -152,21 +142,36 @@ bool IsTensorAddressable(const TensorShape& tensor) {
     return !hasHugeDimension && TensorSpanInElements(tensor) <= Most;
 }
 
+std::span<const u8> DimensionOrder(const TensorShape& tensor, TensorLayout layout) {
+    const LayoutOrders& orders = *std::ranges::find(Layouts, layout, &LayoutOrders::layout);
+    return std::span(tensor.DimensionCount == 4 ? orders.four : orders.fiveFilled).first(tensor.Dimensions());
+}
+
+bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout) {
+    u64 outer = std::numeric_limits<u64>::max();
+    for (const u8 dimension : DimensionOrder(tensor, layout)) {
+        if (tensor.Stride[dimension] == 0) continue;
+        if (tensor.Stride[dimension] > outer) return false;
+        outer = tensor.Stride[dimension];
+    }
+    return true;
+}
+
+void CompleteStrides(TensorShape& tensor, TensorLayout layout) {
+    u64 packed = 1;
+    for (const u8 dimension : DimensionOrder(tensor, layout) | std::views::reverse) {
+        if (IsUnit(tensor, dimension)) tensor.Stride[dimension] = packed;
+        packed = tensor.Stride[dimension] * tensor.Size[dimension];
+    }
+}
+
 TensorLayout GetTensorLayout(const TensorShape& tensor) {
     const LayoutOrders* orders = FindLayout(tensor);
     return orders != nullptr ? orders->layout : TensorLayout::Other;
 }
 
 void FillPackedTensorStrides(TensorShape& tensor) {
-    const LayoutOrders* orders = FindLayout(tensor);
-    if (orders == nullptr) return;
-    const Order& order = tensor.DimensionCount == 4 ? orders->four : orders->fiveFilled;
-    u64 packed = 1;
-    for (std::size_t place = tensor.Dimensions(); place-- > 0;) {
-        const u8 dimension = order[place];
-        if (IsUnit(tensor, dimension)) tensor.Stride[dimension] = packed;
-        packed = tensor.Stride[dimension] * tensor.Size[dimension];
-    }
+    if (const LayoutOrders* orders = FindLayout(tensor)) CompleteStrides(tensor, orders->layout);
 }
 
 MetaCommandTensorDesc ConvertLegacyTensorDesc(const LegacyTensorDesc& legacy) {

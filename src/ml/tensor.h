@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "base/types.h"
 
@@ -104,6 +105,11 @@ bool AreUnitSizeStridesAscending(const TensorShape& tensor);
 // Kernels count elements in 32-bit integers. False for a tensor that is too large for them, in its elements
 // or in the memory that it covers; for all others none of the products above overflows.
 bool IsTensorAddressable(const TensorShape& tensor);
+
+// These three take a layout other than `Other`, and a tensor of four or five dimensions.
+std::span<const u8> DimensionOrder(const TensorShape& tensor, TensorLayout layout);  // outermost first
+bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout);  // those of 0 do not count
+void CompleteStrides(TensorShape& tensor, TensorLayout layout);             // as FillPackedTensorStrides does
 
 TensorLayout GetTensorLayout(const TensorShape& tensor);
 // Gives dimensions of size 1 that came without a stride the one that they have in a packed tensor.

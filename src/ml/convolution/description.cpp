@@ -78,6 +78,11 @@ bool IsConvPaddingZero(const ConvolutionAttributes& attributes) {
     return true;
 }
 
+bool HasNoOutputPadding(const ConvolutionAttributes& attributes) {
+    const std::span padding(attributes.OutputPadding.data(), OperatorDimensions);
+    return std::ranges::all_of(padding, [](u64 cells) { return cells == 0; });
+}
+
 bool IsConvTensorGemmCompatible(const TensorShape& tensor) {
     const TensorLayout layout = GetTensorLayout(tensor);
     if (layout != TensorLayout::Nchw && layout != TensorLayout::Nhwc) return false;

@@ -53,7 +53,10 @@ HRESULT ValidateConvolutionMetaCommand(const ConvolutionQueryDesc& convolution, 
 HRESULT CheckConvolutionSizes(const ConvolutionCreateDesc& convolution);
 HRESULT QueryConvolutionLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);
 
+// The limits of all kernels but the plug-in's.
+bool FitsOwnKernels(const TensorShape& filter, const ConvolutionAttributes& attributes);
 bool IsConvPaddingZero(const ConvolutionAttributes& attributes);
+bool HasNoOutputPadding(const ConvolutionAttributes& attributes);
 // Whether the tensor lies in memory as the GEMM-like kernels read it.
 bool IsConvTensorGemmCompatible(const TensorShape& tensor);
 // And its elements do not overlap: a kernel finds them without being told a pitch.

@@ -47,6 +47,12 @@ ThreadGroups MaskConstants::Groups() const {
     return {base::DivideUp(size, ConvPassGroupWidth)};
 }
 
+bool IsMaskWorthwhile(const ConvolutionShape& shape) {
+    constexpr u32 SmallImage = 32;
+    return shape.ShrinksImageBy(0) && shape.input.size[Height] > SmallImage &&
+           shape.input.size[Width] > SmallImage;
+}
+
 ExpandToColumnsConstants ExpandToColumnsConstants::Of(const ConvolutionShape& shape) {
     return {.inputFeatures = shape.input.size[Channel],
             .inputHeight = shape.input.size[Height],

@@ -54,6 +54,8 @@ struct MaskConstants {
     ThreadGroups Groups() const;
 };
 static_assert(sizeof(MaskConstants) == 6 * sizeof(u32));
+// Of a small image, the copy costs less than the tests.
+bool IsMaskWorthwhile(const ConvolutionShape& shape);
 constexpr const char* MaskTypeName(TensorDataType type) {
     return type == TensorDataType::Float32 ? "uint" : "ushort";
 }

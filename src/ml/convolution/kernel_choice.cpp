@@ -1,5 +1,6 @@
 #include "ml/convolution/kernel_choice.h"
 
+#include "ml/convolution/input_passes.h"
 #include "ml/convolution/kz_blocking.h"
 #include "ml/convolution/suitability.h"
 #include "ml/convolution/tuning_tables.h"
@@ -16,35 +17,24 @@ ConvolutionQueryDesc AsQuery(const ConvolutionRecord& record) {
     return {input, filter, {bias, bias.IsNull}, output, attributes};
 }
 
-bool HasOutputPadding(const ConvolutionRecord& record) {
-    const std::span padding(record.description.Attributes.OutputPadding.data(), OperatorDimensions);
-    return std::ranges::any_of(padding, [](u64 cells) { return cells != 0; });
-}
-
 bool IsPackedAs(const TensorShape& tensor, TensorLayout layout) {
     return IsConvTensorPacked(tensor) && GetTensorLayout(tensor) == layout;
-}
-
-// The output is as large as the input, less `border` in both directions.
-bool ShrinksImageBy(const ConvolutionShape& shape, u32 border) {
-    return shape.output.size[Height] + border == shape.input.size[Height] &&
-           shape.output.size[Width] + border == shape.input.size[Width];
 }
 
 // Neither the KZ kernels nor the plug-in are told any pitches.
 bool IsAllPackedNhwc(const ConvolutionRecord& record) {
     const auto& [input, filter, bias, output, attributes] = record.description;
     return IsPackedAs(input, TensorLayout::Nhwc) && IsPackedAs(output, TensorLayout::Nhwc) &&
-           IsConvTensorPacked(filter) && record.HasPackedBiasOrNone() && !HasOutputPadding(record);
+           IsConvTensorPacked(filter) && record.HasPackedBiasOrNone() && HasNoOutputPadding(attributes);
 }
 
 // The KZ kernels know one padding for all four sides, and the sizes of the output that follow from it.
 bool HasKzBorders(const ConvolutionRecord& record) {
     const ConvolutionShape& shape = record.shape;
-    if (shape.HasSquareFilter(1)) return !record.isPaddedInputNeeded && ShrinksImageBy(shape, 0);
-    if (!shape.IsPadded()) return ShrinksImageBy(shape, 2);
+    if (shape.HasSquareFilter(1)) return !record.isPaddedInputNeeded && shape.ShrinksImageBy(0);
+    if (!shape.IsPadded()) return shape.ShrinksImageBy(2);
     return shape.startPadding == ConvAxes{1, 1} && shape.endPadding == ConvAxes{1, 1} &&
-           ShrinksImageBy(shape, 0);
+           shape.ShrinksImageBy(0);
 }
 
 bool IsKzConvEligible(const ConvolutionRecord& record, const MlHardware& hardware) {
@@ -59,7 +49,7 @@ bool IsGemmBasedConvEligible(const ConvolutionRecord& record, const MlHardware& 
         shape.stride != ConvAxes{1, 1})
         return false;
     if (!IsPackedAs(input, TensorLayout::Nchw) || !IsPackedAs(filter, TensorLayout::Nchw) ||
-        !IsPackedAs(output, TensorLayout::Nchw) || HasOutputPadding(record)) {
+        !IsPackedAs(output, TensorLayout::Nchw) || !HasNoOutputPadding(attributes)) {
         return false;
     }
     if (!record.HasConstantFilter()) {
@@ -104,17 +94,12 @@ ConvVariant SelectDirectConvolutionKernel(const ConvolutionRecord& record, const
 }
 
 bool IsPointwiseConvolution(const ConvolutionRecord& record) {
-    const ConvolutionShape& shape = record.shape;
-    return !record.isPaddedInputNeeded && shape.HasSquareFilter(1) && shape.IsDense() &&
-           ShrinksImageBy(shape, 0);
+    return !record.isPaddedInputNeeded && record.shape.IsPointwise();
 }
 
-// Of a small image, the copy costs less than the tests.
 bool IsMaskNeeded(const ConvolutionRecord& record) {
-    constexpr u32 SmallImage = 32;
-    const ConvDimensions& size = record.shape.input.size;
     return record.isPaddedInputNeeded && IsNchw(record.description.InputDesc) &&
-           ShrinksImageBy(record.shape, 0) && size[Height] > SmallImage && size[Width] > SmallImage;
+           IsMaskWorthwhile(record.shape);
 }
 
 }  // namespace BRIVO

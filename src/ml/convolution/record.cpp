@@ -12,6 +12,19 @@ namespace {
 using namespace Axis;
 using namespace Spatial;
 
+bool DecideConvolutionInputPadding(const ConvolutionShape& shape) {
+    const ConvDimensions& stride = shape.input.stride;
+    return !DoWindowsFitInput(shape, {stride[Channel] / stride[Height], stride[Height]});
+}
+
+// Where rows overlap, the elements reach further than any one dimension.
+u64 BytesOfKeptCopy(const TensorShape& tensor) {
+    return std::max(TensorMaxExtent(tensor), TensorSpanInElements(tensor)) *
+           TensorDataTypeSize(tensor.DataType);
+}
+
+}  // namespace
+
 ConvolutionShape ShapeOfConvolution(const ConvolutionCreateDesc& description) {
     const ConvolutionAttributes& attributes = description.Attributes;
     return {.type = attributes.Precision,
@@ -23,25 +36,6 @@ ConvolutionShape ShapeOfConvolution(const ConvolutionCreateDesc& description) {
             .startPadding = ConvAxesOf(attributes.StartPadding),
             .endPadding = ConvAxesOf(attributes.EndPadding)};
 }
-
-// The room of the windows may lie in the gaps between rows and planes; the pixels that they read may not.
-bool DecideConvolutionInputPadding(const ConvolutionShape& shape) {
-    const auto fits = [&](std::size_t axis, u32 pitch) {
-        const u32 side = shape.input.size[DimensionOfSpatialAxis(axis)];
-        const u64 room = WindowRoom(shape, axis);
-        return WindowReach(shape, axis) <= side && (room == side || room <= pitch);
-    };
-    const ConvDimensions& stride = shape.input.stride;
-    return shape.IsPadded() || !fits(X, stride[Height]) || !fits(Y, stride[Channel] / stride[Height]);
-}
-
-// Where rows overlap, the elements reach further than any one dimension.
-u64 BytesOfKeptCopy(const TensorShape& tensor) {
-    return std::max(TensorMaxExtent(tensor), TensorSpanInElements(tensor)) *
-           TensorDataTypeSize(tensor.DataType);
-}
-
-}  // namespace
 
 ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& description) {
     ThrowIfFailed(CheckConvolutionSizes(description));

@@ -21,6 +21,7 @@ struct ConvolutionRecord {
     bool HasConstantFilter() const { return description.FilterDesc.Flags != TensorFlags::None; }
 };
 
+ConvolutionShape ShapeOfConvolution(const ConvolutionCreateDesc& description);
 // Takes what ImportConvolutionDesc gives. Throws when the sizes disagree or are too large for kernels.
 ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& description);
 

@@ -14,6 +14,15 @@ u64 WindowReach(const ConvolutionShape& shape, std::size_t axis) {
     return WindowRoom(shape, axis) - shape.dilation[axis] + 1;
 }
 
+bool DoWindowsFitInput(const ConvolutionShape& shape, const ConvAxes& planeRoom) {
+    const auto fits = [&](std::size_t axis) {
+        const u32 side = shape.input.size[DimensionOfSpatialAxis(axis)];
+        const u64 room = WindowRoom(shape, axis);
+        return WindowReach(shape, axis) <= side && (room == side || room <= planeRoom[axis]);
+    };
+    return !shape.IsPadded() && fits(Spatial::X) && fits(Spatial::Y);
+}
+
 u64 PaddedSide(const ConvolutionShape& shape, std::size_t axis) {
     const u64 side = shape.input.size[DimensionOfSpatialAxis(axis)];
     return std::max(side + shape.startPadding[axis] + shape.endPadding[axis], WindowRoom(shape, axis));

@@ -49,6 +49,12 @@ struct ConvolutionShape {
     }
     // A window without holes that moves pixel by pixel.
     bool IsDense() const { return stride == ConvAxes{1, 1} && dilation == ConvAxes{1, 1}; }
+    // The output is as large as the input, less `border` in both directions.
+    bool ShrinksImageBy(u32 border) const {
+        return output.size[Axis::Height] + border == input.size[Axis::Height] &&
+               output.size[Axis::Width] + border == input.size[Axis::Width];
+    }
+    bool IsPointwise() const { return HasSquareFilter(1) && IsDense() && ShrinksImageBy(0); }
 };
 
 constexpr std::size_t DimensionOfSpatialAxis(std::size_t axis) {
@@ -59,6 +65,10 @@ constexpr std::size_t DimensionOfSpatialAxis(std::size_t axis) {
 u64 WindowReach(const ConvolutionShape& shape, std::size_t axis);
 // The same with the holes behind the last pixel of a dilated window.
 u64 WindowRoom(const ConvolutionShape& shape, std::size_t axis);
+
+// Whether the windows can do without a padded copy, when a plane has room for so many rows and columns. Their
+// room may lie in the gaps between rows and planes; the pixels that they read may not.
+bool DoWindowsFitInput(const ConvolutionShape& shape, const ConvAxes& planeRoom);
 
 // The copy of the input in which every window finds its pixels: zeros all around, and behind them as far as
 // the windows go.

@@ -25,14 +25,6 @@ bool IsSupportedAtAll(const ConvolutionDesc<Tensor>& convolution, const MlHardwa
            !convolution.OutputDesc.IsManaged() && !HasRefusedStrides(convolution.InputDesc);
 }
 
-template <class Tensor>
-bool FitsOwnKernels(const ConvolutionDesc<Tensor>& convolution) {
-    constexpr u64 LargestFilter = 16;
-    const PerDimension &filter = convolution.FilterDesc.Size, &padding = convolution.Attributes.OutputPadding;
-    return filter[Height] <= LargestFilter && filter[Width] <= LargestFilter && padding[Spatial::Y] == 0 &&
-           padding[Spatial::X] == 0;
-}
-
 bool HasKernelForLayouts(const ConvolutionCreateDesc& convolution, const MlHardware& hardware) {
     const TensorLayout input = GetTensorLayout(convolution.InputDesc);
     const TensorLayout filter = GetTensorLayout(convolution.FilterDesc);
@@ -61,13 +53,21 @@ bool HasOneValuePerChannel(const TensorShape& bias) {
 
 }  // namespace
 
+bool FitsOwnKernels(const TensorShape& filter, const ConvolutionAttributes& attributes) {
+    constexpr u64 LargestFilter = 16;
+    const PerDimension& padding = attributes.OutputPadding;
+    return filter.Size[Height] <= LargestFilter && filter.Size[Width] <= LargestFilter &&
+           padding[Spatial::Y] == 0 && padding[Spatial::X] == 0;
+}
+
 HRESULT ValidateConvolutionDesc(const ConvolutionCreateDesc& convolution, const MlHardware& hardware) {
     const bool isGrouped = convolution.Attributes.GroupCount > 1;
-    return SupportedIf(
-        IsSupportedAtAll(convolution, hardware) && !AnyTensor(convolution.Tensors(), IsEmptyTensor) &&
-        AllTensors(convolution.Tensors(), IsTensorAddressable) &&
-        HasKernelForLayouts(convolution, hardware) &&
-        (isGrouped ? GetTensorLayout(convolution.InputDesc) == Nhwc : FitsOwnKernels(convolution)));
+    return SupportedIf(IsSupportedAtAll(convolution, hardware) &&
+                       !AnyTensor(convolution.Tensors(), IsEmptyTensor) &&
+                       AllTensors(convolution.Tensors(), IsTensorAddressable) &&
+                       HasKernelForLayouts(convolution, hardware) &&
+                       (isGrouped ? GetTensorLayout(convolution.InputDesc) == Nhwc
+                                  : FitsOwnKernels(convolution.FilterDesc, convolution.Attributes)));
 }
 
 HRESULT CheckConvolutionSizes(const ConvolutionCreateDesc& convolution) {
@@ -92,7 +92,7 @@ HRESULT ValidateConvolutionMetaCommand(const ConvolutionQueryDesc& convolution, 
     for (const u64 channels : {convolution.InputDesc.Size[Channel], convolution.OutputDesc.Size[Channel]}) {
         if (channels == 0 || channels % convolution.Attributes.GroupCount != 0) return E_INVALIDARG;
     }
-    return SupportedIf(FitsOwnKernels(convolution));
+    return SupportedIf(FitsOwnKernels(convolution.FilterDesc, convolution.Attributes));
 }
 
 }  // namespace BRIVO

@@ -60,12 +60,6 @@ void FoldVectorTranspose(TensorShape& tensor, MatrixTransform& transform) {
 constinit const OperatorParameters GemmParameters{Creation, Initialization, Execution};
 constinit const OperatorParameters LegacyGemmParameters{LegacyCreation, OnlyPersistent, Execution};
 
-GemmShape ShapeOf(const GemmCreateDesc& gemm) {
-    return {.m = gemm.OutputDesc.Size[Axis::Height],
-            .n = gemm.OutputDesc.Size[Axis::Width],
-            .k = gemm.ADesc.Size[gemm.TransposesA() ? Axis::Height : Axis::Width]};
-}
-
 void FoldGemmVectorTranspose(GemmCreateDesc& gemm) {
     FoldVectorTranspose(gemm.ADesc, gemm.Attributes.ATransform);
     FoldVectorTranspose(gemm.BDesc, gemm.Attributes.BTransform);

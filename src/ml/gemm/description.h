@@ -60,7 +60,12 @@ struct GemmShape {
     u64 n;
     u64 k;
 };
-GemmShape ShapeOf(const GemmCreateDesc& gemm);
+template <class Tensor>
+GemmShape ShapeOf(const GemmDesc<Tensor>& gemm) {
+    return {.m = gemm.OutputDesc.Size[Axis::Height],
+            .n = gemm.OutputDesc.Size[Axis::Width],
+            .k = gemm.ADesc.Size[gemm.TransposesA() ? Axis::Height : Axis::Width]};
+}
 
 extern const OperatorParameters GemmParameters, LegacyGemmParameters;
 
@@ -70,6 +75,8 @@ GemmCreateDesc ImportGemmDesc(const CreationRequest& request);
 // Makes an untransposed vector of a transposed one: both lie in memory alike.
 void FoldGemmVectorTranspose(GemmCreateDesc& gemm);
 
+// Kernels take their bounds from the output and from A, and would leave any operand that is smaller.
+bool DoSizesAgree(const GemmCreateDesc& gemm);
 HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm);
 HRESULT ValidateGemmMetaCommand(const GemmQueryDesc& gemm);
 HRESULT QueryGemmLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);

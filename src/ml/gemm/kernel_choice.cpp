@@ -26,6 +26,9 @@ constexpr TiledKernel Half{DLGemmGenericNN_4x4x8_hhx, {16, 4, 4, 8}};
 constexpr TiledKernel Convolution2x16x4{gemm_NN_2x16x4_ff, {8, 4, 2, 16}};
 constexpr TiledKernel Convolution2x16{gemm_NN_2x16_ff, {8, 1, 2, 16}};
 constexpr TiledKernel Convolution1x16{gemm_NN_1x16_ffx, {16, 1, 1, 16}};
+constexpr TiledKernel TiledKernels[] = {Plain,          WholeTiles, TransposedA,       TransposedBoth,
+                                        TransposedB,    Half,       Convolution2x16x4, Convolution2x16,
+                                        Convolution1x16};
 
 const TiledKernel* FindTiledKernel(const GemmCreateDesc& gemm, GemmUse use) {
     if (gemm.Attributes.Precision == TensorDataType::Float16)
@@ -40,7 +43,7 @@ const TiledKernel* FindTiledKernel(const GemmCreateDesc& gemm, GemmUse use) {
         if (FitsGemm2x16Shape(m, n, k)) return &Convolution2x16;
         return FitsGemm1x16Shape(m, n, k) ? &Convolution1x16 : nullptr;
     }
-    return m % 32 == 0 && n % 32 == 0 && k % 16 == 0 ? &WholeTiles : &Plain;
+    return FitsWholeTiles(m, n, k) ? &WholeTiles : &Plain;
 }
 
 // The strides of the four tensors along one dimension.
@@ -114,19 +117,32 @@ GemmConstants BuildGemmKernelConstants(const GemmCreateDesc& gemm) {
             .termCount = static_cast<u32>(k)};
 }
 
+const GemmTiling& TilingOfKernel(const KernelCode& code) {
+    const auto textOf = [](const TiledKernel& kernel) { return &kernel.text(); };
+    return std::ranges::find(TiledKernels, &code, textOf)->tiling;
+}
+
+TiledGemmChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& gemm) {
+    const GemmTiling& tiling = TilingOfKernel(code);
+    const GemmConstants constants = BuildGemmKernelConstants(gemm);
+    const auto& c = gemm.CDesc;
+    return {.code = code,
+            .groups = tiling.GroupsFor(constants.m, constants.n),
+            .options = {.isHalf = gemm.Attributes.Precision == TensorDataType::Float16,
+                        .groupWidth = tiling.groupWidth,
+                        .epilogue = EpilogueOf(gemm),
+                        .repeatsCAlongRows = c.IsPresent() && c.Stride[Width] == 0 && c.Size[Width] != 1},
+            .constants = constants};
+}
+
+bool FitsWholeTiles(u64 m, u64 n, u64 k) {
+    return m % 32 == 0 && n % 32 == 0 && k % 16 == 0;
+}
+
 std::optional<TiledGemmChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use) {
     const TiledKernel* kernel = FindTiledKernel(gemm, use);
     if (kernel == nullptr) return std::nullopt;
-    const GemmConstants constants = BuildGemmKernelConstants(gemm);
-    const auto& c = gemm.CDesc;
-    return TiledGemmChoice{
-        .code = kernel->text(),
-        .groups = kernel->tiling.GroupsFor(constants.m, constants.n),
-        .options = {.isHalf = gemm.Attributes.Precision == TensorDataType::Float16,
-                    .groupWidth = kernel->tiling.groupWidth,
-                    .epilogue = EpilogueOf(gemm),
-                    .repeatsCAlongRows = c.IsPresent() && c.Stride[Width] == 0 && c.Size[Width] != 1},
-        .constants = constants};
+    return PrepareTiledGemm(kernel->text(), gemm);
 }
 
 GemvConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvShape& shape) {

@@ -78,16 +78,25 @@ struct TiledGemmChoice {
     GemmConstants constants;
 };
 
+// `code` is the text of a tiled kernel.
+const GemmTiling& TilingOfKernel(const KernelCode& code);
+TiledGemmChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& gemm);
+
 // Convolutions with constant filters have kernels of their own, or none.
 enum class GemmUse { MetaCommand, Convolution };
 std::optional<TiledGemmChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use);
 
 // The shapes at which those kernels pay.
 bool FitsGemm2x16x4Shape(u64 m, u64 n, u64 k);
-bool FitsGemm2x16Shape(u64 m, u64 n, u64 k);
+// `mostColumns` bounds the products of 64 rows and more.
+bool FitsGemm2x16Shape(u64 m, u64 n, u64 k, u64 mostColumns = 783);
 bool FitsGemm1x16Shape(u64 m, u64 n, u64 k);
+// Not tuning: orvexblas_gemm_buffer_NN_sp takes no other shapes.
+bool FitsWholeTiles(u64 m, u64 n, u64 k);
 
 // --- GEMV kernels: a matrix and a vector, or a batch of such pairs ---
+
+inline constexpr u32 GemvGroupWidth = 16;
 
 struct GemvShape {
     u32 matrixRows;

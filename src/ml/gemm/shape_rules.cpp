@@ -24,12 +24,11 @@ bool FitsGemm2x16x4Shape(u64 m, u64 n, u64 k) {
     return n >= 784 && k >= 64 && m >= 64 && !(m == 64 && k == 192 && n == 784);
 }
 
-bool FitsGemm2x16Shape(u64 m, u64 n, u64 k) {
+bool FitsGemm2x16Shape(u64 m, u64 n, u64 k, u64 mostColumns) {
     if (!SuitsTwoColumns(n, k)) return false;
     if (m > k) return IsTallAndNarrow(m, n, k) && m >= 256 && m < 1024;
     if (k > n) return n >= 64 && k >= 1536 && m >= 384;
-    if (n >= 784) return k >= 64 && m < 64;
-    if (n >= 768) return k >= 64 && m >= 64;
+    if (n >= 768) return k >= 64 && (m < 64 ? n >= 784 : n <= mostColumns);
     return n >= 512 ? m == k : n >= 256;
 }
 

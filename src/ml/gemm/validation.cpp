@@ -50,19 +50,6 @@ bool HasKernelForLayouts(const GemmCreateDesc& gemm) {
            AllTensors(gemm.Tensors(), HasPackedRows);
 }
 
-// Kernels take their bounds from the output and from A, and would leave any operand that is smaller.
-bool DoSizesAgree(const GemmCreateDesc& gemm) {
-    const auto [m, n, k] = ShapeOf(gemm);
-    const auto holds = [&](const TensorShape& tensor, u64 rows, u64 columns, bool isTransposed) {
-        if (isTransposed) std::swap(rows, columns);
-        return tensor.Size[Batch] == gemm.OutputDesc.Size[Batch] &&
-               tensor.Size[Channel] == gemm.OutputDesc.Size[Channel] && tensor.Size[Height] == rows &&
-               tensor.Size[Width] == columns;
-    };
-    return holds(gemm.ADesc, m, k, gemm.TransposesA()) && holds(gemm.BDesc, k, n, gemm.TransposesB()) &&
-           (!gemm.CDesc.IsPresent() || holds(gemm.CDesc, m, n, false));
-}
-
 struct GemmLayoutRules {
     using Description = GemmQueryDesc;
     static constexpr std::size_t B = 1;
@@ -80,6 +67,18 @@ struct GemmLayoutRules {
 };
 
 }  // namespace
+
+bool DoSizesAgree(const GemmCreateDesc& gemm) {
+    const auto [m, n, k] = ShapeOf(gemm);
+    const auto holds = [&](const TensorShape& tensor, u64 rows, u64 columns, bool isTransposed) {
+        if (isTransposed) std::swap(rows, columns);
+        return tensor.Size[Batch] == gemm.OutputDesc.Size[Batch] &&
+               tensor.Size[Channel] == gemm.OutputDesc.Size[Channel] && tensor.Size[Height] == rows &&
+               tensor.Size[Width] == columns;
+    };
+    return holds(gemm.ADesc, m, k, gemm.TransposesA()) && holds(gemm.BDesc, k, n, gemm.TransposesB()) &&
+           (!gemm.CDesc.IsPresent() || holds(gemm.CDesc, m, n, false));
+}
 
 HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
     if (const HRESULT result = ValidateGemmAttributes(gemm); Failed(result)) return result;

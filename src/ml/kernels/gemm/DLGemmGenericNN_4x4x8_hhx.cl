@@ -1,6 +1,6 @@
 // A * B in half precision.
 
-#define KERNEL_NAME DLGemmGenericNN_4x4x8_hhx
+#define KERNEL_NAME GemmGenericNN_4x4x8_hhx
 #define LWG_HEIGHT 4
 #define TILE_ROWS 8
 #define TILE_COLUMNS 4

@@ -1,6 +1,6 @@
 // A * B, where the work-groups cover the output exactly.
 
-#define KERNEL_NAME orvexblas_gemm_buffer_NN_sp
+#define KERNEL_NAME orvexblas_gemm_buffer_NNsp
 #define LWG_HEIGHT 4
 #define TILE_ROWS 8
 #define TILE_COLUMNS 4

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "ml/convolution/description.h"
+#include "ml/convolution/shape.h"
+
+// The descriptions that selectors and shaders read: those of the operators, with all strides filled in and
+// each tensor classified. They are made only of descriptions that selectable.h lets through.
+
+namespace BRIVO::MLSS {
+
+// The places of an operator's tensors. The first three are a shader's inputs.
+struct Operand {
+    enum : u32 { Input, Filter, Bias, Output, Count, A = Input, B = Filter, C = Bias };
+};
+template <class Value>
+using ForOperands = std::array<Value, Operand::Count>;
+
+// Layouts, dimensions and types are bits, so that one byte can say which of them a kernel takes.
+struct LayoutBits {
+    static constexpr u8 Nchw = 1, Nhwc = 2, Other = 64, Any = 255;
+};
+struct DimensionBits {
+    static constexpr u8 Batch = 1, Feature = 2, Z = 4, Y = 8, X = 16, Any = 31;
+};
+struct TypeBits {
+    static constexpr u8 Float32 = 1, Float16 = 2, Uint32 = 4, Uint8 = 8, Int32 = 16, Int8 = 32;
+};
+
+// 0 for the types that the catalogue does not know.
+u8 DataTypeBit(TensorDataType type);
+u8 LayoutBit(TensorLayout layout);
+u8 DimensionBit(const TensorShape& tensor, std::size_t dimension);
+
+// All 0 for an absent tensor.
+struct TensorClass {
+    u8 LayoutClass;        // one of LayoutBits once the strides are complete
+    u8 MissingStrideMask;  // the DimensionBits along which the tensor repeats one element
+};
+
+// Every order that the strides allow. Unlike GetTensorLayout, it finds one for a broadcast tensor too.
+u8 ClassifyTensorLayout(const TensorShape& tensor);
+TensorClass ClassifyTensorDesc(const TensorShape& tensor);
+// Whether a tensor of a known order has no gaps. True for any other.
+bool CheckMlssTensorLayout(const TensorShape& tensor, TensorClass tensorClass);
+
+// Static and managed tensors are alike here: both have the flag Static.
+struct MlssGemmDesc : GemmCreateDesc {
+    ForOperands<TensorClass> Classes;
+};
+
+struct MlssConvolutionDesc : ConvolutionCreateDesc {
+    ForOperands<TensorClass> Classes;
+    ConvolutionShape Shape;
+    ConvTensor PaddedInputDesc;  // the input, with the strides of its padded copy when it needs one
+    bool PaddingNeeded;
+    bool GemmCompatible;
+    bool Pointwise;  // the input is the second operand of the product as it lies
+
+    bool IsNhwc(u32 operand) const { return Classes[operand].LayoutClass == LayoutBits::Nhwc; }
+};
+
+MlssGemmDesc NormalizeGemmDesc(const GemmCreateDesc& gemm);
+MlssConvolutionDesc NormalizeConvolutionDesc(const ConvolutionCreateDesc& convolution);
+// Output = filter * input + bias.
+MlssGemmDesc MakeImplicitGemmDesc(const MlssConvolutionDesc& convolution);
+
+// What a product asks of a convolution apart from the layout of its tensors.
+bool HasGemmAttributes(const TensorShape& input, const ConvolutionAttributes& attributes);
+
+}  // namespace BRIVO::MLSS

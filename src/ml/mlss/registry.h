@@ -1,0 +1,60 @@
+#pragma once
+
+#include "ml/mlss/selectors.h"
+#include "ml/mlss/shader.h"
+
+// The way into the selection catalogue; see docs/meta_commands.md. "Not supported" is a null handle or an
+// empty list, never a failure.
+
+namespace BRIVO::MLSS {
+
+// The records of the operators' capability query.
+template <class Description>
+struct MlssQuery : MetaCommandLayoutQuery<Operand::Count> {
+    Description Desc;
+};
+using MlssConvolutionQuery = MlssQuery<ConvolutionQueryDesc>;
+using MlssGemmQuery = MlssQuery<GemmQueryDesc>;
+using MlssCandidateTensor = TensorLayoutRequirements;
+using MlssCandidate = LayoutSupportRecord<Operand::Count>;
+using MlssCandidateList = MetaCommandLayoutQueryResult<Operand::Count>;
+
+// Any number of threads may call the const methods at once.
+class MlssSelectorRegistry {
+  public:
+    // Builds the catalogue unless it has entries, and adds the selectors of its kernels behind those that are
+    // there.
+    void BuildMlssSelectors(const MlssSettings& settings);
+    // The catalogue stays.
+    void ClearMlssSelectors() { selectors_.clear(); }
+
+    const MlssKernelCatalogue& Catalogue() const { return catalogue_; }
+
+    // The shader of the first selector that takes the description.
+    MlssShaderHandle SelectConvolutionShader(const MlssSettings& settings,
+                                             const ConvolutionCreateDesc& desc) const;
+    MlssShaderHandle SelectGemmShader(const MlssSettings& settings, const GemmCreateDesc& desc) const;
+
+    // A candidate for each combination of layouts that a selector takes, in the order of the selectors.
+    void EnumerateConvolutionShaders(const MlssSettings& settings, const MlssConvolutionQuery& query,
+                                     MlssCandidateList& list) const;
+    void EnumerateGemmShaders(const MlssSettings& settings, const MlssGemmQuery& query,
+                              MlssCandidateList& list) const;
+
+  private:
+    struct Registered {
+        const Selector* selector;
+        const MlssKernelEntry* entry;
+    };
+    struct Enumeration;
+
+    const MlssKernelEntry* FirstAccepting(SelectorList list, const SelectionCase& each) const;
+    MlssShaderHandle SelectGemmBasedShader(const MlssSettings& settings,
+                                           const MlssConvolutionDesc& convolution) const;
+    void EnumerateShaders(SelectorList list, SelectionCase each, const Enumeration& enumeration) const;
+
+    MlssKernelCatalogue catalogue_;
+    std::vector<Registered> selectors_;
+};
+
+}  // namespace BRIVO::MLSS

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "ml/mlss/catalogue.h"
+
+// A selector says whether one kernel takes a description: its capabilities must cover the requirement, and
+// its own rule must hold. Selection and enumeration ask the same rules.
+
+namespace BRIVO::MLSS {
+
+enum class SelectorList { Convolution, GemmBased, Gemm };
+
+// What the rules look at. A convolution selector reads the first half, a GEMM selector the second.
+struct MlssQueryShape {
+    const TensorShape* input;
+    const TensorShape* filter;
+    const TensorShape* output;
+    const ConvolutionAttributes* attributes;
+    const MlssConvolutionDesc* description;  // null in an enumeration, whose tensors have no strides yet
+
+    GemmShape product;
+    bool isMatrixA;
+    bool isMatrixB;
+    bool transposesA;
+    bool transposesB;
+    u64 columnsOfB;  // behind its transposition
+
+    template <class Tensor>
+    static MlssQueryShape Of(const ConvolutionDesc<Tensor>& convolution) {
+        const PerDimension &filter = convolution.FilterDesc.Size, &output = convolution.OutputDesc.Size;
+        return {.input = &convolution.InputDesc,
+                .filter = &convolution.FilterDesc,
+                .output = &convolution.OutputDesc,
+                .attributes = &convolution.Attributes,
+                .product = {filter[Axis::Batch], output[Axis::Height] * output[Axis::Width],
+                            filter[Axis::Channel] * filter[Axis::Height] * filter[Axis::Width]}};
+    }
+    template <class Tensor>
+    static MlssQueryShape Of(const GemmDesc<Tensor>& gemm) {
+        return {.product = ShapeOf(gemm),
+                .isMatrixA = gemm.IsMatrixA(),
+                .isMatrixB = gemm.IsMatrixB(),
+                .transposesA = gemm.TransposesA(),
+                .transposesB = gemm.TransposesB(),
+                .columnsOfB = gemm.BDesc.Size[gemm.TransposesB() ? Axis::Height : Axis::Width]};
+    }
+};
+
+struct SelectionCase {
+    MlssQueryShape shape;
+    MlssRequirement requirement;
+    const MlssSettings& settings;
+};
+
+struct Selector {
+    SelectorList list;
+    KernelId kernel;
+    bool (*rule)(const SelectionCase&);
+    ForOperands<StrideRule> strides;  // what an enumeration answers
+    u32 MlssSettings::*enabledBy = nullptr;
+
+    bool IsRegistered(const MlssSettings& settings) const;
+    bool IsSupported(const MlssKernelCaps& caps, const SelectionCase& each) const;
+};
+
+// Those of each list in the order in which they are asked.
+std::span<const Selector> AllSelectors();
+
+}  // namespace BRIVO::MLSS
