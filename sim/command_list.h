@@ -1,13 +1,15 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 
 #include "ddi/command_list.h"
 #include "sim/device.h"
 
 namespace sim {
 
-// An object that the driver keeps behind a handle in private memory.
+// An object that the driver keeps behind a handle in private memory. Like the runtime, these classes call the
+// form of each entry that the device's interface has.
 class DeviceObject {
   public:
     DeviceObject(const DeviceObject&) = delete;
@@ -26,6 +28,10 @@ class DeviceObject {
           destroy_(destroy),
           memory_(device.Call(size, &arguments)),
           result_(device.Call(create, &arguments, Handle(), runtimeHandle...)) {}
+    // `create(handle)` calls the entry.
+    template <class Create>
+    DeviceObject(const Device& device, std::size_t size, slot::DestroySlot destroy, const Create& create)
+        : device_(device), destroy_(destroy), memory_(size), result_(create(Handle())) {}
 
     const Device& device_;
 
@@ -42,9 +48,21 @@ class CommandAllocator : public DeviceObject {
     void Reset();
 };
 
-class CommandPool : public DeviceObject {
+// Up to interface 30 there are no pools, and this stands for the allocator itself.
+class CommandPool {
   public:
     CommandPool(const Device& device, const CommandAllocator& allocator);
+
+    HRESULT Result() const { return object_ ? object_->Result() : S_OK; }
+    BRIVO::HandleRecord* Handle() const { return object_ ? object_->Handle() : allocator_; }
+
+  private:
+    struct Object : DeviceObject {
+        explicit Object(const Device& device);
+    };
+
+    BRIVO::HandleRecord* allocator_;
+    std::optional<Object> object_;
 };
 
 // A command list or a bundle, ready to record.
@@ -71,9 +89,7 @@ class CommandList {
 
   private:
     struct Object : DeviceObject {
-        Object(const Device& device, const ddi::CreateCommandListArguments& arguments, u64 runtimeHandle)
-            : DeviceObject(device, slot::CalcPrivateCommandListSize, slot::CreateCommandList,
-                           slot::DestroyCommandList, arguments, runtimeHandle) {}
+        Object(const Device& device, ddi::OlderCreateCommandListArguments arguments);
     };
     // The one that the driver told the runtime to use for this list.
     const FunctionTable& Table() const;
@@ -99,9 +115,7 @@ class CommandQueue {
 
   private:
     struct Object : DeviceObject {
-        Object(const Device& device, u64 runtimeHandle)
-            : DeviceObject(device, slot::CalcPrivateCommandQueueSize, slot::CreateCommandQueue,
-                           slot::DestroyCommandQueue, ddi::CreateCommandQueueArguments{}, runtimeHandle) {}
+        Object(const Device& device, u64 runtimeHandle);
     };
 
     const Device& device_;

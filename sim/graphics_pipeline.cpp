@@ -91,7 +91,7 @@ HandleRecord* GraphicsParts::AddShader(slot::CreateShaderSlot create,
     const Part& part = parts_.emplace_back(PrivateMemory(), slot::DestroyShader, CodeOf(*traits));
     const ddi::CreateShaderArguments arguments{
         {.rootSignature = description_.rootSignature, .code = part.code.data()}, {}};
-    device_.Call(create, &arguments, part.memory.Handle());
+    CreateShader(device_, create, arguments, part.memory.Handle());
     return part.memory.Handle();
 }
 

@@ -1,5 +1,7 @@
 #include "sim/pipelines.h"
 
+#include <bit>
+
 namespace sim {
 
 namespace {
@@ -9,7 +11,64 @@ std::vector<u32> WithHead(std::vector<u32> body) {
     return body;
 }
 
+bool IsOldest(const Device& device) {
+    return device.Version().Interface() == ddi::Interface2;
+}
+
+// Version 1.0 of root signatures has ranges without flags.
+HRESULT CreateOldestRootSignature(const Device& device, const ddi::RootSignatureDescription& description,
+                                  BRIVO::HandleRecord* handle) {
+    std::vector<std::vector<ddi::DescriptorRangeV1>> tables;
+    std::vector<ddi::RootParameterV1> parameters;
+    for (const ddi::RootParameter& given : std::span(description.parameters, description.parameterCount)) {
+        auto& parameter = parameters.emplace_back(std::bit_cast<ddi::RootParameterV1>(given));
+        if (given.type != ddi::RootParameter::DescriptorTable) continue;
+        std::vector<ddi::DescriptorRangeV1>& ranges = tables.emplace_back();
+        for (const ddi::DescriptorRange& range : std::span(given.table.ranges, given.table.rangeCount))
+            ranges.push_back({range.type, range.count, range.firstRegister, range.registerSpace, range.tableOffset});
+        parameter.table.ranges = ranges.data();
+    }
+    const ddi::RootSignatureDescriptionV1 older{description.parameterCount, parameters.data(),
+                                                description.samplerCount, description.samplers, description.flags};
+    const ddi::OlderCreateRootSignatureArguments arguments{&older};
+    return device.Call(slot::OlderCreateRootSignature, &arguments, handle);
+}
+
+HRESULT CreatePipelineStateAt(const Device& device, const ddi::PipelineStateDescription& description,
+                              BRIVO::HandleRecord* handle) {
+    if (device.Version().Interface() > ddi::Interface10)
+        return device.Call(slot::CreatePipelineState, &description, handle, device.GetRuntime().NewHandle());
+    if (!IsOldest(device)) return device.Call(slot::OlderCreatePipelineState, &description, handle);
+    const ddi::OlderCreatePipelineStateArguments arguments{handle, description};
+    return device.Call(slot::OldestCreatePipelineState, &arguments);
+}
+
+std::size_t RootSignatureSize(const Device& device, const ddi::CreateRootSignatureArguments& arguments) {
+    return device.Call(slot::CalcPrivateRootSignatureSize, &arguments);
+}
+
 }  // namespace
+
+RootSignature::RootSignature(const Device& device, const ddi::RootSignatureDescription& description)
+    : DeviceObject(device, RootSignatureSize(device, {2, &description}), slot::DestroyRootSignature,
+                   [&](BRIVO::HandleRecord* handle) {
+                       if (IsOldest(device)) return CreateOldestRootSignature(device, description, handle);
+                       const ddi::CreateRootSignatureArguments arguments{2, &description};
+                       return device.Call(slot::CreateRootSignature, &arguments, handle);
+                   }) {}
+
+PipelineState::PipelineState(const Device& device, const ddi::PipelineStateDescription& description)
+    : DeviceObject(device, device.Call(slot::CalcPrivatePipelineStateSize, &description), slot::DestroyPipelineState,
+                   [&](BRIVO::HandleRecord* handle) { return CreatePipelineStateAt(device, description, handle); }) {}
+
+void CreateShader(const Device& device, slot::CreateShaderSlot create, const ddi::CreateShaderArguments& arguments,
+                  BRIVO::HandleRecord* shader) {
+    if (!IsOldest(device)) return device.Call(create, &arguments, shader);
+    auto oldest = slot::OldestCreateComputeShader;  // all stages have this form
+    oldest.number = create.number;
+    device.Call(oldest, arguments.code, const_cast<BRIVO::HandleRecord*>(arguments.rootSignature), shader,
+                arguments.value, arguments.word);
+}
 
 void LendShaderCache(const Device& device) {
     constexpr u32 ShaderCacheOption = 10;
@@ -43,7 +102,7 @@ void Shader::Create(const RootSignature& signature, slot::CreateShaderSlot creat
                                                 .library = entry.library,
                                                 .libraryKey = IgnoredHalf | entry.index},
                                                hash};
-    device_.Call(create, &arguments, Handle());
+    CreateShader(device_, create, arguments, Handle());
 }
 
 Shader::~Shader() {

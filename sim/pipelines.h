@@ -17,9 +17,7 @@ void LendShaderCache(const Device& device);
 
 class RootSignature : public DeviceObject {
   public:
-    RootSignature(const Device& device, const ddi::RootSignatureDescription& description)
-        : DeviceObject(device, slot::CalcPrivateRootSignatureSize, slot::CreateRootSignature,
-                       slot::DestroyRootSignature, ddi::CreateRootSignatureArguments{2, &description}) {}
+    RootSignature(const Device& device, const ddi::RootSignatureDescription& description);
 };
 
 class CommandSignature : public DeviceObject {
@@ -44,6 +42,10 @@ class DescriptorHeap : public DeviceObject {
     u64 CpuStart() const { return device_.Call(slot::GetCpuDescriptorHandleForHeapStart, Handle()); }
     u64 GpuStart() const { return device_.Call(slot::GetGpuDescriptorHandleForHeapStart, Handle()); }
 };
+
+// Calls the entry in the form of the device's interface.
+void CreateShader(const Device& device, slot::CreateShaderSlot create, const ddi::CreateShaderArguments& arguments,
+                  BRIVO::HandleRecord* shader);
 
 // A shader whose code is `body` behind a head that tells its length.
 class Shader {
@@ -76,9 +78,7 @@ class Shader {
 
 class PipelineState : public DeviceObject {
   public:
-    PipelineState(const Device& device, const ddi::PipelineStateDescription& description)
-        : DeviceObject(device, slot::CalcPrivatePipelineStateSize, slot::CreatePipelineState,
-                       slot::DestroyPipelineState, description, device.GetRuntime().NewHandle()) {}
+    PipelineState(const Device& device, const ddi::PipelineStateDescription& description);
     PipelineState(const Device& device, const RootSignature& signature, const Shader& computeShader)
         : PipelineState(device,
                         {.computeShader = computeShader.Handle(), .rootSignature = signature.Handle()}) {}
