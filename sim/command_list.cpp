@@ -25,7 +25,8 @@ DeviceObject::~DeviceObject() {
 CommandAllocator::CommandAllocator(const Device& device)
     : DeviceObject(device, device.Call(slot::CalcPrivateCommandAllocatorSize, &NoArguments),
                    slot::DestroyCommandAllocator, [&](HandleRecord* handle) {
-                       if (HasPools(device)) return device.Call(slot::CreateCommandAllocator, &NoArguments, handle);
+                       if (HasPools(device))
+                           return device.Call(slot::CreateCommandAllocator, &NoArguments, handle);
                        const ddi::OlderCreateCommandAllocatorArguments older{handle};
                        return device.Call(slot::OlderCreateCommandAllocator, &older);
                    }) {}
@@ -42,7 +43,8 @@ CommandPool::Object::Object(const Device& device)
 CommandPool::CommandPool(const Device& device, const CommandAllocator& allocator)
     : allocator_(allocator.Handle()) {
     if (!HasPools(device)) return;
-    if (object_.emplace(device).Result() == S_OK) device.Call(slot::SetObjectTargetPool, Handle(), allocator_);
+    if (object_.emplace(device).Result() == S_OK)
+        device.Call(slot::SetObjectTargetPool, Handle(), allocator_);
 }
 
 CommandList::Object::Object(const Device& device, ddi::OlderCreateCommandListArguments arguments)
@@ -51,7 +53,8 @@ CommandList::Object::Object(const Device& device, ddi::OlderCreateCommandListArg
                                     : device.Call(slot::CalcPrivateCommandListSize, &arguments),
                    slot::DestroyCommandList, [&](HandleRecord* handle) {
                        if (HasPools(device))
-                           return device.Call(slot::CreateCommandList, &arguments.list, handle, arguments.runtimeCommandList);
+                           return device.Call(slot::CreateCommandList, &arguments.list, handle,
+                                              arguments.runtimeCommandList);
                        arguments.commandList = handle;
                        return device.Call(slot::OlderCreateCommandList, &arguments);
                    }) {}

@@ -25,11 +25,13 @@ HRESULT CreateOldestRootSignature(const Device& device, const ddi::RootSignature
         if (given.type != ddi::RootParameter::DescriptorTable) continue;
         std::vector<ddi::DescriptorRangeV1>& ranges = tables.emplace_back();
         for (const ddi::DescriptorRange& range : std::span(given.table.ranges, given.table.rangeCount))
-            ranges.push_back({range.type, range.count, range.firstRegister, range.registerSpace, range.tableOffset});
+            ranges.push_back(
+                {range.type, range.count, range.firstRegister, range.registerSpace, range.tableOffset});
         parameter.table.ranges = ranges.data();
     }
     const ddi::RootSignatureDescriptionV1 older{description.parameterCount, parameters.data(),
-                                                description.samplerCount, description.samplers, description.flags};
+                                                description.samplerCount, description.samplers,
+                                                description.flags};
     const ddi::OlderCreateRootSignatureArguments arguments{&older};
     return device.Call(slot::OlderCreateRootSignature, &arguments, handle);
 }
@@ -58,11 +60,12 @@ RootSignature::RootSignature(const Device& device, const ddi::RootSignatureDescr
                    }) {}
 
 PipelineState::PipelineState(const Device& device, const ddi::PipelineStateDescription& description)
-    : DeviceObject(device, device.Call(slot::CalcPrivatePipelineStateSize, &description), slot::DestroyPipelineState,
-                   [&](BRIVO::HandleRecord* handle) { return CreatePipelineStateAt(device, description, handle); }) {}
+    : DeviceObject(
+          device, device.Call(slot::CalcPrivatePipelineStateSize, &description), slot::DestroyPipelineState,
+          [&](BRIVO::HandleRecord* handle) { return CreatePipelineStateAt(device, description, handle); }) {}
 
-void CreateShader(const Device& device, slot::CreateShaderSlot create, const ddi::CreateShaderArguments& arguments,
-                  BRIVO::HandleRecord* shader) {
+void CreateShader(const Device& device, slot::CreateShaderSlot create,
+                  const ddi::CreateShaderArguments& arguments, BRIVO::HandleRecord* shader) {
     if (!IsOldest(device)) return device.Call(create, &arguments, shader);
     auto oldest = slot::OldestCreateComputeShader;  // all stages have this form
     oldest.number = create.number;

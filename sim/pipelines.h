@@ -44,8 +44,8 @@ class DescriptorHeap : public DeviceObject {
 };
 
 // Calls the entry in the form of the device's interface.
-void CreateShader(const Device& device, slot::CreateShaderSlot create, const ddi::CreateShaderArguments& arguments,
-                  BRIVO::HandleRecord* shader);
+void CreateShader(const Device& device, slot::CreateShaderSlot create,
+                  const ddi::CreateShaderArguments& arguments, BRIVO::HandleRecord* shader);
 
 // A shader whose code is `body` behind a head that tells its length.
 class Shader {

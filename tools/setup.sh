@@ -2,7 +2,7 @@
 # Installs the packages that building and testing need, if any is missing. Debian 12.
 set -euo pipefail
 packages=(g++ cmake ninja-build zlib1g-dev libssl-dev libgtest-dev libgmock-dev libbenchmark-dev clang-14 clang-format binutils
-    vkd3d-compiler spirv-tools)
+    vkd3d-compiler spirv-tools libpng-dev)
 
 missing=()
 for package in "${packages[@]}"; do

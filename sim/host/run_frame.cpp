@@ -1,178 +1,120 @@
 #include <cstdio>
-#include <map>
+#include <cstdlib>
+#include <optional>
+#include <span>
 #include <string>
-#include <vector>
 
-#include "gpu/commands/compute.h"
-#include "sim/buffer.h"
-#include "sim/command_list.h"
+#include "sim/host/frame/findings.h"
+#include "sim/host/png_file.h"
 #include "sim/machine.h"
 #include "sim/modules/compiler_control.h"
-#include "sim/pipelines.h"
+#include "sim/modules/kernel_compiler_control.h"
+#include "sim/modules/memory_layout_control.h"
 
-// Opens the driver in the simulator, shows what its adapter offers, and has a command list executed.
+// Plays one frame in the simulator, tells what happened, and fails if anything is wrong or still alive.
 
 namespace {
 
-HRESULT Ask(const sim::Adapter& adapter, u32 type, void* answer, u32 size) {
-    const ddi::GetCapsArguments question{.type = type, .data = answer, .dataSize = size};
-    return adapter.Call(&ddi::AdapterTable::GetCaps, &question);
-}
+constexpr char Usage[] =
+    "usage: run.sh [--commands] [--picture FILE]\n"
+    "  --commands      prints every command that the GPU was given\n"
+    "  --picture FILE  where the PNG goes, in place of " DEFAULT_PICTURE "\n";
 
-void PrintGpu(const ddi::PlatformDescription& gpu) {
-    std::printf("GPU            platform %u, device 0x%04X, revision %u\n", u32{gpu.platformCode},
-                u32{gpu.deviceId}, u32{gpu.revisionId});
-}
-
-void PrintInterfaces(const sim::Adapter& adapter) {
-    std::printf("interfaces     ");
-    u32 last = 0;
-    for (const ddi::DdiVersion version : adapter.SupportedVersions()) {
-        if (version.Interface() != last) std::printf("%s%X", last == 0 ? "" : ", ", version.Interface());
-        last = version.Interface();
-    }
-    std::puts("");
-}
-
-void PrintShaderModels(const sim::Adapter& adapter) {
-    struct {
-        u32* count;
-        u32* models;
-    } list{};
-    u32 count = 0;
-    list.count = &count;
-    if (Ask(adapter, 1012, &list, sizeof list) != S_OK) return;
-    std::vector<u32> models(count);
-    list.models = models.data();
-    if (models.empty() || Ask(adapter, 1012, &list, sizeof list) != S_OK) return;
-    std::printf("shader models  up to %u.%u\n", models.back() >> 16, models.back() >> 4 & 0xF);
-}
-
-void PrintWaves(const sim::Adapter& adapter) {
-    u32 options[16]{};
-    if (Ask(adapter, 1004, options, sizeof options) != S_OK) return;
-    std::printf("waves          %u to %u lanes, %u lanes at once\n", options[6], options[7], options[8]);
-}
-
-void PrintVersion(ddi::DdiVersion version) {
-    std::printf("interface      %X, build %u\n", version.Interface(), version.Build());
-}
-
-void PrintFormats(const sim::Device& device) {
-    constexpr u32 LastFormat = static_cast<u32>(ddi::Format::B4G4R4A4_UNORM);
-    constexpr u32 NotSupported = 0x80000000;
-    const auto checkSupport = device.Entry(slot::CheckFormatSupport);
-    const auto checkSamples = device.Entry(slot::CheckMultisampleQualityLevels);
-    u32 supported = 0, withSamples = 0;
-    for (u32 format = 1; format <= LastFormat; ++format) {
-        u32 support = 0, levels = 0;
-        checkSupport(device.Handle(), ddi::Format{format}, &support);
-        checkSamples(device.Handle(), ddi::Format{format}, 8u, 0u, &levels);
-        supported += support != NotSupported;
-        withSamples += levels != 0;
-    }
-    std::printf("formats        %u, of which %u have 8 samples\n", supported, withSamples);
-}
-
-void PrintCalls(const sim::Runtime& runtime) {
-    std::map<std::string, u32> counts;
-    for (const std::string& name : runtime.CallNames()) ++counts[name];
-    std::printf("calls          ");
-    const char* separator = "";
-    for (const auto& [name, count] : counts) {
-        std::printf("%s%u %s", separator, count, name.c_str());
-        separator = ", ";
-    }
-    std::puts("");
-}
-
-// A shader's kernel with one root constant. In the end the GPU must have found both where the commands say.
-struct ComputeWork {
-    explicit ComputeWork(const sim::Device& device)
-        : signature(device, {.parameterCount = 1, .parameters = &Constant}),
-          shader(device, signature, {42}),
-          pipeline(device, signature, shader) {}
-
-    void Record(const sim::CommandList& list) const {
-        using BRIVO::HandleRecord;
-        list.Call(slot::SetPipelineState, pipeline.Handle());
-        list.Call(slot::SetComputeRootSignature, signature.Handle());
-        list.Call(slot::SetComputeRoot32BitConstant, 0, 7, 0);
-        list.Call(slot::Dispatch, 2, 3, 4);
-    }
-    bool Print(sim::Runtime& runtime) const {
-        if (runtime.kernel.gpu.dispatches.size() != 1) return false;
-        const sim::Dispatch& dispatch = runtime.kernel.gpu.dispatches[0];
-        const u64 code = dispatch.bases.instructions + dispatch.OfKernel(BRIVO::KernelDescriptor::Code);
-        const auto kernel = runtime.kernel.Load<sim::KernelMark>(code);
-        const u32 constant = runtime.kernel.Load<u32>(dispatch.indirectData);
-        std::printf("dispatch       %u x %u x %u groups, kernel of shader %016lX, constant %u\n",
-                    dispatch.groups[0], dispatch.groups[1], dispatch.groups[2], kernel.code, constant);
-        return kernel.code == shader.CodeHash() && constant == 7;
-    }
-
-  private:
-    static constexpr ddi::RootParameter Constant{
-        .type = ddi::RootParameter::Constants, .use = {0, 0, 1}, .visibility = 0};
-    sim::RootSignature signature;
-    sim::Shader shader;
-    sim::PipelineState pipeline;
+struct Options {
+    bool printsCommands = false;
+    std::string picture = DEFAULT_PICTURE;
 };
 
-// Every value that the GPU writes must stand in the buffer afterwards.
-bool RunFrame(sim::Runtime& runtime, const sim::Device& device) {
-    const sim::Buffer buffer(runtime, 4096);
-    const sim::CommandQueue queue(device);
-    const sim::CommandAllocator allocator(device);
-    const sim::CommandPool pool(device, allocator);
-    const ComputeWork work(device);
-    const sim::CommandList list(device, pool);
-    for (u32 i = 0; i < 3; ++i) list.WriteImmediate(buffer.Address() + 4 * i, 100 + i);
-    work.Record(list);
-    list.Close();
-    runtime.ClearLog();
-    runtime.kernel.gpu.Forget();
-    queue.Execute({&list});
+std::optional<Options> ParseOptions(std::span<char*> arguments) {
+    Options options;
+    for (std::size_t i = 1; i < arguments.size(); ++i) {
+        const std::string_view argument = arguments[i];
+        if (argument == "--commands") {
+            options.printsCommands = true;
+        } else if (argument == "--picture" && i + 1 < arguments.size()) {
+            options.picture = arguments[++i];
+        } else {
+            return std::nullopt;
+        }
+    }
+    return options;
+}
 
-    PrintCalls(runtime);
-    std::puts("GPU");
+void PrintCommands(const sim::Runtime& runtime) {
+    const auto submissions = runtime.ArgumentsOf<ddi::SubmitArguments>("Submit");
+    std::size_t next = 0;
     for (const sim::KeptCommand& command : runtime.kernel.gpu.commands) {
+        if (next < submissions.size() && command->address == submissions[next].address)
+            std::printf("Submission %zu\n", ++next);
         std::printf("  %s\n", sim::Describe(*command).c_str());
     }
-    std::printf("buffer         %u %u %u\n", buffer.At<u32>(), buffer.At<u32>(4), buffer.At<u32>(8));
-    const bool isWritten = buffer.At<u32>() == 100 && buffer.At<u32>(4) == 101 && buffer.At<u32>(8) == 102;
-    return work.Print(runtime) && isWritten;
+    std::puts("");
+}
+
+void PrintTotals(const sim::Runtime& runtime, frame::Settings settings) {
+    const ddi::PlatformDescription& platform = settings.frontEnd.Block().platform;
+    const sim::Gpu& gpu = runtime.kernel.gpu;
+    std::printf("One frame of %u x %u pixels on device 0x%04X, through interface %X, build %u\n",
+                settings.width, settings.height, u32{platform.deviceId}, settings.version.Interface(),
+                settings.version.Build());
+    std::printf("The driver made %zu callbacks, %zu of them submissions.\n", runtime.Calls().size(),
+                runtime.CallCount("Submit"));
+    std::printf(
+        "The GPU ran %zu commands, with %zu draws and %zu dispatches; the driver's own are among them.\n\n",
+        gpu.commands.size(), gpu.draws.size(), gpu.dispatches.size());
+}
+
+// What the driver has left behind, and what those around it complain of.
+std::vector<frame::Finding> CheckEnd(sim::Runtime& runtime) {
+    std::vector<frame::Finding> findings;
+    const auto complain = [&](const char* who, const std::string& text) {
+        if (!text.empty()) findings.push_back({who, text, false});
+    };
+    for (const std::string& problem : runtime.TakeProblems()) complain("problem", problem);
+    complain("shader compiler", sim::Compiler().Complaints());
+    complain("kernel compiler", sim::KernelCompiler().Complaints());
+    complain("still alive", runtime.Alive());
+    if (sim::MemoryLayout().alive.Total() != 0)
+        complain("still alive", "objects of the memory-layout module");
+    if (findings.empty()) findings.push_back({"end", "nothing is alive, and nobody complains", true});
+    return findings;
+}
+
+// Answers whether all are right.
+bool Print(const std::vector<frame::Finding>& findings) {
+    for (const auto& [step, text, isRight] : findings)
+        std::printf("%-6s %-17s %s\n", isRight ? "ok" : "WRONG", step.c_str(), text.c_str());
+    return std::ranges::all_of(findings, &frame::Finding::isRight);
+}
+
+std::vector<frame::Finding> CheckFrame(const frame::Outcome& outcome, const sim::Gpu& gpu,
+                                       const Options& options) {
+    if (outcome.result != S_OK)
+        return {{"frame", "a call fails with " + sim::Hex(static_cast<u32>(outcome.result)), false}};
+    std::vector<frame::Finding> findings = frame::CheckSteps(outcome, gpu);
+    findings.push_back(
+        {"picture", options.picture, frame::WritePng(options.picture, outcome.before, outcome.after)});
+    return findings;
 }
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
+    const std::optional<Options> options = ParseOptions({arguments, arguments + count});
+    if (!options) {
+        std::fputs(Usage, stderr);
+        return EXIT_FAILURE;
+    }
     const sim::Machine machine;
+    // These keep the modules loaded, with what they have to tell, when the driver lets go of them.
+    sim::Compiler(), sim::KernelCompiler(), sim::MemoryLayout();
     sim::Runtime runtime;
-    sim::FrontEnd frontEnd;
-    const sim::Adapter adapter(runtime, frontEnd);
-    if (!adapter.IsOpen()) {
-        std::printf("The adapter does not open: 0x%08X\n", static_cast<u32>(adapter.Result()));
-        return 1;
-    }
-    std::puts("Adapter");
-    PrintGpu(frontEnd.Block().platform);
-    PrintInterfaces(adapter);
-    PrintShaderModels(adapter);
-    PrintWaves(adapter);
+    const frame::Settings settings;
+    const frame::Outcome outcome = frame::Play(runtime, settings);
 
-    const sim::Device device(adapter);
-    if (device.Result() != S_OK) {
-        std::printf("No device can be created: 0x%08X\n", static_cast<u32>(device.Result()));
-        return 1;
-    }
-    std::puts("\nDevice");
-    PrintVersion(sim::Device::Newest);
-    PrintFormats(device);
-
-    std::puts("\nFrame");
-    const bool isRight = RunFrame(runtime, device);
-    for (const std::string& problem : runtime.TakeProblems())
-        std::printf("problem        %s\n", problem.c_str());
-    return isRight ? 0 : 1;
+    if (options->printsCommands) PrintCommands(runtime);
+    PrintTotals(runtime, settings);
+    const bool isFrameRight = Print(CheckFrame(outcome, runtime.kernel.gpu, *options));
+    const bool isEndRight = Print(CheckEnd(runtime));
+    return isFrameRight && isEndRight ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <deque>
+
+#include "sim/host/frame/objects.h"
+#include "sim/host/frame/picture.h"
+#include "sim/meta_command.h"
+
+namespace frame {
+
+// A convolution, as a meta-command, that finds the edges in the red channel of a picture.
+class EdgeFilter {
+  public:
+    static constexpr u32 Side = 3;
+    static constexpr f32 Weights[Side][Side] = {{-2, -1, 0}, {-1, 0, 1}, {0, 1, 2}};
+
+    static bool IsOffered(const sim::Device& device);
+    EdgeFilter(const sim::Device& device, const Picture& picture);
+
+    // Leaves its own descriptor heap bound.
+    void Record(const sim::CommandList& list) const;
+    // A number for each pixel, once the list has run.
+    std::vector<f32> Edges() const;
+
+  private:
+    // In the order of the execution's parameters.
+    enum Parameter : u32 { Input, Filter, Bias, Output, Persistent, Temporary, ParameterCount };
+
+    // Null where the driver asks for none.
+    f32* AddBuffer(Parameter parameter);
+
+    const sim::Device& device_;
+    const std::size_t pixelCount_;
+    const Made<sim::MetaCommand> command_;
+    const ShaderViews views_;
+    std::deque<MappedBuffer> buffers_;
+    u64 handles_[ParameterCount] = {};
+    const f32* output_;
+};
+
+// The same on the processor.
+std::vector<f32> PlainEdges(const Picture& picture);
+
+}  // namespace frame

@@ -1,0 +1,87 @@
+#include "sim/host/frame/findings.h"
+
+#include <sstream>
+
+#include "sim/gpu/draw_inputs.h"
+#include "sim/host/frame/edge_filter.h"
+#include "sim/modules/compiler_control.h"
+
+namespace frame {
+
+namespace {
+
+constexpr Model DrawnModels[] = {Ground, Clouds, Trees};
+
+template <class... Pieces>
+std::string Text(const Pieces&... pieces) {
+    std::ostringstream text;
+    (text << ... << pieces);
+    return text.str();
+}
+
+// Of the pixels for which `expected(x, y)` knows a color.
+template <class Expected>
+Finding CheckPixels(const char* step, const char* what, const Picture& picture, const Expected& expected) {
+    u32 all = 0, right = 0;
+    for (u32 y = 0; y < picture.height; ++y) {
+        for (u32 x = 0; x < picture.width; ++x) {
+            const std::optional<u32> color = expected(x, y);
+            all += color.has_value();
+            right += color == picture.At(x, y);
+        }
+    }
+    return {step, Text(right, " of ", all, " pixels ", what), right == all && all != 0};
+}
+
+Finding CheckBackground(const Picture& image, const Picture& uploaded) {
+    return CheckPixels("clear, resolve", "have the colors that their samples were cleared to", image,
+                       [&](u32 x, u32 y) -> std::optional<u32> {
+                           if (uploaded.At(x, y) != Transparent) return std::nullopt;
+                           return y < HorizonOf(image.height) ? Sky : Haze;
+                       });
+}
+
+Finding CheckOverlay(const Picture& image, const Picture& uploaded) {
+    return CheckPixels("upload, dispatch", "of the picture were laid over them by an indirect dispatch",
+                       image, [&](u32 x, u32 y) -> std::optional<u32> {
+                           if (uploaded.At(x, y) == Transparent) return std::nullopt;
+                           return uploaded.At(x, y);
+                       });
+}
+
+bool IsDrawOf(const sim::Draw* draw, const Model& model) {
+    const auto& kernels = draw->inputs->stages[sim::DrawInputs::Pixel].kernels;
+    return draw->vertexCount == model.vertices && draw->instanceCount == model.instances &&
+           !kernels.empty() &&
+           base::Load<sim::KernelMark>(kernels[0].data()).code == sim::CodeHashOf(model.pixelShader);
+}
+
+Finding CheckDraws(const sim::Gpu& gpu) {
+    std::vector<const sim::Draw*> draws;
+    for (const sim::Draw& draw : gpu.draws) {
+        if (draw.inputs != nullptr) draws.push_back(&draw);
+    }
+    return {"draws", Text(draws.size(), " with two pipeline states, the last from a bundle"),
+            std::ranges::equal(draws, DrawnModels, IsDrawOf)};
+}
+
+// Its numbers are small integers: no order of the sums rounds them.
+Finding CheckConvolution(const std::vector<f32>& edges, const Picture& uploaded) {
+    const auto found = std::ranges::count_if(edges, [](f32 edge) { return edge != 0; });
+    return {"convolution", Text("a 3 x 3 filter finds an edge at ", found, " pixels"),
+            edges == PlainEdges(uploaded)};
+}
+
+}  // namespace
+
+std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu) {
+    const Picture uploaded = HardEdgedPicture(outcome.before.width, outcome.before.height);
+    std::vector<Finding> findings{CheckDraws(gpu), CheckBackground(outcome.before, uploaded),
+                                  CheckOverlay(outcome.before, uploaded)};
+    if (outcome.edges) findings.push_back(CheckConvolution(*outcome.edges, uploaded));
+    findings.push_back(
+        {"present", "the runtime gets the back buffer's allocation", outcome.presentsBackBuffer});
+    return findings;
+}
+
+}  // namespace frame

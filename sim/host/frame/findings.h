@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+
+#include "sim/host/frame/frame.h"
+
+// Whether a frame came out as it should.
+
+namespace frame {
+
+struct Finding {
+    std::string step;
+    std::string text;
+    bool isRight;
+};
+
+// Of a frame that was played to its end on that GPU, one for each step of the application.
+std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu);
+
+}  // namespace frame
