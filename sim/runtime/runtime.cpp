@@ -321,6 +321,8 @@ HRESULT Runtime::HardwareSubmit(const ddi::HardwareSubmitArguments* arguments) {
 }
 
 u32 Runtime::KernelQueueOf(u64 pagingQueue) {
+    // One that the driver has created itself keeps the handle of the kernel-mode driver, which checks it.
+    if (pagingQueue == static_cast<u32>(pagingQueue)) return static_cast<u32>(pagingQueue);
     if (pagingQueue != PagingQueueHandle) kernel.Refuse("The runtime has no such paging queue.");
     return kernel.runtimePagingQueue;
 }

@@ -97,6 +97,7 @@ void CommandList::FlushForInstrumentation() {
 void CommandList::EmitClosingCommands() {
     FlushPendingBarriers(*this);
     if (state.isProtected) SetProtectedSession(*this, 0);
+    NotifyPendingResources(*this);
     EmitCloseComputeState(*this);
     RestoreSamplePositions(*this);
     if (state.mustEndInGraphics) SwitchCommandBuffer(BufferKind::Graphics);

@@ -8,6 +8,7 @@
 #include "cmdlist/draw/draw_state.h"
 #include "cmdlist/list_object.h"
 #include "cmdlist/marker_timing.h"
+#include "cmdlist/pending_passes.h"
 #include "cmdlist/pipeline_binding.h"
 #include "cmdlist/root_arguments.h"
 #include "gpu/arena.h"
@@ -64,6 +65,7 @@ struct RecordingState {
     u64 performanceMarker = 0;  // goes with the queries of performance tools
 
     TimingRecord timing;
+    PendingPasses pendingPasses;
 
     RootArguments& ArgumentsOf(PipelineKind kind) { return rootArguments[static_cast<u32>(kind)]; }
 };

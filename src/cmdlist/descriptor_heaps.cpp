@@ -24,9 +24,8 @@ void SetViewHeap(CmdStateBases& bases, const InternalBuffer& storage) {
 }  // namespace
 
 void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const* heaps) {
-    RecordingState& state = list.state;
     if (count == 0) {
-        state.areHeapsSaved = false;
+        list.state.areHeapsSaved = false;
         return;
     }
     BoundHeaps bound{};
@@ -34,6 +33,11 @@ void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const*
         const auto& heap = ObjectFromHandle<const DescriptorHeap>(handle);
         bound[heap.Type()] = &heap;
     }
+    BindDescriptorHeaps(list, bound);
+}
+
+void BindDescriptorHeaps(CommandList& list, const BoundHeaps& bound) {
+    RecordingState& state = list.state;
     if (state.areHeapsSaved && bound == state.heaps) return;
 
     const HardwareSwitches& switches = list.device.switches;

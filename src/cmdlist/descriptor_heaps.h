@@ -18,5 +18,6 @@ inline u64 ViewHeapAddress(const BoundHeaps& heaps) {
 }
 
 void SetDescriptorHeaps(CommandList& list, u32 count, const HandleRecord* const* heaps);
+void BindDescriptorHeaps(CommandList& list, const BoundHeaps& bound);
 
 }  // namespace BRIVO

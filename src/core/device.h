@@ -14,6 +14,7 @@
 #include "gpu/task_ring.h"
 #include "gpu/translation_table.h"
 #include "passes/pass_switches.h"
+#include "passes/passes.h"
 #include "shader/system_routine.h"
 
 namespace BRIVO {
@@ -76,6 +77,8 @@ struct Device {
     std::atomic<u32> presentCount = 0;
     // An application has asked what requests the driver takes.
     std::atomic<bool> hasAnsweredCapabilities = false;
+    // The last member: they give their objects back through the device's entries.
+    DevicePasses passObjects;
 
     u64 PostSyncAddress() const { return postSyncBuffer->gpuAddress; }
 };

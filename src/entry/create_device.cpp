@@ -2,15 +2,15 @@
 
 #include "core/adapter.h"
 #include "core/device.h"
+#include "entry/ddi_tables.h"
 #include "entry/performance_calls.h"
+#include "passes/client.h"
 
 namespace BRIVO {
 
 namespace {
 
-// The sizes that the runtime is told; the objects lie in its private memory, behind the handle record.
-constexpr std::size_t AntiAliasingObjectSize = 1904;
-constexpr std::size_t SharpeningObjectSize = 1640;
+// The video module's share of the private memory of a device.
 constexpr std::size_t VideoDeviceSize = 5544;
 
 void BindEscape(const Adapter& adapter, const ddi::CreateDeviceArguments& arguments) {
@@ -27,14 +27,38 @@ void BindEscape(const Adapter& adapter, const ddi::CreateDeviceArguments& argume
     if (!isBound) throw Exception(E_OUTOFMEMORY);
 }
 
+PassObjects ChosenPasses(const ControlPanelSettings& panel) {
+    return {.antiAliasing = panel.antiAliasingLevel != 0, .sharpening = panel.sharpeningLevel != 0};
+}
+
+// The device goes on without a pass that fails.
+void CreateAuxPassObjects(Device& device) noexcept {
+    const ControlPanelSettings& panel = device.adapter.controlPanel;
+    const PassObjects chosen = ChosenPasses(panel);
+    if (!chosen.antiAliasing && !chosen.sharpening) return;
+
+    passes::Host host{.device = device.handle,
+                      .runtimeDevice = device.runtimeHandle,
+                      .kernel = device.kernel,
+                      .pagingQueue = device.memory.PagingQueue(),
+                      .pagingFence = device.memory.PagingFence()};
+    constexpr auto Version = ddi::DdiVersion::Of(passes::TableInterface, ddi::DdiVersion::LastBuild);
+    FillDeviceCoreTable(Version, host.tables.deviceCore.data());
+    FillDirectListTable(Version, host.tables.commandList);
+    device.passObjects.CreateDeviceObjects(chosen, host,
+                                           panel.sharpeningLevel == 1 ? panel.sharpeningStrength : 0);
+
+    if (device.passObjects.antiAliasing == nullptr)
+        device.passes.antiAliases = device.passes.replacesMultisampling = false;
+    if (device.passObjects.sharpening == nullptr) device.passes.sharpens = false;
+}
+
 }  // namespace
 
 std::size_t CalcPrivateDeviceSize(HandleRecord* handle, const void*) {
     if (handle == nullptr || handle->object == nullptr) return 0;
     const Adapter& adapter = *static_cast<Adapter*>(handle->object);
-    std::size_t size = sizeof(HandleRecord);
-    if (adapter.controlPanel.antiAliasingLevel != 0) size += base::AlignUp(AntiAliasingObjectSize, 16);
-    if (adapter.controlPanel.sharpeningLevel != 0) size += base::AlignUp(SharpeningObjectSize, 16);
+    std::size_t size = sizeof(HandleRecord) + ChosenPasses(adapter.controlPanel).GetDeviceObjectSize();
     if (adapter.switches.Supports(InterfaceSupport::Interface30)) size += VideoDeviceSize;
     return size;
 }
@@ -45,7 +69,8 @@ HRESULT CreateDevice(HandleRecord* handle, const ddi::CreateDeviceArguments* arg
         adapter.version = ddi::VersionOf(*Require(arguments));
         if (!ddi::VersionOf(*arguments).IsDirect3D12()) throw Exception(E_INVALIDARG);
         BindEscape(adapter, *arguments);
-        CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls);
+        CreateAuxPassObjects(
+            CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls));
     });
 }
 

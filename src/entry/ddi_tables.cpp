@@ -135,6 +135,10 @@ void FillDeviceCoreTable(ddi::DdiVersion version, void** table) {
     }
 }
 
+void FillDirectListTable(ddi::DdiVersion version, std::span<void*> table) {
+    FillCommandListTable(Known(version), false, table);
+}
+
 HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t size, u32 commandListKind,
                      u64 runtimeTable) {
     return Guard([&] {

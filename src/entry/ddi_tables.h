@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "ddi/adapter.h"
 
 namespace BRIVO {
@@ -9,6 +11,8 @@ std::size_t DeviceCoreTableSize(u32 interfaceVersion);
 
 // Writes the table of a version whole. `table` holds at least as many slots as the version has.
 void FillDeviceCoreTable(ddi::DdiVersion version, void** table);
+// The first slots of the table of command lists.
+void FillDirectListTable(ddi::DdiVersion version, std::span<void*> table);
 
 HRESULT FillDdiTable(HandleRecord* adapter, u32 type, void* table, std::size_t size, u32 commandListKind,
                      u64 runtimeTable);

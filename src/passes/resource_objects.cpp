@@ -2,15 +2,11 @@
 
 #include <algorithm>
 
-#include "base/bytes.h"
 #include "ddi/format.h"
 
 namespace BRIVO {
 
 namespace {
-
-constexpr u64 AntiAliasingObjectSize = 376;
-constexpr u64 SharpeningObjectSize = 232;
 
 constexpr ddi::Format PresentedFormats[] = {ddi::Format::R10G10B10A2_UNORM, ddi::Format::B5G6R5_UNORM,
                                             ddi::Format::B5G5R5A1_UNORM, ddi::Format::B8G8R8A8_UNORM,
@@ -24,11 +20,6 @@ bool MayBePresented(const ddi::ResourceDescription& resource) {
 }
 
 }  // namespace
-
-u64 PassObjects::Size() const {
-    return (antiAliasing ? base::AlignUp(AntiAliasingObjectSize, 16) : 0) +
-           (sharpening ? base::AlignUp(SharpeningObjectSize, 16) : 0);
-}
 
 PassObjects NeedsAuxPassObjects(const PassSwitches& passes, bool isD3D9On12, const ddi::HeapDescription* heap,
                                 const ddi::ResourceDescription& resource) {

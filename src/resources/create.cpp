@@ -1,6 +1,7 @@
 #include "resources/create.h"
 
 #include "core/device.h"
+#include "passes/resource_objects.h"
 #include "resources/allocation_info.h"
 #include "resources/extension_request.h"
 #include "resources/heap.h"
@@ -120,6 +121,9 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
     const Heap::Options options{.runtimeResource = wanted.runtimeResource, .isExtension = isExtension};
     CreateThroughRecord<Heap>(wanted.heap, device, *heap, options, &resource);
     unfinished.Keep();
+    // Switches only ever go off, so the runtime was asked for this much room at least.
+    const PassObjects objects = NeedsAuxPassObjects(device.passes, device.hasD3D9On12, heap, description);
+    resource.Passes().CreateResourceObjects(objects, device.passObjects, wanted.resource, asked);
     return isExtension;
 }
 

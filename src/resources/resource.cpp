@@ -294,6 +294,7 @@ void Resource::AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const {
 // The end
 
 HRESULT Resource::Release() noexcept {
+    passes_.DestroyResourceObjects();
     HRESULT first = S_OK;
     const auto release = [&first](auto& mapping) {
         const HRESULT result = mapping ? mapping->Release() : S_OK;

@@ -5,6 +5,7 @@
 #include "gpu/cache_control.h"
 #include "gpu/memory.h"
 #include "gpu/surface_state.h"
+#include "passes/passes.h"
 #include "resources/extension_heap.h"
 #include "resources/layout_queries.h"
 #include "resources/resource_layouts.h"
@@ -109,6 +110,10 @@ class Resource {
     const Resource* PlacedIn() const { return placedIn_; }
     u64 PlacementOffset() const { return placementOffset_; }
 
+    // What the post-processing passes keep for an image that is presented.
+    const ResourcePasses& Passes() const { return passes_; }
+    ResourcePasses& Passes() { return passes_; }
+
     // Queues map its tiles to heaps.
     bool IsReserved() const { return reservedSurfaces_[0].has_value(); }
     TilePlaceholder& Placeholder() { return placeholder_; }
@@ -168,6 +173,7 @@ class Resource {
     u64 placementOffset_ = 0;
     ddi::ResourceAllocationInfo allocationInfo_{};
     std::shared_ptr<ExtensionHeap> extension_;
+    ResourcePasses passes_;
 
     TilePlaceholder placeholder_;
     // Mappings end before the layouts that they are for.

@@ -23,6 +23,8 @@ void ApplyTransition(CommandList& list, BarrierFlushTracker& tracker, const Barr
     if (resource.HasAuxiliary(AuxMask::HierarchicalDepth | AuxMask::FastClear | AuxMask::Lossless))
         [[unlikely]]
         ResolveForTransition(list, resource, barrier.subresource, barrier.stateBefore, barrier.stateAfter);
+    if (barrier.stateAfter == ddi::ResourceState::Common) [[unlikely]]
+        QueuePasses(list, resource);
 }
 
 void ApplyTwoResources(CommandList& list, BarrierFlushTracker& tracker, const ddi::ResourceBarrier& barrier) {

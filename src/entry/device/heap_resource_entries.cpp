@@ -39,8 +39,9 @@ ddi::HeapAndResourceSizes CalcOlderPrivateHeapAndResourceSizes(Device& device,
     ddi::HeapAndResourceSizes sizes{};
     if (heap != nullptr) sizes.heap = sizeof(HandleRecord);
     if (resource != nullptr)
-        sizes.resource = sizeof(HandleRecord) +
-                         NeedsAuxPassObjects(device.passes, device.hasD3D9On12, heap, *resource).Size();
+        sizes.resource =
+            sizeof(HandleRecord) +
+            NeedsAuxPassObjects(device.passes, device.hasD3D9On12, heap, *resource).GetResourceObjectSize();
     return sizes;
 }
 

@@ -1,0 +1,160 @@
+#include "passes/own_objects.h"
+
+#include <cstring>
+#include <limits>
+
+#include "base/bytes.h"
+
+namespace BRIVO::passes {
+
+namespace {
+
+constexpr u32 HeapAlignment = 0x10000;
+constexpr u32 HeapOfTextures = 2, HeapOfBuffers = 4;
+constexpr u32 WriteCombined = 1;
+
+ddi::ResourceDescription BufferOf(u64 size) {
+    return {.dimension = ddi::ResourceDimension::Buffer, .width = size, .height = 1};
+}
+
+}  // namespace
+
+OwnObjects::~OwnObjects() {
+    for (std::size_t i = 0; i < residentGroups_; ++i) client_.Evict(groups_[i]);
+    for (auto object = objects_.rbegin(); object != objects_.rend(); ++object) {
+        if (object->exists) static_cast<void>(Guard([&] { Destroy(*object); }));
+    }
+}
+
+void OwnObjects::Destroy(const Object& object) const {
+    if (object.resource != nullptr)
+        return client_.Call(pfn::DestroyHeapAndResource, object.Own(), object.resource);
+    client_.Call(object.destroy, object.Own());
+}
+
+// The object has its place before it is created: nothing can fail between that and its being remembered.
+OwnObjects::Object& OwnObjects::Add(std::size_t privateSize, DestroySlot destroy) {
+    if (privateSize < sizeof(HandleRecord)) throw Exception(E_FAIL);
+    objects_.push_back({std::make_unique<u64[]>(base::DivideUp(privateSize, sizeof(u64))), destroy});
+    return objects_.back();
+}
+
+template <class Description>
+Handle OwnObjects::Create(SizeSlot size, CreateSlot<Description> create, DestroySlot destroy,
+                          const Description& description) {
+    Object& object = Add(client_.Call(size, &description), destroy);
+    ThrowIfFailed(client_.Call(create, &description, object.Own()));
+    object.exists = true;
+    return object.Own();
+}
+
+Handle OwnObjects::CreateRootSignature(Bindings bindings) {
+    constexpr u32 Append = ~0u, Never = 1, Version11 = 2;
+    constexpr u32 Clamp = ddi::TextureAddressMode::Clamp;
+    const ddi::DescriptorRange ranges[] = {
+        {.type = ddi::DescriptorRangeType::UnorderedAccess,
+         .count = bindings.writtenViews,
+         .tableOffset = Append},
+        {.type = ddi::DescriptorRangeType::ShaderResources,
+         .count = bindings.readViews,
+         .tableOffset = Append},
+    };
+    const ddi::RootParameter parameters[] = {
+        {.type = ddi::RootParameter::DescriptorTable, .table = {std::size(ranges), ranges}},
+        {.type = ddi::RootParameter::Constants, .use = {.extra = bindings.constants}},
+    };
+    const ddi::StaticSampler pointSampler{.addressU = Clamp,
+                                          .addressV = Clamp,
+                                          .addressW = Clamp,
+                                          .maximumAnisotropy = 1,
+                                          .comparisonFunction = Never,
+                                          .minimumLod = std::numeric_limits<f32>::lowest(),
+                                          .maximumLod = std::numeric_limits<f32>::max()};
+    const ddi::RootSignatureDescription description{bindings.constants != 0 ? 2u : 1u, parameters, 1,
+                                                    &pointSampler};
+    return Create(pfn::CalcPrivateRootSignatureSize, pfn::CreateRootSignature, pfn::DestroyRootSignature,
+                  ddi::CreateRootSignatureArguments{Version11, &description});
+}
+
+Handle OwnObjects::CreatePipeline(Handle rootSignature, std::span<const u32> code) {
+    const ddi::CreateShaderArguments arguments{{.rootSignature = rootSignature, .code = code.data()}, {}};
+    Object& shader = Add(client_.Call(pfn::CalcPrivateShaderSize, &arguments), pfn::DestroyShader);
+    client_.Call(pfn::CreateComputeShader, &arguments, shader.Own());
+    shader.exists = true;
+
+    const ddi::PipelineStateDescription description{.computeShader = shader.Own(),
+                                                    .rootSignature = rootSignature};
+    Object& state =
+        Add(client_.Call(pfn::CalcPrivatePipelineStateSize, &description), pfn::DestroyPipelineState);
+    ThrowIfFailed(client_.Call(pfn::CreatePipelineState, &description, state.Own(), 0));
+    state.exists = true;
+    return state.Own();
+}
+
+Handle OwnObjects::CreateDispatchSignature() {
+    const ddi::IndirectArgument dispatch{ddi::IndirectArgument::Dispatch};
+    return Create(pfn::CalcPrivateCommandSignatureSize, pfn::CreateCommandSignature,
+                  pfn::DestroyCommandSignature,
+                  ddi::CommandSignatureDescription{3 * sizeof(u32), 1, &dispatch});
+}
+
+Handle OwnObjects::CreateViewHeap(u32 count, u32 flags) {
+    return Create(pfn::CalcPrivateDescriptorHeapSize, pfn::CreateDescriptorHeap, pfn::DestroyDescriptorHeap,
+                  ddi::DescriptorHeapDescription{ddi::DescriptorHeapType::Views, count, flags});
+}
+
+Committed OwnObjects::CreateCommitted(ddi::HeapDescription heap, ddi::ResourceDescription resource) {
+    constexpr u32 OptimisedForWriting = 1, OneNode = 1;
+    resource.depthOrArraySize = resource.mipCount = 1;
+    resource.sampleCount = 1;
+    resource.flags = ddi::ResourceFlags::SimultaneousAccess;
+    resource.moreFlags = ddi::ResourceState::UnorderedAccess;  // the state that it starts in
+    ddi::ResourceAllocationInfo info{};
+    client_.Call(pfn::CheckResourceAllocationInfo, &resource, OptimisedForWriting, HeapAlignment, OneNode,
+                 &info);
+    heap.size = info.size + info.headerSize + info.auxiliarySize;
+    heap.alignment = HeapAlignment;
+    heap.memoryPool = 1;
+
+    const ddi::HeapAndResourceSizes sizes =
+        client_.Call(pfn::CalcPrivateHeapAndResourceSizes, &heap, &resource, 0);
+    const u64 heapWords = base::DivideUp(sizes.heap, sizeof(u64));
+    Object& object = Add(heapWords * sizeof(u64) + sizes.resource, {});
+    object.resource = reinterpret_cast<Handle>(object.memory.get() + heapWords);
+    const ddi::ClearValue clearValue{resource.format};
+    ThrowIfFailed(client_.Call(pfn::CreateHeapAndResource, &heap, object.Own(), 0, &resource, &clearValue, 0,
+                               object.resource));
+    object.exists = true;
+    return {object.Own(), object.resource};
+}
+
+Committed OwnObjects::CreateTexture(ddi::Format format, u32 width, u32 height) {
+    return CreateCommitted(
+        {.flags = HeapOfTextures},
+        {.dimension = ddi::ResourceDimension::Texture2D, .width = width, .height = height, .format = format});
+}
+
+Committed OwnObjects::CreateBuffer(u64 size) {
+    return CreateCommitted({.flags = HeapOfBuffers}, BufferOf(size));
+}
+
+Committed OwnObjects::CreateZeroedBuffer(u64 size) {
+    const Committed buffer =
+        CreateCommitted({.cpuPageProperty = WriteCombined, .flags = HeapOfBuffers}, BufferOf(size));
+    void* memory = nullptr;
+    ThrowIfFailed(client_.Call(pfn::MapHeap, buffer.heap, &memory));
+    std::memset(memory, 0, size);
+    client_.Call(pfn::UnmapHeap, buffer.heap);
+    return buffer;
+}
+
+// The runtime is called under the lock: another list must not go on before the paging has ended either.
+bool OwnObjects::MakeResident() noexcept {
+    return !Failed(Guard([&] {
+        const std::lock_guard lock(client_.residencyMutex);
+        for (; residentGroups_ < groups_.size(); ++residentGroups_)
+            client_.MakeResident(groups_[residentGroups_]);
+    }));
+}
+
+}  // namespace BRIVO::passes

@@ -1,0 +1,362 @@
+#include <set>
+#include <thread>
+
+#include "platform/control.h"
+#include "sim/modules/memory_layout_control.h"
+#include "tests/compute.h"
+#include "tests/fixture.h"
+#include "tests/passes/references.h"
+#include "tests/random_draws.h"
+#include "tokens/shader.h"
+
+// The passes as an application meets them: chosen in the control panel, and run by a barrier.
+
+namespace passes_test {
+namespace {
+
+using ddi::Format;
+using ddi::ResourceState;
+using testing::IsEmpty;
+
+constexpr ddi::HeapDescription ScreenMemory{.memoryPool = 1, .flags = ddi::HeapDescription::Presentable};
+constexpr std::size_t AntiAliasingDispatches = 5, SharpeningDispatches = 2;
+constexpr std::size_t AllDispatches = AntiAliasingDispatches + SharpeningDispatches;
+
+struct Chosen {
+    u32 antiAliasing = 0, sharpening = 0, strength = 0;
+};
+constexpr Chosen Both{2, 1, 50};
+
+class PresentingTest : public sim::ApplicationTest {
+  protected:
+    void Choose(Chosen chosen) {
+        const std::array<u32, 14> words{
+            0, 0, 0, 1, 0, 0, 0, 0, 0, chosen.antiAliasing, 50, 0, chosen.sharpening, chosen.strength};
+        const auto bytes = std::bit_cast<std::array<u8, sizeof words>>(words);
+        platform::control::SetRegistryValue(
+            platform::RegistryRoot::LocalMachine, "Software\\Orvex\\Display\\vrdxtun\\3D",
+            {"global", platform::RegistryType::Binary, {bytes.begin(), bytes.end()}});
+        StartOn();
+    }
+
+    static ddi::ResourceDescription Describe(Format format, u32 width, u32 height, u16 slices = 1) {
+        auto description = sim::DescribeTexture(format, width, height, ddi::ResourceFlags::RenderTarget);
+        description.depthOrArraySize = slices;
+        return description;
+    }
+
+    static void Move(const sim::CommandList& list, const sim::Resource& image,
+                     u32 after = ResourceState::Common, u32 before = ResourceState::RenderTarget) {
+        const ddi::ResourceBarrier barrier{ddi::BarrierType::Transition, 0,      image.Handle(),
+                                           ddi::AllSubresources,         before, after};
+        list.Call(slot::ResourceBarrier, 1, &barrier);
+    }
+
+    // Answers how many dispatches that took.
+    std::size_t Present(const sim::Resource& image) {
+        const sim::CommandList list = NewList();
+        Move(list, image);
+        return Run(list).dispatches.size();
+    }
+
+    Image Presented(const sim::Resource& target, Image image) {
+        sim::WriteTexels(app->device, target, image.texels);
+        Present(target);
+        image.texels = sim::ReadTexels(app->device, target);
+        return image;
+    }
+    Image Presented(const Image& image) {
+        return Presented(
+            sim::Resource(app->device, Describe(image.format, image.width, image.height), ScreenMemory),
+            image);
+    }
+
+    // What the runtime was asked to make resident for the passes, which alone set that flag, less what it was
+    // asked to evict.
+    i64 ResidentCount() const {
+        i64 count = 0;
+        for (const sim::Runtime::Call& call : runtime.Calls()) {
+            if (call.name == std::string_view("Evict"))
+                count -= base::Load<ddi::EvictArguments>(call.arguments.data()).count;
+            if (call.name != std::string_view("MakeResident")) continue;
+            if (Failed(call.result) && call.result != E_PENDING) continue;
+            const auto arguments = base::Load<ddi::MakeResidentArguments>(call.arguments.data());
+            if (arguments.flags == 1) count += arguments.count;
+        }
+        return count;
+    }
+
+    // A device, an image and one present of it, with a failure somewhere.
+    void PresentOnNewDevice() {
+        const sim::Device device(app->adapter);
+        if (!device.IsCreated()) return;
+        {
+            const sim::Resource image(device, Describe(Format::B8G8R8A8_UNORM, 4, 4), SizedScreenMemory);
+            dispatchCounts.insert(image.Result() == S_OK ? TryToPresent(device, image) : 0);
+            EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), IsEmpty());
+        }
+        runtime.TakeErrors(device.RuntimeHandle());  // giving back the image itself can fail
+    }
+    // 0 also when the application's own objects fail.
+    std::size_t TryToPresent(const sim::Device& device, const sim::Resource& image) {
+        const sim::CommandAllocator allocator(device);
+        if (allocator.Result() != S_OK) return 0;
+        const sim::CommandPool pool(device, allocator);
+        if (pool.Result() != S_OK) return 0;
+        const sim::CommandList list(device, pool);
+        if (list.Result() != S_OK || !list.TakeErrors().empty()) return 0;
+        Move(list, image);
+        list.Close();
+        if (!list.TakeErrors().empty()) return 0;
+        const sim::CommandQueue queue(device);
+        if (queue.Result() != S_OK) return 0;
+        runtime.kernel.gpu.Forget();
+        queue.Execute({&list});
+        return runtime.TakeErrors(device.RuntimeHandle()).empty() ? runtime.kernel.gpu.dispatches.size() : 0;
+    }
+    static constexpr ddi::HeapDescription SizedScreenMemory{
+        .size = 1 << 16, .memoryPool = 1, .flags = ddi::HeapDescription::Presentable};
+    std::set<std::size_t> dispatchCounts;
+};
+
+TEST_F(PresentingTest, AntiAliasesFrameAfterFrameInEachMode) {
+    Choose({.antiAliasing = 2});
+    for (const Format format : {Format::B8G8R8A8_UNORM, Format::R8G8B8A8_UNORM_SRGB,
+                                Format::R16G16B16A16_FLOAT, Format::R10G10B10A2_UNORM}) {
+        SCOPED_TRACE(static_cast<u32>(format));
+        const sim::Resource target(app->device, Describe(format, 45, 31), ScreenMemory);
+        const double brightness = format == Format::R16G16B16A16_FLOAT ? 900 : 1;
+        for (const Picture& picture : {Noise(0.05, brightness), Bands(0.13, 9)}) {
+            const Image image = Draw(picture, format, 45, 31);
+            const AntiAliased expected = AntiAlias(image);
+            ASSERT_FALSE(expected.hasOverflowed);
+            ASSERT_GT(CountDifferences(expected.image, image), 20u);
+            EXPECT_TRUE(IsNear(Presented(target, image), expected.image, PackedStepOf(format)));
+        }
+    }
+}
+
+TEST_F(PresentingTest, SharpensWithTheChosenStrength) {
+    const struct {
+        u32 level, percentage;
+        double strength;
+        Format format;
+    } cases[] = {{1, 0, 0, Format::R8G8B8A8_UNORM},
+                 {1, 50, 0.5, Format::R8G8B8A8_UNORM_SRGB},
+                 {1, 250, 1, Format::B8G8R8A8_UNORM},
+                 {2, 100, 0, Format::R16G16B16A16_FLOAT}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.percentage);
+        Choose({.sharpening = c.level, .strength = c.percentage});
+        const Image image = Draw(Noise(0.9), c.format, 35, 33);
+        EXPECT_TRUE(IsNear(Presented(image), Sharpened(image, c.strength)));
+    }
+}
+
+TEST_F(PresentingTest, EachSliceIsAntiAliasedAndThenSharpenedOnce) {
+    const Image slices[] = {Draw(Shapes(), Format::R8G8B8A8_UNORM, 41, 30),
+                            Draw(Bands(0.2, 7), Format::R8G8B8A8_UNORM, 41, 30)};
+    Choose({.antiAliasing = 2});
+    const Image smooth[] = {Presented(slices[0]), Presented(slices[1])};
+    Choose(Both);
+    const sim::Resource target(app->device, Describe(Format::R8G8B8A8_UNORM, 41, 30, 2), ScreenMemory);
+    for (const u32 i : {0, 1}) sim::WriteTexels(app->device, target, slices[i].texels, i);
+    const sim::CommandList list = NewList();
+    Move(list, target);
+    Move(list, target, ResourceState::RenderTarget, ResourceState::Common);
+    Move(list, target);
+    EXPECT_EQ(Run(list).dispatches.size(), 2 * AllDispatches);
+    for (const u32 i : {0, 1}) {
+        Image result = slices[i];
+        result.texels = sim::ReadTexels(app->device, target, i);
+        EXPECT_TRUE(IsNear(result, Sharpened(smooth[i], 0.5))) << i;
+    }
+}
+
+TEST_F(PresentingTest, ImagesGetThePassesThatSuitThem) {
+    constexpr Format Plain = Format::B8G8R8A8_UNORM;
+    auto multisampled = Describe(Plain, 8, 8);
+    multisampled.sampleCount = 4;
+    const struct {
+        const char* name;
+        Chosen chosen;
+        ddi::ResourceDescription description;
+        std::size_t dispatches;
+        ddi::HeapDescription heap = ScreenMemory;
+    } cases[] = {
+        {"switched off", {}, Describe(Plain, 8, 8), 0},
+        {"not for the screen", Both, Describe(Plain, 8, 8), 0, sim::GpuMemory},
+        {"three slices", Both, Describe(Plain, 8, 8, 3), 0},
+        {"a buffer", Both, sim::DescribeBuffer(64), 0},
+        {"three pixels", Both, Describe(Plain, 1, 3), SharpeningDispatches},
+        {"four pixels", Both, Describe(Plain, 2, 2), AllDispatches},
+        {"written as words", Both, Describe(Format::R10G10B10A2_UNORM, 8, 8), AntiAliasingDispatches},
+        {"sRGB without alpha", Both, Describe(Format::B8G8R8X8_UNORM_SRGB, 8, 8), AllDispatches},
+        {"multisampled", Both, multisampled, 0},
+        {"in place of multisampling", {1, 1}, multisampled, AntiAliasingDispatches},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Choose(c.chosen);
+        const sim::Resource image(app->device, c.description, c.heap);
+        ASSERT_EQ(image.Result(), S_OK);
+        EXPECT_EQ(Present(image), c.dispatches);
+    }
+}
+
+TEST_F(PresentingTest, OtherStatesOtherListsAndForgottenRecordingsGetNoPass) {
+    Choose(Both);
+    const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
+    const sim::CommandList list = NewList();
+    Move(list, image);
+    list.Reset(app->pool);
+    Move(list, image, ResourceState::CopySource);
+    EXPECT_THAT(Run(list).dispatches, IsEmpty());
+
+    const sim::CommandList compute(app->device, app->pool, ddi::CommandListType::Commands,
+                                   ddi::CommandListEngines::Compute);
+    Move(compute, image, ResourceState::Common, ResourceState::UnorderedAccess);
+    EXPECT_THAT(Run(compute).dispatches, IsEmpty());
+}
+
+class PresentingUnderD3D9On12Test : public PresentingTest {
+  protected:
+    PresentingUnderD3D9On12Test() {
+        platform::control::SetPretendedModules({"C:\\Windows\\d3d9on12.dll"});
+        Choose(Both);
+    }
+};
+
+TEST_F(PresentingUnderD3D9On12Test, DrawsBehindPassesFindTheirState) {
+    const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 2, 2));
+    sim::RandomDraws caller(*app, 7);
+    const sim::CommandList list = NewList();
+    caller.Begin(list);
+    for (int i = 0; i < 200; ++i) {
+        caller.Next()(list);
+        if (i % 10 == 0) Move(list, image);
+    }
+    const sim::Gpu& gpu = Run(list);
+    EXPECT_GE(gpu.dispatches.size(), 20 * AllDispatches);
+    caller.Check(gpu.draws);
+}
+
+TEST_F(PresentingUnderD3D9On12Test, ADispatchBehindPassesFindsItsState) {
+    using ddi::RootParameter;
+    const sim::Device& device = app->device;
+    const ddi::DescriptorRange range{.type = ddi::DescriptorRangeType::UnorderedAccess, .count = 1};
+    const RootParameter parameters[] = {{.type = RootParameter::Constants, .use = {0, 0, 1}},
+                                        {.type = RootParameter::DescriptorTable, .table = {1, &range}}};
+    const sim::RootSignature signature(device, {2, parameters});
+    const auto shader = [] { tokens::RWByteAddressBuffer{0}.Store(0, tokens::ConstantBuffer{0, 1}.Get(0)); };
+    const sim::ComputePipeline pipeline(device, signature, tokens::WriteShader(shader));
+    const sim::Resource output(device, sim::DescribeBuffer(4, ddi::ResourceFlags::UnorderedAccess));
+    const sim::Resource image(device, Describe(Format::B8G8R8A8_UNORM, 8, 8));
+    const sim::ViewHeap views(device, 3);
+    views.SetBufferToWrite(2, output, {.count = 1});
+
+    const sim::CommandList list = NewList();
+    views.Bind(list);
+    list.Call(slot::SetPipelineState, pipeline.state.Handle());
+    list.Call(slot::SetComputeRootSignature, signature.Handle());
+    list.Call(slot::SetComputeRoot32BitConstant, 0, 0x600D, 0);
+    list.Call(slot::SetComputeRootDescriptorTable, 1, views.GpuHandle(2));
+    Move(list, image);
+    list.Call(slot::Dispatch, 3, 1, 1);
+    const sim::Gpu& gpu = Run(list);
+    ASSERT_EQ(gpu.dispatches.size(), AllDispatches + 1);
+    EXPECT_EQ(gpu.dispatches.back().groups[0], 3u);
+    EXPECT_EQ(sim::ReadDwords(device, output)[0], 0x600Du);
+}
+
+TEST_F(PresentingTest, APassThatCannotBecomeResidentWaitsForTheNextFrame) {
+    Choose({.antiAliasing = 2});
+    {
+        const sim::Resource warmUp(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
+        const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
+        Present(warmUp);
+        const sim::CommandList list = NewList();
+        Move(list, image);
+        runtime.Fail("MakeResident", 2);
+        EXPECT_THAT(Run(list).dispatches, IsEmpty());
+        EXPECT_EQ(Present(image), AntiAliasingDispatches);
+    }
+    Stop();
+    EXPECT_EQ(ResidentCount(), 0);
+}
+
+TEST_F(PresentingTest, EachFailureCostsOnePassAtMost) {
+    u32 compilerCalls = 0;
+    const struct {
+        const char* name;
+        std::function<void(u32 n)> letFail;
+        std::function<bool(u32 n)> endFailing;  // answers whether there was an n-th
+    } sorts[] = {
+        {"callback", [&](u32 n) { runtime.FailAny(n); },
+         [&](u32 n) {
+             const bool wasReached = runtime.FallibleCallCount() >= n;
+             while (runtime.FallibleCallCount() < n) PresentOnNewDevice();  // uses the planned failure up
+             return wasReached;
+         }},
+        {"call of the layout module", [](u32 n) { sim::MemoryLayout().FailCall(n); },
+         [](u32) { return sim::MemoryLayout().callsToFailure.exchange(0) == 0; }},
+        {"call of the compiler",
+         [&](u32 n) {
+             compilerCalls = 0;
+             sim::Compiler().onCall = [&compilerCalls, n](unsigned) {
+                 if (++compilerCalls == n) throw std::runtime_error("The compiler fails.");
+             };
+         },
+         [&](u32 n) {
+             sim::Compiler().onCall = nullptr;
+             return compilerCalls >= n;
+         }},
+        {"allocation",
+         [](u32 n) {
+             sim::TakeAllocationCount();
+             sim::FailAllocation(n);
+         },
+         [](u32 n) {
+             sim::FailAllocation(0);
+             return sim::TakeAllocationCount() >= n;
+         }},
+    };
+    Choose(Both);
+    for (const auto& sort : sorts) {
+        dispatchCounts.clear();
+        bool wasReached = true;
+        for (u32 n = 1; wasReached && !HasFailure(); ++n) {
+            SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " fails");
+            runtime.ClearLog();
+            sort.letFail(n);
+            PresentOnNewDevice();
+            wasReached = sort.endFailing(n);
+            EXPECT_EQ(ResidentCount(), 0);
+        }
+        EXPECT_THAT(dispatchCounts,
+                    testing::ElementsAre(0, SharpeningDispatches, AntiAliasingDispatches, AllDispatches))
+            << sort.name;
+    }
+}
+
+using PresentingThreads = PresentingTest;
+
+TEST_F(PresentingThreads, MakeTheObjectsOfOneImageResidentOnce) {
+    constexpr i64 ObjectsWithMemory = 1 + 6 + 2;  // the device's, and those of the image for each pass
+    Choose(Both);
+    const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
+    const sim::CommandAllocator otherAllocator(app->device);
+    const sim::CommandPool otherPool(app->device, otherAllocator);
+    const sim::CommandList first = NewList(), second(app->device, otherPool);
+    const auto present = [&](const sim::CommandList* list) {
+        Move(*list, image);
+        list->Close();
+    };
+    { const std::jthread one(present, &first), other(present, &second); }
+    EXPECT_EQ(ResidentCount(), ObjectsWithMemory);
+    EXPECT_THAT(app->Execute({&first, &second}), IsEmpty());
+    EXPECT_EQ(runtime.kernel.gpu.dispatches.size(), 2 * AllDispatches);
+}
+
+}  // namespace
+}  // namespace passes_test
