@@ -33,6 +33,7 @@ class RandomTransfers {
 
     // Each records a call, or nothing when it finds no resources that suit it.
     std::vector<std::function<void(const CommandList&)>> operations;
+    static constexpr u32 CopyCount = 6;  // the first ones are copies
 
     const Application& app;
     std::mt19937 random;

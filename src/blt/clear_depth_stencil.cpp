@@ -58,9 +58,8 @@ void BuildClearDepthStencilKernelArgs(const ClearDepthStencilKernelParams& param
     Depth depth = params.view.depth;
     depth.Set(Depth::WritesDepth, true);
     depth.Set(Depth::WritesStencil, params.view.stencil.Get(CmdStencilBuffer::IsEnabled));
-    const auto vertices = params.rectangles.WriteVertices<PlainRectangle>(package, params.depth);
-    package.Begin(ClearDepthPipelineStateTemplate, depth.Get(Depth::Width) + 1, depth.Get(Depth::Height) + 1,
-                  0);
+    const auto vertices = params.rectangles.WriteClearRectVertices<PlainRectangle>(package, params.depth);
+    package.Begin(ClearDsPipelineStateTemplate, depth.Get(Depth::Width) + 1, depth.Get(Depth::Height) + 1, 0);
     EmitDrawState(params, package);
     for (auto [slice, end] = SlicesOf(params.view.depth); slice < end; ++slice) {
         depth.Set(Depth::FirstSlice, slice);

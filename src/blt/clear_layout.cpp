@@ -52,10 +52,4 @@ ClearSurfaceLayout ComputeClearSurfaceLayout(const State& view) {
     return layout;
 }
 
-std::array<u32, 4> SpreadOverLanes(const ClearSurfaceLayout& layout, u32 value) {
-    const u32 low = value & 0xFFFF, high = value >> 16;
-    if (layout.laneFormat == FourHalves) return {low, high, low, high};
-    return {value, value, value, value};
-}
-
 }  // namespace BRIVO

@@ -25,7 +25,4 @@ struct ClearSurfaceLayout {
 // `view` is a typed buffer.
 ClearSurfaceLayout ComputeClearSurfaceLayout(const SurfaceStateDescriptor& view);
 
-// One clear value for each dword of a texel with several lanes.
-std::array<u32, 4> SpreadOverLanes(const ClearSurfaceLayout& layout, u32 value);
-
 }  // namespace BRIVO

@@ -33,7 +33,8 @@ class ClearRectangles {
 
     // All slices draw these. `value` is what a Rectangle takes besides its area.
     template <class Rectangle, class Value>
-    KernelDispatchPackage::Vertices WriteVertices(KernelDispatchPackage& package, const Value& value) const {
+    KernelDispatchPackage::Vertices WriteClearRectVertices(KernelDispatchPackage& package,
+                                                           const Value& value) const {
         KernelDispatchPackage::Vertices vertices;
         Rectangle* place = package.ReserveRectangles<Rectangle>(Count(), vertices);
         ForEach([&](const Area& area) { ::new (place++) Rectangle(area, value); });

@@ -31,7 +31,7 @@ void ForEachSlice(const State& view, Draw&& draw) {
                                                        const ClearRectangles& rectangles,
                                                        KernelDispatchPackage& package) {
     const State& view = params.view;
-    const auto vertices = rectangles.WriteVertices<KernelRectangle>(package, params.color);
+    const auto vertices = rectangles.WriteClearRectVertices<KernelRectangle>(package, params.color);
     const u32 kernel =
         view.Get(State::TileMode) != 0 ? BuiltinKernel::ClearTiled : BuiltinKernel::ClearLinear;
     BeginOnView(package, ClearRtPipelineStateTemplate, view);

@@ -1,6 +1,7 @@
 #include "blt/clear_uav.h"
 
 #include "blt/clear_layout.h"
+#include "blt/clear_value.h"
 #include "blt/dispatch_package.h"
 #include "blt/layout_surface.h"
 
@@ -10,12 +11,14 @@ namespace {
 
 using State = SurfaceStateDescriptor;
 using Values = KernelRectangle::Attribute;
+// Turns the values into those of a texel that holds several elements of the view.
+using PackLanes = void (*)(const ClearLanes&, Values&);
 
 // Begins with the first piece, so that a clear of nothing leaves no commands.
 class UavClear {
   public:
-    UavClear(const ClearUavKernelParams& clear, KernelDispatchPackage& package)
-        : clear_(clear), package_(package), surface_(clear.view), values_(clear.values) {}
+    UavClear(const ClearUavKernelParams& clear, PackLanes pack, KernelDispatchPackage& package)
+        : clear_(clear), pack_(pack), package_(package), surface_(clear.view), values_(clear.values) {}
 
     void Build() {
         if (surface_.Get(State::Type) == State::SurfaceType::Buffer) {
@@ -74,7 +77,11 @@ class UavClear {
         constexpr u32 Linear = 0, TiledY = 3;
         const ClearSurfaceLayout layout = ComputeClearSurfaceLayout(surface_);
         Retype(layout.laneFormat, layout.texelPitch);
-        if (layout.lanesPerTexel > 1) values_ = SpreadOverLanes(layout, values_.front());
+        if (layout.lanesPerTexel > 1)
+            pack_({.viewFormat = clear_.view.Get(State::Format),
+                   .laneFormat = layout.laneFormat,
+                   .packMode = 1},
+                  values_);
         if (layout.pieceCount == 0) return ClearElements(0, layout.texelCount);
 
         u64 address = clear_.view.Get(State::Address);
@@ -128,6 +135,7 @@ class UavClear {
     }
 
     const ClearUavKernelParams& clear_;
+    const PackLanes pack_;
     KernelDispatchPackage& package_;
     State surface_;  // of the next piece
     Values values_;
@@ -137,7 +145,14 @@ class UavClear {
 }  // namespace
 
 void BuildClearUavKernelArgs(const ClearUavKernelParams& clear, KernelDispatchPackage& package) {
-    UavClear(clear, package).Build();
+    const PackLanes pack = [](const ClearLanes& lanes, Values& values) {
+        WriteClearColorLanes(lanes, values, Values(values));
+    };
+    UavClear(clear, pack, package).Build();
+}
+
+void BuildClearUavKernelArgsFloat(const ClearUavKernelParams& clear, KernelDispatchPackage& package) {
+    UavClear(clear, PackClearColor, package).Build();
 }
 
 }  // namespace BRIVO

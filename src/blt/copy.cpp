@@ -215,7 +215,7 @@ PlaneCopyParams::Sides PlaneCopyParams::SidesOf(u32 mip, u32 slice) const {
                 {source, SubresourceOf(source, mip, slice, plane)}};
     MatchFormats(sides.destination, sides.source);
     sides.destination.AttachAuxiliary(CopyRole::Destination);
-    sides.source.AttachAuxiliary(CopyRole::Source);
+    sides.source.AttachAuxiliaryOfWholeSource();
     return sides;
 }
 

@@ -29,7 +29,7 @@ inline PlacedSurface Reinterpret(const CopySurface& side, const CopyElement& ele
     constexpr u32 Of4 = 1, Of8 = 2, Of16 = 3;  // alignments, in elements
     PlacedSurface placed{side.state, width, height,
                          side.IsTexture() ? static_cast<u32>(side.layout->pitch) : side.rowPitch};
-    placed.state.Put(State::Format, element.format);
+    SetSurfaceStateFormatCode(placed.state.dwords[0], element.format);
     placed.state.Set(State::Width, static_cast<u32>(width - 1));
     placed.state.Set(State::Height, static_cast<u32>(height - 1));
     if (element.size > element.ownSize && side.state.Get(State::HorizontalAlignment) == Of16)

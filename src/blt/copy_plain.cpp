@@ -16,7 +16,7 @@ namespace BRIVO {
     target.Put(State::IsArray, shape.depthOrArraySize > 1);
     target.Set(State::CacheControl, textureCache);
     target.Put(State::Depth, shape.depthOrArraySize - 1u);
-    target.Put(State::ChannelSelects, State().Get(State::ChannelSelects));
+    target.Put(State::ChannelSelects, BltSurfaceStateTemplate.Get(State::ChannelSelects));
     SelectTarget(target, subresource % shape.mipCount, subresource / shape.mipCount);
 
     const u32 width = footprint.width, height = footprint.height;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "gpu/surface_formats.h"
+#include "resources/view_state.h"
 
 namespace BRIVO {
 
@@ -11,6 +12,9 @@ namespace {
 using ddi::Format;
 using State = SurfaceStateDescriptor;
 using Plane = CopySurface::Plane;
+
+// A fast clear alone is resolved by the barrier in front of a copy.
+constexpr u32 ReadByCopies = AuxMask::MultisampleControl | AuxMask::Lossless;
 
 constexpr Format UintFormatOf(u32 elementSize) {
     return elementSize == 1 ? Format::R8_UINT : elementSize == 2 ? Format::R16_UINT : Format::R32_UINT;
@@ -25,6 +29,28 @@ u32 ClearChannelAsInteger(f32 value) {
 // These keep their depth in 24 bits, which a copy does not read through the hierarchical depth.
 bool HasDepthOf24Bits(const Resource& texture) {
     return SurfaceFormatOf(texture.Shape().format).family == Format::R24G8_TYPELESS;
+}
+
+// The sampler must read these block formats past its cache.
+bool NeedsCacheBypass(const SurfaceFormat& format) {
+    constexpr i16 LayoutCodes[] = {38, 40, 44, 45, 48};
+    return format.Is(SurfaceFormat::Compressed) && std::ranges::count(LayoutCodes, format.layoutCode) != 0;
+}
+
+bool IsDepthBufferOf16Bits(const Resource& texture) {
+    const Format format = texture.Shape().format;
+    return texture.Has(ddi::ResourceFlags::DepthStencil) &&
+           (format == Format::R16_TYPELESS || format == Format::D16_UNORM);
+}
+
+// A stencil is compressed only where its own layout has the room for that.
+void AttachStencilCompression(State& state, const Resource& texture) {
+    const ResourceAllocation& stencil = texture.Stencil();
+    const u64 offset = GetAuxSurfaceOffset(*stencil.layout, AuxInside::Compression);
+    if (offset == 0) return;
+    state.dwords[State::AuxMode.dword] =
+        DescribeAuxiliaryPitches(*stencil.layout) | CompressionModeOf(texture);
+    state.Set(State::AuxAddress, stencil.gpuAddress + offset);
 }
 
 void TakeFormatOfPlane(CopySurface& side, const CopySurface& other) {
@@ -56,6 +82,7 @@ u32 PlaneCountOf(const Resource& texture) {
       slicePitch(footprint.slicePitch) {
     RequireBufferRange(buffer, offset, 0);
     SetExtent(footprint.width, footprint.height, footprint.depth);
+    isTiledVolume = HasTileWalkTiling(*layout, footprint.depth);
 }
 
 [[gnu::flatten]] CopySurface::CopySurface(const Resource& texture, u32 subresource)
@@ -82,7 +109,7 @@ u32 PlaneCountOf(const Resource& texture) {
 
 void CopySurface::ChoosePlane(u32 index) {
     if (index != 0 && index >= PlaneCountOf(*resource)) throw Exception(E_INVALIDARG);
-    if (resource->Has(ddi::ResourceFlags::DepthStencil) || resource->HasStencilFormat()) {
+    if (HasDepthOrStencil(*resource)) {
         plane = index == 0 ? Plane::Depth : Plane::Stencil;
     } else if (SurfaceFormatOf(format).planes != 0) {
         plane = Plane::Video;
@@ -100,6 +127,7 @@ void CopySurface::ChoosePlane(u32 index) {
 
 void CopySurface::SetExtent(u32 texelsAcross, u32 texelsDown, u32 slices) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
+    state.Put(State::CacheBypass, NeedsCacheBypass(row));
     blockWidth = row.BlockWidth();
     blockHeight = row.BlockHeight();
     width = BlocksUpTo(texelsAcross, blockWidth);
@@ -110,7 +138,8 @@ void CopySurface::SetExtent(u32 texelsAcross, u32 texelsDown, u32 slices) {
 void CopySurface::AttachAuxiliary(CopyRole role) {
     if (resource->Auxiliaries() == 0 || layout != &resource->Layout()) return;
     const f32(&clearValue)[4] = resource->ClearValue().channels;
-    if (resource->HasAuxiliary(AuxMask::MultisampleControl | AuxMask::Lossless)) {
+    if (resource->HasAuxiliary(ReadByCopies)) {
+        if (role == CopyRole::Destination && IsDepthBufferOf16Bits(*resource)) return;
         resource->AttachAuxiliary(state, CompressionModeOf(*resource));
         for (u32 i = 0; i < 4; ++i)
             state.dwords[State::ClearValue + i] = ClearChannelAsInteger(clearValue[i]);
@@ -119,6 +148,11 @@ void CopySurface::AttachAuxiliary(CopyRole role) {
         resource->AttachAuxiliary(state, State::AuxiliaryMode::HierarchicalDepth);
         state.dwords[State::ClearValue] = std::bit_cast<u32>(clearValue[0]);
     }
+}
+
+void CopySurface::AttachAuxiliaryOfWholeSource() {
+    if (plane != Plane::Stencil) return AttachAuxiliary(CopyRole::Source);
+    if (resource->HasAuxiliary(ReadByCopies)) AttachStencilCompression(state, *resource);
 }
 
 void MatchFormats(CopySurface& destination, CopySurface& source) {

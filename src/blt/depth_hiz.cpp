@@ -1,5 +1,6 @@
 #include "blt/depth_hiz.h"
 
+#include "blt/layout_surface.h"
 #include "core/adapter.h"
 #include "core/device.h"
 #include "descriptors/target_views.h"
@@ -53,10 +54,23 @@ u32 DepthCacheControl(const Device& device, const SkmResourceInfo& layout, Memor
     return device.adapter.layoutModule.Caches()[isReserved ? ifReserved : usage];
 }
 
+u32 DepthTypeOf(const SkmResourceInfo& layout) {
+    const u32 type = GetLayoutSurfaceType(layout);
+    if (type <= State::SurfaceType::Texture2D) return Depth::SurfaceType::Texture2D;
+    return type == State::SurfaceType::Cube ? Depth::SurfaceType::Cube : Depth::SurfaceType::Null;
+}
+
+void SelectDepthSlice(Depth& depth, const SkmResourceInfo& layout, u32 slice, u32 following) {
+    const u32 type = GetLayoutSurfaceType(layout);
+    depth.Set(Depth::FirstSlice, slice);
+    depth.Set(Depth::Depth, type == State::SurfaceType::Texture3D ? layout.depth - 1 : following);
+    depth.Set(Depth::ViewExtent, type == State::SurfaceType::Cube ? ~0u : following);
+}
+
 Depth DescribeDepth(const Resource& texture, const Device& device) {
     const SkmResourceInfo& layout = texture.Layout();
     Depth depth = DescribeDepthSurface(texture, texture.Shape().format);
-    depth.Put(Depth::Type, Depth::SurfaceType::Texture2D);
+    depth.Put(Depth::Type, DepthTypeOf(layout));
     depth.Put(Depth::WritesDepth, true);
     depth.Set(Depth::Width, base::AlignUp(static_cast<u32>(layout.width), BlockWidth) - 1);
     depth.Put(Depth::CacheControl,
@@ -95,8 +109,9 @@ Operation ClearOf(const ClearDepthStencilKernelParams& params, const Area& area)
 
 }  // namespace
 
-void BuildDepthHizOpKernelArgs(const Resource& texture, const SubresourceRange& range, DepthHizOp operation,
-                               const Device& device, CommandBuffer& commands) {
+void BuildDepthHizOpKernelArgs(const DepthHizOpParams& params, const Device& device,
+                               CommandBuffer& commands) {
+    const auto& [texture, range, operation] = params;
     const SkmResourceInfo& layout = texture.Layout();
     new (commands) NoPixelShader;
     new (commands) CmdClearParameters{.depth = texture.ClearValue().channels[0]};
@@ -108,9 +123,7 @@ void BuildDepthHizOpKernelArgs(const Resource& texture, const SubresourceRange& 
         const Operation resolve = ResolveOf(layout, mip, operation);
         depth.Set(Depth::Mip, mip);
         for (auto [slice, end] = range.SlicesOf(layout, mip); slice < end; ++slice) {
-            depth.Set(Depth::FirstSlice, slice);
-            depth.Set(Depth::Depth, end - slice - 1);
-            depth.Set(Depth::ViewExtent, end - slice - 1);
+            SelectDepthSlice(depth, layout, slice, end - slice - 1);
             new (commands) Depth(depth);
             new (commands) Operation(resolve);
             new (commands) Flush(CarryOut(device));

@@ -15,8 +15,12 @@ enum class DepthHizOp {
     None,              // of the stencil plane, which has no hierarchy
 };
 
-void BuildDepthHizOpKernelArgs(const Resource& texture, const SubresourceRange& range, DepthHizOp operation,
-                               const Device& device, CommandBuffer& commands);
+struct DepthHizOpParams {
+    const Resource& texture;
+    SubresourceRange range;
+    DepthHizOp operation;
+};
+void BuildDepthHizOpKernelArgs(const DepthHizOpParams& params, const Device& device, CommandBuffer& commands);
 
 // Marks the rectangles as holding the view's clear depth, and writes their stencil.
 void BuildHizDepthStencilClearKernelArgs(const ClearDepthStencilKernelParams& params, bool isPredicated,

@@ -10,18 +10,6 @@ namespace {
 using State = SurfaceStateDescriptor;
 using siblings::SkmResourceType;
 
-u32 SurfaceTypeOf(const SkmResourceInfo& layout) {
-    switch (layout.resourceType) {
-        case SkmResourceType::None:
-        case SkmResourceType::Texture1D:
-            return State::SurfaceType::Texture1D;
-        case SkmResourceType::Texture3D:
-            return State::SurfaceType::Texture3D;
-        default:  // the faces of cubes are slices
-            return State::SurfaceType::Texture2D;
-    }
-}
-
 // `texture` has what the layout decides in every view.
 State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) {
     constexpr u8 TileModes[] = {2, 3, 1, 0, 3, 1};  // by TilingKind
@@ -30,8 +18,11 @@ State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) 
     const u32 lastSlice = std::max(isVolume ? layout.depth : layout.arraySize, 1u) - 1;
 
     State surface = texture;
-    surface.Put(State::Type, SurfaceTypeOf(layout));
-    surface.Put(State::Format, format);
+    // The faces of cubes are slices.
+    const u32 type = GetLayoutSurfaceType(layout);
+    surface.Put(State::Type,
+                type <= State::SurfaceType::Texture3D ? type : u32{State::SurfaceType::Texture2D});
+    SetSurfaceStateFormatCode(surface.dwords[0], format);
     surface.Put(State::IsArray, !isVolume && lastSlice != 0);
     surface.Set(State::TileMode, TileModes[GetTilingKind(layout)]);
     surface.Set(State::CacheControl, CacheControlOf(layout));
@@ -39,11 +30,27 @@ State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) 
     surface.Put(State::ViewExtent, lastSlice);
     surface.Put(State::MultisampledStorage, layout.sampleCount > 1 && (layout.flags0 & DepthOrStencil) != 0);
     surface.Put(State::MipCount, layout.highestMip);
-    surface.Put(State::ChannelSelects, State().Get(State::ChannelSelects));
+    surface.Put(State::ChannelSelects, BltSurfaceStateTemplate.Get(State::ChannelSelects));
     return surface;
 }
 
 }  // namespace
+
+u32 GetLayoutSurfaceType(const SkmResourceInfo& layout) {
+    switch (layout.resourceType) {
+        case SkmResourceType::None:
+        case SkmResourceType::Texture1D:
+            return State::SurfaceType::Texture1D;
+        case SkmResourceType::Texture3D:
+            return State::SurfaceType::Texture3D;
+        case SkmResourceType::TextureCube:
+            return State::SurfaceType::Cube;
+        case SkmResourceType::Buffer:
+            return State::SurfaceType::Buffer;
+        default:
+            return State::SurfaceType::Texture2D;
+    }
+}
 
 u32 CacheControlOf(const SkmResourceInfo& layout) {
     u32 value = 0;

@@ -19,6 +19,24 @@ struct RawFormat {
     }
 };
 
+// What every surface state of a built-in operation starts as: the constructor is InitSurfaceStateDefaults.
+inline constexpr SurfaceStateDescriptor BltSurfaceStateTemplate;
+
+// For codes that come from the memory-layout module: some have a bit beyond the field.
+inline void SetSurfaceStateFormatCode(u32& dword0, u32 code) {
+    constexpr Field Extension{0, 27, 1};
+    constexpr u32 ExtensionBitOfCode = 12;
+    dword0 =
+        Extension.Replace(SurfaceStateDescriptor::Format.Replace(dword0, code), code >> ExtensionBitOfCode);
+}
+
+inline bool HasDepthOrStencil(const Resource& texture) {
+    return texture.Has(ddi::ResourceFlags::DepthStencil) || texture.HasStencilFormat();
+}
+
+// The SurfaceStateDescriptor::SurfaceType of a layout.
+u32 GetLayoutSurfaceType(const SkmResourceInfo& layout);
+
 // The cache control of a layout, with the bit for protected content.
 u32 CacheControlOf(const SkmResourceInfo& layout);
 
@@ -59,7 +77,7 @@ inline u32 CompressionModeOf(const Resource& texture) {
 inline SurfaceStateDescriptor DescribeRows(u64 address, u32 format, u32 width, u32 height, u32 pitch,
                                            u32 cacheControl) {
     using State = SurfaceStateDescriptor;
-    State rows;
+    State rows = BltSurfaceStateTemplate;
     rows.Set(State::Type, State::SurfaceType::Texture2D);
     rows.Set(State::Format, format);
     rows.Put(State::CacheControl, cacheControl);

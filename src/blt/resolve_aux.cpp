@@ -12,11 +12,20 @@ using State = SurfaceStateDescriptor;
 
 constexpr u32 AuxResolveFlushMarker = 6;
 
-// Compressed textures have a texel in each element.
 State DescribeCompressed(const Resource& texture) {
     State surface = DescribeSurface(texture, GetTargetFormat(texture, texture.Shape().format));
     texture.AttachAuxiliary(surface, CompressionModeOf(texture));
     return surface;
+}
+
+// Nothing is drawn in a format of blocks: each becomes a pixel of a plain image.
+void DescribeBlocksAsPixels(State& surface, const SurfaceFormat& format) {
+    surface.Set(State::Type, State::SurfaceType::Texture2D);
+    SetSurfaceStateFormatCode(surface.dwords[0], RawFormat::OfSize(format.BytesPerElement()));
+    surface.Set(State::Width, surface.Get(State::Width) / format.BlockWidth());
+    surface.Set(State::Height, surface.Get(State::Height) / format.BlockHeight());
+    for (const Field field : {State::IsArray, State::Depth, State::ViewExtent, State::TargetMip})
+        surface.Set(field, 0);
 }
 
 }  // namespace
@@ -27,10 +36,11 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
     const u64 record = texture.AuxStateAddress();
     const ClearChannels color =
         ConvertClearColor(GetHardwareSurfaceFormat(texture.Shape().format), texture.ClearValue().channels);
+    const SurfaceFormat& format = SurfaceFormatOf(texture.Shape().format);
     State whole = DescribeCompressed(texture);
     SetClearColor(whole, color);
 
-    package.Begin(ResolveAuxPipelineStateTemplate, static_cast<u32>(layout.width), layout.height, 1);
+    package.Begin(AuxResolvePipelineStateTemplate, static_cast<u32>(layout.width), layout.height, 1);
     new (package.commands) CmdPixelShader(ResolveAuxPixelShader(params.fullResolve));
     package.EmitStatePointers();
     package.EmitMultisample(whole.Get(State::SampleCount));
@@ -42,6 +52,7 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
         for (auto [slice, end] = range.SlicesOf(layout, mip); slice < end; ++slice) {
             State surface = whole;
             SelectTarget(surface, mip, slice);
+            if (format.Is(SurfaceFormat::Compressed)) DescribeBlocksAsPixels(surface, format);
             const auto binding = package.Bind(surface);
             package.EmitVertexFlushes(AuxResolveFlushMarker);
             package.EmitVertexBuffer(vertices);

@@ -2,7 +2,8 @@
 
 #include "blt/builtin_kernels.h"
 
-// The kernel for a resolve of so many samples. BuiltinKernel::None where there is none.
+// The kernel for a resolve of so many samples. BuiltinKernel::None where there is none. `alternate` asks for
+// the second kernel of 16 pixels, whose places the table leaves empty.
 
 namespace BRIVO {
 
@@ -10,10 +11,12 @@ enum class ResolveOperation : u32 { Average, Minimum, Maximum };
 
 // Of floating-point and normalized formats.
 u32 SelectResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
-                        bool hasMultisampleControl);
+                        bool hasMultisampleControl, bool alternate = false);
 // Integers have no average.
-u32 SelectIntegerResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width);
+u32 SelectIntegerResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
+                               bool alternate = false);
 // Of depths of 24 bits.
-u32 SelectDepthResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width);
+u32 SelectDepthResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
+                             bool alternate = false);
 
 }  // namespace BRIVO

@@ -138,9 +138,9 @@ constinit const PipelineTemplate CopyTilesPipelineStateTemplate{0, false, CopyTi
 constinit const PipelineTemplate ClearUavPipelineStateTemplate{TargetFlush, true, ClearUav};
 constinit const PipelineTemplate ClearRtPipelineStateTemplate{TargetFlush, false, ClearRt};
 constinit const PipelineTemplate FastClearPipelineStateTemplate{0, false, FastClear};
-constinit const PipelineTemplate ClearDepthPipelineStateTemplate{DepthFlush, true, ClearDepth};
+constinit const PipelineTemplate ClearDsPipelineStateTemplate{DepthFlush, true, ClearDepth};
 constinit const PipelineTemplate ResolvePipelineStateTemplate{0, false, Resolve};
-constinit const PipelineTemplate ResolveAuxPipelineStateTemplate{TargetFlush, true, ResolveAux};
+constinit const PipelineTemplate AuxResolvePipelineStateTemplate{TargetFlush, true, ResolveAux};
 
 constinit const BuiltInDynamicState BltDynamicStateTemplate{
     .blend = WritesAllChannels,

@@ -20,10 +20,10 @@ extern const PipelineTemplate BltPipelineStateTemplate;  // copies
 extern const PipelineTemplate CopyTilesPipelineStateTemplate;
 extern const PipelineTemplate ClearUavPipelineStateTemplate;
 extern const PipelineTemplate ClearRtPipelineStateTemplate;
-extern const PipelineTemplate FastClearPipelineStateTemplate;   // with its pixel shader
-extern const PipelineTemplate ClearDepthPipelineStateTemplate;  // likewise, and with the topology
+extern const PipelineTemplate FastClearPipelineStateTemplate;  // with its pixel shader
+extern const PipelineTemplate ClearDsPipelineStateTemplate;    // likewise, and with the topology
 extern const PipelineTemplate ResolvePipelineStateTemplate;
-extern const PipelineTemplate ResolveAuxPipelineStateTemplate;
+extern const PipelineTemplate AuxResolvePipelineStateTemplate;
 
 // Flags of the flushes around work on a render target, and in front of work on a depth buffer.
 inline constexpr u32 TargetFlush =

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "gpu/streamer_commands.h"
 #include "siblings/compiled_programs.h"
 
 namespace BRIVO {
@@ -89,7 +90,7 @@ void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& 
     CommandBuffer& buffer = target.buffer;
     const CommandSpace kernels = target.dynamicState.Reserve(mostKernels_ * sizeof(KernelDescriptor), 64);
 
-    if (target.switches.writeFlushBeforeCompute) new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
+    EmitWriteFlushIfRequired(buffer, target.switches);
     EmitStall(buffer);
     frontEndCommand_ = new (buffer) CmdComputeFrontEnd(frontEnd);
     new (buffer) CmdComputeStateFlush;

@@ -35,6 +35,11 @@ inline void EmitEmptyPipeFlushIfRequired(CommandBuffer& buffer, const HardwareSw
     if (switches.emptyFlushFirst) new (buffer) CmdPipeFlush{};
 }
 
+// Some need all writes flushed before the compute state changes.
+inline void EmitWriteFlushIfRequired(CommandBuffer& buffer, const HardwareSwitches& switches) {
+    if (switches.writeFlushBeforeCompute) new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
+}
+
 // `postSyncAddress` gets what nobody reads, where the GPU needs a write with this flush.
 void EmitVertexFetchInvalidate(CommandBuffer& buffer, const HardwareSwitches& switches, u64 postSyncAddress);
 

@@ -4,6 +4,7 @@
 
 #include "core/device.h"
 #include "gpu/pipeline_select.h"
+#include "gpu/streamer_commands.h"
 #include "shader/program.h"
 
 namespace BRIVO {
@@ -53,7 +54,7 @@ CommandSpace InternalKernel::ReserveConstants(ChunkArena& memory) const {
 
 void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches& switches,
                                   const CommandSpace& constants, u32 groups) const {
-    if (switches.writeFlushBeforeCompute) new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
+    EmitWriteFlushIfRequired(buffer, switches);
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     new (buffer) CmdComputeFrontEnd(commands_.frontEnd);
     new (buffer) CmdComputeStateFlush;

@@ -156,8 +156,8 @@ u32 GetTilingKind(const SkmResourceInfo& layout) {
     return Has(tiling, SkmTiling::Block64K) ? TilingKind::Block64K : TilingKind::Linear;
 }
 
-bool HasTileWalkTiling(const SkmResourceInfo& layout) {
-    return layout.resourceType == siblings::SkmResourceType::Texture3D &&
+bool HasTileWalkTiling(const SkmResourceInfo& layout, u32 footprintDepth) {
+    return (layout.resourceType == siblings::SkmResourceType::Texture3D || footprintDepth > 1) &&
            GetTilingKind(layout) == TilingKind::Y && GetTileWalkCode(layout) != 0;
 }
 

@@ -21,8 +21,9 @@ struct TilingKind {
 };
 u32 GetTilingKind(const SkmResourceInfo& layout);
 
-// A volume in tiles of 64 KiB, each of which holds several depth slices.
-bool HasTileWalkTiling(const SkmResourceInfo& layout);
+// A volume in tiles of 64 KiB, each of which holds several depth slices. A footprint with depth makes a
+// volume of the memory that it lies in.
+bool HasTileWalkTiling(const SkmResourceInfo& layout, u32 footprintDepth = 0);
 // The width of a mip in the coarse pixels that a resolve of its compression draws.
 u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip);
 

@@ -1,6 +1,7 @@
 #include "tests/fixture.h"
 #include "tests/model_targets.h"
 #include "tests/random_draws.h"
+#include "tests/target_views.h"
 
 namespace sim {
 namespace {
@@ -16,6 +17,46 @@ TEST_P(RandomSequence, AgreesWithThePlainModel) {
         Run(list);
         ASSERT_THAT(runtime.TakeProblems(), testing::IsEmpty());
         ASSERT_THAT(transfers.Differences(), testing::IsEmpty()) << "in round " << round;
+    }
+}
+
+using OtherLists = ApplicationTest;
+
+TEST_F(OtherLists, AgreeWithThePlainModelAsFarAsTheirEngineGoes) {
+    using Engines = ddi::CommandListEngines;
+    using State = ddi::ResourceState;
+    for (const u32 engines : {Engines::Compute, Engines::Copy}) {
+        SCOPED_TRACE(engines);
+        RandomTransfers transfers(*app, 200 + engines);
+        if (engines == Engines::Copy) transfers.operations.resize(RandomTransfers::CopyCount);
+        const CommandList list(app->device, app->pool, ddi::CommandListType::Commands, engines);
+        for (u32 i = 0; i < 60; ++i) {
+            transfers.RecordOne(list);
+            Transition(list, transfers.OneOf(transfers.buffers).resource, State::CopyDestination,
+                       State::Common);
+        }
+        EXPECT_THAT(Run(list).draws, testing::Not(testing::IsEmpty()));
+        EXPECT_THAT(transfers.Differences(), testing::IsEmpty());
+    }
+}
+
+using RecordingTransfers = ApplicationTest;
+
+TEST_F(RecordingTransfers, AsksForNothingInTheSecondFrame) {
+    RandomTransfers transfers(*app, 300);
+    AddTargetOperations(transfers);
+    const CommandList list = NewList();
+    for (const bool isFirst : {true, false}) {
+        transfers.random.seed(1);
+        TakeAllocationCount();
+        const u64 callbacks = runtime.FallibleCallCount();
+        for (u32 i = 0; i < 200; ++i) transfers.RecordOne(list);
+        EXPECT_EQ(TakeAllocationCount() != 0, isFirst);
+        EXPECT_EQ(runtime.FallibleCallCount() != callbacks, isFirst);
+        list.Close();
+        EXPECT_THAT(list.TakeErrors(), testing::IsEmpty());
+        app->allocator.Reset();
+        list.Reset(app->pool);
     }
 }
 

@@ -88,6 +88,20 @@ TEST_F(Resolves, OfSingleSamplesAndDecompressionsAreCopies) {
     RunAndCompare(list);
 }
 
+TEST_F(Resolves, ADecompressionReadsInTheFormatOfItsCall) {
+    constexpr u32 R16G16Unorm = 0x0CC;
+    const TextureShape shape{Format::R16G16_TYPELESS, 8, 8, 1, 1, 0, Target, 4};
+    ModelResource &to = NewTexture(shape), &source = NewTexture(shape);
+    const CommandList list = NewList();
+    ResolveSamples(list, {to, 0, source, 0, Format::R16G16_UNORM, ResolveMode::Decompress});
+    RunAndCompare(list);
+    EXPECT_EQ(Piece(0).Source().FormatCode(), R16G16Unorm);
+    EXPECT_EQ(Piece(0).Target().FormatCode(), R16G16Unorm);
+    std::vector<u32> flushes;
+    for (const KeptCommand& flush : CommandsNamed("CmdPipeFlush")) flushes.push_back((*flush)[1]);
+    EXPECT_THAT(flushes, testing::ElementsAre(0xC0C, 0x105021, 0x10, 0xC0C, 0x105021, 0x10));
+}
+
 TEST_F(Resolves, ThatCannotBeMadeWriteNothing) {
     ModelResource& source = NewTexture({Format::R8G8B8A8_TYPELESS, 8, 8, 1, 1, 0, Target, 4});
     ModelResource& to = NewTexture({Format::R8G8B8A8_TYPELESS, 8, 8});

@@ -28,8 +28,38 @@ void CloseBracket(CommandList& list, const Resource& texture, AuxResolve what, b
     if (what.fastClear) return EmitAuxStateEndMarker(list, texture, isWholeResource);
 }
 
-// With nothing to resolve, it is a discard.
-void RecordResolve(CommandList& list, const Resource& texture, u32 subresource, AuxResolve what) {
+// Of the first plane: the others have no auxiliary surfaces.
+template <class Discard>  // void(u32 subresource)
+void ForEachDiscarded(const Resource& texture, const ddi::DiscardRegion* region, Discard&& discard) {
+    if (region == nullptr) return discard(AllSubresources);
+    const u64 end = std::min<u64>(u64{region->firstSubresource} + region->subresourceCount,
+                                  SubresourcesOfPlane(texture.Layout()));
+    for (u32 subresource = region->firstSubresource; subresource < end; ++subresource) discard(subresource);
+}
+
+void DiscardCompression(CommandList& list, const Resource& texture, const ddi::DiscardRegion* region) {
+    const u32 all = SubresourcesOfPlane(texture.Layout());
+    if (region != nullptr && (region->subresourceCount == 0 || region->firstSubresource >= all)) return;
+    const bool hasRecord = texture.AuxStateAddress() != 0;
+    // The record starts anew, so the subresources that are kept must not depend on it.
+    const bool keepsSome =
+        region != nullptr && (region->firstSubresource != 0 || region->subresourceCount < all);
+    if (keepsSome && hasRecord) {
+        ResolveAuxSurface(list, texture, AllSubresources,
+                          {.compression = texture.HasAuxiliary(AuxMask::Lossless), .fastClear = true});
+    }
+
+    ForEachDiscarded(texture, region,
+                     [&](u32 subresource) { ResolveAuxSurface(list, texture, subresource, {}); });
+    if (!hasRecord) return;
+    list.state.dirty.Set(Dirty::ClearColors);
+    EmitStoreZeroToResource(list, texture);
+}
+
+}  // namespace
+
+void ResolveAuxSurface(CommandList& list, const Resource& texture, u32 subresource, AuxResolve what) {
+    if (subresource != AllSubresources && subresource >= SubresourcesOfPlane(texture.Layout())) return;
     const bool isDiscard = !what.compression && !what.fastClear;
     const bool hasRecord = texture.AuxStateAddress() != 0;
     SubresourceRange range = RangeOf(texture, subresource);
@@ -50,41 +80,8 @@ void RecordResolve(CommandList& list, const Resource& texture, u32 subresource, 
     EmitFlushWithFenceWrite(list.device, package.commands);
 }
 
-// Of the first plane: the others have no auxiliary surfaces.
-template <class Discard>  // void(u32 subresource)
-void ForEachDiscarded(const Resource& texture, const ddi::DiscardRegion* region, Discard&& discard) {
-    if (region == nullptr) return discard(AllSubresources);
-    const u64 end = std::min<u64>(u64{region->firstSubresource} + region->subresourceCount,
-                                  SubresourcesOfPlane(texture.Layout()));
-    for (u32 subresource = region->firstSubresource; subresource < end; ++subresource) discard(subresource);
-}
-
-void DiscardCompression(CommandList& list, const Resource& texture, const ddi::DiscardRegion* region) {
-    const u32 all = SubresourcesOfPlane(texture.Layout());
-    if (region != nullptr && (region->subresourceCount == 0 || region->firstSubresource >= all)) return;
-    const bool hasRecord = texture.AuxStateAddress() != 0;
-    // The record starts anew, so the subresources that are kept must not depend on it.
-    const bool keepsSome =
-        region != nullptr && (region->firstSubresource != 0 || region->subresourceCount < all);
-    if (keepsSome && hasRecord) RecordResolve(list, texture, AllSubresources, {.fastClear = true});
-
-    ForEachDiscarded(texture, region,
-                     [&](u32 subresource) { RecordResolve(list, texture, subresource, {}); });
-    if (!hasRecord) return;
-    list.state.dirty.Set(Dirty::ClearColors);
-    EmitStoreZeroToResource(list, texture);
-}
-
-}  // namespace
-
-void ResolveAuxSurface(CommandList& list, const Resource& texture, u32 subresource, AuxResolve what) {
-    assert(what.compression || what.fastClear);
-    if (subresource == AllSubresources || subresource < SubresourcesOfPlane(texture.Layout()))
-        RecordResolve(list, texture, subresource, what);
-}
-
 void ExecuteDepthHizOp(CommandList& list, const Resource& texture, u32 subresource, DepthHizOp operation) {
-    BuildDepthHizOpKernelArgs(texture, RangeOf(texture, subresource), operation, list.device,
+    BuildDepthHizOpKernelArgs({texture, RangeOf(texture, subresource), operation}, list.device,
                               BeginBuiltIn(list, Dirty::RenderTargets).commands);
 }
 

@@ -11,7 +11,8 @@ namespace BRIVO {
 
 class CommandList;
 
-// What of a compressed render target is to be written out as plain pixels.
+// What of a compressed render target is to be written out as plain pixels. With neither, its contents are
+// discarded.
 struct AuxResolve {
     bool compression = false;
     bool fastClear = false;

@@ -1,5 +1,6 @@
 #include "cmdlist/transfer/aux_state.h"
 
+#include "blt/layout_surface.h"
 #include "cmdlist/command_list.h"
 #include "gpu/aux_state_record.h"
 #include "gpu/streamer_commands.h"
@@ -52,15 +53,12 @@ void CloseBracket(CommandList& list, const Resource& resource, bool isResolved,
     }
 }
 
-}  // namespace
-
-void UpdateClearColorFormat(CommandList& list, const Resource& resource, ddi::Format format) {
+void NoteCompression(CommandList& list, const Resource& resource, u32 surfaceType, ddi::Format format) {
     using State = SurfaceStateDescriptor;
     const u64 record = resource.AuxStateAddress();
     if (record == 0) return;
-    // Only two-dimensional textures are compressed.
     State state = NoFields;
-    state.Put(State::Type, State::SurfaceType::Texture2D);
+    state.Put(State::Type, surfaceType);
     state.Put(State::IsArray, resource.Layout().arraySize >= 2);
     state.Put(State::Format, GetHardwareSurfaceFormat(format));
     for (const Field field : {State::VerticalAlignment, State::HorizontalAlignment, State::TileMode})
@@ -69,8 +67,14 @@ void UpdateClearColorFormat(CommandList& list, const Resource& resource, ddi::Fo
     new (BufferOf(list)) CmdMemoryWrite{.destination = record + Surface, .value = state.dwords[0]};
 }
 
+}  // namespace
+
+void UpdateClearColorFormat(CommandList& list, const Resource& resource, ddi::Format format) {
+    NoteCompression(list, resource, SurfaceStateDescriptor::SurfaceType::Texture2D, format);
+}
+
 void EmitDataStoreForBarrier(CommandList& list, const Resource& resource) {
-    UpdateClearColorFormat(list, resource, resource.Shape().format);
+    NoteCompression(list, resource, GetLayoutSurfaceType(resource.Layout()), resource.Shape().format);
 }
 
 void EmitStoreZeroToResource(CommandList& list, const Resource& resource) {

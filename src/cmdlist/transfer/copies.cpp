@@ -34,14 +34,6 @@ void RecordPlainUpload(CommandList& list, const PlainUpload& upload) {
     EmitCopyFlushes(list);
 }
 
-// The next resolve has to know in which format the copy went through the compression.
-void NoteCompressedFormats(CommandList& list, const CopySurface& destination, const CopySurface& source) {
-    for (const CopySurface* side : {&source, &destination}) {
-        if (side->resource->HasAuxiliary(AuxMask::Lossless))
-            UpdateClearColorFormat(list, *side->resource, side->format);
-    }
-}
-
 void CopyRegion(CommandList& list, CopySurface destination, u32 x, u32 y, u32 z, CopySurface source,
                 const ddi::Box* box) {
     FlushPendingBarriers(list);
@@ -49,11 +41,10 @@ void CopyRegion(CommandList& list, CopySurface destination, u32 x, u32 y, u32 z,
     destination.AttachAuxiliary(CopyRole::Destination);
     source.AttachAuxiliary(CopyRole::Source);
     const CopyKernelParams copy = ClipCopy(destination, x, y, z, source, box);
-    if (IsEmpty(copy.box)) return;
 
     KernelDispatchPackage package = BeginCopies(list);
     NoteCompressedFormats(list, destination, source);
-    BuildCopyKernelArgs(copy, package);
+    if (!IsEmpty(copy.box)) BuildCopyKernelArgs(copy, package);
     EmitCopyFlushes(list);
 }
 
@@ -74,6 +65,13 @@ CopySurface SurfaceAt(const Resource& resource, u64 offset, const ddi::CopyKind&
 }
 
 }  // namespace
+
+void NoteCompressedFormats(CommandList& list, const CopySurface& destination, const CopySurface& source) {
+    for (const CopySurface* side : {&source, &destination}) {
+        if (side->resource->HasAuxiliary(AuxMask::Lossless))
+            UpdateClearColorFormat(list, *side->resource, side->format);
+    }
+}
 
 void CopyBufferRegion(CommandList& list, ddi::BufferPlacement destination, ddi::BufferPlacement source,
                       u64 size) {

@@ -10,6 +10,7 @@ namespace BRIVO {
 
 class CommandList;
 class Resource;
+struct CopySurface;
 
 void CopyBufferRegion(CommandList& list, ddi::BufferPlacement destination, ddi::BufferPlacement source,
                       u64 size);
@@ -21,5 +22,7 @@ void ResourceCopy(CommandList& list, Resource& destination, Resource& source);
 // For other work that comes down to a copy.
 void CopySubresourceRegion(CommandList& list, const Resource& destination, u32 destinationSubresource, u32 x,
                            u32 y, u32 z, const Resource& source, u32 sourceSubresource, const ddi::Box* box);
+// In front of a copy: the next resolve has to know in which format it went through the compression.
+void NoteCompressedFormats(CommandList& list, const CopySurface& destination, const CopySurface& source);
 
 }  // namespace BRIVO

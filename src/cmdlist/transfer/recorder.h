@@ -37,4 +37,10 @@ inline void EmitCopyFlushes(CommandList& list) {
     EmitVertexFetchInvalidate(list.device, list.streams[BufferKind::BuiltIn]);
 }
 
+// Those of tile copies and decompressions, which also wait until the writes are in memory.
+inline void EmitFencedCopyFlushes(CommandList& list) {
+    EmitInvalidateAndFence(list);
+    EmitVertexFetchInvalidate(list.device, list.streams[BufferKind::BuiltIn]);
+}
+
 }  // namespace BRIVO

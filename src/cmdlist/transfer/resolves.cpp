@@ -1,5 +1,6 @@
 #include "cmdlist/transfer/resolves.h"
 
+#include "blt/copy.h"
 #include "blt/layout_surface.h"
 #include "blt/resolve.h"
 #include "blt/resolve_kernels.h"
@@ -77,18 +78,22 @@ Area AreaOf(const Resource& texture, u32 subresource) {
             layout.operations->GetMipHeight(&layout, mip)};
 }
 
-// Cuts both down to what lies in both subresources.
-void ChooseAreas(const ResolveCall& call, Area& destination, Area& source) {
+// Cut down to what lies in both subresources.
+ResolveRegion RegionOf(const ResolveCall& call) {
+    const SubresourceRange to = SubresourceRange::One(call.destination.Layout(), call.destinationSubresource);
+    const SubresourceRange from = SubresourceRange::One(call.source.Layout(), call.sourceSubresource);
     const Area target = AreaOf(call.destination, call.destinationSubresource);
-    source = AreaOf(call.source, call.sourceSubresource);
+    Area source = AreaOf(call.source, call.sourceSubresource);
     if (call.rect != nullptr) source = Clip(*call.rect, source.right, source.bottom);
-    destination = {};
-    if (source.IsEmpty() || call.x >= target.right || call.y >= target.bottom) return;
-    destination = {call.x, call.y};
-    destination.right = std::min(destination.left + source.Width(), target.right);
-    destination.bottom = std::min(destination.top + source.Height(), target.bottom);
-    source.right = source.left + destination.Width();
-    source.bottom = source.top + destination.Height();
+    if (source.IsEmpty() || call.x >= target.right || call.y >= target.bottom) return {};
+    const u32 width = std::min(source.Width(), target.right - call.x);
+    const u32 height = std::min(source.Height(), target.bottom - call.y);
+    return {.destination = {call.x, call.y, call.x + width, call.y + height},
+            .source = {source.left, source.top, source.left + width, source.top + height},
+            .destinationMip = to.firstMip,
+            .destinationFirstSlice = to.firstSlice,
+            .sourceFirstSlice = from.firstSlice,
+            .sliceCount = 1};
 }
 
 void EmitResolveFlushes(const Device& device, CommandBuffer& buffer) {
@@ -102,33 +107,36 @@ void ResolveWithKernel(CommandList& list, const ResolveCall& call) {
     if (!Fits(call.destination, formats) || !Fits(call.source, formats) ||
         call.destination.Layout().sampleCount > 1)
         return;
-    ResolveKernelParams params{
-        .destination = {call.destination, call.destinationSubresource,
-                        GetTargetFormat(call.destination, formats.destination)},
-        .source = {call.source, call.sourceSubresource, GetTargetFormat(call.source, formats.source)},
+    const ResolveRegion region = RegionOf(call);
+    const ResolveKernelParams params{
+        .destination = {call.destination, GetTargetFormat(call.destination, formats.destination)},
+        .source = {call.source, GetTargetFormat(call.source, formats.source)},
+        .regions = {&region, 1},
         .resolvesStencil = formats.isStencil,
         .regionGiven =
             call.isRegion || call.source.Layout().arraySize > 1 || call.destination.Layout().arraySize > 1,
         .kernel = ChooseKernel(call, formats.source)};
-    ChooseAreas(call, params.destination.area, params.source.area);
-    if (params.kernel == BuiltinKernel::None || params.destination.area.IsEmpty()) return;
 
     KernelDispatchPackage package = BeginBuiltIn(list);
     EmitResolveFlushes(list.device, package.commands);
-    BuildResolveKernelArgs(params, package);
+    if (params.kernel != BuiltinKernel::None && !region.destination.IsEmpty())
+        BuildResolveKernelArgs(params, package);
     EmitResolveFlushes(list.device, package.commands);
 }
 
 // --- As a copy ---
 
-void Copy(CommandList& list, const ResolveCall& call, u32 destinationSubresource, u32 sourceSubresource) {
-    ddi::Box box;
-    if (call.rect != nullptr) {
-        const Area area = Clip(*call.rect, ~0u, ~0u);
-        box = {area.left, area.top, 0, area.right, area.bottom, 1};
-    }
-    CopySubresourceRegion(list, call.destination, destinationSubresource, call.x, call.y, 0, call.source,
-                          sourceSubresource, call.rect != nullptr ? &box : nullptr);
+// Without a rectangle it reaches beyond any source.
+ddi::Box BoxOf(const ResolveCall& call) {
+    if (call.rect == nullptr) return {0, 0, 0, ~0u, ~0u, ~0u};
+    const Area area = Clip(*call.rect, ~0u, ~0u);
+    return {area.left, area.top, 0, area.right, area.bottom, 1};
+}
+
+void CopyInsteadOfResolve(CommandList& list, const ResolveCall& call) {
+    const ddi::Box box = BoxOf(call);
+    CopySubresourceRegion(list, call.destination, call.destinationSubresource, call.x, call.y, 0, call.source,
+                          call.sourceSubresource, &box);
 }
 
 // The formats of a whole depth buffer name its stencil.
@@ -138,20 +146,39 @@ u32 DecompressedSubresource(const Resource& texture, u32 subresource, Format for
     return namesStencil && texture.Stencil() && subresource < ofPlane ? subresource + ofPlane : subresource;
 }
 
+// The color of a fast clear is meant in the format of the call: a typeless texture has none of its own.
+void TakeResolveFormat(CopySurface& side, Format format) {
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    if (side.plane == CopySurface::Plane::Color && row.bits == 8 * side.elementSize && row.BlockWidth() == 1)
+        side.format = format;
+}
+
 // The copy reads every sample through the source's auxiliary surface.
 void Decompress(CommandList& list, const ResolveCall& call) {
-    list.SwitchCommandBuffer(BufferKind::BuiltIn);
-    EmitInvalidateAndFence(list);
-    Copy(list, call, DecompressedSubresource(call.destination, call.destinationSubresource, call.format),
-         DecompressedSubresource(call.source, call.sourceSubresource, call.format));
-    EmitFlushWithFenceWrite(list.device, list.streams[BufferKind::BuiltIn]);
+    CopySurface destination(
+        call.destination,
+        DecompressedSubresource(call.destination, call.destinationSubresource, call.format));
+    CopySurface source(call.source,
+                       DecompressedSubresource(call.source, call.sourceSubresource, call.format));
+    MatchFormats(destination, source);
+    if (!HasDepthOrStencil(call.destination)) destination.AttachAuxiliary(CopyRole::Destination);
+    if (!HasDepthOrStencil(call.source)) source.AttachAuxiliary(CopyRole::Source);
+    const ddi::Box box = BoxOf(call);
+    const CopyKernelParams copy = ClipCopy(destination, call.x, call.y, 0, source, &box);
+
+    KernelDispatchPackage package = BeginBuiltIn(list);
+    EmitFencedCopyFlushes(list);
+    NoteCompressedFormats(list, destination, source);
+    for (CopySurface* side : {&destination, &source}) TakeResolveFormat(*side, call.format);
+    if (!IsEmpty(copy.box)) BuildCopyKernelArgs(copy, package);
+    EmitFencedCopyFlushes(list);
 }
 
 void Resolve(CommandList& list, const ResolveCall& call) {
     FlushPendingBarriers(list);
     if (call.mode > ResolveMode::Average) return;  // there is no sampler feedback
     if (call.source.Shape().sampleCount == 1 || list.device.passes.replacesMultisampling)
-        return Copy(list, call, call.destinationSubresource, call.sourceSubresource);
+        return CopyInsteadOfResolve(list, call);
     if (call.mode == ResolveMode::Decompress) return Decompress(list, call);
     ResolveWithKernel(list, call);
 }

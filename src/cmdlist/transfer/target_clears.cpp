@@ -57,14 +57,14 @@ bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
     const auto& view = DescriptorAt<RenderTargetViewDescriptor>(descriptor);
     const auto surface = base::Load<State>(&view, offsetof(RenderTargetViewDescriptor, surface));
     const ClearRectangles rectangles = RectanglesIn(surface, RectsOf(rectCount, rects));
-    if (surface.IsNull() || rectangles.Count() == 0) return;
+    if (surface.IsNull()) return;
     const ClearChannels color = ConvertClearColor(surface.Get(State::Format), Require(channels));
     const ClearRenderTargetKernelParams params{surface, view.auxStateAddress, color};
     if (rectangles.CoverInOne() && AllowsFastClear(list, view, surface, color))
         return FastClearRenderTarget(list, params, *view.resource);
 
     KernelDispatchPackage package = BeginBuiltIn(list);
-    BuildClearRenderTargetKernelArgs(params, rectangles, package);
+    if (rectangles.Count() != 0) BuildClearRenderTargetKernelArgs(params, rectangles, package);
     EmitClearFenceFlush(list, CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush);
 }
 

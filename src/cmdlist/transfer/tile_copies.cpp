@@ -73,11 +73,6 @@ class TileCopy {
   private:
     u32 Mips() const { return tiled_.Layout().highestMip + 1; }
 
-    void EmitFlushes() {
-        EmitInvalidateAndFence(list_);
-        EmitVertexFetchInvalidate(list_.device, list_.streams[BufferKind::BuiltIn]);
-    }
-
     BufferCopyParams TileOfBuffer(u32 tile) const {
         const u64 start = u64{tile} * TileSize, size = std::min<u64>(TileSize, tiled_.Shape().width - start);
         if (role_ == CopyRole::Destination) return {tiled_, start, buffer_, offset_, size};
@@ -87,7 +82,7 @@ class TileCopy {
     void CopyTile(const TileGrid& grid, u32 column, u32 row, u32 layer) {
         RequireBufferRange(buffer_, offset_, TileSize);
         KernelDispatchPackage package = BeginBuiltIn(list_);
-        EmitFlushes();
+        EmitFencedCopyFlushes(list_);
         EmitSurfaceStateBase(package.commands, list_.memory.surfaceStates.BaseAddress(),
                              list_.device.adapter.layoutModule.Caches(), list_.device.switches);
         if (tiled_.IsBuffer()) {
@@ -97,7 +92,7 @@ class TileCopy {
                 {grid.surface, grid.shape, column, row, layer, buffer_, offset_, *grid.footprint, role_},
                 package);
         }
-        EmitFlushes();
+        EmitFencedCopyFlushes(list_);
         offset_ += TileSize;
     }
 

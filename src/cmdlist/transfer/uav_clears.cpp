@@ -8,6 +8,7 @@ namespace BRIVO {
 
 namespace {
 
+template <auto Build>
 void ClearUnorderedAccessView(CommandList& list, u64 descriptor, const void* values, u32 rectCount,
                               const ddi::Rect* rects) {
     const ClearUavKernelParams clear{
@@ -16,7 +17,7 @@ void ClearUnorderedAccessView(CommandList& list, u64 descriptor, const void* val
         .rects = {rects, rects != nullptr ? rectCount : 0}};
     FlushPendingBarriers(list);
     KernelDispatchPackage package = BeginBuiltIn(list);
-    BuildClearUavKernelArgs(clear, package);
+    Build(clear, package);
     EmitClearFenceFlush(list);
 }
 
@@ -24,12 +25,13 @@ void ClearUnorderedAccessView(CommandList& list, u64 descriptor, const void* val
 
 void ClearUnorderedAccessViewUint(CommandList& list, u64, u64 cpuDescriptor, Resource&, const u32* values,
                                   u32 rectCount, const ddi::Rect* rects) {
-    ClearUnorderedAccessView(list, cpuDescriptor, Require(values), rectCount, rects);
+    ClearUnorderedAccessView<BuildClearUavKernelArgs>(list, cpuDescriptor, Require(values), rectCount, rects);
 }
 
 void ClearUnorderedAccessViewFloat(CommandList& list, u64, u64 cpuDescriptor, Resource&, const f32* values,
                                    u32 rectCount, const ddi::Rect* rects) {
-    ClearUnorderedAccessView(list, cpuDescriptor, Require(values), rectCount, rects);
+    ClearUnorderedAccessView<BuildClearUavKernelArgsFloat>(list, cpuDescriptor, Require(values), rectCount,
+                                                           rects);
 }
 
 }  // namespace BRIVO

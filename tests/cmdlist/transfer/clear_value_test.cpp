@@ -53,6 +53,7 @@ TEST(ResolveKernels, HaveTheirNumbers) {
     using enum DispatchWidthCode;
     EXPECT_EQ(SelectResolveKernel(2, Average, Pixels8, false), 36u);
     EXPECT_EQ(SelectResolveKernel(16, Maximum, Pixels32, true), 131u);
+    EXPECT_EQ(SelectResolveKernel(4, Minimum, Pixels16, false, true), 58u);
     EXPECT_EQ(SelectIntegerResolveKernel(2, Minimum, Pixels8), 148u);
     EXPECT_EQ(SelectIntegerResolveKernel(16, Maximum, Pixels32), 147u);
     EXPECT_EQ(SelectDepthResolveKernel(8, Maximum, Pixels16), 205u);

@@ -260,6 +260,17 @@ TEST_F(FastClears, SurviveTheDiscardOfOtherSubresources) {
     EXPECT_EQ(Move(target, State::RenderTarget, State::Common), 0u);
 }
 
+TEST_F(FastClears, APartialDiscardResolvesTheCompressionThatItsRecordForgets) {
+    constexpr u32 FullResolve = 0x1F8000C2, Resolved = 4, Discarded = 2;
+    const Texture target = Target(), source = Target();
+    Do([&](auto& list) { list.Call(slot::ResourceCopy, target.Handle(), source.Handle()); });
+    ASSERT_EQ(RecordOf(target)[1], 1u);
+    const ddi::DiscardRegion firstSlice{0, nullptr, 0, Discarded};
+    EXPECT_EQ(Do([&](auto& list) { list.Call(slot::DiscardResource, target.Handle(), &firstSlice); }),
+              Resolved + Discarded);
+    EXPECT_EQ((*CommandsNamed("CmdPixelShader").front())[6], FullResolve);
+}
+
 TEST_F(FastClears, PresentHandsBackPlainPixels) {
     for (const bool resolves : {false, true}) {
         StartOn(
@@ -317,6 +328,49 @@ TEST_F(FastClears, LeaveNothingAliveWhateverFails) {
         Transition(list, target, State::RenderTarget, State::Common);
         list.Call(slot::DiscardResource, depth.Handle(), nullptr);
         list.TakeErrors();
+    };
+    const auto scenario = [&] { record(), Errors(); };
+    FailEachCallback(scenario);
+    FailEachAllocation(scenario);
+}
+
+TEST_F(FastClears, ResolvesAndPresentReportEachFailure) {
+    StartOn(sim::FrontEnd().With(sim::Switch::ResolvesAtPresent));
+    // In a list of its own, so that it is the one to ask for all the memory that it needs.
+    const auto succeeds = [&](const std::function<void(const sim::CommandList&)>& record) {
+        const sim::CommandList list = NewList();
+        if (list.Result() != S_OK || !list.TakeErrors().empty()) return false;
+        record(list);
+        list.Close();
+        return list.TakeErrors().empty() && app->Execute({&list}).empty();
+    };
+    const auto record = [&] {
+        constexpr Format Color = Format::R16G16_UNORM;
+        auto description = sim::DescribeTexture(Color, Width, Height, ddi::ResourceFlags::RenderTarget);
+        description.sampleCount = 2;
+        const sim::Resource samples(app->device, description), copy(app->device, description);
+        const Texture target = Target();
+        if (samples.Result() != S_OK || copy.Result() != S_OK || target.Result() != S_OK) return;
+        const auto clear = [&](auto& list) {
+            sim::ClearTarget(app->device, list, {target}, Orange);
+            sim::ClearTarget(app->device, list, {samples}, Green, {{0, 0, 1, 1}});
+        };
+        const auto present = [&](auto& list) {
+            const ddi::PresentSource source{target.Handle()};
+            const ddi::PresentDescription presented{&source, 1, nullptr};
+            ddi::PresentOutput output{};
+            list.Call(slot::Present, app->queue.Handle(), &presented, &output, nullptr, nullptr);
+        };
+        const auto decompress = [&](auto& list) {
+            list.Call(slot::ResourceResolveSubresourceRegion, copy.Handle(), 0, 0, 0, samples.Handle(), 0,
+                      nullptr, Color, ddi::ResolveMode::Decompress);
+        };
+        const auto resolve = [&](auto& list) {
+            list.Call(slot::ResourceResolveSubresource, target.Handle(), 0, copy.Handle(), 0, Color);
+        };
+        if (!succeeds(clear) || !succeeds(present) || !succeeds(decompress) || !succeeds(resolve)) return;
+        EXPECT_EQ(Pixels(target, 0)[0], GreenBits) << "a failure nobody heard of";
+        EXPECT_EQ(Pixels(target, 1)[0], OrangeBits) << "a failure nobody heard of";
     };
     const auto scenario = [&] { record(), Errors(); };
     FailEachCallback(scenario);
