@@ -15,6 +15,7 @@
 #include "ddi/meta_commands.h"
 #include "ddi/pipeline_state.h"
 #include "ddi/present.h"
+#include "ddi/queries.h"
 #include "ddi/rect.h"
 #include "ddi/residency.h"
 #include "ddi/resources.h"
@@ -172,9 +173,9 @@ inline constexpr DeviceSlot<void(u32 destinationCount, const u64* starts, const 
 inline constexpr DeviceSlot<void(u32 count, u64 destination, u64 source, u32 heapType)> CopyDescriptorsSimple{67};
 
 // Query heaps
-inline constexpr DeviceSlot<NotBuilt> CalcPrivateQueryHeapSize{68};
-inline constexpr DeviceSlot<NotBuilt> CreateQueryHeap{69};
-inline constexpr DeviceSlot<NotBuilt> DestroyQueryHeap{70};
+inline constexpr PrivateSizeSlot CalcPrivateQueryHeapSize{68};
+inline constexpr DeviceSlot<void(const ddi::QueryHeapDescription*, Handle)> CreateQueryHeap{69};
+inline constexpr DestroySlot DestroyQueryHeap{70};
 
 // Command signatures
 inline constexpr PrivateSizeSlot CalcPrivateCommandSignatureSize{71};
@@ -282,10 +283,10 @@ inline constexpr ListSlot<void(const void* description)> Blt{18};
 inline constexpr ListSlot<void(Handle queue, const ddi::PresentDescription*, ddi::PresentOutput*, ddi::PresentContexts*, ddi::PresentHardwareQueues*)> Present{19};
 
 // Queries
-inline constexpr ListSlot<NotBuilt> BeginQuery{20};
-inline constexpr ListSlot<NotBuilt> EndQuery{21};
-inline constexpr ListSlot<NotBuilt> ResolveQueryData{22};
-inline constexpr ListSlot<NotBuilt> SetPredication{23};
+inline constexpr ListSlot<void(Handle heap, ddi::QueryType, u32 index)> BeginQuery{20};
+inline constexpr ListSlot<void(Handle heap, ddi::QueryType, u32 index)> EndQuery{21};
+inline constexpr ListSlot<void(Handle heap, ddi::QueryType, u32 first, u32 count, Handle buffer, u64 offset)> ResolveQueryData{22};
+inline constexpr ListSlot<void(Handle buffer, u64 offset, ddi::PredicationOperation)> SetPredication{23};
 
 // States
 inline constexpr ListSlot<void(u32 topology)> IaSetTopology{24};

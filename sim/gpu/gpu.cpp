@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sim/gpu/counters.h"
 #include "sim/gpu/depth_buffers.h"
 #include "sim/gpu/draw_inputs.h"
 
@@ -20,39 +21,9 @@ constexpr u32 DrawStartVertex = 0x2430, DrawVertexCount = 0x2434, DrawInstanceCo
               DrawStartInstance = 0x243C, DrawBaseVertex = 0x2440;
 constexpr u32 DispatchGroups = 0x2500;  // X, Y, Z
 constexpr u32 ComputeInvocations = 0x2290;
-constexpr u32 VertexCounters[] = {0x2310, 0x2320};             // fetched, shaded
-constexpr u32 PrimitiveCounters[] = {0x2318, 0x2338, 0x2340};  // fetched, into and out of the clipper
-constexpr u32 PixelInvocations = 0x2348;
 
 constexpr u32 Predicated = 0x100;  // in the headers of draws and walkers
 constexpr u32 Indirect = 0x400;
-
-constexpr u32 RectangleList = 15;  // applications cannot draw them
-
-u32 TopologyOf(const Draw& draw) {
-    const Command* topology = draw.state->Find("CmdTopology");
-    return topology != nullptr ? (*topology)[1] & 0x3F : 0;
-}
-
-u32 PrimitivesOf(const Draw& draw) {
-    const u32 n = draw.vertexCount;
-    switch (TopologyOf(draw)) {
-        case 1:
-            return n;  // points
-        case 2:
-            return n / 2;  // lines
-        case 3:
-            return n < 2 ? 0 : n - 1;  // line strip
-        case 4:
-            return n / 3;  // triangles
-        case 5:
-            return n < 3 ? 0 : n - 2;  // triangle strip
-        case RectangleList:
-            return n / 3;
-        default:
-            return n;
-    }
-}
 
 struct CommandWithWords : Command {
     explicit CommandWithWords(const Command& command)
@@ -290,14 +261,9 @@ void Gpu::SwitchStatistics(GpuContext& context, const Command& command) {
 
 void Gpu::CountDraw(GpuContext& context, const Draw& draw) {
     if (!context.countsStatistics) return;
-    const auto count = [&](u32 offset, u64 more) {
-        WriteWideRegister(context, offset, ReadWideRegister(context, offset) + more);
-    };
-    const u64 primitives = u64{PrimitivesOf(draw)} * draw.instanceCount;
-    for (const u32 counter : VertexCounters) count(counter, u64{draw.vertexCount} * draw.instanceCount);
-    for (const u32 counter : PrimitiveCounters) count(counter, primitives);
-    count(PixelInvocations, primitives);
-    pixelCount_ += primitives;
+    pixelCount_ += CountStatistics(draw, [&](u32 counter, u64 more) {
+        WriteWideRegister(context, counter, ReadWideRegister(context, counter) + more);
+    });
 }
 
 void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
@@ -313,7 +279,7 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
         draw.startInstance = ReadRegister(context, DrawStartInstance);
         draw.baseVertex = draw.isIndexed ? static_cast<i32>(ReadRegister(context, DrawBaseVertex)) : 0;
     }
-    if (keepsCommands && checksDraws && TopologyOf(draw) != RectangleList)
+    if (keepsCommands && checksDraws && !IsRectangleList(draw))
         draw.inputs = std::make_shared<DrawInputs>(ReadDrawInputs(memory_, draw));
     CountDraw(context, draw);
     if (onDraw) onDraw(draw);

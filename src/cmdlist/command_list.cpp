@@ -2,8 +2,8 @@
 
 #include "cmdlist/draw/stencil_cache_mode.h"
 #include "cmdlist/indirect/second_level_batch.h"
-#include "cmdlist/predication.h"
 #include "cmdlist/protected_session.h"
+#include "cmdlist/query/predication.h"
 #include "cmdlist/sample_positions.h"
 #include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
@@ -96,6 +96,7 @@ void CommandList::FlushForInstrumentation() {
 // The next list finds the GPU as this one did.
 void CommandList::EmitClosingCommands() {
     FlushPendingBarriers(*this);
+    if (state.isPredicated) EndPredication(*this);
     if (state.isProtected) SetProtectedSession(*this, 0);
     NotifyPendingResources(*this);
     EmitCloseComputeState(*this);

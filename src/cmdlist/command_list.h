@@ -61,6 +61,7 @@ struct RecordingState {
     bool hasCustomSamplePositions = false;  // in the GPU, from the application or a pipeline state
     bool isProtected = false;
     bool isPredicated = false;
+    bool readsPixelCountCopy = false;  // in resolves of pipeline statistics; nothing asks for it yet
     bool hasMetaCommands = false;
     u64 performanceMarker = 0;  // goes with the queries of performance tools
 

@@ -23,6 +23,7 @@ struct Adapter;
 struct DeviceCompilers;
 class DiskProgramCache;
 class ProgramCache;
+class QueryResolveKernelSet;
 
 // What all objects of one device share. Built in the order of the members and torn down in reverse.
 struct Device {
@@ -72,6 +73,8 @@ struct Device {
     PerformanceInterface performance;
     const std::unique_ptr<VideoDevice> video;  // null below interface 30
 
+    std::shared_ptr<QueryResolveKernelSet> queryResolveKernels;
+    bool timestampQueriesStall = false;  // on any GPU; nothing asks for it yet
     AllocationMap mappedHeaps;
     PassSwitches passes;
     std::atomic<u32> presentCount = 0;

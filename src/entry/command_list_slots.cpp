@@ -11,6 +11,9 @@
 #include "cmdlist/indirect/execute_indirect.h"
 #include "cmdlist/minor_calls.h"
 #include "cmdlist/protected_session.h"
+#include "cmdlist/query/predication.h"
+#include "cmdlist/query/queries.h"
+#include "cmdlist/query/resolve_queries.h"
 #include "cmdlist/reset_close.h"
 #include "cmdlist/root_argument_entries.h"
 #include "cmdlist/sample_positions.h"
@@ -32,8 +35,6 @@ namespace {
 
 using enum ddi::InterfaceVersion;
 
-constexpr auto NotBuilt = CommandListEntryNotBuilt;
-
 // A call that records into an open list.
 template <auto Work>
 ListEntries InLists() {
@@ -49,8 +50,6 @@ ListEntries InListsAndBundles() {
 // Calls that only check the handle: IgnoredRaytracingCall, UnsupportedCommandListCall, NoOpCommandListCall.
 const ListEntries IgnoredInLists{CommandListEntry<IgnoreCall>};
 const ListEntries IgnoredInListsAndBundles{CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>};
-
-const ListEntries NotBuiltInLists{NotBuilt};
 
 // clang-format off
 const CommandListSlot CommandListRows[] = {
@@ -76,10 +75,10 @@ const CommandListSlot CommandListRows[] = {
     {18, "Blt", IgnoredInLists},
     {19, "Present", InLists<Present>(),
      {{Interface10, RecordingEntry<Present_v3>}, {Interface40, RecordingEntry<Present_v2>}}},
-    {20, "BeginQuery", NotBuiltInLists},
-    {21, "EndQuery", NotBuiltInLists},
-    {22, "ResolveQueryData", NotBuiltInLists},
-    {23, "SetPredication", NotBuiltInLists},
+    {20, "BeginQuery", InLists<BeginQuery>()},
+    {21, "EndQuery", InLists<EndQuery>()},
+    {22, "ResolveQueryData", InLists<ResolveQueryData>()},
+    {23, "SetPredication", InLists<SetPredication>()},
     {24, "IaSetTopology", InListsAndBundles<IaSetTopology>()},
     {25, "RsSetViewports", InListsAndBundles<RsSetViewports, ArrayArgument<1, 0>>()},
     {26, "RsSetScissorRects", InListsAndBundles<RsSetScissorRects, ArrayArgument<1, 0>>()},

@@ -1,5 +1,6 @@
 #include "entry/create_device.h"
 
+#include "cmdlist/query/resolve_kernels.h"
 #include "core/adapter.h"
 #include "core/device.h"
 #include "entry/ddi_tables.h"
@@ -69,8 +70,10 @@ HRESULT CreateDevice(HandleRecord* handle, const ddi::CreateDeviceArguments* arg
         adapter.version = ddi::VersionOf(*Require(arguments));
         if (!ddi::VersionOf(*arguments).IsDirect3D12()) throw Exception(E_INVALIDARG);
         BindEscape(adapter, *arguments);
-        CreateAuxPassObjects(
-            CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls));
+        auto queryResolveKernels = std::make_shared<QueryResolveKernelSet>();
+        Device& device = CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls);
+        device.queryResolveKernels = std::move(queryResolveKernels);
+        CreateAuxPassObjects(device);
     });
 }
 

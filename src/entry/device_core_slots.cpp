@@ -17,6 +17,7 @@
 #include "entry/device/node_map.h"
 #include "entry/device/pipeline_libraries.h"
 #include "entry/device/pipeline_states.h"
+#include "entry/device/query_heaps.h"
 #include "entry/device/residency.h"
 #include "entry/device/resource_queries.h"
 #include "entry/device/root_signatures.h"
@@ -160,9 +161,9 @@ const Slot DeviceCoreRows[] = {
     {67, "CopyDescriptorsSimple", Entry<67, Report, CopyDescriptorsSimple>},
 
     // Query heaps and command signatures
-    {68, "CalcPrivateQueryHeapSize", NotBuiltForDevices},
-    {69, "CreateQueryHeap", NotBuiltForDevices},
-    {70, "DestroyQueryHeap", NotBuiltForDevices},
+    {68, "CalcPrivateQueryHeapSize", PrivateSize<68>},
+    {69, "CreateQueryHeap", Entry<69, Report, CreateQueryHeap>},
+    {70, "DestroyQueryHeap", Entry<70, Report, DestroyQueryHeap>},
     {71, "CalcPrivateCommandSignatureSize", PrivateSize<71>},
     {72, "CreateCommandSignature", Entry<72, Return, CreateCommandSignature>},
     {73, "DestroyCommandSignature", Entry<73, Report, DestroyCommandSignature>},

@@ -63,7 +63,8 @@ struct HardwareSwitches {
 
     // Command streamer
     bool reloadAfterRegisterStore = false;
-    bool timestampsStall = false;
+    bool timestampsStall = false;  // and the writes of occlusion queries
+    bool stallBeforeComputeTimestamp = false;  // no front end asks for it yet
     bool preambleModeBit = false;    // what the preamble makes of bit 12 of register 0x7008
     bool extendedQueueMode = false;  // another start value of register 0x7004
 

@@ -31,6 +31,7 @@ class PipelineSelection {
     // Writes what it takes to go on in `mode`; false when that is nothing.
     bool SelectPipeline(const PipelineSelectRecord& mode, CommandBuffer& buffer,
                         const HardwareSwitches& switches);
+    const PipelineSelectRecord& Selected() const { return selected_; }
 
   private:
     PipelineSelectRecord selected_ = GraphicsMode;

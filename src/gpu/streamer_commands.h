@@ -20,6 +20,16 @@ inline CmdRegisterStore* EmitRegisterStore(CommandBuffer& buffer, const Hardware
     return store;
 }
 
+// Both halves of a register of 64 bits. These stores are not loaded back.
+inline void EmitWideRegisterLoad(CommandBuffer& buffer, u32 offset, u64 source) {
+    new (buffer) CmdRegisterLoad{.offset = offset, .source = source};
+    new (buffer) CmdRegisterLoad{.offset = offset + 4, .source = source + 4};
+}
+inline void EmitWideRegisterStore(CommandBuffer& buffer, u32 offset, u64 destination) {
+    new (buffer) CmdRegisterStore{.offset = offset, .destination = destination};
+    new (buffer) CmdRegisterStore{.offset = offset + 4, .destination = destination + 4};
+}
+
 // Several dwords, where their count is known beforehand.
 template <u32 Count>
 struct CmdMemoryWrites {

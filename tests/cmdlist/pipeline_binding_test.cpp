@@ -64,7 +64,7 @@ TEST_F(PipelineBinding, HasNoContextForTheCopyEngine) {
 TEST_F(PipelineBinding, KeepsPredicatedCopiesInOneChunk) {
     const sim::Resource resource(app->device, sim::DescribeBuffer(4096));
     const sim::CommandList list = NewList();
-    Inside(list).state.isPredicated = true;
+    list.Call(slot::SetPredication, resource.Handle(), 16, ddi::PredicationOperation::EqualZero);
     for (int i = 0; i < 1000; ++i)
         list.Call(slot::AtomicCopyBuffer, {resource.Handle(), 8}, {resource.Handle(), 0}, i % 3 == 0 ? 4 : 8);
     Run(list);

@@ -117,7 +117,7 @@ TEST_F(DdiTables, HoldTheFormsOfTheirVersion) {
     EXPECT_EQ(newest.bundle.Entry<Any>(CopyTiles).function, nullptr);
 }
 
-// Calls every entry without a handle. What does not exist yet answers E_NOTIMPL.
+// Calls every entry without a handle. Answers those that say E_NOTIMPL.
 std::set<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
     using AnyEntry = HRESULT(void*, void*, void*, void*, void*, void*);
     std::set<std::size_t> unbuilt;
@@ -141,41 +141,12 @@ TEST(SlotRows, StandWhereTheirNumbersSay) {
     expectInOrder(CachedBlobSlots, FirstCachedBlobSlot);
 }
 
-// Entries that are still to come. Take out what you build; put nothing in.
-constexpr std::size_t CachedBlobs = 1000;  // stands for slots 57 to 60 of interface 0xC0002
-const std::map<std::size_t, std::string> DeviceCoreToCome = {
-    {68, "CalcPrivateQueryHeapSize"},
-    {69, "CreateQueryHeap"},
-    {70, "DestroyQueryHeap"},
-};
-const std::map<std::size_t, std::string> CommandListToCome = {
-    {20, "BeginQuery"},
-    {21, "EndQuery"},
-    {22, "ResolveQueryData"},
-    {23, "SetPredication"},
-};
-
-void ExpectExactly(const std::set<std::size_t>& unbuilt, const std::map<std::size_t, std::string>& toCome) {
-    for (const std::size_t slot : unbuilt)
-        EXPECT_TRUE(toCome.contains(slot)) << "slot " << slot << " has no entry";
-    for (const auto& [slot, name] : toCome)
-        EXPECT_TRUE(unbuilt.contains(slot)) << name << " is there: take it out of the list";
-}
-
-TEST_F(DdiTables, HaveAnEntryInEverySlotThatIsNotStillToCome) {
-    std::set<std::size_t> deviceCore, commandList;
+TEST_F(DdiTables, HaveEntriesThatAllExistAndSurviveANullHandle) {
     for (const auto& row : Sizes) {
         const sim::Device device(adapter, row.version);
-        const bool isOldest = row.version.Interface() == 0xC0002;
-        for (std::size_t slot : UnbuiltSlots(device.core)) {
-            if (isOldest && slot >= 57) slot = slot < 61 ? CachedBlobs : slot - 4;
-            deviceCore.insert(slot);
-        }
-        for (const sim::FunctionTable* table : {&device.commandList, &device.bundle})
-            commandList.merge(UnbuiltSlots(*table));
+        for (const sim::FunctionTable* table : {&device.core, &device.commandList, &device.bundle})
+            EXPECT_THAT(UnbuiltSlots(*table), testing::IsEmpty());
     }
-    ExpectExactly(deviceCore, DeviceCoreToCome);
-    ExpectExactly(commandList, CommandListToCome);
 }
 
 }  // namespace

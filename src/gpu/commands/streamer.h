@@ -32,7 +32,6 @@ struct SplitQword {
 namespace Register {
 inline constexpr u32 QueueStart = 0x20EC;
 inline constexpr u32 CloseMarker = 0x2248;
-inline constexpr u32 ComputeInvocations = 0x2290;
 inline constexpr u32 Timestamp = 0x2358;
 inline constexpr u32 PredicateSource0 = 0x2400;
 inline constexpr u32 PredicateSource1 = 0x2408;
@@ -50,6 +49,18 @@ inline constexpr u32 BindingTableMode2 = 0x20D8;
 inline constexpr u32 PipelineMode = 0x7034;
 constexpr u32 General(u32 number) {
     return 0x2600 + 8 * number;
+}
+// The counters of pipeline statistics, and those of each stream of stream output.
+inline constexpr u32 NoCounter = 0;  // for stages that this GPU does not have
+inline constexpr u32 ComputeInvocations = 0x2290, HullInvocations = 0x2300, DomainInvocations = 0x2308;
+inline constexpr u32 FetchedVertices = 0x2310, FetchedPrimitives = 0x2318, VertexInvocations = 0x2320;
+inline constexpr u32 GeometryInvocations = 0x2328, GeometryPrimitives = 0x2330;
+inline constexpr u32 ClipperInvocations = 0x2338, ClipperPrimitives = 0x2340, PixelInvocations = 0x2348;
+constexpr u32 PrimitivesWritten(u32 stream) {
+    return 0x5200 + 8 * stream;
+}
+constexpr u32 StorageNeeded(u32 stream) {
+    return 0x5240 + 8 * stream;
 }
 }  // namespace Register
 
@@ -182,6 +193,7 @@ struct CmdPipeFlush {
         RenderTargetFlush = 1u << 12,
         DepthStall = 1u << 13,
         WriteData = 1u << 14,       // `data` to `address`
+        WriteDepthCount = 2u << 14,  // how many samples have passed the depth test, to `address`
         WriteTimestamp = 3u << 14,  // the GPU's time to `address`
         GenericStateClear = 1u << 16,
         TranslationInvalidate = 1u << 18,

@@ -5,6 +5,7 @@
 #include "sim/modules/instrumentation_control.h"
 #include "tests/cmdlist/indirect/indirect_test.h"
 #include "tests/compute.h"
+#include "tests/predicates.h"
 #include "tokens/shader.h"
 
 namespace indirect_test {
@@ -16,11 +17,6 @@ using State = ddi::ResourceState;
 
 BRIVO::CommandList& DriversList(const sim::CommandList& list) {
     return BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
-}
-
-void SetPredicate(const sim::CommandList& list, bool value) {
-    new (DriversList(list).GetCurrentCommandBuffer())
-        BRIVO::CmdRegisterWrite{.offset = BRIVO::Register::PredicateResult, .value = value};
 }
 
 void Transition(const sim::CommandList& list, const sim::Resource& resource, u32 before, u32 after) {
@@ -168,6 +164,7 @@ TEST_F(IndirectCalls, DrawOnceForEachActiveView) {
 }
 
 TEST_F(IndirectCalls, ObeyThePredicateAndLeaveItAlone) {
+    const sim::Predicates predicates(app->device);
     for (const Arguments& arguments : {Arguments{Draw}, {Dispatch}, AllForDraws, AllForDispatches}) {
         Stage stage(*app, arguments);
         const std::vector<Record> records = stage.MakeRecords(3);
@@ -177,7 +174,7 @@ TEST_F(IndirectCalls, ObeyThePredicateAndLeaveItAlone) {
             if (unrollsAll) GiveBatch(list, SecondLevelBatch::Mode::Unrolling);
             stage.Bind(list);
             for (const bool predicate : {false, true}) {
-                SetPredicate(list, predicate);
+                predicates.Set(list, predicate);
                 stage.CallIndirectly(list, 3, isCounted);
                 stage.Probe(list);
             }

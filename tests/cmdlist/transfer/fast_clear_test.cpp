@@ -5,6 +5,7 @@
 #include "sim/gpu/field_names.h"
 #include "tests/compute.h"
 #include "tests/fixture.h"
+#include "tests/predicates.h"
 #include "tests/target_views.h"
 
 // The simulated GPU writes no pixel for a fast clear, so memory shows whether and when one was resolved.
@@ -78,13 +79,6 @@ class FastClears : public sim::ApplicationTest {
     }
     void Discard(const sim::Resource& texture, const ddi::DiscardRegion* region) {
         Do([&](auto& list) { list.Call(slot::DiscardResource, texture.Handle(), region); });
-    }
-
-    static void SetPredicate(const sim::CommandList& list, bool value) {
-        auto& inside = BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
-        inside.state.isPredicated = !value;
-        new (inside.GetCurrentCommandBuffer())
-            BRIVO::CmdRegisterWrite{.offset = BRIVO::Register::PredicateResult, .value = value};
     }
 };
 
@@ -169,11 +163,12 @@ TEST_F(FastClears, KeepTheirValueAroundLaterRectangles) {
 }
 
 TEST_F(FastClears, AFalsePredicateSkipsClearsButNoResolve) {
+    const sim::Predicates predicates(app->device);
     const Texture target = Target(), depth = Depth(), other = Depth();
     Clear({target}, Orange);
     ClearDepth({depth});
     Do([&](auto& list) {
-        SetPredicate(list, false);
+        predicates.Set(list, false);
         sim::ClearTarget(app->device, list, {target}, Green);
         Transition(list, target, State::RenderTarget, State::Common);
         Transition(list, target, State::Common, State::RenderTarget);
@@ -182,7 +177,6 @@ TEST_F(FastClears, AFalsePredicateSkipsClearsButNoResolve) {
             sim::ClearDepth(app->device, list, {other}, ClearFlags::Depth, value, 0);
         for (const Texture* texture : {&depth, &other})
             Transition(list, *texture, State::DepthWrite, State::Common);
-        SetPredicate(list, true);
     });
     EXPECT_THAT(Pixels(target, 0), Each(OrangeBits));
     EXPECT_THAT(Pixels(depth, 0), Each(FarBits));

@@ -1,0 +1,44 @@
+#include "cmdlist/query/predication.h"
+
+#include "gpu/streamer_commands.h"
+#include "resources/resource.h"
+
+namespace BRIVO {
+
+namespace {
+
+// Each buffer of a copy list begins by switching the predicate off. That must have run before one is set.
+void RunCopyListPreambles(CommandList& list) {
+    list.SwitchCommandBuffer(BufferKind::Graphics);
+    list.SwitchCommandBuffer(BufferKind::BuiltIn);
+}
+
+}  // namespace
+
+void SetPredication(CommandList& list, OrNull<const Resource> buffer, u64 offset,
+                    ddi::PredicationOperation operation) {
+    if (buffer == nullptr) return EndPredication(list);
+    const u64 address = buffer->AddressOfBytes(offset, sizeof(u64));
+    if (list.engines == ddi::CommandListEngines::Copy) RunCopyListPreambles(list);
+
+    CommandBuffer& commands = list.GetCurrentCommandBuffer();
+    list.state.isPredicated = true;
+    EmitWideRegisterLoad(commands, Register::PredicateSource0, address);
+    new (commands) CmdRegisterWrite{.offset = Register::PredicateSource1, .value = 0};
+    new (commands) CmdRegisterWrite{.offset = Register::PredicateSource1 + 4, .value = 0};
+    const bool skipsOnZero = operation == ddi::PredicationOperation::EqualZero;
+    new (commands) CmdPredicate{skipsOnZero ? CmdPredicate::WhenDifferent : CmdPredicate::WhenEqual};
+    new (commands) CmdRegisterCopy{.source = Register::PredicateResult, .destination = Register::PredicateResult1};
+}
+
+void EndPredication(CommandList& list) {
+    EmitPredicationOff(list.GetCurrentCommandBuffer());
+    list.state.isPredicated = false;
+}
+
+void EmitPredicationOff(CommandBuffer& buffer) {
+    new (buffer) CmdRegisterWrite{.offset = Register::PredicateResult, .value = 1};
+    new (buffer) CmdRegisterWrite{.offset = Register::PredicateResult1, .value = 1};
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,84 @@
+#include "cmdlist/query/resolve_queries.h"
+
+#include "cmdlist/query/resolve_kernels.h"
+#include "cmdlist/transfer/barriers.h"
+#include "gpu/streamer_commands.h"
+
+namespace BRIVO {
+
+namespace {
+
+// From here on a kernel is faster than the command streamer.
+constexpr u32 FewestQueriesForKernel = 20;
+
+void EmitDifference(CommandBuffer& buffer, u64 begin, u64 end, u64 result) {
+    using Alu = CmdAluProgram;
+    enum : u32 { Begin, End, Difference };
+    EmitWideRegisterLoad(buffer, Register::General(Begin), begin);
+    EmitWideRegisterLoad(buffer, Register::General(End), end);
+    new (buffer) Alu{.instructions = {Alu::Instruction(Alu::Load, Alu::SourceA, End),
+                                      Alu::Instruction(Alu::Load, Alu::SourceB, Begin),
+                                      Alu::Instruction(Alu::Subtract),
+                                      Alu::Instruction(Alu::Store, Difference, Alu::Accumulator)}};
+    EmitWideRegisterStore(buffer, Register::General(Difference), result);
+}
+
+// Borrows the predicate for the comparison.
+void EmitIsDifferent(CommandBuffer& buffer, const HardwareSwitches& switches, u64 begin, u64 end, u64 result) {
+    constexpr u32 Saved = Register::General(3), MostBytes = 144;
+    buffer.MakeRoom(MostBytes);  // no failure keeps it from being given back
+    new (buffer) CmdRegisterCopy{.source = Register::PredicateResult, .destination = Saved};
+    EmitWideRegisterLoad(buffer, Register::PredicateSource0, end);
+    EmitWideRegisterLoad(buffer, Register::PredicateSource1, begin);
+    new (buffer) CmdPredicate{CmdPredicate::WhenDifferent};
+    new (buffer) CmdMemoryWrite{.destination = result + sizeof(u32), .value = 0};
+    EmitRegisterStore(buffer, switches, Register::PredicateResult, result);
+    new (buffer) CmdRegisterCopy{.source = Saved, .destination = Register::PredicateResult};
+}
+
+void EmitCounterDifferences(CommandList& list, const QueryLayout& layout, u64 slot, u64 result) {
+    for (u64 i = 0; i < layout.counters.size(); ++i) {
+        const bool takesCopy = layout.counters[i] == Register::PixelInvocations && list.state.readsPixelCountCopy;
+        const u64 begin = slot + (takesCopy ? layout.PixelCopyOffset() : i * sizeof(u64));
+        EmitDifference(list.GetCurrentCommandBuffer(), begin, begin + layout.EndOffset(),
+                       result + i * sizeof(u64));
+    }
+}
+
+void ResolveByCommands(CommandList& list, const QueryLayout& layout, u64 slot, u64 result) {
+    CommandBuffer& buffer = list.GetCurrentCommandBuffer();
+    const u64 end = slot + layout.EndOffset();
+    switch (layout.kind) {
+        case QueryKind::Occlusion:
+            return EmitDifference(buffer, slot, end, result);
+        case QueryKind::BinaryOcclusion:
+            return EmitIsDifferent(buffer, list.device.switches, slot, end, result);
+        case QueryKind::Timestamp:
+            for (const u32 half : {0, 4})
+                new (buffer) CmdMemoryCopy{.destination = result + half, .source = end + half};
+            return;
+        default:
+            return EmitCounterDifferences(list, layout, slot, result);
+    }
+}
+
+}  // namespace
+
+void ResolveQueryData(CommandList& list, const QueryHeap& heap, ddi::QueryType type, u32 first, u32 count,
+                      const Resource& destination, u64 offset) {
+    FlushPendingBarriers(list);
+    const QueryLayout& layout = LayoutOfQuery(type);
+    if (layout.kind == QueryKind::None) return;
+    const QueryRange range{heap.Use(layout, first, count, list.state.residency),
+                           destination.AddressOfBytes(offset, count * layout.ResultBytes()), count};
+
+    const bool hasKernel = layout.kind == QueryKind::Occlusion || layout.kind == QueryKind::Timestamp;
+    constexpr u32 AwaitWrites = CmdPipeFlush::Stall | CmdPipeFlush::PipelineFlush;
+    new (list.GetPipelinedCommandBuffer())
+        CmdPipeFlush{.flags = hasKernel ? AwaitWrites : u32{CmdPipeFlush::WriteFlush}};
+    if (hasKernel && count >= FewestQueriesForKernel) return RecordQueryResolveKernel(list, layout.kind, range);
+    for (u64 i = 0; i < count; ++i)
+        ResolveByCommands(list, layout, range.slots + i * layout.slotBytes, range.results + i * layout.ResultBytes());
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "base/types.h"
+
+namespace ddi {
+
+enum class QueryHeapType : u32 {
+    Occlusion,
+    Timestamp,
+    PipelineStatistics,
+    StreamOutputStatistics,
+    VideoDecodeStatistics,
+    CopyQueueTimestamp,
+    PipelineStatistics1 = 7,
+};
+
+struct QueryHeapDescription {
+    QueryHeapType type;
+    u32 count;
+};
+static_assert(sizeof(QueryHeapDescription) == 8);
+
+enum class QueryType : u32 {
+    Occlusion,
+    BinaryOcclusion,
+    Timestamp,
+    PipelineStatistics,
+    StreamOutputStatistics0,
+    StreamOutputStatistics1,
+    StreamOutputStatistics2,
+    StreamOutputStatistics3,
+    VideoDecodeStatistics,
+    PipelineStatistics1 = 10,  // with the counters of amplification and mesh shaders
+};
+
+// Of which value in the buffer the work is skipped.
+enum class PredicationOperation : u32 { EqualZero, NotEqualZero };
+
+}  // namespace ddi

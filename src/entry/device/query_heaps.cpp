@@ -1,0 +1,16 @@
+#include "entry/device/query_heaps.h"
+
+#include "cmdlist/query/query_heap.h"
+
+namespace BRIVO {
+
+void CreateQueryHeap(Device& device, const ddi::QueryHeapDescription* description, HandleRecord* handle) {
+    *Require(handle) = {};
+    CreateThroughRecord<QueryHeap>(handle, device.memory, *Require(description));
+}
+
+void DestroyQueryHeap(Device&, HandleRecord* handle) {
+    DestroyThroughRecord<QueryHeap>(handle);
+}
+
+}  // namespace BRIVO

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "core/device.h"
+#include "ddi/queries.h"
+
+namespace BRIVO {
+
+void CreateQueryHeap(Device& device, const ddi::QueryHeapDescription* description, HandleRecord* handle);
+void DestroyQueryHeap(Device& device, HandleRecord* handle);
+
+}  // namespace BRIVO
