@@ -15,7 +15,8 @@ using QuerySlot = void (*)(HandleRecord* list, HandleRecord* heap, ddi::QueryTyp
 
 constexpr u32 Queries = 1024;
 
-[[gnu::noipa]] void Record(QuerySlot begin, QuerySlot end, HandleRecord* list, HandleRecord* heap, std::size_t n) {
+[[gnu::noipa]] void Record(QuerySlot begin, QuerySlot end, HandleRecord* list, HandleRecord* heap,
+                           std::size_t n) {
     for (u32 i = 0; i < n; ++i) {
         begin(list, heap, ddi::QueryType::Occlusion, i % Queries);
         end(list, heap, ddi::QueryType::Occlusion, i % Queries);
@@ -53,7 +54,10 @@ void StoreDepthCount(HandleRecord* list, HandleRecord* heap, ddi::QueryType, u32
 
 Subject InAnEmptyDriver() {
     auto driver = std::make_shared<EmptyDriver>();
-    return {.run = [=](std::size_t n) { Record(StoreDepthCount<0>, StoreDepthCount<8>, &driver->list, &driver->heap, n); },
+    return {.run =
+                [=](std::size_t n) {
+                    Record(StoreDepthCount<0>, StoreDepthCount<8>, &driver->list, &driver->heap, n);
+                },
             .prepare =
                 [=](std::size_t n) {
                     driver->memory.resize(2 * n);

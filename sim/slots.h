@@ -57,9 +57,6 @@ struct Slot {
     u32 number;
 };
 
-// Stands for the signature of an entry that does not exist yet. Such a slot cannot be called.
-struct NotBuilt;
-
 using Handle = BRIVO::HandleRecord*;
 
 // clang-format off

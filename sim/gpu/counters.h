@@ -2,8 +2,8 @@
 
 #include "sim/gpu/gpu.h"
 
-// What a draw adds to the counters that queries read. No shader runs: each stage hands on the primitives that it
-// gets, into every stream that is declared, and every primitive covers one pixel.
+// What a draw adds to the counters that queries read. No shader runs: each stage hands on the primitives that
+// it gets, into every stream that is declared, and every primitive covers one pixel.
 
 namespace sim {
 

@@ -71,7 +71,8 @@ HRESULT CreateDevice(HandleRecord* handle, const ddi::CreateDeviceArguments* arg
         if (!ddi::VersionOf(*arguments).IsDirect3D12()) throw Exception(E_INVALIDARG);
         BindEscape(adapter, *arguments);
         auto queryResolveKernels = std::make_shared<QueryResolveKernelSet>();
-        Device& device = CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls);
+        Device& device =
+            CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls);
         device.queryResolveKernels = std::move(queryResolveKernels);
         CreateAuxPassObjects(device);
     });

@@ -35,8 +35,6 @@ using enum OnFailure;
 using enum ddi::ShaderKind;
 using enum ddi::InterfaceVersion;
 
-constexpr auto NotBuiltForDevices = DeviceEntryNotBuilt;
-
 void NoOpHandleCall(HandleRecord*) {}
 
 // Shaders were created in the same way, whatever their stage.

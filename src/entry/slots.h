@@ -78,8 +78,4 @@ extern const std::span<const Slot> DeviceOptionSlots;
 extern const std::span<const Slot> ProtectedSessionSlots;
 extern const std::span<const Slot> CommandListExtraSlots;
 
-// Stand for entries that do not exist yet: E_NOTIMPL is reported and returned.
-HRESULT DeviceEntryNotBuilt(HandleRecord* device);
-HRESULT CommandListEntryNotBuilt(HandleRecord* commandList);
-
 }  // namespace BRIVO

@@ -63,10 +63,10 @@ struct HardwareSwitches {
 
     // Command streamer
     bool reloadAfterRegisterStore = false;
-    bool timestampsStall = false;  // and the writes of occlusion queries
+    bool timestampsStall = false;              // and the writes of occlusion queries
     bool stallBeforeComputeTimestamp = false;  // no front end asks for it yet
-    bool preambleModeBit = false;    // what the preamble makes of bit 12 of register 0x7008
-    bool extendedQueueMode = false;  // another start value of register 0x7004
+    bool preambleModeBit = false;              // what the preamble makes of bit 12 of register 0x7008
+    bool extendedQueueMode = false;            // another start value of register 0x7004
 
     // Flushes
     bool emptyFlushFirst = false;

@@ -74,7 +74,8 @@ class Resource {
     u64 GpuAddress() const { return gpuAddress_; }
     // Of a range in a buffer. Throws E_INVALIDARG unless all of it lies there.
     u64 AddressOfBytes(u64 offset, u64 size) const {
-        if (!IsBuffer() || offset > shape_.width || size > shape_.width - offset) throw Exception(E_INVALIDARG);
+        if (!IsBuffer() || offset > shape_.width || size > shape_.width - offset)
+            throw Exception(E_INVALIDARG);
         return gpuAddress_ + offset;
     }
     siblings::SkmResourceInfo& Layout() const { return *surfaces_[MainSurface].layout; }

@@ -28,7 +28,8 @@ void SetPredication(CommandList& list, OrNull<const Resource> buffer, u64 offset
     new (commands) CmdRegisterWrite{.offset = Register::PredicateSource1 + 4, .value = 0};
     const bool skipsOnZero = operation == ddi::PredicationOperation::EqualZero;
     new (commands) CmdPredicate{skipsOnZero ? CmdPredicate::WhenDifferent : CmdPredicate::WhenEqual};
-    new (commands) CmdRegisterCopy{.source = Register::PredicateResult, .destination = Register::PredicateResult1};
+    new (commands)
+        CmdRegisterCopy{.source = Register::PredicateResult, .destination = Register::PredicateResult1};
 }
 
 void EndPredication(CommandList& list) {

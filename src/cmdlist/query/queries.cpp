@@ -6,7 +6,8 @@ namespace BRIVO {
 
 namespace {
 
-[[gnu::always_inline]] inline void EmitDepthCount(CommandBuffer& buffer, const HardwareSwitches& switches, u64 address) {
+[[gnu::always_inline]] inline void EmitDepthCount(CommandBuffer& buffer, const HardwareSwitches& switches,
+                                                  u64 address) {
     constexpr u32 Flags = CmdPipeFlush::WriteDepthCount | CmdPipeFlush::DepthStall;
     const u32 flags = switches.timestampsStall ? Flags | CmdPipeFlush::Stall : Flags;
     new (buffer) CmdPipeFlush{.flags = flags, .address = address};
@@ -39,11 +40,14 @@ void StoreCounters(CommandList& list, const QueryLayout& layout, u64 address) {
 
 enum class Moment { Begin, End };
 
-[[gnu::always_inline]] inline u64 AddressOfValues(CommandList& list, const QueryHeap& heap, const QueryLayout& layout, u32 index, Moment moment) {
-    return heap.Use(layout, index, 1, list.state.residency) + (moment == Moment::End ? layout.EndOffset() : 0);
+[[gnu::always_inline]] inline u64 AddressOfValues(CommandList& list, const QueryHeap& heap,
+                                                  const QueryLayout& layout, u32 index, Moment moment) {
+    return heap.Use(layout, index, 1, list.state.residency) +
+           (moment == Moment::End ? layout.EndOffset() : 0);
 }
 
-[[gnu::noinline]] void WriteAnyQuery(CommandList& list, const QueryHeap& heap, ddi::QueryType type, u32 index, Moment moment) {
+[[gnu::noinline]] void WriteAnyQuery(CommandList& list, const QueryHeap& heap, ddi::QueryType type, u32 index,
+                                     Moment moment) {
     const QueryLayout& layout = LayoutOfQuery(type);
     if (layout.kind == QueryKind::None) return;
     const u64 address = AddressOfValues(list, heap, layout, index, moment);
@@ -54,8 +58,10 @@ enum class Moment { Begin, End };
     WriteQueryTimestamp(list, address);
 }
 
-// Occlusion queries stand around single draws, thousands in a frame: they take a short way that calls nothing.
-[[gnu::always_inline]] inline void WriteQuery(CommandList& list, const QueryHeap& heap, ddi::QueryType type, u32 index, Moment moment) {
+// Occlusion queries stand around single draws, thousands in a frame: they take a short way that calls
+// nothing.
+[[gnu::always_inline]] inline void WriteQuery(CommandList& list, const QueryHeap& heap, ddi::QueryType type,
+                                              u32 index, Moment moment) {
     if (type > ddi::QueryType::BinaryOcclusion) return WriteAnyQuery(list, heap, type, index, moment);
     const u64 address = AddressOfValues(list, heap, LayoutOfQuery(ddi::QueryType::Occlusion), index, moment);
     CommandBuffer* buffer = list.streams.Selected();

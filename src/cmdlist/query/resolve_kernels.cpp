@@ -7,7 +7,8 @@
 
 namespace BRIVO {
 
-const InternalKernel& QueryResolveKernelSet::Prepare(Device& device, QueryKind kind, ResidencyValue& residency) {
+const InternalKernel& QueryResolveKernelSet::Prepare(Device& device, QueryKind kind,
+                                                     ResidencyValue& residency) {
     const bool isOcclusion = kind == QueryKind::Occlusion;
     std::optional<InternalKernel>& kernel = isOcclusion ? occlusion_ : timestamp_;
     // Held while the compiler and the runtime are called: lists of several threads build a kernel once.
@@ -36,10 +37,12 @@ void QueryResolveKernelSet::Build(Device& device, std::span<const u32> code,
 void RecordQueryResolveKernel(CommandList& list, QueryKind kind, const QueryRange& range) {
     using Parameter = QueryResolveParameter;
     RecordingState& state = list.state;
-    const InternalKernel& kernel = list.device.queryResolveKernels->Prepare(list.device, kind, state.residency);
+    const InternalKernel& kernel =
+        list.device.queryResolveKernels->Prepare(list.device, kind, state.residency);
     const CommandSpace constants = kernel.ReserveConstants(list.memory.constants);
     base::Store<u64>(constants.cpu, kernel.OffsetOf(Parameter::Slots), base::CanonicalAddress(range.slots));
-    base::Store<u64>(constants.cpu, kernel.OffsetOf(Parameter::Results), base::CanonicalAddress(range.results));
+    base::Store<u64>(constants.cpu, kernel.OffsetOf(Parameter::Results),
+                     base::CanonicalAddress(range.results));
     base::Store<u32>(constants.cpu, kernel.OffsetOf(Parameter::Count), range.count);
 
     constexpr u32 MostBytes = 1024;  // two changes of the pipeline and the dispatch

@@ -24,7 +24,8 @@ void EmitDifference(CommandBuffer& buffer, u64 begin, u64 end, u64 result) {
 }
 
 // Borrows the predicate for the comparison.
-void EmitIsDifferent(CommandBuffer& buffer, const HardwareSwitches& switches, u64 begin, u64 end, u64 result) {
+void EmitIsDifferent(CommandBuffer& buffer, const HardwareSwitches& switches, u64 begin, u64 end,
+                     u64 result) {
     constexpr u32 Saved = Register::General(3), MostBytes = 144;
     buffer.MakeRoom(MostBytes);  // no failure keeps it from being given back
     new (buffer) CmdRegisterCopy{.source = Register::PredicateResult, .destination = Saved};
@@ -38,7 +39,8 @@ void EmitIsDifferent(CommandBuffer& buffer, const HardwareSwitches& switches, u6
 
 void EmitCounterDifferences(CommandList& list, const QueryLayout& layout, u64 slot, u64 result) {
     for (u64 i = 0; i < layout.counters.size(); ++i) {
-        const bool takesCopy = layout.counters[i] == Register::PixelInvocations && list.state.readsPixelCountCopy;
+        const bool takesCopy =
+            layout.counters[i] == Register::PixelInvocations && list.state.readsPixelCountCopy;
         const u64 begin = slot + (takesCopy ? layout.PixelCopyOffset() : i * sizeof(u64));
         EmitDifference(list.GetCurrentCommandBuffer(), begin, begin + layout.EndOffset(),
                        result + i * sizeof(u64));
@@ -76,9 +78,11 @@ void ResolveQueryData(CommandList& list, const QueryHeap& heap, ddi::QueryType t
     constexpr u32 AwaitWrites = CmdPipeFlush::Stall | CmdPipeFlush::PipelineFlush;
     new (list.GetPipelinedCommandBuffer())
         CmdPipeFlush{.flags = hasKernel ? AwaitWrites : u32{CmdPipeFlush::WriteFlush}};
-    if (hasKernel && count >= FewestQueriesForKernel) return RecordQueryResolveKernel(list, layout.kind, range);
+    if (hasKernel && count >= FewestQueriesForKernel)
+        return RecordQueryResolveKernel(list, layout.kind, range);
     for (u64 i = 0; i < count; ++i)
-        ResolveByCommands(list, layout, range.slots + i * layout.slotBytes, range.results + i * layout.ResultBytes());
+        ResolveByCommands(list, layout, range.slots + i * layout.slotBytes,
+                          range.results + i * layout.ResultBytes());
 }
 
 }  // namespace BRIVO

@@ -46,7 +46,8 @@ const ddi::RootSignatureDescription& QueryResolveBindings() {
         {.type = Root::UnorderedAccessView, .use = {0, 0, 0}, .visibility = 0},
         {.type = Root::Constants, .use = {0, 0, 1}, .visibility = 0},
     };
-    static constexpr ddi::RootSignatureDescription Description{std::size(Parameters), Parameters, 0, nullptr, 0};
+    static constexpr ddi::RootSignatureDescription Description{std::size(Parameters), Parameters, 0, nullptr,
+                                                               0};
     return Description;
 }
 

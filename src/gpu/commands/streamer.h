@@ -192,9 +192,9 @@ struct CmdPipeFlush {
         InstructionInvalidate = 1u << 11,
         RenderTargetFlush = 1u << 12,
         DepthStall = 1u << 13,
-        WriteData = 1u << 14,       // `data` to `address`
+        WriteData = 1u << 14,        // `data` to `address`
         WriteDepthCount = 2u << 14,  // how many samples have passed the depth test, to `address`
-        WriteTimestamp = 3u << 14,  // the GPU's time to `address`
+        WriteTimestamp = 3u << 14,   // the GPU's time to `address`
         GenericStateClear = 1u << 16,
         TranslationInvalidate = 1u << 18,
         Stall = 1u << 20,

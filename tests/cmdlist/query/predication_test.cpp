@@ -17,10 +17,12 @@ TEST_F(Predication, SkipsWorkByAll64BitsUntilItIsEnded) {
     const sim::Resource& target = work.scene.targets[1];
     for (const Operation operation : {Operation::EqualZero, Operation::NotEqualZero}) {
         for (u32 i = 0; i < values.size(); ++i) {
-            SCOPED_TRACE(testing::Message() << values[i] << " with operation " << static_cast<u32>(operation));
+            SCOPED_TRACE(testing::Message()
+                         << values[i] << " with operation " << static_cast<u32>(operation));
             const bool runs = (values[i] == 0) != (operation == Operation::EqualZero);
             const ValueBuffer copies(app->device, {7, 0, 0, 0, 0});
-            sim::WriteTexels(app->device, target, Values(target.Description().width * target.Description().height, 0));
+            sim::WriteTexels(app->device, target,
+                             Values(target.Description().width * target.Description().height, 0));
             const sim::CommandList list = NewList();
             list.Call(slot::SetPredication, predicates.Handle(), 8 * i, operation);
             work.Draw(list, 5);

@@ -28,7 +28,8 @@ class Queries : public sim::ApplicationTest {
     // Of the last run.
     std::vector<u32> FlagsOfFlushes() const {
         std::vector<u32> flags;
-        for (const auto& flush : CommandsNamed("CmdPipeFlush")) flags.push_back(flush->Get(&CmdPipeFlush::flags));
+        for (const auto& flush : CommandsNamed("CmdPipeFlush"))
+            flags.push_back(flush->Get(&CmdPipeFlush::flags));
         return flags;
     }
     static unsigned Compiles() {
@@ -63,7 +64,9 @@ TEST_F(Queries, CountTheApplicationsWorkBetweenBeginAndEnd) {
         {HeapType::Occlusion, Query::Occlusion, {18}},
         {HeapType::Occlusion, Query::BinaryOcclusion, {1}},
         {HeapType::PipelineStatistics, Query::PipelineStatistics, {54, 18, 54, 5, 5, 18, 18, 18, 11, 33, 13}},
-        {HeapType::PipelineStatistics1, Query::PipelineStatistics1, {54, 18, 54, 5, 5, 18, 18, 18, 11, 33, 13, 0, 0, 0}},
+        {HeapType::PipelineStatistics1,
+         Query::PipelineStatistics1,
+         {54, 18, 54, 5, 5, 18, 18, 18, 11, 33, 13, 0, 0, 0}},
         {HeapType::StreamOutputStatistics, Query::StreamOutputStatistics0, {5, 5}},
         {HeapType::StreamOutputStatistics, Query::StreamOutputStatistics1, {0, 0}},
         {HeapType::StreamOutputStatistics, Query::StreamOutputStatistics2, {2, 5}},
@@ -106,7 +109,8 @@ TEST_F(Queries, CountDispatchesInComputeLists) {
     const Work work(*app);
     const sim::QueryHeap heap(app->device, {HeapType::PipelineStatistics, 1});
     const ValueBuffer results = ValueBuffer::For(app->device, 11);
-    const sim::CommandList list(app->device, app->pool, ddi::CommandListType::Commands, ddi::CommandListEngines::Compute);
+    const sim::CommandList list(app->device, app->pool, ddi::CommandListType::Commands,
+                                ddi::CommandListEngines::Compute);
     list.Call(slot::BeginQuery, heap.Handle(), Query::PipelineStatistics, 0);
     work.Dispatch(list, 7);
     list.Call(slot::EndQuery, heap.Handle(), Query::PipelineStatistics, 0);
@@ -121,12 +125,14 @@ TEST_F(Queries, TimestampsRiseInEveryTypeOfList) {
     for (const u32 engines : {Engines::Graphics, Engines::Compute, Engines::Copy}) {
         for (const u32 count : {3u, 21u}) {
             const bool isCopy = engines == Engines::Copy;
-            const sim::QueryHeap heap(app->device, {isCopy ? HeapType::CopyQueueTimestamp : HeapType::Timestamp, count});
+            const sim::QueryHeap heap(app->device,
+                                      {isCopy ? HeapType::CopyQueueTimestamp : HeapType::Timestamp, count});
             const ValueBuffer results = ValueBuffer::For(app->device, count);
             const sim::CommandList list(app->device, app->pool, ddi::CommandListType::Commands, engines);
             for (u32 i = 0; i < count; ++i) {
                 list.Call(slot::EndQuery, heap.Handle(), Query::Timestamp, i);
-                if (i % 2 == 0) list.Call(slot::CopyBufferRegion, {scratch.Handle(), 8}, {scratch.Handle(), 0}, 8);
+                if (i % 2 == 0)
+                    list.Call(slot::CopyBufferRegion, {scratch.Handle(), 8}, {scratch.Handle(), 0}, 8);
             }
             Resolve(list, heap, Query::Timestamp, 0, count, results);
             Run(list);
@@ -141,7 +147,8 @@ TEST_F(Queries, ResolveAlikeByCommandsAndByKernel) {
     EXPECT_TRUE(sim::IsValidShader(BRIVO::OcclusionResolveShader()));
     EXPECT_TRUE(sim::IsValidShader(BRIVO::TimestampResolveShader()));
     // Each pair that follows the other is a begin and an end: with a borrow, without, equal halves.
-    constexpr u64 Awkward[] = {0, 0xFFFF'FFFF, 0x1'0000'0000, 0x7'0000'0000, 0x7'0000'0000, ~u64{0}, 0x8000'0001};
+    constexpr u64 Awkward[] = {0,       0xFFFF'FFFF, 0x1'0000'0000, 0x7'0000'0000, 0x7'0000'0000,
+                               ~u64{0}, 0x8000'0001};
     constexpr u32 First = 3, Most = 65;
     Values slots(2 * (First + Most));
     for (u64 i = 0; i < slots.size(); ++i) slots[i] = Awkward[i % std::size(Awkward)];
@@ -151,18 +158,22 @@ TEST_F(Queries, ResolveAlikeByCommandsAndByKernel) {
     Fill(timestamps, slots);
 
     for (const Query type : {Query::Occlusion, Query::BinaryOcclusion, Query::Timestamp}) {
-        for (const auto& [count, groups] : {std::pair(0u, 0u), {19, 0}, {20, 1}, {32, 1}, {33, 2}, {Most, 3}}) {
+        for (const auto& [count, groups] :
+             {std::pair(0u, 0u), {19, 0}, {20, 1}, {32, 1}, {33, 2}, {Most, 3}}) {
             SCOPED_TRACE(testing::Message() << count << " of type " << static_cast<u32>(type));
             const ValueBuffer results = ValueBuffer::For(app->device, count + 2);
             const sim::CommandList list = NewList();
             Resolve(list, type == Query::Timestamp ? timestamps : heap, type, First, count, results, 1);
             const sim::Gpu& gpu = Run(list);
-            EXPECT_EQ(gpu.dispatches.empty() ? 0 : gpu.dispatches[0].groups[0], type == Query::BinaryOcclusion ? 0 : groups);
+            EXPECT_EQ(gpu.dispatches.empty() ? 0 : gpu.dispatches[0].groups[0],
+                      type == Query::BinaryOcclusion ? 0 : groups);
 
             Values expected{Untouched};
             for (u32 i = First; i < First + count; ++i) {
                 const u64 samples = slots[2 * i + 1] - slots[2 * i];
-                expected.push_back(type == Query::Timestamp ? slots[i] : type == Query::Occlusion ? samples : samples != 0);
+                expected.push_back(type == Query::Timestamp   ? slots[i]
+                                   : type == Query::Occlusion ? samples
+                                                              : samples != 0);
             }
             expected.push_back(Untouched);
             EXPECT_EQ(results.Read(), expected);
@@ -197,17 +208,20 @@ TEST_F(Queries, NameTheirRegistersAndFlushes) {
     list.Call(slot::BeginQuery, heap.Handle(), Query::PipelineStatistics1, 0);
     list.Call(slot::EndQuery, heap.Handle(), Query::Occlusion, 0);
     list.Call(slot::EndQuery, heap.Handle(), Query::Timestamp, 0);
-    for (const Query type : {Query::Occlusion, Query::Timestamp, Query::BinaryOcclusion, Query::PipelineStatistics})
+    for (const Query type :
+         {Query::Occlusion, Query::Timestamp, Query::BinaryOcclusion, Query::PipelineStatistics})
         Resolve(list, heap, type, 0, 0, results);
     Run(list);
     std::vector<u32> low;
     for (const auto& store : CommandsNamed("CmdRegisterStore")) {
         if (store->Address(2) % 8 == 0) low.push_back((*store)[1]);
     }
-    EXPECT_THAT(low, ElementsAre(0x2310, 0x2318, 0x2320, 0x2328, 0x2330, 0x2338, 0x2340, 0x2348, 0x2300, 0x2308,
-                                 0x2290, 0, 0, 0, 0x2348));
+    EXPECT_THAT(low, ElementsAre(0x2310, 0x2318, 0x2320, 0x2328, 0x2330, 0x2338, 0x2340, 0x2348, 0x2300,
+                                 0x2308, 0x2290, 0, 0, 0, 0x2348));
     const std::vector<u32> flags = FlagsOfFlushes();
-    EXPECT_FALSE(std::ranges::search(flags, std::array<u32, 7>{0x101021, 0xA000, 0xC000, 0x100080, 0x100080, 0x101021, 0x101021}).empty());
+    EXPECT_FALSE(std::ranges::search(flags, std::array<u32, 7>{0x101021, 0xA000, 0xC000, 0x100080, 0x100080,
+                                                               0x101021, 0x101021})
+                     .empty());
 }
 
 TEST_F(Queries, StallWhereTheGpuNeedsIt) {
@@ -262,14 +276,17 @@ TEST_F(Queries, OutsideTheirHeapOrBufferAreRefused) {
     expectRefused(slot::BeginQuery, heap.Handle(), Query::Timestamp, 0u);
     expectRefused(slot::BeginQuery, nullptr, Query::Occlusion, 0u);
     expectRefused(slot::BeginQuery, heap.Handle(), Query::PipelineStatistics, 0u);
-    for (const u32 index : {4u, 1u << 28, ~0u}) expectRefused(slot::EndQuery, heap.Handle(), Query::Occlusion, index);
-    for (const auto* none : {&unknown, &empty}) expectRefused(slot::EndQuery, none->Handle(), Query::Occlusion, 0u);
+    for (const u32 index : {4u, 1u << 28, ~0u})
+        expectRefused(slot::EndQuery, heap.Handle(), Query::Occlusion, index);
+    for (const auto* none : {&unknown, &empty})
+        expectRefused(slot::EndQuery, none->Handle(), Query::Occlusion, 0u);
     const struct {
         u32 first, count;
         u64 offset;
     } ranges[] = {{2, 3, 0}, {~0u, 2, 0}, {0, 4, 0}, {0, 3, 8}, {0, 1, ~u64{7}}};
     for (const auto& [first, count, offset] : ranges)
-        expectRefused(slot::ResolveQueryData, heap.Handle(), Query::Occlusion, first, count, results.Handle(), offset);
+        expectRefused(slot::ResolveQueryData, heap.Handle(), Query::Occlusion, first, count, results.Handle(),
+                      offset);
     expectRefused(slot::ResolveQueryData, heap.Handle(), Query::Occlusion, 0u, 1u, nullptr, 0u);
     expectRefused(slot::SetPredication, results.Handle(), 24u, ddi::PredicationOperation::EqualZero);
 
@@ -294,7 +311,9 @@ TEST_F(Queries, AreResolvedAtTheNextTryAfterAnyFailure) {
         const sim::QueryHeap heap(app->device, {HeapType::Timestamp, 20});
         const ValueBuffer results = ValueBuffer::For(app->device, 20);
         const sim::CommandList list = NewList();
-        if (!Errors().empty() || results.Result() != S_OK || list.Result() != S_OK || !list.TakeErrors().empty()) return;
+        if (!Errors().empty() || results.Result() != S_OK || list.Result() != S_OK ||
+            !list.TakeErrors().empty())
+            return;
         Fill(heap, Values(20, 7));
         Resolve(list, heap, Query::Timestamp, 0, 20, results);
         if (list.TakeErrors().empty()) return;

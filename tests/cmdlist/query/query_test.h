@@ -37,9 +37,12 @@ class ValueBuffer : public sim::Resource {
 // All that it takes to draw and to dispatch.
 struct Work {
     explicit Work(const sim::Application& app)
-        : scene(app), shader(app.device, scene.signature, {1}), compute(app.device, scene.signature, shader) {}
+        : scene(app),
+          shader(app.device, scene.signature, {1}),
+          compute(app.device, scene.signature, shader) {}
 
-    void Draw(const sim::CommandList& list, u32 triangles, const sim::GraphicsPipeline* pipeline = nullptr) const {
+    void Draw(const sim::CommandList& list, u32 triangles,
+              const sim::GraphicsPipeline* pipeline = nullptr) const {
         scene.Bind(list);
         if (pipeline != nullptr) list.Call(slot::SetPipelineState, pipeline->Handle());
         list.Call(slot::DrawInstanced, 3 * triangles, 1, 0, 0);
@@ -55,9 +58,10 @@ struct Work {
     const sim::PipelineState compute;
 };
 
-inline void Resolve(const sim::CommandList& list, const sim::QueryHeap& heap, Query type, u32 first, u32 count,
-                    const sim::Resource& results, u64 firstValue = 0) {
-    list.Call(slot::ResolveQueryData, heap.Handle(), type, first, count, results.Handle(), firstValue * sizeof(u64));
+inline void Resolve(const sim::CommandList& list, const sim::QueryHeap& heap, Query type, u32 first,
+                    u32 count, const sim::Resource& results, u64 firstValue = 0) {
+    list.Call(slot::ResolveQueryData, heap.Handle(), type, first, count, results.Handle(),
+              firstValue * sizeof(u64));
 }
 
 }  // namespace query_test
