@@ -4,23 +4,23 @@
 
 namespace BRIVO {
 
-void Bundle::Clear() {
+void Bundle::ClearBundleCalls() {
     first_ = nullptr;
     end_ = &first_;
     memory_.release();
 }
 
-void Bundle::Append(Call& call) {
+void Bundle::Append(BundleCall& call) {
     *end_ = &call;
     end_ = &call.next;
 }
 
 void Bundle::ReplayOn(HandleRecord* list) const {
-    for (const Call* call = first_; call != nullptr; call = call->next) call->replay(*call, list);
+    for (const BundleCall* call = first_; call != nullptr; call = call->next) call->replay(*call, list);
 }
 
 void ResetBundle(Bundle& bundle, const void*) {
-    bundle.Clear();
+    bundle.ClearBundleCalls();
 }
 
 void CloseBundle(Bundle&) {}

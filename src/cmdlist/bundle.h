@@ -6,29 +6,29 @@
 
 namespace BRIVO {
 
+// A call of a command list's entry.
+struct BundleCall {
+    using Replay = void(const BundleCall& call, HandleRecord* list);
+    Replay* replay;
+    BundleCall* next = nullptr;
+};
+
 // A recording of calls that command lists replay. The calls are kept as they came, with copies of the arrays
 // that they point to.
 class Bundle : public ListObject {
   public:
-    // A call of a command list's entry.
-    struct Call {
-        using Replay = void(const Call& call, HandleRecord* list);
-        Replay* replay;
-        Call* next = nullptr;
-    };
-
     explicit Bundle(const ListObject& object) : ListObject(object) {}
 
-    void Clear();
+    void ClearBundleCalls();
     // Memory that lives until the bundle is cleared.
     void* Allocate(std::size_t size, std::size_t alignment) { return memory_.allocate(size, alignment); }
-    void Append(Call& call);
+    void Append(BundleCall& call);
     void ReplayOn(HandleRecord* list) const;
 
   private:
     std::pmr::monotonic_buffer_resource memory_;
-    Call* first_ = nullptr;
-    Call** end_ = &first_;
+    BundleCall* first_ = nullptr;
+    BundleCall** end_ = &first_;
 };
 
 void ResetBundle(Bundle& bundle, const void* arguments);

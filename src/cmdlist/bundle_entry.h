@@ -46,26 +46,26 @@ inline Bundle& BundleFromHandle(const HandleRecord* handle) {
 }
 
 template <class Function>
-struct BundledCall;
+struct BundleCallBinder;
 
 // The call of a command list's entry, with its arguments.
 template <class... Arguments>
-struct BundledCall<void (*const)(HandleRecord*, Arguments...) noexcept> : Bundle::Call {
+struct BundleCallBinder<void (*const)(HandleRecord*, Arguments...) noexcept> : BundleCall {
     std::tuple<Arguments...> arguments;
 
     template <auto Entry, class... Arrays>
     static void Record(Bundle& bundle, Arguments... passed) {
-        void* memory = bundle.Allocate(sizeof(BundledCall), alignof(BundledCall));
-        auto* call = ::new (memory) BundledCall{{Replay<Entry>}, {passed...}};
+        void* memory = bundle.Allocate(sizeof(BundleCallBinder), alignof(BundleCallBinder));
+        auto* call = ::new (memory) BundleCallBinder{{Replay<Entry>}, {passed...}};
         (Arrays::Copy(bundle, call->arguments), ...);
         bundle.Append(*call);
     }
 
   private:
     template <auto Entry>
-    static void Replay(const Call& call, HandleRecord* list) {
+    static void Replay(const BundleCall& call, HandleRecord* list) {
         std::apply([list](const Arguments&... kept) { Entry(list, kept...); },
-                   static_cast<const BundledCall&>(call).arguments);
+                   static_cast<const BundleCallBinder&>(call).arguments);
     }
 };
 
@@ -76,6 +76,6 @@ inline constexpr auto BundleEntry = ObjectEntry<Work, BundleFromHandle, ReportCo
 // The bundle's form of an entry that records into a list: keeps the call for later.
 template <auto Work, class... Arrays>
 inline constexpr auto ReplayedEntry = BundleEntry<
-    BundledCall<decltype(RecordingEntry<Work>)>::template Record<RecordingEntry<Work>, Arrays...>>;
+    BundleCallBinder<decltype(RecordingEntry<Work>)>::template Record<RecordingEntry<Work>, Arrays...>>;
 
 }  // namespace BRIVO

@@ -38,7 +38,7 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
     state.constants = bound.walker.Get(CmdComputeWalker::IndirectData);
 }
 
-[[gnu::noinline]] void ApplyPipelineState(CommandList& list, const ComputePipelineState& pipeline) {
+[[gnu::noinline]] void EmitComputePipelineState(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
     state.isWide = pipeline.isWide;
     if (pipeline.compiled.bindings) [[unlikely]]
@@ -55,7 +55,7 @@ void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline)
     DirtyFlags& dirty = list.state.dirty;
     if (dirty.Any(Dirty::ComputeStateLost | Dirty::ComputeKernel) ||
         list.state.dispatches.pipeline != &pipeline) {
-        ApplyPipelineState(list, pipeline);
+        EmitComputePipelineState(list, pipeline);
     } else if (dirty.Any(Dirty::ComputeArguments)) {
         EmitComputeRootArguments(list, pipeline.constants);
     }

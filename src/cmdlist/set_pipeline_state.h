@@ -14,7 +14,7 @@ inline void BindPipelineState(RecordingState& state, const PipelineState& pipeli
 }
 
 // Out of line, so that the entry saves no register.
-[[gnu::noinline]] inline void BindWithTwinAndTables(CommandList& list, const PipelineState& pipeline) {
+[[gnu::noinline]] inline void ApplyPipelineState(CommandList& list, const PipelineState& pipeline) {
     const PipelineState& best = pipeline.TwinOrSelf();
     if (list.state.draws.rootTables != nullptr) HandOnRootTables(list, best);
     BindPipelineState(list.state, best);
@@ -23,7 +23,7 @@ inline void BindPipelineState(RecordingState& state, const PipelineState& pipeli
 // The next draw or dispatch writes it. The build of its twin is asked for here.
 inline void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
     if (pipeline.MayBeReplaced() || list.state.draws.rootTables != nullptr) [[unlikely]]
-        return BindWithTwinAndTables(list, pipeline);
+        return ApplyPipelineState(list, pipeline);
     BindPipelineState(list.state, pipeline);
 }
 

@@ -14,9 +14,6 @@ struct CommandSpace {
     u32 chunk = 0;   // counted from 1 along the chain
 
     explicit operator bool() const { return cpu != nullptr; }
-    bool LiesBefore(const CommandSpace& other) const {
-        return chunk != other.chunk ? chunk < other.chunk : offset < other.offset;
-    }
 };
 
 // How large the next chunk is: `factor` times the larger of what is needed and what there was before, where

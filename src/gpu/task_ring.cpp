@@ -5,7 +5,7 @@
 namespace BRIVO {
 
 DeviceTaskRing::~DeviceTaskRing() {
-    for (Task task; TakeNext(task);) task.discard(task.context);
+    for (DeviceTask task; TakeNextDeviceTask(task);) task.discard(task.context);
 }
 
 bool DeviceTaskRing::RequestDeviceTask(Queue queue, Routine* run, Routine* discard, void* context) {
@@ -27,8 +27,8 @@ bool DeviceTaskRing::RequestDeviceTask(Queue queue, Routine* run, Routine* disca
 bool DeviceTaskRing::Withdraw(Queue queue, u64 serial) {
     {
         std::lock_guard lock(mutex_);
-        if (std::erase_if(QueueOf(queue), [serial](const Task& task) { return task.serial == serial; }) !=
-            0) {
+        if (std::erase_if(QueueOf(queue),
+                          [serial](const DeviceTask& task) { return task.serial == serial; }) != 0) {
             return true;
         }
     }
@@ -36,9 +36,9 @@ bool DeviceTaskRing::Withdraw(Queue queue, u64 serial) {
     return false;
 }
 
-bool DeviceTaskRing::TakeNext(Task& task) {
+bool DeviceTaskRing::TakeNextDeviceTask(DeviceTask& task) {
     std::lock_guard lock(mutex_);
-    for (std::deque<Task>& queue : queues_) {
+    for (std::deque<DeviceTask>& queue : queues_) {
         if (queue.empty()) continue;
         task = queue.front();
         queue.pop_front();
@@ -48,11 +48,12 @@ bool DeviceTaskRing::TakeNext(Task& task) {
 }
 
 void DeviceTaskRing::RunNextDeviceTask(void* ring) {
-    if (Task task; static_cast<DeviceTaskRing*>(ring)->TakeNext(task)) task.run(task.context);
+    if (DeviceTask task; static_cast<DeviceTaskRing*>(ring)->TakeNextDeviceTask(task)) task.run(task.context);
 }
 
 void DeviceTaskRing::DiscardNextDeviceTask(void* ring) {
-    if (Task task; static_cast<DeviceTaskRing*>(ring)->TakeNext(task)) task.discard(task.context);
+    if (DeviceTask task; static_cast<DeviceTaskRing*>(ring)->TakeNextDeviceTask(task))
+        task.discard(task.context);
 }
 
 }  // namespace BRIVO

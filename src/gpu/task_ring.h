@@ -36,24 +36,24 @@ class DeviceTaskRing {
     bool RequestDeviceTask(Queue queue, Routine* run, Routine* discard, void* context);
 
   private:
-    struct Task {
+    struct DeviceTask {
         u64 serial;
         Routine* run;
         Routine* discard;
         void* context;
     };
 
-    std::deque<Task>& QueueOf(Queue queue) { return queues_[static_cast<std::size_t>(queue)]; }
+    std::deque<DeviceTask>& QueueOf(Queue queue) { return queues_[static_cast<std::size_t>(queue)]; }
     static void RunNextDeviceTask(void* ring);
     static void DiscardNextDeviceTask(void* ring);
-    bool TakeNext(Task& task);
+    bool TakeNextDeviceTask(DeviceTask& task);
     bool Withdraw(Queue queue, u64 serial);
 
     const ddi::CoreLayerCallbacks& callbacks_;
     const u64 runtimeDevice_;
     std::atomic<u32> mode_ = 3;
     std::mutex mutex_;
-    std::array<std::deque<Task>, 2> queues_;  // by Queue
+    std::array<std::deque<DeviceTask>, 2> queues_;  // by Queue
     u64 lastSerial_ = 0;
 };
 

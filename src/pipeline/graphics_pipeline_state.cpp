@@ -175,7 +175,6 @@ void GraphicsPipelineState::PlaceStage(Stage stage, const SharedProgram<Record>&
                            constants);
     stages |= StageBit(stage);
     if (!constants.IsEmpty()) stagesWithConstants |= StageBit(stage);
-    if (constants.heapAddress) stagesReadingHeap |= StageBit(stage);
 }
 
 void GraphicsPipelineState::AddVertexStage() {

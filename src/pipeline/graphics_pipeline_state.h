@@ -42,7 +42,6 @@ class GraphicsPipelineState final : public PipelineState {
     // Sets of `StageBit`s.
     u32 stages = 0;               // those that have a kernel
     u32 stagesWithConstants = 0;  // of these, the ones with a block, a root buffer or a binding table
-    u32 stagesReadingHeap = 0;    // the ones with a `heapAddress`
     bool isPlain = false;         // a vertex and a pixel shader that get the root arguments and nothing else
     bool usesViewInstancing = false;
     bool hasCenteredSamples = false;       // `blocks.samplePattern` is not the standard one

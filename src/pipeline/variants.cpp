@@ -6,17 +6,20 @@
 namespace BRIVO {
 
 const PipelineState* PipelineVariants::Find(u64 key, const VariantValues& values) const {
-    Device& device = source_.device;
     {
         const std::lock_guard lock(mutex_);
         if (const auto found = variants_.find(key); found != variants_.end()) return found->second.get();
-        if (variants_.size() >= device.shaderTracking.mostVariants) return nullptr;
+        if (variants_.size() >= source_.device.shaderTracking.mostVariants) return nullptr;
         variants_.emplace(key, nullptr);
     }
-    // Without the lock: the runtime may build it at once.
-    PostBuild(device.tasks, DeviceTaskRing::Queue::Ordinary, source_.meta_,
-              [this, key, values] { BuildVariant(key, values); });
+    RequestPipelineVariantBuild(key, values);
     return nullptr;
+}
+
+// Without the lock: the runtime may build it at once.
+void PipelineVariants::RequestPipelineVariantBuild(u64 key, const VariantValues& values) const {
+    PostBuild(source_.device.tasks, DeviceTaskRing::Queue::Ordinary, source_.meta_,
+              [this, key, values] { BuildVariant(key, values); });
 }
 
 void PipelineVariants::BuildVariant(u64 key, const VariantValues& values) const {

@@ -24,6 +24,7 @@ class PipelineVariants {
     const PipelineState* Find(u64 key, const VariantValues& values) const;
 
   private:
+    void RequestPipelineVariantBuild(u64 key, const VariantValues& values) const;
     void BuildVariant(u64 key, const VariantValues& values) const;
 
     const PipelineState& source_;

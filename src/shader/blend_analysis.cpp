@@ -69,7 +69,7 @@ class BlendTrial {
     BlendTrial(const TargetBlendDescription& target, bool keepsAlpha)
         : target_(target), keepsAlpha_(keepsAlpha) {}
 
-    bool KeepsDestination(int color, int alpha) const {
+    bool BlendKeepsDestination(int color, int alpha) const {
         const Terms terms = TermsFor(color, alpha);
         const auto gives = [](Term source, Term destination, int value) {
             return (source == 0 && destination == value) || (source == value && destination == 0);
@@ -77,7 +77,7 @@ class BlendTrial {
         return gives(terms.source, terms.destination, TargetColor) &&
                (keepsAlpha_ || gives(terms.sourceAlpha, terms.destinationAlpha, TargetAlpha));
     }
-    bool PassesSource(int alpha) const {
+    bool BlendPassesSource(int alpha) const {
         const Terms terms = TermsFor(AnyColor, alpha);
         return terms.source == AnyColor && terms.destination == 0 && terms.sourceAlpha == alpha &&
                terms.destinationAlpha == 0;
@@ -125,18 +125,18 @@ enum BlendClass : u32 {
 
 BlendClass ClassifyBlend(const TargetBlendDescription& target, bool keepsAlpha) {
     const BlendTrial trial(target, keepsAlpha);
-    const bool alphaZeroKeeps = trial.KeepsDestination(BlendTrial::AnyColor, 0);
-    const bool blackKeeps = trial.KeepsDestination(0, BlendTrial::AnyAlpha);
-    if (alphaZeroKeeps && trial.PassesSource(1)) return AlphaZeroKeepsOnePasses;
-    if (trial.KeepsDestination(BlendTrial::AnyColor, 1) && trial.PassesSource(0))
+    const bool alphaZeroKeeps = trial.BlendKeepsDestination(BlendTrial::AnyColor, 0);
+    const bool blackKeeps = trial.BlendKeepsDestination(0, BlendTrial::AnyAlpha);
+    if (alphaZeroKeeps && trial.BlendPassesSource(1)) return AlphaZeroKeepsOnePasses;
+    if (trial.BlendKeepsDestination(BlendTrial::AnyColor, 1) && trial.BlendPassesSource(0))
         return AlphaOneKeepsZeroPasses;
     if (alphaZeroKeeps) return blackKeeps ? AlphaZeroOrBlackKeeps : AlphaZeroKeeps;
     if (blackKeeps) return AnyFactor(target, IsSourceAlpha) ? BlackKeepsAlphaIsRead : BlackKeeps;
-    if (trial.KeepsDestination(1, BlendTrial::AnyAlpha)) return WhiteKeeps;
-    if (trial.KeepsDestination(0, 0)) return AllZeroKeeps;
-    if (trial.KeepsDestination(1, 1)) return AllOneKeeps;
-    if (trial.KeepsDestination(0, 1)) return OpaqueBlackKeeps;
-    return trial.PassesSource(1) ? AlphaOnePasses : Unknown;
+    if (trial.BlendKeepsDestination(1, BlendTrial::AnyAlpha)) return WhiteKeeps;
+    if (trial.BlendKeepsDestination(0, 0)) return AllZeroKeeps;
+    if (trial.BlendKeepsDestination(1, 1)) return AllOneKeeps;
+    if (trial.BlendKeepsDestination(0, 1)) return OpaqueBlackKeeps;
+    return trial.BlendPassesSource(1) ? AlphaOnePasses : Unknown;
 }
 
 }  // namespace

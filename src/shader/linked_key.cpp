@@ -1,5 +1,7 @@
 #include "shader/linked_key.h"
 
+#include <optional>
+
 #include "base/word_list.h"
 
 namespace BRIVO {
@@ -8,12 +10,13 @@ using namespace siblings;
 
 namespace {
 
-base::WordList OptionEntries(const PerStage<StageArrays>& arrays) {
+// None without any entry.
+std::optional<u64> HashOptionEntryArrays(const PerStage<StageArrays>& arrays) {
     base::WordList words;
     for (const StageArrays& stage :
          {arrays.pixel, arrays.vertex, arrays.geometry, arrays.hull, arrays.domain})
         words.Add(stage.options.data, stage.options.count);
-    return words;
+    return words.IsEmpty() ? std::nullopt : std::optional(words.Hash64());
 }
 
 u32 HashLinkedInputWord(const LinkedCompileInput& input) {
@@ -35,8 +38,7 @@ u32 HashLinkedInputWord(const LinkedCompileInput& input) {
     words.Add(input.sampleCount);
     words.Add(common.word2098);
     words.Add(common.flags);
-    if (const base::WordList options = OptionEntries(common.arrays); !options.IsEmpty())
-        words.Add64(options.Hash64());
+    if (const std::optional<u64> options = HashOptionEntryArrays(common.arrays)) words.Add64(*options);
     return words.Hash32();
 }
 

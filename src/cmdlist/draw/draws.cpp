@@ -70,7 +70,7 @@ constexpr Dirty Seldom = Dirty::SamplePattern | Dirty::Topology | Dirty::RenderT
                          Dirty::Viewports | Dirty::BlendFactor | Dirty::ViewInstances | Dirty::StreamOutput |
                          Dirty::ClearColors | Dirty::StencilCacheMode;
 
-[[gnu::noinline]] void FlushSeldomState(CommandList& list) {
+[[gnu::noinline]] void ReissueDirtyState(CommandList& list) {
     Flush<Dirty::SamplePattern, EmitSamplePattern>(list);
     Flush<Dirty::Topology, EmitTopology>(list);
     FlushRenderTargets(list);
@@ -92,7 +92,7 @@ constexpr Dirty Seldom = Dirty::SamplePattern | Dirty::Topology | Dirty::RenderT
         if (!dirty.Any(ReadByDraws)) return true;
     }
     // Constants in binding tables may take the state heap to another chunk, and the render targets with it.
-    if (dirty.Any(Seldom) || ReadsThroughBindingTables(*list.state.draws.pipeline)) FlushSeldomState(list);
+    if (dirty.Any(Seldom) || ReadsThroughBindingTables(*list.state.draws.pipeline)) ReissueDirtyState(list);
     Flush<Dirty::DepthStencil, EmitDepthStencil>(list);
     Flush<Dirty::IndexBuffer, EmitIndexBuffer>(list);
     Flush<Dirty::VertexBuffers | Dirty::FirstVertexBuffer, EmitVertexBuffers>(list);
