@@ -110,6 +110,7 @@ void CommandList::Close() {
     const Abandoner atTheEnd(this);
     EmitClosingCommands();
     if (secondLevelBatch != nullptr) secondLevelBatch->Close();
+    IncludePipelineResidency(*this);
     batch_ = streams.Finish();
 }
 

@@ -60,4 +60,13 @@ void EmitCloseComputeState(CommandList& list) {
         state.selection.SelectPipeline(GraphicsMode, *list.streams.Selected(), switches);
 }
 
+void IncludePipelineResidency(CommandList& list) {
+    if (list.state.pipeline == nullptr) return;
+    const Device& device = list.device;
+    for (const ResidencyValue value :
+         {device.programs.Residency(), device.programData.Residency(), device.scratch.Residency(),
+          device.workBuffers.Residency(), device.borderColors.Residency()})
+        list.state.residency.Include(value);
+}
+
 }  // namespace BRIVO

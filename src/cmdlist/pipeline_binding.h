@@ -17,4 +17,8 @@ CommandBuffer& EnterComputeBuffer(CommandList& list, const PipelineSelectRecord&
 // Written at the end of a list: the next one finds the GPU as this one did.
 void EmitCloseComputeState(CommandList& list);
 
+// What pipeline states have in GPU memory may still be on its way there, and the queue has to wait for that
+// too. It is counted in once, at the end of a list, so that binding one costs nothing.
+void IncludePipelineResidency(CommandList& list);
+
 }  // namespace BRIVO

@@ -22,6 +22,8 @@ class BorderColorPool {
     // From the dynamic-state base, a multiple of 64.
     u32 GetBorderColorAddress(Record record);
 
+    ResidencyValue Residency() const { return pool_.Residency(); }
+
   private:
     struct Less {
         using is_transparent = void;

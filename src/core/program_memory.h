@@ -32,6 +32,7 @@ class ProgramMemory {
 
     // Places are addressed from its base.
     ddi::AddressWindow Window() const { return pool_.Window(); }
+    ResidencyValue Residency() const { return pool_.Residency(); }
 
   private:
     struct Block;

@@ -39,6 +39,8 @@ class ScratchMemory {
     // One that is not shared.
     GpuPool::Owned Take(u64 size) { return pool_.TakeOwned(size); }
 
+    ResidencyValue Residency() const { return pool_.Residency(); }
+
   private:
     GpuPool pool_;
     TrackedBufferTable stages_[static_cast<u32>(ddi::ShaderKind::Compute) + 1];

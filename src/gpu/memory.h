@@ -40,6 +40,9 @@ struct ResidencyValue {
     void Include(const InternalBuffer& buffer) {
         if (buffer.pagingFenceValue > value) value = buffer.pagingFenceValue;
     }
+    void Include(ResidencyValue other) {
+        if (other.value > value) value = other.value;
+    }
 };
 
 struct InternalBufferDeleter {

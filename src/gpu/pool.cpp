@@ -12,6 +12,7 @@ const InternalBuffer* GpuPool::AllocateBlock(u64 size) {
     InternalBufferOwner block = AllocateInternalBuffer(memory_, kind_, usage_, size);
     std::lock_guard lock(mutex_);
     if (blocks_.size() == returned_.capacity()) returned_.reserve(2 * blocks_.size() + 1);
+    pagingFenceValue_ = std::max(pagingFenceValue_.load(), block->pagingFenceValue);
     return blocks_.emplace_back(std::move(block)).get();
 }
 

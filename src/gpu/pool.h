@@ -42,6 +42,9 @@ class GpuPool {
         for (const auto& block : blocks_) visit(std::as_const(*block));
     }
 
+    // Of all blocks that it has made so far.
+    ResidencyValue Residency() const { return {pagingFenceValue_.load(std::memory_order_relaxed)}; }
+
     ddi::AddressWindow Window() const { return WindowOf(memory_, kind_); }
     const RuntimeMemory& Memory() const { return memory_; }
 
@@ -54,6 +57,7 @@ class GpuPool {
 
     mutable std::mutex mutex_;
     std::vector<InternalBufferOwner> blocks_;
+    std::atomic<u64> pagingFenceValue_ = 0;  // raised with the lock, read without
     std::atomic<bool> hasReturned_ = false;  // spares RecycleBlocks the lock where there is nothing to do
     std::vector<const InternalBuffer*> returned_;  // has room for every block, so that returning cannot fail
     std::map<u64, std::vector<const InternalBuffer*>> cached_;  // by size

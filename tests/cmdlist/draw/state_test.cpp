@@ -2,6 +2,7 @@
 #include "cmdlist/draw/view_instancing.h"
 #include "core/adapter.h"
 #include "descriptors/target_descriptors.h"
+#include "siblings/compiled_programs.h"
 #include "tests/cmdlist/draw/draw_test.h"
 
 namespace draw_test {
@@ -240,6 +241,28 @@ TEST_F(DrawState, WorkOfUnknownSizeIsRecordedForEachView) {
         views.push_back({constants.views[0], constants.views[1]});
     }
     EXPECT_THAT(views, ElementsAre(Words{1, 1}, Words{1, 3}, Words{1, 1}, Words{1, 3}, Words{2, 0b1101}));
+}
+
+TEST_F(DrawState, WaitsForTheMemoryOfItsPipelineStates) {
+    static const auto makeResident = runtime.kernelCallbacks.MakeResident;
+    constexpr u32 ScratchBytes = 1024;  // memory that no earlier pipeline state has
+    sim::Compiler().onProgram = [](unsigned slot, void* record) {
+        if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileVsStage>())
+            static_cast<siblings::ProgramHead*>(record)->scratchBytes = ScratchBytes;
+    };
+    runtime.kernel.isPagingSlow = true;
+    runtime.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
+        return makeResident(device, arguments) == E_PENDING ? S_OK : E_FAIL;
+    };
+    Draw();  // the list takes its own memory first
+    sim::GraphicsDescription description = sim::Scene::Description();
+    description.vertex = {{77}};
+    Bind(Make(description));
+    Draw();
+    const auto& inside = BRIVO::ObjectFromHandle<BRIVO::CommandList>(list->Handle());
+    const u64 ofListAlone = inside.state.residency.value;
+    EXPECT_THAT(RunDraws(), SizeIs(2));
+    EXPECT_GT(inside.state.residency.value, ofListAlone);
 }
 
 // The witness itself: a good draw with one thing taken away or changed.
