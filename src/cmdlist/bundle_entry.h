@@ -54,7 +54,9 @@ struct BundleCallBinder<void (*const)(HandleRecord*, Arguments...) noexcept> : B
     std::tuple<Arguments...> arguments;
 
     template <auto Entry, class... Arrays>
-    static void Record(Bundle& bundle, Arguments... passed) {
+    static void Record(ListObject& object, Arguments... passed) {
+        if (object.type != ddi::CommandListType::Bundle) return;
+        auto& bundle = static_cast<Bundle&>(object);
         void* memory = bundle.Allocate(sizeof(BundleCallBinder), alignof(BundleCallBinder));
         auto* call = ::new (memory) BundleCallBinder{{Replay<Entry>}, {passed...}};
         (Arrays::Copy(bundle, call->arguments), ...);
@@ -73,9 +75,10 @@ struct BundleCallBinder<void (*const)(HandleRecord*, Arguments...) noexcept> : B
 template <auto Work>
 inline constexpr auto BundleEntry = ObjectEntry<Work, BundleFromHandle, ReportCommandListError>;
 
-// The bundle's form of an entry that records into a list: keeps the call for later.
+// The bundle's form of an entry that records into a list: keeps the call for later. What is no
+// bundle keeps nothing.
 template <auto Work, class... Arrays>
-inline constexpr auto ReplayedEntry = BundleEntry<
+inline constexpr auto ReplayedEntry = ListObjectEntry<
     BundleCallBinder<decltype(RecordingEntry<Work>)>::template Record<RecordingEntry<Work>, Arrays...>>;
 
 }  // namespace BRIVO

@@ -39,6 +39,7 @@ CommandSignature::CommandSignature(Device& device, const ddi::CommandSignatureDe
 
 void CommandSignature::Classify(const ArgumentLayout& layout) {
     using Argument = ddi::IndirectArgument;
+    firstIsDraw = layout.arguments.front().type == Argument::Draw;
     hasDrawIndexed = layout.Has(Argument::DrawIndexed);
     hasDispatch = layout.Has(Argument::Dispatch);
     hasRootArguments = layout.HasRootArguments();

@@ -35,7 +35,8 @@ class CommandSignature {
     u32 LookupRootPatchIndex(u32 rootOffset) const;
 
     const u32 byteStride;
-    bool isSimple = true;  // it changes nothing that is bound
+    bool isSimple = true;      // it changes nothing that is bound
+    bool firstIsDraw = false;  // one without indices
     bool hasDrawIndexed = false;
     bool hasDispatch = false;
     bool hasRootArguments = false;

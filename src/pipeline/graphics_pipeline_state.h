@@ -49,6 +49,9 @@ class GraphicsPipelineState final : public PipelineState {
     bool hasTrackedPixelShader = false;    // see TrackedPixelShaders
     bool blendsAdditively = false;         // the order of draws does not matter
 
+    // In it the shaders would find the records of indirect draws. No compile asks for one.
+    std::optional<u32> reservedRootParameter;
+
   private:
     TransitionCache transitions_;
 

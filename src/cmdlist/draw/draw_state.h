@@ -58,6 +58,7 @@ struct RenderTargetSlots {
     CmdDepthBuffer depth = CmdDepthBuffer::Null();
     CmdStencilBuffer stencil;
     CmdHierDepthBuffer hierarchicalDepth;
+    std::array<u32, 16> depthSurface;
     Slot slots[Most];
 };
 
@@ -99,6 +100,9 @@ struct DrawState {
     u32 viewInstanceMask = 0;
     u8 stencilReference = 0;
     bool isStencilCacheOptimized = false;
+    // Pixel shaders get the depth-stencil view in their binding table, and the GPU leaves the stencil to
+    // them. No call raises it.
+    bool samplesDepth = false;
     std::array<f32, 4> blendFactor{};
     std::optional<CmdSamplePattern> samplePositions;  // the application's own
     StageBindings bindings;

@@ -35,7 +35,7 @@ template <Dirty Flags, auto Emit>
 void MakeRoomForBindingTables(CommandList& list) {
     constexpr u32 EntriesOfAlignment = 8;
     MakeRoomForSurfaceStates(list, PixelBindingTableEntries + (ConstantTables + 1) * EntriesOfAlignment,
-                             RenderTargetSlots::Most + ConstantTables * ConstantTableEntries);
+                             PixelBindingTableEntries + ConstantTables * ConstantTableEntries);
 }
 
 bool HasPlainDraws(const Device& device) {

@@ -39,8 +39,13 @@ void EmitBlendState(CommandList& list, const GraphicsPipelineState& pipeline) {
 }
 
 void EmitDepthStencil(CommandList& list, const GraphicsPipelineState& pipeline) {
-    new (list.streams[BufferKind::Graphics])
-        CmdDepthStencil(pipeline.blocks.depthStencil.With(list.state.draws.stencilReference));
+    CmdDepthStencil command = pipeline.blocks.depthStencil.With(list.state.draws.stencilReference);
+    if (list.state.draws.samplesDepth) [[unlikely]] {
+        for (const Field field :
+             {CmdDepthStencil::TestsStencil, CmdDepthStencil::WritesStencil, CmdDepthStencil::IsTwoSided})
+            command.Set(field, false);
+    }
+    new (list.streams[BufferKind::Graphics]) CmdDepthStencil(command);
     if (pipeline.ConstantsOf(Stage::Pixel).stencilReference) list.state.dirty.Set(Dirty::StageBlocks);
 }
 

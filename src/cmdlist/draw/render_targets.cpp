@@ -23,6 +23,7 @@ void SaveDepthStencil(RenderTargetSlots& saved, const DepthStencilViewDescriptor
     saved.depth = view.depth;
     saved.stencil = view.stencil;
     saved.hierarchicalDepth = view.hierarchicalDepth;
+    saved.depthSurface = view.surface;
     saved.depthClearValue = view.clearValue.channels[0];
 }
 
@@ -83,6 +84,11 @@ void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline)
         MarkCompressedTarget(buffer, slot);
     }
     entries[RenderTargetSlots::Most] = targets.nullTarget = NullTargetOf(pipeline);
+    if (list.state.draws.samplesDepth && targets.hasDepthStencil) {
+        const CommandSpace state = heap.TakeSurfaceStates();
+        ::new (state.cpu) State(targets.depthSurface);
+        entries.back() = state.offset;
+    }
     const CommandSpace table = heap.ReserveBindingTable(PixelBindingTableEntries);
     std::memcpy(table.cpu, entries.data(), sizeof entries);
     targets.bindingTable = CmdBindingTable::Table.Encode(table.offset);

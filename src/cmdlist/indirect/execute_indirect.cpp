@@ -1,10 +1,12 @@
 #include "cmdlist/indirect/execute_indirect.h"
 
 #include "cmdlist/draw/draws.h"
+#include "cmdlist/draw/instrumented_shaders.h"
 #include "cmdlist/draw/view_instancing.h"
 #include "cmdlist/indirect/generated_commands.h"
 #include "cmdlist/indirect/second_level_batch.h"
 #include "cmdlist/indirect/unrolled_commands.h"
+#include "cmdlist/root_argument_entries.h"
 #include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
 #include "pipeline/graphics_pipeline_state.h"
@@ -52,12 +54,44 @@ void ExecuteDispatches(CommandList& list, const IndirectCall& call) {
     RecordGeneratedDispatches(list, call, *pipeline);
 }
 
+void ExecuteIndirectPerView(CommandList& list, const IndirectCall& call) {
+    DrawPerView(list, [&] { RecordGeneratedDraws(list, call); });
+}
+
+// Another root signature than the pipeline state's has no place for it.
+void StoreReservedRootAddress(CommandList& list, const GraphicsPipelineState& pipeline, u64 address) {
+    if (!pipeline.reservedRootParameter) [[likely]]
+        return;
+    RootArguments& arguments = list.state.ArgumentsOf(PipelineKind::Graphics);
+    const RootSignature *bound = arguments.Signature(), *own = pipeline.arguments.signature;
+    if (bound != nullptr && own != nullptr && bound->Identity() == own->Identity())
+        SetRootView(list, arguments, *pipeline.reservedRootParameter, address);
+}
+
+// Behind the indirect call, so that direct draws need not look.
+void ClearReservedRootSlot(CommandList& list, const GraphicsPipelineState& pipeline) {
+    StoreReservedRootAddress(list, pipeline, 0);
+}
+
 void ExecuteDraws(CommandList& list, const IndirectCall& call) {
     const GraphicsPipelineState* pipeline = AsGraphics(list.state.pipeline);
     if (pipeline == nullptr || ActiveViewsOf(list, *pipeline).count == 0) return;
+    const bool showsRecords = pipeline->blendsAdditively && call.signature.firstIsDraw;
+    StoreReservedRootAddress(list, *pipeline, showsRecords ? call.arguments.address : 0);
     PrepareDraw(list, RootValuesOf(call));
-    if (IsUnrolled(list, call)) return ExecuteIndirectDraws(list, call);
-    DrawPerView(list, [&] { RecordGeneratedDraws(list, call); });
+    IsUnrolled(list, call) ? ExecuteIndirectDraws(list, call) : ExecuteIndirectPerView(list, call);
+    ClearReservedRootSlot(list, *pipeline);
+}
+
+// Neither mesh shaders nor rays are run. The call only begins its sort of work, and the tool hears of it.
+void ExecuteWithoutCommands(CommandList& list) {
+    list.SwitchCommandBuffer(BufferKind::Graphics);
+    const PipelineState* pipeline = list.state.pipeline;
+    if (pipeline == nullptr || !list.device.adapter.instrumentation.IsAttached()) return;
+    const GraphicsPipelineState* graphics = AsGraphics(pipeline);
+    if (graphics == nullptr) return InstrumentIndirectDispatch(list, pipeline->serial);
+    list.state.dirty.Set(Dirty::GraphicsStateLost);  // the GPU gets its shaders without the rest
+    InstrumentDraw(list, *graphics);
 }
 
 }  // namespace
@@ -68,7 +102,7 @@ void ExecuteIndirect(CommandList& list, const CommandSignature& signature, u32 m
                             count.resource != nullptr ? Resolve(count) : IndirectCall::Place{}};
     if (maximumCount == 0) return;
     FlushPendingBarriers(list);
-    if (!signature.HasKernel()) return;  // neither mesh shaders nor rays are run
+    if (!signature.HasKernel()) return ExecuteWithoutCommands(list);
     signature.hasDispatch ? ExecuteDispatches(list, call) : ExecuteDraws(list, call);
 }
 

@@ -248,7 +248,7 @@ TEST_F(DrawState, WaitsForTheMemoryOfItsPipelineStates) {
     constexpr u32 ScratchBytes = 1024;  // memory that no earlier pipeline state has
     sim::Compiler().onProgram = [](unsigned slot, void* record) {
         if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileVsStage>())
-            static_cast<siblings::ProgramHead*>(record)->scratchBytes = ScratchBytes;
+            static_cast<siblings::CompiledVsProgram*>(record)->head.scratchBytes = ScratchBytes;
     };
     runtime.kernel.isPagingSlow = true;
     runtime.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
@@ -263,6 +263,25 @@ TEST_F(DrawState, WaitsForTheMemoryOfItsPipelineStates) {
     const u64 ofListAlone = inside.state.residency.value;
     EXPECT_THAT(RunDraws(), SizeIs(2));
     EXPECT_GT(inside.state.residency.value, ofListAlone);
+}
+
+TEST_F(DrawState, AListThatSamplesDepthLeavesTheStencilToThePixelShader) {
+    constexpr u32 StencilBits = 0x1C, DepthEntry = 9, Mark = 0xABCD;
+    auto& inside = BRIVO::ObjectFromHandle<BRIVO::CommandList>(list->Handle());
+    inside.state.draws.samplesDepth = true;
+    reinterpret_cast<BRIVO::DepthStencilViewDescriptor*>(scene->DepthView())->surface[3] = Mark;
+    scene->BindTargets(*list, {0}, true);
+    Bind(Make(StencilOnly()));
+    Draw();
+    const u64 surfaceStates = inside.memory.surfaceStates.BaseAddress();
+    RunDraws();
+    EXPECT_EQ(Last("CmdDepthStencil")[1] & StencilBits, 0u);
+
+    const auto dwordAt = [&](u32 offset, u32 dword) {
+        const std::lock_guard lock(runtime.kernel.mutex);
+        return base::Load<u32>(runtime.kernel.Reach(surfaceStates + offset).memory, dword * sizeof(u32));
+    };
+    EXPECT_EQ(dwordAt(dwordAt(Last("CmdBindingTablePS")[1], DepthEntry), 3), Mark);
 }
 
 // The witness itself: a good draw with one thing taken away or changed.

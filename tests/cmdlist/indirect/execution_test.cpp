@@ -2,6 +2,7 @@
 
 #include "cmdlist/command_list.h"
 #include "cmdlist/indirect/second_level_batch.h"
+#include "pipeline/graphics_pipeline_state.h"
 #include "sim/modules/instrumentation_control.h"
 #include "tests/cmdlist/indirect/indirect_test.h"
 #include "tests/compute.h"
@@ -247,6 +248,38 @@ TEST_F(IndirectCalls, RecordNothingThatCannotRun) {
     EXPECT_THAT(gpu.dispatches, IsEmpty());
 }
 
+TEST_F(IndirectCalls, OfTheBundleTableLeaveAListAlone) {
+    const Stage stage(*app, {Draw});
+    const sim::CommandList list = NewList();
+    stage.Bind(list);
+    app->device.bundle.Entry<void(slot::Handle, u32, u32, u32, u32)>(slot::DrawInstanced.number)(
+        list.Handle(), 3, 1, 0, 0);
+    EXPECT_THAT(list.TakeErrors(), IsEmpty());
+    EXPECT_THAT(Run(list).draws, IsEmpty());
+}
+
+TEST_F(IndirectCalls, ShowPlainAdditiveDrawsTheirRecordsInAReservedRootArgument) {
+    const struct {
+        Argument argument;
+        bool isAdditive, isShown;
+    } cases[] = {{Draw, true, true}, {Draw, false, false}, {DrawIndexed, true, false}};
+    for (const auto& [argument, isAdditive, isShown] : cases) {
+        Stage stage(*app, {argument});
+        auto& pipeline = BRIVO::ObjectFromHandle<BRIVO::GraphicsPipelineState>(stage.graphics.Handle());
+        pipeline.reservedRootParameter = SceneArguments::ConstantView;
+        pipeline.blendsAdditively = isAdditive;
+        stage.MakeRecords(1);
+        const sim::CommandList list = NewList();
+        stage.Bind(list);
+        stage.CallIndirectly(list, 1, false);
+        stage.Probe(list);
+        std::vector<u64> seen;
+        for (const sim::Draw& draw : Run(list).draws) seen.push_back(sim::ArgumentsOf(draw).constantView);
+        const u64 records = base::CanonicalAddress(stage.argumentBuffer.GpuAddress() + Stage::ArgumentOffset);
+        EXPECT_THAT(seen, ElementsAre(isShown ? records : 0, 0));
+    }
+}
+
 std::vector<u64> heardNumbers;
 
 TEST_F(IndirectCalls, AreOneCommandEachForTheInstrumentationTool) {
@@ -257,13 +290,15 @@ TEST_F(IndirectCalls, AreOneCommandEachForTheInstrumentationTool) {
     {
         const sim::CommandList list = NewList();
         const Stage stages[] = {{*app, {Draw}}, {*app, {Dispatch}}};
+        const sim::CommandSignature mesh(app->device, 16, {{Argument::DispatchMesh}});
         for (const Stage& stage : stages) {
             stage.Bind(list);
             for (const u32 maximum : {5, 0, 50}) stage.CallIndirectly(list, maximum, false);
+            list.Call(slot::ExecuteIndirect, mesh.Handle(), 2, {stage.argumentBuffer.Handle()}, {});
         }
     }
     Stop();
-    EXPECT_THAT(heardNumbers, ElementsAre(0, 1, 2, 3));
+    EXPECT_THAT(heardNumbers, ElementsAre(0, 1, 2, 3, 4, 5));
 }
 
 // --- Arguments that the list itself writes ---
