@@ -46,16 +46,31 @@ void Machine::UninstallModule(std::string_view name) const {
     platform::control::SetModuleFolders({folder.string()});
 }
 
-void ForceSampleCount(u32 count) {
-    const auto set = [](const char* name, std::array<u32, 3> words) {
+namespace {
+
+using ProgramSettings = std::array<u32, 8>;
+
+void SetInControlPanel(const ProgramSettings& settings) {
+    const auto set = [](const char* name, const ProgramSettings& words) {
         const auto bytes = std::bit_cast<std::array<u8, sizeof words>>(words);
         platform::control::SetRegistryValue(
             platform::RegistryRoot::LocalMachine, "Software\\Orvex\\Display\\vrdxtun\\3D",
             {name, platform::RegistryType::Binary, {bytes.begin(), bytes.end()}});
     };
     platform::control::SetExecutablePath("C:\\game.exe");
-    set("global", {1, 0, 0});  // programs may have settings of their own
-    set("game.exe", {0, 0, count});
+    set("global", {1, 0, 0, 1});  // programs may have settings of their own; the rest is as without a value
+    set("game.exe", settings);
+}
+
+}  // namespace
+
+void ForceSampleCount(u32 count) {
+    SetInControlPanel({0, 0, count});
+}
+
+void ChoosePasses(ChosenPasses passes) {
+    constexpr u32 BesideMultisampling = 2, SharpeningPercent = 50;
+    SetInControlPanel({0, 0, 0, passes.antiAliases ? BesideMultisampling : 0, 0, 0, passes.sharpens, SharpeningPercent});
 }
 
 }  // namespace sim

@@ -32,4 +32,11 @@ class Machine {
 // likes. It counts for adapters that open afterwards.
 void ForceSampleCount(u32 count);
 
+// Likewise the post-processing passes.
+struct ChosenPasses {
+    bool antiAliases = false;  // of images with a single sample
+    bool sharpens = false;
+};
+void ChoosePasses(ChosenPasses passes);
+
 }  // namespace sim

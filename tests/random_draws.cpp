@@ -37,6 +37,10 @@ std::vector<u32> ActiveViews(const GraphicsDescription& description, u32 mask) {
     return active;
 }
 
+u64 ViewCount(const GraphicsDescription& description, u32 mask) {
+    return description.views.empty() ? 1 : ActiveViews(description, mask).size();
+}
+
 void CheckBuffers(const Draw& draw, const DrawModel& expected, const GraphicsDescription& description) {
     const DrawInputs& inputs = *draw.inputs;
     EXPECT_EQ(inputs.topology, Topologies.at(expected.topology));
@@ -108,6 +112,21 @@ void RandomDraws::Begin(const CommandList& list) {
     list.Call(slot::SetComputeRootSignature, otherSignature_.Handle());
     list.Call(slot::SetPipelineState, pipelines_[0].Handle());
     list.Call(slot::IaSetVertexBuffers, 0, model.vertexBuffers.size(), nullptr);
+}
+
+void RandomDraws::Resume(const CommandList& list) const {
+    BRIVO::HandleRecord* const heap = (model.heap == 0 ? scene.views : otherHeap_).Handle();
+    list.Call(slot::SetDescriptorHeaps, 1, &heap);
+    list.Call(slot::SetComputeRootSignature, otherSignature_.Handle());
+    list.Call(slot::SetPipelineState, model.hasComputePipeline ? computePipeline_.Handle() : pipelines_[model.pipeline].Handle());
+}
+
+bool RandomDraws::DrawsPlainly() const {
+    return !model.hasComputePipeline && descriptions_[model.pipeline].views.empty();
+}
+
+void RandomDraws::ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 startInstance) {
+    expected_.push_back({model, false, vertices, instances, startVertex, startInstance, 0});
 }
 
 // --- The calls ---
@@ -360,6 +379,17 @@ void RandomDraws::CheckOutput(const DrawInputs& inputs, const DrawModel& expecte
     EXPECT_EQ(inputs.stencilReference, expected.stencilReference);
 }
 
+u64 RandomDraws::VertexCount() const {
+    u64 count = 0;
+    for (const ExpectedDraw& draw : expected_)
+        count += draw.vertices * draw.instances * ViewCount(descriptions_[draw.model.pipeline], draw.model.viewMask);
+    return count;
+}
+
+bool RandomDraws::HasAskedFor(const Draw& draw) const {
+    return draw.inputs != nullptr && std::ranges::count(heapAddresses_, draw.inputs->viewHeap) != 0;
+}
+
 void RandomDraws::Check(const std::vector<Draw>& draws) {
     std::size_t number = 0;
     for (const Draw& draw : draws) {
@@ -369,8 +399,7 @@ void RandomDraws::Check(const std::vector<Draw>& draws) {
         SCOPED_TRACE("draw " + std::to_string(number) + " with pipeline " +
                      std::to_string(expected.model.pipeline));
         const GraphicsDescription& description = descriptions_[expected.model.pipeline];
-        const u64 views =
-            description.views.empty() ? 1 : ActiveViews(description, expected.model.viewMask).size();
+        const u64 views = ViewCount(description, expected.model.viewMask);
         EXPECT_EQ(std::tuple(draw.isIndexed, draw.vertexCount, draw.instanceCount, draw.startVertex,
                              draw.startInstance, draw.baseVertex),
                   std::tuple(expected.isIndexed, expected.vertices, expected.instances * views,

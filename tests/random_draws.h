@@ -45,6 +45,16 @@ class RandomDraws {
     // The model has it already. A call can be made more than once, on lists and on bundles; it keeps its
     // arrays no longer than it lives.
     Call Next();
+    // Sets again what compute work of the test's own has replaced: heap, root signature and pipeline state.
+    void Resume(const CommandList& list) const;
+    // Whether a draw would now be drawn, and for a single view.
+    bool DrawsPlainly() const;
+    // Tells the model of such a draw that the test records itself.
+    void ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 startInstance);
+    // Of all draws that were asked for since the last check.
+    u64 VertexCount() const;
+    // For several callers on one GPU.
+    bool HasAskedFor(const Draw& draw) const;
     // Expects the draws that were asked for since the last check. The driver's own rectangles are passed
     // over.
     void Check(const std::vector<Draw>& draws);

@@ -92,8 +92,8 @@ std::vector<frame::Finding> CheckFrame(const frame::Outcome& outcome, const sim:
     if (outcome.result != S_OK)
         return {{"frame", "a call fails with " + sim::Hex(static_cast<u32>(outcome.result)), false}};
     std::vector<frame::Finding> findings = frame::CheckSteps(outcome, gpu);
-    findings.push_back(
-        {"picture", options.picture, frame::WritePng(options.picture, outcome.before, outcome.after)});
+    findings.push_back(frame::CheckPasses(outcome));
+    findings.push_back({"picture", options.picture, frame::WritePng(options.picture, outcome.before, outcome.after)});
     return findings;
 }
 
@@ -108,6 +108,7 @@ int main(int count, char** arguments) {
     const sim::Machine machine;
     // These keep the modules loaded, with what they have to tell, when the driver lets go of them.
     sim::Compiler(), sim::KernelCompiler(), sim::MemoryLayout();
+    sim::ChoosePasses({.antiAliases = true, .sharpens = true});
     sim::Runtime runtime;
     const frame::Settings settings;
     const frame::Outcome outcome = frame::Play(runtime, settings);

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "sim/host/frame/findings.h"
 #include "tests/fixture.h"
 
@@ -30,19 +32,37 @@ void ExpectRight(const std::vector<Finding>& findings) {
         EXPECT_TRUE(finding.isRight) << finding.step << ": " << finding.text;
 }
 
-class Frame : public sim::SimulatorTest, public testing::WithParamInterface<Host> {};
+class Frame : public sim::SimulatorTest, public testing::WithParamInterface<Host> {
+  protected:
+    Frame() { sim::ChoosePasses({.antiAliases = true, .sharpens = true}); }
+};
 
 TEST_P(Frame, GoesThroughEverything) {
     const Outcome outcome = PlayOn(runtime, GetParam(), 61, 43);
     ASSERT_EQ(outcome.result, S_OK);
     ExpectRight(CheckSteps(outcome, runtime.kernel.gpu));
+    ExpectRight({CheckPasses(outcome)});
     EXPECT_EQ(outcome.edges.has_value(), GetParam().version.Interface() >= ddi::Interface50);
     EXPECT_EQ(runtime.CallCount("HardwareSubmit") != 0, GetParam().hasHardwareQueues);
 }
 
+using PassesOfFrame = sim::SimulatorTest;
+
+TEST_F(PassesOfFrame, EachLeavesItsTrace) {
+    std::set<std::vector<u32>> images;
+    for (const sim::ChosenPasses passes : {sim::ChosenPasses{}, {true, false}, {false, true}, {true, true}}) {
+        sim::ChoosePasses(passes);
+        const Outcome outcome = Play(runtime, {.width = 30, .height = 20});
+        ASSERT_EQ(outcome.result, S_OK);
+        images.insert({outcome.before.pixels, outcome.after.pixels});
+    }
+    EXPECT_EQ(images.size(), 4u);
+}
+
 using FailingFrame = Frame;
 
-// A failure that the driver gets over must not show in the frame; any other must reach the application.
+// A failure that the driver gets over may cost the frame a pass, but nothing else; any other must
+// reach the application.
 TEST_P(FailingFrame, IsRightOrSaysThatItFailed) {
     u32 failures = 0;
     sim::ForEachFailingCall([&](sim::Runtime& failing) {

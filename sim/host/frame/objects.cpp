@@ -1,13 +1,19 @@
 #include "sim/host/frame/objects.h"
 
+#include <utility>
+
 namespace frame {
 
-void Require(HRESULT result) {
-    if (result != S_OK) throw Failure{result};
-}
+namespace {
 
 void RequireNone(const std::vector<HRESULT>& errors) {
     if (!errors.empty()) throw Failure{errors.front()};
+}
+
+}  // namespace
+
+void Require(HRESULT result) {
+    if (result != S_OK) throw Failure{result};
 }
 
 void RequireNoErrors(const sim::Device& device) {
@@ -28,15 +34,34 @@ u64 ShaderViews::OffsetOf(u32 index) const {
     return index * device_.Call(slot::GetDescriptorSizeInBytes, ddi::DescriptorHeapType::Views);
 }
 
-void Transition(const sim::Device& device, const sim::CommandList& list, const sim::Resource& resource,
-                u32 before, u32 after) {
+void List::Transition(const sim::Resource& resource, u32 before, u32 after) const {
     const auto record = [&]<class Barrier>(slot::ListSlot<void(u32, const Barrier*)> entry) {
-        const Barrier barrier{ddi::BarrierType::Transition, 0,      resource.Handle(),
-                              ddi::AllSubresources,         before, after};
-        list.Call(entry, 1, &barrier);
+        const Barrier barrier{ddi::BarrierType::Transition, 0, resource.Handle(), ddi::AllSubresources, before, after};
+        list_.Call(entry, 1, &barrier);
     };
-    if (device.Version().Interface() <= ddi::Interface10) return record(slot::OlderResourceBarrier);
+    if (device_.Version().Interface() <= ddi::Interface10) return record(slot::OlderResourceBarrier);
     record(slot::ResourceBarrier);
+}
+
+void List::Close() const {
+    list_.Close();
+    RequireNone(list_.TakeErrors());
+}
+
+void List::CloseAndExecute(const sim::CommandQueue& queue) const {
+    Close();
+    RequireNoErrors(device_);
+    queue.Execute({&list_});
+    RequireNoErrors(device_);
+}
+
+void WaitForGpu(const sim::Device& device) {
+    sim::KernelDriver& kernel = device.GetRuntime().kernel;
+    const std::lock_guard lock(kernel.mutex);
+    const bool wasHeld = std::exchange(kernel.isGpuHeld, false);
+    kernel.FinishPaging();
+    kernel.RunGpu();
+    kernel.isGpuHeld = wasHeld;
 }
 
 }  // namespace frame

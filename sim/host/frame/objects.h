@@ -1,7 +1,5 @@
 #pragma once
 
-#include <utility>
-
 #include "sim/pipelines.h"
 #include "sim/resource.h"
 
@@ -15,7 +13,6 @@ struct Failure {
 };
 
 void Require(HRESULT result);
-void RequireNone(const std::vector<HRESULT>& errors);
 // Entries without a result report their errors for the device.
 void RequireNoErrors(const sim::Device& device);
 
@@ -57,7 +54,30 @@ class ShaderViews : public Made<sim::DescriptorHeap> {
     u64 OffsetOf(u32 index) const;
 };
 
-void Transition(const sim::Device& device, const sim::CommandList& list, const sim::Resource& resource,
-                u32 before, u32 after);
+// A list with an allocator of its own.
+class List {
+  public:
+    explicit List(const sim::Device& device, ddi::CommandListType type = ddi::CommandListType::Commands)
+        : device_(device), allocator_(device), pool_(device, allocator_), list_(device, pool_, type) {}
+
+    const sim::CommandList& operator*() const { return list_; }
+    const sim::CommandList* operator->() const { return &list_; }
+
+    void Transition(const sim::Resource& resource, u32 before, u32 after) const;
+    // Both throw Failure when anything has gone wrong since the list was opened.
+    void Close() const;
+    void CloseAndExecute(const sim::CommandQueue& queue) const;
+
+  private:
+    const sim::Device& device_;
+    const Made<sim::CommandAllocator> allocator_;
+    const Made<sim::CommandPool> pool_;
+    const Made<sim::CommandList> list_;
+};
+
+// Fences are the runtime's: it waits without the driver.
+void WaitForGpu(const sim::Device& device);
+
+inline constexpr ddi::Format PixelFormat = ddi::Format::R8G8B8A8_UNORM;
 
 }  // namespace frame
