@@ -70,7 +70,8 @@ void ForceSampleCount(u32 count) {
 
 void ChoosePasses(ChosenPasses passes) {
     constexpr u32 BesideMultisampling = 2, SharpeningPercent = 50;
-    SetInControlPanel({0, 0, 0, passes.antiAliases ? BesideMultisampling : 0, 0, 0, passes.sharpens, SharpeningPercent});
+    SetInControlPanel(
+        {0, 0, 0, passes.antiAliases ? BesideMultisampling : 0, 0, 0, passes.sharpens, SharpeningPercent});
 }
 
 }  // namespace sim

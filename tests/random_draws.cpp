@@ -118,7 +118,8 @@ void RandomDraws::Resume(const CommandList& list) const {
     BRIVO::HandleRecord* const heap = (model.heap == 0 ? scene.views : otherHeap_).Handle();
     list.Call(slot::SetDescriptorHeaps, 1, &heap);
     list.Call(slot::SetComputeRootSignature, otherSignature_.Handle());
-    list.Call(slot::SetPipelineState, model.hasComputePipeline ? computePipeline_.Handle() : pipelines_[model.pipeline].Handle());
+    list.Call(slot::SetPipelineState,
+              model.hasComputePipeline ? computePipeline_.Handle() : pipelines_[model.pipeline].Handle());
 }
 
 bool RandomDraws::DrawsPlainly() const {
@@ -382,7 +383,8 @@ void RandomDraws::CheckOutput(const DrawInputs& inputs, const DrawModel& expecte
 u64 RandomDraws::VertexCount() const {
     u64 count = 0;
     for (const ExpectedDraw& draw : expected_)
-        count += draw.vertices * draw.instances * ViewCount(descriptions_[draw.model.pipeline], draw.model.viewMask);
+        count += draw.vertices * draw.instances *
+                 ViewCount(descriptions_[draw.model.pipeline], draw.model.viewMask);
     return count;
 }
 

@@ -93,7 +93,8 @@ std::vector<frame::Finding> CheckFrame(const frame::Outcome& outcome, const sim:
         return {{"frame", "a call fails with " + sim::Hex(static_cast<u32>(outcome.result)), false}};
     std::vector<frame::Finding> findings = frame::CheckSteps(outcome, gpu);
     findings.push_back(frame::CheckPasses(outcome));
-    findings.push_back({"picture", options.picture, frame::WritePng(options.picture, outcome.before, outcome.after)});
+    findings.push_back(
+        {"picture", options.picture, frame::WritePng(options.picture, outcome.before, outcome.after)});
     return findings;
 }
 

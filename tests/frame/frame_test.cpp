@@ -56,7 +56,7 @@ TEST_F(PassesOfFrame, EachLeavesItsTrace) {
         ASSERT_EQ(outcome.result, S_OK);
         images.insert({outcome.before.pixels, outcome.after.pixels});
     }
-    EXPECT_EQ(images.size(), 4u);
+    EXPECT_EQ(images.size(), 4u);  // without a pass, what is presented is the image as it was
 }
 
 using FailingFrame = Frame;

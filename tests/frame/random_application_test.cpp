@@ -29,7 +29,8 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
             // Each finds in its queue the state that another has left there.
             std::vector<std::jthread> threads;
             for (u32 i = 0; i < Threads; ++i)
-                threads.emplace_back([&, i] { recorders[i].RecordAndExecute(queues[(i + round) % Threads]); });
+                threads.emplace_back(
+                    [&, i] { recorders[i].RecordAndExecute(queues[(i + round) % Threads]); });
         }
         runtime.kernel.isGpuHeld = false;
         frame::WaitForGpu(app->device);

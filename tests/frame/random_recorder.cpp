@@ -40,7 +40,8 @@ RandomRecorder::RandomRecorder(const sim::Application& app, u32 seed)
       drawCalls_(device_, sizeof(DrawArguments), {{IndirectArgument::Draw}}),
       dispatchCalls_(device_, sizeof(Addition::groups), {{IndirectArgument::Dispatch}}),
       additionCalls_(device_, sizeof(Addition),
-                     {{IndirectArgument::Constants, AdderConstants, 0, 2}, {IndirectArgument::Dispatch}}, &signature_) {
+                     {{IndirectArgument::Constants, AdderConstants, 0, 2}, {IndirectArgument::Dispatch}},
+                     &signature_) {
     sim::AddTargetOperations(transfers_);
 }
 
@@ -72,8 +73,8 @@ void RandomRecorder::Record(const CommandList& list) {
 void RandomRecorder::RecordOne(const CommandList& list) {
     using Self = RandomRecorder;
     constexpr void (Self::*RareCalls[])(const CommandList&) = {
-        &Self::ExecuteBundle, &Self::DrawIndirectly, &Self::Add, &Self::AddIndirectly,
-        &Self::AddUnderPredicate, &Self::Convolve, &Self::ToggleQuery};
+        &Self::ExecuteBundle,     &Self::DrawIndirectly, &Self::Add,        &Self::AddIndirectly,
+        &Self::AddUnderPredicate, &Self::Convolve,       &Self::ToggleQuery};
     const u32 kind = Below(8);
     if (kind == 0) return transfers_.RecordOne(list);
     if (kind <= 2) return (this->*transfers_.OneOf(RareCalls))(list);
@@ -85,7 +86,7 @@ ddi::BufferPlacement RandomRecorder::Place(const Arguments& arguments) {
     const u32 offset = usedArgumentBytes_;
     usedArgumentBytes_ += base::AlignUp(u32{sizeof arguments}, u32{sizeof(u64)});
     if (usedArgumentBytes_ > ArgumentBytes) throw std::length_error("The buffer of arguments is full.");
-    base::Store(arguments_.As<u8>(), offset, arguments);
+    base::Store<Arguments>(arguments_.As<u8>(), offset, arguments);
     return {arguments_.Handle(), offset};
 }
 
@@ -134,7 +135,7 @@ void RandomRecorder::AddInModel(sim::ModelResource& buffer, const Addition& addi
     u8* const bytes = buffer[0].bytes.data();
     for (u32 i = 0; i < addition.groups[0]; ++i) {
         const u32 offset = (addition.firstDword + i) * sizeof(u32);
-        base::Store(bytes, offset, base::Load<u32>(bytes, offset) + addition.amount);
+        base::Store<u32>(bytes, offset, base::Load<u32>(bytes, offset) + addition.amount);
     }
 }
 
@@ -187,7 +188,8 @@ void RandomRecorder::ToggleQuery(const CommandList& list) {
     }
     verticesInQueries_.push_back(draws_.VertexCount() - *std::exchange(verticesBeforeQuery_, std::nullopt));
     list.Call(slot::EndQuery, queries_.Handle(), Statistics, index);
-    list.Call(slot::ResolveQueryData, queries_.Handle(), Statistics, index, 1, statistics_.Handle(), index * StatisticsBytes);
+    list.Call(slot::ResolveQueryData, queries_.Handle(), Statistics, index, 1, statistics_.Handle(),
+              index * StatisticsBytes);
 }
 
 // --- The checks ---
@@ -197,7 +199,8 @@ void RandomRecorder::Check(std::vector<sim::Draw> draws) {
     draws_.Check(draws);
     EXPECT_THAT(transfers_.Differences(), IsEmpty());
     for (u32 i = 0; i < verticesInQueries_.size(); ++i)
-        EXPECT_EQ(base::Load<u64>(statistics_.As<u8>(), i * StatisticsBytes), verticesInQueries_[i]) << "query " << i;
+        EXPECT_EQ(base::Load<u64>(statistics_.As<u8>(), i * StatisticsBytes), verticesInQueries_[i])
+            << "query " << i;
     if (edgeFilter_) {
         EXPECT_EQ(edgeFilter_->Edges(), frame::PlainEdges(picture_));
     }

@@ -8,8 +8,9 @@
 
 namespace frame_test {
 
-// One thread's share of a random application: resources of its own, and lists in which draws, bundles, clears,
-// copies, resolves, dispatches, indirect calls, queries, predicates and a convolution follow each other.
+// One thread's share of a random application: resources of its own, and lists in which draws, bundles,
+// clears, copies, resolves, dispatches, indirect calls, queries, predicates and a convolution follow each
+// other.
 class RandomRecorder {
   public:
     RandomRecorder(const sim::Application& app, u32 seed);
@@ -58,7 +59,7 @@ class RandomRecorder {
     std::optional<frame::EdgeFilter> edgeFilter_;  // a new one in each round that has a convolution
 
     const sim::QueryHeap queries_{device_, {ddi::QueryHeapType::PipelineStatistics, MostQueries}};
-    const frame::MappedBuffer statistics_{device_, MostQueries * StatisticsBytes};
+    const frame::MappedBuffer statistics_{device_, MostQueries* StatisticsBytes};
     std::optional<u64> verticesBeforeQuery_;  // while one is open
     std::vector<u64> verticesInQueries_;
 

@@ -70,7 +70,8 @@ Finding CheckDraws(const sim::Gpu& gpu) {
 Finding CheckQuery(u64 passedSamples) {
     u64 triangles = 0;
     for (const Model& model : DrawnModels) triangles += model.vertices / 3 * model.instances;
-    return {"query", Text(passedSamples, " samples have passed, for ", triangles, " triangles"), passedSamples == triangles};
+    return {"query", Text(passedSamples, " samples have passed, for ", triangles, " triangles"),
+            passedSamples == triangles};
 }
 
 // Its numbers are small integers: no order of the sums rounds them.
@@ -83,7 +84,8 @@ Finding CheckConvolution(const std::vector<f32>& edges, const Picture& uploaded)
 bool IsNearEdge(const Picture& picture, u32 x, u32 y) {
     constexpr u32 Reach = 2;  // a pixel for each pass
     for (u32 row = std::max(y, Reach) - Reach; row <= std::min(y + Reach, picture.height - 1); ++row) {
-        for (u32 column = std::max(x, Reach) - Reach; column <= std::min(x + Reach, picture.width - 1); ++column) {
+        for (u32 column = std::max(x, Reach) - Reach; column <= std::min(x + Reach, picture.width - 1);
+             ++column) {
             if (picture.At(column, row) != picture.At(x, y)) return true;
         }
     }
@@ -96,15 +98,18 @@ Finding CheckPasses(const Outcome& outcome) {
     u32 atEdges = 0, elsewhere = 0;
     for (u32 y = 0; y < outcome.before.height; ++y) {
         for (u32 x = 0; x < outcome.before.width; ++x) {
-            if (outcome.after.At(x, y) != outcome.before.At(x, y)) ++(IsNearEdge(outcome.before, x, y) ? atEdges : elsewhere);
+            if (outcome.after.At(x, y) != outcome.before.At(x, y))
+                ++(IsNearEdge(outcome.before, x, y) ? atEdges : elsewhere);
         }
     }
-    return {"passes", Text("have changed ", atEdges, " pixels at edges, and ", elsewhere, " elsewhere"), atEdges != 0 && elsewhere == 0};
+    return {"passes", Text("have changed ", atEdges, " pixels at edges, and ", elsewhere, " elsewhere"),
+            atEdges != 0 && elsewhere == 0};
 }
 
 std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu) {
     const Picture uploaded = HardEdgedPicture(outcome.before.width, outcome.before.height);
-    std::vector<Finding> findings{CheckDraws(gpu), CheckQuery(outcome.passedSamples), CheckBackground(outcome.before, uploaded),
+    std::vector<Finding> findings{CheckDraws(gpu), CheckQuery(outcome.passedSamples),
+                                  CheckBackground(outcome.before, uploaded),
                                   CheckOverlay(outcome.before, uploaded)};
     if (outcome.edges) findings.push_back(CheckConvolution(*outcome.edges, uploaded));
     findings.push_back(

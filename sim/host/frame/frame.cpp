@@ -15,7 +15,8 @@ Outcome PlayOn(const sim::Adapter& adapter, const Settings& settings) {
 
     const sim::Device presenting(adapter, settings.version);
     Require(presenting.Result());
-    const Presenter presenter(presenting, renderer.Scene(), HardEdgedPicture(settings.width, settings.height));
+    const Presenter presenter(presenting, renderer.Scene(),
+                              HardEdgedPicture(settings.width, settings.height));
     Outcome outcome = presenter.Present();
     outcome.passedSamples = renderer.PassedSamples();
     return outcome;

@@ -23,7 +23,7 @@ struct Outcome {
     Picture before;         // the back buffer as the application left it
     Picture after;          // and as it was presented
     bool presentsBackBuffer = false;
-    u64 passedSamples = 0;  // of the occlusion query
+    u64 passedSamples = 0;                  // of the occlusion query
     std::optional<std::vector<f32>> edges;  // none where the interface has no meta-commands
 };
 

@@ -36,7 +36,8 @@ u64 ShaderViews::OffsetOf(u32 index) const {
 
 void List::Transition(const sim::Resource& resource, u32 before, u32 after) const {
     const auto record = [&]<class Barrier>(slot::ListSlot<void(u32, const Barrier*)> entry) {
-        const Barrier barrier{ddi::BarrierType::Transition, 0, resource.Handle(), ddi::AllSubresources, before, after};
+        const Barrier barrier{ddi::BarrierType::Transition, 0,      resource.Handle(),
+                              ddi::AllSubresources,         before, after};
         list_.Call(entry, 1, &barrier);
     };
     if (device_.Version().Interface() <= ddi::Interface10) return record(slot::OlderResourceBarrier);

@@ -34,11 +34,13 @@ Presenter::Presenter(const sim::Device& device, const sim::Resource& scene, Pict
       footprint_(FootprintOf(picture_)),
       scene_(device, scene),
       texture_(device, sim::DescribeTexture(PixelFormat, picture_.width, picture_.height)),
-      backBuffer_(device, sim::DescribeTexture(PixelFormat, picture_.width, picture_.height, BackBufferFlags), ScreenMemory),
+      backBuffer_(device, sim::DescribeTexture(PixelFormat, picture_.width, picture_.height, BackBufferFlags),
+                  ScreenMemory),
       views_(device, OverlayViewCount),
       signature_(device, OverlaySignature),
       overlayShader_(device, signature_, sim::Shader::Tokens{OverlayShader()}),
-      oneDispatch_(device, u32{sizeof(GroupCounts)}, std::vector{ddi::IndirectArgument{ddi::IndirectArgument::Dispatch}}) {
+      oneDispatch_(device, u32{sizeof(GroupCounts)},
+                   std::vector{ddi::IndirectArgument{ddi::IndirectArgument::Dispatch}}) {
     CreateViews();
     if (EdgeFilter::IsOffered(device)) edgeFilter_.emplace(device, picture_);
     RequireNoErrors(device);
@@ -50,7 +52,8 @@ Outcome Presenter::Present() const {
     OverlayPicture();
     if (edgeFilter_) edgeFilter_->Record(*list_);
     ReadBack(list_, ResourceState::UnorderedAccess, before_);
-    list_.Transition(backBuffer_, ResourceState::CopySource, ResourceState::Common);  // this asks for the passes
+    list_.Transition(backBuffer_, ResourceState::CopySource,
+                     ResourceState::Common);  // this asks for the passes
     list_.CloseAndExecute(queue_);
 
     const u32 presented = RecordPresent();
@@ -60,7 +63,8 @@ Outcome Presenter::Present() const {
     WaitForGpu(device_);
     return {.before = PictureIn(before_),
             .after = PictureIn(after_),
-            .presentsBackBuffer = presented == device_.Call(slot::CheckResourceAllocationHandle, backBuffer_.Handle()),
+            .presentsBackBuffer =
+                presented == device_.Call(slot::CheckResourceAllocationHandle, backBuffer_.Handle()),
             .edges = edgeFilter_ ? std::optional(edgeFilter_->Edges()) : std::nullopt};
 }
 
