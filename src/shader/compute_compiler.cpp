@@ -65,7 +65,11 @@ ComputeProgram ComputeCompiler::CompileComputeShader(const ComputeSource& source
     const u64 key = HashComputeProgramKey(source, target, compileMode);
     const auto make = [&] {
         auto program = Place(CompileSource(source, target, compileMode), target);
-        program.record.head.programKey = key;
+        CompiledCsProgram& record = program.record;
+        record.head.programKey = key;
+        // The module laid the constants out for the shader's signature, which may have more arguments.
+        const u32 given = DefaultConstantBytes(record, source.signature);
+        if (given < record.defaultConstants.count) record.defaultConstants.count = given;
         return program;
     };
     if (!isCached) return {make(), compileMode};
