@@ -283,9 +283,13 @@ ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels) {
 }
 
 std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks) {
-    std::array<u32, 4> dwords{};
-    for (std::size_t i = 0; i < masks.size(); ++i) dwords[i / 8] |= u32{masks[i]} << 4 * (i % 8);
-    return dwords;
+    const auto pack = [masks](std::size_t first) {
+        u32 dword = 0;
+#pragma GCC unroll 8
+        for (std::size_t i = 0; i < 8; ++i) dword |= u32{masks[first + i]} << 4 * i;
+        return dword;
+    };
+    return {pack(0), pack(8), pack(16), pack(24)};
 }
 
 }  // namespace BRIVO

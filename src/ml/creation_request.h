@@ -14,9 +14,14 @@ struct CreationRequest {
 
     template <class Description>
     Description Read() const {
-        if (IsTooSmall(size, PackedSize<Description>())) throw Exception(E_INVALIDARG);
-        return ReadDescription<Description>(Require(parameters));
+        Description description;
+        CopyTo(&description, PackedSize<Description>(), sizeof description);
+        return description;
     }
+
+  private:
+    // The padding behind the last field becomes zeros: descriptions are hashed whole.
+    void CopyTo(void* description, std::size_t packedBytes, std::size_t wholeBytes) const;
 };
 
 }  // namespace BRIVO

@@ -29,6 +29,25 @@ bool IsUnit(const TensorShape& tensor, std::size_t dimension) {
     return tensor.Size[dimension] == 1 && tensor.Stride[dimension] == 0;
 }
 
+// Every operator asks all of this for each of its tensors, so loops over dimensions are unrolled.
+template <class Test>
+bool AnyDimension(const TensorShape& tensor, Test test) {
+#pragma GCC unroll 5
+    for (std::size_t i = 0; i < MaxTensorDimensions; ++i) {
+        if (i == tensor.DimensionCount) break;
+        if (test(i)) return true;
+    }
+    return false;
+}
+
+template <class Visit>
+void ForEachDimension(const TensorShape& tensor, Visit visit) {
+    AnyDimension(tensor, [&](std::size_t i) {
+        visit(i);
+        return false;
+    });
+}
+
 // Five dimensions are compared in pairs of neighbours: behind a unit dimension any stride will do.
 bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
     std::size_t place = 0;
@@ -42,21 +61,14 @@ bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
     return true;
 }
 
-const LayoutOrders* FindLayout(const TensorShape& tensor) {
+[[gnu::flatten]] const LayoutOrders* FindLayout(const TensorShape& tensor) {
     if (IsTensorBroadcasted(tensor)) return nullptr;
+#pragma GCC unroll 3
     for (const LayoutOrders& orders : Layouts) {
         if (tensor.DimensionCount == 4 && HasDescendingStrides(tensor, orders.layout)) return &orders;
         if (tensor.DimensionCount == 5 && HasDescendingNeighbours(tensor, orders.five)) return &orders;
     }
     return nullptr;
-}
-
-template <class Test>
-bool AnyDimension(const TensorShape& tensor, Test test) {
-    for (std::size_t i = 0; i < tensor.Dimensions(); ++i) {
-        if (test(i)) return true;
-    }
-    return false;
 }
 
 }  // namespace
@@ -81,20 +93,20 @@ u64 TensorDataTypeSize(TensorDataType type) {
 
 u64 TensorElementCount(const TensorShape& tensor) {
     u64 count = tensor.DimensionCount != 0;
-    for (std::size_t i = 0; i < tensor.Dimensions(); ++i) count *= tensor.Size[i];
+    ForEachDimension(tensor, [&](std::size_t i) { count *= tensor.Size[i]; });
     return count;
 }
 
 u64 TensorMaxExtent(const TensorShape& tensor) {
     u64 extent = tensor.DimensionCount != 0;
-    for (std::size_t i = 0; i < tensor.Dimensions(); ++i)
-        extent = std::max(extent, tensor.Size[i] * tensor.Stride[i]);
+    ForEachDimension(tensor,
+                     [&](std::size_t i) { extent = std::max(extent, tensor.Size[i] * tensor.Stride[i]); });
     return extent;
 }
 
 u64 TensorSpanInElements(const TensorShape& tensor) {
     u64 span = tensor.DimensionCount != 0;
-    for (std::size_t i = 0; i < tensor.Dimensions(); ++i) span += (tensor.Size[i] - 1) * tensor.Stride[i];
+    ForEachDimension(tensor, [&](std::size_t i) { span += (tensor.Size[i] - 1) * tensor.Stride[i]; });
     return span;
 }
 
@@ -131,15 +143,17 @@ bool AreUnitSizeStridesAscending(const TensorShape& tensor) {
     return true;
 }
 
-bool IsTensorAddressable(const TensorShape& tensor) {
+[[gnu::flatten]] bool IsTensorAddressable(const TensorShape& tensor) {
     constexpr u64 Most = std::numeric_limits<i32>::max();
-    u64 count = 1;
-    const bool hasHugeDimension = AnyDimension(tensor, [&](std::size_t i) {
+    u64 count = 1, span = 1;
+    u64 allBits = 0;  // a product can only overflow when one of its factors has left a high bit here
+    ForEachDimension(tensor, [&](std::size_t i) {
         const u64 size = tensor.Size[i], stride = tensor.Stride[i];
         count *= size;
-        return (size | stride | size * stride | count) > Most;
+        span += size * stride - stride;
+        allBits |= size | stride | size * stride | count;
     });
-    return !hasHugeDimension && TensorSpanInElements(tensor) <= Most;
+    return (allBits | span) <= Most;
 }
 
 std::span<const u8> DimensionOrder(const TensorShape& tensor, TensorLayout layout) {
@@ -149,6 +163,7 @@ std::span<const u8> DimensionOrder(const TensorShape& tensor, TensorLayout layou
 
 bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout) {
     u64 outer = std::numeric_limits<u64>::max();
+#pragma GCC unroll 5
     for (const u8 dimension : DimensionOrder(tensor, layout)) {
         if (tensor.Stride[dimension] == 0) continue;
         if (tensor.Stride[dimension] > outer) return false;
@@ -170,7 +185,7 @@ TensorLayout GetTensorLayout(const TensorShape& tensor) {
     return orders != nullptr ? orders->layout : TensorLayout::Other;
 }
 
-void FillPackedTensorStrides(TensorShape& tensor) {
+[[gnu::flatten]] void FillPackedTensorStrides(TensorShape& tensor) {
     if (const LayoutOrders* orders = FindLayout(tensor)) CompleteStrides(tensor, orders->layout);
 }
 

@@ -34,8 +34,10 @@ std::optional<u32> WriteDriverConstants(const ProgramTail& program, const Driver
 
 void DescribeStageConstants(Stage stage, const ProgramTail& program, const DriverValues& values,
                             u32 argumentBytes, StageConstants& constants) {
-    constants.block.resize(program.driverConstantSlots * RegisterBytes);
-    constants.heapAddress = WriteDriverConstants(program, values, constants.block.data());
+    if (program.driverConstantSlots != 0) {
+        constants.block.resize(program.driverConstantSlots * RegisterBytes);
+        constants.heapAddress = WriteDriverConstants(program, values, constants.block.data());
+    }
     constants.buffer3 = RootBufferOf(program.rootConstantBuffers[0], argumentBytes);
     constants.buffer2 = RootBufferOf(program.rootConstantBuffers[1], argumentBytes);
 

@@ -2,9 +2,9 @@
 
 #include <mutex>
 #include <tuple>
-#include <unordered_map>
 
 #include "shader/graphics_programs.h"
+#include "shader/key_table.h"
 #include "shader/program_cache.h"
 
 namespace BRIVO {
@@ -30,9 +30,9 @@ class CompiledShaderMap {
             // Held while the cache and the compiler are called: that is what the others wait for.
             const std::lock_guard lock(entry.mutex);
             if (!entry.isReady)
-                entry.Keep(cache.LoadOrMake<Record>(pipeline, key.stageKey, std::forward<Make>(make)));
+                entry.Keep([&] { return cache.LoadOrMake<Record>(pipeline, key.stageKey, make); });
         }
-        return entry.shared;
+        return *entry.shared;
     }
 
     // The same for those who only want it if there is one; else null.
@@ -44,20 +44,22 @@ class CompiledShaderMap {
             if (!entry.isReady) {
                 auto cached = cache.LoadProgramFromShaderCache<Record>(pipeline, key.stageKey);
                 if (!cached.program) return nullptr;
-                entry.Keep(std::move(*cached.program));
+                entry.Keep([&] { return std::move(*cached.program); });
             }
         }
-        return &entry.shared;
+        return entry.shared.get();
     }
 
   private:
     struct Entry {
         std::mutex mutex;
         std::atomic<bool> isReady = false;
-        SharedProgram<Record> shared;  // its program is never changed once it is ready
+        std::unique_ptr<const SharedProgram<Record>> shared;
 
-        void Keep(Program<Record>&& made) {
-            shared.program = std::move(made);
+        // Records are large: the one that `get` returns is made where it stays.
+        template <class Get>
+        void Keep(Get get) {
+            shared.reset(new SharedProgram<Record>{get(), {}, {}});
             isReady.store(true, std::memory_order_release);
         }
     };
@@ -68,7 +70,7 @@ class CompiledShaderMap {
     }
 
     std::mutex mutex_;  // guards entries_, for no longer than one look into it
-    std::unordered_map<u64, Entry> entries_;
+    KeyTable<Entry> entries_;
 };
 
 // All graphics programs of a device. Pipelines with a mesh shader are compiled as a whole, so the maps of its

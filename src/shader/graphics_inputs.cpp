@@ -74,6 +74,28 @@ u32 OtherFlags(const GraphicsCompileInputs& inputs, const CompileSettings& setti
     return flags;
 }
 
+// Answers whether `RemoveNoOpBlending` has changed the state.
+bool DescribeBlending(const GraphicsSource& source, GraphicsCompileInputs& inputs, BlendClasses& classes) {
+    static constexpr ddi::BlendDescription NoBlendState{};
+    const RenderTargets targets{source.targetFormats, source.targetCount};
+    const auto describe = [&](const ddi::BlendDescription& blend) {
+        inputs.blend = blend;
+        std::ranges::copy(ComputeOutputChannelMasks(blend, targets), inputs.outputChannels);
+        inputs.flags = BlendFlags(blend);
+    };
+    const ddi::BlendDescription& given = source.blend != nullptr ? *source.blend : NoBlendState;
+    if (std::ranges::none_of(given.targets, &ddi::TargetBlendDescription::blendEnable)) {
+        describe(given);
+        classes = {};
+        return false;
+    }
+    ddi::BlendDescription blend = given;
+    const bool isReplaced = RemoveNoOpBlending(blend, targets);
+    describe(blend);
+    classes = ComputeBlendClasses(blend, targets);
+    return isReplaced;
+}
+
 // What both records have, but for the place of the blend classes.
 bool DescribeCommon(const GraphicsSource& source, const CompileSettings& settings,
                     GraphicsCompileInputs& inputs, BlendClasses& classes) {
@@ -90,17 +112,11 @@ bool DescribeCommon(const GraphicsSource& source, const CompileSettings& setting
     inputs.sampleQuality = source.samples.quality;
     inputs.sampleMask = source.sampleMask;
 
-    const RenderTargets targets{source.targetFormats, source.targetCount};
-    ddi::BlendDescription blend = source.blend != nullptr ? *source.blend : ddi::BlendDescription{};
-    const bool isBlendReplaced = RemoveNoOpBlending(blend, targets);
-    inputs.blend = blend;
-    std::ranges::copy(ComputeOutputChannelMasks(blend, targets), inputs.outputChannels);
-    classes = ComputeBlendClasses(blend, targets);
-
+    const bool isBlendReplaced = DescribeBlending(source, inputs, classes);
     for (u32 i = 0; i < ddi::MostRenderTargets; ++i) inputs.words2034[i] = GraphicsCompileInputs::Word2034;
     inputs.word2098 = GraphicsCompileInputs::Word2098;
     inputs.scale = settings.scale;
-    inputs.flags = BlendFlags(blend) | OtherFlags(inputs, settings);
+    inputs.flags |= OtherFlags(inputs, settings);
     inputs.instrumentationContext = settings.instrumentationContext;
     inputs.isInstrumented = settings.isInstrumented;
     return isBlendReplaced;

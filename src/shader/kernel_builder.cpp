@@ -29,13 +29,13 @@ u64 KernelBuilder::HashMlKernelProgramKey(const KernelCode& code, std::span<cons
     return CityHash64(bytes, size);
 }
 
-KernelBuilder::Result KernelBuilder::Load(const KernelCode& code, std::span<const u8> key) const {
-    Result found =
-        cache_.LoadProgramFromShaderCache<KernelProgram>(NoPipeline, HashMlKernelProgramKey(code, key))
-            .program;
+KernelBuilder::Cached KernelBuilder::Load(const KernelCode& code, std::span<const u8> key) const {
+    Cached cached =
+        cache_.LoadProgramFromShaderCache<KernelProgram>(NoPipeline, HashMlKernelProgramKey(code, key));
+    Result& found = cached.program;
     if (found && (found->record.kernel.program.constantBytes == 0 || !CanBeDispatched(found->record)))
         found.reset();
-    return found;
+    return cached;
 }
 
 KernelBuilder::Result KernelBuilder::Store(const KernelCode& code, std::span<const u8> key,
@@ -57,7 +57,7 @@ KernelBuilder::Result KernelBuilder::BuildKzShader(const KernelCode& code, std::
         AppendCrossCompileOptions(compiler_.PlatformCode(), options);
     }
     const std::span key(reinterpret_cast<const u8*>(options.data()), options.size());
-    if (Result found = Load(code, key)) return found;
+    if (Result found = Load(code, key).program) return found;
     return Store(code, key, compiler_.CompileOpenClKernelSource(code.bytes, options, false));
 }
 

@@ -11,12 +11,13 @@ namespace BRIVO {
 class KernelBuilder {
   public:
     using Result = std::optional<Program<KernelProgram>>;
+    using Cached = ProgramCache::Answer<KernelProgram>;
 
     KernelBuilder(CompilerAdapter& compiler, const ProgramCache& cache)
         : compiler_(compiler), cache_(cache) {}
 
     // OpenCL C source
-    Result Load(const KernelCode& code, std::span<const u8> key) const;
+    Cached Load(const KernelCode& code, std::span<const u8> key) const;
     Result CompileAndStore(const KernelCode& code, std::span<const u8> key, const std::string& options) const;
 
     // KZ source or a precompiled kernel, from the cache if it is there. The options say which, and are the

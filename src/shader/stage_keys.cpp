@@ -1,6 +1,7 @@
 #include "shader/stage_keys.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/bytes.h"
 
@@ -12,7 +13,7 @@ namespace {
 
 template <class T>
 void MixArray(HashChain& chain, const siblings::Array<const T>& array) {
-    chain.HashBytes(array.data, std::size_t{array.count} * sizeof(T));
+    if (array.count != 0) chain.HashBytes(array.data, std::size_t{array.count} * sizeof(T));
 }
 
 // What every stage but the linked ones ends with.
@@ -31,47 +32,64 @@ void MixViewInstancing(HashChain& chain, const GraphicsCompileInputs& inputs) {
     }
 }
 
-void MixTarget(HashChain& chain, const ddi::TargetBlendDescription& target) {
-    chain.HashBytes(&target, offsetof(ddi::TargetBlendDescription, writeMask));
-    chain.Mix(target.writeMask);
+// The words of the pixel stage's state, in the order in which they are hashed.
+class PixelStateWords {
+  public:
+    explicit PixelStateWords(const GraphicsCompileInputs& inputs);
+
+    std::span<const u32> Words() const { return {words_, count_}; }
+
+  private:
+    static constexpr std::size_t FixedWords = 21, WordsOfTarget = 14;
+
+    std::size_t count_ = 0;
+    u32 words_[FixedWords + WordsOfTarget * ddi::MostRenderTargets];
+};
+
+PixelStateWords::PixelStateWords(const GraphicsCompileInputs& inputs) {
+    const auto add = [this](auto... words) { ((words_[count_++] = words), ...); };
+    const auto flags = [all = inputs.flags](unsigned first, u32 mask = 1) { return all >> first & mask; };
+    const u32 targetCount = std::min<u32>(u32{inputs.targetCount}, ddi::MostRenderTargets);
+
+    add(inputs.rasterizer.forcedSampleCount, inputs.rasterizer.antialiasedLines);
+    add(inputs.blend.alphaToCoverage, inputs.blend.independentBlend);
+    for (u32 i = 0; i < targetCount; ++i) {
+        const ddi::TargetBlendDescription target = inputs.blend.targets[i];
+        add(target.blendEnable, target.logicOpEnable, target.source, target.destination, target.operation);
+        add(target.sourceAlpha, target.destinationAlpha, target.alphaOperation);
+        add(target.logicOperation, target.writeMask);
+    }
+    add(targetCount, inputs.sampleCount, inputs.word2098);
+    for (u32 i = 0; i < targetCount; ++i)
+        add(inputs.words2034[i], inputs.blendClasses[i], inputs.outputChannels[i], inputs.targetBytes[i]);
+    add(inputs.pixelSimdWidth, inputs.byte1396);
+    add(flags(1), flags(2), flags(3), flags(4, 0xFF), flags(13), flags(15), flags(16), flags(23, 0xFF));
+    add(inputs.byte2116, inputs.word2117, flags(22), flags(20));
+}
+
+// A chain takes one word after the other, and an application has thousands of pipeline states with a few
+// pixel states. So each thread remembers where the last ones have led.
+HashChain ChainOf(const PixelStateWords& state) {
+    struct Known {
+        PixelStateWords state;
+        HashChain chain;
+    };
+    constexpr std::size_t Remembered = 8;
+    thread_local std::optional<Known> recent[Remembered];
+    thread_local std::size_t added = 0;
+
+    const std::span<const u32> words = state.Words();
+    for (const std::optional<Known>& known : recent) {
+        if (known && std::ranges::equal(known->state.Words(), words)) return known->chain;
+    }
+    HashChain chain;
+    chain.HashBytes(words.data(), words.size_bytes());
+    recent[added++ % Remembered] = {state, chain};
+    return chain;
 }
 
 u64 PixelState(const GraphicsCompileInputs& inputs) {
-    HashChain chain;
-    const u32 flags = inputs.flags;
-    const auto mixFlag = [&](unsigned bit) { chain.Mix(flags >> bit & 1); };
-    const ddi::RasterizerDescription rasterizer = inputs.rasterizer;
-    const ddi::BlendDescription blend = inputs.blend;
-    const u32 targetCount = std::min(u32{inputs.targetCount}, 8u);
-
-    chain.Mix(rasterizer.forcedSampleCount);
-    chain.Mix(rasterizer.antialiasedLines);
-    chain.Mix(blend.alphaToCoverage);
-    chain.Mix(blend.independentBlend);
-    for (u32 i = 0; i < targetCount; ++i) MixTarget(chain, blend.targets[i]);
-    chain.Mix(targetCount);
-    chain.Mix(inputs.sampleCount);
-    chain.Mix(inputs.word2098);
-    for (u32 i = 0; i < targetCount; ++i) {
-        chain.Mix(inputs.words2034[i]);
-        chain.Mix(inputs.blendClasses[i]);
-        chain.Mix(inputs.outputChannels[i]);
-        chain.Mix(inputs.targetBytes[i]);
-    }
-    chain.Mix(inputs.pixelSimdWidth);
-    chain.Mix(inputs.byte1396);
-    mixFlag(1);
-    mixFlag(2);
-    mixFlag(3);
-    chain.Mix(flags >> 4 & 0xFF);
-    mixFlag(13);
-    mixFlag(15);
-    mixFlag(16);
-    chain.Mix(flags >> 23 & 0xFF);
-    chain.Mix(inputs.byte2116);
-    chain.Mix(inputs.word2117);
-    mixFlag(22);
-    mixFlag(20);
+    HashChain chain = ChainOf(PixelStateWords(inputs));
     MixCommonState(chain, inputs);
     return chain.Value();
 }

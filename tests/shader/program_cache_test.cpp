@@ -93,6 +93,17 @@ TEST_F(ProgramCacheThreadsTest, ShareOneProgram) {
     EXPECT_EQ(Finds(), 20u);
 }
 
+TEST(KeyTableTest, ValuesStayWhereTheyAreWhileKeysCollideAndTheTableGrows) {
+    const auto keyOf = [](u64 i) { return i << 40 | (i % 3 == 0 ? 0 : 0xFFFFF); };  // first and last slot
+    KeyTable<u64> table;
+    std::vector<u64*> places;
+    for (u64 i = 0; i < 300; ++i) *places.emplace_back(&table[keyOf(i)]) = i;
+    for (u64 i = 0; i < places.size(); ++i) {
+        ASSERT_EQ(&table[keyOf(i)], places[i]);
+        ASSERT_EQ(*places[i], i);
+    }
+}
+
 TEST_F(ProgramCacheTest, AFailedProgramIsMadeByTheNextOne) {
     CompiledShaderMap<CompiledVsProgram> map;
     EXPECT_FALSE(map.LookupCompiledShader(cache_, 0, {5}));

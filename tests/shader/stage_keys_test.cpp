@@ -124,6 +124,24 @@ TEST_F(StageKeysTest, EqualContentsAtOtherAddressesAreEqual) {
     EXPECT_EQ(Difference(inputs_, changed), "");
 }
 
+// More states than a thread remembers, each asked for again soon and late.
+TEST_F(StageKeysTest, APixelStateHasItsStoredHashWhateverCameBefore) {
+    for (u32 step = 0; step < 100; ++step) {
+        const u32 targets = step / 2 % 9, samples = step / 2 % 2 + 1;
+        GraphicsCompileInputs inputs{.targetCount = targets, .sampleCount = samples, .flags = 1 << 20};
+        std::vector<u32> words(4);
+        for (u32 i = 0; i < targets; ++i) {
+            inputs.blend.targets[i] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
+            words.insert(words.end(), {1, 2, 3, 4, 5, 6, 7, 8, 9, 10});
+        }
+        words.insert(words.end(), {targets, samples});
+        words.resize(words.size() + 4 * targets + 14);
+        words.push_back(1);
+        HashPsProgramState(inputs);
+        ASSERT_EQ(u64{inputs.pixelHashes.state}, HashWords(words.data(), words.size())) << step;
+    }
+}
+
 TEST_F(StageKeysTest, AbsentPartsLeaveNoTrace) {
     GraphicsCompileInputs inputs{};
     inputs.word2098 = 384;

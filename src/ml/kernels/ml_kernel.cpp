@@ -31,9 +31,9 @@ void NoteArguments(MlKernel::DispatchState& state, u64 count, OffsetOf&& offsetO
 
 bool MlKernel::PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key) {
     if (code.kind != MlKernelCodeKind::OpenClSource) return false;  // others are kept under their options
-    KernelBuilder::Result program = BuilderOf(device).Load(code, key);
-    if (program) TakeOpenClProgram(device, std::move(*program));
-    return program.has_value();
+    KernelBuilder::Cached cached = BuilderOf(device).Load(code, key);
+    if (cached.program) TakeOpenClProgram(device, std::move(*cached.program));
+    return cached.program.has_value();
 }
 
 void MlKernel::CompileMlKernel(Device& device, const KernelCode& code, std::span<const u8> key,
