@@ -64,8 +64,8 @@ struct Device {
 
     const SystemRoutine systemRoutine;
     BorderColorPool borderColors;
-    const std::unique_ptr<ProgramCache> programCache;  // the runtime lends its cache as a device option
     const std::unique_ptr<DiskProgramCache> diskCache;
+    const std::unique_ptr<ProgramCache> programCache;  // the runtime lends its cache as a device option
     const std::unique_ptr<DeviceCompilers> compilers;
     ShaderTracking shaderTracking;
     DeviceTaskRing tasks;

@@ -1,5 +1,7 @@
 #include "shader/program_cache.h"
 
+#include "shader/disk_program_cache.h"
+
 namespace BRIVO {
 
 void ProgramCache::SetCallbacks(const ddi::ShaderCacheCallbacks* callbacks) {
@@ -31,6 +33,18 @@ void ProgramCache::StoreValue(u64 pipeline, u64 key, std::span<const u8> value) 
     if (isEnabled_ && store != nullptr) {
         store(runtimeDevice_, pipeline, 0, &key, sizeof key, value.data(), value.size());
     }
+}
+
+template <>
+ProgramCache::Answer<KernelSet> ProgramCache::LoadProgramFromShaderCache(u64, u64 key) const {
+    Answer<KernelSet> answer{disk_ != nullptr ? disk_->LoadProgramFromDiskCache(key) : std::nullopt};
+    answer.isMissing = !answer.program;
+    return answer;
+}
+
+template <>
+void ProgramCache::StoreProgramInShaderCache(u64, u64 key, const KernelSet& program) const {
+    if (disk_ != nullptr) disk_->StoreProgramToDiskCache(key, program);
 }
 
 }  // namespace BRIVO

@@ -8,13 +8,18 @@
 
 namespace BRIVO {
 
+class DiskProgramCache;
+
 // The runtime's cache of compiled programs, as one device uses it: what was compiled once is not compiled
 // again in the next process. Its failures are nobody's failures; the program is then compiled.
 class ProgramCache {
   public:
     // Old runtimes have no such cache, and a tool that looks at kernels wants to see them compiled.
-    ProgramCache(u64 runtimeDevice, ddi::DdiVersion version, bool isInstrumented)
-        : runtimeDevice_(runtimeDevice), isEnabled_(version.HasShaderCache() && !isInstrumented) {}
+    ProgramCache(u64 runtimeDevice, ddi::DdiVersion version, bool isInstrumented,
+                 DiskProgramCache* disk = nullptr)
+        : runtimeDevice_(runtimeDevice),
+          isEnabled_(version.HasShaderCache() && !isInstrumented),
+          disk_(disk) {}
 
     // Handed over by the runtime at any time; null takes them away.
     void SetCallbacks(const ddi::ShaderCacheCallbacks* callbacks);
@@ -61,8 +66,15 @@ class ProgramCache {
 
     u64 runtimeDevice_;
     bool isEnabled_;
+    DiskProgramCache* disk_;
     std::atomic<decltype(ddi::ShaderCacheCallbacks::Find)> find_ = nullptr;
     std::atomic<decltype(ddi::ShaderCacheCallbacks::Store)> store_ = nullptr;
 };
+
+// Kernel sets go to the driver's own disk cache instead, whatever the runtime offers.
+template <>
+ProgramCache::Answer<KernelSet> ProgramCache::LoadProgramFromShaderCache(u64 pipeline, u64 key) const;
+template <>
+void ProgramCache::StoreProgramInShaderCache(u64 pipeline, u64 key, const KernelSet& program) const;
 
 }  // namespace BRIVO

@@ -5,6 +5,7 @@
 
 #include "core/device.h"
 #include "platform/control.h"
+#include "shader/program_cache.h"
 #include "tests/pipeline/pipeline_test.h"
 
 namespace BRIVO {
@@ -18,7 +19,8 @@ class DiskProgramCacheTest : public sim::ApplicationTest {
         set.entries.push_back({.name = "gemm", .blob = {Code, sizeof Code}});
     }
 
-    DiskProgramCache& Cache() const { return *ObjectFromHandle<Device>(app->device.Handle()).diskCache; }
+    const ProgramCache& Cache() const { return *ObjectFromHandle<Device>(app->device.Handle()).programCache; }
+    auto Load(u64 key) const { return Cache().LoadProgramFromShaderCache<KernelSet>(0, key); }
     bool HasFiles() const { return std::filesystem::exists(machine.DriveC() / "me/LocalLow"); }
 
     static constexpr u8 Code[] = {1, 2, 3};
@@ -36,8 +38,8 @@ TEST_F(DiskProgramCacheTest, TheNextProcessFindsAKernelSet) {
     }
     const pid_t process = fork();
     if (process == 0) {
-        const bool wasMissing = !Cache().LoadProgramFromDiskCache(Key);
-        Cache().StoreProgramToDiskCache(Key, set);
+        const bool wasMissing = Load(Key).isMissing;
+        Cache().StoreProgramInShaderCache(0, Key, set);
         Stop();
         _exit(wasMissing ? 0 : 1);
     }
@@ -46,8 +48,8 @@ TEST_F(DiskProgramCacheTest, TheNextProcessFindsAKernelSet) {
     EXPECT_EQ(status, 0);
     EXPECT_TRUE(HasFiles());
 
-    const auto found = Cache().LoadProgramFromDiskCache(Key);
-    EXPECT_FALSE(Cache().LoadProgramFromDiskCache(Key ^ u64{1} << 63));
+    const auto found = Load(Key).program;
+    EXPECT_FALSE(Load(Key ^ u64{1} << 63).program);
     Stop();  // the set has bytes of its own
     ASSERT_TRUE(found && found->record.entries.size() == 1);
     const KernelSet::Entry& entry = found->record.entries[0];
@@ -57,8 +59,8 @@ TEST_F(DiskProgramCacheTest, TheNextProcessFindsAKernelSet) {
 
 TEST_F(DiskProgramCacheTest, ADeviceWithoutOneMissesAndGoesOn) {
     platform::control::SetAccount(platform::Account::Unknown);
-    Cache().StoreProgramToDiskCache(Key, set);
-    EXPECT_FALSE(Cache().LoadProgramFromDiskCache(Key));
+    Cache().StoreProgramInShaderCache(0, Key, set);
+    EXPECT_FALSE(Load(Key).program);
     EXPECT_FALSE(HasFiles());
 }
 
