@@ -29,8 +29,8 @@ void CommandAllocator::Detach(CommandList& list) noexcept {
 }
 
 std::array<GpuPool*, 10> CommandAllocator::Pools() {
-    return {&commands,      &surfaceStates, &dynamicState,      &constants, &pushConstants,
-            &rootArguments, &rootValues,    &generatedCommands, &vertices,  &timestamps};
+    return {&commands,     &timestamps, &surfaceStates, &rootArguments, &pushConstants,
+            &dynamicState, &constants,  &rootValues,    &vertices,      &generatedCommands};
 }
 
 void CommandAllocator::Reset() {

@@ -23,6 +23,7 @@ class CommandAllocator {
     void Detach(CommandList& list) noexcept;
 
     void Reset();
+    // In the order in which debugging tools list their memory.
     std::array<GpuPool*, 10> Pools();
 
     GpuPool commands;

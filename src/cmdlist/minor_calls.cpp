@@ -1,8 +1,14 @@
 #include "cmdlist/minor_calls.h"
 
+#include "cmdlist/transfer/barriers.h"
+
 namespace BRIVO {
 
 void IgnoreCall(CommandList&) {}
+
+void IgnoredRaytracingCall(CommandList& list) {
+    FlushPendingBarriers(list);
+}
 
 void IgnoreBundledCall(Bundle&) {}
 

@@ -9,6 +9,7 @@ namespace BRIVO {
 
 // Features that the GPU does not have: depth bounds, shading rates, acceleration structures.
 void IgnoreCall(CommandList& list);
+void IgnoredRaytracingCall(CommandList& list);
 void IgnoreBundledCall(Bundle& bundle);
 void CheckHandleOnly(ListObject& list);
 void SetPipelineState1(CommandList& list, const HandleRecord* stateObject);

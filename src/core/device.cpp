@@ -65,8 +65,8 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       compilers(std::make_unique<DeviceCompilers>(adapter.compiler, *programCache, CompileSettingsOf(adapter),
                                                   switches.urbTable)),
       tasks(*coreLayer, runtimeHandle),
-      translationTable(memory.Layouts()),
       performance(*this, performanceCalls),
+      translationTable(memory.Layouts()),
       video(version.HasVideoDevice() ? std::make_unique<VideoDevice>(*this) : nullptr),
       passes(adapter.controlPanel.antiAliasingLevel, adapter.controlPanel.sharpeningLevel) {
     if (!switches.mapsGpuAddresses && !switches.sharesSystemAddresses) throw Exception(E_INVALIDARG);

@@ -69,8 +69,8 @@ struct Device {
     const std::unique_ptr<DeviceCompilers> compilers;
     ShaderTracking shaderTracking;
     DeviceTaskRing tasks;
-    const TranslationTable translationTable;
     PerformanceInterface performance;
+    const TranslationTable translationTable;
     const std::unique_ptr<VideoDevice> video;  // null below interface 30
 
     std::shared_ptr<QueryResolveKernelSet> queryResolveKernels;

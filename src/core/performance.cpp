@@ -20,9 +20,10 @@ void RequireSuccess(bool isDone, SourcePlace place = SourcePlace::Here()) {
 u64 SizeOf(const siblings::PerformanceEntries& module, const siblings::PerformanceQueryRequest& request) {
     constexpr u32 SizeOfQuery = 1;
     if (request.isDisabled != 0) return 0;
-    u32 size = 0;
-    RequireSuccess(module.GetParameter != nullptr && module.GetParameter(SizeOfQuery, &size) == 0);
-    return u64{size} * request.count;
+    u32 parameters[SizeOfQuery + 1]{};  // a module that cannot tell all of them takes no queries
+    for (u32 i = 0; i < std::size(parameters); ++i)
+        RequireSuccess(module.GetParameter != nullptr && module.GetParameter(i, &parameters[i]) == 0);
+    return u64{parameters[SizeOfQuery]} * request.count;
 }
 
 // The tools' own classes of GPUs.

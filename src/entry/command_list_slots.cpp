@@ -47,7 +47,7 @@ ListEntries InListsAndBundles() {
     return {RecordingEntry<Work>, ReplayedEntry<Work, Arrays...>};
 }
 
-// Calls that only check the handle: IgnoredRaytracingCall, UnsupportedCommandListCall, NoOpCommandListCall.
+// Calls that only check the handle: UnsupportedCommandListCall, NoOpCommandListCall.
 const ListEntries IgnoredInLists{CommandListEntry<IgnoreCall>};
 const ListEntries IgnoredInListsAndBundles{CommandListEntry<IgnoreCall>, BundleEntry<IgnoreBundledCall>};
 
@@ -115,9 +115,9 @@ const CommandListSlot CommandListRows[] = {
     {57, "SetViewInstanceMask", InListsAndBundles<SetViewInstanceMask>()},
     {58, "InitializeMetaCommand", InLists<InitializeMetaCommand>()},
     {59, "ExecuteMetaCommand", InListsAndBundles<ExecuteMetaCommand, ArrayArgument<1, KeptParameterBytes>>()},
-    {60, "BuildRaytracingAccelerationStructure", IgnoredInLists},
-    {61, "EmitRaytracingAccelerationStructurePostbuildInfo", IgnoredInLists},
-    {62, "CopyRaytracingAccelerationStructure", IgnoredInLists},
+    {60, "BuildRaytracingAccelerationStructure", InLists<IgnoredRaytracingCall>()},
+    {61, "EmitRaytracingAccelerationStructurePostbuildInfo", InLists<IgnoredRaytracingCall>()},
+    {62, "CopyRaytracingAccelerationStructure", InLists<IgnoredRaytracingCall>()},
     {63, "SetPipelineState1", {CommandListEntry<SetPipelineState1>}},
     {64, "DispatchRays", InLists<DispatchRays>()},
     {65, "RsSetShadingRate", IgnoredInListsAndBundles},

@@ -44,8 +44,9 @@ constexpr siblings::PerformanceEntries Entries = {
             return 0u;
         },
     .GetParameter =
-        [](u32, u32* value) {
-            *value = QuerySize;
+        [](u32 parameter, u32* value) {
+            constexpr u32 SizeOfQuery = 1;
+            *value = parameter == SizeOfQuery ? QuerySize : 0;
             return 0u;
         },
     .RegisterQueries =
