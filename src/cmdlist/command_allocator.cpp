@@ -33,7 +33,7 @@ std::array<GpuPool*, 10> CommandAllocator::Pools() {
             &dynamicState, &constants,  &rootValues,    &vertices,      &generatedCommands};
 }
 
-void CommandAllocator::Reset() {
+void CommandAllocator::ResetCommandAllocatorPools() {
     for (GpuPool* pool : Pools()) pool->RecycleBlocks();
 }
 

@@ -22,7 +22,7 @@ class CommandAllocator {
     void Attach(CommandList& list);
     void Detach(CommandList& list) noexcept;
 
-    void Reset();
+    void ResetCommandAllocatorPools();
     // In the order in which debugging tools list their memory.
     std::array<GpuPool*, 10> Pools();
 

@@ -84,7 +84,7 @@ void CommandList::EmitPreamble() {
     new (buffer) CmdRegisterWrite{.offset = Register::PreambleMode, .value = mode};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     BeginStencilCacheMode(*this);
-    BeginMarkerTiming(*this);
+    BeginTimingRecord(*this);
 }
 
 // The instrumentation tool reads what the list has written.
@@ -103,7 +103,7 @@ void CommandList::EmitClosingCommands() {
     RestoreSamplePositions(*this);
     if (state.mustEndInGraphics) SwitchCommandBuffer(BufferKind::Graphics);
     if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();
-    EndMarkerTiming(*this);
+    EmitPendingTimestamp(*this);
 }
 
 void CommandList::Close() {

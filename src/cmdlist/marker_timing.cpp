@@ -38,7 +38,7 @@ void EmitClockCopy(CommandList& list) {
 
 }  // namespace
 
-void BeginMarkerTiming(CommandList& list) {
+void BeginTimingRecord(CommandList& list) {
     if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
     if ((list.markerTracking & TimingRecord::ByRegister) == 0) {
@@ -61,7 +61,7 @@ void SetMarker(CommandList& list, u64 marker) {
     timing.markers.push_back(timing.firstMarker + static_cast<u32>(marker));
 }
 
-void EndMarkerTiming(CommandList& list) {
+void EmitPendingTimestamp(CommandList& list) {
     if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
     TimingRecord& timing = list.state.timing;

@@ -46,8 +46,8 @@ inline CmdPipeFlush TimestampCommand(const HardwareSwitches& switches, u64 slot)
             .address = slot};
 }
 
-void BeginMarkerTiming(CommandList& list);
+void BeginTimingRecord(CommandList& list);
 void SetMarker(CommandList& list, u64 marker);
-void EndMarkerTiming(CommandList& list);
+void EmitPendingTimestamp(CommandList& list);
 
 }  // namespace BRIVO

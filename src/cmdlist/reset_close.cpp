@@ -20,7 +20,7 @@ void ResetCommandList(CommandList& list, const ddi::ResetCommandListArguments* a
     list.Reset(allocator);
 }
 
-void ResetCommandListWithAllocator(CommandList& list, const ddi::OlderResetCommandListArguments* arguments) {
+void ResetCommandList_v2(CommandList& list, const ddi::OlderResetCommandListArguments* arguments) {
     CommandAllocator& allocator = ObjectFromHandle<CommandAllocator>(Require(arguments)->allocator);
     DescribeAnew(list, *arguments);
     list.Reset(allocator);

@@ -5,7 +5,7 @@
 namespace BRIVO {
 
 void ResetCommandList(CommandList& list, const ddi::ResetCommandListArguments* arguments);
-void ResetCommandListWithAllocator(CommandList& list, const ddi::OlderResetCommandListArguments* arguments);
+void ResetCommandList_v2(CommandList& list, const ddi::OlderResetCommandListArguments* arguments);
 void CloseCommandList(CommandList& list);
 
 }  // namespace BRIVO

@@ -9,7 +9,8 @@ void SetRootConstant(CommandList& list, RootArguments& arguments, u32 parameter,
 void SetRootConstants(CommandList& list, RootArguments& arguments, u32 parameter, u32 count,
                       const u32* values, u32 offset);
 void SetRootView(CommandList& list, RootArguments& arguments, u32 parameter, u64 address);
-void SetRootTable(CommandList& list, RootArguments& arguments, u32 parameter, u64 firstDescriptor);
+void WriteDescriptorTableRootArgument(CommandList& list, RootArguments& arguments, u32 parameter,
+                                      u64 firstDescriptor);
 void ClearRootArguments(CommandList& list);
 
 // Each of these exists once for graphics and once for compute: `RecordingEntry<ForCompute<SetRootView>>`.

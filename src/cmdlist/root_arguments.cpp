@@ -40,7 +40,8 @@ void SetRootView(CommandList& list, RootArguments& arguments, u32 parameter, u64
         base::Store<u64>(argument, 0, base::CanonicalAddress(address));
 }
 
-void SetRootTable(CommandList& list, RootArguments& arguments, u32 parameter, u64 firstDescriptor) {
+void WriteDescriptorTableRootArgument(CommandList& list, RootArguments& arguments, u32 parameter,
+                                      u64 firstDescriptor) {
     const RootSignature* signature = arguments.Signature();
     const auto* encoding = signature != nullptr ? signature->ArgumentOf(parameter).tableEncoding : nullptr;
     if (encoding == nullptr) return;

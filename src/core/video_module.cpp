@@ -25,7 +25,7 @@ VideoModule::VideoModule() {
     services.ObjectBehind[0] = services.ObjectBehind[1] = ObjectBehindHandle;
 }
 
-void VideoModule::Load(Adapter& adapter, HandleRecord* adapterHandle, std::size_t deviceCoreSize) {
+void VideoModule::LoadVideoModule(Adapter& adapter, HandleRecord* adapterHandle, std::size_t deviceCoreSize) {
     std::lock_guard lock(loading);
     if (module_) return;
     platform::Module module = siblings::LoadDriverStoreLibrary(adapter.block, "qrd12dxva64.dll");

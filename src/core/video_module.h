@@ -18,7 +18,7 @@ class VideoModule {
     VideoModule();
 
     // Loads the module once, if there is one, and lets it fill a device-core table of that many bytes.
-    void Load(Adapter& adapter, HandleRecord* adapterHandle, std::size_t deviceCoreSize);
+    void LoadVideoModule(Adapter& adapter, HandleRecord* adapterHandle, std::size_t deviceCoreSize);
     // The module's number of a protected session; 0 without a session or without the module.
     u32 NumberOf(u64 protectedSession) const;
 

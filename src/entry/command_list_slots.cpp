@@ -55,7 +55,7 @@ const ListEntries IgnoredInListsAndBundles{CommandListEntry<IgnoreCall>, BundleE
 const CommandListSlot CommandListRows[] = {
     {0, "CloseCommandList", {RecordingEntry<CloseCommandList>, BundleEntry<CloseBundle>}},
     {1, "ResetCommandList", {CommandListEntry<ResetCommandList>, BundleEntry<ResetBundle>},
-     {{Interface30, CommandListEntry<ResetCommandListWithAllocator>}}},
+     {{Interface30, CommandListEntry<ResetCommandList_v2>}}},
     {2, "DrawInstanced", InListsAndBundles<DrawInstanced>()},
     {3, "DrawIndexedInstanced", InListsAndBundles<DrawIndexedInstanced>()},
     {4, "Dispatch", InListsAndBundles<Dispatch>()},
@@ -88,7 +88,7 @@ const CommandListSlot CommandListRows[] = {
     {30, "SetDescriptorHeaps", {RecordingEntry<SetDescriptorHeaps>, BundleEntry<IgnoreBundledCall>}},
     {31, "SetComputeRootSignature", InListsAndBundles<ForCompute<SetRootSignature>>()},
     {32, "SetGraphicsRootSignature", InListsAndBundles<ForGraphics<SetRootSignature>>()},
-    {33, "SetComputeRootDescriptorTable", InListsAndBundles<ForCompute<SetRootTable>>()},
+    {33, "SetComputeRootDescriptorTable", InListsAndBundles<ForCompute<WriteDescriptorTableRootArgument>>()},
     {34, "SetGraphicsRootDescriptorTable", InListsAndBundles<SetGraphicsRootDescriptorTable>()},
     {35, "SetComputeRoot32BitConstant", InListsAndBundles<ForCompute<SetRootConstant>>()},
     {36, "SetGraphicsRoot32BitConstant", InListsAndBundles<ForGraphics<SetRootConstant>>()},

@@ -146,7 +146,8 @@ HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t si
         Require(table);
         if (IsVideoTable(type) && adapter.version.load().HasVideoDevice()) {
             if (adapter.switches.videoOff) return;
-            adapter.video.Load(adapter, handle, DeviceCoreTableSize(adapter.version.load().Interface()));
+            adapter.video.LoadVideoModule(adapter, handle,
+                                          DeviceCoreTableSize(adapter.version.load().Interface()));
             auto* fill = adapter.video.entries.FillDdiTable;
             if (fill == nullptr || fill(handle, type, table, size, commandListKind, runtimeTable) == S_OK)
                 return;

@@ -93,14 +93,14 @@ const Slot DeviceCoreRows[] = {
     // Queues and allocators
     {26, "CalcPrivateCommandQueueSize", PrivateSize<26>, {{Interface10, CalcPrivateSize24}}},
     {27, "CreateCommandQueue", Entry<27, Return, CreateCommandQueue>,
-     {{Interface10, Entry<NotForVideo, Return, CreateOlderCommandQueue>}}},
+     {{Interface10, Entry<NotForVideo, Return, CreateCommandQueue_v2>}}},
     {28, "DestroyCommandQueue", Entry<28, Report, DestroyCommandQueue>},
     {29, "CalcPrivateCommandAllocatorSize", PrivateSize<29>, {{Interface30, PrivateSizeByArguments<29>}}},
     {30, "CreateCommandAllocator", Entry<30, Return, CreateCommandAllocator>,
-     {{Interface30, Entry<30, Return, CreateCommandAllocatorAndPool>}}},
+     {{Interface30, Entry<30, Return, CreateCommandAllocator_v2>}}},
     {31, "DestroyCommandAllocator", Entry<31, Report, DestroyCommandAllocator>},
     {32, "ResetCommandAllocator", Entry<32, Report, ResetCommandAllocator>,
-     {{Interface30, ResetCommandAllocatorAlone}}},
+     {{Interface30, ResetCommandAllocator_v2}}},
 
     // Pipeline states
     {33, "CalcPrivatePipelineStateSize", PrivateSize<33>, {{Interface20, CalcPrivateSize24}}},
@@ -114,7 +114,7 @@ const Slot DeviceCoreRows[] = {
     // Command lists
     {36, "CalcPrivateCommandListSize", PrivateSizeByArguments<36>},
     {37, "CreateCommandList", Entry<NotForVideo, Return, CreateCommandList>,
-     {{Interface30, Entry<NotForVideo, Return, CreateCommandListWithAllocator>}}},
+     {{Interface30, Entry<NotForVideo, Return, CreateCommandList_v2>}}},
     {38, "DestroyCommandList", Entry<NotForVideo, Report, DestroyCommandList>},
 
     // Fences

@@ -54,6 +54,11 @@ constexpr ddi::AdapterTable AdapterEntries = {
     GetOptionalDdiTables,  FillDdiTable, DestroyDevice,
 };
 
+void FillAdapterDdiTable(const ddi::OpenAdapterArguments& arguments, Adapter& adapter) {
+    LendDeviceCoreTable(adapter);
+    *Require(arguments.table) = AdapterEntries;
+}
+
 }  // namespace
 
 HRESULT OpenAdapter(ddi::OpenAdapterArguments* arguments) {
@@ -63,8 +68,8 @@ HRESULT OpenAdapter(ddi::OpenAdapterArguments* arguments) {
         given->adapterCount = 1;
 
         std::unique_ptr<HandleRecord, RecordDeleter> record(new HandleRecord{});
-        LendDeviceCoreTable(CreateThroughRecord<Adapter>(record.get(), *arguments, given->adapters[0]));
-        *Require(arguments->table) = AdapterEntries;
+        FillAdapterDdiTable(*arguments,
+                            CreateThroughRecord<Adapter>(record.get(), *arguments, given->adapters[0]));
         arguments->adapter = record.release();
     });
 }

@@ -71,7 +71,7 @@ void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
     Check(lists);
     instrumentation_.Announce(lists);
     SubmitInOrder(lists);
-    instrumentation_.Finish();
+    instrumentation_.NotifyInstrumentationOfSubmit();
 }
 
 // Nothing of a call runs unless all of it can.

@@ -51,7 +51,7 @@ void EngineContext::CreateHardwareQueue() {
 void EngineContext::SubmitBatch(u64 address, u32 length, const SubmitPrivateData& privateData,
                                 const MarkerReport& markers) {
     if (hardwareQueue_ != 0) {
-        markers.Send(device_, hardwareQueue_, nextProgressValue_);
+        markers.AttachMarkersToHardwareSubmission(device_, hardwareQueue_, nextProgressValue_);
         const ddi::HardwareSubmitArguments request{.queue = hardwareQueue_,
                                                    .progressValue = nextProgressValue_++,
                                                    .address = address,
@@ -66,7 +66,7 @@ void EngineContext::SubmitBatch(u64 address, u32 length, const SubmitPrivateData
                                      .contexts = {handle_.context},
                                      .privateData = &privateData,
                                      .privateDataSize = sizeof privateData};
-        markers.AttachTo(request);
+        markers.AttachMarkersToLegacySubmission(request);
         ThrowIfFailed(device_.kernel->Submit(device_.runtimeHandle, &request));
     }
 }

@@ -88,14 +88,15 @@ void MarkerReport::Describe(Record& record) const {
     }
 }
 
-void MarkerReport::AttachTo(ddi::SubmitArguments& batch) const {
+void MarkerReport::AttachMarkersToLegacySubmission(ddi::SubmitArguments& batch) const {
     if (mode_ == None) return;
     Describe(batch.markers);
     batch.markers.allocationCount = static_cast<u32>(allocations_.size());
     batch.markers.allocations = allocations_.data();
 }
 
-void MarkerReport::Send(const Device& device, u64 hardwareQueue, u64 progressValue) const {
+void MarkerReport::AttachMarkersToHardwareSubmission(const Device& device, u64 hardwareQueue,
+                                                     u64 progressValue) const {
     if (mode_ == None) return;
     ddi::HardwareMarkerArguments record{.queue = hardwareQueue,
                                         .progressValue = progressValue,

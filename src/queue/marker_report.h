@@ -12,8 +12,8 @@ class MarkerReport {
     void GatherListMarkers(std::span<const HandleRecord* const> lists, const CommandList& first,
                            const CommandList& last, bool ofAllLists);
 
-    void AttachTo(ddi::SubmitArguments& batch) const;
-    void Send(const Device& device, u64 hardwareQueue, u64 progressValue) const;
+    void AttachMarkersToLegacySubmission(ddi::SubmitArguments& batch) const;
+    void AttachMarkersToHardwareSubmission(const Device& device, u64 hardwareQueue, u64 progressValue) const;
 
   private:
     enum Mode : u32 { None = 0, OfOneList = 1, OfAllLists = 3 };

@@ -35,7 +35,7 @@ void QueueInstrumentation::Announce(std::span<const HandleRecord* const> lists) 
            queue_, nextValue_);
 }
 
-void QueueInstrumentation::Finish() {
+void QueueInstrumentation::NotifyInstrumentationOfSubmit() {
     if (fence_) context_.SignalQueueFenceOnGpu(fence_->Handle(), nextValue_++);
 }
 

@@ -19,7 +19,7 @@ class QueueInstrumentation {
 
     void Announce(std::span<const HandleRecord* const> lists) const;
     // Raises the queue's fence behind all that was submitted.
-    void Finish();
+    void NotifyInstrumentationOfSubmit();
 
   private:
     const Device& device_;

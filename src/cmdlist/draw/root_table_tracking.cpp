@@ -63,7 +63,8 @@ namespace {
 }  // namespace
 
 void SetGraphicsRootDescriptorTable(CommandList& list, u32 parameter, u64 firstDescriptor) {
-    SetRootTable(list, list.state.ArgumentsOf(PipelineKind::Graphics), parameter, firstDescriptor);
+    WriteDescriptorTableRootArgument(list, list.state.ArgumentsOf(PipelineKind::Graphics), parameter,
+                                     firstDescriptor);
     if (list.device.adapter.profile.RootTableTracking)
         RememberTable(list, parameter, static_cast<u32>(firstDescriptor));
 }
@@ -83,7 +84,7 @@ void HandOnRootTables(CommandList& list, const PipelineState& next) {
         const u32 table = set != 0 ? set : *remembered;
         if (const GraphicsPipelineState* graphics = AsGraphics(&next))
             tracker->Remember(*signature, parameter, *graphics, table);
-        if (set == 0) SetRootTable(list, arguments, parameter, table);
+        if (set == 0) WriteDescriptorTableRootArgument(list, arguments, parameter, table);
     }
 }
 

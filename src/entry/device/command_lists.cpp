@@ -58,8 +58,7 @@ HRESULT CreateCommandList(Device& device, const ddi::CreateCommandListArguments*
     return S_OK;
 }
 
-HRESULT CreateCommandListWithAllocator(Device& device,
-                                       const ddi::OlderCreateCommandListArguments* arguments) {
+HRESULT CreateCommandList_v2(Device& device, const ddi::OlderCreateCommandListArguments* arguments) {
     *Require(Require(arguments)->commandList) = {};
     if (IsForVideo(arguments->list.engines)) {
         ForwardToVideo<HRESULT>(device, CreateCommandListSlot, device.handle, arguments);
@@ -92,8 +91,7 @@ void CreateCommandAllocator(Device& device, const void* arguments, HandleRecord*
     CreateThroughRecord<CommandAllocator>(handle, device.memory);
 }
 
-void CreateCommandAllocatorAndPool(Device& device,
-                                   const ddi::OlderCreateCommandAllocatorArguments* arguments) {
+void CreateCommandAllocator_v2(Device& device, const ddi::OlderCreateCommandAllocatorArguments* arguments) {
     CreateThroughRecord<CommandAllocator>(Require(arguments)->allocator, device.memory);
 }
 
@@ -102,11 +100,11 @@ void DestroyCommandAllocator(Device&, HandleRecord* handle) {
 }
 
 void ResetCommandAllocator(Device&, HandleRecord* handle) {
-    ObjectFromHandle<CommandAllocator>(handle).Reset();
+    ObjectFromHandle<CommandAllocator>(handle).ResetCommandAllocatorPools();
 }
 
-void ResetCommandAllocatorAlone(HandleRecord* handle) {
-    Guard([&] { ObjectFromHandle<CommandAllocator>(handle).Reset(); });
+void ResetCommandAllocator_v2(HandleRecord* handle) {
+    Guard([&] { ObjectFromHandle<CommandAllocator>(handle).ResetCommandAllocatorPools(); });
 }
 
 void CreateCommandPool(Device&, const void* arguments, HandleRecord* handle) {

@@ -9,16 +9,15 @@ namespace BRIVO {
 
 HRESULT CreateCommandList(Device& device, const ddi::CreateCommandListArguments* arguments,
                           HandleRecord* handle, u64 runtimeHandle);
-HRESULT CreateCommandListWithAllocator(Device& device, const ddi::OlderCreateCommandListArguments* arguments);
+HRESULT CreateCommandList_v2(Device& device, const ddi::OlderCreateCommandListArguments* arguments);
 void DestroyCommandList(Device& device, HandleRecord* handle);
 
 void CreateCommandAllocator(Device& device, const void* arguments, HandleRecord* handle);
-void CreateCommandAllocatorAndPool(Device& device,
-                                   const ddi::OlderCreateCommandAllocatorArguments* arguments);
+void CreateCommandAllocator_v2(Device& device, const ddi::OlderCreateCommandAllocatorArguments* arguments);
 void DestroyCommandAllocator(Device& device, HandleRecord* handle);
 void ResetCommandAllocator(Device& device, HandleRecord* handle);
 // The older form knows no device.
-void ResetCommandAllocatorAlone(HandleRecord* handle);
+void ResetCommandAllocator_v2(HandleRecord* handle);
 
 void CreateCommandPool(Device& device, const void* arguments, HandleRecord* handle);
 void DestroyCommandPool(Device& device, HandleRecord* handle);

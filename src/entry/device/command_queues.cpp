@@ -34,7 +34,7 @@ void CreateCommandQueue(Device& device, const ddi::CreateCommandQueueArguments* 
     CreateQueue(device, handle, runtimeHandle, Require(arguments)->creationFlags);
 }
 
-void CreateOlderCommandQueue(Device& device, const ddi::OlderCreateCommandQueueArguments* arguments) {
+void CreateCommandQueue_v2(Device& device, const ddi::OlderCreateCommandQueueArguments* arguments) {
     CreateQueue(device, Require(arguments)->queue, arguments->runtimeQueue, 0);
 }
 

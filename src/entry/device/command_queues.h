@@ -9,7 +9,7 @@ namespace BRIVO {
 
 void CreateCommandQueue(Device& device, const ddi::CreateCommandQueueArguments* arguments,
                         HandleRecord* handle, u64 runtimeHandle);
-void CreateOlderCommandQueue(Device& device, const ddi::OlderCreateCommandQueueArguments* arguments);
+void CreateCommandQueue_v2(Device& device, const ddi::OlderCreateCommandQueueArguments* arguments);
 void DestroyCommandQueue(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO
