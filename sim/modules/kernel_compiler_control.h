@@ -17,6 +17,7 @@ namespace sim {
 struct BinaryForm {
     bool takesAddresses = false;  // of its buffers, in place of their views
     bool argumentsComeFirst = false;
+    bool isForMetaCommand = false;  // it asks for views alone, as KZ kernels do
 };
 
 struct KernelCompilerControl {

@@ -7,17 +7,18 @@
 namespace BRIVO {
 
 bool PipelineSelection::SelectPipeline(const PipelineSelectRecord& mode, CommandBuffer& buffer,
-                                       const HardwareSwitches& switches) {
-    if (mode == selected_) return false;
-    const bool changesPipeline = mode.kind != selected_.kind;
+                                       const HardwareSwitches& switches, bool isForMachineLearning) {
+    if (mode == selected_ && !isForMachineLearning) return false;
+    const bool changesPipeline = mode.kind != selected_.kind || isForMachineLearning;
     const bool entersCompute = changesPipeline && mode.kind == PipelineKind::Compute;
 
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::ReadInvalidate};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
     if (changesPipeline) {
+        const u32 pipeline = entersCompute ? CmdPipelineSelect::Compute : CmdPipelineSelect::Graphics;
         new (buffer)
-            CmdPipelineSelect{entersCompute ? CmdPipelineSelect::Compute : CmdPipelineSelect::Graphics};
+            CmdPipelineSelect{pipeline | (isForMachineLearning ? CmdPipelineSelect::ForMachineLearning : 0)};
     }
     if (entersCompute && switches.frontEndStateOnSelect) {
         new (buffer) CmdComputeFrontEnd(CmdComputeFrontEnd::Least());

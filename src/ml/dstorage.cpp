@@ -31,4 +31,19 @@ HRESULT QueryDStorageLimits(const ddi::MetaCommandQueryData& data, const MlHardw
     return S_OK;
 }
 
+RequiredSizes DStorageMetaCommand::SizesAt(ddi::MetaCommandStage) const {
+    constexpr u64 InputBytes = 128 << 20, OutputBytes = 256 << 20;
+    const u64 controlBytes = sizeof(u32) + streams_ * 2 * sizeof(u32), scratchBytes = streams_ * sizeof(u32);
+    return {InputBytes, OutputBytes, controlBytes, scratchBytes};
+}
+
+std::size_t DStorageMetaCommand::SizeCount(ddi::MetaCommandStage stage) const {
+    return std::ranges::count(Parameters().Of(stage), ddi::MetaCommandParameterType::GpuDescriptorHandle,
+                              &ParameterField::type);
+}
+
+void DStorageMetaCommand::Execute(CommandList&, MetaCommandResources) const {
+    throw Exception(DXGI_ERROR_UNSUPPORTED);
+}
+
 }  // namespace BRIVO

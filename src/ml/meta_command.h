@@ -49,6 +49,8 @@ class MetaCommand {
 
     // Never asked for the creation stage.
     virtual RequiredSizes SizesAt(ddi::MetaCommandStage stage) const = 0;
+    // How many of them there are.
+    virtual std::size_t SizeCount(ddi::MetaCommandStage stage) const { return parameters_.Of(stage).size(); }
     virtual void Initialize(CommandList&, MetaCommandResources) const {}
     virtual void Execute(CommandList& list, MetaCommandResources resources) const = 0;
 

@@ -26,7 +26,7 @@ constexpr auto GemmName = u"GEMM (General matrix multiply)";
 constexpr OperatorParameters NoParameters;
 
 // clang-format off
-constexpr Operator Table[] = {
+constexpr Operator MetaCommandGuidTable[] = {
     {LegacyConvolution, {0x8D5FAE79, 0x108F, 0x42D7, {0xA9, 0x0A, 0x08, 0xDB, 0x67, 0xC8, 0x12, 0xB0}},
      ConvolutionName, Interface50, 130'912,
      &LegacyConvolutionParameters, Create<ConvolutionMetaCommand>},
@@ -72,7 +72,7 @@ constexpr Operator Table[] = {
 // For each kind, the lists of its stages.
 std::vector<ParameterList> MakeParameterLists() {
     std::vector<ParameterList> lists;
-    for (const Operator& op : Table) {
+    for (const Operator& op : MetaCommandGuidTable) {
         for (u32 stage = 0; stage < ddi::MetaCommandStageCount; ++stage)
             lists.emplace_back(op.parameters->Of(static_cast<ddi::MetaCommandStage>(stage)));
     }
@@ -82,12 +82,12 @@ std::vector<ParameterList> MakeParameterLists() {
 }  // namespace
 
 std::span<const Operator> Operators() {
-    return Table;
+    return MetaCommandGuidTable;
 }
 
 const Operator* IdentifyMetaCommandGuid(const ddi::Guid& id) {
-    const Operator* op = std::ranges::find(Table, id, &Operator::id);
-    return op != std::end(Table) ? op : nullptr;
+    const Operator* op = std::ranges::find(MetaCommandGuidTable, id, &Operator::id);
+    return op != std::end(MetaCommandGuidTable) ? op : nullptr;
 }
 
 std::span<const ddi::MetaCommandParameterDesc> ParametersOf(const Operator& op, ddi::MetaCommandStage stage) {

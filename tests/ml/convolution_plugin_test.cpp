@@ -120,6 +120,17 @@ TEST_F(PluginConvolutionTest, TheDriversOwnKernelsRunWhenItsAnswerIsOfNoUse) {
         << "a binary cannot find the filter behind the bias";
 }
 
+TEST_F(PluginConvolutionTest, TheLastKernelOfAKindThatCanBeDispatchedRuns) {
+    plugin.onAnswer = [](auto& kernels) {
+        sim::PluginKernel replaced = kernels.back(), idle = kernels.back();
+        replaced.text = "no kernel";
+        idle.localSize[0] = 0;
+        kernels.insert(kernels.begin(), replaced);
+        kernels.push_back(idle);
+    };
+    EXPECT_TRUE(RunsOnPlugin(Offered()));
+}
+
 TEST_F(PluginConvolutionTest, IsNotAskedForWhatItCannotAddressOrKeep) {
     for (const Layer& layer : {Offered({.gap = 1}), Offered({.bias = None}), Layer{.layout = Nhwc}})
         EXPECT_FALSE(RunsOnPlugin(layer));

@@ -1,3 +1,4 @@
+#include "ml/dstorage.h"
 #include "sim/modules/video_control.h"
 #include "tests/ml/descriptions.h"
 #include "tests/ml/operation.h"
@@ -194,6 +195,20 @@ TEST_F(EnumerationTest, ListsTheResourcesOfEachStage) {
         EXPECT_EQ(Summary(id, Stage::Execution), execution);
     }
     EXPECT_EQ(Summary(guid::DStorageCustom, Stage::Creation), "MaxStreams ");
+}
+
+TEST_F(EnumerationTest, DecompressionSizesItsFourBuffersForAnExecution) {
+    BRIVO::DStorageMetaCommand command(3);
+    BRIVO::HandleRecord record{};
+    record.object = static_cast<BRIVO::MetaCommand*>(&command);
+    const auto sizesAt = [&](Stage stage) {
+        std::array<u64, 5> sizes{1, 1, 1, 1, 1};
+        for (u32 i = 0; i < sizes.size(); ++i)
+            app->device.Entry(slot::GetMetaCommandRequiredParameterInfo)(&record, stage, i, &sizes[i]);
+        return sizes;
+    };
+    EXPECT_THAT(sizesAt(Stage::Execution), ElementsAre(0x8000000, 0x10000000, 28, 12, 1));
+    EXPECT_THAT(sizesAt(Stage::Initialization), testing::Each(1));
 }
 
 TEST_F(EnumerationTest, AWrongQuestionWritesNothing) {

@@ -120,13 +120,19 @@ TEST_F(KernelBuildTest, KzSourceIsCompiledForTheAdaptersGpu) {
 
 TEST_F(KernelBuildTest, BinariesTakeTheirArgumentsWhereTheirTokensSay) {
     for (const bool comeFirst : {false, true}) {
-        const std::vector<u8> binary = compiler.Precompile(Fill, "", {.argumentsComeFirst = comeFirst});
+        const std::vector<u8> binary =
+            compiler.Precompile(Fill, "", {.argumentsComeFirst = comeFirst, .isForMetaCommand = true});
         const MlKernel kernel(Inside(), {binary, Binary}, " -DCL_BIN=1");
         ExpectFills(kernel);
         EXPECT_EQ(kernel.State().argumentOffsets[1], comeFirst ? 8 : 32);
         EXPECT_EQ(kernel.State().argumentBytes, 64u);
         EXPECT_EQ(compiler.last.options, " -DCL_BIN=1 -clbin ");
     }
+}
+
+TEST_F(KernelBuildTest, ABinaryThatAsksForAddressesAndViewsIsRefused) {
+    const std::vector<u8> binary = compiler.Precompile(Fill, "", {});
+    EXPECT_EQ(ResultOfBuilding({binary, Binary}, " -DCL_BIN=1"), DXGI_ERROR_UNSUPPORTED);
 }
 
 TEST_F(KernelBuildTest, CodeThatGivesNoKernelIsRefusedAndNotStored) {

@@ -2,6 +2,7 @@
 
 #include "gpu/commands/streamer.h"
 #include "ml/lstm/kernel_options.h"
+#include "sim/modules/kernel_compiler_control.h"
 #include "tests/ml/operator_test.h"
 
 namespace ml_test {
@@ -154,6 +155,20 @@ TEST_F(LstmTest, ClipsAndCouplesItsGates) {
     lstm.Attributes.UseClipThreshold = 1;
     lstm.Attributes.CoupleInputForget = 0;
     ExpectRightLstm(lstm);
+}
+
+TEST_F(LstmTest, TakesFromTheShaderCacheOnlyTheKernelsThatAreEqual) {
+    const auto compilesOf = [&](const LstmCreateDesc& lstm) {
+        const unsigned before = sim::KernelCompiler().compiles;
+        ExpectRightLstm(lstm);
+        return sim::KernelCompiler().compiles - before;
+    };
+    sim::LendShaderCache(app->device);
+    const LstmCreateDesc twoWays = DescribeNetwork({LstmDirection::Bidirectional, "H"});
+    EXPECT_EQ(compilesOf(twoWays), 6u);
+    EXPECT_EQ(compilesOf(twoWays), 0u);
+    EXPECT_EQ(compilesOf(DescribeNetwork({LstmDirection::Bidirectional, "BH"})), 2u)
+        << "only the sums take a bias";
 }
 
 TEST_F(LstmTest, AppliesEachActivation) {

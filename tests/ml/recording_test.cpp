@@ -1,7 +1,9 @@
+#include "cmdlist/command_list.h"
 #include "platform/control.h"
 #include "sim/modules/kernel_compiler_control.h"
 #include "tests/ml/descriptions.h"
 #include "tests/ml/operation.h"
+#include "tests/scene.h"
 
 namespace ml_test {
 namespace {
@@ -69,6 +71,60 @@ TEST_F(MetaCommandRecordingTest, MixesWithDispatchesInListsAndBundles) {
     }
     EXPECT_THAT(constants, ElementsAre(11, 0, 11, 0, 22, 0, 33, 0));
     for (const Gemm* gemm : {&tiled, &vector, &bundled}) gemm->ExpectDone();
+}
+
+TEST_F(MetaCommandRecordingTest, MixesWithDrawsInListsAndBundles) {
+    const sim::Scene scene(*app);
+    Gemm tiled(app->device, *views, WithManagedB()), vector(app->device, *views, DescribeGemm({4, 1, 20}));
+    Gemm bundled(app->device, *views, DescribeGemm({6, 5, 4, "TN"}));
+    const auto draw = [](const sim::CommandList& list) {
+        list.Call(slot::DrawIndexedInstanced, 3, 1, 0, 0, 0);
+    };
+
+    const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle), list = NewList();
+    bundled.operation.Execute(bundle);
+    bundle.Call(slot::SetPipelineState, scene.pipeline.Handle());
+    bundle.Call(slot::IaSetTopology, ddi::PrimitiveTopology::TriangleList);
+    draw(bundle);
+    bundle.Close();
+
+    scene.Bind(list);
+    views->BindTo(list);
+    list.Call(slot::SetGraphicsRoot32BitConstant, sim::SceneArguments::Constants, 77, 0);
+    draw(list);
+    tiled.operation.Initialize(list);
+    draw(list);
+    tiled.operation.Execute(list);
+    list.Call(slot::SetPipelineState, scene.pipeline.Handle());  // as the runtime does behind a meta-command
+    draw(list);
+    list.Call(slot::ExecuteBundle, bundle.Handle());
+    vector.operation.Execute(list);
+
+    const std::vector<sim::Draw> draws = Run(list).draws;
+    ASSERT_EQ(draws.size(), 4u);
+    EXPECT_EQ(sim::ArgumentsOf(draws[0]).constants[0], 77u);
+    for (const sim::Draw& later : draws) EXPECT_THAT(sim::Differences(draws[0], later), IsEmpty());
+    std::string order;
+    for (const sim::KeptCommand& command : runtime.kernel.gpu.commands) {
+        if (command->Name() == "CmdComputeWalker") order += 'M';
+        if (std::ranges::count(draws, command, &sim::Draw::command) != 0) order += 'D';
+    }
+    EXPECT_EQ(order, "DMDMDMDM");
+    for (const Gemm* gemm : {&tiled, &vector, &bundled}) gemm->ExpectDone();
+}
+
+TEST_F(MetaCommandRecordingTest, AMarkedSelectionIsWrittenEvenInTheComputePipeline) {
+    const sim::CommandList list = NewList();
+    auto& inside = BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
+    inside.SwitchCommandBuffer(BRIVO::BufferKind::MachineLearning);
+    for (const bool isMarked : {true, false}) {
+        inside.state.selection.SelectPipeline(BRIVO::ComputeMode, *inside.streams.Selected(),
+                                              inside.device.switches, isMarked);
+    }
+    Run(list);
+    std::vector<u32> selections;
+    for (const auto& command : CommandsNamed("CmdPipelineSelect")) selections.push_back((*command)[0]);
+    EXPECT_THAT(selections, ElementsAre(0x69041312, 0x69049312, 0x69041310));
 }
 
 TEST_F(MetaCommandRecordingTest, BundlesKeepParametersWhoseSizeIsNotTold) {

@@ -69,9 +69,10 @@ std::shared_ptr<CompiledKernel> Compile(std::string_view code, std::string_view 
 constexpr KernelForm KzForm{Addressing::BindingTable, ArgumentLayout::Fixed, true};
 
 std::vector<u8> Precompile(const std::string& text, const std::string& options, BinaryForm form) {
+    const Addressing ofViews = form.isForMetaCommand ? Addressing::BindingTable : Addressing::Bindless;
     const KernelBinary binary =
         MakeBinary(text, options,
-                   {form.takesAddresses ? Addressing::Stateless : Addressing::Bindless,
+                   {form.takesAddresses ? Addressing::Stateless : ofViews,
                     form.argumentsComeFirst ? ArgumentLayout::First : ArgumentLayout::Fixed},
                    control.clangRuns);
     const u8* bytes = reinterpret_cast<const u8*>(&binary);

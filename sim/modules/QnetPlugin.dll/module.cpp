@@ -27,7 +27,8 @@ std::mutex mutex;  // guards `answers` and what the control notes
 std::list<Answer> answers;
 
 std::vector<u8> CodeOf(const sim::PluginKernel& kernel) {
-    if (kernel.isPrecompiled) return sim::KernelCompiler().Precompile(kernel.text, kernel.options, {});
+    if (kernel.isPrecompiled)
+        return sim::KernelCompiler().Precompile(kernel.text, kernel.options, {.isForMetaCommand = true});
     return {kernel.text.c_str(), kernel.text.c_str() + kernel.text.size() + 1};
 }
 

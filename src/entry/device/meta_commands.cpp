@@ -95,7 +95,7 @@ void GetMetaCommandRequiredParameterInfo(HandleRecord* handle, MetaCommandStage 
     Guard([&] {
         const MetaCommand& command = ObjectFromHandle<MetaCommand>(handle);
         RefuseUnless(stage == MetaCommandStage::Initialization || stage == MetaCommandStage::Execution);
-        RefuseUnless(index < command.Parameters().Of(stage).size());
+        RefuseUnless(index < command.SizeCount(stage));
         // Views of buffers count 32-bit words.
         *Require(size) = base::AlignUp(command.SizesAt(stage)[index], sizeof(u32));
     });

@@ -218,6 +218,7 @@ struct CmdPipelineSelect {
     static constexpr u32 Compute = 0x69041312;
     static constexpr u32 EnterProtected = 0x69042030;
     static constexpr u32 StayProtected = 0x69042010;
+    static constexpr u32 ForMachineLearning = 1u << 15;
     u32 header = Graphics;
 };
 static_assert(sizeof(CmdPipelineSelect) == 4);

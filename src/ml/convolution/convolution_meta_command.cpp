@@ -15,7 +15,8 @@ struct AtExecution {
     static constexpr u8 Input = 0, Filter = 1, Bias = 2, Output = 3, Persistent = 4, Temporary = 5;
 };
 
-void RecordPass(CommandList& list, const ConvolutionPass& pass, std::initializer_list<u32> surfaces) {
+void RecordMetaCommandKernel(CommandList& list, const ConvolutionPass& pass,
+                             std::initializer_list<u32> surfaces) {
     RecordMlKernelDispatch(list, pass.kernel, {surfaces, pass.constants, pass.groups});
 }
 
@@ -73,7 +74,7 @@ RequiredSizes ConvolutionMetaCommand::SizesAt(ddi::MetaCommandStage stage) const
 }
 
 void ConvolutionMetaCommand::RecordFilterPreparation(CommandList& list, u32 filter, u32 destination) const {
-    if (!CopiesFilter()) return RecordPass(list, kernels_.weightReorder, {filter, destination});
+    if (!CopiesFilter()) return RecordMetaCommandKernel(list, kernels_.weightReorder, {filter, destination});
     RecordTensorCopy(list, copyKernel_, record_.description.FilterDesc, filter, destination,
                      kernels_.memory.filterOffset);
 }
@@ -88,7 +89,7 @@ void ConvolutionMetaCommand::Initialize(CommandList& list, MetaCommandResources 
                          kernels_.memory.biasOffset);
     }
     if (filter.IsManaged()) RecordFilterPreparation(list, resources[AtInitialization::Filter], persistent);
-    if (kernels_.setup.Exists()) RecordPass(list, kernels_.setup, {persistent});
+    if (kernels_.setup.Exists()) RecordMetaCommandKernel(list, kernels_.setup, {persistent});
     // This may be another persistent resource than the one that a static filter was prepared into.
     isFilterPrepared_.store(filter.IsManaged(), std::memory_order_relaxed);
 }
@@ -101,8 +102,8 @@ void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources res
         RecordFilterPreparation(list, resources[AtExecution::Filter], resources[preparedFilter_]);
     const bool transformsInput = kernels_.inputTransform.Exists();
     if (transformsInput)
-        RecordPass(list, kernels_.inputTransform,
-                   {resources[AtExecution::Input], resources[AtExecution::Temporary]});
+        RecordMetaCommandKernel(list, kernels_.inputTransform,
+                                {resources[AtExecution::Input], resources[AtExecution::Temporary]});
 
     std::array<u32, MlKernel::MostSurfaces> surfaces;
     const std::size_t count = resourceOfSurface_.size();

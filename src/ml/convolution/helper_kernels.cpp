@@ -13,6 +13,14 @@ std::string InputAndOutputTypes(TensorDataType input, TensorDataType output) {
         .Text();
 }
 
+std::string BuildKzWeightReorderOptions(const ConvolutionRecord& record) {
+    BuildOptions options;
+    options.Append(" -DINPUT_TYPE=half  -DOUTPUT_TYPE=half ");
+    if (!record.shape.HasSquareFilter(1) && !IsNchw(record.description.FilterDesc))
+        options.Define("INPUT_CHANNELS_LAST");
+    return options.Text();
+}
+
 template <class Constants>
 ConvolutionPass PassWithConstants(Device& device, const KernelCode& code, const std::string& options,
                                   const Constants& constants) {
@@ -73,10 +81,7 @@ ConvolutionPass PrepareWinogradFilterKernel(Device& device, const ConvolutionSha
 ConvolutionPass PrepareKzWeightReorderKernel(Device& device, const ConvolutionRecord& record,
                                              const KzBlocking& blocking, u32 offset) {
     const auto [outputs, inputs, height, side] = record.shape.filter.size;
-    BuildOptions options;
-    options.Append(" -DINPUT_TYPE=half  -DOUTPUT_TYPE=half ");
-    if (side != 1 && !IsNchw(record.description.FilterDesc)) options.Define("INPUT_CHANNELS_LAST");
-    return {{device, kernel_text::Reorder_weights_kz(), options.Text()},
+    return {{device, kernel_text::Reorder_weights_kz(), BuildKzWeightReorderOptions(record)},
             {1, 1, blocking.channelBlocks},
             {offset, inputs, outputs, blocking.ocBlock, side, KzBlocking::IcBlock, KzBlocking::HalvesPerWord,
              KzBlocking::DpasDepth}};

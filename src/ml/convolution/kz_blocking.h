@@ -22,6 +22,10 @@ struct KzBlocking {
     u32 maskWidth;           // the mask covers whole blocks and their windows
     u32 maskHeight;
     ThreadGroups groups;
+
+    // The mask's flags: one for each of its columns, then one for each row.
+    u32 KzConvPaddedWidth() const { return maskWidth; }
+    u32 KzConvPaddedExtent() const { return maskWidth + maskHeight; }
 };
 // For 1 x 1 and 3 x 3 filters.
 KzBlocking KzBlockingOf(const ConvolutionShape& shape);

@@ -11,6 +11,11 @@ using namespace Axis;
 
 constexpr u32 HalfBytes = 2;
 
+// How the two levels of cache treat the input, the weights and the output.
+constexpr std::pair<const char*, const char*> KzCacheHintNames[] = {
+    {"IN_L1", "CacheHint::Cached"},  {"IN_L3", "CacheHint::Cached"},     {"WEI_L1", "CacheHint::Cached"},
+    {"WEI_L3", "CacheHint::Cached"}, {"OUT_L1", "CacheHint::WriteBack"}, {"OUT_L3", "CacheHint::WriteBack"}};
+
 void DefineKzImages(BuildOptions& options, const ConvolutionShape& shape) {
     const ConvDimensions &input = shape.input.size, &output = shape.output.size;
     const u32 padding = shape.startPadding[Spatial::X];
@@ -56,7 +61,8 @@ void BuildKzDpasConvolutionOptions(BuildOptions& options, const ConvolutionRecor
                                    const ConvMemoryLayout& memory) {
     const ConvolutionShape& shape = record.shape;
     const KzBlocking blocking = KzBlockingOf(shape);
-    const u32 maskSize = blocking.maskWidth + blocking.maskHeight;
+    const std::string_view type = GetOclTypeName(shape.type);
+    const u32 maskSize = blocking.KzConvPaddedExtent();
     options.Define("WEI_OFFSET", memory.filterOffset)
         .Define("BIAS_OFFSET", memory.biasOffset * HalfBytes)
         .Define("DPAS_DEPTH", KzBlocking::DpasDepth);
@@ -68,20 +74,29 @@ void BuildKzDpasConvolutionOptions(BuildOptions& options, const ConvolutionRecor
         .Define("USE_RELU", record.description.Attributes.Activation.IsPresent())  // they have no other
         .Define("USE_BIAS", record.HasBias())
         .Define("USE_MASK", !shape.HasSquareFilter(1))
-        .Append(" -DDEST_TYPE=half -DINPUT_TYPE=half -DWEIGHTS_TYPE=half -DACCUMULATOR_TYPE=float")
+        .Define("DEST_TYPE", type)
+        .Define("INPUT_TYPE", type)
+        .Append(" -DWEIGHTS_TYPE=half -DACCUMULATOR_TYPE=float")
         .Append(" -DACTIVATION_TYPE=half -DPACKED_TYPE=int -DMASK_TYPE=short")
         .Define("MASK_VECTOR_SIZE", maskSize)
         .Define("MASK_BUFFER_SIZE", base::AlignUp(u64{maskSize} * HalfBytes, PersistentLayout::Alignment))
-        .Define("MASK_Y_BASE", blocking.maskWidth)
+        .Define("MASK_Y_BASE", blocking.KzConvPaddedWidth())
         .Define("DEVICE_SUPPORTS_LSC", 1);
-    for (const char* cache : {"IN_L1", "IN_L3", "WEI_L1", "WEI_L3"})
-        options.Define(cache, "CacheHint::Cached");
-    for (const char* cache : {"OUT_L1", "OUT_L3"}) options.Define(cache, "CacheHint::WriteBack");
-    options.Append(" -DOUT_DT_IS_FP16=1 -DDEBUG_OUTPUT=0 -DINPUT_TYPE=half -DOUTPUT_TYPE=half")
+    for (const auto& [cache, hint] : KzCacheHintNames) options.Define(cache, hint);
+    options.Define("OUT_DT_IS_FP16", shape.IsHalf())
+        .Define("DEBUG_OUTPUT", 0)
+        .Define("INPUT_TYPE", type)
+        .Define("OUTPUT_TYPE", type)
         .Define("INPUT0_FEATURE_NUM", shape.input.size[Channel]);
 }
 
 }  // namespace
+
+std::string_view GetOclTypeName(TensorDataType type) {
+    constexpr std::string_view Names[] = {"float", "half", "uint", "int", "ushort", "short", "uchar", "char"};
+    const auto index = static_cast<u64>(type);
+    return index < std::size(Names) ? Names[index] : "unknown";
+}
 
 std::string BuildKzCompileOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
     BuildOptions options;

@@ -85,9 +85,13 @@ struct PluginAnswer {
 
 std::optional<PluginAnswer> SelectPluginConvolutionKernel(std::span<const QnetKernelAlt> kernels,
                                                           const ConvolutionRecord& record) {
+    // A later entry replaces an earlier one of its kind, unless it cannot be dispatched.
     const auto find = [&](QnetKernelKind kind) {
-        const auto kernel = std::ranges::find(kernels, kind, &QnetKernelAlt::Kind);
-        return kernel != kernels.end() ? &*kernel : nullptr;
+        const QnetKernelAlt* found = nullptr;
+        for (const QnetKernelAlt& kernel : kernels) {
+            if (kernel.Kind == kind && (found == nullptr || IsPluginKernelUsable(kernel))) found = &kernel;
+        }
+        return found;
     };
     // A binary cannot be told that the filter lies behind a managed bias.
     const auto canRun = [&](const QnetKernelAlt& kernel) {

@@ -62,7 +62,12 @@ void MlKernel::BuildKernelOptions(Device& device, const KernelCode& code, std::s
     if (!program || program->record.kernel.program.constantBytes == 0)
         throw Exception(DXGI_ERROR_UNSUPPORTED);
     siblings::KernelBinaryRecord& kernel = program->record.kernel;
-    const FixedArguments arguments{ScanKernelPatchTokens(kernel).argumentsComeFirst};
+    const KernelNeeds needs = ScanKernelPatchTokens(kernel);
+    // A binary for a meta-command takes its buffers in one way. One that asks for both was made for other
+    // use.
+    if (code.kind == MlKernelCodeKind::Binary && needs.hasStatelessBuffers && needs.hasStatefulBuffers)
+        throw Exception(DXGI_ERROR_UNSUPPORTED);
+    const FixedArguments arguments{needs.argumentsComeFirst};
     const u64 count = ArgumentCountOf(program->record);
     NoteArguments(state_, count, [&](u32 argument) { return arguments.OffsetOf(argument); });
     SetArgumentBytes(kernel.program, arguments.Bytes(count));

@@ -1,6 +1,6 @@
 #include "ml/lstm/lstm_meta_command.h"
 
-#include "ml/kernels/kernel_texts.h"
+#include "ml/lstm/kernels.h"
 #include "ml/surface_list.h"
 
 namespace BRIVO {
@@ -56,13 +56,10 @@ LstmMetaCommand::LstmMetaCommand(const OperatorParameters& parameters, Device& d
       firstStep_(BuildLstmKernels(device, LstmStep::First)),
       laterSteps_(BuildLstmKernels(device, LstmStep::Later)) {}
 
-// The options are the keys: each kernel depends on a part of the description only, and many are equal.
 LstmMetaCommand::KernelSet LstmMetaCommand::BuildLstmKernels(Device& device, LstmStep step) const {
-    KernelSet kernels{{device, kernel_text::lstm_gemm(), FormatLstmGemmKernelOptions(lstm_, step)}};
-    for (u32 direction = 0; direction < shape_.directions; ++direction) {
-        kernels.elementWise[direction] = {device, kernel_text::lstm_elt(),
-                                          FormatLstmEltKernelOptions(lstm_, step, direction)};
-    }
+    KernelSet kernels{BuildLstmGemmKernel(device, lstm_, step)};
+    for (u32 direction = 0; direction < shape_.directions; ++direction)
+        kernels.elementWise[direction] = BuildEtlGemmKernel(device, lstm_, step, direction);
     return kernels;
 }
 

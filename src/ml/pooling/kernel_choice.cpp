@@ -8,11 +8,13 @@ namespace BRIVO {
 
 namespace {
 
-// The windows begin with the image's first cell and end with its last one.
+// The steps of the window end with the image's last cell, and the output asks for none beyond it.
 bool DoWindowsCoverExactly(const PoolingCreateDesc& pooling, std::size_t spatial, std::size_t axis) {
     const PoolingAttributes& attributes = pooling.Attributes;
+    const u64 side = pooling.InputDesc.Size[axis], stride = attributes.Stride[spatial];
     return attributes.StartPadding[spatial] == 0 && attributes.EndPadding[spatial] == 0 &&
-           ReachOfWindows(attributes, spatial, pooling.OutputDesc.Size[axis]) == pooling.InputDesc.Size[axis];
+           ReachOfWindows(attributes, spatial, pooling.OutputDesc.Size[axis]) <= side &&
+           (stride == 0 || (side - attributes.WindowSize[spatial]) % stride == 0);
 }
 
 siblings::QnetPoolingDesc DescribeForPlugin(const PoolingCreateDesc& pooling) {
