@@ -22,6 +22,7 @@ void RecordPassesAndRestoreBindings(CommandList& list) {
     const BoundHeaps heaps = state.heaps;
 
     NotifyPendingResources(list);
+    IncludePipelineResidency(list);  // while the passes' pipeline states are bound
 
     state.pipeline = pipeline;
     state.computeMode = computeMode;

@@ -53,10 +53,12 @@ CommandSpace InternalKernel::ReserveConstants(ChunkArena& memory) const {
 }
 
 void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches& switches,
-                                  const CommandSpace& constants, u32 groups) const {
+                                  const CommandSpace& constants, u32 groups, u64 postSyncAddress) const {
     EmitWriteFlushIfRequired(buffer, switches);
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     new (buffer) CmdComputeFrontEnd(commands_.frontEnd);
+    if (postSyncAddress != 0 && switches.scratchAtomicAroundWalker)
+        new (buffer) CmdMemoryAtomic{.destination = postSyncAddress};
     new (buffer) CmdComputeStateFlush;
     new (buffer) CmdKernelDescriptorLoad{.length = sizeof(KernelDescriptor), .start = descriptorAddress_};
 
@@ -65,6 +67,7 @@ void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches&
     walker.Overwrite(CmdComputeWalker::GroupsX, isWide_ ? 1 : groups);
     walker.Overwrite(CmdComputeWalker::GroupsY, isWide_ ? groups : 1);
     walker.Overwrite(CmdComputeWalker::GroupsZ, 1);
+    if (postSyncAddress != 0) EmitComputeStateFlushIfNeeded(buffer, commands_.descriptor, switches);
 }
 
 void EmitSaveComputeInvocations(CommandBuffer& buffer) {

@@ -24,9 +24,10 @@ class InternalKernel {
     u32 OffsetOf(u32 parameter) const { return parameterOffsets_[parameter]; }
 
     // Loads the kernel in place of all others, and starts a row of groups whatever the predicate says. The
-    // compute pipeline is selected, in `ComputeMode`.
+    // compute pipeline is selected, in `ComputeMode`. With a `postSyncAddress` the walker gets the
+    // workarounds of an application's dispatch.
     void EmitDispatch(CommandBuffer& buffer, const HardwareSwitches& switches, const CommandSpace& constants,
-                      u32 groups) const;
+                      u32 groups, u64 postSyncAddress = 0) const;
 
     const ProgramMemory::Place code;
 

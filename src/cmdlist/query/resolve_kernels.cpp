@@ -52,7 +52,8 @@ void RecordQueryResolveKernel(CommandList& list, QueryKind kind, const QueryRang
     const PipelineSelectRecord before = state.selection.Selected();
     state.selection.SelectPipeline(ComputeMode, buffer, switches);
     EmitSaveComputeInvocations(buffer);
-    kernel.EmitDispatch(buffer, switches, constants, base::DivideUp(range.count, QueriesOfGroup));
+    kernel.EmitDispatch(buffer, switches, constants, base::DivideUp(range.count, QueriesOfGroup),
+                        list.device.PostSyncAddress());
     EmitRestoreComputeInvocations(buffer);
     state.selection.SelectPipeline(before, buffer, switches);
     state.dirty.Set(Dirty::ComputeStateLost);
