@@ -57,9 +57,9 @@ void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches&
     EmitWriteFlushIfRequired(buffer, switches);
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     new (buffer) CmdComputeFrontEnd(commands_.frontEnd);
+    new (buffer) CmdComputeStateFlush;
     if (postSyncAddress != 0 && switches.scratchAtomicAroundWalker)
         new (buffer) CmdMemoryAtomic{.destination = postSyncAddress};
-    new (buffer) CmdComputeStateFlush;
     new (buffer) CmdKernelDescriptorLoad{.length = sizeof(KernelDescriptor), .start = descriptorAddress_};
 
     CmdComputeWalker& walker = *EmitComputeWalker(buffer, commands_.walker, switches);
