@@ -1,12 +1,12 @@
 # A script: writes the texts of KERNELS into the source file OUTPUT.
 cmake_minimum_required(VERSION 3.25)
 
-# A compile request carries one text and no include path, so each `#include "NAME.clh"` gives way to that file,
-# once. The name counts from the folder of the including file or from src/.
+# A compile request carries one text and no include path, so each `#include "NAME.clh"` or `.kzh` gives way to
+# that file, once. The name counts from the folder of the including file or from src/.
 function(read_with_fragments path result)
   file(READ ${path} text)
   get_filename_component(folder ${path} DIRECTORY)
-  while(text MATCHES "#include \"([^\"]+\\.clh)\"")
+  while(text MATCHES "#include \"([^\"]+\\.(clh|kzh))\"")
     set(line ${CMAKE_MATCH_0})
     set(fragment_path ${folder}/${CMAKE_MATCH_1})
     if(NOT EXISTS ${fragment_path})

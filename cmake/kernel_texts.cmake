@@ -1,10 +1,10 @@
 # Embeds the kernels of src/ml/kernels/ in the driver. For each NAME.cl (OpenCL C) or NAME.kz (KZ source), the
 # generated "ml/kernels/kernel_texts.h" declares `const KernelCode& kernel_text::NAME()`. What several kernels
-# share stands in .clh files.
+# share stands in .clh and .kzh files.
 set(kernel_folder ${CMAKE_SOURCE_DIR}/src/ml/kernels)
 set(generated_folder ${CMAKE_BINARY_DIR}/generated)
 file(GLOB_RECURSE kernel_files CONFIGURE_DEPENDS ${kernel_folder}/*.cl ${kernel_folder}/*.kz)
-file(GLOB_RECURSE kernel_fragments CONFIGURE_DEPENDS ${kernel_folder}/*.clh)
+file(GLOB_RECURSE kernel_fragments CONFIGURE_DEPENDS ${kernel_folder}/*.clh ${kernel_folder}/*.kzh)
 
 set(declarations)
 foreach(kernel IN LISTS kernel_files)

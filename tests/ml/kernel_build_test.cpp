@@ -17,7 +17,7 @@ using testing::SizeIs;
 constexpr const char* KzFill = R"(
     #include <kz/kz.h>
     #include <kz/kztl.h>
-    KZ_KERNEL fill(kz_buffer output, uint value) { kz_store(uint, output, 4 * kz_local_id(2), value); })";
+    KZ_KERNEL fill(kz::Buffer output, uint value) { kz::Store(output, 4 * kz::LocalId(kz::Z), value); })";
 
 class KernelBuildTest : public KernelTest {
   protected:

@@ -122,5 +122,28 @@ TEST_F(KernelExecutionTest, AKernelThatBreaksTheRulesEndsTheBatch) {
     }
 }
 
+TEST_F(KernelExecutionTest, AccessesOfKzSourceAreCheckedToo) {
+    const MlKernel kernel(Inside(),
+                          Code(R"(
+        #include <kz/kztl.h>
+        KZ_KERNEL narrow(kz::Buffer data, uint from, uint to) {
+            kz::StoreFloats<half, 8>(data, to, kz::LoadFloats<float, 8>(data, from));
+        })",
+                               MlKernelCodeKind::KzSource),
+                          "");
+    const auto data = buffers.AddZeros(64);
+    const auto problemsOf = [&](u32 from, u32 to) {
+        const sim::CommandList own = NewList();
+        buffers.heap.Bind(own);
+        Record(own, kernel, {data}, {from, 0, to});  // each argument has 8 bytes
+        own.Close();
+        app->Execute({&own});
+        return runtime.TakeProblems();
+    };
+    EXPECT_THAT(problemsOf(224, 240), testing::IsEmpty());
+    EXPECT_THAT(problemsOf(228, 240), ElementsAre(HasSubstr("reads 32 bytes at offset 228")));
+    EXPECT_THAT(problemsOf(224, 242), ElementsAre(HasSubstr("writes 16 bytes at offset 242")));
+}
+
 }  // namespace
 }  // namespace BRIVO

@@ -23,8 +23,12 @@ using Words = std::vector<std::string>;
 
 // The build provides KERNEL_FLAGS, with which the built-in functions were compiled too. They have every load
 // and store preceded by a call, which work_group.cpp answers.
-constexpr const char* Flags = KERNEL_FLAGS
-    " -finclude-default-header -fdeclare-opencl-builtins -Dcl_khr_subgroup_shuffle=1 -emit-obj"
+constexpr const char* OpenClFlags =
+    KERNEL_FLAGS " -finclude-default-header -fdeclare-opencl-builtins -Dcl_khr_subgroup_shuffle=1";
+// The last -x holds.
+constexpr const char* KzFlags = KERNEL_FLAGS " -x c++ -std=c++20 -fno-rtti";
+constexpr const char* CommonFlags =
+    " -emit-obj"
     // A barrier changes also what such a pointer points at; and a GPU needs no vector to be aligned.
     " -Drestrict= -D__restrict= -fmax-type-align=4"
     " -mllvm -asan-instrumentation-with-call-threshold=0 -mllvm -asan-stack=0 -mllvm -asan-globals=0"
@@ -74,15 +78,44 @@ Words OptionsForClang(std::string_view options) {
     return kept;
 }
 
+// How the texts of one language are compiled.
+struct Toolchain {
+    Words arguments;
+    u64 hash;  // of all that goes into a kernel besides its text and options
+};
+
+u64 HashOfToolchain(const std::string& flags, std::initializer_list<const char*> files) {
+    std::string all = flags + std::to_string(sizeof(KernelBinary));
+    for (const char* file : files) all += ReadFile(file);
+    return CityHash64(all.data(), all.size());
+}
+
+Toolchain OpenClToolchain() {
+    const std::string flags = OpenClFlags + std::string(CommonFlags);
+    Words arguments = Split(flags);
+    arguments.insert(arguments.end(),
+                     {"-internal-isystem", CLANG_HEADERS, "-mlink-builtin-bitcode", BUILTINS_FILE});
+    // No text includes the last two. They count only so that the kernels in build folders keep their names.
+    return {arguments, HashOfToolchain(flags, {BUILTINS_FILE, WORK_GROUP_FILE, LIBRARY_FOLDER "/kz/kz.h",
+                                               LIBRARY_FOLDER "/kz/kztl.h"})};
+}
+
+Toolchain KzToolchain() {
+    const std::string flags = KzFlags + std::string(CommonFlags);
+    Words arguments = Split(flags);
+    std::erase_if(arguments, [](const std::string& word) { return word.starts_with("-cl-std="); });
+    arguments.insert(arguments.end(), {"-I", LIBRARY_FOLDER "/include"});
+    return {arguments, HashOfToolchain(flags, {WORK_GROUP_FILE, LIBRARY_FOLDER "/include/kz/kz.h",
+                                               LIBRARY_FOLDER "/include/kz/kztl.h"})};
+}
+
+const Toolchain& ToolchainFor(std::string_view text) {
+    static const Toolchain openCl = OpenClToolchain(), kz = KzToolchain();
+    return text.find("#include <kz/") != text.npos ? kz : openCl;
+}
+
 LibraryName NameOf(std::string_view text, const Words& options) {
-    static const u64 toolchain = [] {
-        std::string all = Flags + std::to_string(sizeof(KernelBinary));
-        for (const char* file :
-             {BUILTINS_FILE, WORK_GROUP_FILE, LIBRARY_FOLDER "/kz/kz.h", LIBRARY_FOLDER "/kz/kztl.h"})
-            all += ReadFile(file);
-        return CityHash64(all.data(), all.size());
-    }();
-    std::string all = std::to_string(toolchain) + '\0' + std::string(text);
+    std::string all = std::to_string(ToolchainFor(text).hash) + '\0' + std::string(text);
     for (const std::string& option : options) all += '\0' + option;
     const auto hash = CityHashCrc256(all.data(), all.size());
     return {{hash[0], hash[1]}};
@@ -134,9 +167,9 @@ void Build(const LibraryName& library, std::string_view text, const Words& optio
     const Workshop workshop;
     WriteFile(workshop / "kernel.cl", text);
     Words command{CLANG_PROGRAM};
-    for (const Words& more : {Split(Flags), options}) command.insert(command.end(), more.begin(), more.end());
-    command.insert(command.end(), {"-internal-isystem", CLANG_HEADERS, "-I", LIBRARY_FOLDER,
-                                   "-mlink-builtin-bitcode", BUILTINS_FILE, "kernel.cl", "-o", "kernel.o"});
+    for (const Words& more : {ToolchainFor(text).arguments, options})
+        command.insert(command.end(), more.begin(), more.end());
+    command.insert(command.end(), {"kernel.cl", "-o", "kernel.o"});
     KernelSignature signature = ReadSignature(workshop.Run(command));
     workshop.Run({LINKER_PROGRAM, "-shared", "-z", "noexecstack", "--defsym=Kernel=\"" + signature.name + '"',
                   "kernel.o", WORK_GROUP_FILE, "-o", "kernel.so"});

@@ -34,9 +34,11 @@ KernelArgument ArgumentOf(std::string_view parameter) {
 }  // namespace
 
 KernelSignature ReadSignature(std::string_view module) {
-    constexpr std::string_view KernelStart = "spir_kernel void @";
-    const std::string_view kernel = Between(module, KernelStart, "\n");
-    if (kernel.empty() || module.find(KernelStart) != module.rfind(KernelStart))
+    // The second is what KZ_KERNEL makes of a C++ function.
+    constexpr std::string_view OpenClStart = "spir_kernel void @", KzStart = "define protected void @";
+    const std::string_view start = module.find(OpenClStart) != Nowhere ? OpenClStart : KzStart;
+    const std::string_view kernel = Between(module, start, "\n");
+    if (kernel.empty() || module.find(start) != module.rfind(start))
         throw CompileError("A text needs exactly one kernel.");
     constexpr std::string_view InLocalMemory = "i32 3";
     if (Metadata(module, kernel, "kernel_arg_addr_space").find(InLocalMemory) != Nowhere)
