@@ -13,6 +13,22 @@ bool HasPassThatIsOn(const PassSwitches& switches, const ResourcePasses& image) 
            (image.sharpening != nullptr && switches.sharpens);
 }
 
+// Takes the memory for an image's passes before the first of their commands, so that none is cut off where
+// that would last. The sizes are generous, and leave room for restoring the bindings and closing the list.
+void MakeRoomForPasses(CommandList& list, const Resource& image) {
+    constexpr u64 MostSlices = 2, MostDispatches = MostSlices * (5 + 2);
+    constexpr u64 CommandsOfDispatch = 768, ConstantsOfDispatch = 4096, DescriptorsOfDispatch = 576;
+    constexpr u64 CommandsAround = 1024, CommandsOfResolves = MostSlices * 8192;
+
+    if (CommandBuffer* selected = list.streams.Selected()) selected->MakeRoom(CommandsAround);
+    list.streams[BufferKind::Graphics].MakeRoom(CommandsAround);
+    list.streams[BufferKind::Compute].MakeRoom(MostDispatches * CommandsOfDispatch + CommandsAround);
+    if (image.HasAuxiliary(AuxMask::FastClear | AuxMask::Lossless))
+        list.streams[BufferKind::BuiltIn].MakeRoom(CommandsOfResolves + CommandsAround);
+    list.memory.constants.MakeRoom(MostDispatches * ConstantsOfDispatch);
+    list.memory.dynamicState.MakeRoom(MostDispatches * DescriptorsOfDispatch);
+}
+
 // The values of the application's root arguments stay where they are: each new signature gets new memory.
 void RecordPassesAndRestoreBindings(CommandList& list) {
     RecordingState& state = list.state;
@@ -28,7 +44,7 @@ void RecordPassesAndRestoreBindings(CommandList& list) {
     state.computeMode = computeMode;
     state.ArgumentsOf(PipelineKind::Compute) = arguments;
     state.dirty.Set(Dirty::GraphicsPipeline | Dirty::ComputePipeline | Dirty::ComputeArguments);
-    BindDescriptorHeaps(list, heaps);
+    if (state.heaps != heaps) BindDescriptorHeaps(list, heaps);
 }
 
 }  // namespace
@@ -43,11 +59,14 @@ void QueuePasses(CommandList& list, const Resource& image) {
     if (list.device.hasD3D9On12) RecordPassesAndRestoreBindings(list);
 }
 
-// The passes call entries, so nothing is thrown here.
+// Nothing is thrown here: a pass that fails is left out.
 void NotifyPendingResources(CommandList& list) {
     PendingPasses& pending = list.state.pendingPasses;
     pending.areBeingRecorded = true;
-    for (const Resource* image : pending.images) image->Passes().RecordPasses(list.handle);
+    for (const Resource* image : pending.images) {
+        if (Failed(Guard([&] { MakeRoomForPasses(list, *image); }))) continue;
+        image->Passes().RecordPasses(list.handle);
+    }
     pending.areBeingRecorded = false;
     pending.images.clear();
 }

@@ -41,7 +41,7 @@ class Client {
         }
     }
 
-    // Half a pass cannot be taken out of a list again, so a failure here is one of the list.
+    // A failure is one of the list, unless a ReportedFailure takes it.
     template <class... Parameters>
     void Record(Handle list, ListSlot<void(Parameters...)> slot,
                 std::type_identity_t<Parameters>... arguments) const {

@@ -98,8 +98,8 @@ void ResourcePasses::DestroyResourceObjects() noexcept {
 }
 
 void ResourcePasses::RecordPasses(HandleRecord* list) const {
-    if (antiAliasing != nullptr) antiAliasing->RecordPass(list);
-    if (sharpening != nullptr) sharpening->RecordPass(list);
+    if (antiAliasing != nullptr) static_cast<void>(Guard([&] { antiAliasing->RecordPass(list); }));
+    if (sharpening != nullptr) static_cast<void>(Guard([&] { sharpening->RecordPass(list); }));
 }
 
 }  // namespace BRIVO

@@ -12,39 +12,56 @@ inline ddi::ResourceBarrier AfterWritesTo(Handle resource) {
     return {.type = ddi::BarrierType::UnorderedAccess, .resource = resource};
 }
 
-// Records a pass into a list of the application.
+// Records a pass into a list of the application. A call that fails throws, and the runtime hears nothing.
+// What was recorded up to there still runs.
 class Recorder {
   public:
     Recorder(const Client& client, Handle list, Handle rootSignature, const ViewTables& views)
         : client_(client), list_(list), views_(views) {
         const HandleRecord* const heap = views.Heap();
-        client.Record(list, pfn::SetComputeRootSignature, rootSignature);
-        client.Record(list, pfn::SetDescriptorHeaps, 1, &heap);
+        Record(pfn::SetComputeRootSignature, rootSignature);
+        Record(pfn::SetDescriptorHeaps, 1, &heap);
+    }
+
+    // For calls that must run all or none: a failure among them is one of the list, which then never runs.
+    Recorder Indivisible() const {
+        Recorder recorder = *this;
+        recorder.mayStop_ = false;
+        return recorder;
     }
 
     void SetConstant(u32 value) const {
-        client_.Record(list_, pfn::SetComputeRoot32BitConstant, OwnObjects::Constants, value, 0);
+        Record(pfn::SetComputeRoot32BitConstant, OwnObjects::Constants, value, 0);
     }
     void SetTable(u32 table) const {
-        client_.Record(list_, pfn::SetComputeRootDescriptorTable, OwnObjects::Table, views_.GpuHandle(table));
+        Record(pfn::SetComputeRootDescriptorTable, OwnObjects::Table, views_.GpuHandle(table));
     }
     void Barriers(std::initializer_list<ddi::ResourceBarrier> barriers) const {
-        client_.Record(list_, pfn::ResourceBarrier, static_cast<u32>(barriers.size()), barriers.begin());
+        Record(pfn::ResourceBarrier, static_cast<u32>(barriers.size()), barriers.begin());
     }
     void Dispatch(Handle pipeline, u32 x, u32 y) const {
-        client_.Record(list_, pfn::SetPipelineState, pipeline);
-        client_.Record(list_, pfn::Dispatch, x, y, 1);
+        Record(pfn::SetPipelineState, pipeline);
+        Record(pfn::Dispatch, x, y, 1);
     }
     // The numbers of groups lie at the start of `arguments`.
     void DispatchIndirect(Handle pipeline, Handle signature, Handle arguments) const {
-        client_.Record(list_, pfn::SetPipelineState, pipeline);
-        client_.Record(list_, pfn::ExecuteIndirect, signature, 1, {arguments, 0}, {});
+        Record(pfn::SetPipelineState, pipeline);
+        Record(pfn::ExecuteIndirect, signature, 1, {arguments, 0}, {});
     }
 
   private:
+    template <class... Parameters>
+    void Record(ListSlot<void(Parameters...)> slot, std::type_identity_t<Parameters>... arguments) const {
+        if (!mayStop_) return client_.Record(list_, slot, arguments...);
+        const ReportedFailure reported;
+        client_.Record(list_, slot, arguments...);
+        ThrowIfFailed(reported.Result());
+    }
+
     const Client& client_;
     const Handle list_;
     const ViewTables& views_;
+    bool mayStop_ = true;
 };
 
 }  // namespace BRIVO::passes

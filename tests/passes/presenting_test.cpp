@@ -117,6 +117,43 @@ class PresentingTest : public sim::ApplicationTest {
     static constexpr ddi::HeapDescription SizedScreenMemory{
         .size = 1 << 16, .memoryPool = 1, .flags = ddi::HeapDescription::Presentable};
     std::set<std::size_t> dispatchCounts;
+
+    struct SortOfFailure {
+        const char* name;
+        std::function<void(u32 n)> letFail;
+        std::function<bool(u32 n)> endFailing;  // answers whether there was an n-th
+    };
+    u32 compilerCalls = 0;
+    const std::vector<SortOfFailure> sorts = {
+        {"callback", [&](u32 n) { runtime.FailAny(n); },
+         [&](u32 n) {
+             const bool wasReached = runtime.FallibleCallCount() >= n;
+             while (runtime.FallibleCallCount() < n) PresentOnNewDevice();  // uses the planned failure up
+             return wasReached;
+         }},
+        {"call of the layout module", [](u32 n) { sim::MemoryLayout().FailCall(n); },
+         [](u32) { return sim::MemoryLayout().callsToFailure.exchange(0) == 0; }},
+        {"call of the compiler",
+         [&](u32 n) {
+             compilerCalls = 0;
+             sim::Compiler().onCall = [this, n](unsigned) {
+                 if (++compilerCalls == n) throw std::runtime_error("The compiler fails.");
+             };
+         },
+         [&](u32 n) {
+             sim::Compiler().onCall = nullptr;
+             return compilerCalls >= n;
+         }},
+        {"allocation",
+         [](u32 n) {
+             sim::TakeAllocationCount();
+             sim::FailAllocation(n);
+         },
+         [](u32 n) {
+             sim::FailAllocation(0);
+             return sim::TakeAllocationCount() >= n;
+         }},
+    };
 };
 
 TEST_F(PresentingTest, AntiAliasesFrameAfterFrameInEachMode) {
@@ -219,6 +256,26 @@ TEST_F(PresentingTest, OtherStatesOtherListsAndForgottenRecordingsGetNoPass) {
     EXPECT_THAT(Run(compute).dispatches, IsEmpty());
 }
 
+TEST_F(PresentingTest, WithoutPassesTheCommandsAreThoseOfAnyImage) {
+    const auto commandsOf = [&](Chosen chosen, const ddi::HeapDescription& heap, u32 engines) {
+        Choose(chosen);
+        const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), heap);
+        const sim::CommandList list(app->device, app->pool, ddi::CommandListType::Commands, engines);
+        Move(list, image, ResourceState::Common, ResourceState::CopyDestination);
+        std::vector<std::string> names;
+        for (const sim::KeptCommand& command : Run(list).commands) names.emplace_back(command->Name());
+        return names;
+    };
+    using Engines = ddi::CommandListEngines;
+    for (const u32 engines : {Engines::Graphics, Engines::Compute, Engines::Copy}) {
+        SCOPED_TRACE(engines);
+        const auto plain = commandsOf({}, sim::GpuMemory, engines);
+        EXPECT_EQ(commandsOf({}, ScreenMemory, engines), plain);
+        EXPECT_EQ(commandsOf(Both, sim::GpuMemory, engines), plain);
+        EXPECT_EQ(commandsOf(Both, ScreenMemory, engines) == plain, engines != Engines::Graphics);
+    }
+}
+
 class PresentingUnderD3D9On12Test : public PresentingTest {
   protected:
     PresentingUnderD3D9On12Test() {
@@ -286,41 +343,6 @@ TEST_F(PresentingTest, APassThatCannotBecomeResidentWaitsForTheNextFrame) {
 }
 
 TEST_F(PresentingTest, EachFailureCostsOnePassAtMost) {
-    u32 compilerCalls = 0;
-    const struct {
-        const char* name;
-        std::function<void(u32 n)> letFail;
-        std::function<bool(u32 n)> endFailing;  // answers whether there was an n-th
-    } sorts[] = {
-        {"callback", [&](u32 n) { runtime.FailAny(n); },
-         [&](u32 n) {
-             const bool wasReached = runtime.FallibleCallCount() >= n;
-             while (runtime.FallibleCallCount() < n) PresentOnNewDevice();  // uses the planned failure up
-             return wasReached;
-         }},
-        {"call of the layout module", [](u32 n) { sim::MemoryLayout().FailCall(n); },
-         [](u32) { return sim::MemoryLayout().callsToFailure.exchange(0) == 0; }},
-        {"call of the compiler",
-         [&](u32 n) {
-             compilerCalls = 0;
-             sim::Compiler().onCall = [&compilerCalls, n](unsigned) {
-                 if (++compilerCalls == n) throw std::runtime_error("The compiler fails.");
-             };
-         },
-         [&](u32 n) {
-             sim::Compiler().onCall = nullptr;
-             return compilerCalls >= n;
-         }},
-        {"allocation",
-         [](u32 n) {
-             sim::TakeAllocationCount();
-             sim::FailAllocation(n);
-         },
-         [](u32 n) {
-             sim::FailAllocation(0);
-             return sim::TakeAllocationCount() >= n;
-         }},
-    };
     Choose(Both);
     for (const auto& sort : sorts) {
         dispatchCounts.clear();
@@ -333,11 +355,94 @@ TEST_F(PresentingTest, EachFailureCostsOnePassAtMost) {
             wasReached = sort.endFailing(n);
             EXPECT_EQ(ResidentCount(), 0);
         }
-        EXPECT_THAT(dispatchCounts,
-                    testing::ElementsAre(0, SharpeningDispatches, AntiAliasingDispatches, AllDispatches))
-            << sort.name;
+        // The application itself needs no compiler here, so such a failure never costs the frame.
+        std::set<std::size_t> expected{SharpeningDispatches, AntiAliasingDispatches, AllDispatches};
+        if (sort.name != std::string_view("call of the compiler")) expected.insert(0);
+        EXPECT_EQ(dispatchCounts, expected) << sort.name;
     }
 }
+
+// Failures that fall inside the recording of the passes. The parameter tells whether D3D9On12 is there.
+class CutOffPassTest : public PresentingTest, public testing::WithParamInterface<bool> {
+  protected:
+    using Texels = std::vector<u64>;
+    static constexpr u32 Width = 12, Height = 10;
+
+    CutOffPassTest() {
+        if (GetParam()) platform::control::SetPretendedModules({"C:\\Windows\\d3d9on12.dll"});
+        wholeResults.insert(first.texels);
+        for (const Chosen chosen : {Chosen{2}, Chosen{0, 1, 50}, Both}) {
+            Choose(chosen);
+            wholeResults.insert(Presented(first).texels);
+        }
+        nextResult = Presented(next).texels;
+    }
+
+    // A frame with the n-th failure behind some dispatches of the application, and a frame without. Answers
+    // whether there was an n-th.
+    bool PresentWithFailure(const SortOfFailure& sort, u32 n, u32 dispatchesBefore) {
+        const sim::Device& device = app->device;
+        const ddi::RootParameter constant{.type = ddi::RootParameter::Constants, .use = {0, 0, 1}};
+        const sim::RootSignature signature(device, {1, &constant});
+        const sim::ComputePipeline pipeline(device, signature, tokens::WriteShader([] {}));
+        const sim::Resource image(device, Describe(first.format, Width, Height, 2),
+                                  GetParam() ? sim::GpuMemory : ScreenMemory);
+        for (const u32 slice : {0, 1}) sim::WriteTexels(device, image, first.texels, slice);
+        const sim::CommandAllocator allocator(device);
+        const sim::CommandPool pool(device, allocator);
+        const sim::CommandList list(device, pool);
+        list.Call(slot::SetPipelineState, pipeline.state.Handle());
+        list.Call(slot::SetComputeRootSignature, signature.Handle());
+        for (u32 i = 0; i < dispatchesBefore; ++i) {
+            list.Call(slot::SetComputeRoot32BitConstant, 0, i, 0);
+            list.Call(slot::Dispatch, 1, 1, 1);
+        }
+
+        runtime.ClearLog();
+        sort.letFail(n);
+        Move(list, image, ResourceState::Common, ResourceState::Common);  // by itself, this needs nothing
+        if (!GetParam()) list.Close();
+        const bool wasReached = sort.endFailing(n);
+        if (GetParam()) {
+            list.Call(slot::Dispatch, 1, 1, 1);
+            list.Close();
+        }
+        EXPECT_THAT(list.TakeErrors(), IsEmpty());
+        if (HasFailure()) return false;
+
+        const sim::Gpu& gpu = runtime.kernel.gpu;
+        runtime.kernel.gpu.Forget();
+        EXPECT_THAT(app->Execute({&list}), IsEmpty());
+        if (GetParam()) {
+            EXPECT_EQ(gpu.dispatches.back().descriptor, gpu.dispatches.front().descriptor);
+        }
+        for (const u32 slice : {0, 1})
+            EXPECT_TRUE(wholeResults.contains(sim::ReadTexels(device, image, slice))) << slice;
+        EXPECT_EQ(Presented(next).texels, nextResult);
+        return wasReached;
+    }
+
+    void FailEach(const SortOfFailure& sort, u32 dispatchesBefore) {
+        for (u32 n = 1; !HasFailure(); ++n) {
+            SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " behind " << dispatchesBefore);
+            if (!PresentWithFailure(sort, n, dispatchesBefore)) break;
+        }
+    }
+
+    const Image first = Draw(Bands(0.2, 3), Format::B8G8R8A8_UNORM, Width, Height);
+    const Image next = Draw(Bands(0.3, 4, true), Format::B8G8R8A8_UNORM, Width, Height);
+    std::set<Texels> wholeResults;  // of no pass, either one, and both
+    Texels nextResult;
+};
+
+TEST_P(CutOffPassTest, LeavesNoErrorAndNothingThatLasts) {
+    ASSERT_EQ(wholeResults.size(), 4u);
+    for (const SortOfFailure& sort : sorts) FailEach(sort, 1);
+    // Now the list's first chunks of memory are nearly full.
+    FailEach(sorts.back(), 50);
+}
+
+INSTANTIATE_TEST_SUITE_P(AtCloseAndAtTheBarrier, CutOffPassTest, testing::Bool());
 
 using PresentingThreads = PresentingTest;
 

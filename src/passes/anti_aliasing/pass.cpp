@@ -107,21 +107,24 @@ void ResourceObject::RecordSlice(const passes::Recorder& recorder, u32 slice) co
     const auto moveImage = [&](u32 before, u32 after) {
         recorder.Barriers({passes::Transition(image_.resource, image_.Subresource(slice), before, after)});
     };
+    // All images share the counters, and only the second BuildArguments brings them back to 0. Lists make
+    // room for these commands beforehand.
+    const passes::Recorder counting = recorder.Indivisible();
     const auto buildArguments = [&](u32 x, u32 y) {
-        recorder.Dispatch(device_.Pipeline(Kernel::BuildArguments), x, y);
-        recorder.Barriers({AfterWritesTo(arguments)});
+        counting.Dispatch(device_.Pipeline(Kernel::BuildArguments), x, y);
+        counting.Barriers({AfterWritesTo(arguments)});
     };
 
     recorder.SetTable(slice);
     moveImage(Presented, Read);
-    recorder.Dispatch(device_.Pipeline(Kernel::DetectEdges), base::DivideUp(image_.width, DetectedSide),
+    counting.Dispatch(device_.Pipeline(Kernel::DetectEdges), base::DivideUp(image_.width, DetectedSide),
                       base::DivideUp(image_.height, DetectedSide));
-    recorder.Barriers({AfterWritesTo(edgeMasks_.resource), AfterWritesTo(candidates_.resource),
+    counting.Barriers({AfterWritesTo(edgeMasks_.resource), AfterWritesTo(candidates_.resource),
                        AfterWritesTo(heads_.resource), AfterWritesTo(arguments)});
 
     buildArguments(2, 1);
-    recorder.DispatchIndirect(device_.Pipeline(blend_), device_.dispatchSignature, arguments);
-    recorder.Barriers({AfterWritesTo(quads_.resource), AfterWritesTo(records_.resource),
+    counting.DispatchIndirect(device_.Pipeline(blend_), device_.dispatchSignature, arguments);
+    counting.Barriers({AfterWritesTo(quads_.resource), AfterWritesTo(records_.resource),
                        AfterWritesTo(heads_.resource), AfterWritesTo(arguments)});
 
     buildArguments(1, 2);
