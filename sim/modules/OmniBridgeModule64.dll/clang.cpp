@@ -95,9 +95,7 @@ Toolchain OpenClToolchain() {
     Words arguments = Split(flags);
     arguments.insert(arguments.end(),
                      {"-internal-isystem", CLANG_HEADERS, "-mlink-builtin-bitcode", BUILTINS_FILE});
-    // No text includes the last two. They count only so that the kernels in build folders keep their names.
-    return {arguments, HashOfToolchain(flags, {BUILTINS_FILE, WORK_GROUP_FILE, LIBRARY_FOLDER "/kz/kz.h",
-                                               LIBRARY_FOLDER "/kz/kztl.h"})};
+    return {arguments, HashOfToolchain(flags, {BUILTINS_FILE, WORK_GROUP_FILE})};
 }
 
 Toolchain KzToolchain() {
