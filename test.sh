@@ -18,16 +18,19 @@ else
     exit 2
 fi
 
-passed=0 failed=0 status=0
+passed=0 failed=0
 for preset in "${presets[@]}"; do
     echo "== $preset"
     tools/build.sh "$preset" ${name:+"test_$name"} || { echo "The $preset build failed." >&2; exit 1; }
     results=$PWD/build/$preset/results.xml
     rm -f "$results"
-    ctest --preset "$preset" -j "$(nproc)" --progress --output-junit "$results" ${name:+-L "^$name\$"} || status=1
-    all=$(grep -c '<testcase ' "$results")
-    ok=$(grep -c '<testcase .* status="run"' "$results")
-    passed=$((passed + ok)) failed=$((failed + all - ok))
+    ctest --preset "$preset" -j "$(nproc)" --progress --output-junit "$results" ${name:+-L "^$name\$"}
+    status=$?
+    all=$(grep -sc '<testcase ' "$results")
+    ok=$(grep -sc '<testcase .* status="run"' "$results")
+    bad=$((all - ok))
+    [ "$status" -eq 0 ] || [ "$bad" -gt 0 ] || bad=1  # ctest could not even list the tests
+    passed=$((passed + ok)) failed=$((failed + bad))
 done
 echo "$passed passed, $failed failed"
-[ "$status" -eq 0 ] && [ "$failed" -eq 0 ]
+[ "$failed" -eq 0 ]
