@@ -50,8 +50,14 @@ HRESULT CloseAdapter(HandleRecord* adapter) {
 }
 
 constexpr ddi::AdapterTable AdapterEntries = {
-    CalcPrivateDeviceSize, CreateDevice, CloseAdapter,  GetSupportedVersions, GetCaps,
-    GetOptionalDdiTables,  FillDdiTable, DestroyDevice,
+    CalcPrivateDeviceSize,  // pfnCalcPrivateDeviceSize
+    CreateDevice,           // pfnCreateDevice
+    CloseAdapter,           // pfnCloseAdapter
+    GetSupportedVersions,   // pfnGetSupportedVersions
+    GetCaps,                // pfnGetCaps
+    GetOptionalDdiTables,   // pfnGetOptionalDdiTables
+    FillDdiTable,           // pfnFillDdiTable
+    DestroyDevice,          // pfnDestroyDevice
 };
 
 void FillAdapterDdiTable(const ddi::OpenAdapterArguments& arguments, Adapter& adapter) {

@@ -57,7 +57,8 @@ struct SlotRow {
 // One call in the table of command lists and in that of bundles. Only the direct entry has older forms.
 struct ListEntries {
     EntryPoint direct;
-    EntryPoint bundle = {};  // empty where bundles cannot hold the call
+    EntryPoint bundle = {};       // empty where bundles cannot hold the call
+    const char* bundleName = "";  // the runtime's
 };
 
 using Slot = SlotRow<EntryPoint>;

@@ -15,20 +15,20 @@ using enum OnFailure;
 
 // clang-format off
 const Slot QueueRows[] = {
-    {0, "ExecuteCommandLists", QueueEntry<ExecuteCommandLists>},
+    {0, "pfnExecuteCommandLists", QueueEntry<ExecuteCommandLists>},
     {1}, {2},
-    {3, "UpdateTileMappings", QueueEntry<UpdateTileMappings>},
-    {4, "CopyTileMappings", QueueEntry<CopyTileMappings>},
+    {3, "pfnUpdateTileMappings", QueueEntry<UpdateTileMappings>},
+    {4, "pfnCopyTileMappings", QueueEntry<CopyTileMappings>},
     {5, "InvalidateQueueOutputRecord", QueueEntry<InvalidateQueueOutputRecord>},
     {6, "NoOpCommandQueueCall", QueueEntry<NoOpCommandQueueCall>},
 };
 
 const Slot PresentationRows[] = {
     {0},
-    {1, "GetGammaCaps", GetGammaCaps},
-    {2, "SetDisplayMode", SetDisplayMode},
+    {1, "pfnGetGammaCaps", GetGammaCaps},
+    {2, "pfnSetDisplayMode", SetDisplayMode},
     {3}, {4}, {5}, {6}, {7}, {8}, {9}, {10}, {11}, {12}, {13}, {14}, {15}, {16},
-    {17, "CheckPresentDurationSupport", CheckPresentDurationSupport},
+    {17, "pfnCheckPresentDurationSupport", CheckPresentDurationSupport},
     {18}, {19}, {20},
 };
 

@@ -28,14 +28,13 @@ ddi::HeapAndResourceSizes operator+(const ddi::HeapAndResourceSizes& a, const dd
 ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, const ddi::HeapDescription* heap,
                                                           const ddi::ResourceDescription* resource,
                                                           u64 protectedSession) {
-    return CalcOlderPrivateHeapAndResourceSizes(device, heap, resource) +
+    return CalcPrivateHeapAndResourceSizes_v3(device, heap, resource) +
            ForwardToVideo<ddi::HeapAndResourceSizes>(device, CalcSizesSlot, device.handle, heap, resource,
                                                      protectedSession);
 }
 
-ddi::HeapAndResourceSizes CalcOlderPrivateHeapAndResourceSizes(Device& device,
-                                                               const ddi::HeapDescription* heap,
-                                                               const ddi::ResourceDescription* resource) {
+ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes_v3(Device& device, const ddi::HeapDescription* heap,
+                                                             const ddi::ResourceDescription* resource) {
     ddi::HeapAndResourceSizes sizes{};
     if (heap != nullptr) sizes.heap = sizeof(HandleRecord);
     if (resource != nullptr)
@@ -56,10 +55,9 @@ void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescr
                             runtimeResource, description, clearValue, protectedSession, resource);
 }
 
-void CreateOlderHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription,
-                                HandleRecord* heap, u64 runtimeResource,
-                                ddi::ResourceDescription* description, const ddi::ClearValue* clearValue,
-                                HandleRecord* resource) {
+void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
+                              u64 runtimeResource, ddi::ResourceDescription* description,
+                              const ddi::ClearValue* clearValue, HandleRecord* resource) {
     CreateHeapAndResourceWorker(
         device, {heapDescription, heap, runtimeResource, description, clearValue, 0, resource});
 }
@@ -98,8 +96,8 @@ void OpenHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments
     Open(device, *Require(arguments->allocations), heap, runtimeResource, protectedSession, resource);
 }
 
-void OpenOlderHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
-                              HandleRecord* heap, u64 runtimeResource, HandleRecord* resource) {
+void OpenHeapAndResource_v2(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
+                            HandleRecord* heap, u64 runtimeResource, HandleRecord* resource) {
     OpenHeapAndResource(device, arguments, heap, runtimeResource, 0, resource);
 }
 

@@ -10,16 +10,14 @@ namespace BRIVO {
 ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, const ddi::HeapDescription* heap,
                                                           const ddi::ResourceDescription* resource,
                                                           u64 protectedSession);
-ddi::HeapAndResourceSizes CalcOlderPrivateHeapAndResourceSizes(Device& device,
-                                                               const ddi::HeapDescription* heap,
-                                                               const ddi::ResourceDescription* resource);
+ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes_v3(Device& device, const ddi::HeapDescription* heap,
+                                                             const ddi::ResourceDescription* resource);
 void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
                            u64 runtimeResource, ddi::ResourceDescription* description,
                            const ddi::ClearValue* clearValue, u64 protectedSession, HandleRecord* resource);
-void CreateOlderHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription,
-                                HandleRecord* heap, u64 runtimeResource,
-                                ddi::ResourceDescription* description, const ddi::ClearValue* clearValue,
-                                HandleRecord* resource);
+void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
+                              u64 runtimeResource, ddi::ResourceDescription* description,
+                              const ddi::ClearValue* clearValue, HandleRecord* resource);
 void DestroyHeapAndResource(Device& device, HandleRecord* heap, HandleRecord* resource);
 
 ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes(
@@ -27,7 +25,7 @@ ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes(
 void OpenHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
                          HandleRecord* heap, u64 runtimeResource, u64 protectedSession,
                          HandleRecord* resource);
-void OpenOlderHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
-                              HandleRecord* heap, u64 runtimeResource, HandleRecord* resource);
+void OpenHeapAndResource_v2(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
+                            HandleRecord* heap, u64 runtimeResource, HandleRecord* resource);
 
 }  // namespace BRIVO

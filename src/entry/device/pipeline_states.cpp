@@ -169,14 +169,14 @@ void CreatePipelineState(Device& device, const PipelineStateDescription* given, 
     ThrowIfFailed(result);
 }
 
-void CreateUnnamedPipelineState(Device& device, const void* description, HandleRecord* handle) {
-    CreateOlderPipelineState<ddi::PipelineStateBytesWithoutViews>(device, description, handle, 0);
+void CreatePipelineState_v4(Device& device, const void* description, HandleRecord* handle) {
+    CreatePipelineState_v3(device, description, handle, 0);
 }
 
-void CreateOldestPipelineState(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments) {
+void CreatePipelineState_v5(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments) {
     Require(arguments);
-    CreateOlderPipelineState<ddi::PipelineStateBytesWithoutLibrary>(device, &arguments->description,
-                                                                    arguments->pipelineState, 0);
+    CreateFromShortDescription<ddi::PipelineStateBytesWithoutLibrary>(device, &arguments->description,
+                                                                      arguments->pipelineState, 0);
 }
 
 void DestroyPipelineState(Device&, HandleRecord* handle) {

@@ -19,15 +19,18 @@ void CreateStoredPipelineState(Device& device, const ddi::PipelineStateDescripti
 
 // The descriptions of older interfaces end after `Bytes`.
 template <std::size_t Bytes>
-void CreateOlderPipelineState(Device& device, const void* description, HandleRecord* handle,
-                              u64 runtimeHandle) {
+void CreateFromShortDescription(Device& device, const void* description, HandleRecord* handle,
+                                u64 runtimeHandle) {
     const auto newest = base::LoadFirst<ddi::PipelineStateDescription>(Require(description), Bytes);
     CreatePipelineState(device, &newest, handle, runtimeHandle);
 }
-// Interface 10
-void CreateUnnamedPipelineState(Device& device, const void* description, HandleRecord* handle);
-// Interface 2
-void CreateOldestPipelineState(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments);
+inline constexpr auto CreatePipelineState_v2 = CreateFromShortDescription<ddi::PipelineStateBytesWithoutMesh>;
+inline constexpr auto CreatePipelineState_v3 =
+    CreateFromShortDescription<ddi::PipelineStateBytesWithoutViews>;
+// Without the runtime's handle of the pipeline state.
+void CreatePipelineState_v4(Device& device, const void* description, HandleRecord* handle);
+// The handle stands before the description, which knows no libraries.
+void CreatePipelineState_v5(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments);
 void DestroyPipelineState(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

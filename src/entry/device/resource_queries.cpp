@@ -100,9 +100,9 @@ void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription*
     *info = ReportAllocation(device, asked, (optimisation & OptimisedForDisplay) != 0, alignmentRestriction);
 }
 
-void CheckResourceAllocationInfoV1(Device& device, const ddi::ResourceDescription* description,
-                                   u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
-                                   ddi::ResourceAllocationInfoV1* info) {
+void CheckResourceAllocationInfo_v4(Device& device, const ddi::ResourceDescription* description,
+                                    u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
+                                    ddi::ResourceAllocationInfoV1* info) {
     *Require(info) = {};
     ddi::ResourceAllocationInfo newer;
     CheckResourceAllocationInfo(device, description, optimisation, alignmentRestriction, visibleNodes,
@@ -115,8 +115,8 @@ void CheckExistingResourceAllocationInfo(Device&, const HandleRecord* resource,
     *Require(info) = ObjectFromHandle<Resource>(resource).AllocationInfo();
 }
 
-void CheckExistingResourceAllocationInfoV1(Device&, const HandleRecord* handle,
-                                           ddi::ResourceAllocationInfoV1* info, u32* allocation) {
+void CheckExistingResourceAllocationInfo_v2(Device&, const HandleRecord* handle,
+                                            ddi::ResourceAllocationInfoV1* info, u32* allocation) {
     const auto& resource = ObjectFromHandle<Resource>(handle);
     *Require(info) = ToV1(resource.AllocationInfo());
     *Require(allocation) = resource.Allocation();

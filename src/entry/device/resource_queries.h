@@ -10,14 +10,14 @@ namespace BRIVO {
 void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription* description,
                                  u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
                                  ddi::ResourceAllocationInfo* info);
-void CheckResourceAllocationInfoV1(Device& device, const ddi::ResourceDescription* description,
-                                   u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
-                                   ddi::ResourceAllocationInfoV1* info);
+void CheckResourceAllocationInfo_v4(Device& device, const ddi::ResourceDescription* description,
+                                    u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
+                                    ddi::ResourceAllocationInfoV1* info);
 
 void CheckExistingResourceAllocationInfo(Device& device, const HandleRecord* resource,
                                          ddi::ResourceAllocationInfo* info);
-void CheckExistingResourceAllocationInfoV1(Device& device, const HandleRecord* resource,
-                                           ddi::ResourceAllocationInfoV1* info, u32* allocation);
+void CheckExistingResourceAllocationInfo_v2(Device& device, const HandleRecord* resource,
+                                            ddi::ResourceAllocationInfoV1* info, u32* allocation);
 void CheckSubresourceInfo(Device& device, const HandleRecord* resource, u32 subresource,
                           ddi::SubresourceInfo* info);
 u64 CheckResourceVirtualAddress(Device& device, const HandleRecord* resource);

@@ -9,8 +9,8 @@ void CreateRootSignature(Device& device, const ddi::CreateRootSignatureArguments
     CreateThroughRecord<RootSignature>(handle, device, *Require(Require(arguments)->description));
 }
 
-void CreateOlderRootSignature(Device& device, const ddi::OlderCreateRootSignatureArguments* arguments,
-                              HandleRecord* handle) {
+void CreateRootSignature_v2(Device& device, const ddi::OlderCreateRootSignatureArguments* arguments,
+                            HandleRecord* handle) {
     CreateThroughRecord<RootSignature>(handle, device, *Require(Require(arguments)->description));
 }
 

@@ -7,8 +7,8 @@ namespace BRIVO {
 
 void CreateRootSignature(Device& device, const ddi::CreateRootSignatureArguments* arguments,
                          HandleRecord* handle);
-void CreateOlderRootSignature(Device& device, const ddi::OlderCreateRootSignatureArguments* arguments,
-                              HandleRecord* handle);
+void CreateRootSignature_v2(Device& device, const ddi::OlderCreateRootSignatureArguments* arguments,
+                            HandleRecord* handle);
 void DestroyRootSignature(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

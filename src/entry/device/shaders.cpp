@@ -2,28 +2,29 @@
 
 namespace BRIVO {
 
-void CreateStreamOutputShader(Device& device, const ddi::CreateStreamOutputShaderArguments* arguments,
-                              HandleRecord* handle) {
+void CreateGeometryShaderWithStreamOutput(Device& device,
+                                          const ddi::CreateStreamOutputShaderArguments* arguments,
+                                          HandleRecord* handle) {
     Require(arguments);
     CreateThroughRecord<GraphicsShader>(handle, device, *arguments, arguments->shader.word);
 }
 
-void CreateOlderStreamOutputShader(Device& device,
-                                   const ddi::OlderCreateStreamOutputShaderArguments* arguments,
-                                   HandleRecord* handle) {
+void CreateGeometryShaderWithStreamOutput_v2(Device& device,
+                                             const ddi::OlderCreateStreamOutputShaderArguments* arguments,
+                                             HandleRecord* handle) {
     const ddi::OlderCreateShaderArguments& shader = Require(arguments)->shader;
     const ddi::CreateStreamOutputShaderArguments newer{
         {{shader.rootSignature, shader.code, shader.value}, {}}, arguments->declaration};
     CreateThroughRecord<GraphicsShader>(handle, device, newer, shader.word);
 }
 
-void CreateOldestStreamOutputShader(Device& device,
-                                    const ddi::OldestCreateStreamOutputShaderArguments* arguments,
-                                    HandleRecord* handle, u64 value, u32 word) {
+void CreateGeometryShaderWithStreamOutput_v3(Device& device,
+                                             const ddi::OldestCreateStreamOutputShaderArguments* arguments,
+                                             HandleRecord* handle, u64 value, u32 word) {
     Require(arguments);
     const ddi::OlderCreateStreamOutputShaderArguments newer{
         {arguments->rootSignature, arguments->code, value, word}, arguments->declaration};
-    CreateOlderStreamOutputShader(device, &newer, handle);
+    CreateGeometryShaderWithStreamOutput_v2(device, &newer, handle);
 }
 
 void DestroyShader(Device&, HandleRecord* handle) {

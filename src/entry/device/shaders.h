@@ -15,31 +15,31 @@ void CreateShader(Device& device, const ddi::CreateShaderArguments* arguments, H
     }
 }
 
-// Interface 10
+// Without a hash.
 template <ddi::ShaderKind Kind>
-void CreateOlderShader(Device& device, const ddi::OlderCreateShaderArguments* arguments,
-                       HandleRecord* handle) {
+void CreateShader_v2(Device& device, const ddi::OlderCreateShaderArguments* arguments, HandleRecord* handle) {
     const ddi::CreateShaderArguments newer{*Require(arguments), {}};
     CreateShader<Kind>(device, &newer, handle);
 }
 
-// Interface 2
+// With arguments in place of a record.
 template <ddi::ShaderKind Kind>
-void CreateOldestShader(Device& device, const u32* code, const HandleRecord* rootSignature,
-                        HandleRecord* handle, u64 value, u32 word) {
+void CreateShader_v3(Device& device, const u32* code, const HandleRecord* rootSignature, HandleRecord* handle,
+                     u64 value, u32 word) {
     const ddi::OlderCreateShaderArguments newer{
         .rootSignature = rootSignature, .code = code, .value = value, .word = word};
-    CreateOlderShader<Kind>(device, &newer, handle);
+    CreateShader_v2<Kind>(device, &newer, handle);
 }
 
-void CreateStreamOutputShader(Device& device, const ddi::CreateStreamOutputShaderArguments* arguments,
-                              HandleRecord* handle);
-void CreateOlderStreamOutputShader(Device& device,
-                                   const ddi::OlderCreateStreamOutputShaderArguments* arguments,
-                                   HandleRecord* handle);
-void CreateOldestStreamOutputShader(Device& device,
-                                    const ddi::OldestCreateStreamOutputShaderArguments* arguments,
-                                    HandleRecord* handle, u64 value, u32 word);
+void CreateGeometryShaderWithStreamOutput(Device& device,
+                                          const ddi::CreateStreamOutputShaderArguments* arguments,
+                                          HandleRecord* handle);
+void CreateGeometryShaderWithStreamOutput_v2(Device& device,
+                                             const ddi::OlderCreateStreamOutputShaderArguments* arguments,
+                                             HandleRecord* handle);
+void CreateGeometryShaderWithStreamOutput_v3(Device& device,
+                                             const ddi::OldestCreateStreamOutputShaderArguments* arguments,
+                                             HandleRecord* handle, u64 value, u32 word);
 
 void DestroyShader(Device& device, HandleRecord* handle);
 
@@ -55,7 +55,7 @@ template <int VideoSlot>
 std::size_t PrivateStreamOutputShaderSize(HandleRecord* device, const void* arguments) noexcept {
     return (arguments != nullptr ? PrivateSize<VideoSlot> : PrivateSize<VideoSlot, 0>)(device, arguments);
 }
-inline std::size_t PrivateOldestShaderSize(HandleRecord* device, const u32* code) noexcept {
+inline std::size_t CalcPrivateShaderSize_v3(HandleRecord* device, const u32* code) noexcept {
     return code != nullptr ? CalcPrivateSize24(device, code) : 0;
 }
 
