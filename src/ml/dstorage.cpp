@@ -31,7 +31,7 @@ HRESULT QueryDStorageLimits(const ddi::MetaCommandQueryData& data, const MlHardw
     return S_OK;
 }
 
-RequiredSizes DStorageMetaCommand::SizesAt(ddi::MetaCommandStage) const {
+RequiredSizes DStorageMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage) const {
     constexpr u64 InputBytes = 128 << 20, OutputBytes = 256 << 20;
     const u64 controlBytes = sizeof(u32) + streams_ * 2 * sizeof(u32), scratchBytes = streams_ * sizeof(u32);
     return {InputBytes, OutputBytes, controlBytes, scratchBytes};

@@ -20,7 +20,7 @@ class DStorageMetaCommand final : public MetaCommand {
 
     // Only an execution has buffers. They are counted without the numbers that stand between them in its
     // list.
-    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     std::size_t SizeCount(ddi::MetaCommandStage stage) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
 

@@ -47,8 +47,8 @@ class MetaCommand {
         return parameters_.Of(stage).size() * sizeof(u64);
     }
 
-    // Never asked for the creation stage.
-    virtual RequiredSizes SizesAt(ddi::MetaCommandStage stage) const = 0;
+    // The sizes of all resources of a stage. Never asked for the creation stage.
+    virtual RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const = 0;
     // How many of them there are.
     virtual std::size_t SizeCount(ddi::MetaCommandStage stage) const { return parameters_.Of(stage).size(); }
     virtual void Initialize(CommandList&, MetaCommandResources) const {}

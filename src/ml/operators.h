@@ -25,7 +25,7 @@ struct Operator {
 
     MetaCommandKind kind;
     ddi::Guid id;
-    const char16_t* name;
+    const char16_t* displayName;
     u32 firstInterface;
     std::size_t privateSize;
     const OperatorParameters* parameters;

@@ -41,7 +41,7 @@ GemmCreateDesc WithConstantA(u64 m, u64 n, u64 k) {
 
 TEST_F(GemmKernelTest, MultipliesByATransposedMatrix) {
     const GemmCreateDesc gemm = DescribeGemm({131, 11, 7, "NT", Float, true, 1, 1, 2});
-    const TiledGemmChoice choice = SelectGemmGenericKernel(gemm, GemmUse::MetaCommand).value();
+    const GemmKernelChoice choice = SelectGemmGenericKernel(gemm, GemmUse::MetaCommand).value();
     EXPECT_EQ(&choice.code, &kernel_text::orvexblas_gemm_buffer_NT());
     EXPECT_EQ(choice.groups, (ThreadGroups{2, 2}));
     ExpectRightProduct(gemm, choice.code, FormatGemmKernelOptions(choice.options), choice.constants,

@@ -46,7 +46,8 @@ HRESULT EnumerateMetaCommands(Device& device, u32* count, ddi::MetaCommandDescri
         // The video module counts its operator itself, and finds the place for it begun.
         u32 written = 0;
         for (const Operator& op : Operators()) {
-            if (written < *count && isOffered(op)) descriptions[written++] = {op.id, op.name, Dirty, Dirty};
+            if (written < *count && isOffered(op))
+                descriptions[written++] = {op.id, op.displayName, Dirty, Dirty};
         }
     }
     ForwardToVideo<HRESULT>(device, Enumerate, device.handle, count, descriptions);
@@ -97,7 +98,7 @@ void GetMetaCommandRequiredParameterInfo(HandleRecord* handle, MetaCommandStage 
         RefuseUnless(stage == MetaCommandStage::Initialization || stage == MetaCommandStage::Execution);
         RefuseUnless(index < command.SizeCount(stage));
         // Views of buffers count 32-bit words.
-        *Require(size) = base::AlignUp(command.SizesAt(stage)[index], sizeof(u32));
+        *Require(size) = base::AlignUp(command.GetRequiredParameterInfo(stage)[index], sizeof(u32));
     });
 }
 

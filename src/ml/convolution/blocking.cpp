@@ -10,8 +10,8 @@ using namespace Axis;
 using namespace Spatial;
 
 // Where it can, a row of the block reads as many input pixels as a sub-group has work-items.
-DirectBlocking ChooseOutputBlock(const ConvolutionShape& shape) {
-    constexpr u32 Row = DirectBlocking::SubGroupSize, LargeFilter = 5;
+BfyxDispatch ChooseOutputBlock(const ConvolutionShape& shape) {
+    constexpr u32 Row = BfyxDispatch::SubGroupSize, LargeFilter = 5;
     if (shape.stride == ConvAxes{2, 2}) return {5, 4, 4};
     if (shape.stride != ConvAxes{1, 1}) return {4, 3, 5};
     if (shape.HasSquareFilter(1)) return {Row, 1, 4};
@@ -23,9 +23,9 @@ DirectBlocking ChooseOutputBlock(const ConvolutionShape& shape) {
 
 }  // namespace
 
-DirectBlocking ComputeBfyxDispatch(const ConvolutionShape& shape) {
-    constexpr u32 SubGroup = DirectBlocking::SubGroupSize;
-    DirectBlocking blocking = ChooseOutputBlock(shape);
+BfyxDispatch ComputeBfyxDispatch(const ConvolutionShape& shape) {
+    constexpr u32 SubGroup = BfyxDispatch::SubGroupSize;
+    BfyxDispatch blocking = ChooseOutputBlock(shape);
 
     ConvolutionShape block = shape;
     block.output.size[Width] = blocking.outputBlockWidth;
@@ -42,8 +42,8 @@ DirectBlocking ComputeBfyxDispatch(const ConvolutionShape& shape) {
     return blocking;
 }
 
-GemmLikeBlocking ComputeGemmLikeDispatch(const ConvolutionShape& shape) {
-    constexpr u32 Channels = GemmLikeBlocking::ChannelsPerItem;
+GemmLikeDispatch ComputeGemmLikeDispatch(const ConvolutionShape& shape) {
+    constexpr u32 Channels = GemmLikeDispatch::ChannelsPerItem;
     const ConvDimensions& output = shape.output.size;
     const u32 subGroupSize = shape.IsHalf() ? 16 : 8, pixelsPerItem = shape.IsHalf() ? 1 : 2;
     const u32 items = base::DivideUp(output[Height] * output[Width], pixelsPerItem);

@@ -8,7 +8,7 @@
 namespace BRIVO {
 
 // convolution_gpu_bfyx_os_iyx_osv16: a work-item has a block of pixels in one channel.
-struct DirectBlocking {
+struct BfyxDispatch {
     static constexpr u32 SubGroupSize = 16;  // and the depth of a work-group
 
     u32 outputBlockWidth;
@@ -19,10 +19,10 @@ struct DirectBlocking {
     u32 leftovers;  // the work-items of the last group that have no channel
     ThreadGroups groups;
 };
-DirectBlocking ComputeBfyxDispatch(const ConvolutionShape& shape);
+BfyxDispatch ComputeBfyxDispatch(const ConvolutionShape& shape);
 
 // convolution_f32 and convolution_f16: a work-item has a pixel or two in many channels.
-struct GemmLikeBlocking {
+struct GemmLikeDispatch {
     static constexpr u32 ChannelsPerItem = 32;
 
     u32 subGroupSize;  // and the height of a work-group
@@ -31,7 +31,7 @@ struct GemmLikeBlocking {
     bool hasLeftovers;  // the last group has work-items without pixels
     ThreadGroups groups;
 };
-GemmLikeBlocking ComputeGemmLikeDispatch(const ConvolutionShape& shape);
+GemmLikeDispatch ComputeGemmLikeDispatch(const ConvolutionShape& shape);
 
 // fused_winograd_conv_6x3: a work-group has a tile of pixels in 16 channels.
 struct WinogradBlocking {

@@ -59,7 +59,7 @@ void ConvolutionMetaCommand::BuildConvolutionBindings() {
     }
 }
 
-RequiredSizes ConvolutionMetaCommand::SizesAt(ddi::MetaCommandStage stage) const {
+RequiredSizes ConvolutionMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage stage) const {
     const ConvolutionCreateDesc& convolution = record_.description;
     const u64 input = TensorSpanBytes(convolution.InputDesc),
               filter = TensorSpanBytes(convolution.FilterDesc);
@@ -86,18 +86,18 @@ void ConvolutionMetaCommand::Initialize(CommandList& list, MetaCommandResources 
     if (bias.IsManaged() || filter.IsManaged() || kernels_.setup.Exists()) BeginMetaCommandRecording(list);
     if (bias.IsManaged()) {
         RecordTensorCopy(list, copyKernel_, bias, resources[AtInitialization::Bias], persistent,
-                         kernels_.memory.biasOffset);
+                         kernels_.memory.biasDestOffset);
     }
     if (filter.IsManaged()) RecordFilterPreparation(list, resources[AtInitialization::Filter], persistent);
     if (kernels_.setup.Exists()) RecordMetaCommandKernel(list, kernels_.setup, {persistent});
     // This may be another persistent resource than the one that a static filter was prepared into.
-    isFilterPrepared_.store(filter.IsManaged(), std::memory_order_relaxed);
+    filterPrepared_.store(filter.IsManaged(), std::memory_order_relaxed);
 }
 
 void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {
     BeginMetaCommandRecording(list);
     const bool preparesFilter =
-        preparedFilter_ != AtExecution::Filter && !isFilterPrepared_.load(std::memory_order_relaxed);
+        preparedFilter_ != AtExecution::Filter && !filterPrepared_.load(std::memory_order_relaxed);
     if (preparesFilter)
         RecordFilterPreparation(list, resources[AtExecution::Filter], resources[preparedFilter_]);
     const bool transformsInput = kernels_.inputTransform.Exists();
@@ -112,8 +112,7 @@ void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources res
     RecordMlKernelDispatch(
         list, main.kernel,
         {{surfaces.data(), count}, main.constants, main.groups, preparesFilter || transformsInput});
-    if (preparesFilter && record_.HasConstantFilter())
-        isFilterPrepared_.store(true, std::memory_order_relaxed);
+    if (preparesFilter && record_.HasConstantFilter()) filterPrepared_.store(true, std::memory_order_relaxed);
 }
 
 }  // namespace BRIVO

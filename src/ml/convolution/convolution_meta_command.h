@@ -12,7 +12,7 @@ class ConvolutionMetaCommand final : public MetaCommand {
     ConvolutionMetaCommand(const OperatorParameters& parameters, Device& device,
                            const CreationRequest& request);
 
-    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Initialize(CommandList& list, MetaCommandResources resources) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
 
@@ -32,7 +32,7 @@ class ConvolutionMetaCommand final : public MetaCommand {
 
     // The one thing that recording changes. It is set when the preparation is recorded, not when it runs: the
     // application has to submit that list first.
-    mutable std::atomic<bool> isFilterPrepared_ = false;
+    mutable std::atomic<bool> filterPrepared_ = false;
 };
 
 }  // namespace BRIVO

@@ -48,7 +48,7 @@ ConvolutionPass PrepareMaskKernel(Device& device, TensorDataType type, const Mas
 
 ConvolutionPass PrepareWinogradParamKernel(Device& device, const ConvolutionRecord& record, u32 offset) {
     const auto [function, first, second] = DecodeOptionalActivation(record.description.Attributes.Activation);
-    const WinogradParamConstants constants{WinogradParamConstants::Sizes::Of(record.shape), offset,
+    const WinogradParamConstants constants{WinogradParamRootConstants::Of(record.shape), offset,
                                            MapActivationToKernelCode(function), first, second};
     const std::string options =
         BuildOptions().Define("OUTPUT_TYPE", KernelFloatType(record.shape.type)).Text();
@@ -79,12 +79,12 @@ ConvolutionPass PrepareWinogradFilterKernel(Device& device, const ConvolutionSha
 }
 
 ConvolutionPass PrepareKzWeightReorderKernel(Device& device, const ConvolutionRecord& record,
-                                             const KzBlocking& blocking, u32 offset) {
+                                             const KzConvolutionParams& blocking, u32 offset) {
     const auto [outputs, inputs, height, side] = record.shape.filter.size;
     return {{device, kernel_text::Reorder_weights_kz(), BuildKzWeightReorderOptions(record)},
             {1, 1, blocking.channelBlocks},
-            {offset, inputs, outputs, blocking.ocBlock, side, KzBlocking::IcBlock, KzBlocking::HalvesPerWord,
-             KzBlocking::DpasDepth}};
+            {offset, inputs, outputs, blocking.ocBlock, side, KzConvolutionParams::IcBlock,
+             KzConvolutionParams::HalvesPerWord, KzConvolutionParams::DpasDepth}};
 }
 
 }  // namespace BRIVO

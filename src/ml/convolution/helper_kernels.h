@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ml/convolution/input_passes.h"
-#include "ml/convolution/kz_blocking.h"
+#include "ml/convolution/kz_params.h"
 #include "ml/convolution/variants.h"
 #include "ml/convolution/weight_reorder.h"
 
@@ -27,6 +27,6 @@ ConvolutionPass PrepareWeightReorderKernel(Device& device, const ConvolutionShap
 // The transformed weights are halves.
 ConvolutionPass PrepareWinogradFilterKernel(Device& device, const ConvolutionShape& shape, u32 offset);
 ConvolutionPass PrepareKzWeightReorderKernel(Device& device, const ConvolutionRecord& record,
-                                             const KzBlocking& blocking, u32 offset);
+                                             const KzConvolutionParams& blocking, u32 offset);
 
 }  // namespace BRIVO

@@ -75,7 +75,7 @@ ThreadGroups ExpandToColumnsConstants::Groups() const {
     return {base::DivideUp(inputFeatures * outputHeight * outputWidth, ConvPassGroupWidth)};
 }
 
-WinogradParamConstants::Sizes WinogradParamConstants::Sizes::Of(const ConvolutionShape& shape) {
+WinogradParamRootConstants WinogradParamRootConstants::Of(const ConvolutionShape& shape) {
     return {.inputDepth = base::AlignUp(shape.input.size[Channel], 4),
             .outputDepth = shape.output.size[Channel],
             .outputWidth = shape.output.size[Width],

@@ -82,19 +82,21 @@ struct ExpandToColumnsConstants {
 };
 static_assert(sizeof(ExpandToColumnsConstants) == 16 * sizeof(u32));
 
-// winograd_params, in one work-group: stores these words where the Winograd kernel reads them.
-struct WinogradParamConstants {
-    struct Sizes {
-        u32 inputDepth;
-        u32 outputDepth;
-        u32 outputWidth;
-        ConvAxes inputOffset;
-        u32 inputFeatureSlice;
-        ConvAxes outputOffset;
-        u32 outputFeatureSlice;
+// winograd_params, in one work-group: stores its constants where the Winograd kernel reads them. These are
+// always root constants; the four behind them may be build options.
+struct WinogradParamRootConstants {
+    u32 inputDepth;
+    u32 outputDepth;
+    u32 outputWidth;
+    ConvAxes inputOffset;
+    u32 inputFeatureSlice;
+    ConvAxes outputOffset;
+    u32 outputFeatureSlice;
 
-        static Sizes Of(const ConvolutionShape& shape);
-    } sizes;
+    static WinogradParamRootConstants Of(const ConvolutionShape& shape);
+};
+struct WinogradParamConstants {
+    WinogradParamRootConstants sizes;
     u32 parameterOffset;
     u32 activationCode;  // see MapActivationToKernelCode
     f32 activationA;

@@ -1,7 +1,7 @@
 #include "ml/convolution/kernel_choice.h"
 
 #include "ml/convolution/input_passes.h"
-#include "ml/convolution/kz_blocking.h"
+#include "ml/convolution/kz_params.h"
 #include "ml/convolution/suitability.h"
 #include "ml/convolution/tuning_tables.h"
 #include "ml/gemm/kernel_choice.h"
@@ -31,7 +31,7 @@ bool IsAllPackedNhwc(const ConvolutionRecord& record) {
 // The KZ kernels know one padding for all four sides, and the sizes of the output that follow from it.
 bool HasKzBorders(const ConvolutionRecord& record) {
     const ConvolutionShape& shape = record.shape;
-    if (shape.HasSquareFilter(1)) return !record.isPaddedInputNeeded && shape.ShrinksImageBy(0);
+    if (shape.HasSquareFilter(1)) return !record.paddedInputNeeded && shape.ShrinksImageBy(0);
     if (!shape.IsPadded()) return shape.ShrinksImageBy(2);
     return shape.startPadding == ConvAxes{1, 1} && shape.endPadding == ConvAxes{1, 1} &&
            shape.ShrinksImageBy(0);
@@ -39,7 +39,8 @@ bool HasKzBorders(const ConvolutionRecord& record) {
 
 bool IsKzConvEligible(const ConvolutionRecord& record, const MlHardware& hardware) {
     return IsKzConvolutionPlatform(hardware) && SuitsKz(AsQuery(record)) && IsAllPackedNhwc(record) &&
-           HasKzBorders(record) && KzBlockingOf(record.shape).channelBlocks <= KzBlocking::LargestGroup;
+           HasKzBorders(record) &&
+           KzConvolutionParamsOf(record.shape).channelBlocks <= KzConvolutionParams::LargestGroup;
 }
 
 bool IsGemmBasedConvEligible(const ConvolutionRecord& record, const MlHardware& hardware) {
@@ -94,12 +95,11 @@ ConvVariant SelectDirectConvolutionKernel(const ConvolutionRecord& record, const
 }
 
 bool IsPointwiseConvolution(const ConvolutionRecord& record) {
-    return !record.isPaddedInputNeeded && record.shape.IsPointwise();
+    return !record.paddedInputNeeded && record.shape.IsPointwise();
 }
 
 bool IsMaskNeeded(const ConvolutionRecord& record) {
-    return record.isPaddedInputNeeded && IsNchw(record.description.InputDesc) &&
-           IsMaskWorthwhile(record.shape);
+    return record.paddedInputNeeded && IsNchw(record.description.InputDesc) && IsMaskWorthwhile(record.shape);
 }
 
 }  // namespace BRIVO

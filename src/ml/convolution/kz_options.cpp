@@ -1,5 +1,5 @@
 #include "ml/build_options.h"
-#include "ml/convolution/kz_blocking.h"
+#include "ml/convolution/kz_params.h"
 #include "ml/convolution/options.h"
 #include "ml/persistent_layout.h"
 
@@ -31,17 +31,18 @@ void DefineKzImages(BuildOptions& options, const ConvolutionShape& shape) {
         .Define("OUT_PAD_HEIGHT", output[Height]);
 }
 
-void DefineKzBlocks(BuildOptions& options, const ConvolutionShape& shape, const KzBlocking& blocking) {
+void DefineKzBlocks(BuildOptions& options, const ConvolutionShape& shape,
+                    const KzConvolutionParams& blocking) {
     const auto [outputs, inputs, rows, side] = shape.filter.size;
     options.Define("IC", inputs)
         .Define("OC", outputs)
-        .Define("IC_BLOCK", KzBlocking::IcBlock)
+        .Define("IC_BLOCK", KzConvolutionParams::IcBlock)
         .Define("OC_BLOCK", blocking.ocBlock)
-        .Define("WEIGHT_IC_BLOCK", KzBlocking::IcBlock)
-        .Define("OC_TILES", outputs / KzBlocking::DpasDepth)
-        .Define("INT_BLOCK", KzBlocking::HalvesPerWord)
+        .Define("WEIGHT_IC_BLOCK", KzConvolutionParams::IcBlock)
+        .Define("OC_TILES", outputs / KzConvolutionParams::DpasDepth)
+        .Define("INT_BLOCK", KzConvolutionParams::HalvesPerWord)
         .Define("K_SIZE", side)
-        .Define("IC_CHUNKS", inputs / KzBlocking::IcBlock)
+        .Define("IC_CHUNKS", inputs / KzConvolutionParams::IcBlock)
         .Define("OC_CHUNKS", blocking.channelBlocks)
         .Define("BLOCK_W", blocking.blockWidth)
         .Define("BLOCK_H", blocking.blockHeight)
@@ -60,12 +61,12 @@ void DefineKzBlocks(BuildOptions& options, const ConvolutionShape& shape, const 
 void BuildKzDpasConvolutionOptions(BuildOptions& options, const ConvolutionRecord& record,
                                    const ConvMemoryLayout& memory) {
     const ConvolutionShape& shape = record.shape;
-    const KzBlocking blocking = KzBlockingOf(shape);
+    const KzConvolutionParams blocking = KzConvolutionParamsOf(shape);
     const std::string_view type = GetOclTypeName(shape.type);
     const u32 maskSize = blocking.KzConvPaddedExtent();
     options.Define("WEI_OFFSET", memory.filterOffset)
-        .Define("BIAS_OFFSET", memory.biasOffset * HalfBytes)
-        .Define("DPAS_DEPTH", KzBlocking::DpasDepth);
+        .Define("BIAS_OFFSET", memory.biasDestOffset * HalfBytes)
+        .Define("DPAS_DEPTH", KzConvolutionParams::DpasDepth);
     for (const char* name : {"BLOCK_W_CHUNK", "MAX_DPAS_REPEAT", "DPAS_REPEAT"})
         options.Define(name, blocking.blockWidthChunk);
     DefineKzImages(options, shape);

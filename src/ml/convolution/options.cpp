@@ -39,7 +39,7 @@ class ConvOptions : public BuildOptions {
         Define("FILTER_OFFSET", memory.filterOffset);
     }
     void BiasPlace(const ConvMemoryLayout& memory, u64 pitchOfNone) {
-        Define("BIAS_OFFSET", memory.biasOffset);
+        Define("BIAS_OFFSET", memory.biasDestOffset);
         Define("BIAS_FEATURE_PITCH",
                record_.HasBias() ? record_.description.BiasDesc.Stride[Channel] : pitchOfNone);
     }
@@ -73,7 +73,7 @@ class ConvOptions : public BuildOptions {
 };
 
 ConvTensor InputAsRead(const ConvolutionRecord& record, bool isChannelsLast) {
-    return record.isPaddedInputNeeded ? PaddedInputOf(record.shape, isChannelsLast) : record.shape.input;
+    return record.paddedInputNeeded ? PaddedInputOf(record.shape, isChannelsLast) : record.shape.input;
 }
 
 }  // namespace
@@ -81,14 +81,14 @@ ConvTensor InputAsRead(const ConvolutionRecord& record, bool isChannelsLast) {
 std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory,
                                      bool hasMask) {
     const ConvolutionShape& shape = record.shape;
-    const DirectBlocking blocking = ComputeBfyxDispatch(shape);
+    const BfyxDispatch blocking = ComputeBfyxDispatch(shape);
     ConvOptions options(record);
     options.Define("OUTPUT_BLOCK_WIDTH", blocking.outputBlockWidth)
         .Define("OUTPUT_BLOCK_HEIGHT", blocking.outputBlockHeight)
         .Define("IN_BLOCK_WIDTH", blocking.inputBlockWidth)
         .Define("PREFETCH", blocking.prefetch)
         .Define("IN_BLOCK_ARRAY_SIZE", blocking.inputBlockArraySize)
-        .Define("SUB_GROUP_SIZE", DirectBlocking::SubGroupSize)
+        .Define("SUB_GROUP_SIZE", BfyxDispatch::SubGroupSize)
         .Define("BIAS_TERM", record.HasBias())
         .Define("MASK_TERM", hasMask);
     if (blocking.leftovers != 0) options.Define("LEFTOVERS", blocking.leftovers);
@@ -112,7 +112,7 @@ std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const Conv
 
 std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
     const ConvolutionShape& shape = record.shape;
-    const GemmLikeBlocking blocking = ComputeGemmLikeDispatch(shape);
+    const GemmLikeDispatch blocking = ComputeGemmLikeDispatch(shape);
     ConvOptions options(record);
     options.Define("FILTER_SIZE_X_DIV2", shape.filter.size[Width] / 2)
         .Define("ALIGNED_OFM", blocking.alignedChannels)

@@ -116,7 +116,7 @@ ConvolutionKernels BuildPluginConvolutionKernel(Device& device, const Convolutio
     using enum ConvSurface;
     const ConvMemoryLayout memory = LayOutConvolutionMemory(
         record,
-        {.reorderedFilterBytes = answer.reorder != nullptr ? answer.reorder->ReorderedWeightBytes : 0});
+        {.preparedFilterBytes = answer.reorder != nullptr ? answer.reorder->ReorderedWeightBytes : 0});
     const std::string offset = std::to_string(memory.filterOffset);
     // The plug-in's texts want an expression that is no constant.
     const std::string weights = " -DWEI_OFFSET_DML=" + (memory.filterOffset != 0 ? offset + "+" : "") +

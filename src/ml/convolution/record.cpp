@@ -40,9 +40,9 @@ ConvolutionShape ShapeOfConvolution(const ConvolutionCreateDesc& description) {
 ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& description) {
     ThrowIfFailed(CheckConvolutionSizes(description));
     const ConvolutionShape shape = ShapeOfConvolution(description);
-    const bool isPaddedInputNeeded = DecideConvolutionInputPadding(shape);
-    RefuseUnless(!isPaddedInputNeeded || PaddedInputElements(shape) <= std::numeric_limits<i32>::max());
-    return {description, shape, isPaddedInputNeeded};
+    const bool paddedInputNeeded = DecideConvolutionInputPadding(shape);
+    RefuseUnless(!paddedInputNeeded || PaddedInputElements(shape) <= std::numeric_limits<i32>::max());
+    return {description, shape, paddedInputNeeded};
 }
 
 ConvMemoryLayout LayOutConvolutionMemory(const ConvolutionRecord& record, const ConvMemoryNeeds& needs) {
@@ -51,11 +51,11 @@ ConvMemoryLayout LayOutConvolutionMemory(const ConvolutionRecord& record, const 
     ConvMemoryLayout layout{.temporaryBytes = base::AlignUp(needs.transformedInputBytes, sizeof(u32))};
     PersistentLayout persistent;
     persistent.Reserve(needs.maskBytes, type);
-    if (bias.IsManaged()) layout.biasOffset = persistent.Reserve(BytesOfKeptCopy(bias), type);
-    if (needs.hasWinogradParams)
+    if (bias.IsManaged()) layout.biasDestOffset = persistent.Reserve(BytesOfKeptCopy(bias), type);
+    if (needs.winogradParamsNeeded)
         layout.winogradParamsOffset = persistent.Reserve(sizeof(WinogradParamConstants), type);
 
-    const u64 reordered = needs.reorderedFilterBytes;
+    const u64 reordered = needs.preparedFilterBytes;
     if (record.HasConstantFilter()) {
         layout.filterOffset = persistent.Reserve(reordered != 0 ? reordered : BytesOfKeptCopy(filter), type);
     } else if (reordered != 0) {

@@ -9,7 +9,7 @@ namespace BRIVO {
 struct ConvolutionRecord {
     ConvolutionCreateDesc description;
     ConvolutionShape shape;
-    bool isPaddedInputNeeded;  // some window has pixels that are not the input's, or may have
+    bool paddedInputNeeded;  // some window has pixels that are not the input's, or may have
 
     bool HasBias() const { return description.BiasDesc.IsPresent(); }
     // Kernels without a pitch for the bias need this.
@@ -28,9 +28,9 @@ ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& descriptio
 // What a variant keeps beside the application's tensors.
 struct ConvMemoryNeeds {
     u64 maskBytes = 0;
-    bool hasWinogradParams = false;
+    bool winogradParamsNeeded = false;
     u64 transformedInputBytes = 0;
-    u64 reorderedFilterBytes = 0;  // 0: the main kernel reads the filter in the order in which it is given
+    u64 preparedFilterBytes = 0;  // 0: the main kernel reads the filter in the order in which it is given
 };
 
 // Where it is kept. All kernels and the sizes that the application is told go by this one record.
@@ -40,7 +40,7 @@ struct ConvMemoryNeeds {
 //
 // Offsets count elements of the tensors' type, and are 0 for what lies in a resource of its own.
 struct ConvMemoryLayout {
-    u32 biasOffset = 0;
+    u32 biasDestOffset = 0;
     u32 winogradParamsOffset = 0;
     u32 filterOffset = 0;
     u64 persistentBytes = 0;

@@ -16,7 +16,7 @@ u64 BytesOfElements(const ConvolutionRecord& record, u64 count) {
 }
 
 u64 PaddedInputBytes(const ConvolutionRecord& record) {
-    return record.isPaddedInputNeeded ? BytesOfElements(record, PaddedInputElements(record.shape)) : 0;
+    return record.paddedInputNeeded ? BytesOfElements(record, PaddedInputElements(record.shape)) : 0;
 }
 
 // The default, the GEMM-like and the Winograd kernel take the same parameters. Their options follow from the
@@ -41,14 +41,14 @@ ConvolutionKernels BuildDefaultConvVariant(Device& device, const ConvolutionReco
     const ConvMemoryLayout memory = LayOutConvolutionMemory(
         record, {.maskBytes = hasMask ? BytesOfElements(record, mask.size) : 0,
                  .transformedInputBytes = hasMask ? 0 : PaddedInputBytes(record),
-                 .reorderedFilterBytes = ReorderedWeightBytes(shape.filter, weights, shape.type)});
+                 .preparedFilterBytes = WeightReorderOutputSize(shape.filter, weights, shape.type)});
 
     ConvolutionKernels kernels = WithDirectKernel(
         device, record, memory, kernel_text::convolution_gpu_bfyx_os_iyx_osv16(),
         ComputeBfyxDispatch(shape).groups, [&] { return FormatDefaultConvOptions(record, memory, hasMask); });
     if (hasMask) {
         kernels.setup = PrepareMaskKernel(device, shape.type, mask);
-    } else if (record.isPaddedInputNeeded) {
+    } else if (record.paddedInputNeeded) {
         kernels.inputTransform = PreparePaddingKernel(device, shape, false);
     }
     kernels.weightReorder = PrepareWeightReorderKernel(device, shape, weights, memory.filterOffset);
@@ -59,10 +59,10 @@ ConvolutionKernels BuildDefaultConvVariant(Device& device, const ConvolutionReco
 ConvolutionKernels BuildWinogradConvVariant(Device& device, const ConvolutionRecord& record) {
     const ConvolutionShape& shape = record.shape;
     const ConvMemoryLayout memory = LayOutConvolutionMemory(
-        record, {.hasWinogradParams = true,
+        record, {.winogradParamsNeeded = true,
                  .transformedInputBytes = PaddedInputBytes(record),
-                 .reorderedFilterBytes = ReorderedWeightBytes(shape.filter, weight_layout::Winograd6x3,
-                                                              TensorDataType::Float16)});
+                 .preparedFilterBytes = WeightReorderOutputSize(shape.filter, weight_layout::Winograd6x3,
+                                                                TensorDataType::Float16)});
 
     ConvolutionKernels kernels =
         WithDirectKernel(device, record, memory, kernel_text::fused_winograd_conv_6x3(),
@@ -81,9 +81,9 @@ ConvolutionKernels BuildGemmBasedConvVariant(Device& device, const ConvolutionRe
         LayOutConvolutionMemory(record, {.transformedInputBytes = BytesOfElements(record, columnElements)});
 
     // The choice of this variant has made sure that there is one.
-    TiledGemmChoice gemm =
+    GemmKernelChoice gemm =
         SelectGemmGenericKernel(BuildGemmDescFromConvDesc(record.description), GemmUse::Convolution).value();
-    gemm.constants.offsets = {.a = memory.filterOffset, .c = memory.biasOffset};
+    gemm.constants.offsets = {.a = memory.filterOffset, .c = memory.biasDestOffset};
     ConvolutionKernels kernels{memory,
                                {{device, gemm.code, MlKernel::KeyOf(record.description),
                                  [&] { return FormatGemmKernelOptions(gemm.options); }},
@@ -94,7 +94,8 @@ ConvolutionKernels BuildGemmBasedConvVariant(Device& device, const ConvolutionRe
     return kernels;
 }
 
-const KernelCode& SelectKzConvolutionKernel(const ConvolutionShape& shape, const KzBlocking& blocking) {
+const KernelCode& SelectKzConvolutionKernel(const ConvolutionShape& shape,
+                                            const KzConvolutionParams& blocking) {
     if (shape.HasSquareFilter(1)) return kernel_text::conv_1x1_nhwc_ob32_maxbw_fp16();
     if (blocking.ocBlock == 16) return kernel_text::kz_convolution_3x3();
     if (shape.input.size[Axis::Batch] > 1)
@@ -105,12 +106,12 @@ const KernelCode& SelectKzConvolutionKernel(const ConvolutionShape& shape, const
 ConvolutionKernels BuildKzConvVariant(Device& device, const ConvolutionRecord& record) {
     using enum ConvSurface;
     const ConvolutionShape& shape = record.shape;
-    const KzBlocking blocking = KzBlockingOf(shape);
+    const KzConvolutionParams blocking = KzConvolutionParamsOf(shape);
     const bool hasMask = !shape.HasSquareFilter(1);
     const MaskConstants mask = MaskConstants::Of(shape, blocking.maskWidth, blocking.maskHeight);
     const ConvMemoryLayout memory = LayOutConvolutionMemory(
         record, {.maskBytes = hasMask ? BytesOfElements(record, mask.size) : 0,
-                 .reorderedFilterBytes = TensorDenseBytes(record.description.FilterDesc)});
+                 .preparedFilterBytes = TensorDenseBytes(record.description.FilterDesc)});
 
     ConvolutionKernels kernels{
         memory,
@@ -130,13 +131,13 @@ ConvolutionKernels BuildGemmLikeConvVariant(Device& device, const ConvolutionRec
         shape.IsHalf() ? weight_layout::InterleavedOsv16 : weight_layout::InterleavedOsv8;
     const ConvMemoryLayout memory = LayOutConvolutionMemory(
         record, {.transformedInputBytes = PaddedInputBytes(record),
-                 .reorderedFilterBytes = ReorderedWeightBytes(shape.filter, weights, shape.type)});
+                 .preparedFilterBytes = WeightReorderOutputSize(shape.filter, weights, shape.type)});
 
     ConvolutionKernels kernels = WithDirectKernel(
         device, record, memory,
         shape.IsHalf() ? kernel_text::convolution_f16() : kernel_text::convolution_f32(),
         ComputeGemmLikeDispatch(shape).groups, [&] { return FormatGemmLikeConvOptions(record, memory); });
-    if (record.isPaddedInputNeeded) kernels.inputTransform = PreparePaddingKernel(device, shape, false);
+    if (record.paddedInputNeeded) kernels.inputTransform = PreparePaddingKernel(device, shape, false);
     kernels.weightReorder = PrepareWeightReorderKernel(device, shape, weights, memory.filterOffset);
     return kernels;
 }

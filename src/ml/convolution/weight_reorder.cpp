@@ -15,7 +15,7 @@ u64 ReorderedWeightCount(const ConvTensor& filter, const WeightLayout& layout) {
     if (layout.family == WeightLayout::Family::Winograd)
         return layout.separation * base::AlignUp(inputs, 4) * height * outputs;
     if (layout.family == WeightLayout::Family::Interleaved)
-        return base::AlignUp(outputs, GemmLikeBlocking::ChannelsPerItem) * base::AlignUp(width, 2) * height *
+        return base::AlignUp(outputs, GemmLikeDispatch::ChannelsPerItem) * base::AlignUp(width, 2) * height *
                inputs;
     return base::AlignUp(outputs, layout.subGroupSize) * width * height * inputs;
 }
@@ -46,7 +46,7 @@ WeightReorderParams FillWeightReorderParams(const ConvTensor& filter, bool isHal
                                .subGroupSize = layout.subGroupSize,
                                .isHalf = isHalf};
     if (layout.family == WeightLayout::Family::Interleaved) {
-        params.outputXPitch = base::AlignUp(outputs, GemmLikeBlocking::ChannelsPerItem);
+        params.outputXPitch = base::AlignUp(outputs, GemmLikeDispatch::ChannelsPerItem);
         params.outputYPitch = base::AlignUp(width, 2) * params.outputXPitch;
         params.outputIfmPitch = height * params.outputYPitch;
         params.outputOfmPitch = 1;
@@ -61,7 +61,7 @@ ThreadGroups WeightReorderGroups(const ConvTensor& filter, const WeightLayout& l
     return {base::DivideUp(outputs, layout.subGroupSize), inputs, width * height};
 }
 
-u64 ReorderedWeightBytes(const ConvTensor& filter, const WeightLayout& layout, TensorDataType type) {
+u64 WeightReorderOutputSize(const ConvTensor& filter, const WeightLayout& layout, TensorDataType type) {
     return base::AlignUp(ReorderedWeightCount(filter, layout) * TensorDataTypeSize(type), 64);
 }
 

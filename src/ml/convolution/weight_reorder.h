@@ -58,7 +58,7 @@ WeightReorderParams FillWeightReorderParams(const ConvTensor& filter, bool isHal
                                             const WeightLayout& layout);
 ThreadGroups WeightReorderGroups(const ConvTensor& filter, const WeightLayout& layout);
 // A multiple of 64. `type` is that of the reordered weights.
-u64 ReorderedWeightBytes(const ConvTensor& filter, const WeightLayout& layout, TensorDataType type);
+u64 WeightReorderOutputSize(const ConvTensor& filter, const WeightLayout& layout, TensorDataType type);
 
 // The options of the parameters alone, and the whole text for a layout that has a macro.
 void DefineWeightReorderParams(BuildOptions& options, const WeightReorderParams& params);

@@ -55,7 +55,7 @@ void GemmMetaCommand::ChooseSurfaces(bool swapsOperands) {
     if (swapsOperands) std::swap(resourceOfSurface_[0], resourceOfSurface_[1]);
 }
 
-RequiredSizes GemmMetaCommand::SizesAt(ddi::MetaCommandStage stage) const {
+RequiredSizes GemmMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage stage) const {
     const u64 a = TensorSpanBytes(gemm_.ADesc), b = TensorSpanBytes(gemm_.BDesc),
               c = OptionalSpanBytes(gemm_.CDesc);
     if (stage == ddi::MetaCommandStage::Execution)

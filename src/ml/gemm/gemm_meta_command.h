@@ -10,7 +10,7 @@ class GemmMetaCommand final : public MetaCommand {
   public:
     GemmMetaCommand(const OperatorParameters& parameters, Device& device, const CreationRequest& request);
 
-    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Initialize(CommandList& list, MetaCommandResources resources) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
 
@@ -29,7 +29,7 @@ class GemmMetaCommand final : public MetaCommand {
     ThreadGroups groups_;
     std::array<u8, 4> resourceOfSurface_{};
     u32 surfaceCount_ = 0;
-    std::array<u32, sizeof(GemvConstants) / sizeof(u32)> constants_{};
+    std::array<u32, sizeof(GemvRootConstants) / sizeof(u32)> constants_{};
     u32 constantCount_ = 0;
 };
 

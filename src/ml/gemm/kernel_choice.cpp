@@ -105,7 +105,7 @@ std::string FormatGemmKernelOptions(const GemmOptionRecord& record) {
     return options.Define("C_TERM_X_VALUE_BROADCASTED", record.repeatsCAlongRows).Text();
 }
 
-GemmConstants BuildGemmKernelConstants(const GemmCreateDesc& gemm) {
+GemmRootConstants BuildGemmKernelConstants(const GemmCreateDesc& gemm) {
     const auto [m, n, k] = ShapeOf(gemm);
     return {.m = static_cast<u32>(m),
             .n = static_cast<u32>(n),
@@ -122,9 +122,9 @@ const GemmTiling& TilingOfKernel(const KernelCode& code) {
     return std::ranges::find(TiledKernels, &code, textOf)->tiling;
 }
 
-TiledGemmChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& gemm) {
+GemmKernelChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& gemm) {
     const GemmTiling& tiling = TilingOfKernel(code);
-    const GemmConstants constants = BuildGemmKernelConstants(gemm);
+    const GemmRootConstants constants = BuildGemmKernelConstants(gemm);
     const auto& c = gemm.CDesc;
     return {.code = code,
             .groups = tiling.GroupsFor(constants.m, constants.n),
@@ -139,24 +139,24 @@ bool FitsWholeTiles(u64 m, u64 n, u64 k) {
     return m % 32 == 0 && n % 32 == 0 && k % 16 == 0;
 }
 
-std::optional<TiledGemmChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use) {
+std::optional<GemmKernelChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use) {
     const TiledKernel* kernel = FindTiledKernel(gemm, use);
     if (kernel == nullptr) return std::nullopt;
     return PrepareTiledGemm(kernel->text(), gemm);
 }
 
-GemvConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvShape& shape) {
-    GemvConstants constants{.matrixRows = shape.matrixRows,
-                            .vectors = shape.vectors,
-                            .matrixColumns = shape.matrixColumns,
-                            .alpha = gemm.Attributes.Alpha,
-                            .beta = BetaOf(gemm),
-                            .offsets = OffsetsOf(gemm),
-                            .pitches = PitchesAlong(gemm, Height),
-                            .channels = static_cast<u32>(gemm.OutputDesc.Size[Channel]),
-                            .channelPitches = PitchesAlong(gemm, Channel),
-                            .batchPitches = PitchesAlong(gemm, Batch),
-                            .termCount = shape.matrixColumns};
+GemvRootConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvTiling& shape) {
+    GemvRootConstants constants{.matrixRows = shape.matrixRows,
+                                .vectors = shape.vectors,
+                                .matrixColumns = shape.matrixColumns,
+                                .alpha = gemm.Attributes.Alpha,
+                                .beta = BetaOf(gemm),
+                                .offsets = OffsetsOf(gemm),
+                                .pitches = PitchesAlong(gemm, Height),
+                                .channels = static_cast<u32>(gemm.OutputDesc.Size[Channel]),
+                                .channelPitches = PitchesAlong(gemm, Channel),
+                                .batchPitches = PitchesAlong(gemm, Batch),
+                                .termCount = shape.matrixColumns};
     if (shape.swapsOperands) {
         // The three vectors are rows.
         constants.pitches = PitchesAlong(gemm, Width);
@@ -168,19 +168,20 @@ GemvConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvSha
     return constants;
 }
 
-std::optional<GemvChoice> SelectMlKernelSource(const GemmCreateDesc& gemm) {
+std::optional<GemvKernelChoice> SelectMlKernelSource(const GemmCreateDesc& gemm) {
     const bool swapsOperands = gemm.IsRowTimesTransposedMatrix();
     if (!swapsOperands && (gemm.IsMatrixB() || gemm.TransposesA())) return std::nullopt;
     const TensorShape& matrix = swapsOperands ? gemm.BDesc : gemm.ADesc;
-    const GemvShape shape{static_cast<u32>(matrix.Size[Height]), 1, static_cast<u32>(matrix.Size[Width]),
-                          swapsOperands};
+    const GemvTiling shape{static_cast<u32>(matrix.Size[Height]), 1, static_cast<u32>(matrix.Size[Width]),
+                           swapsOperands};
     const bool isHalf = gemm.Attributes.Precision == TensorDataType::Float16;
     const auto pairs = static_cast<u32>(gemm.OutputDesc.Size[Batch] * gemm.OutputDesc.Size[Channel]);
-    return GemvChoice{.code = isHalf ? gemv_N_subgroup1x64Odd_hh_SIMD16() : gemv_N_subgroup1x64_ff_SIMD16(),
-                      .groups = {1, shape.matrixRows, pairs},
-                      .options = EpilogueOf(gemm),
-                      .constants = BuildGemvKernelConstants(gemm, shape),
-                      .swapsOperands = swapsOperands};
+    return GemvKernelChoice{
+        .code = isHalf ? gemv_N_subgroup1x64Odd_hh_SIMD16() : gemv_N_subgroup1x64_ff_SIMD16(),
+        .groups = {1, shape.matrixRows, pairs},
+        .options = EpilogueOf(gemm),
+        .constants = BuildGemvKernelConstants(gemm, shape),
+        .swapsOperands = swapsOperands};
 }
 
 }  // namespace BRIVO

@@ -57,7 +57,7 @@ struct GemmOptionRecord {
 };
 std::string FormatGemmKernelOptions(const GemmOptionRecord& record);
 
-struct GemmConstants {
+struct GemmRootConstants {
     u32 m;
     u32 n;
     u32 k;
@@ -68,23 +68,23 @@ struct GemmConstants {
     u32 firstTerm;
     u32 termCount;
 };
-static_assert(sizeof(GemmConstants) == 15 * sizeof(u32));
-GemmConstants BuildGemmKernelConstants(const GemmCreateDesc& gemm);
+static_assert(sizeof(GemmRootConstants) == 15 * sizeof(u32));
+GemmRootConstants BuildGemmKernelConstants(const GemmCreateDesc& gemm);
 
-struct TiledGemmChoice {
+struct GemmKernelChoice {
     const KernelCode& code;
     ThreadGroups groups;
     GemmOptionRecord options;
-    GemmConstants constants;
+    GemmRootConstants constants;
 };
 
 // `code` is the text of a tiled kernel.
 const GemmTiling& TilingOfKernel(const KernelCode& code);
-TiledGemmChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& gemm);
+GemmKernelChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& gemm);
 
 // Convolutions with constant filters have kernels of their own, or none.
 enum class GemmUse { MetaCommand, Convolution };
-std::optional<TiledGemmChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use);
+std::optional<GemmKernelChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use);
 
 // The shapes at which those kernels pay.
 bool FitsGemm2x16x4Shape(u64 m, u64 n, u64 k);
@@ -98,14 +98,14 @@ bool FitsWholeTiles(u64 m, u64 n, u64 k);
 
 inline constexpr u32 GemvGroupWidth = 16;
 
-struct GemvShape {
+struct GemvTiling {
     u32 matrixRows;
     u32 vectors;
     u32 matrixColumns;
     bool swapsOperands;  // B is the matrix and A the vector
 };
 
-struct GemvConstants {
+struct GemvRootConstants {
     u32 matrixRows;
     u32 vectors;
     u32 matrixColumns;
@@ -119,18 +119,20 @@ struct GemvConstants {
     u32 firstTerm;
     u32 termCount;
 };
-static_assert(sizeof(GemvConstants) == 24 * sizeof(u32));
-GemvConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvShape& shape);
+static_assert(sizeof(GemvRootConstants) == 24 * sizeof(u32));
+GemvRootConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvTiling& shape);
 
-struct GemvChoice {
+using GemvOptionRecord = GemmEpilogue;  // the work-group of a GEMV kernel is fixed in its text
+
+struct GemvKernelChoice {
     const KernelCode& code;
     ThreadGroups groups;
-    GemmEpilogue options;
-    GemvConstants constants;
+    GemvOptionRecord options;
+    GemvRootConstants constants;
     bool swapsOperands;
 };
 
 // Takes descriptions whose transposed vectors are folded.
-std::optional<GemvChoice> SelectMlKernelSource(const GemmCreateDesc& gemm);
+std::optional<GemvKernelChoice> SelectMlKernelSource(const GemmCreateDesc& gemm);
 
 }  // namespace BRIVO

@@ -63,7 +63,7 @@ LstmMetaCommand::KernelSet LstmMetaCommand::BuildLstmKernels(Device& device, Lst
     return kernels;
 }
 
-RequiredSizes LstmMetaCommand::SizesAt(ddi::MetaCommandStage stage) const {
+RequiredSizes LstmMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage stage) const {
     using At = LstmResource;
     RequiredSizes sizes{LstmTensorBytes(lstm_.InputDesc),           LstmTensorBytes(lstm_.WeightDesc),
                         LstmTensorBytes(lstm_.RecurrenceDesc),      LstmTensorBytes(lstm_.BiasDesc),

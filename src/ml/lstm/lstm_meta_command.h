@@ -14,7 +14,7 @@ class LstmMetaCommand final : public MetaCommand {
   public:
     LstmMetaCommand(const OperatorParameters& parameters, Device& device, const CreationRequest& request);
 
-    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
 
   private:

@@ -155,12 +155,12 @@ class ConvolutionShaderBFYX_OS_IYX_OSV16 final : public ConvolutionShader {
                             MaskIf(settings.EnableMask == 1, convolution)) {
         const ConvolutionShape& shape = convolution.Shape;
         const ConvTensor& padded = convolution.PaddedInputDesc;
-        const DirectBlocking blocking = ComputeBfyxDispatch(shape);
-        localSizes_ = {1, 1, DirectBlocking::SubGroupSize};
+        const BfyxDispatch blocking = ComputeBfyxDispatch(shape);
+        localSizes_ = {1, 1, BfyxDispatch::SubGroupSize};
         groups_ = blocking.groups;
         block_.source = SourceOfEntry();
         block_.params = {
-            .subGroupSize = DirectBlocking::SubGroupSize,
+            .subGroupSize = BfyxDispatch::SubGroupSize,
             .inputBlockWidth = Word(blocking.inputBlockWidth),
             .inputBlockArraySize = Word(blocking.inputBlockArraySize),
             .outputBlockWidth = blocking.outputBlockWidth,
@@ -258,7 +258,7 @@ class ConvolutionGemmLikeShader final : public ConvolutionShader {
                             MaskIf(settings.EnableMask == 1 && settings.MaskSuppressed == 0, convolution)) {
         const ConvolutionShape& shape = convolution.Shape;
         const ConvolutionAttributes& attributes = convolution.Attributes;
-        const GemmLikeBlocking blocking = ComputeGemmLikeDispatch(shape);
+        const GemmLikeDispatch blocking = ComputeGemmLikeDispatch(shape);
         const u32 biasPitch =
             convolution.BiasDesc.IsPresent() ? Word(convolution.BiasDesc.Stride[Channel]) : 1;
         localSizes_ = {1, blocking.subGroupSize, 1};

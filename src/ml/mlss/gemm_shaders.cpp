@@ -82,23 +82,23 @@ class GemmGenericShader final : public ShaderImpl {
                         dispatch % channels * tensor.Stride[Channel]);
         };
         const PerOperand& first = choice_.constants.offsets;
-        base::Store<PerOperand>(constants.data(), offsetof(GemmConstants, offsets),
+        base::Store<PerOperand>(constants.data(), offsetof(GemmRootConstants, offsets),
                                 {first.a + step(gemm_.ADesc), first.b + step(gemm_.BDesc),
                                  first.c + step(gemm_.CDesc), first.output + step(gemm_.OutputDesc)});
     }
 
   private:
     GemmCreateDesc gemm_;
-    TiledGemmChoice choice_;
+    GemmKernelChoice choice_;
     ParameterBlock<GemmGenericParams> block_;
     static_assert(sizeof block_ == 64);
 };
 
 // A group sums up two columns of A.
-GemvChoice PrepareTransposedGemv(const KernelCode& code, const GemmCreateDesc& gemm) {
+GemvKernelChoice PrepareTransposedGemv(const KernelCode& code, const GemmCreateDesc& gemm) {
     constexpr u32 ResultsPerGroup = 2;
     const PerDimension &a = gemm.ADesc.Size, &output = gemm.OutputDesc.Size;
-    const GemvShape shape{Word(a[Height]), Word(gemm.BDesc.Size[Width]), Word(a[Width]), false};
+    const GemvTiling shape{Word(a[Height]), Word(gemm.BDesc.Size[Width]), Word(a[Width]), false};
     return {.code = code,
             .groups = {1, base::DivideUp(shape.matrixColumns, ResultsPerGroup),
                        Word(output[Batch] * output[Channel])},
@@ -124,7 +124,7 @@ class GemvGenericShader final : public ShaderImpl {
     std::string GetBuildOptions() const override { return BuildGemmEpilogueOptions(choice_.options); }
 
   private:
-    GemvChoice choice_;
+    GemvKernelChoice choice_;
     ParameterBlock<GemvGenericParams> block_;
     static_assert(sizeof block_ == 44);
 };

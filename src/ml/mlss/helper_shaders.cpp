@@ -199,7 +199,7 @@ class WinogradParamShader final : public ShaderImpl {
           type_(convolution.Shape.type),
           block_{.type = DataTypeBit(type_),
                  .activation = WinogradActivationCode::Of(convolution.Attributes.Activation)},
-          constants_(WinogradParamConstants::Sizes::Of(convolution.Shape)) {
+          constants_(WinogradParamRootConstants::Of(convolution.Shape)) {
         bufferArgumentCount_ = 1;
         localSizes_ = {ConvPassGroupWidth};
         output_ = {sizeof(WinogradParamConstants), &block_.outputOffset};
@@ -226,7 +226,7 @@ class WinogradParamShader final : public ShaderImpl {
 
     TensorDataType type_;
     WinogradParamBlock block_;
-    WinogradParamConstants::Sizes constants_;
+    WinogradParamRootConstants constants_;
 };
 
 }  // namespace

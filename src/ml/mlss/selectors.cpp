@@ -85,13 +85,13 @@ bool HasConstantFilterAnd(const SelectionCase& each) {
 // --- Products with a vector ---
 
 bool HasTransposedMatrix(const SelectionCase& each) {
-    return each.shape.isMatrixA && each.shape.transposesA;
+    return each.shape.AIsMatrix && each.shape.transposesA;
 }
 
 bool SumsAlongRows(const SelectionCase& each) {
     const MlssQueryShape& shape = each.shape;
     if (HasTransposedMatrix(each)) return false;
-    return shape.isMatrixB ? shape.isMatrixA || shape.transposesB : shape.columnsOfB <= 1;
+    return shape.BIsMatrix ? shape.AIsMatrix || shape.transposesB : shape.columnsOfB <= 1;
 }
 
 constexpr StrideRule Any = StrideRule::Any, Packed = StrideRule::Packed;

@@ -18,8 +18,8 @@ struct MlssQueryShape {
     const MlssConvolutionDesc* description;  // null in an enumeration, whose tensors have no strides yet
 
     GemmShape product;
-    bool isMatrixA;
-    bool isMatrixB;
+    bool AIsMatrix;
+    bool BIsMatrix;
     bool transposesA;
     bool transposesB;
     u64 columnsOfB;  // behind its transposition
@@ -37,8 +37,8 @@ struct MlssQueryShape {
     template <class Tensor>
     static MlssQueryShape Of(const GemmDesc<Tensor>& gemm) {
         return {.product = ShapeOf(gemm),
-                .isMatrixA = gemm.IsMatrixA(),
-                .isMatrixB = gemm.IsMatrixB(),
+                .AIsMatrix = gemm.IsMatrixA(),
+                .BIsMatrix = gemm.IsMatrixB(),
                 .transposesA = gemm.TransposesA(),
                 .transposesB = gemm.TransposesB(),
                 .columnsOfB = gemm.BDesc.Size[gemm.TransposesB() ? Axis::Height : Axis::Width]};

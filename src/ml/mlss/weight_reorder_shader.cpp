@@ -57,7 +57,7 @@ class WeightReorder final : public ShaderImpl {
         localSizes_ = {target.layout.subGroupSize};
         groups_ = WeightReorderGroups(weights, target.layout);
         inputs_[0] = {PhysicalBytes(filter), &block_.params.words.inputOffset};
-        output_ = {target.hasSize ? ReorderedWeightBytes(weights, target.layout, outputType_) : 0,
+        output_ = {target.hasSize ? WeightReorderOutputSize(weights, target.layout, outputType_) : 0,
                    &block_.params.words.outputOffset};
         Expose(block_, NoConstants());
     }

@@ -23,7 +23,7 @@ void MvnMetaCommand::BuildMvnMetaCommandKernel(Device& device) {
 }
 
 // An absent tensor has the size of whatever its description holds.
-RequiredSizes MvnMetaCommand::SizesAt(ddi::MetaCommandStage stage) const {
+RequiredSizes MvnMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage stage) const {
     const u64 input = TensorSpanBytes(mvn_.InputDesc), scale = TensorSpanBytes(mvn_.ScaleDesc),
               bias = TensorSpanBytes(mvn_.BiasDesc);
     if (stage == ddi::MetaCommandStage::Initialization) return {input, scale, bias, persistent_.bytes};

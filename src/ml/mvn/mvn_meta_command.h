@@ -11,7 +11,7 @@ class MvnMetaCommand final : public MetaCommand {
   public:
     MvnMetaCommand(const OperatorParameters& parameters, Device& device, const CreationRequest& request);
 
-    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Initialize(CommandList& list, MetaCommandResources resources) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
 

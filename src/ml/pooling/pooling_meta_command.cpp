@@ -28,7 +28,7 @@ void PoolingMetaCommand::BuildPoolingMetaCommandKernel(Device& device, const MlH
     groups_ = choice.groups;
 }
 
-RequiredSizes PoolingMetaCommand::SizesAt(ddi::MetaCommandStage stage) const {
+RequiredSizes PoolingMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage stage) const {
     const u64 input = TensorSpanBytes(pooling_.InputDesc);
     if (stage == ddi::MetaCommandStage::Execution) return {input, TensorSpanBytes(pooling_.OutputDesc)};
     if (&Parameters() == &LegacyPoolingParameters) return {};

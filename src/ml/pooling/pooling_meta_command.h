@@ -10,7 +10,7 @@ class PoolingMetaCommand final : public MetaCommand {
   public:
     PoolingMetaCommand(const OperatorParameters& parameters, Device& device, const CreationRequest& request);
 
-    RequiredSizes SizesAt(ddi::MetaCommandStage stage) const override;
+    RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
 
   private:

@@ -7,7 +7,7 @@ namespace BRIVO {
 
 // How the kernels in kernels/convolution/kz/ share the output: a work-group has a block of pixels, and each
 // of its threads one block of their channels.
-struct KzBlocking {
+struct KzConvolutionParams {
     static constexpr u32 DpasDepth = 8;  // the words that the matrix engine takes in one step
     static constexpr u32 HalvesPerWord = 2;
     static constexpr u32 IcBlock = DpasDepth * HalvesPerWord;
@@ -28,6 +28,6 @@ struct KzBlocking {
     u32 KzConvPaddedExtent() const { return maskWidth + maskHeight; }
 };
 // For 1 x 1 and 3 x 3 filters.
-KzBlocking KzBlockingOf(const ConvolutionShape& shape);
+KzConvolutionParams KzConvolutionParamsOf(const ConvolutionShape& shape);
 
 }  // namespace BRIVO

@@ -1,4 +1,4 @@
-#include "ml/convolution/kz_blocking.h"
+#include "ml/convolution/kz_params.h"
 
 #include "base/bytes.h"
 
@@ -29,7 +29,7 @@ KzBlock BlockFor3x3(const ConvolutionShape& shape) {
 
 }  // namespace
 
-KzBlocking KzBlockingOf(const ConvolutionShape& shape) {
+KzConvolutionParams KzConvolutionParamsOf(const ConvolutionShape& shape) {
     constexpr u32 LargestChunk = 8, Border = 2;
     const ConvDimensions &input = shape.input.size, &output = shape.output.size;
     const u32 ocBlock = output[Channel] % 32 == 0 ? 32 : 16;
