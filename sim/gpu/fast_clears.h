@@ -11,9 +11,9 @@ namespace sim {
 class FastClearMark {
   public:
     // The pitch of the auxiliary surface is in bytes, its array pitch in rows.
-    FastClearMark(GpuMemory& memory, u64 auxiliary, u64 pitch, u32 arrayPitch, const PixelSurface& surface);
+    FastClearMark(class GpuMemory& memory, u64 auxiliary, u64 pitch, u32 arrayPitch, const PixelSurface& surface);
     // None without an auxiliary surface.
-    static std::optional<FastClearMark> Of(GpuMemory& memory, const std::array<u32, 16>& state,
+    static std::optional<FastClearMark> Of(class GpuMemory& memory, const std::array<u32, 16>& state,
                                            const PixelSurface& surface);
 
     // It keeps the width of what was cleared: resolves may reach beyond that, to the end of a block.
@@ -22,13 +22,13 @@ class FastClearMark {
     void Set(bool isCleared) const;
 
   private:
-    GpuMemory& memory_;
+    class GpuMemory& memory_;
     u64 address_;
     u32 width_;
 };
 
 // All samples of what lies of the rectangle in the surface.
-void Fill(GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
+void Fill(class GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
           const ElementBytes& element);
 DrawnRectangle AllOf(const PixelSurface& surface);
 

@@ -2,6 +2,7 @@
 
 #include "blt/copy_piece.h"
 #include "blt/copy_placement.h"
+#include "blt/subresources.h"
 
 namespace BRIVO {
 
@@ -169,7 +170,7 @@ CopySetup SetupOf(const CopyKernelParams& copy) {
 
 u32 SubresourceOf(const Resource& texture, u32 mip, u32 slice, u32 plane) {
     const SkmResourceInfo& layout = texture.Layout();
-    return mip + (layout.highestMip + 1) * (slice + std::max(layout.arraySize, 1u) * plane);
+    return mip + (layout.highestMip + 1) * (slice + ArraySizeOf(layout) * plane);
 }
 
 }  // namespace
@@ -221,7 +222,7 @@ PlaneCopyParams::Sides PlaneCopyParams::SidesOf(u32 mip, u32 slice) const {
 
 void BuildCopyKernelArgsFlag0(const PlaneCopyParams& copy, KernelDispatchPackage& package) {
     const SkmResourceInfo &to = copy.destination.Layout(), &from = copy.source.Layout();
-    const u32 slices = std::max(std::min(to.arraySize, from.arraySize), 1u);
+    const u32 slices = std::min(ArraySizeOf(to), ArraySizeOf(from));
     const u32 mips = std::min(to.highestMip, from.highestMip) + 1;
     for (u32 slice = 0; slice < slices; ++slice) {
         for (u32 mip = 0; mip < mips; ++mip) {

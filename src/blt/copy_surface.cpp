@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "blt/subresources.h"
 #include "gpu/surface_formats.h"
 #include "resources/view_state.h"
 
@@ -93,7 +94,7 @@ u32 PlaneCountOf(const Resource& texture) {
         *this = CopySurface(texture, 0, {Format::R8_UINT, size, 1, 1, size, 0});
         return;
     }
-    const u32 mips = layout->highestMip + 1, slices = std::max(layout->arraySize, 1u);
+    const u32 mips = layout->highestMip + 1, slices = ArraySizeOf(*layout);
     mip = subresource % mips;
     slice = subresource / mips % slices;
     ChoosePlane(subresource / mips / slices);

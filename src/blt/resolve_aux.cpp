@@ -19,13 +19,15 @@ State DescribeCompressed(const Resource& texture) {
 }
 
 // Nothing is drawn in a format of blocks: each becomes a pixel of a plain image.
-void DescribeBlocksAsPixels(State& surface, const SurfaceFormat& format) {
+State AsDrawn(State surface, const SurfaceFormat& format) {
+    if (!format.Is(SurfaceFormat::Compressed)) return surface;
     surface.Set(State::Type, State::SurfaceType::Texture2D);
     SetSurfaceStateFormatCode(surface.dwords[0], RawFormat::OfSize(format.BytesPerElement()));
     surface.Set(State::Width, surface.Get(State::Width) / format.BlockWidth());
     surface.Set(State::Height, surface.Get(State::Height) / format.BlockHeight());
     for (const Field field : {State::IsArray, State::Depth, State::ViewExtent, State::TargetMip})
         surface.Set(field, 0);
+    return surface;
 }
 
 }  // namespace
@@ -44,7 +46,7 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
     new (package.commands) CmdPixelShader(ResolveAuxPixelShader(params.fullResolve));
     package.EmitStatePointers();
     package.EmitMultisample(whole.Get(State::SampleCount));
-    if (params.storeClearColor) EmitStoreFastClear(package.commands, record, whole, color);
+    if (params.storeClearColor) EmitStoreFastClear(package.commands, record, AsDrawn(whole, format), color);
 
     const SubresourceRange& range = params.range;
     for (u32 mip = range.firstMip; mip < range.firstMip + range.mipCount; ++mip) {
@@ -52,8 +54,7 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
         for (auto [slice, end] = range.SlicesOf(layout, mip); slice < end; ++slice) {
             State surface = whole;
             SelectTarget(surface, mip, slice);
-            if (format.Is(SurfaceFormat::Compressed)) DescribeBlocksAsPixels(surface, format);
-            const auto binding = package.Bind(surface);
+            const auto binding = package.Bind(AsDrawn(surface, format));
             package.EmitVertexFlushes(AuxResolveFlushMarker);
             package.EmitVertexBuffer(vertices);
             EmitCopyClearFormat(package.commands, record, binding.targetState);

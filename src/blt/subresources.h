@@ -1,8 +1,15 @@
 #pragma once
 
+#include <algorithm>
+
 #include "siblings/skm.h"
 
 namespace BRIVO {
+
+// A layout that another driver has shared may say 0.
+inline u32 ArraySizeOf(const siblings::SkmResourceInfo& layout) {
+    return std::max(layout.arraySize, 1u);
+}
 
 // Some mips of some slices of one plane.
 struct SubresourceRange {
@@ -12,12 +19,12 @@ struct SubresourceRange {
     u32 sliceCount;
 
     static SubresourceRange All(const siblings::SkmResourceInfo& layout) {
-        return {0, layout.highestMip + 1, 0, layout.arraySize};
+        return {0, layout.highestMip + 1, 0, ArraySizeOf(layout)};
     }
     // The index may be one of any plane.
     static SubresourceRange One(const siblings::SkmResourceInfo& layout, u32 index) {
         const u32 mips = layout.highestMip + 1;
-        return {index % mips, 1, index / mips % layout.arraySize, 1};
+        return {index % mips, 1, index / mips % ArraySizeOf(layout), 1};
     }
 
     // Of a volume, the range has all depth slices.
@@ -33,7 +40,7 @@ struct SubresourceRange {
 
 // The indices from here on are those of the stencil or of other planes.
 inline u32 SubresourcesOfPlane(const siblings::SkmResourceInfo& layout) {
-    return (layout.highestMip + 1) * layout.arraySize;
+    return (layout.highestMip + 1) * ArraySizeOf(layout);
 }
 
 }  // namespace BRIVO

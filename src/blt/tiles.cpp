@@ -31,6 +31,33 @@ u32 SelectTileKernel(const CopySurface& texture, bool isDestination) {
     return texture.isTiledVolume && !isDestination ? BuiltinKernel::CopyFromVolume : BuiltinKernel::Copy;
 }
 
+// One piece for each depth slice of the tile.
+void DrawStrip(const CopyTilesKernelParams& copy, const CopySurface& texture, u32 strip,
+               KernelDispatchPackage& package) {
+    const StandardTileShape& shape = copy.shape;
+    const CopyElement element = CopyElement::Raw(texture.elementSize);
+    const u32 left = (copy.region.column + strip) * shape.width, top = copy.region.row * shape.height,
+              front = copy.region.layer * shape.depth;
+    const u32 width = std::min(shape.width, texture.width - left),
+              height = std::min(shape.height, texture.height - top);
+
+    const Area inBuffer{0, 0, width * texture.Samples(), height};
+    const auto pitch = static_cast<u32>(copy.footprint.pitch);
+    const u32 cacheControl = CacheControlOf(copy.buffer.Layout());
+    u64 address = copy.buffer.GpuAddress() + copy.offset + u64{strip} * TileSize;
+    for (u32 z = front; z < std::min(front + shape.depth, texture.depth); ++z) {
+        const PlacedSurface tile = PlaceByOffset(texture, copy.roleOfTexture, element, z);
+        const Area inTile{tile.x + left, tile.y + top, tile.x + left + width, tile.y + top + height};
+        const State rows = DescribeRows(address, element.format, inBuffer.right, height, pitch, cacheControl);
+        if (copy.roleOfTexture == CopyRole::Destination) {
+            DrawCopyPiece(package, tile.state, rows, inTile, inBuffer, 0.0f);
+        } else {
+            DrawCopyPiece(package, rows, tile.state, inBuffer, inTile, static_cast<f32>(tile.slice));
+        }
+        address += pitch * shape.height;
+    }
+}
+
 }  // namespace
 
 std::optional<StandardTileShape> ComputeStandardTileShape(const CopySurface& texture) {
@@ -64,34 +91,12 @@ siblings::OwnedLayout BuildFootprintLayout(const CopySurface& texture, const Sta
 }
 
 void BuildCopyTilesKernelArgs(const CopyTilesKernelParams& copy, KernelDispatchPackage& package) {
-    const StandardTileShape& shape = copy.shape;
-    const CopySurface texture = InWholeTiles(copy.texture, shape);
+    const CopySurface texture = InWholeTiles(copy.texture, copy.shape);
     const bool isDestination = copy.roleOfTexture == CopyRole::Destination;
-    const CopyElement element = CopyElement::Raw(texture.elementSize);
-    const u32 left = copy.column * shape.width, top = copy.row * shape.height,
-              front = copy.layer * shape.depth;
-    const u32 width = std::min(shape.width, texture.width - left),
-              height = std::min(shape.height, texture.height - top);
-
-    const Area inBuffer{0, 0, width * texture.Samples(), height};
-    const auto pitch = static_cast<u32>(copy.footprint.pitch);
-    const u32 cacheControl = CacheControlOf(copy.buffer.Layout());
-    u64 address = copy.buffer.GpuAddress() + copy.offset;
-
     BeginTileCopy(package,
                   {SelectTileKernel(texture, isDestination), static_cast<u32>(texture.layout->width),
                    texture.layout->height, isDestination ? texture.state.Get(State::SampleCount) : 0});
-    for (u32 z = front; z < std::min(front + shape.depth, texture.depth); ++z) {
-        const PlacedSurface tile = PlaceByOffset(texture, copy.roleOfTexture, element, z);
-        const Area inTile{tile.x + left, tile.y + top, tile.x + left + width, tile.y + top + height};
-        const State rows = DescribeRows(address, element.format, inBuffer.right, height, pitch, cacheControl);
-        if (isDestination) {
-            DrawCopyPiece(package, tile.state, rows, inTile, inBuffer, 0.0f);
-        } else {
-            DrawCopyPiece(package, rows, tile.state, inBuffer, inTile, static_cast<f32>(tile.slice));
-        }
-        address += pitch * shape.height;
-    }
+    for (u32 strip = 0; strip < copy.region.stripCount; ++strip) DrawStrip(copy, texture, strip, package);
     package.End();
 }
 

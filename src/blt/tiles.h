@@ -22,10 +22,16 @@ std::optional<StandardTileShape> ComputeStandardTileShape(const CopySurface& tex
 // The layout of one slice of a tile in the buffer. The samples of a texel stand side by side there.
 siblings::OwnedLayout BuildFootprintLayout(const CopySurface& texture, const StandardTileShape& shape);
 
+// Tiles that stand side by side in the texture, and follow one another in the buffer.
+struct TileRegion {
+    u32 column, row, layer;  // of the first
+    u32 stripCount = 1;
+};
+
 struct CopyTilesKernelParams {
     const CopySurface& texture;
     StandardTileShape shape;
-    u32 column, row, layer;  // of the tile
+    TileRegion region;
     const Resource& buffer;
     u64 offset;
     const SkmResourceInfo& footprint;

@@ -1,5 +1,6 @@
 #include "tests/fixture.h"
 #include "tests/model_targets.h"
+#include "tests/predicates.h"
 #include "tests/random_draws.h"
 #include "tests/target_views.h"
 
@@ -17,6 +18,29 @@ TEST_P(RandomSequence, AgreesWithThePlainModel) {
         Run(list);
         ASSERT_THAT(runtime.TakeProblems(), testing::IsEmpty());
         ASSERT_THAT(transfers.Differences(), testing::IsEmpty()) << "in round " << round;
+    }
+}
+
+using PredicatedTransfers = ApplicationTest;
+
+TEST_F(PredicatedTransfers, RunOnlyWhenThePredicateLetsThem) {
+    const Predicates predicates(app->device);
+    for (u32 seed = 400; seed < 403; ++seed) {
+        RandomTransfers transfers(*app, seed);
+        AddTargetOperations(transfers);
+        const CommandList list = NewList();
+        for (const bool letsWorkRun : {false, true, false}) {
+            std::map<ModelResource*, std::vector<ModelSubresource>> before;
+            for (auto* kind : {&transfers.buffers, &transfers.textures}) {
+                for (ModelResource& resource : *kind) before[&resource] = resource.subresources;
+            }
+            predicates.Set(list, letsWorkRun);
+            for (u32 i = 0; i < 30; ++i) transfers.RecordOne(list);
+            if (letsWorkRun) continue;
+            for (auto& [resource, subresources] : before) resource->subresources = subresources;
+        }
+        Run(list);
+        EXPECT_THAT(transfers.Differences(), testing::IsEmpty()) << seed;
     }
 }
 

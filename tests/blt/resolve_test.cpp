@@ -1,3 +1,8 @@
+#include "blt/resolve.h"
+
+#include "blt/resolve_kernels.h"
+#include "cmdlist/transfer/recorder.h"
+#include "resources/resource.h"
 #include "tests/blt/model_test.h"
 #include "tests/model_targets.h"
 
@@ -74,6 +79,33 @@ TEST_F(Resolves, ComeToTheseNumbers) {
         app->Execute({&list});
         EXPECT_EQ(Load<u32>(to.resource.GpuAddress()), pixel);
     }
+}
+
+// The entries ask for one region of one slice. A list that never runs tells the model what is meant.
+TEST_F(Resolves, OfSeveralRegionsTakeEachOfTheirSlices) {
+    using BRIVO::ObjectFromHandle;
+    constexpr Format Color = Format::R32_UINT;
+    constexpr u32 R32Uint = 0x0D7;
+    ModelResource& source = NewTexture({Color, 9, 5, 3, 1, 0, Target, 4});
+    ModelResource& to = NewTexture({Color, 18, 10, 3, 2});
+    const BRIVO::ResolveRegion regions[] = {{{10, 6, 13, 8}, {1, 2, 4, 4}, 0, 1, 0, 2},
+                                            {{0, 1, 9, 5}, {0, 0, 9, 4}, 1, 0, 2, 1}};
+    const CommandList list = NewList(), meant = NewList();
+    auto package = BeginBuiltIn(ObjectFromHandle<BRIVO::CommandList>(list.Handle()));
+    BuildResolveKernelArgs({.destination = {ObjectFromHandle<BRIVO::Resource>(to.Handle()), R32Uint},
+                            .source = {ObjectFromHandle<BRIVO::Resource>(source.Handle()), R32Uint},
+                            .regions = regions,
+                            .resolvesStencil = false,
+                            .regionGiven = true,
+                            .kernel = SelectIntegerResolveKernel(4, BRIVO::ResolveOperation::Maximum,
+                                                                 BRIVO::DispatchWidthCode::Pixels16)},
+                           package);
+    for (const u32 slice : {0, 1}) {
+        ResolveSamples(meant, {to, to.Index(0, 1 + slice), source, slice, Color, ResolveMode::Maximum,
+                               {{1, 2, 4, 4}}, 10, 6});
+    }
+    ResolveSamples(meant, {to, to.Index(1, 0), source, 2, Color, ResolveMode::Maximum, {{0, 0, 9, 4}}, 0, 1});
+    RunAndCompare(list);
 }
 
 TEST_F(Resolves, OfSingleSamplesAndDecompressionsAreCopies) {

@@ -27,6 +27,9 @@ const TextureShape Shapes[] = {
     {Format::NV12, 66, 34, 2},
     {Format::P010, 66, 34, 2, 1, Rows},
     {Format::NV12, 300, 34, 2, 1, Standard},
+    {Format::NV12, 66, 34, 2, 1, Large},
+    {Format::NV12, 520, 260, 1, 1, Large},
+    {Format::P010, 260, 34, 2, 1, Large},
     {Format::D16_UNORM, 48, 20, 2, 3, Any, Depth},
     {Format::D24_UNORM_S8_UINT, 70, 70, 2, 3, Any, Depth},
     {Format::D32_FLOAT_S8X24_UINT, 70, 20, 2, 2, Large, Depth},
@@ -39,6 +42,7 @@ const TextureShape Shapes[] = {
     {Format::R32_UINT, 70, 40, 2, 1, Large, Target, 8},
     {Format::D32_FLOAT_S8X24_UINT, 33, 18, 2, 1, Any, Depth, 2},
     {Format::D16_UNORM, 20, 9, 3, 1, Any, Depth, 16},
+    {Format::R24G8_TYPELESS, 20, 9, 2, 1, Any, 0, 4},  // a stencil, but no depth buffer
 };
 
 ddi::Box MiddleOf(const ModelSubresource& model) {

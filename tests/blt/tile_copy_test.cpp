@@ -1,5 +1,8 @@
+#include "blt/tiles.h"
+#include "cmdlist/transfer/recorder.h"
 #include "ddi/tiles.h"
 #include "tests/blt/model_test.h"
+#include "tests/predicates.h"
 
 namespace sim {
 namespace {
@@ -60,6 +63,12 @@ TEST_F(TileCopies, HaveTheStandardShapes) {
         {{Format::D32_FLOAT_S8X24_UINT, 256, 128, 1, 1, Large, ResourceFlags::DepthStencil},
          {128, 128, 1},
          {1, 0}},
+        {{Format::NV12, 512, 256, 1, 1, Large}, {256, 256, 1}, {1, 0}},
+        {{Format::NV12, 512, 512, 1, 1, Large}, {256, 128, 1}, {0, 1, 0, 1}},
+        {{Format::P010, 512, 256, 1, 1, TextureLayout::Standard64K}, {128, 128, 1}, {1, 0, 0, 1}},
+        {TextureShape{Format::R32G32_UINT, 16384, 1, 2, 1, Large}.As(ddi::ResourceDimension::Texture1D),
+         {8192, 1, 1},
+         {1, 0, 0, 1}},
         {{Format::R32_UINT, 128, 128, 1, 1, Large, Target, 2}, {64, 128, 1}, {1, 0}},
         {{Format::R32G32_UINT, 64, 64, 2, 1, Large, Target, 4}, {64, 32, 1}, {0, 1, 0, 1}},
         {{Format::R32_FLOAT, 64, 64, 1, 1, Large, Target, 8}, {32, 64, 1}, {1, 0}},
@@ -99,6 +108,86 @@ TEST_F(TileCopies, BringTilesAtTheEdgeBackUnchanged) {
     for (u32 i = 0; i < source.subresources.size(); ++i) destination[i].bytes = source[i].bytes;
     EXPECT_EQ(ReadBackDifference(*app, destination), "");
     EXPECT_EQ(source.FirstDifference(), "");
+}
+
+// The tiles are mapped backwards, every other one to nothing. An ordinary texture gets the same calls, and
+// then holds in each tile what the heap should.
+TEST_F(TileCopies, OfReservedTexturesGoWhereTheTilesAreMapped) {
+    constexpr u32 Tiles = 8;
+    const TextureShape shapes[] = {{Format::R32_UINT, 256, 256, 2, 1, Large},
+                                   {Format::BC1_UNORM, 2048, 512, 1, 1, Large},
+                                   {Format::R32_UINT, 256, 128, 1, 1, Large, Target, 4},
+                                   {Format::D32_FLOAT, 512, 256, 1, 1, Large, ResourceFlags::DepthStencil},
+                                   TextureShape{Format::R32_UINT, 64, 64, 32, 1, Large}.AsVolume()};
+    const ddi::TileCoordinate start{};
+    const ddi::TileRegionSize all{.tileCount = Tiles};
+    std::vector<u32> flags, heapTiles, counts(Tiles, 1);
+    for (u32 tile = 0; tile < Tiles; ++tile) {
+        flags.push_back(tile % 2 == 0 ? ddi::TileRangeFlags::Null : 0);
+        heapTiles.push_back(Tiles - 1 - tile);
+    }
+    for (const TextureShape& shape : shapes) {
+        SCOPED_TRACE(&shape - shapes);
+        resources.clear();
+        ModelResource &heap = NewBuffer(Tiles * TileSize), &upload = NewBuffer(Tiles * TileSize),
+                      &download = NewBuffer(Tiles * TileSize);
+        const Resource reserved(app->device, shape.Description(), Resource::Reserved{});
+        const Resource ordinary(app->device, shape.Description());
+        app->queue.Call(slot::UpdateTileMappings, reserved.Handle(), 1, &start, &all, heap.resource.Heap(),
+                        Tiles, flags.data(), heapTiles.data(), counts.data(), 0);
+        const CommandList list = NewList();
+        for (const Resource* texture : {&reserved, &ordinary})
+            list.Call(slot::CopyTiles, texture->Handle(), &start, &all, upload.Handle(), 0, Flags::ToTiles);
+        list.Call(slot::CopyTiles, reserved.Handle(), &start, &all, download.Handle(), 0, Flags::ToBuffer);
+        Run(list);
+
+        std::ranges::fill(download[0].bytes, 0);
+        for (u32 tile = 1; tile < Tiles; tile += 2) {
+            std::copy_n(upload[0].At(tile * TileSize), TileSize, download[0].At(tile * TileSize));
+            runtime.kernel.Read(ordinary.GpuAddress() + tile * TileSize,
+                                heap[0].At(heapTiles[tile] * TileSize), TileSize);
+        }
+        ExpectModels();
+    }
+}
+
+TEST_F(TileCopies, ObeyThePredicate) {
+    const Predicates predicates(app->device);
+    ModelResource &texture = NewTexture({Format::R32_UINT, 256, 128, 1, 1, Large}),
+                  &tiled = NewBuffer(2 * TileSize), &buffer = NewBuffer(TileSize);
+    const ddi::TileRegionSize one{.tileCount = 1};
+    const CommandList list = NewList();
+    for (const u32 column : {0, 1}) {
+        const ddi::TileCoordinate tile{column};
+        predicates.Set(list, column == 1);
+        for (ModelResource* resource : {&texture, &tiled})
+            list.Call(slot::CopyTiles, resource->Handle(), &tile, &one, buffer.Handle(), 0, Flags::ToTiles);
+    }
+    CopyInModel(texture, {128, 128, 1}, {1}, buffer[0].At(0), Flags::ToTiles);
+    std::copy_n(buffer[0].At(0), TileSize, tiled[0].At(TileSize));
+    RunAndCompare(list);
+}
+
+// CopyTiles asks for one at a time.
+TEST_F(TileCopies, OfARegionTakeItsStripsInTurn) {
+    using BRIVO::ObjectFromHandle;
+    ModelResource &volume = NewTexture(TextureShape{Format::R32_UINT, 96, 64, 16, 1, Large}.AsVolume()),
+                  &buffer = NewBuffer(2 * TileSize);
+    const BRIVO::CopySurface surface(ObjectFromHandle<BRIVO::Resource>(volume.Handle()), 0);
+    const BRIVO::StandardTileShape shape = *ComputeStandardTileShape(surface);
+    const CommandList list = NewList();
+    auto package = BeginBuiltIn(ObjectFromHandle<BRIVO::CommandList>(list.Handle()));
+    BuildCopyTilesKernelArgs({surface,
+                              shape,
+                              {.column = 1, .row = 1, .layer = 0, .stripCount = 2},
+                              ObjectFromHandle<BRIVO::Resource>(buffer.Handle()),
+                              0,
+                              *BuildFootprintLayout(surface, shape),
+                              BRIVO::CopyRole::Source},
+                             package);
+    for (const u32 strip : {0, 1})
+        CopyInModel(volume, {32, 32, 16}, {1 + strip, 1}, buffer[0].At(strip * TileSize), Flags::ToBuffer);
+    RunAndCompare(list);
 }
 
 TEST_F(TileCopies, OfBuffersEndWithThem) {

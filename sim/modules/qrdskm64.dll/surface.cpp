@@ -103,12 +103,13 @@ Extent Surface::Tiles(u32 mip) const {
 }
 
 u64 Surface::Pitch() const {
-    return AlignUp(u64{Elements(0).width} * format_.bits / 8, tile_.width);
+    const Tile& widest = format_.planar && Has64KTiles() ? TileOf(record_.tileMode + 1) : tile_;
+    return AlignUp(u64{Elements(0).width} * format_.bits / 8, widest.width);
 }
 
 u32 Surface::MipTailStart() const {
     const u32 end = record_.highestMip + 1;
-    if (!Has64KTiles()) return end;
+    if (!Has64KTiles() || format_.planar) return end;
     for (u32 mip = 0; mip < end; ++mip) {
         const Extent elements = Elements(mip);
         if (elements.width * format_.bits / 8 <= tile_.width / 2 && elements.height <= tile_.height / 2 &&

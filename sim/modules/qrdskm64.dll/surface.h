@@ -12,7 +12,8 @@
 //   rows of all mips are the array pitch; slices follow one another at that distance.
 // - With tiles of 64 KiB, the mips of at most half a tile each way share one, the mip tail: the first takes
 //   the lower half of its rows, the next the lower half of what is left, and so on.
-// - The chroma plane of a planar surface lies below the luma plane and is as high.
+// - The chroma plane of a planar surface lies below the luma plane and is as high. With tiles of 64 KiB
+//   it has those of its own elements, which are twice as large, and neither plane has a mip tail.
 // - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, stand
 //   side by side: 2 x 1, 2 x 2, 4 x 2 or 4 x 4 elements make a texel.
 // - One element of a compression or hierarchical-depth surface covers 8 x 4 texels, one of the control

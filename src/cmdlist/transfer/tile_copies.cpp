@@ -1,6 +1,7 @@
 #include "cmdlist/transfer/tile_copies.h"
 
 #include "blt/copy_buffer.h"
+#include "blt/subresources.h"
 #include "blt/tiles.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
@@ -58,7 +59,7 @@ class TileCopy {
 
     // Row by row, and on through the following subresources as far as there are any.
     void CopyRun(ddi::TileCoordinate start, u32 count) {
-        const u32 subresources = Mips() * std::max(tiled_.Layout().arraySize, 1u) * PlaneCountOf(tiled_);
+        const u32 subresources = SubresourcesOfPlane(tiled_.Layout()) * PlaneCountOf(tiled_);
         do {
             const TileGrid grid(tiled_, start.subresource);
             grid.Require(u64{start.x} + 1, u64{start.y} + 1, u64{start.z} + 1);
@@ -89,7 +90,7 @@ class TileCopy {
             BuildCopyBufferTileKernelArgs(TileOfBuffer(column), package);
         } else {
             BuildCopyTilesKernelArgs(
-                {grid.surface, grid.shape, column, row, layer, buffer_, offset_, *grid.footprint, role_},
+                {grid.surface, grid.shape, {column, row, layer}, buffer_, offset_, *grid.footprint, role_},
                 package);
         }
         EmitFencedCopyFlushes(list_);
