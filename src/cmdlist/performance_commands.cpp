@@ -7,7 +7,7 @@ namespace {
 using siblings::PerformanceCommand;
 
 // Has the module write its commands into the selected buffer. A switch would be measured with the work.
-void Emit(CommandList& list, PerformanceCommand command) {
+void EmitPerformanceCommand(CommandList& list, PerformanceCommand command) {
     const siblings::PerformanceEntries& module = list.device.performance.Module();
     command.context = list.device.performance.Context();
     if (module.GetCommandSize == nullptr || module.GetCommandSize(&command, &command.size) != 0)
@@ -32,7 +32,11 @@ constexpr u32 WithoutLowBits(u32 marker) {
     return marker & ~0x7Fu;
 }
 
-void EmitMarkerData(CommandList& list, const u32 (&data)[6]) {
+void WriteIhvMarker(CommandList& list, u32 marker) {
+    EmitPerformanceCommand(list, {.kind = PerformanceCommand::Marker, .marker = WithoutLowBits(marker)});
+}
+
+void WriteIhvMarkerData(CommandList& list, const u32 (&data)[6]) {
     constexpr u32 ForCompute = 4;
     PerformanceCommand command{
         .kind = PerformanceCommand::MarkerData,
@@ -41,14 +45,14 @@ void EmitMarkerData(CommandList& list, const u32 (&data)[6]) {
     for (std::size_t i = 0; i < std::size(command.markerData.bytes); ++i)
         command.markerData.bytes[i] = static_cast<u8>(data[i]);
     if (command.engine == PerformanceCommand::Compute) list.SwitchCommandBuffer(BufferKind::Compute);
-    Emit(list, command);
+    EmitPerformanceCommand(list, command);
 }
 
 void EmitQuery(CommandList& list, const PerformanceCounterBuffer& queries, const u32* index, u8 phase) {
     if (Check(list, index) >= queries.count) throw Exception(E_INVALIDARG);
     const bool isCompute = list.streams.IsSelected(BufferKind::Compute);
     if (!isCompute) list.SwitchCommandBuffer(BufferKind::Graphics);
-    Emit(list, {.kind = PerformanceCommand::Query,
+    EmitPerformanceCommand(list, {.kind = PerformanceCommand::Query,
                 .engine = isCompute ? PerformanceCommand::Compute : PerformanceCommand::Graphics,
                 .query = {queries.Memory(), *index, list.state.performanceMarker, phase}});
 }
@@ -62,10 +66,10 @@ void SetIhvMarker(CommandList& list, const siblings::PerformanceMarker* marker) 
             list.state.performanceMarker = marker->value;
             break;
         case Write:
-            Emit(list, {.kind = PerformanceCommand::Marker, .marker = WithoutLowBits(marker->data[0])});
+            WriteIhvMarker(list, marker->data[0]);
             break;
         case WriteData:
-            EmitMarkerData(list, marker->data);
+            WriteIhvMarkerData(list, marker->data);
             break;
         default:
             throw Exception(E_INVALIDARG);
@@ -79,7 +83,7 @@ void SetIhvOverrideData(CommandList& list, const siblings::PerformanceOverride* 
         case Remember:
             break;  // nothing depends on it
         case Write:
-            Emit(list, {.kind = PerformanceCommand::Override, .marker = data->value});
+            EmitPerformanceCommand(list, {.kind = PerformanceCommand::Override, .marker = data->value});
             break;
         default:
             throw Exception(E_INVALIDARG);
@@ -102,7 +106,7 @@ void CopyIhvQueryHeapData(CommandList& list, const siblings::PerformanceCopy* co
                  .destination = ObjectFromHandle<PerformanceCounterBuffer>(copy->destination).Memory()}};
     std::copy(std::begin(copy->arguments), std::end(copy->arguments), command.copy.arguments);
     list.SwitchCommandBuffer(BufferKind::Graphics);
-    Emit(list, command);
+    EmitPerformanceCommand(list, command);
 }
 
 }  // namespace BRIVO
