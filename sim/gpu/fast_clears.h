@@ -11,7 +11,8 @@ namespace sim {
 class FastClearMark {
   public:
     // The pitch of the auxiliary surface is in bytes, its array pitch in rows.
-    FastClearMark(class GpuMemory& memory, u64 auxiliary, u64 pitch, u32 arrayPitch, const PixelSurface& surface);
+    FastClearMark(class GpuMemory& memory, u64 auxiliary, u64 pitch, u32 arrayPitch,
+                  const PixelSurface& surface);
     // None without an auxiliary surface.
     static std::optional<FastClearMark> Of(class GpuMemory& memory, const std::array<u32, 16>& state,
                                            const PixelSurface& surface);

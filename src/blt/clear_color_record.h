@@ -26,10 +26,15 @@ inline void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceS
     if (record == 0) return;
     const u64 from = record + offsetof(AuxStateRecord, clearColor);
     const u64 to = surfaceState + SurfaceStateDescriptor::ClearValue * sizeof(u32);
-    auto* copy = static_cast<CmdMemoryCopy*>(commands.Take(ClearChannels().size() * sizeof(CmdMemoryCopy)));
+    assert((from | to) % sizeof(ClearChannels) == 0);  // so no channel lies behind a carry
+    CmdMemoryCopy copy{.destination = to, .source = from};
+    auto* place = static_cast<CmdMemoryCopy*>(commands.Take(ClearChannels().size() * sizeof copy));
 #pragma GCC unroll 4
-    for (u64 offset = 0; offset < sizeof(ClearChannels); offset += sizeof(u32))
-        ::new (copy++) CmdMemoryCopy{.destination = to + offset, .source = from + offset};
+    for (u32 channel = 0; channel < ClearChannels().size(); ++channel) {
+        ::new (place++) CmdMemoryCopy(copy);
+        copy.destination.low += sizeof(u32);
+        copy.source.low += sizeof(u32);
+    }
 }
 void EmitCopyClearFormat(CommandBuffer& commands, u64 record, u64 surfaceState);
 

@@ -11,9 +11,7 @@ namespace BRIVO {
 class ClearRectangles {
   public:
     ClearRectangles(std::span<const ddi::Rect> rects, u32 width, u32 height)
-        : rects_(rects), width_(width), height_(height) {
-        ForEach([this](const Area&) { ++count_; });
-    }
+        : rects_(rects), width_(width), height_(height) {}
 
     bool IsWholeView() const { return rects_.empty(); }
     // As fast clears need it.
@@ -29,15 +27,21 @@ class ClearRectangles {
             if (!area.IsEmpty()) visit(area);
         }
     }
-    u32 Count() const { return count_; }
+    bool IsEmpty() const {
+        bool isEmpty = true;
+        ForEach([&](const Area&) { isEmpty = false; });
+        return isEmpty;
+    }
 
     // All slices draw these. `value` is what a Rectangle takes besides its area.
     template <class Rectangle, class Value>
     KernelDispatchPackage::Vertices WriteClearRectVertices(KernelDispatchPackage& package,
                                                            const Value& value) const {
         KernelDispatchPackage::Vertices vertices;
-        Rectangle* place = package.ReserveRectangles<Rectangle>(Count(), vertices);
-        ForEach([&](const Area& area) { ::new (place++) Rectangle(area, value); });
+        const auto most = static_cast<u32>(std::max<std::size_t>(rects_.size(), 1));
+        Rectangle* const places = package.ReserveRectangles<Rectangle>(most, vertices);
+        vertices.rectangles = 0;
+        ForEach([&](const Area& area) { ::new (places + vertices.rectangles++) Rectangle(area, value); });
         return vertices;
     }
 
@@ -45,7 +49,6 @@ class ClearRectangles {
     std::span<const ddi::Rect> rects_;
     u32 width_;
     u32 height_;
-    u32 count_ = 0;  // of those that are not empty
 };
 
 // The size of a mip, from a field that holds that of mip 0 less 1.

@@ -32,6 +32,7 @@ void ForEachSlice(const State& view, Draw&& draw) {
                                                        KernelDispatchPackage& package) {
     const State& view = params.view;
     const auto vertices = rectangles.WriteClearRectVertices<KernelRectangle>(package, params.color);
+    if (vertices.rectangles == 0) return;
     const u32 kernel =
         view.Get(State::TileMode) != 0 ? BuiltinKernel::ClearTiled : BuiltinKernel::ClearLinear;
     BeginOnView(package, ClearRtPipelineStateTemplate, view);

@@ -39,16 +39,12 @@ class KernelDispatchPackage {
 
     // --- For all pieces ---
 
-    void EmitStatePointers();
-    // `shader` with the kernel's address, width and first register.
-    void EmitPixelShader(const CmdPixelShader& shader, u32 kernel);
-    void EmitMultisample(u32 sampleCountCode);  // a power of two
-    // These three, as most families have them.
-    void EmitDrawState(const CmdPixelShader& shader, u32 kernel, u32 sampleCountCode) {
-        EmitStatePointers();
-        EmitPixelShader(shader, kernel);
-        EmitMultisample(sampleCountCode);
+    void EmitStatePointers() { new (commands) StatePointers(PointToState()); }
+    void EmitMultisample(u32 sampleCountCode) {
+        new (commands) CmdMultisample(MultisampleOf(sampleCountCode));
     }
+    // Both, and between them `shader` with the kernel's address, width and first register.
+    void EmitDrawState(const CmdPixelShader& shader, u32 kernel, u32 sampleCountCode);
 
     // --- For a piece ---
 
@@ -90,11 +86,15 @@ class KernelDispatchPackage {
     }
     // The topology and the draw.
     void EmitRectangles(u32 count, bool isPredicated = true) {
-        new (commands) CmdTopology(RectangleTopology);
-        new (commands) CmdDrawPrimitive{
-            .header = isPredicated ? CmdDrawPrimitive::Predicated : CmdDrawPrimitive().header,
-            .vertexCount = 3 * count,
-            .instanceCount = 1};
+        struct Rectangles {
+            CmdTopology topology;
+            CmdDrawPrimitive draw;
+        };
+        new (commands)
+            Rectangles{RectangleTopology,
+                       {.header = isPredicated ? CmdDrawPrimitive::Predicated : CmdDrawPrimitive().header,
+                        .vertexCount = 3 * count,
+                        .instanceCount = 1}};
     }
 
     CommandBuffer& commands;
@@ -110,12 +110,22 @@ class KernelDispatchPackage {
     [[gnu::cold]] void MoveToNextChunk(u32 surfaces, bool isBehindPieces);
     static void CopyTemplate(void* place, const void* bytes, std::size_t size);
     template <class Pointer>
-    static Pointer PointerTo(u32 state) {
+    Pointer PointerTo(u32 member) const {
         Pointer pointer;
-        pointer.Put(Pointer::State, state);
+        pointer.Put(Pointer::State, member);
         if constexpr (requires { Pointer::IsValid; }) pointer.Put(Pointer::IsValid, true);
+        pointer.dwords[Pointer::State.dword] += dynamicState_;  // which is aligned as any member is
         return pointer;
     }
+    struct StatePointers {
+        CmdScissorStatePointer scissor;
+        CmdClipViewportPointer viewport;
+        CmdDepthRangePointer depthRange;
+        CmdBlendStatePointer blend;
+        CmdColorCalculatorPointer colorCalculator;
+    };
+    StatePointers PointToState() const;
+    static CmdMultisample MultisampleOf(u32 sampleCountCode);
     template <std::size_t Count>
     Binding BindAll(const SurfaceStateDescriptor* const (&surfaces)[Count]);
 
@@ -145,24 +155,17 @@ inline void KernelDispatchPackage::Begin(const PipelineTemplate& pipeline, u32 w
     dynamicState_ = static_cast<u32>(space.gpuAddress);
 }
 
-inline void KernelDispatchPackage::EmitStatePointers() {
+inline KernelDispatchPackage::StatePointers KernelDispatchPackage::PointToState() const {
     using State = BuiltInDynamicState;
-    struct Pointers {
-        CmdScissorStatePointer scissor;
-        CmdClipViewportPointer viewport;
-        CmdDepthRangePointer depthRange;
-        CmdBlendStatePointer blend;
-        CmdColorCalculatorPointer colorCalculator;
-    };
-    const u32 base = dynamicState_;
-    new (commands) Pointers{PointerTo<CmdScissorStatePointer>(base + offsetof(State, scissor)),
-                            PointerTo<CmdClipViewportPointer>(base + offsetof(State, viewport)),
-                            PointerTo<CmdDepthRangePointer>(base + offsetof(State, depthRange)),
-                            PointerTo<CmdBlendStatePointer>(base + offsetof(State, blend)),
-                            PointerTo<CmdColorCalculatorPointer>(base + offsetof(State, colorCalculator))};
+    return {PointerTo<CmdScissorStatePointer>(offsetof(State, scissor)),
+            PointerTo<CmdClipViewportPointer>(offsetof(State, viewport)),
+            PointerTo<CmdDepthRangePointer>(offsetof(State, depthRange)),
+            PointerTo<CmdBlendStatePointer>(offsetof(State, blend)),
+            PointerTo<CmdColorCalculatorPointer>(offsetof(State, colorCalculator))};
 }
 
-inline void KernelDispatchPackage::EmitPixelShader(const CmdPixelShader& shader, u32 kernel) {
+inline void KernelDispatchPackage::EmitDrawState(const CmdPixelShader& shader, u32 kernel,
+                                                 u32 sampleCountCode) {
     assert(kernel < BuiltinKernelCount && !BuiltinKernelTable[kernel].binary.empty());
     const BuiltinKernelRecord& record = BuiltinKernelTable[kernel];
     const InternalBuffer& code = device_.kernelBinaries.AcquireCachedInternalBuffer(kernel, record.binary);
@@ -171,20 +174,24 @@ inline void KernelDispatchPackage::EmitPixelShader(const CmdPixelShader& shader,
     using Cmd = CmdPixelShader;
     constexpr Field GrfStart = PixelShaderTemplate::GrfStart;
     constexpr u8 Dispatch = Cmd::Runs16Wide.dword;
-    Cmd* command = new (commands) Cmd(shader);
+    static constexpr u32 RunsByWidthCode[] = {0, Cmd::Runs32Wide.Encode(true), Cmd::Runs16Wide.Encode(true),
+                                              Cmd::Runs8Wide.Encode(true)};
+    struct AllThree {
+        StatePointers pointers;
+        Cmd shader;
+        CmdMultisample multisample;
+    };
+    Cmd* command = &(new (commands) AllThree{PointToState(), shader, MultisampleOf(sampleCountCode)})->shader;
     base::Store<u64>(&command->dwords[Cmd::Kernels[0].dword], 0, code.gpuAddress);
-    command->dwords[Dispatch] = shader.dwords[Dispatch] |
-                                Cmd::Runs8Wide.Encode(record.width == DispatchWidthCode::Pixels8) |
-                                Cmd::Runs16Wide.Encode(record.width == DispatchWidthCode::Pixels16) |
-                                Cmd::Runs32Wide.Encode(record.width == DispatchWidthCode::Pixels32);
+    command->dwords[Dispatch] = shader.dwords[Dispatch] | RunsByWidthCode[static_cast<u32>(record.width)];
     command->Overwrite(GrfStart, record.grfStart);
 }
 
-inline void KernelDispatchPackage::EmitMultisample(u32 sampleCountCode) {
+inline CmdMultisample KernelDispatchPackage::MultisampleOf(u32 sampleCountCode) {
     constexpr u32 MostSamplesCode = 4;
     CmdMultisample multisample;
     multisample.Put(CmdMultisample::Samples, sampleCountCode <= MostSamplesCode ? sampleCountCode : 0);
-    new (commands) CmdMultisample(multisample);
+    return multisample;
 }
 
 template <std::size_t Count>

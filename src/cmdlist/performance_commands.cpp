@@ -52,9 +52,10 @@ void EmitQuery(CommandList& list, const PerformanceCounterBuffer& queries, const
     if (Check(list, index) >= queries.count) throw Exception(E_INVALIDARG);
     const bool isCompute = list.streams.IsSelected(BufferKind::Compute);
     if (!isCompute) list.SwitchCommandBuffer(BufferKind::Graphics);
-    EmitPerformanceCommand(list, {.kind = PerformanceCommand::Query,
-                .engine = isCompute ? PerformanceCommand::Compute : PerformanceCommand::Graphics,
-                .query = {queries.Memory(), *index, list.state.performanceMarker, phase}});
+    EmitPerformanceCommand(list,
+                           {.kind = PerformanceCommand::Query,
+                            .engine = isCompute ? PerformanceCommand::Compute : PerformanceCommand::Graphics,
+                            .query = {queries.Memory(), *index, list.state.performanceMarker, phase}});
 }
 
 }  // namespace

@@ -272,14 +272,9 @@ u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value) {
     }
 }
 
-ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels) {
-    auto color = base::Load<ClearChannels>(channels);
+bool HasIntegerChannels(u32 hardwareCode) {
     const Number number = HardwareFormatOf(hardwareCode).number;
-    if (number != Number::Unsigned && number != Number::Signed) [[likely]]
-        return color;
-    for (std::size_t i = 0; i < color.size(); ++i)
-        color[i] = ConvertClearChannelToFormat(hardwareCode, channels[i]);
-    return color;
+    return number == Number::Unsigned || number == Number::Signed;
 }
 
 std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks) {

@@ -83,9 +83,15 @@ std::array<ChannelSelect, 4> GetDefaultChannelSelect(u32 hardwareCode);
 // One channel of a clear color as the GPU's clear takes it. Integers saturate at 32 bits, not at the
 // channel's.
 u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value);
-// All four
+bool HasIntegerChannels(u32 hardwareCode);
+// All four. Inline, as a call returns them in two halves, and a load of the whole would wait for both stores.
 using ClearChannels = std::array<u32, 4>;
-ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels);
+inline ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels) {
+    if (!HasIntegerChannels(hardwareCode)) [[likely]]
+        return base::Load<ClearChannels>(channels);
+    const auto channel = [=](u32 i) { return ConvertClearChannelToFormat(hardwareCode, channels[i]); };
+    return {channel(0), channel(1), channel(2), channel(3)};
+}
 
 // Four bits for each vertex element: the components that it provides.
 std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks);

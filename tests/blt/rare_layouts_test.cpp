@@ -34,7 +34,8 @@ TEST_F(RareLayouts, CubesAreCopiedFaceByFace) {
 }
 
 TEST_F(RareLayouts, TheDepthsOfCubesAreResolvedFaceByFace) {
-    ModelResource& cube = NewTexture({Format::D16_UNORM, 24, 24, 6, 2, 0, ResourceFlags::DepthStencil}, &HalfWay);
+    ModelResource& cube =
+        NewTexture({Format::D16_UNORM, 24, 24, 6, 2, 0, ResourceFlags::DepthStencil}, &HalfWay);
     const CommandList list = NewList();
     ClearDepth(app->device, list, cube, {1, 2, 3}, ddi::ClearFlags::Depth, 0.5f, 0);
     Inside(cube).Layout().resourceType = SkmResourceType::TextureCube;
@@ -80,7 +81,8 @@ TEST_F(RareLayouts, AnArraySizeOfZeroCountsAsOne) {
 
 TEST_F(RareLayouts, CompressedBlocksAreResolvedAsPixels) {
     constexpr ddi::ClearValue Bits{.channels = {1.5f, -2}};
-    ModelResource& texture = NewTexture({Format::BC1_UNORM, 42, 18, 1, 1, 0, ResourceFlags::RenderTarget}, &Bits);
+    ModelResource& texture =
+        NewTexture({Format::BC1_UNORM, 42, 18, 1, 1, 0, ResourceFlags::RenderTarget}, &Bits);
     const CommandList list = NewList();
     list.Call(slot::DiscardResource, texture.Handle(), nullptr);
     RunAndCompare(list);

@@ -101,8 +101,9 @@ TEST_F(Resolves, OfSeveralRegionsTakeEachOfTheirSlices) {
                                                                  BRIVO::DispatchWidthCode::Pixels16)},
                            package);
     for (const u32 slice : {0, 1}) {
-        ResolveSamples(meant, {to, to.Index(0, 1 + slice), source, slice, Color, ResolveMode::Maximum,
-                               {{1, 2, 4, 4}}, 10, 6});
+        ResolveSamples(
+            meant,
+            {to, to.Index(0, 1 + slice), source, slice, Color, ResolveMode::Maximum, {{1, 2, 4, 4}}, 10, 6});
     }
     ResolveSamples(meant, {to, to.Index(1, 0), source, 2, Color, ResolveMode::Maximum, {{0, 0, 9, 4}}, 0, 1});
     RunAndCompare(list);

@@ -50,10 +50,13 @@ class BarrierFlushTracker {
         if ((request.needs & ~done_) != 0) [[unlikely]]
             done_ |= Emit(list_, request.needs & ~done_);
         if (request.namesWriters) done_ &= request.needs | ~Request::Writers;
+        settled_ = NeedsNothing;
     }
 
     void EmitTransitionFlushes(u32 before, u32 after, bool isCpuVisible) {
         using State = ddi::ResourceState;
+        const Transition transition{u64{after} << 32 | before, isCpuVisible};
+        if (transition == settled_) return;
         Request request;
         if (before == State::Common || (before & ReadStates) != 0) {
             request.needs = Request::InvalidateReads;
@@ -65,10 +68,18 @@ class BarrierFlushTracker {
             request.namesWriters = !isCpuVisible;
         }
         EmitBarrierFlushes(request);
+        if ((request.needs & Request::StreamerReads) == 0) settled_ = transition;
     }
 
   private:
     using Request = BarrierFlushRequest;
+    struct Transition {
+        u64 states;  // after and before
+        bool isCpuVisible;
+        bool operator==(const Transition&) const = default;
+    };
+    static constexpr Transition NeedsNothing{ddi::ResourceState::IndexBuffer, false};
+    static_assert((NeedsNothing.states & (ReadStates | WrittenStates)) == 0);
 
     static bool MayFetchStaleVertices(u32 before, u32 after) {
         using State = ddi::ResourceState;
@@ -85,6 +96,7 @@ class BarrierFlushTracker {
 
     CommandList& list_;
     u32 done_ = 0;
+    Transition settled_ = NeedsNothing;  // one that would change nothing now: as a rule, the last one
 };
 
 }  // namespace BRIVO

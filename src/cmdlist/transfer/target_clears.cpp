@@ -1,9 +1,5 @@
 #include "cmdlist/transfer/target_clears.h"
 
-#include <emmintrin.h>
-
-#include <bit>
-
 #include "blt/clear_render_target.h"
 #include "blt/depth_hiz.h"
 #include "cmdlist/transfer/barriers.h"
@@ -23,13 +19,6 @@ const Descriptor& DescriptorAt(u64 view) {
 
 std::span<const ddi::Rect> RectsOf(u32 count, const ddi::Rect* rects) {
     return {rects, rects != nullptr ? count : 0};
-}
-
-// A color is returned in two halves, and the builders load it whole: behind two stores that load would wait.
-ClearChannels InOnePiece(const ClearChannels& color) {
-    __m128i whole = _mm_set_epi64x(base::Load<i64>(&color, 8), base::Load<i64>(&color, 0));
-    asm("" : "+x"(whole));  // else the compiler takes it apart again
-    return std::bit_cast<ClearChannels>(whole);
 }
 
 // A resource has one color for all that is fast-cleared in it: that in its AuxStateRecord, which only a clear
@@ -69,13 +58,13 @@ bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
     const auto surface = base::Load<State>(&view, offsetof(RenderTargetViewDescriptor, surface));
     const ClearRectangles rectangles = RectanglesIn(surface, RectsOf(rectCount, rects));
     if (surface.IsNull()) return;
-    const ClearChannels color = InOnePiece(ConvertClearColor(surface.Get(State::Format), Require(channels)));
+    const ClearChannels color = ConvertClearColor(surface.Get(State::Format), Require(channels));
     const ClearRenderTargetKernelParams params{surface, view.auxStateAddress, color};
     if (rectangles.CoverInOne() && AllowsFastClear(list, view, surface, color))
         return FastClearRenderTarget(list, params, *view.resource);
 
     KernelDispatchPackage package = BeginBuiltIn(list);
-    if (rectangles.Count() != 0) BuildClearRenderTargetKernelArgs(params, rectangles, package);
+    BuildClearRenderTargetKernelArgs(params, rectangles, package);
     EmitClearFenceFlush(list, CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush);
 }
 
@@ -92,7 +81,7 @@ void ClearDepthStencilView(CommandList& list, u64 descriptor, u32 flags, f32 dep
         .depth = depth,
         .stencil = stencil};
     const bool clearsAnything = params.clearsDepth || params.clearsStencil;
-    if (view.resource == nullptr || !clearsAnything || params.rectangles.Count() == 0) return;
+    if (view.resource == nullptr || !clearsAnything || params.rectangles.IsEmpty()) return;
 
     if (AllowsFastClear(params)) {
         BuildHizDepthStencilClearKernelArgs(params, list.state.isPredicated, list.device,
