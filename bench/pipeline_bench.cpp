@@ -177,7 +177,7 @@ struct CachedStage {
         programs.reserve(count);
         keys.clear();
         for (const auto& [key, value] : runtime.shaderCache) {
-            const auto program = BRIVO::ReadCacheValue<Record>(value);
+            const auto program = BRIVO::DeserializeStageDescs<Record>(value);
             if (program && BRIVO::IsUsable(program->record)) keys.push_back(base::Load<u64>(key.data()));
         }
         std::ranges::shuffle(keys, std::minstd_rand{});  // nobody asks in their order

@@ -31,7 +31,7 @@ ComputeTarget TargetOf(const RootSignature* signature, u64 runtimeHandle, const 
 }
 
 // Twins and variants are built for pipeline states that exist: a request is never meant for them.
-ComputeProgram CompileProgram(Device& device, const ComputeShader& shader, const RootSignature* signature,
+ComputeProgramState CompileProgram(Device& device, const ComputeShader& shader, const RootSignature* signature,
                               const ComputeTarget& target) {
     if (!target.isRebuilt) {
         if (auto injected = CompileInjectedKernel(device, signature)) return std::move(*injected);

@@ -37,7 +37,7 @@ class ComputePipelineState final : public PipelineState {
     const ComputeShader& shader;
     const RootSignature* const signature;
     const u64 runtimeHandle;
-    const ComputeProgram compiled;
+    const ComputeProgramState compiled;
 
   private:
     std::unique_ptr<PipelineState> Rebuild(const BuildRequest& request) const override;

@@ -14,11 +14,11 @@ namespace {
 // Data that the application has declared static is not looked at for each draw.
 bool IsStatic(const Reference& reference, const RootSignature* signature) {
     const ddi::RootParameter* parameter =
-        signature != nullptr ? signature->ParameterAt(reference.rootSignatureOffset) : nullptr;
+        signature != nullptr ? signature->ParameterAt(reference.rootSignatureBufferOffsetInBytes) : nullptr;
     if (parameter == nullptr || parameter->type == ddi::RootParameter::Constants) return false;
     if (parameter->type != ddi::RootParameter::DescriptorTable)
         return reference.kind == Reference::ConstantBuffer && (parameter->use.extra & ddi::DataIsStatic) != 0;
-    const u32 range = reference.tableOffset / sizeof(u32);
+    const u32 range = reference.tableOffsetInBytes / sizeof(u32);
     return reference.kind == Reference::Table && range < parameter->table.rangeCount &&
            (parameter->table.ranges[range].flags & ddi::DataIsStatic) != 0;
 }
@@ -38,14 +38,14 @@ T& FindOrAdd(std::vector<T>& items, T added, Test isWanted) {
 
 TrackedValueCandidate& CandidateOf(TrackedRootTable& table, const Reference& reference) {
     const bool isConstant = reference.kind == Reference::Constants;
-    const u32 rootOffset = isConstant ? 0 : reference.rootSignatureOffset;
-    const u32 storageOffset = reference.kind == Reference::Table ? reference.tableOffset : 0;
+    const u32 rootOffset = isConstant ? 0 : reference.rootSignatureBufferOffsetInBytes;
+    const u32 storageOffset = reference.kind == Reference::Table ? reference.tableOffsetInBytes : 0;
     TrackedRootEntry& entry =
         FindOrAdd(table, {reference.kind, rootOffset, 0, storageOffset}, [&](const TrackedRootEntry& other) {
             return other.kind == reference.kind && other.rootOffset == rootOffset &&
                    other.storageOffset == storageOffset;
         });
-    const u32 offset = isConstant ? reference.rootSignatureOffset : reference.constantBufferOffset;
+    const u32 offset = isConstant ? reference.rootSignatureBufferOffsetInBytes : reference.constantBufferOffsetInBytes;
     return FindOrAdd(entry.candidates, {.offset = offset},
                      [&](const TrackedValueCandidate& other) { return other.offset == offset; });
 }

@@ -67,15 +67,15 @@ ElementLayout::ElementLayout(std::span<const ddi::InputElement> elements) {
     if (elements.size() > MostVertexElements) throw Exception(E_INVALIDARG);
     if (elements.empty()) return;
     u32 registers = 0;
-    instancing.count = 0;
+    instancingCommands.count = 0;
     for (const ddi::InputElement& element : elements) {
         if (element.inputRegister >= MostVertexElements || element.slot >= MostVertexBuffers)
             throw Exception(E_INVALIDARG);
-        vertexElements.elements[element.inputRegister] = EncodeElement(element);
-        instancing.commands[instancing.count++] = EncodeInstancing(element);
+        vertexElementsCommand.elements[element.inputRegister] = EncodeElement(element);
+        instancingCommands.commands[instancingCommands.count++] = EncodeInstancing(element);
         registers = std::max(registers, element.inputRegister + 1);
     }
-    vertexElements.header = CmdVertexElements::Header(registers);
+    vertexElementsCommand.header = CmdVertexElements::Header(registers);
 }
 
 std::vector<ddi::InputElement> ReadExtensionElements(const ExtensionRequest& request) {

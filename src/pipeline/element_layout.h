@@ -15,8 +15,8 @@ struct ElementLayout {
     // Throws E_INVALIDARG for elements that the GPU has no room for.
     explicit ElementLayout(std::span<const ddi::InputElement> elements);
 
-    CmdVertexElements vertexElements;  // by input register
-    InstancingCommands instancing;     // in the order of the elements
+    CmdVertexElements vertexElementsCommand;  // by input register
+    InstancingCommands instancingCommands;     // in the order of the elements
 };
 
 // The elements that an application names in a request for a pipeline state; maybe none.

@@ -24,11 +24,11 @@ const siblings::ProgramHead* HeadOrNull(const StageProgram<Record>& stage) {
 void KeepUsedElements(const ElementLayout& layout, u32 used, PipelineBlocks& blocks) {
     u32 count = 0;
     for (u32 rest = used; rest != 0; rest &= rest - 1)
-        blocks.vertexElements.elements[count++] = layout.vertexElements.elements[std::countr_zero(rest)];
+        blocks.vertexElements.elements[count++] = layout.vertexElementsCommand.elements[std::countr_zero(rest)];
     blocks.vertexElements.header = CmdVertexElements::Header(count);
 
     blocks.instancing.count = 0;
-    for (CmdVertexFetchInstancing command : std::span(layout.instancing.commands, layout.instancing.count)) {
+    for (CmdVertexFetchInstancing command : std::span(layout.instancingCommands.commands, layout.instancingCommands.count)) {
         const u32 bit = 1u << command.Get(CmdVertexFetchInstancing::Element);
         if ((used & bit) == 0) continue;
         command.Set(CmdVertexFetchInstancing::Element, std::popcount(used & (bit - 1)));
@@ -36,7 +36,7 @@ void KeepUsedElements(const ElementLayout& layout, u32 used, PipelineBlocks& blo
     }
 }
 
-void FitClipToPrograms(const GraphicsPrograms& programs, CmdClip& clip) {
+void FitClipToPrograms(const GraphicsProgramState& programs, CmdClip& clip) {
     constexpr u32 LastViewport = 15;
     const siblings::ProgramHead* lastStage = nullptr;
     for (const siblings::ProgramHead* stage : {HeadOrNull(programs.mesh), HeadOrNull(programs.vertex),
@@ -65,7 +65,7 @@ CmdSamplePattern CenteredSamples() {
     return pattern;
 }
 
-PreparedBlend BlendThatProgramsExpect(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs) {
+PreparedBlend BlendThatProgramsExpect(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs) {
     if (!programs.hasReplacedBlend) return arguments.blend->prepared;
     ddi::BlendDescription description = arguments.blend->description;
     RemoveNoOpBlending(description, {arguments.targetFormats, arguments.targetCount});
@@ -75,11 +75,11 @@ PreparedBlend BlendThatProgramsExpect(const PipelineCreateArgs& arguments, const
 void WriteOnlyBoundTargets(u32 targetCount, PreparedBlend& blend) {
     bool writesTarget = false;
     for (u32 i = 0; i < ddi::MostRenderTargets; ++i) {
-        TargetBlend& target = blend.table.targets[i];
+        TargetBlend& target = blend.blendStateTable.targets[i];
         if (i >= targetCount) target.Put(TargetBlend::KeptChannels, ddi::ColorChannel::All);
         writesTarget |= target.Get(TargetBlend::KeptChannels) != ddi::ColorChannel::All;
     }
-    blend.pixelBlend.Set(CmdPixelBlend::WritesTarget, writesTarget);
+    blend.pixelBlendCommand.Set(CmdPixelBlend::WritesTarget, writesTarget);
 }
 
 // The upper four targets are the lower four again, without blending.
@@ -94,11 +94,11 @@ void MirrorTargets(BlendStateBlock& table) {
 // The program has no second color after all.
 void ReplaceDestinationFactor(PreparedBlend& blend) {
     constexpr struct { u32 given, inTable, inCommand; } Replacements[] = {{0x09, 0x01, 2}, {0x19, 0x11, 1}};
-    TargetBlend& first = blend.table.targets[0];
+    TargetBlend& first = blend.blendStateTable.targets[0];
     for (const auto& replacement : Replacements) {
         if (first.Get(TargetBlend::Destination) != replacement.given) continue;
         first.Set(TargetBlend::Destination, replacement.inTable);
-        blend.pixelBlend.Set(CmdPixelBlend::Destination, replacement.inCommand);
+        blend.pixelBlendCommand.Set(CmdPixelBlend::Destination, replacement.inCommand);
     }
 }
 
@@ -129,7 +129,7 @@ bool Adds(const ddi::TargetBlendDescription& target) {
 
 }  // namespace
 
-void EncodeVertexFetch(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs,
+void EncodeVertexFetch(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                        PipelineBlocks& blocks) {
     if (arguments.stripCutValue == ddi::StripCut::At16Bits ||
         arguments.stripCutValue == ddi::StripCut::At32Bits) {
@@ -141,16 +141,16 @@ void EncodeVertexFetch(const PipelineCreateArgs& arguments, const GraphicsProgra
     if (layout == nullptr) return;
     const u32 used = programs.vertex != nullptr ? programs.vertex->Compiled().usedElements : 0;
     if (used != 0) return KeepUsedElements(*layout, used, blocks);
-    blocks.vertexElements = layout->vertexElements;
-    blocks.instancing = layout->instancing;
+    blocks.vertexElements = layout->vertexElementsCommand;
+    blocks.instancing = layout->instancingCommands;
 }
 
-bool EncodeRasterization(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs,
+bool EncodeRasterization(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                          PipelineBlocks& blocks) {
     if (const RasterizerState* state = arguments.rasterizer) {
-        blocks.clip = state->clip;
-        blocks.raster = state->raster;
-        blocks.triangleSetup = state->triangleSetup;
+        blocks.clip = state->clipCommand;
+        blocks.raster = state->rasterCommand;
+        blocks.triangleSetup = state->setupCommand;
     }
     FitClipToPrograms(programs, blocks.clip);
 
@@ -167,20 +167,20 @@ bool EncodeRasterization(const PipelineCreateArgs& arguments, const GraphicsProg
     return isCentered;
 }
 
-void EncodePipelineBlendState(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs,
+void EncodePipelineBlendState(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                               PipelineBlocks& blocks) {
     if (arguments.blend == nullptr) return;
     PreparedBlend blend = BlendThatProgramsExpect(arguments, programs);
     if (!arguments.hasExtensionRequest) WriteOnlyBoundTargets(arguments.targetCount, blend);
     if (const CompiledPsProgram* pixel = CompiledOrNull(programs.pixel)) {
-        if (pixel->mirrorsTargets != 0) MirrorTargets(blend.table);
+        if (pixel->mirrorsTargets != 0) MirrorTargets(blend.blendStateTable);
         if (pixel->replacesDestinationFactor != 0) ReplaceDestinationFactor(blend);
     }
-    blocks.blendTable = blend.table;
-    blocks.pixelBlend = blend.pixelBlend;
+    blocks.blendTable = blend.blendStateTable;
+    blocks.pixelBlend = blend.pixelBlendCommand;
 }
 
-void EncodeDepthStencil(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs,
+void EncodeDepthStencil(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                         PipelineBlocks& blocks) {
     if (arguments.depthStencil == nullptr) return;
     blocks.depthStencil = arguments.depthStencil->prepared;
@@ -190,7 +190,7 @@ void EncodeDepthStencil(const PipelineCreateArgs& arguments, const GraphicsProgr
         MakeDepthTestStrict(blocks.depthStencil.command);
 }
 
-bool BlendsAdditively(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs) {
+bool BlendsAdditively(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs) {
     if (programs.vertex == nullptr || programs.vertex->Compiled().allowsAnyOrder == 0 ||
         arguments.blend == nullptr)
         return false;

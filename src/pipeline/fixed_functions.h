@@ -9,17 +9,17 @@
 
 namespace BRIVO {
 
-void EncodeVertexFetch(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs,
+void EncodeVertexFetch(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                        PipelineBlocks& blocks);
 // Answers whether all samples lie in the center of their pixel.
-bool EncodeRasterization(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs,
+bool EncodeRasterization(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                          PipelineBlocks& blocks);
-void EncodePipelineBlendState(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs,
+void EncodePipelineBlendState(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                               PipelineBlocks& blocks);
-void EncodeDepthStencil(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs,
+void EncodeDepthStencil(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                         PipelineBlocks& blocks);
 
 // Whether draws only add to their render targets and change nothing else.
-bool BlendsAdditively(const PipelineCreateArgs& arguments, const GraphicsPrograms& programs);
+bool BlendsAdditively(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs);
 
 }  // namespace BRIVO

@@ -9,8 +9,8 @@
 namespace BRIVO {
 
 struct PreparedBlend {
-    BlendStateBlock table;
-    CmdPixelBlend pixelBlend;
+    BlendStateBlock blendStateTable;
+    CmdPixelBlend pixelBlendCommand;
 };
 PreparedBlend EncodeBlendState(const ddi::BlendDescription& description);
 
@@ -27,9 +27,9 @@ struct RasterizerState {
     explicit RasterizerState(const Description& given);
 
     const Description description;
-    CmdClip clip;
-    CmdRaster raster;
-    CmdTriangleSetup triangleSetup;
+    CmdClip clipCommand;
+    CmdRaster rasterCommand;
+    CmdTriangleSetup setupCommand;
 };
 
 struct DepthStencilState {

@@ -39,9 +39,9 @@ const State::Description* DescriptionOf(const State* state) {
     return state != nullptr ? &state->description : nullptr;
 }
 
-GraphicsSource SourceOf(const PipelineCreateArgs& arguments, const BuildRequest& request) {
+GraphicsCompileArgs SourceOf(const PipelineCreateArgs& arguments, const BuildRequest& request) {
     const RootSignature* signature = arguments.signature;
-    GraphicsSource source{
+    GraphicsCompileArgs source{
         .vertex = SourceOf(arguments.vertexShader),
         .hull = SourceOf(arguments.hullShader),
         .domain = SourceOf(arguments.domainShader),

@@ -58,7 +58,7 @@ class GraphicsPipelineState final : public PipelineState {
   public:
     PipelineBlocks blocks;
     const PipelineCreateArgs arguments;
-    const GraphicsPrograms programs;
+    const GraphicsProgramState programs;
 
   private:
     std::unique_ptr<PipelineState> Rebuild(const BuildRequest& request) const override;

@@ -53,7 +53,7 @@ std::unique_ptr<KernelBindings> RootArgumentsOf(const RootSignature* signature) 
     return bindings;
 }
 
-ComputeProgram CompileReplacementComputeShader(Device& device, const RootSignature* signature,
+ComputeProgramState CompileReplacementComputeShader(Device& device, const RootSignature* signature,
                                                const KernelSourceDesc& source) {
     const ComputeTarget target{.signature = signature != nullptr ? &signature->Layout() : nullptr};
     const auto program = CompileInjectedKernelContainer(device.adapter.compiler, target.signature, source);
@@ -61,7 +61,7 @@ ComputeProgram CompileReplacementComputeShader(Device& device, const RootSignatu
 }
 
 template <class CompileKernel>
-ComputeProgram CompileWithBindings(Device& device, const RootSignature* signature,
+ComputeProgramState CompileWithBindings(Device& device, const RootSignature* signature,
                                    const KernelSourceDesc& source, CompileKernel compile) {
     std::unique_ptr<KernelBindings> bindings = RootArgumentsOf(signature);
     auto program = compile(device.adapter.kernelCompiler, source, *bindings);
@@ -70,7 +70,7 @@ ComputeProgram CompileWithBindings(Device& device, const RootSignature* signatur
 
 }  // namespace
 
-std::optional<ComputeProgram> CompileInjectedKernel(Device& device, const RootSignature* signature) {
+std::optional<ComputeProgramState> CompileInjectedKernel(Device& device, const RootSignature* signature) {
     if (!IsRequestWaitingForComputePipeline()) return std::nullopt;
     const ExtensionRequest request = *WaitingExtensionRequest();
     DropExtensionRequest();

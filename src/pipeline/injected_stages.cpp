@@ -14,13 +14,13 @@ namespace {
 constexpr struct {
     Stage stage;
     ddi::ShaderKind kind;
-    const StageSource* GraphicsSource::*source;
+    const StageSource* GraphicsCompileArgs::*source;
 } InjectableStages[] = {
-    {Stage::Vertex, ddi::ShaderKind::Vertex, &GraphicsSource::vertex},
-    {Stage::Pixel, ddi::ShaderKind::Pixel, &GraphicsSource::pixel},
-    {Stage::Domain, ddi::ShaderKind::Domain, &GraphicsSource::domain},
-    {Stage::Hull, ddi::ShaderKind::Hull, &GraphicsSource::hull},
-    {Stage::Geometry, ddi::ShaderKind::Geometry, &GraphicsSource::geometry},
+    {Stage::Vertex, ddi::ShaderKind::Vertex, &GraphicsCompileArgs::vertex},
+    {Stage::Pixel, ddi::ShaderKind::Pixel, &GraphicsCompileArgs::pixel},
+    {Stage::Domain, ddi::ShaderKind::Domain, &GraphicsCompileArgs::domain},
+    {Stage::Hull, ddi::ShaderKind::Hull, &GraphicsCompileArgs::hull},
+    {Stage::Geometry, ddi::ShaderKind::Geometry, &GraphicsCompileArgs::geometry},
 };
 
 struct StagesRequest {
@@ -48,14 +48,14 @@ InjectedStages::InjectedStages(const ShaderCompiler& compiler, const RootSignatu
 }
 
 // All else that the shader object says stays, its stream output for one.
-void InjectedStages::ApplyInjectedStages(GraphicsSource& source) {
+void InjectedStages::ApplyInjectedStages(GraphicsCompileArgs& source) {
     for (std::size_t i = 0; i < std::size(InjectableStages); ++i) {
         if (!stages_[i]) continue;
         Injected& injected = *stages_[i];
         const StageSource*& stage = source.*InjectableStages[i].source;
         if (stage != nullptr) injected.source = *stage;
         injected.source.moduleShader = injected.moduleShader;
-        injected.source.codeHash = HashShaderCode(injected.tokens.data());
+        injected.source.bytecodeHash = HashShaderCode(injected.tokens.data());
         stage = &injected.source;
         source.injectedStages |= StageBit(InjectableStages[i].stage);
     }

@@ -21,7 +21,7 @@ class InjectedStages {
                    const ExtensionRequest& request);
 
     // Puts them in place of the pipeline's own; `source` then points into this object.
-    void ApplyInjectedStages(GraphicsSource& source);
+    void ApplyInjectedStages(GraphicsCompileArgs& source);
 
   private:
     struct Injected {

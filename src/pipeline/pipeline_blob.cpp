@@ -129,9 +129,9 @@ template <class Record>
 void WriteStage(SectionWriter& sections, BlobHeader& header, Stage stage,
                 const StageProgram<Record>& program) {
     sections.Begin(header.programOffsets[static_cast<u32>(stage)]);
-    if (program == nullptr) return WriteProgram(sections.Bytes(), Record{});
+    if (program == nullptr) return SerializeCompiledProgram(sections.Bytes(), Record{});
     header.stages |= StageBit(stage);
-    WriteProgram(sections.Bytes(), program->Compiled());
+    SerializeCompiledProgram(sections.Bytes(), program->Compiled());
 }
 
 void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredGraphics& pipeline) {
@@ -150,7 +150,7 @@ void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredCompu
     header.kind = BlobHeader::Compute;
     header.defaultConstantBytes = pipeline.program.record.defaultConstants.count;
     sections.Begin(header.computeOffset);
-    WriteProgram(sections.Bytes(), pipeline.program.record);
+    SerializeCompiledProgram(sections.Bytes(), pipeline.program.record);
 }
 
 template <class... Commands>
@@ -173,7 +173,7 @@ bool AreTheRightCommands(const FixedFunctionBlocks& blocks, u32 elementBytes) {
 
 template <class Record>
 void ReadStage(std::span<const u8> bytes, StageProgram<Record>& stage) {
-    std::optional<Program<Record>> program = ReadProgram<Record>(bytes);
+    std::optional<Program<Record>> program = DeserializeCompiledProgram<Record>(bytes);
     RequireOfBlob(program && IsUsable(program->record));
     stage = std::make_shared<SharedProgram<Record>>(std::move(*program));
 }
@@ -225,7 +225,7 @@ std::optional<Program<CompiledCsProgram>> FindComputeProgramInBlob(std::span<con
     const auto header = base::Load<BlobHeader>(bytes.data());
     if (header.kind == BlobHeader::Graphics) return std::nullopt;
     auto program =
-        ReadProgram<CompiledCsProgram>(BlobFrom(bytes, header.computeOffset), header.defaultConstantBytes);
+        DeserializeCompiledProgram<CompiledCsProgram>(BlobFrom(bytes, header.computeOffset), header.defaultConstantBytes);
     if (program && !IsUsable(program->record)) program.reset();
     return program;
 }

@@ -45,13 +45,13 @@ u32 LineWidth(const ddi::RasterizerDescription& description) {
 }  // namespace
 
 RasterizerState::RasterizerState(const Description& given)
-    : description(given), raster(EncodeRasterizerState(given)) {
+    : description(given), rasterCommand(EncodeRasterizerState(given)) {
     for (const Field field :
          {CmdClip::CountsPrimitives, CmdClip::TestsGuardBand, CmdClip::TestsViewport, CmdClip::IsOn})
-        clip.Put(field, true);
-    triangleSetup.Put(CmdTriangleSetup::TransformsToViewport, true);
-    triangleSetup.Put(CmdTriangleSetup::CountsPrimitives, true);
-    triangleSetup.Put(CmdTriangleSetup::LineWidth, LineWidth(given));
+        clipCommand.Put(field, true);
+    setupCommand.Put(CmdTriangleSetup::TransformsToViewport, true);
+    setupCommand.Put(CmdTriangleSetup::CountsPrimitives, true);
+    setupCommand.Put(CmdTriangleSetup::LineWidth, LineWidth(given));
 }
 
 }  // namespace BRIVO

@@ -25,18 +25,24 @@ std::shared_ptr<const Program<siblings::CompiledCsProgram>> ProgramFromLibrary(
     return std::make_shared<Program<siblings::CompiledCsProgram>>(std::move(*program));
 }
 
+// The width that the application's profile has for a compute or a pixel shader.
+template <class Source>
+void ApplyForcedSimdWidth(const ApplicationProfile& profile, Source& source) {
+    if (const u32* simdWidth = profile.ShaderSimdOverrides.Find(source.shaderHash)) source.simdWidth = *simdWidth;
+}
+
 ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShaderArguments& arguments) {
-    const u32* simdWidth = profile.ShaderSimdOverrides.Find(arguments.hash);
     const u32* const* replacement = profile.ShaderReplacements.Find(arguments.hash);
-    return {.code = arguments.code,
-            .codeHash = HashShaderCode(arguments.code),
-            .hash = arguments.hash,
+    ComputeSource source{.bytecode = arguments.code,
+            .bytecodeHash = HashShaderCode(arguments.code),
+            .shaderHash = arguments.hash,
             .creationWord = arguments.word,
             .signature = LayoutFor(arguments),
             .signatureIdentity = ObjectFromHandle<const RootSignature>(arguments.rootSignature).Identity(),
-            .simdWidth = simdWidth != nullptr ? *simdWidth : 0,
-            .replacement = replacement != nullptr ? *replacement : nullptr,
-            .stored = ProgramFromLibrary(arguments)};
+            .replacementBytecode = replacement != nullptr ? *replacement : nullptr,
+            .fromLibrary = ProgramFromLibrary(arguments)};
+    ApplyForcedSimdWidth(profile, source);
+    return source;
 }
 
 u64 HashCreation(const ddi::CreateShaderArguments& arguments, u64 more) {
@@ -106,16 +112,15 @@ ComputeShader::ComputeShader(const Device& device, const ddi::CreateShaderArgume
 
 GraphicsShader::GraphicsShader(Device& device, ddi::ShaderKind ofKind,
                                const ddi::CreateShaderArguments& arguments)
-    : Shader{ofKind}, source{.hash = arguments.hash, .creationHash = HashCreation(arguments, 0)} {
+    : Shader{ofKind}, source{.shaderHash = arguments.hash, .creationHash = HashCreation(arguments, 0)} {
     ApplicationProfile& profile = device.adapter.profile;
     ddi::CreateShaderArguments used = arguments;
     if (kind == ddi::ShaderKind::Pixel) {
-        if (const u32* const* replacement = profile.ShaderReplacements.Find(source.hash))
+        if (const u32* const* replacement = profile.ShaderReplacements.Find(source.shaderHash))
             used.code = *replacement;
-        if (const u32* simdWidth = profile.ShaderSimdOverrides.Find(source.hash))
-            source.simdWidth = *simdWidth;
+        ApplyForcedSimdWidth(profile, source);
     }
-    source.codeHash = HashShaderCode(used.code);
+    source.bytecodeHash = HashShaderCode(used.code);
     ModuleShader shader = CreateModuleShader(device.adapter.compiler, kind, LayoutFor(arguments), used);
     source.moduleShader = shader.name;
     memory_ = std::move(shader.memory);
@@ -130,15 +135,15 @@ GraphicsShader::GraphicsShader(Device& device, const ddi::CreateStreamOutputShad
     streamOutput_ = {{declaration.entries, declaration.entries + declaration.entryCount},
                      {declaration.strides, declaration.strides + declaration.strideCount},
                      declaration.rasterizedStream};
-    if (shader.code != nullptr) codeCopy_.assign(shader.code, shader.code + shader.code[1]);
-    const u32* code = shader.code != nullptr ? codeCopy_.data() : nullptr;
+    if (shader.code != nullptr) bytecodeCopy_.assign(shader.code, shader.code + shader.code[1]);
+    const u32* code = shader.code != nullptr ? bytecodeCopy_.data() : nullptr;
     auto made = Compile<&ShaderCompilerEntryTable::CompileGsShaderWithStreamOutput>(
         device.adapter.compiler, code, &shader.hash, LayoutFor(shader), &arguments, shader.value,
         creationWord);
     source = {
         .moduleShader = made.record.head.moduleProgram,
-        .codeHash = HashShaderCode(shader.code),
-        .hash = shader.hash,
+        .bytecodeHash = HashShaderCode(shader.code),
+        .shaderHash = shader.hash,
         .creationHash = HashCreation(shader, u64{creationWord} << 32 | HashStreamOutputDecl(streamOutput_)),
         .streamOutput = &streamOutput_};
     memory_ = std::move(made.memory);

@@ -51,7 +51,7 @@ struct GraphicsShader : Shader {
   private:
     // The runtime does not keep these for a shader with stream output.
     StreamOutput streamOutput_;
-    std::vector<u32> codeCopy_;
+    std::vector<u32> bytecodeCopy_;
 
     std::shared_ptr<const void> memory_;  // what the module holds for it
 };

@@ -33,7 +33,7 @@ struct StoredGraphics {
 
     bool blendsAdditively;
     FixedFunctionBlocks blocks;
-    GraphicsPrograms programs;
+    GraphicsProgramState programs;
 
     // Throws E_INVALIDARG when `arguments` name a stage or views that this pipeline did not have.
     void PutValuesInto(PipelineCreateArgs& arguments) const;

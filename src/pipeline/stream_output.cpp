@@ -16,7 +16,7 @@ using Rows = std::array<std::array<u16, StreamCount>, CmdStreamOutDecls::MostRow
 
 // Two registers in front of a vertex's outputs that the declaration does not count. A geometry shader's
 // program counts them itself.
-u32 HiddenRegisters(const GraphicsPrograms& programs) {
+u32 HiddenRegisters(const GraphicsProgramState& programs) {
     const auto hasExtraHeader = [](const auto& stage) {
         return stage != nullptr && stage->Compiled().hasExtraHeader != 0;
     };
@@ -28,7 +28,7 @@ u32 HiddenRegisters(const GraphicsPrograms& programs) {
 Streams SortIntoRows(const StreamOutput& declaration, u32 hiddenRegisters, Rows& rows) {
     using Declaration = CmdStreamOutDecls::Declaration;
     Streams streams;
-    for (const ddi::StreamOutputEntry& entry : declaration.entries) {
+    for (const ddi::StreamOutputEntry& entry : declaration.declarationEntries) {
         const u32 index = std::min(entry.stream, StreamCount - 1);
         Stream& stream = streams[index];
         if (stream.entries == rows.size()) throw Exception(E_INVALIDARG);
@@ -44,7 +44,7 @@ Streams SortIntoRows(const StreamOutput& declaration, u32 hiddenRegisters, Rows&
 }
 
 CmdStreamOut EncodeSwitches(const StreamOutput& declaration, const Streams& streams, bool hasGeometryShader) {
-    const bool isOn = !declaration.entries.empty();
+    const bool isOn = !declaration.declarationEntries.empty();
     CmdStreamOut command;
     command.Put(CmdStreamOut::IsOn, isOn);
     command.Put(CmdStreamOut::RasterizedStream, declaration.rasterizedStream);
@@ -54,8 +54,8 @@ CmdStreamOut EncodeSwitches(const StreamOutput& declaration, const Streams& stre
         command.Put(CmdStreamOut::ReadLengths[i], streams[i].lastRegister / 2 + (hasGeometryShader ? 0 : 1));
         command.Put(CmdStreamOut::ReadOffsets[i], streams[i].buffers != 0);
     }
-    for (u32 i = 0; i < BufferCount && i < declaration.strides.size(); ++i)
-        command.Put(CmdStreamOut::Strides[i], declaration.strides[i]);
+    for (u32 i = 0; i < BufferCount && i < declaration.bufferStrides.size(); ++i)
+        command.Put(CmdStreamOut::Strides[i], declaration.bufferStrides[i]);
     return command;
 }
 
@@ -77,13 +77,13 @@ std::vector<u32> EncodeDeclarations(std::size_t entryCount, const Streams& strea
 
 }  // namespace
 
-void EncodeStreamOutput(const StreamOutput& declaration, const GraphicsPrograms& programs,
+void EncodeStreamOutput(const StreamOutput& declaration, const GraphicsProgramState& programs,
                         PipelineBlocks& blocks) {
     Rows rows{};
     const Streams streams = SortIntoRows(declaration, HiddenRegisters(programs), rows);
     blocks.streamOut = EncodeSwitches(declaration, streams, programs.geometry != nullptr);
-    if (!declaration.entries.empty())
-        blocks.streamOutDeclarations = EncodeDeclarations(declaration.entries.size(), streams, rows);
+    if (!declaration.declarationEntries.empty())
+        blocks.streamOutDeclarations = EncodeDeclarations(declaration.declarationEntries.size(), streams, rows);
 }
 
 }  // namespace BRIVO

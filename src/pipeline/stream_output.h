@@ -8,7 +8,7 @@ namespace BRIVO {
 
 // Has the last stage in front of the rasterizer write into buffers. Throws E_INVALIDARG for a stream with
 // more entries than the GPU takes.
-void EncodeStreamOutput(const StreamOutput& declaration, const GraphicsPrograms& programs,
+void EncodeStreamOutput(const StreamOutput& declaration, const GraphicsProgramState& programs,
                         PipelineBlocks& blocks);
 
 }  // namespace BRIVO

@@ -27,11 +27,11 @@ constexpr ShaderHash128 ForcedSimd32Shaders[] = {
 // The key of the runtime's cache leaves out some of what the compiler is given. This one has it all.
 u64 WholeKey(u64 programKey, const ComputeSource& source, const ComputeTarget& target) {
     const u64 parts[] = {programKey,
-                         source.hash.low,
-                         source.hash.high,
+                         source.shaderHash.low,
+                         source.shaderHash.high,
                          source.creationWord,
                          source.simdWidth,
-                         reinterpret_cast<u64>(source.replacement),
+                         reinterpret_cast<u64>(source.replacementBytecode),
                          source.signatureIdentity,
                          target.signatureIdentity};
     return CityHash64(parts, sizeof parts);
@@ -46,11 +46,11 @@ u32 DefaultConstantBytes(const CompiledCsProgram& program, const siblings::Signa
 
 }  // namespace
 
-ComputeProgram ComputeCompiler::CompileComputeShader(const ComputeSource& source,
+ComputeProgramState ComputeCompiler::CompileComputeShader(const ComputeSource& source,
                                                      const ComputeTarget& target) {
     const u64 pipeline = target.runtimePipeline;
-    const bool isCached = !base::Contains(NoCacheShaderSet, source.codeHash);
-    const auto* stored = target.stored != nullptr ? target.stored : source.stored.get();
+    const bool isCached = !base::Contains(NoCacheShaderSet, source.bytecodeHash);
+    const auto* stored = target.stored != nullptr ? target.stored : source.fromLibrary.get();
     const bool isStored = stored != nullptr && !target.isRebuilt;
     const u32 compileMode = isCached ? target.compileMode : 0;
     // The cache comes first: what it has needs no entry in the map.
@@ -129,7 +129,7 @@ u64 ComputeCompiler::HashComputeProgramKey(const ComputeSource& source, const Co
     };
     *end++ = sizeof(CompiledCsProgram);
     for (const i64 stamp : settings_.moduleStamps) add64(static_cast<u64>(stamp));
-    add64(source.codeHash);
+    add64(source.bytecodeHash);
     *end++ = 0;  // an option of the shader that nobody sets
     if (target.signature != nullptr) add64(target.signatureHash);
     if (!target.options.empty()) add64(CityHash64(target.options.data(), target.options.size_bytes()));
@@ -140,17 +140,17 @@ u64 ComputeCompiler::HashComputeProgramKey(const ComputeSource& source, const Co
 Program<CompiledCsProgram> ComputeCompiler::CompileSource(const ComputeSource& source,
                                                           const ComputeTarget& target,
                                                           u32 compileMode) const {
-    CsCompileOptions options{.shader = source.hash};
-    if (settings_.widensKnownShaders && base::Contains(ForcedSimd32Shaders, source.hash)) {
+    CsCompileOptions options{.shader = source.shaderHash};
+    if (settings_.widensKnownShaders && base::Contains(ForcedSimd32Shaders, source.shaderHash)) {
         options.simdWidth = 32;
     } else {
         options.entries = {target.options.data(), static_cast<u32>(target.options.size())};
         options.compileMode = compileMode;
     }
     if (source.simdWidth != 0) options.simdWidth = source.simdWidth;
-    const void* code = source.replacement != nullptr ? source.replacement : source.code;
+    const void* code = source.replacementBytecode != nullptr ? source.replacementBytecode : source.bytecode;
     return Compile<&ShaderCompilerEntryTable::CompileCsProgram>(
-        compiler_, code, &source.hash, source.signature, source.creationWord, &options);
+        compiler_, code, &source.shaderHash, source.signature, source.creationWord, &options);
 }
 
 }  // namespace BRIVO

@@ -16,7 +16,7 @@ class ComputeCompiler {
 
     // The final program when there is one, else one of the wanted mode. A program that is still in use,
     // or in the runtime's cache, is not compiled again.
-    ComputeProgram CompileComputeShader(const ComputeSource& source, const ComputeTarget& target);
+    ComputeProgramState CompileComputeShader(const ComputeSource& source, const ComputeTarget& target);
 
     // Lays a program from anywhere else out for its pipeline state. Caches never see it.
     Program<siblings::CompiledCsProgram> Place(const Program<siblings::CompiledCsProgram>& program,

@@ -10,17 +10,17 @@ struct KernelBindings;
 
 // A compute shader object, as far as its programs depend on it.
 struct ComputeSource {
-    const void* code = nullptr;
-    u64 codeHash = 0;
-    ShaderHash128 hash{};
+    const void* bytecode = nullptr;
+    u64 bytecodeHash = 0;
+    ShaderHash128 shaderHash{};
     u32 creationWord = 0;
     const siblings::SignatureProgram* signature = nullptr;  // of the root signature that it was created with
     u64 signatureIdentity = 0;                              // likewise; see RootSignature::Identity
     // What the application's profile has for the shader.
     u32 simdWidth = 0;
-    const void* replacement = nullptr;
+    const void* replacementBytecode = nullptr;
     // The program that a pipeline library has for it.
-    std::shared_ptr<const Program<siblings::CompiledCsProgram>> stored;
+    std::shared_ptr<const Program<siblings::CompiledCsProgram>> fromLibrary;
 };
 
 // What a pipeline state adds.
@@ -36,7 +36,7 @@ struct ComputeTarget {
     const Program<siblings::CompiledCsProgram>* stored = nullptr;
 };
 
-struct ComputeProgram {
+struct ComputeProgramState {
     Program<siblings::CompiledCsProgram> program;
     u32 compileMode = 0;  // 0 when this is the final program already
     // The application has brought it in place of the shader: it cannot be made again, and is never stored.

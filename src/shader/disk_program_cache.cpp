@@ -18,14 +18,14 @@ std::optional<Program<KernelSet>> DiskProgramCache::LoadProgramFromDiskCache(u64
     OpenShaderCacheForDevice(slot_, adapter_);
     ShaderCache::Buffer value;
     if (!FindInShaderCache(slot_, DiskKeyOf(setKey), value)) return std::nullopt;
-    return ReadCacheValue<KernelSet>(value.Bytes());
+    return DeserializeStageDescs<KernelSet>(value.Bytes());
 }
 
 void DiskProgramCache::StoreProgramToDiskCache(u64 setKey, const KernelSet& set) {
     static_cast<void>(Guard([&] {
         OpenShaderCacheForDevice(slot_, adapter_);
         if (IsShaderCacheAvailable(slot_))
-            StoreInShaderCache(slot_, DiskKeyOf(setKey), ShaderCache::Buffer(MakeCacheValue(set)));
+            StoreInShaderCache(slot_, DiskKeyOf(setKey), ShaderCache::Buffer(SerializeStageDescs(set)));
     }));
 }
 

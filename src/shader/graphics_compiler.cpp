@@ -69,12 +69,12 @@ class GraphicsCompiler::StageWalk {
   public:
     enum class Missing { Stop, Compile };
 
-    StageWalk(GraphicsCompiler& owner, const GraphicsSource& source, GraphicsCompileInputs& inputs,
+    StageWalk(GraphicsCompiler& owner, const GraphicsCompileArgs& source, GraphicsCompileInputs& inputs,
               Missing missing)
         : owner_(owner), source_(source), inputs_(inputs), missing_(missing) {}
 
     // False when it has stopped.
-    bool Fill(GraphicsPrograms& programs) {
+    bool Fill(GraphicsProgramState& programs) {
         ForgetLinkage();
         const bool hasGeometry = source_.geometry != nullptr && source_.geometry->HasCode();
         StageProgram<CompiledPreGsLinkProgram> link;
@@ -85,27 +85,27 @@ class GraphicsCompiler::StageWalk {
         }
         if (source_.pixel != nullptr) {
             HashPsProgramState(inputs_);
-            if (!Get(programs.pixel, *source_.pixel, inputs_.pixelHashes.key)) return false;
+            if (!Get(programs.pixel, *source_.pixel, inputs_.pixelHashes.stageStateKey)) return false;
             inputs_.pixelLinkage = &programs.pixel->Compiled().linkage;
         }
         if (hasGeometry) {
             HashGsProgramState(inputs_);
-            if (!Get(programs.geometry, *source_.geometry, inputs_.geometryHashes.key)) return false;
+            if (!Get(programs.geometry, *source_.geometry, inputs_.geometryHashes.stageStateKey)) return false;
             inputs_.geometryLinkage = &programs.geometry->Compiled().linkage;
         }
         if (source_.domain != nullptr) {
             HashDsProgramState(inputs_);
-            if (!Get(programs.domain, *source_.domain, inputs_.domainHashes.key)) return false;
+            if (!Get(programs.domain, *source_.domain, inputs_.domainHashes.stageStateKey)) return false;
             inputs_.domainLinkage = &programs.domain->Compiled().linkage;
         }
         if (source_.hull != nullptr) {
             HashHsProgramState(inputs_);
-            if (!Get(programs.hull, *source_.hull, inputs_.hullHashes.key)) return false;
+            if (!Get(programs.hull, *source_.hull, inputs_.hullHashes.stageStateKey)) return false;
             inputs_.hullLinkage = &programs.hull->Compiled().linkage;
         }
         if (source_.vertex == nullptr) return true;
         HashVsProgramState(inputs_);
-        return Get(programs.vertex, *source_.vertex, inputs_.vertexHashes.key);
+        return Get(programs.vertex, *source_.vertex, inputs_.vertexHashes.stageStateKey);
     }
 
   private:
@@ -136,16 +136,16 @@ class GraphicsCompiler::StageWalk {
     }
 
     GraphicsCompiler& owner_;
-    const GraphicsSource& source_;
+    const GraphicsCompileArgs& source_;
     GraphicsCompileInputs& inputs_;
     const Missing missing_;
 };
 
-GraphicsPrograms GraphicsCompiler::CompileGraphicsShaders(const GraphicsSource& source) {
+GraphicsProgramState GraphicsCompiler::CompileGraphicsShaders(const GraphicsCompileArgs& source) {
     if (source.mesh != nullptr || source.amplification != nullptr) return CompileLinked(source);
     if (source.stored != nullptr && source.compileMode == 0) return *source.stored;
     GraphicsCompileInputs inputs{};
-    GraphicsPrograms programs{.hasReplacedBlend = PrepareGraphicsCompileInput(source, settings_, inputs)};
+    GraphicsProgramState programs{.hasReplacedBlend = PrepareGraphicsCompileInput(source, settings_, inputs)};
     if (source.compileMode != 0) {
         if (StageWalk(*this, source, inputs, StageWalk::Missing::Stop).Fill(programs)) return programs;
         if (source.stored != nullptr) return *source.stored;
@@ -156,7 +156,7 @@ GraphicsPrograms GraphicsCompiler::CompileGraphicsShaders(const GraphicsSource& 
     return programs;
 }
 
-GraphicsPrograms GraphicsCompiler::CompileLinked(const GraphicsSource& source) const {
+GraphicsProgramState GraphicsCompiler::CompileLinked(const GraphicsCompileArgs& source) const {
     LinkedCompileInput input{};
     const bool isBlendReplaced = PrepareLinkedCompileInput(source, settings_, input);
     const auto compile = [&] {
@@ -185,7 +185,7 @@ GraphicsPrograms GraphicsCompiler::CompileLinked(const GraphicsSource& source) c
             .hasReplacedBlend = isBlendReplaced};
 }
 
-UrbEntrySizes EntrySizesOf(const GraphicsPrograms& programs) {
+UrbEntrySizes EntrySizesOf(const GraphicsProgramState& programs) {
     const auto sizeOf = [](const auto& stage) -> u32 {
         return stage != nullptr ? stage->Compiled().entrySize : 0;
     };

@@ -16,11 +16,11 @@ class GraphicsCompiler {
 
     // The final programs when all of them are there, else those of the wanted mode. Each stage is compiled
     // once for all pipeline states that agree in what it depends on.
-    GraphicsPrograms CompileGraphicsShaders(const GraphicsSource& source);
+    GraphicsProgramState CompileGraphicsShaders(const GraphicsCompileArgs& source);
 
   private:
     class StageWalk;
-    GraphicsPrograms CompileLinked(const GraphicsSource& source) const;
+    GraphicsProgramState CompileLinked(const GraphicsCompileArgs& source) const;
 
     const ShaderCompiler& compiler_;
     const ProgramCache& cache_;
@@ -30,6 +30,6 @@ class GraphicsCompiler {
 };
 
 // How large the entries are that the stages hand on.
-UrbEntrySizes EntrySizesOf(const GraphicsPrograms& programs);
+UrbEntrySizes EntrySizesOf(const GraphicsProgramState& programs);
 
 }  // namespace BRIVO

@@ -18,19 +18,19 @@ const StageSource& OrNone(const StageSource* shader) {
 }
 
 template <class T, class Get>
-siblings::PerStage<T> OfEachStage(const GraphicsSource& source, Get get) {
+siblings::PerStage<T> OfEachStage(const GraphicsCompileArgs& source, Get get) {
     return {get(OrNone(source.vertex)), get(OrNone(source.hull)), get(OrNone(source.domain)),
             get(OrNone(source.geometry)), get(OrNone(source.pixel))};
 }
 
-void DescribeShaders(const GraphicsSource& source, GraphicsCompileInputs& inputs) {
+void DescribeShaders(const GraphicsCompileArgs& source, GraphicsCompileInputs& inputs) {
     inputs.shaders = OfEachStage<u64>(source, [](const StageSource& shader) { return shader.moduleShader; });
     inputs.amplificationShader = OrNone(source.amplification).moduleShader;
     inputs.meshShader = OrNone(source.mesh).moduleShader;
     inputs.shaderHashes =
-        OfEachStage<ShaderHash128>(source, [](const StageSource& shader) { return shader.hash; });
-    inputs.amplificationShaderHash = OrNone(source.amplification).hash;
-    inputs.meshShaderHash = OrNone(source.mesh).hash;
+        OfEachStage<ShaderHash128>(source, [](const StageSource& shader) { return shader.shaderHash; });
+    inputs.amplificationShaderHash = OrNone(source.amplification).shaderHash;
+    inputs.meshShaderHash = OrNone(source.mesh).shaderHash;
     inputs.signature = source.signature;
 }
 
@@ -75,7 +75,7 @@ u32 OtherFlags(const GraphicsCompileInputs& inputs, const CompileSettings& setti
 }
 
 // Answers whether `RemoveNoOpBlending` has changed the state.
-bool DescribeBlending(const GraphicsSource& source, GraphicsCompileInputs& inputs, BlendClasses& classes) {
+bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& inputs, BlendClasses& classes) {
     static constexpr ddi::BlendDescription NoBlendState{};
     const RenderTargets targets{source.targetFormats, source.targetCount};
     const auto describe = [&](const ddi::BlendDescription& blend) {
@@ -97,7 +97,7 @@ bool DescribeBlending(const GraphicsSource& source, GraphicsCompileInputs& input
 }
 
 // What both records have, but for the place of the blend classes.
-bool DescribeCommon(const GraphicsSource& source, const CompileSettings& settings,
+bool DescribeCommon(const GraphicsCompileArgs& source, const CompileSettings& settings,
                     GraphicsCompileInputs& inputs, BlendClasses& classes) {
     DescribeShaders(source, inputs);
     if (source.variant != nullptr) DescribeVariant(*source.variant, inputs);
@@ -124,16 +124,16 @@ bool DescribeCommon(const GraphicsSource& source, const CompileSettings& setting
 
 }  // namespace
 
-bool PrepareGraphicsCompileInput(const GraphicsSource& source, const CompileSettings& settings,
+bool PrepareGraphicsCompileInput(const GraphicsCompileArgs& source, const CompileSettings& settings,
                                  GraphicsCompileInputs& inputs) {
     BlendClasses classes;
     const bool isBlendReplaced = DescribeCommon(source, settings, inputs, classes);
     base::Store<BlendClasses>(&inputs, offsetof(GraphicsCompileInputs, blendClasses), classes);
-    inputs.vertexHashes.code = OrNone(source.vertex).codeHash;
-    inputs.hullHashes.code = OrNone(source.hull).codeHash;
-    inputs.domainHashes.code = OrNone(source.domain).codeHash;
-    inputs.geometryHashes.code = OrNone(source.geometry).codeHash;
-    inputs.pixelHashes.code = OrNone(source.pixel).codeHash;
+    inputs.vertexHashes.bytecodeHash = OrNone(source.vertex).bytecodeHash;
+    inputs.hullHashes.bytecodeHash = OrNone(source.hull).bytecodeHash;
+    inputs.domainHashes.bytecodeHash = OrNone(source.domain).bytecodeHash;
+    inputs.geometryHashes.bytecodeHash = OrNone(source.geometry).bytecodeHash;
+    inputs.pixelHashes.bytecodeHash = OrNone(source.pixel).bytecodeHash;
     inputs.pixelSimdWidth = OrNone(source.pixel).simdWidth;
     if (OrNone(source.geometry).streamOutput != nullptr) inputs.flags |= CompileFlag::StreamsOut;
     return isBlendReplaced;
@@ -144,7 +144,7 @@ void SetCompileMode(GraphicsCompileInputs& inputs, u32 compileMode) {
     inputs.flags = (inputs.flags & ~CompileFlag::Mode) | inputs.compileMode * CompileFlag::FirstModeBit;
 }
 
-bool PrepareLinkedCompileInput(const GraphicsSource& source, const CompileSettings& settings,
+bool PrepareLinkedCompileInput(const GraphicsCompileArgs& source, const CompileSettings& settings,
                                siblings::LinkedCompileInput& input) {
     BlendClasses classes;
     const bool isBlendReplaced = DescribeCommon(source, settings, input.common, classes);

@@ -9,12 +9,12 @@
 namespace BRIVO {
 
 // For the final programs, and without the linkage between them.
-bool PrepareGraphicsCompileInput(const GraphicsSource& source, const CompileSettings& settings,
+bool PrepareGraphicsCompileInput(const GraphicsCompileArgs& source, const CompileSettings& settings,
                                  siblings::GraphicsCompileInputs& inputs);
 void SetCompileMode(siblings::GraphicsCompileInputs& inputs, u32 compileMode);
 
 // Pipelines with a mesh shader.
-bool PrepareLinkedCompileInput(const GraphicsSource& source, const CompileSettings& settings,
+bool PrepareLinkedCompileInput(const GraphicsCompileArgs& source, const CompileSettings& settings,
                                siblings::LinkedCompileInput& input);
 siblings::PipelineDescription DescribePipeline(const siblings::LinkedCompileInput& input);
 

@@ -27,7 +27,7 @@ template <class Record>
 using StageProgram = std::shared_ptr<const SharedProgram<Record>>;
 
 // The programs of a graphics pipeline state; null for the stages that it does not have.
-struct GraphicsPrograms {
+struct GraphicsProgramState {
     StageProgram<siblings::CompiledVsProgram> vertex;
     StageProgram<siblings::CompiledHsProgram> hull;
     StageProgram<siblings::CompiledDsProgram> domain;

@@ -9,30 +9,30 @@
 
 namespace BRIVO {
 
-struct GraphicsPrograms;
+struct GraphicsProgramState;
 
 // The driver's copy of a stream-output declaration.
 struct StreamOutput {
-    std::vector<ddi::StreamOutputEntry> entries;
-    std::vector<u32> strides;
+    std::vector<ddi::StreamOutputEntry> declarationEntries;
+    std::vector<u32> bufferStrides;
     u32 rasterizedStream;
 };
 
 // A shader object, as far as its programs depend on it.
 struct StageSource {
     u64 moduleShader = 0;  // the compiler module's name for it
-    u64 codeHash = 0;      // 0 without code
-    ShaderHash128 hash{};
+    u64 bytecodeHash = 0;      // 0 without code
+    ShaderHash128 shaderHash{};
     u64 creationHash = 0;  // of what else the module was told when the shader was created
     u32 simdWidth = 0;     // that the application's profile has for it
     const StreamOutput* streamOutput = nullptr;
 
     // A geometry shader may be no more than a declaration of stream output.
-    bool HasCode() const { return codeHash != 0; }
+    bool HasCode() const { return bytecodeHash != 0; }
 };
 
 // What a pipeline does not have is null.
-struct GraphicsSource {
+struct GraphicsCompileArgs {
     const StageSource *vertex, *hull, *domain, *geometry, *pixel, *amplification, *mesh;
     const ddi::RasterizerDescription* rasterizer;
     const ddi::BlendDescription* blend;
@@ -48,7 +48,7 @@ struct GraphicsSource {
     u64 runtimePipeline;  // the runtime's handle
     u32 compileMode;      // not 0 for quick programs that final ones replace later
     const VariantValues* variant;
-    const GraphicsPrograms* stored;  // what a pipeline library or a cached blob has for it
+    const GraphicsProgramState* stored;  // what a pipeline library or a cached blob has for it
     u32 injectedStages;              // a set of `StageBit`s; with any, no cache is asked or told
 };
 

@@ -44,12 +44,12 @@ u32 HashLinkedInputWord(const LinkedCompileInput& input) {
 
 }  // namespace
 
-u64 HashLinkedPipelineKey(const GraphicsSource& source, const LinkedCompileInput& input,
+u64 HashLinkedPipelineKey(const GraphicsCompileArgs& source, const LinkedCompileInput& input,
                           const CompileSettings& settings) {
     base::WordList words;
     const auto addCode = [&words](std::initializer_list<const StageSource*> shaders) {
         for (const StageSource* shader : shaders) {
-            if (shader != nullptr && shader->HasCode()) words.Add64(shader->codeHash);
+            if (shader != nullptr && shader->HasCode()) words.Add64(shader->bytecodeHash);
         }
     };
     words.Add(sizeof(CompiledVsProgram) + sizeof(CompiledHsProgram) + sizeof(CompiledDsProgram) +
@@ -57,7 +57,7 @@ u64 HashLinkedPipelineKey(const GraphicsSource& source, const LinkedCompileInput
     words.Add(settings.moduleStamps, std::size(settings.moduleStamps));
     addCode({source.vertex, source.hull, source.domain, source.geometry});
     const StreamOutput* declaration = source.geometry != nullptr ? source.geometry->streamOutput : nullptr;
-    if (declaration != nullptr && !(declaration->entries.empty() && declaration->strides.empty()))
+    if (declaration != nullptr && !(declaration->declarationEntries.empty() && declaration->bufferStrides.empty()))
         words.Add(HashStreamOutputDecl(*declaration));
     addCode({source.pixel, source.amplification, source.mesh});
     words.Add(HashLinkedInputWord(input));
@@ -67,13 +67,13 @@ u64 HashLinkedPipelineKey(const GraphicsSource& source, const LinkedCompileInput
 
 u32 HashStreamOutputDecl(const StreamOutput& declaration) {
     base::WordList words;
-    words.Add(static_cast<u32>(declaration.entries.size()));
-    for (const ddi::StreamOutputEntry& entry : declaration.entries) {
+    words.Add(static_cast<u32>(declaration.declarationEntries.size()));
+    for (const ddi::StreamOutputEntry& entry : declaration.declarationEntries) {
         for (const u32 word : {entry.stream, entry.slot, entry.outputRegister, u32{entry.components}})
             words.Add(word);
     }
-    words.Add(static_cast<u32>(declaration.strides.size()));
-    words.Add(declaration.strides.data(), declaration.strides.size());
+    words.Add(static_cast<u32>(declaration.bufferStrides.size()));
+    words.Add(declaration.bufferStrides.data(), declaration.bufferStrides.size());
     words.Add(declaration.rasterizedStream);
     return words.Hash32();
 }

@@ -6,7 +6,7 @@
 namespace BRIVO {
 
 // The key under which the runtime's cache keeps all programs of a pipeline with a mesh shader.
-u64 HashLinkedPipelineKey(const GraphicsSource& source, const siblings::LinkedCompileInput& input,
+u64 HashLinkedPipelineKey(const GraphicsCompileArgs& source, const siblings::LinkedCompileInput& input,
                           const CompileSettings& settings);
 
 u32 HashStreamOutputDecl(const StreamOutput& declaration);

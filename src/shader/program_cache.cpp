@@ -10,7 +10,7 @@ void ProgramCache::SetCallbacks(const ddi::ShaderCacheCallbacks* callbacks) {
     store_ = given.Store;
 }
 
-HRESULT ProgramCache::Find(u64 pipeline, u64 key, Value& value) const {
+HRESULT ProgramCache::LoadProgramFromRuntimeCache(u64 pipeline, u64 key, Value& value) const {
     const auto find = find_.load();
     if (!isEnabled_ || find == nullptr) return E_NOTIMPL;
     u64 length = sizeof value.small;
@@ -28,7 +28,7 @@ HRESULT ProgramCache::Find(u64 pipeline, u64 key, Value& value) const {
     });
 }
 
-void ProgramCache::StoreValue(u64 pipeline, u64 key, std::span<const u8> value) const {
+void ProgramCache::StoreProgramToRuntimeCache(u64 pipeline, u64 key, std::span<const u8> value) const {
     const auto store = store_.load();
     if (isEnabled_ && store != nullptr) {
         store(runtimeDevice_, pipeline, 0, &key, sizeof key, value.data(), value.size());

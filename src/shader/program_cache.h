@@ -14,11 +14,10 @@ class DiskProgramCache;
 // again in the next process. Its failures are nobody's failures; the program is then compiled.
 class ProgramCache {
   public:
-    // Old runtimes have no such cache, and a tool that looks at kernels wants to see them compiled.
     ProgramCache(u64 runtimeDevice, ddi::DdiVersion version, bool isInstrumented,
                  DiskProgramCache* disk = nullptr)
         : runtimeDevice_(runtimeDevice),
-          isEnabled_(version.HasShaderCache() && !isInstrumented),
+          isEnabled_(IsShaderCacheEnabledFor(version, isInstrumented)),
           disk_(disk) {}
 
     // Handed over by the runtime at any time; null takes them away.
@@ -33,15 +32,15 @@ class ProgramCache {
     template <class T>
     Answer<T> LoadProgramFromShaderCache(u64 pipeline, u64 key) const {
         Value value;
-        const HRESULT result = Find(pipeline, key, value);
-        Answer<T> answer{result == S_OK ? ReadCacheValue<T>(value.bytes) : std::nullopt};
+        const HRESULT result = LoadProgramFromRuntimeCache(pipeline, key, value);
+        Answer<T> answer{result == S_OK ? DeserializeStageDescs<T>(value.bytes) : std::nullopt};
         if (answer.program && !IsUsable(answer.program->record)) answer.program.reset();
         answer.isMissing = !answer.program && (result == S_OK || result == DXGI_ERROR_NOT_FOUND);
         return answer;
     }
     template <class T>
     void StoreProgramInShaderCache(u64 pipeline, u64 key, const T& program) const {
-        static_cast<void>(Guard([&] { StoreValue(pipeline, key, MakeCacheValue(program)); }));
+        static_cast<void>(Guard([&] { StoreProgramToRuntimeCache(pipeline, key, SerializeStageDescs(program)); }));
     }
 
     // The program from the cache, or the one that `make` returns, which the cache then gets.
@@ -55,14 +54,19 @@ class ProgramCache {
     }
 
   private:
+    // Old runtimes have no such cache, and a tool that looks at kernels wants to see them compiled.
+    static bool IsShaderCacheEnabledFor(ddi::DdiVersion version, bool isInstrumented) {
+        return version.HasShaderCache() && !isInstrumented;
+    }
+
     // Most programs fit into the first buffer and come back in one call.
     struct Value {
         u8 small[4096];
         std::vector<u8> large;
         std::span<const u8> bytes;
     };
-    HRESULT Find(u64 pipeline, u64 key, Value& value) const;
-    void StoreValue(u64 pipeline, u64 key, std::span<const u8> value) const;
+    HRESULT LoadProgramFromRuntimeCache(u64 pipeline, u64 key, Value& value) const;
+    void StoreProgramToRuntimeCache(u64 pipeline, u64 key, std::span<const u8> value) const;
 
     u64 runtimeDevice_;
     bool isEnabled_;

@@ -25,11 +25,14 @@ template <class Record>
 inline constexpr bool StoresConstants =
     !std::is_same_v<Record, CompiledAsProgram> && !std::is_same_v<Record, CompiledMsProgram>;
 
+// A buffer that has a length but no bytes keeps its room: readers go by the length.
 struct WriteBuffer {
     ByteWriter& writer;
     template <class T, class Count>
     void operator()(const Array<T, Count>& buffer) const {
-        writer.Write(buffer.data, std::size_t{buffer.count} * sizeof(T));
+        const std::size_t size = std::size_t{buffer.count} * sizeof(T);
+        if (buffer.data != nullptr) return writer.Write(buffer.data, size);
+        for (std::size_t i = 0; i < size; ++i) writer.Write(u8{0});
     }
 };
 
@@ -110,7 +113,7 @@ bool IsPresent(const Record& program) {
 
 template <class Record>
 void WriteValue(ByteWriter& writer, const Record& program) {
-    WriteProgram(writer, program);
+    SerializeCompiledProgram(writer, program);
 }
 
 template <class Record>
@@ -120,7 +123,7 @@ void FindValue(ByteReader& reader, Record& program) {
 
 void WriteValue(ByteWriter& writer, const CompiledCsProgram& program) {
     writer.Write(u64{program.defaultConstants.count});
-    WriteProgram(writer, program);
+    SerializeCompiledProgram(writer, program);
 }
 
 void FindValue(ByteReader& reader, CompiledCsProgram& program) {
@@ -139,7 +142,7 @@ void WriteValue(ByteWriter& writer, const PipelineStageDescs& stages) {
     });
     ForEachStage(stages, [&](const auto& stage) {
         if (IsPresent(stage)) {
-            WriteProgram(writer, stage);
+            SerializeCompiledProgram(writer, stage);
         } else if constexpr (requires { stage.urb; }) {
             writer.Write(stage.urb);
         }
@@ -187,14 +190,18 @@ void FindValue(ByteReader& reader, KernelProgram& program) {
     program.statistics = reader.Read<KernelProgram::Statistics>();
 }
 
-constexpr std::size_t EntryBodyOffset = offsetof(KernelSet::Entry, gap8);
+constexpr std::size_t EntryBodyOffset = offsetof(KernelSetEntry, gap8);
 
-void WriteValue(ByteWriter& writer, const KernelSet& set) {
-    for (const auto& blob : set.blobs) writer.Write(blob);
-    writer.Write(set.entries.data());
-    writer.Write(u64{set.entries.size()});
+struct KernelSetHeader {
+    Array<const u8, u64> blobs[2];
+    Array<const KernelSetEntry, u64> entries;
+};
+static_assert(sizeof(KernelSetHeader) == 48);
+
+void SerializeKernelSet(ByteWriter& writer, const KernelSet& set) {
+    writer.Write(KernelSetHeader{{set.blobs[0], set.blobs[1]}, {set.entries.data(), set.entries.size()}});
     for (const auto& blob : set.blobs) WriteBuffer{writer}(blob);
-    for (const KernelSet::Entry& entry : set.entries) {
+    for (const KernelSetEntry& entry : set.entries) {
         const u64 nameBytes = std::strlen(entry.name) + 1;
         writer.Write(nameBytes);
         writer.Write(entry.name, nameBytes);
@@ -202,18 +209,17 @@ void WriteValue(ByteWriter& writer, const KernelSet& set) {
         WriteBuffer{writer}(entry.array12);
         WriteBuffer{writer}(entry.array16);
         WriteBuffer{writer}(entry.blob);
-        writer.Write(entry.secondBlob, entry.secondBlobBytes);
+        WriteBuffer{writer}(Array<const u8>{entry.secondBlob, entry.secondBlobBytes});
     }
 }
 
-void FindValue(ByteReader& reader, KernelSet& set) {
-    for (auto& blob : set.blobs) blob = reader.Read<Array<const u8, u64>>();
-    reader.Read<u64>();  // where the entries were
-    const u64 count = reader.Read<u64>();
+void DeserializeKernelSet(ByteReader& reader, KernelSet& set) {
+    const auto header = reader.Read<KernelSetHeader>();
+    std::ranges::copy(header.blobs, set.blobs);
     for (auto& blob : set.blobs) FindBuffer{reader}(blob);
     set.entries.clear();
-    for (u64 i = 0; i < count && reader.IsWhole(); ++i) {
-        KernelSet::Entry& entry = set.entries.emplace_back();
+    for (u64 i = 0; i < header.entries.count && reader.IsWhole(); ++i) {
+        KernelSetEntry& entry = set.entries.emplace_back();
         const u64 nameBytes = reader.Read<u64>();
         const u8* name = reader.Take(nameBytes);
         if (nameBytes == 0 || name == nullptr || name[nameBytes - 1] != 0) return reader.Fail();
@@ -227,6 +233,14 @@ void FindValue(ByteReader& reader, KernelSet& set) {
         FindBuffer{reader}(entry.blob);
         entry.secondBlob = reader.Take(entry.secondBlobBytes);
     }
+}
+
+void WriteValue(ByteWriter& writer, const KernelSet& set) {
+    SerializeKernelSet(writer, set);
+}
+
+void FindValue(ByteReader& reader, KernelSet& set) {
+    DeserializeKernelSet(reader, set);
 }
 
 // `find` makes a program of stored bytes and lets it point into them. It runs once to learn how much there
@@ -248,7 +262,7 @@ std::optional<Program<T>> ReadIntoOwnMemory(std::span<const u8> stored, Find&& f
 }  // namespace
 
 template <class Record>
-void WriteProgram(ByteWriter& writer, const Record& program) {
+void SerializeCompiledProgram(ByteWriter& writer, const Record& program) {
     writer.Write(program);
     if constexpr (requires { program.head; }) {
         ForEachBuffer(program, WriteBuffer{writer});
@@ -257,7 +271,7 @@ void WriteProgram(ByteWriter& writer, const Record& program) {
 }
 
 template <class Record>
-std::optional<Program<Record>> ReadProgram(std::span<const u8> stored, u64 defaultConstantBytes) {
+std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored, u64 defaultConstantBytes) {
     return ReadIntoOwnMemory<Record>(stored, [=](ByteReader& reader, Record& program) {
         if constexpr (requires { program.defaultConstants; }) {
             FindProgram(reader, program, defaultConstantBytes);
@@ -268,7 +282,7 @@ std::optional<Program<Record>> ReadProgram(std::span<const u8> stored, u64 defau
 }
 
 template <class T>
-std::vector<u8> MakeCacheValue(const T& program) {
+std::vector<u8> SerializeStageDescs(const T& program) {
     ByteWriter measure;
     WriteValue(measure, program);
     std::vector<u8> value(measure.Position());
@@ -278,16 +292,16 @@ std::vector<u8> MakeCacheValue(const T& program) {
 }
 
 template <class T>
-std::optional<Program<T>> ReadCacheValue(std::span<const u8> value) {
+std::optional<Program<T>> DeserializeStageDescs(std::span<const u8> value) {
     return ReadIntoOwnMemory<T>(value, [](ByteReader& reader, T& program) { FindValue(reader, program); });
 }
 
 #define STORED_IN_CACHES(T)                            \
-    template std::vector<u8> MakeCacheValue(const T&); \
-    template std::optional<Program<T>> ReadCacheValue(std::span<const u8>)
+    template std::vector<u8> SerializeStageDescs(const T&); \
+    template std::optional<Program<T>> DeserializeStageDescs(std::span<const u8>)
 #define STORED_ALONE(Record)                                                       \
-    template void WriteProgram(ByteWriter&, const Record&);                        \
-    template std::optional<Program<Record>> ReadProgram(std::span<const u8>, u64); \
+    template void SerializeCompiledProgram(ByteWriter&, const Record&);                        \
+    template std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8>, u64); \
     STORED_IN_CACHES(Record)
 
 STORED_ALONE(CompiledVsProgram);

@@ -16,12 +16,12 @@ namespace BRIVO {
 
 // For the nine stage records.
 template <class Record>
-void WriteProgram(base::ByteWriter& writer, const Record& program);
+void SerializeCompiledProgram(base::ByteWriter& writer, const Record& program);
 
 // The program that `stored` begins with, in memory of its own. How many default constants a compute program
 // has is not in its record. Ask `IsUsable` before anything is made of it.
 template <class Record>
-std::optional<Program<Record>> ReadProgram(std::span<const u8> stored, u64 defaultConstantBytes = 0);
+std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored, u64 defaultConstantBytes = 0);
 
 // A program made from kernel source, with the layout of its arguments.
 struct KernelProgram {
@@ -31,32 +31,33 @@ struct KernelProgram {
     Statistics statistics;
 };
 
+struct [[gnu::packed]] KernelSetEntry {
+    const char* name;
+    u8 gap8[48];
+    siblings::Array<const u32[3]> array12;  // 56
+    u32 gap68;
+    siblings::Array<const u32[4]> array16;  // 72
+    u32 gap84;
+    siblings::Array<const u8> blob;  // 88
+    u8 gap100[28];
+    const u8* secondBlob;  // 128
+    u8 gap136[12];
+    u32 secondBlobBytes;  // 148
+    u8 gap152[216];
+};
+static_assert(sizeof(KernelSetEntry) == 368 && offsetof(KernelSetEntry, secondBlobBytes) == 148);
+
 // Named kernels that go into the disk cache together.
 struct KernelSet {
-    struct [[gnu::packed]] Entry {
-        const char* name;
-        u8 gap8[48];
-        siblings::Array<const u32[3]> array12;  // 56
-        u32 gap68;
-        siblings::Array<const u32[4]> array16;  // 72
-        u32 gap84;
-        siblings::Array<const u8> blob;  // 88
-        u8 gap100[28];
-        const u8* secondBlob;  // 128
-        u8 gap136[12];
-        u32 secondBlobBytes;  // 148
-        u8 gap152[216];
-    };
     siblings::Array<const u8, u64> blobs[2]{};
-    std::vector<Entry> entries;
+    std::vector<KernelSetEntry> entries;
 };
-static_assert(sizeof(KernelSet::Entry) == 368 && offsetof(KernelSet::Entry, secondBlobBytes) == 148);
 
 // The values of a shader cache: one for each stage record, and for `PipelineStageDescs`, `KernelProgram`,
 // `KernelSet`.
 template <class T>
-std::vector<u8> MakeCacheValue(const T& program);
+std::vector<u8> SerializeStageDescs(const T& program);
 template <class T>
-std::optional<Program<T>> ReadCacheValue(std::span<const u8> value);
+std::optional<Program<T>> DeserializeStageDescs(std::span<const u8> value);
 
 }  // namespace BRIVO

@@ -37,6 +37,8 @@ class ShaderCompiler {
     u8* CompilerStatusByte() { return &status_; }
 
   private:
+    void InitPlatform(const ddi::FrontEndAdapterBlock& block, u32 profileFlags, bool isInstrumented);
+
     u8 status_ = 0;
     siblings::CompilerObject object_;
 };

@@ -198,10 +198,10 @@ struct StageParts {
     unsigned signatureStage;
 };
 
-void FillRecord(const GraphicsCompileInputs& inputs, const StageParts& parts,
+void HashProgramState(const GraphicsCompileInputs& inputs, const StageParts& parts,
                 siblings::StageHashRecord& record) {
     HashChain key;
-    if (record.code != 0) key.Mix64(record.code);
+    if (record.bytecodeHash != 0) key.Mix64(record.bytecodeHash);
     record.state = parts.state;
     key.Mix64(parts.state);
     if (parts.arrays != HashChain::Empty) key.Mix64(record.arrays = parts.arrays);
@@ -211,14 +211,14 @@ void FillRecord(const GraphicsCompileInputs& inputs, const StageParts& parts,
         signature.Mix64(inputs.signature->stageKeys[parts.signatureStage]);
         key.Mix64(record.signature = signature.Value());
     }
-    record.key = key.Value();
+    record.stageStateKey = key.Value();
 }
 
 }  // namespace
 
 void HashPreGsLinkKey(GraphicsCompileInputs& inputs) {
     HashChain key;
-    if (inputs.geometryHashes.code != 0) key.Mix64(inputs.geometryHashes.code);
+    if (inputs.geometryHashes.bytecodeHash != 0) key.Mix64(inputs.geometryHashes.bytecodeHash);
     key.Mix(inputs.flags >> 21 & 1);
     inputs.preGsLinkKey = key.Value();
 }
@@ -226,7 +226,7 @@ void HashPreGsLinkKey(GraphicsCompileInputs& inputs) {
 void HashPsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     if (inputs.shaders.geometry != 0) MixPreGsLink(buffers, inputs.preGsLink);
-    FillRecord(inputs, {PixelState(inputs), Arrays(inputs.arrays.pixel), buffers.Value(), 4},
+    HashProgramState(inputs, {PixelState(inputs), Arrays(inputs.arrays.pixel), buffers.Value(), 4},
                inputs.pixelHashes);
 }
 
@@ -234,7 +234,7 @@ void HashGsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Pixel);
     MixPreGsLink(buffers, inputs.preGsLink);
-    FillRecord(inputs, {DomainOrGeometryState(inputs), Arrays(inputs.arrays.geometry), buffers.Value(), 3},
+    HashProgramState(inputs, {DomainOrGeometryState(inputs), Arrays(inputs.arrays.geometry), buffers.Value(), 3},
                inputs.geometryHashes);
 }
 
@@ -242,14 +242,14 @@ void HashDsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Geometry);
     buffers.Mix(HasPlainGeometry(inputs));
-    FillRecord(inputs, {DomainOrGeometryState(inputs), Arrays(inputs.arrays.domain), buffers.Value(), 2},
+    HashProgramState(inputs, {DomainOrGeometryState(inputs), Arrays(inputs.arrays.domain), buffers.Value(), 2},
                inputs.domainHashes);
 }
 
 void HashHsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Domain);
-    FillRecord(inputs, {HullState(inputs), Arrays(inputs.arrays.hull), buffers.Value(), 1},
+    HashProgramState(inputs, {HullState(inputs), Arrays(inputs.arrays.hull), buffers.Value(), 1},
                inputs.hullHashes);
 }
 
@@ -257,7 +257,7 @@ void HashVsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Hull);
     buffers.Mix(HasPlainGeometry(inputs) && inputs.shaders.domain == 0);
-    FillRecord(inputs, {VertexState(inputs), Arrays(inputs.arrays.vertex), buffers.Value(), 0},
+    HashProgramState(inputs, {VertexState(inputs), Arrays(inputs.arrays.vertex), buffers.Value(), 0},
                inputs.vertexHashes);
 }
 

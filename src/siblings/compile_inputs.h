@@ -60,9 +60,9 @@ struct CompileFlag {
 
 // What one stage's program depends on, as hashes.
 struct [[gnu::packed]] StageHashRecord {
-    u64 code;  // 0: no shader
+    u64 bytecodeHash;  // 0: no shader
     u64 gap8[2];
-    u64 key;  // of all that follows and the code
+    u64 stageStateKey;  // of all that follows and the bytecode
     u64 signature;
     u64 arrays;
     u64 buffers;

@@ -12,6 +12,11 @@ namespace siblings {
 
 enum class CompilerHandle : u64 {};
 
+// The parts of the front end's adapter block that the compiler modules get copies of.
+using PlatformRecord = ddi::PlatformDescription;
+using AdapterHardwareBlock = decltype(ddi::FrontEndAdapterBlock::hardware);
+using AdapterHardwareRecord = decltype(ddi::FrontEndAdapterBlock::features);
+
 // A block of the module's own data that the GPU needs in its state memory.
 struct [[gnu::packed]] CompilerDeviceContext {
     const void* data;
@@ -48,10 +53,10 @@ struct InternalKernelScratch {
 static_assert(sizeof(InternalKernelScratch) == 128);
 
 struct [[gnu::packed]] CompilerPlatformArgs {
-    u8 hardware[sizeof ddi::FrontEndAdapterBlock::hardware];
+    AdapterHardwareBlock hardware;
     u32 profileFlags;
     u32 zero;
-    u32 features[56];
+    AdapterHardwareRecord features;
 };
 static_assert(sizeof(CompilerPlatformArgs) == 3304 && offsetof(CompilerPlatformArgs, features) == 3080);
 
@@ -93,7 +98,7 @@ using CreateKernel = void(CompilerHandle, const CompiledCsProgram*, KernelBinary
                           const SignatureProgram*);
 using CompileKernel = void(CompilerHandle, const void* code, InternalKernelScratch*,
                            const InternalKernelPatches*, KernelBinaryRecord*);
-using InitializeCompiler = bool(const ddi::PlatformDescription*, const CompilerPlatformArgs*,
+using InitializeCompiler = bool(const PlatformRecord*, const CompilerPlatformArgs*,
                                 const CompilerInitOptions*, CompilerObject*);
 
 // Read by slot. Entries may throw, and are called from many threads at once.
@@ -162,7 +167,7 @@ struct CompilerObject {
 struct [[gnu::packed]] CompilerOpenArgs {
     static constexpr u32 Version = 0x000C0002;
     u32 interfaceVersion;
-    ddi::PlatformDescription platform;
+    PlatformRecord platform;
     ShaderCompilerEntryTable* entries;
 };
 static_assert(sizeof(CompilerOpenArgs) == 60 && offsetof(CompilerOpenArgs, entries) == 52);

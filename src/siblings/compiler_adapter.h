@@ -15,9 +15,9 @@ struct CompilerHolder {
     Entries entries;
     u8* status;  // the module's to use
     u32 interfaceVersion;
-    u32 features[56];
-    u8 hardware[sizeof ddi::FrontEndAdapterBlock::hardware];
-    ddi::PlatformDescription platform;
+    AdapterHardwareRecord features;
+    AdapterHardwareBlock hardware;
+    PlatformRecord platform;
     u32 isInDriverStore;
     u32 isInitialized;
 };
@@ -73,7 +73,7 @@ using OclCompilerHolder = CompilerHolder<OclEntries>;
 
 struct OclEntries {
     // Returns 0 when it has worked.
-    u32 (*Initialize)(const ddi::PlatformDescription*, const CompilerPlatformArgs*,
+    u32 (*Initialize)(const PlatformRecord*, const CompilerPlatformArgs*,
                       const CompilerInitOptions*, OclCompilerHolder*);
     // Whether it has worked shows in the record alone.
     u32 (*Compile)(CompilerHandle, const OclCompileRequest*, SignatureProgram*, KernelBinaryRecord*,
@@ -86,7 +86,7 @@ struct OclEntries {
 
 struct [[gnu::packed]] OclOpenArgs {
     u32 interfaceVersion;
-    ddi::PlatformDescription platform;
+    PlatformRecord platform;
     u32 gap52;
     OclEntries* entries;
 };
@@ -155,7 +155,7 @@ using SprvCompilerHolder = CompilerHolder<SprvEntries>;
 
 struct SprvEntries {
     // Returns 0 when it has worked.
-    u32 (*Initialize)(const ddi::PlatformDescription*, const CompilerPlatformArgs*, SprvCompilerHolder*);
+    u32 (*Initialize)(const PlatformRecord*, const CompilerPlatformArgs*, SprvCompilerHolder*);
     void (*Compile)(CompilerHandle, const u8* source, u32 sourceBytes, const char* options, u64 optionBytes,
                     u64, u64, const KzCompileResult**);
     void* gap2;
@@ -164,7 +164,7 @@ struct SprvEntries {
 };
 
 struct [[gnu::packed]] SprvOpenArgs {
-    ddi::PlatformDescription platform;
+    PlatformRecord platform;
     SprvEntries* entries;
 };
 static_assert(sizeof(SprvOpenArgs) == 56 && sizeof(SprvEntries) == 5 * 8);

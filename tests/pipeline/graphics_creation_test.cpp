@@ -84,7 +84,7 @@ TEST_F(GraphicsCreationTest, StreamOutputIsDeclaredInOlderInterfacesToo) {
             device.Call(slot::OlderCreateGeometryShaderWithStreamOutput, &older, shader.Handle());
         }
         const StageSource& made = ObjectFromHandle<GraphicsShader>(shader.Handle()).source;
-        EXPECT_EQ(made.codeHash, sim::CodeHashOf({5}));
+        EXPECT_EQ(made.bytecodeHash, sim::CodeHashOf({5}));
         EXPECT_THAT((Words{made.streamOutput->entries.at(0).outputRegister, made.streamOutput->strides.at(0),
                            made.streamOutput->rasterizedStream}),
                     ElementsAre(3, 16, 1));

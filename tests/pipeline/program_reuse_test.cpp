@@ -104,11 +104,11 @@ TEST_F(ProgramReuseTest, AStoredProgramThatTheCompilerCannotHaveMadeIsCompiledAg
     };
     { EXPECT_EQ(Process(*app).CreatePipeline(), S_OK); }
     std::vector<u8>& value = runtime.shaderCache.begin()->second;
-    const auto whole = BRIVO::ReadCacheValue<CompiledCsProgram>(value);
+    const auto whole = BRIVO::DeserializeStageDescs<CompiledCsProgram>(value);
     for (const auto& row : cases) {
         CompiledCsProgram program = whole->record;
         row.change(program);
-        value = BRIVO::MakeCacheValue(program);
+        value = BRIVO::SerializeStageDescs(program);
         const unsigned before = Compiles();
         EXPECT_EQ(Process(*app).CreatePipeline(), S_OK);
         EXPECT_EQ(Compiles() == before, row.isTaken) << row.name;

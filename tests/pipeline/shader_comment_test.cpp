@@ -49,7 +49,7 @@ TEST_F(ShaderCommentTest, ListsEachStageInOrder) {
     const sim::RootSignature signature(app->device, Signature);
     const GraphicsDescription all = AllStages();
     const sim::GraphicsPipeline pipeline(app->device, signature, all);
-    const BRIVO::GraphicsPrograms& programs = Inside(pipeline).programs;
+    const BRIVO::GraphicsProgramState& programs = Inside(pipeline).programs;
     EXPECT_EQ(
         CommentOf(pipeline),
         u"<comments>\n" + Element(u"VS", 1, sim::CodeHashOf(*all.vertex), 8, programs.vertex->Compiled()) +

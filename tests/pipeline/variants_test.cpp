@@ -23,9 +23,9 @@ const RootParameter TrackedParameters[] = {
 constexpr Reference Helps(u32 kind, u32 rootOffset, u32 bufferOffset, u32 tableOffset, u32 value,
                           u32 weight) {
     return {.kind = kind,
-            .rootSignatureOffset = rootOffset,
-            .constantBufferOffset = bufferOffset,
-            .tableOffset = tableOffset,
+            .rootSignatureBufferOffsetInBytes = rootOffset,
+            .constantBufferOffsetInBytes = bufferOffset,
+            .tableOffsetInBytes = tableOffset,
             .value = value,
             .weight = weight};
 }

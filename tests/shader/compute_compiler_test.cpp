@@ -31,20 +31,20 @@ class ComputeCompilerTest : public sim::SimulatorTest {
     static unsigned Compiles() {
         return sim::Compiler().Calls<&ShaderCompilerEntryTable::CompileCsProgram>();
     }
-    static sim::KernelMark Mark(const ComputeProgram& program) {
+    static sim::KernelMark Mark(const ComputeProgramState& program) {
         return base::Load<sim::KernelMark>(siblings::Kernel{program.program.record.kernels[0]}.data);
     }
 
     sim::Runtime runtime_;
-    ComputeSource source_{.code = Code, .codeHash = CityHash64(Code, sizeof Code), .hash = {1, 2}};
+    ComputeSource source_{.bytecode = Code, .bytecodeHash = CityHash64(Code, sizeof Code), .shaderHash = {1, 2}};
 };
 
 TEST_F(ComputeCompilerTest, CompilesAProgramOnce) {
     for (int process = 0; process < 2; ++process) {
         Device device(runtime_);
         for (int i = 0; i < 2; ++i) {
-            const ComputeProgram program = device.compute.CompileComputeShader(source_, {});
-            EXPECT_EQ(Mark(program).code, source_.codeHash);
+            const ComputeProgramState program = device.compute.CompileComputeShader(source_, {});
+            EXPECT_EQ(Mark(program).code, source_.bytecodeHash);
             EXPECT_EQ(u32{program.program.record.defaultConstants.count}, 32u);
         }
         EXPECT_EQ(Compiles(), 1u);
@@ -58,13 +58,13 @@ TEST_F(ComputeCompilerTest, CompilesAProgramOnce) {
 TEST_F(ComputeCompilerTest, PrefersTheFinalProgram) {
     {
         Device device(runtime_);
-        const ComputeProgram quick = device.compute.CompileComputeShader(source_, {.compileMode = Quick});
+        const ComputeProgramState quick = device.compute.CompileComputeShader(source_, {.compileMode = Quick});
         EXPECT_EQ(quick.compileMode, Quick);
         EXPECT_EQ(Mark(quick).compileMode, Quick);
         EXPECT_EQ(Mark(device.compute.CompileComputeShader(source_, {})).compileMode, 0u);
     }
     Device device(runtime_);
-    const ComputeProgram final = device.compute.CompileComputeShader(source_, {.compileMode = Quick});
+    const ComputeProgramState final = device.compute.CompileComputeShader(source_, {.compileMode = Quick});
     EXPECT_EQ(final.compileMode, 0u);
     EXPECT_EQ(Mark(final).compileMode, 0u);
     EXPECT_EQ(Compiles(), 2u);
@@ -72,7 +72,7 @@ TEST_F(ComputeCompilerTest, PrefersTheFinalProgram) {
 
 TEST_F(ComputeCompilerTest, NeverCachesSomeShaders) {
     Device device(runtime_);
-    source_.codeHash = 0x246A50AB665B496F;
+    source_.bytecodeHash = 0x246A50AB665B496F;
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(device.compute.CompileComputeShader(source_, {.compileMode = Quick}).compileMode, 0u);
     EXPECT_EQ(Compiles(), 2u);
@@ -90,17 +90,17 @@ TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
     EXPECT_EQ(u32{seen.compileMode}, Quick);
     EXPECT_EQ(u32{seen.entries.count}, 1u);
 
-    source_.hash = {0xF54BABCFD0B08C1B, 0x0ACFDA59288390CD};
-    source_.codeHash = 5;
+    source_.shaderHash = {0xF54BABCFD0B08C1B, 0x0ACFDA59288390CD};
+    source_.bytecodeHash = 5;
     device.compute.CompileComputeShader(source_, target);
     EXPECT_EQ(u32{seen.simdWidth}, 32u);
     EXPECT_EQ(u32{seen.compileMode}, 0u);
     EXPECT_EQ(u32{seen.entries.count}, 0u);
 
     source_.simdWidth = 16;
-    source_.codeHash = 6;
-    source_.replacement = OtherCode;
-    const ComputeProgram replaced = device.compute.CompileComputeShader(source_, target);
+    source_.bytecodeHash = 6;
+    source_.replacementBytecode = OtherCode;
+    const ComputeProgramState replaced = device.compute.CompileComputeShader(source_, target);
     EXPECT_EQ(u32{seen.simdWidth}, 16u);
     EXPECT_EQ(Mark(replaced).code, CityHash64(OtherCode, sizeof OtherCode));
 }
@@ -108,7 +108,7 @@ TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
 TEST_F(ComputeCompilerTest, AStoredProgramNeedsNoCompiler) {
     Program<siblings::CompiledCsProgram> stored;
     stored.record.constantBytes = 96;
-    source_.stored = std::make_shared<decltype(stored)>(stored);
+    source_.fromLibrary = std::make_shared<decltype(stored)>(stored);
     Device device(runtime_);
     EXPECT_EQ(u32{device.compute.CompileComputeShader(source_, {.compileMode = Quick})
                       .program.record.constantBytes},

@@ -52,7 +52,7 @@ TEST_F(DiskProgramCacheTest, TheNextProcessFindsAKernelSet) {
     EXPECT_FALSE(Load(Key ^ u64{1} << 63).program);
     Stop();  // the set has bytes of its own
     ASSERT_TRUE(found && found->record.entries.size() == 1);
-    const KernelSet::Entry& entry = found->record.entries[0];
+    const KernelSetEntry& entry = found->record.entries[0];
     EXPECT_STREQ(entry.name, "gemm");
     EXPECT_THAT(std::span(entry.blob.data, entry.blob.count), testing::ElementsAreArray(Code));
 }

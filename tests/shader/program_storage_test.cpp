@@ -42,7 +42,7 @@ template <class T>
 void ExpectMissWhenCutShort(const std::vector<u8>& value) {
     for (std::size_t size = 0; size < value.size(); size += 1 + value.size() / 97) {
         const std::vector<u8> cut(value.begin(), value.begin() + static_cast<std::ptrdiff_t>(size));
-        EXPECT_FALSE(ReadCacheValue<T>(cut)) << size << " of " << value.size();
+        EXPECT_FALSE(DeserializeStageDescs<T>(cut)) << size << " of " << value.size();
     }
 }
 
@@ -59,11 +59,11 @@ TYPED_TEST(StageStorageTest, ComesBackInMemoryOfItsOwn) {
     std::optional<Program<TypeParam>> loaded;
     {
         const Buffers buffers;
-        std::vector<u8> value = MakeCacheValue(buffers.Fill<TypeParam>());
+        std::vector<u8> value = SerializeStageDescs(buffers.Fill<TypeParam>());
         EXPECT_EQ(value.size(),
                   sizeof(TypeParam) + 100 * KernelCount<TypeParam>() + 30 + 2 * 12 + hasConstants * 39);
         ExpectMissWhenCutShort<TypeParam>(value);
-        loaded = ReadCacheValue<TypeParam>(value);
+        loaded = DeserializeStageDescs<TypeParam>(value);
     }
     ASSERT_TRUE(loaded);
     const TypeParam& program = loaded->record;
@@ -87,19 +87,19 @@ TEST(ProgramStorageTest, AComputeProgramBeginsWithTheSizeOfItsDefaultConstants) 
     auto program = buffers.Fill<CompiledCsProgram>();
     program.defaultConstants = {buffers.kernel.data(), 64};
     program.constantBytes = 64;
-    const std::vector<u8> value = MakeCacheValue(program);
+    const std::vector<u8> value = SerializeStageDescs(program);
     EXPECT_EQ(base::Load<u64>(value.data()), 64u);
     EXPECT_EQ(value.size(), 8 + 383 + 100 + 30 + 64 + 2 * 12 + 39u);
     ExpectMissWhenCutShort<CompiledCsProgram>(value);
 
-    const auto loaded = ReadCacheValue<CompiledCsProgram>(value);
+    const auto loaded = DeserializeStageDescs<CompiledCsProgram>(value);
     ASSERT_TRUE(loaded);
     EXPECT_EQ(u32{loaded->record.defaultConstants.count}, 64u);
     EXPECT_EQ(loaded->record.defaultConstants.data[63], 64);
 
     std::vector<u8> damaged = value;
     base::Store<u64>(damaged.data(), 0, u64{1} << 32 | 64);
-    EXPECT_FALSE(ReadCacheValue<CompiledCsProgram>(damaged));
+    EXPECT_FALSE(DeserializeStageDescs<CompiledCsProgram>(damaged));
 }
 
 // The sizes that a pipeline's value begins with, then the stages. Absent ones leave the eight bytes of their
@@ -110,13 +110,13 @@ TEST(ProgramStorageTest, APipelineKeepsThePresentStages) {
     PipelineStageDescs stages{};
     stages.vertex = buffers.Fill<CompiledVsProgram>();
     stages.hull.urb = {0x78310000, 5};
-    EXPECT_EQ(MakeCacheValue(stages).size(), 44 + vertexSize + 3 * 8);
+    EXPECT_EQ(SerializeStageDescs(stages).size(), 44 + vertexSize + 3 * 8);
 
     stages.pixel = buffers.Fill<CompiledPsProgram>();
-    const std::vector<u8> classic = MakeCacheValue(stages);
+    const std::vector<u8> classic = SerializeStageDescs(stages);
     EXPECT_EQ(classic.size(), 44 + vertexSize + 3 * 8 + pixelSize);
     ExpectMissWhenCutShort<PipelineStageDescs>(classic);
-    const auto loaded = ReadCacheValue<PipelineStageDescs>(classic);
+    const auto loaded = DeserializeStageDescs<PipelineStageDescs>(classic);
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->record.vertex.kernels[0].data[99], 100);
     EXPECT_EQ(loaded->record.pixel.kernels[2].data[99], 100);
@@ -125,10 +125,10 @@ TEST(ProgramStorageTest, APipelineKeepsThePresentStages) {
     stages.geometry = buffers.Fill<CompiledGsProgram>();
     stages.geometry.kernels[0] = {};
     stages.geometry.hasStreamOutput = 3;
-    const std::vector<u8> streamOutput = MakeCacheValue(stages);
+    const std::vector<u8> streamOutput = SerializeStageDescs(stages);
     EXPECT_EQ(streamOutput.size(), classic.size() - 8 + geometrySize - 100);
     EXPECT_EQ(base::Load<u32>(streamOutput.data(), 5 * 4), 3u);
-    EXPECT_TRUE(ReadCacheValue<PipelineStageDescs>(streamOutput));
+    EXPECT_TRUE(DeserializeStageDescs<PipelineStageDescs>(streamOutput));
 }
 
 TEST(ProgramStorageTest, AMeshPipelineComesBackWithItsMeshProgram) {
@@ -136,9 +136,9 @@ TEST(ProgramStorageTest, AMeshPipelineComesBackWithItsMeshProgram) {
     PipelineStageDescs stages{};
     stages.mesh = buffers.Fill<CompiledMsProgram>();
     stages.pixel = buffers.Fill<CompiledPsProgram>();
-    const std::vector<u8> value = MakeCacheValue(stages);
+    const std::vector<u8> value = SerializeStageDescs(stages);
     ExpectMissWhenCutShort<PipelineStageDescs>(value);
-    const auto loaded = ReadCacheValue<PipelineStageDescs>(value);
+    const auto loaded = DeserializeStageDescs<PipelineStageDescs>(value);
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->record.mesh.kernels[0].data[99], 100);
 }
@@ -153,11 +153,11 @@ TEST(ProgramStorageTest, AKernelFromSourceKeepsItsArguments) {
     kernel.signature.parameterOffsets = reinterpret_cast<const u8*>(offsets);
     kernel.signature.parameterOffsetBytes = sizeof offsets;
     kernel.statistics = {5, 6};
-    const std::vector<u8> value = MakeCacheValue(kernel);
+    const std::vector<u8> value = SerializeStageDescs(kernel);
     EXPECT_EQ(value.size(), 504 + 7 + 100 + 30 + 10 + 2 * 12 + 16u);
     ExpectMissWhenCutShort<KernelProgram>(value);
 
-    const auto loaded = ReadCacheValue<KernelProgram>(value);
+    const auto loaded = DeserializeStageDescs<KernelProgram>(value);
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->record.kernel.patchTokens.data[6], 2);
     EXPECT_EQ(loaded->record.kernel.program.defaultConstants.data[9], 10);
@@ -174,22 +174,22 @@ TEST(ProgramStorageTest, KernelSetsKeepTheirNames) {
     set.entries[1].array12 = {triples, 2};
     set.entries[1].secondBlob = buffers.kernel.data();
     set.entries[1].secondBlobBytes = 9;
-    const std::vector<u8> value = MakeCacheValue(set);
+    const std::vector<u8> value = SerializeStageDescs(set);
     EXPECT_EQ(value.size(), 48 + 5 + 2 * (8 + 4 + 360) + 24 + 9u);
     EXPECT_EQ(base::Load<u64>(value.data(), 48 + 5), 4u);
     ExpectMissWhenCutShort<KernelSet>(value);
 
-    const auto loaded = ReadCacheValue<KernelSet>(value);
+    const auto loaded = DeserializeStageDescs<KernelSet>(value);
     ASSERT_TRUE(loaded);
     ASSERT_EQ(loaded->record.entries.size(), 2u);
-    const KernelSet::Entry& entry = loaded->record.entries[1];
+    const KernelSetEntry& entry = loaded->record.entries[1];
     EXPECT_STREQ(entry.name, "gem");
     EXPECT_EQ(base::Load<u32>(entry.array12.data, 20), 6u);
     EXPECT_EQ(entry.secondBlob[8], 9);
 
     std::vector<u8> unterminated = value;
     unterminated[48 + 5 + 8 + 3] = 'x';
-    EXPECT_FALSE(ReadCacheValue<KernelSet>(unterminated));
+    EXPECT_FALSE(DeserializeStageDescs<KernelSet>(unterminated));
 }
 
 }  // namespace

@@ -13,11 +13,11 @@ class StageKeysTest : public testing::Test {
   protected:
     // All five stages, each with its linkage, as a pipeline state has them.
     StageKeysTest() {
-        inputs_.vertexHashes.code = 11;
-        inputs_.hullHashes.code = 12;
-        inputs_.domainHashes.code = 13;
-        inputs_.geometryHashes.code = 14;
-        inputs_.pixelHashes.code = 15;
+        inputs_.vertexHashes.bytecodeHash = 11;
+        inputs_.hullHashes.bytecodeHash = 12;
+        inputs_.domainHashes.bytecodeHash = 13;
+        inputs_.geometryHashes.bytecodeHash = 14;
+        inputs_.pixelHashes.bytecodeHash = 15;
         inputs_.shaders = {1, 2, 3, 4, 5};
         inputs_.targetCount = 2;
         inputs_.word2098 = 384;
@@ -41,11 +41,11 @@ class StageKeysTest : public testing::Test {
             HashVsProgramState(*inputs);
         }
         std::string stages;
-        if (a.vertexHashes.key != b.vertexHashes.key) stages += 'v';
-        if (a.hullHashes.key != b.hullHashes.key) stages += 'h';
-        if (a.domainHashes.key != b.domainHashes.key) stages += 'd';
-        if (a.geometryHashes.key != b.geometryHashes.key) stages += 'g';
-        if (a.pixelHashes.key != b.pixelHashes.key) stages += 'p';
+        if (a.vertexHashes.stageStateKey != b.vertexHashes.stageStateKey) stages += 'v';
+        if (a.hullHashes.stageStateKey != b.hullHashes.stageStateKey) stages += 'h';
+        if (a.domainHashes.stageStateKey != b.domainHashes.stageStateKey) stages += 'd';
+        if (a.geometryHashes.stageStateKey != b.geometryHashes.stageStateKey) stages += 'g';
+        if (a.pixelHashes.stageStateKey != b.pixelHashes.stageStateKey) stages += 'p';
         if (a.preGsLinkKey != b.preGsLinkKey) stages += 'l';
         return stages;
     }
@@ -73,7 +73,7 @@ TEST_F(StageKeysTest, AChangeReachesTheStagesThatDependOnIt) {
     };
     const Case cases[] = {
         {"nothing", [](auto&) {}, ""},
-        {"code", [](auto& i) { i.geometryHashes.code = 0; }, "gl"},
+        {"code", [](auto& i) { i.geometryHashes.bytecodeHash = 0; }, "gl"},
         {"blend factor", [](auto& i) { i.blend.targets[1].source = 5; }, "p"},
         {"blend factor of no target", [](auto& i) { i.blend.targets[2].source = 5; }, ""},
         {"write mask", [](auto& i) { i.blend.targets[0].writeMask = 1; }, "p"},
@@ -146,13 +146,13 @@ TEST_F(StageKeysTest, AbsentPartsLeaveNoTrace) {
     GraphicsCompileInputs inputs{};
     inputs.word2098 = 384;
     inputs.scale = 1.0f;
-    inputs.hullHashes = {.code = 0x500000007, .signature = 1, .arrays = 2, .buffers = 3};
+    inputs.hullHashes = {.bytecodeHash = 0x500000007, .signature = 1, .arrays = 2, .buffers = 3};
     HashHsProgramState(inputs);
     const u32 stateWords[] = {384, 1};
     const u64 state = HashWords(stateWords, 2);
     const u32 keyWords[] = {7, 5, static_cast<u32>(state), static_cast<u32>(state >> 32)};
     EXPECT_EQ(u64{inputs.hullHashes.state}, state);
-    EXPECT_EQ(u64{inputs.hullHashes.key}, HashWords(keyWords, 4));
+    EXPECT_EQ(u64{inputs.hullHashes.stageStateKey}, HashWords(keyWords, 4));
     EXPECT_EQ(u64{inputs.hullHashes.signature}, 1u);
     EXPECT_EQ(u64{inputs.hullHashes.arrays}, 2u);
     EXPECT_EQ(u64{inputs.hullHashes.buffers}, 3u);

@@ -98,19 +98,19 @@ struct StageInputs {
     u64 key;
 };
 StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledPsProgram&) {
-    return {0, inputs.shaders.pixel, inputs.pixelHashes.key};
+    return {0, inputs.shaders.pixel, inputs.pixelHashes.stageStateKey};
 }
 StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledVsProgram&) {
-    return {1, inputs.shaders.vertex, inputs.vertexHashes.key};
+    return {1, inputs.shaders.vertex, inputs.vertexHashes.stageStateKey};
 }
 StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledGsProgram&) {
-    return {2, inputs.shaders.geometry, inputs.geometryHashes.key};
+    return {2, inputs.shaders.geometry, inputs.geometryHashes.stageStateKey};
 }
 StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledHsProgram&) {
-    return {3, inputs.shaders.hull, inputs.hullHashes.key};
+    return {3, inputs.shaders.hull, inputs.hullHashes.stageStateKey};
 }
 StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledDsProgram&) {
-    return {4, inputs.shaders.domain, inputs.domainHashes.key};
+    return {4, inputs.shaders.domain, inputs.domainHashes.stageStateKey};
 }
 StageInputs Of(const GraphicsCompileInputs& inputs, const CompiledMsProgram&) {
     return {13, inputs.meshShader, 0};

@@ -13,16 +13,16 @@ using Reference = siblings::ProgramConstantEntry;
 constexpr u32 Wanted = 7;  // the value that all of them would gain from
 constexpr u32 OffsetInBuffer = 512;
 constexpr Reference References[] = {
-    {.kind = Reference::Constants, .rootSignatureOffset = 4, .value = Wanted, .weight = 1},
+    {.kind = Reference::Constants, .rootSignatureBufferOffsetInBytes = 4, .value = Wanted, .weight = 1},
     {.kind = Reference::ConstantBuffer,
-     .rootSignatureOffset = offsetof(SceneArguments, constantView),
-     .constantBufferOffset = OffsetInBuffer,
+     .rootSignatureBufferOffsetInBytes = offsetof(SceneArguments, constantView),
+     .constantBufferOffsetInBytes = OffsetInBuffer,
      .value = Wanted,
      .weight = 1},
     {.kind = Reference::Table,
-     .rootSignatureOffset = offsetof(SceneArguments, table),
-     .constantBufferOffset = OffsetInBuffer,
-     .tableOffset = 64,
+     .rootSignatureBufferOffsetInBytes = offsetof(SceneArguments, table),
+     .constantBufferOffsetInBytes = OffsetInBuffer,
+     .tableOffsetInBytes = 64,
      .value = Wanted,
      .weight = 1},
 };
