@@ -31,8 +31,8 @@ ComputeTarget TargetOf(const RootSignature* signature, u64 runtimeHandle, const 
 }
 
 // Twins and variants are built for pipeline states that exist: a request is never meant for them.
-ComputeProgramState CompileProgram(Device& device, const ComputeShader& shader, const RootSignature* signature,
-                              const ComputeTarget& target) {
+ComputeProgramState CompileProgram(Device& device, const ComputeShader& shader,
+                                   const RootSignature* signature, const ComputeTarget& target) {
     if (!target.isRebuilt) {
         if (auto injected = CompileInjectedKernel(device, signature)) return std::move(*injected);
     }
@@ -98,7 +98,7 @@ void ComputePipelineState::PlaceScratch(u32 bytesOfThread) {
 void ComputePipelineState::CollectConstants(const CompiledCsProgram& program) {
     const std::span<const u8> defaults = BytesOf(program.defaultConstants);
     const u32 driverBytes = program.tail.driverConstantSlots * RegisterBytes;
-    const u32 restBytes = driverBytes + static_cast<u32>(defaults.size());
+    const u32 restBytes = driverBytes + program.defaultConstants.count;  // zeros, where it brings none
     constants.size = std::max<u32>(program.constantBytes, restBytes);
     constants.argumentBytes = constants.size - restBytes;
     constants.rest.resize(base::AlignUp(restBytes, RegisterBytes));

@@ -45,7 +45,8 @@ TrackedValueCandidate& CandidateOf(TrackedRootTable& table, const Reference& ref
             return other.kind == reference.kind && other.rootOffset == rootOffset &&
                    other.storageOffset == storageOffset;
         });
-    const u32 offset = isConstant ? reference.rootSignatureBufferOffsetInBytes : reference.constantBufferOffsetInBytes;
+    const u32 offset =
+        isConstant ? reference.rootSignatureBufferOffsetInBytes : reference.constantBufferOffsetInBytes;
     return FindOrAdd(entry.candidates, {.offset = offset},
                      [&](const TrackedValueCandidate& other) { return other.offset == offset; });
 }

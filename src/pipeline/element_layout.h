@@ -16,7 +16,7 @@ struct ElementLayout {
     explicit ElementLayout(std::span<const ddi::InputElement> elements);
 
     CmdVertexElements vertexElementsCommand;  // by input register
-    InstancingCommands instancingCommands;     // in the order of the elements
+    InstancingCommands instancingCommands;    // in the order of the elements
 };
 
 // The elements that an application names in a request for a pipeline state; maybe none.

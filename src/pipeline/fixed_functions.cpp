@@ -24,11 +24,13 @@ const siblings::ProgramHead* HeadOrNull(const StageProgram<Record>& stage) {
 void KeepUsedElements(const ElementLayout& layout, u32 used, PipelineBlocks& blocks) {
     u32 count = 0;
     for (u32 rest = used; rest != 0; rest &= rest - 1)
-        blocks.vertexElements.elements[count++] = layout.vertexElementsCommand.elements[std::countr_zero(rest)];
+        blocks.vertexElements.elements[count++] =
+            layout.vertexElementsCommand.elements[std::countr_zero(rest)];
     blocks.vertexElements.header = CmdVertexElements::Header(count);
 
     blocks.instancing.count = 0;
-    for (CmdVertexFetchInstancing command : std::span(layout.instancingCommands.commands, layout.instancingCommands.count)) {
+    for (CmdVertexFetchInstancing command :
+         std::span(layout.instancingCommands.commands, layout.instancingCommands.count)) {
         const u32 bit = 1u << command.Get(CmdVertexFetchInstancing::Element);
         if ((used & bit) == 0) continue;
         command.Set(CmdVertexFetchInstancing::Element, std::popcount(used & (bit - 1)));
@@ -65,7 +67,8 @@ CmdSamplePattern CenteredSamples() {
     return pattern;
 }
 
-PreparedBlend BlendThatProgramsExpect(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs) {
+PreparedBlend BlendThatProgramsExpect(const PipelineCreateArgs& arguments,
+                                      const GraphicsProgramState& programs) {
     if (!programs.hasReplacedBlend) return arguments.blend->prepared;
     ddi::BlendDescription description = arguments.blend->description;
     RemoveNoOpBlending(description, {arguments.targetFormats, arguments.targetCount});

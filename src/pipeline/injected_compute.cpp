@@ -54,7 +54,7 @@ std::unique_ptr<KernelBindings> RootArgumentsOf(const RootSignature* signature) 
 }
 
 ComputeProgramState CompileReplacementComputeShader(Device& device, const RootSignature* signature,
-                                               const KernelSourceDesc& source) {
+                                                    const KernelSourceDesc& source) {
     const ComputeTarget target{.signature = signature != nullptr ? &signature->Layout() : nullptr};
     const auto program = CompileInjectedKernelContainer(device.adapter.compiler, target.signature, source);
     return {.program = device.compilers->compute.Place(program, target), .isInjected = true};
@@ -62,7 +62,7 @@ ComputeProgramState CompileReplacementComputeShader(Device& device, const RootSi
 
 template <class CompileKernel>
 ComputeProgramState CompileWithBindings(Device& device, const RootSignature* signature,
-                                   const KernelSourceDesc& source, CompileKernel compile) {
+                                        const KernelSourceDesc& source, CompileKernel compile) {
     std::unique_ptr<KernelBindings> bindings = RootArgumentsOf(signature);
     auto program = compile(device.adapter.kernelCompiler, source, *bindings);
     return {.program = std::move(program), .isInjected = true, .bindings = std::move(bindings)};

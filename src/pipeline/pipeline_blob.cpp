@@ -15,13 +15,7 @@ struct BlobHeader {
     enum Kind : u32 { Graphics, Compute };
     u32 kind;  // any other value means Compute too
 
-    u32 topologyType;
-    u32 targetCount;
-    ddi::SampleDescription samples;
-    u32 sampleMask;
-    u32 stripCutValue;
-    ddi::Format depthStencilFormat;
-    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
+    CompactGraphicsArgs values;
     u32 viewCount;
     u8 gap68[12];  // a pointer to the views would mean nothing to the reader
     u32 viewFlags;
@@ -111,13 +105,7 @@ void PassFixedFunctions(Sections& sections, Header& header, Blocks& blocks) {
 // Between the header and `StoredGraphics`, either way.
 template <class From, class To>
 void CopyGraphicsValues(const From& from, To& to) {
-    to.topologyType = from.topologyType;
-    to.targetCount = from.targetCount;
-    to.samples = from.samples;
-    to.sampleMask = from.sampleMask;
-    to.stripCutValue = from.stripCutValue;
-    to.depthStencilFormat = from.depthStencilFormat;
-    to.targetFormats = from.targetFormats;
+    to.values = from.values;
     to.viewCount = from.viewCount;
     to.viewFlags = from.viewFlags;
     to.isSingleSampled = from.isSingleSampled != 0;
@@ -179,7 +167,7 @@ void ReadStage(std::span<const u8> bytes, StageProgram<Record>& stage) {
 }
 
 void ReadGraphics(std::span<const u8> blob, const BlobHeader& header, StoredGraphics& pipeline) {
-    RequireOfBlob(header.targetCount <= ddi::MostRenderTargets &&
+    RequireOfBlob(header.values.targetCount <= ddi::MostRenderTargets &&
                   header.elementBytes <= sizeof(CmdVertexElements) &&
                   header.instancingCount <= MostVertexElements);
     CopyGraphicsValues(header, pipeline);
@@ -224,8 +212,8 @@ std::optional<Program<CompiledCsProgram>> FindComputeProgramInBlob(std::span<con
     if (bytes.size() < sizeof(BlobHeader)) return std::nullopt;
     const auto header = base::Load<BlobHeader>(bytes.data());
     if (header.kind == BlobHeader::Graphics) return std::nullopt;
-    auto program =
-        DeserializeCompiledProgram<CompiledCsProgram>(BlobFrom(bytes, header.computeOffset), header.defaultConstantBytes);
+    auto program = DeserializeCompiledProgram<CompiledCsProgram>(BlobFrom(bytes, header.computeOffset),
+                                                                 header.defaultConstantBytes);
     if (program && !IsUsable(program->record)) program.reset();
     return program;
 }

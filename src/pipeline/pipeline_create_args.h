@@ -14,8 +14,20 @@ struct GraphicsShader;
 struct RasterizerState;
 class RootSignature;
 
+// The plain values of a graphics pipeline state. Stored blobs have them in this order.
+struct CompactGraphicsArgs {
+    u32 topologyType;
+    u32 targetCount;
+    ddi::SampleDescription samples;  // as they are drawn: the control panel may have changed them
+    u32 sampleMask;
+    u32 stripCutValue;
+    ddi::Format depthStencilFormat;
+    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
+};
+static_assert(sizeof(CompactGraphicsArgs) == 60);
+
 // What a graphics pipeline state is made from. Objects that it does not have are null; the others outlive it.
-struct PipelineCreateArgs {
+struct PipelineCreateArgs : CompactGraphicsArgs {
     const GraphicsShader* vertexShader;
     const GraphicsShader* hullShader;
     const GraphicsShader* domainShader;
@@ -28,19 +40,13 @@ struct PipelineCreateArgs {
     const RasterizerState* rasterizer;
     const BlendState* blend;
     const DepthStencilState* depthStencil;
-    u32 stripCutValue;
-    u32 topologyType;
-    u32 targetCount;
-    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
-    ddi::Format depthStencilFormat;
-    ddi::SampleDescription samples;  // as they are drawn: the control panel may have changed them
-    u32 sampleMask;
     std::vector<ddi::ViewInstancing::Location> views;
     u32 viewFlags;
     u64 runtimeHandle;
     bool isSingleSampled;      // whatever the application asked for
     bool hasExtensionRequest;  // the application has more to say than the runtime knows
 
+    void SetValues(const CompactGraphicsArgs& values) { CompactGraphicsArgs::operator=(values); }
     bool HasMeshStages() const { return amplificationShader != nullptr || meshShader != nullptr; }
 };
 

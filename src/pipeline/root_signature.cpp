@@ -11,6 +11,12 @@ namespace {
 
 using ddi::RootParameter;
 
+// Constants and root views. What a parameter of an unknown type holds enters no hash.
+template <class Parameter>
+bool NamesRegister(const Parameter& parameter) {
+    return parameter.type >= Parameter::Constants && parameter.type <= Parameter::UnorderedAccessView;
+}
+
 // In version 1.0 only constants have a third word.
 template <class Parameter>
 bool HasExtraWord(const Parameter& parameter) {
@@ -24,11 +30,11 @@ u64 HashDescription(const ddi::BasicRootSignatureDescription<Range>& description
     for (const Parameter& parameter : std::span(description.parameters, description.parameterCount)) {
         words.Add(parameter.type);
         words.Add(parameter.visibility);
-        if (parameter.type != Parameter::DescriptorTable) {
+        if (NamesRegister(parameter)) {
             words.Add(parameter.use.shaderRegister);
             words.Add(parameter.use.registerSpace);
             if (HasExtraWord(parameter)) words.Add(parameter.use.extra);
-        } else if (parameter.table.rangeCount != 0) {
+        } else if (parameter.type == Parameter::DescriptorTable && parameter.table.rangeCount != 0) {
             words.Add(parameter.table.rangeCount);
             words.Add(parameter.table.ranges, parameter.table.rangeCount);
         }
@@ -157,7 +163,7 @@ u64 RootSignature::SignatureHash() const {
                 range.flags = 0;
                 hash.HashBytes(&range, sizeof range);
             }
-        } else {
+        } else if (NamesRegister(parameter)) {
             hash.Mix(parameter.use.shaderRegister);
             hash.Mix(parameter.use.registerSpace);
             hash.Mix(parameter.type == RootParameter::Constants ? parameter.use.extra : 0);

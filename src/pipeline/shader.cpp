@@ -28,19 +28,21 @@ std::shared_ptr<const Program<siblings::CompiledCsProgram>> ProgramFromLibrary(
 // The width that the application's profile has for a compute or a pixel shader.
 template <class Source>
 void ApplyForcedSimdWidth(const ApplicationProfile& profile, Source& source) {
-    if (const u32* simdWidth = profile.ShaderSimdOverrides.Find(source.shaderHash)) source.simdWidth = *simdWidth;
+    if (const u32* simdWidth = profile.ShaderSimdOverrides.Find(source.shaderHash))
+        source.simdWidth = *simdWidth;
 }
 
 ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShaderArguments& arguments) {
     const u32* const* replacement = profile.ShaderReplacements.Find(arguments.hash);
-    ComputeSource source{.bytecode = arguments.code,
-            .bytecodeHash = HashShaderCode(arguments.code),
-            .shaderHash = arguments.hash,
-            .creationWord = arguments.word,
-            .signature = LayoutFor(arguments),
-            .signatureIdentity = ObjectFromHandle<const RootSignature>(arguments.rootSignature).Identity(),
-            .replacementBytecode = replacement != nullptr ? *replacement : nullptr,
-            .fromLibrary = ProgramFromLibrary(arguments)};
+    ComputeSource source{
+        .bytecode = arguments.code,
+        .bytecodeHash = HashShaderCode(arguments.code),
+        .shaderHash = arguments.hash,
+        .creationWord = arguments.word,
+        .signature = LayoutFor(arguments),
+        .signatureIdentity = ObjectFromHandle<const RootSignature>(arguments.rootSignature).Identity(),
+        .replacementBytecode = replacement != nullptr ? *replacement : nullptr,
+        .fromLibrary = ProgramFromLibrary(arguments)};
     ApplyForcedSimdWidth(profile, source);
     return source;
 }

@@ -15,13 +15,7 @@ StoredCompute ContentOf(const ComputePipelineState& pipeline) {
 
 StoredGraphics ContentOf(const GraphicsPipelineState& pipeline) {
     const PipelineCreateArgs& arguments = pipeline.arguments;
-    return {.topologyType = arguments.topologyType,
-            .targetCount = arguments.targetCount,
-            .samples = arguments.samples,
-            .sampleMask = arguments.sampleMask,
-            .stripCutValue = arguments.stripCutValue,
-            .depthStencilFormat = arguments.depthStencilFormat,
-            .targetFormats = arguments.targetFormats,
+    return {.values = arguments,
             .viewCount = static_cast<u32>(arguments.views.size()),
             .viewFlags = arguments.viewFlags,
             .isSingleSampled = arguments.isSingleSampled,
@@ -50,13 +44,7 @@ void StoredGraphics::PutValuesInto(PipelineCreateArgs& arguments) const {
         isMissing(arguments.pixelShader, programs.pixel) || arguments.views.size() != viewCount) {
         throw Exception(E_INVALIDARG);
     }
-    arguments.topologyType = topologyType;
-    arguments.targetCount = targetCount;
-    arguments.samples = samples;
-    arguments.sampleMask = sampleMask;
-    arguments.stripCutValue = stripCutValue;
-    arguments.depthStencilFormat = depthStencilFormat;
-    arguments.targetFormats = targetFormats;
+    arguments.SetValues(values);
     arguments.viewFlags = viewFlags;
     arguments.isSingleSampled = isSingleSampled;
 }

@@ -19,14 +19,7 @@ struct StoredCompute {
 
 // Mesh stages and stream output are not kept.
 struct StoredGraphics {
-    // The values of `PipelineCreateArgs`.
-    u32 topologyType;
-    u32 targetCount;
-    ddi::SampleDescription samples;
-    u32 sampleMask;
-    u32 stripCutValue;
-    ddi::Format depthStencilFormat;
-    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
+    CompactGraphicsArgs values;
     u32 viewCount;
     u32 viewFlags;
     bool isSingleSampled;

@@ -83,7 +83,8 @@ void EncodeStreamOutput(const StreamOutput& declaration, const GraphicsProgramSt
     const Streams streams = SortIntoRows(declaration, HiddenRegisters(programs), rows);
     blocks.streamOut = EncodeSwitches(declaration, streams, programs.geometry != nullptr);
     if (!declaration.declarationEntries.empty())
-        blocks.streamOutDeclarations = EncodeDeclarations(declaration.declarationEntries.size(), streams, rows);
+        blocks.streamOutDeclarations =
+            EncodeDeclarations(declaration.declarationEntries.size(), streams, rows);
 }
 
 }  // namespace BRIVO

@@ -47,7 +47,7 @@ u32 DefaultConstantBytes(const CompiledCsProgram& program, const siblings::Signa
 }  // namespace
 
 ComputeProgramState ComputeCompiler::CompileComputeShader(const ComputeSource& source,
-                                                     const ComputeTarget& target) {
+                                                          const ComputeTarget& target) {
     const u64 pipeline = target.runtimePipeline;
     const bool isCached = !base::Contains(NoCacheShaderSet, source.bytecodeHash);
     const auto* stored = target.stored != nullptr ? target.stored : source.fromLibrary.get();
@@ -57,13 +57,18 @@ ComputeProgramState ComputeCompiler::CompileComputeShader(const ComputeSource& s
     if (isCached && (compileMode != 0 || !isStored)) {
         const u64 finalKey = HashComputeProgramKey(source, target, 0);
         auto cached = cache_.LoadProgramFromShaderCache<CompiledCsProgram>(pipeline, finalKey);
-        if (cached.program) return {std::move(*cached.program), 0};
+        if (cached.program) {
+            TryReplacement(source, target, 0);
+            return {std::move(*cached.program), 0};
+        }
         if (auto shared = compiled_.Find(WholeKey(finalKey, source, target))) return {std::move(*shared), 0};
     }
     if (isStored) return {*stored, compileMode};
 
     const u64 key = HashComputeProgramKey(source, target, compileMode);
+    bool isCompiled = false;
     const auto make = [&] {
+        isCompiled = true;
         auto program = Place(CompileSource(source, target, compileMode), target);
         CompiledCsProgram& record = program.record;
         record.head.programKey = key;
@@ -73,7 +78,11 @@ ComputeProgramState ComputeCompiler::CompileComputeShader(const ComputeSource& s
         return program;
     };
     if (!isCached) return {make(), compileMode};
-    const auto loadOrMake = [&] { return cache_.LoadOrMake<CompiledCsProgram>(pipeline, key, make); };
+    const auto loadOrMake = [&] {
+        auto program = cache_.LoadOrMake<CompiledCsProgram>(pipeline, key, make);
+        if (!isCompiled) TryReplacement(source, target, compileMode);
+        return program;
+    };
     return {compiled_.GetOrMake(WholeKey(key, source, target), loadOrMake), compileMode};
 }
 

@@ -34,6 +34,11 @@ class ComputeCompiler {
                               u32 compileMode) const;
     Program<siblings::CompiledCsProgram> CompileSource(const ComputeSource& source,
                                                        const ComputeTarget& target, u32 compileMode) const;
+    // The cache's program is the one that runs. A replacement that the module refuses fails the creation all
+    // the same, as it does with a cold cache.
+    void TryReplacement(const ComputeSource& source, const ComputeTarget& target, u32 compileMode) const {
+        if (source.replacementBytecode != nullptr) CompileSource(source, target, compileMode);
+    }
 
     const ShaderCompiler& compiler_;
     const ProgramCache& cache_;

@@ -90,7 +90,8 @@ class GraphicsCompiler::StageWalk {
         }
         if (hasGeometry) {
             HashGsProgramState(inputs_);
-            if (!Get(programs.geometry, *source_.geometry, inputs_.geometryHashes.stageStateKey)) return false;
+            if (!Get(programs.geometry, *source_.geometry, inputs_.geometryHashes.stageStateKey))
+                return false;
             inputs_.geometryLinkage = &programs.geometry->Compiled().linkage;
         }
         if (source_.domain != nullptr) {

@@ -75,7 +75,8 @@ u32 OtherFlags(const GraphicsCompileInputs& inputs, const CompileSettings& setti
 }
 
 // Answers whether `RemoveNoOpBlending` has changed the state.
-bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& inputs, BlendClasses& classes) {
+bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& inputs,
+                      BlendClasses& classes) {
     static constexpr ddi::BlendDescription NoBlendState{};
     const RenderTargets targets{source.targetFormats, source.targetCount};
     const auto describe = [&](const ddi::BlendDescription& blend) {

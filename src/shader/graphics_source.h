@@ -21,7 +21,7 @@ struct StreamOutput {
 // A shader object, as far as its programs depend on it.
 struct StageSource {
     u64 moduleShader = 0;  // the compiler module's name for it
-    u64 bytecodeHash = 0;      // 0 without code
+    u64 bytecodeHash = 0;  // 0 without code
     ShaderHash128 shaderHash{};
     u64 creationHash = 0;  // of what else the module was told when the shader was created
     u32 simdWidth = 0;     // that the application's profile has for it
@@ -49,7 +49,7 @@ struct GraphicsCompileArgs {
     u32 compileMode;      // not 0 for quick programs that final ones replace later
     const VariantValues* variant;
     const GraphicsProgramState* stored;  // what a pipeline library or a cached blob has for it
-    u32 injectedStages;              // a set of `StageBit`s; with any, no cache is asked or told
+    u32 injectedStages;                  // a set of `StageBit`s; with any, no cache is asked or told
 };
 
 }  // namespace BRIVO

@@ -57,7 +57,8 @@ u64 HashLinkedPipelineKey(const GraphicsCompileArgs& source, const LinkedCompile
     words.Add(settings.moduleStamps, std::size(settings.moduleStamps));
     addCode({source.vertex, source.hull, source.domain, source.geometry});
     const StreamOutput* declaration = source.geometry != nullptr ? source.geometry->streamOutput : nullptr;
-    if (declaration != nullptr && !(declaration->declarationEntries.empty() && declaration->bufferStrides.empty()))
+    if (declaration != nullptr &&
+        !(declaration->declarationEntries.empty() && declaration->bufferStrides.empty()))
         words.Add(HashStreamOutputDecl(*declaration));
     addCode({source.pixel, source.amplification, source.mesh});
     words.Add(HashLinkedInputWord(input));

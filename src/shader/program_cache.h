@@ -40,7 +40,8 @@ class ProgramCache {
     }
     template <class T>
     void StoreProgramInShaderCache(u64 pipeline, u64 key, const T& program) const {
-        static_cast<void>(Guard([&] { StoreProgramToRuntimeCache(pipeline, key, SerializeStageDescs(program)); }));
+        static_cast<void>(
+            Guard([&] { StoreProgramToRuntimeCache(pipeline, key, SerializeStageDescs(program)); }));
     }
 
     // The program from the cache, or the one that `make` returns, which the cache then gets.

@@ -271,7 +271,8 @@ void SerializeCompiledProgram(ByteWriter& writer, const Record& program) {
 }
 
 template <class Record>
-std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored, u64 defaultConstantBytes) {
+std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored,
+                                                          u64 defaultConstantBytes) {
     return ReadIntoOwnMemory<Record>(stored, [=](ByteReader& reader, Record& program) {
         if constexpr (requires { program.defaultConstants; }) {
             FindProgram(reader, program, defaultConstantBytes);
@@ -296,11 +297,11 @@ std::optional<Program<T>> DeserializeStageDescs(std::span<const u8> value) {
     return ReadIntoOwnMemory<T>(value, [](ByteReader& reader, T& program) { FindValue(reader, program); });
 }
 
-#define STORED_IN_CACHES(T)                            \
+#define STORED_IN_CACHES(T)                                 \
     template std::vector<u8> SerializeStageDescs(const T&); \
     template std::optional<Program<T>> DeserializeStageDescs(std::span<const u8>)
-#define STORED_ALONE(Record)                                                       \
-    template void SerializeCompiledProgram(ByteWriter&, const Record&);                        \
+#define STORED_ALONE(Record)                                                                      \
+    template void SerializeCompiledProgram(ByteWriter&, const Record&);                           \
     template std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8>, u64); \
     STORED_IN_CACHES(Record)
 

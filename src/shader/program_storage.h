@@ -21,7 +21,8 @@ void SerializeCompiledProgram(base::ByteWriter& writer, const Record& program);
 // The program that `stored` begins with, in memory of its own. How many default constants a compute program
 // has is not in its record. Ask `IsUsable` before anything is made of it.
 template <class Record>
-std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored, u64 defaultConstantBytes = 0);
+std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored,
+                                                          u64 defaultConstantBytes = 0);
 
 // A program made from kernel source, with the layout of its arguments.
 struct KernelProgram {

@@ -20,13 +20,14 @@ siblings::OpenCompiler12Entry* FindModuleEntry(const ddi::FrontEndAdapterBlock& 
 ShaderCompiler::ShaderCompiler(const ddi::FrontEndAdapterBlock& block, u32 profileFlags, bool isInstrumented,
                                const void* adapter)
     : object_{.status = &status_, .adapter = adapter} {
-    const siblings::CompilerOpenArgs openArgs{siblings::CompilerOpenArgs::Version, PlatformToCompileFor(block.platform),
-                                              &object_.entries};
+    const siblings::CompilerOpenArgs openArgs{siblings::CompilerOpenArgs::Version,
+                                              PlatformToCompileFor(block.platform), &object_.entries};
     CallOutside([&] { FindModuleEntry(block)(&openArgs); });
     InitPlatform(block, profileFlags, isInstrumented);
 }
 
-void ShaderCompiler::InitPlatform(const ddi::FrontEndAdapterBlock& block, u32 profileFlags, bool isInstrumented) {
+void ShaderCompiler::InitPlatform(const ddi::FrontEndAdapterBlock& block, u32 profileFlags,
+                                  bool isInstrumented) {
     const siblings::PlatformRecord platform = PlatformToCompileFor(block.platform);
     const siblings::CompilerPlatformArgs platformArgs = PlatformArgsOf(block, profileFlags);
     const siblings::CompilerInitOptions options{0, isInstrumented};

@@ -199,7 +199,7 @@ struct StageParts {
 };
 
 void HashProgramState(const GraphicsCompileInputs& inputs, const StageParts& parts,
-                siblings::StageHashRecord& record) {
+                      siblings::StageHashRecord& record) {
     HashChain key;
     if (record.bytecodeHash != 0) key.Mix64(record.bytecodeHash);
     record.state = parts.state;
@@ -227,30 +227,32 @@ void HashPsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     if (inputs.shaders.geometry != 0) MixPreGsLink(buffers, inputs.preGsLink);
     HashProgramState(inputs, {PixelState(inputs), Arrays(inputs.arrays.pixel), buffers.Value(), 4},
-               inputs.pixelHashes);
+                     inputs.pixelHashes);
 }
 
 void HashGsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Pixel);
     MixPreGsLink(buffers, inputs.preGsLink);
-    HashProgramState(inputs, {DomainOrGeometryState(inputs), Arrays(inputs.arrays.geometry), buffers.Value(), 3},
-               inputs.geometryHashes);
+    HashProgramState(inputs,
+                     {DomainOrGeometryState(inputs), Arrays(inputs.arrays.geometry), buffers.Value(), 3},
+                     inputs.geometryHashes);
 }
 
 void HashDsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Geometry);
     buffers.Mix(HasPlainGeometry(inputs));
-    HashProgramState(inputs, {DomainOrGeometryState(inputs), Arrays(inputs.arrays.domain), buffers.Value(), 2},
-               inputs.domainHashes);
+    HashProgramState(inputs,
+                     {DomainOrGeometryState(inputs), Arrays(inputs.arrays.domain), buffers.Value(), 2},
+                     inputs.domainHashes);
 }
 
 void HashHsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Domain);
     HashProgramState(inputs, {HullState(inputs), Arrays(inputs.arrays.hull), buffers.Value(), 1},
-               inputs.hullHashes);
+                     inputs.hullHashes);
 }
 
 void HashVsProgramState(GraphicsCompileInputs& inputs) {
@@ -258,7 +260,7 @@ void HashVsProgramState(GraphicsCompileInputs& inputs) {
     MixLaterStages(buffers, inputs, LaterStage::Hull);
     buffers.Mix(HasPlainGeometry(inputs) && inputs.shaders.domain == 0);
     HashProgramState(inputs, {VertexState(inputs), Arrays(inputs.arrays.vertex), buffers.Value(), 0},
-               inputs.vertexHashes);
+                     inputs.vertexHashes);
 }
 
 }  // namespace BRIVO

@@ -73,8 +73,8 @@ using OclCompilerHolder = CompilerHolder<OclEntries>;
 
 struct OclEntries {
     // Returns 0 when it has worked.
-    u32 (*Initialize)(const PlatformRecord*, const CompilerPlatformArgs*,
-                      const CompilerInitOptions*, OclCompilerHolder*);
+    u32 (*Initialize)(const PlatformRecord*, const CompilerPlatformArgs*, const CompilerInitOptions*,
+                      OclCompilerHolder*);
     // Whether it has worked shows in the record alone.
     u32 (*Compile)(CompilerHandle, const OclCompileRequest*, SignatureProgram*, KernelBinaryRecord*,
                    CompileStatistics*);

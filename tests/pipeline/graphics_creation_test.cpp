@@ -85,8 +85,8 @@ TEST_F(GraphicsCreationTest, StreamOutputIsDeclaredInOlderInterfacesToo) {
         }
         const StageSource& made = ObjectFromHandle<GraphicsShader>(shader.Handle()).source;
         EXPECT_EQ(made.bytecodeHash, sim::CodeHashOf({5}));
-        EXPECT_THAT((Words{made.streamOutput->entries.at(0).outputRegister, made.streamOutput->strides.at(0),
-                           made.streamOutput->rasterizedStream}),
+        EXPECT_THAT((Words{made.streamOutput->declarationEntries.at(0).outputRegister,
+                           made.streamOutput->bufferStrides.at(0), made.streamOutput->rasterizedStream}),
                     ElementsAre(3, 16, 1));
         device.Call(slot::DestroyShader, shader.Handle());
     }

@@ -36,7 +36,8 @@ class ComputeCompilerTest : public sim::SimulatorTest {
     }
 
     sim::Runtime runtime_;
-    ComputeSource source_{.bytecode = Code, .bytecodeHash = CityHash64(Code, sizeof Code), .shaderHash = {1, 2}};
+    ComputeSource source_{
+        .bytecode = Code, .bytecodeHash = CityHash64(Code, sizeof Code), .shaderHash = {1, 2}};
 };
 
 TEST_F(ComputeCompilerTest, CompilesAProgramOnce) {
@@ -58,7 +59,8 @@ TEST_F(ComputeCompilerTest, CompilesAProgramOnce) {
 TEST_F(ComputeCompilerTest, PrefersTheFinalProgram) {
     {
         Device device(runtime_);
-        const ComputeProgramState quick = device.compute.CompileComputeShader(source_, {.compileMode = Quick});
+        const ComputeProgramState quick =
+            device.compute.CompileComputeShader(source_, {.compileMode = Quick});
         EXPECT_EQ(quick.compileMode, Quick);
         EXPECT_EQ(Mark(quick).compileMode, Quick);
         EXPECT_EQ(Mark(device.compute.CompileComputeShader(source_, {})).compileMode, 0u);
@@ -103,6 +105,41 @@ TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
     const ComputeProgramState replaced = device.compute.CompileComputeShader(source_, target);
     EXPECT_EQ(u32{seen.simdWidth}, 16u);
     EXPECT_EQ(Mark(replaced).code, CityHash64(OtherCode, sizeof OtherCode));
+}
+
+TEST_F(ComputeCompilerTest, AReplacementIsCompiledEvenWhereTheCachesProgramRuns) {
+    Device device(runtime_);
+    for (const u32 mode : {Quick, 0u}) {
+        source_.replacementBytecode = nullptr;
+        device.compute.CompileComputeShader(source_, {.compileMode = mode});
+        source_.replacementBytecode = OtherCode;
+        const unsigned before = Compiles();
+        EXPECT_EQ(Mark(device.compute.CompileComputeShader(source_, {.compileMode = mode})).code,
+                  source_.bytecodeHash);
+        EXPECT_EQ(Compiles(), before + 1);
+    }
+}
+
+// The runtime's cache outlives the driver that filled it, so the words of a key keep their order.
+TEST_F(ComputeCompilerTest, TheKeyHasItsWordsInOrder) {
+    Device device(runtime_, {.moduleStamps = {0x2'00000001, 0x4'00000003}});
+    source_.bytecodeHash = 0x6'00000005;
+    const auto keyOf = [&](const ComputeTarget& target) -> u64 {
+        return device.compute.CompileComputeShader(source_, target).program.record.head.programKey;
+    };
+    const u32 least[] = {383, 1, 2, 3, 4, 5, 6, 0, 0};
+    EXPECT_EQ(keyOf({}), CityHash64(least, sizeof least));
+
+    const siblings::SignatureProgram signature{};
+    const siblings::OptionEntry option{1, 2, 3, 4, 5};
+    const u64 options = CityHash64(&option, 20);
+    const u32 most[] = {
+        383, 1, 2, 3, 4, 5, 6, 0, 7, 8, static_cast<u32>(options), static_cast<u32>(options >> 32), Quick};
+    EXPECT_EQ(keyOf({.signature = &signature,
+                     .signatureHash = 0x8'00000007,
+                     .compileMode = Quick,
+                     .options = {&option, 1}}),
+              CityHash64(most, sizeof most));
 }
 
 TEST_F(ComputeCompilerTest, AStoredProgramNeedsNoCompiler) {

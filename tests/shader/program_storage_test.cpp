@@ -102,6 +102,24 @@ TEST(ProgramStorageTest, AComputeProgramBeginsWithTheSizeOfItsDefaultConstants) 
     EXPECT_FALSE(DeserializeStageDescs<CompiledCsProgram>(damaged));
 }
 
+TEST(ProgramStorageTest, BuffersFollowInTheirOrderAndOneWithoutBytesKeepsItsRoom) {
+    const u8 kernel[] = {1, 2}, data[] = {3};
+    const ProgramAuxEntry auxEntry{4, {}};
+    const ProgramConstantEntry constant{.kind = 5};
+    CompiledCsProgram program{};
+    program.kernels[0] = {kernel, 2};
+    program.tail.data = {data, 1};
+    program.defaultConstants = {nullptr, 3};
+    program.tail.auxEntries = {&auxEntry, 1};
+    program.head.constants = {&constant, 1};
+
+    std::vector<u8> buffers{1, 2, 3, 0, 0, 0, 4};
+    buffers.resize(6 + 12 + 39);
+    buffers[6 + 12] = 5;
+    const std::vector<u8> value = SerializeStageDescs(program);
+    EXPECT_EQ(std::vector(value.begin() + 8 + 383, value.end()), buffers);
+}
+
 // The sizes that a pipeline's value begins with, then the stages. Absent ones leave the eight bytes of their
 // share of the return buffer, where they have one.
 TEST(ProgramStorageTest, APipelineKeepsThePresentStages) {

@@ -60,7 +60,7 @@ PipelineCreateArgs ArgumentsOf(const Device& device, const PipelineStateDescript
     const ddi::ViewInstancing& views = description.viewInstancing;
     if (views.count != 0) Require(views.locations);
     const ChosenSamples chosen = ChooseSamples(device, description.samples);
-    return {
+    PipelineCreateArgs arguments{
         .vertexShader = ShaderOrNull(description.vertexShader, ShaderKind::Vertex),
         .hullShader = ShaderOrNull(description.hullShader, ShaderKind::Hull),
         .domainShader = ShaderOrNull(description.domainShader, ShaderKind::Domain),
@@ -73,18 +73,19 @@ PipelineCreateArgs ArgumentsOf(const Device& device, const PipelineStateDescript
         .rasterizer = ObjectOrNull<RasterizerState>(description.rasterizerState),
         .blend = ObjectOrNull<BlendState>(description.blendState),
         .depthStencil = ObjectOrNull<DepthStencilState>(description.depthStencilState),
-        .stripCutValue = description.stripCutValue,
-        .topologyType = description.topologyType,
-        .targetCount = description.targetCount,
-        .targetFormats = std::to_array(description.targetFormats),
-        .depthStencilFormat = description.depthStencilFormat,
-        .samples = chosen.samples,
-        .sampleMask = description.sampleMask,
         .views = {views.locations, views.locations + views.count},
         .viewFlags = views.flags,
         .runtimeHandle = runtimeHandle,
         .isSingleSampled = chosen.isSingleSampled,
     };
+    arguments.SetValues({.topologyType = description.topologyType,
+                         .targetCount = description.targetCount,
+                         .samples = chosen.samples,
+                         .sampleMask = description.sampleMask,
+                         .stripCutValue = description.stripCutValue,
+                         .depthStencilFormat = description.depthStencilFormat,
+                         .targetFormats = std::to_array(description.targetFormats)});
+    return arguments;
 }
 
 void CreateGraphicsPipelineState(Device& device, const PipelineStateDescription& description,
@@ -130,7 +131,8 @@ bool IsSampledAsStored(const Device& device, const PipelineStateDescription& des
     const ChosenSamples now = ChooseSamples(device, description.samples);
     const StoredGraphics* graphics = stored.Graphics();
     if (graphics == nullptr) return !now.isSingleSampled;
-    return graphics->isSingleSampled == now.isSingleSampled && graphics->samples.count == now.samples.count;
+    return graphics->isSingleSampled == now.isSingleSampled &&
+           graphics->values.samples.count == now.samples.count;
 }
 
 }  // namespace
