@@ -2,6 +2,7 @@
 #include <ostream>
 #include <stdexcept>
 
+#include "gpu/commands/streamer.h"
 #include "sim/gpu/field_names.h"
 #include "sim/gpu/stream.h"
 
@@ -9,55 +10,51 @@ namespace sim {
 
 namespace {
 
-std::string RegisterName(u32 offset) {
-    if (offset >= 0x2600 && offset < 0x2680) {
-        return "R" + std::to_string((offset - 0x2600) / 8) + (offset % 8 != 0 ? ".high" : "");
+std::string DescribeInstruction(u32 instruction) {
+    using Alu = BRIVO::CmdAluProgram;
+    const auto operand = [](u32 code) -> std::string {
+        if (code == Alu::SourceA || code == Alu::SourceB) return code == Alu::SourceA ? "A" : "B";
+        if (code == Alu::Accumulator || code == Alu::Carry)
+            return code == Alu::Carry ? "Carry" : "Accumulator";
+        return "R" + std::to_string(code);
+    };
+    const std::string first = operand(instruction >> 10 & 0x3FF), second = operand(instruction & 0x3FF);
+    switch (instruction >> 20) {
+        case Alu::Load:
+        case Alu::Store:
+            return first + " = " + second;
+        case Alu::StoreInverted:
+            return first + " = ~" + second;
+        case Alu::Subtract:
+            return "Accumulator = A - B";
+        case Alu::Or:
+            return "Accumulator = A | B";
+        default:
+            return Hex(instruction);
     }
-    return "register " + Hex(offset);
 }
 
-// All dwords behind the header, without the zeros at the end.
-std::string Words(std::span<const u32> dwords) {
-    while (!dwords.empty() && dwords.back() == 0) dwords = dwords.first(dwords.size() - 1);
+template <class DescribeOne>
+std::string DescribeEach(std::span<const u32> dwords, const char* separator, const DescribeOne& describe) {
     std::string text;
-    for (const u32 word : dwords) text += (text.empty() ? "" : " ") + Hex(word);
+    for (const u32 dword : dwords) text += (text.empty() ? "" : separator) + describe(dword);
     return text;
 }
 
-std::string FlushFlags(const Command& command) {
-    constexpr struct {
-        unsigned bit;
-        const char* name;
-    } Flags[] = {{0, "depth"},         {2, "state"},         {3, "constants"},
-                 {4, "vertex fetch"},  {5, "data"},          {7, "pipeline"},
-                 {10, "textures"},     {11, "instructions"}, {12, "render targets"},
-                 {18, "translations"}, {20, "stall"}};
-    std::string text;
-    for (const auto& flag : Flags) {
-        if (base::Bit(command[1], flag.bit)) text += (text.empty() ? "" : ", ") + std::string(flag.name);
-    }
-    constexpr const char* Writes[] = {"", "data", "pixel count", "timestamp"};
-    if (const u32 write = command[1] >> 14 & 3) {
-        text += (text.empty() ? "" : "; ") + Hex(command.Address(2)) + " = " + Writes[write];
-    }
-    return text;
-}
-
+// What moves a value reads as an assignment, with [address] for memory.
 std::string Arguments(const Command& command) {
     const std::string_view name = command.Name();
-    const std::span<const u32> body = command.dwords.subspan(1);
-    if (name == "CmdBatchJump") {
-        return ((command[0] & 0x400000) != 0 ? "calls " : "to ") + Hex(command.Address(1));
-    }
-    if (name == "CmdMemoryWrite") return Hex(command.Address(1)) + " = " + Words(body.subspan(2));
-    if (name == "CmdMemoryCopy") return Hex(command.Address(1)) + " = [" + Hex(command.Address(3)) + "]";
+    const auto memory = [&](std::size_t dword) { return "[" + Hex(command.Address(dword)) + "]"; };
+    if (name == "CmdMemoryWrite")
+        return memory(1) + " = " + DescribeEach(command.dwords.subspan(3), ", ", Hex);
+    if (name == "CmdMemoryCopy") return memory(1) + " = " + memory(3);
     if (name == "CmdRegisterWrite") return RegisterName(command[1]) + " = " + Hex(command[2]);
     if (name == "CmdRegisterCopy") return RegisterName(command[2]) + " = " + RegisterName(command[1]);
-    if (name == "CmdRegisterLoad") return RegisterName(command[1]) + " = [" + Hex(command.Address(2)) + "]";
-    if (name == "CmdRegisterStore") return Hex(command.Address(2)) + " = " + RegisterName(command[1]);
-    if (name == "CmdPipeFlush") return FlushFlags(command);
-    if (name == "CmdPipelineSelect") return (command[0] & 3) == 2 ? "compute" : "3D";
-    return HasFieldNames(name) ? DescribeFields(name, command.dwords) : Words(body);
+    if (name == "CmdRegisterLoad") return RegisterName(command[1]) + " = " + memory(2);
+    if (name == "CmdRegisterStore") return memory(2) + " = " + RegisterName(command[1]);
+    if (name == "CmdAluProgram") return DescribeEach(command.dwords.subspan(1), "; ", DescribeInstruction);
+    if (name == "CmdNoOperation") return command[0] != 0 ? "marker " + Hex(command[0]) : "";
+    return DescribeFields(name, command.dwords);
 }
 
 }  // namespace

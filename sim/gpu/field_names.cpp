@@ -1,115 +1,154 @@
 #include "sim/gpu/field_names.h"
 
 #include <algorithm>
-#include <vector>
+#include <bit>
+#include <sstream>
 
-#include "gpu/field.h"
+#include "gpu/commands/streamer.h"
+#include "sim/gpu/field_list.h"
 #include "sim/gpu/memory.h"
-
-namespace sim {
-
-// Some bits of one dword, or of two that follow each other.
-struct FieldBits {
-    constexpr FieldBits(BRIVO::Field field)
-        : dword(field.dword), mask(field.Mask()), shift(field.position - field.droppedBits) {}
-    constexpr FieldBits(BRIVO::AddressField field) : dword(field.dword), mask(field.Mask()) {}
-    // A member of a struct
-    constexpr FieldBits(std::size_t offset, std::size_t size)
-        : dword(offset / sizeof(u32)), mask(size == sizeof(u32) ? u64{~0u} : ~u64{0}) {}
-
-    u64 In(std::span<const u32> dwords) const {
-        const auto at = [&](std::size_t i) -> u64 { return i < dwords.size() ? dwords[i] : 0; };
-        return ((at(dword + 1) << 32 | at(dword)) & mask) >> shift;
-    }
-
-    std::size_t dword;
-    u64 mask;
-    int shift = 0;
-};
-
-struct NamedField {
-    std::string_view record;
-    const std::type_info* type;
-    const char* name;
-    FieldBits bits;
-};
-
-}  // namespace sim
-
-#define FIELD(Record, name) \
-    { #Record, &typeid(BRIVO::Record), #name, BRIVO::Record::name }
-#define MEMBER(Record, name)                                          \
-    {                                                                 \
-#Record, &typeid(BRIVO::Record), #name, {                     \
-            offsetof(BRIVO::Record, name), sizeof BRIVO::Record::name \
-        }                                                             \
-    }
-#include "field_names.inc"
 
 namespace sim {
 
 namespace {
 
-// Commands that exist once for each stage share their fields.
-std::string_view WithoutStage(std::string_view record) {
+// Commands whose header is followed by any number of one record.
+constexpr struct {
+    std::string_view command, record, item;
+    std::size_t dwords;
+} CommandsOfRecords[] = {{"CmdVertexBuffers", "VertexBufferState", "buffer", 4},
+                         {"CmdVertexElements", "VertexElement", "element", 2}};
+
+// Commands that exist once for each stage share their struct.
+std::string_view StructOf(std::string_view command) {
+    if (command.starts_with("CmdConstants")) return "CmdStageConstants";
     for (const std::string_view stage : {"VS", "HS", "DS", "GS", "PS"}) {
-        if (record.ends_with(stage)) return record.substr(0, record.size() - stage.size());
+        if (command.ends_with(stage)) return command.substr(0, command.size() - stage.size());
     }
-    return record;
+    return command;
 }
 
-struct Part {
-    std::string name;
-    FieldBits bits;
+void AppendItem(std::string& list, const std::string& item, const char* separator = ", ") {
+    if (!item.empty()) list += (list.empty() ? "" : separator) + item;
+}
+
+// What the names of a record leave of its dwords.
+class OtherBits {
+  public:
+    OtherBits(std::size_t first, std::size_t dwords) {
+        for (std::size_t i = first; i < dwords; ++i) rests.push_back({i, ~0u});
+    }
+    void Remove(const FieldBits& named) {
+        for (FieldBits& rest : rests) {
+            if (rest.dword == named.dword) rest.mask &= ~named.mask;
+            if (rest.dword == named.dword + 1) rest.mask &= ~(named.mask >> 32);
+        }
+    }
+    static std::string NameOf(const FieldBits& rest) { return "dword " + std::to_string(rest.dword); }
+
+    std::vector<FieldBits> rests;
 };
 
-// The fields of a record, and then what they leave of its dwords from `first` on.
-template <class IsOfRecord>
-std::vector<Part> PartsOf(IsOfRecord isOfRecord, std::size_t first, std::size_t dwords) {
-    std::vector<Part> parts;
-    std::vector<u32> named(dwords + 1);
-    for (const NamedField& field : NamedFields) {
-        if (!isOfRecord(field) || field.bits.dword >= dwords) continue;
-        parts.push_back({field.name, field.bits});
-        named[field.bits.dword] |= static_cast<u32>(field.bits.mask);
-        named[field.bits.dword + 1] |= static_cast<u32>(field.bits.mask >> 32);
+// "{1, 0x20, 0xF (30 times)}", without the zeros at its end.
+std::string DescribeElements(const NamedField& array, std::span<const u32> dwords) {
+    constexpr std::ptrdiff_t LongestRun = 4;
+    std::vector<u64> values;
+    for (const FieldBits& element : array.elements) values.push_back(element.In(dwords));
+    while (!values.empty() && values.back() == 0) values.pop_back();
+    std::string text;
+    for (auto value = values.begin(); value != values.end();) {
+        const auto run =
+            std::find_if(value, values.end(), [&](u64 other) { return other != *value; }) - value;
+        AppendItem(text, *value < 10 ? std::to_string(*value) : Hex(*value));
+        if (run > LongestRun) text += " (" + std::to_string(run) + " times)";
+        value += run > LongestRun ? run : 1;
     }
-    for (std::size_t i = first; i < dwords; ++i) {
-        FieldBits rest(i * sizeof(u32), sizeof(u32));
-        rest.mask = ~named[i];
-        parts.push_back({"dword " + std::to_string(i), rest});
+    return text.empty() ? "" : array.name + " {" + text + "}";
+}
+
+// Empty when it is 0. Small numbers are mostly counts, large ones addresses and masks.
+std::string DescribeField(const NamedField& field, std::span<const u32> dwords) {
+    if (field.kind == NamedField::Array) return DescribeElements(field, dwords);
+    const u64 value = field.elements[0].In(dwords);
+    if (value == 0) return "";
+    if (std::has_single_bit(field.elements[0].mask)) return field.name;
+    std::ostringstream text;
+    text << field.name << ' ';
+    if (field.kind == NamedField::Float) {
+        text << std::bit_cast<f32>(static_cast<u32>(value));
+    } else if (field.kind == NamedField::Signed || value < 0x100) {
+        text << static_cast<i32>(value);
+    } else {
+        text << Hex(value);
     }
-    return parts;
+    return text.str();
+}
+
+std::string DescribeRecord(std::string_view record, std::span<const u32> dwords, std::size_t headerDwords) {
+    std::string text, otherText;
+    OtherBits others(headerDwords, dwords.size());
+    for (const NamedValue& named : FieldList::OfDriver().values) {
+        if (named.record != record || named.bits.In(dwords) != named.value) continue;
+        AppendItem(text, named.name);
+        others.Remove(named.bits);
+    }
+    for (const NamedField& field : FieldList::OfDriver().fields) {
+        if (field.record != record) continue;
+        AppendItem(text, DescribeField(field, dwords));
+        for (const FieldBits& element : field.elements) others.Remove(element);
+    }
+    for (const FieldBits& rest : others.rests) {
+        if (const u64 bits = rest.In(dwords))
+            AppendItem(otherText, OtherBits::NameOf(rest) + " " + Hex(bits));
+    }
+    if (!otherText.empty()) AppendItem(text, "other bits: " + otherText, "; ");
+    return text;
 }
 
 }  // namespace
 
-bool HasFieldNames(std::string_view record) {
-    return std::ranges::count(NamedFields, WithoutStage(record), &NamedField::record) != 0;
+std::string DescribeFields(std::string_view command, std::span<const u32> dwords) {
+    for (const auto& [name, record, item, size] : CommandsOfRecords) {
+        if (name != command || dwords.size() % size != 1) continue;
+        std::string text;
+        for (std::size_t i = 0; i < dwords.size() / size; ++i) {
+            AppendItem(text, std::string(item) + "[" + std::to_string(i) + "] {" +
+                                 DescribeRecord(record, dwords.subspan(1 + i * size, size), 0) + "}");
+        }
+        return text;
+    }
+    return DescribeRecord(StructOf(command), dwords, 1);
 }
 
-std::string DescribeFields(std::string_view record, std::span<const u32> dwords) {
-    const auto isOfRecord = [&](const NamedField& field) { return field.record == WithoutStage(record); };
-    const std::size_t headerDwords = record.starts_with("Cmd") ? 1 : 0;
-    std::string text;
-    for (const Part& part : PartsOf(isOfRecord, headerDwords, dwords.size())) {
-        if (const u64 value = part.bits.In(dwords))
-            text += (text.empty() ? "" : ", ") + part.name + " " + Hex(value);
-    }
-    return text;
+std::string RegisterName(u32 offset) {
+    using BRIVO::Register::General;
+    const auto& registers = FieldList::OfDriver().registers;
+    const auto find = [&](u32 at) { return std::ranges::find(registers, at, &NamedRegister::offset); };
+    if (find(offset) != registers.end()) return find(offset)->name;
+    const u32 low = offset & ~7u;
+    const std::string half = low != offset ? ".high" : "";
+    if (low >= General(0) && low < General(16)) return "R" + std::to_string((low - General(0)) / 8) + half;
+    return find(low) != registers.end() ? find(low)->name + half : "register " + Hex(offset);
 }
 
 std::string Differences(const std::type_info& record, std::span<const u32> actual,
                         std::span<const u32> expected) {
     if (actual.size() != expected.size())
         return std::to_string(actual.size()) + " dwords, not " + std::to_string(expected.size());
-    const auto isOfRecord = [&](const NamedField& field) { return *field.type == record; };
     std::string text;
-    for (const Part& part : PartsOf(isOfRecord, 0, actual.size())) {
-        const u64 is = part.bits.In(actual), should = part.bits.In(expected);
-        if (is != should)
-            text += (text.empty() ? "" : "; ") + part.name + " is " + Hex(is) + ", not " + Hex(should);
+    const auto compare = [&](const std::string& name, const FieldBits& bits) {
+        const u64 is = bits.In(actual), should = bits.In(expected);
+        if (is != should) AppendItem(text, name + " is " + Hex(is) + ", not " + Hex(should), "; ");
+    };
+    OtherBits others(0, actual.size());
+    for (const NamedField& field : FieldList::OfDriver().fields) {
+        for (std::size_t i = 0; i < field.elements.size() && *field.type == record; ++i) {
+            const std::string index = field.kind == NamedField::Array ? "[" + std::to_string(i) + "]" : "";
+            compare(field.name + index, field.elements[i]);
+            others.Remove(field.elements[i]);
+        }
     }
+    for (const FieldBits& rest : others.rests) compare(OtherBits::NameOf(rest), rest);
     return text;
 }
 

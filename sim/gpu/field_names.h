@@ -7,15 +7,16 @@
 
 #include "base/types.h"
 
-// Commands and states in words that people read. The names are the driver's: the build lists them from its
-// headers (tools/list_fields.awk). Bits that have no name show as "dword 3".
+// Commands and states in words that people read. The names are the driver's (field_list.h). Bits that have no
+// name show as "dword 3".
 
 namespace sim {
 
-// `record` is the name of a struct or of a kind of command: "SurfaceStateDescriptor", "CmdStageDataVS".
-bool HasFieldNames(std::string_view record);
-// The fields that are not 0, without a command's header: "Kernel 0x3, GroupsX 0x10".
-std::string DescribeFields(std::string_view record, std::span<const u32> dwords);
+// `command` is the name of a kind of command: "CmdStageDataVS". Tells the fields that are not 0:
+//   "IsPredicated, Kernel 3, IndirectData 0x1000; other bits: dword 5 0x20"
+std::string DescribeFields(std::string_view command, std::span<const u32> dwords);
+// "Timestamp.high", "R2", or its offset where the driver has no name for it.
+std::string RegisterName(u32 offset);
 
 // "Pitch is 0xFF, not 0x7F; Width is 0x3, not 0x4"; empty when all bits are the same.
 std::string Differences(const std::type_info& record, std::span<const u32> actual,

@@ -20,6 +20,14 @@ constexpr char Usage[] =
     "  --commands      prints every command that the GPU was given\n"
     "  --picture FILE  where the PNG goes, in place of " DEFAULT_PICTURE "\n";
 
+constexpr char Legend[] =
+    "Each line has a command's GPU address, its name, and those of its fields that are not 0; a field of one "
+    "bit\n"
+    "is just named. src/gpu/commands/ declares them all and says what they mean. Other bits are those that "
+    "have\n"
+    "no name there. The first submission of a queue is the driver's own, with the state that all lists start "
+    "from.";
+
 struct Options {
     bool printsCommands = false;
     std::string picture = DEFAULT_PICTURE;
@@ -41,12 +49,14 @@ std::optional<Options> ParseOptions(std::span<char*> arguments) {
 }
 
 void PrintCommands(const sim::Runtime& runtime) {
+    std::puts(Legend);
     const auto submissions = runtime.ArgumentsOf<ddi::SubmitArguments>("Submit");
     std::size_t next = 0;
     for (const sim::KeptCommand& command : runtime.kernel.gpu.commands) {
         if (next < submissions.size() && command->address == submissions[next].address)
-            std::printf("Submission %zu\n", ++next);
+            std::printf("\nSubmission %zu\n", ++next);
         std::printf("  %s\n", sim::Describe(*command).c_str());
+        if (command->Name() == "CmdDrawPrimitive" || command->Name() == "CmdComputeWalker") std::puts("");
     }
     std::puts("");
 }

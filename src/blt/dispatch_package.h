@@ -172,7 +172,7 @@ inline void KernelDispatchPackage::EmitDrawState(const CmdPixelShader& shader, u
     memory_.residency.Include(code);
 
     using Cmd = CmdPixelShader;
-    constexpr Field GrfStart = PixelShaderTemplate::GrfStart;
+    constexpr Field GrfStart = CmdPixelShader::GrfStart;
     constexpr u8 Dispatch = Cmd::Runs16Wide.dword;
     static constexpr u32 RunsByWidthCode[] = {0, Cmd::Runs32Wide.Encode(true), Cmd::Runs16Wide.Encode(true),
                                               Cmd::Runs8Wide.Encode(true)};

@@ -33,20 +33,33 @@ constexpr Cmd Only(std::initializer_list<Dword> dwords = {}) {
     return command;
 }
 
+template <class Record>
+constexpr Record With(Record record, Field field, u32 value) {
+    record.Set(field, value);
+    return record;
+}
+
 constexpr CmdStageConstants NoConstants(Stage stage) {
     return {CmdStageConstants::Header(stage)};
 }
 
 constexpr u32 CopyMarker = 0x00412345;  // does nothing, and shows in traces of the GPU
-constexpr CmdVertexFetchStatistics StatisticsOff{0x680B0000};
+constexpr CmdVertexFetchStatistics StatisticsOff{CmdVertexFetchStatistics::Off};
 
 // --- Vertices: the header of a vertex, its position twice, and with four elements what the kernel reads ---
 
-constexpr std::array<u32, 2> HeaderElement{0x02000000, 0x22220000}, PositionElement{0x02000000, 0x11110000},
-    AttributeElement{0x02000010, 0x11110000};
+constexpr VertexElement ElementOf(u32 store, u32 offset = 0) {
+    VertexElement element;
+    element.Put(VertexElement::Offset, offset);
+    for (const Field component : VertexElement::Components) element.Set(component, store);
+    return element;
+}
+constexpr VertexElement HeaderElement = ElementOf(VertexElement::Store::Zero),
+                        PositionElement = ElementOf(VertexElement::Store::Source),
+                        AttributeElement = ElementOf(VertexElement::Store::Source, 4 * sizeof(f32));
 
 constexpr auto PerVertex(u32 element) {
-    return Only<CmdVertexFetchInstancing>({{1, element}});
+    return With(CmdVertexFetchInstancing(), CmdVertexFetchInstancing::Element, element);
 }
 
 constexpr auto ThreeElements = Join(CmdVertexElements::Header(3), HeaderElement, PositionElement,
@@ -70,23 +83,22 @@ constexpr auto NoDepthBuffers = Join(CmdDepthBuffer::Null(), CmdStencilBuffer(),
 
 // --- Rasterizer ---
 
-constexpr auto NoBlending = Only<CmdPixelBlend>({{1, 0x41084280}});
+constexpr auto NoBlending = With(CmdPixelBlend(), CmdPixelBlend::WritesTarget, true);
 constexpr auto Clip = Only<CmdClip>({{1, 0x00040000}, {2, 0x40000201}, {3, 0x0003FFEF}});
 
 constexpr CmdAttributeSwizzle AttributesInOrder = [] {
     CmdAttributeSwizzle swizzle;
-    for (u32 pair = 0; pair < 8; ++pair) swizzle.dwords[1 + pair] = (2 * pair + 1) << 16 | 2 * pair;
+    for (u32 i = 0; i < swizzle.Sources.size(); ++i) swizzle.Put(swizzle.Sources[i], i);
     return swizzle;
 }();
 
-// `flatAttributes` has a bit for each attribute that is not interpolated.
 constexpr auto Rasterizer(u32 flatAttributes) {
     CmdRaster raster;
     raster.Put(CmdRaster::FollowsDirect3D, true);
     CmdAttributeSetup attributes;
-    attributes.dwords[1] = 0x00800820;
-    attributes.dwords[3] = flatAttributes;
-    return Join(CmdDepthStencil(), Only<CmdSampleMask>({{1, 0xFFFF}}), NoBlending, raster, Clip,
+    attributes.Put(CmdAttributeSetup::Attributes, 2);
+    attributes.Put(CmdAttributeSetup::FlatAttributes, flatAttributes);
+    return Join(CmdDepthStencil(), With(CmdSampleMask(), CmdSampleMask::Mask, ~0u), NoBlending, raster, Clip,
                 CmdTriangleSetup(), attributes, AttributesInOrder);
 }
 

@@ -31,28 +31,29 @@ inline constexpr u32 TargetFlush =
 inline constexpr u32 DepthFlush =
     CmdPipeFlush::GlobalAddress | CmdPipeFlush::Stall | CmdPipeFlush::WriteData | CmdPipeFlush::DepthFlush;
 
-// Its pixels are not counted.
 inline constexpr CmdPixelWindow PixelWindowTemplate = [] {
     CmdPixelWindow window;
-    window.dwords[1] = 0x00000280;
+    window.Set(CmdPixelWindow::CountsPixels, false);
     return window;
 }();
 
 // The pixel-shader command without a kernel.
 struct PixelShaderTemplate {
     // Dword 3
-    static constexpr u32 Plain = 0x04000000, SingleFlow = 0x80000000, TwoSurfaces = 0x00040000;
+    static constexpr u32 Plain = 0x04000000, TwoSurfaces = 0x00040000;
+    static constexpr u32 SingleFlow = CmdPixelShader::IsSingleFlow.Encode(true);
     // Dword 6
-    static constexpr u32 FastClear = 0x100, PartialResolve = 0x40, FullResolve = 0xC0;
+    static constexpr u32 FastClear = CmdPixelShader::FastClears.Encode(true);
+    static constexpr u32 PartialResolve = CmdPixelShader::ResolveType.Encode(1);
+    static constexpr u32 FullResolve = CmdPixelShader::ResolveType.Encode(3);
     static constexpr u32 Runs16Wide = CmdPixelShader::Runs16Wide.Encode(true);
-    static constexpr Field GrfStart{7, 16, 7};
 
     static constexpr CmdPixelShader Of(u32 execution, u32 dispatch = 0, u32 grfStart = 0) {
         constexpr u32 MostThreads = 64;
         CmdPixelShader shader;
         shader.dwords[3] = Plain | execution;
         shader.dwords[6] = CmdPixelShader::Threads.Encode(MostThreads - 1) | dispatch;
-        shader.Put(GrfStart, grfStart);
+        shader.Put(CmdPixelShader::GrfStart, grfStart);
         return shader;
     }
 };

@@ -59,14 +59,6 @@ u32 SampleMask(u32 given, const CmdPixelShaderExtra& pixel) {
     return given == 0 && runsForViews ? 1 : given;
 }
 
-CmdSamplePattern CenteredSamples() {
-    constexpr u32 FourCenters = 0x88888888;
-    CmdSamplePattern pattern;
-    std::ranges::fill(pattern.positions, FourCenters);
-    pattern.positions[std::size(pattern.positions) - 1] >>= 8;  // two samples and one
-    return pattern;
-}
-
 PreparedBlend BlendThatProgramsExpect(const PipelineCreateArgs& arguments,
                                       const GraphicsProgramState& programs) {
     if (!programs.hasReplacedBlend) return arguments.blend->prepared;
@@ -166,7 +158,7 @@ bool EncodeRasterization(const PipelineCreateArgs& arguments, const GraphicsProg
 
     const bool isCentered = arguments.rasterizer != nullptr && forcedSamples == 0 && quality != 0 &&
                             quality != ddi::SampleDescription::StandardPattern;
-    if (isCentered) blocks.samplePattern = CenteredSamples();
+    if (isCentered) blocks.samplePattern = CmdSamplePattern::Centered();
     return isCentered;
 }
 

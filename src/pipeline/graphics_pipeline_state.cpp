@@ -80,7 +80,7 @@ CmdVertexFetchPacking PackComponents(const CompiledVsProgram& program) {
     std::array<u8, MostVertexElements> used{};
     std::ranges::copy_if(program.componentMasks, used.begin(), [](u8 mask) { return mask != 0; });
     CmdVertexFetchPacking command;
-    std::ranges::copy(EncodeVfComponentPacking(used), &command.dwords[1]);
+    std::ranges::copy(EncodeVfComponentPacking(used), &command.dwords[command.Components[0].dword]);
     return command;
 }
 
@@ -237,8 +237,7 @@ void GraphicsPipelineState::AddFixedFunctions(const BuildRequest& request) {
     if (request.stored != nullptr) {
         const StoredGraphics& stored = *request.stored->Graphics();
         static_cast<FixedFunctionBlocks&>(blocks) = stored.blocks;
-        hasCenteredSamples =
-            !std::ranges::equal(blocks.samplePattern.positions, CmdSamplePattern().positions);
+        hasCenteredSamples = !std::ranges::equal(blocks.samplePattern.dwords, CmdSamplePattern().dwords);
         blendsAdditively = stored.blendsAdditively;
         return;
     }

@@ -59,6 +59,21 @@ TEST_F(PassesOfFrame, EachLeavesItsTrace) {
     EXPECT_EQ(images.size(), 4u);  // without a pass, what is presented is the image as it was
 }
 
+using CommandsOfFrame = sim::SimulatorTest;
+
+TEST_F(CommandsOfFrame, PrintByNamedFields) {
+    sim::ChoosePasses({.antiAliases = true, .sharpens = true});
+    ASSERT_EQ(Play(runtime, {.width = 12, .height = 8}).result, S_OK);
+    // Their templates have a few bits whose meaning nobody has told us.
+    const std::set<std::string_view> withOtherBits = {
+        "CmdVertexShader", "CmdHullShader",    "CmdDomainShader",   "CmdGeometryShader",   "CmdPixelShader",
+        "CmdClip",         "CmdTriangleSetup", "CmdAttributeSetup", "CmdPixelShaderExtra", "CmdPixelWindow"};
+    for (const sim::KeptCommand& command : runtime.kernel.gpu.commands) {
+        if (withOtherBits.contains(command->Name())) continue;
+        EXPECT_THAT(sim::Describe(*command), testing::Not(testing::HasSubstr("other bits")));
+    }
+}
+
 using FailingFrame = Frame;
 
 // A failure that the driver gets over may cost the frame a pass, but nothing else; any other must

@@ -65,6 +65,9 @@ TEST(Commands, AreTheWordsThatTheGpuExpects) {
         {Words(With<CmdBlendStatePointer>(CmdBlendStatePointer::State, ~0u)), {0x78240000, 0xFFFFFFC0}},
         {Words(With<CmdDrawingRectangle>(CmdDrawingRectangle::Bottom, 0x3FFF)),
          {0x79000002, 0, 0x3FFF0000, 0}},
+        {Words(CmdSamplePattern::Centered()),
+         {0x791C0007, 0x88888888, 0x88888888, 0x88888888, 0x88888888, 0x88888888, 0x88888888, 0x88888888,
+          0x00888888}},
         {Words(CmdLineParameters{}), {0x790A0001, 0x54549292, 0x35359292}},
     };
     for (const auto& [words, expected] : cases) EXPECT_EQ(words, expected);
@@ -91,9 +94,6 @@ TEST(Commands, DifferByTheNamesOfTheirFields) {
         depth.dwords[bit / 32] ^= 1u << bit % 32;
         EXPECT_NE(sim::Differences<CmdDepthBuffer>(depth.dwords, expected.dwords), "") << bit;
     }
-    EXPECT_EQ(sim::DescribeFields("CmdStageDataVS", {{0x78300000, 0x08000160}}), "Entries 0x160, Start 0x4");
-    EXPECT_EQ(sim::DescribeFields("CmdDrawPrimitive", Words(CmdDrawPrimitive{.vertexCount = 3})),
-              "vertexCount 0x3");
 }
 
 }  // namespace

@@ -113,8 +113,8 @@ TEST_F(FixedStateTest, SamplesAndClippingFollowThePipeline) {
         Blocks({.samples = {8, ddi::SampleDescription::CenterPattern}, .sampleMask = 0x12345});
     EXPECT_THAT(WordsOf(centered.multisample), ElementsAre(0x780D0000, 6));
     EXPECT_THAT(WordsOf(centered.sampleMask), ElementsAre(0x78180000, 0x2345));
-    EXPECT_EQ(centered.samplePattern.positions[6], 0x88888888);
-    EXPECT_EQ(centered.samplePattern.positions[7], 0x00888888u);
+    EXPECT_EQ(centered.samplePattern.dwords[7], 0x88888888);
+    EXPECT_EQ(centered.samplePattern.dwords[8], 0x00888888u);
     EXPECT_EQ(WordsOf(Blocks({.samples = {8, ddi::SampleDescription::StandardPattern}}).samplePattern),
               WordsOf(CmdSamplePattern{}));
     EXPECT_EQ(Blocks({.sampleMask = 0}).sampleMask.Get(CmdSampleMask::Mask), 0u);

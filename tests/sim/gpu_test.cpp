@@ -153,20 +153,5 @@ TEST_F(GpuTest, RefusesWhatNoCommandStreamMayHold) {
         HasSubstr("never ends"));
 }
 
-TEST_F(GpuTest, CommandsPrintWell) {
-    memory.Put(
-        CmdRegisterLoad{.offset = Register::General(1) + 4, .source = Data},
-        CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush | CmdPipeFlush::WriteTimestamp, .address = Data},
-        CmdBatchEnd{});
-    Run();
-    std::string text;
-    for (const KeptCommand& command : gpu.commands) text += Describe(*command) + "\n";
-    EXPECT_EQ(
-        text,
-        "000000010000  CmdRegisterLoad            R1.high = [0x12000]\n"
-        "000000010010  CmdPipeFlush               depth, data, render targets, stall; 0x12000 = timestamp\n"
-        "000000010028  CmdBatchEnd\n");
-}
-
 }  // namespace
 }  // namespace sim

@@ -6,6 +6,15 @@
 
 namespace BRIVO {
 
+// Fields of one width that follow each other, through as many dwords as that takes.
+template <std::size_t Count>
+constexpr std::array<Field, Count> Consecutive(Field first) {
+    std::array<Field, Count> fields{};
+    for (u32 i = 0, bit = first.position; i < Count; ++i, bit += first.width)
+        fields[i] = {static_cast<u8>(first.dword + bit / 32), static_cast<u8>(bit % 32), first.width};
+    return fields;
+}
+
 // --- Depth and stencil buffers. Sizes and counts are all less 1; array pitches are in rows / 4. ---
 
 struct CmdDepthBuffer : Command<0x78050006, 8> {
@@ -82,17 +91,33 @@ struct CmdLineParameters : Command<0x790A0001, 3> {
 // A queue writes it once, empty.
 struct Cmd784C : Command<0x784C0000, 2> {};
 
-// Where the samples of a pixel lie, for every count of samples.
-struct CmdSamplePattern {
-    u32 header = 0x791C0007;
-    u32 positions[8] = {0xC75A7599, 0xB3DBAD36, 0x2C42816E, 0x10EFF408,  // the standard pattern
-                        0xF1BF173D, 0x53D97B95, 0xAE2AE662, 0x008844CC};
+// Where the samples of a pixel lie, for every count of samples. A position counts 16ths of a pixel from its
+// upper left corner, with X in the high four bits.
+struct CmdSamplePattern : Command<0x791C0007, 9> {
+    static constexpr std::array Of1 = Consecutive<1>({8, 16, 8});
+    static constexpr std::array Of2 = Consecutive<2>({8, 0, 8});
+    static constexpr std::array Of4 = Consecutive<4>({7, 0, 8});
+    static constexpr Field Of8[] = {{6, 0, 8}, {6, 8, 8}, {6, 16, 8}, {6, 24, 8},
+                                    {5, 0, 8}, {5, 8, 8}, {5, 16, 8}, {5, 24, 8}};
+    static constexpr std::array Of16 = Consecutive<16>({1, 0, 8});
+
+    // The standard pattern.
+    constexpr CmdSamplePattern() {
+        dwords = {dwords[0],  0xC75A7599, 0xB3DBAD36, 0x2C42816E, 0x10EFF408,
+                  0xF1BF173D, 0x53D97B95, 0xAE2AE662, 0x008844CC};
+    }
+    // All samples in the middle of the pixel.
+    static constexpr CmdSamplePattern Centered() {
+        constexpr u32 Center = 0x88;
+        CmdSamplePattern pattern;
+        for (const Field position : Consecutive<16 + 8 + 4 + 2 + 1>(Of16[0])) pattern.Set(position, Center);
+        return pattern;
+    }
 };
-static_assert(sizeof(CmdSamplePattern) == 36);
 
 // --- Draws ---
 
-struct CmdVertexBuffers {  // followed by 4 dwords for each buffer
+struct CmdVertexBuffers {  // followed by a VertexBufferState for each buffer
     static constexpr u32 Header(u32 buffers) { return 0x78080000 | (4 * buffers - 1); }
     u32 header;
 };

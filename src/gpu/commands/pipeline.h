@@ -43,13 +43,17 @@ struct CmdVertexFetch : Command<0x780C0200, 2> {
 
 struct CmdVertexFetchSystemValues : Command<0x784A0000, 2> {};
 
-// Four bits for each element: the components that the shader reads.
 struct CmdVertexFetchPacking : Command<0x78550003, 5> {
+    // Of each element, a bit for each component that the shader reads.
+    static constexpr std::array Components = Consecutive<MostVertexElements>({1, 0, 4});
+
     constexpr CmdVertexFetchPacking() { dwords[1] = dwords[2] = dwords[3] = dwords[4] = 0xFFFFFFFF; }
 };
 
 struct CmdVertexFetchStatistics {
-    u32 header = 0x680B0001;  // they are counted
+    static constexpr u32 On = 0x680B0001;
+    static constexpr u32 Off = 0x680B0000;
+    u32 header = On;
 };
 
 // --- Shader stages ---
@@ -76,9 +80,11 @@ struct CmdHullShader : Command<0x781B0007, 9> {
 
 struct CmdTessellator : Command<0x781C0002, 4> {
     static constexpr Field IsOn{1, 0, 1};
+    static constexpr Field LargestOddFactor{2, 0, 32}, LargestEvenFactor{3, 0, 32};  // floats
 
-    constexpr CmdTessellator() {  // the largest odd and even tessellation factors
-        dwords[2] = std::bit_cast<u32>(63.0f), dwords[3] = std::bit_cast<u32>(64.0f);
+    constexpr CmdTessellator() {
+        Put(LargestOddFactor, std::bit_cast<u32>(63.0f));
+        Put(LargestEvenFactor, std::bit_cast<u32>(64.0f));
     }
 };
 
@@ -131,6 +137,8 @@ struct CmdPixelShader : Command<0x7820000A, 12> {
     static constexpr OffsetField Scratch{4, 10};
     static constexpr Field Runs8Wide{6, 0, 1}, Runs16Wide{6, 1, 1}, Runs32Wide{6, 2, 1};
     static constexpr Field ReadsPushConstants{6, 11, 1}, Threads{6, 23, 9};
+    static constexpr Field IsSingleFlow{3, 31, 1}, ResolveType{6, 6, 2}, FastClears{6, 8, 1};
+    static constexpr Field GrfStart{7, 16, 7};  // the first register of a thread's payload
 
     constexpr CmdPixelShader() { dwords[3] = 0x04000000, dwords[6] = 0x00800002; }
 };
@@ -143,15 +151,22 @@ struct CmdPixelShaderExtra : Command<0x784F0000, 2> {
 
 struct CmdPixelWindow : Command<0x78140000, 2> {
     static constexpr Field ForcesKill{1, 0, 1}, ForcedDispatch{1, 19, 2}, EarlyDepthStencil{1, 21, 2};
+    static constexpr Field CountsPixels{1, 31, 1};
 
     constexpr CmdPixelWindow() { dwords[1] = 0x80000280; }
 };
 
+// What the pixel shader gets of a vertex.
 struct CmdAttributeSetup : Command<0x781F0004, 6> {
+    static constexpr Field Attributes{1, 22, 6};
+    static constexpr Field FlatAttributes{3, 0, 32};  // a bit for each that is not interpolated
+
     constexpr CmdAttributeSetup() { dwords[1] = 0x00000820, dwords[4] = dwords[5] = 0xFFFFFFFF; }
 };
 
-struct CmdAttributeSwizzle : Command<0x78510009, 11> {};
+struct CmdAttributeSwizzle : Command<0x78510009, 11> {
+    static constexpr std::array Sources = Consecutive<16>({1, 0, 16});  // of each attribute
+};
 
 // --- Rasterizer ---
 
