@@ -111,7 +111,7 @@ void SetRegistryValue(RegistryRoot root, std::string_view path, RegistryValue va
     WithMachine([&](Machine& m) {
         std::vector<RegistryValue>& values = MakeKey(m, root, path).values;
         const auto same = std::find_if(values.begin(), values.end(), [&](const RegistryValue& other) {
-            return Lower(other.name) == Lower(value.name);
+            return base::SameInAnyCase(other.name, value.name);
         });
         if (same != values.end()) {
             *same = std::move(value);

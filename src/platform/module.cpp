@@ -33,31 +33,55 @@ std::string FindLoadedFile(Test isWanted) {
     return search.found;
 }
 
-// The file system is not asked about a module that is loaded already.
-bool IsModuleFile(const std::string& path) {
-    if (!FindLoadedFile([&](std::string_view file) { return file == path; }).empty()) return true;
+// Whether `path` is `name` in `folder`.
+bool IsFileIn(std::string_view path, std::string_view folder, std::string_view name) {
+    return path.size() == folder.size() + 1 + name.size() && path.ends_with(name) &&
+           path.starts_with(folder) && path[folder.size()] == '/';
+}
+
+bool IsOrdinaryFile(const std::string& path) {
     struct stat status;
     return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
-// Empty when there is none.
+// Empty when there is none. As in the system, a module that is loaded already wins, and no file is looked
+// for.
 std::string FindModuleFile(std::string_view nameOrPath) {
     if (nameOrPath.find('\\') != nameOrPath.npos) {
         std::string file = HostPath(nameOrPath);
-        return IsModuleFile(file) ? file : std::string();
+        const bool isLoaded = !FindLoadedFile([&](std::string_view each) { return each == file; }).empty();
+        return isLoaded || IsOrdinaryFile(file) ? file : std::string();
     }
     const std::string& program = HostExecutablePath();
     std::vector<std::string> folders = WithMachine([](const Machine& m) { return m.moduleFolders; });
     folders.insert(folders.begin(), program.substr(0, program.find_last_of('/')));
+    std::string loaded = FindLoadedFile([&](std::string_view file) {
+        return std::ranges::any_of(folders,
+                                   [&](const auto& folder) { return IsFileIn(file, folder, nameOrPath); });
+    });
+    if (!loaded.empty()) return loaded;
     for (const std::string& folder : folders) {
-        if (std::string file = folder + '/' + std::string(nameOrPath); IsModuleFile(file)) return file;
+        if (std::string file = folder + '/' + std::string(nameOrPath); IsOrdinaryFile(file)) return file;
     }
     return {};
 }
 
 bool HasBaseName(std::string_view path, std::string_view name) {
-    const std::string_view own = FileName(path);
-    return own.size() == name.size() && Lower(own) == Lower(name);
+    if (path.size() < name.size()) return false;
+    const std::size_t start = path.size() - name.size();
+    return (start == 0 || path[start - 1] == '/' || path[start - 1] == '\\') &&
+           base::SameInAnyCase(path.substr(start), name);
+}
+
+std::string LoadedFileNamed(std::string_view name) {
+    return FindLoadedFile([name](std::string_view file) { return HasBaseName(file, name); });
+}
+
+// `isWanted` sees paths of both forms, the host's and the system's.
+template <class Test>
+bool IsAnyLoaded(Test isWanted) {
+    return isWanted(ExecutablePath()) || !FindLoadedFile(isWanted).empty() ||
+           WithMachine([&](const Machine& m) { return std::ranges::any_of(m.pretendedModules, isWanted); });
 }
 
 }  // namespace
@@ -68,8 +92,7 @@ Module Module::Load(std::string_view nameOrPath) {
 }
 
 Module Module::FindLoaded(std::string_view name) {
-    const std::string file =
-        FindLoadedFile([name](std::string_view each) { return HasBaseName(each, name); });
+    const std::string file = LoadedFileNamed(name);
     return Module(!file.empty() ? dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD) : nullptr);
 }
 
@@ -77,20 +100,21 @@ void* Module::Symbol(const char* name) const {
     return handle_ != nullptr ? dlsym(handle_, name) : nullptr;
 }
 
-std::string Module::Path() const {
-    link_map* map = nullptr;
-    if (handle_ == nullptr || dlinfo(handle_, RTLD_DI_LINKMAP, &map) != 0) return {};
-    return SystemPath(map->l_name);
-}
-
 void Module::Release() {
     if (void* handle = std::exchange(handle_, nullptr)) dlclose(handle);
 }
 
 bool IsModuleLoaded(std::string_view name) {
-    const std::vector<std::string> paths = LoadedModulePaths();
-    return std::any_of(paths.begin(), paths.end(),
-                       [&](const std::string& path) { return HasBaseName(path, name); });
+    return IsAnyLoaded([name](std::string_view path) { return HasBaseName(path, name); });
+}
+
+bool IsModuleLoadedWithAnyExtension(std::string_view stem) {
+    return IsAnyLoaded([stem](std::string_view path) { return base::SameInAnyCase(FileStem(path), stem); });
+}
+
+std::string PathOfLoadedModule(std::string_view name) {
+    const std::string file = LoadedFileNamed(name);
+    return !file.empty() ? SystemPath(file) : file;
 }
 
 std::vector<std::string> LoadedModulePaths() {

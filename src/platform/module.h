@@ -35,7 +35,6 @@ class PLATFORM_API Module {
     Function* Entry(const char* name) const {
         return reinterpret_cast<Function*>(Symbol(name));
     }
-    std::string Path() const;
     void Release();
     // For modules that must not go before the process does.
     void KeepLoaded() { handle_ = nullptr; }
@@ -47,6 +46,9 @@ class PLATFORM_API Module {
 };
 
 PLATFORM_API bool IsModuleLoaded(std::string_view name);
+PLATFORM_API bool IsModuleLoadedWithAnyExtension(std::string_view stem);
+// By its base name; empty when no such module is in the process.
+PLATFORM_API std::string PathOfLoadedModule(std::string_view name);
 PLATFORM_API std::vector<std::string> LoadedModulePaths();
 // The folder, with its last backslash, of the module that holds `address`.
 PLATFORM_API std::string FolderOfModuleAt(const void* address);

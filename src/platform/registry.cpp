@@ -20,7 +20,7 @@ std::optional<RegistryKey> RegistryKey::Open(RegistryRoot root, std::string_view
 
 const RegistryValue* RegistryKey::Find(std::string_view name) const {
     const auto found = std::find_if(values_.begin(), values_.end(), [&](const RegistryValue& value) {
-        return Lower(value.name) == Lower(name);
+        return base::SameInAnyCase(value.name, name);
     });
     return found != values_.end() ? &*found : nullptr;
 }

@@ -5,6 +5,7 @@
 #include "ddi/format.h"
 #include "ddi/front_end_block.h"
 #include "gpu/hardware_switches.h"
+#include "profile/process_identity.h"
 #include "profile/shader_overrides.h"
 #include "profile/tracked_pixel_shaders.h"
 
@@ -27,7 +28,6 @@ class ApplicationProfile {
     bool ArrayLayoutSwitch = false;      // no compression for arrays whose resource flags have bit 7
     bool ResourceLayoutSwitch = false;   // restricts placed resources and reused addresses
     bool ComputeShaderMatch = false;     // the compiler's own list of shaders runs 32 lanes wide
-    bool D3D9On12Loaded = false;         // the application really speaks the older interface
 
     // One flag for each bit, handed to the compiler module as it stands.
     u32 ProfileFlags = 0;
@@ -40,6 +40,8 @@ class ApplicationProfile {
     ShaderOverrides<const u32*> ShaderReplacements;  // code to use in place of a shader's own; never null
 
     TrackedPixelShaders PixelShaders;  // used while PixelShaderTracking is on
+
+    ProcessIdentity Identity;
 
   private:
     void ApplyBuiltInRules(u32 application, const ddi::PlatformDescription& platform,

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "base/table.h"
 #include "gpu/surface_formats.h"
 #include "profile/application_profile.h"
 
@@ -53,7 +54,7 @@ constexpr SimdWidth SimdWidths[] = {
 constexpr Applications WithSimdWidthsOnOneFamily = {34, 51, 54};
 constexpr u32 ThatFamily = 1270;
 
-constexpr TrackedPixelShaders::Key PixelShaderKeys[] = {
+constexpr PixelShaderKey PixelShaderKeys[] = {
     {903, 0xdfd79d2ada363220},  {916, 0xbc88d218c7b6f6a6},   {861, 0xddc59ceeebe3b8ba},
     {1132, 0x39f5b23ac8a57b87}, {787, 0xabe97f975cebe258},   {377, 0xb4b1432574830ba0},
     {1283, 0xd3853e8795664421}, {1347, 0x0d3dcced65f8e243},  {799, 0x51e9a8090630d494},
@@ -72,28 +73,25 @@ bool LacksFormatSupport(const HardwareSwitches& switches) {
            });
 }
 
-bool Contains(Applications applications, u32 application) {
-    return std::ranges::find(applications, application) != applications.end();
-}
-
 }  // namespace
 
 void ApplicationProfile::ApplyBuiltInRules(u32 application, const ddi::PlatformDescription& platform,
                                            const HardwareSwitches& switches) {
     for (const SwitchRule& rule : SwitchRules) {
-        if (Contains(rule.applications, application)) this->*rule.turnedOn = true;
+        if (base::Contains(rule.applications, application)) this->*rule.turnedOn = true;
     }
     if (application == 4) PixelShaders.Track(PixelShaderKeys);
     if (application == 22) DepthFormats = TypelessDepthFormats;
     if (application == 32 && !switches.needsNoContextNotification) ContextCreationSwitch = true;
-    if (Contains(WantingExtraFormatSupport, application) && LacksFormatSupport(switches)) {
+    if (base::Contains(WantingExtraFormatSupport, application) && LacksFormatSupport(switches)) {
         ProfileFlags |= ExtraFormatSupportFlag;
     }
 
     const bool hasSimdWidths =
-        !Contains(WithSimdWidthsOnOneFamily, application) || platform.platformCode == ThatFamily;
+        !base::Contains(WithSimdWidthsOnOneFamily, application) || platform.platformCode == ThatFamily;
     for (const SimdWidth& row : SimdWidths) {
-        if (row.application == application && hasSimdWidths) ShaderSimdOverrides.Add(row.shader, row.width);
+        if (row.application == application && hasSimdWidths)
+            ShaderSimdOverrides.AddReplacementEntry(row.shader, row.width);
     }
 }
 

@@ -11,11 +11,11 @@ namespace BRIVO {
 // How to tell one application, whatever its file is called. The hashes are CityHash64 of the texts.
 struct ApplicationRecord {
     struct VersionText {
-        const char* name;
+        const char* name;  // such as "ProductName" or "FileDescription"
         u64 hash;
     };
-    u32 application;
-    std::initializer_list<u64> programNames;     // without extension, in the case on disk
+    u32 applicationId;
+    std::initializer_list<u64> executableNames;  // without extension, in the case on disk
     std::initializer_list<u64> modulePathParts;  // a folder or file in the path of any loaded module
     std::initializer_list<VersionText> version;  // of the program's version resource; all of them must agree
     std::initializer_list<u64> commandLineTokens;  // in lower case

@@ -27,31 +27,33 @@ std::string DecryptDailString(std::string_view encoded) {
     return sealed ? platform::OpenSealedText("DailStoreKey", *sealed) : std::string();
 }
 
-std::string_view TextOf(const RegistryValue& value) {
-    return {reinterpret_cast<const char*>(value.data.data()), value.data.size()};
+// The first key of the application; later ones don't count.
+std::optional<RegistryKey> OpenApplicationKey(std::string_view application, bool discrete) {
+    const std::string root = discrete ? "SOFTWARE\\ORVEX\\ZRDX\\DAIL\\" : "SOFTWARE\\ORVEX\\VRDX\\DAIL\\";
+    const auto store = RegistryKey::Open(RegistryRoot::CurrentUser, root);
+    if (!store) return std::nullopt;
+    const auto subkey =
+        std::ranges::find(store->Subkeys(), MakeDailApplicationKey(application), DecryptDailString);
+    if (subkey == store->Subkeys().end()) return std::nullopt;
+    const std::string path = root + *subkey + '\\';
+    if (path.size() > LongestKeyPath) return std::nullopt;
+    return RegistryKey::Open(RegistryRoot::CurrentUser, path);
 }
 
 }  // namespace
 
-std::string ReadDailParameter(std::string_view application, std::string_view parameter, bool discrete) {
-    const std::string root = discrete ? "SOFTWARE\\ORVEX\\ZRDX\\DAIL\\" : "SOFTWARE\\ORVEX\\VRDX\\DAIL\\";
-    const auto store = RegistryKey::Open(RegistryRoot::CurrentUser, root);
-    if (!store) return {};
-
-    const std::string wanted = MakeDailApplicationKey(application);
-    const auto subkey = std::ranges::find(store->Subkeys(), wanted, DecryptDailString);
-    if (subkey == store->Subkeys().end()) return {};
-    const std::string path = root + *subkey + '\\';
-    if (path.size() > LongestKeyPath) return {};
-
-    const auto parameters = RegistryKey::Open(RegistryRoot::CurrentUser, path);
-    if (!parameters) return {};
-    for (const RegistryValue& value : parameters->Values()) {
-        if (value.type == platform::RegistryType::Text && DecryptDailString(value.name) == parameter) {
-            return DecryptDailString(TextOf(value));
-        }
+DailParameters::DailParameters(std::string_view application, bool discrete) {
+    const auto key = OpenApplicationKey(application, discrete);
+    if (!key) return;
+    for (const RegistryValue& value : key->Values()) {
+        if (value.type != platform::RegistryType::Text || value.data.empty()) continue;
+        parameters_.push_back({DecryptDailString(value.name), {value.data.begin(), value.data.end()}});
     }
-    return {};
+}
+
+std::string DailParameters::ReadDailParameter(std::string_view name) const {
+    const auto parameter = std::ranges::find(parameters_, name, &Parameter::name);
+    return parameter != parameters_.end() ? DecryptDailString(parameter->sealedText) : std::string();
 }
 
 }  // namespace BRIVO

@@ -6,24 +6,25 @@
 #include <unordered_set>
 
 #include "base/hash.h"
+#include "base/table.h"
 #include "base/text.h"
 #include "platform/module.h"
-#include "platform/path.h"
 #include "platform/process.h"
 #include "platform/version_info.h"
+#include "profile/known_applications.h"
 
 namespace BRIVO {
 
 namespace {
 
-using Hashes = std::unordered_set<u64>;
+using TokenHashSet = std::unordered_set<u64>;
 
 u64 HashText(std::string_view text) {
     return CityHash64(text.data(), text.size());
 }
 
 // Adds the tokens of `text`. Quotes hold a token together, whatever stands in it; empty tokens don't count.
-void AddTokens(Hashes& tokens, std::string_view text, char separator) {
+void SplitQuotedTokens(TokenHashSet& tokens, std::string_view text, char separator) {
     for (bool quoted = false;; quoted = !quoted) {
         const std::size_t quote = text.find('"');
         std::string_view segment = text.substr(0, quote);
@@ -37,16 +38,16 @@ void AddTokens(Hashes& tokens, std::string_view text, char separator) {
     }
 }
 
-Hashes PartsOfModulePaths() {
-    Hashes parts;
-    for (const std::string& path : platform::LoadedModulePaths()) AddTokens(parts, path, '\\');
+TokenHashSet CollectModulePathHashes() {
+    TokenHashSet parts;
+    for (const std::string& path : platform::LoadedModulePaths()) SplitQuotedTokens(parts, path, '\\');
     return parts;
 }
 
-Hashes TokensOfCommandLine() {
+TokenHashSet CollectCommandLineHashes() {
     constexpr std::size_t LongestLine = 32767;
-    Hashes tokens;
-    AddTokens(tokens, base::Lower(platform::CommandLine().value_or("").substr(0, LongestLine)), ' ');
+    TokenHashSet tokens;
+    SplitQuotedTokens(tokens, base::Lower(platform::CommandLine().value_or("").substr(0, LongestLine)), ' ');
     return tokens;
 }
 
@@ -67,60 +68,63 @@ std::string VersionTextFolder() {
 // Characters become single bytes; a text with others cannot be compared and counts as missing.
 std::string NarrowVersionText(std::u16string_view text) {
     constexpr std::size_t LongestText = 255;
-    text = text.substr(0, LongestText);
+    text = text.substr(0, std::min(text.find(u'\0'), LongestText));
     if (std::ranges::any_of(text, [](char16_t c) { return c > 0xFF; })) return {};
     return {text.begin(), text.end()};
 }
 
-bool MatchesVersion(const ApplicationRecord& record) {
-    const std::string folder = VersionTextFolder();
-    return record.version.size() != 0 && std::ranges::all_of(record.version, [&](const auto& expected) {
-               const std::string text =
-                   NarrowVersionText(platform::VersionText(folder + expected.name).value_or(u""));
-               return !text.empty() && HashText(text) == expected.hash;
-           });
+bool MatchVersionString(const ApplicationRecord::VersionText& expected) {
+    const auto wide = platform::VersionText(VersionTextFolder() + expected.name);
+    const std::string text = wide ? NarrowVersionText(*wide) : std::string();
+    return !text.empty() && HashText(text) == expected.hash;
 }
 
-bool ContainsAny(const Hashes& hashes, std::initializer_list<u64> wanted) {
+bool MatchesVersion(const ApplicationRecord& record) {
+    return record.version.size() != 0 && std::ranges::all_of(record.version, MatchVersionString);
+}
+
+bool ContainsAny(const TokenHashSet& hashes, std::initializer_list<u64> wanted) {
     return std::ranges::any_of(wanted, [&](u64 hash) { return hashes.contains(hash); });
 }
 
 template <class Test>
 u32 FirstMatch(std::span<const ApplicationRecord> known, Test test) {
     const auto match = std::ranges::find_if(known, test);
-    return match != known.end() ? match->application : 0;
+    return match != known.end() ? match->applicationId : 0;
 }
 
-u32 ByProgramName(std::span<const ApplicationRecord> known) {
+// By the name of the program: a name that is spelt out counts more than a hash.
+u32 IdentifyApplication(std::span<const ApplicationRecord> known) {
     const std::string name = platform::ProgramName();
     if (const u32 application = ApplicationByProgramName(name)) return application;
-    const Hashes hash{HashText(name)};
+    const u64 hash = HashText(name);
     u32 last = 0;
     for (const ApplicationRecord& record : known) {
-        if (ContainsAny(hash, record.programNames)) last = record.application;
+        if (base::Contains(record.executableNames, hash)) last = record.applicationId;
     }
     return last;
 }
 
-}  // namespace
-
-u32 IdentifyApplication(std::span<const ApplicationRecord> known) {
-    if (const u32 application = ByProgramName(known)) return application;
-    const Hashes parts = PartsOfModulePaths();
+u32 FindApplicationId(std::span<const ApplicationRecord> known) {
+    if (const u32 application = IdentifyApplication(known)) return application;
+    const TokenHashSet parts = CollectModulePathHashes();
     if (const u32 application = FirstMatch(
             known, [&](const auto& record) { return ContainsAny(parts, record.modulePathParts); })) {
         return application;
     }
     if (const u32 application = FirstMatch(known, MatchesVersion)) return application;
-    const Hashes tokens = TokensOfCommandLine();
+    const TokenHashSet tokens = CollectCommandLineHashes();
     return FirstMatch(known,
                       [&](const auto& record) { return ContainsAny(tokens, record.commandLineTokens); });
 }
 
-bool IsD3D9On12Loaded() {
-    return std::ranges::any_of(platform::LoadedModulePaths(), [](const std::string& path) {
-        return base::Lower(platform::FileStem(path)) == "d3d9on12";
-    });
+bool DetectD3D9On12() {
+    return platform::IsModuleLoadedWithAnyExtension("d3d9on12");
 }
+
+}  // namespace
+
+ProcessIdentity::ProcessIdentity(std::span<const ApplicationRecord> known)
+    : ApplicationId(FindApplicationId(known)), D3D9On12Loaded(DetectD3D9On12()) {}
 
 }  // namespace BRIVO

@@ -2,15 +2,20 @@
 
 #include <span>
 
-#include "profile/known_applications.h"
+#include "base/types.h"
 
 namespace BRIVO {
 
-// The known application that runs in this process, or 0. The later, dearer tests run only while the earlier
-// ones find nothing: the program's name, the paths of its modules, its version resource, its command line.
-u32 IdentifyApplication(std::span<const ApplicationRecord> known = KnownApplications());
+struct ApplicationRecord;
 
-// Whether the layer that translates the older interface is loaded.
-bool IsD3D9On12Loaded();
+// Who runs in this process.
+struct ProcessIdentity {
+    // The later, dearer tests run only while the earlier ones find nothing: the program's name, the paths of
+    // its modules, its version resource, its command line.
+    explicit ProcessIdentity(std::span<const ApplicationRecord> known);
+
+    u32 ApplicationId;    // 0 when it is no known application
+    bool D3D9On12Loaded;  // the application really speaks the older interface
+};
 
 }  // namespace BRIVO

@@ -26,7 +26,7 @@ bool IsCertPaddingCheckDisabled() {
     return value->data == std::vector<u8>{'0'} || value->data == std::vector<u8>{'0', '\0'};
 }
 
-bool IsExpectedSigner(std::string_view subject) {
+bool VerifySignerSubject(std::string_view subject) {
     for (const char* setting : {"ProfileModuleSigner", "ProfileModuleAlternateSigner"}) {
         const std::string expected = platform::InstallationText(setting);
         if (!expected.empty() && subject.starts_with(expected)) return true;
@@ -34,28 +34,34 @@ bool IsExpectedSigner(std::string_view subject) {
     return false;
 }
 
+// Where the module asks for another mode, `mode` is that one afterwards.
+i32 QueryAvailableProfile(ProfileModuleEntry* getAvailableProfile, const std::string& application,
+                          u32& mode) {
+    u64 areaOfModule = 0;
+    ProfileModuleRequest request{.mode = mode, .processName = application.c_str(), .payload = &areaOfModule};
+    const i32 status = getAvailableProfile(&request);
+    if (status == AskInOtherMode) mode = request.mode;
+    return status;
+}
+
 // The mode in which the module serves the application; 0 when it does not.
 u32 AgreeOnMode(ProfileModuleEntry* getAvailableProfile, const std::string& application) {
-    u64 areaOfModule = 0;
-    ProfileModuleRequest request{.mode = ProfileModuleRequest::FirstMode,
-                                 .processName = application.c_str(),
-                                 .payload = &areaOfModule};
+    u32 mode = ProfileModuleRequest::FirstMode;
     for (int change = 0; change <= MostModeChanges; ++change) {
-        const u32 mode = request.mode;
         if (mode != ProfileModuleRequest::FirstMode && mode != ProfileModuleRequest::ListMode) return 0;
-        const i32 status = getAvailableProfile(&request);
-        if (status == 0) return mode;
-        if (status != AskInOtherMode) return 0;
+        const i32 status = QueryAvailableProfile(getAvailableProfile, application, mode);
+        if (status != AskInOtherMode) return status == 0 ? mode : 0;
     }
     return 0;
 }
 
 }  // namespace
 
-std::optional<ProfileModule> ProfileModule::Load(std::string_view path, std::string application) {
+std::optional<ProfileModule> ProfileModule::LoadProfileModule(std::string_view path,
+                                                              std::string application) {
     if (IsCertPaddingCheckDisabled()) return std::nullopt;
     const auto file = platform::SignedFile::Open(path);
-    if (!file || !IsExpectedSigner(file->Signer())) return std::nullopt;
+    if (!file || !VerifySignerSubject(file->Signer())) return std::nullopt;
 
     platform::Module module = file->Load();
     auto* const getAvailableProfile = module.Entry<ProfileModuleEntry>(GetAvailableProfileName);
@@ -69,7 +75,7 @@ std::optional<ProfileModule> ProfileModule::Load(std::string_view path, std::str
 }
 
 template <class Entry>
-std::optional<std::vector<Entry>> ProfileModule::Pull(ProfileList list) const {
+std::optional<std::vector<Entry>> ProfileModule::Pull(ProfileList list, std::size_t expectedCount) const {
     constexpr i32 Capacity = 3;
     Entry entries[Capacity];
     ProfileListRequest listRequest{
@@ -77,7 +83,7 @@ std::optional<std::vector<Entry>> ProfileModule::Pull(ProfileList list) const {
     ProfileModuleRequest request{
         .mode = ProfileModuleRequest::ListMode, .processName = application_.c_str(), .payload = &listRequest};
     std::vector<Entry> pulled;
-    if (list == ProfileList::Settings) pulled.reserve(ProfileSettingCount);
+    pulled.reserve(expectedCount);
     for (int call = 0; call < MostCallsForOneList; ++call) {
         const i32 count = getParams_(&request);
         if (count < 0 || count > Capacity) return std::nullopt;
@@ -88,7 +94,12 @@ std::optional<std::vector<Entry>> ProfileModule::Pull(ProfileList list) const {
     return std::nullopt;
 }
 
-template std::optional<std::vector<ProfileParamEntry>> ProfileModule::Pull(ProfileList) const;
-template std::optional<std::vector<ProfileShaderEntry>> ProfileModule::Pull(ProfileList) const;
+std::optional<std::vector<ProfileParamEntry>> ProfileModule::ReadProfileParams(ProfileList list) const {
+    return Pull<ProfileParamEntry>(list, list == ProfileList::Settings ? ProfileSettingCount : 0);
+}
+
+std::optional<std::vector<ProfileShaderEntry>> ProfileModule::ReadProfileHashParams(ProfileList list) const {
+    return Pull<ProfileShaderEntry>(list, 0);
+}
 
 }  // namespace BRIVO

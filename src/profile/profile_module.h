@@ -15,15 +15,20 @@ class ProfileModule {
   public:
     // Nothing when the installation does not trust the file or when the module has no lists for
     // `application`.
-    static std::optional<ProfileModule> Load(std::string_view path, std::string application);
+    static std::optional<ProfileModule> LoadProfileModule(std::string_view path, std::string application);
 
-    // The whole list; nothing when the module fails on the way. `Entry` is the type that belongs to `list`.
-    template <class Entry>
-    std::optional<std::vector<Entry>> Pull(siblings::ProfileList list) const;
+    // A whole list, of settings or of shaders; nothing when the module fails on the way.
+    std::optional<std::vector<siblings::ProfileParamEntry>> ReadProfileParams(
+        siblings::ProfileList list) const;
+    std::optional<std::vector<siblings::ProfileShaderEntry>> ReadProfileHashParams(
+        siblings::ProfileList list) const;
 
   private:
     ProfileModule(siblings::ProfileModuleEntry* getParams, std::string application)
         : getParams_(getParams), application_(std::move(application)) {}
+
+    template <class Entry>
+    std::optional<std::vector<Entry>> Pull(siblings::ProfileList list, std::size_t expectedCount) const;
 
     siblings::ProfileModuleEntry* getParams_;
     std::string application_;

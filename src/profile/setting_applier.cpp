@@ -1,6 +1,9 @@
 #include "profile/setting_applier.h"
 
+#include <emmintrin.h>
+
 #include <array>
+#include <bit>
 
 #include "siblings/profile_settings.h"
 
@@ -8,30 +11,60 @@ namespace BRIVO {
 
 namespace {
 
-// Finds settings by the hashes of their names, which serve as hashes of the table too.
-template <std::size_t Slots>
+// One bit of each of 32 bytes, side by side.
+u32 BitOfEachByte(const u8* bytes, int bit) {
+    const auto ofSixteen = [bit](const u8* first) {
+        return static_cast<u32>(_mm_movemask_epi8(_mm_slli_epi16(base::Load<__m128i>(first), 7 - bit)));
+    };
+    return ofSixteen(bytes) | ofSixteen(bytes + 16) << 16;
+}
+
+// Finds settings by the hashes of their names, which serve as hashes of the table too. Setting i is bit i of
+// a row of words.
+template <u32 Count>
 class SettingTable {
   public:
-    struct Row {
-        u64 nameHash;  // 0 in a free slot
-        u32 setting;   // bit i of a row of words
-    };
+    constexpr SettingTable() { slots_.fill(Unknown); }
+    constexpr explicit SettingTable(const u64 (&nameHashes)[Count]) : SettingTable() {
+        for (u32 i = 0; i < Count; ++i) Add(nameHashes[i], i);
+    }
 
-    constexpr void Add(const Row& row) { rows_[SlotOf(row.nameHash)] = row; }
-    constexpr const Row* Find(u64 nameHash) const {
-        const Row& row = rows_[SlotOf(nameHash)];
-        return row.nameHash != 0 ? &row : nullptr;
+    constexpr void Add(u64 nameHash, u32 setting) {
+        slots_[SlotOf(nameHash)] = static_cast<u16>(setting);
+        nameHashes_[setting] = nameHash;
+    }
+
+    // Changes bits of the words that start `offset` bytes into `record`.
+    void Apply(ProfileSettings list, void* record, std::size_t offset) const {
+        // A byte for each setting first: changes of single bits of one word would wait for each other.
+        std::array<u8, WordCount * 32 + 1> named{};
+        // From the last entry to the first, so that the first of equal names stays.
+        for (auto entry = list.rbegin(); entry != list.rend(); ++entry)
+            named[slots_[SlotOf(entry->nameHash)]] = static_cast<u8>(1 << IsNamedBit | (entry->value & 1));
+
+        for (u32 word = 0; word < WordCount; ++word, offset += sizeof(u32)) {
+            const u8* const bytes = &named[word * 32];
+            const u32 kept = base::Load<u32>(record, offset) & ~BitOfEachByte(bytes, IsNamedBit);
+            base::Store<u32>(record, offset, kept | BitOfEachByte(bytes, ValueBit));
+        }
     }
 
   private:
+    static constexpr u32 WordCount = (Count + 31) / 32;
+    static constexpr u16 Unknown = WordCount * 32;  // a setting behind the last word; it marks free slots
+    static constexpr std::size_t SlotCount = std::bit_ceil(3 * Count);
+    static constexpr int ValueBit = 0, IsNamedBit = 1;
+
     // Where the name stands, or the free slot where it would.
     constexpr std::size_t SlotOf(u64 nameHash) const {
-        std::size_t slot = nameHash % Slots;
-        while (rows_[slot].nameHash != 0 && rows_[slot].nameHash != nameHash) slot = (slot + 1) % Slots;
+        std::size_t slot = nameHash % SlotCount;
+        while (slots_[slot] != Unknown && nameHashes_[slots_[slot]] != nameHash)
+            slot = (slot + 1) % SlotCount;
         return slot;
     }
 
-    std::array<Row, Slots> rows_{};
+    std::array<u16, SlotCount> slots_{};
+    std::array<u64, Count> nameHashes_{};
 };
 
 // The settings, 32 to a word, that a profile may change.
@@ -72,49 +105,31 @@ constexpr u64 ProfileFlagHashes[] = {
     0xfdb5463739949bfe, 0xb0bf8cb4aec09422, 0x2e601ef1f3047431, 0xa3ef466d62f653fb, 0x54ea4c6bae00d3c3,
     0x2b23c6cd6737c81e, 0xc65daaca317aa9d2, 0x69a7bf5705b94754, 0x9baf80fe4e60160a};
 
-constexpr auto Settings = [] {
-    SettingTable<4096> table;
+constexpr auto SettingFlags = [] {
+    SettingTable<siblings::ProfileSettingCount> table;
     for (u32 i = 0; i < siblings::ProfileSettingCount; ++i) {
-        if (base::Bit(ChangeableSettings[i / 32], i % 32)) table.Add({siblings::ProfileSettingHash(i), i});
+        if (base::Bit(ChangeableSettings[i / 32], i % 32)) table.Add(siblings::ProfileSettingHash(i), i);
     }
     return table;
 }();
+constexpr SettingTable SettingFlagsExt(ExtendedSettingHashes);
+constexpr SettingTable ProfileFlags(ProfileFlagHashes);
 
-template <std::size_t Count>
-constexpr SettingTable<2 * Count> TableOf(const u64 (&hashes)[Count]) {
-    SettingTable<2 * Count> table;
-    for (u32 i = 0; i < Count; ++i) table.Add({hashes[i], i});
-    return table;
-}
-constexpr auto ExtendedSettings = TableOf(ExtendedSettingHashes);
-constexpr auto ProfileFlags = TableOf(ProfileFlagHashes);
-
-// Changes bits of the words that start `offset` bytes into `record`.
-template <class Table>
-void Apply(ProfileSettings list, const Table& table, void* record, std::size_t offset) {
-    // From the last entry to the first, so that the first of equal names stays.
-    for (auto entry = list.rbegin(); entry != list.rend(); ++entry) {
-        const auto* row = table.Find(entry->nameHash);
-        if (row == nullptr) continue;
-        const std::size_t word = offset + row->setting / 32 * sizeof(u32);
-        base::Store<u32>(record, word,
-                         base::WithField(base::Load<u32>(record, word), row->setting % 32, 1, entry->value));
-    }
-}
+constexpr std::size_t SettingFlagsOffset = offsetof(ddi::FrontEndAdapterBlock, settings);
+constexpr std::size_t SettingFlagsExtOffset = SettingFlagsOffset + sizeof ChangeableSettings;
 
 }  // namespace
 
-void ApplySettings(ProfileSettings list, ddi::FrontEndAdapterBlock& block) {
-    Apply(list, Settings, &block, offsetof(ddi::FrontEndAdapterBlock, settings));
+void ApplyProfileSettingsKind3(ProfileSettings list, ddi::FrontEndAdapterBlock& block) {
+    SettingFlags.Apply(list, &block, SettingFlagsOffset);
 }
 
-void ApplyExtendedSettings(ProfileSettings list, ddi::FrontEndAdapterBlock& block) {
-    Apply(list, ExtendedSettings, &block,
-          offsetof(ddi::FrontEndAdapterBlock, settings) + sizeof ChangeableSettings);
+void ApplyProfileSettingsKind4(ProfileSettings list, ddi::FrontEndAdapterBlock& block) {
+    SettingFlagsExt.Apply(list, &block, SettingFlagsExtOffset);
 }
 
-void ApplyProfileFlags(ProfileSettings list, u32& profileFlags) {
-    Apply(list, ProfileFlags, &profileFlags, 0);
+void ApplyProfileSettingsKind5(ProfileSettings list, u32& profileFlags) {
+    ProfileFlags.Apply(list, &profileFlags, 0);
 }
 
 }  // namespace BRIVO

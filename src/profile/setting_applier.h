@@ -11,8 +11,9 @@ namespace BRIVO {
 // several entries for one bit the first decides, and unknown names are ignored.
 using ProfileSettings = std::span<const siblings::ProfileParamEntry>;
 
-void ApplySettings(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
-void ApplyExtendedSettings(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
-void ApplyProfileFlags(ProfileSettings list, u32& profileFlags);
+// By the number of the list: the block's setting words, the three words behind them, the profile's own word.
+void ApplyProfileSettingsKind3(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
+void ApplyProfileSettingsKind4(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
+void ApplyProfileSettingsKind5(ProfileSettings list, u32& profileFlags);
 
 }  // namespace BRIVO

@@ -11,8 +11,9 @@ namespace BRIVO {
 template <class Value>
 class ShaderOverrides {
   public:
+    void MakeRoomFor(std::size_t more) { values_.reserve(values_.size() + more); }
     // The first value of a shader stays.
-    void Add(const ShaderHash128& shader, Value value) { values_.try_emplace(shader, value); }
+    void AddReplacementEntry(const ShaderHash128& shader, Value value) { values_.try_emplace(shader, value); }
     // The last value of a shader wins.
     void Replace(const ShaderHash128& shader, Value value) { values_.insert_or_assign(shader, value); }
     void Remove(const ShaderHash128& shader) { values_.erase(shader); }

@@ -7,17 +7,17 @@
 
 namespace BRIVO {
 
+// One shader, by its code. No two keys of an application have the same length.
+struct PixelShaderKey {
+    u64 tokenCount;
+    u64 tokenHash;
+};
+
 // The pixel shaders of an application that the stencil-cache optimisation looks for. Shaders are created and
 // draws recorded on many threads at once; nothing here takes a lock.
 class TrackedPixelShaders {
   public:
-    // One shader, by its code. No two keys have the same length.
-    struct Key {
-        u64 tokenCount;
-        u64 tokenHash;
-    };
-
-    void Track(std::span<const Key> keys) { keys_ = keys; }
+    void Track(std::span<const PixelShaderKey> keys) { keys_ = keys; }
 
     // Whether `code`, the whole of a new pixel shader, is one of them. The shader object keeps the answer.
     bool Match(const u32* code);
@@ -25,7 +25,7 @@ class TrackedPixelShaders {
     bool Counts(bool isMatch) const { return isMatch || !anyMatched_.load(std::memory_order_relaxed); }
 
   private:
-    std::span<const Key> keys_;
+    std::span<const PixelShaderKey> keys_;
     std::atomic<bool> anyMatched_ = false;
 };
 

@@ -25,7 +25,7 @@ platform::Module LoadDriverStoreLibrary(const ddi::FrontEndAdapterBlock& block, 
 
 i64 GetModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
     return platform::ModificationTime(AreBesideTheDriver(block) ? PathBesideTheDriver(name)
-                                                                : platform::Module::FindLoaded(name).Path());
+                                                                : platform::PathOfLoadedModule(name));
 }
 
 }  // namespace siblings

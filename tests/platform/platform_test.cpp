@@ -46,6 +46,10 @@ TEST_F(PlatformTest, ModulesAreFoundByNameAmongTheLoadedOnes) {
     EXPECT_FALSE(IsModuleLoaded("dwm.exe"));
     control::SetPretendedModules({"C:\\Windows\\dwm.exe"});
     EXPECT_TRUE(IsModuleLoaded("DWM.exe"));
+    EXPECT_FALSE(IsModuleLoaded("wm.exe"));
+    EXPECT_TRUE(IsModuleLoadedWithAnyExtension("DWM"));
+    EXPECT_TRUE(PathOfLoadedModule("LIBPLATFORM.so").ends_with("\\libplatform.so"));
+    EXPECT_EQ(PathOfLoadedModule("nowhere.dll"), "");
     EXPECT_FALSE(Module::Load("nowhere.dll"));
     EXPECT_FALSE(Module::FindLoaded("nowhere.dll"));
 }

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "platform/control.h"
+#include "profile/parameter_store.h"
 #include "siblings/profile_settings.h"
 #include "sim/installed_profile.h"
 
@@ -42,7 +43,8 @@ TEST_F(BuiltInRulesTest, UnknownProgramsChangeNothing) {
     const ApplicationProfile& profile = adapter.profile;
     EXPECT_FALSE(profile.RootTableTracking || profile.PixelShaderTracking || profile.ContextCreationSwitch ||
                  profile.NullDescriptorInit || profile.DepthFormatSwitch || profile.ArrayLayoutSwitch ||
-                 profile.ResourceLayoutSwitch || profile.ComputeShaderMatch || profile.D3D9On12Loaded);
+                 profile.ResourceLayoutSwitch || profile.ComputeShaderMatch ||
+                 profile.Identity.D3D9On12Loaded);
     EXPECT_EQ(profile.ProfileFlags, 0u);
     EXPECT_THAT(profile.DepthFormats,
                 ElementsAre(ddi::Format{55}, ddi::Format{45}, ddi::Format{40}, ddi::Format{20}));
@@ -99,14 +101,14 @@ TEST_F(BuiltInRulesTest, DepthFormatsOfOneProgramReplaceTheList) {
 
 TEST_F(BuiltInRulesTest, TheLayerForTheOlderInterfaceIsNoticedByItsWholeName) {
     control::SetPretendedModules({"C:\\Windows\\d3d9on12x.dll"});
-    EXPECT_FALSE(OpenedAdapter().profile.D3D9On12Loaded);
+    EXPECT_FALSE(OpenedAdapter().profile.Identity.D3D9On12Loaded);
     control::SetPretendedModules({"C:\\Windows\\D3D9on12.dll"});
-    EXPECT_TRUE(OpenedAdapter().profile.D3D9On12Loaded);
+    EXPECT_TRUE(OpenedAdapter().profile.Identity.D3D9On12Loaded);
 }
 
 TEST(TrackedPixelShadersTest, EveryShaderCountsUntilOneMatches) {
     const u32 wanted[] = {0x50, 4, 7, 9}, sameLength[] = {0x50, 4, 7, 8}, other[] = {0x50, 3, 7};
-    const TrackedPixelShaders::Key keys[] = {{4, HashWords(wanted, 4)}};
+    const PixelShaderKey keys[] = {{4, HashWords(wanted, 4)}};
     TrackedPixelShaders shaders;
     EXPECT_FALSE(shaders.Match(wanted)) << "nothing is tracked";
     shaders.Track(keys);
@@ -205,6 +207,30 @@ TEST_F(ProfileModuleTest, TheStoreDecidesWhetherItIsUsed) {
     sim::StoreModulePath(StoreKey, "Game", "0", path);
     sim::StoreModulePath(StoreKey, "Game", "1", path);
     EXPECT_FALSE(IsBelieved()) << "only the first key of a program counts";
+}
+
+TEST_F(ProfileModuleTest, TheFirstTextOfAParametersNameCounts) {
+    const auto sealed = [](std::string_view text) {
+        return platform::EncodeBase64(platform::Seal(StoreKey, text));
+    };
+    const std::string key = "SOFTWARE\\ORVEX\\VRDX\\DAIL\\" + sealed("otherdx1264bit");
+    const auto add = [&](std::string_view name, platform::RegistryType type, const std::string& data) {
+        control::SetRegistryValue(RegistryRoot::CurrentUser, key,
+                                  {sealed(name), type, {data.begin(), data.end()}});
+    };
+    using enum platform::RegistryType;
+    add("ailDllStatus", Text, sealed("another case"));
+    add("AilDllStatus", Binary, sealed("another type"));
+    add("AilDllStatus", Text, "");
+    add("AilDllStatus", Text, sealed("first"));
+    add("AilDllStatus", Text, sealed("second"));
+    const DailParameters parameters("Other", false);
+    EXPECT_EQ(parameters.ReadDailParameter("AilDllStatus"), "first");
+    EXPECT_EQ(parameters.ReadDailParameter("AilDllFullPath"), "");
+
+    const std::string longName(200, 'x');
+    sim::StoreModulePath(StoreKey, longName, "1", "path");
+    EXPECT_EQ(DailParameters(longName, false).ReadDailParameter("AilDllStatus"), "") << "too long a key path";
 }
 
 TEST_F(ProfileModuleTest, DiscreteAdaptersHaveAStoreOfTheirOwn) {

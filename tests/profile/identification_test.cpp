@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "base/hash.h"
+#include "base/text.h"
 #include "platform/control.h"
+#include "profile/known_applications.h"
 #include "profile/process_identity.h"
 #include "sim/machine.h"
 
@@ -12,6 +16,10 @@ namespace control = platform::control;
 
 u64 HashOf(std::string_view text) {
     return CityHash64(text.data(), text.size());
+}
+
+u32 Identify(std::span<const ApplicationRecord> known = KnownApplications()) {
+    return ProcessIdentity(known).ApplicationId;
 }
 
 class IdentificationTest : public testing::Test {
@@ -48,7 +56,7 @@ TEST_F(IdentificationTest, ProgramNamesCountWholeAndInAnyCase) {
     };
     for (const auto& [path, application] : cases) {
         control::SetExecutablePath(path);
-        EXPECT_EQ(IdentifyApplication(), application) << path;
+        EXPECT_EQ(Identify(), application) << path;
     }
 }
 
@@ -62,42 +70,54 @@ TEST_F(IdentificationTest, LaterTestsRunOnlyWhileEarlierOnesFindNothing) {
         {6, {HashOf("Prog")}, {}, {}, {}},
         {7, {HashOf("Prog")}, {}, {}, {}},
     };
-    EXPECT_EQ(IdentifyApplication(known), 0u);
+    EXPECT_EQ(Identify(known), 0u);
 
     control::SetCommandLine("\"C:\\My Games\\unknown.exe\"  -other \"two words");
-    EXPECT_EQ(IdentifyApplication(known), 1u) << "an open quote runs to the end";
+    EXPECT_EQ(Identify(known), 1u) << "an open quote runs to the end";
     control::SetCommandLine("unknown.exe two words");
-    EXPECT_EQ(IdentifyApplication(known), 0u);
+    EXPECT_EQ(Identify(known), 0u);
     control::SetCommandLine("unknown.exe -LAUNCHER");
-    EXPECT_EQ(IdentifyApplication(known), 1u);
+    EXPECT_EQ(Identify(known), 1u);
 
     control::SetVersionText("\\StringFileInfo\\040904B0\\ProductName", u"Game");
-    EXPECT_EQ(IdentifyApplication(known), 3u) << "one text of two is not enough for the second";
+    EXPECT_EQ(Identify(known), 3u) << "one text of two is not enough for the second";
     control::SetVersionText("\\StringFileInfo\\040904B0\\CompanyName", u"Maker");
-    EXPECT_EQ(IdentifyApplication(known), 2u);
+    EXPECT_EQ(Identify(known), 2u);
     control::SetVersionTranslation(std::vector<u8>{0x07, 0x04, 0xE4, 0x04});
-    EXPECT_EQ(IdentifyApplication(known), 1u) << "the texts are in another language";
+    EXPECT_EQ(Identify(known), 1u) << "the texts are in another language";
     control::SetVersionText("\\StringFileInfo\\040704E4\\ProductName", u"Game");
-    EXPECT_EQ(IdentifyApplication(known), 3u);
+    EXPECT_EQ(Identify(known), 3u);
 
     control::SetPretendedModules({"C:\\some game\\ENGINE.dll"});
-    EXPECT_EQ(IdentifyApplication(known), 3u) << "module paths keep their case";
+    EXPECT_EQ(Identify(known), 3u) << "module paths keep their case";
     control::SetPretendedModules({"C:\\x\\engine.dll", "C:\\Some Game\\other.dll"});
-    EXPECT_EQ(IdentifyApplication(known), 4u) << "the first record wins, not the first module";
+    EXPECT_EQ(Identify(known), 4u) << "the first record wins, not the first module";
 
     control::SetExecutablePath("C:\\Games\\Prog.exe");
-    EXPECT_EQ(IdentifyApplication(known), 7u) << "of equal program names the last wins";
+    EXPECT_EQ(Identify(known), 7u) << "of equal program names the last wins";
     control::SetExecutablePath("C:\\Games\\EldenRing.exe");
-    EXPECT_EQ(IdentifyApplication(known), 1u);
+    EXPECT_EQ(Identify(known), 1u);
+}
+
+TEST_F(IdentificationTest, WithoutASetCommandLineTheProcessesOwnCounts) {
+    control::Reset();
+    std::string program;
+    std::getline(std::ifstream("/proc/self/cmdline"), program, '\0');
+    const ApplicationRecord known[] = {{1, {}, {}, {}, {HashOf(base::Lower(program))}}};
+    EXPECT_EQ(Identify(known), 1u);
 }
 
 TEST_F(IdentificationTest, VersionTextsAreComparedByTheirFirst255Bytes) {
     const std::u16string text(300, u'\u00E9');
     const ApplicationRecord known[] = {{1, {}, {}, {{"ProductName", HashOf(std::string(255, '\xE9'))}}, {}}};
     control::SetVersionText("\\StringFileInfo\\040904B0\\ProductName", text);
-    EXPECT_EQ(IdentifyApplication(known), 1u);
+    EXPECT_EQ(Identify(known), 1u);
     control::SetVersionText("\\StringFileInfo\\040904B0\\ProductName", u"\u0416" + text);
-    EXPECT_EQ(IdentifyApplication(known), 0u);
+    EXPECT_EQ(Identify(known), 0u);
+
+    const ApplicationRecord shortText[] = {{2, {}, {}, {{"ProductName", HashOf("Game")}}, {}}};
+    control::SetVersionText("\\StringFileInfo\\040904B0\\ProductName", {u"Game\0\u0416", 6});
+    EXPECT_EQ(Identify(shortText), 2u) << "a text ends at its first zero";
 }
 
 }  // namespace

@@ -110,7 +110,7 @@ TEST_F(ResourceTest, GpuAndProcessorSeeTheSameBytes) {
 }
 
 TEST_F(ResourceTest, MappedHeapsAreNotRememberedUnderD3D9On12) {
-    Inside().adapter.profile.D3D9On12Loaded = true;
+    Inside().adapter.profile.Identity.D3D9On12Loaded = true;
     device.emplace(*adapter);
     const sim::Resource buffer(*device, DescribeBuffer(MiB), sim::UploadMemory);
     ASSERT_NE(buffer.Map(), nullptr);
