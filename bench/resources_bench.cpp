@@ -76,7 +76,7 @@ Subject LayOutSurfaces() {
     return {[placer, surfaces = placer->Surfaces(), &client = placer->Layouts()](std::size_t n) {
         while (n-- != 0) {
             for (const siblings::SkmLayoutDescription& surface : surfaces)
-                bench::DoNotOptimize(siblings::AllocationSize(*siblings::CreateLayout(client, surface)));
+                bench::DoNotOptimize(siblings::GetAllocationSize(*siblings::CreateLayout(client, surface)));
         }
     }};
 }

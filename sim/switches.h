@@ -67,6 +67,8 @@ enum class Switch : u32 {
     // Layouts: with both, no surface has fast clears beside lossless compression
     RestrictsCompression = BitAt(928, 2),
     CompressionFeature = BitAt(568, 31),
+
+    RoundsMarkedHeights = BitAt(916, 21),
 };
 
 // Whole words, by their offset.

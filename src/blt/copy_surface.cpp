@@ -33,9 +33,10 @@ bool HasDepthOf24Bits(const Resource& texture) {
 }
 
 // The sampler must read these block formats past its cache.
-bool NeedsCacheBypass(const SurfaceFormat& format) {
-    constexpr i16 LayoutCodes[] = {38, 40, 44, 45, 48};
-    return format.Is(SurfaceFormat::Compressed) && std::ranges::count(LayoutCodes, format.layoutCode) != 0;
+bool NeedsCacheBypass(const CopyFormatRecord& format) {
+    constexpr i32 LayoutCodes[] = {38, 40, 44, 45, 48};
+    return format.properties.Get(CopyFormatRecord::IsCompressed) != 0 &&
+           std::ranges::count(LayoutCodes, format.formatIndex) != 0;
 }
 
 bool IsDepthBufferOf16Bits(const Resource& texture) {
@@ -127,10 +128,11 @@ void CopySurface::ChoosePlane(u32 index) {
 }
 
 void CopySurface::SetExtent(u32 texelsAcross, u32 texelsDown, u32 slices) {
-    const SurfaceFormat& row = SurfaceFormatOf(format);
-    state.Put(State::CacheBypass, NeedsCacheBypass(row));
-    blockWidth = row.BlockWidth();
-    blockHeight = row.BlockHeight();
+    CopyFormatRecord record;
+    MergeFormatTableBits(format, record);
+    state.Put(State::CacheBypass, NeedsCacheBypass(record));
+    blockWidth = record.properties.Get(CopyFormatRecord::BlockWidth);
+    blockHeight = record.properties.Get(CopyFormatRecord::BlockHeight);
     width = BlocksUpTo(texelsAcross, blockWidth);
     height = BlocksUpTo(texelsDown, blockHeight);
     depth = std::max(slices, 1u);

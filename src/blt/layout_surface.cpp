@@ -73,7 +73,8 @@ State DescribeSurface(const Resource& texture, u32 format) {
 
 State DescribeSurface(const Resource& texture, const ResourceAllocation& surface, u32 format) {
     if (&surface == &texture.Stencil()) return Complete(texture.StencilViewState(), *surface.layout, format);
-    return Complete(DescribeTexture(*surface.layout, surface.gpuAddress, 0), *surface.layout, format);
+    return Complete(EncodeViewSurfaceStateLayout(*surface.layout, surface.gpuAddress, 0), *surface.layout,
+                    format);
 }
 
 }  // namespace BRIVO

@@ -2,7 +2,7 @@
 
 #include "blt/copy_piece.h"
 #include "blt/copy_placement.h"
-#include "resources/layout_request.h"
+#include "resources/resource_layouts.h"
 
 namespace BRIVO {
 
@@ -83,11 +83,14 @@ std::optional<StandardTileShape> ComputeStandardTileShape(const CopySurface& tex
     return StandardTileShape{Flat[size].width >> (halvings + 1) / 2, Flat[size].height >> halvings / 2, 1};
 }
 
-siblings::OwnedLayout BuildFootprintLayout(const CopySurface& texture, const StandardTileShape& shape) {
-    const siblings::SkmLayoutDescription description =
-        DescribeLinearImage(texture.format, shape.width * texture.Samples() * texture.blockWidth,
-                            shape.height * texture.blockHeight);
-    return siblings::CreateLayout(*texture.layout->client, description);
+siblings::OwnedLayout BuildFootprintLayout(const CopySurface& tiled, const StandardTileShape& shape) {
+    const LayoutRequest request =
+        tiled.IsTexture() ? RequestLinearImage(tiled.format, shape.width * tiled.Samples() * tiled.blockWidth,
+                                               shape.height * tiled.blockHeight)
+                          : RequestLinearBytes(tiled.layout->width, tiled.layout->height);
+    ResourceLayouts layouts = LayOut(*tiled.layout->client, request);
+    if (!layouts.main) throw Exception(E_OUTOFMEMORY);
+    return std::move(layouts.main);
 }
 
 void BuildCopyTilesKernelArgs(const CopyTilesKernelParams& copy, KernelDispatchPackage& package) {

@@ -19,8 +19,9 @@ struct StandardTileShape {
 // None for elements of 96 bits, and for multisampled ones of 128.
 std::optional<StandardTileShape> ComputeStandardTileShape(const CopySurface& texture);
 
-// The layout of one slice of a tile in the buffer. The samples of a texel stand side by side there.
-siblings::OwnedLayout BuildFootprintLayout(const CopySurface& texture, const StandardTileShape& shape);
+// The layout of one slice of a tile in the buffer. The samples of a texel stand side by side there. The
+// tiles of a tiled buffer follow each other on both sides: its footprint spans all of them.
+siblings::OwnedLayout BuildFootprintLayout(const CopySurface& tiled, const StandardTileShape& shape);
 
 // Tiles that stand side by side in the texture, and follow one another in the buffer.
 struct TileRegion {

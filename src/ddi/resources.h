@@ -48,7 +48,8 @@ struct TextureLayout {
 // The part that all interface versions share; later ones append to it.
 struct ResourceDescription {
     static constexpr u64 ExtensionHeapWidth = u64{1} << 63;  // marks buffers of requests to the driver
-    static constexpr u32 CentredSamples = 0xFFFFFFFE;        // a sample quality
+    static constexpr u32 CentredSamples = 0xFFFFFFFE;        // two sample qualities
+    static constexpr u32 StandardSamples = 0xFFFFFFFF;
 
     HandleRecord* placementBuffer;  // of the heap that the resource is placed in, or null
     u64 placementOffset;

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 
+#include "base/table.h"
 #include "core/adapter.h"
 #include "core/device.h"
 
@@ -14,9 +15,10 @@ namespace {
 using ddi::SamplerDescription;
 using ddi::SamplerFilter;
 using ddi::TextureAddressMode;
+using Sampler = SamplerDescriptor;
 
-constexpr u32 BorderDword = 2;
-constexpr u32 WithoutBorder = 1;
+constexpr f32 LastLod = 14;
+constexpr u32 NoShadow = 1;
 
 // 8 bits behind the point; what is no number counts as 0.
 u32 FixedPoint(f32 value, f32 least, f32 most) {
@@ -26,12 +28,12 @@ u32 FixedPoint(f32 value, f32 least, f32 most) {
 
 u32 AddressModeCode(u32 mode) {
     constexpr u8 Codes[] = {0, 0, 1, 2, 4, 5};
-    return mode < std::size(Codes) ? Codes[mode] : 0;
+    return base::Translate(Codes, mode);
 }
 
 u32 ShadowFunctionCode(u32 comparison) {
-    constexpr u8 Codes[] = {1, 0, 4, 6, 2, 7, 3, 5, 1};
-    return comparison < std::size(Codes) ? Codes[comparison] : 1;
+    constexpr u8 Codes[] = {NoShadow, 0, 4, 6, 2, 7, 3, 5, 1};
+    return base::Translate(Codes, comparison);
 }
 
 // Ratios are even; an odd one counts as the next.
@@ -39,47 +41,65 @@ u32 AnisotropyCode(u32 ratio) {
     return (std::clamp(ratio, 1u, 16u) + 1) / 2 - 1;
 }
 
-u32 PlainFilterCode(u32 filter) {
-    const u32 minification = (filter & SamplerFilter::LinearMinification) != 0 ? 1 : 0;
-    const u32 magnification = (filter & SamplerFilter::LinearMagnification) != 0 ? 1 : 0;
-    const u32 mip = (filter & SamplerFilter::LinearMip) != 0 ? 3 : 1;
-    return minification << 14 | magnification << 17 | mip << 20;
+// A bias of 16 would read as -16.
+u32 LodBiasCode(f32 bias, const ControlPanelSettings& settings) {
+    constexpr f32 Least = -16, Most = 16 - 1.0f / 256;
+    return FixedPoint(bias, settings.nonNegativeLodBias ? 0 : Least, Most);
 }
 
 // Without a filter between mips the last one counts whole until halfway to the next.
 u32 MaximumLodCode(const SamplerDescription& description) {
-    const u32 lod = FixedPoint(description.maximumLod, 0, 14);
+    const u32 lod = FixedPoint(description.maximumLod, 0, LastLod);
     const bool isCut = (description.filter & SamplerFilter::LinearMip) == 0 && (lod & 0xFF) < 0x80;
     return isCut ? lod & ~0xFFu : lod;
 }
 
-SamplerDescriptor Encode(const SamplerDescription& description, const ControlPanelSettings& settings) {
-    constexpr u32 AnisotropicFilterCode = 0x348000;
-    constexpr u32 RoundsAddresses = 0x7E000;
+u32 ReductionOf(const SamplerDescription& description) {
+    return description.filter >> SamplerFilter::ReductionPosition & 3;
+}
 
-    const u32 filter = description.filter;
-    const u32 reduction = filter >> SamplerFilter::ReductionPosition & 3;
-    const u32 forced = settings.forcedAnisotropy;
-    const bool isLinear = (filter & SamplerFilter::AllLinear) == SamplerFilter::AllLinear;
-    const bool asksForAnisotropy = isLinear && (filter & SamplerFilter::Anisotropic) != 0;
-    const bool isAnisotropic = (asksForAnisotropy && description.maximumAnisotropy > 1) ||
-                               (isLinear && forced != 0 && reduction != SamplerFilter::Comparison);
-    const u32 anisotropy =
-        isAnisotropic ? AnisotropyCode(forced != 0 ? forced : description.maximumAnisotropy) : 0;
-    const u32 bias = FixedPoint(description.mipLodBias, settings.nonNegativeLodBias ? 0 : -16, 16);
-    const u32 shadow =
-        reduction == SamplerFilter::Comparison ? ShadowFunctionCode(description.comparisonFunction) : 1;
-    const bool isExtreme = reduction == SamplerFilter::Minimum || reduction == SamplerFilter::Maximum;
+// The control panel can force anisotropy on all that filters linearly and does not compare.
+void PutFilters(Sampler& sampler, const SamplerDescription& description, u32 forcedAnisotropy) {
+    const auto has = [&](u32 bits) { return (description.filter & bits) == bits; };
+    const bool isAsked = has(SamplerFilter::AllLinear | SamplerFilter::Anisotropic);
+    const bool isForced = forcedAnisotropy != 0 && has(SamplerFilter::AllLinear) &&
+                          ReductionOf(description) != SamplerFilter::Comparison;
+    const bool isAnisotropic = isForced || (isAsked && description.maximumAnisotropy > 1);
+    const auto filter = [&](u32 linear) {
+        if (isAnisotropic) return Sampler::Filter::Anisotropic;
+        return has(linear) ? Sampler::Filter::Linear : Sampler::Filter::Point;
+    };
+    sampler.Put(Sampler::AnisotropicAlgorithm, isAsked);
+    sampler.Put(Sampler::MinFilter, filter(SamplerFilter::LinearMinification));
+    sampler.Put(Sampler::MagFilter, filter(SamplerFilter::LinearMagnification));
+    sampler.Put(Sampler::MipFilter,
+                has(SamplerFilter::LinearMip) ? Sampler::FilterOfMips::Linear : Sampler::FilterOfMips::Point);
+    const u32 ratio = forcedAnisotropy != 0 ? forcedAnisotropy : description.maximumAnisotropy;
+    if (isAnisotropic) sampler.Put(Sampler::MaxAnisotropy, AnisotropyCode(ratio));
+}
 
-    return {{
-        (asksForAnisotropy ? 1u : 0) | (bias & 0x1FFF) << 1 |
-            (isAnisotropic ? AnisotropicFilterCode : PlainFilterCode(filter)),
-        1 | shadow << 1 | MaximumLodCode(description) << 8 | FixedPoint(description.minimumLod, 0, 14) << 20,
-        WithoutBorder,
-        AddressModeCode(description.addressW) | AddressModeCode(description.addressV) << 3 |
-            AddressModeCode(description.addressU) << 6 | (isExtreme ? 1u : 0) << 9 | RoundsAddresses |
-            anisotropy << 19 | reduction << 22,
-    }};
+void PutReduction(Sampler& sampler, const SamplerDescription& description) {
+    const u32 reduction = ReductionOf(description);
+    const bool compares = reduction == SamplerFilter::Comparison;
+    sampler.Put(Sampler::Reduction, reduction);
+    sampler.Put(Sampler::Reduces, reduction == SamplerFilter::Minimum || reduction == SamplerFilter::Maximum);
+    sampler.Put(Sampler::ShadowFunction,
+                compares ? ShadowFunctionCode(description.comparisonFunction) : NoShadow);
+}
+
+Sampler EncodeWithoutBorder(const SamplerDescription& description, const ControlPanelSettings& settings) {
+    constexpr u32 OnAllAxes = 0x3F;
+    Sampler sampler;
+    PutFilters(sampler, description, settings.forcedAnisotropy);
+    PutReduction(sampler, description);
+    sampler.Put(Sampler::LodBias, LodBiasCode(description.mipLodBias, settings));
+    sampler.Put(Sampler::MinLod, FixedPoint(description.minimumLod, 0, LastLod));
+    sampler.Put(Sampler::MaxLod, MaximumLodCode(description));
+    sampler.Put(Sampler::AddressU, AddressModeCode(description.addressU));
+    sampler.Put(Sampler::AddressV, AddressModeCode(description.addressV));
+    sampler.Put(Sampler::AddressW, AddressModeCode(description.addressW));
+    sampler.Put(Sampler::AddressRounding, OnAllAxes);
+    return sampler;
 }
 
 bool UsesBorder(const SamplerDescription& description) {
@@ -91,11 +111,12 @@ bool UsesBorder(const SamplerDescription& description) {
 }  // namespace
 
 void EncodeSamplerState(Device& device, const SamplerDescription& description, SamplerDescriptor* sampler) {
-    *sampler = Encode(description, device.adapter.controlPanel);
-    if (UsesBorder(description)) {
-        const auto color = std::bit_cast<std::array<u32, 4>>(description.borderColor);
-        sampler->dwords[BorderDword] = WithoutBorder | device.borderColors.GetBorderColorAddress(color);
-    }
+    Sampler state = EncodeWithoutBorder(description, device.adapter.controlPanel);
+    *sampler = state;  // so it stays when there is no memory for the color
+    if (!UsesBorder(description)) return;
+    const auto color = std::bit_cast<std::array<u32, 4>>(description.borderColor);
+    state.Put(Sampler::BorderColor, device.borderColors.GetBorderColorAddress(color));
+    *sampler = state;
 }
 
 }  // namespace BRIVO

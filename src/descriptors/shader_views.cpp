@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/table.h"
 #include "core/adapter.h"
 #include "ddi/format.h"
 #include "descriptors/view_parts.h"
@@ -35,7 +36,7 @@ u32 ChannelsOf(u32 componentMapping) {
 }
 
 // What the format of the view lacks reads as its default; some GPUs have to be told.
-void SelectMissingChannels(SurfaceStateDescriptor& view, const Device& device) {
+void ApplyDefaultChannelSelects(SurfaceStateDescriptor& view, const Device& device) {
     if (!device.switches.selectsMissingChannels) return;
     const std::array<ChannelSelect, 4> defaults = GetDefaultChannelSelect(view.Get(State::Format));
     for (u32 i = 0; i < 4; ++i) {
@@ -53,6 +54,26 @@ void SelectStencil(SurfaceStateDescriptor& view) {
     }
 }
 
+// --- Caches ---
+
+// Textures have it in their view state already.
+void EncodeSrvMemoryObjectControl(SurfaceStateDescriptor& view, const Resource& resource) {
+    view.Set(State::CacheControl, resource.CacheControl(MemoryUsage::Texture));
+}
+
+void EncodeUavMemoryObjectControl(SurfaceStateDescriptor& view, const Resource& resource) {
+    const bool isMapped = (resource.Layout().flags1 & siblings::SkmFlags1::MappedByModule) != 0;
+    const MemoryUsage usage = isMapped ? MemoryUsage::MappedUnorderedAccess : MemoryUsage::UnorderedAccess;
+    view.Set(State::CacheControl, resource.CacheControl(usage));
+}
+
+// Some GPUs must read these block formats past the texture cache.
+void EncodeCacheBypass(SurfaceStateDescriptor& view, const Device& device, Format format) {
+    constexpr Format Formats[] = {Format::BC2_UNORM, Format::BC3_UNORM, Format::BC5_UNORM, Format::BC5_SNORM,
+                                  Format::BC7_UNORM};
+    if (device.switches.textureCacheBit) view.Set(State::CacheBypass, base::Contains(Formats, format));
+}
+
 // --- Buffers ---
 
 template <class Range>
@@ -63,13 +84,14 @@ SurfaceStateDescriptor DescribeBuffer(const Resource& resource, Format format, c
     return DescribeRawBuffer(address + step * range.firstElement, step * range.elementCount);
 }
 
-SurfaceStateDescriptor DescribeBufferSrv(const Device& device, const Resource& resource,
-                                         const ShaderResourceViewDescription& description) {
+SurfaceStateDescriptor EncodeBufferSrvSurfaceState(const Device& device, const Resource& resource,
+                                                   const ShaderResourceViewDescription& description) {
     SurfaceStateDescriptor view = DescribeBuffer(resource, description.format, description.buffer);
     if (view.IsNull()) return view;
     view.Set(State::ChannelSelects, ChannelsOf(description.componentMapping));
-    SelectMissingChannels(view, device);
-    SetBufferMemory(view, resource, resource.CacheControl(MemoryUsage::Texture));
+    ApplyDefaultChannelSelects(view, device);
+    EncodeSrvMemoryObjectControl(view, resource);
+    EncodeTiledResourceMode(view, resource);
     return view;
 }
 
@@ -88,9 +110,8 @@ template <class Range>
 }
 
 // What a view shows of a texture, or of its stencil. Where the texture has plain views that is all.
-[[gnu::always_inline]] inline SurfaceStateDescriptor DescribeSampledTexture(
+[[gnu::always_inline]] inline SurfaceStateDescriptor EncodeSrvMipAndArrayFields(
     const SurfaceStateDescriptor& texture, const ShaderResourceViewDescription& description) {
-    constexpr u32 AllFaces = 0x3F;
     SurfaceStateDescriptor view =
         StartView(description.format, description.dimension, ChannelsOf(description.componentMapping));
     switch (description.dimension) {
@@ -109,17 +130,12 @@ template <class Range>
         case ViewDimension::TextureCube:
             SetMips(view, description.cube);
             SetSlices(view, description.cube.firstFace, description.cube.cubeCount);
-            view.Put(State::CubeFaces, AllFaces);
+            view.Put(State::CubeFaces, AllCubeFaces);
             break;
         default:
             break;
     }
     return texture | view;
-}
-
-bool BypassesCache(Format format) {
-    return format == Format::BC2_UNORM || format == Format::BC3_UNORM || format == Format::BC5_UNORM ||
-           format == Format::BC5_SNORM || format == Format::BC7_UNORM;
 }
 
 bool IsDepthStencil(const Resource& resource) {
@@ -143,15 +159,15 @@ PlaneOfView::Code PlaneSeenAs(Format format) {
     return format == Format::R8_UNORM || format == Format::R8_UINT ? PlaneOfView::Luma : PlaneOfView::Both;
 }
 
-SurfaceStateDescriptor DescribeTextureSrv(const Device& device, const Resource& resource,
-                                          const ShaderResourceViewDescription& description) {
+SurfaceStateDescriptor EncodeTextureSrvSurfaceState(const Device& device, const Resource& resource,
+                                                    const ShaderResourceViewDescription& description) {
     constexpr u32 DepthAloneFormat = 0x0D8;
     const Format format = description.format;
     const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
-    SurfaceStateDescriptor view = DescribeSampledTexture(resource.ViewState(), description);
+    SurfaceStateDescriptor view = EncodeSrvMipAndArrayFields(resource.ViewState(), description);
     if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
-    SelectMissingChannels(view, device);
-    if (device.switches.textureCacheBit) view.Set(State::CacheBypass, BypassesCache(format));
+    ApplyDefaultChannelSelects(view, device);
+    EncodeCacheBypass(view, device, format);
     if (view.Get(State::SampleCount) != 0) {
         const bool isDepth = resource.Has(ResourceFlags::DepthStencil) || seesDepthOfPair ||
                              format == Format::R24_UNORM_X8_TYPELESS;
@@ -173,9 +189,8 @@ bool SeesStencil(const Resource& resource, Format format) {
 
 SurfaceStateDescriptor DescribeStencilSrv(const Resource& resource,
                                           const ShaderResourceViewDescription& description) {
-    constexpr u32 StencilFormat = 0x143;
     if (!resource.Stencil()) return {};
-    SurfaceStateDescriptor view = DescribeSampledTexture(resource.StencilViewState(), description);
+    SurfaceStateDescriptor view = EncodeSrvMipAndArrayFields(resource.StencilViewState(), description);
     view.Set(State::Format, StencilFormat);
     view.Set(State::MultisampledStorage, 1);
     SelectStencil(view);
@@ -189,21 +204,15 @@ SurfaceStateDescriptor DescribeStencilSrv(const Resource& resource,
         return DescribeRawBuffer(description.accelerationStructure.address, 1);
     if (resource == nullptr) return NullSurfaceStates.front();
     if (description.dimension == ViewDimension::Buffer)
-        return DescribeBufferSrv(device, *resource, description);
+        return EncodeBufferSrvSurfaceState(device, *resource, description);
     if (SeesStencil(*resource, description.format)) return DescribeStencilSrv(*resource, description);
-    return DescribeTextureSrv(device, *resource, description);
+    return EncodeTextureSrvSurfaceState(device, *resource, description);
 }
 
 // --- Unordered access views ---
 
-u32 UavCacheControl(const Resource& resource) {
-    const bool isMapped = (resource.Layout().flags1 & siblings::SkmFlags1::MappedByModule) != 0;
-    return resource.CacheControl(isMapped ? MemoryUsage::MappedUnorderedAccess
-                                          : MemoryUsage::UnorderedAccess);
-}
-
-SurfaceStateDescriptor DescribeBufferUav(const Resource& resource,
-                                         const UnorderedAccessViewDescription& description) {
+SurfaceStateDescriptor EncodeBufferUavSurfaceState(const Resource& resource,
+                                                   const UnorderedAccessViewDescription& description) {
     auto range = description.buffer;
     const bool isTyped = (range.flags & BufferViewFlags::Raw) == 0 && range.stride == 0;
     if (isTyped) range.elementCount = std::max(range.elementCount, 1u);
@@ -213,17 +222,19 @@ SurfaceStateDescriptor DescribeBufferUav(const Resource& resource,
         view.Set(State::AuxMode, State::AuxiliaryMode::Counter);
         view.Set(State::AuxAddress, counter->GpuAddress() + range.counterOffset);
     }
-    SetBufferMemory(view, resource, UavCacheControl(resource));
+    EncodeUavMemoryObjectControl(view, resource);
+    EncodeTiledResourceMode(view, resource);
     return view;
 }
 
-SurfaceStateDescriptor DescribeTextureUav(const Device& device, const Resource& resource,
-                                          const UnorderedAccessViewDescription& description) {
+SurfaceStateDescriptor EncodeTextureUavSurfaceState(const Device& device, const Resource& resource,
+                                                    const UnorderedAccessViewDescription& description) {
     const ddi::TextureTarget& target = description.texture;
     SurfaceStateDescriptor view =
         DescribeTextureTarget(resource, description.format, description.dimension, target);
     view.Set(State::FirstMip, target.mip);
-    view.Set(State::CacheControl, UavCacheControl(resource));
+    EncodeCacheBypass(view, device, description.format);
+    EncodeUavMemoryObjectControl(view, resource);
     const bool isVolume = description.dimension == ViewDimension::Texture3D;
     if (isVolume && target.mip == 0 && device.switches.cutsVolumesToView)
         view.Set(State::Depth, view.Get(State::ViewExtent));
@@ -236,7 +247,7 @@ SurfaceStateDescriptor DescribeFeedback(const Resource& resource) {
     SetSlices(view, 0, shape.depthOrArraySize);
     view.Set(State::MipCount, shape.mipCount - 1u);
     view = resource.ViewState() | view;
-    view.Set(State::CacheControl, UavCacheControl(resource));
+    EncodeUavMemoryObjectControl(view, resource);
     return view;
 }
 
@@ -245,7 +256,7 @@ SurfaceStateDescriptor DescribeFeedback(const Resource& resource) {
 void CreateShaderResourceView(Device& device, const ShaderResourceViewDescription* description, u64 slot) {
     const Resource* resource = ResourceOfView(Require(description)->resource);
     if (resource != nullptr && resource->HasPlainViews()) {
-        WriteDescriptor(slot, DescribeSampledTexture(resource->ViewState(), *description));
+        WriteDescriptor(slot, EncodeSrvMipAndArrayFields(resource->ViewState(), *description));
     } else {
         WriteDescriptor(slot, DescribeUnusual(device, resource, *description));
     }
@@ -267,9 +278,9 @@ void CreateUnorderedAccessView(Device& device, const UnorderedAccessViewDescript
     if (resource == nullptr) {
         WriteDescriptor(slot, SurfaceStateDescriptor());
     } else if (description->dimension == ViewDimension::Buffer) {
-        WriteDescriptor(slot, DescribeBufferUav(*resource, *description));
+        WriteDescriptor(slot, EncodeBufferUavSurfaceState(*resource, *description));
     } else {
-        WriteDescriptor(slot, DescribeTextureUav(device, *resource, *description));
+        WriteDescriptor(slot, EncodeTextureUavSurfaceState(device, *resource, *description));
     }
 }
 

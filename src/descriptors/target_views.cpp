@@ -16,9 +16,8 @@ using ddi::ViewDimension;
 
 // --- Render targets ---
 
-// Cubes and one-dimensional textures are drawn to without their auxiliary surfaces.
-void AttachAuxiliary(RenderTargetViewDescriptor& view, SurfaceStateDescriptor& surface,
-                     const Resource& resource) {
+void EncodeViewSurfaceStateAux(RenderTargetViewDescriptor& view, SurfaceStateDescriptor& surface,
+                               const Resource& resource) {
     if (resource.HasAuxiliary(AuxMask::Compressed)) {
         surface = WithCompression(surface, resource);
         view.auxStateAddress = resource.AuxStateAddress();
@@ -29,36 +28,46 @@ void AttachAuxiliary(RenderTargetViewDescriptor& view, SurfaceStateDescriptor& s
     }
 }
 
-SurfaceStateDescriptor DescribeTextureRtv(const Resource& resource,
-                                          const RenderTargetViewDescription& description,
-                                          RenderTargetViewDescriptor& view) {
-    constexpr u32 AllFaces = 0x3F;
-    const ddi::TextureTarget& target = description.texture;
-    SurfaceStateDescriptor surface =
-        DescribeTextureTarget(resource, description.format, description.dimension, target);
+// The slices are in the surface state already.
+void EncodeViewSurfaceStateArray(RenderTargetViewDescriptor& view, SurfaceStateDescriptor& surface,
+                                 const Resource& resource, const ddi::TextureTarget& target) {
     surface.Set(State::TargetMip, target.mip);
     surface.Set(State::IsArray, target.firstSlice != 0 || target.sliceCount != 0);
-    if (description.dimension == ViewDimension::TextureCube) surface.Set(State::CubeFaces, AllFaces);
-    if (description.dimension == ViewDimension::Texture2D ||
-        description.dimension == ViewDimension::Texture3D)
-        AttachAuxiliary(view, surface, resource);
     // The count of a volume's slices was cut to those that it has.
-    const bool isVolume = description.dimension == ViewDimension::Texture3D;
+    const bool isVolume = surface.Get(State::Type) == State::SurfaceType::Texture3D;
     const u32 sliceCount = isVolume ? surface.Get(State::ViewExtent) + 1 : target.sliceCount;
     view.coversResource =
         target.mip == 0 && target.firstSlice == 0 && sliceCount == resource.Shape().depthOrArraySize;
     view.hasFastClear = resource.HasAuxiliary(AuxMask::FastClear);
+}
+
+void EncodeViewSurfaceState(SurfaceStateDescriptor& surface, const Resource& resource) {
     surface.Set(State::CacheControl, resource.CacheControl(MemoryUsage::RenderTarget));
+}
+
+SurfaceStateDescriptor DescribeTextureRtv(const Resource& resource,
+                                          const RenderTargetViewDescription& description,
+                                          RenderTargetViewDescriptor& view) {
+    const ViewDimension dimension = description.dimension;
+    SurfaceStateDescriptor surface =
+        DescribeTextureTarget(resource, description.format, dimension, description.texture);
+    EncodeViewSurfaceState(surface, resource);
+    EncodeViewSurfaceStateArray(view, surface, resource, description.texture);
+    if (dimension == ViewDimension::TextureCube) surface.Set(State::CubeFaces, AllCubeFaces);
+    // Cubes and one-dimensional textures are drawn to without their auxiliary surfaces.
+    if (dimension == ViewDimension::Texture2D || dimension == ViewDimension::Texture3D)
+        EncodeViewSurfaceStateAux(view, surface, resource);
     return surface;
 }
 
-SurfaceStateDescriptor DescribeBuffer(const Resource& resource,
-                                      const RenderTargetViewDescription& description) {
+SurfaceStateDescriptor DescribeBufferRtv(const Resource& resource,
+                                         const RenderTargetViewDescription& description) {
     SurfaceStateDescriptor surface =
         DescribeTypedBuffer(resource.GpuAddress(), description.format, description.buffer.firstElement,
                             description.buffer.elementCount);
-    if (!surface.IsNull())
-        SetBufferMemory(surface, resource, resource.CacheControl(MemoryUsage::RenderTarget));
+    if (surface.IsNull()) return surface;
+    EncodeViewSurfaceState(surface, resource);
+    EncodeTiledResourceMode(surface, resource);
     return surface;
 }
 
@@ -68,7 +77,7 @@ RenderTargetViewDescriptor Describe(const RenderTargetViewDescription& descripti
     if (resource == nullptr) return view;
     view.resource = resource;
     const SurfaceStateDescriptor surface = description.dimension == ViewDimension::Buffer
-                                               ? DescribeBuffer(*resource, description)
+                                               ? DescribeBufferRtv(*resource, description)
                                                : DescribeTextureRtv(*resource, description, view);
     view.surface = surface.dwords;
     return view;
@@ -118,7 +127,6 @@ CmdStencilBuffer EncodeStencilBuffer(const Resource& resource) {
 
 // The stencil of a one-dimensional texture as a 2D texture.
 SurfaceStateDescriptor DescribeStencilOfLine(const Resource& resource) {
-    constexpr u32 StencilFormat = 0x143;
     const SurfaceStateDescriptor& stencil = resource.StencilViewState();
     SurfaceStateDescriptor surface;
     if (!resource.Stencil()) return surface;
@@ -187,6 +195,7 @@ void CreateRenderTargetView(Device&, const RenderTargetViewDescription* descript
 }
 
 void CreateDepthStencilView(Device&, const DepthStencilViewDescription* description, u64 slot) {
+    if (slot == 0) throw Exception(E_INVALIDARG);
     if (HasDepth(Require(description)->dimension)) WriteDescriptor(slot, Describe(*description));
 }
 

@@ -26,13 +26,15 @@ void Halve(SurfaceStateDescriptor& view, Field size) {
 
 // A plane in memory of its own is tiled in its own way.
 void TakeTiling(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& layout) {
-    const SurfaceStateDescriptor plane = CallOutside([&] { return DescribeTexture(layout, 0, 0); });
+    const SurfaceStateDescriptor plane =
+        CallOutside([&] { return EncodeViewSurfaceStateLayout(layout, 0, 0); });
     for (const Field field : {State::Pitch, State::ArrayPitch, State::TileMode, State::HorizontalAlignment,
                               State::VerticalAlignment, State::TiledResourceMode, State::MipTailStart})
         view.Set(field, plane.Get(field));
 }
 
-void SelectPlane(SurfaceStateDescriptor& view, const Resource& resource, const PlaneOfView& plane) {
+void EncodeViewSurfaceStatePlane(SurfaceStateDescriptor& view, const Resource& resource,
+                                 const PlaneOfView& plane) {
     using Request = siblings::SkmOffsetRequest;
     const bool isAlone = resource.ExtraPlaneCount() != 0;  // in memory of its own
     const u32 extraPlane = std::min(plane.index, resource.ExtraPlaneCount());
@@ -91,7 +93,7 @@ SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource
     // A view whose elements are single texels shows a pair as one.
     if (format.Is(SurfaceFormat::Packed) && !SurfaceFormatOf(plane.format).Is(SurfaceFormat::Packed))
         Halve(view, State::Width);
-    if (format.planes != 0) SelectPlane(view, resource, plane);
+    if (format.planes != 0) EncodeViewSurfaceStatePlane(view, resource, plane);
     return view;
 }
 

@@ -41,14 +41,15 @@ inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
     return view;
 }
 
-// What a buffer decides in every view of it.
-inline void SetBufferMemory(SurfaceStateDescriptor& view, const Resource& buffer, u32 cacheControl) {
+// Of a buffer: textures have it in their view state.
+inline void EncodeTiledResourceMode(SurfaceStateDescriptor& view, const Resource& buffer) {
     constexpr Field Mode = SurfaceStateDescriptor::TiledResourceMode;
     view.Set(Mode, buffer.ViewState().Get(Mode));
-    view.Set(SurfaceStateDescriptor::CacheControl, cacheControl);
 }
 
 inline constexpr u32 ChannelsInOrder = 0x977;  // red, green, blue and alpha
+inline constexpr u32 AllCubeFaces = 0x3F;
+inline constexpr u32 StencilFormat = 0x143;  // the GPU's code of R8_UINT
 
 // The GPU counts the kinds of textures in the runtime's order.
 constexpr u32 SurfaceTypeOf(ddi::ViewDimension dimension) {

@@ -102,6 +102,7 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
 
         .dropsMultisampledClearValues = bit(928, 1),
         .noFastClearWithLossless = bit(928, 2) && bit(568, 31),
+        .roundsMarkedHeights = bit(916, 21),
         .resolvesAtPresent = bit(792, 3),
         .compressesPlacedResources = bit(732, 8),
         .textureCacheBit = bit(928, 6),

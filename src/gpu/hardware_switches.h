@@ -94,6 +94,7 @@ struct HardwareSwitches {
     // Resources and shaders
     bool dropsMultisampledClearValues = false;
     bool noFastClearWithLossless = false;
+    bool roundsMarkedHeights = false;
     bool resolvesAtPresent = false;  // what is presented must hold plain pixels
     bool compressesPlacedResources = false;
     bool textureCacheBit = false;

@@ -91,7 +91,7 @@ void Map(const RuntimeMemory& memory, const KindRow& row, InternalBuffer& buffer
         .allocation = buffer.allocation,
         .sizeInPages = base::AlignUp(buffer.size, platform::PageSize) / platform::PageSize,
         .protection = row.protection,
-        .driverProtection = siblings::CachePolicyIndex(*buffer.layout),
+        .driverProtection = siblings::GetCachePolicyIndex(*buffer.layout),
     };
     OrOutOfMemory(memory.MapGpuAddress(&request));
     buffer.gpuAddress = request.address;
@@ -126,7 +126,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsa
         description.flags2 |= SystemMemoryFlag;
     }
     buffer.layout = siblings::CreateLayout(memory.Layouts(), description).release();
-    buffer.size = siblings::AllocationSize(*buffer.layout);
+    buffer.size = siblings::GetAllocationSize(*buffer.layout);
     OrOutOfMemory(memory.AllocateGpuMemory(*buffer.layout, row.priority, 0, &buffer.allocation));
     if (memory.MapsGpuAddresses()) {
         Map(memory, row, buffer);

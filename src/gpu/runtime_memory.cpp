@@ -14,7 +14,7 @@ template <class Description>
 Description Describe(const siblings::SkmResourceInfo& layout) {
     constexpr u32 PrimaryFlag = 0x80;
     Description description{};
-    description.systemMemory = reinterpret_cast<const void*>(siblings::SystemMemoryAddress(layout));
+    description.systemMemory = reinterpret_cast<const void*>(siblings::GetSystemMemoryAddress(layout));
     description.privateData = &layout;
     description.privateDataSize = sizeof layout;
     description.presentSource = layout.presentSource;

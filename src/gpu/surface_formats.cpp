@@ -145,6 +145,9 @@ constexpr Row Rows[] = {
     {F::P8,                         {325, F::P8,                    0, 0,   8, 0,                 41,           0x143, View,           0}},
     {F::A8P8,                       {326, F::A8P8,                  0, 0,  16, 0,                 40,           0x10D, View,           0}},
     {F::B4G4R4A4_UNORM,              {15, F::B4G4R4A4_UNORM,        4, 0,  16, 0,                 26,           0x104, All,            0x1041F}},
+    {F::P208,                         {0, F::P208,                  0, 0,   0, 0,                 0,            0x000, 0,              0}},
+    {F::V208,                         {0, F::V208,                  0, 0,   0, 0,                 0,            0x000, 0,              0}},
+    {F::V408,                         {0, F::V408,                  0, 0,   0, 0,                 0,            0x000, 0,              0}},
     {DriverPrivate,                 {132, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 31,           0x000, 0,              0}},
 };
 // clang-format on
@@ -215,13 +218,6 @@ i32 ToSigned(f32 value) {
 }  // namespace
 
 constexpr std::array<SurfaceFormat, SurfaceFormatCount + 1> SurfaceFormatTable = ByFormat();
-
-u32 SurfaceFormat::Properties() const {
-    const u32 blockDepth = 1;
-    return components | planes << 3 | bits << 5 | u32{Is(Compressed)} << 14 | u32{Is(Packed)} << 15 |
-           u32{Is(Integer)} << 16 | u32{Is(Srgb)} << 17 | BlockWidth() << 18 | BlockHeight() << 22 |
-           blockDepth << 26;
-}
 
 u32 GetHardwareSurfaceFormat(ddi::Format format) {
     return SurfaceFormatOf(format).hardwareCode;

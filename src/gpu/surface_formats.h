@@ -39,8 +39,6 @@ struct SurfaceFormat {
     bool HasStencil() const {
         return family == ddi::Format::R32G8X24_TYPELESS || family == ddi::Format::R24G8_TYPELESS;
     }
-    // All of the above in one word, as the records of the built-in kernels hold it.
-    u32 Properties() const;
 };
 
 inline constexpr u32 SurfaceFormatCount = 134;
@@ -50,6 +48,32 @@ extern const std::array<SurfaceFormat, SurfaceFormatCount + 1> SurfaceFormatTabl
 inline const SurfaceFormat& SurfaceFormatOf(ddi::Format format) {
     const auto number = static_cast<u32>(format);
     return SurfaceFormatTable[number < SurfaceFormatCount ? number : SurfaceFormatCount];
+}
+
+// What copies know of a format, in two words.
+struct CopyFormatRecord {
+    static constexpr Field Components{0, 0, 3}, Planes{0, 3, 2}, Bits{0, 5, 9};
+    static constexpr Field IsCompressed{0, 14, 1}, IsPacked{0, 15, 1}, IsInteger{0, 16, 1}, IsSrgb{0, 17, 1};
+    static constexpr Field BlockWidth{0, 18, 4}, BlockHeight{0, 22, 4}, BlockDepth{0, 26, 4};
+
+    i32 formatIndex = 0;           // SurfaceFormat::layoutCode
+    PackedDwords<1> properties{};  // the two highest bits are the owner's
+};
+
+inline void MergeFormatTableBits(ddi::Format format, CopyFormatRecord& record) {
+    using Record = CopyFormatRecord;
+    const SurfaceFormat& row = SurfaceFormatOf(format);
+    record.formatIndex = row.layoutCode;
+    record.properties.Set(Record::Components, row.components);
+    record.properties.Set(Record::Planes, row.planes);
+    record.properties.Set(Record::Bits, row.bits);
+    record.properties.Set(Record::IsCompressed, row.Is(SurfaceFormat::Compressed));
+    record.properties.Set(Record::IsPacked, row.Is(SurfaceFormat::Packed));
+    record.properties.Set(Record::IsInteger, row.Is(SurfaceFormat::Integer));
+    record.properties.Set(Record::IsSrgb, row.Is(SurfaceFormat::Srgb));
+    record.properties.Set(Record::BlockWidth, row.BlockWidth());
+    record.properties.Set(Record::BlockHeight, row.BlockHeight());
+    record.properties.Set(Record::BlockDepth, 1);
 }
 
 // 0 for a format that has none, but also for R32G32B32A32_FLOAT: ask for the format's support first.

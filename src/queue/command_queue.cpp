@@ -66,9 +66,9 @@ SubmitPrivateData CommandQueue::PrivateDataFor(BufferKind kind) const {
 }
 
 void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
+    Check(lists);
     if (performanceContext != 0 && !device.performance.CheckSubmission(performanceContext))
         performanceContext = 0;
-    Check(lists);
     instrumentation_.Announce(lists);
     SubmitInOrder(lists);
     instrumentation_.NotifyInstrumentationOfSubmit();
@@ -86,7 +86,7 @@ void CommandQueue::Check(std::span<const HandleRecord* const> lists) {
 // A list has only one end to link to the next. One that stands in the call several times is therefore
 // submitted alone each time; all others go together with their neighbours.
 void CommandQueue::SubmitInOrder(std::span<const HandleRecord* const> lists) {
-    if (lists.size() == 1) return Submit(lists);
+    if (lists.size() == 1) return ExecuteCommandList(lists);
     sortedLists_.assign(lists.begin(), lists.end());
     std::ranges::sort(sortedLists_);
     const auto isRepeated = [&](const HandleRecord* list) {
@@ -96,12 +96,13 @@ void CommandQueue::SubmitInOrder(std::span<const HandleRecord* const> lists) {
         const auto repeated = std::ranges::find_if(lists, isRepeated);
         const std::size_t count =
             std::max<std::size_t>(static_cast<std::size_t>(repeated - lists.begin()), 1);
-        Submit(lists.first(count));
+        ExecuteCommandList(lists.first(count));
         lists = lists.subspan(count);
     }
 }
 
-void CommandQueue::Submit(std::span<const HandleRecord* const> lists) {
+// Submits the first list with commands. The others run behind it, through their links.
+void CommandQueue::ExecuteCommandList(std::span<const HandleRecord* const> lists) {
     const auto [whole, first, last, hasMetaCommands, residencyValue] = LinkCommandListChains(lists);
     if (first == nullptr) return;
 

@@ -35,7 +35,7 @@ class CommandQueue {
     void ProgramInitialState();
     void Check(std::span<const HandleRecord* const> lists);
     void SubmitInOrder(std::span<const HandleRecord* const> lists);
-    void Submit(std::span<const HandleRecord* const> lists);
+    void ExecuteCommandList(std::span<const HandleRecord* const> lists);
     SubmitPrivateData PrivateDataFor(BufferKind kind) const;
     void WaitForMemory(const EngineContext& context, u64 residencyValue) const;
 

@@ -15,7 +15,6 @@ class EngineContext {
 
     void SubmitBatch(u64 address, u32 length, const SubmitPrivateData& privateData,
                      const MarkerReport& markers = {});
-    u64 Context() const { return handle_.context; }
     void WaitQueueFenceOnGpu(u32 fence, u64 value) const;
     void SignalQueueFenceOnGpu(u32 fence, u64 value) const;
 

@@ -15,16 +15,15 @@ void EmitRegisterWrite(CommandBuffer& buffer, u32 offset, u32 value) {
     new (buffer) CmdRegisterWrite{.offset = offset, .value = value};
 }
 
-// Each pipeline is selected once, so that the GPU has a valid state for both. It is left in 3D mode.
-void EmitPipelineModes(CommandBuffer& buffer, const HardwareSwitches& switches) {
-    new (buffer) CmdPipelineSelect{CmdPipelineSelect::Compute};
-    if (switches.frontEndStateOnSelect) {
+void EmitPipelineModeSelect(CommandBuffer& buffer, const PipelineSelectRecord& mode,
+                            const HardwareSwitches& switches) {
+    const bool isCompute = mode.kind == PipelineKind::Compute;
+    new (buffer) CmdPipelineSelect{isCompute ? CmdPipelineSelect::Compute : CmdPipelineSelect::Graphics};
+    if (isCompute && switches.frontEndStateOnSelect) {
         new (buffer) CmdComputeFrontEnd;
         new (buffer) CmdComputeStateFlush;
     }
-    EmitRegisterWrite(buffer, Register::PipelineMode, ComputeMode.memoryDivision);
-    new (buffer) CmdPipelineSelect{CmdPipelineSelect::Graphics};
-    EmitRegisterWrite(buffer, Register::PipelineMode, GraphicsMode.memoryDivision);
+    EmitRegisterWrite(buffer, Register::PipelineMode, mode.memoryDivision);
 }
 
 void EmitEmptyBindingTables(CommandBuffer& buffer, const HardwareSwitches& switches) {
@@ -79,7 +78,9 @@ void EmitPageTableWork(CommandBuffer& buffer, const Device& device) {
 
 void EmitInitialState(CommandBuffer& buffer, const Device& device, u64 contextSaveAddress) {
     const HardwareSwitches& switches = device.switches;
-    EmitPipelineModes(buffer, switches);
+    // Each pipeline is selected once, so that the GPU has a valid state for both.
+    EmitPipelineModeSelect(buffer, ComputeMode, switches);
+    EmitPipelineModeSelect(buffer, GraphicsMode, switches);
     EmitEmptyBindingTables(buffer, switches);
     EmitLargestDrawingRectangle(buffer);
     new (buffer) CmdLineParameters;

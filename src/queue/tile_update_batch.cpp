@@ -85,7 +85,7 @@ void TileUpdateBatch::FlushTileUpdateBatch(u32 leastCount) {
 // A list that is refused signals nothing, so its value is not counted.
 HRESULT TileUpdateBatch::HandOver(List& list) {
     const bool isFenced = device_.switches.fenceOnTileUpdate;
-    const siblings::SkmTileBatch batch{.context = context_->Context(),
+    const siblings::SkmTileBatch batch{.context = context_->ContextHandle(),
                                        .fence = fence_.Handle(),
                                        .count = std::exchange(list.count, 0),
                                        .updates = list.updates,

@@ -85,6 +85,17 @@ bool IsCpuVisible(const ddi::HeapDescription* heap, const HandleRecord* placemen
 
 }  // namespace
 
+ddi::HeapAndResourceSizes CalcHeapAndResourceSize(const Device& device, const ddi::HeapDescription* heap,
+                                                  const ResourceDescription* resource) {
+    ddi::HeapAndResourceSizes sizes{};
+    if (heap != nullptr) sizes.heap = sizeof(HandleRecord);
+    if (resource != nullptr) {
+        const PassObjects objects = NeedsAuxPassObjects(device.passes, device.hasD3D9On12, heap, *resource);
+        sizes.resource = sizeof(HandleRecord) + objects.GetResourceObjectSize();
+    }
+    return sizes;
+}
+
 bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) {
     ClearRecords(wanted.heap, wanted.resource);
     const ddi::HeapDescription* heap = wanted.heapDescription;
@@ -127,8 +138,8 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
     return isExtension;
 }
 
-void Open(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap, u64 runtimeResource,
-          u64 protectedSession, HandleRecord* handle) {
+void CreateOpened(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap,
+                  u64 runtimeResource, u64 protectedSession, HandleRecord* handle) {
     ClearRecords(heap, handle);
     Resource& resource = CreateThroughRecord<Resource>(handle, device, opened, handle, protectedSession);
     UnfinishedResource unfinished(handle);

@@ -18,12 +18,16 @@ struct HeapAndResource {
     HandleRecord* resource;
 };
 
+// The private memory behind both handles: their records, and the objects of the post-processing passes.
+ddi::HeapAndResourceSizes CalcHeapAndResourceSize(const Device& device, const ddi::HeapDescription* heap,
+                                                  const ddi::ResourceDescription* resource);
+
 // On a failure both handles stay empty. Answers whether the resource is the driver's alone: a buffer for
 // requests to it.
 bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted);
 
 // Takes over what another device shares.
-void Open(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap, u64 runtimeResource,
-          u64 protectedSession, HandleRecord* resource);
+void CreateOpened(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap,
+                  u64 runtimeResource, u64 protectedSession, HandleRecord* resource);
 
 }  // namespace BRIVO

@@ -19,8 +19,9 @@ constexpr HRESULT NoAddress = MakeResult(0xC02625E4);
 
 // Flags of the third word whose meaning is the module's
 constexpr u32 WriteBack = 1u << 2;
-constexpr u32 OfAllocation = 1u << 25;
-constexpr u32 SharedWithResource = 1u << 18 | WriteBack | SkmFlags2::NotCpuVisible | OfAllocation;
+constexpr u32 OnSecondTry = 1u << 25;  // memory that was refused as it was first described
+constexpr u32 WhereAllocationLies = 1u << 18 | OnSecondTry;
+constexpr u32 SharedWithResource = WhereAllocationLies | WriteBack | SkmFlags2::NotCpuVisible;
 
 SkmLayoutDescription DescribeBuffer(u64 size, u32 flags2) {
     return {.resourceType = siblings::SkmResourceType::Buffer,
@@ -52,7 +53,7 @@ void TakeFlags(u32& word, u32 from, u32 mask) {
 bool CanBeBroughtBack(const SkmResourceInfo& layout) {
     constexpr u32 Fixed0 = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Overlay;
     constexpr u32 Fixed1 = 1u << 12;
-    constexpr u32 Fixed2 = 1u << 18 | 1u << 20 | SkmFlags2::NotCpuVisible | OfAllocation | 1u << 30;
+    constexpr u32 Fixed2 = WhereAllocationLies | 1u << 20 | SkmFlags2::NotCpuVisible | 1u << 30;
     return (layout.flags0 & Fixed0) == 0 && (layout.flags1 & Fixed1) == 0 && (layout.flags2 & Fixed2) == 0;
 }
 
@@ -99,12 +100,13 @@ class SizedAsHeap {
 bool KeepsSizes(const SkmResourceInfo& record, const SkmResourceInfo& heap) {
     constexpr u64 AllocationStep = 64 << 10;
     return (record.flags1 & siblings::SkmFlags1::AuxInside) != 0 &&
-           base::AlignUp(siblings::AllocationSize(record), AllocationStep) >= heap.mainSize;
+           base::AlignUp(siblings::GetAllocationSize(record), AllocationStep) >= heap.mainSize;
 }
 
 }  // namespace
 
-Heap::Heap(Device& device, ddi::HeapDescription description, const Options& options, Resource* resource)
+Heap::Heap(Device& device, const ddi::HeapDescription& description, const Options& options,
+           Resource* resource)
     : Heap(device, options.runtimeResource) {
     if (options.isExtension) {
         extension_ = std::make_shared<ExtensionHeap>(Require(resource)->Shape().width);
@@ -112,27 +114,38 @@ Heap::Heap(Device& device, ddi::HeapDescription description, const Options& opti
         resource->PlaceIn(extension_);
         return;
     }
-    if (resource != nullptr) description.size = std::max(description.size, resource->Size());
-    SkmLayoutDescription buffer = DescribeBuffer(description.size, FlagsOf(device, description));
-    if (resource != nullptr) buffer.video = device.adapter.video.NumberOf(resource->ProtectedSession());
-    layout_ = siblings::CreateLayout(device.memory.Layouts(), buffer);
-    Allocate(resource);
-    MapForGpu(allocation_, resource);
+    AllocateMemory(description, resource);
     if (resource != nullptr) resource->PlaceIn(*this);
 }
 
 Heap::Heap(Device& device, Resource& opened, u64 runtimeResource) : Heap(device, runtimeResource) {
-    const SkmResourceInfo& resource = opened.Layout();
-    const u32 flags2 = FlagsOf(device, {});
-    layout_ = siblings::CreateLayout(device.memory.Layouts(), DescribeBuffer(opened.Size(), flags2));
-    TakeFlags(layout_->flags2, resource.flags2, OfAllocation | 1u << 18);
-    TakeFlags(layout_->flags3, resource.flags3, siblings::SkmTiling::UncompressedPolicy);
-    MapForGpu(opened.Allocation(), nullptr);
-    allocation_ = opened.Allocation();  // the runtime's own when opening fails
+    MapOpenedAllocation(opened);
     opened.PlaceIn(*this);
 }
 
-void Heap::Allocate(Resource* resource) {
+// The runtime's size may hold no more than the main surface.
+void Heap::AllocateMemory(const ddi::HeapDescription& description, Resource* resource) {
+    SkmLayoutDescription buffer = DescribeBuffer(description.size, FlagsOf(device_, description));
+    if (resource != nullptr) {
+        buffer.width = std::max(description.size, resource->Size());
+        buffer.video = device_.adapter.video.NumberOf(resource->ProtectedSession());
+    }
+    layout_ = siblings::CreateLayout(device_.memory.Layouts(), buffer);
+    RequestAllocation(resource);
+    MapForGpu(allocation_, resource);
+}
+
+void Heap::MapOpenedAllocation(const Resource& opened) {
+    const SkmResourceInfo& resource = opened.Layout();
+    const u32 flags2 = FlagsOf(device_, {});
+    layout_ = siblings::CreateLayout(device_.memory.Layouts(), DescribeBuffer(opened.Size(), flags2));
+    TakeFlags(layout_->flags2, resource.flags2, WhereAllocationLies);
+    TakeFlags(layout_->flags3, resource.flags3, siblings::SkmTiling::UncompressedPolicy);
+    MapForGpu(opened.Allocation(), nullptr);
+    allocation_ = opened.Allocation();  // the runtime's own when opening fails
+}
+
+void Heap::RequestAllocation(Resource* resource) {
     constexpr u32 NormalPriority = 0x78000000;
     SkmResourceInfo& described = resource != nullptr ? resource->Layout() : *layout_;
     std::optional<SizedAsHeap> sized;
@@ -145,15 +158,15 @@ void Heap::Allocate(Resource* resource) {
     };
     HRESULT result = allocate();
     if (result == E_INVALIDARG) {
-        described.flags2 |= OfAllocation;
-        layout_->flags2 |= OfAllocation;
+        described.flags2 |= OnSecondTry;
+        layout_->flags2 |= OnSecondTry;
         result = allocate();
     }
     ThrowIfFailed(result);
 }
 
 void Heap::MapForGpu(u32 allocation, Resource* resource) {
-    size_ = siblings::AllocationSize(*layout_);
+    size_ = siblings::GetAllocationSize(*layout_);
     if (device_.memory.MapsGpuAddresses()) {
         gpuAddress_ = MapGpuAddress(allocation, resource);
     } else {
@@ -166,7 +179,7 @@ void Heap::MapForGpu(u32 allocation, Resource* resource) {
 u64 Heap::MapGpuAddress(u32 allocation, Resource* resource) const {
     const ddi::AddressWindow window = device_.memory.WindowFor(*layout_);
     const u64 pages = layout_->mainSize / platform::PageSize;
-    const u32 cachePolicy = siblings::CachePolicyIndex(*layout_);
+    const u32 cachePolicy = siblings::GetCachePolicyIndex(*layout_);
     siblings::SkmMapRequest request{.pagingQueue = device_.memory.PagingQueue(),
                                     .minimum = window.base,
                                     .maximum = window.end,
@@ -185,7 +198,7 @@ u64 Heap::MapGpuAddress(u32 allocation, Resource* resource) const {
     return arguments.address;
 }
 
-HRESULT Heap::Release() noexcept {
+HRESULT Heap::FreeMemory() noexcept {
     const u32 allocation = std::exchange(allocation_, 0);
     if (allocation == 0) return S_OK;
     return runtimeResource_ != 0 ? device_.memory.DeallocateResource(runtimeResource_)

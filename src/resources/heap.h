@@ -17,10 +17,10 @@ class Heap {
     };
 
     // With a resource, the heap is made large enough for it and the resource is placed at its start.
-    Heap(Device& device, ddi::HeapDescription description, const Options& options, Resource* resource);
+    Heap(Device& device, const ddi::HeapDescription& description, const Options& options, Resource* resource);
     // Around the allocation that an opened resource came with.
     Heap(Device& device, Resource& opened, u64 runtimeResource);
-    ~Heap() { Release(); }
+    ~Heap() { FreeMemory(); }
     Heap(const Heap&) = delete;
     Heap& operator=(const Heap&) = delete;
 
@@ -33,11 +33,13 @@ class Heap {
     // The processor's address of the memory. It stays mapped until the heap goes.
     u8* Map();
     // Gives the memory back before the object goes, and answers how that went.
-    HRESULT Release() noexcept;
+    HRESULT FreeMemory() noexcept;
 
   private:
     Heap(Device& device, u64 runtimeResource) : device_(device), runtimeResource_(runtimeResource) {}
-    void Allocate(Resource* resource);
+    void AllocateMemory(const ddi::HeapDescription& description, Resource* resource);
+    void MapOpenedAllocation(const Resource& opened);
+    void RequestAllocation(Resource* resource);
     void MapForGpu(u32 allocation, Resource* resource);
     u64 MapGpuAddress(u32 allocation, Resource* resource) const;
     u8* Lock(u32 allocation) const;

@@ -38,6 +38,10 @@ u32 AlignmentInElements(const SkmResourceInfo& layout, u32 alignment, u8 sibling
     return alignment / std::max<u32>(layout.context->formats->formats[layout.format].*divisor, 1);
 }
 
+u32 GetHAlignElements(const SkmResourceInfo& layout) {
+    return AlignmentInElements(layout, layout.horizontalAlignment, &siblings::SkmFormat::horizontalDivisor);
+}
+
 u32 CodeOfElements(u32 alignment) {
     return alignment == 8 ? 2 : alignment == 16 ? 3 : 1;
 }
@@ -78,6 +82,11 @@ u32 SampleColumns(const SkmResourceInfo& layout) {
         default:
             return 1;
     }
+}
+
+// Despite the name: the tiles in one row, for one column of samples.
+u32 GetArrayPitchRows(const SkmResourceInfo& layout) {
+    return GetTilesPerRow(layout) / SampleColumns(layout);
 }
 
 bool HasMultisampleControlInside(const SkmResourceInfo& layout) {
@@ -132,8 +141,7 @@ u32 GetTileWalkCode(const SkmResourceInfo& layout) {
 u32 GetHAlignCode(const SkmResourceInfo& layout) {
     if (ProductFamily(layout) < 11) return layout.horizontalAlignment == 8 ? 1 : 0;
     if (Has(layout.flags3, In64KTiles)) return 1;
-    const u32 elements =
-        AlignmentInElements(layout, layout.horizontalAlignment, &siblings::SkmFormat::horizontalDivisor);
+    const u32 elements = GetHAlignElements(layout);
     if (HasNewerTiling(layout)) return CodeOfElements(elements);
     const u32 bits = layout.bitsPerElement;
     const bool isThreeParts = bits == 24 || bits == 48 || bits == 96;
@@ -178,11 +186,9 @@ u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip) {
 }
 
 u32 GetQPitch(const SkmResourceInfo& layout) {
-    const bool isInside = Has(layout.flags1, SkmFlags1::AuxInside);
-    const u32 unit = RowUnit(layout, isInside ? layout.auxTileMode : layout.tileMode);
-    if (unit == 0) return 0;
-    if (isInside) return static_cast<u32>(layout.auxPitch / unit);
-    return static_cast<u32>(layout.pitch / unit) / SampleColumns(layout);
+    if (!Has(layout.flags1, SkmFlags1::AuxInside)) return GetArrayPitchRows(layout);
+    const u32 unit = RowUnit(layout, layout.auxTileMode);
+    return unit != 0 ? static_cast<u32>(layout.auxPitch / unit) : 0;
 }
 
 u32 GetTilesPerRow(const SkmResourceInfo& layout) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/table.h"
 #include "core/adapter.h"
 #include "core/device.h"
 #include "gpu/surface_formats.h"
@@ -20,6 +21,7 @@ using siblings::SkmFlags2;
 using siblings::SkmFormatCode;
 using siblings::SkmLayoutDescription;
 using siblings::SkmResourceType;
+using siblings::SkmSamplePattern;
 using siblings::SkmTiling;
 
 // The module's types, by dimension
@@ -31,7 +33,6 @@ constexpr u32 VideoSurface = 0x3000F;
 // Flags that the module wants to see, by the number of their word
 constexpr u32 OfResource0 = 0x800000;
 constexpr u32 OfBuffer0 = 0x40000;
-constexpr u32 OfDisplay0 = 0x100000;
 constexpr u32 OfResource1 = 0x4;
 constexpr u32 OfResource2 = 0x200000;
 constexpr u32 WithMemory2 = 0x4;
@@ -40,42 +41,51 @@ constexpr u32 InHeap3 = 0x400000;
 constexpr u32 NotKept3 = 0x1000000;
 constexpr u32 Writable3 = 0x801;
 
-// Formats that never get lossless compression, whatever the GPU's code for them would allow.
-constexpr Format NeverLossless[] = {Format::D32_FLOAT_S8X24_UINT,
-                                    Format::R16G16_FLOAT,
-                                    Format::D32_FLOAT,
-                                    Format::D24_UNORM_S8_UINT,
-                                    Format::D16_UNORM,
-                                    Format::Y410,
-                                    Format::Y416,
-                                    Format::YUY2,
-                                    Format::Y210,
-                                    Format::Y216,
-                                    Format::R32G32B32A32_TYPELESS,
-                                    Format::R32G32B32_TYPELESS,
-                                    Format::R16G16B16A16_TYPELESS,
-                                    Format::R32G32_TYPELESS,
-                                    Format::R10G10B10A2_TYPELESS,
-                                    Format::R8G8B8A8_TYPELESS,
-                                    Format::R16G16_TYPELESS,
-                                    Format::R32_TYPELESS,
-                                    Format::R8G8_TYPELESS,
-                                    Format::R16_TYPELESS,
-                                    Format::R8_TYPELESS,
-                                    Format::BC1_TYPELESS,
-                                    Format::BC2_TYPELESS,
-                                    Format::BC3_TYPELESS,
-                                    Format::BC4_TYPELESS,
-                                    Format::BC5_TYPELESS,
-                                    Format::B8G8R8A8_TYPELESS,
-                                    Format::B8G8R8X8_TYPELESS,
-                                    Format::BC6H_TYPELESS,
-                                    Format::BC7_TYPELESS};
+// These never get lossless compression, whatever the GPU's code for them would allow.
+bool IsLosslessCompressionExcludedFormat(Format format) {
+    using enum Format;
+    static constexpr Format Excluded[] = {D32_FLOAT_S8X24_UINT,
+                                          R16G16_FLOAT,
+                                          D32_FLOAT,
+                                          D24_UNORM_S8_UINT,
+                                          D16_UNORM,
+                                          Y410,
+                                          Y416,
+                                          YUY2,
+                                          Y210,
+                                          Y216};
+    static constexpr Format Typeless[] = {
+        R32G32B32A32_TYPELESS, R32G32B32_TYPELESS, R16G16B16A16_TYPELESS, R32G32_TYPELESS,
+        R10G10B10A2_TYPELESS,  R8G8B8A8_TYPELESS,  R16G16_TYPELESS,       R32_TYPELESS,
+        R8G8_TYPELESS,         R16_TYPELESS,       R8_TYPELESS,           BC1_TYPELESS,
+        BC2_TYPELESS,          BC3_TYPELESS,       BC4_TYPELESS,          BC5_TYPELESS,
+        B8G8R8A8_TYPELESS,     B8G8R8X8_TYPELESS,  BC6H_TYPELESS,         BC7_TYPELESS};
+    return base::Contains(Excluded, format) || base::Contains(Typeless, format);
+}
+
 constexpr Format NeverFastCleared[] = {Format::Y410, Format::Y416, Format::YUY2, Format::Y210, Format::Y216};
 
-template <class Range>
-bool Contains(const Range& range, Format value) {
-    return std::find(std::begin(range), std::end(range), value) != std::end(range);
+// A depth of 32 bits lies without its stencil.
+u32 LayoutCodeOf(Format format) {
+    const bool isDepthOfPair =
+        format >= Format::R32G8X24_TYPELESS && format <= Format::R32_FLOAT_X8X24_TYPELESS;
+    return isDepthOfPair ? SkmFormatCode::Bits32 : static_cast<u32>(SurfaceFormatOf(format).layoutCode);
+}
+
+LayoutRequest RequestLinear(u32 type, u32 format, u64 width, u32 height) {
+    LayoutRequest request;
+    request.main = {.resourceType = type,
+                    .format = format,
+                    .flags0 = OfResource0,
+                    .flags1 = OfResource1,
+                    .flags2 = OfResource2 | SkmFlags2::Linear,
+                    .flags3 = OfResource3,
+                    .samplePattern = SkmSamplePattern::Standard,
+                    .width = width,
+                    .height = height,
+                    .depth = 1,
+                    .byte132 = 1};
+    return request;
 }
 
 u32 TilingOf(u32 layout) {
@@ -103,6 +113,7 @@ class Builder {
         request_.textureLayout = description_.layout;
         DescribeMain();
         DescribePlanes();
+        RoundSurfaceFieldTo32(device_.switches, request_.main);
         if (!Has(ResourceFlags::UnorderedAccess)) DescribeAuxiliaries();
     }
 
@@ -113,6 +124,7 @@ class Builder {
     bool IsTexture2D() const { return description_.dimension == ResourceDimension::Texture2D; }
     bool IsMultisampled() const { return IsTexture2D() && description_.sampleCount > 1; }
     bool IsPlaced() const { return options_.isPlaced || description_.placementBuffer != nullptr; }
+    bool AllowsCompression() const { return options_.allowsAuxiliaries && options_.allowsCompression; }
 
     u32 LayoutFormat() const;
     void ChooseTiling();
@@ -141,15 +153,12 @@ class Builder {
 };
 
 u32 Builder::LayoutFormat() const {
-    const Format format = description_.format;
-    if (format >= Format::R32G8X24_TYPELESS && format <= Format::R32_FLOAT_X8X24_TYPELESS)
-        return SkmFormatCode::Bits32;
-    if (format == Format::Unknown && description_.dimension == ResourceDimension::Buffer)
+    if (description_.format == Format::Unknown && description_.dimension == ResourceDimension::Buffer)
         return SkmFormatCode::Bits8;
     // In the standard swizzle each plane is a surface of its own.
     if (IsStandardSwizzle() && format_.planes != 0)
         return format_.bits == 8 ? SkmFormatCode::Bits8 : SkmFormatCode::Bits16;
-    return static_cast<u32>(format_.layoutCode);
+    return LayoutCodeOf(description_.format);
 }
 
 void Builder::ChooseTiling() {
@@ -179,7 +188,9 @@ void Builder::DescribeMain() {
     SkmLayoutDescription& main = request_.main;
     main.resourceType = IsDepthStencil() ? SkmResourceType::Texture2D : Types[dimension];
     main.format = LayoutFormat();
-    main.samplePattern = description_.sampleQuality == ddi::ResourceDescription::CentredSamples ? 2 : 1;
+    main.samplePattern = description_.sampleQuality == ddi::ResourceDescription::CentredSamples
+                             ? SkmSamplePattern::Centred
+                             : SkmSamplePattern::Standard;
     main.sampleCount = description_.sampleCount;
     main.video = Has(ResourceFlags::Video) ? VideoSurface : options_.protection;
     main.width = base::AlignUp(description_.width & ~ddi::ResourceDescription::ExtensionHeapWidth, sizeUnit);
@@ -205,7 +216,7 @@ void Builder::DescribeMain() {
         if ((main.flags3 & SkmTiling::Tiles64KMode2) != 0) main.flags0 |= OfBuffer0;
     }
     if (options_.isPresentable) {
-        main.flags0 |= OfDisplay0 | SkmFlags0::Presentable;
+        main.flags0 |= SkmFlags0::Scanout | SkmFlags0::Presentable;
         main.presentRate = 60;
         main.presentRateDivisor = 1;
     }
@@ -236,16 +247,17 @@ void Builder::DescribePlanes() {
 
 bool Builder::HasHierarchicalDepth() const {
     return IsDepthStencil() && options_.allowsAuxiliaries &&
-           !(profile_.DepthFormatSwitch && Contains(profile_.DepthFormats, description_.format));
+           !(profile_.DepthFormatSwitch && base::Contains(profile_.DepthFormats, description_.format));
 }
 
 bool Builder::HasMultisampleControl() const {
-    return IsMultisampled() && !IsDepthStencil() && options_.allowsAuxiliaries &&
+    return IsMultisampled() && !IsDepthStencil() && AllowsCompression() &&
            (!options_.isReserved || description_.sampleCount == 4);
 }
 
 bool Builder::CanBeCompressed() const {
-    return options_.allowsAuxiliaries && !options_.isReserved && !options_.isPresentable && IsTexture2D() &&
+    const bool isOnScreen = options_.isPresentable && options_.isKept;
+    return AllowsCompression() && !options_.isReserved && !isOnScreen && IsTexture2D() &&
            description_.sampleCount == 1 && !Has(ResourceFlags::DenyShaderResource) &&
            (request_.main.flags3 & SkmTiling::X) == 0 && (request_.main.flags2 & SkmFlags2::Linear) == 0 &&
            request_.main.video == 0;
@@ -254,9 +266,9 @@ bool Builder::CanBeCompressed() const {
 bool Builder::HasFastClear() const {
     const bool isArrayToSpare = profile_.ArrayLayoutSwitch && description_.depthOrArraySize > 1 &&
                                 Has(ResourceFlags::SimultaneousAccess);
-    return CanBeCompressed() && Has(ResourceFlags::RenderTarget) && !isArrayToSpare &&
-           (format_.bits == 32 || format_.bits == 64 || format_.bits == 128) &&
-           !Contains(NeverFastCleared, description_.format);
+    return CanBeCompressed() && !options_.isPresentable && Has(ResourceFlags::RenderTarget) &&
+           !isArrayToSpare && (format_.bits == 32 || format_.bits == 64 || format_.bits == 128) &&
+           !base::Contains(NeverFastCleared, description_.format);
 }
 
 bool Builder::HasLosslessCompression() const {
@@ -265,7 +277,7 @@ bool Builder::HasLosslessCompression() const {
     const bool isShared = device_.version.HasSimultaneousAccess() && Has(ResourceFlags::SimultaneousAccess);
     return CanBeCompressed() && !IsDepthStencil() &&
            Has(ResourceFlags::RenderTarget | ResourceFlags::Displayable) && !isShared &&
-           !Contains(NeverLossless, description_.format) &&
+           !IsLosslessCompressionExcludedFormat(description_.format) &&
            (description_.layout == TextureLayout::Unknown || description_.layout == TextureLayout::TiledY) &&
            !(IsPlaced() && profile_.ResourceLayoutSwitch) && description_.width >= 16 &&
            description_.height >= 16 && subresources <= MostSubresources &&
@@ -376,20 +388,24 @@ LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription
     return request;
 }
 
-SkmLayoutDescription DescribeLinearImage(Format format, u32 width, u32 height) {
-    const SurfaceFormat& row = SurfaceFormatOf(format);
-    return {.resourceType = SkmResourceType::Texture2D,
-            .format = static_cast<u32>(row.layoutCode),
-            .flags0 = OfResource0,
-            .flags1 = OfResource1,
-            .flags2 = OfResource2 | SkmFlags2::Linear,
-            .flags3 = OfResource3,
-            .samplePattern = 1,
-            .width = width,
-            .height = height,
-            .depth = 1,
-            .legacyFormat = row.legacyCode,
-            .byte132 = 1};
+LayoutRequest RequestLinearImage(Format format, u32 width, u32 height) {
+    LayoutRequest request = RequestLinear(SkmResourceType::Texture2D, LayoutCodeOf(format), width, height);
+    request.main.legacyFormat = SurfaceFormatOf(format).legacyCode;
+    return request;
+}
+
+LayoutRequest RequestLinearBytes(u64 width, u32 height) {
+    LayoutRequest request = RequestLinear(SkmResourceType::Buffer, SkmFormatCode::Bits8, width, height);
+    request.main.flags0 |= OfBuffer0;
+    return request;
+}
+
+void RoundSurfaceFieldTo32(const HardwareSwitches& switches, SkmLayoutDescription& description) {
+    constexpr u32 RowsOfTile = 32;
+    if (switches.roundsMarkedHeights && description.flags3 >= SkmTiling::Y &&
+        (description.flags0 & SkmFlags0::RowsIn32s) != 0) {
+        description.height = base::AlignUp(description.height, RowsOfTile);
+    }
 }
 
 }  // namespace BRIVO

@@ -8,6 +8,7 @@
 namespace BRIVO {
 
 struct Device;
+struct HardwareSwitches;
 
 // The surfaces that a resource may have beside its main one.
 struct AuxSurface {
@@ -32,22 +33,25 @@ struct LayoutOptions {
     bool isPlaced = false;  // though the description names no buffer yet
     bool isPresentable = false;
     bool allowsAuxiliaries = true;  // other than the stencil
+    bool allowsCompression = true;  // of colors; depth buffers keep their hierarchical depth
     bool isProtected = false;
     u32 protection = 0;  // the protected session, as the video module names it
+};
+
+// An auxiliary surface in a request.
+struct LayoutRequestSlot {
+    siblings::SkmLayoutDescription description;
+    bool isPresent = false;
+    bool isInsideMain = false;
 };
 
 // What the memory-layout module is asked to lay out for one resource. Descriptions of surfaces that it does
 // not have are never written: there is one request for each resource, and most have a single surface.
 struct LayoutRequest {
-    struct Auxiliary {
-        siblings::SkmLayoutDescription description;
-        bool isPresent = false;
-        bool isInsideMain = false;
-    };
     siblings::SkmLayoutDescription main{};
     siblings::SkmLayoutDescription plane;  // all planes beside the main surface look the same
     u32 planeCount = 0;
-    std::array<Auxiliary, AuxSurface::Count> auxiliaries;
+    std::array<LayoutRequestSlot, AuxSurface::Count> auxiliaries;
     u32 auxMask = 0;
     u32 textureLayout = 0;  // as the runtime asked for it
 };
@@ -55,7 +59,11 @@ struct LayoutRequest {
 LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription& description,
                             const LayoutOptions& options);
 
-// Texels that stand row by row in a buffer.
-siblings::SkmLayoutDescription DescribeLinearImage(ddi::Format format, u32 width, u32 height);
+// What stands in a buffer for the sake of a copy: texels row by row, or plain bytes.
+LayoutRequest RequestLinearImage(ddi::Format format, u32 width, u32 height);
+LayoutRequest RequestLinearBytes(u64 width, u32 height);
+
+// Some GPUs want the rows of tiled surfaces that are marked so in whole tiles. No resource is marked.
+void RoundSurfaceFieldTo32(const HardwareSwitches& switches, siblings::SkmLayoutDescription& description);
 
 }  // namespace BRIVO

@@ -30,7 +30,7 @@ ResourceShape ShapeOf(const ddi::ResourceDescription& description) {
             .flags = description.flags};
 }
 
-// The runtime's number of the first format that the module gives this code.
+// The first format that the module gives this code. Unknown shares its code with a real one, and is skipped.
 ddi::Format FormatOfLayout(u32 layoutCode) {
     for (u32 number = 1; number < SurfaceFormatCount; ++number) {
         const ddi::Format format{number};
@@ -56,7 +56,6 @@ ResourceDimension DimensionOfLayout(u32 resourceType) {
 }
 
 ResourceShape ShapeOf(const siblings::SkmResourceInfo& layout) {
-    constexpr u32 Centred = 2;
     const ResourceDimension dimension = DimensionOfLayout(layout.resourceType);
     return {.width = layout.width,
             .height = layout.height,
@@ -66,8 +65,9 @@ ResourceShape ShapeOf(const siblings::SkmResourceInfo& layout) {
             .dimension = dimension,
             .format = FormatOfLayout(layout.format),
             .sampleCount = std::max(layout.sampleCount, 1u),
-            .sampleQuality =
-                layout.samplePattern == Centred ? ddi::ResourceDescription::CentredSamples : 0xFFFFFFFF};
+            .sampleQuality = layout.samplePattern == siblings::SkmSamplePattern::Centred
+                                 ? ddi::ResourceDescription::CentredSamples
+                                 : ddi::ResourceDescription::StandardSamples};
 }
 
 LayoutOptions OptionsOfLayout(const Device& device, const Resource::Options& options) {
@@ -101,8 +101,7 @@ Resource::Resource(Device& device, const ddi::ResourceDescription& description, 
       protectedSession_(options.protectedSession),
       clearValue_(ChooseClearValue(device, description, options.clearValue)),
       allocationInfo_(options.allocationInfo) {
-    const LayoutRequest request = RequestLayout(device, description, OptionsOfLayout(device, options));
-    Keep(request, LayOut(device.memory.Layouts(), request));
+    ComputeLayout(description, OptionsOfLayout(device, options));
     if (options.isReserved) ReserveAddresses();
     if (description.placementBuffer != nullptr) {
         placedIn_ = &ObjectFromHandle<Resource>(description.placementBuffer);
@@ -115,29 +114,39 @@ Resource::Resource(Device& device, const ddi::ResourceDescription& description, 
 Resource::Resource(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* handle,
                    u64 protectedSession)
     : device_(device), handle_(handle), protectedSession_(protectedSession), allocation_(opened.allocation) {
-    siblings::SkmClient& client = device.memory.Layouts();
-    siblings::OwnedLayout& layout = layouts_[MainSurface];
-    layout.reset(CallOutside(
-        [&] { return client.operations->OpenLayout(&client, Require(opened.privateData), &device); }));
-    if (!layout) throw Exception(E_OUTOFMEMORY);
-    size_ = siblings::AllocationSize(*layout);
-    surfaces_[MainSurface] = {.layout = layout.get(), .size = size_};
-    shape_ = ShapeOf(*layout);
+    AttachOpenedLayout(Require(opened.privateData));
+    shape_ = ShapeOf(Layout());
     hasStencilFormat_ = SurfaceFormatOf(shape_.format).HasStencil();
-    isCpuVisible_ = (layout->flags2 & siblings::SkmFlags2::NotCpuVisible) == 0;
-    allocationInfo_ = DescribeOpened(*layout);
+    allocationInfo_ = DescribeOpened(Layout());
+}
+
+Resource::~Resource() {
+    ReleaseAllocations();
+    passes_.DestroyResourceObjects();
 }
 
 // Layouts
 
-void Resource::Keep(const LayoutRequest& request, ResourceLayouts&& layouts) {
+void Resource::AttachOpenedLayout(const void* privateData) {
+    siblings::SkmClient& client = device_.memory.Layouts();
+    siblings::OwnedLayout& layout = layouts_[MainSurface];
+    layout.reset(CallOutside([&] { return client.operations->OpenLayout(&client, privateData, &device_); }));
+    if (!layout) throw Exception(E_OUTOFMEMORY);
+    size_ = siblings::GetAllocationSize(*layout);
+    surfaces_[MainSurface] = {.layout = layout.get(), .size = size_};
+    isCpuVisible_ = (layout->flags2 & siblings::SkmFlags2::NotCpuVisible) == 0;
+}
+
+void Resource::ComputeLayout(const ddi::ResourceDescription& description, const LayoutOptions& options) {
+    const LayoutRequest request = RequestLayout(device_, description, options);
+    ResourceLayouts layouts = LayOut(device_.memory.Layouts(), request);
     if (!layouts.main) throw Exception(E_OUTOFMEMORY);
     auxMask_ = request.auxMask;
     extraPlaneCount_ = static_cast<u8>(request.planeCount);
     size_ = layouts.info.size;
     const auto keep = [this](u32 surface, siblings::OwnedLayout& layout, u64 offset) {
         if (!layout) return;
-        const u64 size = siblings::AllocationSize(*layout);
+        const u64 size = siblings::GetAllocationSize(*layout);
         surfaces_[surface] = {.layout = layout.get(), .offset = offset, .size = size};
         size_ = std::max(size_, offset + size);
         layouts_[surface] = std::move(layout);
@@ -173,7 +182,7 @@ void Resource::ReserveAddresses() {
     }
     // No tiles are mapped to a stencil. Without an address it counts as absent, as in an opened resource.
     auxMask_ &= ~AuxMask::Stencil;
-    DropAuxiliary(AuxSurface::Stencil);
+    ReleaseAllocation(AuxSurface::Stencil);
     DescribeViews();
 }
 
@@ -197,7 +206,9 @@ void Resource::Place(u64 address, u32 allocation, u64 offset) {
         PlaceSwizzled(address, allocation, offset);
     }
     if (allocation_ == 0) DropUnsupportedCompression();
-    if (auxMask_ != 0) ClearAuxiliaries();
+    for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
+        if (Auxiliary(surface)) ClearMemoryRange(Auxiliary(surface).offset, Auxiliary(surface).size);
+    }
     auxStateAddress_ = Auxiliary(AuxSurface::ClearColor).gpuAddress;
     DescribeViews();
 }
@@ -205,13 +216,17 @@ void Resource::Place(u64 address, u32 allocation, u64 offset) {
 // Auxiliary surfaces stay where the heap is mapped.
 void Resource::PlaceSwizzled(u64 address, u32 allocation, u64 offset) {
     for (u32 surface = MainSurface; surface <= extraPlaneCount_; ++surface) {
-        const siblings::SkmResourceInfo& layout = *surfaces_[surface].layout;
-        SwizzledRange& range = ranges_[surface].emplace(device_, layout);
-        range.Map(layout, allocation, offset, address);
-        surfaces_[surface].gpuAddress = range.Address();
-        offset += GetStandardSwizzleSize(layout);
+        surfaces_[surface].gpuAddress = ReserveVirtualRange(surface, address, allocation, offset);
+        offset += GetStandardSwizzleSize(*surfaces_[surface].layout);
     }
     gpuAddress_ = surfaces_[MainSurface].gpuAddress;
+}
+
+u64 Resource::ReserveVirtualRange(u32 surface, u64 address, u32 allocation, u64 offset) {
+    const siblings::SkmResourceInfo& layout = *surfaces_[surface].layout;
+    SwizzledRange& range = ranges_[surface].emplace(device_, layout);
+    range.Map(layout, allocation, offset, address);
+    return range.Address();
 }
 
 // Compression survives in memory that others share only as far as the GPU and the application allow it.
@@ -223,22 +238,20 @@ void Resource::DropUnsupportedCompression() {
     }
     if (HasAuxiliary(AuxMask::Compressed)) return;
     auxMask_ &= ~AuxMask::InsideMain;
-    for (const u32 surface : {AuxSurface::Compression, AuxSurface::ClearColor}) DropAuxiliary(surface);
+    for (const u32 surface : {AuxSurface::Compression, AuxSurface::ClearColor}) ReleaseAllocation(surface);
 }
 
-void Resource::DropAuxiliary(u32 surface) {
+void Resource::ReleaseAllocation(u32 surface) {
     AuxiliaryOf(surface) = {};
     layouts_[FirstAuxiliary + surface].reset();
 }
 
 // Memory that the processor reaches may hold anything. Other memory comes cleared.
-void Resource::ClearAuxiliaries() const {
+void Resource::ClearMemoryRange(u64 offset, u64 size) const {
     if (!device_.switches.heapsAlwaysCpuVisible || allocation_ == 0) return;
     void* memory = nullptr;
     if (Failed(device_.memory.Lock(allocation_, &memory))) return;
-    for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
-        std::memset(static_cast<u8*>(memory) + Auxiliary(surface).offset, 0, Auxiliary(surface).size);
-    }
+    std::memset(static_cast<u8*>(memory) + offset, 0, size);
     device_.memory.Unlock(allocation_);
 }
 
@@ -264,8 +277,10 @@ void Resource::DescribeViews() {
                      !format.Is(SurfaceFormat::Packed) && !format.HasStencil() && !gpu.textureCacheBit &&
                      !gpu.selectsMissingChannels;
     const u32 cacheControl = CacheControl(MemoryUsage::Texture);
-    viewState_ = DescribeTexture(Layout(), gpuAddress_, cacheControl);
-    if (Stencil()) stencilViewState_ = DescribeTexture(*Stencil().layout, Stencil().gpuAddress, cacheControl);
+    viewState_ = EncodeViewSurfaceStateLayout(Layout(), gpuAddress_, cacheControl);
+    if (Stencil())
+        stencilViewState_ =
+            EncodeViewSurfaceStateLayout(*Stencil().layout, Stencil().gpuAddress, cacheControl);
     const ResourceAllocation& attached = HierarchicalDepth() ? HierarchicalDepth() : Compression();
     if (attached) auxiliaryPitches_ = DescribeAuxiliaryPitches(*attached.layout);
 }
@@ -293,8 +308,7 @@ void Resource::AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const {
 
 // The end
 
-HRESULT Resource::Release() noexcept {
-    passes_.DestroyResourceObjects();
+HRESULT Resource::ReleaseAllocations() noexcept {
     HRESULT first = S_OK;
     const auto release = [&first](auto& mapping) {
         const HRESULT result = mapping ? mapping->Release() : S_OK;

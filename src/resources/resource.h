@@ -58,7 +58,7 @@ class Resource {
     Resource(Device& device, const ddi::ResourceDescription& description, const Options& options);
     // Shared by another device: the layout comes with the allocation.
     Resource(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* handle, u64 protectedSession);
-    ~Resource() { Release(); }
+    ~Resource();
     Resource(const Resource&) = delete;
     Resource& operator=(const Resource&) = delete;
 
@@ -132,7 +132,7 @@ class Resource {
     bool MapForScreen(siblings::SkmMapRequest& request);
 
     // Gives addresses and memory back before the object goes, and answers how that went.
-    HRESULT Release() noexcept;
+    HRESULT ReleaseAllocations() noexcept;
 
   private:
     enum : u32 {
@@ -143,14 +143,16 @@ class Resource {
     };
 
     ResourceAllocation& AuxiliaryOf(u32 surface) { return surfaces_[FirstAuxiliary + surface]; }
-    void Keep(const LayoutRequest& request, ResourceLayouts&& layouts);
+    void ComputeLayout(const ddi::ResourceDescription& description, const LayoutOptions& options);
+    void AttachOpenedLayout(const void* privateData);
     void KeepInside(u32 surface, AuxInside which);
     void ReserveAddresses();
     void Place(u64 address, u32 allocation, u64 offset);
     void PlaceSwizzled(u64 address, u32 allocation, u64 offset);
+    u64 ReserveVirtualRange(u32 surface, u64 address, u32 allocation, u64 offset);
     void DropUnsupportedCompression();
-    void DropAuxiliary(u32 surface);
-    void ClearAuxiliaries() const;
+    void ReleaseAllocation(u32 surface);
+    void ClearMemoryRange(u64 offset, u64 size) const;
     void DescribeViews();
 
     // What barriers and draws read stands together in the first 64 bytes.

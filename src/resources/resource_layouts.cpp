@@ -51,7 +51,7 @@ void PlaceAuxiliaries(ResourceLayouts& layouts) {
     for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
         const SkmResourceInfo* layout = layouts.auxiliaries[surface].get();
         if (layout == nullptr) continue;
-        const u64 size = siblings::AllocationSize(*layout);
+        const u64 size = siblings::GetAllocationSize(*layout);
         layouts.auxOffsets[surface] = base::AlignUp(end, layout->alignment);
         end = layouts.auxOffsets[surface] + size;
         info.auxiliarySize = base::AlignUp(info.auxiliarySize + size, layout->alignment);
@@ -66,7 +66,7 @@ void DescribeMemory(ResourceLayouts& layouts, const LayoutRequest& request) {
     const SkmResourceInfo& main = *layouts.main;
     info.layout = ReportedLayout(main, request.textureLayout, request.main.resourceType);
     info.size = info.layout == TextureLayout::Standard64K ? StandardSwizzleSize(layouts)
-                                                          : siblings::AllocationSize(main);
+                                                          : siblings::GetAllocationSize(main);
     info.alignment = main.alignment;
     info.headerAlignment = 1;
     info.auxiliaryAlignment = request.auxMask != 0 ? main.alignment : 1;
@@ -84,7 +84,7 @@ ResourceLayouts LayOut(siblings::SkmClient& client, const LayoutRequest& request
         layouts.planes[plane] = siblings::CreateLayout(client, request.plane);
     }
     for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
-        const LayoutRequest::Auxiliary& auxiliary = request.auxiliaries[surface];
+        const LayoutRequestSlot& auxiliary = request.auxiliaries[surface];
         if (auxiliary.isPresent && !auxiliary.isInsideMain) {
             layouts.auxiliaries[surface] = siblings::CreateLayout(client, auxiliary.description);
         }
@@ -97,7 +97,7 @@ ResourceLayouts LayOut(siblings::SkmClient& client, const LayoutRequest& request
 ddi::ResourceAllocationInfo DescribeOpened(const SkmResourceInfo& main) {
     constexpr std::size_t KnownTransitions = 5;
     ddi::ResourceAllocationInfo info{
-        .size = siblings::AllocationSize(main),
+        .size = siblings::GetAllocationSize(main),
         .alignment = main.alignment,
         .headerAlignment = 1,
         .auxiliaryAlignment = 1,

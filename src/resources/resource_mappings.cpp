@@ -45,7 +45,7 @@ void ReleaseRange(const Device& device, u64 address, u64 size) {
 
 void ChangeRange(const Device& device, const SkmMappingOperation& operation) {
     SkmResourceInfo& layout = *Require(operation.range.layout);
-    const u64 size = siblings::AllocationSize(layout);
+    const u64 size = siblings::GetAllocationSize(layout);
     if (operation.kind == SkmMappingOperation::ReserveRange) {
         layout.mappedAddress = ReserveRange(device, size, operation.context).address;
     } else if (layout.mappedAddress != 0) {
@@ -82,7 +82,7 @@ HRESULT ChangeReservedRange(void* device, SkmMappingOperation* operation) {
 }
 
 SwizzledRange::SwizzledRange(Device& device, const SkmResourceInfo& layout)
-    : device_(device), size_(siblings::AllocationSize(layout)) {
+    : device_(device), size_(siblings::GetAllocationSize(layout)) {
     const siblings::SkmReserveRangeRequest range = ReserveRange(device, size_, nullptr);
     pagingFenceValue_ = range.pagingFenceValue;
     address_ = range.address;
@@ -134,14 +134,15 @@ PresentableMapping::PresentableMapping(Device& device, siblings::SkmMapRequest& 
         [&] { return client.operations->MapGpuAddress(&client, &request, layoutCount_, layouts_); });
     if (result != E_PENDING) ThrowIfFailed(result);
     address_ = request.addresses[0];
-    size_ = request.sizeInPages * platform::PageSize;
     if (result == E_PENDING) ThrowIfFailed(device.memory.WaitForPagingFence(request.pagingFenceValue));
 }
 
 HRESULT PresentableMapping::Release() noexcept {
-    const siblings::SkmUnmapRequest request{.address = std::exchange(address_, 0), .size = size_};
-    if (request.address == 0) return S_OK;
+    const u64 address = std::exchange(address_, 0);
+    if (address == 0) return S_OK;
     return Guard([&] {
+        const siblings::SkmUnmapRequest request{.address = address,
+                                                .size = siblings::GetAllocationSize(*layouts_[0])};
         siblings::SkmClient& client = device_.memory.Layouts();
         ThrowUnlessReleased(CallOutside(
             [&] { return client.operations->UnmapGpuAddress(&client, &request, layoutCount_, layouts_); }));

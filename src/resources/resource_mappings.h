@@ -69,7 +69,6 @@ class PresentableMapping {
     siblings::SkmResourceInfo* const layouts_[2];
     const u32 layoutCount_;
     u64 address_ = 0;
-    u64 size_ = 0;
 };
 
 }  // namespace BRIVO

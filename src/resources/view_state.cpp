@@ -1,12 +1,12 @@
 #include "resources/view_state.h"
 
-#include <bit>
-
+#include "gpu/sample_count.h"
 #include "resources/layout_queries.h"
 
 namespace BRIVO {
 
-SurfaceStateDescriptor DescribeTexture(const SkmResourceInfo& layout, u64 gpuAddress, u32 cacheControl) {
+SurfaceStateDescriptor EncodeViewSurfaceStateLayout(const SkmResourceInfo& layout, u64 gpuAddress,
+                                                    u32 cacheControl) {
     using S = SurfaceStateDescriptor;
     SurfaceStateDescriptor state = NoFields;
     state.Set(S::TileMode, GetTileModeCode(layout));
@@ -19,9 +19,10 @@ SurfaceStateDescriptor DescribeTexture(const SkmResourceInfo& layout, u64 gpuAdd
     if (layout.pitch != 0) state.Set(S::Pitch, static_cast<u32>(layout.pitch) - 1);
     if (layout.depth != 0) state.Set(S::Depth, layout.depth - 1);
     if (layout.sampleCount > 1) {
-        constexpr u32 Spread = 1, SpreadPalette = 2;
-        state.Set(S::SampleCount, static_cast<u32>(std::countr_zero(layout.sampleCount)));
-        state.Set(S::SamplePalette, layout.samplePattern == Spread ? SpreadPalette : 0);
+        constexpr u32 StandardPalette = 2;
+        state.Set(S::SampleCount, SampleCountCode(layout.sampleCount));
+        if (layout.samplePattern == siblings::SkmSamplePattern::Standard)
+            state.Set(S::SamplePalette, StandardPalette);
     }
     state.Set(S::MipTailStart, layout.mipTailStart);
     state.Set(S::TiledResourceMode, GetTileWalkCode(layout));

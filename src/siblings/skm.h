@@ -18,6 +18,7 @@ struct SkmTranslationTable;
 
 // Bits of the four flag words of descriptions and records that have a meaning on both sides.
 struct SkmFlags0 {
+    static constexpr u32 RowsIn32s = 1u << 0;
     static constexpr u32 Compression = 1u << 1;  // a compression surface, or one that carries it
     static constexpr u32 ClearState = 1u << 2;
     static constexpr u32 Depth = 1u << 6;
@@ -60,6 +61,10 @@ struct SkmResourceType {
     enum : u32 { ScreenImage = 8, OtherScreenImage = 11 };  // the module maps these itself
 };
 
+struct SkmSamplePattern {
+    enum : u32 { None, Standard, Centred };
+};
+
 // The module's formats that say nothing but the size of an element.
 struct SkmFormatCode {
     enum : u32 { Bits8 = 325, Bits16 = 326, Bits32 = 328, Bits64 = 330, Bits128 = 332 };
@@ -73,7 +78,7 @@ struct SkmLayoutDescription {
     u32 flags2;
     u32 flags3;
     u32 reserved24;
-    u32 samplePattern;
+    u32 samplePattern;  // SkmSamplePattern
     u32 sampleCount;
     u32 usage;
     u32 video;
@@ -585,12 +590,11 @@ struct SkmClientOperations {
     bool (*MapReserved)(SkmClient*, u64 runtimeAdapter, void* device, SkmTileRequest*, SkmBatchContext*,
                         SkmResourceInfo*, SkmMappingCallback*, u64);  // 97
     bool (*UnmapReserved)(SkmClient*, u64 runtimeAdapter, void* device, SkmTileRequest*, SkmBatchContext*,
-                          SkmResourceInfo*, SkmMappingCallback*, u64);          // 98
-    void* gap99[2];                                                             //
-    UpdateTileMappingsEntry* UpdateTileMappings;                                // 101
-    u64 (*GetMappingSize)(SkmClient*, const SkmResourceInfo*, u32);             // 102
-    void (*NotifyResidency)(SkmClient*, const SkmResidencyNotification*);       // 103
-    bool (*IsFormatSupported)(SkmClient*, u32 format, u32 flags0, u32 flags1);  // 104
+                          SkmResourceInfo*, SkmMappingCallback*, u64);     // 98
+    void* gap99[2];                                                        //
+    UpdateTileMappingsEntry* UpdateTileMappings;                           // 101
+    u64 (*GetMappingSize)(SkmClient*, const SkmResourceInfo*, u32);        // 102
+    void (*NotifyResidency)(SkmClient*, const SkmResidencyNotification*);  // 103
 };
 static_assert(offsetof(SkmClientOperations, GetPlatform) == 16 * 8 &&
               offsetof(SkmClientOperations, CreateLayout) == 30 * 8 &&

@@ -10,7 +10,7 @@
 
 namespace siblings {
 
-inline u64 AllocationSize(const SkmResourceInfo& layout) {
+inline u64 GetAllocationSize(const SkmResourceInfo& layout) {
     const u64 size = layout.mainSize + layout.firstAuxSize + layout.secondAuxSize;
     if (layout.operations->IsRoundedTo2M(&layout)) return base::AlignUp(size, 2u << 20);
     if (layout.operations->IsRoundedTo64K(&layout)) return base::AlignUp(size, 64u << 10);
@@ -18,7 +18,7 @@ inline u64 AllocationSize(const SkmResourceInfo& layout) {
 }
 
 // The address of memory that the caller provided, as the runtime takes it; 0 without any.
-inline u64 SystemMemoryAddress(const SkmResourceInfo& layout) {
+inline u64 GetSystemMemoryAddress(const SkmResourceInfo& layout) {
     constexpr unsigned WideAddressesBit = 19;
     const u32 features = layout.client->operations->GetAddressFeatures(layout.client)->addresses;
     const unsigned unused = base::Bit(features, WideAddressesBit) ? 7 : 16;
@@ -26,7 +26,7 @@ inline u64 SystemMemoryAddress(const SkmResourceInfo& layout) {
 }
 
 // The driver's own word in a mapping request: how the GPU may cache the memory.
-inline u32 CachePolicyIndex(const SkmResourceInfo& layout) {
+inline u32 GetCachePolicyIndex(const SkmResourceInfo& layout) {
     constexpr i32 FirstPlatformWithPolicies = 1272;
     if (layout.client->operations->GetPlatform(layout.client)->platformCode < FirstPlatformWithPolicies)
         return 0;

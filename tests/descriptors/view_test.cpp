@@ -643,6 +643,8 @@ TEST_F(ViewTest, ReportsWhatItCannotDescribe) {
     device->Call(slot::CreateDepthStencilView, &volume, reinterpret_cast<u64>(&words));
     EXPECT_THAT(Errors(), IsEmpty());
     EXPECT_EQ(words, Words{});
+    device->Call(slot::CreateDepthStencilView, &volume, 0);
+    EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
 }
 
 struct SwitchedViewTest : ViewTest {
@@ -675,6 +677,10 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
          Texture3D(Format::R32_FLOAT, ResourceFlags::UnorderedAccess),
          TextureUav(ViewDimension::Texture3D, Format::R32_FLOAT, {0, 2, 3}),
          {{0x4361F000, 0x2E000030, 0x7F00FF, 0x4003FF, 0x80100, 0, 0, 0x09770000}}},
+        {"past the texture cache",
+         Texture(Format::BC7_UNORM, ResourceFlags::UnorderedAccess),
+         TextureUav(ViewDimension::Texture2D, Format::BC7_UNORM, {0, 0, 1}),
+         {{0x3689F200, 0x2E000008, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
     };
     Check<Uav>(slot::CreateUnorderedAccessView, writes);
 }

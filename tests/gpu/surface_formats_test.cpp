@@ -66,6 +66,25 @@ TEST(SurfaceFormats, TheMemoryLayoutModuleKnowsTheSameElements) {
     }
 }
 
+TEST(SurfaceFormats, CopiesGetARowInTwoWords) {
+    const struct {
+        F format;
+        i32 index;
+        u32 properties;
+    } cases[] = {
+        {F::R32G32B32A32_UINT, 204, 0xC4451004},
+        {F::BC1_UNORM_SRGB, 320, 0xC5124801},
+        {F::NV12, 349, 0xC4440110},
+        {F::YUY2, 379, 0xC4488400},
+    };
+    for (const auto& expected : cases) {
+        CopyFormatRecord record{-1, {{0xFFFFFFFF}}};
+        MergeFormatTableBits(expected.format, record);
+        EXPECT_EQ(record.formatIndex, expected.index);
+        EXPECT_EQ(record.properties.dwords[0], expected.properties) << expected.index;
+    }
+}
+
 TEST(SurfaceFormats, EncodersKeepTheOtherBits) {
     const auto surfaceState = [](u32 dword, F format) {
         EncodeSurfaceStateFormat(dword, format);

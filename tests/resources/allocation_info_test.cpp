@@ -172,6 +172,40 @@ TEST_F(AllocationInfoTest, ImagesForTheScreenGetTheRoomThatTheirCreationTakes) {
     const u64 taken =
         LayOut(driverDevice.memory.Layouts(), RequestLayout(driverDevice, description, creation)).info.size;
     EXPECT_GE(Check(description, ForDisplay).size, taken);
+
+    // Asking for the display takes only the fast clears away.
+    ResourceDescription tiled = Texture(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget);
+    tiled.layout = TextureLayout::TiledY;
+    EXPECT_EQ(RequestLayout(driverDevice, tiled, {.isPresentable = true}).auxMask,
+              AuxMask::Lossless | AuxMask::InsideMain);
+}
+
+TEST(LayoutRequestTest, SomeGpusRoundTheHeightOfMarkedTiledSurfaces) {
+    constexpr u32 Marked = siblings::SkmFlags0::RowsIn32s;
+    const auto heightOf = [](sim::FrontEnd frontEnd, u32 flags0, u32 tiling) {
+        siblings::SkmLayoutDescription description{.flags0 = flags0, .flags3 = tiling, .height = 33};
+        RoundSurfaceFieldTo32(DecodeHardwareSwitches(frontEnd.Block()), description);
+        return description.height;
+    };
+    const sim::FrontEnd rounding = sim::FrontEnd().With(sim::Switch::RoundsMarkedHeights);
+    EXPECT_EQ(heightOf(rounding, Marked, siblings::SkmTiling::Y), 64u);
+    EXPECT_EQ(heightOf(rounding, Marked, siblings::SkmTiling::X), 33u);
+    EXPECT_EQ(heightOf(rounding, 0, siblings::SkmTiling::Y), 33u);
+    EXPECT_EQ(heightOf({}, Marked, siblings::SkmTiling::Y), 33u);
+}
+
+TEST(LayoutRequestTest, FootprintsAreLinearAndHaveNothingBeside) {
+    const auto words = [](const LayoutRequest& request) {
+        const siblings::SkmLayoutDescription& main = request.main;
+        EXPECT_EQ(request.planeCount | request.auxMask, 0u);
+        return std::array{main.resourceType, main.format, main.flags0,      main.flags1,
+                          main.flags2,       main.flags3, main.legacyFormat};
+    };
+    using testing::ElementsAre;
+    EXPECT_THAT(words(RequestLinearBytes(100, 1)), ElementsAre(6, 325, 0x840000, 4, 0x280000, 0x800000, 0));
+    EXPECT_THAT(words(RequestLinearImage(Format::R8G8B8A8_UNORM, 128, 128)),
+                ElementsAre(2, 126, 0x800000, 4, 0x280000, 0x800000, 32));
+    EXPECT_EQ(RequestLinearImage(Format::D32_FLOAT_S8X24_UINT, 128, 128).main.format, 328u);
 }
 
 TEST_F(AllocationInfoTest, FailuresAreReportedAndLeaveTheRecordEmpty) {
@@ -216,6 +250,7 @@ TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
     constexpr u32 Depth = ResourceFlags::DepthStencil;
     constexpr LayoutOptions Kept{.isKept = true};
     constexpr LayoutOptions Reserved{.isKept = true, .isReserved = true};
+    constexpr LayoutOptions Uncompressed{.isKept = true, .allowsCompression = false};
     const struct {
         Format format;
         u32 flags, samples;
@@ -234,6 +269,9 @@ TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
         {Format::R8G8B8A8_UINT, Target, 1, Reserved, 0},
         {Format::R8G8B8A8_UINT, Target, 8, Kept, M::MultisampleControl},
         {Format::R8G8B8A8_UINT, Target, 8, Reserved, 0},
+        {Format::R8G8B8A8_UINT, Target, 1, Uncompressed, 0},
+        {Format::R8G8B8A8_UINT, Target, 4, Uncompressed, 0},
+        {Format::D24_UNORM_S8_UINT, Depth, 1, Uncompressed, M::HierarchicalDepth | M::Stencil},
         {Format::R8G8B8A8_UINT, Target, 4, Reserved, M::MultisampleControl},
         {Format::D24_UNORM_S8_UINT, Depth, 1, Reserved, M::HierarchicalDepth | M::Stencil},
         {Format::D24_UNORM_S8_UINT, Depth, 4, {.isKept = true, .allowsAuxiliaries = false}, M::Stencil},
@@ -289,7 +327,7 @@ TEST_F(AllocationInfoTest, WhatACreationLaysOutFitsIntoWhatWasReported) {
             if (!layout) continue;
             EXPECT_GE(kept.auxOffsets[surface], end);
             EXPECT_EQ(kept.auxOffsets[surface] % layout->alignment, 0u);
-            end = kept.auxOffsets[surface] + siblings::AllocationSize(*layout);
+            end = kept.auxOffsets[surface] + siblings::GetAllocationSize(*layout);
         }
         // Reserved resources have no memory of their own.
         EXPECT_TRUE(options.isReserved || reported.info.size + reported.info.auxiliarySize >= end) << end;

@@ -45,21 +45,21 @@ TEST_F(LayoutQueriesTest, AllocationsAreRoundedToTheirPages) {
     const std::pair<u32, u64> cases[] = {{0, 0x10001}, {0x10000, 0x20000}, {0x200000, 0x200000}};
     for (const auto& [unit, size] : cases) {
         layout->sizeUnit = unit;
-        EXPECT_EQ(AllocationSize(*layout), size);
+        EXPECT_EQ(GetAllocationSize(*layout), size);
     }
     layout->mainSize = layout->firstAuxSize = layout->secondAuxSize = 0;
-    EXPECT_EQ(AllocationSize(*layout), 0u);
+    EXPECT_EQ(GetAllocationSize(*layout), 0u);
 }
 
 TEST_F(LayoutQueriesTest, SystemMemoryAddressesAreSignExtended) {
     Open();
     layout->systemMemory = 0x00007FF012345000;
-    EXPECT_EQ(SystemMemoryAddress(*layout), 0x00007FF012345000u);
+    EXPECT_EQ(GetSystemMemoryAddress(*layout), 0x00007FF012345000u);
     layout->systemMemory = 0x0000800000000000;
-    EXPECT_EQ(SystemMemoryAddress(*layout), 0xFFFF800000000000u);
+    EXPECT_EQ(GetSystemMemoryAddress(*layout), 0xFFFF800000000000u);
     Open(12, false, true);
     layout->systemMemory = 0x0000800000000000;
-    EXPECT_EQ(SystemMemoryAddress(*layout), 0x0000800000000000u);
+    EXPECT_EQ(GetSystemMemoryAddress(*layout), 0x0000800000000000u);
 }
 
 TEST_F(LayoutQueriesTest, ResolvesDrawCoarsePixels) {
@@ -214,15 +214,15 @@ TEST_F(LayoutQueriesTest, AuxiliarySurfacesInsideHaveTheirPlaces) {
 TEST_F(LayoutQueriesTest, CachePoliciesFollowTheUsage) {
     Open();
     layout->usage = 0x2B;
-    EXPECT_EQ(CachePolicyIndex(*layout), 0u) << "the simulated platform has none";
+    EXPECT_EQ(GetCachePolicyIndex(*layout), 0u) << "the simulated platform has none";
     frontEnd.Block().platform.platformCode = 1272;
     Open();
     layout->usage = 0x2B;
-    EXPECT_EQ(CachePolicyIndex(*layout), 0xBu);
+    EXPECT_EQ(GetCachePolicyIndex(*layout), 0xBu);
     context->features = SkmFeatures::MultisampleState;
-    EXPECT_EQ(CachePolicyIndex(*layout), 0x1Bu);
+    EXPECT_EQ(GetCachePolicyIndex(*layout), 0x1Bu);
     layout->flags3 |= SkmTiling::UncompressedPolicy;
-    EXPECT_EQ(CachePolicyIndex(*layout), 0xBu);
+    EXPECT_EQ(GetCachePolicyIndex(*layout), 0xBu);
 }
 
 }  // namespace

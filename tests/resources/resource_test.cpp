@@ -307,7 +307,7 @@ TEST_F(ResourceTest, ImagesForTheScreenAreMappedByTheLayoutModule) {
         Reach(image.GpuAddress()) = 1;
     }
     ASSERT_EQ(layouts.log.unmappings.size(), 1u);
-    EXPECT_EQ(layouts.log.unmappings[0].size, 4096 * layouts.log.mappings[0].sizeInPages);
+    EXPECT_EQ(layouts.log.unmappings[0].size, 64u * 64 * 4) << "the image, not its heap";
 }
 
 TEST_F(ResourceTest, ClearValuesFollowTheFormat) {

@@ -171,15 +171,15 @@ TEST_F(MemoryLayoutTest, SubresourcesShareNoMemory) {
 TEST_F(MemoryLayoutTest, BuffersTakeWholePages) {
     SkmLayoutDescription description = Texture(6, Byte, 4097, 1);
     OwnedLayout buffer = Create(description);
-    EXPECT_EQ(AllocationSize(*buffer), 8192u);
+    EXPECT_EQ(GetAllocationSize(*buffer), 8192u);
     EXPECT_EQ(buffer->flags2 & SkmFlags2::Linear, SkmFlags2::Linear);
     description.baseAlignment = 0x10000;
-    EXPECT_EQ(AllocationSize(*Create(description)), 65536u);
+    EXPECT_EQ(GetAllocationSize(*Create(description)), 65536u);
 
     control.switches.largePages = true;
     description.width = 0x200001;
     description.flags2 = SkmFlags2::NotCpuVisible;
-    EXPECT_EQ(AllocationSize(*Create(description)), 0x400000u);
+    EXPECT_EQ(GetAllocationSize(*Create(description)), 0x400000u);
 }
 
 TEST_F(MemoryLayoutTest, CompressionInsideFollowsTheMainSurface) {

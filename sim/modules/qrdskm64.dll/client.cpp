@@ -68,7 +68,7 @@ HRESULT MapGpuAddress(SkmClient* client, SkmMapRequest* request, u32 count, SkmR
     const HRESULT result = device->MapGpuAddress(device->runtimeDevice, &arguments);
     if (Failed(result) && result != E_PENDING) return result;
     request->addresses[0] = arguments.address;
-    if (count > 1) request->addresses[1] = arguments.address + AllocationSize(*layouts[0]);
+    if (count > 1) request->addresses[1] = arguments.address + GetAllocationSize(*layouts[0]);
     request->pagingFenceValue = arguments.pagingFenceValue;
     return result;
 }
@@ -150,9 +150,8 @@ constexpr SkmClientOperations Operations{
     .UnmapReserved = UnmapReserved,
     .UpdateTileMappings = UpdateTileMappings,
     .GetMappingSize = [](SkmClient*, const SkmResourceInfo* record,
-                         u32 most) { return std::min<u64>(AllocationSize(*record), most); },
-    .NotifyResidency = NotifyResidency,
-    .IsFormatSupported = [](SkmClient*, u32 format, u32, u32) { return FormatOf(format).bits != 0; }};
+                         u32 most) { return std::min<u64>(GetAllocationSize(*record), most); },
+    .NotifyResidency = NotifyResidency};
 
 }  // namespace
 

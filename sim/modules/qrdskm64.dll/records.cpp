@@ -110,7 +110,7 @@ u32 GetArrayPitch(const SkmResourceInfo* record) {
 
 // The size of what has pages, without what an allocation of its own would be rounded up by.
 u64 MappedSize(const SkmResourceInfo& record) {
-    return std::min(AlignUp(record.mainSize, Page64K), AllocationSize(record));
+    return std::min(AlignUp(record.mainSize, Page64K), GetAllocationSize(record));
 }
 
 void RequestOffset(const SkmResourceInfo* record, SkmOffsetRequest* request) {

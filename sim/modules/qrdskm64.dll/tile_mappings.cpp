@@ -41,7 +41,7 @@ class TileWalk {
         : record_(record), surface_(record), at_(start) {}
 
     bool IsAtEnd() const {
-        if (IsBuffer()) return at_.x * TileSize >= AllocationSize(record_);
+        if (IsBuffer()) return at_.x * TileSize >= GetAllocationSize(record_);
         return Slice() >= std::max(record_.arraySize, 1u);
     }
     bool IsOnATile() const {
@@ -113,7 +113,7 @@ std::optional<std::vector<u64>> TilesOf(const SkmResourceInfo& record, u32 regio
                                         const ddi::TileCoordinate* starts, const ddi::TileRegionSize* sizes) {
     std::vector<u64> offsets;
     if (sizes != nullptr && regionCount != 0)
-        offsets.reserve(std::min<u64>(sizes[0].tileCount, AllocationSize(record) / TileSize));
+        offsets.reserve(std::min<u64>(sizes[0].tileCount, GetAllocationSize(record) / TileSize));
     for (u32 region = 0; region < regionCount; ++region) {
         const ddi::TileCoordinate start = starts != nullptr ? starts[region] : ddi::TileCoordinate{};
         std::optional<u32> count;
@@ -147,11 +147,11 @@ HRESULT Carry(const MappingTarget& target, const SkmTileRequest& request, const 
             operation.map = {.allocation = request.heapAllocation,
                              .allocationOffset = change.page,
                              .rangeAddress = destination.mappedAddress,
-                             .rangeSize = AllocationSize(destination),
+                             .rangeSize = GetAllocationSize(destination),
                              .rangeOffset = change.tile,
                              .size = size,
                              .list = ListOfUpdates,
-                             .driverProtection = CachePolicyIndex(destination)};
+                             .driverProtection = GetCachePolicyIndex(destination)};
             break;
         case SkmMappingOperation::UnmapPages:
             operation.unmap = {
@@ -189,7 +189,7 @@ std::vector<TileChange> GivePages(const SkmTileRequest& request, const std::vect
 bool ReachPastHeap(const SkmTileRequest& request, const std::vector<TileChange>& changes) {
     const bool hasPages = !request.heapIsPlaceholder && !request.heapHasNoLayout;
     if (hasPages && request.heap == nullptr) return false;
-    const u64 size = hasPages ? AllocationSize(*request.heap) : 0;
+    const u64 size = hasPages ? GetAllocationSize(*request.heap) : 0;
     return std::any_of(changes.begin(), changes.end(), [&](const TileChange& change) {
         return change.kind == SkmMappingOperation::MapPages && change.page + TileSize > size;
     });

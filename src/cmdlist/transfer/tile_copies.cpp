@@ -15,15 +15,12 @@ namespace {
 // The tiles of one subresource.
 struct TileGrid {
     TileGrid(const Resource& tiled, u32 subresource) : surface(tiled, subresource) {
-        if (tiled.IsBuffer()) {
-            columns = static_cast<u32>(base::DivideUp(tiled.Shape().width, TileSize));
-            return;
-        }
         const std::optional<StandardTileShape> standard = ComputeStandardTileShape(surface);
         if (!standard) throw Exception(DXGI_ERROR_UNSUPPORTED);
         shape = *standard;
         footprint = BuildFootprintLayout(surface, shape);
-        columns = base::DivideUp(surface.width, shape.width);
+        const u64 width = tiled.IsBuffer() ? footprint->width : surface.width;  // may pass 32 bits
+        columns = static_cast<u32>(base::DivideUp(width, shape.width));
         rows = base::DivideUp(surface.height, shape.height);
         layers = base::DivideUp(surface.depth, shape.depth);
     }
@@ -35,7 +32,7 @@ struct TileGrid {
 
     CopySurface surface;
     StandardTileShape shape{};
-    siblings::OwnedLayout footprint;  // none for a buffer
+    siblings::OwnedLayout footprint;
     u32 columns = 1, rows = 1, layers = 1;
 };
 

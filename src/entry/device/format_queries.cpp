@@ -60,7 +60,7 @@ void GetMipPacking(Device&, const HandleRecord* handle, u32* packedMips, u32* ti
     Require(tiles);
     if (resource.IsBuffer()) {
         *packedMips = 2;
-        *tiles = static_cast<u32>(siblings::AllocationSize(layout) / TileSize);
+        *tiles = static_cast<u32>(siblings::GetAllocationSize(layout) / TileSize);
     } else {
         layout.operations->GetMipPacking(&layout, packedMips, tiles);
     }

@@ -3,7 +3,6 @@
 #include "core/adapter.h"
 #include "entry/device/entry.h"
 #include "entry/device/heap_mapping.h"
-#include "passes/resource_objects.h"
 #include "resources/create.h"
 #include "resources/heap.h"
 
@@ -28,20 +27,14 @@ ddi::HeapAndResourceSizes operator+(const ddi::HeapAndResourceSizes& a, const dd
 ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, const ddi::HeapDescription* heap,
                                                           const ddi::ResourceDescription* resource,
                                                           u64 protectedSession) {
-    return CalcPrivateHeapAndResourceSizes_v3(device, heap, resource) +
+    return CalcHeapAndResourceSize(device, heap, resource) +
            ForwardToVideo<ddi::HeapAndResourceSizes>(device, CalcSizesSlot, device.handle, heap, resource,
                                                      protectedSession);
 }
 
 ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes_v3(Device& device, const ddi::HeapDescription* heap,
                                                              const ddi::ResourceDescription* resource) {
-    ddi::HeapAndResourceSizes sizes{};
-    if (heap != nullptr) sizes.heap = sizeof(HandleRecord);
-    if (resource != nullptr)
-        sizes.resource =
-            sizeof(HandleRecord) +
-            NeedsAuxPassObjects(device.passes, device.hasD3D9On12, heap, *resource).GetResourceObjectSize();
-    return sizes;
+    return CalcHeapAndResourceSize(device, heap, resource);
 }
 
 void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
@@ -67,13 +60,13 @@ void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDe
 void DestroyHeapAndResource(Device& device, HandleRecord* heapHandle, HandleRecord* resourceHandle) {
     HRESULT first = S_OK;
     if (resourceHandle != nullptr && resourceHandle->object != nullptr) {
-        first = ObjectFromHandle<Resource>(resourceHandle).Release();
+        first = ObjectFromHandle<Resource>(resourceHandle).ReleaseAllocations();
         DestroyThroughRecord<Resource>(resourceHandle);
     }
     if (heapHandle != nullptr && heapHandle->object != nullptr) {
         Heap& heap = ObjectFromHandle<Heap>(heapHandle);
         ForgetMappedHeap(device, heap);
-        const HRESULT result = heap.Release();
+        const HRESULT result = heap.FreeMemory();
         if (!Failed(first)) first = result;
         DestroyThroughRecord<Heap>(heapHandle);
     }
@@ -93,7 +86,7 @@ void OpenHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments
                          HandleRecord* heap, u64 runtimeResource, u64 protectedSession,
                          HandleRecord* resource) {
     if (arguments == nullptr) return;
-    Open(device, *Require(arguments->allocations), heap, runtimeResource, protectedSession, resource);
+    CreateOpened(device, *Require(arguments->allocations), heap, runtimeResource, protectedSession, resource);
 }
 
 void OpenHeapAndResource_v2(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,

@@ -73,12 +73,15 @@ bool IsAddressedByTiles(const siblings::SkmResourceInfo& layout) {
            kind != TilingKind::Stencil && kind != TilingKind::Linear;
 }
 
-ddi::SubresourceInfo FindTile(const siblings::SkmResourceInfo& layout, const Subresource& at) {
+ddi::SubresourceInfo FindTile(const Resource& resource, const Subresource& at) {
+    const siblings::SkmResourceInfo& layout = resource.Layout();
     if (!IsAddressedByTiles(layout)) return {};
+    const bool isPlanar = SurfaceFormatOf(resource.Shape().format).planes != 0;  // layouts count those from 1
     SkmOffsetRequest request{.kind = SkmOffsetRequest::SubresourcePlacement,
                              .arraySlice = at.slice,
                              .mip = at.mip,
-                             .cubeFace = SkmOffsetRequest::NoCubeFace};
+                             .cubeFace = SkmOffsetRequest::NoCubeFace,
+                             .plane = isPlanar ? at.plane + 1 : at.plane};
     layout.operations->RequestOffset(&layout, &request);
     const u64 tileSize = (layout.flags3 & siblings::SkmTiling::Tiles64K) != 0 ? 0x10000 : 0x1000;
     return {.offset = static_cast<u32>(request.tileOffset),
@@ -131,7 +134,7 @@ void CheckSubresourceInfo(Device&, const HandleRecord* handle, u32 subresource, 
         *info = FindInStandardSwizzle(resource, at);
     } else if (layout == TextureLayout::Undefined64K ||
                (layout >= TextureLayout::TiledY && layout <= TextureLayout::LastOfMode1)) {
-        *info = FindTile(resource.Layout(), at);
+        *info = FindTile(resource, at);
     }
 }
 

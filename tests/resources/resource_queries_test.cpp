@@ -1,0 +1,70 @@
+#include "tests/resources/fixture.h"
+
+namespace BRIVO {
+namespace {
+
+TEST_F(ResourceTest, SubresourcesAreFoundByTheirTiles) {
+    const auto texture = [](Format format, u32 height, u32 layout, u16 slices = 1, u16 mips = 1) {
+        ddi::ResourceDescription description = DescribeTexture(format, 256, height);
+        description.layout = layout;
+        description.depthOrArraySize = slices;
+        description.mipCount = mips;
+        return description;
+    };
+    constexpr u32 Tiled = TextureLayout::TiledY;
+    auto volume = texture(Format::R8_UNORM, 128, Tiled, 4);
+    volume.dimension = ddi::ResourceDimension::Texture3D;
+    auto multisampled = texture(Format::R32_UINT, 128, Tiled);
+    multisampled.sampleCount = 4;
+    const struct {
+        const char* what;
+        ddi::ResourceDescription resource;
+        u32 subresource;
+        ddi::SubresourceInfo info;
+    } cases[] = {
+        {"a slice that begins inside a tile",
+         texture(Format::R32_UINT, 100, Tiled, 2),
+         1,
+         {0x18000, 0x8000, 0, 0, 4}},
+        {"tiles of 64 KiB",
+         texture(Format::R32_UINT, 128, TextureLayout::Undefined64K, 2),
+         1,
+         {0x20000, 0x20000}},
+        {"volume", volume, 0, {0, 0x2000, 0x8000}},
+        {"luma", texture(Format::NV12, 128, Tiled), 0, {0, 0x2000}},
+        {"chroma", texture(Format::NV12, 128, Tiled), 1, {0x8000, 0x2000}},
+        {"a mip in the standard swizzle",
+         texture(Format::R32_UINT, 256, TextureLayout::Standard64K, 1, 2),
+         1,
+         {0x40000, 0x400}},
+        {"mips share tiles", texture(Format::R32_UINT, 128, Tiled, 1, 2), 1, {}},
+        {"samples share tiles", multisampled, 0, {}},
+        {"no layout was asked for", texture(Format::R32_UINT, 128, TextureLayout::Unknown, 2), 1, {}},
+    };
+    const auto fields = [](const ddi::SubresourceInfo& info) {
+        return std::tuple(info.offset, info.rowPitch, info.depthPitch, info.tileX, info.tileY);
+    };
+    for (const auto& test : cases) {
+        const sim::Resource made(*device, test.resource);
+        ddi::SubresourceInfo info{1, 1, 1, 1, 1};
+        device->Call(slot::CheckSubresourceInfo, made.Handle(), test.subresource, &info);
+        EXPECT_EQ(fields(info), fields(test.info)) << test.what;
+    }
+}
+
+TEST_F(ResourceTest, TheOldestInterfacesLearnTheAllocationWithItsInfo) {
+    const sim::Device older(*adapter, ddi::DdiVersion::Of(ddi::Interface10, 5));
+    const sim::Resource made(
+        older, DescribeTexture(Format::D24_UNORM_S8_UINT, 300, 200, ResourceFlags::DepthStencil));
+    ddi::ResourceAllocationInfoV1 before, after;
+    u32 allocation = 0;
+    older.Call(slot::OlderCheckResourceAllocationInfo, &made.Description(), 0, 0, 1, &before);
+    older.Call(slot::OlderCheckExistingResourceAllocationInfo, made.Handle(), &after, &allocation);
+    EXPECT_GT(after.auxiliarySize, 0u);
+    EXPECT_EQ(std::memcmp(&before, &after, sizeof after), 0);
+    std::lock_guard lock(runtime.kernel.mutex);
+    EXPECT_GE(runtime.kernel.FindAllocation(allocation).size, after.size + after.auxiliarySize);
+}
+
+}  // namespace
+}  // namespace BRIVO
