@@ -86,7 +86,7 @@ Handle OwnObjects::CreatePipeline(Handle rootSignature, std::span<const u32> cod
                                                     .rootSignature = rootSignature};
     Object& state =
         Add(client_.Call(pfn::CalcPrivatePipelineStateSize, &description), pfn::DestroyPipelineState);
-    ThrowIfFailed(client_.Call(pfn::CreatePipelineState, &description, state.Own(), 0));
+    ThrowIfFailed(client_.Call(pfn::CreatePipelineState_v2, &description, state.Own(), 0));
     state.exists = true;
     return state.Own();
 }
@@ -110,20 +110,20 @@ Committed OwnObjects::CreateCommitted(ddi::HeapDescription heap, ddi::ResourceDe
     resource.flags = ddi::ResourceFlags::SimultaneousAccess;
     resource.moreFlags = ddi::ResourceState::UnorderedAccess;  // the state that it starts in
     ddi::ResourceAllocationInfo info{};
-    client_.Call(pfn::CheckResourceAllocationInfo, &resource, OptimisedForWriting, HeapAlignment, OneNode,
+    client_.Call(pfn::CheckResourceAllocationInfo_v3, &resource, OptimisedForWriting, HeapAlignment, OneNode,
                  &info);
     heap.size = info.size + info.headerSize + info.auxiliarySize;
     heap.alignment = HeapAlignment;
     heap.memoryPool = 1;
 
     const ddi::HeapAndResourceSizes sizes =
-        client_.Call(pfn::CalcPrivateHeapAndResourceSizes, &heap, &resource, 0);
+        client_.Call(pfn::CalcPrivateHeapAndResourceSizes_v2, &heap, &resource, 0);
     const u64 heapWords = base::DivideUp(sizes.heap, sizeof(u64));
     Object& object = Add(heapWords * sizeof(u64) + sizes.resource, {});
     object.resource = reinterpret_cast<Handle>(object.memory.get() + heapWords);
     const ddi::ClearValue clearValue{resource.format};
-    ThrowIfFailed(client_.Call(pfn::CreateHeapAndResource, &heap, object.Own(), 0, &resource, &clearValue, 0,
-                               object.resource));
+    ThrowIfFailed(client_.Call(pfn::CreateHeapAndResource_v3, &heap, object.Own(), 0, &resource, &clearValue,
+                               0, object.resource));
     object.exists = true;
     return {object.Own(), object.resource};
 }

@@ -1,7 +1,6 @@
 #include "passes/resource_objects.h"
 
-#include <algorithm>
-
+#include "base/table.h"
 #include "ddi/format.h"
 
 namespace BRIVO {
@@ -15,8 +14,7 @@ constexpr ddi::Format PresentedFormats[] = {ddi::Format::R10G10B10A2_UNORM, ddi:
 bool MayBePresented(const ddi::ResourceDescription& resource) {
     constexpr u32 Uses = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::Displayable;
     return (resource.flags & Uses) != 0 && resource.dimension == ddi::ResourceDimension::Texture2D &&
-           std::find(std::begin(PresentedFormats), std::end(PresentedFormats), resource.format) !=
-               std::end(PresentedFormats);
+           base::Contains(PresentedFormats, resource.format);
 }
 
 }  // namespace

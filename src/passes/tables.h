@@ -48,7 +48,7 @@ inline constexpr DeviceSlot<std::size_t(const ddi::OlderCreateShaderArguments*)>
 inline constexpr DeviceSlot<void(const ddi::CreateShaderArguments*, Handle)> CreateComputeShader{19};
 inline constexpr DestroySlot DestroyShader{25};
 inline constexpr SizeSlot CalcPrivatePipelineStateSize{33};
-inline constexpr DeviceSlot<HRESULT(const void*, Handle, u64 runtimeHandle)> CreatePipelineState{34};
+inline constexpr DeviceSlot<HRESULT(const void*, Handle, u64 runtimeHandle)> CreatePipelineState_v2{34};
 inline constexpr DestroySlot DestroyPipelineState{35};
 inline constexpr SizeSlot CalcPrivateDescriptorHeapSize{42};
 inline constexpr CreateSlot<ddi::DescriptorHeapDescription> CreateDescriptorHeap{43};
@@ -63,8 +63,8 @@ inline constexpr CreateSlot<ddi::CreateRootSignatureArguments> CreateRootSignatu
 inline constexpr DestroySlot DestroyRootSignature{56};
 inline constexpr DeviceSlot<HRESULT(Handle, void**)> MapHeap{57};
 inline constexpr DeviceSlot<void(Handle)> UnmapHeap{58};
-inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::HeapDescription*, const ddi::ResourceDescription*, u64 session)> CalcPrivateHeapAndResourceSizes{59};
-inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u64 runtimeResource, ddi::ResourceDescription*, const ddi::ClearValue*, u64 session, Handle resource)> CreateHeapAndResource{60};
+inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::HeapDescription*, const ddi::ResourceDescription*, u64 session)> CalcPrivateHeapAndResourceSizes_v2{59};
+inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u64 runtimeResource, ddi::ResourceDescription*, const ddi::ClearValue*, u64 session, Handle resource)> CreateHeapAndResource_v3{60};
 inline constexpr DeviceSlot<void(Handle heap, Handle resource)> DestroyHeapAndResource{61};
 inline constexpr DeviceSlot<HRESULT(ddi::MakeObjectsResident*)> MakeResident{62};
 inline constexpr DeviceSlot<HRESULT(const ddi::EvictObjects*)> Evict{63};
@@ -72,7 +72,7 @@ inline constexpr DeviceSlot<void(u32 count, u64 destination, u64 source, u32 hea
 inline constexpr SizeSlot CalcPrivateCommandSignatureSize{71};
 inline constexpr CreateSlot<ddi::CommandSignatureDescription> CreateCommandSignature{72};
 inline constexpr DestroySlot DestroyCommandSignature{73};
-inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo{75};
+inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo_v3{75};
 
 inline constexpr ListSlot<void(u32 x, u32 y, u32 z)> Dispatch{4};
 inline constexpr ListSlot<void(const HandleRecord* signature, u32 maximumCount, ddi::BufferPlacement arguments, ddi::BufferPlacement count)> ExecuteIndirect{16};

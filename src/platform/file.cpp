@@ -45,9 +45,10 @@ bool HasName(int descriptor) {
 
 // A whole-file lock of the host stands for the system's sharing rules: whoever has the file open holds it
 // shared, whoever forbids sharing or deletes the file holds it alone.
-int OpenShared(const std::string& hostPath) {
+int OpenShared(const std::string& hostPath, FileAccess access) {
+    const int flags = (access == FileAccess::ReadOnly ? O_RDONLY : O_RDWR) | O_CREAT | O_CLOEXEC;
     for (;;) {
-        const int descriptor = open(hostPath.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        const int descriptor = open(hostPath.c_str(), flags, 0600);
         if (descriptor < 0) return -1;
         const bool shared = flock(descriptor, LOCK_SH | LOCK_NB) == 0;
         if (shared && HasName(descriptor)) return descriptor;
@@ -71,7 +72,7 @@ bool SetRangeLock(int descriptor, short type, u64 offset, u64 length) {
 
 }  // namespace
 
-File::File(std::string_view path) : descriptor_(OpenShared(HostPath(path))) {
+File::File(std::string_view path, FileAccess access) : descriptor_(OpenShared(HostPath(path), access)) {
     if (descriptor_ < 0) openingError_ = SystemErrorCode(errno);
 }
 

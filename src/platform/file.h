@@ -14,14 +14,15 @@
 namespace platform {
 
 enum class LockMode { Shared, Exclusive };
+enum class FileAccess { ReadWrite, ReadOnly };
 
-// A file open for reading and writing, made when it was missing. Others may have it open too, but nobody can
+// An open file, made when it was missing. Others may have it open too, but nobody can
 // delete it meanwhile. Every operation names its offset: threads need not agree on a position.
 class PLATFORM_API File {
   public:
     static constexpr u32 SharingViolation = 32;
 
-    explicit File(std::string_view path);
+    explicit File(std::string_view path, FileAccess access = FileAccess::ReadWrite);
     File(const File&) = delete;
     File& operator=(const File&) = delete;
     ~File();
@@ -41,7 +42,8 @@ class PLATFORM_API File {
     bool SetSize(u64 size);
 
     // A lock holds off everybody else who has the file open, in this process too, until it is released or the
-    // file is closed. It does not hold off a second request through this object.
+    // file is closed. It does not hold off a second request through this object. A file that is open
+    // for reading only gets shared locks only.
     bool TryLock(u64 offset, u64 length, LockMode mode);
     bool Unlock(u64 offset, u64 length);
 

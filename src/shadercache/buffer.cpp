@@ -14,8 +14,12 @@ Buffer::Buffer(u64 size) : size_(size) {
     if (data_ == nullptr) throw std::bad_alloc();
 }
 
-Buffer::Buffer(void* data, u64 size, ReleaseFunction release)
-    : data_(static_cast<u8*>(data)), size_(size), release_(std::move(release)) {}
+Buffer::Buffer(void* data, u64 size, ReleaseFunction release) : Buffer(data == nullptr ? size : 0) {
+    if (data == nullptr) return;
+    data_ = static_cast<u8*>(data);
+    size_ = size;
+    release_ = std::move(release);
+}
 
 Buffer::Buffer(std::span<const u8> data) : Buffer(data.size()) {
     if (size_ != 0) std::memcpy(data_, data.data(), size_);
@@ -30,10 +34,13 @@ Buffer::~Buffer() {
 }
 
 void Buffer::Resize(u64 size) {
+    if (size <= size_) {
+        std::fill(data_ + size, data_ + size_, 0);
+        size_ = size;
+        return;
+    }
     Buffer resized(size);
-    const u64 kept = std::min(size, size_);
-    if (kept != 0) std::memcpy(resized.data_, data_, kept);
-    if (size > kept) std::memset(resized.data_ + kept, 0, size - kept);
+    std::fill(std::copy_n(data_, size_, resized.data_), resized.data_ + size, 0);
     Swap(resized);
 }
 

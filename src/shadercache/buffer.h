@@ -16,7 +16,8 @@ class Buffer {
     Buffer() = default;
     explicit Buffer(u64 size);
     explicit Buffer(std::span<const u8> data);
-    // Takes over `data`; without a release function it must come from the process heap.
+    // Takes over `data`; without a release function it must come from the process heap. Without data the
+    // buffer allocates its own.
     Buffer(void* data, u64 size, ReleaseFunction release = {});
     Buffer(const Buffer& other) : Buffer(other.Bytes()) {}
     Buffer(Buffer&& other) noexcept { Swap(other); }
@@ -31,7 +32,10 @@ class Buffer {
     u64 Size() const { return size_; }
     std::span<const u8> Bytes() const { return {data_, size_}; }
 
-    // New bytes are zero.
+    void Reset(void* data, u64 size, ReleaseFunction release = {}) {
+        *this = Buffer(data, size, std::move(release));
+    }
+    // New bytes are zero. A buffer that shrinks keeps its storage, and wipes what it cuts off.
     void Resize(u64 size);
     // Gives up the bytes: they are the caller's from now on.
     void* Release();

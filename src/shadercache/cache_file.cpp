@@ -6,7 +6,7 @@
 
 namespace ShaderCache {
 
-CacheFile::CacheFile(std::string_view path) : file_(path), lock_(file_) {
+CacheFile::CacheFile(std::string_view path, CacheFileOpenMode mode) : file_(path, mode), lock_(file_) {
     if (file_.IsOpen()) return;
     const std::string message =
         "Error opening file: " + std::string(path) + ", error code: " + std::to_string(file_.OpeningError());
@@ -14,6 +14,12 @@ CacheFile::CacheFile(std::string_view path) : file_(path), lock_(file_) {
         throw CacheFileSharedOpeningFailedException(message);
     }
     throw CacheFileOpeningFailedException(message);
+}
+
+u64 CacheFile::GetSize() const {
+    const auto status = GetStatus();
+    if (!status) throw CacheFileException("Failed getting file size.");
+    return status->size;
 }
 
 u64 CacheFile::Read(u64 offset, std::span<u8> data) const {

@@ -9,7 +9,7 @@ namespace ShaderCache {
 
 CommandQueue::CommandQueue(Patience patience) : patience_(patience) {
     std::lock_guard lock(mutex_);
-    EnsureThread();
+    EnsureCommandThread();
 }
 
 CommandQueue::~CommandQueue() {
@@ -21,13 +21,13 @@ CommandQueue::~CommandQueue() {
     if (thread_.joinable()) thread_.join();
 }
 
-std::future<bool> CommandQueue::Push(Command command) {
+std::future<bool> CommandQueue::EnqueueCommand(Command command) {
     constexpr std::size_t MostWaiting = 1001;
-    Waiting waiting{std::move(command), {}};
+    QueuedCommand waiting{std::move(command), {}};
     std::future<bool> result = waiting.result.get_future();
     std::lock_guard lock(mutex_);
     if (commands_.size() < MostWaiting) {
-        EnsureThread();
+        EnsureCommandThread();
         commands_.push_back(std::move(waiting));
         workArrived_.notify_all();
     }
@@ -39,14 +39,14 @@ void CommandQueue::WaitUntilDrained() {
     drained_.wait(lock, [this] { return commands_.empty(); });
 }
 
-void CommandQueue::EnsureThread() {
+void CommandQueue::EnsureCommandThread() {
     if (isRunning_) return;
     if (thread_.joinable()) thread_.join();
-    thread_ = std::thread(&CommandQueue::Run, this);
+    thread_ = std::thread(&CommandQueue::CommandQueueThread, this);
     isRunning_ = true;
 }
 
-void CommandQueue::Run() {
+void CommandQueue::CommandQueueThread() {
     std::array<std::chrono::nanoseconds, 3> lastTimes = {};
     std::unique_lock lock(mutex_);
     for (std::size_t count = 0;; ++count) {
@@ -54,11 +54,9 @@ void CommandQueue::Run() {
         workArrived_.wait_for(lock, patience_.withoutWork, hasWork);
         if (commands_.empty()) break;
 
-        Waiting& first = commands_.front();  // stays in its place while others are appended
+        QueuedCommand& first = commands_.front();  // stays in its place while others are appended
         lock.unlock();
-        const auto start = std::chrono::steady_clock::now();
-        first.result.set_value(FalseWhenItThrows(first.command));
-        lastTimes[count % lastTimes.size()] = std::chrono::steady_clock::now() - start;
+        lastTimes[count % lastTimes.size()] = ProcessCommand(first);
         lock.lock();
         commands_.pop_front();
 
@@ -67,6 +65,12 @@ void CommandQueue::Run() {
         if (commands_.empty()) drained_.notify_all();
     }
     isRunning_ = false;
+}
+
+std::chrono::nanoseconds CommandQueue::ProcessCommand(QueuedCommand& queued) {
+    const auto start = std::chrono::steady_clock::now();
+    queued.result.set_value(FalseWhenItThrows(queued.command));
+    return std::chrono::steady_clock::now() - start;
 }
 
 }  // namespace ShaderCache

@@ -30,23 +30,24 @@ class CommandQueue {
     ~CommandQueue();
 
     // What the command returns; false when it throws. A full queue drops the command: its promise is broken.
-    std::future<bool> Push(Command command);
+    std::future<bool> EnqueueCommand(Command command);
     void WaitUntilDrained();
 
   private:
-    struct Waiting {
+    struct QueuedCommand {
         Command command;
         std::promise<bool> result;
     };
 
-    void EnsureThread();
-    void Run();
+    void EnsureCommandThread();
+    void CommandQueueThread();
+    static std::chrono::nanoseconds ProcessCommand(QueuedCommand& queued);  // answers how long it took
 
     const Patience patience_;
-    std::mutex mutex_;
+    std::mutex mutex_;  // guards all below
     std::condition_variable workArrived_;
     std::condition_variable drained_;
-    std::deque<Waiting> commands_;  // the first is being run
+    std::deque<QueuedCommand> commands_;  // the first is being run
     bool isRunning_ = false;
     bool isStopping_ = false;
     std::thread thread_;

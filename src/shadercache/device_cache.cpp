@@ -15,11 +15,13 @@ using ShaderCache::ApiClient;
 using ShaderCache::DeviceIdentifier;
 using ShaderCache::IShaderCache;
 
-// The open caches of the process.
+// The open caches of the process. Each belongs to the devices that use it.
+using ShaderCacheRegistry = std::map<std::pair<DeviceIdentifier, ApiClient>, std::weak_ptr<IShaderCache>>;
+
 std::shared_ptr<IShaderCache> GetOrCreateShaderCache(const DeviceIdentifier& device, ApiClient client,
                                                      const std::optional<std::string>& rootFolder) {
-    static std::mutex mutex;
-    static std::map<std::pair<DeviceIdentifier, ApiClient>, std::weak_ptr<IShaderCache>> caches;
+    static std::mutex mutex;  // held while a cache opens, so that a second device waits for that one
+    static ShaderCacheRegistry caches;
 
     const std::lock_guard lock(mutex);
     std::weak_ptr<IShaderCache>& known = caches[{device, client}];
@@ -54,10 +56,7 @@ bool FindInShaderCache(const ShaderCacheSlot& slot, const ShaderCache::Key& key,
 
 std::future<bool> StoreInShaderCache(const ShaderCacheSlot& slot, const ShaderCache::Key& key,
                                      ShaderCache::Buffer data) {
-    if (slot.cache != nullptr) return slot.cache->Store(key, std::move(data));
-    std::promise<bool> failed;
-    failed.set_value(false);
-    return failed.get_future();
+    return slot.cache != nullptr ? slot.cache->Store(key, std::move(data)) : ShaderCache::Ready(false);
 }
 
 }  // namespace BRIVO

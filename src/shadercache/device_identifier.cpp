@@ -16,8 +16,7 @@ std::string DeviceIdentifier::ToString() const {
 }
 
 u64 DeviceIdentifier::Rank() const {
-    const u64 pci = location.bus | location.device << 8 | location.function << 16;
-    return pci << 32 | u64{revisionId} << 16 | deviceId;
+    return u64{location.ToPackedValue()} << 32 | u64{revisionId} << 16 | deviceId;
 }
 
 }  // namespace ShaderCache

@@ -13,6 +13,10 @@ struct [[gnu::packed]] PciBusAddress {
     u8 function = 0;
 
     std::string ToString() const;  // "0.2.0"
+    u32 ToPackedValue() const { return bus | device << 8 | function << 16; }
+    static PciBusAddress FromPackedValue(u32 packed) {
+        return {static_cast<u8>(packed), static_cast<u8>(packed >> 8), static_cast<u8>(packed >> 16)};
+    }
     bool operator==(const PciBusAddress&) const = default;
 };
 

@@ -38,6 +38,9 @@ struct CacheFileWriteFailedException : CacheFileException {
 struct ShaderCacheFileBackedException : std::runtime_error {
     using runtime_error::runtime_error;
 };
+struct ShaderCacheFileBackedCorruptedCacheFileException : ShaderCacheFileBackedException {
+    ShaderCacheFileBackedCorruptedCacheFileException() : ShaderCacheFileBackedException("") {}
+};
 
 template <class Operation>
 bool FalseWhenItThrows(Operation&& operation) {

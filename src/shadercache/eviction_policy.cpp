@@ -8,7 +8,8 @@ namespace ShaderCache::EvictionPolicy {
 
 namespace {
 
-template <class Queue>
+// `Pop` is the way in which such a queue gives out a region.
+template <class Queue, std::optional<EvictionEntry> (Queue::*Pop)(u64 recordSize)>
 class BucketedEvictionPolicy : public IEvictionPolicy {
   public:
     bool CanMakeRoom() const override { return true; }
@@ -40,9 +41,9 @@ class BucketedEvictionPolicy : public IEvictionPolicy {
 
     Placement Allocate(const Key& key, u64 recordSize, u64 room) override {
         const u64 capacity = CompressedRecordOverhead + SizeBucketCapacity(CompressedSizeIn(recordSize));
-        std::optional<EvictionEntry> found = dead_.Pop(recordSize);
+        std::optional<EvictionEntry> found = (dead_.*Pop)(recordSize);
         const bool isLive = !found && capacity >= room;
-        if (isLive) found = live_.Pop(recordSize);
+        if (isLive) found = (live_.*Pop)(recordSize);
         if (!found) return {.region = {.recordSize = capacity}};
 
         deadMarks_.erase(found->region.offset);
@@ -62,10 +63,12 @@ class BucketedEvictionPolicy : public IEvictionPolicy {
     std::unordered_set<u64> deadMarks_;  // offsets of dead entries that the file still holds for live
 };
 
-using RandomizedBucketedEvictionPolicy = BucketedEvictionPolicy<RandomizedBucketedEvictionQueue>;
+using RandomizedBucketedEvictionPolicy =
+    BucketedEvictionPolicy<RandomizedBucketedEvictionQueue, &RandomizedBucketedEvictionQueue::PopRandom>;
 
 // The generation is a clock of use: it moves with every flush and every region that is given out.
-class LRUBucketedEvictionPolicy final : public BucketedEvictionPolicy<LRUBucketedEvictionQueue> {
+class LRUBucketedEvictionPolicy final
+    : public BucketedEvictionPolicy<LRUBucketedEvictionQueue, &LRUBucketedEvictionQueue::PopFromBucket> {
   public:
     void OnEntryLoaded(const Key& key, const Region& region, u32 generation) override {
         if (generation_ < generation) generation_ = generation + 1;
@@ -88,8 +91,7 @@ class LRUBucketedEvictionPolicy final : public BucketedEvictionPolicy<LRUBuckete
             if (entry == entries.end() || !entry->second.region) continue;
             StampEntry(file, entry->second.region.offset, generation);
             entry->second.generation = generation;
-            live_.Remove(entry->second.region);
-            live_.Insert({entry->second.region, key, generation});
+            live_.Restamp(entry->second.region, generation);
         }
         used_.clear();
     }

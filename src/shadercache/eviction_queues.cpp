@@ -11,6 +11,7 @@ namespace {
 // Small classes are 1 KB wide, middle ones 10 KB; above them every size stands for itself.
 constexpr u64 SmallStep = 1024, SmallEnd = 30720;
 constexpr u64 MiddleStep = 10240, MiddleEnd = 102400;
+constexpr std::size_t FirstMiddleBucket = 31;
 
 std::size_t BucketOfRecord(u64 recordSize) {
     return SizeBucketIndex(CompressedSizeIn(recordSize));
@@ -28,7 +29,7 @@ u64 CompressedSizeIn(u64 recordSize) {
 
 std::size_t SizeBucketIndex(u64 size) {
     if (size < SmallEnd) return size / SmallStep;
-    if (size < MiddleEnd) return 31 + (size - SmallEnd) / MiddleStep;
+    if (size < MiddleEnd) return FirstMiddleBucket + (size - SmallEnd) / MiddleStep;
     return SizeBucketCount - 1;
 }
 
@@ -43,7 +44,7 @@ void LRUBucketedEvictionQueue::Insert(const EvictionEntry& entry) {
     byOffset_[entry.region.offset] = bucket.emplace(entry.generation, entry);
 }
 
-std::optional<EvictionEntry> LRUBucketedEvictionQueue::Pop(u64 recordSize) {
+std::optional<EvictionEntry> LRUBucketedEvictionQueue::PopFromBucket(u64 recordSize) {
     for (std::size_t i = BucketOfRecord(recordSize); i < SizeBucketCount; ++i) {
         Bucket& bucket = buckets_[i];
         // The first one fits, except among regions that were not made for their class.
@@ -60,6 +61,10 @@ std::optional<EvictionEntry> LRUBucketedEvictionQueue::Remove(const Region& regi
     return Take(buckets_[BucketOfRecord(region.recordSize)], found->second);
 }
 
+void LRUBucketedEvictionQueue::Restamp(const Region& region, u32 generation) {
+    if (const auto entry = Remove(region)) Insert({entry->region, entry->key, generation});
+}
+
 EvictionEntry LRUBucketedEvictionQueue::Take(Bucket& bucket, Bucket::iterator position) {
     const EvictionEntry entry = position->second;
     byOffset_.erase(entry.region.offset);
@@ -71,7 +76,7 @@ void RandomizedBucketedEvictionQueue::Insert(const EvictionEntry& entry) {
     buckets_[BucketOfRecord(entry.region.recordSize)].push_back(entry);
 }
 
-std::optional<EvictionEntry> RandomizedBucketedEvictionQueue::Pop(u64 recordSize) {
+std::optional<EvictionEntry> RandomizedBucketedEvictionQueue::PopRandom(u64 recordSize) {
     Bucket& bucket = buckets_[BucketOfRecord(recordSize)];
     if (bucket.empty()) return std::nullopt;
     const auto fits = Fits(recordSize);

@@ -42,8 +42,9 @@ class LRUBucketedEvictionQueue {
   public:
     void Insert(const EvictionEntry& entry);
     // Of the smallest class that has a region for such a record.
-    std::optional<EvictionEntry> Pop(u64 recordSize);
+    std::optional<EvictionEntry> PopFromBucket(u64 recordSize);
     std::optional<EvictionEntry> Remove(const Region& region);
+    void Restamp(const Region& region, u32 generation);
 
   private:
     // The last used first; among equals the order of insertion.
@@ -59,7 +60,7 @@ class LRUBucketedEvictionQueue {
 class RandomizedBucketedEvictionQueue {
   public:
     void Insert(const EvictionEntry& entry);
-    std::optional<EvictionEntry> Pop(u64 recordSize);
+    std::optional<EvictionEntry> PopRandom(u64 recordSize);
     std::optional<EvictionEntry> Remove(const Region& region);
 
   private:

@@ -19,16 +19,10 @@ void LockOrThrow(Utils::FileLockGuard& lock) {
     }
 }
 
-u64 SizeOf(const CacheFile& file) {
-    const auto status = file.GetStatus();
-    if (!status) throw CacheFileException("Failed getting file size.");
-    return status->size;
-}
-
+// A file that is shorter by now was cut by somebody who does not ask for its lock.
 Buffer ReadWhole(const CacheFile& file, u64 size) {
     Buffer image(size);
-    if (file.Read(0, {image.Data(), size}) != size)
-        throw CacheFileReadFailedException("Failed overlapped reading.");
+    if (file.Read(0, {image.Data(), size}) != size) throw ShaderCacheFileBackedCorruptedCacheFileException();
     return image;
 }
 
@@ -80,7 +74,7 @@ void ShaderCacheFileBacked::LoadAtOpening() {
 ShaderCacheFileBacked::FileSession::FileSession(ShaderCacheFileBacked& cache)
     : cache_(cache), lock_(cache.file_->GetFileLock()) {
     LockOrThrow(lock_);
-    if (!cache.seen_ || cache.seen_ != cache.file_->GetStatus()) cache.Reload();
+    if (!cache.IsFileUnchanged()) cache.ReloadFromFile();
 }
 
 ShaderCacheFileBacked::FileSession::~FileSession() {
@@ -168,7 +162,7 @@ bool ShaderCacheFileBacked::LoadFromFile(const std::string& path) {
 
     Utils::FileLockGuard lock(file_->GetFileLock());
     LockOrThrow(lock);
-    const u64 size = SizeOf(*file_);
+    const u64 size = file_->GetSize();
     if (size > GetConfiguration().MaxCacheFileSize)
         throw ShaderCacheFileBackedException("Size of the file exceeds maximum size of cache file.");
     const Buffer image = ReadWhole(*file_, size);
@@ -195,7 +189,11 @@ bool ShaderCacheFileBacked::GetNextEntry(Key& key, Buffer& data) {
     return false;
 }
 
-void ShaderCacheFileBacked::Reload() {
+bool ShaderCacheFileBacked::IsFileUnchanged() const {
+    return seen_ && seen_ == file_->GetStatus();
+}
+
+void ShaderCacheFileBacked::ReloadFromFile() {
     if (const std::optional<Buffer> image = ReadFileImage()) LoadEntries(*image);
 }
 
@@ -203,7 +201,7 @@ std::optional<Buffer> ShaderCacheFileBacked::ReadFileImage() {
     seen_.reset();
     endIsDamaged_ = false;
     policy_->ForgetRegions();
-    const u64 size = SizeOf(*file_);
+    const u64 size = file_->GetSize();
     if (size > GetConfiguration().MaxCacheFileSize) {
         // The file is nobody's any more. What was read from it before serves on.
         for (auto& [key, entry] : entries_) entry.region = {};
@@ -244,11 +242,9 @@ void ShaderCacheFileBacked::TakeEntries(std::vector<StoredEntry> stored) {
 }
 
 void ShaderCacheFileBacked::ResetCorruptedFile() {
-    const CacheFileHeader header{.device = device_};
-    file_->SetEndOfFile(sizeof header);
-    file_->Write(0, {reinterpret_cast<const u8*>(&header), sizeof header});
+    RewriteHeader(*file_, device_);
     TakeEntries({});
-    end_ = sizeof header;
+    end_ = sizeof(CacheFileHeader);
 }
 
 bool ShaderCacheFileBacked::WriteEntry(const Key& key, Buffer data, EncodedEntry& encoded) {

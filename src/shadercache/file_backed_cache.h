@@ -57,7 +57,8 @@ class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServ
     void TakeEntries(std::vector<StoredEntry> stored);
 
     // All that follows needs the file's lock.
-    void Reload();
+    bool IsFileUnchanged() const;
+    void ReloadFromFile();
     // None when there is nothing to load: the file is too large, or had to be reset.
     std::optional<Buffer> ReadFileImage();
     void ResetCorruptedFile();

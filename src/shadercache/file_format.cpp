@@ -1,10 +1,9 @@
 #include "shadercache/file_format.h"
 
-#include <zlib.h>
-
 #include "base/bytes.h"
 #include "shadercache/checksum.h"
 #include "shadercache/errors.h"
+#include "shadercache/inflater.h"
 
 namespace ShaderCache {
 
@@ -54,6 +53,13 @@ void EncodedEntry::SetGeneration(u32 generation) {
     base::Store<u32>(block_.data(), offsetof(ShaderHeader, generation), generation);
 }
 
+// The entries go first: those of another build must never stand behind this one's header.
+void RewriteHeader(CacheFile& file, const DeviceIdentifier& device) {
+    const CacheFileHeader header{.device = device};
+    file.SetEndOfFile(sizeof header);
+    file.Write(0, {reinterpret_cast<const u8*>(&header), sizeof header});
+}
+
 void MarkEntryDead(CacheFile& file, u64 entryOffset) {
     const u8 flags = ShaderHeader::Dead;
     file.Write(entryOffset + offsetof(ShaderHeader, flags), {&flags, sizeof flags});
@@ -66,21 +72,7 @@ void StampEntry(CacheFile& file, u64 entryOffset, u32 generation) {
 
 namespace {
 
-Buffer Uncompress(std::span<const u8> stream, u64 size) {
-    // No stream holds more than about a thousand times its own length: a larger size is damaged.
-    if (size > stream.size() * 1100 + 64) throw SerializationErrorUncompressException();
-    Buffer data(size);
-    if (size == 0) return data;
-    uLongf written = size;
-    uLong read = stream.size();
-    if (uncompress2(data.Data(), &written, stream.data(), &read) != Z_OK || written != size ||
-        read != stream.size()) {
-        throw SerializationErrorUncompressException();
-    }
-    return data;
-}
-
-StoredEntry ReadEntry(std::span<const u8> file, u64 offset) {
+StoredEntry ReadEntry(std::span<const u8> file, u64 offset, Inflater& inflater) {
     const std::span<const u8> rest = file.subspan(offset);
     if (rest.size() <= sizeof(ShaderHeader)) {
         throw DeserializationErrorException("Shader header or shader blob corrupted!");
@@ -104,7 +96,8 @@ StoredEntry ReadEntry(std::span<const u8> file, u64 offset) {
     entry.recordSize = dataAt + sizes.data + sizes.padding;
 
     const std::span<const u8> data = record.subspan(dataAt, sizes.data);
-    entry.data = type == BufferType::Raw ? Buffer(data) : Uncompress(data, base::Load<u64>(record.data()));
+    entry.data =
+        type == BufferType::Raw ? Buffer(data) : inflater.Uncompress(data, base::Load<u64>(record.data()));
     return entry;
 }
 
@@ -122,9 +115,10 @@ std::size_t CountIntact(const std::vector<StoredEntry>& entries) {
 FileContents ReadEntries(std::span<const u8> file) {
     FileContents contents;
     std::vector<StoredEntry>& entries = contents.entries;
+    Inflater inflater;
     try {
         for (; contents.end < file.size(); contents.end = entries.back().End()) {
-            entries.push_back(ReadEntry(file, contents.end));
+            entries.push_back(ReadEntry(file, contents.end, inflater));
         }
     } catch (const SerializableStructureException& error) {
         contents.damage = error.what();

@@ -70,6 +70,9 @@ class EncodedEntry {
     std::vector<u8> block_;
 };
 
+// Leaves a file of this build without entries.
+void RewriteHeader(CacheFile& file, const DeviceIdentifier& device);
+
 // These change one field of an entry in its place.
 void MarkEntryDead(CacheFile& file, u64 entryOffset);
 void StampEntry(CacheFile& file, u64 entryOffset, u32 generation);

@@ -32,6 +32,14 @@ bool FileLock::Unlock(u64 offset, u64 length) {
     return true;
 }
 
+bool FileLock::LockWholeFile(std::chrono::milliseconds timeout, FileLockMode mode) {
+    return Lock(0, WholeFile, timeout, mode);
+}
+
+bool FileLock::UnlockWholeFile() {
+    return Unlock(0, WholeFile);
+}
+
 bool FileLock::Claim(const Range& range, std::chrono::steady_clock::time_point deadline) {
     const auto overlaps = [&range](const Range& other) {
         return range.offset < other.offset ? other.offset - range.offset < range.length
@@ -52,12 +60,13 @@ void FileLock::GiveUp(const Range& range) {
 
 FileLockGuard::~FileLockGuard() {
     std::lock_guard lock(mutex_);
-    if (holdsWholeFile_) lock_.Unlock(0, WholeFile);
+    if (holdsWholeFile_) lock_.UnlockWholeFile();
     for (const Region& region : regions_) lock_.Unlock(region.offset, region.length);
 }
 
 bool FileLockGuard::Lock(u64 offset, u64 length, std::chrono::milliseconds timeout, FileLockMode mode) {
     std::lock_guard lock(mutex_);
+    regions_.reserve(regions_.size() + 1);  // what is locked must be remembered
     if (!lock_.Lock(offset, length, timeout, mode)) return false;
     regions_.push_back({offset, length});
     return true;
@@ -66,13 +75,13 @@ bool FileLockGuard::Lock(u64 offset, u64 length, std::chrono::milliseconds timeo
 bool FileLockGuard::LockWholeFile(std::chrono::milliseconds timeout, FileLockMode mode) {
     std::lock_guard lock(mutex_);
     if (holdsWholeFile_ || !regions_.empty()) return false;
-    holdsWholeFile_ = lock_.Lock(0, WholeFile, timeout, mode);
+    holdsWholeFile_ = lock_.LockWholeFile(timeout, mode);
     return holdsWholeFile_;
 }
 
 bool FileLockGuard::UnlockWholeFile() {
     std::lock_guard lock(mutex_);
-    if (!holdsWholeFile_ || !regions_.empty() || !lock_.Unlock(0, WholeFile)) return false;
+    if (!holdsWholeFile_ || !regions_.empty() || !lock_.UnlockWholeFile()) return false;
     holdsWholeFile_ = false;
     return true;
 }

@@ -22,6 +22,8 @@ class FileLock {
 
     bool Lock(u64 offset, u64 length, std::chrono::milliseconds timeout, FileLockMode mode);
     bool Unlock(u64 offset, u64 length);  // exactly a range that was locked
+    bool LockWholeFile(std::chrono::milliseconds timeout, FileLockMode mode);
+    bool UnlockWholeFile();
 
   private:
     struct Range {

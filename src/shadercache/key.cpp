@@ -31,7 +31,7 @@ std::array<u8, Size> BytesOfDigits(std::string_view text) {
 
 }  // namespace
 
-Hash64 Hash64::Of(std::span<const u8> data) {
+Hash64 Hash64::Compute(std::span<const u8> data) {
     return {CityHash64(data.data(), data.size())};
 }
 
@@ -44,12 +44,12 @@ Hash64 Hash64::FromString(std::string_view text) {
     return {__builtin_bswap64(base::Load<u64>(BytesOfDigits<sizeof(u64)>(text).data()))};
 }
 
-Hash256 Hash256::Of(std::span<const u8> data) {
+Hash256 Hash256::Compute(std::span<const u8> data) {
     return {std::bit_cast<std::array<u8, 32>>(CityHashCrc256(data.data(), data.size()))};
 }
 
-Hash256 Hash256::Of(std::u16string_view text) {
-    return Of({reinterpret_cast<const u8*>(text.data()), text.size() * sizeof(char16_t)});
+Hash256 Hash256::Compute(std::u16string_view text) {
+    return Compute({reinterpret_cast<const u8*>(text.data()), text.size() * sizeof(char16_t)});
 }
 
 std::string Hash256::ToString() const {

@@ -13,7 +13,7 @@ namespace ShaderCache {
 struct [[gnu::packed]] Hash64 {
     u64 value;
 
-    static Hash64 Of(std::span<const u8> data);
+    static Hash64 Compute(std::span<const u8> data);
 
     std::string ToString() const;  // 16 hexadecimal digits, the most significant first
     static Hash64 FromString(std::string_view text);
@@ -23,8 +23,8 @@ struct [[gnu::packed]] Hash64 {
 struct Hash256 {
     std::array<u8, 32> bytes;
 
-    static Hash256 Of(std::span<const u8> data);
-    static Hash256 Of(std::u16string_view text);
+    static Hash256 Compute(std::span<const u8> data);
+    static Hash256 Compute(std::u16string_view text);
 
     std::string ToString() const;  // 64 hexadecimal digits, byte 0 first
     static Hash256 FromString(std::string_view text);
@@ -37,7 +37,7 @@ struct [[gnu::packed]] Key {
     Hash256 contentHash = {};
 
     Key() = default;
-    explicit Key(const Hash256& content) : shortHash(Hash64::Of(content.bytes)), contentHash(content) {}
+    explicit Key(const Hash256& content) : shortHash(Hash64::Compute(content.bytes)), contentHash(content) {}
 
     std::string ToString() const { return contentHash.ToString(); }
     static Key FromString(std::string_view text) { return Key(Hash256::FromString(text)); }

@@ -46,6 +46,10 @@ std::string Canonical(const std::string& path) {
     return canonical;
 }
 
+std::string HashWideString(std::string_view text) {
+    return Hash256::Compute(platform::Wide(text)).ToString();
+}
+
 }  // namespace
 
 std::optional<std::string> GetShaderCacheRootPath() {
@@ -58,9 +62,8 @@ std::optional<std::string> GetShaderCacheRootPath() {
 
 std::string BuildShaderCacheFileTag(std::string_view applicationName, ApiClient client,
                                     const DeviceIdentifier& device) {
-    const std::string text =
-        device.ToString() + "_AppName=" + std::string(applicationName) + "_ApiClient=" + NameOf(client);
-    return Hash256::Of(platform::Wide(text)).ToString();
+    return HashWideString(device.ToString() + "_AppName=" + std::string(applicationName) +
+                          "_ApiClient=" + NameOf(client));
 }
 
 }  // namespace ShaderCache

@@ -4,15 +4,11 @@
 
 namespace ShaderCache {
 
-namespace {
-
 std::future<bool> Ready(bool result) {
     std::promise<bool> promise;
     promise.set_value(result);
     return promise.get_future();
 }
-
-}  // namespace
 
 IShaderCache::IShaderCache(const ShaderCacheConfig& config)
     : config_(config), statistics_(config.StatisticsEnabled) {
@@ -38,7 +34,7 @@ template <class Operation>
 std::future<bool> IShaderCache::Run(Operation operation) {
     if (!queue_) return Ready(FalseWhenItThrows(operation));
     try {
-        return queue_->Push(std::move(operation));
+        return queue_->EnqueueCommand(std::move(operation));
     } catch (...) {
         return Ready(false);
     }

@@ -12,6 +12,9 @@
 
 namespace ShaderCache {
 
+// The result of an operation that is over.
+std::future<bool> Ready(bool result);
+
 // What every disk cache shares: operations that never throw, and the choice to run those that write at once
 // or on the cache's own thread. A derived class does the work; its destructor waits until the queue is
 // drained, while it is whole.
@@ -34,11 +37,12 @@ class IShaderCache {
     std::future<bool> MarkForEviction(const Key& key);
     std::future<bool> QueueForUpdate(const Key& key);  // the key was used
     std::future<bool> MarkForUpdate();                 // writes what evictions and uses left to be written
+    void WaitUntilQueueDrained();
+
+    const ShaderCacheConfig& GetConfiguration() const { return config_; }
 
   protected:
-    const ShaderCacheConfig& GetConfiguration() const { return config_; }
     ShaderCacheStatistics& Statistics() { return statistics_; }
-    void WaitUntilQueueDrained();
 
   private:
     virtual bool DoInitialize(const std::string& applicationName,

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -6,6 +7,7 @@
 #include <csignal>
 
 #include "shadercache/errors.h"
+#include "sim/allocations.h"
 #include "tests/shadercache/fixture.h"
 
 namespace ShaderCache {
@@ -155,6 +157,46 @@ TEST_F(CacheTest, StaysUnavailableWithoutItsFile) {
     std::filesystem::remove(FileOnHost());
     std::filesystem::create_directory(FileOnHost());
     EXPECT_FALSE(Open()->IsAvailable());
+}
+
+TEST_F(CacheTest, AFileIsOpenedInItsModeOrTellsWhyNot) {
+    Open()->Store(KeyOf(1), DataOf(1, 100));
+    const std::vector<u8> before = ReadFile();
+    CacheFile file(PathOfFile(), CacheFileOpenMode::ReadOnly);
+    std::vector<u8> read(100);
+    EXPECT_EQ(file.Read(before.size() - 30, read), 30u);
+    EXPECT_THROW(file.Write(0, read), CacheFileWriteFailedException);
+    EXPECT_THROW(file.SetEndOfFile(0), CacheFileException);
+    EXPECT_EQ(ReadFile(), before);
+
+    EXPECT_THAT([] { CacheFile("C:\\nowhere\\file").GetSize(); },
+                testing::ThrowsMessage<CacheFileOpeningFailedException>(
+                    testing::StrEq("Error opening file: C:\\nowhere\\file, error code: 3")));
+}
+
+TEST_F(CacheTest, AShortageOfMemoryCostsNoEntryOfTheFile) {
+    for (const u64 key : {1, 2}) Open()->Store(KeyOf(key), DataOf(key, 100));
+    const std::vector<u8> sound = ReadFile();
+    for (u32 failing = 1;; ++failing) {
+        SCOPED_TRACE(failing);
+        WriteFile(sound);
+        {
+            ShaderCacheFileBacked cache(Device, ApiClient::D3D12, {});
+            const std::optional<std::string> folder = "C:\\cache";
+            Buffer data = DataOf(3, 100);
+            sim::TakeAllocationCount();
+            sim::FailAllocation(failing);
+            FalseWhenItThrows([&] {
+                const sim::InsideDriver inside;
+                return cache.Initialize("game", folder) && cache.Store(KeyOf(3), std::move(data)).get();
+            });
+            sim::FailAllocation(0);
+            if (sim::TakeAllocationCount() < failing) break;
+        }
+        const auto later = Open();
+        for (const u64 key : {1, 2}) ASSERT_TRUE(Has(*later, KeyOf(key), DataOf(key, 100)));
+    }
+    EXPECT_TRUE(Has(*Open(), KeyOf(3), DataOf(3, 100)));
 }
 
 // While it lasts, writes end at an offset as they do on a full disk: half done, then with an error.

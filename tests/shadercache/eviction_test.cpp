@@ -27,10 +27,12 @@ EvictionEntry EntryAt(u64 offset, u64 dataSize, u32 generation = 0) {
             .generation = generation};
 }
 
-template <class Queue>
-u64 PopOffset(Queue& queue, u64 dataSize) {
-    const auto entry = queue.Pop(CompressedRecordOverhead + dataSize);
-    return entry ? entry->region.offset : 0;
+u64 PopOffset(LRUBucketedEvictionQueue& queue, u64 dataSize) {
+    return queue.PopFromBucket(CompressedRecordOverhead + dataSize).value_or(EvictionEntry{}).region.offset;
+}
+
+u64 PopOffset(RandomizedBucketedEvictionQueue& queue, u64 dataSize) {
+    return queue.PopRandom(CompressedRecordOverhead + dataSize).value_or(EvictionEntry{}).region.offset;
 }
 
 TEST(EvictionTest, TheLeastRecentlyUsedRegionThatFitsGoesFirst) {
@@ -84,6 +86,34 @@ TEST_F(EvictingCacheTest, AFullFileGivesUpWhatWasNotUsed) {
         for (const u64 key : {1, 3}) EXPECT_TRUE(Has(*each, KeyOf(key), DataOf(key, 900)));
         EXPECT_TRUE(Has(*each, KeyOf(4), DataOf(4, 800)));
         EXPECT_FALSE(Has(*each, KeyOf(2), DataOf(2, 900)));
+    }
+}
+
+TEST_F(EvictingCacheTest, AnEntryThatFindsNoPlaceDoesNotEndTheCache) {
+    const auto cache = Open({.MaxCacheFileSize = EmptyFileSize + EntrySize + 1,
+                             .EvictionPolicyKind = EvictionPolicyKind::LRUBucketed});
+    cache->Store(KeyOf(1), DataOf(1, 900));
+    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 5000)).get()) << "it lives in memory";
+    EXPECT_TRUE(cache->Store(KeyOf(3), DataOf(3, 900)).get());
+    const auto stored = StoredEntries();
+    ASSERT_EQ(stored.size(), 1u);
+    EXPECT_EQ(stored[0].data, DataOf(3, 900));
+}
+
+TEST_F(EvictingCacheTest, WithoutAPolicyUsesAndEvictionsNeverReachTheFile) {
+    for (const auto kind : {EvictionPolicyKind::None, EvictionPolicyKind{7}}) {
+        const auto cache = Open({.EvictionPolicyKind = kind});
+        for (const u64 key : {1, 2}) cache->Store(KeyOf(key), DataOf(key, 900));
+        const std::vector<u8> before = ReadFile();
+        EXPECT_TRUE(cache->QueueForUpdate(KeyOf(1)).get());
+        EXPECT_TRUE(cache->MarkForEviction(KeyOf(2)).get());
+        EXPECT_TRUE(cache->MarkForUpdate().get());
+        EXPECT_FALSE(Has(*cache, KeyOf(2), DataOf(2, 900)));
+
+        EntryTable entries;
+        CacheFile file(PathOfFile());
+        EvictionPolicy::MakeEvictionPolicy(kind)->FlushPendingUpdates(entries, file);
+        EXPECT_EQ(ReadFile(), before);
     }
 }
 

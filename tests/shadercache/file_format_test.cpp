@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/memory.h"
 #include "shadercache/checksum.h"
-#include "shadercache/eviction_queues.h"
+#include "shadercache/errors.h"
+#include "shadercache/inflater.h"
 #include "shadercache/location.h"
 #include "tests/shadercache/fixture.h"
 
@@ -80,6 +82,29 @@ TEST(FileFormatTest, ChecksumsTakeWholeWordsAloneOrSideBySide) {
     EXPECT_EQ(ChecksumsOf(texts), expected);
 }
 
+TEST(FileFormatTest, AStreamIsInflatedWholeOrNotAtAll) {
+    const Buffer data = DataOf(1, 100);
+    std::vector<u8> stream;
+    Deflater().Append(data.Bytes(), stream);
+    stream.push_back(0);
+    Inflater inflater;
+    const auto inflate = [&](std::size_t length) {
+        return inflater.Uncompress({stream.data(), length}, 100);
+    };
+    EXPECT_THROW(inflate(stream.size()), SerializationErrorUncompressException) << "a byte is left over";
+    EXPECT_THROW(inflate(stream.size() - 2), SerializationErrorUncompressException);
+    EXPECT_EQ(inflate(stream.size() - 1), data);
+}
+
+TEST(FileFormatTest, FourGibibytesAreTooManyToCompress) {
+    constexpr std::size_t Size = std::size_t{4} << 30;
+    void* const unreadable = platform::ReserveMemory(Size);
+    std::vector<u8> stream;
+    EXPECT_THROW(Deflater().Append({static_cast<const u8*>(unreadable), Size}, stream),
+                 SerializationErrorCompressionException);
+    platform::ReleaseMemory(unreadable, Size);
+}
+
 TEST(FileFormatTest, HashesHaveTextForms) {
     const Hash256 content = Hash256::FromString("00ff10");
     EXPECT_EQ(content.ToString(), "00ff10" + std::string(58, '0'));
@@ -94,6 +119,7 @@ TEST(FileFormatTest, DevicesOrderByFunctionFirst) {
     const DeviceIdentifier low{0xFFFF, 0xFFFF, {0xFF, 0xFF, 0}}, high{0, 0, {0, 0, 1}};
     EXPECT_LT(low, high);
     EXPECT_LT((DeviceIdentifier{9, 1, {}}), (DeviceIdentifier{1, 2, {}}));
+    EXPECT_EQ(PciBusAddress::FromPackedValue(0xFF030201).ToString(), "1.2.3");
 }
 
 FileContents ReadCacheFile(std::span<const u8> file, const DeviceIdentifier& device, bool compareBuildStamp) {

@@ -30,6 +30,24 @@ TEST(BufferTest, StorageGoesBackWhereItCameFrom) {
     EXPECT_EQ(taken, BytesOf("x"));
 }
 
+TEST(BufferTest, ShrinksInPlaceAndAllocatesWhatItIsNotGiven) {
+    int released = 0;
+    const auto release = [&](void*) { ++released; };
+    u8 storage[4] = {1, 2, 3, 4};
+    Buffer buffer(storage, 4, release);
+    buffer.Resize(3);
+    EXPECT_EQ(buffer.Data(), storage);
+    EXPECT_EQ(buffer.Size(), 3u);
+    EXPECT_THAT(storage, testing::ElementsAre(1, 2, 3, 0));
+
+    buffer.Reset(nullptr, 2, release);
+    EXPECT_EQ(released, 1);
+    EXPECT_NE(buffer.Data(), nullptr);
+    EXPECT_EQ(buffer.Size(), 2u);
+    buffer = {};
+    EXPECT_EQ(released, 1) << "its own storage goes back to the heap";
+}
+
 class PlacesTest : public testing::Test {
   protected:
     // A file in the cache folder; it takes no room on the disk.
@@ -79,12 +97,17 @@ TEST_F(PlacesTest, TheEnvironmentNamesTheLocalDataOnAnyDrive) {
 
 TEST_F(PlacesTest, FileNamesHashAllThatTellsCachesApart) {
     const std::u16string text =
-        u"DeviceId=1234_DeviceRevisionId=000A_DevicePciAddr=0.2.0_AppName=game_ApiClient=D3D12";
+        u"DeviceId=1234_DeviceRevisionId=000A_DevicePciAddr=0.2.0_AppName=game_ApiClient=";
+    u32 client = 0;
+    for (const char16_t* clientName : {u"D3D11_PROFILER", u"D3D11", u"VULKAN", u"D3D12", u"OPENGL", u""}) {
+        EXPECT_EQ(BuildShaderCacheFileTag("game", ApiClient{client}, Device),
+                  Hash256::Compute(text + clientName).ToString())
+            << client;
+        ++client;
+    }
     const std::string name = BuildShaderCacheFileTag("game", ApiClient::D3D12, Device);
-    EXPECT_EQ(name, Hash256::Of(text).ToString());
     EXPECT_EQ(name.size(), 64u);
     EXPECT_NE(name, BuildShaderCacheFileTag("Game", ApiClient::D3D12, Device));
-    EXPECT_NE(name, BuildShaderCacheFileTag("game", ApiClient::Vulkan, Device));
     EXPECT_NE(name, BuildShaderCacheFileTag("game", ApiClient::D3D12, {0x1234, 0x0A, {0, 2, 1}}));
 }
 

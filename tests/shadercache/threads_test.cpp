@@ -3,7 +3,9 @@
 #include <thread>
 
 #include "shadercache/command_queue.h"
+#include "shadercache/errors.h"
 #include "shadercache/file_lock.h"
+#include "sim/allocations.h"
 #include "tests/shadercache/fixture.h"
 
 // Where threads meet. These run with the thread sanitizer, too.
@@ -54,17 +56,31 @@ TEST_F(FileLockThreadsTest, AGuardHoldsTheWholeFileOrParts) {
     EXPECT_TRUE(other.Lock(20, 1, milliseconds(0), FileLockMode::Exclusive));
 }
 
+TEST_F(FileLockThreadsTest, AGuardThatRunsOutOfMemoryLeavesNothingLocked) {
+    for (const u32 failing : {1, 2}) {
+        Utils::FileLock lock(file_);
+        Utils::FileLockGuard guard(lock);
+        sim::FailAllocation(failing);
+        EXPECT_FALSE(FalseWhenItThrows([&] {
+            const sim::InsideDriver inside;
+            return guard.Lock(0, 10, milliseconds(0), FileLockMode::Exclusive);
+        }));
+        sim::FailAllocation(0);
+        EXPECT_TRUE(Utils::FileLockGuard(otherLock_).LockWholeFile(milliseconds(0), FileLockMode::Exclusive));
+    }
+}
+
 TEST(CommandQueueThreadsTest, RunsInOrderAndDropsWhatIsTooMuch) {
     CommandQueue queue({});
     std::promise<void> start;
     std::vector<std::future<bool>> results;
     std::vector<int> order;
-    results.push_back(queue.Push([&] {
+    results.push_back(queue.EnqueueCommand([&] {
         start.get_future().wait();
         return true;
     }));
     for (int i = 1; i <= 1001; ++i) {
-        results.push_back(queue.Push([&order, i]() -> bool {
+        results.push_back(queue.EnqueueCommand([&order, i]() -> bool {
             order.push_back(i);
             if (i == 1) throw std::runtime_error("");
             return i % 2 == 0;
@@ -85,7 +101,7 @@ TEST(CommandQueueThreadsTest, ItsThreadComesBackAfterARest) {
     std::vector<std::thread::id> threads;
     for (int i = 0; i < 3; ++i) {
         queue
-            .Push([&] {
+            .EnqueueCommand([&] {
                 threads.push_back(std::this_thread::get_id());
                 return true;
             })
@@ -101,7 +117,7 @@ TEST(CommandQueueThreadsTest, TheEndWaitsForQuickCommandsOnly) {
         {
             CommandQueue queue({.atTheEnd = isSlow ? milliseconds(15) : milliseconds(10000)});
             for (int i = 0; i < 5; ++i) {
-                queue.Push([&] {
+                queue.EnqueueCommand([&] {
                     std::this_thread::sleep_for(milliseconds(10));
                     return ++count != 0;
                 });

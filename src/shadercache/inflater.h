@@ -1,0 +1,27 @@
+#pragma once
+
+#include <zlib.h>
+
+#include <span>
+
+#include "shadercache/buffer.h"
+
+namespace ShaderCache {
+
+// Inflates one zlib stream after the other. It gets its working memory beforehand, so that a shortage of
+// memory is never taken for a damaged stream.
+class Inflater {
+  public:
+    Inflater();
+    Inflater(const Inflater&) = delete;
+    Inflater& operator=(const Inflater&) = delete;
+    ~Inflater();
+
+    // Throws unless all of `stream` gives exactly `size` bytes.
+    Buffer Uncompress(std::span<const u8> stream, u64 size);
+
+  private:
+    z_stream stream_ = {};
+};
+
+}  // namespace ShaderCache
