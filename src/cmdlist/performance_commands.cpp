@@ -48,7 +48,7 @@ void WriteIhvMarkerData(CommandList& list, const u32 (&data)[6]) {
     EmitPerformanceCommand(list, command);
 }
 
-void EmitQuery(CommandList& list, const PerformanceCounterBuffer& queries, const u32* index, u8 phase) {
+void IssueIhvQuery(CommandList& list, const PerformanceCounterBuffer& queries, const u32* index, u8 phase) {
     if (Check(list, index) >= queries.count) throw Exception(E_INVALIDARG);
     const bool isCompute = list.streams.IsSelected(BufferKind::Compute);
     if (!isCompute) list.SwitchCommandBuffer(BufferKind::Graphics);
@@ -92,11 +92,11 @@ void SetIhvOverrideData(CommandList& list, const siblings::PerformanceOverride* 
 }
 
 void BeginIhvQuery(CommandList& list, PerformanceCounterBuffer& queries, const u32* index) {
-    EmitQuery(list, queries, index, 1);
+    IssueIhvQuery(list, queries, index, 1);
 }
 
 void EndIhvQuery(CommandList& list, PerformanceCounterBuffer& queries, const u32* index) {
-    EmitQuery(list, queries, index, 0);
+    IssueIhvQuery(list, queries, index, 0);
 }
 
 void CopyIhvQueryHeapData(CommandList& list, const siblings::PerformanceCopy* copy) {

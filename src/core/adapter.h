@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <mutex>
 
 #include "core/control_panel.h"
@@ -16,6 +17,10 @@
 #include "shader/shader_compiler.h"
 
 namespace BRIVO {
+
+namespace MLSS {
+class MlssSelectorRegistry;
+}
 
 // One opened GPU: what the front end says of it and the services that all its devices share. Built in the
 // order of the members and torn down in reverse.
@@ -38,6 +43,8 @@ struct Adapter {
     const i64 frontEndStamp;  // both stamps are part of the keys of cached programs
     const i64 compilerStamp;
     VideoModule video;
+    // Stays empty: the operators choose their kernels by tables of their own.
+    std::shared_ptr<MLSS::MlssSelectorRegistry> mlssSelectors;
 
     // Guards the block's address space, which every new device has filled.
     std::mutex addressSpaceMutex;

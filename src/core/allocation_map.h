@@ -12,7 +12,7 @@ namespace BRIVO {
 // The heaps of a device that the processor has mapped, found by any GPU address in them.
 class AllocationMap {
   public:
-    void Register(u64 gpuAddress, u64 size, u8* cpuAddress) {
+    void RegisterMappedHeap(u64 gpuAddress, u64 size, u8* cpuAddress) {
         std::lock_guard lock(mutex_);
         heaps_[gpuAddress] = {size, cpuAddress};
     }

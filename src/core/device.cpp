@@ -1,7 +1,6 @@
 #include "core/device.h"
 
 #include "core/adapter.h"
-#include "core/kernel_notification.h"
 #include "platform/module.h"
 #include "shader/device_compilers.h"
 #include "shader/disk_program_cache.h"
@@ -33,6 +32,12 @@ CompileSettings CompileSettingsOf(const Adapter& adapter) {
             .scale = isScaled ? static_cast<f32>(panel.scalePercentage) / 100 : 1};
 }
 
+// A GPU that reaches memory neither through mappings nor by the system's addresses is of no use.
+TranslationTable CreateTranslationTable(const RuntimeMemory& memory, const HardwareSwitches& switches) {
+    if (!switches.mapsGpuAddresses && !switches.sharesSystemAddresses) throw Exception(E_INVALIDARG);
+    return TranslationTable(memory.Layouts());
+}
+
 }  // namespace
 
 Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
@@ -44,8 +49,8 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       version(ddi::VersionOf(arguments)),
       isLegacy(!version.HasReadsByGpuAddress() || adapter.profile.Identity.D3D9On12Loaded),
       hasD3D9On12(platform::IsModuleLoaded("d3d9on12.dll")),
-      kernel(arguments.kernelCallbacks),
-      coreLayer(arguments.coreLayerCallbacks),
+      kernel(Require(arguments.kernelCallbacks)),
+      coreLayer(Require(arguments.coreLayerCallbacks)),
       videoTable(adapter.video.deviceCore.data()),
       memory(MemoryHost(adapter, arguments)),
       binding(adapter, memory, version),
@@ -59,26 +64,16 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
       systemRoutine(adapter.compiler, kernels, switches.systemRoutine),
       borderColors(memory),
+      performance(*this, performanceCalls),
       diskCache(std::make_unique<DiskProgramCache>(adapter.block)),
       programCache(std::make_unique<ProgramCache>(runtimeHandle, version,
                                                   adapter.instrumentation.IsAttached(), diskCache.get())),
       compilers(std::make_unique<DeviceCompilers>(adapter.compiler, *programCache, CompileSettingsOf(adapter),
                                                   switches.urbTable)),
       tasks(*coreLayer, runtimeHandle),
-      performance(*this, performanceCalls),
-      translationTable(memory.Layouts()),
-      video(version.HasVideoDevice() ? std::make_unique<VideoDevice>(*this) : nullptr),
-      passes(adapter.controlPanel.antiAliasingLevel, adapter.controlPanel.sharpeningLevel) {
-    if (!switches.mapsGpuAddresses && !switches.sharesSystemAddresses) throw Exception(E_INVALIDARG);
-    if (adapter.profile.ContextCreationSwitch) NotifyKernelDriver(*this);
-    if (const auto tell = adapter.instrumentation.Tool().DeviceCreated) tell(this);
-}
+      passes(adapter.controlPanel.antiAliasingLevel, adapter.controlPanel.sharpeningLevel),
+      translationTable(CreateTranslationTable(memory, switches)) {}
 
-// The tools may still use the device when they hear of its end.
-Device::~Device() {
-    static_cast<void>(Guard([this] { performance.Notify(PerformanceInterface::Destroyed, handle); }));
-    if (const auto tell = adapter.instrumentation.Tool().DeviceDestroyed)
-        static_cast<void>(Guard([&] { tell(this); }));
-}
+Device::~Device() = default;
 
 }  // namespace BRIVO

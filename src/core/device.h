@@ -9,6 +9,7 @@
 #include "core/program_memory.h"
 #include "core/scratch_memory.h"
 #include "core/shader_tracking.h"
+#include "core/tool_notices.h"
 #include "core/video_device.h"
 #include "gpu/pool.h"
 #include "gpu/task_ring.h"
@@ -26,6 +27,7 @@ class ProgramCache;
 class QueryResolveKernelSet;
 
 // What all objects of one device share. Built in the order of the members and torn down in reverse.
+// `CreateDevice` finishes it: the last steps need a handle that is good.
 struct Device {
     Device(Adapter& adapter, const ddi::CreateDeviceArguments& arguments,
            const PerformanceCalls& performanceCalls);
@@ -64,14 +66,12 @@ struct Device {
 
     const SystemRoutine systemRoutine;
     BorderColorPool borderColors;
+    PerformanceInterface performance;
     const std::unique_ptr<DiskProgramCache> diskCache;
     const std::unique_ptr<ProgramCache> programCache;  // the runtime lends its cache as a device option
     const std::unique_ptr<DeviceCompilers> compilers;
     ShaderTracking shaderTracking;
     DeviceTaskRing tasks;
-    PerformanceInterface performance;
-    const TranslationTable translationTable;
-    const std::unique_ptr<VideoDevice> video;  // null below interface 30
 
     std::shared_ptr<QueryResolveKernelSet> queryResolveKernels;
     bool timestampQueriesStall = false;  // on any GPU; nothing asks for it yet
@@ -80,8 +80,12 @@ struct Device {
     std::atomic<u32> presentCount = 0;
     // An application has asked what requests the driver takes.
     std::atomic<bool> hasAnsweredCapabilities = false;
-    // The last member: they give their objects back through the device's entries.
-    DevicePasses passObjects;
+
+    // These go first, while all the rest is still there to be used.
+    ToolNotices tools{*this};
+    const TranslationTable translationTable;
+    DevicePasses passObjects;            // they give their objects back through the device's entries
+    std::unique_ptr<VideoDevice> video;  // null below interface 30
 
     u64 PostSyncAddress() const { return postSyncBuffer->gpuAddress; }
 };

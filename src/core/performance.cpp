@@ -44,12 +44,15 @@ u32 DeviceClass(u32 productFamily) {
 PerformanceCounterBuffer::PerformanceCounterBuffer(const Device& device,
                                                    const siblings::PerformanceQueryRequest& request)
     : count(request.count),
+      isRegistered(request.isDisabled == 0),
       pool_(device.memory, MemoryKind::Buffer, MemoryUsage::PerformanceCounters),
       block_(pool_.TakeOwned(SizeOf(device.performance.Module(), request))) {
-    if (block_ == nullptr) return;
-    std::memset(block_->cpuAddress, 0, block_->size);
-    memory_.gpuAddress = block_->gpuAddress;
-    memory_.cpuAddress = reinterpret_cast<u64>(block_->cpuAddress);
+    if (!isRegistered) return;
+    if (block_ != nullptr) {
+        std::memset(block_->cpuAddress, 0, block_->size);
+        memory_.gpuAddress = block_->gpuAddress;
+        memory_.cpuAddress = reinterpret_cast<u64>(block_->cpuAddress);
+    }
 
     const auto enter = device.performance.Module().RegisterQueries;
     const siblings::PerformanceRegistration registration{device.performance.Context(),
@@ -121,6 +124,11 @@ void PerformanceInterface::RequireEnabled() const {
     if (!isEnabled_) throw Exception(E_ACCESSDENIED);
 }
 
+void PerformanceInterface::Close() noexcept {
+    static_cast<void>(Guard([this] { Notify(Destroyed, device_.handle); }));
+    isOpened_ = isEnabled_ = false;
+}
+
 u64 PerformanceInterface::CreateHandle() {
     constexpr u32 Kind = 30000;
     const siblings::PerformanceRegistration request{context_, Kind, 0};
@@ -156,9 +164,10 @@ void PerformanceInterface::SetCallback(u32 event, u64 callback) {
 }
 
 void PerformanceInterface::Notify(Event event, const HandleRecord* handle, u32 kind) const {
-    if (!isEnabled_ || callbacks_[event] == nullptr) return;
+    siblings::PerformanceNotification* const callback = callbacks_[event];
+    if (!isEnabled_ || callback == nullptr) return;
     const siblings::PerformanceObject object{toolContext_, handle};
-    callbacks_[event](&object, kind);
+    callback(&object, kind);
 }
 
 }  // namespace BRIVO

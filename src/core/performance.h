@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <vector>
 
@@ -18,6 +19,7 @@ class PerformanceCounterBuffer {
     PerformanceCounterBuffer(const Device& device, const siblings::PerformanceQueryRequest& request);
 
     const u32 count;
+    const bool isRegistered;  // with the module; else there is no memory either
     const siblings::PerformanceCommand::QueryMemory& Memory() const { return memory_; }
 
   private:
@@ -47,6 +49,8 @@ class PerformanceInterface {
     void Enable(u64 toolContext);
     // Throws E_ACCESSDENIED while no tool has enabled it.
     void RequireEnabled() const;
+    // Tells the tool that the device ends, and takes no call of it afterwards.
+    void Close() noexcept;
 
     // Of the module that knows the GPU's counters.
     const siblings::PerformanceEntries& Module() const { return entries_; }
@@ -73,12 +77,14 @@ class PerformanceInterface {
     void* secondEntries_[8]{};
     u64 context_ = 0;
     siblings::PerformanceInterfaceBlock block_{};
-    bool isOpened_ = false;
-    bool isEnabled_ = false;
-    u64 toolContext_ = 0;
-    siblings::PerformanceNotification* callbacks_[Destroyed + 1]{};
 
-    mutable std::mutex mutex_;
+    // The tool calls on threads of its own.
+    std::atomic<bool> isOpened_ = false;
+    std::atomic<bool> isEnabled_ = false;
+    std::atomic<u64> toolContext_ = 0;
+    std::atomic<siblings::PerformanceNotification*> callbacks_[Destroyed + 1]{};
+
+    mutable std::mutex mutex_;  // guards handles_
     std::vector<u64> handles_;
 };
 

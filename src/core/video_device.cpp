@@ -11,15 +11,6 @@ namespace BRIVO {
 
 namespace {
 
-// The path of the driver's registry key below the machine's root; empty when it lies elsewhere.
-std::string RegistryPath(const ddi::FrontEndAdapterBlock& block) {
-    constexpr std::string_view Root = "\\REGISTRY\\MACHINE\\";
-    const char* end = std::find(std::begin(block.driverKey), std::end(block.driverKey), '\0');
-    const std::string_view key(block.driverKey, static_cast<std::size_t>(end - block.driverKey));
-    if (!key.starts_with(Root)) return {};
-    return std::string(key.substr(Root.size()));
-}
-
 // A number in the driver's registry key; 0 when there is none.
 u32 QueryDriverRegistryValue(const Adapter& adapter, std::u16string_view name) {
     constexpr u32 DriverKey = 1;
@@ -56,9 +47,7 @@ siblings::VideoDeviceCreation DescribeCreation(const Device& device) {
 
 }  // namespace
 
-VideoDevice::VideoDevice(const Device& device)
-    : handle_(device.handle),
-      registryPath_(device.switches.videoGetsRegistryPath ? RegistryPath(device.adapter.block) : "") {
+VideoDevice::VideoDevice(const Device& device) : handle_(device.handle) {
     context_.adapter = &device.adapter;
     context_.runtimeDevice = device.runtimeHandle;
     context_.creation = DescribeCreation(device);
@@ -71,13 +60,20 @@ VideoDevice::VideoDevice(const Device& device)
     context_.word1716 = -53;
     std::fill(std::begin(context_.words5448), std::end(context_.words5448), 1);
     context_.word5464 = 1;
-    if (!registryPath_.empty()) {
-        context_.registryPath = registryPath_.c_str();
-        context_.registryPathLength = registryPath_.size();
-    }
+    if (device.switches.videoGetsRegistryPath) SetVideoRegistryPath(device.adapter.block);
     RegisterTraceProvider();
     context_.device = handle_;
     handle_->reserved[0] = reinterpret_cast<u64>(&context_);
+}
+
+// The module gets the path of the driver's key below the machine's root; none when the key lies elsewhere.
+void VideoDevice::SetVideoRegistryPath(const ddi::FrontEndAdapterBlock& block) {
+    constexpr std::string_view Root = "\\REGISTRY\\MACHINE\\";
+    const std::string_view key(block.driverKey, std::ranges::find(block.driverKey, '\0'));
+    if (!key.starts_with(Root)) return;
+    registryPath_ = key.substr(Root.size());
+    context_.registryPath = registryPath_.c_str();
+    context_.registryPathLength = registryPath_.size();
 }
 
 VideoDevice::~VideoDevice() {

@@ -8,6 +8,11 @@ namespace BRIVO {
 
 struct Device;
 
+// The video module's share of the private memory of a device.
+constexpr std::size_t GetVideoDevicePrivateSize() {
+    return 5544;
+}
+
 // The driver's share of video support in one device. The video module finds it at the second word of the
 // device's handle.
 class VideoDevice {
@@ -20,8 +25,10 @@ class VideoDevice {
     void SetOption(u64 value) { context_.option = value; }
 
   private:
+    void SetVideoRegistryPath(const ddi::FrontEndAdapterBlock& block);
+
     HandleRecord* const handle_;
-    const std::string registryPath_;
+    std::string registryPath_;
     siblings::VideoDeviceContext context_{};
 };
 

@@ -343,40 +343,49 @@ struct QueryAdapterInfoArguments {
 
 using Gap = void*;
 
-// Called with the runtime's device handle, but for the escape, which takes the adapter's.
+// D3DDDI_DEVICECALLBACKS. Called with the runtime's device handle, but for the escape, which takes the
+// adapter's.
 struct KernelCallbacks {
-    HRESULT (*Allocate)(u64, AllocateArguments<AllocationDescription>*);  // 0
-    HRESULT (*Deallocate)(u64, const DeallocateArguments*);               // 1, only handed on
+    HRESULT (*Allocate)(u64, AllocateArguments<AllocationDescription>*);  // 0: pfnAllocateCb
+    HRESULT (*Deallocate)(u64, const DeallocateArguments*);  // 1: pfnDeallocateCb, only handed on
     Gap gap2[2];
-    HRESULT (*SetDisplayMode)(u64, const SetDisplayModeArguments*);  // 4
+    HRESULT (*SetDisplayMode)(u64, const SetDisplayModeArguments*);  // 4: pfnSetDisplayModeCb
     Gap gap5[4];
-    HRESULT (*Escape)(u64, EscapeArguments*);  // 9
+    HRESULT (*Escape)(u64, EscapeArguments*);  // 9: pfnEscapeCb
     Gap gap10[5];
-    HRESULT (*DestroyContext)(u64, const DestroyContextArguments*);  // 15
+    HRESULT (*DestroyContext)(u64, const DestroyContextArguments*);  // 15: pfnDestroyContextCb
     Gap gap16;
-    HRESULT (*DestroyFence)(u64, const DestroyFenceArguments*);  // 17
+    HRESULT (*DestroyFence)(u64, const DestroyFenceArguments*);  // 17: pfnDestroySynchronizationObjectCb
     Gap gap18[6];
     HRESULT (*CreateFence)(u64, CreateFenceArguments*);  // 24
     Gap gap25[4];
-    HRESULT (*MakeResident)(u64, MakeResidentArguments*);                    // 29
-    HRESULT (*Evict)(u64, EvictArguments*);                                  // 30
-    HRESULT (*WaitFromCpu)(u64, const WaitFromCpuArguments*);                // 31
-    Gap gap32;                                                               //
-    HRESULT (*WaitFromGpu)(u64, const WaitFromGpuArguments*);                // 33
-    Gap gap34;                                                               //
-    HRESULT (*CreatePagingQueue)(u64, CreatePagingQueueArguments*);          // 35
-    HRESULT (*DestroyPagingQueue)(u64, const DestroyPagingQueueArguments*);  // 36
-    HRESULT (*Lock)(u64, LockArguments*);                                    // 37
-    HRESULT (*Unlock)(u64, const UnlockArguments*);                          // 38
+    HRESULT (*MakeResident)(u64, MakeResidentArguments*);  // 29: pfnMakeResidentCb
+    HRESULT (*Evict)(u64, EvictArguments*);                // 30: pfnEvictCb
+    // 31: pfnWaitForSynchronizationObjectFromCpuCb
+    HRESULT (*WaitFromCpu)(u64, const WaitFromCpuArguments*);
+    Gap gap32;
+    HRESULT (*WaitFromGpu)(u64, const WaitFromGpuArguments*);  // 33
+    Gap gap34;
+    // 35: pfnCreatePagingQueueCb
+    HRESULT (*CreatePagingQueue)(u64, CreatePagingQueueArguments*);
+    // 36: pfnDestroyPagingQueueCb
+    HRESULT (*DestroyPagingQueue)(u64, const DestroyPagingQueueArguments*);
+    HRESULT (*Lock)(u64, LockArguments*);            // 37: pfnLock2Cb
+    HRESULT (*Unlock)(u64, const UnlockArguments*);  // 38: pfnUnlock2Cb
     Gap gap39;
-    HRESULT (*ReserveGpuAddress)(u64, ReserveGpuAddressArguments*);      // 40
-    HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);              // 41
-    HRESULT (*FreeGpuAddress)(u64, const FreeGpuAddressArguments*);      // 42
-    HRESULT (*UpdateGpuAddress)(u64, const UpdateGpuAddressArguments*);  // 43, only handed on
-    HRESULT (*CreateContext)(u64, CreateContextArguments*);              // 44
-    HRESULT (*Submit)(u64, const SubmitArguments*);                      // 45
-    HRESULT (*Deallocate2)(u64, const DeallocateArguments*);             // 46
-    HRESULT (*SignalFromGpu)(u64, const SignalFromGpuArguments*);        // 47
+    // 40: pfnReserveGpuVirtualAddressCb
+    HRESULT (*ReserveGpuAddress)(u64, ReserveGpuAddressArguments*);
+    // 41: pfnMapGpuVirtualAddressCb
+    HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);
+    // 42: pfnFreeGpuVirtualAddressCb
+    HRESULT (*FreeGpuAddress)(u64, const FreeGpuAddressArguments*);
+    // 43: pfnUpdateGpuVirtualAddressCb, only handed on
+    HRESULT (*UpdateGpuAddress)(u64, const UpdateGpuAddressArguments*);
+    // 44: pfnCreateContextVirtualCb
+    HRESULT (*CreateContext)(u64, CreateContextArguments*);
+    HRESULT (*Submit)(u64, const SubmitArguments*);                // 45
+    HRESULT (*Deallocate2)(u64, const DeallocateArguments*);       // 46: pfnDeallocate2Cb
+    HRESULT (*SignalFromGpu)(u64, const SignalFromGpuArguments*);  // 47
     Gap gap48[2];
     HRESULT (*UpdateAllocationProperty)(u64, UpdateAllocationPropertyArguments*);  // 50
     Gap gap51[6];

@@ -23,7 +23,7 @@ class DescriptorCopier {
     DescriptorCopier(const DescriptorCopier&) = delete;
     DescriptorCopier& operator=(const DescriptorCopier&) = delete;
 
-    void Copy(u64 destination, u64 source, u64 size) {
+    void CopyDescriptorBytes(u64 destination, u64 source, u64 size) {
         constexpr u64 WorthStreaming = 1024;
         void* to = reinterpret_cast<void*>(destination);
         const void* from = reinterpret_cast<const void*>(source);
@@ -80,7 +80,7 @@ class RangeWalk {
 void CopyDescriptorsSimple(Device&, u32 count, u64 destination, u64 source, u32 heapType) {
     const u32 size = DescriptorSizeForHeapType(heapType);
     if (destination == 0 || source == 0) Throw(E_INVALIDARG);
-    DescriptorCopier().Copy(destination, source, u64{count} * size);
+    DescriptorCopier().CopyDescriptorBytes(destination, source, u64{count} * size);
 }
 
 void CopyDescriptors(Device& device, u32 destinationCount, const u64* destinationStarts,
@@ -93,7 +93,7 @@ void CopyDescriptors(Device& device, u32 destinationCount, const u64* destinatio
     DescriptorCopier copier;
     while (!destination.IsAtEnd() && !source.IsAtEnd()) {
         const u32 count = std::min(destination.LeftInRange(), source.LeftInRange());
-        copier.Copy(destination.Address(size), source.Address(size), u64{count} * size);
+        copier.CopyDescriptorBytes(destination.Address(size), source.Address(size), u64{count} * size);
         destination.Advance(count);
         source.Advance(count);
     }

@@ -7,9 +7,9 @@ namespace BRIVO {
 
 // Bytes from one descriptor to the next. Throws E_INVALIDARG for a type that does not exist.
 inline u32 DescriptorSizeForHeapType(u32 heapType) {
-    static constexpr u8 Sizes[ddi::DescriptorHeapType::Count] = {64, 16, 82, 184};
-    if (heapType >= std::size(Sizes)) throw Exception(E_INVALIDARG);
-    return Sizes[heapType];
+    static constexpr u8 DescriptorSizes[ddi::DescriptorHeapType::Count] = {64, 16, 82, 184};
+    if (heapType >= std::size(DescriptorSizes)) throw Exception(E_INVALIDARG);
+    return DescriptorSizes[heapType];
 }
 
 // Memory for descriptors of one type. Views and samplers are written straight into it, at CPU handles: plain

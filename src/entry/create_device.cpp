@@ -3,6 +3,7 @@
 #include "cmdlist/query/resolve_kernels.h"
 #include "core/adapter.h"
 #include "core/device.h"
+#include "core/kernel_notification.h"
 #include "entry/ddi_tables.h"
 #include "entry/performance_calls.h"
 #include "passes/client.h"
@@ -10,9 +11,6 @@
 namespace BRIVO {
 
 namespace {
-
-// The video module's share of the private memory of a device.
-constexpr std::size_t VideoDeviceSize = 5544;
 
 void BindEscape(const Adapter& adapter, const ddi::CreateDeviceArguments& arguments) {
     if (!adapter.switches.needsEscape) return;
@@ -54,13 +52,22 @@ void CreateAuxPassObjects(Device& device) noexcept {
     if (device.passObjects.sharpening == nullptr) device.passes.sharpens = false;
 }
 
+// The passes call entries with the device's handle, and so may those who hear of the device.
+void FinishDevice(Device& device) {
+    device.queryResolveKernels = std::make_shared<QueryResolveKernelSet>();
+    CreateAuxPassObjects(device);
+    device.tools.AnnounceDevice();
+    if (device.adapter.profile.ContextCreationSwitch) NotifyKernelDriver(device);
+    if (device.version.HasVideoDevice()) device.video = std::make_unique<VideoDevice>(device);
+}
+
 }  // namespace
 
 std::size_t CalcPrivateDeviceSize(HandleRecord* handle, const void*) {
     if (handle == nullptr || handle->object == nullptr) return 0;
     const Adapter& adapter = *static_cast<Adapter*>(handle->object);
     std::size_t size = sizeof(HandleRecord) + ChosenPasses(adapter.controlPanel).GetDeviceObjectSize();
-    if (adapter.switches.Supports(InterfaceSupport::Interface30)) size += VideoDeviceSize;
+    if (adapter.switches.Supports(InterfaceSupport::Interface30)) size += GetVideoDevicePrivateSize();
     return size;
 }
 
@@ -70,11 +77,11 @@ HRESULT CreateDevice(HandleRecord* handle, const ddi::CreateDeviceArguments* arg
         adapter.version = ddi::VersionOf(*Require(arguments));
         if (!ddi::VersionOf(*arguments).IsDirect3D12()) throw Exception(E_INVALIDARG);
         BindEscape(adapter, *arguments);
-        auto queryResolveKernels = std::make_shared<QueryResolveKernelSet>();
         Device& device =
             CreateThroughRecord<Device>(arguments->device, adapter, *arguments, PerformanceToolCalls);
-        device.queryResolveKernels = std::move(queryResolveKernels);
-        CreateAuxPassObjects(device);
+        const HRESULT result = Guard([&] { FinishDevice(device); });
+        if (Failed(result)) DestroyDevice(arguments->device);
+        ThrowIfFailed(result);
     });
 }
 

@@ -6,6 +6,7 @@
 #include "entry/adapter_caps.h"
 #include "entry/create_device.h"
 #include "entry/ddi_tables.h"
+#include "ml/mlss/registry.h"
 
 namespace BRIVO {
 
@@ -44,7 +45,7 @@ void LendDeviceCoreTable(Adapter& adapter) {
 
 HRESULT CloseAdapter(HandleRecord* adapter) {
     return Guard([&] {
-        ObjectFromHandle<Adapter>(adapter);
+        ObjectFromHandle<Adapter>(adapter).mlssSelectors->ClearMlssSelectors();
         RecordDeleter()(adapter);
     });
 }
@@ -74,8 +75,9 @@ HRESULT OpenAdapter(ddi::OpenAdapterArguments* arguments) {
         given->adapterCount = 1;
 
         std::unique_ptr<HandleRecord, RecordDeleter> record(new HandleRecord{});
-        FillAdapterDdiTable(*arguments,
-                            CreateThroughRecord<Adapter>(record.get(), *arguments, given->adapters[0]));
+        Adapter& adapter = CreateThroughRecord<Adapter>(record.get(), *arguments, given->adapters[0]);
+        adapter.mlssSelectors = std::make_shared<MLSS::MlssSelectorRegistry>();
+        FillAdapterDdiTable(*arguments, adapter);
         arguments->adapter = record.release();
     });
 }

@@ -14,6 +14,7 @@ namespace {
 
 using siblings::PerformanceCommand;
 using siblings::PerformanceParameter;
+using siblings::PerformanceQueryHandle;
 
 template <class Request>
 Request& Check(const Device& device, Request* request, SourcePlace place = SourcePlace::Here()) {
@@ -28,16 +29,17 @@ void Enable(Device& device, const u64* toolContext) {
 
 void CreateQueries(Device& device, siblings::PerformanceQueryRequest* request) {
     if (Check(device, request).kind != 0) throw Exception(E_INVALIDARG);
-    auto handle = std::make_unique<HandleRecord>();
+    auto handle = std::make_unique<PerformanceQueryHandle>();
     CreateThroughRecord<PerformanceCounterBuffer>(handle.get(), device, *request);
     request->queries = handle.release();
 }
 
 void DestroyQueries(Device& device, HandleRecord* handle, u64 flags) {
-    const std::unique_ptr<HandleRecord> owner(&Check(device, handle));
+    const std::unique_ptr<PerformanceQueryHandle> owner(
+        static_cast<PerformanceQueryHandle*>(&Check(device, handle)));
     const auto release = device.performance.Module().ReleaseQueries;
-    const u64 registration = ObjectFromHandle<PerformanceCounterBuffer>(handle).Memory().registration;
-    if (release != nullptr && registration != 0) release(registration, handle, flags);
+    const auto& queries = ObjectFromHandle<PerformanceCounterBuffer>(handle);
+    if (release != nullptr && queries.isRegistered) release(queries.Memory().registration, handle, flags);
     DestroyThroughRecord<PerformanceCounterBuffer>(handle);
 }
 
@@ -101,13 +103,17 @@ const EntryPoint DeviceCalls[] = {
 };
 
 const EntryPoint ListCalls[] = {
-    RecordingEntry<BeginIhvQuery>,      RecordingEntry<EndIhvQuery>,          RecordingEntry<SetIhvMarker>,
-    RecordingEntry<SetIhvOverrideData>, RecordingEntry<CopyIhvQueryHeapData>,
+    RecordingEntry<BeginIhvQuery>,        RecordingEntry<EndIhvQuery>,
+    RecordingEntry<SetIhvMarker>,          // pfnSetIhvMarker
+    RecordingEntry<SetIhvOverrideData>,    // pfnSetIhvOverrideData
+    RecordingEntry<CopyIhvQueryHeapData>,  // pfnCopyIhvQueryHeapData
 };
 
 const EntryPoint BundleCalls[] = {
-    KeptEntry<BeginIhvQuery, 1>,      KeptEntry<EndIhvQuery, 1>,          KeptEntry<SetIhvMarker, 0>,
-    KeptEntry<SetIhvOverrideData, 0>, KeptEntry<CopyIhvQueryHeapData, 0>,
+    KeptEntry<BeginIhvQuery, 1>,        KeptEntry<EndIhvQuery, 1>,
+    KeptEntry<SetIhvMarker, 0>,          // pfnBundleSetIhvMarker
+    KeptEntry<SetIhvOverrideData, 0>,    // pfnBundleSetIhvOverrideData
+    KeptEntry<CopyIhvQueryHeapData, 0>,  // pfnBundleCopyIhvQueryHeapData
 };
 
 // Tools differ in where they look for the setter.

@@ -19,12 +19,12 @@ bool DeviceTaskRing::RequestDeviceTask(Queue queue, Routine* run, Routine* disca
     if (callbacks_.QueueBackgroundWork(runtimeDevice_, RunNextDeviceTask, DiscardNextDeviceTask, this) ==
         S_OK)
         return true;
-    return !Withdraw(queue, serial);
+    return !CancelDeviceTask(queue, serial);
 }
 
 // Takes back a task that the runtime refused. When an earlier call has already taken it, another task is left
 // over in its place; that one is discarded and the refused one counts as accepted.
-bool DeviceTaskRing::Withdraw(Queue queue, u64 serial) {
+bool DeviceTaskRing::CancelDeviceTask(Queue queue, u64 serial) {
     {
         std::lock_guard lock(mutex_);
         if (std::erase_if(QueueOf(queue),

@@ -47,7 +47,7 @@ class DeviceTaskRing {
     static void RunNextDeviceTask(void* ring);
     static void DiscardNextDeviceTask(void* ring);
     bool TakeNextDeviceTask(DeviceTask& task);
-    bool Withdraw(Queue queue, u64 serial);
+    bool CancelDeviceTask(Queue queue, u64 serial);
 
     const ddi::CoreLayerCallbacks& callbacks_;
     const u64 runtimeDevice_;

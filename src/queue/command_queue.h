@@ -13,6 +13,8 @@ class CommandQueue {
   public:
     // `runtimeQueue` is 0 when the runtime did not name the queue.
     CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags);
+    // The contexts go before the fences and the memory that their work has used.
+    ~CommandQueue() { engines_.DestroyContexts(); }
 
     // Runs closed lists one after the other. One may stand there several times, but none may still be running
     // from an earlier call: its end is written anew.

@@ -20,6 +20,10 @@ class QueueEngines {
     EngineContext& Enter(BufferKind kind);
     BufferKind LastKind() const { return lastKind_; }
 
+    void DestroyContexts() noexcept {
+        for (std::optional<EngineContext>& context : contexts_) context.reset();
+    }
+
   private:
     std::array<std::optional<EngineContext>, 3> contexts_;
     const MonitoredFence synchronization_;

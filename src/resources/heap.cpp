@@ -207,7 +207,7 @@ HRESULT Heap::FreeMemory() noexcept {
 
 // The processor's address
 
-u8* Heap::Map() {
+u8* Heap::MapHeapMemory() {
     u8* address = cpuAddress_;
     if (address == nullptr) cpuAddress_ = address = Lock(allocation_);
     return address;

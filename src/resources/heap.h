@@ -31,7 +31,7 @@ class Heap {
     const ExtensionHeap* Extension() const { return extension_.get(); }
 
     // The processor's address of the memory. It stays mapped until the heap goes.
-    u8* Map();
+    u8* MapHeapMemory();
     // Gives the memory back before the object goes, and answers how that went.
     HRESULT FreeMemory() noexcept;
 

@@ -125,11 +125,17 @@ struct PerformanceObject {
 };
 using PerformanceNotification = void(const PerformanceObject*, u32 kind);
 
+// What the handle of a tool's queries points to. The module sees it too.
+struct PerformanceQueryHandle : ddi::HandleRecord {
+    u8 rest[504];
+};
+static_assert(sizeof(PerformanceQueryHandle) == 528);
+
 // The calls of the device table.
 struct PerformanceQueryRequest {
     ddi::HandleRecord* queries;  // out
     u32 kind;                    // 0
-    u32 isDisabled;              // only memory, unknown to the module
+    u32 isDisabled;              // no memory, and unknown to the module
     u32 count;
     u32 reserved[5];
 };

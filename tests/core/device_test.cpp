@@ -5,6 +5,7 @@
 #include "core/device.h"
 #include "core/trace_provider.h"
 #include "platform/control.h"
+#include "sim/command_list.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
 #include "sim/modules/video_control.h"
@@ -119,6 +120,7 @@ TEST_F(DeviceTest, IsRefused) {
             const sim::Device device(adapter, refusal.version);
             EXPECT_EQ(device.Result(), refusal.result);
             EXPECT_FALSE(device.IsCreated());
+            EXPECT_EQ(runtime.CallCount("QueryAdapterInfo"), 0u) << "no video part was made";
         }
         sim::ExpectQuiet(runtime);
     }
@@ -188,6 +190,18 @@ TEST_F(DeviceTest, EndsThoughTheCompilerThrows) {
     sim::Compiler().Forget();
     sim::ExpectQuiet(runtime);
     ExpectModulesQuiet();
+}
+
+TEST_F(DeviceTest, QueuesGiveUpTheirContextBeforeWhatItUses) {
+    sim::Runtime runtime;
+    const sim::Adapter adapter(runtime);
+    const sim::Device device(adapter);
+    {
+        const sim::CommandQueue queue(device);
+        runtime.ClearLog();
+    }
+    ASSERT_GT(runtime.CallCount("DestroyFence"), 0u);
+    EXPECT_EQ(runtime.CallNames().front(), "DestroyContext");
 }
 
 TEST_F(DeviceTest, TheNewestOneHoldsTheTraceProviderUntilAnyEnds) {

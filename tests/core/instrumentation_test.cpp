@@ -1,6 +1,9 @@
+#include "core/device.h"
 #include "gpu/commands/streamer.h"
+#include "platform/control.h"
 #include "sim/command_list.h"
 #include "sim/modules/instrumentation_control.h"
+#include "sim/modules/memory_layout_control.h"
 #include "tests/fixture.h"
 
 namespace {
@@ -39,6 +42,29 @@ TEST_F(InstrumentationTest, HearsOfDevices) {
     EXPECT_THAT(heard, ElementsAre("created", "destroyed"));
     EXPECT_EQ(tool->opened.version, 0x50003u);
     EXPECT_EQ(tool->opened.deviceId, 0x1001u);
+}
+
+TEST_F(InstrumentationTest, HearsOfADeviceWhileItsHandleIsGoodAndItsVideoPartIsNotThere) {
+    static constexpr auto Describe = [](void* device) {
+        const BRIVO::HandleRecord& handle = *static_cast<BRIVO::Device*>(device)->handle;
+        heard.push_back(std::string(handle.object == device ? "handle" : "") +
+                        (sim::MemoryLayout().alive.translationTables != 0 ? ", page tables" : "") +
+                        (handle.reserved[0] != 0 ? ", video" : ""));
+    };
+    tool->entries.DeviceCreated = tool->entries.DeviceDestroyed = Describe;
+    const sim::Adapter adapter(runtime);
+    EXPECT_NE(sim::Device(adapter).Handle()->reserved[0], 0u);
+    EXPECT_THAT(heard, ElementsAre("handle, page tables", "handle"));
+}
+
+TEST_F(InstrumentationTest, HearsOfADeviceThatTheKernelModeDriverThenRefuses) {
+    platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");  // announces its devices
+    const sim::Adapter adapter(runtime);
+    runtime.Fail("CreateContext", 1, 1);
+    const sim::Device device(adapter);
+    EXPECT_EQ(device.Result(), E_FAIL);
+    EXPECT_EQ(device.Handle()->object, nullptr);
+    EXPECT_THAT(heard, ElementsAre("created", "destroyed"));
 }
 
 TEST_F(InstrumentationTest, HasNumbersOfItsOwnForTheGpus) {

@@ -1,4 +1,5 @@
 #include "sim/command_list.h"
+#include "sim/modules/instrumentation_control.h"
 #include "sim/modules/performance_control.h"
 #include "sim/modules/performance_slots.h"
 #include "tests/fixture.h"
@@ -71,6 +72,8 @@ TEST_F(PerformanceTest, AnswersParameters) {
     EXPECT_EQ(parameter.type, 3u);
     EXPECT_EQ(parameter.value, 1u);
     EXPECT_EQ(CallDevice(tool::GetParameter, 9u, &parameter), E_INVALIDARG);
+    EXPECT_EQ(CallDevice(tool::CheckNothing, 0, 1), S_OK);
+    EXPECT_EQ(CallDevice(tool::CheckNothing, 1, 0), E_INVALIDARG);
 }
 
 TEST_F(PerformanceTest, QueriesRunInListsAndBundles) {
@@ -122,6 +125,62 @@ TEST_F(PerformanceTest, ToolsMayCleanUpWhenTheirDeviceGoes) {
     };
     const siblings::PerformanceValueRequest callback{4, reinterpret_cast<u64>(cleanUp)};
     EXPECT_EQ(CallDevice(tool::SetValue, &callback), S_OK);
+}
+
+TEST_F(PerformanceTest, ToolsAreRefusedOnceTheyHaveHeardOfTheEnd) {
+    static HRESULT answer;
+    answer = S_OK;
+    const sim::InstrumentationTool nextToHear;
+    nextToHear->entries.DeviceDestroyed = [](void*) { answer = CallDevice(tool::CheckNothing, 0, 1); };
+    const sim::Adapter adapter(runtime, frontEnd);
+    {
+        const sim::Device device(adapter);
+        Enable();
+    }
+    EXPECT_EQ(answer, E_ACCESSDENIED);
+}
+
+TEST_F(PerformanceTest, TheModuleKnowsAllQueriesThatAreNotDisabled) {
+    const sim::Adapter adapter(runtime, frontEnd);
+    const sim::Device device(adapter);
+    Enable();
+    for (const auto& [isDisabled, count] : {std::pair(0u, 4u), {0, 0}, {1, 4}}) {
+        siblings::PerformanceQueryRequest request{.isDisabled = isDisabled, .count = count};
+        ASSERT_EQ(CallDevice(tool::CreateQueries, &request), S_OK);
+        EXPECT_EQ(sim::Counters().queries, isDisabled ? 0 : 1);
+        EXPECT_THAT(static_cast<siblings::PerformanceQueryHandle*>(request.queries)->rest, testing::Each(0));
+        EXPECT_EQ(CallDevice(tool::DestroyQueries, request.queries, u64{0}), S_OK);
+        EXPECT_EQ(sim::Counters().queries, 0);
+    }
+}
+
+TEST_F(PerformanceTest, BundlesKeepTheirArguments) {
+    const sim::Application app(runtime, frontEnd);
+    Enable();
+    HandleRecord *source = CreateQueries(1), *destination = CreateQueries(1);
+    const auto replay = [&](auto entry, auto argument) {
+        const sim::CommandList list(app.device, app.pool);
+        const sim::CommandList bundle(app.device, app.pool, ddi::CommandListType::Bundle);
+        tool::Call(sim::Discovery().interface->bundleCalls, entry, bundle.Handle(), &argument);
+        argument = {};
+        bundle.Close();
+        list.Call(slot::ExecuteBundle, bundle.Handle());
+        list.Close();
+        EXPECT_THAT(list.TakeErrors(), testing::IsEmpty());
+        return sim::Counters().last;
+    };
+    EXPECT_EQ(replay(tool::SetIhvMarker, siblings::PerformanceMarker{.kind = 1, .data = {0x80}}).marker,
+              0x80u);
+    EXPECT_EQ(replay(tool::SetIhvOverrideData, siblings::PerformanceOverride{31, 5}).kind,
+              PerformanceCommand::Override);
+    const PerformanceCommand copy =
+        replay(tool::CopyIhvQueryHeapData, siblings::PerformanceCopy{source, destination, {7, 8, 9}});
+    EXPECT_EQ(copy.kind, PerformanceCommand::CopyQueries);
+    EXPECT_THAT((std::array{copy.copy.source.registration, copy.copy.destination.registration}),
+                ElementsAre(1, 2));
+    EXPECT_THAT(copy.copy.arguments, ElementsAre(7, 8, 9));
+    for (HandleRecord* queries : {source, destination})
+        EXPECT_EQ(CallDevice(tool::DestroyQueries, queries, u64{0}), S_OK);
 }
 
 TEST_F(PerformanceTest, MarkersLoseTheirLowBits) {

@@ -117,16 +117,18 @@ TEST_F(DdiTables, HoldTheFormsOfTheirVersion) {
     EXPECT_EQ(newest.bundle.Entry<Any>(CopyTiles).function, nullptr);
 }
 
-// Calls every entry without a handle. Answers those that say E_NOTIMPL.
-std::set<std::size_t> UnbuiltSlots(const sim::FunctionTable& table) {
+// Calls every entry without a handle. Answers the slots that are empty.
+std::set<std::size_t> CallAllWithNothing(const sim::FunctionTable& table) {
     using AnyEntry = HRESULT(void*, void*, void*, void*, void*, void*);
-    std::set<std::size_t> unbuilt;
+    std::set<std::size_t> empty;
     for (std::size_t i = 0; i < table.Size() / 8; ++i) {
-        const auto entry = table.Entry<AnyEntry>(i);
-        if (entry && entry(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr) == E_NOTIMPL)
-            unbuilt.insert(i);
+        if (const auto entry = table.Entry<AnyEntry>(i)) {
+            EXPECT_NE(entry(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), E_NOTIMPL) << i;
+        } else {
+            empty.insert(i);
+        }
     }
-    return unbuilt;
+    return empty;
 }
 
 TEST(SlotRows, StandWhereTheirNumbersSay) {
@@ -144,8 +146,19 @@ TEST(SlotRows, StandWhereTheirNumbersSay) {
 TEST_F(DdiTables, HaveEntriesThatAllExistAndSurviveANullHandle) {
     for (const auto& row : Sizes) {
         const sim::Device device(adapter, row.version);
-        for (const sim::FunctionTable* table : {&device.core, &device.commandList, &device.bundle})
-            EXPECT_THAT(UnbuiltSlots(*table), testing::IsEmpty());
+        const auto upToTheEnd = [&row](std::set<std::size_t> slots) {
+            slots.erase(slots.lower_bound(row.commandList / 8), slots.end());
+            return slots;
+        };
+        EXPECT_THAT(CallAllWithNothing(device.core), testing::IsEmpty());
+        EXPECT_EQ(CallAllWithNothing(device.commandList), upToTheEnd({69}));
+        EXPECT_EQ(CallAllWithNothing(device.bundle),
+                  upToTheEnd({5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 17, 18, 19,
+                              20, 21, 22, 23, 51, 54, 58, 60, 61, 62, 63, 64, 68, 69}));
+        EXPECT_THAT(CallAllWithNothing(device.queue), testing::ElementsAre(1, 2));
+        EXPECT_EQ(CallAllWithNothing(device.presentation).size(), 18u);
+        for (const auto* table : {&device.options, &device.protectedSessions, &device.commandListExtras})
+            EXPECT_THAT(CallAllWithNothing(*table), testing::IsEmpty());
     }
 }
 

@@ -52,6 +52,25 @@ TEST_F(SmallEntries, SomeAreTheVideoModulesAlone) {
     EXPECT_THAT(Errors(), IsEmpty());
 }
 
+TEST_F(SmallEntries, ProtectedSessionsArePlaceholders) {
+    const sim::PrivateMemory session(device->Call(slot::CalcPrivateProtectedSessionSize, &Kept));
+    ASSERT_EQ(device->Call(slot::CreateProtectedSessionStub, &Kept, session.Handle()), S_OK);
+    EXPECT_EQ(base::Load<HandleRecord*>(session.Handle()->object, 8), session.Handle());
+    device->Call(slot::DestroyProtectedSessionStub, session.Handle());
+    EXPECT_EQ(session.Handle()->object, nullptr);
+
+    u32 count = Kept;
+    device->Call(slot::FillProtectedSessionSupportFlags, 0, &count, nullptr);
+    ASSERT_EQ(count, 3u);
+    u64 entries[4]{};
+    device->Call(slot::FillProtectedSessionSupportFlags, 0, nullptr, entries);
+    device->Call(slot::FillProtectedSessionSupportFlags, 0, &count, entries);
+    EXPECT_THAT(entries, ElementsAre(3, 3, 3, 0));
+    EXPECT_EQ(device->Call(slot::ProtectedSessionQueryStub), 2u);
+    EXPECT_THAT(Errors(), IsEmpty()) << "nobody hears of the count that was missing";
+    EXPECT_THAT(sim::Video().TakeCalls(), IsEmpty());
+}
+
 TEST_F(SmallEntries, FencesKeepWhatTheRuntimeSaid) {
     BRIVO::FenceEntry entries[3] = {};
     entries[1].flags = 2;

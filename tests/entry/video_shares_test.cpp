@@ -1,7 +1,8 @@
+#include "sim/meta_command.h"
 #include "sim/pipelines.h"
 #include "tests/entry/device_test.h"
 
-// Libraries and state objects, of which the video module keeps a part.
+// Libraries, state objects and meta-commands, of which the video module keeps a part.
 
 namespace sim {
 namespace {
@@ -42,6 +43,15 @@ TEST_F(VideoShares, AreAllButTheRecordOfAStateObject) {
     for (BRIVO::HandleRecord* handle : {&first, &grown}) device->Call(slot::DestroyStateObject, handle);
     EXPECT_EQ(grown.object, nullptr);
     EXPECT_THAT(Video().TakeCalls(), ElementsAre(105, 106, 107, 107, 108, 109, 115, 116));
+}
+
+TEST_F(VideoShares, EndWithAMetaCommandThatCannotBeMade) {
+    const u8 tooShort[8]{};
+    const MetaCommand command(*device, guid::Gemm, tooShort, sizeof tooShort);
+    EXPECT_EQ(command.Result(), E_INVALIDARG);
+    EXPECT_EQ(command.Handle()->object, nullptr);
+    EXPECT_THAT(Video().TakeCalls(),
+                ElementsAre(slot::CalcPrivateMetaCommandSize.number, slot::DestroyMetaCommand.number));
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ bool IsOwn(u32 id) {
     return id == OwnFirst || id == OwnSecond;
 }
 
-std::span<const u32> ListedVideoOptions(const Device& device) {
+std::span<const u32> VideoEnumerateDeviceOptions(const Device& device) {
     static constexpr u32 Options[] = {VideoCodecs, VideoProtection};
     if (device.video == nullptr) return {};
     return std::span(Options).first(device.switches.Supports(InterfaceSupport::Interface50) ? 2 : 1);
@@ -63,16 +63,25 @@ void QueryVideoOptionValue(u32 support, u32 id, u32* value) {
 }
 
 u32 VideoOptionLevel(u32 support, u32 id) {
-    if (id == VideoCodecs)
-        return (support & (InterfaceSupport::Interface80 | InterfaceSupport::Interface80Build92)) != 0 ? 2
-                                                                                                       : 1;
+    constexpr u32 WithSecondLevel = InterfaceSupport::Interface80 | InterfaceSupport::Interface80Build92;
+    if (id == VideoCodecs) return (support & WithSecondLevel) != 0 ? 2 : 1;
     return id == VideoProtection || id == VideoBasics;
+}
+
+void VideoQueryDeviceOptionSupport(u32 support, u32 id, u32& level, u32* value) {
+    if (value != nullptr) return QueryVideoOptionValue(support, id, value);
+    level = VideoOptionLevel(support, id);
+}
+
+// The runtime does not hear of data that the video part refuses.
+void VideoSetDeviceOptionData(VideoDevice& video, u32 id, const void* data, u32 size) {
+    if (id == VideoData && size == sizeof(u64) && data != nullptr) video.SetOption(base::Load<u64>(data));
 }
 
 }  // namespace
 
 void EnumerateDeviceOptions(Device& device, u32* count, u32* ids) {
-    const std::span<const u32> videoOptions = ListedVideoOptions(device);
+    const std::span<const u32> videoOptions = VideoEnumerateDeviceOptions(device);
     const auto total = static_cast<u32>(std::size(OwnOptions) + videoOptions.size());
     if (ids == nullptr) {
         if (count != nullptr) *count = total;
@@ -85,13 +94,11 @@ void EnumerateDeviceOptions(Device& device, u32* count, u32* ids) {
 
 void QueryDeviceOptionSupport(Device& device, u32 id, u32* level, u32* value) {
     Require(level);
-    const u32 support = device.switches.interfaceSupport;
-    if (value == nullptr) {
-        *level = IsOwn(id) ? 1 : device.video != nullptr ? VideoOptionLevel(support, id) : 0;
-    } else if (IsOwn(id)) {
-        *value = 1;
+    if (value == nullptr) *level = IsOwn(id);
+    if (IsOwn(id)) {
+        if (value != nullptr) *value = 1;
     } else if (device.video != nullptr) {
-        QueryVideoOptionValue(support, id, value);
+        VideoQueryDeviceOptionSupport(device.switches.interfaceSupport, id, *level, value);
     }
 }
 
@@ -100,9 +107,7 @@ void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size) {
         if (size != sizeof(ddi::ShaderCacheCallbacks)) throw Exception(E_INVALIDARG);
         device.programCache->SetCallbacks(static_cast<const ddi::ShaderCacheCallbacks*>(data));
     }
-    if (id == VideoData && size == sizeof(u64) && data != nullptr && device.video != nullptr) {
-        device.video->SetOption(base::Load<u64>(data));
-    }
+    if (device.video != nullptr) VideoSetDeviceOptionData(*device.video, id, data, size);
 }
 
 void SetBackgroundProcessingMode(Device& device, u32 mode) {

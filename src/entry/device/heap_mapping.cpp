@@ -19,10 +19,11 @@ bool IsRemembered(const Device& device, const Heap& heap) {
 
 void MapHeap(Device& device, HandleRecord* handle, void** address) {
     Heap& heap = ObjectFromHandle<Heap>(handle);
-    u8* const memory = heap.Map();
+    u8* const memory = heap.MapHeapMemory();
     *Require(address) = memory;
     if (heap.Extension() != nullptr) return;
-    if (IsRemembered(device, heap)) device.mappedHeaps.Register(heap.GpuAddress(), heap.Size(), memory);
+    if (IsRemembered(device, heap))
+        device.mappedHeaps.RegisterMappedHeap(heap.GpuAddress(), heap.Size(), memory);
     ForwardToVideo<HRESULT>(device, MapSlot, device.handle, handle, address);
 }
 

@@ -10,7 +10,7 @@ namespace {
 using ddi::MetaCommandStage;
 using enum MetaCommandKind;
 
-enum VideoSlot { Enumerate = 99, EnumerateParameters, CalcPrivateSize, Create };
+enum VideoSlot { Enumerate = 99, EnumerateParameters, CalcPrivateSize, Create, Destroy };
 
 HRESULT DescribeMetaCommandParameters(const Operator& op, MetaCommandStage stage, u32* count,
                                       ddi::MetaCommandParameterDesc* descriptions) {
@@ -23,6 +23,18 @@ HRESULT DescribeMetaCommandParameters(const Operator& op, MetaCommandStage stage
     *count = static_cast<u32>(parameters.size());
     if (descriptions != nullptr) std::ranges::copy(parameters, descriptions);
     return S_OK;
+}
+
+// A creation that fails ends like a destruction: the video module hears of it, with an empty record.
+void CreateOwnMetaCommand(Device& device, const Operator& op, const void* parameters, std::size_t size,
+                          HandleRecord* record) {
+    try {
+        op.create(record, *op.parameters, device,
+                  {parameters, size, op.IsLegacy(), MlHardwareOf(device.adapter)});
+    } catch (...) {
+        ForwardToVideo<void>(device, Destroy, device.handle, record);
+        throw;
+    }
 }
 
 }  // namespace
@@ -79,9 +91,7 @@ HRESULT CreateMetaCommand(Device& device, ddi::Guid id, u32 nodeMask, const void
     if (!device.switches.metaCommands || (op != nullptr && op->kind == DStorageCustom))
         return DXGI_ERROR_UNSUPPORTED;
     const bool isOwn = op != nullptr && op->create != nullptr;
-    if (isOwn)
-        op->create(record, *op->parameters, device,
-                   {parameters, size, op->IsLegacy(), MlHardwareOf(device.adapter)});
+    if (isOwn) CreateOwnMetaCommand(device, *op, parameters, size, Require(record));
     ForwardToVideo<HRESULT>(device, Create, device.handle, id, nodeMask, parameters, size, record,
                             runtimeHandle);
     return SupportedIf(isOwn);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "base/table.h"
 #include "descriptors/descriptor_heap.h"
 #include "entry/device/entry.h"
 #include "resources/heap.h"
@@ -24,7 +25,7 @@ struct Memory {
     SkmResourceInfo* layout;
 };
 
-Memory MemoryOf(const ddi::TypedHandle& object) {
+Memory ResolveResidencyEntry(const ddi::TypedHandle& object) {
     switch (object.type) {
         case HandleType::DescriptorHeap: {
             const auto& heap = ObjectFromHandle<DescriptorHeap>(object.handle);
@@ -56,7 +57,7 @@ template <class Send>
 void ForEachBatch(Objects objects, Send&& send) {
     Batch batch;
     for (u32 i = 0; i < objects.size(); ++i) {
-        const Memory memory = MemoryOf(objects[i]);
+        const Memory memory = ResolveResidencyEntry(objects[i]);
         if (memory.allocation != 0) {
             batch.allocations[batch.count] = memory.allocation;
             batch.layouts[batch.count] = memory.layout;
@@ -106,8 +107,7 @@ void ThrowUnlessStarted(HRESULT result, SourcePlace place = SourcePlace::Here())
 HRESULT MakeResident(Device& device, ddi::MakeObjectsResident* request) {
     const Objects objects{Require(request)->objects, request->count};
     if (objects.empty()) return S_OK;
-    if (std::find(std::begin(VideoObjects), std::end(VideoObjects), objects[0].type) !=
-        std::end(VideoObjects))
+    if (base::Contains(VideoObjects, objects[0].type))
         return ForwardToVideo<HRESULT>(device, MakeResidentSlot, device.handle, request);
 
     const u64 pagingQueue = *Require(request->pagingQueue);

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "core/adapter.h"
+#include "tests/fixture.h"
 #include "tests/ml/mlss/selecting.h"
 
 namespace ml_test {
@@ -85,6 +87,22 @@ TEST(MlssCatalogue, IsBuiltOnceAndOnlyByABuild) {
                 ElementsAre("", "Convolution_gpu_bfyx_os_iyx_osv16", "", "", "", ""));
     EXPECT_EQ(registry.Catalogue().ListMlssKernelNames("gemm").size(), 13u);
     EXPECT_THAT(registry.Catalogue().ListMlssKernelNames("pooling"), IsEmpty());
+}
+
+using MlssOfAdapter = sim::SimulatorTest;
+
+TEST_F(MlssOfAdapter, LosesItsSelectorsWhenTheAdapterCloses) {
+    const MlssSettings settings = CreateMlssSettings(&ModernGpu);
+    const sim::Driver staysLoaded;
+    std::shared_ptr<MlssSelectorRegistry> registry;
+    {
+        const sim::Adapter adapter(runtime);
+        registry = BRIVO::ObjectFromHandle<BRIVO::Adapter>(adapter.Handle()).mlssSelectors;
+        EXPECT_EQ(registry->SelectGemmShader(settings, DescribeGemm()), nullptr);
+        registry->BuildMlssSelectors(settings);
+        EXPECT_NE(registry->SelectGemmShader(settings, DescribeGemm()), nullptr);
+    }
+    EXPECT_EQ(registry->SelectGemmShader(settings, DescribeGemm()), nullptr);
 }
 
 }  // namespace
