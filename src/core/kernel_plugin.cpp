@@ -65,39 +65,49 @@ bool QnetPluginState::InitQnetPluginEngine(const char* deviceName) const {
     return setEngine != nullptr && !Failed(Guard([&] { setEngine(&engine); }));
 }
 
-template <class Description>
-std::span<const siblings::QnetKernelAlt> PluginMemoryHolder::Query(const char* entryName,
-                                                                   const Description& operation) {
-    ReleaseAdapterModuleMemory();
-    // What the plug-in has written before it throws counts all the same.
-    if (auto* getKernels = plugin_.Entry<siblings::QnetGetKernels<Description>>(entryName))
-        Guard([&] { getKernels(&operation, &list_, &count_); });
-    return Kernels();
+template <class Function, class... Arguments>
+void QnetPluginState::Call(Export& entry, Arguments... arguments) {
+    if (entry.address == nullptr && LoadQnetPlugin()) {
+        if (void* found = module_.Symbol(entry.name)) entry.address = found;
+    }
+    if (auto* function = reinterpret_cast<Function*>(entry.address.load())) Guard([&] { function(arguments...); });
+}
+
+void QnetPluginState::CallGetConvolutionAlt(const siblings::QnetConvolutionDesc& convolution, Answer& answer) {
+    Call<siblings::QnetGetKernels<siblings::QnetConvolutionDesc>>(convolutionEntry_, &convolution, &answer.list, &answer.count);
+}
+
+void QnetPluginState::CallGetPoolingAlt(const siblings::QnetPoolingDesc& pooling, Answer& answer) {
+    Call<siblings::QnetGetKernels<siblings::QnetPoolingDesc>>(poolingEntry_, &pooling, &answer.list, &answer.count);
+}
+
+void QnetPluginState::CallReleaseMemory(Answer& answer) {
+    Call<siblings::QnetReleaseMemory>(releaseEntry_, &answer.list, &answer.count);
 }
 
 std::span<const siblings::QnetKernelAlt> PluginMemoryHolder::QueryPluginConvolutionKernels(
     const siblings::QnetConvolutionDesc& convolution) {
-    return Query("GetConvolutionAlt", convolution);
+    ReleaseAdapterModuleMemory();
+    plugin_.CallGetConvolutionAlt(convolution, answer_);
+    return Kernels();
 }
 
 std::span<const siblings::QnetKernelAlt> PluginMemoryHolder::QueryPluginPoolingKernels(
     const siblings::QnetPoolingDesc& pooling) {
-    return Query("GetPoolingAlt", pooling);
+    ReleaseAdapterModuleMemory();
+    plugin_.CallGetPoolingAlt(pooling, answer_);
+    return Kernels();
 }
 
 std::span<const siblings::QnetKernelAlt> PluginMemoryHolder::Kernels() const {
-    const auto count = static_cast<i32>(count_);
-    if (list_ == nullptr || count <= 0) return {};
-    return {list_, static_cast<std::size_t>(count)};
+    const auto count = static_cast<i32>(answer_.count);
+    if (answer_.list == nullptr || count <= 0) return {};
+    return {answer_.list, static_cast<std::size_t>(count)};
 }
 
 void PluginMemoryHolder::ReleaseAdapterModuleMemory() {
-    if (static_cast<i32>(count_) != 0) {
-        if (auto* release = plugin_.Entry<siblings::QnetReleaseMemory>("ReleaseMemory"))
-            Guard([&] { release(&list_, &count_); });
-    }
-    list_ = nullptr;
-    count_ = 0;
+    if (static_cast<i32>(answer_.count) != 0) plugin_.CallReleaseMemory(answer_);
+    answer_ = {};
 }
 
 }  // namespace BRIVO

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <span>
 
@@ -22,13 +23,27 @@ class QnetPluginState {
         : block_(block), engineWord_(engineWord) {}
     ~QnetPluginState() { module_.KeepLoaded(); }
 
-    // Null when the GPU's family has no plug-in, the module is not there or not usable, or lacks the export.
-    template <class Function>
-    Function* Entry(const char* name) {
-        return LoadQnetPlugin() ? module_.Entry<Function>(name) : nullptr;
-    }
+    // A list of kernels, which stays the plug-in's.
+    struct Answer {
+        const siblings::QnetKernelAlt* list = nullptr;
+        u64 count = 0;
+    };
+
+    // These do nothing when the GPU's family has no plug-in, or the module is not there, is not usable or lacks
+    // the export. What the plug-in has written before it throws counts all the same.
+    void CallGetConvolutionAlt(const siblings::QnetConvolutionDesc& convolution, Answer& answer);
+    void CallGetPoolingAlt(const siblings::QnetPoolingDesc& pooling, Answer& answer);
+    void CallReleaseMemory(Answer& answer);
 
   private:
+    // Its address is looked up when it is first called, and kept once it is found.
+    struct Export {
+        const char* name;
+        std::atomic<void*> address = nullptr;
+    };
+
+    template <class Function, class... Arguments>
+    void Call(Export& entry, Arguments... arguments);
     bool LoadQnetPlugin();
     bool InitQnetPluginEngine(const char* deviceName) const;
 
@@ -37,6 +52,9 @@ class QnetPluginState {
     std::mutex mutex_;  // held while the module is loaded and set up: others need it too
     bool wasLoadAttempted_ = false;
     platform::Module module_;  // does not change after that
+    Export convolutionEntry_{"GetConvolutionAlt"};
+    Export poolingEntry_{"GetPoolingAlt"};
+    Export releaseEntry_{"ReleaseMemory"};
 };
 
 // One query and its answer, which goes back to the plug-in with this object. A query never fails: whatever is
@@ -56,13 +74,10 @@ class PluginMemoryHolder {
     std::span<const siblings::QnetKernelAlt> Kernels() const;
 
   private:
-    template <class Description>
-    std::span<const siblings::QnetKernelAlt> Query(const char* entryName, const Description& operation);
     void ReleaseAdapterModuleMemory();
 
     QnetPluginState& plugin_;
-    const siblings::QnetKernelAlt* list_ = nullptr;
-    u64 count_ = 0;
+    QnetPluginState::Answer answer_;
 };
 using QnetPluginQuery = PluginMemoryHolder;
 

@@ -11,7 +11,9 @@ namespace BRIVO {
 
 namespace {
 
-// The module knows from its opening which of the later GPUs it compiles for.
+// From this GPU on, the module knows from its opening which one it compiles for.
+constexpr u32 FirstWithoutTarget = 1270;
+
 const struct {
     std::initializer_list<u32> platformCodes;
     const char* option;
@@ -36,10 +38,13 @@ i32 ParseIntegerOption(std::string_view name, std::string_view options) {
 }
 
 void AppendCrossCompileOptions(u32 platformCode, std::string& options) {
+    const auto* target = std::ranges::find_if(
+        Targets, [&](const auto& each) { return base::Contains(each.platformCodes, platformCode); });
+    const bool hasTarget = target != std::end(Targets);
+    if (!hasTarget && platformCode < FirstWithoutTarget)
+        throw Exception(DXGI_ERROR_UNSUPPORTED);  // not supported platform for DX CrossCompiler
     options += " -kzc -I . -I .\\include\\kz ";
-    for (const auto& target : Targets) {
-        if (base::Contains(target.platformCodes, platformCode)) options += target.option;
-    }
+    if (hasTarget) options += target->option;
 }
 
 bool HasCrossCompileOptions(std::string_view options) {

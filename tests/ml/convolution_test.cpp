@@ -220,6 +220,11 @@ TEST_F(ConvolutionTest, RefusesSizesThatDisagreeOrOverflow) {
         {"three dimensions", DXGI_ERROR_UNSUPPORTED, [](auto& d) { d.Attributes.DimensionCount = 3; }},
         {"a stride of 33 bits", DXGI_ERROR_UNSUPPORTED,
          [](auto& d) { d.Attributes.Stride[0] = 0x100000001; }},
+        {"a padded copy whose size wraps", DXGI_ERROR_UNSUPPORTED,
+         [](auto& d) {
+             constexpr u64 Most = 0x7FFFFFFF;  // sides of 2 to the 32nd
+             d.Attributes.StartPadding = {Most, Most}, d.Attributes.EndPadding = {Most - 6, Most - 6};
+         }},
         {"a huge padded copy", DXGI_ERROR_UNSUPPORTED,
          [](auto& d) {
              d.Attributes.EndPadding = {20'000, 20'000};

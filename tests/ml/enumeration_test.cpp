@@ -197,7 +197,7 @@ TEST_F(EnumerationTest, ListsTheResourcesOfEachStage) {
     EXPECT_EQ(Summary(guid::DStorageCustom, Stage::Creation), "MaxStreams ");
 }
 
-TEST_F(EnumerationTest, DecompressionSizesItsFourBuffersForAnExecution) {
+TEST_F(EnumerationTest, DecompressionSizesItsFourBuffersAndIsNeverExecuted) {
     BRIVO::DStorageMetaCommand command(3);
     BRIVO::HandleRecord record{};
     record.object = static_cast<BRIVO::MetaCommand*>(&command);
@@ -209,6 +209,11 @@ TEST_F(EnumerationTest, DecompressionSizesItsFourBuffersForAnExecution) {
     };
     EXPECT_THAT(sizesAt(Stage::Execution), ElementsAre(0x8000000, 0x10000000, 28, 12, 1));
     EXPECT_THAT(sizesAt(Stage::Initialization), testing::Each(1));
+
+    const std::array<u64, 9> parameters{};
+    const sim::CommandList list = NewList();
+    list.Call(slot::ExecuteMetaCommand, &record, parameters.data(), sizeof parameters);
+    EXPECT_THAT(list.TakeErrors(), ElementsAre(DXGI_ERROR_UNSUPPORTED));
 }
 
 TEST_F(EnumerationTest, AWrongQuestionWritesNothing) {

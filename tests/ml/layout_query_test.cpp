@@ -217,6 +217,7 @@ TEST_F(LayoutQueryTest, OnlyTheNewerGuidsAnswer) {
         Words output(2);
         EXPECT_EQ(Ask({guid::DStorageCustom, &asked, sizeof asked, output.data(), 16}), S_OK);
         EXPECT_THAT(output, ElementsAre(streams, 4 * streams));
+        EXPECT_EQ(Ask({guid::DStorageCustom, &asked, sizeof asked, output.data(), 8}), E_INVALIDARG);
     }
     Words input(1000), output(1000, Untouched);
     for (const ddi::Guid& id :

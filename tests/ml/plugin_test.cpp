@@ -92,9 +92,20 @@ TEST_F(PluginPoolingTest, IsNotTriedAgainOnceItWasUnusable) {
     EXPECT_FALSE(TakesPluginKernel());
 }
 
+TEST_F(PluginPoolingTest, ItsExportsAreLookedUpUntilTheyAreFound) {
+    plugin.missingExports = {"GetPoolingAlt"};
+    EXPECT_FALSE(TakesPluginKernel());
+    plugin.missingExports.clear();
+    EXPECT_TRUE(TakesPluginKernel());
+    plugin.missingExports = {"GetPoolingAlt", "ReleaseMemory"};
+    EXPECT_TRUE(TakesPluginKernel());
+    EXPECT_EQ(plugin.liveAnswers, 0u);
+}
+
 TEST_F(PluginPoolingTest, ServesThoughItsReleaseThrowsOrIsMissing) {
     ThrowAt(Call::Release);
     EXPECT_TRUE(TakesPluginKernel());
+    Restart();
     plugin.missingExports = {"ReleaseMemory"};
     EXPECT_TRUE(TakesPluginKernel());
     EXPECT_EQ(std::exchange(plugin.liveAnswers, 0), 1u);

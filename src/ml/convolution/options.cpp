@@ -76,13 +76,9 @@ ConvTensor InputAsRead(const ConvolutionRecord& record, bool isChannelsLast) {
     return record.paddedInputNeeded ? PaddedInputOf(record.shape, isChannelsLast) : record.shape.input;
 }
 
-}  // namespace
-
-std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory,
-                                     bool hasMask) {
+void BuildConvolutionBlockOptions(ConvOptions& options, const ConvolutionRecord& record, bool hasMask) {
     const ConvolutionShape& shape = record.shape;
     const BfyxDispatch blocking = ComputeBfyxDispatch(shape);
-    ConvOptions options(record);
     options.Define("OUTPUT_BLOCK_WIDTH", blocking.outputBlockWidth)
         .Define("OUTPUT_BLOCK_HEIGHT", blocking.outputBlockHeight)
         .Define("IN_BLOCK_WIDTH", blocking.inputBlockWidth)
@@ -95,7 +91,10 @@ std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const Conv
     DefineUnitType(options, shape.type);
     options.Define("MASK_TYPE", MaskTypeName(shape.type));
     DefineActivation(options, DecodeOptionalActivation(record.description.Attributes.Activation));
+}
 
+void BuildConvolutionLayoutOptions(ConvOptions& options, const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+    const ConvolutionShape& shape = record.shape;
     const ConvTensor read = InputAsRead(record, false);
     options.Pitches("INPUT0", read);
     options.Pitches("INPUT_ORIG", shape.input);
@@ -106,14 +105,11 @@ std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const Conv
     options.BiasPlace(memory, 0);
     options.Window();
     options.OutputTensor(false);
-    DefineElementTypes(options, {"UNIT"}, shape.type);
-    return options.Text();
 }
 
-std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+void BuildGemmLikeBlockOptions(ConvOptions& options, const ConvolutionRecord& record) {
     const ConvolutionShape& shape = record.shape;
     const GemmLikeDispatch blocking = ComputeGemmLikeDispatch(shape);
-    ConvOptions options(record);
     options.Define("FILTER_SIZE_X_DIV2", shape.filter.size[Width] / 2)
         .Define("ALIGNED_OFM", blocking.alignedChannels)
         .Define("SUB_GROUP_SIZE", blocking.subGroupSize)
@@ -121,7 +117,10 @@ std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const Con
     if (blocking.hasLeftovers) options.Define("LEFTOVERS", 1);
     DefineUnitType(options, shape.type);
     DefineActivation(options, ActivationOf(record.description.Attributes.Activation));
+}
 
+void BuildGemmLikeLayoutOptions(ConvOptions& options, const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+    const ConvolutionShape& shape = record.shape;
     options.InputTensor(InputAsRead(record, false));
     options.Define("INPUT0_BATCH_NUM", shape.input.size[Batch]);
     options.Pair("DILATION_SIZE", shape.dilation);
@@ -131,20 +130,14 @@ std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const Con
     options.BiasPerChannel();
     options.Window();
     options.OutputTensor(true);
-    options.Define("GLOBAL_SIZE_X", blocking.groups.x)
+    options.Define("GLOBAL_SIZE_X", ComputeGemmLikeDispatch(shape).groups.x)
         .Define("INPUT_BUFFER_WIDTH_PADDED")
         .Define("INPUT_BUFFER_HEIGHT_PADDED");
-    DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT", "FILTER", "BIAS"}, shape.type);
-    return options.Text();
 }
 
-std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+void BuildWinogradLayoutOptions(ConvOptions& options, const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
     const ConvolutionShape& shape = record.shape;
     const auto [filters, channels, rows, columns] = shape.filter.size;
-    ConvOptions options(record);
-    options.Define("SUB_GROUP_SIZE", WinogradBlocking::SubGroupSize).Define("BIAS_TERM", record.HasBias());
-    DefineUnitType(options, shape.type);
-
     const ConvTensor read = InputAsRead(record, true);
     options.InputTensor(read);
     options.Define("INPUT_PADDED_WIDTH", read.stride[Height] / channels)
@@ -167,9 +160,35 @@ std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const Con
         .Define("OUTPUT_LAYOUT_BYXF", !IsNchw(record.description.OutputDesc));
     options.OutputTensor(true);
     options.Define("WINO_PARAMS_OFFSET", memory.winogradParamsOffset);
-    DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT"}, shape.type);
+}
+
+}  // namespace
+
+std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory, bool hasMask) {
+    ConvOptions options(record);
+    BuildConvolutionBlockOptions(options, record, hasMask);
+    BuildConvolutionLayoutOptions(options, record, memory);
+    DefineElementTypes(options, {"UNIT"}, record.shape.type);
+    return options.Text();
+}
+
+std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+    ConvOptions options(record);
+    BuildGemmLikeBlockOptions(options, record);
+    BuildGemmLikeLayoutOptions(options, record, memory);
+    DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT", "FILTER", "BIAS"}, record.shape.type);
+    return options.Text();
+}
+
+std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+    const TensorDataType type = record.shape.type;
+    ConvOptions options(record);
+    options.Define("SUB_GROUP_SIZE", WinogradBlocking::SubGroupSize).Define("BIAS_TERM", record.HasBias());
+    DefineUnitType(options, type);
+    BuildWinogradLayoutOptions(options, record, memory);
+    DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT"}, type);
     options.Define("FILTER_TYPE", "half").Define("FP32_WEIGHTS", 0);
-    DefineElementTypes(options, {"BIAS"}, shape.type);
+    DefineElementTypes(options, {"BIAS"}, type);
     return options.Text();
 }
 

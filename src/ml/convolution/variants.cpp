@@ -15,6 +15,11 @@ u64 BytesOfElements(const ConvolutionRecord& record, u64 count) {
     return count * TensorDataTypeSize(record.shape.type);
 }
 
+// A flag is as large as an element of the tensors.
+u64 CalcConvMaskBufferBytes(const ConvolutionRecord& record, const MaskConstants& mask) {
+    return BytesOfElements(record, mask.size);
+}
+
 u64 PaddedInputBytes(const ConvolutionRecord& record) {
     return record.paddedInputNeeded ? BytesOfElements(record, PaddedInputElements(record.shape)) : 0;
 }
@@ -39,7 +44,7 @@ ConvolutionKernels BuildDefaultConvVariant(Device& device, const ConvolutionReco
     const MaskConstants mask = MaskConstants::Of(shape, static_cast<u32>(PaddedSide(shape, Spatial::X)),
                                                  static_cast<u32>(PaddedSide(shape, Spatial::Y)));
     const ConvMemoryLayout memory = LayOutConvolutionMemory(
-        record, {.maskBytes = hasMask ? BytesOfElements(record, mask.size) : 0,
+        record, {.maskBytes = hasMask ? CalcConvMaskBufferBytes(record, mask) : 0,
                  .transformedInputBytes = hasMask ? 0 : PaddedInputBytes(record),
                  .preparedFilterBytes = WeightReorderOutputSize(shape.filter, weights, shape.type)});
 
@@ -110,7 +115,7 @@ ConvolutionKernels BuildKzConvVariant(Device& device, const ConvolutionRecord& r
     const bool hasMask = !shape.HasSquareFilter(1);
     const MaskConstants mask = MaskConstants::Of(shape, blocking.maskWidth, blocking.maskHeight);
     const ConvMemoryLayout memory = LayOutConvolutionMemory(
-        record, {.maskBytes = hasMask ? BytesOfElements(record, mask.size) : 0,
+        record, {.maskBytes = hasMask ? CalcConvMaskBufferBytes(record, mask) : 0,
                  .preparedFilterBytes = TensorDenseBytes(record.description.FilterDesc)});
 
     ConvolutionKernels kernels{

@@ -4,6 +4,7 @@
 #include "ml/convolution/blocking.h"
 #include "ml/convolution/input_passes.h"
 #include "ml/mlss/helper_shaders.h"
+#include "ml/tensor_options.h"
 
 namespace BRIVO::MLSS {
 
@@ -116,11 +117,7 @@ struct UnitWords {
     Activation activation;
 
     TensorDataType Type() const { return isHalf ? TensorDataType::Float16 : TensorDataType::Float32; }
-    void DefineType(BuildOptions& options) const {
-        if (isHalf) options.Define("FP16_UNIT_USED", isHalf);
-        options.Define("UNIT_TYPE", KernelFloatType(Type()));
-    }
-};
+    };
 
 template <class Params>
 ForOperands<u32*> OffsetWordsOf(Params& params) {
@@ -186,8 +183,7 @@ class ConvolutionShaderBFYX_OS_IYX_OSV16 final : public ConvolutionShader {
         BuildOptions options;
         DefineBlocking(options);
         DefineLayouts(options);
-        for (const char* type : {"UNIT_TYPE", "INPUT0_TYPE", "OUTPUT_TYPE", "FILTER_TYPE", "BIAS_TYPE"})
-            options.Define(type, KernelFloatType(block_.params.unit.Type()));
+        DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT", "FILTER", "BIAS"}, block_.params.unit.Type());
         return options.Text();
     }
 
@@ -203,7 +199,7 @@ class ConvolutionShaderBFYX_OS_IYX_OSV16 final : public ConvolutionShader {
             .Define("BIAS_TERM", params.hasBias)
             .Define("MASK_TERM", params.hasMask);
         if (params.leftovers != 0) options.Define("LEFTOVERS", params.leftovers);
-        params.unit.DefineType(options);
+        DefineUnitType(options, params.unit.Type());
         options.Define("MASK_TYPE", MaskTypeName(params.unit.Type()));
         DefineActivation(options, params.unit.activation);
     }
@@ -305,7 +301,7 @@ class ConvolutionGemmLikeShader final : public ConvolutionShader {
                 .Define("INPUT_PADDED_WIDTH", params.maskColumns);
         }
         if (params.hasLeftovers) options.Define("LEFTOVERS", params.hasLeftovers);
-        params.unit.DefineType(options);
+        DefineUnitType(options, params.unit.Type());
         DefineActivation(options, params.unit.activation);
     }
 

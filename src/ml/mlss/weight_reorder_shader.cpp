@@ -39,6 +39,16 @@ bool IsWinograd(const ReorderTarget& target) {
     return target.layout.family == WeightLayout::Family::Winograd;
 }
 
+std::string_view OutputTypeName(TensorDataType type) {
+    constexpr std::string_view Names[] = {"float", "half", "uint", "int", "", "", "unsigned char", "char"};
+    return DataTypeBit(type) != 0 ? Names[static_cast<u64>(type)] : "unknown";
+}
+
+TensorDataType ReorderedTypeOf(const TensorShape& filter, const ReorderTarget& target, const MlssSettings& settings) {
+    const bool narrows = filter.DataType == TensorDataType::Float32 && IsWinograd(target) && settings.EnableWinogradFP16Weight != 0;
+    return narrows ? TensorDataType::Float16 : filter.DataType;
+}
+
 // It has no constants: its offsets are build options too.
 class WeightReorder final : public ShaderImpl {
   public:
@@ -47,12 +57,10 @@ class WeightReorder final : public ShaderImpl {
         : ShaderImpl(
               EntryOf(IsWinograd(target) ? KernelId::ReorderWeightsWinograd : KernelId::ReorderWeights)),
           target_(target),
-          inputType_(filter.DataType),
-          outputType_(IsWinograd(target) && settings.EnableWinogradFP16Weight != 0 ? TensorDataType::Float16
-                                                                                   : inputType_) {
+          outputType_(ReorderedTypeOf(filter, target, settings)) {
         const ConvTensor weights = ConvTensor::Of(filter);
         block_ = {SourceOfEntry(),
-                  {FillWeightReorderParams(weights, inputType_ == TensorDataType::Float16, target.layout),
+                  {FillWeightReorderParams(weights, filter.DataType == TensorDataType::Float16, target.layout),
                    target.code, DataTypeBit(outputType_)}};
         localSizes_ = {target.layout.subGroupSize};
         groups_ = WeightReorderGroups(weights, target.layout);
@@ -63,17 +71,16 @@ class WeightReorder final : public ShaderImpl {
     }
 
     std::string GetBuildOptions() const override {
-        if (target_.layout.macro != nullptr)
-            return BuildWeightReorderOptions(block_.params.words, target_.layout);
         BuildOptions options;
         DefineWeightReorderParams(options, block_.params.words);
         const bool isPlain = target_.code == OperandLayout::AsDescribed;
         const bool isImage = target_.code == OperandLayout::Image2D;
         if (!isImage) options.Define("OUTPUT_SIMPLE", isPlain);
         if (!isPlain) options.Define("OUTPUT_LAYOUT_IMAGE_2D_WEIGHTS_C1_B_FYX", isImage);
+        if (target_.layout.macro != nullptr) options.Define(target_.layout.macro);
         if (IsWinograd(target_)) options.Define("SEP_TYPE", target_.layout.separation);
-        return options.Define("INPUT0_TYPE", KernelFloatType(inputType_))
-            .Define("OUTPUT_TYPE", KernelFloatType(outputType_))
+        return options.Define("INPUT0_TYPE", block_.params.words.isHalf ? "half" : "float")
+            .Define("OUTPUT_TYPE", OutputTypeName(outputType_))
             .Text();
     }
 
@@ -87,7 +94,6 @@ class WeightReorder final : public ShaderImpl {
     };
 
     ReorderTarget target_;
-    TensorDataType inputType_;
     TensorDataType outputType_;
     ParameterBlock<Params> block_;
     static_assert(sizeof block_ == 116);

@@ -170,6 +170,14 @@ TEST(MlssSelection, FindsTheKernelForAProduct) {
     ExpectSelections(ProductSelections());
 }
 
+TEST(MlssSelection, ProductsAreSwitchedOffWithoutANewBuild) {
+    const Layer tuned = Pointwise(64, 56, 128, TensorFlags::None);
+    Selecting selecting;
+    EXPECT_EQ(selecting.KernelFor(tuned), 8u);
+    SetEnableGemmbasedConvolution(selecting.settings, 0);
+    EXPECT_EQ(selecting.KernelFor(tuned), 1u);
+}
+
 TEST(MlssSelection, WithoutAPlatformHasAllKernelsAndNoTunedProducts) {
     const Selecting selecting(nullptr);
     EXPECT_EQ(selecting.KernelFor(Layer{.input = LargeImage, .filters = 64, .layout = Nhwc}), 5u);

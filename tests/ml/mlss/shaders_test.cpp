@@ -142,6 +142,54 @@ TEST(MlssShaders, ReorderWeightsIntoEachLayout) {
     }
 }
 
+TEST(MlssShaders, ReorderOnlyFloatWeightsIntoHalves) {
+    const std::pair<TensorDataType, const char*> cases[] = {
+        {Half, " -DINPUT0_TYPE=half -DOUTPUT_TYPE=half"},
+        {TensorDataType::Uint8, " -DOUTPUT_TYPE=unsigned char"},
+        {TensorDataType::Int16, " -DOUTPUT_TYPE=unknown"}};
+    for (const auto& [type, lastOptions] : cases) {
+        for (const OperandLayout layout : {OperandLayout::OsIyxOsv16, OperandLayout::Winograd6x3})
+            EXPECT_THAT(CreateWeightReorderShader(Packed({20, 5, 3, 3}, type), layout, {})->GetBuildOptions(), EndsWith(lastOptions));
+    }
+}
+
+TEST(MlssShaders, TellTheirBuffersAndWorkGroups) {
+    const Layer planes{.input = {1, 3, 5, 5}, .filters = 8};
+    const MlssShaderHandle direct = Selecting().Select(Layer{.input = {1, 2, 33, 33}, .type = Half, .bias = Changing});
+    const MlssShaderHandle winograd = Selecting().Select(Layer{.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc});
+    const MlssShaderHandle columns = Selecting(&ModernGpu, {AnyShapeAsProduct}).Select(planes);
+    const MlssShaderHandle vector = Selecting().Select(DescribeGemm({9, 1, 21, "NN", Float, true}));
+    const MlssShaderHandle copy = CreateCopyShader(Packed({1, 1, 2, 3}));
+    const struct {
+        const char* what;
+        const ShaderImpl* shader;
+        std::array<u64, 3> inputBytes;
+        u64 outputBytes;
+        ThreadGroups local;
+        bool reads = true;
+    } cases[] = {
+        {"direct", direct.get(), {4356, 144, 8}, 8712, {1, 1, 16}},
+        {"mask", direct->GetMaskShader(), {}, 140, {16}, false},
+        {"reorder", direct->GetHelperShader(Operand::Filter), {144}, 576, {16}},
+        {"Winograd", winograd.get(), {12544, 9216}, 12544, {8, 1, 8}},
+        {"parameters", winograd->GetMaskShader(), {}, 52, {16}, false},
+        {"padding", winograd->GetHelperShader(Operand::Input), {12544}, 16384, {16}},
+        {"product of columns", columns.get(), {864, 2700}, 800, {8, 4}},
+        {"columns", columns->GetHelperShader(Operand::B), {300}, 2700, {16}},
+        {"vector", vector.get(), {756, 84, 36}, 36, {16}},
+        {"copy", copy.get(), {}, 0, {16}},
+    };
+    for (const auto& [what, shader, inputBytes, outputBytes, local, reads] : cases) {
+        SCOPED_TRACE(what);
+        for (u32 i = 0; i < inputBytes.size(); ++i) EXPECT_EQ(shader->GetInputSizeInBytes(i), inputBytes[i]) << i;
+        EXPECT_EQ(shader->GetInputSizeInBytes(Operand::Output), 0u);
+        EXPECT_EQ(shader->GetOutputSizeInBytes(), outputBytes);
+        EXPECT_EQ(shader->LocalSizes(), local);
+        EXPECT_EQ(shader->HasInputBuffer(), reads);
+        EXPECT_TRUE(shader->HasOutputBuffer());
+    }
+}
+
 TEST(MlssShaders, WriteNoArgumentsForADispatchThatTheyDoNotHave) {
     const Selecting selecting(&ModernGpu, {ManyDispatches});
     for (const Operator& description :

@@ -38,7 +38,8 @@ __kernel void reorder_weights_winograd(const __global INPUT0_TYPE* input, __glob
     const uint k = pair % outputs, c = pair / outputs, x = get_group_id(1);
 
     const __global INPUT0_TYPE* column = input + k * ofmPitch + c * ifmPitch + x * xPitch;
-    const float8 values = TransformWeights(column[0], column[yPitch], column[2 * yPitch]);
+    float values[WINOGRAD_POINTS];
+    vstore8(TransformWeights(column[0], column[yPitch], column[2 * yPitch]), 0, values);
     __global OUTPUT_TYPE* to = (__global OUTPUT_TYPE*)(output + outputOffset) + WinogradColumn(k, c, x, outputs);
     for (uint i = 0; i < WINOGRAD_POINTS; ++i) to[i] = (OUTPUT_TYPE)values[i];
 }
