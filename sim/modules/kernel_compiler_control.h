@@ -51,6 +51,7 @@ struct KernelCompilerControl {
         std::string options;
         std::string commandLine;
         bool isOpenClSource;
+        const void* released;
     } last{};
 
     // What the compiler has said of texts that it refused. Left there, it is a complaint.

@@ -70,15 +70,19 @@ void QnetPluginState::Call(Export& entry, Arguments... arguments) {
     if (entry.address == nullptr && LoadQnetPlugin()) {
         if (void* found = module_.Symbol(entry.name)) entry.address = found;
     }
-    if (auto* function = reinterpret_cast<Function*>(entry.address.load())) Guard([&] { function(arguments...); });
+    if (auto* function = reinterpret_cast<Function*>(entry.address.load()))
+        Guard([&] { function(arguments...); });
 }
 
-void QnetPluginState::CallGetConvolutionAlt(const siblings::QnetConvolutionDesc& convolution, Answer& answer) {
-    Call<siblings::QnetGetKernels<siblings::QnetConvolutionDesc>>(convolutionEntry_, &convolution, &answer.list, &answer.count);
+void QnetPluginState::CallGetConvolutionAlt(const siblings::QnetConvolutionDesc& convolution,
+                                            Answer& answer) {
+    Call<siblings::QnetGetKernels<siblings::QnetConvolutionDesc>>(convolutionEntry_, &convolution,
+                                                                  &answer.list, &answer.count);
 }
 
 void QnetPluginState::CallGetPoolingAlt(const siblings::QnetPoolingDesc& pooling, Answer& answer) {
-    Call<siblings::QnetGetKernels<siblings::QnetPoolingDesc>>(poolingEntry_, &pooling, &answer.list, &answer.count);
+    Call<siblings::QnetGetKernels<siblings::QnetPoolingDesc>>(poolingEntry_, &pooling, &answer.list,
+                                                              &answer.count);
 }
 
 void QnetPluginState::CallReleaseMemory(Answer& answer) {

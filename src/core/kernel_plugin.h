@@ -29,8 +29,8 @@ class QnetPluginState {
         u64 count = 0;
     };
 
-    // These do nothing when the GPU's family has no plug-in, or the module is not there, is not usable or lacks
-    // the export. What the plug-in has written before it throws counts all the same.
+    // These do nothing when the GPU's family has no plug-in, or the module is not there, is not usable or
+    // lacks the export. What the plug-in has written before it throws counts all the same.
     void CallGetConvolutionAlt(const siblings::QnetConvolutionDesc& convolution, Answer& answer);
     void CallGetPoolingAlt(const siblings::QnetPoolingDesc& pooling, Answer& answer);
     void CallReleaseMemory(Answer& answer);

@@ -53,6 +53,8 @@ class MetaCommand {
     virtual std::size_t SizeCount(ddi::MetaCommandStage stage) const { return parameters_.Of(stage).size(); }
     virtual void Initialize(CommandList&, MetaCommandResources) const {}
     virtual void Execute(CommandList& list, MetaCommandResources resources) const = 0;
+    // Comes before the destructor, which could not tell of a failure. The main kernel goes first.
+    virtual HRESULT ReleaseKernels() { return S_OK; }
 
   protected:
     explicit MetaCommand(const OperatorParameters& parameters) : parameters_(parameters) {}

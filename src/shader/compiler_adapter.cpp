@@ -56,19 +56,19 @@ void Close(Holder& holder) {
     if (holder.entries.Close != nullptr) static_cast<void>(Guard([&] { holder.entries.Close(&holder); }));
 }
 
-// What the module holds for one compile.
-struct OclResult {
-    explicit OclResult(OclCompilerHolder& ofHolder) : holder(ofHolder) {}
-    OclResult(const OclResult&) = delete;
-    ~OclResult() {
-        if (program.kernel.program.head.moduleProgram == 0) return;
+// The deleter of what the module holds for one compile.
+struct OclRelease {
+    void operator()(KernelProgram* held) const {
+        const std::unique_ptr<KernelProgram> program(held);
+        if (program->kernel.program.head.moduleProgram == 0) return;
         u8 empty[24]{};
-        static_cast<void>(
-            Guard([&] { InvokeOptionalCallback(holder, program.kernel, &program.signature, empty); }));
+        const HRESULT released =
+            Guard([&] { InvokeOptionalCallback(holder, program->kernel, &program->signature, empty); });
+        if (result != nullptr) *result = released;
     }
 
     OclCompilerHolder& holder;
-    KernelProgram program{};
+    HRESULT* result = nullptr;  // for an owner that wants to know
 };
 
 struct KzResult {
@@ -130,14 +130,22 @@ std::optional<Program<KernelProgram>> CompilerAdapter::CompileOpenClKernelSource
                                     {options.c_str(), options.size()},
                                     {FrontEndCommandLine.data(), FrontEndCommandLine.size()},
                                     isOpenClSource};
-    auto result = std::make_shared<OclResult>(openCl_);
-    KernelProgram& program = result->program;
+    std::shared_ptr<KernelProgram> result(new KernelProgram{}, OclRelease{openCl_});
+    KernelProgram& program = *result;
     CallOutside([&] {
         openCl_.entries.Compile(openCl_.handle, &request, &program.signature, &program.kernel,
                                 &program.statistics);
     });
     if (!CanBeDispatched(program)) return std::nullopt;
     return Program<KernelProgram>{program, std::move(result)};
+}
+
+HRESULT ReleaseKernelProgram(std::shared_ptr<const void> memory) {
+    HRESULT result = S_OK;
+    if (auto* release = std::get_deleter<OclRelease>(memory); release != nullptr && memory.use_count() == 1)
+        release->result = &result;
+    memory.reset();
+    return result;
 }
 
 std::shared_ptr<const KzKernelDescription> CompilerAdapter::CompileKzSource(std::span<const u8> source,

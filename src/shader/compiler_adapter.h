@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 
+#include "base/failure.h"
 #include "siblings/compiler_adapter.h"
 
 namespace BRIVO {
@@ -48,5 +49,9 @@ class CompilerAdapter {
     siblings::OclCompilerHolder openCl_;
     siblings::SprvCompilerHolder spirV_;
 };
+
+// Lets go of a kernel's memory, whether it is the module's or came from a cache. Unlike just dropping it,
+// this tells when the module fails to take it back.
+HRESULT ReleaseKernelProgram(std::shared_ptr<const void> memory);
 
 }  // namespace BRIVO

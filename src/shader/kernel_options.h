@@ -13,8 +13,8 @@ namespace BRIVO {
 // there. Throws E_INVALIDARG when what follows is no such number.
 i32 ParseIntegerOption(std::string_view name, std::string_view options);
 
-// Says that the code is KZ source, and for which GPU. Throws DXGI_ERROR_UNSUPPORTED for one that the KZ compiler
-// does not know.
+// Says that the code is KZ source, and for which GPU. Throws DXGI_ERROR_UNSUPPORTED for one that the KZ
+// compiler does not know.
 void AppendCrossCompileOptions(u32 platformCode, std::string& options);
 bool HasCrossCompileOptions(std::string_view options);
 

@@ -121,7 +121,8 @@ TEST_F(KernelBuildTest, KzSourceIsCompiledForTheAdaptersGpu) {
 TEST_F(KernelBuildTest, KzSourceIsRefusedForAGpuThatItsCompilerDoesNotKnow) {
     for (const u32 platformCode : {21, 28, 32, 1269}) {
         StartOn(sim::FrontEnd().With(sim::BlockWord::PlatformCode, platformCode));
-        EXPECT_EQ(ResultOfBuilding(Code(KzFill, KzSource), "-DLWS_SIZE_Z=2"), DXGI_ERROR_UNSUPPORTED) << platformCode;
+        EXPECT_EQ(ResultOfBuilding(Code(KzFill, KzSource), "-DLWS_SIZE_Z=2"), DXGI_ERROR_UNSUPPORTED)
+            << platformCode;
     }
     EXPECT_EQ(compiler.compiles, 0u);
 }

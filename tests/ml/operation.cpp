@@ -250,6 +250,9 @@ void MlTest::ExpectFailuresLeaveNothing(const ddi::Guid& id, const std::vector<u
         };
         scenario();
         sim::KernelCompiler().onCall = nullptr;
+        // The last calls are those of the destruction.
+        EXPECT_EQ(runtime.TakeErrors(app->device.RuntimeHandle()),
+                  std::vector(failing <= calls && result == S_OK, E_FAIL));
         EXPECT_TRUE(failing <= calls || result == S_OK);
         calls += failing == calls;  // it may have been cut short
         Stop();

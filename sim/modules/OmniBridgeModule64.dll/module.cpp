@@ -35,6 +35,7 @@ void Lend(const void* name, std::shared_ptr<const void> memory) {
 void TakeBack(const void* name) {
     {
         const std::lock_guard lock(control.mutex);
+        control.last.released = name;
         if (loans.erase(name) == 0) control.misuse += "a kernel was released that is not the module's; ";
         control.live = loans.size();
     }

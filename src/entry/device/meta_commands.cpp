@@ -98,7 +98,10 @@ HRESULT CreateMetaCommand(Device& device, ddi::Guid id, u32 nodeMask, const void
 }
 
 void DestroyMetaCommand(Device&, HandleRecord* record) {
+    auto* command = static_cast<MetaCommand*>(Require(record)->object);
+    const HRESULT released = command != nullptr ? command->ReleaseKernels() : S_OK;
     DestroyThroughRecord<MetaCommand>(record);
+    ThrowIfFailed(released);
 }
 
 void GetMetaCommandRequiredParameterInfo(HandleRecord* handle, MetaCommandStage stage, u32 index,

@@ -115,4 +115,9 @@ void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources res
     if (preparesFilter && record_.HasConstantFilter()) filterPrepared_.store(true, std::memory_order_relaxed);
 }
 
+HRESULT ConvolutionMetaCommand::ReleaseKernels() {
+    return ReleaseMlKernels({&kernels_.main.kernel, &kernels_.weightReorder.kernel,
+                             &kernels_.inputTransform.kernel, &copyKernel_, &kernels_.setup.kernel});
+}
+
 }  // namespace BRIVO

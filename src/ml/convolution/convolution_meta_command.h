@@ -15,6 +15,7 @@ class ConvolutionMetaCommand final : public MetaCommand {
     RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Initialize(CommandList& list, MetaCommandResources resources) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
+    HRESULT ReleaseKernels() override;
 
   private:
     bool IsLegacy() const { return &Parameters() == &LegacyConvolutionParameters; }
@@ -23,7 +24,7 @@ class ConvolutionMetaCommand final : public MetaCommand {
     void RecordFilterPreparation(CommandList& list, u32 filter, u32 destination) const;
 
     const ConvolutionRecord record_;
-    const ConvolutionKernels kernels_;
+    ConvolutionKernels kernels_;
     MlKernel copyKernel_;  // only for a managed bias, or a constant filter that is not reordered
 
     // Places in the list of an execution's resources.

@@ -7,7 +7,8 @@ namespace BRIVO {
 namespace {
 
 std::string InputAndOutputTypes(TensorDataType input, TensorDataType output) {
-    return BuildOptions().Define("INPUT0_TYPE", KernelFloatType(input))
+    return BuildOptions()
+        .Define("INPUT0_TYPE", KernelFloatType(input))
         .Define("OUTPUT_TYPE", KernelFloatType(output))
         .Text();
 }

@@ -93,7 +93,8 @@ void BuildConvolutionBlockOptions(ConvOptions& options, const ConvolutionRecord&
     DefineActivation(options, DecodeOptionalActivation(record.description.Attributes.Activation));
 }
 
-void BuildConvolutionLayoutOptions(ConvOptions& options, const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+void BuildConvolutionLayoutOptions(ConvOptions& options, const ConvolutionRecord& record,
+                                   const ConvMemoryLayout& memory) {
     const ConvolutionShape& shape = record.shape;
     const ConvTensor read = InputAsRead(record, false);
     options.Pitches("INPUT0", read);
@@ -119,7 +120,8 @@ void BuildGemmLikeBlockOptions(ConvOptions& options, const ConvolutionRecord& re
     DefineActivation(options, ActivationOf(record.description.Attributes.Activation));
 }
 
-void BuildGemmLikeLayoutOptions(ConvOptions& options, const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+void BuildGemmLikeLayoutOptions(ConvOptions& options, const ConvolutionRecord& record,
+                                const ConvMemoryLayout& memory) {
     const ConvolutionShape& shape = record.shape;
     options.InputTensor(InputAsRead(record, false));
     options.Define("INPUT0_BATCH_NUM", shape.input.size[Batch]);
@@ -135,7 +137,8 @@ void BuildGemmLikeLayoutOptions(ConvOptions& options, const ConvolutionRecord& r
         .Define("INPUT_BUFFER_HEIGHT_PADDED");
 }
 
-void BuildWinogradLayoutOptions(ConvOptions& options, const ConvolutionRecord& record, const ConvMemoryLayout& memory) {
+void BuildWinogradLayoutOptions(ConvOptions& options, const ConvolutionRecord& record,
+                                const ConvMemoryLayout& memory) {
     const ConvolutionShape& shape = record.shape;
     const auto [filters, channels, rows, columns] = shape.filter.size;
     const ConvTensor read = InputAsRead(record, true);
@@ -164,7 +167,8 @@ void BuildWinogradLayoutOptions(ConvOptions& options, const ConvolutionRecord& r
 
 }  // namespace
 
-std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory, bool hasMask) {
+std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory,
+                                     bool hasMask) {
     ConvOptions options(record);
     BuildConvolutionBlockOptions(options, record, hasMask);
     BuildConvolutionLayoutOptions(options, record, memory);

@@ -96,4 +96,19 @@ void MlKernel::InitMlKernelHardwareState(Device& device, Program<KernelProgram>&
         Instrumentation::ComputeKernelIdentifier(kernelId_), {code.data, code.count});
 }
 
+HRESULT MlKernel::ReleaseMlKernelObject() {
+    const HRESULT result = ReleaseKernelProgram(std::move(programMemory_));
+    *this = {};
+    return result;
+}
+
+HRESULT ReleaseMlKernels(std::initializer_list<MlKernel*> kernels) {
+    HRESULT result = S_OK;
+    for (MlKernel* kernel : kernels) {
+        const HRESULT released = kernel != nullptr ? kernel->ReleaseMlKernelObject() : S_OK;
+        if (Failed(released)) result = released;
+    }
+    return result;
+}
+
 }  // namespace BRIVO

@@ -55,6 +55,9 @@ class MlKernel {
         return {reinterpret_cast<const u8*>(text.data()), text.size()};
     }
 
+    // Leaves it as one that was never built. E_FAIL when the compiler module fails to take its program back.
+    HRESULT ReleaseMlKernelObject();
+
     bool IsBuilt() const { return code_.block != nullptr; }
     // The instrumentation tool's number for it. Only kernels from OpenCL C have one.
     u64 KernelId() const { return kernelId_; }
@@ -74,5 +77,8 @@ class MlKernel {
     ProgramMemory::Place code_;
     GpuPool::Owned scratch_{nullptr, {}};
 };
+
+// All of them, in this order, whichever fail. Null stands for none.
+HRESULT ReleaseMlKernels(std::initializer_list<MlKernel*> kernels);
 
 }  // namespace BRIVO

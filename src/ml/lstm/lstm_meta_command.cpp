@@ -52,15 +52,22 @@ LstmMetaCommand::LstmMetaCommand(const OperatorParameters& parameters, Device& d
       lstm_(ImportLstmDesc(request)),
       shape_(lstm_),
       gemmGroups_(GroupsOverRows(shape_.Gates(), shape_.batch)),
-      elementWiseGroups_(GroupsOverRows(shape_.cells, shape_.batch)),
-      firstStep_(BuildLstmKernels(device, LstmStep::First)),
-      laterSteps_(BuildLstmKernels(device, LstmStep::Later)) {}
+      elementWiseGroups_(GroupsOverRows(shape_.cells, shape_.batch)) {
+    BuildLstmKernels(device);
+}
 
-LstmMetaCommand::KernelSet LstmMetaCommand::BuildLstmKernels(Device& device, LstmStep step) const {
-    KernelSet kernels{BuildLstmGemmKernel(device, lstm_, step)};
-    for (u32 direction = 0; direction < shape_.directions; ++direction)
-        kernels.elementWise[direction] = BuildEtlGemmKernel(device, lstm_, step, direction);
-    return kernels;
+void LstmMetaCommand::BuildLstmKernels(Device& device) {
+    using enum LstmStep;
+    gemm_ = {BuildLstmGemmKernel(device, lstm_, First), BuildLstmGemmKernel(device, lstm_, Later)};
+    for (u32 direction = 0; direction < shape_.directions; ++direction) {
+        elementWise_[direction] = {BuildEtlGemmKernel(device, lstm_, First, direction),
+                                   BuildEtlGemmKernel(device, lstm_, Later, direction)};
+    }
+}
+
+HRESULT LstmMetaCommand::ReleaseKernels() {
+    auto& [one, other] = elementWise_;
+    return ReleaseMlKernels({&gemm_.first, &gemm_.later, &one.first, &one.later, &other.first, &other.later});
 }
 
 RequiredSizes LstmMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage stage) const {
@@ -82,9 +89,9 @@ RequiredSizes LstmMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage st
 void LstmMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {
     RequireInputsBound(resources);
     BeginMetaCommandRecording(list);
-    RecordStep(list, firstStep_, SurfacesOf(LstmStep::First, resources), 0);
+    RecordStep(list, SurfacesOf(LstmStep::First, resources), 0);
     const StepSurfaces later = SurfacesOf(LstmStep::Later, resources);
-    for (u32 step = 1; step < shape_.steps; ++step) RecordStep(list, laterSteps_, later, step);
+    for (u32 step = 1; step < shape_.steps; ++step) RecordStep(list, later, step);
 }
 
 void LstmMetaCommand::RequireInputsBound(MetaCommandResources resources) const {
@@ -120,8 +127,7 @@ LstmMetaCommand::StepSurfaces LstmMetaCommand::SurfacesOf(LstmStep step,
     return surfaces;
 }
 
-void LstmMetaCommand::RecordStep(CommandList& list, const KernelSet& kernels, const StepSurfaces& surfaces,
-                                 u32 step) const {
+void LstmMetaCommand::RecordStep(CommandList& list, const StepSurfaces& surfaces, u32 step) const {
     for (u32 direction = 0; direction < shape_.directions; ++direction) {
         const bool isBackward = direction != 0 || lstm_.Attributes.Direction == LstmDirection::Backward;
         const u32 element = isBackward ? static_cast<u32>(shape_.steps) - 1 - step : step;
@@ -131,10 +137,10 @@ void LstmMetaCommand::RecordStep(CommandList& list, const KernelSet& kernels, co
 
         const u32 gemmConstants[] = {element, readsSequence ? elementBefore : 0, direction};
         const bool followsOthers = step != 0 || direction != 0;
-        RecordMlKernelDispatch(list, kernels.gemm,
+        RecordMlKernelDispatch(list, gemm_.ForStep(step),
                                {surfaces.gemm.All(), gemmConstants, gemmGroups_, followsOthers});
         const u32 elementWiseConstants[] = {element, direction};
-        RecordMlKernelDispatch(list, kernels.elementWise[direction],
+        RecordMlKernelDispatch(list, elementWise_[direction].ForStep(step),
                                {.surfaces = surfaces.elementWise.All(),
                                 .constants = elementWiseConstants,
                                 .groups = elementWiseGroups_,

@@ -16,26 +16,28 @@ class LstmMetaCommand final : public MetaCommand {
 
     RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
+    HRESULT ReleaseKernels() override;
 
   private:
-    struct KernelSet {
-        MlKernel gemm;
-        std::array<MlKernel, 2> elementWise;  // for each direction that there is
+    struct StepKernels {
+        MlKernel first;
+        MlKernel later;
+
+        const MlKernel& ForStep(u32 step) const { return step == 0 ? first : later; }
     };
     struct StepSurfaces;
 
-    KernelSet BuildLstmKernels(Device& device, LstmStep step) const;
+    void BuildLstmKernels(Device& device);
     void RequireInputsBound(MetaCommandResources resources) const;
     StepSurfaces SurfacesOf(LstmStep step, MetaCommandResources resources) const;
-    void RecordStep(CommandList& list, const KernelSet& kernels, const StepSurfaces& surfaces,
-                    u32 step) const;
+    void RecordStep(CommandList& list, const StepSurfaces& surfaces, u32 step) const;
 
     const LstmCreateDesc lstm_;
     const LstmShape shape_;
     const ThreadGroups gemmGroups_;
     const ThreadGroups elementWiseGroups_;
-    const KernelSet firstStep_;
-    const KernelSet laterSteps_;
+    StepKernels gemm_;
+    std::array<StepKernels, 2> elementWise_;  // for each direction that there is
 };
 
 }  // namespace BRIVO

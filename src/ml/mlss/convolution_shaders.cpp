@@ -117,7 +117,7 @@ struct UnitWords {
     Activation activation;
 
     TensorDataType Type() const { return isHalf ? TensorDataType::Float16 : TensorDataType::Float32; }
-    };
+};
 
 template <class Params>
 ForOperands<u32*> OffsetWordsOf(Params& params) {
@@ -183,7 +183,8 @@ class ConvolutionShaderBFYX_OS_IYX_OSV16 final : public ConvolutionShader {
         BuildOptions options;
         DefineBlocking(options);
         DefineLayouts(options);
-        DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT", "FILTER", "BIAS"}, block_.params.unit.Type());
+        DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT", "FILTER", "BIAS"},
+                           block_.params.unit.Type());
         return options.Text();
     }
 

@@ -44,8 +44,10 @@ std::string_view OutputTypeName(TensorDataType type) {
     return DataTypeBit(type) != 0 ? Names[static_cast<u64>(type)] : "unknown";
 }
 
-TensorDataType ReorderedTypeOf(const TensorShape& filter, const ReorderTarget& target, const MlssSettings& settings) {
-    const bool narrows = filter.DataType == TensorDataType::Float32 && IsWinograd(target) && settings.EnableWinogradFP16Weight != 0;
+TensorDataType ReorderedTypeOf(const TensorShape& filter, const ReorderTarget& target,
+                               const MlssSettings& settings) {
+    const bool narrows = filter.DataType == TensorDataType::Float32 && IsWinograd(target) &&
+                         settings.EnableWinogradFP16Weight != 0;
     return narrows ? TensorDataType::Float16 : filter.DataType;
 }
 
@@ -59,9 +61,10 @@ class WeightReorder final : public ShaderImpl {
           target_(target),
           outputType_(ReorderedTypeOf(filter, target, settings)) {
         const ConvTensor weights = ConvTensor::Of(filter);
-        block_ = {SourceOfEntry(),
-                  {FillWeightReorderParams(weights, filter.DataType == TensorDataType::Float16, target.layout),
-                   target.code, DataTypeBit(outputType_)}};
+        block_ = {
+            SourceOfEntry(),
+            {FillWeightReorderParams(weights, filter.DataType == TensorDataType::Float16, target.layout),
+             target.code, DataTypeBit(outputType_)}};
         localSizes_ = {target.layout.subGroupSize};
         groups_ = WeightReorderGroups(weights, target.layout);
         inputs_[0] = {PhysicalBytes(filter), &block_.params.words.inputOffset};

@@ -14,6 +14,7 @@ class MvnMetaCommand final : public MetaCommand {
     RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Initialize(CommandList& list, MetaCommandResources resources) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
+    HRESULT ReleaseKernels() override { return ReleaseMlKernels({&kernel_, &copyKernel_}); }
 
   private:
     void BuildMvnMetaCommandKernel(Device& device);

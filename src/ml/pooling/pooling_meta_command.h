@@ -12,6 +12,7 @@ class PoolingMetaCommand final : public MetaCommand {
 
     RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
+    HRESULT ReleaseKernels() override { return kernel_.ReleaseMlKernelObject(); }
 
   private:
     void BuildPoolingMetaCommandKernel(Device& device, const MlHardware& hardware);

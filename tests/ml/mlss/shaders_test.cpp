@@ -149,14 +149,17 @@ TEST(MlssShaders, ReorderOnlyFloatWeightsIntoHalves) {
         {TensorDataType::Int16, " -DOUTPUT_TYPE=unknown"}};
     for (const auto& [type, lastOptions] : cases) {
         for (const OperandLayout layout : {OperandLayout::OsIyxOsv16, OperandLayout::Winograd6x3})
-            EXPECT_THAT(CreateWeightReorderShader(Packed({20, 5, 3, 3}, type), layout, {})->GetBuildOptions(), EndsWith(lastOptions));
+            EXPECT_THAT(CreateWeightReorderShader(Packed({20, 5, 3, 3}, type), layout, {})->GetBuildOptions(),
+                        EndsWith(lastOptions));
     }
 }
 
 TEST(MlssShaders, TellTheirBuffersAndWorkGroups) {
     const Layer planes{.input = {1, 3, 5, 5}, .filters = 8};
-    const MlssShaderHandle direct = Selecting().Select(Layer{.input = {1, 2, 33, 33}, .type = Half, .bias = Changing});
-    const MlssShaderHandle winograd = Selecting().Select(Layer{.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc});
+    const MlssShaderHandle direct =
+        Selecting().Select(Layer{.input = {1, 2, 33, 33}, .type = Half, .bias = Changing});
+    const MlssShaderHandle winograd =
+        Selecting().Select(Layer{.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc});
     const MlssShaderHandle columns = Selecting(&ModernGpu, {AnyShapeAsProduct}).Select(planes);
     const MlssShaderHandle vector = Selecting().Select(DescribeGemm({9, 1, 21, "NN", Float, true}));
     const MlssShaderHandle copy = CreateCopyShader(Packed({1, 1, 2, 3}));
@@ -181,7 +184,8 @@ TEST(MlssShaders, TellTheirBuffersAndWorkGroups) {
     };
     for (const auto& [what, shader, inputBytes, outputBytes, local, reads] : cases) {
         SCOPED_TRACE(what);
-        for (u32 i = 0; i < inputBytes.size(); ++i) EXPECT_EQ(shader->GetInputSizeInBytes(i), inputBytes[i]) << i;
+        for (u32 i = 0; i < inputBytes.size(); ++i)
+            EXPECT_EQ(shader->GetInputSizeInBytes(i), inputBytes[i]) << i;
         EXPECT_EQ(shader->GetInputSizeInBytes(Operand::Output), 0u);
         EXPECT_EQ(shader->GetOutputSizeInBytes(), outputBytes);
         EXPECT_EQ(shader->LocalSizes(), local);
