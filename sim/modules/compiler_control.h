@@ -39,6 +39,7 @@ struct CompilerControl {
     // Called with each record that an entry has filled, to change it.
     std::function<void(unsigned slot, void* record)> onProgram;
     bool refusesToInitialize = false;
+    bool addsRootArgument = false;  // an address of its own, behind those of the parameters
 
     std::array<std::atomic<unsigned>, 52> calls{};
     template <auto Entry>
@@ -73,7 +74,7 @@ struct CompilerControl {
         const std::lock_guard lock(mutex);
         onCall = nullptr;
         onProgram = nullptr;
-        refusesToInitialize = false;
+        refusesToInitialize = addsRootArgument = false;
         for (auto& count : calls) count = 0;
         last = {};
         misuse.clear();

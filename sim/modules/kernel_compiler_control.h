@@ -39,6 +39,7 @@ struct KernelCompilerControl {
     bool refusesToInitialize = false;
 
     std::atomic<unsigned> initializations = 0;
+    std::atomic<unsigned> closings = 0;
     std::atomic<unsigned> compiles = 0;
     // Those compiles that the build folder had no result for.
     std::atomic<unsigned> clangRuns = 0;
@@ -72,7 +73,7 @@ struct KernelCompilerControl {
         onKernel = nullptr;
         onKzKernel = nullptr;
         refusesToInitialize = false;
-        initializations = compiles = clangRuns = 0;
+        initializations = closings = compiles = clangRuns = 0;
         last = {};
         errors.clear();
         misuse.clear();

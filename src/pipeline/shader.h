@@ -36,8 +36,9 @@ struct ComputeShader : Shader {
     mutable TrackedBufferTable buffers;  // where it cannot share its scratch memory with other shaders
 };
 
-// The compiler module looks at the others beforehand; their programs too are made with the pipeline state,
-// and only through that one do they come out of a library.
+// The compiler module looks at the others beforehand. Their programs depend on the other stages and on the
+// state objects, so they are made with the pipeline state, and only through that one do they come out of a
+// library.
 struct GraphicsShader : Shader {
     GraphicsShader(Device& device, ddi::ShaderKind kind, const ddi::CreateShaderArguments& arguments);
     // A geometry shader, or only a declaration of stream output.

@@ -134,6 +134,10 @@ TEST_F(FixedStateTest, DepthStencilStatesHaveTheirWords) {
     constexpr ddi::StencilFaceDescription OnPass{Keep, Keep, StencilOperation::Zero, Comparison::Less};
     constexpr ddi::StencilFaceDescription OnDepthFail{Keep, StencilOperation::Zero, Keep, Comparison::Always};
     constexpr ddi::StencilFaceDescription Always{6, 7, 8, Comparison::Greater};
+    const auto with = [](ddi::StencilFaceDescription face, u32 function, u8 readMask) {
+        face.function = function;
+        return ddi::DepthStencilDescription{0, 0, 0, 1, 1, 0, readMask, 1, face};
+    };
     const struct {
         const char* name;
         ddi::DepthStencilDescription description;
@@ -149,6 +153,11 @@ TEST_F(FixedStateTest, DepthStencilStatesHaveTheirWords) {
         {"no write mask", {0, 0, 0, 1, 0, 1, 1, 0, Always, Always}, 0x005F7018, 0x01000100},
         {"nothing is below 255", {0, 0, 0, 1, 1, 0, 1, 1, OnPass}, 0x0080021C, 0x01010101, true, false},
         {"nothing is read", {0, 0, 0, 1, 1, 0, 0, 1, OnPass}, 0x00800218, 0x00010001},
+        {"never passes", with(OnPass, Comparison::Never, 1), 0x00800118, 0x01010101},
+        {"nothing is above 255", with(OnFail, Comparison::GreaterEqual, 255), 0x4000071C, 0xFF01FF01, true},
+        {"masked", with(OnFail, Comparison::GreaterEqual, 15), 0x4000071C, 0x0F010F01, true, true},
+        {"nothing differs", with(OnPass, Comparison::NotEqual, 0), 0x00800618, 0x00010001},
+        {"unknown function", with(OnPass, 9, 0), 0x0080011C, 0x00010001, true, true},
         {"depth cannot fail", {0, 0, 0, 1, 1, 0, 1, 1, OnDepthFail}, 0x04000018, 0x01010101},
         {"depth can fail",
          {1, 0, Comparison::Less, 1, 1, 0, 1, 1, OnDepthFail},
@@ -235,7 +244,10 @@ TEST_F(FixedStateTest, AnExtensionRequestServesOneLayoutAndItsPipeline) {
     };
     request.Write(32 + 400,
                   std::array{Element{.format = Format::R16_FLOAT}, Element{.format = Format::R8G8B8A8_UNORM},
-                             Element{.format = Format::R8_UINT, .slot = 2}});
+                             Element{.format = Format::R8_UINT, .slot = 2},
+                             Element{.format = Format{89}, .slot = 2},  // of no known size
+                             Element{.format = Format::R8_UINT, .slot = 2, .offset = 9},
+                             Element{.format = Format::R16_FLOAT, .slot = 2}});
     const GraphicsDescription description{.elements = {{{7, 0, Format::R32_FLOAT}}}, .targets = {}};
     const auto places = [](const PipelineBlocks& blocks) {
         Words found;
@@ -245,9 +257,9 @@ TEST_F(FixedStateTest, AnExtensionRequestServesOneLayoutAndItsPipeline) {
                          {element.Get(VertexElement::Buffer), element.Get(VertexElement::Offset)});
         return found;
     };
-    send(400, 3);
+    send(400, 6);
     const PipelineBlocks requested = Blocks(description);
-    EXPECT_THAT(places(requested), ElementsAre(0, 0, 0, 4, 2, 0));
+    EXPECT_THAT(places(requested), ElementsAre(0, 0, 0, 4, 2, 0, 2, 0, 2, 9, 2, 10));
     EXPECT_EQ(requested.pixelBlend.Get(CmdPixelBlend::WritesTarget), 1u)
         << "it may have more targets than the runtime knows";
     EXPECT_EQ(Blocks(description).pixelBlend.Get(CmdPixelBlend::WritesTarget), 0u) << "the request is gone";

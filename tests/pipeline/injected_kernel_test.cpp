@@ -243,6 +243,21 @@ TEST_F(InjectedKernelTest, EachInterfaceHearsOfTheGpuInItsOwnWay) {
     }
 }
 
+TEST_F(InjectedKernelTest, AnInterfaceIsOpenedOnceItAgreesAndClosedWithTheAdapter) {
+    for (const auto kind : {Injection::OpenClSource, Injection::Kz}) {
+        StartOn();
+        compiler.initializations = compiler.closings = 0;
+        for (const bool refuses : {true, false, false}) {
+            compiler.refusesToInitialize = refuses;
+            EXPECT_EQ(Objects(app->device).Inject(Source(kind)).Result(), refuses ? E_FAIL : S_OK);
+        }
+        EXPECT_EQ(compiler.initializations, 2u);
+        EXPECT_EQ(compiler.closings, 0u);
+        Stop();
+        EXPECT_EQ(compiler.closings, 1u) << "the other one was never opened";
+    }
+}
+
 TEST_F(InjectedKernelTest, FailuresLeaveNothingAlive) {
     // Each lets the n-th of something fail, none for 0, and tells how many there were.
     u64 moduleCalls = 0;

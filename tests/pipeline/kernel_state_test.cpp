@@ -43,6 +43,23 @@ class KernelPipelineTest : public PipelineTest {
 
 constexpr auto Unchanged = [](CompiledCsProgram&) {};
 
+TEST_F(KernelPipelineTest, ConstantsThatAProgramDoesNotBringAreZerosAlsoFromTheCache) {
+    LendShaderCache(app->device);
+    sim::Compiler().onProgram = [](unsigned slot, void* program) {
+        if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CreateKernelFromCsProgram>())
+            static_cast<CompiledCsProgram*>(program)->defaultConstants = {};
+    };
+    const sim::RootSignature signature(app->device, Signature);
+    const sim::Shader shader(app->device, signature, {1});
+    const auto restOfConstants = [&] {
+        const sim::PipelineState pipeline(app->device, signature, shader);
+        return BRIVO::ObjectFromHandle<BRIVO::ComputePipelineState>(pipeline.Handle()).constants.rest;
+    };
+    EXPECT_EQ(restOfConstants(), Bytes(32));
+    EXPECT_EQ(restOfConstants(), Bytes(32));
+    EXPECT_EQ(sim::Compiler().Calls<&siblings::ShaderCompilerEntryTable::CompileCsProgram>(), 1u);
+}
+
 TEST_F(KernelPipelineTest, FollowsTheProgram) {
     constexpr auto usesLocalMemory = [](CompiledCsProgram& program) {
         program.interfaceDescriptor[6] |= 2 << 16;

@@ -44,6 +44,14 @@ TEST_F(RootSignatureTest, HashesWhatMatters) {
     EXPECT_NE(HashesOf(changed).description, 0u);
 }
 
+TEST_F(RootSignatureTest, KeepsTheArgumentThatTheCompilerAdds) {
+    sim::Compiler().addsRootArgument = true;
+    const sim::RootSignature signature(app->device, {1, Parameters});
+    const auto& object = BRIVO::ObjectFromHandle<BRIVO::RootSignature>(signature.Handle());
+    EXPECT_EQ(object.ArgumentOf(1).offset, 16u) << "behind three constants";
+    EXPECT_EQ(object.ArgumentBytes(), 32u);
+}
+
 // The first hash is a part of keys in the runtime's cache.
 TEST_F(RootSignatureTest, HashesItsWordsInOrder) {
     const ddi::DescriptorRange ranges[] = {{0, 2, 3, 4, 8, 0}, {1, 5, 6, 7, 1, 2}};

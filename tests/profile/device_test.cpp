@@ -1,4 +1,5 @@
 #include "ddi/format.h"
+#include "sim/graphics_pipeline.h"
 #include "sim/installed_profile.h"
 #include "tests/pipeline/pipeline_test.h"
 
@@ -55,6 +56,24 @@ TEST_F(ProfileOfDeviceTest, SingleShadersAreReplacedAndCompiledForAWidth) {
         EXPECT_EQ(KernelOf(dispatches[0]).code,
                   isReplaced ? CityHash64(replacement, sizeof replacement) : shader.CodeHash());
     }
+}
+
+TEST_F(ProfileOfDeviceTest, OfTheGraphicsStagesOnlyPixelShadersAreReplaced) {
+    constexpr ShaderHash128 OfAllShaders{};  // as the simulated runtime creates them
+    const sim::ShaderTraits other{9};
+    const std::vector<u32> replacement = sim::CodeOf(other);
+    Install("Game");
+    installed_->profile.replacements = {{OfAllShaders, reinterpret_cast<u64>(replacement.data())}};
+    installed_->profile.simdWidths = {{OfAllShaders, 16}};
+    StartOn();
+
+    const sim::RootSignature signature(app->device, state_test::Signature);
+    const sim::GraphicsDescription description;
+    ASSERT_EQ(sim::GraphicsPipeline(app->device, signature, description).Result(), S_OK);
+    const siblings::GraphicsCompileInputs& seen = sim::Compiler().last.graphics;
+    EXPECT_EQ(u64{seen.pixelHashes.bytecodeHash}, sim::CodeHashOf(other));
+    EXPECT_EQ(u64{seen.vertexHashes.bytecodeHash}, sim::CodeHashOf(*description.vertex));
+    EXPECT_EQ(u32{seen.pixelSimdWidth}, 16u);
 }
 
 }  // namespace

@@ -65,6 +65,15 @@ TEST_F(ProgramCacheTest, StoresWhatIsMissingOrDamagedAndNothingAfterAFailure) {
     EXPECT_EQ(Stores(), 1u);
 }
 
+TEST_F(ProgramCacheTest, ALargeProgramThatIsGoneAtTheSecondCallIsMadeButNotStored) {
+    cache_.LoadOrMake<CompiledVsProgram>(0, 1, Maker(5000));
+    runtime_.Fail("FindShader", 2, DXGI_ERROR_NOT_FOUND);
+    cache_.LoadOrMake<CompiledVsProgram>(0, 1, Maker(5000));
+    EXPECT_EQ(Finds(), 3u);
+    EXPECT_EQ(made_, 2);
+    EXPECT_EQ(Stores(), 1u);
+}
+
 TEST_F(ProgramCacheTest, IsOnlyForNewRuntimesWithoutATool) {
     ProgramCache caches[] = {{runtime_.NewHandle(), ddi::DdiVersion::Of(ddi::Interface20 - 1), false},
                              {runtime_.NewHandle(), ddi::DdiVersion::Of(ddi::Interface20), true}};

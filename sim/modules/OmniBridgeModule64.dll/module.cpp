@@ -147,6 +147,11 @@ void ReleaseKz(const KzCompileResult** result, SprvCompilerHolder*) {
     TakeBack(*result);
 }
 
+template <class Holder>
+void CloseInterface(Holder*) {
+    ++control.closings;
+}
+
 void NoteOpening(const ddi::PlatformDescription& platform) {
     const std::lock_guard lock(control.mutex);
     control.last.openedFor = platform;
@@ -156,13 +161,18 @@ void NoteOpening(const ddi::PlatformDescription& platform) {
 
 extern "C" [[gnu::visibility("default")]] void OpenCompilerDX_OCL(const OclOpenArgs* arguments) {
     NoteOpening(arguments->platform);
-    *arguments->entries = {.Initialize = InitializeOcl, .Compile = CompileOcl, .Release = ReleaseOcl};
+    *arguments->entries = {.Initialize = InitializeOcl,
+                           .Compile = CompileOcl,
+                           .Release = ReleaseOcl,
+                           .Close = CloseInterface<OclCompilerHolder>};
 }
 
 extern "C" [[gnu::visibility("default")]] void OpenCompilerSPRV(const SprvOpenArgs* arguments) {
     NoteOpening(arguments->platform);
-    *arguments->entries = {
-        .Initialize = Initialize<SprvCompilerHolder>, .Compile = CompileKz, .Release = ReleaseKz};
+    *arguments->entries = {.Initialize = Initialize<SprvCompilerHolder>,
+                           .Compile = CompileKz,
+                           .Release = ReleaseKz,
+                           .Close = CloseInterface<SprvCompilerHolder>};
 }
 
 extern "C" [[gnu::visibility("default")]] KernelCompilerControl* GetKernelCompilerControl() {

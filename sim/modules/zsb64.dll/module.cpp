@@ -298,8 +298,12 @@ void Compilation::Fill(SignatureProgram* signature) {
         layout.Mix(type);
         layout.Mix(size);
     }
+    if (control.addsRootArgument) {
+        end = offsets.emplace_back(base::AlignUp(end, 8)) + 8;
+        signature->hasExtraOffset = 1;
+    }
     signature->gap0 = product_->name;
-    signature->parameterOffsetBytes = count * sizeof(u64);
+    signature->parameterOffsetBytes = offsets.size() * sizeof(u64);
     signature->parameterOffsets = product_->Keep(offsets.data(), signature->parameterOffsetBytes);
     for (u32 stage = 0; stage < 5; ++stage) signature->stageKeys[stage] = layout.Value();
     signature->argumentBytes = end;

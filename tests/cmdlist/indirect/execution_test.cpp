@@ -33,6 +33,7 @@ sim::FrontEnd WithWorkarounds() {
         .With(Switch::FenceOnVertexFetchInvalidate)
         .With(Switch::RegisterBracketAroundWalker)
         .With(Switch::FlushAfterWalker)
+        .With(Switch::ScratchAtomicAroundWalker)
         .With(Switch::FrontEndStateOnSelect)
         .With(Switch::WriteFlushBeforeCompute);
 }
