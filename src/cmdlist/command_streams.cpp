@@ -40,17 +40,17 @@ void CommandStreams::Release() noexcept {
 void CommandStreams::Select(BufferKind kind) {
     CommandBuffer& buffer = (*this)[kind];
     if (selected_ == &buffer) return;
-    EndRun();
+    AppendBatchSegment();
     selected_ = &buffer;
 }
 
 RecordedBatch CommandStreams::Finish() {
-    EndRun();
+    AppendBatchSegment();
     selected_ = nullptr;
     return batch_;
 }
 
-void CommandStreams::EndRun() {
+void CommandStreams::AppendBatchSegment() {
     if (selected_ == nullptr) return;
     const std::size_t kind = static_cast<std::size_t>(selected_ - buffers_.data());
     BatchSegment& run = runs_[kind];

@@ -51,7 +51,8 @@ class CommandStreams {
 
   private:
     BatchSegment StartOfRun(std::size_t kind) { return BatchSegment(buffers_[kind]); }
-    void EndRun();
+    // Ends the run of the selected buffer, and lets it follow those before.
+    void AppendBatchSegment();
 
     std::array<CommandBuffer, BufferKinds> buffers_;
     // What was written to each buffer since it was last left.

@@ -21,7 +21,7 @@ class BindingTable {
           offset_(base::AlignUp(space_.offset, Alignment)) {}
 
     void Add(const SurfaceStateDescriptor& view) {
-        const CommandSpace copy = heap_.TakeSurfaceStates();
+        const CommandSpace copy = heap_.Reserve();
         base::Store<SurfaceStateDescriptor>(copy.cpu, 0, view);
         base::Store<u32>(space_.cpu, offset_ - space_.offset + count_++ * sizeof(u32), copy.offset);
     }

@@ -36,6 +36,11 @@ void EmitClockCopy(CommandList& list) {
     EmitClockCopy(list, ReserveSlot(list), stores);
 }
 
+void EmitMarkerTimestamps(CommandList& list) {
+    EmitTimestamp(list, ReserveSlot(list));
+    if ((list.markerTracking & TimingRecord::ByRegister) != 0) EmitClockCopy(list);
+}
+
 }  // namespace
 
 void BeginTimingRecord(CommandList& list) {
@@ -55,8 +60,7 @@ void BeginTimingRecord(CommandList& list) {
 void SetMarker(CommandList& list, u64 marker) {
     if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
-    EmitTimestamp(list, ReserveSlot(list));
-    if ((list.markerTracking & TimingRecord::ByRegister) != 0) EmitClockCopy(list);
+    EmitMarkerTimestamps(list);
     TimingRecord& timing = list.state.timing;
     timing.markers.push_back(timing.firstMarker + static_cast<u32>(marker));
 }

@@ -37,7 +37,7 @@ VtrakResult AllocateKernelBuffer(void* device, u32 size, VtrakBuffer* buffer) {
 template <GpuPool Device::*Pool>
 VtrakResult FreeBuffer(void* device, VtrakBuffer* buffer) {
     if (device == nullptr || buffer == nullptr || buffer->handle == nullptr) return siblings::VtrakInvalid;
-    (static_cast<Device*>(device)->*Pool).Free(static_cast<const InternalBuffer*>(buffer->handle));
+    (static_cast<Device*>(device)->*Pool).FreeBlock(static_cast<const InternalBuffer*>(buffer->handle));
     buffer->handle = nullptr;
     return siblings::VtrakOk;
 }

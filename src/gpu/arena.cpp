@@ -18,7 +18,7 @@ void ChunkArena::Release() noexcept {
     used_ = capacity_ = gpuBase_ = 0;
 }
 
-u64 ChunkArena::StartChunk(u64 size, u32 alignment) {
+u64 ChunkArena::Grow(u64 size, u32 alignment) {
     const u64 offset = base::AlignUp(u64{policy_.header}, alignment);
     const InternalBuffer& block = chain_.Advance(offset + size, policy_.growth);
     base_ = block.cpuAddress;
@@ -51,13 +51,16 @@ void StateHeap::Release() noexcept {
 }
 
 // Either region of a chunk is at least half of it, or as large as a region can be.
-void StateHeap::StartChunk(u64 bindingTableBytes, u64 surfaceStateBytes) {
+void StateHeap::Grow(u64 bindingTableBytes, u64 surfaceStateBytes) {
     if (bindingTableBytes > MostBindingTables - sizeof NullSurfaceStates - Tail ||
         surfaceStateBytes > MostSurfaceStates - Tail) {
         throw Exception(E_OUTOFMEMORY);
     }
     const u64 needed = std::max(bindingTableBytes, surfaceStateBytes) + sizeof NullSurfaceStates + Tail;
-    const InternalBuffer& block = chain_.Advance(needed, StateHeapGrowth);
+    PrepareChunk(chain_.Advance(needed, StateHeapGrowth));
+}
+
+void StateHeap::PrepareChunk(const InternalBuffer& block) {
     base_ = block.cpuAddress;
     gpuBase_ = block.gpuAddress;
     bindingTables_.end = std::min(block.size / 2, MostBindingTables);

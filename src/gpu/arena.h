@@ -31,17 +31,17 @@ class ChunkArena {
     CommandSpace Reserve(u64 size, u32 alignment = 1) {
         u64 offset = (used_ + alignment - 1) & ~u64{alignment - 1};
         if (offset + size > capacity_) [[unlikely]]
-            offset = StartChunk(size, alignment);
+            offset = Grow(size, alignment);
         used_ = offset + size;
         return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
     }
 
     // The next `size` bytes lie in one chunk.
     void MakeRoom(u64 size) {
-        if (used_ + size > capacity_) StartChunk(size);
+        if (used_ + size > capacity_) Grow(size);
     }
     // Leaves the current chunk for one that holds `size` bytes; returns their offset.
-    [[gnu::cold, gnu::noinline]] u64 StartChunk(u64 size = 0, u32 alignment = 1);
+    [[gnu::cold, gnu::noinline]] u64 Grow(u64 size = 0, u32 alignment = 1);
     // The current chunk's header.
     u8* Header() const { return base_; }
     const InternalBuffer& CurrentBlock() { return *chain_[chain_.Current()].block; }
@@ -59,7 +59,7 @@ class ChunkArena {
 // commands carry: a change of chunk needs a new state-base command.
 class StateHeap {
   public:
-    static constexpr u32 SurfaceStateSize = 64;
+    static constexpr u32 SurfaceStateSize = 64, BindingTableAlignment = 32;
 
     void Initialize(GpuPool& pool, ResidencyValue* residency = nullptr);
     void Release() noexcept;
@@ -69,7 +69,7 @@ class StateHeap {
     bool MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
         if (HasRoom(bindingTableBytes, surfaceStateBytes)) [[likely]]
             return false;
-        StartChunk(bindingTableBytes, surfaceStateBytes);
+        Grow(bindingTableBytes, surfaceStateBytes);
         return true;
     }
 
@@ -78,17 +78,20 @@ class StateHeap {
         return bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes);
     }
     std::pair<CommandSpace, CommandSpace> TakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
-        return {Reserve(bindingTables_, bindingTableBytes), Reserve(surfaceStates_, surfaceStateBytes)};
+        return {Take(bindingTables_, bindingTableBytes), Take(surfaceStates_, surfaceStateBytes)};
     }
 
     CommandSpace ReserveBindingTable(u32 entries) {
         MakeRoom(u64{entries} * sizeof(u32), 0);
-        return Reserve(bindingTables_, u64{entries} * sizeof(u32));
+        return Take(bindingTables_, u64{entries} * sizeof(u32));
     }
-    CommandSpace TakeSurfaceStates(u32 count = 1) {
-        MakeRoom(0, u64{count} * SurfaceStateSize);
-        return Reserve(surfaceStates_, u64{count} * SurfaceStateSize);
+    // Among the surface states, and aligned as they are.
+    CommandSpace ReserveStateHeapSpace(u64 size) {
+        MakeRoom(0, size);
+        return Take(surfaceStates_, size);
     }
+    // One surface state.
+    CommandSpace Reserve() { return ReserveStateHeapSpace(SurfaceStateSize); }
 
     u64 BaseAddress() const { return gpuBase_; }
     // Offset of the null surface for 1, 2, 4, 8 or 16 samples, the same in every chunk.
@@ -109,16 +112,17 @@ class StateHeap {
     static constexpr u64 Tail = 320;  // stays free at a region's end
 
     template <u64 Alignment>
-    CommandSpace Reserve(Region<Alignment>& region, u64 size) {
+    CommandSpace Take(Region<Alignment>& region, u64 size) {
         const u64 offset = region.Next();
         region.used = offset + size;
         return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
     }
-    [[gnu::cold]] void StartChunk(u64 bindingTableBytes, u64 surfaceStateBytes);
+    [[gnu::cold]] void Grow(u64 bindingTableBytes, u64 surfaceStateBytes);
+    void PrepareChunk(const InternalBuffer& block);
 
     u8* base_ = nullptr;
     u64 gpuBase_ = 0;
-    Region<32> bindingTables_;
+    Region<BindingTableAlignment> bindingTables_;
     Region<SurfaceStateSize> surfaceStates_;
     ChunkChain chain_;
 };

@@ -23,7 +23,7 @@ const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth)
         chunks_.push_back({pool_->AllocateBlock(growth.NextSize(needed, before)), 0});
     } else if (Chunk& next = chunks_[current_]; next.block->size < needed) {
         const InternalBuffer* larger = pool_->AllocateBlock(growth.NextSize(needed, next.block->size));
-        pool_->Free(std::exchange(next.block, larger));
+        pool_->FreeBlock(std::exchange(next.block, larger));
     }
     const InternalBuffer& block = *chunks_[current_++].block;
     if (residency_ != nullptr) residency_->Include(block);
@@ -32,7 +32,7 @@ const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth)
 
 void ChunkChain::FreeFirst() {
     assert(!chunks_.empty());
-    pool_->Free(chunks_.front().block);
+    pool_->FreeBlock(chunks_.front().block);
     chunks_.erase(chunks_.begin());
     current_ = std::min(current_, Count());
 }

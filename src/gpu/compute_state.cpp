@@ -94,8 +94,7 @@ void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& 
     EmitStall(buffer);
     frontEndCommand_ = new (buffer) CmdComputeFrontEnd(frontEnd);
     new (buffer) CmdComputeStateFlush;
-    if (target.switches.scratchAtomicAroundWalker)
-        new (buffer) CmdMemoryAtomic{.destination = target.postSyncAddress};
+    EmitScratchAtomicIfRequired(buffer, target.switches, target.postSyncAddress);
     kernelsAddress_ = static_cast<u32>(kernels.gpuAddress);
     loadCommand_ = new (buffer) CmdKernelDescriptorLoad{.length = 0, .start = kernelsAddress_};
 

@@ -75,6 +75,12 @@ inline CmdComputeWalker* EmitComputeWalker(CommandBuffer& buffer, const CmdCompu
     return written;
 }
 
+// Some GPUs need it before they load kernel descriptors. `postSyncAddress` gets what nobody reads.
+inline void EmitScratchAtomicIfRequired(CommandBuffer& buffer, const HardwareSwitches& switches,
+                                        u64 postSyncAddress) {
+    if (switches.scratchAtomicAroundWalker) new (buffer) CmdMemoryAtomic{.destination = postSyncAddress};
+}
+
 // Some GPUs need it behind a walker.
 inline void EmitComputeStateFlushIfNeeded(CommandBuffer& buffer, const KernelDescriptor& kernel,
                                           const HardwareSwitches& switches) {

@@ -93,7 +93,7 @@ void Map(const RuntimeMemory& memory, const KindRow& row, InternalBuffer& buffer
         .protection = row.protection,
         .driverProtection = siblings::GetCachePolicyIndex(*buffer.layout),
     };
-    OrOutOfMemory(memory.MapGpuAddress(&request));
+    OrOutOfMemory(memory.MapGpuVirtualAddress(&request));
     buffer.gpuAddress = request.address;
 }
 
@@ -139,6 +139,15 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsa
     if (row.cpuVisible && buffer.cpuAddress == nullptr) Lock(memory, buffer);
 }
 
+// Takes what a failed allocation has left, too.
+void FreeInternalBuffer(const RuntimeMemory& memory, const KindRow& row, const InternalBuffer& buffer) {
+    if (row.heapStep != 0) return ::operator delete (buffer.cpuAddress, std::align_val_t{row.heapStep});
+    if (buffer.cpuAddress != nullptr) memory.Unlock(buffer.allocation);
+    if (buffer.allocation != 0) memory.FreeGpuMemory(buffer.allocation);
+    if (buffer.layout != nullptr) siblings::LayoutDeleter{}(buffer.layout);
+    if (buffer.systemMemory != nullptr) memory.SystemMemory(*row.range)->Free(buffer.systemMemory);
+}
+
 }  // namespace
 
 u64 RoundedSize(MemoryKind kind, u64 size) {
@@ -165,15 +174,7 @@ InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKi
 }
 
 void InternalBufferDeleter::operator()(InternalBuffer* buffer) const noexcept {
-    const KindRow& row = RowOf(kind);
-    if (row.heapStep != 0) {
-        ::operator delete (buffer->cpuAddress, std::align_val_t{row.heapStep});
-    } else {
-        if (buffer->cpuAddress != nullptr) memory->Unlock(buffer->allocation);
-        if (buffer->allocation != 0) memory->FreeGpuMemory(buffer->allocation);
-        if (buffer->layout != nullptr) siblings::LayoutDeleter{}(buffer->layout);
-        if (buffer->systemMemory != nullptr) memory->SystemMemory(*row.range)->Free(buffer->systemMemory);
-    }
+    FreeInternalBuffer(*memory, RowOf(kind), *buffer);
     delete buffer;
 }
 

@@ -7,7 +7,7 @@ namespace BRIVO {
 const InternalBuffer* GpuPool::AllocateBlock(u64 size) {
     size = RoundedSize(kind_, size);
     if (size == 0) return nullptr;
-    if (const InternalBuffer* block = TakeCached(size)) return block;
+    if (const InternalBuffer* block = TakeCachedBlock(size)) return block;
 
     InternalBufferOwner block = AllocateInternalBuffer(memory_, kind_, usage_, size);
     std::lock_guard lock(mutex_);
@@ -16,7 +16,7 @@ const InternalBuffer* GpuPool::AllocateBlock(u64 size) {
     return blocks_.emplace_back(std::move(block)).get();
 }
 
-const InternalBuffer* GpuPool::TakeCached(u64 size) {
+const InternalBuffer* GpuPool::TakeCachedBlock(u64 size) {
     std::lock_guard lock(mutex_);
     // A list that has become empty stays until a search comes past it: mostly its blocks come back first.
     for (auto entry = cached_.lower_bound(size); entry != cached_.end(); entry = cached_.erase(entry)) {
@@ -36,7 +36,7 @@ void GpuPool::Return(const InternalBuffer* block) noexcept {
     hasReturned_.store(true, std::memory_order_relaxed);
 }
 
-void GpuPool::Free(const InternalBuffer* block) noexcept {
+void GpuPool::FreeBlock(const InternalBuffer* block) noexcept {
     InternalBufferOwner freed(nullptr, {});
     std::lock_guard lock(mutex_);
     const auto owner = std::ranges::find(blocks_, block, &InternalBufferOwner::get);
@@ -48,11 +48,11 @@ void GpuPool::Free(const InternalBuffer* block) noexcept {
 void GpuPool::RecycleBlocks() {
     if (!hasReturned_.load(std::memory_order_relaxed)) return;
     std::lock_guard lock(mutex_);
-    hasReturned_.store(false, std::memory_order_relaxed);
     while (!returned_.empty()) {
         cached_[returned_.back()->size].push_back(returned_.back());
         returned_.pop_back();
     }
+    hasReturned_.store(false, std::memory_order_relaxed);  // not before: memory may run out on the way
 }
 
 }  // namespace BRIVO

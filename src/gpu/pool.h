@@ -24,12 +24,12 @@ class GpuPool {
     // stays at its address until it is freed.
     const InternalBuffer* AllocateBlock(u64 size);
     void Return(const InternalBuffer* block) noexcept;
-    void Free(const InternalBuffer* block) noexcept;
+    void FreeBlock(const InternalBuffer* block) noexcept;
     void RecycleBlocks();
 
     struct Freer {
         GpuPool* pool;
-        void operator()(const InternalBuffer* block) const { pool->Free(block); }
+        void operator()(const InternalBuffer* block) const { pool->FreeBlock(block); }
     };
     using Owned = std::unique_ptr<const InternalBuffer, Freer>;
     // A block that is freed with its owner.
@@ -49,13 +49,13 @@ class GpuPool {
     const RuntimeMemory& Memory() const { return memory_; }
 
   private:
-    const InternalBuffer* TakeCached(u64 size);
+    const InternalBuffer* TakeCachedBlock(u64 size);
 
     const RuntimeMemory& memory_;
     const MemoryKind kind_;
     const MemoryUsage usage_;
 
-    mutable std::mutex mutex_;
+    mutable std::mutex mutex_;  // guards blocks_, returned_ and cached_
     std::vector<InternalBufferOwner> blocks_;
     std::atomic<u64> pagingFenceValue_ = 0;  // raised with the lock, read without
     std::atomic<bool> hasReturned_ = false;  // spares RecycleBlocks the lock where there is nothing to do

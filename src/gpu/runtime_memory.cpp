@@ -82,7 +82,7 @@ HRESULT RuntimeMemory::Unlock(u32 allocation) const {
     return Kernel().Unlock(RuntimeDevice(), &request);
 }
 
-HRESULT RuntimeMemory::MapGpuAddress(ddi::MapGpuAddressArguments* request) const {
+HRESULT RuntimeMemory::MapGpuVirtualAddress(ddi::MapGpuAddressArguments* request) const {
     request->pagingQueue = PagingQueue();
     const HRESULT result = Kernel().MapGpuAddress(RuntimeDevice(), request);
     return FinishPaging(result, request->pagingFenceValue);

@@ -41,7 +41,7 @@ class RuntimeMemory {
     [[nodiscard]] HRESULT Lock(u32 allocation, void** data) const;
     HRESULT Unlock(u32 allocation) const;
     // Address and paging fence value are in `request` afterwards. The paging queue is filled in here.
-    [[nodiscard]] HRESULT MapGpuAddress(ddi::MapGpuAddressArguments* request) const;
+    [[nodiscard]] HRESULT MapGpuVirtualAddress(ddi::MapGpuAddressArguments* request) const;
     [[nodiscard]] HRESULT MakeResident(u32 allocation, u64* pagingFenceValue) const;
     HRESULT Evict(u32 allocation) const;
     HRESULT WaitForPagingFence(u64 value) const;

@@ -58,8 +58,7 @@ void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches&
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     new (buffer) CmdComputeFrontEnd(commands_.frontEnd);
     new (buffer) CmdComputeStateFlush;
-    if (postSyncAddress != 0 && switches.scratchAtomicAroundWalker)
-        new (buffer) CmdMemoryAtomic{.destination = postSyncAddress};
+    if (postSyncAddress != 0) EmitScratchAtomicIfRequired(buffer, switches, postSyncAddress);
     new (buffer) CmdKernelDescriptorLoad{.length = sizeof(KernelDescriptor), .start = descriptorAddress_};
 
     CmdComputeWalker& walker = *EmitComputeWalker(buffer, commands_.walker, switches);

@@ -194,7 +194,7 @@ u64 Heap::MapGpuAddress(u32 allocation, Resource* resource) const {
                                           .sizeInPages = pages,
                                           .protection = 1,
                                           .driverProtection = cachePolicy};
-    ThrowIfFailed(device_.memory.MapGpuAddress(&arguments));
+    ThrowIfFailed(device_.memory.MapGpuVirtualAddress(&arguments));
     return arguments.address;
 }
 

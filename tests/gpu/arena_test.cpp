@@ -68,7 +68,7 @@ TEST_F(ArenaTest, TimestampChunksCountInTheirHeader) {
     ChunkArena arena(TimestampArena);
     for (int round = 0; round < 2; ++round) {
         arena.Initialize(pool);
-        arena.StartChunk();
+        arena.Grow();
         EXPECT_EQ(base::Load<u32>(arena.Header(), 4), 0u);
         EXPECT_EQ(arena.Reserve(8).offset, 16u);
         base::Store<u32>(arena.Header(), 4, 1);
@@ -90,7 +90,7 @@ TEST_F(ArenaTest, StateHeapKeepsBothPartsOfAChunkApart) {
         const u32 states = random() % 40 + 1;
         if (heap.MakeRoom(entries * 4, states * 64)) ++changes;
         const CommandSpace table = heap.ReserveBindingTable(entries);
-        const CommandSpace surfaces = heap.TakeSurfaceStates(states);
+        const CommandSpace surfaces = heap.ReserveStateHeapSpace(64 * states);
         if (base != heap.BaseAddress()) --changes;
         base = heap.BaseAddress();
         ASSERT_EQ(table.gpuAddress, base + table.offset);
@@ -110,7 +110,7 @@ TEST_F(ArenaTest, StateHeapStartsWithNullSurfaces) {
     StateHeap heap;
     heap.Initialize(pool);
     EXPECT_EQ(heap.ReserveBindingTable(1).offset, 320u);
-    const CommandSpace surface = heap.TakeSurfaceStates();
+    const CommandSpace surface = heap.Reserve();
     EXPECT_EQ(surface.offset, 0x8800u);
     const u8* chunk = surface.cpu - surface.offset;
     for (u32 samples = 1, code = 0; samples <= 16; samples *= 2, ++code) {
@@ -127,9 +127,9 @@ TEST_F(ArenaTest, StateHeapRefusesWhatNoChunkHolds) {
     heap.Initialize(pool);
     const u64 base = heap.BaseAddress();
     EXPECT_EQ(Guard([&] { heap.ReserveBindingTable(0x4000); }), E_OUTOFMEMORY);
-    EXPECT_EQ(Guard([&] { heap.TakeSurfaceStates(0x4000); }), E_OUTOFMEMORY);
+    EXPECT_EQ(Guard([&] { heap.ReserveStateHeapSpace(0x100000); }), E_OUTOFMEMORY);
     EXPECT_EQ(heap.BaseAddress(), base);
-    const CommandSpace largest = heap.TakeSurfaceStates(0x4000 - 5);
+    const CommandSpace largest = heap.ReserveStateHeapSpace(0x100000 - 320);
     std::memset(largest.cpu, 1, (0x4000 - 5) * 64);
     heap.ReserveBindingTable((0x10000 - 640) / 4);
 }

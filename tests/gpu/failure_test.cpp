@@ -27,7 +27,7 @@ void UseMemory(sim::Runtime& runtime, const DeviceMemory::Options& options) {
         buffer.Take(100'000);
         arena.Reserve(3000);
         arena.Reserve(3000);
-        heap.TakeSurfaceStates(2000);
+        heap.ReserveStateHeapSpace(128000);
         buffer.Release();
         arena.Release();
         heap.Release();

@@ -31,6 +31,11 @@ void SwitchTo(CommandList& list, const GraphicsPipelineState& pipeline) {
     EmitGraphicsPipelineState(list, pipeline, &previous);
 }
 
+// In a new binding table: earlier draws keep their null target.
+void FixNullRenderTarget(CommandList& list, const GraphicsPipelineState& pipeline) {
+    if (NullTargetOf(pipeline) != list.state.draws.targets.nullTarget) list.state.dirty.Set(Dirty::RenderTargets);
+}
+
 }  // namespace
 
 void EmitOwnBlocks(CommandList& list, const GraphicsPipelineState& pipeline, BlockSet set) {
@@ -43,9 +48,7 @@ void EmitOwnBlocks(CommandList& list, const GraphicsPipelineState& pipeline, Blo
         dirty.Set(Dirty::DepthStencil);
         RefreshViewportState(list, pipeline);
     }
-    // A new table: earlier draws keep their null target.
-    if (set.Has(Block::Multisample) && NullTargetOf(pipeline) != draws.targets.nullTarget)
-        dirty.Set(Dirty::RenderTargets);
+    if (set.Has(Block::Multisample)) FixNullRenderTarget(list, pipeline);
     if (draws.pipeline != nullptr && ClampsScissors(pipeline) != ClampsScissors(*draws.pipeline))
         dirty.Set(Dirty::Scissors);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "descriptors/target_descriptors.h"
+#include "gpu/aux_state_record.h"
 #include "pipeline/graphics_pipeline_state.h"
 
 namespace BRIVO {
@@ -10,9 +11,6 @@ namespace BRIVO {
 namespace {
 
 using State = SurfaceStateDescriptor;
-
-// In the record that the GPU keeps of a compressed target.
-constexpr u32 IsWrittenOffset = 4, FormatOffset = 8, ClearColorOffset = 16;
 
 template <class Descriptor>
 const Descriptor& DescriptorAt(u64 handle) {
@@ -31,8 +29,8 @@ void SaveDepthStencil(RenderTargetSlots& saved, const DepthStencilViewDescriptor
 void MarkCompressedTarget(CommandBuffer& buffer, const RenderTargetSlots::Slot& slot) {
     if (slot.auxStateAddress == 0) return;
     if (State(slot.surface).Get(State::AuxMode) != State::AuxiliaryMode::LosslessCompression) return;
-    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + IsWrittenOffset, .value = 1};
-    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + FormatOffset, .value = slot.surface[0]};
+    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + offsetof(AuxStateRecord, isCompressed), .value = 1};
+    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + offsetof(AuxStateRecord, surface), .value = slot.surface[0]};
 }
 
 void EmitDepthStencilBuffers(CommandBuffer& buffer, const RenderTargetSlots& targets) {
@@ -77,7 +75,7 @@ void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline)
     std::array<u32, PixelBindingTableEntries> entries{};
     for (u32 i = 0; i < targets.count; ++i) {
         RenderTargetSlots::Slot& slot = targets.slots[i];
-        const CommandSpace state = heap.TakeSurfaceStates();
+        const CommandSpace state = heap.Reserve();
         ::new (state.cpu) State(slot.surface);
         entries[i] = state.offset;
         slot.surfaceAddress = state.gpuAddress;
@@ -85,7 +83,7 @@ void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline)
     }
     entries[RenderTargetSlots::Most] = targets.nullTarget = NullTargetOf(pipeline);
     if (list.state.draws.samplesDepth && targets.hasDepthStencil) {
-        const CommandSpace state = heap.TakeSurfaceStates();
+        const CommandSpace state = heap.Reserve();
         ::new (state.cpu) State(targets.depthSurface);
         entries.back() = state.offset;
     }
@@ -106,7 +104,7 @@ void FlushDrawRecords(CommandList& list) {
         for (u32 channel = 0; channel < 4; ++channel) {
             new (list.streams[BufferKind::Graphics]) CmdMemoryCopy{
                 .destination = slot.surfaceAddress + (State::ClearValue + channel) * sizeof(u32),
-                .source = slot.auxStateAddress + ClearColorOffset + channel * sizeof(u32)};
+                .source = slot.auxStateAddress + offsetof(AuxStateRecord, clearColor) + channel * sizeof(u32)};
         }
     }
 }

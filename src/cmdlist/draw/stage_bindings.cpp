@@ -52,7 +52,7 @@ CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipeline
 u32 BuildConstantTable(StateHeap& heap, const CmdStageConstants& command) {
     const CommandSpace table = heap.ReserveBindingTable(ConstantTableEntries);
     for (const Buffer buffer : {RootBuffer, StageBuffer}) {
-        const CommandSpace state = heap.TakeSurfaceStates();
+        const CommandSpace state = heap.Reserve();
         ::new (state.cpu) SurfaceStateDescriptor(DescribeRawBuffer(
             base::Load<u64>(&command.addresses[buffer]), command.registers[buffer] * RegisterBytes));
         base::Store<u32>(table.cpu, (buffer - RootBuffer) * sizeof(u32), state.offset);

@@ -13,6 +13,16 @@ void RunCopyListPreambles(CommandList& list) {
     list.SwitchCommandBuffer(BufferKind::BuiltIn);
 }
 
+void EncodePredication(CommandBuffer& commands, u64 address, ddi::PredicationOperation operation) {
+    EmitWideRegisterLoad(commands, Register::PredicateSource0, address);
+    new (commands) CmdRegisterWrite{.offset = Register::PredicateSource1, .value = 0};
+    new (commands) CmdRegisterWrite{.offset = Register::PredicateSource1 + 4, .value = 0};
+    const bool skipsOnZero = operation == ddi::PredicationOperation::EqualZero;
+    new (commands) CmdPredicate{skipsOnZero ? CmdPredicate::WhenDifferent : CmdPredicate::WhenEqual};
+    new (commands)
+        CmdRegisterCopy{.source = Register::PredicateResult, .destination = Register::PredicateResult1};
+}
+
 }  // namespace
 
 void SetPredication(CommandList& list, OrNull<const Resource> buffer, u64 offset,
@@ -23,13 +33,7 @@ void SetPredication(CommandList& list, OrNull<const Resource> buffer, u64 offset
 
     CommandBuffer& commands = list.GetCurrentCommandBuffer();
     list.state.isPredicated = true;
-    EmitWideRegisterLoad(commands, Register::PredicateSource0, address);
-    new (commands) CmdRegisterWrite{.offset = Register::PredicateSource1, .value = 0};
-    new (commands) CmdRegisterWrite{.offset = Register::PredicateSource1 + 4, .value = 0};
-    const bool skipsOnZero = operation == ddi::PredicationOperation::EqualZero;
-    new (commands) CmdPredicate{skipsOnZero ? CmdPredicate::WhenDifferent : CmdPredicate::WhenEqual};
-    new (commands)
-        CmdRegisterCopy{.source = Register::PredicateResult, .destination = Register::PredicateResult1};
+    EncodePredication(commands, address, operation);
 }
 
 void EndPredication(CommandList& list) {

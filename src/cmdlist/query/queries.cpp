@@ -31,9 +31,12 @@ void StoreCounters(CommandList& list, const QueryLayout& layout, u64 address) {
         EmitWideRegisterStore(buffer, counter, next);
         next += sizeof(u64);
     }
-    if (layout.kind != QueryKind::Statistics) return;
+}
+
+void StorePipelineStatistics(CommandList& list, const QueryLayout& layout, u64 address) {
+    StoreCounters(list, layout, address);
     for (const u32 half : {0, 4}) {
-        EmitRegisterStore(buffer, list.device.switches, Register::PixelInvocations + half,
+        EmitRegisterStore(list.GetCurrentCommandBuffer(), list.device.switches, Register::PixelInvocations + half,
                           address + layout.PixelCopyOffset() + half);
     }
 }
@@ -51,7 +54,8 @@ enum class Moment { Begin, End };
     const QueryLayout& layout = LayoutOfQuery(type);
     if (layout.kind == QueryKind::None) return;
     const u64 address = AddressOfValues(list, heap, layout, index, moment);
-    if (!layout.counters.empty()) return StoreCounters(list, layout, address);
+    if (layout.kind == QueryKind::Statistics) return StorePipelineStatistics(list, layout, address);
+    if (layout.kind == QueryKind::StreamOutput) return StoreCounters(list, layout, address);
     if (layout.kind != QueryKind::Timestamp)
         return EmitDepthCount(list.GetCurrentCommandBuffer(), list.device.switches, address);
     if (moment == Moment::Begin) throw Exception(E_INVALIDARG);

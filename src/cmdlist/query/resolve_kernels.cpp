@@ -7,7 +7,7 @@
 
 namespace BRIVO {
 
-const InternalKernel& QueryResolveKernelSet::Prepare(Device& device, QueryKind kind,
+const InternalKernel& QueryResolveKernelSet::PrepareQueryResolvePackage(Device& device, QueryKind kind,
                                                      ResidencyValue& residency) {
     const bool isOcclusion = kind == QueryKind::Occlusion;
     std::optional<InternalKernel>& kernel = isOcclusion ? occlusion_ : timestamp_;
@@ -38,7 +38,7 @@ void RecordQueryResolveKernel(CommandList& list, QueryKind kind, const QueryRang
     using Parameter = QueryResolveParameter;
     RecordingState& state = list.state;
     const InternalKernel& kernel =
-        list.device.queryResolveKernels->Prepare(list.device, kind, state.residency);
+        list.device.queryResolveKernels->PrepareQueryResolvePackage(list.device, kind, state.residency);
     const CommandSpace constants = kernel.ReserveConstants(list.memory.constants);
     base::Store<u64>(constants.cpu, kernel.OffsetOf(Parameter::Slots), base::CanonicalAddress(range.slots));
     base::Store<u64>(constants.cpu, kernel.OffsetOf(Parameter::Results),

@@ -47,21 +47,25 @@ void EmitCounterDifferences(CommandList& list, const QueryLayout& layout, u64 sl
     }
 }
 
-void ResolveByCommands(CommandList& list, const QueryLayout& layout, u64 slot, u64 result) {
+// Each end is compared with its begin.
+void ResolveQueriesByMath(CommandList& list, const QueryLayout& layout, const QueryRange& range) {
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
-    const u64 end = slot + layout.EndOffset();
-    switch (layout.kind) {
-        case QueryKind::Occlusion:
-            return EmitDifference(buffer, slot, end, result);
-        case QueryKind::BinaryOcclusion:
-            return EmitIsDifferent(buffer, list.device.switches, slot, end, result);
-        case QueryKind::Timestamp:
-            for (const u32 half : {0, 4})
-                new (buffer) CmdMemoryCopy{.destination = result + half, .source = end + half};
-            return;
-        default:
-            return EmitCounterDifferences(list, layout, slot, result);
+    for (u64 i = 0; i < range.count; ++i) {
+        const u64 slot = range.slots + i * layout.slotBytes, result = range.results + i * layout.ResultBytes();
+        if (layout.kind == QueryKind::Occlusion) {
+            EmitDifference(buffer, slot, slot + layout.EndOffset(), result);
+        } else if (layout.kind == QueryKind::BinaryOcclusion) {
+            EmitIsDifferent(buffer, list.device.switches, slot, slot + layout.EndOffset(), result);
+        } else {
+            EmitCounterDifferences(list, layout, slot, result);
+        }
     }
+}
+
+// Timestamps lie in their heap as the application wants them.
+void ResolveQueriesByCopy(CommandBuffer& buffer, const QueryRange& range) {
+    for (u64 offset = 0; offset < range.count * sizeof(u64); offset += sizeof(u32))
+        new (buffer) CmdMemoryCopy{.destination = range.results + offset, .source = range.slots + offset};
 }
 
 }  // namespace
@@ -80,9 +84,8 @@ void ResolveQueryData(CommandList& list, const QueryHeap& heap, ddi::QueryType t
         CmdPipeFlush{.flags = hasKernel ? AwaitWrites : u32{CmdPipeFlush::WriteFlush}};
     if (hasKernel && count >= FewestQueriesForKernel)
         return RecordQueryResolveKernel(list, layout.kind, range);
-    for (u64 i = 0; i < count; ++i)
-        ResolveByCommands(list, layout, range.slots + i * layout.slotBytes,
-                          range.results + i * layout.ResultBytes());
+    if (layout.kind == QueryKind::Timestamp) return ResolveQueriesByCopy(list.GetCurrentCommandBuffer(), range);
+    ResolveQueriesByMath(list, layout, range);
 }
 
 }  // namespace BRIVO
