@@ -28,13 +28,14 @@ void CommandAllocator::Detach(CommandList& list) noexcept {
     std::erase(openLists_, &list);
 }
 
-std::array<GpuPool*, 10> CommandAllocator::Pools() {
+std::array<GpuPool*, 9> CommandAllocator::ListedPools() {
     return {&commands,     &timestamps, &surfaceStates, &rootArguments, &pushConstants,
-            &dynamicState, &constants,  &rootValues,    &vertices,      &generatedCommands};
+            &dynamicState, &constants,  &rootValues,    &vertices};
 }
 
 void CommandAllocator::ResetCommandAllocatorPools() {
-    for (GpuPool* pool : Pools()) pool->RecycleBlocks();
+    for (GpuPool* pool : ListedPools()) pool->RecycleBlocks();
+    generatedCommands.RecycleBlocks();
 }
 
 }  // namespace BRIVO

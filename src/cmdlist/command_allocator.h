@@ -23,8 +23,8 @@ class CommandAllocator {
     void Detach(CommandList& list) noexcept;
 
     void ResetCommandAllocatorPools();
-    // In the order in which debugging tools list their memory.
-    std::array<GpuPool*, 10> Pools();
+    // All but that of the generated commands, in the order in which debugging tools list their memory.
+    std::array<GpuPool*, 9> ListedPools();
 
     GpuPool commands;
     GpuPool surfaceStates;

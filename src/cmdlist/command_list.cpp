@@ -80,7 +80,8 @@ void CommandList::EmitPreamble() {
         }
     }
     CommandBuffer& buffer = streams[BufferKind::Graphics];
-    const u32 mode = device.switches.preambleModeBit ? 0x1B001000 : 0x1B000000;
+    constexpr u32 ChangedBits = 0x1B00 << 16, ModeBit = 1 << 12;  // the high half says what a write changes
+    const u32 mode = device.switches.preambleModeBit ? ChangedBits | ModeBit : ChangedBits;
     new (buffer) CmdRegisterWrite{.offset = Register::PreambleMode, .value = mode};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     BeginStencilCacheMode(*this);
@@ -95,13 +96,13 @@ void CommandList::FlushForInstrumentation() {
 
 // The next list finds the GPU as this one did.
 void CommandList::EmitClosingCommands() {
-    FlushPendingBarriers(*this);
-    if (state.isPredicated) EndPredication(*this);
     if (state.isProtected) SetProtectedSession(*this, 0);
-    NotifyPendingResources(*this);
-    EmitCloseComputeState(*this);
+    if (state.isPredicated) EndPredication(*this);
     RestoreSamplePositions(*this);
-    if (state.mustEndInGraphics) SwitchCommandBuffer(BufferKind::Graphics);
+    if (state.closesThroughGraphics) SwitchCommandBuffer(BufferKind::Graphics);
+    NotifyPendingResources(*this);  // the passes run with nothing that the application has left on
+    FlushPendingBarriers(*this);
+    EmitCloseComputeState(*this);
     if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();
     EmitPendingTimestamp(*this);
 }

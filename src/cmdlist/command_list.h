@@ -56,7 +56,7 @@ struct RecordingState {
 
     // Raise it with a change of graphics state that is undone for the next list. Close then selects the
     // graphics buffer, in which the undoing may still wait to run.
-    bool mustEndInGraphics = false;
+    bool closesThroughGraphics = false;
     bool hasStageDataOfBuiltIns = false;    // no draw has divided the on-chip memory otherwise since
     bool hasCustomSamplePositions = false;  // in the GPU, from the application or a pipeline state
     bool isProtected = false;

@@ -36,7 +36,7 @@ CmdSamplePattern PatternWith(std::span<const Field> places, const ddi::SamplePos
 void Emit(CommandList& list, const CmdSamplePattern& pattern, bool isCustom) {
     new (list.streams[BufferKind::Graphics]) CmdSamplePattern(pattern);
     list.state.hasCustomSamplePositions = isCustom;
-    list.state.mustEndInGraphics |= isCustom;
+    list.state.closesThroughGraphics |= isCustom;
 }
 
 }  // namespace

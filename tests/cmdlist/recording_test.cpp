@@ -150,6 +150,23 @@ TEST_F(Recording, EndsWithTheStandardSamplePositionsThatWereSetBehindOtherWork) 
     EXPECT_EQ((*CommandsNamed("CmdSamplePattern").back())[8], 0x008844CCu);
 }
 
+TEST_F(Recording, RestoresTheSamplePositionsBeforeItClosesItsComputeWork) {
+    const ddi::SamplePosition position{-8, 7};
+    const sim::RootSignature signature(app->device, {});
+    const sim::Shader shader(app->device, signature, {1});
+    const sim::PipelineState pipeline(app->device, signature, shader);
+    const sim::CommandList list = NewList();
+    list.Call(slot::SetSamplePositions, 1, 1, &position);
+    list.Call(slot::SetPipelineState, pipeline.Handle());
+    list.Call(slot::Dispatch, 1, 1, 1);
+    std::vector<std::string> names;
+    for (const auto& command : Run(list).commands) {
+        const std::string name(command->Name());
+        if (name == "CmdSamplePattern" || name == "CmdComputeFrontEnd") names.push_back(name);
+    }
+    EXPECT_THAT(std::span(names).last(2), testing::ElementsAre("CmdSamplePattern", "CmdComputeFrontEnd"));
+}
+
 TEST_F(Recording, TakesItsMemoryFromTheAllocatorOfTheLastReset) {
     std::optional<sim::CommandAllocator> first(std::in_place, app->device);
     const sim::CommandList list(app->device, sim::CommandPool(app->device, *first));

@@ -200,6 +200,22 @@ TEST_F(Queries, TheKernelLeavesTheApplicationsStateInForce) {
     EXPECT_THAT(sim::Differences(gpu.draws.at(0), gpu.draws.at(1)), IsEmpty());
 }
 
+TEST_F(Queries, TheKernelGetsTheWorkaroundsOfADispatch) {
+    StartOn(sim::FrontEnd().With(sim::Switch::ScratchAtomicAroundWalker).With(sim::Switch::FlushAfterWalker));
+    const Values stamps(20, 0x7'0000'0009);
+    const sim::QueryHeap heap(app->device, {HeapType::Timestamp, 20});
+    Fill(heap, stamps);
+    const ValueBuffer results = ValueBuffer::For(app->device, 20);
+    const sim::CommandList list = NewList();
+    Resolve(list, heap, Query::Timestamp, 0, 20, results);
+    std::vector<std::string> names;
+    for (const auto& command : Run(list).commands) names.emplace_back(command->Name());
+    const std::string expected[] = {"CmdComputeFrontEnd", "CmdComputeStateFlush", "CmdMemoryAtomic",
+                                    "CmdKernelDescriptorLoad", "CmdComputeWalker", "CmdComputeStateFlush"};
+    EXPECT_FALSE(std::ranges::search(names, expected).empty()) << testing::PrintToString(names);
+    EXPECT_EQ(results.Read(), stamps);
+}
+
 // The simulated GPU gives several counters the same numbers, and needs no flush.
 TEST_F(Queries, NameTheirRegistersAndFlushes) {
     const sim::QueryHeap heap(app->device, {HeapType::PipelineStatistics1, 1});
