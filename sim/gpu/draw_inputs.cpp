@@ -16,11 +16,12 @@ constexpr struct StageKind {
     const char* onCommand;
     u32 onDword, onBit;
     u32 kernelDword;
+    u32 tableDword = 0;  // has the size of its table of constants; 0 where there never is one
 } StageKinds[] = {
     {"VS", "CmdVertexShader", "CmdVertexShader", 7, 0, 1},
-    {"HS", "CmdHullShader", "CmdHullShader", 2, 31, 3},
+    {"HS", "CmdHullShader", "CmdHullShader", 2, 31, 3, 1},
     {"DS", "CmdDomainShader", "CmdDomainShader", 7, 0, 1},
-    {"GS", "CmdGeometryShader", "CmdGeometryShader", 7, 0, 1},
+    {"GS", "CmdGeometryShader", "CmdGeometryShader", 7, 0, 1, 3},
     {"PS", "CmdPixelShader", "CmdPixelShaderExtra", 1, 31, 1},
 };
 
@@ -131,6 +132,11 @@ class InputReader {
         }
         if (registers * RegisterBytes > PushSpaceOf(stage).size() * 1024)
             Refuse(std::string("has more constants for the ") + kind.suffix + " than its share holds");
+        const bool readsTable = kind.tableDword != 0 && FieldAt(shader[kind.tableDword], 18, 8) != 0;
+        if (readsTable && registers != 0)
+            Refuse(std::string("pushes constants to the ") + kind.suffix + ", which reads them through a table");
+        if (readsTable && Need(std::string("CmdBindingTable") + kind.suffix)[1] == 0)
+            Refuse(std::string("has no table of constants for the ") + kind.suffix);
         if (registers == 0 && stage != DrawInputs::Pixel) ReadConstantTable(kind, inputs);
     }
 

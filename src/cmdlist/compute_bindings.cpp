@@ -2,6 +2,7 @@
 
 #include "cmdlist/binding_tables.h"
 #include "gpu/surface_state.h"
+#include "pipeline/patch_inputs.h"
 #include "shader/kernel_bindings.h"
 #include "shader/kernel_layout.h"
 
@@ -55,8 +56,8 @@ class Binder {
         table_.emplace(list, views);
     }
 
-    // Returns how many bytes the arguments take of the `room` that they have.
-    u32 WriteArguments(u8* to, u32 room) {
+    // Returns how many bytes the arguments take of the `room` that they have. `places` is empty, or gets theirs.
+    u32 WriteArguments(u8* to, u32 room, std::span<u32> places) {
         u32 freed = 0, end = 0;
         for (const Argument& argument : bindings_.arguments) {
             if (table_ && argument.isViewTable) {
@@ -69,6 +70,7 @@ class Binder {
                 }
             }
             Write(argument, to + argument.kernelOffset - freed);
+            NotePlaces(argument, argument.kernelOffset - freed, places);
             end = std::max(end, argument.kernelOffset - freed + argument.size);
         }
         for (const KernelBindings::Patch& patch : bindings_.patches) {
@@ -117,6 +119,14 @@ class Binder {
         }
     }
 
+    // The first root parameter is none of the kernel's, and no indirect command changes a table.
+    void NotePlaces(const Argument& argument, u32 place, std::span<u32> places) const {
+        if (&argument == bindings_.arguments.data() || argument.isViewTable) return;
+        const u32 first = argument.rootOffset / sizeof(u32);
+        for (u32 i = 0; i < argument.size / sizeof(u32) && first + i < places.size(); ++i)
+            places[first + i] = place + i * sizeof(u32);
+    }
+
     const KernelBindings& bindings_;
     const std::span<const u8> values_;
     const DescriptorHeap* const heap_;
@@ -126,14 +136,20 @@ class Binder {
 
 }  // namespace
 
-ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState& pipeline) {
+ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState& pipeline, ArgumentPlaces wanted) {
     const KernelConstants& constants = pipeline.constants;
+    const u64 rootBytes = list.state.ArgumentsOf(PipelineKind::Compute).Values().size();
+    const u64 placesStart = pipeline.kernel.walker.Get(CmdComputeWalker::IndirectDataSize);
+    const u64 placesBytes = wanted == ArgumentPlaces::Appended ? rootBytes : 0;
+    std::vector<u32> places(placesBytes / sizeof(u32), RunTimeParameters::NoPlace);
+
     Binder binder(list, *pipeline.compiled.bindings);
     const CommandSpace block =
-        list.memory.constants.Reserve(constants.argumentBytes + constants.rest.size(), 64);
+        list.memory.constants.Reserve(std::max(constants.argumentBytes + constants.rest.size(), placesStart + placesBytes), 64);
     std::memset(block.cpu, 0, constants.argumentBytes);
-    const u32 argumentBytes = binder.WriteArguments(block.cpu, constants.argumentBytes);
+    const u32 argumentBytes = binder.WriteArguments(block.cpu, constants.argumentBytes, places);
     std::ranges::copy(constants.rest, block.cpu + argumentBytes);
+    std::ranges::copy(places, reinterpret_cast<u32*>(block.cpu + placesStart));
 
     ComputeKernel bound = pipeline.kernel;
     bound.walker.Set(CmdComputeWalker::IndirectData, static_cast<u32>(block.gpuAddress));

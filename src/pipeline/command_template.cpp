@@ -102,11 +102,20 @@ void AppendStageConstants(TemplateBuilder& builder, DrawPatchHeader& header, con
         header.buffer2Address[i] = command + Addresses + 2 * AddressBytes;
         header.buffer3Address[i] = command + Addresses + 3 * AddressBytes;
     }
-    if (!device.switches.bindingTablesByCommand) return;
-    header.hasPixelBindingTable = true;
+}
+
+// Some GPUs take up a stage's new constants only with this command; all need it for a table of constants.
+void AppendBindingTables(TemplateBuilder& builder, DrawPatchHeader& header, const Device& device,
+                         std::span<const Stage> stages) {
+    header.hasPixelBindingTable = device.switches.bindingTablesByCommand;
+    u32 row = 0;
     for (const Stage stage : stages) {
+        const bool mayHaveTable = base::Contains(StagesWithTables, stage);
+        if (!mayHaveTable && !device.switches.bindingTablesByCommand) continue;
         const u32 command = builder.Append(CmdBindingTable{CmdBindingTable::Header(stage), 0});
-        if (stage == Stage::Pixel) header.pixelBindingTable = PlaceOfField(command, CmdBindingTable::Table);
+        const u32 pointer = PlaceOfField(command, CmdBindingTable::Table);
+        if (mayHaveTable) header.constantTable[row++] = pointer;
+        if (stage == Stage::Pixel) header.pixelBindingTable = pointer;
     }
 }
 
@@ -238,7 +247,10 @@ CommandTemplate BuildDrawTemplate(const Device& device, const ArgumentLayout& la
     header.hasAllStages = stages.size() == std::size(Stages);
 
     DrawCommandPlaces places;
-    if (layout.HasRootArguments()) AppendStageConstants(builder, header, device, stages);
+    if (layout.HasRootArguments()) {
+        AppendStageConstants(builder, header, device, stages);
+        AppendBindingTables(builder, header, device, stages);
+    }
     if (layout.Has(IndirectArgument::VertexBufferView))
         places.nextVertexBuffer = AppendVertexBuffers(builder, device, layout);
     if (layout.Has(IndirectArgument::IndexBufferView))

@@ -13,6 +13,11 @@ namespace BRIVO {
 template <class T>
 using ForEachStage = std::array<T, std::size(Stages)>;
 
+// The stages that may read their constants through a binding table.
+inline constexpr Stage StagesWithTables[] = {Stage::Hull, Stage::Geometry};
+template <class T>
+using ForEachStageWithTable = std::array<T, std::size(StagesWithTables)>;
+
 // One dword of an argument record goes into the template, or into the root arguments. In bytes.
 struct PatchEntry {
     u32 destination;
@@ -55,7 +60,7 @@ struct DrawPatchHeader {
     u32 reserved38;
     u32 hasPixelBindingTable;
     u32 hasRootDescriptor;
-    u32 reserved41[2];
+    ForEachStageWithTable<u32> constantTable;
 };
 static_assert(sizeof(DrawPatchHeader) == 43 * sizeof(u32) &&
               offsetof(DrawPatchHeader, pixelBindingTable) == 31 * sizeof(u32));
@@ -65,8 +70,21 @@ struct PatchParameter {
     enum : u32 { CreationTable, Arguments, Count, InheritedRootTable, Commands, RootTables, RunTime };
 };
 
+// The binding tables through which one stage reads its constants, a table for each command.
+struct ConstantTableRow {
+    // From the table of one command to that of the next, and likewise for their surface states.
+    static constexpr u32 TableStride = 32, StateStride = 128;
+
+    u32 firstTable;  // as a `CmdBindingTable` names it; 0 where the stage has none
+    // Where the second entry is a root view that the commands change:
+    u32 viewPatch;       // its patch index, else RunTimeParameters::NoPatch
+    u32 viewOffset;      // what to add to its address
+    u32 firstViewState;  // where its surface state lies, counted from the commands' root arguments
+};
+
 struct RunTimeParameters {
     static constexpr u32 NoPatch = static_cast<u32>(-2);
+    static constexpr u32 NoPlace = static_cast<u32>(-1);
     // The halves of a dword with the lengths of two buffers.
     static constexpr Field FirstLength{0, 0, 16}, SecondLength{0, 16, 16};
     // Beside the length of an inline root table. Not 0 where a root view that the commands change takes the
@@ -97,7 +115,15 @@ struct RunTimeParameters {
     u32 g_WalkerRight;
     u32 g_WalkerBottom;
 
-    u32 reserved[22];  // for mesh and ray dispatches, of which none are generated
+    // The kernel lays its arguments out in its own way. Behind the inherited constants there is then, for each
+    // dword of the root arguments, its place among them, or `NoPlace`.
+    u32 g_HasArgumentPlaces;
+
+    // Draws whose stages read through binding tables. Their calls come in parts.
+    u32 g_FirstCommand;  // so many of the count buffer's commands belong to earlier parts
+    ForEachStageWithTable<ConstantTableRow> g_ConstantTables;
+
+    u32 reserved[12];  // for mesh and ray dispatches, of which none are generated
 };
 static_assert(sizeof(RunTimeParameters) == 336 &&
               offsetof(RunTimeParameters, g_PushRootView_Inherited) == 144 &&

@@ -1,6 +1,7 @@
 #include "pipeline/patch_shaders.h"
 
 #include "ddi/format.h"
+#include "descriptors/view_parts.h"
 #include "gpu/commands/draw_state.h"
 #include "pipeline/patch_inputs.h"
 #include "tokens/shader.h"
@@ -85,7 +86,10 @@ Slot TakeSlot() {
     const Uint number = DispatchThreadId().X();
     Variable<Uint> count(Given(&Parameters::g_MaxCommandCount));
     If(Fixed(&Header::mayBeCounted) != 0 && Given(&Parameters::g_UseCountBuffer) != 0,
-       [&] { count = Min(count, g_CountBuffer.Load(0)); });
+       [&] {
+           const Uint first = Given(&Parameters::g_FirstCommand);
+           count = Min(count, Max(g_CountBuffer.Load(0), first) - first);
+       });
 
     const Uint slotBytes = Fixed(&Header::slotBytes);
     If(Given(&Parameters::g_OmitBBE) == 0 && number + 1 == Max(count, 1),
@@ -112,7 +116,9 @@ Uint2 WriteRootArguments(const Slot& slot, const Uint& bytes, const Uint& patche
         g_RootTableBuffer.Store(start + offset, g_InheritedRootTable.Load<Uint4>(offset));
     });
     ForEachPatch(g_RootTableBufferPatch, patches, [&](const Uint& to, const Uint& from) {
-        g_RootTableBuffer.Store(start + to, slot.Argument(from));
+        Variable<Uint> place(to);
+        If(Given(&Parameters::g_HasArgumentPlaces) != 0, [&] { place = g_InheritedRootTable.Load(bytes + to); });
+        If(place != Parameters::NoPlace, [&] { g_RootTableBuffer.Store(start + place, slot.Argument(from)); });
     });
     return Advance(GivenAddress(&Parameters::g_RootTableBufferAddress), start);
 }
@@ -137,10 +143,14 @@ Uint2 ViewOfPatch(const Slot& slot, const Uint& patch) {
     return g_ArgumentBuffer.Load<Uint2>(slot.record + source);
 }
 
+Uint2 AddressIn(const Uint2& view, const Uint& offset) {
+    return Advance(view, offset) & Uint2(~(RegisterBytes - 1), ~0u);
+}
+
 // Nothing is pushed of a null view: it loses its length.
 void PushView(const Slot& slot, const Uint& addressField, const Uint2& view, const Uint& offset, Field length,
               Variable<Uint>& lengths) {
-    slot.Store(addressField, Advance(view, offset) & Uint2(~(RegisterBytes - 1), ~0u));
+    slot.Store(addressField, AddressIn(view, offset));
     lengths = Select((view.X() | view.Y()) != 0, lengths, lengths & ~length.Mask());
 }
 
@@ -174,6 +184,29 @@ void PatchStageConstants(const Slot& slot, u32 stage, const Uint2& rootArguments
     slot.Store(Fixed(&Header::lengthsOf2And3, stage), Uint(lengths));
 }
 
+// The list has written the table of each command, but for the address of a view that the command brings.
+void PatchConstantTable(const Slot& slot, u32 row) {
+    using Row = ConstantTableRow;
+    using State = SurfaceStateDescriptor;
+    const auto given = [&](u32 Row::*member) {
+        return Given(&Parameters::g_ConstantTables, (row * u32{sizeof(Row)} + OffsetOf(member)) / DwordBytes);
+    };
+    If(given(&Row::firstTable) != 0, [&] {
+        slot.Store(Fixed(&DrawPatchHeader::constantTable, row),
+                   given(&Row::firstTable) + slot.number * Row::TableStride);
+        If(given(&Row::viewPatch) != Parameters::NoPatch, [&] {
+            const Uint2 view = ViewOfPatch(slot, given(&Row::viewPatch));
+            const Uint state = given(&Row::firstViewState) + slot.number * Row::StateStride;
+            const Uint ofBuffer(DescribeRawBuffer(0, RegisterBytes).dwords[State::Type.dword]);
+            const Uint ofNothing(State().dwords[State::Type.dword]);
+            g_RootTableBuffer.Store(state + State::Type.dword * DwordBytes,
+                                    Select((view.X() | view.Y()) != 0, ofBuffer, ofNothing));
+            g_RootTableBuffer.Store(state + State::Address.dword * DwordBytes,
+                                    AddressIn(view, given(&Row::viewOffset)));
+        });
+    });
+}
+
 void PatchIndexSize(const Slot& slot) {
     constexpr Field Size = CmdIndexBuffer::IndexSize;
     const Uint format = slot.Argument(Fixed(&DrawPatchHeader::indexFormatSource));
@@ -194,7 +227,10 @@ void PatchDraws() {
                 PatchStageConstants(slot, static_cast<u32>(stage), rootArguments);
         };
         patch({Stage::Vertex, Stage::Pixel});
-        If(Fixed(&Header::hasAllStages) != 0, [&] { patch({Stage::Hull, Stage::Domain, Stage::Geometry}); });
+        If(Fixed(&Header::hasAllStages) != 0, [&] {
+            patch({Stage::Hull, Stage::Domain, Stage::Geometry});
+            for (u32 row = 0; row < std::size(StagesWithTables); ++row) PatchConstantTable(slot, row);
+        });
     });
     If(Fixed(&Header::hasIndexBuffer) != 0, [&] { PatchIndexSize(slot); });
     If(Fixed(&Header::hasPixelBindingTable) != 0, [&] {

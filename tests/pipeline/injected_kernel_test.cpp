@@ -104,6 +104,43 @@ TEST_F(InjectedKernelTest, DirectAccessTakesAddresses) {
     EXPECT_FALSE(compiler.last.isOpenClSource);
 }
 
+TEST_F(InjectedKernelTest, IndirectDispatchesBringTheirOwnArguments) {
+    using Argument = ddi::IndirectArgument;
+    struct [[gnu::packed]] Record {
+        u64 output;
+        u32 addend, ofExtension = 77, groups[3] = {2, 1, 1};
+    };
+    constexpr RootParameter View{.type = RootParameter::UnorderedAccessView, .use = {0, 0, 0}};
+    const RootParameter withViews[] = {WithTables[0], View, WithTables[Addend], View};
+    Objects objects(app->device, withViews);
+    const sim::CommandSignature signature(app->device, sizeof(Record),
+                                          {{Argument::UnorderedAccessView, Output},
+                                           {Argument::Constants, Addend, 0, 1},
+                                           {Argument::Constants, 0, 0, 1},
+                                           {Argument::Dispatch}},
+                                          &objects.signature);
+    const sim::PipelineState pipeline =
+        objects.Inject(Source(Injection::OpenClSource, "-DLWS_SIZE_X=2 -DDIRECT_ACCESS=1"));
+
+    sim::KernelBuffers buffers(app->device);
+    const sim::KernelBuffers::Buffer outputs[] = {buffers.AddZeros(4), buffers.AddZeros(4), buffers.AddZeros(4)};
+    const Record records[] = {{outputs[0].address, 10}, {outputs[1].address, 200}};
+    const sim::Resource arguments(app->device, sim::DescribeBuffer(sizeof records));
+    runtime.kernel.Write(arguments.GpuAddress(), records, sizeof records);
+
+    const Recorder recorder(*app);
+    Bind(recorder, objects, pipeline, buffers);
+    recorder.SetView(slot::SetComputeRootUnorderedAccessView, Input, buffers.Add({1, 2, 3, 4}).address);
+    recorder.SetView(slot::SetComputeRootUnorderedAccessView, Output, outputs[2].address);
+    recorder.List().Call(slot::SetComputeRoot32BitConstant, Addend, 3000, 0);
+    recorder.List().Call(slot::ExecuteIndirect, signature.Handle(), 2, {arguments.Handle()}, {});
+    recorder.Dispatch(2);
+    Run(recorder);
+    EXPECT_THAT(outputs[0].Read(), ElementsAre(11, 12, 13, 14));
+    EXPECT_THAT(outputs[1].Read(), ElementsAre(201, 202, 203, 204));
+    EXPECT_THAT(outputs[2].Read(), ElementsAre(3001, 3002, 3003, 3004));
+}
+
 TEST_F(InjectedKernelTest, AFailingCompileLeavesNothingInTheWayOfTheNext) {
     Objects objects(app->device);
     for (const auto kind : {Injection::OpenClSource, Injection::Kz, Injection::OpenClBinary}) {

@@ -54,6 +54,11 @@ u32 ScratchCode(const StageJob& job) {
     return job.traits.scratchBytes != 0 ? std::countr_zero(job.traits.scratchBytes / 1024) : 0;
 }
 
+// A stage's command says how many entries its binding table has.
+u32 TableEntries(const StageJob& job) {
+    return job.traits.readsThroughBindingTable != 0 ? 2 << 18 : 0;
+}
+
 u32 EntrySize(const StageJob& job, u32 usual) {
     return job.traits.entrySize != 0 ? job.traits.entrySize : usual;
 }
@@ -95,6 +100,7 @@ void Encode(CompiledHsProgram& program, const StageJob& job) {
     EncodeCommon(program, job);
     program.kernels[0] = job.makeKernel(8);
     program.hullShader[0] = 0x781B0007;
+    program.hullShader[1] = TableEntries(job);
     program.hullShader[2] = 1u << 31 | (Threads - 1) << 8;
     program.hullShader[5] = ScratchCode(job);
     program.tessellator[0] = 0x781C0002;
@@ -119,6 +125,7 @@ void Encode(CompiledGsProgram& program, const StageJob& job) {
     EncodeCommon(program, job);
     program.kernels[0] = job.makeKernel(8);
     program.geometryShader[0] = 0x78110008;
+    program.geometryShader[3] = TableEntries(job);
     program.geometryShader[4] = ScratchCode(job);
     program.geometryShader[7] = 1;
     program.geometryShader[8] = Threads - 1;

@@ -31,13 +31,6 @@ template <Dirty Flags, auto Emit>
     list.state.dirty.Clear(Flags);
 }
 
-// All binding tables of a draw have to lie in one chunk of the state heap. In a new one they are all written.
-void MakeRoomForBindingTables(CommandList& list) {
-    constexpr u32 EntriesOfAlignment = 8;
-    MakeRoomForSurfaceStates(list, PixelBindingTableEntries + (ConstantTables + 1) * EntriesOfAlignment,
-                             PixelBindingTableEntries + ConstantTables * ConstantTableEntries);
-}
-
 bool HasPlainDraws(const Device& device) {
     return !device.switches.renewsPixelPushConstants && !device.switches.bindingTablesByCommand &&
            !device.adapter.profile.PixelShaderTracking && !device.adapter.instrumentation.IsAttached();
@@ -114,6 +107,13 @@ template void DrawBehindChanges<CmdDrawPrimitive::Indexed>(CommandList&, u32, u3
 
 bool PrepareDraw(CommandList& list, RootValues rootValues) {
     return FlushDrawState(list, rootValues);
+}
+
+void MakeRoomForBindingTables(CommandList& list, u32 moreEntries, u32 moreStates) {
+    constexpr u32 EntriesOfAlignment = StateHeap::BindingTableAlignment / sizeof(u32);
+    constexpr u32 Entries = PixelBindingTableEntries + (ConstantTables + 1) * EntriesOfAlignment;
+    constexpr u32 States = PixelBindingTableEntries + ConstantTables * ConstantTableEntries;
+    MakeRoomForSurfaceStates(list, Entries + moreEntries, States + moreStates);
 }
 
 void EmitGraphicsStageBindings(CommandList& list) {

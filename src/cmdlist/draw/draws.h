@@ -12,6 +12,9 @@ bool PrepareDraw(CommandList& list, RootValues rootValues = RootValues::AsSet);
 
 // The part of that which concerns render targets and constants.
 void EmitGraphicsStageBindings(CommandList& list);
+// All binding tables of a draw have to lie in one chunk of the state heap. In a new one that function writes
+// them all again. The caller may take so many entries and surface states for itself.
+void MakeRoomForBindingTables(CommandList& list, u32 moreEntries = 0, u32 moreStates = 0);
 
 // --- Direct draws. One without changes is a test and a command, and is inline in its entry. ---
 

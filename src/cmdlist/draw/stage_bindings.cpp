@@ -9,55 +9,21 @@ namespace BRIVO {
 
 namespace {
 
-// The buffers of `CmdStageConstants`. The first one is not used.
-enum Buffer : u32 { RootBuffer = 1, StageBuffer, ViewBuffer };
-
 u64 PushAddress(u64 address) {
     return base::CanonicalAddress(address) & ~u64{RegisterBytes - 1};
 }
 
-void Push(CmdStageConstants& command, Buffer buffer, u64 address, u64 registers) {
+void Push(CmdStageConstants& command, PushedBuffer buffer, u64 address, u64 registers) {
     command.registers[buffer] = static_cast<u16>(registers);
     command.addresses[buffer] = PushAddress(address);
 }
 
 // Left out while the application has given no address.
-void PushRootView(CmdStageConstants& command, Buffer buffer, const StageConstants::RootBuffer& view,
+void PushRootView(CmdStageConstants& command, PushedBuffer buffer, const StageConstants::RootBuffer& view,
                   std::span<const u8> arguments) {
     if (view.registers == 0 || view.rootOffset + sizeof(u64) > arguments.size()) return;
     const u64 address = base::Load<u64>(arguments.data(), view.rootOffset);
     if (address != 0) Push(command, buffer, address + view.offset, view.registers);
-}
-
-CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline,
-                                       Stage stage) {
-    const StageBindings& bindings = list.state.draws.bindings;
-    const StageConstants& constants = pipeline.ConstantsOf(stage);
-    const std::span<const u8> arguments = list.state.ArgumentsOf(PipelineKind::Graphics).Values();
-
-    CmdStageConstants command{CmdStageConstants::Header(stage) | bindings.cacheControl};
-    Push(command, RootBuffer, bindings.rootArguments, arguments.size() / RegisterBytes);
-    if (!constants.block.empty())
-        Push(command, StageBuffer, bindings.blocks[static_cast<u32>(stage)],
-             constants.block.size() / RegisterBytes);
-    PushRootView(command, ViewBuffer, constants.buffer3, arguments);
-    PushRootView(command, StageBuffer, constants.buffer2, arguments);
-
-    if (stage == Stage::Pixel && pipeline.needsDummyPixelConstant && base::Load<u64>(command.registers) == 0)
-        Push(command, ViewBuffer, list.device.PostSyncAddress(), 1);
-    return command;
-}
-
-// The stage reads what `command` would push. Answers where the table lies.
-u32 BuildConstantTable(StateHeap& heap, const CmdStageConstants& command) {
-    const CommandSpace table = heap.ReserveBindingTable(ConstantTableEntries);
-    for (const Buffer buffer : {RootBuffer, StageBuffer}) {
-        const CommandSpace state = heap.Reserve();
-        ::new (state.cpu) SurfaceStateDescriptor(DescribeRawBuffer(
-            base::Load<u64>(&command.addresses[buffer]), command.registers[buffer] * RegisterBytes));
-        base::Store<u32>(table.cpu, (buffer - RootBuffer) * sizeof(u32), state.offset);
-    }
-    return CmdBindingTable::Table.Encode(table.offset);
 }
 
 using BindingTables = std::array<u32, std::size(Stages)>;  // by `Stage`; 0 for none
@@ -117,6 +83,38 @@ void PrepareStageConstants(CommandList& list, const GraphicsPipelineState& pipel
     }
 }
 
+CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline,
+                                       Stage stage) {
+    const StageBindings& bindings = list.state.draws.bindings;
+    const StageConstants& constants = pipeline.ConstantsOf(stage);
+    const std::span<const u8> arguments = list.state.ArgumentsOf(PipelineKind::Graphics).Values();
+
+    CmdStageConstants command{CmdStageConstants::Header(stage) | bindings.cacheControl};
+    Push(command, RootBuffer, bindings.rootArguments, arguments.size() / RegisterBytes);
+    if (!constants.block.empty())
+        Push(command, StageBuffer, bindings.blocks[static_cast<u32>(stage)],
+             constants.block.size() / RegisterBytes);
+    PushRootView(command, ViewBuffer, constants.buffer3, arguments);
+    PushRootView(command, StageBuffer, constants.buffer2, arguments);
+
+    if (stage == Stage::Pixel && pipeline.needsDummyPixelConstant && base::Load<u64>(command.registers) == 0)
+        Push(command, ViewBuffer, list.device.PostSyncAddress(), 1);
+    return command;
+}
+
+ConstantTable BuildConstantTable(StateHeap& heap, const CmdStageConstants& command) {
+    const CommandSpace table = heap.ReserveBindingTable(ConstantTableEntries);
+    const auto add = [&](PushedBuffer buffer) {
+        const CommandSpace state = heap.Reserve();
+        ::new (state.cpu) SurfaceStateDescriptor(DescribeRawBuffer(
+            base::Load<u64>(&command.addresses[buffer]), command.registers[buffer] * RegisterBytes));
+        base::Store<u32>(table.cpu, (buffer - RootBuffer) * sizeof(u32), state.offset);
+        return state.gpuAddress;
+    };
+    add(RootBuffer);
+    return {CmdBindingTable::Table.Encode(table.offset), add(StageBuffer)};
+}
+
 // A stage that has left the pipeline gets one empty command.
 void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline) {
     StageBindings& bindings = list.state.draws.bindings;
@@ -131,7 +129,7 @@ void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline)
         CmdStageConstants command = pipeline.Has(stage) ? EncodeStageConstants(list, pipeline, stage) : empty;
         if (pipeline.ConstantsOf(stage).readsThroughBindingTable)
             tables[static_cast<u32>(stage)] =
-                BuildConstantTable(list.memory.surfaceStates, std::exchange(command, empty));
+                BuildConstantTable(list.memory.surfaceStates, std::exchange(command, empty)).pointer;
         if (stage == Stage::Pixel && pipeline.Has(stage) && list.device.switches.renewsPixelPushConstants)
             RenewPixelPushConstants(list);
         new (list.streams[BufferKind::Graphics]) CmdStageConstants(command);

@@ -22,6 +22,17 @@ inline bool ReadsThroughBindingTables(const GraphicsPipelineState& pipeline) {
 }
 inline constexpr u32 ConstantTables = 2, ConstantTableEntries = 2;
 
+// The buffers of `CmdStageConstants`. The first one is not used.
+enum PushedBuffer : u32 { RootBuffer = 1, StageBuffer, ViewBuffer };
+CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline, Stage stage);
+
+// Through it a stage reads the first two buffers that `command` would push.
+struct ConstantTable {
+    u32 pointer;           // for a `CmdBindingTable`
+    u64 stageBufferState;  // the GPU address of the second one's surface state
+};
+ConstantTable BuildConstantTable(StateHeap& heap, const CmdStageConstants& command);
+
 // Tells each stage where its constants lie. The state heap has room for the tables.
 void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline);
 

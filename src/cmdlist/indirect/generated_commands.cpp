@@ -1,6 +1,8 @@
 #include "cmdlist/indirect/generated_commands.h"
 
 #include "cmdlist/compute_bindings.h"
+#include "cmdlist/draw/stage_bindings.h"
+#include "cmdlist/indirect/constant_tables.h"
 #include "cmdlist/indirect/generation_parameters.h"
 #include "cmdlist/indirect/second_level_batch.h"
 #include "pipeline/graphics_pipeline_state.h"
@@ -44,6 +46,7 @@ void FillGenerationConstants(u8* constants, const InternalKernel& kernel, const 
     bind(PatchParameter::RootTables, tables.generated);
 
     parameters.g_UseCountBuffer = static_cast<bool>(call.count);
+    parameters.g_FirstCommand = call.firstCommand;
     parameters.g_MaxCommandCount = call.maximumCount;
     // When the list runs again with a smaller count, the slots behind it still hold commands.
     parameters.g_OmitBBE = false;
@@ -113,44 +116,69 @@ void NoteChangedState(RecordingState& state, const CommandSignature& signature) 
     state.draws.input.changedSlots |= signature.vertexBufferSlots;
 }
 
+void CallGeneratedDraws(CommandList& list, const IndirectCall& call, CommandSignature::Variant variant,
+                        u64 rootArguments, const RunTimeParameters& parameters) {
+    const DrawState& draws = list.state.draws;
+    const u64 slots = RecordIndirectExecution(list, call, variant, draws.pipeline->mode,
+                                              {draws.bindings.rootArguments, rootArguments}, parameters);
+    // The kernel may have written surface states.
+    if (call.signature.hasRootArguments && ReadsThroughBindingTables(*draws.pipeline))
+        new (list.GetCurrentCommandBuffer()) CmdPipeFlush{.flags = CmdPipeFlush::StateInvalidate};
+    EmitGeneratedCommandCall(list, slots);
+    NoteChangedState(list.state, call.signature);
+}
+
+void RecordDrawsWithPushedArguments(CommandList& list, const IndirectCall& call) {
+    const u64 bytes = u64{call.signature.rootArgumentSize} * call.maximumCount;
+    const u64 rootArguments = list.memory.pushConstants.Reserve(bytes, RegisterBytes).gpuAddress;
+    const bool hasTwoStages = list.state.draws.pipeline->stages == (StageBit(Stage::Vertex) | StageBit(Stage::Pixel));
+    CallGeneratedDraws(list, call, hasTwoStages ? CommandSignature::VertexAndPixel : CommandSignature::General,
+                       rootArguments, DescribeGeneratedDraws(list, call.signature, rootArguments));
+}
+
+void RecordDrawsWithTables(CommandList& list, const IndirectCall& call) {
+    // What is too long for one piece is refused in parts too, before they have eaten all memory.
+    const u64 slotBytes = call.signature.KernelOf(CommandSignature::General).templateSize;
+    if (slotBytes * call.maximumCount > LargestAllocation) throw Exception(E_OUTOFMEMORY);
+
+    for (u32 first = 0; first < call.maximumCount; first += MostCommandsWithTables) {
+        const IndirectCall part = call.Part(first, MostCommandsWithTables);
+        const GeneratedTables tables = BuildGeneratedTables(list, part);
+        RunTimeParameters parameters = DescribeGeneratedDraws(list, call.signature, tables.rootArguments);
+        parameters.g_ConstantTables = tables.rows;
+        CallGeneratedDraws(list, part, CommandSignature::General, tables.rootArguments, parameters);
+    }
+}
+
 }  // namespace
 
 void RecordGeneratedDraws(CommandList& list, const IndirectCall& call) {
-    const CommandSignature& signature = call.signature;
-    const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;
-    RequireRootArguments(signature, list.state.ArgumentsOf(PipelineKind::Graphics).Values().size());
-
-    RootTables tables{};
-    RunTimeParameters parameters{};
-    auto variant = CommandSignature::General;
-    if (signature.hasRootArguments) {
-        const u64 bytes = u64{signature.rootArgumentSize} * call.maximumCount;
-        tables = {list.state.draws.bindings.rootArguments,
-                  list.memory.pushConstants.Reserve(bytes, RegisterBytes).gpuAddress};
-        parameters = DescribeGeneratedDraws(list, signature, tables.generated);
-        if (pipeline.stages == (StageBit(Stage::Vertex) | StageBit(Stage::Pixel)))
-            variant = CommandSignature::VertexAndPixel;
-    }
-    EmitGeneratedCommandCall(list,
-                             RecordIndirectExecution(list, call, variant, pipeline.mode, tables, parameters));
-    NoteChangedState(list.state, signature);
+    if (!call.signature.hasRootArguments) return CallGeneratedDraws(list, call, CommandSignature::General, 0, {});
+    RequireRootArguments(call.signature, list.state.ArgumentsOf(PipelineKind::Graphics).Values().size());
+    if (ReadsThroughBindingTables(*list.state.draws.pipeline)) return RecordDrawsWithTables(list, call);
+    RecordDrawsWithPushedArguments(list, call);
 }
 
 void RecordGeneratedDispatches(CommandList& list, const IndirectCall& call,
                                const ComputePipelineState& pipeline) {
+    const bool hasOwnLayout = pipeline.compiled.bindings != nullptr;
     const ComputeKernel kernel =
-        pipeline.compiled.bindings ? BuildComputeBindings(list, pipeline) : pipeline.kernel;
+        hasOwnLayout ? BuildComputeBindings(list, pipeline, ArgumentPlaces::Appended) : pipeline.kernel;
+    const u32 inherited =
+        hasOwnLayout ? kernel.walker.Get(CmdComputeWalker::IndirectData) : list.state.dispatches.constants;
     const u32 constantBytes = kernel.walker.Get(CmdComputeWalker::IndirectDataSize);
-    RequireRootArguments(call.signature, constantBytes);
+    RequireRootArguments(call.signature,
+                         hasOwnLayout ? list.state.ArgumentsOf(PipelineKind::Compute).Values().size() : constantBytes);
 
     // Walkers count from the window's base; the patch kernel wants whole addresses.
     const u64 window = WindowOf(list.device.memory, MemoryKind::Constants).base;
     const u64 constants =
         list.memory.constants.Reserve(u64{constantBytes} * call.maximumCount, 64).gpuAddress;
+    RunTimeParameters parameters = DescribeGeneratedDispatches(kernel.walker, constants);
+    parameters.g_HasArgumentPlaces = hasOwnLayout;
     const u64 slots = RecordIndirectExecution(
         list, call, pipeline.isWide ? CommandSignature::WideDispatch : CommandSignature::General,
-        pipeline.mode, {window + list.state.dispatches.constants, window + constants},
-        DescribeGeneratedDispatches(kernel.walker, constants));
+        pipeline.mode, {window + inherited, window + constants}, parameters);
 
     [[maybe_unused]] const u32 number = LoadComputeKernel(list, kernel, pipeline.mode);
     assert(number == 0 && "generated walkers start the first kernel");

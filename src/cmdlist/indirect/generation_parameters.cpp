@@ -76,9 +76,10 @@ RunTimeParameters DescribeGeneratedDraws(CommandList& list, const CommandSignatu
     parameters.g_RootTableBufferAddress = base::CanonicalAddress(rootTables);
     if (list.device.switches.bindingTablesByCommand)
         parameters.g_SendPushConstantsFtomBTP_Offset = list.state.draws.targets.bindingTable;
+    const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;
     const StageDescriber describer(list, signature, parameters);
     for (const Stage stage : Stages) {
-        if (list.state.draws.pipeline->Has(stage)) describer.Describe(stage);
+        if (pipeline.Has(stage) && !pipeline.ConstantsOf(stage).readsThroughBindingTable) describer.Describe(stage);
     }
     return parameters;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "pipeline/command_signature.h"
 
 namespace BRIVO {
@@ -17,6 +19,13 @@ struct IndirectCall {
     u32 maximumCount;
     Place arguments;
     Place count;
+    u32 firstCommand = 0;  // where this is a part of the application's call
+
+    // At most so many commands, from `first` on.
+    IndirectCall Part(u32 first, u32 most) const {
+        const Place records{arguments.buffer, arguments.address + u64{first} * signature.byteStride};
+        return {signature, std::min(most, maximumCount - first), records, count, first};
+    }
 };
 
 }  // namespace BRIVO

@@ -132,6 +132,40 @@ TEST_F(IndirectCalls, GiveEveryStageItsConstants) {
     }
 }
 
+// The second has a root view in its table.
+sim::GraphicsDescription ReadingThroughTables() {
+    sim::GraphicsDescription description = sim::Scene::Description();
+    description.hull = {{.name = 40, .readsDriverConstants = 1, .readsThroughBindingTable = 1}};
+    description.domain = {{.name = 41}};
+    description.geometry = {
+        {.name = 42, .buffer2 = {offsetof(SceneArguments, constantView), 96, 2}, .readsThroughBindingTable = 1}};
+    return description;
+}
+
+TEST_F(IndirectCalls, GiveEachDrawItsOwnTablesOfConstants) {
+    for (const sim::FrontEnd& frontEnd : {sim::FrontEnd(), WithWorkarounds()}) {
+        StartOn(frontEnd);
+        for (const Arguments& arguments : {AllForDraws, {TwoConstants, Draw}}) {
+            Stage stage(*app, arguments, 0, ReadingThroughTables());
+            EXPECT_EQ(ExpectAsDirect(stage, {20}), 1u);
+        }
+    }
+}
+
+// More tables than one chunk of the state heap can have.
+TEST_F(IndirectCalls, WithTablesOfConstantsComeInParts) {
+    StartOn(WithWorkarounds());
+    Stage stage(*app, {ConstantView, TwoConstants, Draw}, 0, ReadingThroughTables());
+    EXPECT_EQ(ExpectAsDirect(stage, {1100, 1030}), 5u);
+    EXPECT_EQ(ExpectAsDirect(stage, {600, 256}), 3u);
+    EXPECT_EQ(ExpectAsDirect(stage, {257}), 2u);
+
+    const sim::CommandList list = NewList();
+    stage.Bind(list);
+    stage.CallIndirectly(list, ~0u, true);
+    EXPECT_THAT(list.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+}
+
 TEST_F(IndirectCalls, FitKernelsThatAreWideOrShareMemory) {
     sim::Compiler().onProgram = [](unsigned slot, void* record) {
         if (slot != sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>()) return;
