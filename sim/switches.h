@@ -51,6 +51,8 @@ enum class Switch : u32 {
     FlushAfterWalker = BitAt(944, 15),
 
     // Graphics pipeline states
+    FlushBeforeStateBases = BitAt(844, 5),
+    StallOnHeapChange = BitAt(944, 13),
     FlushBeforeGeometryShader = BitAt(896, 17),
     DomainShaderExtraBit = BitAt(844, 6),
     DummyPixelConstantRead = BitAt(956, 3),

@@ -82,4 +82,3 @@ class BatchSegment {
 inline void* operator new(std::size_t size, BRIVO::CommandBuffer& buffer) {
     return buffer.Take(size);
 }
-inline void operator delete(void*, BRIVO::CommandBuffer&) {}

@@ -80,6 +80,32 @@ TEST_F(PipelineBinding, SetsTheSameHeapsAgainOnlyAfterNone) {
     EXPECT_EQ(CommandsNamed("CmdStateBases").size(), 2u);
 }
 
+TEST_F(PipelineBinding, FlushesAroundNewHeapsOfKernelsWhereTheGpuNeedsIt) {
+    using BRIVO::CmdPipeFlush;
+    for (const bool isNeeded : {false, true}) {
+        StartOn(sim::FrontEnd()
+                    .With(sim::Switch::FlushBeforeStateBases, isNeeded)
+                    .With(sim::Switch::StallOnHeapChange, isNeeded));
+        const sim::RootSignature signature(app->device, {});
+        const sim::Shader shader(app->device, signature, {1});
+        const sim::PipelineState pipeline(app->device, signature, shader);
+        const sim::DescriptorHeap heap(app->device, ddi::DescriptorHeapType::Views, 8);
+        BRIVO::HandleRecord* const handle = heap.Handle();
+        const sim::CommandList list = NewList();
+        list.Call(slot::SetPipelineState, pipeline.Handle());
+        list.Call(slot::Dispatch, 1, 1, 1);
+        list.Call(slot::SetDescriptorHeaps, 1, &handle);
+
+        const auto& commands = Run(list).commands;
+        const auto bases = std::ranges::find(commands, CommandsNamed("CmdStateBases").back());
+        EXPECT_EQ(bases[-1]->Name(), isNeeded ? "CmdPipeFlush" : "CmdComputeWalker");
+        if (isNeeded) {
+            EXPECT_EQ(bases[-1]->Get(&CmdPipeFlush::flags), 0x101000u);
+        }
+        EXPECT_EQ(bases[1]->Get(&CmdPipeFlush::flags), isNeeded ? 0x100404u : 0x404u);
+    }
+}
+
 // A table that does not fit is in another place, and the GPU is told.
 TEST_F(PipelineBinding, TellsWhereBindingTablesAre) {
     for (const bool isShort : {false, true}) {

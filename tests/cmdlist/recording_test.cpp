@@ -121,6 +121,14 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
     EXPECT_THAT(
         patternAfter(8, {{-8, -8}, {-8, -7}, {-8, -6}, {-8, -5}, {0, 0}, {0, 0}, {0, 0}, {7, 7}}, false),
         ElementsAre(Centre, Centre, Centre, Centre, 0xFF888888, 0x03020100, Centre, 0x00888888));
+    EXPECT_THAT(patternAfter(2, {{-8, 7}, {7, -8}}, false),
+                ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, Centre, 0x0088F00F));
+    std::vector<ddi::SamplePosition> column;
+    for (i8 y = -8; y < 8; ++y) column.push_back({-8, y});
+    EXPECT_THAT(patternAfter(16, column, false),
+                ElementsAre(0x03020100, 0x07060504, 0x0B0A0908, 0x0F0E0D0C, Centre, Centre, Centre, 0x00888888));
+    EXPECT_THAT(patternAfter(3, column, false),
+                ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, Centre, 0x00888888));
 }
 
 TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
@@ -200,6 +208,24 @@ TEST_F(Recording, OfNothingTakesBundlesToo) {
     EXPECT_THAT(bundle.TakeErrors(), IsEmpty());
     app->device.Entry(slot::EnsureCommandBufferSelected)(bundle.Handle(), nullptr);
     EXPECT_THAT(bundle.TakeErrors(), ElementsAre(E_INVALIDARG));
+}
+
+TEST_F(Recording, OfNothingLeavesNothingToRunUnlessABufferIsAskedFor) {
+    const sim::DescriptorHeap heap(app->device, ddi::DescriptorHeapType::Views, 8);
+    BRIVO::HandleRecord* const handle = heap.Handle();
+    const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
+    bundle.Call(slot::SetDescriptorHeaps, 1, &handle);  // it uses those of the list
+    bundle.Close();
+    for (const bool asksForBuffer : {false, true}) {
+        const sim::CommandList list = NewList();
+        list.Call(slot::ExecuteBundle, bundle.Handle());
+        list.Call(slot::BuildRaytracingAccelerationStructure, nullptr);
+        list.Call(slot::CopyRaytracingAccelerationStructure, nullptr);
+        BRIVO::HandleRecord session{};
+        if (asksForBuffer) app->device.Entry(slot::EnsureCommandBufferSelected)(list.Handle(), &session);
+        EXPECT_EQ(Run(list).commands.empty(), !asksForBuffer);
+    }
+    EXPECT_THAT(bundle.TakeErrors(), IsEmpty());
 }
 
 TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {

@@ -8,6 +8,16 @@
 namespace BRIVO {
 namespace {
 
+TEST(HardwareSwitches, OneFeatureRulesOutAnother) {
+    for (const auto& [features, expected] : {std::pair(~(1u << 26), ~0u), {1u << 26, ~0u >> 1}}) {
+        ddi::FrontEndAdapterBlock block{};
+        base::Store<u32>(&block, 576, features);
+        base::Store<u32>(&block, 720, ~0u);
+        DropExcludedFeature(block);
+        EXPECT_EQ(base::Load<u32>(&block, 720), expected);
+    }
+}
+
 TEST(HardwareSwitches, SizeTheStageDataByTheGpusConfiguration) {
     struct Case {
         u32 word568, word572, platform, slices;

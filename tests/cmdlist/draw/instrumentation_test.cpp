@@ -56,6 +56,20 @@ TEST_F(InstrumentedDraws, RunTheToolsKernelsInEveryStageOfOneDraw) {
     EXPECT_THAT(sim::Differences(draws[0], draws[2]), IsEmpty());
 }
 
+TEST_F(InstrumentedDraws, FlushBeforeEachGeometryShaderWhereTheGpuNeedsIt) {
+    StartOn(sim::FrontEnd().With(sim::Switch::FlushBeforeGeometryShader));
+    Bind(Make({.geometry = {{.name = 20}}}));
+    Draw();
+    Draw();
+    RunDraws();
+    const auto& commands = runtime.kernel.gpu.commands;
+    std::vector<u32> flagsBefore;
+    for (std::size_t i = 1; i < commands.size(); ++i) {
+        if (commands[i]->Name() == "CmdGeometryShader") flagsBefore.push_back((*commands[i - 1])[1]);
+    }
+    EXPECT_THAT(flagsBefore, ElementsAre(0x101021, 0x101021, 0x101021));  // the pipeline's, and one for each draw
+}
+
 TEST_F(InstrumentedDraws, NameOnlyTheKernelsThatRun) {
     Draw();
     heard.substitute = (*RunDraws().at(0).state->Find("CmdPixelShader"))[1];
