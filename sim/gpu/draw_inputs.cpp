@@ -134,7 +134,8 @@ class InputReader {
             Refuse(std::string("has more constants for the ") + kind.suffix + " than its share holds");
         const bool readsTable = kind.tableDword != 0 && FieldAt(shader[kind.tableDword], 18, 8) != 0;
         if (readsTable && registers != 0)
-            Refuse(std::string("pushes constants to the ") + kind.suffix + ", which reads them through a table");
+            Refuse(std::string("pushes constants to the ") + kind.suffix +
+                   ", which reads them through a table");
         if (readsTable && Need(std::string("CmdBindingTable") + kind.suffix)[1] == 0)
             Refuse(std::string("has no table of constants for the ") + kind.suffix);
         if (registers == 0 && stage != DrawInputs::Pixel) ReadConstantTable(kind, inputs);

@@ -56,7 +56,8 @@ class Binder {
         table_.emplace(list, views);
     }
 
-    // Returns how many bytes the arguments take of the `room` that they have. `places` is empty, or gets theirs.
+    // Returns how many bytes the arguments take of the `room` that they have. `places` is empty, or gets
+    // theirs.
     u32 WriteArguments(u8* to, u32 room, std::span<u32> places) {
         u32 freed = 0, end = 0;
         for (const Argument& argument : bindings_.arguments) {
@@ -136,7 +137,8 @@ class Binder {
 
 }  // namespace
 
-ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState& pipeline, ArgumentPlaces wanted) {
+ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState& pipeline,
+                                   ArgumentPlaces wanted) {
     const KernelConstants& constants = pipeline.constants;
     const u64 rootBytes = list.state.ArgumentsOf(PipelineKind::Compute).Values().size();
     const u64 placesStart = pipeline.kernel.walker.Get(CmdComputeWalker::IndirectDataSize);
@@ -144,8 +146,8 @@ ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState
     std::vector<u32> places(placesBytes / sizeof(u32), RunTimeParameters::NoPlace);
 
     Binder binder(list, *pipeline.compiled.bindings);
-    const CommandSpace block =
-        list.memory.constants.Reserve(std::max(constants.argumentBytes + constants.rest.size(), placesStart + placesBytes), 64);
+    const CommandSpace block = list.memory.constants.Reserve(
+        std::max(constants.argumentBytes + constants.rest.size(), placesStart + placesBytes), 64);
     std::memset(block.cpu, 0, constants.argumentBytes);
     const u32 argumentBytes = binder.WriteArguments(block.cpu, constants.argumentBytes, places);
     std::ranges::copy(constants.rest, block.cpu + argumentBytes);

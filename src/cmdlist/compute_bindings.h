@@ -13,6 +13,7 @@ enum class ArgumentPlaces { Omitted, Appended };
 
 // Makes an injected kernel's constants, and its binding table if it has one, from the list's root arguments
 // and from the views that they name. Returns the commands that run it with them.
-ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState& pipeline, ArgumentPlaces places = ArgumentPlaces::Omitted);
+ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState& pipeline,
+                                   ArgumentPlaces places = ArgumentPlaces::Omitted);
 
 }  // namespace BRIVO

@@ -115,8 +115,8 @@ struct RunTimeParameters {
     u32 g_WalkerRight;
     u32 g_WalkerBottom;
 
-    // The kernel lays its arguments out in its own way. Behind the inherited constants there is then, for each
-    // dword of the root arguments, its place among them, or `NoPlace`.
+    // The kernel lays its arguments out in its own way. Behind the inherited constants there is then, for
+    // each dword of the root arguments, its place among them, or `NoPlace`.
     u32 g_HasArgumentPlaces;
 
     // Draws whose stages read through binding tables. Their calls come in parts.

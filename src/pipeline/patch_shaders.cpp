@@ -85,11 +85,10 @@ Slot TakeSlot() {
     NumThreads(PatchThreadsOfGroup, 1, 1);
     const Uint number = DispatchThreadId().X();
     Variable<Uint> count(Given(&Parameters::g_MaxCommandCount));
-    If(Fixed(&Header::mayBeCounted) != 0 && Given(&Parameters::g_UseCountBuffer) != 0,
-       [&] {
-           const Uint first = Given(&Parameters::g_FirstCommand);
-           count = Min(count, Max(g_CountBuffer.Load(0), first) - first);
-       });
+    If(Fixed(&Header::mayBeCounted) != 0 && Given(&Parameters::g_UseCountBuffer) != 0, [&] {
+        const Uint first = Given(&Parameters::g_FirstCommand);
+        count = Min(count, Max(g_CountBuffer.Load(0), first) - first);
+    });
 
     const Uint slotBytes = Fixed(&Header::slotBytes);
     If(Given(&Parameters::g_OmitBBE) == 0 && number + 1 == Max(count, 1),
@@ -117,8 +116,10 @@ Uint2 WriteRootArguments(const Slot& slot, const Uint& bytes, const Uint& patche
     });
     ForEachPatch(g_RootTableBufferPatch, patches, [&](const Uint& to, const Uint& from) {
         Variable<Uint> place(to);
-        If(Given(&Parameters::g_HasArgumentPlaces) != 0, [&] { place = g_InheritedRootTable.Load(bytes + to); });
-        If(place != Parameters::NoPlace, [&] { g_RootTableBuffer.Store(start + place, slot.Argument(from)); });
+        If(Given(&Parameters::g_HasArgumentPlaces) != 0,
+           [&] { place = g_InheritedRootTable.Load(bytes + to); });
+        If(place != Parameters::NoPlace,
+           [&] { g_RootTableBuffer.Store(start + place, slot.Argument(from)); });
     });
     return Advance(GivenAddress(&Parameters::g_RootTableBufferAddress), start);
 }

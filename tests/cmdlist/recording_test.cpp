@@ -125,8 +125,8 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
                 ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, Centre, 0x0088F00F));
     std::vector<ddi::SamplePosition> column;
     for (i8 y = -8; y < 8; ++y) column.push_back({-8, y});
-    EXPECT_THAT(patternAfter(16, column, false),
-                ElementsAre(0x03020100, 0x07060504, 0x0B0A0908, 0x0F0E0D0C, Centre, Centre, Centre, 0x00888888));
+    EXPECT_THAT(patternAfter(16, column, false), ElementsAre(0x03020100, 0x07060504, 0x0B0A0908, 0x0F0E0D0C,
+                                                             Centre, Centre, Centre, 0x00888888));
     EXPECT_THAT(patternAfter(3, column, false),
                 ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, Centre, 0x00888888));
 }

@@ -123,7 +123,8 @@ TEST_F(InjectedKernelTest, IndirectDispatchesBringTheirOwnArguments) {
         objects.Inject(Source(Injection::OpenClSource, "-DLWS_SIZE_X=2 -DDIRECT_ACCESS=1"));
 
     sim::KernelBuffers buffers(app->device);
-    const sim::KernelBuffers::Buffer outputs[] = {buffers.AddZeros(4), buffers.AddZeros(4), buffers.AddZeros(4)};
+    const sim::KernelBuffers::Buffer outputs[] = {buffers.AddZeros(4), buffers.AddZeros(4),
+                                                  buffers.AddZeros(4)};
     const Record records[] = {{outputs[0].address, 10}, {outputs[1].address, 200}};
     const sim::Resource arguments(app->device, sim::DescribeBuffer(sizeof records));
     runtime.kernel.Write(arguments.GpuAddress(), records, sizeof records);

@@ -33,7 +33,8 @@ void SwitchTo(CommandList& list, const GraphicsPipelineState& pipeline) {
 
 // In a new binding table: earlier draws keep their null target.
 void FixNullRenderTarget(CommandList& list, const GraphicsPipelineState& pipeline) {
-    if (NullTargetOf(pipeline) != list.state.draws.targets.nullTarget) list.state.dirty.Set(Dirty::RenderTargets);
+    if (NullTargetOf(pipeline) != list.state.draws.targets.nullTarget)
+        list.state.dirty.Set(Dirty::RenderTargets);
 }
 
 }  // namespace

@@ -29,8 +29,10 @@ void SaveDepthStencil(RenderTargetSlots& saved, const DepthStencilViewDescriptor
 void MarkCompressedTarget(CommandBuffer& buffer, const RenderTargetSlots::Slot& slot) {
     if (slot.auxStateAddress == 0) return;
     if (State(slot.surface).Get(State::AuxMode) != State::AuxiliaryMode::LosslessCompression) return;
-    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + offsetof(AuxStateRecord, isCompressed), .value = 1};
-    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + offsetof(AuxStateRecord, surface), .value = slot.surface[0]};
+    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + offsetof(AuxStateRecord, isCompressed),
+                                .value = 1};
+    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + offsetof(AuxStateRecord, surface),
+                                .value = slot.surface[0]};
 }
 
 void EmitDepthStencilBuffers(CommandBuffer& buffer, const RenderTargetSlots& targets) {
@@ -104,7 +106,8 @@ void FlushDrawRecords(CommandList& list) {
         for (u32 channel = 0; channel < 4; ++channel) {
             new (list.streams[BufferKind::Graphics]) CmdMemoryCopy{
                 .destination = slot.surfaceAddress + (State::ClearValue + channel) * sizeof(u32),
-                .source = slot.auxStateAddress + offsetof(AuxStateRecord, clearColor) + channel * sizeof(u32)};
+                .source =
+                    slot.auxStateAddress + offsetof(AuxStateRecord, clearColor) + channel * sizeof(u32)};
         }
     }
 }

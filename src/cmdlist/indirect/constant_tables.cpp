@@ -13,11 +13,12 @@ static_assert(ConstantTableRow::TableStride == StateHeap::BindingTableAlignment 
 ConstantTableRow BuildTableRow(CommandList& list, const IndirectCall& call, Stage stage, u64 rootArguments) {
     const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;
     const StageConstants::RootBuffer& view = pipeline.ConstantsOf(stage).buffer2;
-    const u32 viewPatch =
-        view.registers != 0 ? call.signature.LookupRootPatchIndex(view.rootOffset) : RunTimeParameters::NoPatch;
+    const u32 viewPatch = view.registers != 0 ? call.signature.LookupRootPatchIndex(view.rootOffset)
+                                              : RunTimeParameters::NoPatch;
 
     CmdStageConstants command = EncodeStageConstants(list, pipeline, stage);
-    if (viewPatch != RunTimeParameters::NoPatch) command.registers[StageBuffer] = static_cast<u16>(view.registers);
+    if (viewPatch != RunTimeParameters::NoPatch)
+        command.registers[StageBuffer] = static_cast<u16>(view.registers);
     const auto build = [&](u64 number) {
         command.addresses[RootBuffer] = rootArguments + number * call.signature.rootArgumentSize;
         return BuildConstantTable(list.memory.surfaceStates, command);
@@ -33,8 +34,9 @@ GeneratedTables BuildGeneratedTables(CommandList& list, const IndirectCall& call
     assert(call.maximumCount <= MostCommandsWithTables);
     const u32 tables = ConstantTables * call.maximumCount;
     const u32 rootBytes = call.signature.rootArgumentSize * call.maximumCount;
-    MakeRoomForBindingTables(list, tables * ConstantTableRow::TableStride / sizeof(u32),
-                             tables * ConstantTableEntries + base::DivideUp(rootBytes, StateHeap::SurfaceStateSize));
+    MakeRoomForBindingTables(
+        list, tables * ConstantTableRow::TableStride / sizeof(u32),
+        tables * ConstantTableEntries + base::DivideUp(rootBytes, StateHeap::SurfaceStateSize));
     EmitGraphicsStageBindings(list);
 
     GeneratedTables built{list.memory.surfaceStates.ReserveStateHeapSpace(rootBytes).gpuAddress};

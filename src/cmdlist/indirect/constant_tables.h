@@ -13,7 +13,8 @@ namespace BRIVO {
 inline constexpr u32 MostCommandsWithTables = 256;
 
 struct GeneratedTables {
-    // Room for those of all commands. It lies in the state heap: the patch kernel writes surface states behind it.
+    // Room for those of all commands. It lies in the state heap: the patch kernel writes surface states
+    // behind it.
     u64 rootArguments;
     ForEachStageWithTable<ConstantTableRow> rows{};
 };

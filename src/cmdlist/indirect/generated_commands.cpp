@@ -131,8 +131,10 @@ void CallGeneratedDraws(CommandList& list, const IndirectCall& call, CommandSign
 void RecordDrawsWithPushedArguments(CommandList& list, const IndirectCall& call) {
     const u64 bytes = u64{call.signature.rootArgumentSize} * call.maximumCount;
     const u64 rootArguments = list.memory.pushConstants.Reserve(bytes, RegisterBytes).gpuAddress;
-    const bool hasTwoStages = list.state.draws.pipeline->stages == (StageBit(Stage::Vertex) | StageBit(Stage::Pixel));
-    CallGeneratedDraws(list, call, hasTwoStages ? CommandSignature::VertexAndPixel : CommandSignature::General,
+    const bool hasTwoStages =
+        list.state.draws.pipeline->stages == (StageBit(Stage::Vertex) | StageBit(Stage::Pixel));
+    CallGeneratedDraws(list, call,
+                       hasTwoStages ? CommandSignature::VertexAndPixel : CommandSignature::General,
                        rootArguments, DescribeGeneratedDraws(list, call.signature, rootArguments));
 }
 
@@ -153,7 +155,8 @@ void RecordDrawsWithTables(CommandList& list, const IndirectCall& call) {
 }  // namespace
 
 void RecordGeneratedDraws(CommandList& list, const IndirectCall& call) {
-    if (!call.signature.hasRootArguments) return CallGeneratedDraws(list, call, CommandSignature::General, 0, {});
+    if (!call.signature.hasRootArguments)
+        return CallGeneratedDraws(list, call, CommandSignature::General, 0, {});
     RequireRootArguments(call.signature, list.state.ArgumentsOf(PipelineKind::Graphics).Values().size());
     if (ReadsThroughBindingTables(*list.state.draws.pipeline)) return RecordDrawsWithTables(list, call);
     RecordDrawsWithPushedArguments(list, call);
@@ -167,8 +170,9 @@ void RecordGeneratedDispatches(CommandList& list, const IndirectCall& call,
     const u32 inherited =
         hasOwnLayout ? kernel.walker.Get(CmdComputeWalker::IndirectData) : list.state.dispatches.constants;
     const u32 constantBytes = kernel.walker.Get(CmdComputeWalker::IndirectDataSize);
-    RequireRootArguments(call.signature,
-                         hasOwnLayout ? list.state.ArgumentsOf(PipelineKind::Compute).Values().size() : constantBytes);
+    RequireRootArguments(call.signature, hasOwnLayout
+                                             ? list.state.ArgumentsOf(PipelineKind::Compute).Values().size()
+                                             : constantBytes);
 
     // Walkers count from the window's base; the patch kernel wants whole addresses.
     const u64 window = WindowOf(list.device.memory, MemoryKind::Constants).base;

@@ -79,7 +79,8 @@ RunTimeParameters DescribeGeneratedDraws(CommandList& list, const CommandSignatu
     const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;
     const StageDescriber describer(list, signature, parameters);
     for (const Stage stage : Stages) {
-        if (pipeline.Has(stage) && !pipeline.ConstantsOf(stage).readsThroughBindingTable) describer.Describe(stage);
+        if (pipeline.Has(stage) && !pipeline.ConstantsOf(stage).readsThroughBindingTable)
+            describer.Describe(stage);
     }
     return parameters;
 }

@@ -36,8 +36,8 @@ void StoreCounters(CommandList& list, const QueryLayout& layout, u64 address) {
 void StorePipelineStatistics(CommandList& list, const QueryLayout& layout, u64 address) {
     StoreCounters(list, layout, address);
     for (const u32 half : {0, 4}) {
-        EmitRegisterStore(list.GetCurrentCommandBuffer(), list.device.switches, Register::PixelInvocations + half,
-                          address + layout.PixelCopyOffset() + half);
+        EmitRegisterStore(list.GetCurrentCommandBuffer(), list.device.switches,
+                          Register::PixelInvocations + half, address + layout.PixelCopyOffset() + half);
     }
 }
 

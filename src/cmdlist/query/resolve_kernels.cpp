@@ -8,7 +8,7 @@
 namespace BRIVO {
 
 const InternalKernel& QueryResolveKernelSet::PrepareQueryResolvePackage(Device& device, QueryKind kind,
-                                                     ResidencyValue& residency) {
+                                                                        ResidencyValue& residency) {
     const bool isOcclusion = kind == QueryKind::Occlusion;
     std::optional<InternalKernel>& kernel = isOcclusion ? occlusion_ : timestamp_;
     // Held while the compiler and the runtime are called: lists of several threads build a kernel once.

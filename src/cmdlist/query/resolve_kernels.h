@@ -16,7 +16,8 @@ class CommandList;
 class QueryResolveKernelSet {
   public:
     // It stays as long as the set. Its memory is counted into `residency`.
-    const InternalKernel& PrepareQueryResolvePackage(Device& device, QueryKind kind, ResidencyValue& residency);
+    const InternalKernel& PrepareQueryResolvePackage(Device& device, QueryKind kind,
+                                                     ResidencyValue& residency);
 
   private:
     void Build(Device& device, std::span<const u32> code, std::optional<InternalKernel>& kernel);

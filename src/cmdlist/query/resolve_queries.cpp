@@ -51,7 +51,8 @@ void EmitCounterDifferences(CommandList& list, const QueryLayout& layout, u64 sl
 void ResolveQueriesByMath(CommandList& list, const QueryLayout& layout, const QueryRange& range) {
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
     for (u64 i = 0; i < range.count; ++i) {
-        const u64 slot = range.slots + i * layout.slotBytes, result = range.results + i * layout.ResultBytes();
+        const u64 slot = range.slots + i * layout.slotBytes,
+                  result = range.results + i * layout.ResultBytes();
         if (layout.kind == QueryKind::Occlusion) {
             EmitDifference(buffer, slot, slot + layout.EndOffset(), result);
         } else if (layout.kind == QueryKind::BinaryOcclusion) {
@@ -84,7 +85,8 @@ void ResolveQueryData(CommandList& list, const QueryHeap& heap, ddi::QueryType t
         CmdPipeFlush{.flags = hasKernel ? AwaitWrites : u32{CmdPipeFlush::WriteFlush}};
     if (hasKernel && count >= FewestQueriesForKernel)
         return RecordQueryResolveKernel(list, layout.kind, range);
-    if (layout.kind == QueryKind::Timestamp) return ResolveQueriesByCopy(list.GetCurrentCommandBuffer(), range);
+    if (layout.kind == QueryKind::Timestamp)
+        return ResolveQueriesByCopy(list.GetCurrentCommandBuffer(), range);
     ResolveQueriesByMath(list, layout, range);
 }
 

@@ -75,7 +75,8 @@ void ReportQueue(const Device&, const HandleRecord* handle, Report& report) {
 }
 
 void ReportAllocator(const Device&, const HandleRecord* handle, Report& report) {
-    for (const GpuPool* pool : ObjectFromHandle<CommandAllocator>(handle).ListedPools()) ReportPool(*pool, report);
+    for (const GpuPool* pool : ObjectFromHandle<CommandAllocator>(handle).ListedPools())
+        ReportPool(*pool, report);
 }
 
 // Several programs share an allocation.

@@ -67,7 +67,8 @@ TEST_F(InstrumentedDraws, FlushBeforeEachGeometryShaderWhereTheGpuNeedsIt) {
     for (std::size_t i = 1; i < commands.size(); ++i) {
         if (commands[i]->Name() == "CmdGeometryShader") flagsBefore.push_back((*commands[i - 1])[1]);
     }
-    EXPECT_THAT(flagsBefore, ElementsAre(0x101021, 0x101021, 0x101021));  // the pipeline's, and one for each draw
+    EXPECT_THAT(flagsBefore,
+                ElementsAre(0x101021, 0x101021, 0x101021));  // the pipeline's, and one for each draw
 }
 
 TEST_F(InstrumentedDraws, NameOnlyTheKernelsThatRun) {

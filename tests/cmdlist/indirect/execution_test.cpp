@@ -137,8 +137,9 @@ sim::GraphicsDescription ReadingThroughTables() {
     sim::GraphicsDescription description = sim::Scene::Description();
     description.hull = {{.name = 40, .readsDriverConstants = 1, .readsThroughBindingTable = 1}};
     description.domain = {{.name = 41}};
-    description.geometry = {
-        {.name = 42, .buffer2 = {offsetof(SceneArguments, constantView), 96, 2}, .readsThroughBindingTable = 1}};
+    description.geometry = {{.name = 42,
+                             .buffer2 = {offsetof(SceneArguments, constantView), 96, 2},
+                             .readsThroughBindingTable = 1}};
     return description;
 }
 
@@ -150,6 +151,19 @@ TEST_F(IndirectCalls, GiveEachDrawItsOwnTablesOfConstants) {
             EXPECT_EQ(ExpectAsDirect(stage, {20}), 1u);
         }
     }
+}
+
+TEST_F(IndirectCalls, BringAViewThatTheListDoesNotHaveIntoATable) {
+    Stage stage(*app, {ConstantView, Draw}, 0, ReadingThroughTables());
+    const std::vector<Record> records = stage.MakeRecords(8);
+    const sim::CommandList list = NewList();
+    stage.Bind(list);
+    list.Call(slot::SetGraphicsRootConstantBufferView, SceneArguments::ConstantView, 0);
+    stage.CallIndirectly(list, 8, false);
+    stage.Bind(list);
+    stage.Probe(list);
+    const Work work = RunWork(list);
+    ExpectSame(work, DirectWork(stage, records));
 }
 
 // More tables than one chunk of the state heap can have.

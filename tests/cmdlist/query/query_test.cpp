@@ -210,8 +210,9 @@ TEST_F(Queries, TheKernelGetsTheWorkaroundsOfADispatch) {
     Resolve(list, heap, Query::Timestamp, 0, 20, results);
     std::vector<std::string> names;
     for (const auto& command : Run(list).commands) names.emplace_back(command->Name());
-    const std::string expected[] = {"CmdComputeFrontEnd", "CmdComputeStateFlush", "CmdMemoryAtomic",
-                                    "CmdKernelDescriptorLoad", "CmdComputeWalker", "CmdComputeStateFlush"};
+    const std::string expected[] = {"CmdComputeFrontEnd", "CmdComputeStateFlush",
+                                    "CmdMemoryAtomic",    "CmdKernelDescriptorLoad",
+                                    "CmdComputeWalker",   "CmdComputeStateFlush"};
     EXPECT_FALSE(std::ranges::search(names, expected).empty()) << testing::PrintToString(names);
     EXPECT_EQ(results.Read(), stamps);
 }
