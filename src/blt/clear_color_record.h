@@ -21,6 +21,19 @@ Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip);
 // Notes a fast clear through this surface state.
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
                         const ClearChannels& color);
+// Notes a write through the lossless compression, and the first dword of its surface state: a later resolve
+// has to know of it, and its format.
+inline void EmitStoreCompression(CommandBuffer& commands, u64 record, u32 surfaceDword0) {
+    if (record == 0) return;
+    new (commands) std::array{
+        CmdMemoryWrite{.destination = record + offsetof(AuxStateRecord, isCompressed), .value = 1},
+        CmdMemoryWrite{.destination = record + offsetof(AuxStateRecord, surface), .value = surfaceDword0}};
+}
+inline void MarkCompressedTarget(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& target) {
+    using State = SurfaceStateDescriptor;
+    if (target.Get(State::AuxMode) == State::AuxiliaryMode::LosslessCompression)
+        EmitStoreCompression(commands, record, target.dwords[0]);
+}
 // Into the surface state at a GPU address.
 inline void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceState) {
     if (record == 0) return;

@@ -35,6 +35,7 @@ void ForEachSlice(const State& view, Draw&& draw) {
     if (vertices.rectangles == 0) return;
     const u32 kernel =
         view.Get(State::TileMode) != 0 ? BuiltinKernel::ClearTiled : BuiltinKernel::ClearLinear;
+    MarkCompressedTarget(package.commands, params.clearColorAddress, view);
     BeginOnView(package, ClearRtPipelineStateTemplate, view);
     package.EmitDrawState(ClearPixelShader, kernel, view.Get(State::SampleCount));
     ForEachSlice(view, [&](const State& slice) {

@@ -79,6 +79,16 @@ TEST_F(RareLayouts, AnArraySizeOfZeroCountsAsOne) {
     RunAndCompare(list);
 }
 
+TEST_F(RareLayouts, CompressionGoesByTheFormatOfTheLayout) {
+    const TextureShape shape{Format::R8G8B8A8_UNORM, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget};
+    ModelResource &source = NewTexture(shape), &copy = NewTexture(shape);
+    Inside(source).Layout().format = siblings::SkmFormatCode::Bits32;
+    const CommandList list = NewList();
+    CopyWhole(list, copy, source);
+    RunAndCompare(list);
+    EXPECT_EQ(Piece(0).Source().FormatCode(), 0x0D7u);
+}
+
 TEST_F(RareLayouts, CompressedBlocksAreResolvedAsPixels) {
     constexpr ddi::ClearValue Bits{.channels = {1.5f, -2}};
     ModelResource& texture =

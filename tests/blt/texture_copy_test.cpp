@@ -128,6 +128,8 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
         {{Format::R32G32B32_FLOAT, 16, 4}, 0, 4, 8, 24, 0x0D7},
         {{Format::R8G8B8A8_UNORM, 64, 16, 1, 1, Any, Target, 2}, 0, 0, 64, 64, 0x0C7},
         {{Format::R8G8B8A8_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CB},
+        {{Format::R16G16_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CF},
+        {{Format::R16G16B16A16_FLOAT, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x083},
         {{Format::D16_UNORM, 64, 16, 1, 1, Any, Depth}, 0, 0, 64, 64, 0x10A},
     };
     for (const auto& test : cases) {
@@ -182,6 +184,17 @@ TEST_F(TextureCopies, GoThroughTheCompressionAndTellItsRecord) {
     const auto record = Load<std::array<u32, 3>>(inside.AuxStateAddress());
     EXPECT_EQ(record[1], 1u);
     EXPECT_EQ(record[2], target.dwords[0]);
+}
+
+// The model knows no third plane. These two are tiles without gaps, so all of their memory is copied.
+TEST_F(TextureCopies, OfOpaqueVideoTakeAllPlanes) {
+    using Memory = std::array<u8, 128 * 32 * 2>;
+    ModelResource &source = NewTexture({Format::Opaque420, 128, 32}),
+                  &copy = NewTexture({Format::Opaque420, 128, 32});
+    const CommandList list = NewList();
+    CopyWhole(list, copy, source);
+    EXPECT_EQ(Run(list).draws.size(), 3u);
+    EXPECT_TRUE(Load<Memory>(copy.resource.GpuAddress()) == Load<Memory>(source.resource.GpuAddress()));
 }
 
 TEST_F(TextureCopies, WriteNothingOutsideTheirSides) {

@@ -1,5 +1,6 @@
 #include "cmdlist/transfer/aux_state.h"
 
+#include "blt/clear_color_record.h"
 #include "blt/layout_surface.h"
 #include "cmdlist/command_list.h"
 #include "gpu/aux_state_record.h"
@@ -13,7 +14,6 @@ namespace {
 
 constexpr u64 Marker = offsetof(AuxStateRecord, marker);
 constexpr u64 Flag = offsetof(AuxStateRecord, isCompressed);
-constexpr u64 Surface = offsetof(AuxStateRecord, surface);
 constexpr u64 MarkerOrFlag = offsetof(AuxStateRecord, markerOrFlag);
 
 constexpr u32 SavedPredicate = Register::General(4);
@@ -55,16 +55,13 @@ void CloseBracket(CommandList& list, const Resource& resource, bool isResolved,
 
 void NoteCompression(CommandList& list, const Resource& resource, u32 surfaceType, ddi::Format format) {
     using State = SurfaceStateDescriptor;
-    const u64 record = resource.AuxStateAddress();
-    if (record == 0) return;
     State state = NoFields;
     state.Put(State::Type, surfaceType);
     state.Put(State::IsArray, resource.Layout().arraySize >= 2);
     state.Put(State::Format, GetHardwareSurfaceFormat(format));
     for (const Field field : {State::VerticalAlignment, State::HorizontalAlignment, State::TileMode})
         state.Put(field, resource.ViewState().Get(field));
-    new (BufferOf(list)) CmdMemoryWrite{.destination = record + Flag, .value = 1};
-    new (BufferOf(list)) CmdMemoryWrite{.destination = record + Surface, .value = state.dwords[0]};
+    EmitStoreCompression(BufferOf(list), resource.AuxStateAddress(), state.dwords[0]);
 }
 
 }  // namespace

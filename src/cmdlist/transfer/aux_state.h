@@ -10,8 +10,8 @@ namespace BRIVO {
 class CommandList;
 class Resource;
 
-// Notes that the resource may be compressed now, and in which format: in front of a copy, and behind
-// unordered access.
+// Notes that the resource may be compressed now, and in which format: in front of a copy or a resolve, and
+// behind unordered access.
 void UpdateClearColorFormat(CommandList& list, const Resource& resource, ddi::Format format);
 void EmitDataStoreForBarrier(CommandList& list, const Resource& resource);
 

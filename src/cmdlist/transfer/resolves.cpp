@@ -5,6 +5,7 @@
 #include "blt/resolve.h"
 #include "blt/resolve_kernels.h"
 #include "blt/subresources.h"
+#include "cmdlist/transfer/aux_state.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/copies.h"
 #include "cmdlist/transfer/recorder.h"
@@ -119,8 +120,11 @@ void ResolveWithKernel(CommandList& list, const ResolveCall& call) {
 
     KernelDispatchPackage package = BeginBuiltIn(list);
     EmitResolveFlushes(list.device, package.commands);
-    if (params.kernel != BuiltinKernel::None && !region.destination.IsEmpty())
+    if (params.kernel != BuiltinKernel::None && !region.destination.IsEmpty()) {
+        if (call.destination.HasAuxiliary(AuxMask::Lossless))
+            UpdateClearColorFormat(list, call.destination, formats.destination);
         BuildResolveKernelArgs(params, package);
+    }
     EmitResolveFlushes(list.device, package.commands);
 }
 

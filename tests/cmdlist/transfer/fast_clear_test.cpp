@@ -212,6 +212,41 @@ TEST_F(FastClears, OfDepthAreResolvedWhenItLeavesItsHierarchy) {
     }
 }
 
+TEST_F(FastClears, OfDepthEndWithABarrierOfTwoResources) {
+    for (const u32 flags : {0u, u32{ddi::BarrierFlags::EndOnly}}) {
+        const Texture depth = Depth();
+        ClearDepth({depth});
+        const ddi::ResourceBarrier barrier{ddi::BarrierType::TwoResources, flags, depth.Handle()};
+        Do([&](auto& list) { list.Call(slot::ResourceBarrier, 1, &barrier); });
+        Move(depth, State::DepthWrite, State::Common);
+        // Its end builds the hierarchy of the first subresource anew.
+        EXPECT_THAT(Pixels(depth, 0), Each(flags == 0 ? FarBits : Old));
+        EXPECT_THAT(Pixels(depth, 1), Each(FarBits));
+    }
+}
+
+// No pixel shows lossless compression, so the draws of its resolve are counted.
+TEST_F(FastClears, EveryWriteThroughTheCompressionIsResolvedOnce) {
+    constexpr Format Color = Format::R16G16_UNORM;
+    constexpr u32 Subresources = 4;
+    auto description = sim::DescribeTexture(Color, Width, Height, ddi::ResourceFlags::RenderTarget);
+    description.sampleCount = 2;
+    const sim::Resource samples(app->device, description);
+    const Texture target = Target();
+    const auto resolves = [&](u32 before) { return Move(target, before, State::Common); };
+
+    EXPECT_EQ(resolves(State::UnorderedAccess), Subresources);
+    EXPECT_EQ(resolves(State::CopySource), 0u);
+    Do([&](auto& list) {
+        list.Call(slot::ResourceResolveSubresource, target.Handle(), 0, samples.Handle(), 0, Color);
+    });
+    Move(target, State::ResolveDestination, State::CopySource);
+    EXPECT_EQ(resolves(State::CopySource), Subresources);
+    Clear({target}, Green, {{0, 0, 9, 9}});
+    EXPECT_EQ(resolves(State::RenderTarget), Subresources);
+    EXPECT_EQ(resolves(State::RenderTarget), 0u);
+}
+
 TEST_F(FastClears, WordsOfTheDepthOperation) {
     ddi::ResourceDescription description =
         sim::DescribeTexture(Format::D24_UNORM_S8_UINT, Width, Height, ddi::ResourceFlags::DepthStencil);
