@@ -80,7 +80,7 @@ TEST_F(RareLayouts, AnArraySizeOfZeroCountsAsOne) {
 }
 
 TEST_F(RareLayouts, CompressionGoesByTheFormatOfTheLayout) {
-    const TextureShape shape{Format::R8G8B8A8_UNORM, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget};
+    const TextureShape shape{Format::R16G16_UNORM, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget};
     ModelResource &source = NewTexture(shape), &copy = NewTexture(shape);
     Inside(source).Layout().format = siblings::SkmFormatCode::Bits32;
     const CommandList list = NewList();

@@ -129,7 +129,7 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
         {{Format::R8G8B8A8_UNORM, 64, 16, 1, 1, Any, Target, 2}, 0, 0, 64, 64, 0x0C7},
         {{Format::R8G8B8A8_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CB},
         {{Format::R16G16_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CF},
-        {{Format::R16G16B16A16_FLOAT, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x083},
+        {{Format::R16G16B16A16_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x083},
         {{Format::D16_UNORM, 64, 16, 1, 1, Any, Depth}, 0, 0, 64, 64, 0x10A},
     };
     for (const auto& test : cases) {
