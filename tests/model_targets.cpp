@@ -153,6 +153,7 @@ void RandomDepthClears(RandomTransfers& transfers, const CommandList& list) {
 
 void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
     ModelResource* source = transfers.TextureThat([](ModelResource& any) { return any[0].samples > 1; });
+    if (source == nullptr) return;
     const Format format = source->Description().format;
     ModelResource* destination = transfers.TextureThat([&](ModelResource& any) {
         return any[0].samples == 1 && any.Description().format == format &&
@@ -218,7 +219,7 @@ void AddTargetOperations(RandomTransfers& transfers) {
         Format::D32_FLOAT,      Format::D24_UNORM_S8_UINT, Format::D32_FLOAT_S8X24_UINT};
     const u32 number = transfers.Below(std::size(Formats));
     const u32 flags = number < 3 ? ResourceFlags::RenderTarget : ResourceFlags::DepthStencil;
-    for (const bool isMultisampled : {false, true}) {
+    for (const bool isMultisampled : {false, transfers.hasMultisampling}) {
         const u32 width = 4 + transfers.Below(isMultisampled ? 12 : 40), height = 4 + transfers.Below(20);
         ddi::ResourceDescription shape = DescribeTexture(Formats[number], width, height, flags);
         shape.depthOrArraySize = static_cast<u16>(1 + transfers.Below(2));

@@ -127,7 +127,7 @@ bool RandomDraws::DrawsPlainly() const {
 }
 
 void RandomDraws::ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 startInstance) {
-    expected_.push_back({model, false, vertices, instances, startVertex, startInstance, 0});
+    if (!isSkipped) expected_.push_back({model, false, vertices, instances, startVertex, startInstance, 0});
 }
 
 // --- The calls ---
@@ -140,7 +140,10 @@ RandomDraws::Call RandomDraws::Next() {
 }
 
 RandomDraws::Call RandomDraws::NextDraw() {
-    if (Below(model.hasComputePipeline ? 2 : 16) == 0) return CallOf(slot::Dispatch, 1u, 1u, 1u);
+    if (Below(model.hasComputePipeline ? 2 : 16) == 0) {
+        dispatches_ += model.hasComputePipeline && !isSkipped;
+        return CallOf(slot::Dispatch, 1u, 1u, 1u);
+    }
     const bool isIndexed = Below(2) != 0;
     const ExpectedDraw draw{model,
                             isIndexed,
@@ -149,7 +152,8 @@ RandomDraws::Call RandomDraws::NextDraw() {
                             Below(9),
                             Below(9),
                             isIndexed ? static_cast<i32>(Below(9)) - 4 : 0};
-    if (!model.hasComputePipeline && draw.vertices != 0 && draw.instances != 0) expected_.push_back(draw);
+    if (!model.hasComputePipeline && !isSkipped && draw.vertices != 0 && draw.instances != 0)
+        expected_.push_back(draw);
     if (!isIndexed)
         return CallOf(slot::DrawInstanced, draw.vertices, draw.instances, draw.startVertex,
                       draw.startInstance);
@@ -345,7 +349,8 @@ void RandomDraws::CheckStages(const Draw& draw, const DrawModel& expected) const
 // What only the pipeline state decides is the same in all of its draws.
 void RandomDraws::CheckPipelineCommands(const Draw& draw, const DrawModel& expected) {
     const DrawInputs& inputs = *draw.inputs;
-    const DrawInputs& first = firstInputs_.try_emplace(expected.pipeline, inputs).first->second;
+    const std::pair build(expected.pipeline, KernelOf(draw, Stage::Vertex).compileMode);
+    const DrawInputs& first = firstInputs_.try_emplace(build, inputs).first->second;
     EXPECT_EQ(inputs.blendTable, first.blendTable);
     for (const auto& [name, words] : inputs.commands) {
         if (name.ends_with("Buffer") || name == "CmdClearParameters" || name == "CmdSamplePattern") continue;
@@ -385,6 +390,20 @@ u64 RandomDraws::VertexCount() const {
     for (const ExpectedDraw& draw : expected_)
         count += draw.vertices * draw.instances *
                  ViewCount(descriptions_[draw.model.pipeline], draw.model.viewMask);
+    return count;
+}
+
+// The simulated GPU takes each vertex of the rarer topologies for a primitive.
+u64 RandomDraws::PrimitiveCount() const {
+    u64 count = 0;
+    for (const ExpectedDraw& draw : expected_) {
+        const u32 primitives = draw.model.topology == Topology::LineList ? draw.vertices / 2
+                               : draw.model.topology == Topology::TriangleStrip
+                                   ? std::max(draw.vertices, 2u) - 2
+                                   : draw.vertices;
+        count +=
+            primitives * draw.instances * ViewCount(descriptions_[draw.model.pipeline], draw.model.viewMask);
+    }
     return count;
 }
 

@@ -49,10 +49,14 @@ class RandomDraws {
     void Resume(const CommandList& list) const;
     // Whether a draw would now be drawn, and for a single view.
     bool DrawsPlainly() const;
+    const GraphicsDescription& Description() const { return descriptions_[model.pipeline]; }
     // Tells the model of such a draw that the test records itself.
     void ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 startInstance);
     // Of all draws that were asked for since the last check.
     u64 VertexCount() const;
+    u64 PrimitiveCount() const;
+    // Of all that it has ever made. Each has one group.
+    u64 DispatchCount() const { return dispatches_; }
     // For several callers on one GPU.
     bool HasAskedFor(const Draw& draw) const;
     // Expects the draws that were asked for since the last check. The driver's own rectangles are passed
@@ -62,6 +66,7 @@ class RandomDraws {
     const Scene scene;
     DrawModel model;
     bool changesHeaps = true;  // bundles cannot
+    bool isSkipped = false;    // a predicate keeps draws and dispatches from running
 
   private:
     struct ExpectedDraw {
@@ -91,7 +96,8 @@ class RandomDraws {
     const PipelineState computePipeline_;
     const DescriptorHeap otherHeap_;
     std::vector<ExpectedDraw> expected_;
-    std::map<u32, DrawInputs> firstInputs_;  // by pipeline
+    u64 dispatches_ = 0;
+    std::map<std::pair<u32, u32>, DrawInputs> firstInputs_;  // by pipeline; its twin has another compile mode
     std::array<u64, 2> heapAddresses_{};
 };
 

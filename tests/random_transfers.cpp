@@ -51,8 +51,8 @@ std::string Describe(const ddi::ResourceDescription& shape) {
 
 }  // namespace
 
-RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 pairs)
-    : app(application), random(seed) {
+RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 pairs, bool multisamples)
+    : app(application), hasMultisampling(multisamples), random(seed) {
     for (u32 i = 0; i < 2; ++i)
         buffers.emplace_back(app.device, DescribeBuffer(BufferSize, ResourceFlags::UnorderedAccess), random);
     for (u32 pair = 0; pair < pairs; ++pair) {
@@ -83,7 +83,7 @@ ddi::ResourceDescription RandomTransfers::RandomShape() {
     if (row.planes != 0) return shape;
 
     const u32 form = Below(5);
-    if (form == 0 && IsPlain(row)) {
+    if (form == 0 && IsPlain(row) && hasMultisampling) {
         shape.sampleCount = 2u << Below(row.bits > 64 ? 3 : 4);
         shape.width = 1 + shape.width / 4;
         return shape;

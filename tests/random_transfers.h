@@ -11,7 +11,7 @@ namespace sim {
 class RandomTransfers {
   public:
     // Makes two buffers, and so many pairs of textures that differ only in their layout and flags.
-    RandomTransfers(const Application& application, u32 seed, u32 pairs = 5);
+    RandomTransfers(const Application& application, u32 seed, u32 pairs = 5, bool multisamples = true);
 
     // Records one of the operations. The models hold what the resources should when the list has run.
     void RecordOne(const CommandList& list);
@@ -36,6 +36,7 @@ class RandomTransfers {
     static constexpr u32 CopyCount = 6;  // the first ones are copies
 
     const Application& app;
+    const bool hasMultisampling;
     std::mt19937 random;
     std::deque<ModelResource> buffers;
     std::deque<ModelResource> textures;

@@ -4,35 +4,89 @@
 #include "tests/frame/random_recorder.h"
 
 // Where the features meet. The seed decides all that is recorded; only the order of the threads is left open.
+// RANDOM_APPLICATION_SEEDS=500 in the environment runs more than the few seeds of every day.
 
 namespace frame_test {
 namespace {
+
+u32 SeedCount() {
+    const char* wanted = std::getenv("RANDOM_APPLICATION_SEEDS");
+    return wanted != nullptr ? static_cast<u32>(std::stoul(wanted)) : 4;
+}
+
+// With any of the switches that change what lists and queues write, but not what comes of it.
+sim::FrontEnd RandomAdapter(u32 seed) {
+    using enum sim::Switch;
+    std::mt19937 random(seed);
+    sim::FrontEnd frontEnd;
+    for (const sim::Switch each : {HardwareQueues,
+                                   TileUpdatesInBatches,
+                                   TileUpdatesThroughTable,
+                                   FenceOnTileUpdate,
+                                   BindingTablesByCommand,
+                                   RenewsPixelPushConstants,
+                                   ShiftsFirstPushConstants,
+                                   FrontEndStateOnSelect,
+                                   WriteFlushBeforeCompute,
+                                   ScratchAtomicAroundWalker,
+                                   RegisterBracketAroundWalker,
+                                   FlushAfterWalker,
+                                   FlushBeforeGeometryShader,
+                                   EmptyFlushFirst,
+                                   FenceOnVertexFetchInvalidate,
+                                   ResolvesAtPresent,
+                                   SystemRoutine,
+                                   WideAddresses,
+                                   DomainShaderExtraBit,
+                                   DummyPixelConstantRead,
+                                   RestrictsCompression,
+                                   CompressionFeature,
+                                   TextureCacheBit,
+                                   SelectsMissingChannels,
+                                   CutsVolumesToView}) {
+        frontEnd.With(each, random() % 2 == 0);
+    }
+    return frontEnd;
+}
 
 class RandomApplicationThreads : public sim::ApplicationTest, public testing::WithParamInterface<u32> {};
 
 TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
     constexpr u32 Threads = 3, Rounds = 2;
     const u32 seed = GetParam();
-    StartOn(sim::FrontEnd().With(sim::Switch::HardwareQueues, base::Bit(seed, 0)));
-    const bool isGpuLate = base::Bit(seed, 1);
-    std::deque<sim::CommandQueue> queues;
+    const bool hasMultisampling = base::Bit(seed, 0), isGpuLate = base::Bit(seed, 1);
+    sim::ChoosePasses({.antiAliases = true, .sharpens = true});
+    StartOn(RandomAdapter(seed));
+    if (seed % 3 != 0) {  // twins take over from the pipeline states, at once or in the second round
+        using enum sim::Runtime::Background;
+        runtime.background = seed % 3 == 1 ? RunAtOnce : Keep;
+        sim::LendShaderCache(app->device);
+        app->device.Call(slot::SetBackgroundProcessingMode, 0);
+    }
+    RandomApplication application{*app, hasMultisampling, seed};
+    std::deque<FencedQueue> queues;
     std::deque<RandomRecorder> recorders;
     for (u32 i = 0; i < Threads; ++i) {
         queues.emplace_back(app->device);
-        recorders.emplace_back(*app, seed * Threads + i);
+        recorders.emplace_back(application, seed * Threads + i);
     }
 
     for (u32 round = 0; round < Rounds && !HasFailure(); ++round) {
         runtime.kernel.gpu.Forget();
         runtime.kernel.isGpuHeld = isGpuLate;
+        runtime.kernel.isPagingSlow = round == seed / 4 % Rounds;
         {
-            // Each finds in its queue the state that another has left there.
             std::vector<std::jthread> threads;
-            for (u32 i = 0; i < Threads; ++i)
-                threads.emplace_back(
-                    [&, i] { recorders[i].RecordAndExecute(queues[(i + round) % Threads]); });
+            for (u32 i = 0; i < Threads; ++i) {
+                // Each finds in its queue the state that another has left there.
+                const FencedQueue& queue = queues[(i + round) % Threads];
+                const u32 turn = round * RandomRecorder::TurnsInRound * Threads + i;
+                threads.emplace_back([&, i, turn] {
+                    recorders[i].RecordAndExecute(queue, {turn, turn + Threads});
+                });
+            }
         }
-        runtime.kernel.isGpuHeld = false;
+        runtime.kernel.isGpuHeld = runtime.kernel.isPagingSlow = false;
         frame::WaitForGpu(app->device);
         ASSERT_THAT(runtime.TakeProblems(), testing::IsEmpty());
 
@@ -41,10 +95,12 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
             SCOPED_TRACE(testing::Message() << "round " << round << ", thread " << i);
             recorders[i].Check(draws);
         }
+        EXPECT_THAT(application.shared.Differences(), testing::IsEmpty()) << "round " << round;
+        runtime.RunBackgroundWork();
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, RandomApplicationThreads, testing::Range(0u, 4u));
+INSTANTIATE_TEST_SUITE_P(, RandomApplicationThreads, testing::Range(0u, SeedCount()));
 
 }  // namespace
 }  // namespace frame_test

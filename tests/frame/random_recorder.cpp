@@ -2,194 +2,335 @@
 
 #include <gmock/gmock.h>
 
-#include "tokens/shader.h"
+#include "tests/frame/random_barriers.h"
+#include "tests/target_views.h"
 
 namespace frame_test {
 
 namespace {
 
 using ddi::IndirectArgument;
-using sim::CommandList;
+using Engines = ddi::CommandListEngines;
 using testing::IsEmpty;
 
-enum AdderParameter : u32 { AdderConstants, AdderBuffer };
-constexpr ddi::RootParameter AdderParameters[] = {
-    {.type = ddi::RootParameter::Constants, .use = {0, 0, 2}},
-    {.type = ddi::RootParameter::UnorderedAccessView, .use = {0, 0, 0}}};
+constexpr u32 EnginesOfLists[] = {Engines::Graphics, Engines::Compute, Engines::Graphics, Engines::Copy,
+                                  Engines::Graphics};
+constexpr u32 ListsWithTurns[RandomRecorder::TurnsInRound] = {0, 4};
+constexpr u32 CallsInGraphicsList = 120, CallsInOtherList = 15;
 
-void Adder() {
-    using namespace tokens;
-    constexpr ConstantBuffer Constants{0, 2};
-    constexpr RWByteAddressBuffer Buffer{0};
-    NumThreads(1, 1, 1);
-    const Uint offset = (Constants.Get(0) + DispatchThreadId().X()) << 2;
-    Buffer.Store(offset, Buffer.Load(offset) + Constants.Get(1));
-}
-
-using DrawArguments = std::array<u32, 4>;
-constexpr u32 CallsInList = 150, MostGroups = 200;
+// A record of both signatures for draws. The plain one reads only its end.
+struct DrawRecord {
+    ddi::VertexBufferView vertices;
+    u32 constants[2];
+    u32 vertexCount, instanceCount, startVertex, startInstance;
+};
 
 }  // namespace
 
-RandomRecorder::RandomRecorder(const sim::Application& app, u32 seed)
-    : device_(app.device),
-      transfers_(app, seed, 2),
-      draws_(app, seed),
-      signature_(device_, {std::size(AdderParameters), AdderParameters}),
-      adder_(device_, signature_, tokens::CodeOf<Adder>()),
-      drawCalls_(device_, sizeof(DrawArguments), {{IndirectArgument::Draw}}),
-      dispatchCalls_(device_, sizeof(Addition::groups), {{IndirectArgument::Dispatch}}),
-      additionCalls_(device_, sizeof(Addition),
-                     {{IndirectArgument::Constants, AdderConstants, 0, 2}, {IndirectArgument::Dispatch}},
-                     &signature_) {
+RandomRecorder::RandomRecorder(RandomApplication& application, u32 seed)
+    : application_(application),
+      transfers_(application.app, seed, 2, application.hasMultisampling),
+      draws_(application.app, seed),
+      plainDraws_(device_, sizeof(DrawRecord), {{IndirectArgument::Draw}}),
+      changingDraws_(device_, sizeof(DrawRecord),
+                     {{IndirectArgument::VertexBufferView, 0},
+                      {IndirectArgument::Constants, sim::SceneArguments::Constants, 1, 2},
+                      {IndirectArgument::Draw}},
+                     &draws_.scene.signature) {
     sim::AddTargetOperations(transfers_);
 }
 
-void RandomRecorder::RecordAndExecute(const sim::CommandQueue& queue) {
+void RandomRecorder::RecordAndExecute(const FencedQueue& queue, std::array<u32, TurnsInRound> turns) {
     bundles_.clear();
     edgeFilter_.reset();
-    verticesInQueries_.clear();
     usedArgumentBytes_ = 0;
     allocator_.Reset();
-    for (u32 i = 0; i < 2; ++i) {
+    std::vector<BRIVO::HandleRecord*> closed;  // they go to the queue in one call
+    const auto execute = [&] {
+        queue.Call(slot::ExecuteCommandLists, static_cast<u32>(closed.size()), closed.data());
+        closed.clear();
+    };
+    for (u32 i = 0, taken = 0; i < std::size(EnginesOfLists); ++i) {
+        if (i == 0 || Below(2) == 0) {
+            execute();
+            for (RandomTiles& tiles : tiles_) tiles.Remap(queue);
+        }
         if (i < lists_.size()) {
             lists_[i].Reset(pool_);
         } else {
-            lists_.emplace_back(device_, pool_);
+            lists_.emplace_back(device_, pool_, ddi::CommandListType::Commands, EnginesOfLists[i]);
         }
-        Record(lists_[i]);
+        if (EnginesOfLists[i] == Engines::Graphics) presents_.Present(lists_[i], queue);
+        const auto turn = i == ListsWithTurns[taken] ? std::optional(turns[taken++]) : std::nullopt;
+        Record(lists_[i], EnginesOfLists[i], turn);
+        closed.push_back(lists_[i].Handle());
+        if (turn) application_.shared.Execute(*turn, queue, execute);
     }
-    queue.Execute({&lists_[0], &lists_[1]});
 }
 
-void RandomRecorder::Record(const CommandList& list) {
-    draws_.Begin(list);
-    for (u32 i = 0; i < CallsInList; ++i) RecordOne(list);
-    if (verticesBeforeQuery_) ToggleQuery(list);
-    list.Close();
+void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
+    engines_ = engines;
+    if (engines == Engines::Graphics) draws_.Begin(list);
+    const u32 calls = engines == Engines::Graphics ? CallsInGraphicsList : CallsInOtherList;
+    const u32 callsBeforeTurn = Below(calls);
+    for (u32 i = 0; i < calls; ++i) {
+        if (turn && i == callsBeforeTurn) TakeTurn(list, *turn);
+        RecordOne(list);
+    }
+    queries_.EndAll(list, Counted());
+    list.Close();  // it ends a predication
+    draws_.isSkipped = false;
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
 }
 
-void RandomRecorder::RecordOne(const CommandList& list) {
-    using Self = RandomRecorder;
-    constexpr void (Self::*RareCalls[])(const CommandList&) = {
-        &Self::ExecuteBundle,     &Self::DrawIndirectly, &Self::Add,        &Self::AddIndirectly,
-        &Self::AddUnderPredicate, &Self::Convolve,       &Self::ToggleQuery};
-    const u32 kind = Below(8);
-    if (kind == 0) return transfers_.RecordOne(list);
-    if (kind <= 2) return (this->*transfers_.OneOf(RareCalls))(list);
-    draws_.Next()(list);
+void RandomRecorder::RecordOne(List list) {
+    using R = RandomRecorder;
+    // Each type of list can do what the one before it can.
+    constexpr std::size_t OfCopyLists = 7, OfComputeLists = 9;
+    // clang-format off
+    constexpr void (R::*Kinds[])(List) = {
+        &R::Copy, &R::CopyTiles, &R::CopyAtomically, &R::WriteImmediately, &R::RecordBarriers, &R::TakeTime, &R::SetPredicate,
+        &R::Add, &R::Convolve,
+        &R::Transfer, &R::Transfer, &R::Discard, &R::ClearScene, &R::Paint, &R::DrawIndirectly, &R::DrawIndirectly,
+        &R::ExecuteBundle, &R::ToggleQuery, &R::ToggleQuery};
+    // clang-format on
+    if (engines_ == Engines::Graphics && Below(2) == 0) return Draw(list);
+    const std::size_t kinds = engines_ == Engines::Copy      ? OfCopyLists
+                              : engines_ == Engines::Compute ? OfComputeLists
+                                                             : std::size(Kinds);
+    (this->*Kinds[Below(static_cast<u32>(kinds))])(list);
 }
 
+// What this thread has made goes on to the others, and theirs comes here.
+void RandomRecorder::TakeTurn(List list, u32 turn) {
+    constexpr u32 Operations = 4;
+    EndPredication(list);
+    application_.shared.TakeTurn(turn, [&](sim::RandomTransfers& shared) {
+        sim::ModelResource &own = transfers_.buffers[0], &common = shared.buffers[0];
+        const u32 size = own[0].width / 8;
+        sim::CopyBytes(list, common, size * Below(2), own, size * Below(8), size);
+        for (u32 i = 0; i < Operations; ++i) shared.RecordOne(list);
+        sim::CopyBytes(list, own, size * Below(8), common, size * Below(2), size);
+    });
+}
+
+// Half of them are written by the GPU, in front of the call that reads them.
 template <class Arguments>
-ddi::BufferPlacement RandomRecorder::Place(const Arguments& arguments) {
+ddi::BufferPlacement RandomRecorder::Place(List list, const Arguments& arguments) {
+    const auto dwords = std::bit_cast<std::array<u32, sizeof arguments / sizeof(u32)>>(arguments);
     const u32 offset = usedArgumentBytes_;
     usedArgumentBytes_ += base::AlignUp(u32{sizeof arguments}, u32{sizeof(u64)});
     if (usedArgumentBytes_ > ArgumentBytes) throw std::length_error("The buffer of arguments is full.");
-    base::Store<Arguments>(arguments_.As<u8>(), offset, arguments);
+    const bool isByGpu = Below(2) == 0;
+    for (u32 i = 0; i < dwords.size(); ++i) {
+        arguments_.As<u32>()[offset / sizeof(u32) + i] = isByGpu ? 0 : dwords[i];
+        if (isByGpu) list.WriteImmediate(arguments_.GpuAddress() + offset + i * sizeof(u32), dwords[i]);
+    }
     return {arguments_.Handle(), offset};
 }
 
 // --- Draws ---
 
-void RandomRecorder::ExecuteBundle(const CommandList& list) {
-    const CommandList& bundle = bundles_.emplace_back(device_, pool_, ddi::CommandListType::Bundle);
+void RandomRecorder::Draw(List list) {
+    draws_.Next()(list);
+}
+
+void RandomRecorder::ResumeDraws(List list) const {
+    if (engines_ == Engines::Graphics) draws_.Resume(list);
+}
+
+void RandomRecorder::ExecuteBundle(List list) {
+    using R = RandomRecorder;
+    constexpr void (R::*Kinds[])(List) = {&R::DrawIndirectly, &R::Add, &R::WriteImmediately};
+    List bundle = bundles_.emplace_back(device_, pool_, ddi::CommandListType::Bundle);
     draws_.changesHeaps = false;
     draws_.model.viewMask = 0;
-    for (u32 calls = Below(12); calls != 0; --calls) {
-        if (Below(6) == 0) DrawIndirectly(bundle);
-        draws_.Next()(bundle);
-    }
+    for (u32 calls = Below(12); calls != 0; --calls)
+        Below(4) == 0 ? (this->*transfers_.OneOf(Kinds))(bundle) : Draw(bundle);
     draws_.changesHeaps = true;
     bundle.Close();
     EXPECT_THAT(bundle.TakeErrors(), IsEmpty());
     list.Call(slot::ExecuteBundle, bundle.Handle());
 }
 
-void RandomRecorder::DrawIndirectly(const CommandList& list) {
+void RandomRecorder::DrawIndirectly(List list) {
     if (!draws_.DrawsPlainly()) return;
-    std::array<DrawArguments, 3> records;
-    const u32 count = Below(records.size() + 1);
+    // What a signature changes does not reach stages that read through a binding table.
+    const std::optional<sim::ShaderTraits>& hull = draws_.Description().hull;
+    const bool changes = Below(2) == 0 && !(hull && hull->readsThroughBindingTable != 0);
+    const bool isCounted = Below(2) == 0;
+    std::array<DrawRecord, 3> records;
+    const u32 count = isCounted ? Below(records.size() + 1) : records.size();
+    const sim::DrawModel set = draws_.model;
     for (u32 i = 0; i < records.size(); ++i) {
-        records[i] = {1 + Below(15), 1 + Below(4), Below(9), Below(9)};
-        if (i < count) draws_.ExpectDraw(records[i][0], records[i][1], records[i][2], records[i][3]);
+        const DrawRecord& record =
+            records[i] = {{draws_.scene.data.Address() + Below(999), 1 + Below(999), Below(99)},
+                          {Below(1000), Below(1000)},
+                          1 + Below(15),
+                          1 + Below(4),
+                          Below(9),
+                          Below(9)};
+        if (changes) {
+            draws_.model.vertexBuffers[0] = record.vertices;
+            std::ranges::copy(record.constants, &draws_.model.arguments.constants[1]);
+        }
+        if (i < count)
+            draws_.ExpectDraw(record.vertexCount, record.instanceCount, record.startVertex,
+                              record.startInstance);
     }
-    const ddi::BufferPlacement arguments = Place(records);
-    list.Call(slot::ExecuteIndirect, drawCalls_.Handle(), records.size(), arguments, Place(count));
+    draws_.model = set;
+
+    ddi::BufferPlacement arguments = Place(list, records);
+    if (!changes) arguments.offset += offsetof(DrawRecord, vertexCount);
+    list.Call(slot::ExecuteIndirect, (changes ? changingDraws_ : plainDraws_).Handle(), records.size(),
+              arguments, isCounted ? Place(list, count) : ddi::BufferPlacement{});
 }
 
 // --- Dispatches, on the buffers that the copies and clears work on ---
 
-RandomRecorder::Addition RandomRecorder::BindAddition(const CommandList& list, sim::ModelResource& buffer) {
-    const u32 dwords = buffer[0].width / sizeof(u32);
-    const Addition addition{Below(dwords - MostGroups), 1 + Below(1000), {1 + Below(MostGroups), 1, 1}};
-    const u32 constants[] = {addition.firstDword, addition.amount};
-    list.Call(slot::SetComputeRootSignature, signature_.Handle());
-    list.Call(slot::SetPipelineState, adder_.state.Handle());
-    list.Call(slot::SetComputeRootUnorderedAccessView, AdderBuffer, buffer.resource.GpuAddress());
-    list.Call(slot::SetComputeRoot32BitConstants, AdderConstants, 2, constants, 0);
-    return addition;
-}
-
-void RandomRecorder::AddInModel(sim::ModelResource& buffer, const Addition& addition) {
-    u8* const bytes = buffer[0].bytes.data();
-    for (u32 i = 0; i < addition.groups[0]; ++i) {
-        const u32 offset = (addition.firstDword + i) * sizeof(u32);
-        base::Store<u32>(bytes, offset, base::Load<u32>(bytes, offset) + addition.amount);
+// What is bound once serves all dispatches, whatever else comes between them.
+void RandomRecorder::Add(List list) {
+    using R = RandomRecorder;
+    constexpr std::size_t OfComputeLists = 5;
+    constexpr void (R::*Between[])(List) = {&R::Copy,         &R::CopyTiles,      &R::TakeTime,
+                                            &R::SetPredicate, &R::RecordBarriers, &R::ToggleQuery,
+                                            &R::Transfer,     &R::Discard};
+    constexpr u32 MostGroups = 60;
+    sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);
+    Adder::Arguments addition{Below(buffer[0].width / sizeof(u32) - MostGroups), 1 + Below(1000)};
+    application_.adder.Bind(list, buffer.resource.GpuAddress(), addition);
+    const bool isInBundle = !draws_.changesHeaps;
+    for (u32 left = 1 + Below(3); left != 0; --left) {
+        if (!isInBundle && Below(2) == 0)
+            (this->*Between[Below(engines_ == Engines::Compute ? OfComputeLists : std::size(Between))])(list);
+        addition.groups = {1 + Below(MostGroups), 1, 1};
+        DispatchAddition(list, buffer, addition);
     }
+    ResumeDraws(list);
 }
 
-void RandomRecorder::Add(const CommandList& list) {
-    sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);
-    const Addition addition = BindAddition(list, buffer);
-    list.Call(slot::Dispatch, addition.groups[0], 1, 1);
-    AddInModel(buffer, addition);
-    draws_.Resume(list);
-}
-
-void RandomRecorder::AddIndirectly(const CommandList& list) {
-    sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);
-    Addition addition = BindAddition(list, buffer);
-    if (Below(2) == 0) {
-        list.Call(slot::ExecuteIndirect, dispatchCalls_.Handle(), 1, Place(addition.groups), {});
+void RandomRecorder::DispatchAddition(List list, sim::ModelResource& buffer, Adder::Arguments addition) {
+    const Adder& adder = application_.adder;
+    const auto executeIndirect = [&](const sim::CommandSignature& signature, ddi::BufferPlacement arguments) {
+        list.Call(slot::ExecuteIndirect, signature.Handle(), 1, arguments,
+                  Below(2) == 0 ? Place(list, 1u) : ddi::BufferPlacement{});
+    };
+    if (const u32 way = Below(3); way == 0) {
+        list.Call(slot::Dispatch, addition.groups[0], 1, 1);
+    } else if (way == 1) {
+        executeIndirect(adder.ofGroups, Place(list, addition.groups));
     } else {
-        ++addition.amount;  // no longer the one that is set
-        list.Call(slot::ExecuteIndirect, additionCalls_.Handle(), 1, Place(addition), {});
+        ++addition.amount;  // not the one that is set
+        executeIndirect(adder.ofArguments, Place(list, addition));
     }
-    AddInModel(buffer, addition);
-    draws_.Resume(list);
+    if (draws_.isSkipped) return;
+    Adder::AddInModel(buffer[0].bytes, addition);
+    addedGroups_ += addition.groups[0];
 }
 
-void RandomRecorder::AddUnderPredicate(const CommandList& list) {
-    const u64 runs = Below(2);
-    const u64 offset = Place(runs).offset;
-    const std::vector<u8> before[] = {transfers_.buffers[0][0].bytes, transfers_.buffers[1][0].bytes};
-    list.Call(slot::SetPredication, arguments_.Handle(), offset, ddi::PredicationOperation::EqualZero);
-    Below(2) == 0 ? Add(list) : AddIndirectly(list);
-    list.Call(slot::SetPredication, nullptr, 0, ddi::PredicationOperation::EqualZero);
-    for (u32 i = 0; i < 2 && runs == 0; ++i) transfers_.buffers[i][0].bytes = before[i];
-}
-
-void RandomRecorder::Convolve(const CommandList& list) {
-    if (edgeFilter_) return;
+// The model does not know how many groups that takes.
+void RandomRecorder::Convolve(List list) {
+    if (edgeFilter_ || draws_.isSkipped || queries_.AreStatisticsOpen()) return;
     edgeFilter_.emplace(device_, picture_).Record(list);
-    draws_.Resume(list);
+    ResumeDraws(list);
 }
 
-// --- Queries ---
+// --- Clears, copies, resolves and barriers ---
 
-void RandomRecorder::ToggleQuery(const CommandList& list) {
-    constexpr auto Statistics = ddi::QueryType::PipelineStatistics;
-    const auto index = static_cast<u32>(verticesInQueries_.size());
-    if (!verticesBeforeQuery_) {
-        if (index == MostQueries) return;
-        verticesBeforeQuery_ = draws_.VertexCount();
-        return list.Call(slot::BeginQuery, queries_.Handle(), Statistics, index);
+void RandomRecorder::Transfer(List list) {
+    Predicated([&] { transfers_.RecordOne(list); });
+}
+
+void RandomRecorder::Copy(List list) {
+    Predicated([&] { transfers_.operations[Below(transfers_.CopyCount)](list); });
+}
+
+void RandomRecorder::CopyTiles(List list) {
+    Predicated([&] { transfers_.OneOf(tiles_).Copy(list); });
+}
+
+void RandomRecorder::CopyAtomically(List list) {
+    Predicated([&] { frame_test::CopyAtomically(transfers_, list); });
+}
+
+void RandomRecorder::WriteImmediately(List list) {
+    frame_test::WriteImmediately(transfers_, list);
+}
+
+void RandomRecorder::RecordBarriers(List list) {
+    frame_test::RecordBarriers(transfers_, list);
+}
+
+// Without the clear behind it, nobody knows what the subresource holds.
+void RandomRecorder::Discard(List list) {
+    if (!draws_.isSkipped) DiscardBetweenClears(transfers_, list);
+}
+
+// Draws leave no pixels to compare, but they must find their targets again.
+void RandomRecorder::ClearScene(List list) {
+    using ddi::ResourceState;
+    const sim::Scene& scene = draws_.scene;
+    const bool isDepth = Below(2) == 0;
+    const sim::Resource& target = isDepth ? scene.depth : transfers_.OneOf(scene.targets);
+    const u32 state = isDepth ? ResourceState::DepthWrite : ResourceState::RenderTarget;
+    const f32 value = 0.5f * static_cast<f32>(Below(2));
+    if (isDepth) {
+        sim::ClearDepth(device_, list, {target}, 1 + Below(3), value, 0);
+    } else {
+        sim::ClearTarget(device_, list, {target}, {value, 0, 0, 1});
     }
-    verticesInQueries_.push_back(draws_.VertexCount() - *std::exchange(verticesBeforeQuery_, std::nullopt));
-    list.Call(slot::EndQuery, queries_.Handle(), Statistics, index);
-    list.Call(slot::ResolveQueryData, queries_.Handle(), Statistics, index, 1, statistics_.Handle(),
-              index * StatisticsBytes);
+    if (Below(2) == 0) return;
+    sim::Transition(list, target, state, ResourceState::CopySource);
+    sim::Transition(list, target, ResourceState::CopySource, state);
+}
+
+void RandomRecorder::Paint(List list) {
+    if (!draws_.isSkipped) presents_.Paint(list);
+}
+
+// --- Queries and predication ---
+
+Counts RandomRecorder::Counted() const {
+    return {draws_.VertexCount(), draws_.PrimitiveCount(), draws_.DispatchCount() + addedGroups_};
+}
+
+void RandomRecorder::ToggleQuery(List list) {
+    queries_.Toggle(list, Counted());
+}
+
+void RandomRecorder::TakeTime(List list) {
+    queries_.TakeTime(list);
+}
+
+void RandomRecorder::SetPredicate(List list) {
+    using enum ddi::PredicationOperation;
+    if (Below(3) == 0) return EndPredication(list);
+    std::optional<RandomQueries::Result> source = queries_.SomeResult();
+    if (!source || Below(2) == 0) {
+        const u64 value = u64{Below(2)} << Below(64);
+        source = {arguments_.Handle(), Place(list, value).offset, value};
+    }
+    const auto operation = Below(2) == 0 ? EqualZero : NotEqualZero;
+    list.Call(slot::SetPredication, source->buffer, source->offset, operation);
+    draws_.isSkipped = (source->value == 0) == (operation == EqualZero);
+}
+
+void RandomRecorder::EndPredication(List list) {
+    list.Call(slot::SetPredication, nullptr, 0, ddi::PredicationOperation::EqualZero);
+    draws_.isSkipped = false;
+}
+
+void RandomRecorder::Predicated(const std::function<void()>& record) {
+    if (!draws_.isSkipped) return record();
+    std::map<std::vector<u8>*, std::vector<u8>> models;
+    for (RandomTiles& tiles : tiles_) models[&tiles.heapBytes] = tiles.heapBytes;
+    for (auto* resources : {&transfers_.buffers, &transfers_.textures}) {
+        for (sim::ModelResource& resource : *resources) {
+            for (sim::ModelSubresource& model : resource.subresources) models[&model.bytes] = model.bytes;
+        }
+    }
+    record();
+    for (auto& [model, before] : models) model->swap(before);
 }
 
 // --- The checks ---
@@ -198,9 +339,9 @@ void RandomRecorder::Check(std::vector<sim::Draw> draws) {
     std::erase_if(draws, [&](const sim::Draw& draw) { return !draws_.HasAskedFor(draw); });
     draws_.Check(draws);
     EXPECT_THAT(transfers_.Differences(), IsEmpty());
-    for (u32 i = 0; i < verticesInQueries_.size(); ++i)
-        EXPECT_EQ(base::Load<u64>(statistics_.As<u8>(), i * StatisticsBytes), verticesInQueries_[i])
-            << "query " << i;
+    for (const RandomTiles& tiles : tiles_) EXPECT_TRUE(tiles.IsHeapAsModel());
+    queries_.Check();
+    presents_.Check(!application_.hasMultisampling);
     if (edgeFilter_) {
         EXPECT_EQ(edgeFilter_->Edges(), frame::PlainEdges(picture_));
     }

@@ -1,71 +1,84 @@
 #pragma once
 
 #include "sim/host/frame/edge_filter.h"
-#include "sim/query_heap.h"
-#include "tests/compute.h"
-#include "tests/model_targets.h"
+#include "tests/frame/random_presents.h"
+#include "tests/frame/random_queries.h"
+#include "tests/frame/random_tiles.h"
 #include "tests/random_draws.h"
 
 namespace frame_test {
 
-// One thread's share of a random application: resources of its own, and lists in which draws, bundles,
-// clears, copies, resolves, dispatches, indirect calls, queries, predicates and a convolution follow each
-// other.
+// One thread's share of the random application: resources of its own, and lists of all types in which every
+// kind of work follows every other.
 class RandomRecorder {
   public:
-    RandomRecorder(const sim::Application& app, u32 seed);
+    static constexpr u32 TurnsInRound = 2;
 
-    // Records two lists anew, and executes them in one call.
-    void RecordAndExecute(const sim::CommandQueue& queue);
+    RandomRecorder(RandomApplication& application, u32 seed);
+
+    // Records its lists anew and executes them, with changes of tile mappings in between. Some have a turn on
+    // the shared resources.
+    void RecordAndExecute(const FencedQueue& queue, std::array<u32, TurnsInRound> turns);
     // Compares with the models, when the GPU is done. `draws` may hold those of other recorders too.
     void Check(std::vector<sim::Draw> draws);
 
   private:
-    // What the shader adds to as many dwords as there are groups, as indirect arguments have it.
-    struct Addition {
-        u32 firstDword, amount;
-        std::array<u32, 3> groups;
-    };
-    static constexpr u32 MostQueries = 64, StatisticsBytes = 11 * sizeof(u64);
-    static constexpr u32 ArgumentBytes = 0x10000;
+    using List = const sim::CommandList&;
+    static constexpr u32 ArgumentBytes = 0x40000;
 
     u32 Below(u32 end) { return transfers_.Below(end); }
-    void Record(const sim::CommandList& list);
-    void RecordOne(const sim::CommandList& list);
+    void Record(List list, u32 engines, std::optional<u32> turn);
+    void RecordOne(List list);
+    void TakeTurn(List list, u32 turn);
     template <class Arguments>
-    ddi::BufferPlacement Place(const Arguments& arguments);
+    ddi::BufferPlacement Place(List list, const Arguments& arguments);
 
-    void ExecuteBundle(const sim::CommandList& list);
-    void DrawIndirectly(const sim::CommandList& list);
-    Addition BindAddition(const sim::CommandList& list, sim::ModelResource& buffer);
-    void Add(const sim::CommandList& list);
-    void AddIndirectly(const sim::CommandList& list);
-    void AddUnderPredicate(const sim::CommandList& list);
-    static void AddInModel(sim::ModelResource& buffer, const Addition& addition);
-    void Convolve(const sim::CommandList& list);
-    void ToggleQuery(const sim::CommandList& list);
+    // The kinds of work
+    void Draw(List list);
+    void DrawIndirectly(List list);
+    void ExecuteBundle(List list);
+    void Add(List list);
+    void Convolve(List list);
+    void Transfer(List list);
+    void Copy(List list);
+    void CopyTiles(List list);
+    void CopyAtomically(List list);
+    void WriteImmediately(List list);
+    void RecordBarriers(List list);
+    void Discard(List list);
+    void ClearScene(List list);
+    void Paint(List list);
+    void ToggleQuery(List list);
+    void TakeTime(List list);
+    void SetPredicate(List list);
 
-    const sim::Device& device_;
+    void DispatchAddition(List list, sim::ModelResource& buffer, Adder::Arguments addition);
+    void EndPredication(List list);
+    // Under a false predicate, the models stay as they are.
+    void Predicated(const std::function<void()>& record);
+    void ResumeDraws(List list) const;
+    Counts Counted() const;
+
+    RandomApplication& application_;
+    const sim::Device& device_ = application_.app.device;
     sim::RandomTransfers transfers_;
     sim::RandomDraws draws_;
+    RandomQueries queries_{transfers_};
+    RandomTiles tiles_[2] = {{transfers_, true}, {transfers_, false}};
+    RandomPresents presents_{transfers_};
 
-    const sim::RootSignature signature_;
-    const sim::ComputePipeline adder_;
-    const sim::CommandSignature drawCalls_, dispatchCalls_, additionCalls_;
+    const sim::CommandSignature plainDraws_, changingDraws_;
     const frame::MappedBuffer arguments_{device_, ArgumentBytes};
     u32 usedArgumentBytes_ = 0;
+    u64 addedGroups_ = 0;
 
     const frame::Picture picture_ = frame::HardEdgedPicture(12, 8);
     std::optional<frame::EdgeFilter> edgeFilter_;  // a new one in each round that has a convolution
 
-    const sim::QueryHeap queries_{device_, {ddi::QueryHeapType::PipelineStatistics, MostQueries}};
-    const frame::MappedBuffer statistics_{device_, MostQueries* StatisticsBytes};
-    std::optional<u64> verticesBeforeQuery_;  // while one is open
-    std::vector<u64> verticesInQueries_;
-
     sim::CommandAllocator allocator_{device_};
     const sim::CommandPool pool_{device_, allocator_};
     std::deque<sim::CommandList> lists_, bundles_;
+    u32 engines_ = 0;  // of the list that is open
 };
 
 }  // namespace frame_test

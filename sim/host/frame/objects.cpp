@@ -56,6 +56,22 @@ void List::CloseAndExecute(const sim::CommandQueue& queue) const {
     RequireNoErrors(device_);
 }
 
+u32 RecordPresent(const sim::Device& device, const sim::CommandList& list, const sim::CommandQueue& queue,
+                  const sim::Resource& image) {
+    const ddi::PresentSource source{image.Handle()};
+    const ddi::PresentDescription description{&source, 1};
+    if (device.Version().Interface() <= ddi::Interface40) {
+        ddi::OlderPresentOutput output{};
+        list.Call(slot::OlderPresent, queue.Handle(), &description, &output);
+        return output.start.sourceAllocation;
+    }
+    ddi::PresentOutput output{};
+    ddi::PresentContexts contexts{};
+    ddi::PresentHardwareQueues queues{};
+    list.Call(slot::Present, queue.Handle(), &description, &output, &contexts, &queues);
+    return output.sourceAllocations[0];
+}
+
 void WaitForGpu(const sim::Device& device) {
     sim::KernelDriver& kernel = device.GetRuntime().kernel;
     const std::lock_guard lock(kernel.mutex);

@@ -75,9 +75,15 @@ class List {
     const Made<sim::CommandList> list_;
 };
 
+// Answers the allocation that the runtime is to put on the screen.
+u32 RecordPresent(const sim::Device& device, const sim::CommandList& list, const sim::CommandQueue& queue,
+                  const sim::Resource& image);
+
 // Fences are the runtime's: it waits without the driver.
 void WaitForGpu(const sim::Device& device);
 
 inline constexpr ddi::Format PixelFormat = ddi::Format::R8G8B8A8_UNORM;
+inline constexpr ddi::HeapDescription ScreenMemory{.memoryPool = sim::GpuMemory.memoryPool,
+                                                   .flags = ddi::HeapDescription::Presentable};
 
 }  // namespace frame

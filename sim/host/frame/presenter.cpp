@@ -8,8 +8,6 @@ namespace {
 
 using ddi::ResourceState;
 
-constexpr ddi::HeapDescription ScreenMemory{.memoryPool = sim::GpuMemory.memoryPool,
-                                            .flags = ddi::HeapDescription::Presentable};
 constexpr u32 BackBufferFlags = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::UnorderedAccess;
 
 // The overlay shader has one table, with t0 and u0.
@@ -56,7 +54,7 @@ Outcome Presenter::Present() const {
                      ResourceState::Common);  // this asks for the passes
     list_.CloseAndExecute(queue_);
 
-    const u32 presented = RecordPresent();
+    const u32 presented = RecordPresent(device_, *presentList_, queue_, backBuffer_);
     ReadBack(presentList_, ResourceState::Common, after_);
     presentList_.CloseAndExecute(queue_);
 
@@ -113,21 +111,6 @@ void Presenter::ReadBack(const List& list, u32 state, const MappedBuffer& buffer
     list.Transition(backBuffer_, state, ResourceState::CopySource);
     list->Call(slot::CopyTextureRegion, &to, {ddi::CopyKind::PlacedFootprint, &footprint_}, 0, 0, 0, &from,
                {ddi::CopyKind::Subresource}, nullptr);
-}
-
-u32 Presenter::RecordPresent() const {
-    const ddi::PresentSource source{backBuffer_.Handle()};
-    const ddi::PresentDescription description{&source, 1};
-    if (device_.Version().Interface() <= ddi::Interface40) {
-        ddi::OlderPresentOutput output{};
-        presentList_->Call(slot::OlderPresent, queue_.Handle(), &description, &output);
-        return output.start.sourceAllocation;
-    }
-    ddi::PresentOutput output{};
-    ddi::PresentContexts contexts{};
-    ddi::PresentHardwareQueues queues{};
-    presentList_->Call(slot::Present, queue_.Handle(), &description, &output, &contexts, &queues);
-    return output.sourceAllocations[0];
 }
 
 Picture Presenter::PictureIn(const MappedBuffer& buffer) const {

@@ -22,8 +22,6 @@ class Presenter {
     void CopyScene() const;
     void OverlayPicture() const;
     void ReadBack(const List& list, u32 state, const MappedBuffer& buffer) const;
-    // Answers the allocation that the runtime is to put on the screen.
-    u32 RecordPresent() const;
     Picture PictureIn(const MappedBuffer& buffer) const;
 
     const sim::Device& device_;

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <condition_variable>
+
+#include "tests/compute.h"
+#include "tests/model_targets.h"
+
+// What the threads of the random application have in common.
+
+namespace frame_test {
+
+// A queue with what the runtime does to it past the driver: it waits for fences and signals them.
+class FencedQueue : public sim::CommandQueue {
+  public:
+    // Only while no other thread creates one.
+    explicit FencedQueue(const sim::Device& device);
+
+    void Wait(u32 fence, u64 value) const;
+    void Signal(u32 fence, u64 value) const;
+
+  private:
+    sim::KernelDriver& kernel_;
+    u64 engine_;  // its hardware queue, or else its context
+};
+
+// Resources that all threads use, in turns. A turn is recorded behind the one before it, which keeps the
+// models in order; when it is submitted is open, and a fence keeps the queues in order.
+class SharedResources {
+  public:
+    SharedResources(const sim::Application& app, u32 seed, bool hasMultisampling);
+    ~SharedResources();
+
+    // Waits until all earlier turns are recorded.
+    void TakeTurn(u32 turn, const std::function<void(sim::RandomTransfers&)>& record);
+    void Execute(u32 turn, const FencedQueue& queue, const std::function<void()>& execute) const;
+    std::vector<std::string> Differences() { return transfers_.Differences(); }
+
+  private:
+    sim::KernelDriver& kernel_;
+    u32 fence_;  // counts the turns that have run
+
+    std::mutex mutex_;  // guards the two behind it
+    u32 recordedTurns_ = 0;
+    sim::RandomTransfers transfers_;
+    std::condition_variable turnIsOver_;
+};
+
+// A shader that adds an amount to as many dwords of a buffer as there are groups.
+struct Adder {
+    enum Parameter : u32 { Constants, Buffer };
+    struct Arguments {  // as an indirect call has them
+        u32 firstDword, amount;
+        std::array<u32, 3> groups;
+    };
+
+    explicit Adder(const sim::Device& device);
+    void Bind(const sim::CommandList& list, u64 buffer, const Arguments& arguments) const;
+    static void AddInModel(std::span<u8> buffer, const Arguments& arguments);
+
+    const sim::RootSignature signature;
+    const sim::ComputePipeline pipeline;
+    const sim::CommandSignature ofGroups, ofArguments;
+};
+
+struct RandomApplication {
+    const sim::Application& app;
+    const bool hasMultisampling;  // it ends the post-processing passes
+    const u32 seed;
+    const Adder adder{app.device};
+    SharedResources shared{app, ~seed, hasMultisampling};
+};
+
+}  // namespace frame_test

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "tests/frame/random_application.h"
+
+namespace frame_test {
+
+// A reserved buffer or texture of a few tiles. A queue maps them to those of a heap at random, and lists copy
+// between them and the buffers of `transfers`.
+class RandomTiles {
+  public:
+    RandomTiles(sim::RandomTransfers& transfers, bool isBuffer);
+
+    // Behind all that the queue has been given.
+    void Remap(const sim::CommandQueue& queue);
+    void Copy(const sim::CommandList& list);
+    // When the GPU is done. Of a texture it compares only the sum of each tile's texels.
+    bool IsHeapAsModel() const;
+
+    // The model: the elements of each tile of the heap, row by row.
+    std::vector<u8> heapBytes;
+
+  private:
+    static constexpr u32 TileBytes = 0x10000, TileSide = 128, Columns = 2, Tiles = 4, HeapTiles = 3;
+
+    ddi::TileCoordinate CoordinateOf(u32 tile) const;
+    void CopyAsRegion(const sim::CommandList& list, u32 tile, ddi::BufferPlacement linear,
+                      bool isToTile) const;
+
+    sim::RandomTransfers& transfers_;
+    const bool isBuffer_;
+    const sim::Resource heap_, reserved_;
+    std::array<std::optional<u32>, Tiles> mapping_;
+};
+
+}  // namespace frame_test
