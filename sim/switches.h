@@ -16,6 +16,7 @@ enum class Switch : u32 {
     MapsGpuAddresses = BitAt(620, 20),
     SharesSystemAddresses = BitAt(620, 21),
     SystemRoutine = BitAt(616, 14),
+    LayoutModuleEscapes = BitAt(616, 31),
     HardwareQueues = BitAt(628, 21),
     TileUpdatesInBatches = BitAt(620, 0),
     TileUpdatesThroughTable = BitAt(620, 1),  // else those in batches go straight to the kernel-mode driver

@@ -11,6 +11,7 @@ namespace sim {
 
 // Of qrdml64.dll. Its queries are 8 bytes; their begin writes 1 there and their end 2.
 struct CounterControl {
+    u64 versionAndClass = 0;  // of the last context
     int contexts = 0;
     int queries = 0;
     int handles = 0;

@@ -20,6 +20,12 @@ TEST(Exceptions, NameThePlaceThatCalledTheCheck) {
     }
 }
 
+TEST(Exceptions, OfTheLibraryBecomeResults) {
+    EXPECT_EQ(Guard([] { throw std::bad_alloc(); }), E_OUTOFMEMORY);
+    EXPECT_EQ(Guard([] { std::vector<u64>().reserve(~std::size_t{0}); }), E_OUTOFMEMORY);
+    EXPECT_EQ(Guard([] { throw std::runtime_error("any other"); }), E_FAIL);
+}
+
 TEST(Exceptions, OfTheDriversModuleReachTheTests) {
     const sim::Machine machine;
     sim::Runtime runtime;

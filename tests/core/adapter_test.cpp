@@ -89,6 +89,22 @@ TEST_F(AdapterTest, IsRefusedWhenTheCompilerModuleFails) {
     sim::Compiler().Forget();
 }
 
+TEST_F(AdapterTest, TheLayoutModuleHearsOfGpusThatItKnows) {
+    using Gpu = std::pair<u32, u32>;  // platform code and product family
+    const std::pair<Gpu, Gpu> cases[] = {{{1270, 15}, {1270, 15}},
+                                         {{1277, 15}, {1274, 15}},
+                                         {{1270, 10240}, {1270, 3081}},
+                                         {{0x7FFFFFFE, 0x7FFFFFFE}, {1274, 3081}}};
+    for (const auto& [given, told] : cases) {
+        frontEnd.With(sim::BlockWord::PlatformCode, given.first)
+            .With(sim::BlockWord::ProductFamily, given.second);
+        ASSERT_EQ(Open(), S_OK);
+        const auto platform =
+            base::Load<ddi::PlatformDescription>(sim::MemoryLayout().lastInitialization.platform);
+        EXPECT_EQ(Gpu(u32{platform.platformCode}, u32{platform.productFamily}), told);
+    }
+}
+
 TEST_F(AdapterTest, PrivateDeviceMemoryFollowsTheControlPanel) {
     constexpr char Key[] = "Software\\Orvex\\Display\\vrdxtun\\3D";
     constexpr std::size_t Handle = 24, AntiAliasing = 1904, Sharpening = 1648, Video = 5544;

@@ -133,6 +133,23 @@ TEST_F(DeviceTest, NeedsNoEscapeWhereTheKernelModeDriverNeedsNone) {
     EXPECT_EQ(sim::Device(adapter).Result(), S_OK);
 }
 
+TEST_F(DeviceTest, LendsItsEscapeToTheLayoutModuleFromFamily12On) {
+    for (const u32 family : {11, 12}) {
+        SCOPED_TRACE(family);
+        sim::Runtime runtime;
+        sim::FrontEnd frontEnd;
+        frontEnd.With(sim::Switch::TileUpdatesInBatches).With(sim::Switch::LayoutModuleEscapes);
+        const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::ProductFamily, family));
+        EXPECT_EQ(sim::Device(adapter).Result(), S_OK);
+        runtime.ClearLog();
+        sim::MemoryLayout().FailCall(1);
+        const HRESULT result = sim::Device(adapter).Result();
+        sim::MemoryLayout().Reset();
+        EXPECT_EQ(result == E_OUTOFMEMORY && runtime.CallNames().empty(), family == 12)
+            << "refused before all else";
+    }
+}
+
 TEST_F(DeviceTest, AnnouncesItselfForSomeApplications) {
     platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");
     platform::control::SetPretendedModules({"dwm.exe", "dwmredir.dll", "dwmcore.dll"});
@@ -251,6 +268,36 @@ TEST_F(DeviceTest, LendsItselfToTheVideoModule) {
 
     const sim::Device older(adapter, Version(ddi::Interface20));
     EXPECT_EQ(older.Handle()->reserved[0], 0u);
+}
+
+TEST_F(DeviceTest, TheVideoModuleMayCallTheNewestInterfaceOfTheAdapter) {
+    constexpr std::size_t None = 6;
+    const struct {
+        u32 support;
+        std::size_t table;
+        u32 interface;
+    } cases[] = {{0x840, 5, ddi::Interface80},  {0x7E0, 4, ddi::Interface70}, {0x200, 3, ddi::Interface60},
+                 {0x100, 2, ddi::Interface50},  {0xE0, 1, ddi::Interface40},  {0x40, 0, ddi::Interface30},
+                 {0x20, None, ddi::Interface30}};
+    for (const auto& [support, table, interface] : cases) {
+        SCOPED_TRACE(support);
+        sim::Runtime runtime;
+        const sim::Adapter adapter(runtime, sim::FrontEnd().With(sim::BlockWord::InterfaceSupport, support));
+        const sim::Device device(adapter, Version(interface, 92));
+        const siblings::DriverServices& services =
+            *reinterpret_cast<const siblings::VideoDeviceContext*>(device.Handle()->reserved[0])
+                 ->creation.services;
+        for (std::size_t i = 0; i < None; ++i) EXPECT_EQ(services.deviceCoreTables[i] != nullptr, i == table);
+        for (u32 i = 0; table != None && i < device.core.Size() / sizeof(void*); ++i)
+            EXPECT_EQ(services.deviceCoreTables[table][i], device.core.At(i)) << i;
+
+        const BRIVO::HandleRecord empty{};
+        for (const auto objectBehind : services.ObjectBehind) {
+            EXPECT_EQ(objectBehind(device.Handle()), static_cast<u8*>(device.Handle()->object) + 16);
+            EXPECT_EQ(objectBehind(&empty), nullptr);
+            EXPECT_EQ(objectBehind(nullptr), nullptr);
+        }
+    }
 }
 
 TEST_F(DeviceTest, VideoTablesComeFromTheirModule) {

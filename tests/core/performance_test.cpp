@@ -61,6 +61,14 @@ TEST_F(PerformanceTest, WaitsForATool) {
     EXPECT_EQ(CallDevice(tool::CreateQueries, &request), E_INVALIDARG);
 }
 
+TEST_F(PerformanceTest, HasClassesOfItsOwnForTheGpus) {
+    for (const auto& [family, deviceClass] : std::map<u32, u64>{{12, 1}, {15, 4}, {16, 4}, {17, 0}}) {
+        const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::ProductFamily, family));
+        const sim::Device device(adapter);
+        EXPECT_EQ(sim::Counters().versionAndClass, deviceClass << 32 | 4) << family;
+    }
+}
+
 TEST_F(PerformanceTest, AnswersParameters) {
     const sim::Adapter adapter(runtime, frontEnd);
     const sim::Device device(adapter);

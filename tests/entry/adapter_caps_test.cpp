@@ -172,4 +172,19 @@ TEST_F(AdapterCaps, ProtectedSessionsNeedTheirHardwareAndTheirInterface) {
     EXPECT_THAT(Ask(1072, 8).words, ElementsAre(Kept, 0));
 }
 
+TEST_F(AdapterCaps, ProtectedSessionsAreOfOneType) {
+    std::array<u32, 4> guid{Kept, Kept, Kept, Kept};
+    const auto ask = [this](void* type) {
+        std::vector<u32> data(4);
+        base::Store<void*>(data.data(), 8, type);
+        return Ask(1073, 16, {}, data).result;
+    };
+    EXPECT_EQ(ask(&guid), S_OK);
+    EXPECT_THAT(guid, Each(Kept));
+    frontEnd.With(sim::Switch::ProtectedSessions);
+    EXPECT_EQ(ask(nullptr), E_INVALIDARG);
+    EXPECT_EQ(ask(&guid), S_OK);
+    EXPECT_THAT(guid, ElementsAre(0x62B0084E, 0x4DAAC70E, 0xFF3009A1, 0x82045A8D));
+}
+
 }  // namespace

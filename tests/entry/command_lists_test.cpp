@@ -41,6 +41,15 @@ TEST_F(CommandListCreation, LeavesVideoToItsModule) {
     }
 }
 
+TEST_F(CommandListCreation, LeavesVideoToItsModuleInOlderInterfacesToo) {
+    const Device older(*adapter, ddi::DdiVersion::Of(ddi::Interface30, 4));
+    const ddi::OlderCreateCommandListArguments arguments{
+        list.Handle(), runtimeHandle, nullptr, {.engines = 16}};
+    EXPECT_EQ(older.Call(slot::OlderCreateCommandList, &arguments), S_OK);
+    EXPECT_EQ(list.Handle()->object, nullptr);
+    EXPECT_THAT(Video().TakeCalls(), testing::ElementsAre(slot::CreateCommandList.number));
+}
+
 TEST_F(CommandListCreation, WantsArgumentsForThePrivateSize) {
     const ddi::CreateCommandListArguments arguments{};
     EXPECT_EQ(device->Call(slot::CalcPrivateCommandListSize, &arguments), 24u);

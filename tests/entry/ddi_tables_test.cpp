@@ -87,6 +87,13 @@ TEST_F(DdiTables, OfNoVersionNeedNoDevice) {
     for (const u32 type : {5, 6, 7, 10, 18, 19, 23}) EXPECT_EQ(Fill(type, table, 56), E_INVALIDARG) << type;
 }
 
+TEST_F(DdiTables, AreNeverOptional) {
+    u32 count = 5;
+    EXPECT_EQ(adapter.Call(&ddi::AdapterTable::GetOptionalDdiTables, &count, nullptr), S_OK);
+    EXPECT_EQ(count, 0u);
+    EXPECT_EQ(adapter.Call(&ddi::AdapterTable::GetOptionalDdiTables, nullptr, nullptr), E_INVALIDARG);
+}
+
 TEST_F(DdiTables, OfUnknownInterfacesAreRefused) {
     const sim::Device device(adapter, Version(0xC0049, 0));
     EXPECT_EQ(device.Result(), E_INVALIDARG);

@@ -62,6 +62,7 @@ TEST_F(DeviceOptions, GrowWithVideoSupport) {
         const sim::Device device(adapter, ddi::DdiVersion::Of(ddi::Interface30, 4));
         EXPECT_EQ(List(device), c.ids);
         EXPECT_EQ(Level(device, 2), c.codecLevel);
+        for (const u32 id : {5, 6, 7}) EXPECT_EQ(Level(device, id), id != 7 ? 1u : 0u) << id;
         EXPECT_EQ(Value(device, 2), c.codecs);
         EXPECT_EQ(Value(device, 5), c.protection);
         EXPECT_THAT(Value(device, 6), ElementsAre(1, Kept));

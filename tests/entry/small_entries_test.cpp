@@ -33,6 +33,11 @@ TEST_F(SmallEntries, PrivateSizesHoldTheVideoModulesShare) {
         EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
     }
     EXPECT_EQ(device->Call(slot::CalcPrivateProtectedResourceSessionSize, arguments), 100u);
+    const ddi::OpenHeapAndResourceArguments opening{};
+    const ddi::HeapAndResourceSizes opened =
+        device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, &opening);
+    EXPECT_THAT((std::array{opened.heap, opened.resource}), ElementsAre(244, 1732));
+    EXPECT_EQ(device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, nullptr).resource, 100u);
 }
 
 TEST_F(SmallEntries, SomeAreTheVideoModulesAlone) {

@@ -35,6 +35,8 @@ TEST_F(PlatformTest, RegistryKeysHaveNoRegardToCaseAndKeepTheirOrder) {
     ASSERT_TRUE(key);
     EXPECT_EQ(key->Values().size(), 1u);
     EXPECT_EQ(key->Dword("level"), 4u);
+    EXPECT_FALSE(RegistryKey::Open(RegistryRoot::LocalMachine, "Software\\Orvex\\b/c")->Dword("Name"))
+        << "a text";
     EXPECT_FALSE(RegistryKey::Open(RegistryRoot::CurrentUser, "Software"));
 
     control::DeleteRegistryKey(RegistryRoot::LocalMachine, "Software\\Orvex");

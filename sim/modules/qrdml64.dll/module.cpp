@@ -70,7 +70,8 @@ constexpr siblings::PerformanceEntries Entries = {
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] u32 ContextCreate_1_0(
-    u64, const siblings::PerformanceContextDescription* description, u64* context, void*) {
+    u64 versionAndClass, const siblings::PerformanceContextDescription* description, u64* context, void*) {
+    control.versionAndClass = versionAndClass;
     *description->entries = Entries;
     *context = static_cast<u64>(++control.contexts);
     return 0;
