@@ -22,7 +22,7 @@ void CommandBuffer::Release() noexcept {
     Enter(0);
 }
 
-void CommandBuffer::Rewind() {
+void CommandBuffer::RewindBatchBufferList() {
     if (chain_.Count() > 1) chain_.FreeFirst();
     Enter(std::min(chain_.Count(), 1u));
 }

@@ -17,7 +17,7 @@ class CommandBuffer {
     void Release() noexcept;
     bool IsEmpty() const { return base_ == nullptr; }
     // Starts again in the memory that there is. The GPU must be done with it.
-    void Rewind();
+    void RewindBatchBufferList();
 
     bool HasRoom(u64 size) const { return used_ + size <= limit_; }
     // The next `size` bytes come without a jump between them. Commands under a predicate need that: a false

@@ -10,7 +10,7 @@ CommandBuffer& InternalBatch::BeginInternalBatch() {
     const std::size_t next = (current_ + 1) % records_.size();
     if (!Current().IsIdle() && records_[next].IsIdle()) current_ = next;
     InternalBatchRecord& record = records_[current_];
-    if (record.IsIdle()) record.commands.Rewind();
+    if (record.IsIdle()) record.commands.RewindBatchBufferList();
     open_.emplace(record.commands);
     return record.commands;
 }

@@ -96,14 +96,14 @@ TEST_F(CommandBufferTest, SegmentsAreLinkedAcrossBuffers) {
 TEST_F(CommandBufferTest, RewindStartsAgainInTheSameMemory) {
     CommandBuffer buffer;
     buffer.Initialize(pool);
-    buffer.Rewind();
+    buffer.RewindBatchBufferList();
     u64 allocations = 0;
     for (int round = 0; round < 8; ++round) {
         BatchSegment segment(buffer);
         Write(buffer, 0, 1000);
         segment.Settle();
         EXPECT_EQ(Follow(segment).size(), 1000u);
-        buffer.Rewind();
+        buffer.RewindBatchBufferList();
         if (round == 3) allocations = runtime.CallCount("Allocate");
     }
     EXPECT_EQ(runtime.CallCount("Allocate"), allocations) << "it has settled on one chunk that holds all";

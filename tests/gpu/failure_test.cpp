@@ -23,7 +23,7 @@ void UseMemory(sim::Runtime& runtime, const DeviceMemory::Options& options) {
         BatchSegment segment(buffer);
         for (int i = 0; i < 1500; ++i) new (buffer) CmdPipeFlush;
         segment.Settle();
-        buffer.Rewind();
+        buffer.RewindBatchBufferList();
         buffer.Take(100'000);
         arena.Reserve(3000);
         arena.Reserve(3000);

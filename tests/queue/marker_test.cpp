@@ -19,6 +19,8 @@ struct Chunk {
 
 class Markers : public sim::ApplicationTest {
   protected:
+    explicit Markers(const sim::FrontEnd& frontEnd = {}) : ApplicationTest(frontEnd) {}
+
     // Lists that track markers: with bit 1 also their start and end.
     void Record(const sim::CommandList& list, u32 tracking, std::initializer_list<u64> markers) {
         const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .markerTracking = tracking};
@@ -86,6 +88,25 @@ TEST_F(Markers, OfListsThatRunTogetherHaveOneStartAndOneEnd) {
     Execute({&second});
     EXPECT_GT(other.slots[Start], 0u) << "alone it has its own";
     EXPECT_GT(other.slots[End], other.slots[Start]);
+}
+
+struct HardwareMarkers : Markers {
+    HardwareMarkers() : Markers(sim::FrontEnd().With(sim::Switch::HardwareQueues)) {}
+};
+
+TEST_F(HardwareMarkers, AreReportedInFrontOfTheirBatch) {
+    Record(first, 1, {5, 6});
+    runtime.ClearLog();
+    app->queue.Execute({&first});
+    ASSERT_THAT(runtime.CallNames(), ElementsAre("ReportHardwareMarkers", "HardwareSubmit"));
+    const auto report = runtime.ArgumentsOf<ddi::HardwareMarkerArguments>("ReportHardwareMarkers")[0];
+    const auto batch = runtime.ArgumentsOf<ddi::HardwareSubmitArguments>("HardwareSubmit")[0];
+    EXPECT_EQ(report.queue, batch.queue);
+    EXPECT_EQ(report.progressValue, batch.progressValue);
+    EXPECT_THAT((std::array{report.version, report.mode, report.sequence, report.markerCount}),
+                ElementsAre(36, 1, 1, 2));
+    ASSERT_EQ(report.chunkCount, 1u);
+    EXPECT_EQ(static_cast<const Chunk*>(report.chunks[0])->slotCount, 3u);
 }
 
 }  // namespace

@@ -130,14 +130,19 @@ TEST_F(TileMappingsThreads, WithoutAHeapShareOnePlaceholderThatGoesWithTheResour
 }
 
 TEST_F(TileMappings, OfResourcesWithAnAuxiliarySurfaceNeedNoPlaceholder) {
-    ddi::ResourceDescription description =
+    const auto depth =
         sim::DescribeTexture(ddi::Format::D32_FLOAT, 256, 256, ddi::ResourceFlags::DepthStencil);
-    description.layout = ddi::TextureLayout::Undefined64K;
-    const sim::Resource depth = Reserve(description);
-    runtime.ClearLog();
-    UnmapTile(depth, 0);
-    EXPECT_EQ(runtime.CallCount("UpdateGpuAddress"), 1u);
-    EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
+    auto multisampled =
+        sim::DescribeTexture(ddi::Format::R32_FLOAT, 256, 256, ddi::ResourceFlags::RenderTarget);
+    multisampled.sampleCount = 4;
+    for (ddi::ResourceDescription description : {depth, multisampled}) {
+        description.layout = ddi::TextureLayout::Undefined64K;
+        const sim::Resource texture = Reserve(description);
+        runtime.ClearLog();
+        UnmapTile(texture, 0);
+        EXPECT_EQ(runtime.CallCount("UpdateGpuAddress"), 1u);
+        EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
+    }
 }
 
 TEST_F(TileMappings, OutsideTheirHeapOrResourceChangeNothing) {

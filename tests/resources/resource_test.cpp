@@ -167,6 +167,30 @@ TEST_F(ResourceTest, AnotherDeviceOpensTheSameResource) {
     EXPECT_EQ(Reach(opened.GpuAddress() + 5000), 42);
 }
 
+TEST_F(ResourceTest, OpenedResourcesHaveTheirDimension) {
+    using enum ddi::ResourceDimension;
+    for (const ddi::ResourceDimension dimension : {Texture1D, Texture3D}) {
+        ddi::ResourceDescription description = DescribeTexture(Format::R32_FLOAT, 64, 1);
+        description.dimension = dimension;
+        description.depthOrArraySize = 5;
+        const sim::Resource made(*device, description), opened(*device, made);
+        EXPECT_EQ(Inside(opened).Shape().dimension, dimension);
+        EXPECT_EQ(Inside(opened).Shape().depthOrArraySize, 5u);
+    }
+}
+
+TEST_F(ResourceTest, OpenedObjectsGetTheirPrivateMemory) {
+    const auto sizesFor = [&](const ddi::OpenHeapAndResourceArguments* arguments) {
+        const ddi::HeapAndResourceSizes sizes =
+            device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, arguments);
+        return std::array{sizes.heap, sizes.resource};
+    };
+    const ddi::OpenHeapAndResourceArguments arguments{};
+    EXPECT_THAT(sizesFor(&arguments), testing::ElementsAre(144, 1632));
+    EXPECT_THAT(sizesFor(nullptr), testing::ElementsAre(0, 0));
+    EXPECT_EQ(sim::Video().calls[slot::CalcPrivateOpenedHeapAndResourceSizes.number], 2);
+}
+
 TEST_F(ResourceTest, OpenedFormatsAreTheFirstOfTheirLayout) {
     constexpr Format DriverPrivate{133};
     const std::pair<Format, Format> cases[] = {{Format::R8G8B8A8_UINT, Format::R8G8B8A8_TYPELESS},
@@ -261,8 +285,24 @@ TEST_F(ResourceTest, PlacedResourcesKeepTheCompressionThatTheirMemoryAllows) {
               AuxMask::HierarchicalDepth);
 }
 
+struct UncompressedPlacementTest : ResourceTest {
+    UncompressedPlacementTest() : ResourceTest(sim::FrontEnd().Without(sim::Switch::MetaCommands)) {}
+};
+
+// GPUs from before the meta-commands
+TEST_F(UncompressedPlacementTest, PlacedResourcesLoseAllCompression) {
+    const sim::Resource buffer(*device, DescribeBuffer(4 * MiB));
+    const int before = layouts.alive.layouts;
+    const sim::Resource placed(*device, DescribeSwizzled(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget),
+                               buffer, 0);
+    EXPECT_EQ(Inside(placed).Auxiliaries(), 0u);
+    EXPECT_EQ(Inside(placed).AuxStateAddress(), 0u);
+    EXPECT_EQ(layouts.alive.layouts, before + 1) << "those of the compression and the clear color are gone";
+}
+
 TEST_F(ResourceTest, PlanesOfTheStandardSwizzleHaveRangesOfTheirOwn) {
     layouts.switches.largePages = true;
+    runtime.kernel.isPagingSlow = true;
     ddi::ResourceDescription description = DescribeSwizzled(Format::P010);
     description.width = 2048;
     description.height = 1024 + 64;
