@@ -65,6 +65,11 @@ bool IsLosslessCompressionExcludedFormat(Format format) {
 
 constexpr Format NeverFastCleared[] = {Format::Y410, Format::Y416, Format::YUY2, Format::Y210, Format::Y216};
 
+// Some GPUs cannot fast-clear what they compress without loss.
+void ClearOutFlagIfLayoutRestricted(const HardwareSwitches& switches, bool lossless, bool& fastClear) {
+    if (lossless && switches.noFastClearWithLossless) fastClear = false;
+}
+
 // A depth of 32 bits lies without its stencil.
 u32 LayoutCodeOf(Format format) {
     const bool isDepthOfPair =
@@ -353,7 +358,8 @@ void Builder::DescribeAuxiliaries() {
 
 void Builder::DescribeSingleSampledCompression() {
     const bool lossless = HasLosslessCompression();
-    const bool fastClear = HasFastClear() && !(lossless && device_.switches.noFastClearWithLossless);
+    bool fastClear = HasFastClear();
+    ClearOutFlagIfLayoutRestricted(device_.switches, lossless, fastClear);
     const u32 mask = (fastClear ? AuxMask::FastClear : 0) | (lossless ? AuxMask::Lossless : 0);
     if (mask == 0) return;
     if (!IsStandardSwizzle()) {
