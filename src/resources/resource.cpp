@@ -206,7 +206,7 @@ void Resource::Place(u64 address, u32 allocation, u64 offset) {
         PlaceSwizzled(address, allocation, offset);
     }
     if (allocation_ == 0) DropUnsupportedCompression();
-    for (u32 surface = 0; surface < AuxSurface::Count; ++surface) {
+    for (u32 surface = 0; auxMask_ != 0 && surface < AuxSurface::Count; ++surface) {
         if (Auxiliary(surface)) ClearMemoryRange(Auxiliary(surface).offset, Auxiliary(surface).size);
     }
     auxStateAddress_ = Auxiliary(AuxSurface::ClearColor).gpuAddress;

@@ -299,6 +299,10 @@ TEST_F(PerformanceTest, ToolsFollowQueues) {
     sim::Counters().refusesSubmissions = true;
     queue.Execute({&list});
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), ElementsAre(E_FAIL));
+    BRIVO::HandleRecord* const noList = nullptr;
+    queue.Call(slot::ExecuteCommandLists, 1, &noList);
+    EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), ElementsAre(E_INVALIDARG))
+        << "the tool is not asked";
 
     EXPECT_EQ(CallDevice(tool::DestroyHandle, &request.handle), S_OK);
     EXPECT_EQ(CallDevice(tool::DestroyHandle, &request.handle), S_OK) << "it is gone already";
