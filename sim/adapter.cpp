@@ -3,7 +3,9 @@
 namespace sim {
 
 Adapter::Adapter(Runtime& runtime, FrontEnd frontEnd)
-    : runtime_(runtime),
+    : commandListTable(runtime.NewHandle()),
+      bundleTable(runtime.NewHandle()),
+      runtime_(runtime),
       frontEnd_(frontEnd),
       arguments_{runtime.NewHandle(), &frontEnd_, &runtime.adapterCallbacks, &table_} {
     const InsideDriver inside;

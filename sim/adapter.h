@@ -33,6 +33,10 @@ class Adapter {
 
     std::vector<ddi::DdiVersion> SupportedVersions() const;
 
+    // The runtime's handles of the two command-list tables: the driver keeps them for all devices, and hands
+    // one back for each list.
+    const u64 commandListTable, bundleTable;
+
   private:
     Runtime& runtime_;
     FrontEnd frontEnd_;

@@ -33,8 +33,8 @@ const TableSizes& SizesOf(ddi::DdiVersion version) {
 }  // namespace
 
 Device::Device(const Adapter& adapter, ddi::DdiVersion version)
-    : commandListTable(adapter.GetRuntime().NewHandle()),
-      bundleTable(adapter.GetRuntime().NewHandle()),
+    : commandListTable(adapter.commandListTable),
+      bundleTable(adapter.bundleTable),
       adapter_(adapter),
       version_(version),
       memory_(adapter.IsOpen() ? adapter.Call(&ddi::AdapterTable::CalcPrivateDeviceSize, nullptr) : 0),

@@ -49,7 +49,7 @@ class Device {
     FunctionTable options;
     FunctionTable protectedSessions;
     FunctionTable commandListExtras;
-    // The runtime's handles of the two command-list tables: the driver hands them back for each list.
+    // The adapter's.
     u64 commandListTable;
     u64 bundleTable;
 

@@ -49,7 +49,6 @@ class RandomDraws {
     void Resume(const CommandList& list) const;
     // Whether a draw would now be drawn, and for a single view.
     bool DrawsPlainly() const;
-    const GraphicsDescription& Description() const { return descriptions_[model.pipeline]; }
     // Tells the model of such a draw that the test records itself.
     void ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 startInstance);
     // Of all draws that were asked for since the last check.

@@ -102,7 +102,7 @@ std::vector<frame::Finding> CheckFrame(const frame::Outcome& outcome, const sim:
     if (outcome.result != S_OK)
         return {{"frame", "a call fails with " + sim::Hex(static_cast<u32>(outcome.result)), false}};
     std::vector<frame::Finding> findings = frame::CheckSteps(outcome, gpu);
-    findings.push_back(frame::CheckPasses(outcome));
+    std::ranges::copy(frame::CheckPasses(outcome), std::back_inserter(findings));
     findings.push_back(
         {"picture", options.picture, frame::WritePng(options.picture, outcome.before, outcome.after)});
     return findings;

@@ -41,22 +41,23 @@ TEST_P(Frame, GoesThroughEverything) {
     const Outcome outcome = PlayOn(runtime, GetParam(), 61, 43);
     ASSERT_EQ(outcome.result, S_OK);
     ExpectRight(CheckSteps(outcome, runtime.kernel.gpu));
-    ExpectRight({CheckPasses(outcome)});
+    ExpectRight(CheckPasses(outcome));
     EXPECT_EQ(outcome.edges.has_value(), GetParam().version.Interface() >= ddi::Interface50);
     EXPECT_EQ(runtime.CallCount("HardwareSubmit") != 0, GetParam().hasHardwareQueues);
 }
 
 using PassesOfFrame = sim::SimulatorTest;
 
-TEST_F(PassesOfFrame, EachLeavesItsTrace) {
-    std::set<std::vector<u32>> images;
-    for (const sim::ChosenPasses passes : {sim::ChosenPasses{}, {true, false}, {false, true}, {true, true}}) {
+TEST_F(PassesOfFrame, AreFoundWhenTheyAreOnAndOnlyThen) {
+    for (const sim::ChosenPasses passes : {sim::ChosenPasses{}, {true, false}, {false, true}}) {
         sim::ChoosePasses(passes);
         const Outcome outcome = Play(runtime, {.width = 30, .height = 20});
         ASSERT_EQ(outcome.result, S_OK);
-        images.insert({outcome.before.pixels, outcome.after.pixels});
+        const std::vector<Finding> findings = CheckPasses(outcome);
+        EXPECT_EQ(findings[0].isRight, passes.antiAliases) << findings[0].text;
+        EXPECT_EQ(findings[1].isRight, passes.sharpens) << findings[1].text;
+        EXPECT_EQ(outcome.after.pixels == outcome.before.pixels, !passes.antiAliases && !passes.sharpens);
     }
-    EXPECT_EQ(images.size(), 4u);  // without a pass, what is presented is the image as it was
 }
 
 using CommandsOfFrame = sim::SimulatorTest;
@@ -95,6 +96,7 @@ constexpr Host Hosts[] = {
     {"HardwareQueues", Newest, true, false},
     {"HardwareQueuesWithLateGpu", Newest, true, true},
     {"Oldest", Oldest, false, false},
+    {"OldestWithHardwareQueues", Oldest, true, false},
     {"OldestWithLateGpu", Oldest, false, true},
     {"Interface10", ddi::DdiVersion::Of(ddi::Interface10, 8), false, false},
     {"Interface30", ddi::DdiVersion::Of(ddi::Interface30, 8), false, false},

@@ -155,10 +155,7 @@ void RandomRecorder::ExecuteBundle(List list) {
 
 void RandomRecorder::DrawIndirectly(List list) {
     if (!draws_.DrawsPlainly()) return;
-    // What a signature changes does not reach stages that read through a binding table.
-    const std::optional<sim::ShaderTraits>& hull = draws_.Description().hull;
-    const bool changes = Below(2) == 0 && !(hull && hull->readsThroughBindingTable != 0);
-    const bool isCounted = Below(2) == 0;
+    const bool changes = Below(2) == 0, isCounted = Below(2) == 0;
     std::array<DrawRecord, 3> records;
     const u32 count = isCounted ? Below(records.size() + 1) : records.size();
     const sim::DrawModel set = draws_.model;

@@ -1,5 +1,6 @@
 #include "sim/host/frame/findings.h"
 
+#include <set>
 #include <sstream>
 
 #include "sim/gpu/draw_inputs.h"
@@ -81,29 +82,40 @@ Finding CheckConvolution(const std::vector<f32>& edges, const Picture& uploaded)
             edges == PlainEdges(uploaded)};
 }
 
-bool IsNearEdge(const Picture& picture, u32 x, u32 y) {
+// Of the pixels that the passes may mix into this one.
+std::set<u32> ColorsAround(const Picture& picture, u32 x, u32 y) {
     constexpr u32 Reach = 2;  // a pixel for each pass
+    std::set<u32> colors;
     for (u32 row = std::max(y, Reach) - Reach; row <= std::min(y + Reach, picture.height - 1); ++row) {
         for (u32 column = std::max(x, Reach) - Reach; column <= std::min(x + Reach, picture.width - 1);
              ++column) {
-            if (picture.At(column, row) != picture.At(x, y)) return true;
+            colors.insert(picture.At(column, row));
         }
     }
-    return false;
+    return colors;
 }
 
 }  // namespace
 
-Finding CheckPasses(const Outcome& outcome) {
-    u32 atEdges = 0, elsewhere = 0;
+// Where two colors meet, anti-aliasing moves a pixel towards the other one, and sharpening away from it.
+std::vector<Finding> CheckPasses(const Outcome& outcome) {
+    const auto redOf = [](u32 pixel) { return static_cast<i32>(pixel & 0xFF); };
+    u32 blended = 0, sharpened = 0, elsewhere = 0;
     for (u32 y = 0; y < outcome.before.height; ++y) {
         for (u32 x = 0; x < outcome.before.width; ++x) {
-            if (outcome.after.At(x, y) != outcome.before.At(x, y))
-                ++(IsNearEdge(outcome.before, x, y) ? atEdges : elsewhere);
+            const u32 before = outcome.before.At(x, y), after = outcome.after.At(x, y);
+            std::set<u32> others = ColorsAround(outcome.before, x, y);
+            others.erase(before);
+            elsewhere += others.empty() && after != before;
+            if (others.size() != 1) continue;
+            const i32 towards = (redOf(after) - redOf(before)) * (redOf(*others.begin()) - redOf(before));
+            blended += towards > 0;
+            sharpened += towards < 0;
         }
     }
-    return {"passes", Text("have changed ", atEdges, " pixels at edges, and ", elsewhere, " elsewhere"),
-            atEdges != 0 && elsewhere == 0};
+    return {{"anti-aliasing", Text(blended, " pixels at edges are blended with the other side"), blended != 0},
+            {"sharpening", Text(sharpened, " pixels at edges stand out more"), sharpened != 0},
+            {"both passes", Text(elsewhere, " pixels away from edges have changed"), elsewhere == 0}};
 }
 
 std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu) {

@@ -16,7 +16,7 @@ struct Finding {
 
 // Of a frame that was played to its end on that GPU, one for each step of the application.
 std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu);
-// With a pass switched on: it has changed the image at its edges, and nowhere else.
-Finding CheckPasses(const Outcome& outcome);
+// Each pass has done its work at the edges of the image, and nothing else has changed.
+std::vector<Finding> CheckPasses(const Outcome& outcome);
 
 }  // namespace frame

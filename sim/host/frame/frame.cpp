@@ -7,18 +7,25 @@ namespace frame {
 
 namespace {
 
-Outcome PlayOn(const sim::Adapter& adapter, const Settings& settings) {
-    const sim::Device rendering(adapter, settings.version);
-    Require(rendering.Result());
+Outcome RenderAndPresent(const sim::Device& rendering, const sim::Device& presenting, const Settings& settings) {
     const Renderer renderer(rendering, settings.width, settings.height);
     renderer.Render();
-
-    const sim::Device presenting(adapter, settings.version);
-    Require(presenting.Result());
     const Presenter presenter(presenting, renderer.Scene(),
                               HardEdgedPicture(settings.width, settings.height));
     Outcome outcome = presenter.Present();
     outcome.passedSamples = renderer.PassedSamples();
+    return outcome;
+}
+
+Outcome PlayOn(const sim::Adapter& adapter, const Settings& settings) {
+    const sim::Device rendering(adapter, settings.version);
+    Require(rendering.Result());
+    const sim::Device presenting(adapter, settings.version);
+    Require(presenting.Result());
+    const Outcome outcome = RenderAndPresent(rendering, presenting, settings);
+    // Giving the objects back can go wrong too.
+    RequireNoErrors(rendering);
+    RequireNoErrors(presenting);
     return outcome;
 }
 
