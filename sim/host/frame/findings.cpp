@@ -113,9 +113,10 @@ std::vector<Finding> CheckPasses(const Outcome& outcome) {
             sharpened += towards < 0;
         }
     }
-    return {{"anti-aliasing", Text(blended, " pixels at edges are blended with the other side"), blended != 0},
-            {"sharpening", Text(sharpened, " pixels at edges stand out more"), sharpened != 0},
-            {"both passes", Text(elsewhere, " pixels away from edges have changed"), elsewhere == 0}};
+    return {
+        {"anti-aliasing", Text(blended, " pixels at edges are blended with the other side"), blended != 0},
+        {"sharpening", Text(sharpened, " pixels at edges stand out more"), sharpened != 0},
+        {"both passes", Text(elsewhere, " pixels away from edges have changed"), elsewhere == 0}};
 }
 
 std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu) {

@@ -7,7 +7,8 @@ namespace frame {
 
 namespace {
 
-Outcome RenderAndPresent(const sim::Device& rendering, const sim::Device& presenting, const Settings& settings) {
+Outcome RenderAndPresent(const sim::Device& rendering, const sim::Device& presenting,
+                         const Settings& settings) {
     const Renderer renderer(rendering, settings.width, settings.height);
     renderer.Render();
     const Presenter presenter(presenting, renderer.Scene(),

@@ -62,7 +62,8 @@ Outcome Presenter::Present() const {
     return {.before = PictureIn(before_),
             .after = PictureIn(after_),
             .presentsBackBuffer =
-                presented != 0 && presented == device_.Call(slot::CheckResourceAllocationHandle, backBuffer_.Handle()),
+                presented != 0 &&
+                presented == device_.Call(slot::CheckResourceAllocationHandle, backBuffer_.Handle()),
             .edges = edgeFilter_ ? std::optional(edgeFilter_->Edges()) : std::nullopt};
 }
 
