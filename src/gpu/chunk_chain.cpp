@@ -30,6 +30,11 @@ const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth)
     return block;
 }
 
+void ChunkChain::Prepare(u64 size, u32 count, const ChunkGrowth& growth) {
+    for (u32 i = 0; i < count; ++i) Advance(i == 0 ? size : 0, growth);
+    isPrepared_ = count != 0;
+}
+
 void ChunkChain::FreeFirst() {
     assert(!chunks_.empty());
     pool_->FreeBlock(chunks_.front().block);

@@ -47,7 +47,11 @@ class ChunkChain {
         Release();
         pool_ = &pool;
         residency_ = residency;
+        isPrepared_ = false;
     }
+    // Makes the first `count` chunks beforehand, as they would grow from a need of `size` bytes.
+    void Prepare(u64 size, u32 count, const ChunkGrowth& growth);
+    bool IsPrepared() const { return isPrepared_; }
     // Returns the blocks to the pool.
     void Release() noexcept;
 
@@ -68,6 +72,7 @@ class ChunkChain {
     ResidencyValue* residency_ = nullptr;
     std::vector<Chunk> chunks_;
     u32 current_ = 0;
+    bool isPrepared_ = false;
 };
 
 }  // namespace BRIVO

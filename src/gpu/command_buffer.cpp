@@ -17,13 +17,19 @@ void CommandBuffer::Initialize(GpuPool& pool, ResidencyValue* residency) {
     chain_.Initialize(pool, residency);
 }
 
+void CommandBuffer::InitializeGrowing(GpuPool& pool, u64 size, u32 count) {
+    Initialize(pool);
+    chain_.Prepare(size, count, Growth);
+    RewindBatchBufferList();
+}
+
 void CommandBuffer::Release() noexcept {
     chain_.Release();
     Enter(0);
 }
 
 void CommandBuffer::RewindBatchBufferList() {
-    if (chain_.Count() > 1) chain_.FreeFirst();
+    if (chain_.Count() > 1 && !chain_.IsPrepared()) chain_.FreeFirst();
     Enter(std::min(chain_.Count(), 1u));
 }
 

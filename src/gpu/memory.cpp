@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <new>
-#include <optional>
 
 #include "platform/memory.h"
 #include "siblings/skm_allocation.h"
@@ -19,7 +18,7 @@ struct KindRow {
     std::optional<AddressRange> range;             // that its GPU addresses count from
     bool lowPart = false;                          // of the range
     u64 protection = 1;
-    u32 priority = 0xA0000000;
+    ResidencyPriority priority = ResidencyPriority::High;
     bool cpuVisible = true;
     bool resident = true;
     u64 heapStep = 0;  // heap memory in steps of so many bytes, and aligned to them
@@ -27,7 +26,7 @@ struct KindRow {
 
 constexpr KindRow Kinds[] = {
     /* Buffer */ {},
-    /* ModestBuffer */ {.priority = 0x78000000},
+    /* ModestBuffer */ {.priority = ResidencyPriority::Normal},
     /* GpuBuffer */ {.cpuVisible = false},
     /* Instructions */
     {.usage = MemoryUsage::Instructions, .range = AddressRange::Instructions, .protection = 3},
@@ -110,8 +109,7 @@ void AllocateFromHeap(const KindRow& row, u64 size, InternalBuffer& buffer) {
     buffer.size = size;
 }
 
-void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage, u64 size,
-                         InternalBuffer& buffer) {
+void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage, u64 size, std::optional<ResidencyPriority> priority, InternalBuffer& buffer) {
     const KindRow& row = RowOf(kind);
     siblings::SkmLayoutDescription description =
         DescribeBuffer(kind, row.usage != MemoryUsage::Unspecified ? row.usage : usage, size);
@@ -127,7 +125,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsa
     }
     buffer.layout = siblings::CreateLayout(memory.Layouts(), description).release();
     buffer.size = siblings::GetAllocationSize(*buffer.layout);
-    OrOutOfMemory(memory.AllocateGpuMemory(*buffer.layout, row.priority, 0, &buffer.allocation));
+    OrOutOfMemory(memory.AllocateGpuMemory(*buffer.layout, priority.value_or(row.priority), 0, &buffer.allocation, priority.has_value()));
     if (memory.MapsGpuAddresses()) {
         Map(memory, row, buffer);
     } else {
@@ -162,13 +160,13 @@ ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind) {
 }
 
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
-                                           u64 size) {
+u64 size, std::optional<ResidencyPriority> priority) {
     if (size > LargestAllocation) throw Exception(E_OUTOFMEMORY);
     InternalBufferOwner buffer(new InternalBuffer, {&memory, kind});
     if (RowOf(kind).heapStep != 0) {
         AllocateFromHeap(RowOf(kind), size, *buffer);
     } else {
-        AllocateFromRuntime(memory, kind, usage, size, *buffer);
+        AllocateFromRuntime(memory, kind, usage, size, priority, *buffer);
     }
     return buffer;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "gpu/memory_usage.h"
 #include "gpu/runtime_memory.h"
 
@@ -52,10 +54,10 @@ struct InternalBufferDeleter {
 };
 using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDeleter>;
 
-// Kinds of a fixed purpose have their own usage. Throws E_OUTOFMEMORY
-// whatever failed.
+// Kinds of a fixed purpose have their own usage. A `priority` overrides that of the kind; no owner of a pool
+// asks for one yet. Throws E_OUTOFMEMORY whatever failed.
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
-                                           u64 size);
+u64 size, std::optional<ResidencyPriority> priority = {});
 
 // What an allocation of `size` bytes comes to before anybody rounds it further.
 u64 RoundedSize(MemoryKind kind, u64 size);

@@ -9,7 +9,7 @@ const InternalBuffer* GpuPool::AllocateBlock(u64 size) {
     if (size == 0) return nullptr;
     if (const InternalBuffer* block = TakeCachedBlock(size)) return block;
 
-    InternalBufferOwner block = AllocateInternalBuffer(memory_, kind_, usage_, size);
+    InternalBufferOwner block = AllocateInternalBuffer(memory_, kind_, usage_, size, priority_);
     std::lock_guard lock(mutex_);
     if (blocks_.size() == returned_.capacity()) returned_.reserve(2 * blocks_.size() + 1);
     pagingFenceValue_ = std::max(pagingFenceValue_.load(), block->pagingFenceValue);

@@ -15,8 +15,8 @@ namespace BRIVO {
 // end with the pool, returned or not.
 class GpuPool {
   public:
-    GpuPool(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified)
-        : memory_(memory), kind_(kind), usage_(usage) {}
+    GpuPool(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified, std::optional<ResidencyPriority> priority = {})
+        : memory_(memory), kind_(kind), usage_(usage), priority_(priority) {}
     GpuPool(const GpuPool&) = delete;
     GpuPool& operator=(const GpuPool&) = delete;
 
@@ -54,6 +54,7 @@ class GpuPool {
     const RuntimeMemory& memory_;
     const MemoryKind kind_;
     const MemoryUsage usage_;
+    const std::optional<ResidencyPriority> priority_;
 
     mutable std::mutex mutex_;  // guards blocks_, returned_ and cached_
     std::vector<InternalBufferOwner> blocks_;

@@ -9,6 +9,8 @@ namespace {
 constexpr u64 SystemHeapSize = 0xFFFFF000;
 constexpr u64 LowRangeSize = 0x800000;
 constexpr u32 NotInUseAndAtOnce = 3;
+// Flags of an allocation.
+constexpr u32 IsPrimary = 1, IsStereo = 2, OverridesPriority = 4;
 
 template <class Description>
 Description Describe(const siblings::SkmResourceInfo& layout) {
@@ -18,7 +20,7 @@ Description Describe(const siblings::SkmResourceInfo& layout) {
     description.privateData = &layout;
     description.privateDataSize = sizeof layout;
     description.presentSource = layout.presentSource;
-    if ((layout.flags0 & PrimaryFlag) != 0) description.flags = layout.arraySize == 2 ? 3 : 1;
+    if ((layout.flags0 & PrimaryFlag) != 0) description.flags = layout.arraySize == 2 ? IsPrimary | IsStereo : IsPrimary;
     return description;
 }
 
@@ -43,8 +45,8 @@ RuntimeMemory::~RuntimeMemory() {
     Kernel().DestroyPagingQueue(RuntimeDevice(), &request);
 }
 
-HRESULT RuntimeMemory::AllocateGpuMemory(const siblings::SkmResourceInfo& layout, u32 priority,
-                                         u64 runtimeResource, u32* allocation) const {
+HRESULT RuntimeMemory::AllocateGpuMemory(const siblings::SkmResourceInfo& layout, ResidencyPriority priority,
+                                         u64 runtimeResource, u32* allocation, bool overridesPriority) const {
     const auto allocate = [&](auto description, auto callback) {
         auto request = RequestFor(description, runtimeResource);
         const HRESULT result = callback(RuntimeDevice(), &request);
@@ -53,7 +55,8 @@ HRESULT RuntimeMemory::AllocateGpuMemory(const siblings::SkmResourceInfo& layout
     };
     if (!UsesCoreLayer()) return allocate(Describe<ddi::AllocationDescription>(layout), Kernel().Allocate);
     auto description = Describe<ddi::AllocationDescription2>(layout);
-    description.priority = priority;
+    description.priority = static_cast<u32>(priority);
+    if (overridesPriority) description.flags |= OverridesPriority;
     return allocate(description, CoreLayer().Allocate);
 }
 

@@ -14,6 +14,9 @@ namespace BRIVO {
 // map allocations, they are ranges of the process's address space.
 enum class AddressRange { Instructions, DynamicState };
 
+// What has the lowest is evicted first.
+enum class ResidencyPriority : u32 { Low = 0x50000000, Normal = 0x78000000, High = 0xA0000000 };
+
 // A device's way to the memory of its GPU: the runtime's callbacks in the form that the device's interface
 // wants, its paging queue and the memory-layout module. Results are the runtime's; a pending one is waited
 // for.
@@ -34,8 +37,8 @@ class RuntimeMemory {
     RuntimeMemory(const RuntimeMemory&) = delete;
     RuntimeMemory& operator=(const RuntimeMemory&) = delete;
 
-    [[nodiscard]] HRESULT AllocateGpuMemory(const siblings::SkmResourceInfo& layout, u32 priority,
-                                            u64 runtimeResource, u32* allocation) const;
+    [[nodiscard]] HRESULT AllocateGpuMemory(const siblings::SkmResourceInfo& layout, ResidencyPriority priority,
+                                            u64 runtimeResource, u32* allocation, bool overridesPriority = false) const;
     HRESULT FreeGpuMemory(u32 allocation) const;
     HRESULT DeallocateResource(u64 runtimeResource) const;
     [[nodiscard]] HRESULT Lock(u32 allocation, void** data) const;

@@ -146,7 +146,6 @@ void Heap::MapOpenedAllocation(const Resource& opened) {
 }
 
 void Heap::RequestAllocation(Resource* resource) {
-    constexpr u32 NormalPriority = 0x78000000;
     SkmResourceInfo& described = resource != nullptr ? resource->Layout() : *layout_;
     std::optional<SizedAsHeap> sized;
     if (resource != nullptr) {
@@ -154,7 +153,7 @@ void Heap::RequestAllocation(Resource* resource) {
         if (!KeepsSizes(described, *layout_)) sized.emplace(described, *layout_);
     }
     const auto allocate = [&] {
-        return device_.memory.AllocateGpuMemory(described, NormalPriority, runtimeResource_, &allocation_);
+        return device_.memory.AllocateGpuMemory(described, ResidencyPriority::Normal, runtimeResource_, &allocation_);
     };
     HRESULT result = allocate();
     if (result == E_INVALIDARG) {

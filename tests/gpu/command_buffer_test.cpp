@@ -93,6 +93,24 @@ TEST_F(CommandBufferTest, SegmentsAreLinkedAcrossBuffers) {
     EXPECT_EQ(Follow(segments[0]).size(), 2000u) << "a link can be taken back";
 }
 
+TEST_F(CommandBufferTest, KeepsTheChunksThatItMakesBeforehand) {
+    CommandBuffer buffer;
+    buffer.InitializeGrowing(pool, 4096, 3);
+    const u64 allocations = runtime.CallCount("Allocate"), start = buffer.Reserve(0).gpuAddress;
+    for (int round = 0; round < 2; ++round) {
+        BatchSegment segment(buffer);
+        Write(buffer, 0, 1000);
+        segment.Settle();
+        EXPECT_EQ(segment.GpuAddress(), start);
+        EXPECT_EQ(Follow(segment).size(), 1000u);
+        buffer.RewindBatchBufferList();
+    }
+    EXPECT_EQ(runtime.CallCount("Allocate"), allocations);
+    std::vector<u64> sizes;
+    pool.ForEachBlock([&](const InternalBuffer& block) { sizes.push_back(block.size); });
+    EXPECT_THAT(sizes, testing::ElementsAre(0x2000, 0x4000, 0x8000));
+}
+
 TEST_F(CommandBufferTest, RewindStartsAgainInTheSameMemory) {
     CommandBuffer buffer;
     buffer.Initialize(pool);

@@ -15,6 +15,25 @@ struct PoolTest : GpuTest {
 };
 using PoolThreadsTest = PoolTest;
 
+TEST_F(PoolTest, GivesBlocksThePriorityOfTheirKindUnlessItHasItsOwn) {
+    const struct {
+        MemoryKind kind;
+        std::optional<ResidencyPriority> own;
+        u32 priority, flags;
+    } cases[] = {
+        {MemoryKind::Buffer, {}, 0xA0000000, 0},
+        {MemoryKind::ModestBuffer, {}, 0x78000000, 0},
+        {MemoryKind::Buffer, ResidencyPriority::Low, 0x50000000, 4},
+        {MemoryKind::ModestBuffer, ResidencyPriority::High, 0xA0000000, 4},
+    };
+    for (const auto& [kind, own, priority, flags] : cases) {
+        GpuPool pool(memory, kind, MemoryUsage::CommandBuffer, own);
+        const auto& allocation = runtime.kernel.FindAllocation(pool.AllocateBlock(KiB)->allocation);
+        EXPECT_EQ(allocation.priority, priority);
+        EXPECT_EQ(allocation.flags, flags);
+    }
+}
+
 TEST_F(PoolTest, TakesTheSmallestBlockThatFits) {
     GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer);
     const InternalBuffer* blocks[] = {pool.AllocateBlock(8 * KiB), pool.AllocateBlock(16 * KiB),
