@@ -5,6 +5,17 @@
 
 namespace BRIVO {
 
+namespace {
+
+void EnterKernelBuffer(RecordingState& state, CommandBuffer& buffer, const HardwareSwitches& switches) {
+    state.selection.SelectPipeline(GraphicsMode, buffer, switches);
+    // Also behind dispatches and at a list's start: the share of the last draw is still in force.
+    if (!state.hasStageDataOfBuiltIns) EmitStageDataAllocation(buffer, switches);
+    state.hasStageDataOfBuiltIns = true;
+}
+
+}  // namespace
+
 void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
     RecordingState& state = list.state;
     const HardwareSwitches& switches = list.device.switches;
@@ -18,10 +29,7 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
             state.hasStageDataOfBuiltIns = false;
             break;
         case BufferKind::BuiltIn:
-            state.selection.SelectPipeline(GraphicsMode, buffer, switches);
-            // Also behind dispatches and at a list's start: the share of the last draw is still in force.
-            if (!state.hasStageDataOfBuiltIns) EmitStageDataAllocation(buffer, switches);
-            state.hasStageDataOfBuiltIns = true;
+            EnterKernelBuffer(state, buffer, switches);
             break;
         case BufferKind::Compute:
             state.selection.SelectPipeline(state.computeMode, buffer, switches);

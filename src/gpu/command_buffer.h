@@ -18,8 +18,8 @@ class CommandBuffer {
     void InitializeGrowing(GpuPool& pool, u64 size, u32 count);
     void Release() noexcept;
     bool IsEmpty() const { return base_ == nullptr; }
-    // Starts again in the memory that there is, but for a first chunk that the stream has outgrown and that was
-    // not made beforehand. The GPU must be done with it.
+    // Starts again in the memory that there is, but for a first chunk that the stream has outgrown and that
+    // was not made beforehand. The GPU must be done with it.
     void RewindBatchBufferList();
 
     bool HasRoom(u64 size) const { return used_ + size <= limit_; }

@@ -109,7 +109,8 @@ void AllocateFromHeap(const KindRow& row, u64 size, InternalBuffer& buffer) {
     buffer.size = size;
 }
 
-void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage, u64 size, std::optional<ResidencyPriority> priority, InternalBuffer& buffer) {
+void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage, u64 size,
+                         std::optional<ResidencyPriority> priority, InternalBuffer& buffer) {
     const KindRow& row = RowOf(kind);
     siblings::SkmLayoutDescription description =
         DescribeBuffer(kind, row.usage != MemoryUsage::Unspecified ? row.usage : usage, size);
@@ -125,7 +126,8 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsa
     }
     buffer.layout = siblings::CreateLayout(memory.Layouts(), description).release();
     buffer.size = siblings::GetAllocationSize(*buffer.layout);
-    OrOutOfMemory(memory.AllocateGpuMemory(*buffer.layout, priority.value_or(row.priority), 0, &buffer.allocation, priority.has_value()));
+    OrOutOfMemory(memory.AllocateGpuMemory(*buffer.layout, priority.value_or(row.priority), 0,
+                                           &buffer.allocation, priority.has_value()));
     if (memory.MapsGpuAddresses()) {
         Map(memory, row, buffer);
     } else {
@@ -160,7 +162,7 @@ ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind) {
 }
 
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
-u64 size, std::optional<ResidencyPriority> priority) {
+                                           u64 size, std::optional<ResidencyPriority> priority) {
     if (size > LargestAllocation) throw Exception(E_OUTOFMEMORY);
     InternalBufferOwner buffer(new InternalBuffer, {&memory, kind});
     if (RowOf(kind).heapStep != 0) {

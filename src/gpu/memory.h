@@ -57,7 +57,7 @@ using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDelete
 // Kinds of a fixed purpose have their own usage. A `priority` overrides that of the kind; no owner of a pool
 // asks for one yet. Throws E_OUTOFMEMORY whatever failed.
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
-u64 size, std::optional<ResidencyPriority> priority = {});
+                                           u64 size, std::optional<ResidencyPriority> priority = {});
 
 // What an allocation of `size` bytes comes to before anybody rounds it further.
 u64 RoundedSize(MemoryKind kind, u64 size);

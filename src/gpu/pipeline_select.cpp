@@ -6,15 +6,24 @@
 
 namespace BRIVO {
 
+namespace {
+
+// The on-chip memory is divided anew: no work may be under way, and nothing stay in the caches.
+void EmitPipelineSwitchFlushes(CommandBuffer& buffer) {
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::ReadInvalidate};
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
+}
+
+}  // namespace
+
 bool PipelineSelection::SelectPipeline(const PipelineSelectRecord& mode, CommandBuffer& buffer,
                                        const HardwareSwitches& switches, bool isForMachineLearning) {
     if (mode == selected_ && !isForMachineLearning) return false;
     const bool changesPipeline = mode.kind != selected_.kind || isForMachineLearning;
     const bool entersCompute = changesPipeline && mode.kind == PipelineKind::Compute;
 
-    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
-    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::ReadInvalidate};
-    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
+    EmitPipelineSwitchFlushes(buffer);
     if (changesPipeline) {
         const u32 pipeline = entersCompute ? CmdPipelineSelect::Compute : CmdPipelineSelect::Graphics;
         new (buffer)

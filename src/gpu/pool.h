@@ -15,7 +15,8 @@ namespace BRIVO {
 // end with the pool, returned or not.
 class GpuPool {
   public:
-    GpuPool(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified, std::optional<ResidencyPriority> priority = {})
+    GpuPool(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified,
+            std::optional<ResidencyPriority> priority = {})
         : memory_(memory), kind_(kind), usage_(usage), priority_(priority) {}
     GpuPool(const GpuPool&) = delete;
     GpuPool& operator=(const GpuPool&) = delete;

@@ -20,7 +20,8 @@ Description Describe(const siblings::SkmResourceInfo& layout) {
     description.privateData = &layout;
     description.privateDataSize = sizeof layout;
     description.presentSource = layout.presentSource;
-    if ((layout.flags0 & PrimaryFlag) != 0) description.flags = layout.arraySize == 2 ? IsPrimary | IsStereo : IsPrimary;
+    if ((layout.flags0 & PrimaryFlag) != 0)
+        description.flags = layout.arraySize == 2 ? IsPrimary | IsStereo : IsPrimary;
     return description;
 }
 

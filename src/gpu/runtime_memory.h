@@ -37,8 +37,9 @@ class RuntimeMemory {
     RuntimeMemory(const RuntimeMemory&) = delete;
     RuntimeMemory& operator=(const RuntimeMemory&) = delete;
 
-    [[nodiscard]] HRESULT AllocateGpuMemory(const siblings::SkmResourceInfo& layout, ResidencyPriority priority,
-                                            u64 runtimeResource, u32* allocation, bool overridesPriority = false) const;
+    [[nodiscard]] HRESULT AllocateGpuMemory(const siblings::SkmResourceInfo& layout,
+                                            ResidencyPriority priority, u64 runtimeResource, u32* allocation,
+                                            bool overridesPriority = false) const;
     HRESULT FreeGpuMemory(u32 allocation) const;
     HRESULT DeallocateResource(u64 runtimeResource) const;
     [[nodiscard]] HRESULT Lock(u32 allocation, void** data) const;

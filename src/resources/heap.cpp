@@ -153,7 +153,8 @@ void Heap::RequestAllocation(Resource* resource) {
         if (!KeepsSizes(described, *layout_)) sized.emplace(described, *layout_);
     }
     const auto allocate = [&] {
-        return device_.memory.AllocateGpuMemory(described, ResidencyPriority::Normal, runtimeResource_, &allocation_);
+        return device_.memory.AllocateGpuMemory(described, ResidencyPriority::Normal, runtimeResource_,
+                                                &allocation_);
     };
     HRESULT result = allocate();
     if (result == E_INVALIDARG) {
