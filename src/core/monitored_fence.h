@@ -13,7 +13,8 @@ class MonitoredFence {
     MonitoredFence& operator=(const MonitoredFence&) = delete;
 
     u32 Handle() const { return fence_.fence; }
-    bool HasReached(u64 value) const { return *fence_.value >= value; }
+    // The GPU raises the value at any time. What follows a true answer may reuse the memory that it has read.
+    bool HasReached(u64 value) const { return __atomic_load_n(fence_.value, __ATOMIC_ACQUIRE) >= value; }
     void WaitFor(u64 value) const;
 
   private:
