@@ -247,6 +247,17 @@ TEST_F(FastClears, EveryWriteThroughTheCompressionIsResolvedOnce) {
     EXPECT_EQ(resolves(State::RenderTarget), 0u);
 }
 
+TEST_F(FastClears, UnorderedAccessEndsTheCompressionButInInterface20) {
+    for (const u32 interface : {ddi::Interface20, ddi::Interface30}) {
+        Stop();
+        app.emplace(runtime, sim::FrontEnd(), ddi::DdiVersion::Of(interface, 4));
+        const Texture target = Target();
+        Clear({target}, Green, {{0, 0, 9, 9}});
+        EXPECT_EQ(Move(target, State::RenderTarget, State::UnorderedAccess),
+                  interface == ddi::Interface20 ? 0u : 4u);
+    }
+}
+
 TEST_F(FastClears, WordsOfTheDepthOperation) {
     ddi::ResourceDescription description =
         sim::DescribeTexture(Format::D24_UNORM_S8_UINT, Width, Height, ddi::ResourceFlags::DepthStencil);
