@@ -17,7 +17,7 @@ siblings::SkmOffsetRequest AskForPlace(const CopySurface& texture, u32 z) {
                     .depthSlice = z,
                     .cubeFace = isCube ? texture.slice % Faces : Request::NoCubeFace,
                     .plane = texture.layoutPlane};
-    CallOutside([&] { layout.operations->RequestOffset(&layout, &request); });
+    CallOutside([&] { layout.operations->QuerySubresourceOffset(&layout, &request); });
     return request;
 }
 

@@ -49,12 +49,12 @@ MemoryLayoutModule::MemoryLayoutModule(ddi::FrontEndAdapterBlock& block)
     caches_ = CallOutside([&] {
         return CacheControl([client](u32 usage) {
             u32 value = 0;
-            return *client->operations->GetCacheControl(client, &value, 0, usage);
+            return *client->operations->GetUsageMemoryObjectControl(client, &value, 0, usage);
         });
     });
     constexpr u32 FeatureKind = 1, GlobalAddressFeature = 16, NoArgument = 0;
     flushesToGlobalAddress_ = CallOutside([&] {
-        return client->operations->QueryFeature(client, FeatureKind, GlobalAddressFeature, &NoArgument);
+        return client->operations->QueryFeatureFlag(client, FeatureKind, GlobalAddressFeature, &NoArgument);
     });
 }
 

@@ -46,7 +46,7 @@ void EncodeViewSurfaceStatePlane(SurfaceStateDescriptor& view, const Resource& r
                     .arraySlice = plane.slice,
                     .cubeFace = Request::NoCubeFace,
                     .plane = isAlone ? 0u : plane.code};
-    CallOutside([&] { layout.operations->RequestOffset(&layout, &request); });
+    CallOutside([&] { layout.operations->QuerySubresourceOffset(&layout, &request); });
     view.Set(State::Address, surface.gpuAddress + (isAlone ? request.offset : request.tileOffset));
     view.Set(State::FirstSlice, 0);
     view.Set(State::OffsetX, request.xOffset / SurfaceFormatOf(plane.format).BytesPerElement() / 4);

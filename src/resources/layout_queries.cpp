@@ -200,7 +200,7 @@ u32 GetSurfacePitch(const SkmResourceInfo& layout) {
     constexpr u32 ScaledByPitchFactor = 1u << 10;
     siblings::SkmClient* client = layout.client;
     if (!Has(layout.flags1, SkmFlags1::AuxInside)) return layout.operations->GetArrayPitch(&layout);
-    if (client->operations->IsPlanar(client, layout.format)) return layout.planarAuxArrayPitch;
+    if (client->operations->IsPlanarFormat(client, layout.format)) return layout.planarAuxArrayPitch;
     const bool isScaled = Has(layout.flags676, ScaledByPitchFactor);
     return layout.auxArrayPitch * (isScaled ? client->operations->GetPlatform(client)->pitchFactor : 1);
 }
@@ -220,7 +220,7 @@ u64 GetAuxSurfaceSize(const SkmResourceInfo& layout, AuxInside surface) {
 u64 GetStandardSwizzleSize(const SkmResourceInfo& layout) {
     siblings::SkmOffsetRequest request{.kind = siblings::SkmOffsetRequest::StandardSwizzleSize};
     request.offset = ~u64{0};
-    layout.operations->RequestOffset(&layout, &request);
+    layout.operations->QuerySubresourceOffset(&layout, &request);
     return request.offset;
 }
 

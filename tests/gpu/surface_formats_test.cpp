@@ -58,7 +58,7 @@ TEST(SurfaceFormats, TheMemoryLayoutModuleKnowsTheSameElements) {
         if (row.layoutCode == 0 || F{format} == F::R1_UNORM) continue;
         SCOPED_TRACE(format);
         const auto code = static_cast<u32>(row.layoutCode);
-        EXPECT_EQ(client->operations->IsPlanar(client, code), row.planes != 0);
+        EXPECT_EQ(client->operations->IsPlanarFormat(client, code), row.planes != 0);
         EXPECT_EQ(client->operations->IsBlockFormat(client, code), row.BlockWidth() > 1);
         const siblings::SkmLayoutDescription description{
             .resourceType = 2, .format = code, .width = 4, .height = 4};

@@ -153,7 +153,7 @@ TEST_F(MemoryLayoutTest, SubresourcesShareNoMemory) {
                                    .depthSlice = depthSlice,
                                    .cubeFace = SkmOffsetRequest::NoCubeFace,
                                    .plane = plane};
-            operations.RequestOffset(layout.get(), &place);
+            operations.QuerySubresourceOffset(layout.get(), &place);
             const u32 columns = (operations.GetMipWidth(layout.get(), mip) + block - 1) / block;
             const u32 rows = (operations.GetMipHeight(layout.get(), mip) + block - 1) / block;
             bytes.Take(place, columns * layout->bitsPerElement / 8, rows);

@@ -26,7 +26,7 @@ constexpr u32 Usages[] = {0,  1,  6,  28, 29, 31, 32, 35, 36, 37, 38, 40,  41, 4
                           44, 45, 46, 47, 48, 49, 50, 51, 52, 54, 55, 56,  62, 65, 66,
                           67, 68, 69, 71, 72, 73, 74, 75, 78, 79, 81, 242, 243};
 
-const u32* GetCacheControl(SkmClient*, u32* out, const SkmResourceInfo*, u32 usage) {
+const u32* GetUsageMemoryObjectControl(SkmClient*, u32* out, const SkmResourceInfo*, u32 usage) {
     const auto found = std::find(std::begin(Usages), std::end(Usages), usage);
     *out = found == std::end(Usages) ? 0 : 2 * static_cast<u32>(found - std::begin(Usages));
     return out;
@@ -123,17 +123,17 @@ void DescribeSwizzle(SkmClient*, const u32 masks[4], u32, void* output) {
 
 constexpr SkmClientOperations Operations{
     .GetAddressFeatures = [](SkmClient* client) { return &Of(client).Features(); },
-    .GetCacheControl = GetCacheControl,
-    .GetLayoutCacheControl =
+    .GetUsageMemoryObjectControl = GetUsageMemoryObjectControl,
+    .GetLayoutMemoryObjectControl =
         [](SkmClient* client, u32* out, const SkmResourceInfo* record) {
-            return GetCacheControl(client, out, record, record->usage);
+            return GetUsageMemoryObjectControl(client, out, record, record->usage);
         },
     .GetPlatform = [](SkmClient* client) { return &Of(client).Platform(); },
     .GetFeatures = [](SkmClient* client) { return &Of(client).Features(); },
-    .IsPlanar = [](SkmClient*, u32 format) { return FormatOf(format).planar; },
+    .IsPlanarFormat = [](SkmClient*, u32 format) { return FormatOf(format).planar; },
     .IsBlockFormat = [](SkmClient*, u32 format) { return FormatOf(format).blockWidth > 1; },
     .GetSurfaceFormat = [](SkmClient*, u32 format) { return FormatOf(format).surfaceFormat; },
-    .QueryFeature = [](SkmClient*, u32, u32, const u32*) { return false; },
+    .QueryFeatureFlag = [](SkmClient*, u32, u32, const u32*) { return false; },
     .CreateLayout = CreateLayout,
     .OpenLayout = OpenLayout,
     .DestroyLayout = [](SkmClient*, SkmResourceInfo* record) { DestroyRecord(record); },

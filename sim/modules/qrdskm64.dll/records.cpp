@@ -113,7 +113,7 @@ u64 MappedSize(const SkmResourceInfo& record) {
     return std::min(AlignUp(record.mainSize, Page64K), GetAllocationSize(record));
 }
 
-void RequestOffset(const SkmResourceInfo* record, SkmOffsetRequest* request) {
+void QuerySubresourceOffset(const SkmResourceInfo* record, SkmOffsetRequest* request) {
     if (request->kind == SkmOffsetRequest::StandardSwizzleSize) {
         request->offset = MappedSize(*record);
         return;
@@ -178,7 +178,7 @@ void GetMipPacking(const SkmResourceInfo* record, u32* packedMips, u32* tiles) {
 }
 
 constexpr SkmResourceInfoOperations Operations{.GetArrayPitch = GetArrayPitch,
-                                               .RequestOffset = RequestOffset,
+                                               .QuerySubresourceOffset = QuerySubresourceOffset,
                                                .NextMappingPiece = NextMappingPiece,
                                                .IsRoundedTo64K = IsRoundedTo64K,
                                                .IsRoundedTo2M = IsRoundedTo2M,

@@ -57,7 +57,7 @@ ddi::SubresourceInfo FindInStandardSwizzle(const Resource& resource, const Subre
                              .arraySlice = at.slice,
                              .mip = at.mip,
                              .cubeFace = SkmOffsetRequest::NoCubeFace};
-    layout->operations->RequestOffset(layout, &request);
+    layout->operations->QuerySubresourceOffset(layout, &request);
     return {.offset = base + request.offset,
             .rowPitch = request.rowPitch,
             .depthPitch = IsVolume(*layout) ? request.depthPitch : 0};
@@ -82,7 +82,7 @@ ddi::SubresourceInfo FindTile(const Resource& resource, const Subresource& at) {
                              .mip = at.mip,
                              .cubeFace = SkmOffsetRequest::NoCubeFace,
                              .plane = isPlanar ? at.plane + 1 : at.plane};
-    layout.operations->RequestOffset(&layout, &request);
+    layout.operations->QuerySubresourceOffset(&layout, &request);
     const u64 tileSize = (layout.flags3 & siblings::SkmTiling::Tiles64K) != 0 ? 0x10000 : 0x1000;
     return {.offset = static_cast<u32>(request.tileOffset),
             .rowPitch = GetTilesPerRow(layout) * tileSize,
