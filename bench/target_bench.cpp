@@ -104,7 +104,9 @@ Subject Clears() {
                                             &part);
                               },
                           .prepare = [=](std::size_t) { host->Start(); }};
-    subject.run(1);  // the first clear of a device uploads its kernel
+    // The first clears upload their kernel and allocate the list's memory. Timed, that would end the search
+    // for a number of repetitions so early that the start of the list counts as much as several clears.
+    subject.run(128);
     return subject;
 }
 

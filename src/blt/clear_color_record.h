@@ -1,7 +1,11 @@
 #pragma once
 
-#include "blt/dispatch_package.h"
+#include <cassert>
+
+#include "blt/rectangle.h"
 #include "gpu/aux_state_record.h"
+#include "gpu/command_buffer.h"
+#include "gpu/commands/streamer.h"
 #include "gpu/surface_formats.h"
 #include "resources/layout_queries.h"
 

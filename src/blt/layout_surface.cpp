@@ -54,8 +54,9 @@ u32 GetLayoutSurfaceType(const SkmResourceInfo& layout) {
 
 u32 CacheControlOf(const SkmResourceInfo& layout) {
     u32 value = 0;
-    value = *CallOutside(
-        [&] { return layout.client->operations->GetLayoutMemoryObjectControl(layout.client, &value, &layout); });
+    value = *CallOutside([&] {
+        return layout.client->operations->GetLayoutMemoryObjectControl(layout.client, &value, &layout);
+    });
     return (value & 0x7E) | (layout.video != 0 ? 1 : 0);
 }
 

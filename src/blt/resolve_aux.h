@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blt/clear_color_record.h"
+#include "blt/dispatch_package.h"
 #include "blt/subresources.h"
 
 namespace BRIVO {

@@ -101,10 +101,13 @@ void EndIhvQuery(CommandList& list, PerformanceCounterBuffer& queries, const u32
 
 void CopyIhvQueryHeapData(CommandList& list, const siblings::PerformanceCopy* copy) {
     Check(list, copy);
-    PerformanceCommand command{
-        .kind = PerformanceCommand::CopyQueries,
-        .copy = {.source = ObjectFromHandle<PerformanceCounterBuffer>(copy->source).Memory(),
-                 .destination = ObjectFromHandle<PerformanceCounterBuffer>(copy->destination).Memory()}};
+    const auto from = ObjectFromHandle<PerformanceCounterBuffer>(copy->source).Memory();
+    const auto to = ObjectFromHandle<PerformanceCounterBuffer>(copy->destination).Memory();
+    PerformanceCommand command{.kind = PerformanceCommand::CopyQueries,
+                               .copy = {.sourceRegistration = from.registration,
+                                        .destinationRegistration = to.registration,
+                                        .source = {from.gpuAddress, from.cpuAddress},
+                                        .destination = {to.gpuAddress, to.cpuAddress}}};
     std::copy(std::begin(copy->arguments), std::end(copy->arguments), command.copy.arguments);
     list.SwitchCommandBuffer(BufferKind::Graphics);
     EmitPerformanceCommand(list, command);

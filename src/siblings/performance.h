@@ -24,6 +24,11 @@ struct PerformanceCommand {
         u64 cpuAddress;
         u64 registration;
     };
+    struct QueryAddresses {
+        u64 gpuAddress;
+        u64 cpuAddress;
+        u64 reserved;
+    };
 
     u64 context;
     Kind kind;
@@ -36,8 +41,10 @@ struct PerformanceCommand {
             u8 phase;    // 1 begin, 0 end
         } query;
         struct {
-            QueryMemory source;
-            QueryMemory destination;
+            u64 sourceRegistration;
+            u64 destinationRegistration;
+            QueryAddresses source;
+            QueryAddresses destination;
             u32 arguments[3];
         } copy;
         u32 marker;

@@ -145,7 +145,7 @@ struct SkmMappingPiece {
 
 struct SkmResourceInfoOperations {
     void* gap0[11];
-    u32 (*GetArrayPitch)(const SkmResourceInfo*);                      // 11, in rows
+    u32 (*GetArrayPitch)(const SkmResourceInfo*);                               // 11, in rows
     void (*QuerySubresourceOffset)(const SkmResourceInfo*, SkmOffsetRequest*);  // 12
     void* gap13;
     bool (*NextMappingPiece)(const SkmResourceInfo*, SkmMappingPiece*);          // 14; true when more follow
@@ -553,19 +553,19 @@ struct SkmUnmapRequest {
 
 struct SkmClientOperations {
     void* gap0[2];
-    const SkmFeatureTable* (*GetAddressFeatures)(SkmClient*);                                // 2
+    const SkmFeatureTable* (*GetAddressFeatures)(SkmClient*);                                            // 2
     const u32* (*GetUsageMemoryObjectControl)(SkmClient*, u32* out, const SkmResourceInfo*, u32 usage);  // 3
-    const u32* (*GetLayoutMemoryObjectControl)(SkmClient*, u32* out, const SkmResourceInfo*);       // 4
-    void* gap5[11];                                                                          //
-    const SkmPlatformRecord* (*GetPlatform)(SkmClient*);                                     // 16
-    const SkmFeatureTable* (*GetFeatures)(SkmClient*);                                       // 17
-    void* gap18;                                                                             //
-    bool (*IsPlanarFormat)(SkmClient*, u32 format);                                                // 19
-    bool (*IsBlockFormat)(SkmClient*, u32 format);                                           // 20
-    u32 (*GetSurfaceFormat)(SkmClient*, u32 format);                            // 21: the GPU's code
-    bool (*QueryFeatureFlag)(SkmClient*, u32 kind, u32 index, const u32* word);     // 22
-    void* gap23[7];                                                             //
-    SkmResourceInfo* (*CreateLayout)(SkmClient*, const SkmLayoutDescription*);  // 30; null when it cannot
+    const u32* (*GetLayoutMemoryObjectControl)(SkmClient*, u32* out, const SkmResourceInfo*);            // 4
+    void* gap5[11];                                                                                      //
+    const SkmPlatformRecord* (*GetPlatform)(SkmClient*);                                                 // 16
+    const SkmFeatureTable* (*GetFeatures)(SkmClient*);                                                   // 17
+    void* gap18;                                                                                         //
+    bool (*IsPlanarFormat)(SkmClient*, u32 format);                                                      // 19
+    bool (*IsBlockFormat)(SkmClient*, u32 format);                                                       // 20
+    u32 (*GetSurfaceFormat)(SkmClient*, u32 format);                             // 21: the GPU's code
+    bool (*QueryFeatureFlag)(SkmClient*, u32 kind, u32 index, const u32* word);  // 22
+    void* gap23[7];                                                              //
+    SkmResourceInfo* (*CreateLayout)(SkmClient*, const SkmLayoutDescription*);   // 30; null when it cannot
     SkmResourceInfo* (*OpenLayout)(SkmClient*, const void* privateData, void* device);                // 31
     void* gap32[2];                                                                                   //
     void (*DestroyLayout)(SkmClient*, SkmResourceInfo*);                                              // 34

@@ -184,7 +184,7 @@ TEST_F(PerformanceTest, BundlesKeepTheirArguments) {
     const PerformanceCommand copy =
         replay(tool::CopyIhvQueryHeapData, siblings::PerformanceCopy{source, destination, {7, 8, 9}});
     EXPECT_EQ(copy.kind, PerformanceCommand::CopyQueries);
-    EXPECT_THAT((std::array{copy.copy.source.registration, copy.copy.destination.registration}),
+    EXPECT_THAT((std::array{copy.copy.sourceRegistration, copy.copy.destinationRegistration}),
                 ElementsAre(1, 2));
     EXPECT_THAT(copy.copy.arguments, ElementsAre(7, 8, 9));
     for (HandleRecord* queries : {source, destination})

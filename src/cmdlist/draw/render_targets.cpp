@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "blt/clear_color_record.h"
 #include "descriptors/target_descriptors.h"
-#include "gpu/aux_state_record.h"
 #include "pipeline/graphics_pipeline_state.h"
 
 namespace BRIVO {
@@ -23,16 +23,6 @@ void SaveDepthStencil(RenderTargetSlots& saved, const DepthStencilViewDescriptor
     saved.hierarchicalDepth = view.hierarchicalDepth;
     saved.depthSurface = view.surface;
     saved.depthClearValue = view.clearValue.channels[0];
-}
-
-// Whoever resolves the target later has to know that it was drawn to, and in which format.
-void MarkCompressedTarget(CommandBuffer& buffer, const RenderTargetSlots::Slot& slot) {
-    if (slot.auxStateAddress == 0) return;
-    if (State(slot.surface).Get(State::AuxMode) != State::AuxiliaryMode::LosslessCompression) return;
-    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + offsetof(AuxStateRecord, isCompressed),
-                                .value = 1};
-    new (buffer) CmdMemoryWrite{.destination = slot.auxStateAddress + offsetof(AuxStateRecord, surface),
-                                .value = slot.surface[0]};
 }
 
 void EmitDepthStencilBuffers(CommandBuffer& buffer, const RenderTargetSlots& targets) {
@@ -81,7 +71,7 @@ void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline)
         ::new (state.cpu) State(slot.surface);
         entries[i] = state.offset;
         slot.surfaceAddress = state.gpuAddress;
-        MarkCompressedTarget(buffer, slot);
+        MarkCompressedTarget(buffer, slot.auxStateAddress, State(slot.surface));
     }
     entries[RenderTargetSlots::Most] = targets.nullTarget = NullTargetOf(pipeline);
     if (list.state.draws.samplesDepth && targets.hasDepthStencil) {
@@ -102,13 +92,7 @@ void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline)
 void FlushDrawRecords(CommandList& list) {
     const RenderTargetSlots& targets = list.state.draws.targets;
     for (const RenderTargetSlots::Slot& slot : std::span(targets.slots, targets.count)) {
-        if (slot.auxStateAddress == 0) continue;
-        for (u32 channel = 0; channel < 4; ++channel) {
-            new (list.streams[BufferKind::Graphics]) CmdMemoryCopy{
-                .destination = slot.surfaceAddress + (State::ClearValue + channel) * sizeof(u32),
-                .source =
-                    slot.auxStateAddress + offsetof(AuxStateRecord, clearColor) + channel * sizeof(u32)};
-        }
+        EmitCopyClearColor(list.streams[BufferKind::Graphics], slot.auxStateAddress, slot.surfaceAddress);
     }
 }
 
