@@ -25,7 +25,7 @@ struct std::hash<ShaderHash128> {
 
 // One step of the word-mixing hash. `Word` is a u32 or a vector of them: several hashes at once.
 template <class Word>
-void MixWord(Word& a, Word& b, Word& c, const Word& word) {
+inline void MixWord(Word& a, Word& b, Word& c, Word word) {
     a ^= word;
     a -= b, a -= c, a ^= c >> 13;
     b -= c, b -= a, b ^= a << 8;
@@ -47,7 +47,7 @@ class HashChain {
 
     explicit HashChain(u64 seed = Empty) : b_(static_cast<u32>(seed >> 32)), c_(static_cast<u32>(seed)) {}
 
-    void Mix(u32 word);
+    void Mix(u32 word) { MixWord(a_, b_, c_, word); }
     void Mix64(u64 value) {
         Mix(static_cast<u32>(value));
         Mix(static_cast<u32>(value >> 32));

@@ -1,12 +1,6 @@
 #include "base/bytes.h"
 #include "base/hash.h"
 
-void HashChain::Mix(u32 word) {
-    u32 a = a_, b = b_, c = c_;
-    MixWord(a, b, c, word);
-    a_ = a, b_ = b, c_ = c;
-}
-
 void HashChain::HashBytes(const void* data, std::size_t length) {
     const u8* bytes = static_cast<const u8*>(data);
     for (; length >= 4; bytes += 4, length -= 4) Mix(base::Load<u32>(bytes));

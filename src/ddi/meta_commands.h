@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 
 #include "base/types.h"
 
@@ -14,7 +15,9 @@ struct Guid {
     u16 data2;
     u16 data3;
     std::array<u8, 8> data4;
-    bool operator==(const Guid&) const = default;
+    constexpr bool operator==(const Guid& other) const {
+        return data1 == other.data1 && data2 == other.data2 && data3 == other.data3 && std::bit_cast<u64>(data4) == std::bit_cast<u64>(other.data4);
+    }
 };
 static_assert(sizeof(Guid) == 16);
 

@@ -39,17 +39,25 @@ Description ReadDescription(const void* bytes) {
 
 // Whether the test holds for one, or for all, of the tensors that are present.
 template <class Tensor, std::size_t Count, class Test>
-bool AnyTensor(const TensorList<Tensor, Count>& tensors, Test test) {
-    return std::ranges::any_of(tensors,
-                               [&](const Tensor* tensor) { return tensor && std::invoke(test, *tensor); });
+[[gnu::always_inline]] inline bool AnyTensor(const TensorList<Tensor, Count>& tensors, Test test) {
+#pragma GCC unroll 4
+    for (const Tensor* tensor : tensors) {
+        if (tensor != nullptr && std::invoke(test, *tensor)) return true;
+    }
+    return false;
 }
 template <class Tensor, std::size_t Count, class Test>
-bool AllTensors(const TensorList<Tensor, Count>& tensors, Test test) {
-    return !AnyTensor(tensors, std::not_fn(test));
+[[gnu::always_inline]] inline bool AllTensors(const TensorList<Tensor, Count>& tensors, Test test) {
+#pragma GCC unroll 4
+    for (const Tensor* tensor : tensors) {
+        if (tensor != nullptr && !std::invoke(test, *tensor)) return false;
+    }
+    return true;
 }
 
 template <class Description>
 void FillAllPackedStrides(Description& description) {
+#pragma GCC unroll 4
     for (const MetaCommandTensorDesc* tensor : description.Tensors()) {
         if (tensor != nullptr) FillPackedTensorStrides(const_cast<MetaCommandTensorDesc&>(*tensor));
     }
@@ -59,12 +67,6 @@ void FillAllPackedStrides(Description& description) {
 
 inline bool IsEmptyTensor(const TensorShape& tensor) {
     return TensorElementCount(tensor) == 0;
-}
-inline bool IsFourDimensional(const TensorShape& tensor) {
-    return tensor.DimensionCount == OperatorDimensions;
-}
-inline bool IsNchw(const TensorShape& tensor) {
-    return GetTensorLayout(tensor) == TensorLayout::Nchw;
 }
 
 // Kernels know no other types.

@@ -47,19 +47,23 @@ class CompiledShaderMap {
                 entry.Keep([&] { return std::move(*cached.program); });
             }
         }
-        return entry.shared.get();
+        return &*entry.shared;
     }
 
   private:
     struct Entry {
         std::mutex mutex;
         std::atomic<bool> isReady = false;
-        std::unique_ptr<const SharedProgram<Record>> shared;
+        std::optional<SharedProgram<Record>> shared;
 
         // Records are large: the one that `get` returns is made where it stays.
         template <class Get>
         void Keep(Get get) {
-            shared.reset(new SharedProgram<Record>{get(), {}, {}});
+            struct Maker {
+                Get& get;
+                operator SharedProgram<Record>() const { return {get(), {}, {}}; }
+            };
+            shared.emplace(Maker{get});
             isReady.store(true, std::memory_order_release);
         }
     };

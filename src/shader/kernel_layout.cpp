@@ -37,12 +37,4 @@ bool CanBeDispatched(const KernelProgram& program) {
            (program.signature.parameterOffsets != nullptr || program.signature.parameterOffsetBytes == 0);
 }
 
-u64 ArgumentCountOf(const KernelProgram& program) {
-    return program.signature.parameterOffsetBytes / sizeof(u64);
-}
-
-u64 ArgumentOffsetOf(const KernelProgram& program, u64 argument) {
-    return base::Load<u64>(program.signature.parameterOffsets, argument * sizeof(u64));
-}
-
 }  // namespace BRIVO

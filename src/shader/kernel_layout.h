@@ -15,9 +15,13 @@ void SetArgumentBytes(siblings::CompiledCsProgram& program, u64 bytes);
 bool CanBeDispatched(const siblings::CompiledCsProgram& program);
 bool CanBeDispatched(const KernelProgram& program);
 
-u64 ArgumentCountOf(const KernelProgram& program);
+inline u64 ArgumentCountOf(const KernelProgram& program) {
+    return program.signature.parameterOffsetBytes / sizeof(u64);
+}
 // Where the compiler has put an argument.
-u64 ArgumentOffsetOf(const KernelProgram& program, u64 argument);
+inline u64 ArgumentOffsetOf(const KernelProgram& program, u64 argument) {
+    return base::Load<u64>(program.signature.parameterOffsets, argument * sizeof(u64));
+}
 
 // KZ kernels and precompiled ones have their arguments in places that follow from their number alone.
 struct FixedArguments {

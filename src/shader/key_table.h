@@ -1,7 +1,8 @@
 #pragma once
 
 #include <algorithm>
-#include <deque>
+#include <array>
+#include <memory>
 #include <vector>
 
 #include "base/types.h"
@@ -13,15 +14,18 @@ namespace BRIVO {
 template <class Value>
 class KeyTable {
   public:
-    // A new value, if the key has none yet.
+    // A new value, default-initialized, if the key has none yet.
     Value& operator[](u64 key) {
-        if (values_.size() >= slots_.size() / 2) Grow();
+        if (count_ >= slots_.size() / 2) Grow();
         Slot& slot = SlotOf(key);
-        if (slot.value == nullptr) slot = {key, &values_.emplace_back()};
+        if (slot.value == nullptr) slot = {key, NewValue()};
         return *slot.value;
     }
 
   private:
+    static constexpr std::size_t ValuesOfChunk = 8;
+    using Chunk = std::array<Value, ValuesOfChunk>;
+
     struct Slot {
         u64 key;
         Value* value;  // null in a free slot
@@ -35,6 +39,11 @@ class KeyTable {
         }
     }
 
+    Value* NewValue() {
+        if (count_ % ValuesOfChunk == 0) chunks_.push_back(std::make_unique_for_overwrite<Chunk>());
+        return &(*chunks_.back())[count_++ % ValuesOfChunk];
+    }
+
     void Grow() {
         constexpr std::size_t LeastSlots = 64, Growth = 4;
         std::vector<Slot> others(std::max(LeastSlots, Growth * slots_.size()));
@@ -45,7 +54,8 @@ class KeyTable {
     }
 
     std::vector<Slot> slots_;  // a power of two, and at least half of them free
-    std::deque<Value> values_;
+    std::vector<std::unique_ptr<Chunk>> chunks_;
+    std::size_t count_ = 0;
 };
 
 }  // namespace BRIVO

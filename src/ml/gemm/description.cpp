@@ -65,7 +65,7 @@ void FoldGemmVectorTranspose(GemmCreateDesc& gemm) {
     FoldVectorTranspose(gemm.BDesc, gemm.Attributes.BTransform);
 }
 
-GemmCreateDesc ImportGemmDesc(const CreationRequest& request) {
+[[gnu::flatten]] GemmCreateDesc ImportGemmDesc(const CreationRequest& request) {
     GemmCreateDesc gemm = request.isLegacy ? ConvertLegacyGemmDesc(request.Read<LegacyGemmCreateDesc>())
                                            : request.Read<GemmCreateDesc>();
     RefuseUnless(AllTensors(gemm.Tensors(), IsTensorStrideAligned));

@@ -18,63 +18,68 @@ struct AtExecution {
 
 GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& device,
                                  const CreationRequest& request)
-    : MetaCommand(parameters), gemm_(ImportGemmDesc(request)), persistent_(LayOutManagedOperands(gemm_)) {
-    BuildGemmMetaCommandKernel(device);
-    if (persistent_.bytes != 0) copyKernel_ = PrepareTensorCopyKernel(device, gemm_.Attributes.Precision);
+    : MetaCommand(parameters) {
+    const GemmCreateDesc gemm = ImportGemmDesc(request);
+    const GemmPersistentLayout layout = LayOutManagedOperands(gemm);
+    bytesOfOperand_ = {TensorSpanBytes(gemm.ADesc), TensorSpanBytes(gemm.BDesc), OptionalSpanBytes(gemm.CDesc),
+                       TensorSpanBytes(gemm.OutputDesc)};
+    BuildGemmMetaCommandKernel(device, gemm);
+    if (layout.bytes != 0) {
+        managed_.reset(new ManagedOperands{gemm, layout, PrepareTensorCopyKernel(device, gemm.Attributes.Precision)});
+    }
 }
 
 // A GEMV kernel goes before a tiled one, most of whose work-items would have nothing to do.
-void GemmMetaCommand::BuildGemmMetaCommandKernel(Device& device) {
-    if (const auto gemv = SelectMlKernelSource(gemm_)) {
-        Take(device, *gemv, BuildGemmEpilogueOptions);
-        ChooseSurfaces(gemv->swapsOperands);
+void GemmMetaCommand::BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm) {
+    if (const auto gemv = SelectMlKernelSource(gemm)) {
+        Take(device, gemm, *gemv, BuildGemmEpilogueOptions);
+        ChooseSurfaces(gemm, gemv->swapsOperands);
         return;
     }
-    const auto tiled = SelectGemmGenericKernel(gemm_, GemmUse::MetaCommand);
+    const auto tiled = SelectGemmGenericKernel(gemm, GemmUse::MetaCommand);
     RefuseUnless(tiled.has_value());
-    Take(device, *tiled, FormatGemmKernelOptions);
-    ChooseSurfaces(false);
+    Take(device, gemm, *tiled, FormatGemmKernelOptions);
+    ChooseSurfaces(gemm, false);
 }
 
 template <class Choice, class FormatOptions>
-void GemmMetaCommand::Take(Device& device, const Choice& choice, FormatOptions format) {
-    kernel_ = MlKernel(device, choice.code, MlKernel::KeyOf(gemm_), [&] { return format(choice.options); });
+void GemmMetaCommand::Take(Device& device, const GemmCreateDesc& gemm, const Choice& choice, FormatOptions format) {
+    kernel_.Build(device, choice.code, MlKernel::KeyOf(gemm), [&] { return format(choice.options); });
     groups_ = choice.groups;
     base::Store<decltype(choice.constants)>(constants_.data(), 0, choice.constants);
     constantCount_ = sizeof choice.constants / sizeof(u32);
 }
 
-void GemmMetaCommand::ChooseSurfaces(bool swapsOperands) {
+void GemmMetaCommand::ChooseSurfaces(const GemmCreateDesc& gemm, bool swapsOperands) {
     const auto add = [&](const auto& tensor, u8 ownResource) {
         resourceOfSurface_[surfaceCount_++] = tensor.IsManaged() ? u8{AtExecution::Persistent} : ownResource;
     };
-    add(gemm_.ADesc, AtExecution::A);
-    add(gemm_.BDesc, AtExecution::B);
-    if (gemm_.CDesc.IsPresent()) add(gemm_.CDesc, AtExecution::C);
-    add(gemm_.OutputDesc, AtExecution::Output);
+    add(gemm.ADesc, AtExecution::A);
+    add(gemm.BDesc, AtExecution::B);
+    if (gemm.CDesc.IsPresent()) add(gemm.CDesc, AtExecution::C);
+    add(gemm.OutputDesc, AtExecution::Output);
     if (swapsOperands) std::swap(resourceOfSurface_[0], resourceOfSurface_[1]);
 }
 
 RequiredSizes GemmMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage stage) const {
-    const u64 a = TensorSpanBytes(gemm_.ADesc), b = TensorSpanBytes(gemm_.BDesc),
-              c = OptionalSpanBytes(gemm_.CDesc);
-    if (stage == ddi::MetaCommandStage::Execution)
-        return {a, b, c, TensorSpanBytes(gemm_.OutputDesc), persistent_.bytes};
-    if (&Parameters() == &LegacyGemmParameters) return {persistent_.bytes};
-    return {a, b, c, persistent_.bytes};
+    const auto [a, b, c, output] = bytesOfOperand_;
+    const u64 persistent = managed_ != nullptr ? managed_->layout.bytes : 0;
+    if (stage == ddi::MetaCommandStage::Execution) return {a, b, c, output, persistent};
+    if (&Parameters() == &LegacyGemmParameters) return {persistent};
+    return {a, b, c, persistent};
 }
 
 void GemmMetaCommand::Initialize(CommandList& list, MetaCommandResources resources) const {
-    if (persistent_.bytes == 0) return;
+    if (managed_ == nullptr) return;
     BeginMetaCommandRecording(list);
     const auto keep = [&](const auto& tensor, u8 source, u32 offset) {
         if (!tensor.IsManaged()) return;
-        RecordTensorCopy(list, copyKernel_, tensor, resources[source],
+        RecordTensorCopy(list, managed_->copyKernel, tensor, resources[source],
                          resources[AtInitialization::Persistent], offset);
     };
-    keep(gemm_.CDesc, AtInitialization::C, persistent_.c);
-    keep(gemm_.ADesc, AtInitialization::A, persistent_.a);
-    keep(gemm_.BDesc, AtInitialization::B, persistent_.b);
+    keep(managed_->gemm.CDesc, AtInitialization::C, managed_->layout.c);
+    keep(managed_->gemm.ADesc, AtInitialization::A, managed_->layout.a);
+    keep(managed_->gemm.BDesc, AtInitialization::B, managed_->layout.b);
 }
 
 void GemmMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {

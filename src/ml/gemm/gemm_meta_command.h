@@ -16,14 +16,20 @@ class GemmMetaCommand final : public MetaCommand {
     HRESULT ReleaseKernels() override { return ReleaseMlKernels({&kernel_, &copyKernel_}); }
 
   private:
-    void BuildGemmMetaCommandKernel(Device& device);
-    template <class Choice, class FormatOptions>
-    void Take(Device& device, const Choice& choice, FormatOptions format);
-    void ChooseSurfaces(bool swapsOperands);
+    // What an initialization needs to put the managed operands into the persistent resource.
+    struct ManagedOperands {
+        GemmCreateDesc gemm;
+        GemmPersistentLayout layout;
+        MlKernel copyKernel;
+    };
 
-    const GemmCreateDesc gemm_;
-    const GemmPersistentLayout persistent_;
-    MlKernel copyKernel_;  // only with managed operands
+    void BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm);
+    template <class Choice, class FormatOptions>
+    void Take(Device& device, const GemmCreateDesc& gemm, const Choice& choice, FormatOptions format);
+    void ChooseSurfaces(const GemmCreateDesc& gemm, bool swapsOperands);
+
+    std::array<u64, 4> bytesOfOperand_;               // A, B, C and the output
+    std::unique_ptr<const ManagedOperands> managed_;  // null without any
 
     // The one dispatch of an execution.
     MlKernel kernel_;

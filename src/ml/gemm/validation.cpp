@@ -80,7 +80,7 @@ bool DoSizesAgree(const GemmCreateDesc& gemm) {
            (!gemm.CDesc.IsPresent() || holds(gemm.CDesc, m, n, false));
 }
 
-HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
+[[gnu::flatten]] HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
     if (const HRESULT result = ValidateGemmAttributes(gemm); Failed(result)) return result;
     if (!HasKernelForLayouts(gemm) || !AllTensors(gemm.Tensors(), IsTensorAddressable) ||
         gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose) {

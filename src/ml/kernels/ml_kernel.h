@@ -39,6 +39,11 @@ class MlKernel {
     // DXGI_ERROR_UNSUPPORTED when KZ source or a binary gives none.
     template <std::invocable MakeOptions>
     MlKernel(Device& device, const KernelCode& code, std::span<const u8> key, MakeOptions&& makeOptions) {
+        Build(device, code, key, makeOptions);
+    }
+    // The same for one that is not built yet.
+    template <std::invocable MakeOptions>
+    void Build(Device& device, const KernelCode& code, std::span<const u8> key, MakeOptions&& makeOptions) {
         if (!PrepareMlKernelDispatch(device, code, key)) CompileMlKernel(device, code, key, makeOptions());
     }
     // The options are the key.
