@@ -31,6 +31,12 @@ void Store(void* bytes, std::size_t offset, const std::type_identity_t<T>& value
     std::memcpy(static_cast<u8*>(bytes) + offset, &value, sizeof value);
 }
 
+// Has the processor fetch memory that is soon to be written, all lines at once and beside other work.
+inline void PrefetchForWriting(const void* memory, std::size_t size) {
+    constexpr std::size_t CacheLineBytes = 64;
+    for (std::size_t at = 0; at < size; at += CacheLineBytes) __builtin_prefetch(static_cast<const u8*>(memory) + at, 1);
+}
+
 template <class T>
 constexpr T AlignUp(T value, std::type_identity_t<T> alignment) {
     return (value + alignment - 1) / alignment * alignment;

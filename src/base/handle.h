@@ -4,6 +4,7 @@
 #include <new>
 #include <type_traits>
 
+#include "base/bytes.h"
 #include "base/failure.h"
 
 namespace BRIVO {
@@ -32,6 +33,7 @@ T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
         void* memory;
         ~Storage() { ::operator delete(memory, alignment); }
     } storage{::operator new(sizeof(T), alignment)};
+    base::PrefetchForWriting(storage.memory, sizeof(T));
     T* object = ::new (storage.memory) T(std::forward<Arguments>(arguments)...);
     storage.memory = nullptr;
     record->object = object;

@@ -25,7 +25,7 @@ struct std::hash<ShaderHash128> {
 
 // One step of the word-mixing hash. `Word` is a u32 or a vector of them: several hashes at once.
 template <class Word>
-inline void MixWord(Word& a, Word& b, Word& c, Word word) {
+constexpr void MixWord(Word& a, Word& b, Word& c, Word word) {
     a ^= word;
     a -= b, a -= c, a ^= c >> 13;
     b -= c, b -= a, b ^= a << 8;
@@ -45,9 +45,9 @@ class HashChain {
     static constexpr u64 Empty = 0x71374491'B5C0FBCF;
     static constexpr u32 Start = 0x428A2F98;
 
-    explicit HashChain(u64 seed = Empty) : b_(static_cast<u32>(seed >> 32)), c_(static_cast<u32>(seed)) {}
+    constexpr explicit HashChain(u64 seed = Empty) : b_(static_cast<u32>(seed >> 32)), c_(static_cast<u32>(seed)) {}
 
-    void Mix(u32 word) { MixWord(a_, b_, c_, word); }
+    constexpr void Mix(u32 word) { MixWord(a_, b_, c_, word); }
     void Mix64(u64 value) {
         Mix(static_cast<u32>(value));
         Mix(static_cast<u32>(value >> 32));

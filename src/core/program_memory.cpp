@@ -20,16 +20,18 @@ struct ProgramMemory::Block {
     u64 used = 0;  // guarded by the mutex
 };
 
-ProgramMemory::Place ProgramMemory::Put(std::span<const std::span<const u8>> pieces, LastPlace* last) {
+void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& place, LastPlace* last) {
     constexpr u64 LeastBlock = 0x10000;
     u64 size = 0;
     for (const std::span<const u8> piece : pieces) size += RoomFor(piece);
-    if (size == 0) return {};
+    if (size == 0) return;
 
     std::shared_ptr<Block> full;  // may end here, and not under the lock
     std::unique_lock lock(mutex_);
-    if (auto shared = last != nullptr ? last->block.lock() : nullptr)
-        return {last->gpuAddress, size, std::move(shared)};
+    if (auto shared = last != nullptr ? last->block.lock() : nullptr) {
+        place = {last->gpuAddress, size, std::move(shared)};
+        return;
+    }
     std::shared_ptr<Block> block = newest_.lock();
     if (block == nullptr || block->used + size > block->memory->size) {
         lock.unlock();
@@ -44,9 +46,8 @@ ProgramMemory::Place ProgramMemory::Put(std::span<const std::span<const u8>> pie
         if (!piece.empty()) std::memcpy(memory.cpuAddress + block->used, piece.data(), piece.size());
         block->used += RoomFor(piece);
     }
-    Place place{address, size, {std::move(block), &memory}};
+    place = {address, size, {std::move(block), &memory}};
     if (last != nullptr) *last = {address, place.block};
-    return place;
 }
 
 }  // namespace BRIVO

@@ -25,13 +25,11 @@ u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
 
 }  // namespace
 
-ComputeKernel ComputeKernel::Of(const siblings::CompiledCsProgram& program) {
+void ComputeKernel::TakeCommandsOf(const siblings::CompiledCsProgram& program) {
     using Program = siblings::CompiledCsProgram;
-    return {
-        .frontEnd = base::Load<CmdComputeFrontEnd>(&program, offsetof(Program, frontEnd)),
-        .descriptor = base::Load<KernelDescriptor>(&program, offsetof(Program, interfaceDescriptor)),
-        .walker = base::Load<CmdComputeWalker>(&program, offsetof(Program, walker)),
-    };
+    frontEnd = base::Load<CmdComputeFrontEnd>(&program, offsetof(Program, frontEnd));
+    descriptor = base::Load<KernelDescriptor>(&program, offsetof(Program, interfaceDescriptor));
+    walker = base::Load<CmdComputeWalker>(&program, offsetof(Program, walker));
 }
 
 void ComputeKernel::DivideStageData(u32 stageDataBytes, u32 constantBytes) {

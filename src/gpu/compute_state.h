@@ -14,8 +14,7 @@ namespace BRIVO {
 
 // A kernel as dispatches use it: commands made when its program was placed in GPU memory.
 struct ComputeKernel {
-    // The commands that a compiled program brings.
-    static ComputeKernel Of(const siblings::CompiledCsProgram& program);
+    void TakeCommandsOf(const siblings::CompiledCsProgram& program);
     // Divides that much on-chip memory into entries that hold the kernel's constants.
     void DivideStageData(u32 stageDataBytes, u32 constantBytes);
 

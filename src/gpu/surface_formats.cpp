@@ -275,10 +275,11 @@ bool HasIntegerChannels(u32 hardwareCode) {
 
 std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks) {
     const auto pack = [masks](std::size_t first) {
-        u32 dword = 0;
-#pragma GCC unroll 8
-        for (std::size_t i = 0; i < 8; ++i) dword |= u32{masks[first + i]} << 4 * i;
-        return dword;
+        // Neighbours move together: two masks into a byte, then four, then all eight.
+        u64 bits = base::Load<u64>(masks.data(), first);
+        bits = (bits | bits >> 4) & 0x00FF00FF00FF00FF;
+        bits = (bits | bits >> 8) & 0x0000FFFF0000FFFF;
+        return static_cast<u32>(bits | bits >> 16);
     };
     return {pack(0), pack(8), pack(16), pack(24)};
 }

@@ -42,11 +42,6 @@ const FunctionRow& RowOf(ActivationFunction function) {
 
 }  // namespace
 
-Activation ActivationOf(const MetaCommandOptionalActivation& activation) {
-    if (!activation.IsPresent()) return {};
-    return {activation.Code(), activation.First, activation.Second};
-}
-
 Activation DecodeOptionalActivation(const MetaCommandOptionalActivation& activation) {
     Activation decoded = ActivationOf(activation);
     const u32 parameterCount = RowOf(decoded.function).parameterCount;

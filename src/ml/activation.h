@@ -56,7 +56,10 @@ struct Activation {
 };
 
 // With both parameters as the application gave them.
-Activation ActivationOf(const MetaCommandOptionalActivation& activation);
+inline Activation ActivationOf(const MetaCommandOptionalActivation& activation) {
+    if (!activation.IsPresent()) return {};
+    return {activation.Code(), activation.First, activation.Second};
+}
 // With 0 for the parameters that the function does not take.
 Activation DecodeOptionalActivation(const MetaCommandOptionalActivation& activation);
 

@@ -37,12 +37,13 @@ Description ReadDescription(const void* bytes) {
     return description;
 }
 
-// Whether the test holds for one, or for all, of the tensors that are present.
+// Whether the test holds for one, or for all, of the tensors that are present. Unrolled, so that what several
+// rules ask of a tensor is worked out once.
 template <class Tensor, std::size_t Count, class Test>
 [[gnu::always_inline]] inline bool AnyTensor(const TensorList<Tensor, Count>& tensors, Test test) {
 #pragma GCC unroll 4
     for (const Tensor* tensor : tensors) {
-        if (tensor != nullptr && std::invoke(test, *tensor)) return true;
+        if (tensor != nullptr && test(*tensor)) return true;
     }
     return false;
 }
@@ -50,7 +51,7 @@ template <class Tensor, std::size_t Count, class Test>
 [[gnu::always_inline]] inline bool AllTensors(const TensorList<Tensor, Count>& tensors, Test test) {
 #pragma GCC unroll 4
     for (const Tensor* tensor : tensors) {
-        if (tensor != nullptr && !std::invoke(test, *tensor)) return false;
+        if (tensor != nullptr && !test(*tensor)) return false;
     }
     return true;
 }

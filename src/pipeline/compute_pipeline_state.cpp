@@ -50,7 +50,7 @@ ComputePipelineState::ComputePipelineState(Device& ofDevice, const ComputeShader
       runtimeHandle(ofRuntimeHandle),
       compiled(CompileProgram(device, shader, signature, TargetOf(signature, runtimeHandle, request))) {
     const CompiledCsProgram& record = compiled.program.record;
-    kernel = ComputeKernel::Of(record);
+    kernel.TakeCommandsOf(record);
     isWide = record.tail.dispatchMode == siblings::ProgramTail::WideDispatch;
     PlaceCode(record);
     PlaceScratch(record.head.scratchBytes);
@@ -80,9 +80,9 @@ std::unique_ptr<PipelineState> ComputePipelineState::Rebuild(const BuildRequest&
 }
 
 void ComputePipelineState::PlaceCode(const CompiledCsProgram& program) {
-    places_.code = device.programs.Put(BytesOf(program.kernels[0]));
+    device.programs.Put(BytesOf(program.kernels[0]), places_.code);
     kernel.descriptor.Set(KernelDescriptor::Code, static_cast<u32>(places_.code.gpuAddress));
-    if (program.tail.data.count != 0) places_.data = device.programData.Put(BytesOf(program.tail.data));
+    if (program.tail.data.count != 0) device.programData.Put(BytesOf(program.tail.data), places_.data);
 }
 
 void ComputePipelineState::PlaceScratch(u32 bytesOfThread) {

@@ -78,7 +78,12 @@ void Take(Command& command, const Record& program, std::size_t offset) {
 
 CmdVertexFetchPacking PackComponents(const CompiledVsProgram& program) {
     std::array<u8, MostVertexElements> used{};
-    std::ranges::copy_if(program.componentMasks, used.begin(), [](u8 mask) { return mask != 0; });
+    u8* next = used.data();
+    for (u32 first = 0; first < used.size(); first += sizeof(u64)) {  // few are read: eight at a time
+        for (u64 masks = base::Load<u64>(program.componentMasks, first); masks != 0; masks >>= 8) {
+            if (const u8 mask = static_cast<u8>(masks); mask != 0) *next++ = mask;
+        }
+    }
     CmdVertexFetchPacking command;
     std::ranges::copy(EncodeVfComponentPacking(used), &command.dwords[command.Components[0].dword]);
     return command;
@@ -147,7 +152,7 @@ void GraphicsPipelineState::PlaceStage(Stage stage, const SharedProgram<Record>&
     ProgramPlaces& places = places_[static_cast<u32>(stage)];
     std::span<const u8> kernels[std::size(ShaderCommand::Kernels)];
     for (u32 i = 0; i < std::size(kernels); ++i) kernels[i] = BytesOf(program.kernels[i]);
-    places.code = device.programs.Put(kernels, &shared.code);
+    device.programs.Put(kernels, places.code, &shared.code);
     u64 address = places.code.gpuAddress;
     for (u32 i = 0; i < std::size(kernels); ++i) {
         if (kernels[i].empty()) continue;
@@ -156,7 +161,7 @@ void GraphicsPipelineState::PlaceStage(Stage stage, const SharedProgram<Record>&
         if (StartsKernel(command, i)) kernels_ |= 1u << (static_cast<u32>(FirstKernelOf(stage)) + i);
     }
     if (program.tail.data.count != 0)
-        places.data = device.programData.Put(BytesOf(program.tail.data), &shared.data);
+        device.programData.Put(BytesOf(program.tail.data), places.data, &shared.data);
 
     const u64 threads = u64{command.Get(ShaderCommand::Threads) + 1} *
                         (stage == Stage::Pixel ? device.switches.pixelScratchMultiplier : 1);

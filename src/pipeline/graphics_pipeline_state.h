@@ -52,13 +52,15 @@ class GraphicsPipelineState final : public PipelineState {
     // In it the shaders would find the records of indirect draws. No compile asks for one.
     std::optional<u32> reservedRootParameter;
 
+    // These come first: while the programs are found, the memory of the rest is on its way to the processor.
+    const PipelineCreateArgs arguments;
+    const GraphicsProgramState programs;
+
   private:
     TransitionCache transitions_;
 
   public:
     PipelineBlocks blocks;
-    const PipelineCreateArgs arguments;
-    const GraphicsProgramState programs;
 
   private:
     std::unique_ptr<PipelineState> Rebuild(const BuildRequest& request) const override;

@@ -23,9 +23,9 @@ void EmitWideRegisterCopy(CommandBuffer& buffer, u32 source, u32 destination) {
 
 InternalKernel::InternalKernel(Device& device, const siblings::CompiledCsProgram& program,
                                const siblings::SignatureProgram& signature, PooledLinearBuffer& descriptors)
-    : code(device.programs.Put(BytesOf(program.kernels[0]))),
-      commands_(ComputeKernel::Of(program)),
-      isWide_(program.tail.dispatchMode == siblings::ProgramTail::WideDispatch) {
+    : isWide_(program.tail.dispatchMode == siblings::ProgramTail::WideDispatch) {
+    device.programs.Put(BytesOf(program.kernels[0]), code);
+    commands_.TakeCommandsOf(program);
     for (u64 at = 0; at < signature.parameterOffsetBytes; at += sizeof(u64))
         parameterOffsets_.push_back(static_cast<u32>(base::Load<u64>(signature.parameterOffsets, at)));
 

@@ -29,7 +29,7 @@ class InternalKernel {
     void EmitDispatch(CommandBuffer& buffer, const HardwareSwitches& switches, const CommandSpace& constants,
                       u32 groups, u64 postSyncAddress = 0) const;
 
-    const ProgramMemory::Place code;
+    ProgramMemory::Place code;
 
   private:
     ComputeKernel commands_;

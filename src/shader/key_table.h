@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "base/types.h"
+#include "base/bytes.h"
 
 namespace BRIVO {
 
@@ -41,7 +41,9 @@ class KeyTable {
 
     Value* NewValue() {
         if (count_ % ValuesOfChunk == 0) chunks_.push_back(std::make_unique_for_overwrite<Chunk>());
-        return &(*chunks_.back())[count_++ % ValuesOfChunk];
+        Value* value = &(*chunks_.back())[count_++ % ValuesOfChunk];
+        base::PrefetchForWriting(value, sizeof *value);
+        return value;
     }
 
     void Grow() {

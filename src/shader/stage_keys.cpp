@@ -22,14 +22,24 @@ void MixCommonState(HashChain& chain, const GraphicsCompileInputs& inputs) {
     if (inputs.deviceOption != 0) chain.Mix64(inputs.deviceOptionWord);
 }
 
-void MixViewInstancing(HashChain& chain, const GraphicsCompileInputs& inputs) {
+void MixViewLocations(HashChain& chain, const GraphicsCompileInputs& inputs) {
     const siblings::ViewInstancing views = inputs.viewInstancing;
-    chain.Mix(views.count);
-    chain.Mix(views.flags);
     for (u32 i = 0; i < views.count; ++i) {
         chain.Mix(views.locations[i].arrayIndex);
         chain.Mix(views.locations[i].viewport);
     }
+}
+
+// The chain of some words that mostly are the `Usual` ones, whose chain the compiler works out.
+template <u32... Usual>
+HashChain ChainOfMostly(decltype(Usual)... words) {
+    constexpr auto chainOf = [](auto... each) {
+        HashChain chain;
+        (chain.Mix(each), ...);
+        return chain;
+    };
+    constexpr HashChain UsualChain = chainOf(Usual...);
+    return ((words == Usual) && ...) ? UsualChain : chainOf(words...);
 }
 
 // The words of the pixel stage's state, in the order in which they are hashed.
@@ -95,9 +105,8 @@ u64 PixelState(const GraphicsCompileInputs& inputs) {
 }
 
 u64 DomainOrGeometryState(const GraphicsCompileInputs& inputs) {
-    HashChain chain;
-    chain.Mix(inputs.word2098);
-    MixViewInstancing(chain, inputs);
+    HashChain chain = ChainOfMostly<GraphicsCompileInputs::Word2098, 0, 0>(inputs.word2098, inputs.viewInstancing.count, inputs.viewInstancing.flags);
+    MixViewLocations(chain, inputs);
     MixCommonState(chain, inputs);
     return chain.Value();
 }
@@ -112,12 +121,9 @@ u64 HullState(const GraphicsCompileInputs& inputs) {
 }
 
 u64 VertexState(const GraphicsCompileInputs& inputs) {
-    HashChain chain;
-    chain.Mix(inputs.flags & 1);
-    chain.Mix(inputs.flags >> 14 & 1);
-    chain.Mix(inputs.compileMode);
-    chain.Mix(inputs.word2098);
-    MixViewInstancing(chain, inputs);
+    HashChain chain = ChainOfMostly<0, 0, 0, GraphicsCompileInputs::Word2098, 0, 0>(
+        inputs.flags & 1, inputs.flags >> 14 & 1, inputs.compileMode, inputs.word2098, inputs.viewInstancing.count, inputs.viewInstancing.flags);
+    MixViewLocations(chain, inputs);
     MixCommonState(chain, inputs);
     return chain.Value();
 }

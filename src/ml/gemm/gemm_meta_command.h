@@ -13,7 +13,7 @@ class GemmMetaCommand final : public MetaCommand {
     RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Initialize(CommandList& list, MetaCommandResources resources) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
-    HRESULT ReleaseKernels() override { return ReleaseMlKernels({&kernel_, &copyKernel_}); }
+    HRESULT ReleaseKernels() override { return ReleaseMlKernels({&kernel_, managed_ != nullptr ? &managed_->copyKernel : nullptr}); }
 
   private:
     // What an initialization needs to put the managed operands into the persistent resource.
@@ -29,14 +29,14 @@ class GemmMetaCommand final : public MetaCommand {
     void ChooseSurfaces(const GemmCreateDesc& gemm, bool swapsOperands);
 
     std::array<u64, 4> bytesOfOperand_;               // A, B, C and the output
-    std::unique_ptr<const ManagedOperands> managed_;  // null without any
+    std::unique_ptr<ManagedOperands> managed_;  // null without any
 
     // The one dispatch of an execution.
     MlKernel kernel_;
     ThreadGroups groups_;
     std::array<u8, 4> resourceOfSurface_{};
     u32 surfaceCount_ = 0;
-    std::array<u32, sizeof(GemvRootConstants) / sizeof(u32)> constants_{};
+    std::array<u32, sizeof(GemvRootConstants) / sizeof(u32)> constants_;
     u32 constantCount_ = 0;
 };
 

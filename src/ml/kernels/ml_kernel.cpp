@@ -77,12 +77,13 @@ void MlKernel::BuildKernelOptions(Device& device, const KernelCode& code, std::s
 void MlKernel::InitMlKernelHardwareState(Device& device, Program<KernelProgram>&& compiled) {
     const siblings::CompiledCsProgram& program = compiled.record.kernel.program;
     const siblings::Kernel code = program.kernels[0];
-    ComputeKernel& commands = state_.commands = ComputeKernel::Of(program);
+    ComputeKernel& commands = state_.commands;
+    commands.TakeCommandsOf(program);
 
     if (const u64 size = ScratchBytesFor(device.switches, program.head.scratchBytes); size != 0)
         scratch_ = device.scratch.Take(size);
     commands.frontEnd.Set(CmdComputeFrontEnd::Scratch, scratch_ ? static_cast<u32>(scratch_->gpuAddress) : 0);
-    code_ = device.programs.Put({code.data, code.count});
+    device.programs.Put({code.data, code.count}, code_);
     commands.descriptor.Set(KernelDescriptor::Code, static_cast<u32>(code_.gpuAddress));
     commands.walker.Set(CmdComputeWalker::IndirectDataSize, program.constantBytes);
     commands.DivideStageData(device.switches.StageDataSize(ComputeMode.StageDataSize()),
