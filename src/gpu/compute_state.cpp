@@ -26,10 +26,10 @@ u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
 }  // namespace
 
 void ComputeKernel::TakeCommandsOf(const siblings::CompiledCsProgram& program) {
-    using Program = siblings::CompiledCsProgram;
-    frontEnd = base::Load<CmdComputeFrontEnd>(&program, offsetof(Program, frontEnd));
-    descriptor = base::Load<KernelDescriptor>(&program, offsetof(Program, interfaceDescriptor));
-    walker = base::Load<CmdComputeWalker>(&program, offsetof(Program, walker));
+    static_assert(sizeof frontEnd == sizeof program.frontEnd && sizeof walker == sizeof program.walker && sizeof descriptor == sizeof program.interfaceDescriptor);
+    std::memcpy(frontEnd.dwords.data(), program.frontEnd, sizeof frontEnd);
+    std::memcpy(descriptor.dwords.data(), program.interfaceDescriptor, sizeof descriptor);
+    std::memcpy(walker.dwords.data(), program.walker, sizeof walker);
 }
 
 void ComputeKernel::DivideStageData(u32 stageDataBytes, u32 constantBytes) {

@@ -37,28 +37,19 @@ Description ReadDescription(const void* bytes) {
     return description;
 }
 
-// Whether the test holds for one, or for all, of the tensors that are present. Unrolled, so that what several
-// rules ask of a tensor is worked out once.
+// Whether the test holds for one, or for all, of the tensors that are present.
 template <class Tensor, std::size_t Count, class Test>
-[[gnu::always_inline]] inline bool AnyTensor(const TensorList<Tensor, Count>& tensors, Test test) {
-#pragma GCC unroll 4
-    for (const Tensor* tensor : tensors) {
-        if (tensor != nullptr && test(*tensor)) return true;
-    }
-    return false;
+bool AnyTensor(const TensorList<Tensor, Count>& tensors, Test test) {
+    return std::ranges::any_of(tensors,
+                               [&](const Tensor* tensor) { return tensor && std::invoke(test, *tensor); });
 }
 template <class Tensor, std::size_t Count, class Test>
-[[gnu::always_inline]] inline bool AllTensors(const TensorList<Tensor, Count>& tensors, Test test) {
-#pragma GCC unroll 4
-    for (const Tensor* tensor : tensors) {
-        if (tensor != nullptr && !test(*tensor)) return false;
-    }
-    return true;
+bool AllTensors(const TensorList<Tensor, Count>& tensors, Test test) {
+    return !AnyTensor(tensors, std::not_fn(test));
 }
 
 template <class Description>
 void FillAllPackedStrides(Description& description) {
-#pragma GCC unroll 4
     for (const MetaCommandTensorDesc* tensor : description.Tensors()) {
         if (tensor != nullptr) FillPackedTensorStrides(const_cast<MetaCommandTensorDesc&>(*tensor));
     }
@@ -68,6 +59,12 @@ void FillAllPackedStrides(Description& description) {
 
 inline bool IsEmptyTensor(const TensorShape& tensor) {
     return TensorElementCount(tensor) == 0;
+}
+inline bool IsFourDimensional(const TensorShape& tensor) {
+    return tensor.DimensionCount == OperatorDimensions;
+}
+inline bool IsNchw(const TensorShape& tensor) {
+    return GetTensorLayout(tensor) == TensorLayout::Nchw;
 }
 
 // Kernels know no other types.
@@ -79,9 +76,11 @@ constexpr bool IsFloatingPoint(TensorDataType type) {
 template <class Description>
 bool HasUniformTensors(const Description& description) {
     const TensorDataType precision = description.Attributes.Precision;
-    return IsFloatingPoint(precision) && AllTensors(description.Tensors(), [&](const TensorShape& tensor) {
-               return tensor.DataType == precision && IsFourDimensional(tensor);
-           });
+#pragma GCC unroll 4
+    for (const TensorShape* tensor : description.Tensors()) {
+        if (tensor != nullptr && (tensor->DataType != precision || !IsFourDimensional(*tensor))) return false;
+    }
+    return IsFloatingPoint(precision);
 }
 
 // Stands for a broadcast in the rules that creation and the query share. The strides are what a query asks

@@ -1,5 +1,8 @@
 #include "ml/tensor.h"
 
+#include <limits>
+#include <ranges>
+
 namespace BRIVO {
 
 namespace {
@@ -21,12 +24,36 @@ constexpr LayoutOrders Layouts[] = {
     {TensorLayout::Nhcw, {0, 2, 1, 3}, {0, 2, 3, 1, 4}, {0, 3, 2, 1, 4}},
 };
 
+// A dimension that says nothing of the layout.
+bool IsUnit(const TensorShape& tensor, std::size_t dimension) {
+    return tensor.Size[dimension] == 1 && tensor.Stride[dimension] == 0;
+}
+
+// Every operator asks all of this for each of its tensors, so loops over dimensions are unrolled.
+template <class Test>
+bool AnyDimension(const TensorShape& tensor, Test test) {
+#pragma GCC unroll 5
+    for (std::size_t i = 0; i < MaxTensorDimensions; ++i) {
+        if (i == tensor.DimensionCount) break;
+        if (test(i)) return true;
+    }
+    return false;
+}
+
+template <class Visit>
+void ForEachDimension(const TensorShape& tensor, Visit visit) {
+    AnyDimension(tensor, [&](std::size_t i) {
+        visit(i);
+        return false;
+    });
+}
+
 // Five dimensions are compared in pairs of neighbours: behind a unit dimension any stride will do.
 bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
     std::size_t place = 0;
-    while (place + 1 < order.size() && IsUnitDimension(tensor, order[place])) ++place;
+    while (place + 1 < order.size() && IsUnit(tensor, order[place])) ++place;
     for (u64 outer = tensor.Stride[order[place]]; place + 1 < order.size(); ++place) {
-        if (IsUnitDimension(tensor, order[place])) continue;
+        if (IsUnit(tensor, order[place])) continue;
         const u64 inner = tensor.Stride[order[place + 1]];
         if (inner > outer) return false;
         outer = inner;
@@ -34,8 +61,9 @@ bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
     return true;
 }
 
-const LayoutOrders* FindLayout(const TensorShape& tensor) {
+[[gnu::flatten]] const LayoutOrders* FindLayout(const TensorShape& tensor) {
     if (IsTensorBroadcasted(tensor)) return nullptr;
+#pragma GCC unroll 3
     for (const LayoutOrders& orders : Layouts) {
         if (tensor.DimensionCount == 4 && HasDescendingStrides(tensor, orders.layout)) return &orders;
         if (tensor.DimensionCount == 5 && HasDescendingNeighbours(tensor, orders.five)) return &orders;
@@ -45,11 +73,45 @@ const LayoutOrders* FindLayout(const TensorShape& tensor) {
 
 }  // namespace
 
+u64 TensorDataTypeSize(TensorDataType type) {
+    using enum TensorDataType;
+    switch (type) {
+        case Float32:
+        case Uint32:
+        case Int32:
+            return 4;
+        case Float16:
+        case Uint16:
+        case Int16:
+            return 2;
+        case Uint8:
+        case Int8:
+            return 1;
+    }
+    return 0;
+}
+
+u64 TensorElementCount(const TensorShape& tensor) {
+    u64 count = tensor.DimensionCount != 0;
+    ForEachDimension(tensor, [&](std::size_t i) { count *= tensor.Size[i]; });
+    return count;
+}
+
 u64 TensorMaxExtent(const TensorShape& tensor) {
     u64 extent = tensor.DimensionCount != 0;
     ForEachDimension(tensor,
                      [&](std::size_t i) { extent = std::max(extent, tensor.Size[i] * tensor.Stride[i]); });
     return extent;
+}
+
+u64 TensorSpanInElements(const TensorShape& tensor) {
+    u64 span = tensor.DimensionCount != 0;
+    ForEachDimension(tensor, [&](std::size_t i) { span += (tensor.Size[i] - 1) * tensor.Stride[i]; });
+    return span;
+}
+
+u64 TensorSpanBytes(const TensorShape& tensor) {
+    return TensorSpanInElements(tensor) * TensorDataTypeSize(tensor.DataType);
 }
 
 u64 TensorDenseBytes(const TensorShape& tensor) {
@@ -60,22 +122,71 @@ bool TensorHasStrides(const TensorShape& tensor) {
     return AnyDimension(tensor, [&](std::size_t i) { return tensor.Stride[i] != 0; });
 }
 
+bool IsTensorBroadcasted(const TensorShape& tensor) {
+    return AnyDimension(tensor, [&](std::size_t i) { return tensor.Stride[i] == 0 && tensor.Size[i] != 1; });
+}
+
+bool IsTensorStrideAligned(const MetaCommandTensorDesc& tensor) {
+    return !AnyDimension(tensor, [&](std::size_t i) {
+        const u64 alignment = tensor.StrideAlignment[i];
+        return alignment == 0 || (alignment != 1 && tensor.Stride[i] % alignment != 0);  // a division is slow
+    });
+}
+
+bool AreUnitSizeStridesAscending(const TensorShape& tensor) {
+    u64 inner = 0;
+    for (std::size_t i = tensor.Dimensions(); i-- > 0;) {
+        if (tensor.Size[i] != 1 || tensor.Stride[i] == 0) continue;
+        if (tensor.Stride[i] < inner) return false;
+        inner = tensor.Stride[i];
+    }
+    return true;
+}
+
+[[gnu::flatten]] bool IsTensorAddressable(const TensorShape& tensor) {
+    constexpr u64 Most = std::numeric_limits<i32>::max();
+    u64 count = 1, span = 1;
+    u64 allBits = 0;  // a product can only overflow when one of its factors has left a high bit here
+    ForEachDimension(tensor, [&](std::size_t i) {
+        const u64 size = tensor.Size[i], stride = tensor.Stride[i];
+        count *= size;
+        span += size * stride - stride;
+        allBits |= size | stride | size * stride | count;
+    });
+    return (allBits | span) <= Most;
+}
+
 std::span<const u8> DimensionOrder(const TensorShape& tensor, TensorLayout layout) {
     const LayoutOrders& orders = *std::ranges::find(Layouts, layout, &LayoutOrders::layout);
     return std::span(tensor.DimensionCount == 4 ? orders.four : orders.fiveFilled).first(tensor.Dimensions());
 }
 
 bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout) {
-    return HasDescendingStrides(tensor, DimensionOrder(tensor, layout));
+    u64 outer = std::numeric_limits<u64>::max();
+#pragma GCC unroll 5
+    for (const u8 dimension : DimensionOrder(tensor, layout)) {
+        if (tensor.Stride[dimension] == 0) continue;
+        if (tensor.Stride[dimension] > outer) return false;
+        outer = tensor.Stride[dimension];
+    }
+    return true;
 }
 
 void CompleteStrides(TensorShape& tensor, TensorLayout layout) {
-    CompleteStrides(tensor, DimensionOrder(tensor, layout));
+    u64 packed = 1;
+    for (const u8 dimension : DimensionOrder(tensor, layout) | std::views::reverse) {
+        if (IsUnit(tensor, dimension)) tensor.Stride[dimension] = packed;
+        packed = tensor.Stride[dimension] * tensor.Size[dimension];
+    }
 }
 
 TensorLayout GetTensorLayout(const TensorShape& tensor) {
     const LayoutOrders* orders = FindLayout(tensor);
     return orders != nullptr ? orders->layout : TensorLayout::Other;
+}
+
+[[gnu::flatten]] void FillPackedTensorStrides(TensorShape& tensor) {
+    if (const LayoutOrders* orders = FindLayout(tensor)) CompleteStrides(tensor, orders->layout);
 }
 
 MetaCommandTensorDesc ConvertLegacyTensorDesc(const LegacyTensorDesc& legacy) {

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 #include <span>
-#include <utility>
 
 #include "base/types.h"
 
@@ -86,154 +84,36 @@ static_assert(sizeof(MetaCommandQueryTensorDesc) == 104 && sizeof(MetaCommandQue
 static_assert(sizeof(MetaCommandTensorDesc) == 160 && sizeof(MetaCommandOptionalTensorDesc) == 168);
 static_assert(sizeof(LegacyTensorDesc) == 112 && sizeof(LegacyOptionalTensorDesc) == 120);
 
-// Every operator asks all of this for each of its tensors, so these rules are inline and their loops unrolled.
-template <class Test>
-[[gnu::always_inline]] inline bool AnyDimension(const TensorShape& tensor, Test test) {
-#pragma GCC unroll 5
-    for (std::size_t i = 0; i < MaxTensorDimensions; ++i) {
-        if (i == tensor.DimensionCount) break;
-        if (test(i)) return true;
-    }
-    return false;
-}
-
-template <class Visit>
-[[gnu::always_inline]] inline void ForEachDimension(const TensorShape& tensor, Visit visit) {
-#pragma GCC unroll 5
-    for (std::size_t i = 0; i < MaxTensorDimensions; ++i) {
-        if (i == tensor.DimensionCount) break;
-        visit(i);
-    }
-}
-
-// A dimension that says nothing of the layout.
-inline bool IsUnitDimension(const TensorShape& tensor, std::size_t dimension) {
-    return tensor.Size[dimension] == 1 && tensor.Stride[dimension] == 0;
-}
-
 // Bytes of an element; 0 for what is no type.
-inline u64 TensorDataTypeSize(TensorDataType type) {
-    using enum TensorDataType;
-    switch (type) {
-        case Float32:
-        case Uint32:
-        case Int32:
-            return 4;
-        case Float16:
-        case Uint16:
-        case Int16:
-            return 2;
-        case Uint8:
-        case Int8:
-            return 1;
-    }
-    return 0;
-}
+u64 TensorDataTypeSize(TensorDataType type);
 
 // These are 0 for a tensor without dimensions.
-inline u64 TensorElementCount(const TensorShape& tensor) {
-    u64 count = tensor.DimensionCount != 0;
-    ForEachDimension(tensor, [&](std::size_t i) { count *= tensor.Size[i]; });
-    return count;
-}
-// From the first element to the last.
-inline u64 TensorSpanInElements(const TensorShape& tensor) {
-    u64 span = tensor.DimensionCount != 0;
-    ForEachDimension(tensor, [&](std::size_t i) { span += (tensor.Size[i] - 1) * tensor.Stride[i]; });
-    return span;
-}
-inline u64 TensorSpanBytes(const TensorShape& tensor) {
-    return TensorSpanInElements(tensor) * TensorDataTypeSize(tensor.DataType);
-}
+u64 TensorElementCount(const TensorShape& tensor);
+u64 TensorMaxExtent(const TensorShape& tensor);       // the largest size times stride, 1 at least
+u64 TensorSpanInElements(const TensorShape& tensor);  // from the first element to the last
+u64 TensorSpanBytes(const TensorShape& tensor);
+u64 TensorDenseBytes(const TensorShape& tensor);  // of the elements without gaps
 inline u64 OptionalSpanBytes(const MetaCommandOptionalTensorDesc& tensor) {
     return tensor.IsPresent() ? TensorSpanBytes(tensor) : 0;
 }
-u64 TensorMaxExtent(const TensorShape& tensor);   // the largest size times stride, 1 at least
-u64 TensorDenseBytes(const TensorShape& tensor);  // of the elements without gaps
 
 bool TensorHasStrides(const TensorShape& tensor);
-
-inline bool IsTensorBroadcasted(const TensorShape& tensor) {
-    return AnyDimension(tensor, [&](std::size_t i) { return tensor.Stride[i] == 0 && tensor.Size[i] != 1; });
-}
-
-inline bool IsTensorStrideAligned(const MetaCommandTensorDesc& tensor) {
-    return !AnyDimension(tensor, [&](std::size_t i) {
-        const u64 alignment = tensor.StrideAlignment[i];
-        return alignment == 0 || (alignment != 1 && tensor.Stride[i] % alignment != 0);  // a division is slow
-    });
-}
-
+bool IsTensorBroadcasted(const TensorShape& tensor);
+bool IsTensorStrideAligned(const MetaCommandTensorDesc& tensor);
 // Of the dimensions of size 1 that have a stride, no outer one has a smaller stride than an inner one.
-inline bool AreUnitSizeStridesAscending(const TensorShape& tensor) {
-    u64 outer = std::numeric_limits<u64>::max();
-    return !AnyDimension(tensor, [&](std::size_t i) {
-        return tensor.Size[i] == 1 && tensor.Stride[i] != 0 && tensor.Stride[i] > std::exchange(outer, tensor.Stride[i]);
-    });
-}
-
+bool AreUnitSizeStridesAscending(const TensorShape& tensor);
 // Kernels count elements in 32-bit integers. False for a tensor that is too large for them, in its elements
 // or in the memory that it covers; for all others none of the products above overflows.
-inline bool IsTensorAddressable(const TensorShape& tensor) {
-    constexpr u64 Most = std::numeric_limits<i32>::max();
-    u64 count = 1, span = 1;
-    u64 allBits = 0;  // a product can only overflow when one of its factors has left a high bit here
-    ForEachDimension(tensor, [&](std::size_t i) {
-        const u64 size = tensor.Size[i], stride = tensor.Stride[i];
-        count *= size;
-        span += size * stride - stride;
-        allBits |= size | stride | size * stride | count;
-    });
-    return (allBits | span) <= Most;
-}
-
-// `order` lists the dimensions, outermost first. Strides of 0 do not count.
-inline bool HasDescendingStrides(const TensorShape& tensor, std::span<const u8> order) {
-    u64 outer = std::numeric_limits<u64>::max();
-#pragma GCC unroll 5
-    for (const u8 dimension : order) {
-        if (tensor.Stride[dimension] == 0) continue;
-        if (tensor.Stride[dimension] > outer) return false;
-        outer = tensor.Stride[dimension];
-    }
-    return true;
-}
-
-// Gives dimensions of size 1 that came without a stride the one that they have in a packed tensor.
-inline void CompleteStrides(TensorShape& tensor, std::span<const u8> order) {
-    u64 packed = 1;
-#pragma GCC unroll 5
-    for (std::size_t place = order.size(); place > 0; --place) {
-        const u8 dimension = order[place - 1];
-        if (IsUnitDimension(tensor, dimension)) tensor.Stride[dimension] = packed;
-        packed = tensor.Stride[dimension] * tensor.Size[dimension];
-    }
-}
+bool IsTensorAddressable(const TensorShape& tensor);
 
 // These three take a layout other than `Other`, and a tensor of four or five dimensions.
 std::span<const u8> DimensionOrder(const TensorShape& tensor, TensorLayout layout);  // outermost first
-bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout);
-void CompleteStrides(TensorShape& tensor, TensorLayout layout);
+bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout);  // those of 0 do not count
+void CompleteStrides(TensorShape& tensor, TensorLayout layout);             // as FillPackedTensorStrides does
 
 TensorLayout GetTensorLayout(const TensorShape& tensor);
-
-// Of nearly all tensors: what asks for it needs no search through the layouts.
-inline constexpr u8 FourDimensionalNchw[] = {Axis::Batch, Axis::Channel, Axis::Height, Axis::Width};
-
-inline bool IsFourDimensional(const TensorShape& tensor) {
-    return tensor.DimensionCount == OperatorDimensions;
-}
-inline bool IsNchw(const TensorShape& tensor) {
-    if (!IsFourDimensional(tensor)) return GetTensorLayout(tensor) == TensorLayout::Nchw;
-    return !IsTensorBroadcasted(tensor) && HasDescendingStrides(tensor, FourDimensionalNchw);
-}
-
-// `CompleteStrides` in the tensor's own layout, if it has one.
-inline void FillPackedTensorStrides(TensorShape& tensor) {
-    if (IsFourDimensional(tensor) && IsNchw(tensor)) return CompleteStrides(tensor, FourDimensionalNchw);
-    const TensorLayout layout = GetTensorLayout(tensor);
-    if (layout != TensorLayout::Other) CompleteStrides(tensor, layout);
-}
+// Gives dimensions of size 1 that came without a stride the one that they have in a packed tensor.
+void FillPackedTensorStrides(TensorShape& tensor);
 
 MetaCommandTensorDesc ConvertLegacyTensorDesc(const LegacyTensorDesc& legacy);
 MetaCommandOptionalTensorDesc ConvertLegacyOptionalTensorDesc(const LegacyOptionalTensorDesc& legacy);

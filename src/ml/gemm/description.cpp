@@ -1,5 +1,7 @@
 #include "ml/gemm/description.h"
 
+#include "ml/dense_tensor.h"
+
 namespace BRIVO {
 
 namespace {
@@ -65,13 +67,17 @@ void FoldGemmVectorTranspose(GemmCreateDesc& gemm) {
     FoldVectorTranspose(gemm.BDesc, gemm.Attributes.BTransform);
 }
 
-[[gnu::flatten]] GemmCreateDesc ImportGemmDesc(const CreationRequest& request) {
+GemmCreateDesc ImportGemmDesc(const CreationRequest& request) {
     GemmCreateDesc gemm = request.isLegacy ? ConvertLegacyGemmDesc(request.Read<LegacyGemmCreateDesc>())
                                            : request.Read<GemmCreateDesc>();
-    RefuseUnless(AllTensors(gemm.Tensors(), IsTensorStrideAligned));
-    FillAllPackedStrides(gemm);
+    const bool isDense = CompleteIfDense(gemm.ADesc) && CompleteIfDense(gemm.BDesc) &&
+                         (!gemm.CDesc.IsPresent() || CompleteIfDense(gemm.CDesc)) && CompleteIfDense(gemm.OutputDesc);
+    if (!isDense) {
+        RefuseUnless(AllTensors(gemm.Tensors(), IsTensorStrideAligned));
+        FillAllPackedStrides(gemm);
+    }
     FoldGemmVectorTranspose(gemm);
-    ThrowIfFailed(ValidateGemmDesc(gemm));
+    ThrowIfFailed(isDense ? ValidateDenseGemmDesc(gemm) : ValidateGemmDesc(gemm));
     return gemm;
 }
 

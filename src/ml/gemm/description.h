@@ -78,6 +78,8 @@ void FoldGemmVectorTranspose(GemmCreateDesc& gemm);
 // Kernels take their bounds from the output and from A, and would leave any operand that is smaller.
 bool DoSizesAgree(const GemmCreateDesc& gemm);
 HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm);
+// The same answer, where all tensors are known to be dense.
+HRESULT ValidateDenseGemmDesc(const GemmCreateDesc& gemm);
 HRESULT ValidateGemmMetaCommand(const GemmQueryDesc& gemm);
 HRESULT QueryGemmLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);
 

@@ -69,6 +69,18 @@ void DefineEpilogue(BuildOptions& options, const GemmEpilogue& epilogue) {
         .Define("BETA", epilogue.beta != 0);
 }
 
+GemmKernelChoice ChoiceOf(const KernelCode& code, const GemmTiling& tiling, const GemmCreateDesc& gemm) {
+    const GemmRootConstants constants = BuildGemmKernelConstants(gemm);
+    const auto& c = gemm.CDesc;
+    return {.code = code,
+            .groups = tiling.GroupsFor(constants.m, constants.n),
+            .options = {.isHalf = gemm.Attributes.Precision == TensorDataType::Float16,
+                        .groupWidth = tiling.groupWidth,
+                        .epilogue = EpilogueOf(gemm),
+                        .repeatsCAlongRows = c.IsPresent() && c.Stride[Width] == 0 && c.Size[Width] != 1},
+            .constants = constants};
+}
+
 }  // namespace
 
 GemmPersistentLayout LayOutManagedOperands(const GemmCreateDesc& gemm) {
@@ -123,16 +135,7 @@ const GemmTiling& TilingOfKernel(const KernelCode& code) {
 }
 
 GemmKernelChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& gemm) {
-    const GemmTiling& tiling = TilingOfKernel(code);
-    const GemmRootConstants constants = BuildGemmKernelConstants(gemm);
-    const auto& c = gemm.CDesc;
-    return {.code = code,
-            .groups = tiling.GroupsFor(constants.m, constants.n),
-            .options = {.isHalf = gemm.Attributes.Precision == TensorDataType::Float16,
-                        .groupWidth = tiling.groupWidth,
-                        .epilogue = EpilogueOf(gemm),
-                        .repeatsCAlongRows = c.IsPresent() && c.Stride[Width] == 0 && c.Size[Width] != 1},
-            .constants = constants};
+    return ChoiceOf(code, TilingOfKernel(code), gemm);
 }
 
 bool FitsWholeTiles(u64 m, u64 n, u64 k) {
@@ -142,7 +145,7 @@ bool FitsWholeTiles(u64 m, u64 n, u64 k) {
 [[gnu::flatten]] std::optional<GemmKernelChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use) {
     const TiledKernel* kernel = FindTiledKernel(gemm, use);
     if (kernel == nullptr) return std::nullopt;
-    return PrepareTiledGemm(kernel->text(), gemm);
+    return ChoiceOf(kernel->text(), kernel->tiling, gemm);
 }
 
 GemvRootConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvTiling& shape) {

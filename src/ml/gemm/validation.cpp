@@ -23,20 +23,34 @@ bool IsBatch(const TensorShape& tensor) {
     return tensor.Size[Batch] != 1 || tensor.Size[Channel] != 1;
 }
 
+template <class Tensor>
+bool HasSupportedAttributes(const GemmDesc<Tensor>& gemm) {
+    return IsActivationSupported(gemm.Attributes.Activation) && HasUniformTensors(gemm) && !gemm.OutputDesc.IsManaged();
+}
+
+template <class Tensor>
+bool HasKernelForShapes(const GemmDesc<Tensor>& gemm) {
+    const bool isBatch = IsBatch(gemm.ADesc) || IsBatch(gemm.BDesc) || IsBatch(gemm.OutputDesc) || (gemm.CDesc.IsPresent() && IsBatch(gemm.CDesc));
+    return HasKernelForTransforms(gemm) && (!isBatch || gemm.IsRowTimesTransposedMatrix());
+}
+
 // The rules of both creation and the query.
 template <class Tensor>
 HRESULT ValidateGemmAttributes(const GemmDesc<Tensor>& gemm) {
     const bool isTransformed = gemm.Attributes.ATransform != None || gemm.Attributes.BTransform != None;
-    if (!IsActivationSupported(gemm.Attributes.Activation) || !HasUniformTensors(gemm) ||
-        HasRefusedStrides(gemm.ADesc) || HasRefusedStrides(gemm.BDesc) ||
+    if (!HasSupportedAttributes(gemm) || HasRefusedStrides(gemm.ADesc) || HasRefusedStrides(gemm.BDesc) ||
         HasRefusedStrides(gemm.OutputDesc) ||
-        (isTransformed && gemm.CDesc.IsPresent() && HasRefusedStrides(gemm.CDesc)) ||
-        gemm.OutputDesc.IsManaged()) {
+        (isTransformed && gemm.CDesc.IsPresent() && HasRefusedStrides(gemm.CDesc))) {
         return DXGI_ERROR_UNSUPPORTED;
     }
     if (AnyTensor(gemm.Tensors(), IsEmptyTensor)) return E_INVALIDARG;
-    return SupportedIf(HasKernelForTransforms(gemm) &&
-                       (gemm.IsRowTimesTransposedMatrix() || !AnyTensor(gemm.Tensors(), IsBatch)));
+    return SupportedIf(HasKernelForShapes(gemm));
+}
+
+// The last rules of creation.
+HRESULT ValidateProduct(const GemmCreateDesc& gemm) {
+    if (gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose) return DXGI_ERROR_UNSUPPORTED;
+    return DoSizesAgree(gemm) ? S_OK : E_INVALIDARG;
 }
 
 // Kernels take a pitch for the rows, and none for the elements in a row.
@@ -80,13 +94,15 @@ bool DoSizesAgree(const GemmCreateDesc& gemm) {
            (!gemm.CDesc.IsPresent() || holds(gemm.CDesc, m, n, false));
 }
 
-[[gnu::flatten]] HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
+HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
     if (const HRESULT result = ValidateGemmAttributes(gemm); Failed(result)) return result;
-    if (!HasKernelForLayouts(gemm) || !AllTensors(gemm.Tensors(), IsTensorAddressable) ||
-        gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose) {
-        return DXGI_ERROR_UNSUPPORTED;
-    }
-    return DoSizesAgree(gemm) ? S_OK : E_INVALIDARG;
+    if (!HasKernelForLayouts(gemm) || !AllTensors(gemm.Tensors(), IsTensorAddressable)) return DXGI_ERROR_UNSUPPORTED;
+    return ValidateProduct(gemm);
+}
+
+[[gnu::flatten]] HRESULT ValidateDenseGemmDesc(const GemmCreateDesc& gemm) {
+    if (!HasSupportedAttributes(gemm) || !HasKernelForShapes(gemm)) return DXGI_ERROR_UNSUPPORTED;
+    return ValidateProduct(gemm);
 }
 
 HRESULT ValidateGemmMetaCommand(const GemmQueryDesc& gemm) {
