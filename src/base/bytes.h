@@ -31,6 +31,23 @@ void Store(void* bytes, std::size_t offset, const std::type_identity_t<T>& value
     std::memcpy(static_cast<u8*>(bytes) + offset, &value, sizeof value);
 }
 
+// For records of a few hundred bytes on busy paths. Where g++ knows such a size it writes a string instruction,
+// which takes longer to start than the library needs for all of it.
+inline std::size_t Hidden(std::size_t size) {
+    asm("" : "+r"(size));
+    return size;
+}
+template <class T>
+void CopyRecord(void* to, const T& from) {
+    static_assert(std::is_trivially_copyable_v<T>);
+    std::memcpy(to, &from, Hidden(sizeof from));
+}
+template <class T>
+void ZeroRecord(T& record) {
+    static_assert(std::is_trivial_v<T>);
+    std::memset(&record, 0, Hidden(sizeof record));
+}
+
 // Has the processor fetch memory that is soon to be written, all lines at once and beside other work.
 inline void PrefetchForWriting(const void* memory, std::size_t size) {
     constexpr std::size_t CacheLineBytes = 64;

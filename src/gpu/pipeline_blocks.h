@@ -55,8 +55,12 @@ struct BlockSet {
 };
 
 struct InstancingCommands {
+    InstancingCommands() { std::construct_at(commands); }
+
     u32 count = 1;
-    CmdVertexFetchInstancing commands[MostVertexElements];
+    union {  // those behind the last one hold anything
+        CmdVertexFetchInstancing commands[MostVertexElements];
+    };
 };
 
 // The depth-stencil command but for the reference, and what is known of its stencil writes.

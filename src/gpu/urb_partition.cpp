@@ -18,6 +18,8 @@ struct UrbConfig {
     u32 chunkBytes;
     u32 leastVertexEntries;
     PerStage mostEntries;
+    u32 firstChunk = PushConstantBytes / chunkBytes;
+    u32 budget = kilobytes * 1024 / chunkBytes - firstChunk;  // in chunks
 };
 constexpr UrbConfig Configs[] = {
     // by UrbTable
@@ -98,8 +100,8 @@ u32 EntriesIn(const UrbConfig& config, u32 stage, u32 chunks, u32 size) {
 
 std::array<CmdStageData, 4> ProgramUrbAllocation(UrbTable table, const UrbEntrySizes& sizes) {
     const UrbConfig& config = Configs[static_cast<u32>(table)];
-    u32 start = PushConstantBytes / config.chunkBytes;
-    const PerStage shares = ShareOut(config, sizes, config.kilobytes * 1024 / config.chunkBytes - start);
+    u32 start = config.firstChunk;
+    const PerStage shares = ShareOut(config, sizes, config.budget);
 
     std::array<CmdStageData, 4> commands;
     for (u32 stage = 0; stage < StageCount; ++stage) {

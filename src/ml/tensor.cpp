@@ -42,10 +42,11 @@ bool AnyDimension(const TensorShape& tensor, Test test) {
 
 template <class Visit>
 void ForEachDimension(const TensorShape& tensor, Visit visit) {
-    AnyDimension(tensor, [&](std::size_t i) {
+#pragma GCC unroll 5
+    for (std::size_t i = 0; i < MaxTensorDimensions; ++i) {
+        if (i == tensor.DimensionCount) break;
         visit(i);
-        return false;
-    });
+    }
 }
 
 // Five dimensions are compared in pairs of neighbours: behind a unit dimension any stride will do.
@@ -110,7 +111,7 @@ u64 TensorSpanInElements(const TensorShape& tensor) {
     return span;
 }
 
-u64 TensorSpanBytes(const TensorShape& tensor) {
+[[gnu::flatten]] u64 TensorSpanBytes(const TensorShape& tensor) {
     return TensorSpanInElements(tensor) * TensorDataTypeSize(tensor.DataType);
 }
 

@@ -65,6 +65,7 @@ u32 ElementSize(ddi::Format format) {
 
 ElementLayout::ElementLayout(std::span<const ddi::InputElement> elements) {
     if (elements.size() > MostVertexElements) throw Exception(E_INVALIDARG);
+    std::ranges::fill(vertexElementsCommand.elements, VertexElement());  // for inputs that have none
     if (elements.empty()) return;
     u32 registers = 0;
     instancingCommands.count = 0;

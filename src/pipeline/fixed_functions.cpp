@@ -136,8 +136,12 @@ void EncodeVertexFetch(const PipelineCreateArgs& arguments, const GraphicsProgra
     if (layout == nullptr) return;
     const u32 used = programs.vertex != nullptr ? programs.vertex->Compiled().usedElements : 0;
     if (used != 0) return KeepUsedElements(*layout, used, blocks);
-    blocks.vertexElements = layout->vertexElementsCommand;
-    blocks.instancing = layout->instancingCommands;
+    const CmdVertexElements& elements = layout->vertexElementsCommand;
+    const InstancingCommands& instancing = layout->instancingCommands;
+    blocks.vertexElements.header = elements.header;
+    std::copy_n(elements.elements, elements.Count(), blocks.vertexElements.elements);
+    blocks.instancing.count = instancing.count;
+    std::copy_n(instancing.commands, instancing.count, blocks.instancing.commands);
 }
 
 bool EncodeRasterization(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,

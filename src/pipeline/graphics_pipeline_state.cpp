@@ -149,7 +149,7 @@ template <class Record, class ShaderCommand>
 void GraphicsPipelineState::PlaceStage(Stage stage, const SharedProgram<Record>& shared,
                                        ShaderCommand& command) {
     const Record& program = shared.Compiled();
-    ProgramPlaces& places = places_[static_cast<u32>(stage)];
+    auto& [constants, places] = ofStage_[static_cast<u32>(stage)];
     std::span<const u8> kernels[std::size(ShaderCommand::Kernels)];
     for (u32 i = 0; i < std::size(kernels); ++i) kernels[i] = BytesOf(program.kernels[i]);
     device.programs.Put(kernels, places.code, &shared.code);
@@ -175,7 +175,6 @@ void GraphicsPipelineState::PlaceStage(Stage stage, const SharedProgram<Record>&
     const DriverValues values{places.data.gpuAddress,
                               workBuffers_[0] != nullptr ? workBuffers_[0]->gpuAddress : 0,
                               signature != nullptr ? signature->FirstStaticSampler() : 0};
-    StageConstants& constants = constants_[static_cast<u32>(stage)];
     DescribeStageConstants(stage, program.tail, values, signature != nullptr ? signature->ArgumentBytes() : 0,
                            constants);
     stages |= StageBit(stage);

@@ -29,14 +29,14 @@ class GraphicsPipelineState final : public PipelineState {
     }
 
     bool Has(Stage stage) const { return (stages & StageBit(stage)) != 0; }
-    const StageConstants& ConstantsOf(Stage stage) const { return constants_[static_cast<u32>(stage)]; }
+    const StageConstants& ConstantsOf(Stage stage) const { return ofStage_[static_cast<u32>(stage)].constants; }
 
     bool Runs(GraphicsKernel kernel) const { return base::Bit(kernels_, static_cast<u32>(kernel)); }
     // The instrumentation tool's name for it.
     u64 KernelIdentifier(GraphicsKernel kernel) const { return serial * 16 + static_cast<u32>(kernel); }
 
     // Where a stage's kernels and its data lie. Pipeline states with the same program share them.
-    const ProgramPlaces& PlacesOf(Stage stage) const { return places_[static_cast<u32>(stage)]; }
+    const ProgramPlaces& PlacesOf(Stage stage) const { return ofStage_[static_cast<u32>(stage)].places; }
     const std::array<GpuPool::Owned, 2>& WorkBuffers() const { return workBuffers_; }
 
     // Sets of `StageBit`s.
@@ -75,8 +75,13 @@ class GraphicsPipelineState final : public PipelineState {
     TrackedRootTables TrackRootValues() const;
 
     u32 kernels_ = 0;  // a bit for each `GraphicsKernel`
-    std::array<StageConstants, std::size(Stages)> constants_;
-    std::array<ProgramPlaces, std::size(Stages)> places_;
+    struct StageState {
+        StageState() {}  // a few stores; the defaulted one clears all five with a slow string instruction
+
+        StageConstants constants;
+        ProgramPlaces places;
+    };
+    std::array<StageState, std::size(Stages)> ofStage_;
     std::array<GpuPool::Owned, 2> workBuffers_;
 };
 

@@ -44,7 +44,7 @@ struct PipelineCreateArgs : CompactGraphicsArgs {
     u32 viewFlags;
     u64 runtimeHandle;
     bool isSingleSampled;      // whatever the application asked for
-    bool hasExtensionRequest;  // the application has more to say than the runtime knows
+    bool hasExtensionRequest = false;  // the application has more to say than the runtime knows
 
     void SetValues(const CompactGraphicsArgs& values) { CompactGraphicsArgs::operator=(values); }
     bool HasMeshStages() const { return amplificationShader != nullptr || meshShader != nullptr; }

@@ -52,18 +52,14 @@ class CompiledShaderMap {
 
   private:
     struct Entry {
+        Entry() {}  // the defaulted one would zero the room of the program too
+
         std::mutex mutex;
         std::atomic<bool> isReady = false;
         std::optional<SharedProgram<Record>> shared;
 
-        // Records are large: the one that `get` returns is made where it stays.
-        template <class Get>
-        void Keep(Get get) {
-            struct Maker {
-                Get& get;
-                operator SharedProgram<Record>() const { return {get(), {}, {}}; }
-            };
-            shared.emplace(Maker{get});
+        void Keep(std::invocable auto get) {
+            shared.emplace(get);
             isReady.store(true, std::memory_order_release);
         }
     };

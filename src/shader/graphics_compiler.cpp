@@ -145,7 +145,8 @@ class GraphicsCompiler::StageWalk {
 GraphicsProgramState GraphicsCompiler::CompileGraphicsShaders(const GraphicsCompileArgs& source) {
     if (source.mesh != nullptr || source.amplification != nullptr) return CompileLinked(source);
     if (source.stored != nullptr && source.compileMode == 0) return *source.stored;
-    GraphicsCompileInputs inputs{};
+    GraphicsCompileInputs inputs;
+    base::ZeroRecord(inputs);
     GraphicsProgramState programs{.hasReplacedBlend = PrepareGraphicsCompileInput(source, settings_, inputs)};
     if (source.compileMode != 0) {
         if (StageWalk(*this, source, inputs, StageWalk::Missing::Stop).Fill(programs)) return programs;

@@ -80,7 +80,7 @@ bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& 
     static constexpr ddi::BlendDescription NoBlendState{};
     const RenderTargets targets{source.targetFormats, source.targetCount};
     const auto describe = [&](const ddi::BlendDescription& blend) {
-        inputs.blend = blend;
+        base::CopyRecord(&inputs.blend, blend);
         std::ranges::copy(ComputeOutputChannelMasks(blend, targets), inputs.outputChannels);
         inputs.flags = BlendFlags(blend);
     };

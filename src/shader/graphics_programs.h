@@ -16,6 +16,10 @@ constexpr u32 StageBit(Stage stage) {
 // one of them to another writes no command for its stage.
 template <class Record>
 struct SharedProgram {
+    explicit SharedProgram(Program<Record> given) : program(std::move(given)) {}
+    // Records are large: the one that `get` returns is made where it stays.
+    explicit SharedProgram(std::invocable auto get) : program(get()) {}
+
     Program<Record> program;
     mutable LastPlace code;
     mutable LastPlace data;

@@ -57,7 +57,8 @@ class PixelStateWords {
 };
 
 PixelStateWords::PixelStateWords(const GraphicsCompileInputs& inputs) {
-    const auto add = [this](auto... words) { ((words_[count_++] = words), ...); };
+    u32* next = words_;
+    const auto add = [&](auto... words) { ((*next++ = words), ...); };
     const auto flags = [all = inputs.flags](unsigned first, u32 mask = 1) { return all >> first & mask; };
     const u32 targetCount = std::min<u32>(u32{inputs.targetCount}, ddi::MostRenderTargets);
 
@@ -75,6 +76,7 @@ PixelStateWords::PixelStateWords(const GraphicsCompileInputs& inputs) {
     add(inputs.pixelSimdWidth, inputs.byte1396);
     add(flags(1), flags(2), flags(3), flags(4, 0xFF), flags(13), flags(15), flags(16), flags(23, 0xFF));
     add(inputs.byte2116, inputs.word2117, flags(22), flags(20));
+    count_ = next - words_;
 }
 
 // A chain takes one word after the other, and an application has thousands of pipeline states with a few

@@ -23,7 +23,7 @@ const Object* ObjectOrNull(const HandleRecord* handle) {
 }
 
 template <class Object = GraphicsShader>
-const Object* ShaderOrNull(const HandleRecord* handle, ShaderKind kind) {
+inline const Object* ShaderOrNull(const HandleRecord* handle, ShaderKind kind) {
     const Shader* shader = ObjectOrNull<Shader>(handle);
     if (shader != nullptr && shader->kind != kind) throw Exception(E_INVALIDARG);
     return static_cast<const Object*>(shader);
@@ -42,7 +42,7 @@ struct ChosenSamples {
 };
 
 // The control panel and the anti-aliasing pass change resources in the same way.
-ChosenSamples ChooseSamples(const Device& device, ddi::SampleDescription wanted) {
+[[gnu::always_inline]] inline ChosenSamples ChooseSamples(const Device& device, ddi::SampleDescription wanted) {
     const u32 forced = device.adapter.controlPanel.forcedSampleCount;
     const bool isReplaced = wanted.count > 1 && device.passes.replacesMultisampling;
     ChosenSamples chosen{wanted, forced == 1 || isReplaced};
@@ -58,33 +58,31 @@ PipelineCreateArgs ArgumentsOf(const Device& device, const PipelineStateDescript
                                u64 runtimeHandle) {
     if (description.targetCount > ddi::MostRenderTargets) throw Exception(E_INVALIDARG);
     const ddi::ViewInstancing& views = description.viewInstancing;
-    if (views.count != 0) Require(views.locations);
     const ChosenSamples chosen = ChooseSamples(device, description.samples);
-    PipelineCreateArgs arguments{
-        .vertexShader = ShaderOrNull(description.vertexShader, ShaderKind::Vertex),
-        .hullShader = ShaderOrNull(description.hullShader, ShaderKind::Hull),
-        .domainShader = ShaderOrNull(description.domainShader, ShaderKind::Domain),
-        .geometryShader = ShaderOrNull(description.geometryShader, ShaderKind::Geometry),
-        .pixelShader = ShaderOrNull(description.pixelShader, ShaderKind::Pixel),
-        .amplificationShader = ShaderOrNull(description.amplificationShader, ShaderKind::Amplification),
-        .meshShader = ShaderOrNull(description.meshShader, ShaderKind::Mesh),
-        .signature = ObjectOrNull<RootSignature>(description.rootSignature),
-        .elementLayout = ObjectOrNull<ElementLayout>(description.elementLayout),
-        .rasterizer = ObjectOrNull<RasterizerState>(description.rasterizerState),
-        .blend = ObjectOrNull<BlendState>(description.blendState),
-        .depthStencil = ObjectOrNull<DepthStencilState>(description.depthStencilState),
-        .views = {views.locations, views.locations + views.count},
-        .viewFlags = views.flags,
-        .runtimeHandle = runtimeHandle,
-        .isSingleSampled = chosen.isSingleSampled,
-    };
-    arguments.SetValues({.topologyType = description.topologyType,
-                         .targetCount = description.targetCount,
-                         .samples = chosen.samples,
-                         .sampleMask = description.sampleMask,
-                         .stripCutValue = description.stripCutValue,
-                         .depthStencilFormat = description.depthStencilFormat,
-                         .targetFormats = std::to_array(description.targetFormats)});
+    PipelineCreateArgs arguments;
+    arguments.topologyType = description.topologyType;
+    arguments.targetCount = description.targetCount;
+    arguments.samples = chosen.samples;
+    arguments.sampleMask = description.sampleMask;
+    arguments.stripCutValue = description.stripCutValue;
+    arguments.depthStencilFormat = description.depthStencilFormat;
+    arguments.targetFormats = std::to_array(description.targetFormats);
+    arguments.vertexShader = ShaderOrNull(description.vertexShader, ShaderKind::Vertex);
+    arguments.hullShader = ShaderOrNull(description.hullShader, ShaderKind::Hull);
+    arguments.domainShader = ShaderOrNull(description.domainShader, ShaderKind::Domain);
+    arguments.geometryShader = ShaderOrNull(description.geometryShader, ShaderKind::Geometry);
+    arguments.pixelShader = ShaderOrNull(description.pixelShader, ShaderKind::Pixel);
+    arguments.amplificationShader = ShaderOrNull(description.amplificationShader, ShaderKind::Amplification);
+    arguments.meshShader = ShaderOrNull(description.meshShader, ShaderKind::Mesh);
+    arguments.signature = ObjectOrNull<RootSignature>(description.rootSignature);
+    arguments.elementLayout = ObjectOrNull<ElementLayout>(description.elementLayout);
+    arguments.rasterizer = ObjectOrNull<RasterizerState>(description.rasterizerState);
+    arguments.blend = ObjectOrNull<BlendState>(description.blendState);
+    arguments.depthStencil = ObjectOrNull<DepthStencilState>(description.depthStencilState);
+    if (views.count != 0) arguments.views.assign(Require(views.locations), views.locations + views.count);
+    arguments.viewFlags = views.flags;
+    arguments.runtimeHandle = runtimeHandle;
+    arguments.isSingleSampled = chosen.isSingleSampled;
     return arguments;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "gpu/commands/graphics.h"
 
 // The commands that a graphics pipeline state prepares. Their defaults are those of a pipeline without the
@@ -24,8 +26,12 @@ struct VertexElement : PackedDwords<2> {
 
 // Only `Size()` bytes of it are the command.
 struct CmdVertexElements {
+    CmdVertexElements() { std::construct_at(elements); }
+
     u32 header = Header(1);
-    VertexElement elements[MostVertexElements];
+    union {  // those behind the last one hold anything
+        VertexElement elements[MostVertexElements];
+    };
 
     static constexpr u32 Header(u32 count) { return 0x78090000 | (2 * count - 1); }
     u32 Count() const { return ((header & 0xFF) + 1) / 2; }
