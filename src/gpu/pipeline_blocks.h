@@ -192,10 +192,12 @@ void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, Bl
 // without a lock; it forgets instead of growing.
 class TransitionCache {
   public:
+    TransitionCache() { base::ZeroRecord(slots_); }  // no serial is 0
+
     // `compare` is called when the answer for the predecessor with this serial is not there.
     template <class Compare>
     BlockSet Find(u64 serial, Compare&& compare) const {
-        std::atomic<u64>& slot = slots_[serial % std::size(slots_)];
+        const std::atomic_ref slot(slots_[serial % std::size(slots_)]);
         const u64 entry = slot.load(std::memory_order_relaxed);
         if (entry >> SetBits == serial) [[likely]]
             return {static_cast<u32>(entry) & BlockSet::All().bits};
@@ -207,7 +209,7 @@ class TransitionCache {
 
   private:
     static constexpr u32 SetBits = static_cast<u32>(Block::Count);
-    mutable std::atomic<u64> slots_[16]{};  // no serial is 0
+    mutable u64 slots_[16];
 };
 
 }  // namespace BRIVO

@@ -68,17 +68,17 @@ void HandOutRest(PerStage& shares, const PerStage& caps, u32 budget) {
 }
 
 PerStage ShareOut(const UrbConfig& config, const UrbEntrySizes& sizes, u32 budget) {
-    PerStage caps;
-    for (u32 stage = 0; stage < StageCount; ++stage) {
+    const auto capOf = [&](u32 stage) {
         const u32 size = config.chunkBytes == UsualChunkBytes ? sizes[stage] : 1;
-        caps[stage] = std::min(base::DivideUp(size * config.mostEntries[stage], UnitsOfChunk), budget);
-    }
+        return std::min(base::DivideUp(size * config.mostEntries[stage], UnitsOfChunk), budget);
+    };
     if (sizes[HullShare] == 0 && sizes[DomainShare] == 0 && sizes[GeometryShare] == 0)
-        return {caps[VertexShare]};
+        return {capOf(VertexShare)};
 
-    PerStage shares;
+    PerStage caps, shares;
     u32 left = budget;
     for (u32 stage = 0; stage < StageCount; ++stage) {
+        caps[stage] = capOf(stage);
         shares[stage] =
             base::DivideUp(LeastEntries(config, stage, sizes[stage]) * sizes[stage], UnitsOfChunk);
         left -= std::min(left, shares[stage]);
@@ -104,6 +104,7 @@ std::array<CmdStageData, 4> ProgramUrbAllocation(UrbTable table, const UrbEntryS
     const PerStage shares = ShareOut(config, sizes, config.budget);
 
     std::array<CmdStageData, 4> commands;
+#pragma GCC unroll 4
     for (u32 stage = 0; stage < StageCount; ++stage) {
         u32 value = CmdStageData::Start.Encode(start);
         if (shares[stage] != 0) {

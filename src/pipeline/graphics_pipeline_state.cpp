@@ -65,6 +65,7 @@ GraphicsCompileArgs SourceOf(const PipelineCreateArgs& arguments, const BuildReq
         .compileMode = request.mode,
         .variant = request.variant,
         .stored = request.stored != nullptr ? &request.stored->Graphics()->programs : nullptr,
+        .injectedStages = 0,
     };
     if (request.injected != nullptr) request.injected->ApplyInjectedStages(source);
     return source;

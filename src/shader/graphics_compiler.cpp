@@ -145,12 +145,20 @@ class GraphicsCompiler::StageWalk {
 GraphicsProgramState GraphicsCompiler::CompileGraphicsShaders(const GraphicsCompileArgs& source) {
     if (source.mesh != nullptr || source.amplification != nullptr) return CompileLinked(source);
     if (source.stored != nullptr && source.compileMode == 0) return *source.stored;
+    return CompileStageByStage(source);
+}
+
+GraphicsProgramState GraphicsCompiler::CompileStageByStage(const GraphicsCompileArgs& source) {
     GraphicsCompileInputs inputs;
     base::ZeroRecord(inputs);
-    GraphicsProgramState programs{.hasReplacedBlend = PrepareGraphicsCompileInput(source, settings_, inputs)};
+    GraphicsProgramState programs;
+    programs.hasReplacedBlend = PrepareGraphicsCompileInput(source, settings_, inputs);
     if (source.compileMode != 0) {
         if (StageWalk(*this, source, inputs, StageWalk::Missing::Stop).Fill(programs)) return programs;
-        if (source.stored != nullptr) return *source.stored;
+        if (source.stored != nullptr) {
+            programs = *source.stored;
+            return programs;
+        }
         programs.compileMode = source.compileMode;
         SetCompileMode(inputs, source.compileMode);
     }
@@ -177,14 +185,16 @@ GraphicsProgramState GraphicsCompiler::CompileLinked(const GraphicsCompileArgs& 
             : cache_.LoadOrMake<PipelineStageDescs>(source.runtimePipeline,
                                                     HashLinkedPipelineKey(source, input, settings_), compile);
     const PipelineStageDescs& stages = pipeline.record;
-    return {.vertex = StageOf(pipeline, stages.vertex),
-            .hull = StageOf(pipeline, stages.hull),
-            .domain = StageOf(pipeline, stages.domain),
-            .geometry = StageOf(pipeline, stages.geometry),
-            .pixel = StageOf(pipeline, stages.pixel),
-            .amplification = StageOf(pipeline, stages.amplification),
-            .mesh = StageOf(pipeline, stages.mesh),
-            .hasReplacedBlend = isBlendReplaced};
+    GraphicsProgramState programs;
+    programs.vertex = StageOf(pipeline, stages.vertex);
+    programs.hull = StageOf(pipeline, stages.hull);
+    programs.domain = StageOf(pipeline, stages.domain);
+    programs.geometry = StageOf(pipeline, stages.geometry);
+    programs.pixel = StageOf(pipeline, stages.pixel);
+    programs.amplification = StageOf(pipeline, stages.amplification);
+    programs.mesh = StageOf(pipeline, stages.mesh);
+    programs.hasReplacedBlend = isBlendReplaced;
+    return programs;
 }
 
 UrbEntrySizes EntrySizesOf(const GraphicsProgramState& programs) {

@@ -20,6 +20,7 @@ class GraphicsCompiler {
 
   private:
     class StageWalk;
+    GraphicsProgramState CompileStageByStage(const GraphicsCompileArgs& source);
     GraphicsProgramState CompileLinked(const GraphicsCompileArgs& source) const;
 
     const ShaderCompiler& compiler_;

@@ -52,6 +52,7 @@ u32 BlendFlags(const ddi::BlendDescription& blend) {
     if ((blend.alphaToCoverage & 1) != 0) flags |= CompileFlag::AlphaToCoverage;
     if (!UsesSecondSource(blend.targets[0])) flags |= CompileFlag::HasOneSource;
     if (!IsWrittenPlainly(blend.targets[0])) return flags;
+#pragma GCC unroll 7
     for (u32 i = 1; i < ddi::MostRenderTargets; ++i) {
         if (IsWrittenPlainly(blend.targets[i])) flags |= CompileFlag::FirstPlainTarget << i;
     }

@@ -32,6 +32,8 @@ using StageProgram = std::shared_ptr<const SharedProgram<Record>>;
 
 // The programs of a graphics pipeline state; null for the stages that it does not have.
 struct GraphicsProgramState {
+    GraphicsProgramState() {}  // a few stores, where the defaulted one is a slow string instruction
+
     StageProgram<siblings::CompiledVsProgram> vertex;
     StageProgram<siblings::CompiledHsProgram> hull;
     StageProgram<siblings::CompiledDsProgram> domain;
