@@ -32,7 +32,8 @@ void Store(void* bytes, std::size_t offset, const std::type_identity_t<T>& value
 }
 
 // For records of a few hundred bytes on busy paths. Where g++ knows such a size it writes a string instruction,
-// which takes longer to start than the library needs for all of it.
+// which takes longer to start than the library needs for all of it. It also clears an object so whose constructor
+// is the defaulted one; with an empty one of its own, each member gets its few stores.
 inline std::size_t Hidden(std::size_t size) {
     asm("" : "+r"(size));
     return size;

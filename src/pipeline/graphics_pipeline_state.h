@@ -76,7 +76,7 @@ class GraphicsPipelineState final : public PipelineState {
 
     u32 kernels_ = 0;  // a bit for each `GraphicsKernel`
     struct StageState {
-        StageState() {}  // a few stores; the defaulted one clears all five with a slow string instruction
+        StageState() {}  // see `base::ZeroRecord`
 
         StageConstants constants;
         ProgramPlaces places;

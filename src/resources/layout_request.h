@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "base/bytes.h"
 #include "ddi/resources.h"
 #include "siblings/skm.h"
 
@@ -48,7 +49,9 @@ struct LayoutRequestSlot {
 // What the memory-layout module is asked to lay out for one resource. Descriptions of surfaces that it does
 // not have are never written: there is one request for each resource, and most have a single surface.
 struct LayoutRequest {
-    siblings::SkmLayoutDescription main{};
+    LayoutRequest() { base::ZeroRecord(main); }
+
+    siblings::SkmLayoutDescription main;
     siblings::SkmLayoutDescription plane;  // all planes beside the main surface look the same
     u32 planeCount = 0;
     std::array<LayoutRequestSlot, AuxSurface::Count> auxiliaries;

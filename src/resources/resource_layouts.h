@@ -7,6 +7,8 @@ namespace BRIVO {
 
 // The surfaces of one resource, laid out, and what the runtime is told of them.
 struct ResourceLayouts {
+    ResourceLayouts() {}  // see `base::ZeroRecord`
+
     siblings::OwnedLayout main;  // null when the module cannot lay the resource out: then the rest is empty
     std::array<siblings::OwnedLayout, 2> planes;
     // Those with memory of their own; it starts at the offset from the start of the main surface.

@@ -52,7 +52,7 @@ class CompiledShaderMap {
 
   private:
     struct Entry {
-        Entry() {}  // the defaulted one would zero the room of the program too
+        Entry() {}  // see `base::ZeroRecord`
 
         std::mutex mutex;
         std::atomic<bool> isReady = false;

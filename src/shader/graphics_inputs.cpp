@@ -82,7 +82,7 @@ bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& 
     const RenderTargets targets{source.targetFormats, source.targetCount};
     const auto describe = [&](const ddi::BlendDescription& blend) {
         base::CopyRecord(&inputs.blend, blend);
-        std::ranges::copy(ComputeOutputChannelMasks(blend, targets), inputs.outputChannels);
+        base::Store<std::array<u8, ddi::MostRenderTargets>>(inputs.outputChannels, 0, ComputeOutputChannelMasks(blend, targets));
         inputs.flags = BlendFlags(blend);
     };
     const ddi::BlendDescription& given = source.blend != nullptr ? *source.blend : NoBlendState;

@@ -32,7 +32,7 @@ using StageProgram = std::shared_ptr<const SharedProgram<Record>>;
 
 // The programs of a graphics pipeline state; null for the stages that it does not have.
 struct GraphicsProgramState {
-    GraphicsProgramState() {}  // a few stores, where the defaulted one is a slow string instruction
+    GraphicsProgramState() {}  // see `base::ZeroRecord`
 
     StageProgram<siblings::CompiledVsProgram> vertex;
     StageProgram<siblings::CompiledHsProgram> hull;

@@ -121,8 +121,7 @@ void RsSetScissorRects(CommandList& list, u32 count, const ddi::Rect* rectangles
     list.state.dirty.Set(Dirty::Scissors);
 }
 
-void RefreshViewportState(CommandList& list, const GraphicsPipelineState& pipeline) {
-    if (!list.device.switches.tracksViewportExtent) return;
+void CompareViewportLimit(CommandList& list, const GraphicsPipelineState& pipeline) {
     const Extent limit = LimitOfViewports(list.state.draws, pipeline);
     if (std::exchange(list.state.draws.viewports.clampedTo, limit) != limit)
         list.state.dirty.Set(Dirty::Viewports);

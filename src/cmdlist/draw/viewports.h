@@ -9,7 +9,10 @@ void RsSetScissorRects(CommandList& list, u32 count, const ddi::Rect* rectangles
 
 // Some GPUs need viewports that stay inside the depth buffer while only its stencil is tested. Raises
 // Dirty::Viewports when that asks for other ones than the GPU has.
-void RefreshViewportState(CommandList& list, const GraphicsPipelineState& pipeline);
+void CompareViewportLimit(CommandList& list, const GraphicsPipelineState& pipeline);
+inline void RefreshViewportState(CommandList& list, const GraphicsPipelineState& pipeline) {
+    if (list.device.switches.tracksViewportExtent) CompareViewportLimit(list, pipeline);
+}
 void EncodeViewportState(CommandList& list);
 
 // Whether the pipeline state's scissor rectangles end at the edge of the render target.

@@ -14,15 +14,25 @@ struct AtExecution {
     enum : u8 { A, B, C, Output, Persistent };
 };
 
+// `TensorSpanBytes` of one that has been accepted.
+u64 BytesOfOperand(const TensorShape& tensor) {
+    u64 elements = 1;
+#pragma GCC unroll 4
+    for (std::size_t i = 0; i < OperatorDimensions; ++i) elements += (tensor.Size[i] - 1) * tensor.Stride[i];
+    return elements * (tensor.DataType == TensorDataType::Float16 ? 2 : 4);
+}
+
 }  // namespace
 
 GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& device,
                                  const CreationRequest& request)
-    : MetaCommand(parameters) {
-    const GemmCreateDesc gemm = ImportGemmDesc(request);
+    : GemmMetaCommand(parameters, device, ImportGemmDesc(request)) {}
+
+GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& device, const GemmCreateDesc& gemm)
+    : MetaCommand(parameters),
+      bytesOfOperand_{BytesOfOperand(gemm.ADesc), BytesOfOperand(gemm.BDesc), gemm.CDesc.IsPresent() ? BytesOfOperand(gemm.CDesc) : 0,
+                       BytesOfOperand(gemm.OutputDesc)} {
     const GemmPersistentLayout layout = LayOutManagedOperands(gemm);
-    bytesOfOperand_ = {TensorSpanBytes(gemm.ADesc), TensorSpanBytes(gemm.BDesc), OptionalSpanBytes(gemm.CDesc),
-                       TensorSpanBytes(gemm.OutputDesc)};
     BuildGemmMetaCommandKernel(device, gemm);
     if (layout.bytes != 0) {
         managed_.reset(new ManagedOperands{gemm, layout, PrepareTensorCopyKernel(device, gemm.Attributes.Precision)});

@@ -23,6 +23,7 @@ class GemmMetaCommand final : public MetaCommand {
         MlKernel copyKernel;
     };
 
+    GemmMetaCommand(const OperatorParameters& parameters, Device& device, const GemmCreateDesc& gemm);
     void BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm);
     template <class Choice, class FormatOptions>
     void Take(Device& device, const GemmCreateDesc& gemm, const Choice& choice, FormatOptions format);
