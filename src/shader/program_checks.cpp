@@ -17,13 +17,9 @@ bool AreDriverConstantsInside(const ProgramTail& tail) {
                                         tail.auxEntries.data[constant.entry].offset + size <=
                                             u64{tail.driverConstantSlots} * SlotBytes);
     };
-    const auto areInside = [&](std::initializer_list<DriverConstant> constants, u64 size) {
-        return std::ranges::all_of(constants,
-                                   [&](DriverConstant constant) { return isInside(constant, size); });
-    };
-    return areInside({tail.heapBase, tail.addressA, tail.addressB, tail.addressC}, sizeof(u64)) &&
-           areInside({tail.valueD, tail.stageConstants[0], tail.stageConstants[1], tail.stageConstants[2]},
-                     sizeof(u32));
+    const auto areInside = [&](u64 size, auto... constants) { return (isInside(constants, size) && ...); };
+    return areInside(sizeof(u64), tail.heapBase, tail.addressA, tail.addressB, tail.addressC) &&
+           areInside(sizeof(u32), tail.valueD, tail.stageConstants[0], tail.stageConstants[1], tail.stageConstants[2]);
 }
 
 template <class Record>
