@@ -26,20 +26,22 @@ void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& plac
     for (const std::span<const u8> piece : pieces) size += RoomFor(piece);
     if (size == 0) return;
 
-    std::shared_ptr<Block> full;  // may end here, and not under the lock
+    std::shared_ptr<Block> replaced;  // may end here, and not under the lock
     std::unique_lock lock(mutex_);
     if (auto shared = last != nullptr ? last->block.lock() : nullptr) {
         place = {last->gpuAddress, size, std::move(shared)};
         return;
     }
-    std::shared_ptr<Block> block = newest_.lock();
-    if (block == nullptr || block->used + size > block->memory->size) {
+    if (newest_.use_count() <= 1 || newest_->used + size > newest_->memory->size) {
+        std::shared_ptr<Block> next = std::move(newest_);
         lock.unlock();
-        full = std::exchange(block, std::make_shared<Block>(pool_, std::max(size, LeastBlock)));
+        next.reset();  // one that nobody uses is what the pool hands out again
+        next = std::make_shared<Block>(pool_, std::max(size, LeastBlock));
         lock.lock();
-        newest_ = block;
+        replaced = std::exchange(newest_, std::move(next));
     }
 
+    Block* const block = newest_.get();
     const InternalBuffer& memory = *block->memory;
     const u64 address = memory.gpuAddress + block->used;
     for (const std::span<const u8> piece : pieces) {
@@ -48,7 +50,7 @@ void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& plac
     }
     // Programs come in crowds. The next one finds the start of its place, and its page, near the processor.
     base::PrefetchForWriting(memory.cpuAddress + block->used, std::min(NextBytes, memory.size - block->used));
-    place = {address, size, {std::move(block), &memory}};
+    place = {address, size, {newest_, &memory}};
     if (last != nullptr) *last = {address, place.block};
 }
 

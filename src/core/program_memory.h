@@ -39,7 +39,7 @@ class ProgramMemory {
 
     GpuPool pool_;
     std::mutex mutex_;  // guards newest_, how much of a block is used, and every LastPlace
-    std::weak_ptr<Block> newest_;
+    std::shared_ptr<Block> newest_;
 };
 
 // Of one program: its kernels, and what it has brought along to read.

@@ -47,7 +47,7 @@ class KeyTable {
     }
 
     void Grow() {
-        constexpr std::size_t LeastSlots = 4096, Growth = 4;  // applications have shaders by the thousand
+        constexpr std::size_t LeastSlots = 64, Growth = 4;
         std::vector<Slot> others(std::max(LeastSlots, Growth * slots_.size()));
         slots_.swap(others);
         for (const Slot& slot : others) {

@@ -29,7 +29,7 @@ void NoteArguments(MlKernel::DispatchState& state, u64 count, OffsetOf&& offsetO
 
 }  // namespace
 
-bool MlKernel::PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key) {
+[[gnu::flatten]] bool MlKernel::PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key) {
     if (code.kind != MlKernelCodeKind::OpenClSource) return false;  // others are kept under their options
     KernelBuilder::Cached cached = BuilderOf(device).Load(code, key);
     if (cached.program) TakeOpenClProgram(device, std::move(*cached.program));
