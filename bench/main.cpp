@@ -39,7 +39,8 @@ Seconds TimeOf(const Subject& subject, std::size_t n) {
     return std::chrono::steady_clock::now() - start;
 }
 
-// The first run of a size may meet fresh memory, and a search that ends there measures mostly the start of a run.
+// The first run of a size may meet fresh memory, and a search that ends there measures mostly the start of a
+// run.
 std::size_t RepetitionsForOneRun(const Subject& subject) {
     std::size_t n = 1;
     while (TimeOf(subject, n) < RunTime || TimeOf(subject, n) < RunTime) n *= 2;
@@ -91,7 +92,8 @@ Registration::Registration(const char* name, SetUp work, SetUp floor, AtMost lim
 }  // namespace bench
 
 int main(int count, char** arguments) {
-    // Memory that one run has freed stays with the process: else the next one would mostly measure page faults.
+    // Memory that one run has freed stays with the process: else the next one would mostly measure page
+    // faults.
     mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
 
     const std::string_view wanted = count > 1 ? arguments[1] : "";

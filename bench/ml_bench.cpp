@@ -181,7 +181,8 @@ Subject CreateWarmGemms() {
             .prepare = [=](std::size_t n) { host->Prepare(n); }};
 }
 
-// The same kernel comes out of the cache, and no more is made of it.
+// The same kernel comes out of the cache into memory of its own, as the programs of pipeline states do, and
+// no more is made of it. Creation keeps less of it than that.
 Subject LoadTheSameKernel() {
     struct Loader : WarmHost {
         std::vector<Program<KernelProgram>> programs;

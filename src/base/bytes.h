@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstring>
+#include <span>
 #include <type_traits>
 
 #include "base/types.h"
@@ -31,9 +32,15 @@ void Store(void* bytes, std::size_t offset, const std::type_identity_t<T>& value
     std::memcpy(static_cast<u8*>(bytes) + offset, &value, sizeof value);
 }
 
-// For records of a few hundred bytes on busy paths. Where g++ knows such a size it writes a string instruction,
-// which takes longer to start than the library needs for all of it. It also clears an object so whose constructor
-// is the defaulted one; with an empty one of its own, each member gets its few stores.
+// Returns the end of the copy. `std::ranges::copy` of g++ 12 takes constant bytes one at a time.
+inline u8* CopyBytes(std::span<const u8> from, void* to) {
+    if (!from.empty()) std::memcpy(to, from.data(), from.size());
+    return static_cast<u8*>(to) + from.size();
+}
+
+// For records of a few hundred bytes on busy paths. Where g++ knows such a size it writes a string
+// instruction, which takes longer to start than the library needs for all of it. It also clears an object so
+// whose constructor is the defaulted one; with an empty one of its own, each member gets its few stores.
 inline std::size_t Hidden(std::size_t size) {
     asm("" : "+r"(size));
     return size;
@@ -52,7 +59,8 @@ void ZeroRecord(T& record) {
 // Has the processor fetch memory that is soon to be written, all lines at once and beside other work.
 inline void PrefetchForWriting(const void* memory, std::size_t size) {
     constexpr std::size_t CacheLineBytes = 64;
-    for (std::size_t at = 0; at < size; at += CacheLineBytes) __builtin_prefetch(static_cast<const u8*>(memory) + at, 1);
+    for (std::size_t at = 0; at < size; at += CacheLineBytes)
+        __builtin_prefetch(static_cast<const u8*>(memory) + at, 1);
 }
 
 template <class T>

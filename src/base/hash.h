@@ -45,7 +45,8 @@ class HashChain {
     static constexpr u64 Empty = 0x71374491'B5C0FBCF;
     static constexpr u32 Start = 0x428A2F98;
 
-    constexpr explicit HashChain(u64 seed = Empty) : b_(static_cast<u32>(seed >> 32)), c_(static_cast<u32>(seed)) {}
+    constexpr explicit HashChain(u64 seed = Empty)
+        : b_(static_cast<u32>(seed >> 32)), c_(static_cast<u32>(seed)) {}
 
     constexpr void Mix(u32 word) { MixWord(a_, b_, c_, word); }
     void Mix64(u64 value) {

@@ -150,7 +150,7 @@ ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState
         std::max(constants.argumentBytes + constants.rest.size(), placesStart + placesBytes), 64);
     std::memset(block.cpu, 0, constants.argumentBytes);
     const u32 argumentBytes = binder.WriteArguments(block.cpu, constants.argumentBytes, places);
-    std::ranges::copy(constants.rest, block.cpu + argumentBytes);
+    base::CopyBytes(constants.rest, block.cpu + argumentBytes);
     std::ranges::copy(places, reinterpret_cast<u32*>(block.cpu + placesStart));
 
     ComputeKernel bound = pipeline.kernel;

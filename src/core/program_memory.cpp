@@ -45,7 +45,7 @@ void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& plac
     const InternalBuffer& memory = *block->memory;
     const u64 address = memory.gpuAddress + block->used;
     for (const std::span<const u8> piece : pieces) {
-        if (!piece.empty()) std::memcpy(memory.cpuAddress + block->used, piece.data(), piece.size());
+        base::CopyBytes(piece, memory.cpuAddress + block->used);
         block->used += RoomFor(piece);
     }
     // Programs come in crowds. The next one finds the start of its place, and its page, near the processor.

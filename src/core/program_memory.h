@@ -23,7 +23,9 @@ class ProgramMemory {
     // Each piece lies `RoomFor` bytes behind the one before. With `last` they are not put anywhere a second
     // time while their first place is in use. No bytes get no place.
     void Put(std::span<const std::span<const u8>> pieces, Place& place, LastPlace* last = nullptr);
-    void Put(std::span<const u8> bytes, Place& place, LastPlace* last = nullptr) { Put({&bytes, 1}, place, last); }
+    void Put(std::span<const u8> bytes, Place& place, LastPlace* last = nullptr) {
+        Put({&bytes, 1}, place, last);
+    }
 
     static u64 RoomFor(std::span<const u8> piece) {
         constexpr u64 Alignment = 64, Prefetched = 512;  // the GPU reads on behind the end

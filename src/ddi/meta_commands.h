@@ -16,7 +16,8 @@ struct Guid {
     u16 data3;
     std::array<u8, 8> data4;
     constexpr bool operator==(const Guid& other) const {
-        return data1 == other.data1 && data2 == other.data2 && data3 == other.data3 && std::bit_cast<u64>(data4) == std::bit_cast<u64>(other.data4);
+        return data1 == other.data1 && data2 == other.data2 && data3 == other.data3 &&
+               std::bit_cast<u64>(data4) == std::bit_cast<u64>(other.data4);
     }
 };
 static_assert(sizeof(Guid) == 16);

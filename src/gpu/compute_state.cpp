@@ -26,7 +26,8 @@ u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
 }  // namespace
 
 void ComputeKernel::TakeCommandsOf(const siblings::CompiledCsProgram& program) {
-    static_assert(sizeof frontEnd == sizeof program.frontEnd && sizeof walker == sizeof program.walker && sizeof descriptor == sizeof program.interfaceDescriptor);
+    static_assert(sizeof frontEnd == sizeof program.frontEnd && sizeof walker == sizeof program.walker &&
+                  sizeof descriptor == sizeof program.interfaceDescriptor);
     std::memcpy(frontEnd.dwords.data(), program.frontEnd, sizeof frontEnd);
     std::memcpy(descriptor.dwords.data(), program.interfaceDescriptor, sizeof descriptor);
     std::memcpy(walker.dwords.data(), program.walker, sizeof walker);

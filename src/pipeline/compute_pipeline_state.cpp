@@ -102,7 +102,7 @@ void ComputePipelineState::CollectConstants(const CompiledCsProgram& program) {
     constants.size = std::max<u32>(program.constantBytes, restBytes);
     constants.argumentBytes = constants.size - restBytes;
     constants.rest.resize(base::AlignUp(restBytes, RegisterBytes));
-    std::ranges::copy(defaults, constants.rest.begin() + driverBytes);
+    base::CopyBytes(defaults, constants.rest.data() + driverBytes);
     const DriverValues values{.dataAddress = places_.data.gpuAddress,
                               .firstSampler = signature != nullptr ? signature->FirstStaticSampler() : 0};
     constants.heapAddress = WriteDriverConstants(program.tail, values, constants.rest.data());

@@ -55,7 +55,8 @@ TrackedValueCandidate& CandidateOf(TrackedRootTable& table, const Reference& ref
 
 bool TracksRootValues(const Device& device) {
     const auto& thresholds = device.shaderTracking.thresholds;
-    return std::ranges::any_of(thresholds, [](const auto& threshold) { return threshold.has_value(); }) && !device.isLegacy;
+    return std::ranges::any_of(thresholds, [](const auto& threshold) { return threshold.has_value(); }) &&
+           !device.isLegacy;
 }
 
 TrackedRootTable BuildShaderDerivativeInfo(const Device& device, ddi::ShaderKind kind,

@@ -29,7 +29,9 @@ class GraphicsPipelineState final : public PipelineState {
     }
 
     bool Has(Stage stage) const { return (stages & StageBit(stage)) != 0; }
-    const StageConstants& ConstantsOf(Stage stage) const { return ofStage_[static_cast<u32>(stage)].constants; }
+    const StageConstants& ConstantsOf(Stage stage) const {
+        return ofStage_[static_cast<u32>(stage)].constants;
+    }
 
     bool Runs(GraphicsKernel kernel) const { return base::Bit(kernels_, static_cast<u32>(kernel)); }
     // The instrumentation tool's name for it.

@@ -33,7 +33,7 @@ InternalKernel::InternalKernel(Device& device, const siblings::CompiledCsProgram
     const u64 defaultsStart = base::AlignUp(u64{signature.argumentBytes}, RegisterBytes) +
                               u64{program.tail.driverConstantSlots} * RegisterBytes;
     constants_.resize(base::AlignUp(defaultsStart + defaults.size(), IndirectDataAlignment));
-    std::ranges::copy(defaults, constants_.data() + defaultsStart);
+    base::CopyBytes(defaults, constants_.data() + defaultsStart);
 
     commands_.DivideStageData(device.switches.StageDataSize(ComputeMode.StageDataSize()),
                               program.constantBytes);

@@ -43,7 +43,7 @@ struct PipelineCreateArgs : CompactGraphicsArgs {
     std::vector<ddi::ViewInstancing::Location> views;
     u32 viewFlags;
     u64 runtimeHandle;
-    bool isSingleSampled;      // whatever the application asked for
+    bool isSingleSampled;              // whatever the application asked for
     bool hasExtensionRequest = false;  // the application has more to say than the runtime knows
 
     void SetValues(const CompactGraphicsArgs& values) { CompactGraphicsArgs::operator=(values); }

@@ -76,7 +76,7 @@ u8* PipelineLibrary::Serialize(u8* destination) const {
     records.Write(records_.data(), records_.size());
 
     u8* const payload = destination + records.Position() + added_.size() * sizeof(LibraryRecord);
-    u8* end = std::ranges::copy(payload_, payload).out;
+    u8* end = base::CopyBytes(payload_, payload);
     for (const auto& [index, entry] : added_) {
         records.Write(LibraryRecord{entry.handle, static_cast<u64>(end - payload)});
         end += WritePipelineBlob(*entry.pipeline, end);

@@ -82,7 +82,8 @@ bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& 
     const RenderTargets targets{source.targetFormats, source.targetCount};
     const auto describe = [&](const ddi::BlendDescription& blend) {
         base::CopyRecord(&inputs.blend, blend);
-        base::Store<std::array<u8, ddi::MostRenderTargets>>(inputs.outputChannels, 0, ComputeOutputChannelMasks(blend, targets));
+        base::Store<std::array<u8, ddi::MostRenderTargets>>(inputs.outputChannels, 0,
+                                                            ComputeOutputChannelMasks(blend, targets));
         inputs.flags = BlendFlags(blend);
     };
     const ddi::BlendDescription& given = source.blend != nullptr ? *source.blend : NoBlendState;

@@ -5,12 +5,6 @@
 
 namespace BRIVO {
 
-namespace {
-
-constexpr u64 NoPipeline = 0;
-
-}  // namespace
-
 u64 KernelBuilder::HashMlKernelProgramKey(const KernelCode& code, std::span<const u8> key) const {
     const struct [[gnu::packed]] {
         u64 codeHash;
@@ -25,17 +19,12 @@ u64 KernelBuilder::HashMlKernelProgramKey(const KernelCode& code, std::span<cons
     u8* bytes = large.empty() ? small : large.data();
     base::Store<u32>(bytes, size - sizeof(u32), 0);
     std::memcpy(bytes, &head, sizeof head);
-    std::ranges::copy(key, bytes + sizeof head);
+    base::CopyBytes(key, bytes + sizeof head);
     return CityHash64(bytes, size);
 }
 
-KernelBuilder::Cached KernelBuilder::Load(const KernelCode& code, std::span<const u8> key) const {
-    Cached cached =
-        cache_.LoadProgramFromShaderCache<KernelProgram>(NoPipeline, HashMlKernelProgramKey(code, key));
-    Result& found = cached.program;
-    if (found && (found->record.kernel.program.constantBytes == 0 || !CanBeDispatched(found->record)))
-        found.reset();
-    return cached;
+bool KernelBuilder::CanRun(const KernelProgram& cached) {
+    return cached.kernel.program.constantBytes != 0 && CanBeDispatched(cached);
 }
 
 KernelBuilder::Result KernelBuilder::Store(const KernelCode& code, std::span<const u8> key,
@@ -57,7 +46,10 @@ KernelBuilder::Result KernelBuilder::BuildKzShader(const KernelCode& code, std::
         AppendCrossCompileOptions(compiler_.PlatformCode(), options);
     }
     const std::span key(reinterpret_cast<const u8*>(options.data()), options.size());
-    if (Result found = Load(code, key).program) return found;
+    Result found =
+        cache_.LoadProgramFromShaderCache<KernelProgram>(NoPipeline, HashMlKernelProgramKey(code, key))
+            .program;
+    if (found && CanRun(found->record)) return found;
     return Store(code, key, compiler_.CompileOpenClKernelSource(code.bytes, options, false));
 }
 

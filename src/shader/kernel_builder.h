@@ -11,13 +11,21 @@ namespace BRIVO {
 class KernelBuilder {
   public:
     using Result = std::optional<Program<KernelProgram>>;
-    using Cached = ProgramCache::Answer<KernelProgram>;
 
     KernelBuilder(CompilerAdapter& compiler, const ProgramCache& cache)
         : compiler_(compiler), cache_(cache) {}
 
-    // OpenCL C source
-    Cached Load(const KernelCode& code, std::span<const u8> key) const;
+    // OpenCL C source. False when the cache has no such kernel; what `take` is shown lasts only for that
+    // call.
+    bool TakeFromCache(const KernelCode& code, std::span<const u8> key,
+                       std::invocable<const KernelProgram&> auto take) const {
+        return cache_.LookAtProgram<KernelProgram>(NoPipeline, HashMlKernelProgramKey(code, key),
+                                                   [&](const KernelProgram& program) {
+                                                       if (!CanRun(program)) return false;
+                                                       take(program);
+                                                       return true;
+                                                   });
+    }
     Result CompileAndStore(const KernelCode& code, std::span<const u8> key, const std::string& options) const;
 
     // KZ source or a precompiled kernel, from the cache if it is there. The options say which, and are the
@@ -25,6 +33,9 @@ class KernelBuilder {
     Result BuildKzShader(const KernelCode& code, std::string options) const;
 
   private:
+    static constexpr u64 NoPipeline = 0;
+
+    static bool CanRun(const KernelProgram& cached);
     u64 HashMlKernelProgramKey(const KernelCode& code, std::span<const u8> key) const;
     Result Store(const KernelCode& code, std::span<const u8> key, Result&& program) const;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <utility>
 
 #include "ddi/callbacks.h"
 #include "ddi/version.h"
@@ -37,6 +38,15 @@ class ProgramCache {
         if (answer.program && !IsUsable(answer.program->record)) answer.program.reset();
         answer.isMissing = !answer.program && (result == S_OK || result == DXGI_ERROR_NOT_FOUND);
         return answer;
+    }
+    // For those who keep little of a program: `use` sees it where the cache has put it, unchecked, and says
+    // whether it is good. False also when there is none.
+    template <class T, class Use>
+    bool LookAtProgram(u64 pipeline, u64 key, Use&& use) const {
+        Value value;
+        T program{};
+        return LoadProgramFromRuntimeCache(pipeline, key, value) == S_OK &&
+               ViewStageDescs(value.bytes, program) && use(std::as_const(program));
     }
     template <class T>
     void StoreProgramInShaderCache(u64 pipeline, u64 key, const T& program) const {

@@ -19,7 +19,8 @@ bool AreDriverConstantsInside(const ProgramTail& tail) {
     };
     const auto areInside = [&](u64 size, auto... constants) { return (isInside(constants, size) && ...); };
     return areInside(sizeof(u64), tail.heapBase, tail.addressA, tail.addressB, tail.addressC) &&
-           areInside(sizeof(u32), tail.valueD, tail.stageConstants[0], tail.stageConstants[1], tail.stageConstants[2]);
+           areInside(sizeof(u32), tail.valueD, tail.stageConstants[0], tail.stageConstants[1],
+                     tail.stageConstants[2]);
 }
 
 template <class Record>

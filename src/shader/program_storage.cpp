@@ -297,6 +297,12 @@ std::optional<Program<T>> DeserializeStageDescs(std::span<const u8> value) {
     return ReadIntoOwnMemory<T>(value, [](ByteReader& reader, T& program) { FindValue(reader, program); });
 }
 
+bool ViewStageDescs(std::span<const u8> value, KernelProgram& program) {
+    ByteReader reader(value);
+    FindValue(reader, program);
+    return reader.IsWhole();
+}
+
 #define STORED_IN_CACHES(T)                                 \
     template std::vector<u8> SerializeStageDescs(const T&); \
     template std::optional<Program<T>> DeserializeStageDescs(std::span<const u8>)

@@ -60,5 +60,7 @@ template <class T>
 std::vector<u8> SerializeStageDescs(const T& program);
 template <class T>
 std::optional<Program<T>> DeserializeStageDescs(std::span<const u8> value);
+// Without a copy: `program` then points into `value`. False when that is not whole.
+bool ViewStageDescs(std::span<const u8> value, KernelProgram& program);
 
 }  // namespace BRIVO

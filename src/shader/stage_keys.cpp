@@ -107,7 +107,8 @@ u64 PixelState(const GraphicsCompileInputs& inputs) {
 }
 
 u64 DomainOrGeometryState(const GraphicsCompileInputs& inputs) {
-    HashChain chain = ChainOfMostly<GraphicsCompileInputs::Word2098, 0, 0>(inputs.word2098, inputs.viewInstancing.count, inputs.viewInstancing.flags);
+    HashChain chain = ChainOfMostly<GraphicsCompileInputs::Word2098, 0, 0>(
+        inputs.word2098, inputs.viewInstancing.count, inputs.viewInstancing.flags);
     MixViewLocations(chain, inputs);
     MixCommonState(chain, inputs);
     return chain.Value();
@@ -124,7 +125,8 @@ u64 HullState(const GraphicsCompileInputs& inputs) {
 
 u64 VertexState(const GraphicsCompileInputs& inputs) {
     HashChain chain = ChainOfMostly<0, 0, 0, GraphicsCompileInputs::Word2098, 0, 0>(
-        inputs.flags & 1, inputs.flags >> 14 & 1, inputs.compileMode, inputs.word2098, inputs.viewInstancing.count, inputs.viewInstancing.flags);
+        inputs.flags & 1, inputs.flags >> 14 & 1, inputs.compileMode, inputs.word2098,
+        inputs.viewInstancing.count, inputs.viewInstancing.flags);
     MixViewLocations(chain, inputs);
     MixCommonState(chain, inputs);
     return chain.Value();

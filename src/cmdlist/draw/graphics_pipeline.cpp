@@ -50,7 +50,8 @@ void EmitOwnBlocks(CommandList& list, const GraphicsPipelineState& pipeline, Blo
         RefreshViewportState(list, pipeline);
     }
     if (set.Has(Block::Multisample)) FixNullRenderTarget(list, pipeline);
-    if (set.Has(Block::PixelShaderExtra) && draws.pipeline != nullptr && ClampsScissors(pipeline) != ClampsScissors(*draws.pipeline))
+    if (set.Has(Block::PixelShaderExtra) && draws.pipeline != nullptr &&
+        ClampsScissors(pipeline) != ClampsScissors(*draws.pipeline))
         dirty.Set(Dirty::Scissors);
 }
 

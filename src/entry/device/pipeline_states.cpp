@@ -42,7 +42,8 @@ struct ChosenSamples {
 };
 
 // The control panel and the anti-aliasing pass change resources in the same way.
-[[gnu::always_inline]] inline ChosenSamples ChooseSamples(const Device& device, ddi::SampleDescription wanted) {
+[[gnu::always_inline]] inline ChosenSamples ChooseSamples(const Device& device,
+                                                          ddi::SampleDescription wanted) {
     const u32 forced = device.adapter.controlPanel.forcedSampleCount;
     const bool isReplaced = wanted.count > 1 && device.passes.replacesMultisampling;
     ChosenSamples chosen{wanted, forced == 1 || isReplaced};

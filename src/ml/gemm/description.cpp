@@ -71,7 +71,8 @@ GemmCreateDesc ImportGemmDesc(const CreationRequest& request) {
     GemmCreateDesc gemm = request.isLegacy ? ConvertLegacyGemmDesc(request.Read<LegacyGemmCreateDesc>())
                                            : request.Read<GemmCreateDesc>();
     const bool isDense = CompleteIfDense(gemm.ADesc) && CompleteIfDense(gemm.BDesc) &&
-                         (!gemm.CDesc.IsPresent() || CompleteIfDense(gemm.CDesc)) && CompleteIfDense(gemm.OutputDesc);
+                         (!gemm.CDesc.IsPresent() || CompleteIfDense(gemm.CDesc)) &&
+                         CompleteIfDense(gemm.OutputDesc);
     if (!isDense) {
         RefuseUnless(AllTensors(gemm.Tensors(), IsTensorStrideAligned));
         FillAllPackedStrides(gemm);

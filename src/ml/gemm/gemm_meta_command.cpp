@@ -28,14 +28,17 @@ GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& d
                                  const CreationRequest& request)
     : GemmMetaCommand(parameters, device, ImportGemmDesc(request)) {}
 
-GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& device, const GemmCreateDesc& gemm)
+GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& device,
+                                 const GemmCreateDesc& gemm)
     : MetaCommand(parameters),
-      bytesOfOperand_{BytesOfOperand(gemm.ADesc), BytesOfOperand(gemm.BDesc), gemm.CDesc.IsPresent() ? BytesOfOperand(gemm.CDesc) : 0,
-                       BytesOfOperand(gemm.OutputDesc)} {
+      bytesOfOperand_{BytesOfOperand(gemm.ADesc), BytesOfOperand(gemm.BDesc),
+                      gemm.CDesc.IsPresent() ? BytesOfOperand(gemm.CDesc) : 0,
+                      BytesOfOperand(gemm.OutputDesc)} {
     const GemmPersistentLayout layout = LayOutManagedOperands(gemm);
     BuildGemmMetaCommandKernel(device, gemm);
     if (layout.bytes != 0) {
-        managed_.reset(new ManagedOperands{gemm, layout, PrepareTensorCopyKernel(device, gemm.Attributes.Precision)});
+        managed_.reset(
+            new ManagedOperands{gemm, layout, PrepareTensorCopyKernel(device, gemm.Attributes.Precision)});
     }
 }
 
@@ -53,7 +56,8 @@ void GemmMetaCommand::BuildGemmMetaCommandKernel(Device& device, const GemmCreat
 }
 
 template <class Choice, class FormatOptions>
-void GemmMetaCommand::Take(Device& device, const GemmCreateDesc& gemm, const Choice& choice, FormatOptions format) {
+void GemmMetaCommand::Take(Device& device, const GemmCreateDesc& gemm, const Choice& choice,
+                           FormatOptions format) {
     kernel_.Build(device, choice.code, MlKernel::KeyOf(gemm), [&] { return format(choice.options); });
     groups_ = choice.groups;
     base::Store<decltype(choice.constants)>(constants_.data(), 0, choice.constants);

@@ -13,7 +13,9 @@ class GemmMetaCommand final : public MetaCommand {
     RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     void Initialize(CommandList& list, MetaCommandResources resources) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;
-    HRESULT ReleaseKernels() override { return ReleaseMlKernels({&kernel_, managed_ != nullptr ? &managed_->copyKernel : nullptr}); }
+    HRESULT ReleaseKernels() override {
+        return ReleaseMlKernels({&kernel_, managed_ != nullptr ? &managed_->copyKernel : nullptr});
+    }
 
   private:
     // What an initialization needs to put the managed operands into the persistent resource.
@@ -29,7 +31,7 @@ class GemmMetaCommand final : public MetaCommand {
     void Take(Device& device, const GemmCreateDesc& gemm, const Choice& choice, FormatOptions format);
     void ChooseSurfaces(const GemmCreateDesc& gemm, bool swapsOperands);
 
-    std::array<u64, 4> bytesOfOperand_;               // A, B, C and the output
+    std::array<u64, 4> bytesOfOperand_;         // A, B, C and the output
     std::unique_ptr<ManagedOperands> managed_;  // null without any
 
     // The one dispatch of an execution.

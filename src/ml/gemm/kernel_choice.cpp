@@ -142,7 +142,8 @@ bool FitsWholeTiles(u64 m, u64 n, u64 k) {
     return m % 32 == 0 && n % 32 == 0 && k % 16 == 0;
 }
 
-[[gnu::flatten]] std::optional<GemmKernelChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use) {
+[[gnu::flatten]] std::optional<GemmKernelChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm,
+                                                                         GemmUse use) {
     const TiledKernel* kernel = FindTiledKernel(gemm, use);
     if (kernel == nullptr) return std::nullopt;
     return ChoiceOf(kernel->text(), kernel->tiling, gemm);

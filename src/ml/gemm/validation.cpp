@@ -25,12 +25,14 @@ bool IsBatch(const TensorShape& tensor) {
 
 template <class Tensor>
 bool HasSupportedAttributes(const GemmDesc<Tensor>& gemm) {
-    return IsActivationSupported(gemm.Attributes.Activation) && HasUniformTensors(gemm) && !gemm.OutputDesc.IsManaged();
+    return IsActivationSupported(gemm.Attributes.Activation) && HasUniformTensors(gemm) &&
+           !gemm.OutputDesc.IsManaged();
 }
 
 template <class Tensor>
 bool HasKernelForShapes(const GemmDesc<Tensor>& gemm) {
-    const bool isBatch = IsBatch(gemm.ADesc) || IsBatch(gemm.BDesc) || IsBatch(gemm.OutputDesc) || (gemm.CDesc.IsPresent() && IsBatch(gemm.CDesc));
+    const bool isBatch = IsBatch(gemm.ADesc) || IsBatch(gemm.BDesc) || IsBatch(gemm.OutputDesc) ||
+                         (gemm.CDesc.IsPresent() && IsBatch(gemm.CDesc));
     return HasKernelForTransforms(gemm) && (!isBatch || gemm.IsRowTimesTransposedMatrix());
 }
 
@@ -49,7 +51,8 @@ HRESULT ValidateGemmAttributes(const GemmDesc<Tensor>& gemm) {
 
 // The last rules of creation.
 HRESULT ValidateProduct(const GemmCreateDesc& gemm) {
-    if (gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose) return DXGI_ERROR_UNSUPPORTED;
+    if (gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose)
+        return DXGI_ERROR_UNSUPPORTED;
     return DoSizesAgree(gemm) ? S_OK : E_INVALIDARG;
 }
 
@@ -96,7 +99,8 @@ bool DoSizesAgree(const GemmCreateDesc& gemm) {
 
 HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
     if (const HRESULT result = ValidateGemmAttributes(gemm); Failed(result)) return result;
-    if (!HasKernelForLayouts(gemm) || !AllTensors(gemm.Tensors(), IsTensorAddressable)) return DXGI_ERROR_UNSUPPORTED;
+    if (!HasKernelForLayouts(gemm) || !AllTensors(gemm.Tensors(), IsTensorAddressable))
+        return DXGI_ERROR_UNSUPPORTED;
     return ValidateProduct(gemm);
 }
 

@@ -29,19 +29,27 @@ void NoteArguments(MlKernel::DispatchState& state, u64 count, OffsetOf&& offsetO
 
 }  // namespace
 
-[[gnu::flatten]] bool MlKernel::PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key) {
+bool MlKernel::PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key) {
     if (code.kind != MlKernelCodeKind::OpenClSource) return false;  // others are kept under their options
-    KernelBuilder::Cached cached = BuilderOf(device).Load(code, key);
-    if (cached.program) TakeOpenClProgram(device, std::move(*cached.program));
-    return cached.program.has_value();
+    return BuilderOf(device).TakeFromCache(code, key, [&](const KernelProgram& program) {
+        TakeOpenClProgram(device, program);
+        // The code is in GPU memory now. Of all the rest, dispatches need only this.
+        const std::size_t bytes = state_.payload.size();
+        auto payload = std::make_shared_for_overwrite<u8[]>(bytes);
+        base::CopyBytes(state_.payload, payload.get());
+        state_.payload = {payload.get(), bytes};
+        programMemory_ = std::move(payload);
+    });
 }
 
 void MlKernel::CompileMlKernel(Device& device, const KernelCode& code, std::span<const u8> key,
                                std::string options) {
     switch (code.kind) {
         case MlKernelCodeKind::OpenClSource:
-            if (auto program = BuilderOf(device).CompileAndStore(code, key, options))
-                return TakeOpenClProgram(device, std::move(*program));
+            if (auto program = BuilderOf(device).CompileAndStore(code, key, options)) {
+                programMemory_ = std::move(program->memory);
+                return TakeOpenClProgram(device, program->record);
+            }
             throw Exception(E_FAIL);
         case MlKernelCodeKind::KzSource:
         case MlKernelCodeKind::Binary:
@@ -50,11 +58,11 @@ void MlKernel::CompileMlKernel(Device& device, const KernelCode& code, std::span
     throw Exception(DXGI_ERROR_UNSUPPORTED);
 }
 
-void MlKernel::TakeOpenClProgram(Device& device, Program<KernelProgram>&& program) {
-    NoteArguments(state_, ArgumentCountOf(program.record),
-                  [&](u32 argument) { return ArgumentOffsetOf(program.record, argument); });
+void MlKernel::TakeOpenClProgram(Device& device, const KernelProgram& program) {
+    NoteArguments(state_, ArgumentCountOf(program),
+                  [&](u32 argument) { return ArgumentOffsetOf(program, argument); });
     kernelId_ = ++lastKernelId;
-    InitMlKernelHardwareState(device, std::move(program));
+    InitMlKernelHardwareState(device, program);
 }
 
 void MlKernel::BuildKernelOptions(Device& device, const KernelCode& code, std::string options) {
@@ -71,11 +79,12 @@ void MlKernel::BuildKernelOptions(Device& device, const KernelCode& code, std::s
     const u64 count = ArgumentCountOf(program->record);
     NoteArguments(state_, count, [&](u32 argument) { return arguments.OffsetOf(argument); });
     SetArgumentBytes(kernel.program, arguments.Bytes(count));
-    InitMlKernelHardwareState(device, std::move(*program));
+    programMemory_ = std::move(program->memory);
+    InitMlKernelHardwareState(device, program->record);
 }
 
-void MlKernel::InitMlKernelHardwareState(Device& device, Program<KernelProgram>&& compiled) {
-    const siblings::CompiledCsProgram& program = compiled.record.kernel.program;
+void MlKernel::InitMlKernelHardwareState(Device& device, const KernelProgram& compiled) {
+    const siblings::CompiledCsProgram& program = compiled.kernel.program;
     const siblings::Kernel code = program.kernels[0];
     ComputeKernel& commands = state_.commands;
     commands.TakeCommandsOf(program);
@@ -91,7 +100,6 @@ void MlKernel::InitMlKernelHardwareState(Device& device, Program<KernelProgram>&
 
     state_.argumentBytes = ArgumentBytesOf(program);
     state_.payload = {program.defaultConstants.data, program.constantBytes - state_.argumentBytes};
-    programMemory_ = std::move(compiled.memory);
     device.adapter.instrumentation.ReportKernelToInstrumentation(
         device, kernelId_, siblings::VtrakKernelReport::Kind::Compute, commands.walker.SimdWidth(),
         Instrumentation::ComputeKernelIdentifier(kernelId_), {code.data, code.count});

@@ -11,8 +11,6 @@ namespace BRIVO {
 
 struct Device;
 struct KernelProgram;
-template <class Record>
-struct Program;
 
 // One kernel of a meta-command: compiled, placed in GPU memory, with its commands ready to be copied. It
 // never changes once it is built, so any number of lists may record it at once.
@@ -72,9 +70,9 @@ class MlKernel {
     bool PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key);
     void CompileMlKernel(Device& device, const KernelCode& code, std::span<const u8> key,
                          std::string options);
-    void TakeOpenClProgram(Device& device, Program<KernelProgram>&& program);
+    void TakeOpenClProgram(Device& device, const KernelProgram& program);
     void BuildKernelOptions(Device& device, const KernelCode& code, std::string options);
-    void InitMlKernelHardwareState(Device& device, Program<KernelProgram>&& program);
+    void InitMlKernelHardwareState(Device& device, const KernelProgram& program);
 
     DispatchState state_;
     u64 kernelId_ = 0;
