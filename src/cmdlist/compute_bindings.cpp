@@ -116,7 +116,7 @@ class Binder {
         } else if (argument.isViewTable && bindings_.takesHeapOffsets) {
             write(HeapOffsetOf(argument));
         } else {
-            std::ranges::copy(ValueOf(argument, argument.size), to);
+            base::CopyBytes(ValueOf(argument, argument.size), to);
         }
     }
 

@@ -48,7 +48,7 @@ InternalKernel::InternalKernel(Device& device, const siblings::CompiledCsProgram
 
 CommandSpace InternalKernel::ReserveConstants(ChunkArena& memory) const {
     const CommandSpace block = memory.Reserve(constants_.size(), IndirectDataAlignment);
-    std::ranges::copy(constants_, block.cpu);
+    base::CopyBytes(constants_, block.cpu);
     return block;
 }
 

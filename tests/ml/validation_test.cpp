@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <map>
+#include <random>
+
 #include "tests/ml/descriptions.h"
 
 // What creation accepts, before any kernel is chosen.
@@ -44,6 +47,45 @@ void SetType(Description& description, TensorDataType type) {
     for (const Tensor* tensor : description.Tensors()) {
         if (tensor != nullptr) const_cast<Tensor*>(tensor)->DataType = type;
     }
+}
+
+TEST(MetaCommandValidation, DenseTensorsTakeAShortWayToTheSameAnswer) {
+    std::mt19937 random(7);
+    const auto oneOf = [&](std::initializer_list<u64> values) {
+        return values.begin()[random() % values.size()];
+    };
+    std::map<HRESULT, int> answers;
+    for (int round = 0; round < 5000; ++round) {
+        const auto side = [&] { return static_cast<u32>(oneOf({1, 1, 2, 5})); };
+        const char* const transposes[] = {"NN", "NT", "TN", "TT"};
+        GemmCreateDesc given = DescribeGemm({side(), side(), side(), transposes[random() % 4],
+                                             random() % 4 == 0 ? Half : Float, random() % 2 == 0});
+        for (u64 changes = random() % 3; changes > 0; --changes) {
+            Tensor* const tensors[] = {&given.ADesc, &given.BDesc, &given.CDesc, &given.OutputDesc};
+            Tensor& tensor = *tensors[random() % 4];
+            const std::size_t i = random() % 4;
+            u64* const fields[] = {&tensor.Size[i], &tensor.Stride[i], &tensor.StrideAlignment[i],
+                                   &tensor.DimensionCount};
+            *fields[random() % 4] = oneOf({0, 0, 1, 2, 3, 5, 1ull << 30, 1ull << 31, 1ull << 63});
+        }
+        const std::vector<u8> bytes = BytesOf(given);
+
+        const HRESULT expected = Guard([&] {
+            RefuseUnless(AllTensors(given.Tensors(), IsTensorStrideAligned));
+            FillAllPackedStrides(given);
+            FoldGemmVectorTranspose(given);
+            ThrowIfFailed(ValidateGemmDesc(given));
+        });
+        GemmCreateDesc imported;
+        ASSERT_EQ(Guard([&] {
+                      imported = ImportGemmDesc({bytes.data(), bytes.size(), false, Modern});
+                  }),
+                  expected)
+            << round;
+        ASSERT_TRUE(Failed(expected) || BytesOf(imported) == BytesOf(given)) << round;
+        ++answers[expected];
+    }
+    for (const HRESULT answer : {S_OK, Unsupported, E_INVALIDARG}) EXPECT_GT(answers[answer], 100);
 }
 
 // clang-format off
