@@ -141,17 +141,17 @@ ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState
                                    ArgumentPlaces wanted) {
     const KernelConstants& constants = pipeline.constants;
     const u64 rootBytes = list.state.ArgumentsOf(PipelineKind::Compute).Values().size();
-    const u64 placesStart = pipeline.kernel.walker.Get(CmdComputeWalker::IndirectDataSize);
+    const u64 placesStart = base::AlignUp(constants.size, 64);  // behind what the walker reads
     const u64 placesBytes = wanted == ArgumentPlaces::Appended ? rootBytes : 0;
-    std::vector<u32> places(placesBytes / sizeof(u32), RunTimeParameters::NoPlace);
 
     Binder binder(list, *pipeline.compiled.bindings);
-    const CommandSpace block = list.memory.constants.Reserve(
-        std::max(constants.argumentBytes + constants.rest.size(), placesStart + placesBytes), 64);
+    const CommandSpace block = list.memory.constants.Reserve(placesStart + placesBytes, 64);
+    const std::span places(reinterpret_cast<u32*>(block.cpu + placesStart), placesBytes / sizeof(u32));
+    std::ranges::fill(places, RunTimeParameters::NoPlace);
     std::memset(block.cpu, 0, constants.argumentBytes);
     const u32 argumentBytes = binder.WriteArguments(block.cpu, constants.argumentBytes, places);
-    base::CopyBytes(constants.rest, block.cpu + argumentBytes);
-    std::ranges::copy(places, reinterpret_cast<u32*>(block.cpu + placesStart));
+    base::CopyBytes({constants.rest.data(), std::min(constants.rest.size(), placesStart - argumentBytes)},
+                    block.cpu + argumentBytes);
 
     ComputeKernel bound = pipeline.kernel;
     bound.walker.Set(CmdComputeWalker::IndirectData, static_cast<u32>(block.gpuAddress));

@@ -1,3 +1,4 @@
+#include "gpu/commands/graphics.h"
 #include "gpu/commands/hierarchical_depth.h"
 #include "resources/resource.h"
 #include "sim/gpu/fast_clears.h"

@@ -3,6 +3,7 @@
 
 #include "ddi/command_queue.h"
 #include "gpu/commands/streamer.h"
+#include "sim/pipelines.h"
 #include "sim/resource.h"
 #include "tests/fixture.h"
 

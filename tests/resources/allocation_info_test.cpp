@@ -6,6 +6,7 @@
 #include "resources/resource_layouts.h"
 #include "sim/device.h"
 #include "sim/modules/memory_layout_control.h"
+#include "sim/resource.h"
 #include "tests/fixture.h"
 
 namespace BRIVO {
@@ -41,15 +42,9 @@ class AllocationInfoTest : public sim::SimulatorTest {
 };
 
 ResourceDescription Texture(Format format, u32 flags, u32 width = 1920, u32 height = 1080) {
-    return {.dimension = ResourceDimension::Texture2D,
-            .width = width,
-            .height = height,
-            .depthOrArraySize = 1,
-            .mipCount = 1,
-            .format = format,
-            .sampleCount = 1,
-            .sampleQuality = 0xFFFFFFFF,
-            .flags = flags};
+    ResourceDescription texture = sim::DescribeTexture(format, width, height, flags);
+    texture.sampleQuality = 0xFFFFFFFF;
+    return texture;
 }
 
 TEST_F(AllocationInfoTest, ARenderTargetCarriesItsCompression) {
