@@ -25,7 +25,7 @@ struct std::hash<ShaderHash128> {
 
 // One step of the word-mixing hash. `Word` is a u32 or a vector of them: several hashes at once.
 template <class Word>
-constexpr void MixWord(Word& a, Word& b, Word& c, Word word) {
+constexpr void MixWord(Word& a, Word& b, Word& c, const Word& word) {
     a ^= word;
     a -= b, a -= c, a ^= c >> 13;
     b -= c, b -= a, b ^= a << 8;
