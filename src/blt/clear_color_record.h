@@ -44,10 +44,11 @@ inline void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceS
     const u64 from = record + offsetof(AuxStateRecord, clearColor);
     const u64 to = surfaceState + SurfaceStateDescriptor::ClearValue * sizeof(u32);
     assert((from | to) % sizeof(ClearChannels) == 0);  // so no channel lies behind a carry
+    constexpr u32 Channels = std::tuple_size_v<ClearChannels>;
     CmdMemoryCopy copy{.destination = to, .source = from};
-    auto* place = static_cast<CmdMemoryCopy*>(commands.Take(ClearChannels().size() * sizeof copy));
+    auto* place = static_cast<CmdMemoryCopy*>(commands.Take(Channels * sizeof copy));
 #pragma GCC unroll 4
-    for (u32 channel = 0; channel < ClearChannels().size(); ++channel) {
+    for (u32 channel = 0; channel < Channels; ++channel) {
         ::new (place++) CmdMemoryCopy(copy);
         copy.destination.low += sizeof(u32);
         copy.source.low += sizeof(u32);
