@@ -198,9 +198,8 @@ TEST_F(EnumerationTest, ListsTheResourcesOfEachStage) {
 }
 
 TEST_F(EnumerationTest, DecompressionSizesItsFourBuffersAndIsNeverExecuted) {
-    BRIVO::DStorageMetaCommand command(3);
-    BRIVO::HandleRecord record{};
-    record.object = static_cast<BRIVO::MetaCommand*>(&command);
+    BRIVO::HandleRecord record;
+    BRIVO::CreateThroughRecord<BRIVO::DStorageMetaCommand>(&record, 3);
     const auto sizesAt = [&](Stage stage) {
         std::array<u64, 5> sizes{1, 1, 1, 1, 1};
         for (u32 i = 0; i < sizes.size(); ++i)
@@ -214,6 +213,9 @@ TEST_F(EnumerationTest, DecompressionSizesItsFourBuffersAndIsNeverExecuted) {
     const sim::CommandList list = NewList();
     list.Call(slot::ExecuteMetaCommand, &record, parameters.data(), sizeof parameters);
     EXPECT_THAT(list.TakeErrors(), ElementsAre(DXGI_ERROR_UNSUPPORTED));
+
+    app->device.Call(slot::DestroyMetaCommand, &record);
+    EXPECT_EQ(record.object, nullptr);
 }
 
 TEST_F(EnumerationTest, AWrongQuestionWritesNothing) {
