@@ -39,11 +39,9 @@ Seconds TimeOf(const Subject& subject, std::size_t n) {
     return std::chrono::steady_clock::now() - start;
 }
 
-// The first run of a size may meet fresh memory, and a search that ends there measures mostly the start of a
-// run.
 std::size_t RepetitionsForOneRun(const Subject& subject) {
     std::size_t n = 1;
-    while (TimeOf(subject, n) < RunTime || TimeOf(subject, n) < RunTime) n *= 2;
+    while (TimeOf(subject, n) < RunTime) n *= 2;
     return n;
 }
 
@@ -95,6 +93,7 @@ int main(int count, char** arguments) {
     // Memory that one run has freed stays with the process: else the next one would mostly measure page
     // faults.
     mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);  // the most that it takes
 
     const std::string_view wanted = count > 1 ? arguments[1] : "";
     std::vector<bench::Benchmark>& benchmarks = bench::Benchmarks();

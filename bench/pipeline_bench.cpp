@@ -111,11 +111,24 @@ struct Host {
     }
 };
 
+// The first run of a size makes the heap grow. Timed, its page faults would end the search for a number of
+// repetitions at runs of a quarter of the usual length, or less.
+template <class AnyHost, class Create>
+Subject Creations(std::shared_ptr<AnyHost> host, Create create) {
+    const auto prepare = [=](std::size_t n) {
+        if (host->cached < n) {
+            host->Start(n);
+            create();
+        }
+        host->Start(n);
+    };
+    return {.run = [=](std::size_t) { create(); }, .prepare = prepare};
+}
+
 template <class Kind>
 Subject CreateWarmPipelines() {
     auto host = std::make_shared<Host<Kind>>();
-    return {.run = [=](std::size_t) { host->device->CreatePipelines(); },
-            .prepare = [=](std::size_t n) { host->Start(n); }};
+    return Creations(host, [=] { host->device->CreatePipelines(); });
 }
 
 // The same programs as the cache would have, for every index.
@@ -144,8 +157,7 @@ struct LibraryHost : Host<Kind> {
 template <class Kind>
 Subject LoadFromLibrary() {
     auto host = std::make_shared<LibraryHost<Kind>>();
-    return {.run = [=](std::size_t) { host->device->CreatePipelines(host->library->Handle()); },
-            .prepare = [=](std::size_t n) { host->Start(n); }};
+    return Creations(host, [=] { host->device->CreatePipelines(host->library->Handle()); });
 }
 
 Subject OpenLibrary() {

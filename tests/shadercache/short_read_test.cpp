@@ -21,7 +21,7 @@ namespace ShaderCache {
 namespace {
 
 TEST_F(CacheTest, AFileThatIsReadShortIsLeftAsItIsAndReadAgain) {
-    ASSERT_TRUE(Open()->Store(KeyOf(1), DataOf(1, 500)));
+    ASSERT_TRUE(Open()->Store(KeyOf(1), DataOf(1, 500)).get());
     const std::vector<u8> before = ReadFile();
 
     earlyEnd = static_cast<off_t>(before.size()) - 100;
@@ -30,7 +30,7 @@ TEST_F(CacheTest, AFileThatIsReadShortIsLeftAsItIsAndReadAgain) {
     EXPECT_FALSE(Has(*cache, KeyOf(1), DataOf(1, 500)));
     EXPECT_EQ(ReadFile(), before);
 
-    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 500)));
+    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 500)).get());
     const auto next = Open();
     for (const u64 number : {1, 2}) EXPECT_TRUE(Has(*next, KeyOf(number), DataOf(number, 500))) << number;
 }
