@@ -16,8 +16,7 @@ u32 ProcessId() {
 
 std::string ExecutablePath() {
     const auto set = WithMachine([](const Machine& m) { return m.executablePath; });
-    constexpr std::size_t MaximumLength = 259;
-    return (set ? *set : SystemPath(HostExecutablePath())).substr(0, MaximumLength);
+    return set ? *set : SystemPath(HostExecutablePath());
 }
 
 std::string ProgramName() {

@@ -58,6 +58,19 @@ TEST_F(DeviceCacheThreadsTest, DevicesOfOneAdapterShareACache) {
     EXPECT_TRUE(FindInShaderCache(later, KeyOf(1), found));
 }
 
+TEST_F(DeviceCacheThreadsTest, ProgramsInALongFolderHaveCachesOfTheirOwn) {
+    std::string folder = "C:\\";
+    for (int i = 0; i < 100; ++i) folder += "\u620F";  // three bytes each
+    for (const std::string name : {"One", "Two"}) {
+        platform::control::SetExecutablePath(folder + '\\' + name + ".exe");
+        ShaderCacheSlot slot;
+        OpenShaderCacheForDevice(slot, adapter_);
+        EXPECT_TRUE(std::filesystem::exists(
+            Folder() /
+            ShaderCache::BuildShaderCacheFileTag(name, ShaderCache::ApiClient::D3D12, ShaderCache::Device)));
+    }
+}
+
 TEST_F(DeviceCacheThreadsTest, NoCacheForServicesOrWithoutAFolder) {
     const auto expectNone = [this] {
         ShaderCacheSlot slot;
