@@ -31,7 +31,8 @@ u64 CacheFile::Read(u64 offset, std::span<u8> data) const {
 void CacheFile::Write(u64 offset, std::span<const u8> data) {
     if (file_.Write(offset, data.data(), data.size())) return;
     const auto status = GetStatus();
-    if (status && status->size < offset + data.size()) file_.SetSize(offset);
+    const bool wasToGrow = status && status->size < offset + data.size();
+    if (wasToGrow && file_.SetSize(offset)) throw CacheFileFullException("No room for the file to grow.");
     throw CacheFileWriteFailedException("Failed to write the file.");
 }
 

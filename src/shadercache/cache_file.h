@@ -23,7 +23,8 @@ class CacheFile {
     std::optional<platform::File::Status> GetStatus() const { return file_.GetStatus(); }
     u64 GetSize() const;
     u64 Read(u64 offset, std::span<u8> data) const;  // how much was read: less at the end of the file
-    // What would have made the file longer, but does not fit on the disk, is taken back.
+    // What would have made the file longer, but does not fit on the disk, is taken back: a
+    // CacheFileFullException then says that the file is as it was.
     void Write(u64 offset, std::span<const u8> data);
     void SetEndOfFile(u64 size);
 

@@ -34,6 +34,9 @@ struct CacheFileReadFailedException : CacheFileException {
 struct CacheFileWriteFailedException : CacheFileException {
     using CacheFileException::CacheFileException;
 };
+struct CacheFileFullException : CacheFileWriteFailedException {
+    using CacheFileWriteFailedException::CacheFileWriteFailedException;
+};
 
 struct ShaderCacheFileBackedException : std::runtime_error {
     using runtime_error::runtime_error;

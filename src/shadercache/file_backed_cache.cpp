@@ -75,12 +75,12 @@ ShaderCacheFileBacked::FileSession::FileSession(ShaderCacheFileBacked& cache)
     : cache_(cache), lock_(cache.file_->GetFileLock()) {
     LockOrThrow(lock_);
     if (!cache.IsFileUnchanged()) cache.ReloadFromFile();
+    cache.seen_.reset();
 }
 
 ShaderCacheFileBacked::FileSession::~FileSession() {
     // What a failed write left behind is found out by loading the file again.
-    const bool hasFailed = std::uncaught_exceptions() != 0;
-    cache_.seen_ = hasFailed ? std::nullopt : cache_.file_->GetStatus();
+    if (std::uncaught_exceptions() == 0) cache_.seen_ = cache_.file_->GetStatus();
 }
 
 bool ShaderCacheFileBacked::DoIsAvailable() const {
@@ -227,7 +227,7 @@ void ShaderCacheFileBacked::TakeEntries(std::vector<StoredEntry> stored) {
     EntryTable entries;
     entries.reserve(stored.size());
     for (StoredEntry& each : stored) {
-        const Region region{each.offset, each.recordSize};
+        const Region region{each.offset, each.header.recordSize};
         if (each.IsDead()) {
             policy_->OnDeadSpace(region);
             continue;
@@ -304,7 +304,12 @@ void ShaderCacheFileBacked::WriteAt(const EvictionPolicy::Placement& place, cons
         file_->SetEndOfFile(end_);
         endIsDamaged_ = false;
     }
-    file_->Write(offset, encoded.Bytes());
+    try {
+        file_->Write(offset, encoded.Bytes());
+    } catch (const CacheFileFullException&) {
+        seen_ = file_->GetStatus();  // still what the members say: the next store need not load it
+        throw;
+    }
     if (!isAppended) return;
     end_ += encoded.Bytes().size();
     policy_->OnEntryLoaded(key, place.region, place.generation);

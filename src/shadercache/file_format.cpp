@@ -1,5 +1,7 @@
 #include "shadercache/file_format.h"
 
+#include <algorithm>
+
 #include "base/bytes.h"
 #include "shadercache/checksum.h"
 #include "shadercache/errors.h"
@@ -72,7 +74,14 @@ void StampEntry(CacheFile& file, u64 entryOffset, u32 generation) {
 
 namespace {
 
-StoredEntry ReadEntry(std::span<const u8> file, u64 offset, Inflater& inflater) {
+// How much data the entries of a file may have. Programs take a few times their compressed size; a file that
+// claims much more would only fill the memory of every process that opens it.
+u64 MostData(u64 fileSize) {
+    constexpr u64 Ratio = 16, AlwaysAllowed = 64 << 20;
+    return std::max(fileSize * Ratio, AlwaysAllowed);
+}
+
+StoredEntry ReadEntry(std::span<const u8> file, u64 offset, u64 mostData, Inflater& inflater) {
     const std::span<const u8> rest = file.subspan(offset);
     if (rest.size() <= sizeof(ShaderHeader)) {
         throw DeserializationErrorException("Shader header or shader blob corrupted!");
@@ -92,12 +101,12 @@ StoredEntry ReadEntry(std::span<const u8> file, u64 offset, Inflater& inflater) 
     require(recordSize <= rest.size() - sizeof(ShaderHeader) && recordSize >= dataAt);
     const std::span<const u8> record = rest.subspan(sizeof(ShaderHeader), recordSize);
     const auto sizes = base::Load<RecordSizes>(record.data(), SizesOffset(type));
-    require(sizes.data <= recordSize - dataAt && sizes.padding <= recordSize - dataAt - sizes.data);
-    entry.recordSize = dataAt + sizes.data + sizes.padding;
+    require(sizes.data <= recordSize - dataAt && sizes.padding == recordSize - dataAt - sizes.data);
 
     const std::span<const u8> data = record.subspan(dataAt, sizes.data);
-    entry.data =
-        type == BufferType::Raw ? Buffer(data) : inflater.Uncompress(data, base::Load<u64>(record.data()));
+    const u64 size = type == BufferType::Raw ? sizes.data : base::Load<u64>(record.data());
+    require(size <= mostData);
+    entry.data = type == BufferType::Raw ? Buffer(data) : inflater.Uncompress(data, size);
     return entry;
 }
 
@@ -116,9 +125,11 @@ FileContents ReadEntries(std::span<const u8> file) {
     FileContents contents;
     std::vector<StoredEntry>& entries = contents.entries;
     Inflater inflater;
+    u64 mostData = MostData(file.size());
     try {
         for (; contents.end < file.size(); contents.end = entries.back().End()) {
-            entries.push_back(ReadEntry(file, contents.end, inflater));
+            entries.push_back(ReadEntry(file, contents.end, mostData, inflater));
+            mostData -= entries.back().data.Size();
         }
     } catch (const SerializableStructureException& error) {
         contents.damage = error.what();

@@ -80,12 +80,11 @@ void StampEntry(CacheFile& file, u64 entryOffset, u32 generation);
 // An entry found in a file.
 struct StoredEntry {
     ShaderHeader header;
-    u64 offset;      // of its header
-    u64 recordSize;  // what the record really takes
+    u64 offset;  // of its header
     Buffer data;
 
     bool IsDead() const { return (header.flags & ShaderHeader::Dead) != 0; }
-    u64 End() const { return offset + sizeof(ShaderHeader) + recordSize; }
+    u64 End() const { return offset + sizeof(ShaderHeader) + header.recordSize; }
 };
 
 struct FileContents {

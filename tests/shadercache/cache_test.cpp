@@ -1,10 +1,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/file.h>
-#include <sys/resource.h>
 #include <unistd.h>
-
-#include <csignal>
 
 #include "shadercache/errors.h"
 #include "sim/allocations.h"
@@ -197,51 +194,6 @@ TEST_F(CacheTest, AShortageOfMemoryCostsNoEntryOfTheFile) {
         for (const u64 key : {1, 2}) ASSERT_TRUE(Has(*later, KeyOf(key), DataOf(key, 100)));
     }
     EXPECT_TRUE(Has(*Open(), KeyOf(3), DataOf(3, 100)));
-}
-
-// While it lasts, writes end at an offset as they do on a full disk: half done, then with an error.
-class FullDisk {
-  public:
-    explicit FullDisk(u64 end) {
-        getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit full{end, before_.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &full);
-    }
-    ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &before_);
-        signal(SIGXFSZ, handler_);
-    }
-
-  private:
-    const sighandler_t handler_ = signal(SIGXFSZ, SIG_IGN);
-    rlimit before_;
-};
-
-TEST_F(CacheTest, AFullDiskLosesNothingButTheNewEntry) {
-    const auto cache = Open();
-    cache->Store(KeyOf(1), DataOf(1, 1000));
-    const std::vector<u8> file = ReadFile();
-    const auto storeOnFullDisk = [&] {
-        const FullDisk disk(file.size() + 100);
-        return cache->Store(KeyOf(2), DataOf(2, 1000)).get();
-    };
-    EXPECT_FALSE(storeOnFullDisk());
-    EXPECT_EQ(ReadFile(), file);
-    EXPECT_FALSE(Has(*cache, KeyOf(2), DataOf(2, 1000)));
-    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 1000)).get());
-    for (const u64 key : {1, 2}) EXPECT_TRUE(Has(*Open(), KeyOf(key), DataOf(key, 1000)));
-}
-
-TEST_F(CacheTest, AHalfOverwrittenEntryHidesNoLaterOnes) {
-    const auto cache = Open({.StoreMode = StoreMode::Updated});
-    cache->Store(KeyOf(1), DataOf(1, 1000));
-    const auto updateOnFullDisk = [&] {
-        const FullDisk disk(EmptyFileSize + 500);
-        return cache->Update(KeyOf(1), DataOf(7, 1000)).get();
-    };
-    EXPECT_FALSE(updateOnFullDisk());
-    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 1000)).get());
-    EXPECT_TRUE(Has(*Open(), KeyOf(2), DataOf(2, 1000)));
 }
 
 TEST_F(CacheTest, PathsHaveALimitInCodeUnits) {

@@ -163,6 +163,12 @@ TEST(FileFormatTest, DamageIsFoundWhereverItIs) {
              "Shader header or shader blob corrupted!", 1},
             {"record cut", [](auto& file) { file.pop_back(); }, recordDamage, 1},
             {"record size too small", set(second + 44, 3), recordDamage, 1},
+            {"record size beyond its parts",
+             [=](auto& file) {
+                 file.push_back(0);
+                 set(second + 44, file.size() - record)(file);
+             },
+             recordDamage, 1},
             {"record size huge", set(second + 44, ~u64{0}), recordDamage, 1},
             {"type", [=](auto& file) { file[second + 52] = 2; },
              "Unknow BufferType, shader header corrupted!", 1},
@@ -188,6 +194,26 @@ TEST(FileFormatTest, DamageIsFoundWhereverItIs) {
             EXPECT_NE(ReadCacheFile(file, Device, true).entries.size(), 2u) << uncompressed;
         }
     }
+}
+
+// Zeros take a thousandth of their size in a file, but all of it in the memory of each process that opens it.
+TEST(FileFormatTest, AFileInflatesToSixteenTimesItsSizeOr64Mebibytes) {
+    constexpr u64 Mebibyte = 1 << 20;
+    Deflater deflater;
+    Buffer zeros;
+    zeros.Resize(40 * Mebibyte);
+    const EncodedEntry small(KeyOf(1), zeros.Bytes(), &deflater),
+        large(KeyOf(2), DataOf(2, 6 * Mebibyte).Bytes(), nullptr);
+    std::vector<u8> file(EmptyFileSize);
+    const auto append = [&](const EncodedEntry& entry) {
+        file.insert(file.end(), entry.Bytes().begin(), entry.Bytes().end());
+    };
+    append(small);
+    append(small);
+    EXPECT_EQ(ReadEntries(file).entries.size(), 1u);
+    EXPECT_EQ(ReadEntries(file).damage, "Compressed buffer corrupted!");
+    append(large);  // allows 96 MiB
+    EXPECT_EQ(ReadEntries(file).entries.size(), 3u);
 }
 
 TEST(FileFormatTest, AFileWithoutEntriesIsSoundAndTheStampMayBeIgnored) {
