@@ -2,10 +2,10 @@
 
 #include "bench/bench.h"
 #include "platform/trust.h"
-#include "siblings/profile_settings.h"
 #include "sim/adapter.h"
 #include "sim/installed_profile.h"
 #include "sim/modules/memory_layout_control.h"
+#include "sim/profile_settings.h"
 
 namespace {
 
@@ -13,9 +13,9 @@ namespace {
 struct ProfiledMachine {
     ProfiledMachine() {
         sim::MemoryLayout();  // stays loaded, as in a process that has a device
-        for (u32 i = 0; i < siblings::ProfileSettingCount; ++i) {
-            installed.profile.settings.push_back({siblings::ProfileSettingHash(i), i & 1});
-        }
+        u32 value = 0;
+        for (const u64 name : sim::ProfileSettingNames())
+            installed.profile.settings.push_back({name, value ^= 1});
         for (u64 i = 0; i < 64; ++i) installed.profile.simdWidths.push_back({{i, ~i}, 16});
     }
 

@@ -34,12 +34,22 @@ bool VerifySignerSubject(std::string_view subject) {
     return false;
 }
 
+// The driver does without a module that throws, as it does without one that refuses.
+i32 Ask(ProfileModuleEntry* entry, ProfileModuleRequest& request) {
+    constexpr i32 Refusal = -1;
+    try {
+        return entry(&request);
+    } catch (...) {
+        return Refusal;
+    }
+}
+
 // Where the module asks for another mode, `mode` is that one afterwards.
 i32 QueryAvailableProfile(ProfileModuleEntry* getAvailableProfile, const std::string& application,
                           u32& mode) {
     u64 areaOfModule = 0;
     ProfileModuleRequest request{.mode = mode, .processName = application.c_str(), .payload = &areaOfModule};
-    const i32 status = getAvailableProfile(&request);
+    const i32 status = Ask(getAvailableProfile, request);
     if (status == AskInOtherMode) mode = request.mode;
     return status;
 }
@@ -85,7 +95,7 @@ std::optional<std::vector<Entry>> ProfileModule::Pull(ProfileList list, std::siz
     std::vector<Entry> pulled;
     pulled.reserve(expectedCount);
     for (int call = 0; call < MostCallsForOneList; ++call) {
-        const i32 count = getParams_(&request);
+        const i32 count = Ask(getParams_, request);
         if (count < 0 || count > Capacity) return std::nullopt;
         for (const Entry& entry : std::span(entries, entries + count)) pulled.push_back(entry);
         listRequest.startIndex += static_cast<u32>(count);

@@ -4,8 +4,8 @@
 
 namespace siblings {
 
-// Number and names of the settings that profile modules know. A name is only ever seen as a hash; modules are
-// built with this header, so that both sides speak of the same setting.
+// Number and names of the settings that profile modules know. A name is only ever seen as a hash; installed
+// modules speak of it, so it never changes.
 inline constexpr u32 ProfileSettingCount = 2434;
 
 constexpr u64 ProfileSettingHash(u32 setting) {

@@ -6,8 +6,8 @@
 
 #include "platform/control.h"
 #include "profile/parameter_store.h"
-#include "siblings/profile_settings.h"
 #include "sim/installed_profile.h"
+#include "sim/profile_settings.h"
 
 namespace BRIVO {
 namespace {
@@ -252,6 +252,7 @@ TEST_F(ProfileModuleTest, AgreesOnTheModeThatHasLists) {
         {"content with mode 2", [](u32&) { return 0; }, false, 1},
         {"wants mode 3", [](u32& mode) { return mode = 3, siblings::AskInOtherMode; }, false, 1},
         {"has nothing", [](u32&) { return -1; }, false, 1},
+        {"throws", [](u32&) -> i32 { throw 1; }, false, 1},
         {"never agrees", [](u32& mode) { return mode ^= 3, siblings::AskInOtherMode; }, false, 5},
     };
     for (const auto& [what, availability, isBelieved, requests] : cases) {
@@ -263,10 +264,13 @@ TEST_F(ProfileModuleTest, AgreesOnTheModeThatHasLists) {
 }
 
 TEST_F(ProfileModuleTest, AListThatFailsIsDroppedWholeAndAlone) {
-    module.settings.assign(5, {siblings::ProfileSettingHash(1), 1});
-    for (const i32 faultyStatus : {-1, 4, 3}) {  // an error, too many entries, never an end
+    module.settings.assign(5, {sim::ProfileSettingNames()[1], 1});
+    constexpr i32 Throws = 100;
+    for (const i32 faultyStatus : {-1, 4, 3, Throws}) {  // an error, too many entries, never an end
         module.listStatus = [=](ProfileList list, i32 count) {
-            return list == ProfileList::Settings && count < 3 ? faultyStatus : count;
+            const bool isFaulty = list == ProfileList::Settings && count < 3;
+            if (isFaulty && faultyStatus == Throws) throw std::runtime_error("a fault of the module");
+            return isFaulty ? faultyStatus : count;
         };
         const OpenedAdapter adapter;
         EXPECT_EQ(base::Load<u32>(&adapter.block, 792), 0u) << faultyStatus;
@@ -276,7 +280,7 @@ TEST_F(ProfileModuleTest, AListThatFailsIsDroppedWholeAndAlone) {
 
 TEST_F(ProfileModuleTest, SettingsSwitchSingleBits) {
     using Module = sim::ModuleProfile;
-    constexpr auto Setting = siblings::ProfileSettingHash;
+    const auto Setting = [](u32 setting) { return sim::ProfileSettingNames()[setting]; };
     constexpr u64 ExtendedAndSetting = 0x9e02c4d3982d243b, ExtendedAndFlag = 0xbc87a50445636e2b;
     constexpr u64 OnlyExtended = 0x5c4a2c29579cd969, LastExtended = 0xa3644de4aad94b03;
     constexpr u64 OnlyFlag = 0x1bf784c23fd6fcc1;
@@ -317,9 +321,7 @@ TEST_F(ProfileModuleTest, SettingsSwitchSingleBits) {
 }
 
 TEST_F(ProfileModuleTest, AWholeListOfSettingsReachesEveryBitThatProfilesMayChange) {
-    for (u32 i = 0; i < siblings::ProfileSettingCount; ++i) {
-        module.settings.push_back({siblings::ProfileSettingHash(i), 1});
-    }
+    for (const u64 name : sim::ProfileSettingNames()) module.settings.push_back({name, 1});
     const OpenedAdapter adapter;
     int changed = 0;
     for (std::size_t word = 792; word <= 1096; word += 4)
