@@ -1,15 +1,13 @@
 #pragma once
 
-#include <vector>
-
-#include "gpu/pool.h"
+#include "core/tool_buffers.h"
 #include "siblings/ray_tracing.h"
 
 namespace BRIVO {
 
 class KRTDebugBufferAllocator final : public KRT::UMDInterface::IDebugBufferAllocator {
   public:
-    explicit KRTDebugBufferAllocator(GpuPool& pool) : pool_(pool) {}
+    explicit KRTDebugBufferAllocator(GpuPool& pool) : buffers_(pool) {}
 
     // Throws E_OUTOFMEMORY.
     bool Allocate(u64* handle, u64* gpuAddress, u64* cpuAddress, u64 size) override;
@@ -17,8 +15,7 @@ class KRTDebugBufferAllocator final : public KRT::UMDInterface::IDebugBufferAllo
     void Free(u64 handle) override;
 
   private:
-    GpuPool& pool_;
-    std::vector<GpuPool::Owned> buffers_;
+    ToolBuffers buffers_;
 };
 
 }  // namespace BRIVO

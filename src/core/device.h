@@ -9,6 +9,7 @@
 #include "core/program_memory.h"
 #include "core/scratch_memory.h"
 #include "core/shader_tracking.h"
+#include "core/tool_buffers.h"
 #include "core/tool_notices.h"
 #include "core/video_device.h"
 #include "gpu/pool.h"
@@ -63,6 +64,7 @@ struct Device {
 
     KernelBinaryCache kernelBinaries{kernels};
     KRTDebugBufferAllocator rayTracingDebugBuffers{debugBuffers};
+    ToolBuffers toolBuffers{debugBuffers}, toolKernels{kernels};  // what the instrumentation tool holds
 
     const SystemRoutine systemRoutine;
     BorderColorPool borderColors;

@@ -12,18 +12,18 @@ namespace {
 using siblings::VtrakBuffer;
 using siblings::VtrakResult;
 
-VtrakResult Allocate(GpuPool& pool, u64 size, u32 asked, VtrakBuffer& buffer) {
-    const InternalBuffer* block = nullptr;
-    if (Guard([&] { block = pool.AllocateBlock(size); }) != S_OK || block == nullptr)
-        return siblings::VtrakNoMemory;
-    buffer = {const_cast<InternalBuffer*>(block), block->cpuAddress, block->gpuAddress, asked};
-    return siblings::VtrakOk;
+VtrakResult Allocate(ToolBuffers& buffers, u64 size, u32 asked, VtrakBuffer& buffer) {
+    const HRESULT result = Guard([&] {
+        const InternalBuffer& block = buffers.Allocate(size);
+        buffer = {const_cast<InternalBuffer*>(&block), block.cpuAddress, block.gpuAddress, asked};
+    });
+    return result == S_OK ? siblings::VtrakOk : siblings::VtrakNoMemory;
 }
 
 VtrakResult AllocateBuffer(void* device, u32 size, VtrakBuffer* buffer) {
     if (device == nullptr || buffer == nullptr) return siblings::VtrakInvalid;
     const VtrakResult result =
-        Allocate(static_cast<Device*>(device)->debugBuffers, base::AlignUp(u64{size}, 4096), size, *buffer);
+        Allocate(static_cast<Device*>(device)->toolBuffers, base::AlignUp(u64{size}, 4096), size, *buffer);
     buffer->gpuAddress = base::CanonicalAddress(buffer->gpuAddress);
     return result;
 }
@@ -31,15 +31,14 @@ VtrakResult AllocateBuffer(void* device, u32 size, VtrakBuffer* buffer) {
 VtrakResult AllocateKernelBuffer(void* device, u32 size, VtrakBuffer* buffer) {
     constexpr u64 Prefetched = 512;  // the GPU reads on behind a kernel's end
     if (device == nullptr || buffer == nullptr) return siblings::VtrakInvalid;
-    return Allocate(static_cast<Device*>(device)->kernels, size + Prefetched, size, *buffer);
+    return Allocate(static_cast<Device*>(device)->toolKernels, size + Prefetched, size, *buffer);
 }
 
-template <GpuPool Device::*Pool>
+template <ToolBuffers Device::*Buffers>
 VtrakResult FreeBuffer(void* device, VtrakBuffer* buffer) {
-    if (device == nullptr || buffer == nullptr || buffer->handle == nullptr) return siblings::VtrakInvalid;
-    (static_cast<Device*>(device)->*Pool).FreeBlock(static_cast<const InternalBuffer*>(buffer->handle));
-    buffer->handle = nullptr;
-    return siblings::VtrakOk;
+    if (device == nullptr || buffer == nullptr) return siblings::VtrakInvalid;
+    const bool isFreed = (static_cast<Device*>(device)->*Buffers).Free(buffer->handle);
+    return isFreed ? siblings::VtrakOk : siblings::VtrakFailed;
 }
 
 Instrumentation* InstrumentationOf(void* device) {
@@ -61,7 +60,7 @@ VtrakResult HasQueueReached(void* device, u64 queue, u64 fenceValue, bool* answe
 }
 
 constexpr siblings::VtrakServices Services = {
-    AllocateBuffer, AllocateKernelBuffer, FreeBuffer<&Device::debugBuffers>, FreeBuffer<&Device::kernels>,
+    AllocateBuffer, AllocateKernelBuffer, FreeBuffer<&Device::toolBuffers>, FreeBuffer<&Device::toolKernels>,
     WaitForQueue,   HasQueueReached,
 };
 

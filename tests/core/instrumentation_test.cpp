@@ -92,9 +92,10 @@ TEST_F(InstrumentationTest, GetsBuffers) {
     std::memset(buffer.cpuAddress, 1, 8192);
     EXPECT_EQ(runtime.kernel.addresses.Find(buffer.gpuAddress + 8191)->memory[0], 1);
     EXPECT_EQ(services.FreeBuffer(deviceHeardOf, &buffer), siblings::VtrakOk);
-    EXPECT_EQ(services.FreeBuffer(deviceHeardOf, &buffer), siblings::VtrakInvalid) << "it is gone";
+    EXPECT_EQ(services.FreeBuffer(deviceHeardOf, &buffer), siblings::VtrakFailed) << "it is gone";
 
     ASSERT_EQ(services.AllocateKernelBuffer(deviceHeardOf, 100, &buffer), siblings::VtrakOk);
+    EXPECT_EQ(services.FreeBuffer(deviceHeardOf, &buffer), siblings::VtrakFailed) << "of the other service";
     EXPECT_EQ(services.FreeKernelBuffer(deviceHeardOf, &buffer), siblings::VtrakOk);
     EXPECT_EQ(services.AllocateBuffer(nullptr, 1, &buffer), siblings::VtrakInvalid);
     runtime.Fail("Allocate");
