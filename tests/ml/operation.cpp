@@ -117,9 +117,9 @@ TensorData Operation::Output(std::string_view resource, const Tensor& tensor) {
     return {tensor, Bytes(resource)};
 }
 
-TensorData Operation::Input(std::string_view resource, const Tensor& tensor) {
+TensorData Operation::Input(std::string_view resource, const Tensor& tensor, const Range& values) {
     const TensorData data = Output(resource, tensor);
-    data.FillRandomly(static_cast<u32>(Find(resource)));
+    data.FillRandomly(static_cast<u32>(Find(resource)), values);
     return data;
 }
 

@@ -71,7 +71,7 @@ class Operation {
 
     // Fills the resource with random values. Execution does not get a managed one, unless this GUID's
     // initialization has no parameter for it.
-    TensorData Input(std::string_view resource, const Tensor& tensor);
+    TensorData Input(std::string_view resource, const Tensor& tensor, const Range& values = {});
     // The elements of the tensor may change, but not the gaps between them. An output that is not named so
     // may change all over, like the persistent and the temporary resource.
     TensorData Output(std::string_view resource, const Tensor& tensor);

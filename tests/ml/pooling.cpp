@@ -20,24 +20,32 @@ PoolingCreateDesc DescribeWindows(const Windows& windows) {
 std::function<Expected(const Index&)> PoolingReference(const PoolingAttributes& attributes,
                                                        const TensorData& input) {
     return [=](const Index& index) -> Expected {
-        std::vector<double> cells;
+        u64 cells = 0;
+        double maximum = -INFINITY;
+        Sum sum, squares;
         for (u64 i = 0; i < attributes.WindowSize[0]; ++i) {
+            Sum sumOfRow, squaresOfRow;
             for (u64 j = 0; j < attributes.WindowSize[1]; ++j) {
                 // In front of the image they wrap around.
                 const u64 y = index[2] * attributes.Stride[0] + i - attributes.StartPadding[0];
                 const u64 x = index[3] * attributes.Stride[1] + j - attributes.StartPadding[1];
-                if (y < input.Shape().Size[2] && x < input.Shape().Size[3])
-                    cells.push_back(input(index[0], index[1], y, x));
+                if (y >= input.Shape().Size[2] || x >= input.Shape().Size[3]) continue;
+                const double cell = input(index[0], index[1], y, x);
+                maximum = std::max(maximum, cell);
+                sumOfRow.Add(cell);
+                squaresOfRow.Add(cell * cell);
+                ++cells;
             }
+            sum.Add(sumOfRow);
+            squares.Add(squaresOfRow);
         }
-        if (cells.empty()) return {0};
-        if (attributes.Function == PoolingFunction::Maximum) return {std::ranges::max(cells)};
-        const bool isAverage = attributes.Function == PoolingFunction::Average;
-        Sum sum;
-        for (const double cell : cells)
-            sum.Add(isAverage ? cell / static_cast<double>(cells.size()) : cell * cell);
-        const auto [value, tolerance] = sum.Result();
-        if (isAverage) return {value, tolerance};
+        if (cells == 0) return {0};
+        if (attributes.Function == PoolingFunction::Maximum) return {maximum};
+        if (attributes.Function == PoolingFunction::Average) {
+            const auto [value, tolerance] = sum.Result();
+            return {value / static_cast<double>(cells), tolerance / static_cast<double>(cells)};
+        }
+        const auto [value, tolerance] = squares.Result();
         return {std::sqrt(value), std::sqrt(value + 2 * tolerance) - std::sqrt(value)};
     };
 }
@@ -46,7 +54,7 @@ sim::Dispatch PoolingTest::ExpectRightPooling(const PoolingCreateDesc& pooling, 
     Operation operation =
         isLegacy ? Create(sim::guid::LegacyPooling, Legacy(pooling)) : Create(sim::guid::Pooling, pooling);
     if (operation.Result() != S_OK) throw std::runtime_error("The pooling is refused.");
-    const TensorData input = operation.Input("Input", pooling.InputDesc);
+    const TensorData input = operation.Input("Input", pooling.InputDesc, pixels);
     const TensorData output = operation.Output("Output", pooling.OutputDesc);
     const std::vector<sim::Dispatch> dispatches = RunTwice(operation, {"Output"});
     ExpectElements(output, PoolingReference(pooling.Attributes, input));

@@ -20,6 +20,7 @@ class PoolingTest : public OperatorTest {
   protected:
     // Runs it and compares it with the reference. Answers its one dispatch.
     sim::Dispatch ExpectRightPooling(const PoolingCreateDesc& pooling, bool isLegacy = false);
+    Range pixels;
 };
 
 std::function<Expected(const Index&)> PoolingReference(const PoolingAttributes& attributes,

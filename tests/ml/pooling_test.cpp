@@ -33,6 +33,12 @@ TEST_F(PoolingTest, ReducesWindowsWhereverTheyLie) {
     ExpectRightPooling(DescribeWindows(cases[1].second), true);
 }
 
+TEST_F(PoolingTest, SumsUpALargePlaneOfEqualPixels) {
+    pixels = {0.7, 0.7};
+    for (const PoolingFunction function : {PoolingFunction::Average, PoolingFunction::L2})
+        ExpectRightPooling(DescribeWindows({function, {1, 1, 1024, 1024}, {1024, 1024}}));
+}
+
 TEST_F(PoolingTest, StaysInsideAnInputThatIsTooSmallForTheOutput) {
     PoolingCreateDesc pooling = DescribePooling();
     pooling.OutputDesc = Packed({2, 3, 4, 5});

@@ -156,15 +156,23 @@ void TensorData::Set(const Index& index, double value) const {
     base::Store<f32>(bytes, 0, static_cast<f32>(value));
 }
 
-void TensorData::FillRandomly(u32 seed) const {
+void TensorData::FillRandomly(u32 seed, const Range& values) const {
     std::mt19937 random(seed);
-    ForEachIndex(tensor_, [&](const Index& index) { Set(index, random() * 0x1p-31 - 1); });
+    const double step = (values.most - values.least) * 0x1p-32;
+    ForEachIndex(tensor_, [&](const Index& index) { Set(index, values.least + random() * step); });
 }
 
 void Sum::Add(double term) {
     value_ += term;
     magnitude_ += std::abs(term);
     ++terms_;
+}
+
+void Sum::Add(const Sum& part) {
+    value_ += part.value_;
+    magnitude_ += part.magnitude_;
+    ++terms_;
+    termsOfLongestPart_ = std::max(termsOfLongestPart_, part.terms_);
 }
 
 // Optimized, like `Element`.
@@ -181,7 +189,8 @@ void Sum::Add(double term) {
 
 // Each addition rounds once; the products and a scale that the kernel applies at the end round too.
 Expected Sum::Result() const {
-    return {value_, (static_cast<double>(terms_ + 2) * FloatEpsilon + termError_) * magnitude_};
+    return {value_,
+            (static_cast<double>(terms_ + termsOfLongestPart_ + 2) * FloatEpsilon + termError_) * magnitude_};
 }
 
 Expected Sum::Through(const MetaCommandOptionalActivation& activation) const {

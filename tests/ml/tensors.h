@@ -51,6 +51,11 @@ std::vector<u8> BytesOf(const Description& description) {
 
 void ForEachIndex(const TensorShape& tensor, const std::function<void(const Index&)>& visit);
 
+// Of random values.
+struct Range {
+    double least = -1, most = 1;
+};
+
 // The elements of a tensor in its memory.
 class TensorData {
   public:
@@ -60,8 +65,8 @@ class TensorData {
     double operator()(const Index& index) const;
     double operator()(u64 n, u64 c, u64 h, u64 w) const { return (*this)({n, c, h, w}); }
     void Set(const Index& index, double value) const;
-    // With values between -1 and 1. The gaps keep what they hold.
-    void FillRandomly(u32 seed) const;
+    // The gaps keep what they hold.
+    void FillRandomly(u32 seed, const Range& values = {}) const;
     // The bytes of an element; throws when they are outside the memory.
     std::span<u8> Element(const Index& index) const;
 
@@ -84,6 +89,7 @@ class Sum {
     explicit Sum(double termError) : termError_(termError) {}
 
     void Add(double term);
+    void Add(const Sum& part);  // that the kernel has summed up by itself
     void AddProducts(const double* left, const double* right, u64 count);
     Expected Result() const;
     Expected Through(const MetaCommandOptionalActivation& activation) const;
@@ -93,6 +99,7 @@ class Sum {
     double value_ = 0;
     double magnitude_ = 0;
     u64 terms_ = 0;
+    u64 termsOfLongestPart_ = 0;
 };
 
 // Allows for the rounding to the tensor's type too. Reports the first few elements that differ.

@@ -7,17 +7,16 @@
 
 #if MAX_POOLING
 #define NOTHING (-INFINITY)
-static float Take(float soFar, float value) { return fmax(soFar, value); }
-static float Finish(float most, float cells) { return most; }
-#elif AVG_POOLING
+static float Join(float left, float right) { return fmax(left, right); }
+#else
 #define NOTHING 0.0f
-static float Take(float soFar, float value) { return soFar + value; }
-static float Finish(float sum, float cells) { return sum / cells; }
-#elif L2_POOLING
-#define NOTHING 0.0f
-static float Take(float soFar, float value) { return soFar + value * value; }
-static float Finish(float squares, float cells) { return sqrt(squares); }
+static float Join(float left, float right) { return left + right; }
 #endif
+
+static float TermOf(float pixel) { return L2_POOLING ? pixel * pixel : pixel; }
+static float Finish(float joined, float cells) {
+    return AVG_POOLING ? joined / cells : L2_POOLING ? sqrt(joined) : joined;
+}
 
 __attribute__((reqd_work_group_size(LWG_WIDTH, LWG_HEIGHT, LWG_DEPTH)))
 __kernel void pooling_gpu(const __global INPUT0_TYPE* input, __global OUTPUT_TYPE* output) {
@@ -38,10 +37,13 @@ __kernel void pooling_gpu(const __global INPUT0_TYPE* input, __global OUTPUT_TYP
     bottom = clamp(bottom, 0, INPUT0_SIZE_Y);
 #endif
 
+    // Each row by itself: the sum of a large window would grow until it swallowed its last pixels.
     float result = NOTHING;
     for (int row = top; row < bottom; ++row) {
+        float ofRow = NOTHING;
         for (int column = left; column < right; ++column)
-            result = Take(result, input[INDEX(INPUT0, batch, feature, row, column)]);
+            ofRow = Join(ofRow, TermOf(input[INDEX(INPUT0, batch, feature, row, column)]));
+        result = Join(result, ofRow);
     }
 
     const int cellsInside = (right - left) * (bottom - top);
