@@ -5,8 +5,8 @@
 
 namespace ml_test {
 
-// Winograd's transformed weights are halves, and its way back magnifies their rounding.
-inline constexpr double WinogradTermError = 0x1p-9;
+// Where Winograd's transformed weights are kept as halves: its way back magnifies their rounding.
+inline constexpr double HalfWinogradTermError = 0x1p-9;
 
 // What a convolution makes of its tensors, by its definition; `bias` is not read when the description has
 // none. `termError` is by how much of its size the kernel may miss each product.

@@ -79,11 +79,11 @@ const ConvolutionRoute ConvolutionRoutes[] = {
 
     {"Winograd", ModernCore,
      {.input = {2, 16, 17, 17}, .filters = 32, .layout = Nhwc, .filter = Static, .bias = Managed},
-     "fused_winograd_conv_6x3", "2 1; 1x3x16 722 | 2x3x4; 722 | 2x3x4", 128 + 64 + 24'576, 46'208},
+     "fused_winograd_conv_6x3", "2 1; 1x3x16 722 | 2x3x4; 722 | 2x3x4", 128 + 64 + 49'152, 46'208},
     {"WinogradToPlanesWithChangingFilter", ModernCore,
      {.input = {1, 32, 14, 14}, .filters = 16, .start = {0, 2}, .end = {1, 1}, .layout = Nhwc,
       .outputLayout = Nchw, .filterLayout = Nhwc},
-     "fused_winograd_conv_6x3", "1; 1x3x16 510 | 2x3x1; 1x3x16 510 | 2x3x1", 64, 32'640 + 24'576},
+     "fused_winograd_conv_6x3", "1; 1x3x16 510 | 2x3x1; 1x3x16 510 | 2x3x1", 64, 32'640 + 49'152},
 
     {"Kz1x1", WithKz, ForKz(Pointwise({.input = {1, 48, 3, 100}, .filters = 64, .bias = Managed})),
      "convolution_fp16", "4; 1x1x2 | 4x3x1; 4x3x1", 128 + 6'144, 0},
@@ -144,6 +144,10 @@ TEST_F(ConvolutionTest, LeavesToTheDirectKernelWhatOthersCannotDo) {
         {"a cropped product", product,
          [](auto& d) {
              d.OutputDesc = Packed({1, 4, 16, 16});
+         }},
+        {"a product of pixels", product,
+         [](auto& d) {
+             d.InputDesc = Packed({1, 8, 16, 17}, Float, Nhwc);
          }},
         {"gaps in Winograd's output", winograd,
          [](auto& d) {
@@ -247,6 +251,17 @@ TEST_F(ConvolutionTest, WinogradAppliesEachActivationThatItHas) {
         const Course course = ExpectRightConvolution(DescribeLayer(
             {.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc, .activation = activation}));
         EXPECT_EQ(course.initialization, activation.Code() != Tanh ? "1" : "");
+    }
+}
+
+TEST_F(ConvolutionTest, WinogradIsAsExactForWeightsOfAnySize) {
+    RestartOn(ModernCore);
+    for (const double largest : {1e-30, 1e-7, 1e-4, 1e5, 1e30}) {
+        SCOPED_TRACE(largest);
+        weights = {-largest, largest};
+        const Course course =
+            ExpectRightConvolution(DescribeLayer({.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc}));
+        EXPECT_NE(course.texts.at(0).find("fused_winograd_conv_6x3"), std::string::npos);
     }
 }
 

@@ -93,15 +93,12 @@ ConvolutionFixture::Course ConvolutionFixture::ExpectRightConvolution(
     course.temporaryBytes = operation.RequiredSize("Temporary");
 
     const TensorData input = operation.Input("Input", convolution.InputDesc);
-    const TensorData filter = operation.Input("Filter", convolution.FilterDesc);
+    const TensorData filter = operation.Input("Filter", convolution.FilterDesc, weights);
     const TensorData bias = operation.Input("Bias", convolution.BiasDesc);
     const TensorData output = operation.Output("Output", convolution.OutputDesc);
     course.initialization = Trace(operation, &Operation::Initialize);
     course.firstExecution = Trace(operation, &Operation::Execute);
-    const bool isWinograd =
-        !course.texts.empty() && course.texts[0].find("fused_winograd") != std::string::npos;
-    ExpectElements(
-        output, ConvolutionReference(convolution, input, filter, bias, isWinograd ? WinogradTermError : 0));
+    ExpectElements(output, ConvolutionReference(convolution, input, filter, bias));
 
     const std::span<u8> result = operation.Bytes("Output");
     const std::string first(result.begin(), result.end());

@@ -47,6 +47,7 @@ class ConvolutionFixture : public OperatorTest {
     };
     // Executes it twice, each time on a temporary resource full of NaNs, and compares with the reference.
     Course ExpectRightConvolution(const ConvolutionCreateDesc& convolution, bool isLegacy = false);
+    Range weights;
     std::string Trace(Operation& operation, void (Operation::*record)(const sim::CommandList&));
 };
 

@@ -1,16 +1,16 @@
 #include "ml/convolution/helper_kernels.h"
 
 #include "ml/kernels/kernel_texts.h"
+#include "ml/tensor_options.h"
 
 namespace BRIVO {
 
 namespace {
 
-std::string InputAndOutputTypes(TensorDataType input, TensorDataType output) {
-    return BuildOptions()
-        .Define("INPUT0_TYPE", KernelFloatType(input))
-        .Define("OUTPUT_TYPE", KernelFloatType(output))
-        .Text();
+std::string InputAndOutputTypes(TensorDataType type) {
+    BuildOptions options;
+    DefineElementTypes(options, {"INPUT0", "OUTPUT"}, type);
+    return options.Text();
 }
 
 std::string BuildKzWeightReorderOptions(const ConvolutionRecord& record) {
@@ -31,7 +31,7 @@ ConvolutionPass PassWithConstants(Device& device, const KernelCode& code, const 
 
 ConvolutionPass PreparePaddingKernel(Device& device, const ConvolutionShape& shape, bool isChannelsLast) {
     return PassWithConstants(
-        device, kernel_text::padding(), InputAndOutputTypes(shape.type, shape.type),
+        device, kernel_text::padding(), InputAndOutputTypes(shape.type),
         PaddingConstants::Of(shape, PaddedInputOf(shape, isChannelsLast), isChannelsLast));
 }
 
@@ -72,8 +72,7 @@ ConvolutionPass PrepareWinogradFilterKernel(Device& device, const ConvolutionSha
     const auto [outputs, inputs, height, width] = shape.filter.size;
     const auto [outputPitch, inputPitch, yPitch, xPitch] = shape.filter.stride;
     return {
-        {device, kernel_text::reorder_weights_winograd(),
-         InputAndOutputTypes(shape.type, TensorDataType::Float16)},
+        {device, kernel_text::reorder_weights_winograd(), InputAndOutputTypes(shape.type)},
         WeightReorderGroups(shape.filter, layout),
         {layout.separation, inputs, outputPitch, inputPitch, xPitch, yPitch, offset, outputs, width, height}};
 }

@@ -24,7 +24,8 @@ ConvolutionPass PrepareWinogradParamKernel(Device& device, const ConvolutionReco
 
 ConvolutionPass PrepareWeightReorderKernel(Device& device, const ConvolutionShape& shape,
                                            const WeightLayout& layout, u32 offset);
-// The transformed weights are halves.
+// The transformed weights are as precise as the filter: halves would lose small ones and overflow on large
+// ones.
 ConvolutionPass PrepareWinogradFilterKernel(Device& device, const ConvolutionShape& shape, u32 offset);
 ConvolutionPass PrepareKzWeightReorderKernel(Device& device, const ConvolutionRecord& record,
                                              const KzConvolutionParams& blocking, u32 offset);

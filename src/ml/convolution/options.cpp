@@ -190,8 +190,8 @@ std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const Con
     options.Define("SUB_GROUP_SIZE", WinogradBlocking::SubGroupSize).Define("BIAS_TERM", record.HasBias());
     DefineUnitType(options, type);
     BuildWinogradLayoutOptions(options, record, memory);
-    DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT"}, type);
-    options.Define("FILTER_TYPE", "half").Define("FP32_WEIGHTS", 0);
+    DefineElementTypes(options, {"UNIT", "INPUT0", "OUTPUT", "FILTER"}, type);
+    options.Define("FP32_WEIGHTS", 1);
     DefineElementTypes(options, {"BIAS"}, type);
     return options.Text();
 }

@@ -25,7 +25,7 @@ u64 PaddedInputBytes(const ConvolutionRecord& record) {
 }
 
 // The default, the GEMM-like and the Winograd kernel take the same parameters. Their options follow from the
-// description alone, which therefore stands for them in the shader cache.
+// description alone, which therefore stands for them in the shader cache, together with the kernel's text.
 template <class MakeOptions>
 ConvolutionKernels WithDirectKernel(Device& device, const ConvolutionRecord& record,
                                     const ConvMemoryLayout& memory, const KernelCode& code,
@@ -63,11 +63,11 @@ ConvolutionKernels BuildDefaultConvVariant(Device& device, const ConvolutionReco
 // Only padded convolutions come here.
 ConvolutionKernels BuildWinogradConvVariant(Device& device, const ConvolutionRecord& record) {
     const ConvolutionShape& shape = record.shape;
-    const ConvMemoryLayout memory = LayOutConvolutionMemory(
-        record, {.winogradParamsNeeded = true,
-                 .transformedInputBytes = PaddedInputBytes(record),
-                 .preparedFilterBytes = WeightReorderOutputSize(shape.filter, weight_layout::Winograd6x3,
-                                                                TensorDataType::Float16)});
+    const ConvMemoryLayout memory =
+        LayOutConvolutionMemory(record, {.winogradParamsNeeded = true,
+                                         .transformedInputBytes = PaddedInputBytes(record),
+                                         .preparedFilterBytes = WeightReorderOutputSize(
+                                             shape.filter, weight_layout::Winograd6x3, shape.type)});
 
     ConvolutionKernels kernels =
         WithDirectKernel(device, record, memory, kernel_text::fused_winograd_conv_6x3(),

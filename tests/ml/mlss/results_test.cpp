@@ -295,11 +295,12 @@ TEST_P(MlssResultTest, EqualsTheReference) {
 
     const TensorData &first = run.Data(0), &second = run.Data(1), &third = run.Data(2);
     const auto* gemm = std::get_if<GemmCreateDesc>(&each.description);
+    const bool hasHalfWeights = shader->GetBuildOptions().find("FP32_WEIGHTS=0") != std::string::npos;
     ExpectElements(run.Data(Operand::Output),
                    gemm != nullptr
                        ? GemmReference(*gemm, first, second, third)
                        : ConvolutionReference(std::get<ConvolutionCreateDesc>(each.description), first,
-                                              second, third, isWinograd ? WinogradTermError : 0));
+                                              second, third, hasHalfWeights ? HalfWinogradTermError : 0));
     run.ExpectNothingElseChanged();
 }
 
