@@ -1,33 +1,96 @@
 #include "core/border_color_pool.h"
 
 #include <bit>
+#include <cmath>
+#include <limits>
 #include <mutex>
 
 namespace BRIVO {
+
+namespace {
+
+constexpr u32 Alignment = 64;
+
+// The range has 16 MiB. Neither part can take the other's, also where the system leaves gaps.
+constexpr u64 ColorBytes = 8 << 20, SamplerBytes = 2 << 20;
+
+f32 SumOf(const BorderColorPool::Color& color) {
+    const f32 sum = color[0] + color[1] + color[2] + color[3];
+    return std::isfinite(sum) ? sum : 0;
+}
+
+// Never less than the difference of the sums.
+f32 Distance(const BorderColorPool::Color& a, const BorderColorPool::Color& b) {
+    return std::abs(a[0] - b[0]) + std::abs(a[1] - b[1]) + std::abs(a[2] - b[2]) + std::abs(a[3] - b[3]);
+}
+
+}  // namespace
 
 // The colors of zeros and ones come first, at places that never change.
 BorderColorPool::BorderColorPool(const RuntimeMemory& memory) : pool_(memory, MemoryKind::BorderColors) {
     arena_.Initialize(pool_);
     for (u32 i = 0; i < 16; ++i) {
-        u32 color[4];
-        for (u32 channel = 0; channel < 4; ++channel)
-            color[channel] = std::bit_cast<u32>(base::Bit(i, channel) ? 1.0f : 0.0f);
-        Write(color);
+        Color color;
+        for (u32 channel = 0; channel < 4; ++channel) color[channel] = base::Bit(i, channel) ? 1.0f : 0.0f;
+        Place(color);
     }
 }
 
-u32 BorderColorPool::GetBorderColorAddress(Record record) {
+u32 BorderColorPool::GetBorderColorAddress(const Color& color) {
+    const auto record = std::bit_cast<std::array<u32, 4>>(color);
     {
         const std::shared_lock lock(mutex_);
-        if (const auto known = addresses_.find(record); known != addresses_.end()) return known->second;
+        if (const auto known = places_.find(Record(record)); known != places_.end()) return known->second;
+        if (!HasRoomForColors()) return NearestTo(color);
     }
     const std::unique_lock lock(mutex_);
-    if (const auto known = addresses_.find(record); known != addresses_.end()) return known->second;
-    return addresses_.emplace(std::vector(record.begin(), record.end()), Write(record)).first->second;
+    if (const auto known = places_.find(Record(record)); known != places_.end()) return known->second;
+    if (!HasRoomForColors()) return NearestTo(color);
+    return places_.emplace(std::vector(record.begin(), record.end()), Place(color)).first->second;
+}
+
+u32 BorderColorPool::GetStaticSamplersAddress(Record samplers) {
+    const std::unique_lock lock(mutex_);
+    if (const auto known = places_.find(samplers); known != places_.end()) return known->second;
+    const u64 size = base::AlignUp(samplers.size_bytes(), Alignment);
+    if (samplerBytes_ + size > SamplerBytes) throw Exception(E_OUTOFMEMORY);
+    const u32 place =
+        places_.emplace(std::vector(samplers.begin(), samplers.end()), Write(samplers)).first->second;
+    samplerBytes_ += size;
+    return place;
+}
+
+bool BorderColorPool::HasRoomForColors() const {
+    return colors_.size() < ColorBytes / Alignment;
+}
+
+// Looks at colors with a similar sum, up to where none can be nearer.
+u32 BorderColorPool::NearestTo(const Color& color) const {
+    const f32 sum = SumOf(color);
+    u32 nearest = colors_.front().place;
+    f32 least = std::numeric_limits<f32>::infinity();
+    const auto isWorthGoingOn = [&](const PlacedColor& placed) {
+        const f32 distance = Distance(placed.color, color);
+        if (distance < least) {
+            least = distance;
+            nearest = placed.place;
+        }
+        return std::abs(placed.sum - sum) < least;
+    };
+    const auto start = std::ranges::lower_bound(colors_, sum, {}, &PlacedColor::sum);
+    for (auto at = start; at != colors_.end() && isWorthGoingOn(*at);) ++at;
+    for (auto at = start; at != colors_.begin() && isWorthGoingOn(*std::prev(at));) --at;
+    return nearest;
+}
+
+u32 BorderColorPool::Place(const Color& color) {
+    const u32 place = Write(std::bit_cast<std::array<u32, 4>>(color));
+    colors_.push_back({color, SumOf(color), place});
+    if (!HasRoomForColors()) std::ranges::sort(colors_, {}, &PlacedColor::sum);
+    return place;
 }
 
 u32 BorderColorPool::Write(Record record) {
-    constexpr u32 Alignment = 64;
     const CommandSpace space = arena_.Reserve(record.size_bytes(), Alignment);
     std::memcpy(space.cpu, record.data(), record.size_bytes());
     return static_cast<u32>(space.gpuAddress);

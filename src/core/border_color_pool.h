@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <shared_mutex>
 #include <span>
@@ -14,28 +15,41 @@ namespace BRIVO {
 // signatures beside them. Equal records share a place for the life of the device. Any thread may ask.
 class BorderColorPool {
   public:
-    using Record =
-        std::span<const u32>;  // a color's four floats, bit for bit, or all samplers of a signature
+    using Color = std::array<f32, 4>;
 
     explicit BorderColorPool(const RuntimeMemory& memory);
 
-    // From the dynamic-state base, a multiple of 64.
-    u32 GetBorderColorAddress(Record record);
+    // Places count from the dynamic-state base, in steps of 64. When the colors' part of the range is full,
+    // the nearest color that is there serves.
+    u32 GetBorderColorAddress(const Color& color);
+    // All samplers of a signature. Throws E_OUTOFMEMORY when their part is full.
+    u32 GetStaticSamplersAddress(std::span<const u32> samplers);
 
     ResidencyValue Residency() const { return pool_.Residency(); }
 
   private:
+    using Record = std::span<const u32>;  // a color bit for bit, or the samplers
     struct Less {
         using is_transparent = void;
         bool operator()(Record a, Record b) const { return std::ranges::lexicographical_compare(a, b); }
     };
+    struct PlacedColor {
+        Color color;
+        f32 sum;
+        u32 place;
+    };
 
+    bool HasRoomForColors() const;
+    u32 NearestTo(const Color& color) const;
+    u32 Place(const Color& color);
     u32 Write(Record record);
 
     GpuPool pool_;
     ChunkArena arena_{BorderColorArena};
-    std::shared_mutex mutex_;
-    std::map<std::vector<u32>, u32, Less> addresses_;
+    std::shared_mutex mutex_;  // guards the arena and all that follows
+    std::map<std::vector<u32>, u32, Less> places_;
+    std::vector<PlacedColor> colors_;  // by their sums, once there is no room for more
+    u64 samplerBytes_ = 0;
 };
 
 }  // namespace BRIVO

@@ -114,8 +114,7 @@ void EncodeSamplerState(Device& device, const SamplerDescription& description, S
     Sampler state = EncodeWithoutBorder(description, device.adapter.controlPanel);
     *sampler = state;  // so it stays when there is no memory for the color
     if (!UsesBorder(description)) return;
-    const auto color = std::bit_cast<std::array<u32, 4>>(description.borderColor);
-    state.Put(Sampler::BorderColor, device.borderColors.GetBorderColorAddress(color));
+    state.Put(Sampler::BorderColor, device.borderColors.GetBorderColorAddress(description.borderColor));
     *sampler = state;
 }
 

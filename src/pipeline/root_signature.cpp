@@ -122,7 +122,7 @@ void RootSignature::PlaceSamplers(Device& device) {
         EncodeSamplerState(device, DescriptionOf(staticSamplers_[i]), &state);
         std::ranges::copy(state.dwords, &states[i * Stride]);
     }
-    const u32 first = device.borderColors.GetBorderColorAddress(states);
+    const u32 first = device.borderColors.GetStaticSamplersAddress(states);
     for (std::size_t i = 0; i < states.size(); i += Stride) {
         const u32 place = first + static_cast<u32>(i * sizeof(u32));
         samplerValues_.push_back(
