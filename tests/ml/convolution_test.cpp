@@ -229,16 +229,17 @@ TEST_F(ConvolutionTest, RefusesSizesThatDisagreeOrOverflow) {
              constexpr u64 Most = 0x7FFFFFFF;  // sides of 2 to the 32nd
              d.Attributes.StartPadding = {Most, Most}, d.Attributes.EndPadding = {Most - 6, Most - 6};
          }},
-        {"a huge padded copy", DXGI_ERROR_UNSUPPORTED,
-         [](auto& d) {
-             d.Attributes.EndPadding = {20'000, 20'000};
-         }},
     };
     for (const auto& [what, result, change] : cases) {
         ConvolutionCreateDesc convolution = DescribeConvolution();
         change(convolution);
         EXPECT_EQ(Create(sim::guid::Convolution, convolution).Result(), result) << what;
+        EXPECT_FALSE(IsOffered(sim::guid::Convolution, convolution)) << what;
     }
+    // The query does not know what memory a kernel takes beside the tensors.
+    ConvolutionCreateDesc copiedToFiveGigabytes = DescribeConvolution();
+    copiedToFiveGigabytes.Attributes.EndPadding = {20'000, 20'000};
+    EXPECT_EQ(Create(sim::guid::Convolution, copiedToFiveGigabytes).Result(), DXGI_ERROR_UNSUPPORTED);
 }
 
 // It selects its function at run time, so all of them share one compiled kernel.

@@ -1,3 +1,5 @@
+#include "ml/convolution/record.h"
+#include "ml/gemm/kernel_choice.h"
 #include "tests/ml/descriptions.h"
 #include "tests/ml/mutation.h"
 #include "tests/ml/operation.h"
@@ -61,6 +63,30 @@ class LayoutQueryTest : public sim::ApplicationTest {
         return answer;
     }
 
+    // Spoils valid descriptions, and has creation judge each that is still offered.
+    template <class Description>
+    void ExpectOffersKept(const ddi::Guid& id, const std::string& layouts,
+                          void (*create)(const CreationRequest&), std::initializer_list<Description> valid) {
+        constexpr u32 Rounds = 2000;
+        constexpr MlHardware Hardware{1270, 15, 1, true, Alignment};
+        const Mutator mutator(sim::ParametersOf(app->device, id, Stage::Creation));
+        u32 offers = 0;
+        for (u32 seed = 0; seed < Rounds; ++seed) {
+            std::vector<u8> bytes = BytesOf(valid.begin()[seed % valid.size()]);
+            SCOPED_TRACE(mutator.Mutate(bytes, seed));
+            auto description = ReadDescription<Description>(bytes.data());
+            if (Query(id, ForQuery(description), {layouts}).empty()) continue;
+            for (std::size_t i = 0; i < layouts.size(); ++i) {
+                if (auto* tensor = const_cast<Tensor*>(description.Tensors()[i])) LayOut(*tensor, layouts[i]);
+            }
+            bytes = BytesOf(description);
+            EXPECT_EQ(Guard([&] { create({bytes.data(), bytes.size(), false, Hardware}); }), S_OK);
+            ++offers;
+        }
+        EXPECT_GT(offers, Rounds / 20);
+        EXPECT_LT(offers, Rounds);
+    }
+
     // Of the last query.
     Words Block(std::size_t record, std::size_t tensor) const {
         const auto first = output_.begin() + record * recordWords_ + 2 + tensor * BlockWords;
@@ -75,6 +101,13 @@ class LayoutQueryTest : public sim::ApplicationTest {
     }
 
   private:
+    // As the query promised. Managed tensors are no promise.
+    static void LayOut(Tensor& tensor, char layout) {
+        const auto& size = tensor.Size;
+        tensor =
+            Packed({size[0], size[1], size[2], size[3]}, tensor.DataType, TensorLayout{u64(layout - '0')});
+    }
+
     Words output_;
     std::size_t recordWords_ = 0;
 };
@@ -159,7 +192,8 @@ TEST_F(LayoutQueryTest, ConvolutionPrefersNhwcWhereAFastKernelTakesIt) {
         {"a filter that changes", 1274, DescribeConvolution({1, 16, 226, 226}, 32, 3, Half), Plain},
         {"a batch too small for KZ", 1273, halves({2, 16, 256, 256}, 1), Plain},
         {"a batch large enough", 1273, halves({2, 16, 256, 257}, 1), Packed},
-        {"groups", 1270, as(wide, [](auto& d) { d.Attributes.GroupCount = 2; }), "3! "},
+        {"groups", 1270, as(wide, [](auto& d) { d.Attributes.GroupCount = 2, d.FilterDesc.Size[1] = 32; }),
+         "3! "},
         {"groups that do not divide", 1270, as(wide, [](auto& d) { d.Attributes.GroupCount = 3; }), ""},
         {"no groups", 1270, as(wide, [](auto& d) { d.Attributes.GroupCount = 0; }), ""},
         {"17 x 17", 1270, DescribeConvolution({1, 3, 20, 20}, 4, 17), ""},
@@ -201,15 +235,31 @@ TEST_F(LayoutQueryTest, StaysInsideTheCallersMemory) {
     EXPECT_EQ(output.back(), 0u);
 }
 
-// The convolution's rules divide by what the application says.
-TEST_F(LayoutQueryTest, AnswersAnyConvolution) {
-    const Mutator mutator(sim::ParametersOf(app->device, guid::Convolution, Stage::Creation));
-    for (u32 seed = 0; seed < 3000; ++seed) {
-        std::vector<u8> bytes = BytesOf(DescribeConvolution({1, 64, 56, 56}, 64, 3, seed % 2 ? Half : Float));
-        SCOPED_TRACE(mutator.Mutate(bytes, seed));
-        Query(guid::Convolution, ForQuery(ReadDescription<ConvolutionCreateDesc>(bytes.data())),
-              {"0000", "2002"});
-    }
+template <auto Import>
+void Create(const CreationRequest& request) {
+    Import(request);
+}
+
+void CreateConvolution(const CreationRequest& request) {
+    PrepareConvolutionDesc(ImportConvolutionDesc(request));
+}
+
+void CreateGemm(const CreationRequest& request) {
+    const GemmCreateDesc gemm = ImportGemmDesc(request);
+    RefuseUnless(SelectMlKernelSource(gemm) || SelectGemmGenericKernel(gemm, GemmUse::MetaCommand));
+}
+
+TEST_F(LayoutQueryTest, CreationTakesWhatIsOffered) {
+    for (const char* layouts : {"0000", "2002"})
+        ExpectOffersKept(
+            guid::Convolution, layouts, CreateConvolution,
+            {DescribeConvolution({1, 64, 56, 56}, 64), DescribeConvolution({2, 16, 20, 20}, 32, 3, Half)});
+    ExpectOffersKept(guid::Gemm, "0000", CreateGemm,
+                     {DescribeGemm({5, 7, 3, "TN"}), DescribeGemm({1, 2, 3, "NN", Half, true}),
+                      DescribeGemm({1, 5, 2, "NT", Half, true, 2, 3}), DescribeGemm({2, 1, 3, "NT", Half})});
+    ExpectOffersKept(guid::Pooling, "00", Create<ImportPoolingDesc>, {DescribePooling()});
+    ExpectOffersKept(guid::Mvn, "0000", Create<ImportMvnDesc>, {DescribeMvn()});
+    ExpectOffersKept(guid::Lstm, "00000000000", Create<ImportLstmDesc>, {DescribeLstm()});
 }
 
 TEST_F(LayoutQueryTest, OnlyTheNewerGuidsAnswer) {

@@ -50,7 +50,8 @@ HRESULT ValidateConvolutionMetaCommand(const ConvolutionQueryDesc& convolution, 
 // Of a description that is valid otherwise: E_INVALIDARG when its sizes contradict each other, and
 // DXGI_ERROR_UNSUPPORTED for what no kernel computes. The output's height and width are free: windows that
 // reach beyond the padding find zeros there too.
-HRESULT CheckConvolutionSizes(const ConvolutionCreateDesc& convolution);
+template <class Tensor>
+HRESULT CheckConvolutionSizes(const ConvolutionDesc<Tensor>& convolution);
 HRESULT QueryConvolutionLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);
 
 // The limits of all kernels but the plug-in's.

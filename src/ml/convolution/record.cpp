@@ -25,24 +25,10 @@ u64 BytesOfKeptCopy(const TensorShape& tensor) {
 
 }  // namespace
 
-ConvolutionShape ShapeOfConvolution(const ConvolutionCreateDesc& description) {
-    const ConvolutionAttributes& attributes = description.Attributes;
-    return {.type = attributes.Precision,
-            .input = ConvTensor::Of(description.InputDesc),
-            .filter = ConvTensor::Of(description.FilterDesc),
-            .output = ConvTensor::Of(description.OutputDesc),
-            .stride = ConvAxesOf(attributes.Stride),
-            .dilation = ConvAxesOf(attributes.Dilation),
-            .startPadding = ConvAxesOf(attributes.StartPadding),
-            .endPadding = ConvAxesOf(attributes.EndPadding)};
-}
-
 ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& description) {
     ThrowIfFailed(CheckConvolutionSizes(description));
     const ConvolutionShape shape = ShapeOfConvolution(description);
-    const bool paddedInputNeeded = DecideConvolutionInputPadding(shape);
-    RefuseUnless(!paddedInputNeeded || PaddedInputElements(shape) <= std::numeric_limits<i32>::max());
-    return {description, shape, paddedInputNeeded};
+    return {description, shape, DecideConvolutionInputPadding(shape)};
 }
 
 ConvMemoryLayout LayOutConvolutionMemory(const ConvolutionRecord& record, const ConvMemoryNeeds& needs) {

@@ -21,7 +21,18 @@ struct ConvolutionRecord {
     bool HasConstantFilter() const { return description.FilterDesc.Flags != TensorFlags::None; }
 };
 
-ConvolutionShape ShapeOfConvolution(const ConvolutionCreateDesc& description);
+template <class Tensor>
+ConvolutionShape ShapeOfConvolution(const ConvolutionDesc<Tensor>& description) {
+    const ConvolutionAttributes& attributes = description.Attributes;
+    return {.type = attributes.Precision,
+            .input = ConvTensor::Of(description.InputDesc),
+            .filter = ConvTensor::Of(description.FilterDesc),
+            .output = ConvTensor::Of(description.OutputDesc),
+            .stride = ConvAxesOf(attributes.Stride),
+            .dilation = ConvAxesOf(attributes.Dilation),
+            .startPadding = ConvAxesOf(attributes.StartPadding),
+            .endPadding = ConvAxesOf(attributes.EndPadding)};
+}
 // Takes what ImportConvolutionDesc gives. Throws when the sizes disagree or are too large for kernels.
 ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& description);
 

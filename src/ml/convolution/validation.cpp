@@ -1,6 +1,6 @@
 #include <limits>
 
-#include "ml/convolution/description.h"
+#include "ml/convolution/record.h"
 
 namespace BRIVO {
 
@@ -22,7 +22,9 @@ template <class Tensor>
 bool IsSupportedAtAll(const ConvolutionDesc<Tensor>& convolution, const MlHardware& hardware) {
     return ValidateConvolutionAttributes(convolution.Attributes, hardware) &&
            HasUniformTensors(convolution) && !convolution.InputDesc.IsManaged() &&
-           !convolution.OutputDesc.IsManaged() && !HasRefusedStrides(convolution.InputDesc);
+           !convolution.OutputDesc.IsManaged() && !HasRefusedStrides(convolution.InputDesc) &&
+           !AnyTensor(convolution.Tensors(), IsEmptyTensor) &&
+           AllTensors(convolution.Tensors(), IsTensorAddressable);
 }
 
 bool HasKernelForLayouts(const ConvolutionCreateDesc& convolution, const MlHardware& hardware) {
@@ -37,7 +39,8 @@ bool HasKernelForLayouts(const ConvolutionCreateDesc& convolution, const MlHardw
            (hardware.IsPluginFamily() && !isHalf && output == Nhwc && (filter == Nchw || filter == Nhwc));
 }
 
-bool DoChannelsAgree(const ConvolutionCreateDesc& convolution) {
+template <class Tensor>
+bool DoChannelsAgree(const ConvolutionDesc<Tensor>& convolution) {
     const auto& [input, filter, bias, output, attributes] = convolution;
     const u64 groups = attributes.GroupCount, outputs = output.Size[Channel];
     return input.Size[Batch] == output.Size[Batch] && input.Size[Channel] % groups == 0 &&
@@ -45,9 +48,18 @@ bool DoChannelsAgree(const ConvolutionCreateDesc& convolution) {
            filter.Size[Batch] == outputs && (!bias.IsPresent() || bias.Size[Channel] == outputs);
 }
 
-bool HasOneValuePerChannel(const TensorShape& bias) {
+// A tensor of a query that has no strides at all will get them.
+bool HasFinalStrides(const MetaCommandQueryTensorDesc& tensor) {
+    return TensorHasStrides(tensor);
+}
+bool HasFinalStrides(const MetaCommandTensorDesc&) {
+    return true;
+}
+
+template <class Tensor>
+bool HasOneValuePerChannel(const Tensor& bias) {
     return std::ranges::all_of(std::array{Batch, Height, Width}, [&](std::size_t axis) {
-        return bias.Size[axis] == 1 || bias.Stride[axis] == 0;
+        return bias.Size[axis] == 1 || (bias.Stride[axis] == 0 && HasFinalStrides(bias));
     });
 }
 
@@ -63,14 +75,13 @@ bool FitsOwnKernels(const TensorShape& filter, const ConvolutionAttributes& attr
 HRESULT ValidateConvolutionDesc(const ConvolutionCreateDesc& convolution, const MlHardware& hardware) {
     const bool isGrouped = convolution.Attributes.GroupCount > 1;
     return SupportedIf(IsSupportedAtAll(convolution, hardware) &&
-                       !AnyTensor(convolution.Tensors(), IsEmptyTensor) &&
-                       AllTensors(convolution.Tensors(), IsTensorAddressable) &&
                        HasKernelForLayouts(convolution, hardware) &&
                        (isGrouped ? GetTensorLayout(convolution.InputDesc) == Nhwc
                                   : FitsOwnKernels(convolution.FilterDesc, convolution.Attributes)));
 }
 
-HRESULT CheckConvolutionSizes(const ConvolutionCreateDesc& convolution) {
+template <class Tensor>
+HRESULT CheckConvolutionSizes(const ConvolutionDesc<Tensor>& convolution) {
     constexpr u64 SpatialAxes = 2, Largest = std::numeric_limits<i32>::max();
     const ConvolutionAttributes& attributes = convolution.Attributes;
     if (attributes.DimensionCount != SpatialAxes) return DXGI_ERROR_UNSUPPORTED;
@@ -84,15 +95,16 @@ HRESULT CheckConvolutionSizes(const ConvolutionCreateDesc& convolution) {
             Largest)
             return DXGI_ERROR_UNSUPPORTED;
     }
-    return SupportedIf(!convolution.BiasDesc.IsPresent() || HasOneValuePerChannel(convolution.BiasDesc));
+    return SupportedIf((!convolution.BiasDesc.IsPresent() || HasOneValuePerChannel(convolution.BiasDesc)) &&
+                       PaddedInputElements(ShapeOfConvolution(convolution)) <= Largest);
 }
+template HRESULT CheckConvolutionSizes(const ConvolutionCreateDesc&);
 
 HRESULT ValidateConvolutionMetaCommand(const ConvolutionQueryDesc& convolution, const MlHardware& hardware) {
-    if (!IsSupportedAtAll(convolution, hardware)) return DXGI_ERROR_UNSUPPORTED;
-    for (const u64 channels : {convolution.InputDesc.Size[Channel], convolution.OutputDesc.Size[Channel]}) {
-        if (channels == 0 || channels % convolution.Attributes.GroupCount != 0) return E_INVALIDARG;
-    }
-    return SupportedIf(FitsOwnKernels(convolution.FilterDesc, convolution.Attributes));
+    if (!IsSupportedAtAll(convolution, hardware) ||
+        !FitsOwnKernels(convolution.FilterDesc, convolution.Attributes))
+        return DXGI_ERROR_UNSUPPORTED;
+    return CheckConvolutionSizes(convolution);
 }
 
 }  // namespace BRIVO

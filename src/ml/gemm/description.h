@@ -76,7 +76,8 @@ GemmCreateDesc ImportGemmDesc(const CreationRequest& request);
 void FoldGemmVectorTranspose(GemmCreateDesc& gemm);
 
 // Kernels take their bounds from the output and from A, and would leave any operand that is smaller.
-bool DoSizesAgree(const GemmCreateDesc& gemm);
+template <class Tensor>
+bool DoSizesAgree(const GemmDesc<Tensor>& gemm);
 HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm);
 // The same answer, where all tensors are known to be dense.
 HRESULT ValidateDenseGemmDesc(const GemmCreateDesc& gemm);

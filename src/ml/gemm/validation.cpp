@@ -15,8 +15,8 @@ bool HasKernelForTransforms(const GemmDesc<Tensor>& gemm) {
     if (!isMatrixB && b == Transpose && gemm.BDesc.Size[Height] > 1) return false;
     if (gemm.Attributes.Precision == TensorDataType::Float32)
         return !(isMatrixA && isMatrixB && a == None && b == Transpose);
-    if (isMatrixA && isMatrixB) return a == None && b == None && gemm.CDesc.IsPresent();
-    return a != Transpose || !(isMatrixA || (isMatrixB && b != Transpose));
+    const bool hasVectorKernel = isMatrixB ? !isMatrixA && b == Transpose : !isMatrixA || a != Transpose;
+    return hasVectorKernel || (a == None && b == None && gemm.CDesc.IsPresent());
 }
 
 bool IsBatch(const TensorShape& tensor) {
@@ -46,11 +46,11 @@ HRESULT ValidateGemmAttributes(const GemmDesc<Tensor>& gemm) {
         return DXGI_ERROR_UNSUPPORTED;
     }
     if (AnyTensor(gemm.Tensors(), IsEmptyTensor)) return E_INVALIDARG;
-    return SupportedIf(HasKernelForShapes(gemm));
+    return SupportedIf(HasKernelForShapes(gemm) && AllTensors(gemm.Tensors(), IsTensorAddressable));
 }
-
-// The last rules of creation.
-HRESULT ValidateProduct(const GemmCreateDesc& gemm) {
+// The last of them.
+template <class Tensor>
+HRESULT ValidateProduct(const GemmDesc<Tensor>& gemm) {
     if (gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose)
         return DXGI_ERROR_UNSUPPORTED;
     return DoSizesAgree(gemm) ? S_OK : E_INVALIDARG;
@@ -85,7 +85,8 @@ struct GemmLayoutRules {
 
 }  // namespace
 
-bool DoSizesAgree(const GemmCreateDesc& gemm) {
+template <class Tensor>
+bool DoSizesAgree(const GemmDesc<Tensor>& gemm) {
     const auto [m, n, k] = ShapeOf(gemm);
     const auto holds = [&](const TensorShape& tensor, u64 rows, u64 columns, bool isTransposed) {
         if (isTransposed) std::swap(rows, columns);
@@ -96,12 +97,11 @@ bool DoSizesAgree(const GemmCreateDesc& gemm) {
     return holds(gemm.ADesc, m, k, gemm.TransposesA()) && holds(gemm.BDesc, k, n, gemm.TransposesB()) &&
            (!gemm.CDesc.IsPresent() || holds(gemm.CDesc, m, n, false));
 }
+template bool DoSizesAgree(const GemmCreateDesc&);
 
 HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
     if (const HRESULT result = ValidateGemmAttributes(gemm); Failed(result)) return result;
-    if (!HasKernelForLayouts(gemm) || !AllTensors(gemm.Tensors(), IsTensorAddressable))
-        return DXGI_ERROR_UNSUPPORTED;
-    return ValidateProduct(gemm);
+    return HasKernelForLayouts(gemm) ? ValidateProduct(gemm) : DXGI_ERROR_UNSUPPORTED;
 }
 
 [[gnu::flatten]] HRESULT ValidateDenseGemmDesc(const GemmCreateDesc& gemm) {
@@ -110,7 +110,8 @@ HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
 }
 
 HRESULT ValidateGemmMetaCommand(const GemmQueryDesc& gemm) {
-    return ValidateGemmAttributes(gemm);
+    const HRESULT result = ValidateGemmAttributes(gemm);
+    return Failed(result) ? result : ValidateProduct(gemm);
 }
 
 HRESULT QueryGemmLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware) {
