@@ -1,5 +1,7 @@
 #include "sim/device.h"
 
+#include <stdexcept>
+
 namespace sim {
 
 namespace {
@@ -58,9 +60,9 @@ Device::Device(const Adapter& adapter, ddi::DdiVersion version)
     Fill(CommandList, bundle, sizes.commandList, 1, bundleTable);
     Fill(Queue, queue, 56);
     Fill(Presentation, presentation, 168);
-    Fill(DeviceOptions, options, 32);
-    Fill(ProtectedSessions, protectedSessions, 56);
-    Fill(CommandListExtras, commandListExtras, 16);
+    Fill(ExtendedFeatures, options, 32);
+    Fill(PassExperiment, passExperiment, 56);
+    Fill(RenderPasses, renderPasses, 16);
 }
 
 void* Device::Find(slot::Table table, u32 number) const {
@@ -79,14 +81,21 @@ void* Device::Find(slot::Table table, u32 number) const {
             return queue.At(number);
         case Presentation:
             return presentation.At(number);
-        case DeviceOptions:
+        case ExtendedFeatures:
             return options.At(number);
-        case ProtectedSessions:
-            return protectedSessions.At(number);
-        case CommandListExtras:
-            return commandListExtras.At(number);
+        case PassExperiment:
+            return passExperiment.At(number);
+        case RenderPasses:
+            return renderPasses.At(number);
     }
     return nullptr;
+}
+
+void Device::SetBackgroundProcessingMode(u32 mode) const {
+    constexpr u32 KeepMeasurements = 0, Garbage = 0xCDCDCDCD;
+    u32 wantsMeasurements = Garbage;
+    Call(slot::SetBackgroundProcessingMode, mode, KeepMeasurements, &wantsMeasurements);
+    if (wantsMeasurements != 0) throw std::runtime_error("The driver wants measurements that nobody makes.");
 }
 
 void Device::Fill(slot::Table type, FunctionTable& table, std::size_t size, u32 kind, u64 runtimeTable) {

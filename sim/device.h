@@ -26,7 +26,7 @@ class Device {
     // Calls an entry behind the device's handle: device.Call(slot::QueryNodeMap, count, map).
     template <slot::Table In, class Result, class... Parameters>
     requires(In != slot::Table::CommandList && In != slot::Table::Queue &&
-             In != slot::Table::CommandListExtras) Result
+             In != slot::Table::RenderPasses) Result
         Call(slot::Slot<In, Result(Parameters...)> slot, std::type_identity_t<Parameters>... arguments)
     const {
         if constexpr (In == slot::Table::Presentation) {
@@ -41,14 +41,17 @@ class Device {
         DriverEntry<Result(slot::Handle, Parameters...)> Entry(slot::Slot<In, Result(Parameters...)> slot)
     const { return {reinterpret_cast<Result (*)(slot::Handle, Parameters...)>(Find(In, slot.number))}; }
 
+    // 0 allows background work, 2 forbids it.
+    void SetBackgroundProcessingMode(u32 mode) const;
+
     FunctionTable core;
     FunctionTable commandList;
     FunctionTable bundle;
     FunctionTable queue;
     FunctionTable presentation;
     FunctionTable options;
-    FunctionTable protectedSessions;
-    FunctionTable commandListExtras;
+    FunctionTable passExperiment;
+    FunctionTable renderPasses;
     // The adapter's.
     u64 commandListTable;
     u64 bundleTable;

@@ -67,10 +67,15 @@ PipelineState::PipelineState(const Device& device, const ddi::PipelineStateDescr
 void CreateShader(const Device& device, slot::CreateShaderSlot create,
                   const ddi::CreateShaderArguments& arguments, BRIVO::HandleRecord* shader) {
     if (!IsOldest(device)) return device.Call(create, &arguments, shader);
-    auto oldest = slot::OldestCreateComputeShader;  // all stages have this form
-    oldest.number = create.number;
-    device.Call(oldest, arguments.code, const_cast<BRIVO::HandleRecord*>(arguments.rootSignature), shader,
-                arguments.value, arguments.word);
+    auto* signature = const_cast<BRIVO::HandleRecord*>(arguments.rootSignature);
+    if (create.number == slot::CreateComputeShader.number) {
+        device.Call(slot::OldestCreateComputeShader, arguments.code, signature, shader,
+                    arguments.creationFlags);
+    } else {
+        auto oldest = slot::OldestCreateVertexShader;  // all other stages have this form
+        oldest.number = create.number;
+        device.Call(oldest, arguments.code, signature, shader, arguments.signatures, arguments.creationFlags);
+    }
 }
 
 void LendShaderCache(const Device& device) {
@@ -99,12 +104,8 @@ Shader::Shader(const Device& device, const RootSignature& signature, Tokens toke
 
 void Shader::Create(const RootSignature& signature, slot::CreateShaderSlot create, ShaderHash128 hash,
                     ddi::LibraryReference entry) {
-    constexpr u64 IgnoredHalf = 0xCDCDCDCD'00000000;
-    const ddi::CreateShaderArguments arguments{{.rootSignature = signature.Handle(),
-                                                .code = code_.data(),
-                                                .library = entry.library,
-                                                .libraryKey = IgnoredHalf | entry.index},
-                                               hash};
+    const ddi::CreateShaderArguments arguments{
+        {.rootSignature = signature.Handle(), .code = code_.data(), .library = entry}, hash};
     CreateShader(device_, create, arguments, Handle());
 }
 

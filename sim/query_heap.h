@@ -4,22 +4,24 @@
 
 namespace sim {
 
-// What goes wrong with it is reported for the device.
+// What goes wrong with its creation is both returned and reported for the device.
 class QueryHeap {
   public:
     QueryHeap(const Device& device, const ddi::QueryHeapDescription& description)
         : device_(device), memory_(device.Call(slot::CalcPrivateQueryHeapSize, &description)) {
-        device.Call(slot::CreateQueryHeap, &description, Handle());
+        result_ = device.Call(slot::CreateQueryHeap, &description, Handle());
     }
     ~QueryHeap() { device_.Call(slot::DestroyQueryHeap, Handle()); }
     QueryHeap(const QueryHeap&) = delete;
     QueryHeap& operator=(const QueryHeap&) = delete;
 
+    HRESULT Result() const { return result_; }
     BRIVO::HandleRecord* Handle() const { return memory_.Handle(); }
 
   private:
     const Device& device_;
     PrivateMemory memory_;
+    HRESULT result_;
 };
 
 }  // namespace sim

@@ -46,9 +46,9 @@ enum class Table : u32 {
     CommandList = 1,
     Queue = 2,
     Presentation = 3,
-    DeviceOptions = 8,
-    ProtectedSessions = 9,
-    CommandListExtras = 20,
+    ExtendedFeatures = 8,
+    PassExperiment = 9,
+    RenderPasses = 20,
     CachedBlobs = ~0u,  // no table of its own, but a stretch of the oldest device-core table
 };
 
@@ -64,9 +64,9 @@ template <class Signature> using DeviceSlot = Slot<Table::DeviceCore, Signature>
 template <class Signature> using ListSlot = Slot<Table::CommandList, Signature>;
 template <class Signature> using QueueSlot = Slot<Table::Queue, Signature>;
 template <class Signature> using PresentationSlot = Slot<Table::Presentation, Signature>;
-template <class Signature> using OptionSlot = Slot<Table::DeviceOptions, Signature>;
-template <class Signature> using SessionSlot = Slot<Table::ProtectedSessions, Signature>;
-template <class Signature> using ListExtraSlot = Slot<Table::CommandListExtras, Signature>;
+template <class Signature> using FeatureSlot = Slot<Table::ExtendedFeatures, Signature>;
+template <class Signature> using PassSlot = Slot<Table::PassExperiment, Signature>;
+template <class Signature> using RenderPassSlot = Slot<Table::RenderPasses, Signature>;
 template <class Signature> using CachedBlobSlot = Slot<Table::CachedBlobs, Signature>;
 
 // Signatures that many slots share.
@@ -162,7 +162,7 @@ inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u6
 inline constexpr DeviceSlot<void(Handle heap, Handle resource)> DestroyHeapAndResource{61};
 inline constexpr DeviceSlot<HRESULT(ddi::MakeObjectsResident*)> MakeResident{62};
 inline constexpr DeviceSlot<HRESULT(const ddi::EvictObjects*)> Evict{63};
-inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::OpenHeapAndResourceArguments*)> CalcPrivateOpenedHeapAndResourceSizes{64};
+inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::OpenHeapAndResourceArguments*, u64 session)> CalcPrivateOpenedHeapAndResourceSizes{64};
 inline constexpr DeviceSlot<HRESULT(const ddi::OpenHeapAndResourceArguments*, Handle heap, u64 runtimeResource, u64 session, Handle resource)> OpenHeapAndResource{65};
 
 // Descriptor copies
@@ -171,7 +171,7 @@ inline constexpr DeviceSlot<void(u32 count, u64 destination, u64 source, u32 hea
 
 // Query heaps
 inline constexpr PrivateSizeSlot CalcPrivateQueryHeapSize{68};
-inline constexpr DeviceSlot<void(const ddi::QueryHeapDescription*, Handle)> CreateQueryHeap{69};
+inline constexpr DeviceSlot<HRESULT(const ddi::QueryHeapDescription*, Handle)> CreateQueryHeap{69};
 inline constexpr DestroySlot DestroyQueryHeap{70};
 
 // Command signatures
@@ -236,7 +236,7 @@ inline constexpr DeviceSlot<u32(Handle stateObject)> GetPipelineStackSize{112};
 inline constexpr DeviceSlot<void(Handle stateObject, u32 size)> SetPipelineStackSize{113};
 
 // Later additions
-inline constexpr DeviceSlot<void(u32 mode)> SetBackgroundProcessingMode{114};
+inline constexpr DeviceSlot<void(u32 mode, u32 measurements, u32* wantsMeasurements)> SetBackgroundProcessingMode{114};
 inline constexpr PrivateSizeSlot CalcPrivateAddToStateObjectSize{115};
 inline constexpr DeviceSlot<HRESULT(const ddi::AddToStateObjectArguments*, Handle, u64 runtimeHandle)> AddToStateObject{116};
 inline constexpr DeviceSlot<void(const BRIVO::HandleRecord* sampled, const BRIVO::HandleRecord* feedback, u64 descriptor)> CreateSamplerFeedbackUnorderedAccessView{117};
@@ -361,23 +361,23 @@ inline constexpr PresentationSlot<HRESULT(const BRIVO::DisplayModeArguments*)> S
 inline constexpr PresentationSlot<HRESULT(BRIVO::PresentDurationArguments*)> CheckPresentDurationSupport{17};
 
 // The table of device options.
-inline constexpr OptionSlot<HRESULT(u32* count, u32* ids)> EnumerateDeviceOptions{0};
-inline constexpr OptionSlot<HRESULT(u32 id, u32* level, u32* value)> QueryDeviceOptionSupport{1};
-inline constexpr OptionSlot<HRESULT(u32 id, u32 value)> SetDeviceOption{2};
-inline constexpr OptionSlot<HRESULT(u32 id, const void* data, u32 size)> SetDeviceOptionData{3};
+inline constexpr FeatureSlot<HRESULT(u32* count, u32* ids)> EnumerateDeviceOptions{0};
+inline constexpr FeatureSlot<HRESULT(u32 id, u32* level, u32* value)> QueryDeviceOptionSupport{1};
+inline constexpr FeatureSlot<HRESULT(u32 id, u32 value)> SetDeviceOption{2};
+inline constexpr FeatureSlot<HRESULT(u32 id, const void* data, u32 size)> SetDeviceOptionData{3};
 
 // The table of protected sessions. The two that select a command buffer take a list's handle.
-inline constexpr SessionSlot<std::size_t(const void* arguments)> CalcPrivateProtectedSessionSize{0};
-inline constexpr SessionSlot<HRESULT(const void* arguments, Handle)> CreateProtectedSessionStub{1};
-inline constexpr SessionSlot<void(Handle)> DestroyProtectedSessionStub{2};
-inline constexpr SessionSlot<void(u32 node, u32* count, u64* entries)> FillProtectedSessionSupportFlags{3};
-inline constexpr SessionSlot<void(Handle session, u32 flags)> EnsureCommandBufferSelectedWithFlags{4};
-inline constexpr SessionSlot<void(Handle session)> EnsureCommandBufferSelected{5};
-inline constexpr SessionSlot<u32()> ProtectedSessionQueryStub{6};
+inline constexpr PassSlot<std::size_t(const void* arguments)> CalcPrivateProtectedSessionSize{0};
+inline constexpr PassSlot<HRESULT(const void* arguments, Handle)> CreateProtectedSessionStub{1};
+inline constexpr PassSlot<void(Handle)> DestroyProtectedSessionStub{2};
+inline constexpr PassSlot<void(u32 node, u32* count, u64* entries)> FillProtectedSessionSupportFlags{3};
+inline constexpr PassSlot<void(Handle session, u32 flags)> EnsureCommandBufferSelectedWithFlags{4};
+inline constexpr PassSlot<void(Handle session)> EnsureCommandBufferSelected{5};
+inline constexpr PassSlot<u32()> ProtectedSessionQueryStub{6};
 
 // The two further entries of command lists.
-inline constexpr ListExtraSlot<void(u32)> NoOpTable20Entry0{0};
-inline constexpr ListExtraSlot<void()> NoOpTable20Entry1{1};
+inline constexpr RenderPassSlot<void(u32)> NoOpTable20Entry0{0};
+inline constexpr RenderPassSlot<void()> NoOpTable20Entry1{1};
 
 // Interface 2 alone has these. They push the slots from MapHeap on behind them, and Device::Entry knows it.
 inline constexpr CachedBlobSlot<HRESULT(u32, Handle pipeline, std::size_t* size, void** blob)> GetPipelineStateCachedBlob{57};
@@ -387,9 +387,10 @@ inline constexpr CachedBlobSlot<HRESULT(u32 handleType, const ddi::OlderCreatePi
 
 // The forms that entries have in earlier interfaces, in the same order.
 inline constexpr DeviceSlot<void(const ddi::OlderCreateShaderArguments*, Handle)> OlderCreateComputeShader{CreateComputeShader.number};
-inline constexpr DeviceSlot<void(const u32* code, Handle rootSignature, Handle, u64, u32)> OldestCreateComputeShader{CreateComputeShader.number};
+inline constexpr DeviceSlot<void(const u32* code, Handle rootSignature, Handle, u32 flags)> OldestCreateComputeShader{CreateComputeShader.number};
+inline constexpr DeviceSlot<void(const u32* code, Handle rootSignature, Handle, const void* signatures, u32 flags)> OldestCreateVertexShader{CreateVertexShader.number};
 inline constexpr DeviceSlot<void(const ddi::OlderCreateStreamOutputShaderArguments*, Handle)> OlderCreateGeometryShaderWithStreamOutput{CreateGeometryShaderWithStreamOutput.number};
-inline constexpr DeviceSlot<void(const ddi::OldestCreateStreamOutputShaderArguments*, Handle, u64, u32)> OldestCreateGeometryShaderWithStreamOutput{CreateGeometryShaderWithStreamOutput.number};
+inline constexpr DeviceSlot<void(const ddi::OldestCreateStreamOutputShaderArguments*, Handle, const void* signatures, u32 flags)> OldestCreateGeometryShaderWithStreamOutput{CreateGeometryShaderWithStreamOutput.number};
 inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateCommandQueueArguments*)> OlderCreateCommandQueue{CreateCommandQueue.number};
 inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateCommandAllocatorArguments*)> OlderCreateCommandAllocator{CreateCommandAllocator.number};
 inline constexpr DeviceSlot<void()> OlderResetCommandAllocator{ResetCommandAllocator.number};  // the handle is the allocator's

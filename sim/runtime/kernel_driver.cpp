@@ -16,6 +16,18 @@ namespace {
 
 constexpr u64 PageSize = platform::PageSize;
 
+// Flags of the callbacks' records, as the platform has them.
+constexpr u32 Primary = 1, Stereo = 2, OverridesPriority = 4;             // allocations
+constexpr u32 AssumeNotInUse = 1, SynchronousDestroy = 2;                 // deallocations
+constexpr u32 CannotTrimFurther = 1, MustSucceed = 2;                     // residency
+constexpr u32 EvictOnlyIfNecessary = 1, NotWrittenTo = 2;                 //
+constexpr u32 LowestOffer = 1, HighestOffer = 4;                          //
+constexpr u32 AllPropertyFlags = 0x3, AllProperties = 0xF;                // of an allocation
+constexpr u32 AllProtections = 0x1F, LastReservationType = 2;             // GPU addresses
+constexpr u32 AllFenceFlags = 0x5FF, NoGpuAccess = 0x80, WaitForAny = 1;  // fences
+constexpr u32 AllSignalFlags = 0x7, AllContextFlags = 0x1F;               //
+constexpr u32 AllHardwareQueueFlags = 0x1F, NullRendering = 1;            //
+
 template <class Map>
 auto& Find(KernelDriver& driver, Map& map, u64 handle, const char* kind) {
     const auto entry = map.find(static_cast<typename Map::key_type>(handle));
@@ -24,6 +36,10 @@ auto& Find(KernelDriver& driver, Map& map, u64 handle, const char* kind) {
 }
 
 }  // namespace
+
+ddi::SignalFromGpuArguments SignalOf(const u32& fence, const u64& context, const u64& value) {
+    return {.count = 1, .fences = &fence, .contextCount = 1, .contexts = &context, .values = &value};
+}
 
 KernelDriver::KernelDriver() {
     gpu.onDraw = BuiltinKernels(*this);
@@ -42,6 +58,17 @@ KernelDriver::~KernelDriver() {
 void KernelDriver::Refuse(std::string problem) {
     problems.push_back(std::move(problem));
     throw BRIVO::Exception(E_INVALIDARG);
+}
+
+void KernelDriver::RefuseUnlessZero(const char* what, std::initializer_list<u64> reserved) {
+    for (const u64 word : reserved) {
+        if (word != 0) Refuse(std::string(what) + " has a reserved word with " + Hex(word) + ".");
+    }
+}
+
+void KernelDriver::RefuseFlags(const char* what, u32 flags, u32 known) {
+    if ((flags & ~known) != 0)
+        Refuse(std::string(what) + " has the unknown flags " + Hex(flags & ~known) + ".");
 }
 
 // Allocations and residency
@@ -76,7 +103,13 @@ HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
         allocation.ownsMemory = description.systemMemory == nullptr;
         allocation.runtimeResource = arguments->runtimeResource;
         allocation.flags = description.flags;
-        if constexpr (requires { description.priority; }) allocation.priority = description.priority;
+        if constexpr (requires { description.priority; }) {
+            RefuseFlags("An allocation", description.flags, Primary | Stereo | OverridesPriority);
+            for (const u64 word : description.reserved) RefuseUnlessZero("An allocation", {word});
+            allocation.priority = description.priority;
+        } else {
+            RefuseFlags("An allocation", description.flags, Primary | Stereo);
+        }
         const u8* data = static_cast<const u8*>(description.privateData);
         allocation.privateData.assign(data, data + description.privateDataSize);
         if (allocation.ownsMemory) {
@@ -97,6 +130,7 @@ template HRESULT KernelDriver::Allocate(ddi::AllocateArguments<ddi::AllocationDe
 template HRESULT KernelDriver::Allocate(ddi::AllocateArguments<ddi::AllocationDescription2>*);
 
 HRESULT KernelDriver::Deallocate(const ddi::DeallocateArguments* arguments) {
+    RefuseFlags("A deallocation", arguments->flags, AssumeNotInUse | SynchronousDestroy);
     std::vector<u32> handles(arguments->allocations, arguments->allocations + arguments->count);
     if (arguments->runtimeResource != 0) {
         for (const auto& [handle, allocation] : allocations_) {
@@ -148,6 +182,7 @@ void KernelDriver::ShareAddress(u32 handle, Allocation& allocation) {
 }
 
 HRESULT KernelDriver::Lock(ddi::LockArguments* arguments) {
+    RefuseFlags("A lock", arguments->flags, 0);
     Allocation& allocation = AllocationOf(arguments->allocation);
     if (!allocation.isResident) return E_FAIL;
     if (!allocation.hasGpuAddress) ShareAddress(arguments->allocation, allocation);
@@ -180,16 +215,22 @@ HRESULT KernelDriver::MakeAllResident(u32 pagingQueue, u32 count, const u32* all
 }
 
 HRESULT KernelDriver::MakeResident(ddi::MakeResidentArguments* arguments) {
+    RefuseFlags("MakeResident", arguments->flags, CannotTrimFurther | MustSucceed);
+    if (arguments->flags == MustSucceed) Refuse("MakeResident must succeed, though it could trim further.");
     return MakeAllResident(arguments->pagingQueue, arguments->count, arguments->allocations,
                            &arguments->pagingFenceValue);
 }
 
 HRESULT KernelDriver::Evict(ddi::EvictArguments* arguments) {
+    RefuseFlags("Evict", arguments->flags, EvictOnlyIfNecessary | NotWrittenTo);
     for (u32 i = 0; i < arguments->count; ++i) AllocationOf(arguments->allocations[i]).isResident = false;
     return S_OK;
 }
 
 HRESULT KernelDriver::Offer(const ddi::OfferArguments* arguments) {
+    if (arguments->priority < LowestOffer || arguments->priority > HighestOffer) {
+        Refuse("Memory is offered with the priority " + std::to_string(arguments->priority) + ".");
+    }
     for (u32 i = 0; i < arguments->count; ++i) AllocationOf(arguments->allocations[i]).isResident = false;
     return S_OK;
 }
@@ -201,12 +242,21 @@ HRESULT KernelDriver::Reclaim(u32 pagingQueue, ddi::ReclaimArguments* arguments)
 }
 
 HRESULT KernelDriver::UpdateAllocationProperty(ddi::UpdateAllocationPropertyArguments* arguments) {
-    return MakeAllResident(arguments->pagingQueue, 1, &arguments->allocation, &arguments->pagingFenceValue);
+    constexpr HRESULT StatusPending{0x103};  // this callback alone answers it
+    RefuseFlags("An allocation's property", arguments->flags, AllPropertyFlags);
+    RefuseFlags("The set of an allocation's properties", arguments->properties, AllProperties);
+    if (arguments->properties == 0) Refuse("No property of an allocation is set.");
+    const HRESULT result =
+        MakeAllResident(arguments->pagingQueue, 1, &arguments->allocation, &arguments->pagingFenceValue);
+    return result == E_PENDING ? StatusPending : result;
 }
 
 // GPU addresses
 
 HRESULT KernelDriver::ReserveGpuAddress(ddi::ReserveGpuAddressArguments* arguments) {
+    if (arguments->reservationType > LastReservationType) {
+        Refuse("There is no reservation of type " + std::to_string(arguments->reservationType) + ".");
+    }
     const auto address = addresses.Reserve(arguments->size, arguments->minimum, arguments->maximum);
     if (!address) throw BRIVO::Exception(E_OUTOFMEMORY);
     arguments->address = *address;
@@ -214,6 +264,9 @@ HRESULT KernelDriver::ReserveGpuAddress(ddi::ReserveGpuAddressArguments* argumen
 }
 
 HRESULT KernelDriver::MapGpuAddress(ddi::MapGpuAddressArguments* arguments) {
+    RefuseFlags("A mapping's protection", static_cast<u32>(arguments->protection), AllProtections);
+    RefuseUnlessZero("A mapping",
+                     {arguments->protection >> 32, arguments->reserved[0], arguments->reserved[1]});
     Allocation& allocation = AllocationOf(arguments->allocation);
     const u64 offset = arguments->offsetInPages * PageSize;
     const u64 size = arguments->sizeInPages * PageSize;
@@ -273,6 +326,12 @@ u32 KernelDriver::MakeFence(u64 initialValue, bool isOwned) {
 }
 
 HRESULT KernelDriver::CreatePagingQueue(ddi::CreatePagingQueueArguments* arguments) {
+    if (static_cast<i32>(arguments->priority) < -1 || static_cast<i32>(arguments->priority) > 1) {
+        Refuse("A paging queue has the priority " + Hex(arguments->priority) + ".");
+    }
+    if (arguments->physicalAdapter != 0) {
+        Refuse("There is no physical adapter " + Hex(arguments->physicalAdapter) + ".");
+    }
     arguments->fence = MakeFence(0, true);
     arguments->fenceValue = &ValueOf(arguments->fence);
     arguments->pagingQueue = ++lastHandle_;
@@ -290,9 +349,12 @@ HRESULT KernelDriver::CreateFence(ddi::CreateFenceArguments* arguments) {
     if (arguments->type != ddi::CreateFenceArguments::MonitoredFence) {
         Refuse("There are no fences of type " + std::to_string(arguments->type) + ".");
     }
+    RefuseFlags("A fence", arguments->flags, AllFenceFlags);
+    for (const u64 word : arguments->reserved) RefuseUnlessZero("A fence", {word});
     arguments->fence = MakeFence(arguments->initialValue, false);
     arguments->value = &ValueOf(arguments->fence);
-    arguments->gpuAddress = reinterpret_cast<u64>(arguments->value);
+    const bool isMapped = (arguments->flags & NoGpuAccess) == 0;
+    arguments->gpuAddress = isMapped ? reinterpret_cast<u64>(arguments->value) : 0;
     return S_OK;
 }
 
@@ -325,6 +387,7 @@ void KernelDriver::FinishPaging() {
 }
 
 HRESULT KernelDriver::WaitFromCpu(const ddi::WaitFromCpuArguments* arguments) {
+    RefuseFlags("A wait of the processor", static_cast<u32>(arguments->flags), WaitForAny);
     const bool wasHeld = std::exchange(isGpuHeld, false);
     for (u32 i = 0; i < arguments->count; ++i) FinishPagingOf(arguments->fences[i]);
     RunGpu();
@@ -352,6 +415,7 @@ KernelDriver::Engine& KernelDriver::EngineOf(u64 handle) {
 }
 
 HRESULT KernelDriver::CreateContext(ddi::CreateContextArguments* arguments) {
+    RefuseFlags("A context", arguments->flags, AllContextFlags);
     arguments->context = WideHandles + ++lastHandle_;
     engines_[arguments->context] = {};
     return S_OK;
@@ -368,6 +432,7 @@ HRESULT KernelDriver::DestroyContext(const ddi::DestroyContextArguments* argumen
 }
 
 HRESULT KernelDriver::CreateHardwareQueue(ddi::CreateHardwareQueueArguments* arguments) {
+    RefuseFlags("A hardware queue", arguments->flags, AllHardwareQueueFlags);
     EngineOf(arguments->context);
     arguments->queue = WideHandles + ++lastHandle_;
     arguments->progressFence = MakeFence(0, true);
@@ -379,6 +444,9 @@ HRESULT KernelDriver::CreateHardwareQueue(ddi::CreateHardwareQueueArguments* arg
 
 HRESULT KernelDriver::Submit(const ddi::SubmitArguments* arguments) {
     if (arguments->contextCount != 1) Refuse("A batch goes to one context.");
+    RefuseFlags("A batch", arguments->flags, NullRendering);
+    for (const u32 word : arguments->reserved) RefuseUnlessZero("A batch", {word});
+    RefuseUnlessZero("A batch", {arguments->syncToken, arguments->reservedAtEnd});
     EngineOf(arguments->contexts[0]).work.push_back(Batch{arguments->address, arguments->length});
     RunGpu();
     return S_OK;
@@ -387,6 +455,8 @@ HRESULT KernelDriver::Submit(const ddi::SubmitArguments* arguments) {
 HRESULT KernelDriver::HardwareSubmit(const ddi::HardwareSubmitArguments* arguments) {
     Engine& queue = EngineOf(arguments->queue);
     if (queue.progressFence == 0) Refuse(Hex(arguments->queue) + " is not a hardware queue.");
+    RefuseUnlessZero("A batch", {arguments->reserved0, arguments->reserved1, arguments->reserved2[0],
+                                 arguments->reserved2[1]});
     queue.work.push_back(Batch{arguments->address, arguments->length});
     queue.work.push_back(Signal{{queue.progressFence, arguments->progressValue}});
     RunGpu();
@@ -394,6 +464,7 @@ HRESULT KernelDriver::HardwareSubmit(const ddi::HardwareSubmitArguments* argumen
 }
 
 HRESULT KernelDriver::WaitFromGpu(const ddi::WaitFromGpuArguments* arguments) {
+    for (const u64 word : arguments->reserved) RefuseUnlessZero("A wait of the GPU", {word});
     for (u32 i = 0; i < arguments->count; ++i) {
         ValueOf(arguments->fences[i]);
         EngineOf(arguments->context).work.push_back(Wait{{arguments->fences[i], arguments->values[i]}});
@@ -409,10 +480,13 @@ HRESULT KernelDriver::HardwareWait(const ddi::HardwareWaitArguments* arguments) 
 }
 
 HRESULT KernelDriver::SignalFromGpu(const ddi::SignalFromGpuArguments* arguments) {
+    RefuseFlags("A signal of the GPU", arguments->flags, AllSignalFlags);
+    for (const u64 word : arguments->reserved) RefuseUnlessZero("A signal of the GPU", {word});
     for (u32 i = 0; i < arguments->contextCount; ++i) {
         for (u32 j = 0; j < arguments->count; ++j) {
             ValueOf(arguments->fences[j]);
-            EngineOf(arguments->contexts[i]).work.push_back(Signal{{arguments->fences[j], arguments->value}});
+            EngineOf(arguments->contexts[i])
+                .work.push_back(Signal{{arguments->fences[j], arguments->values[j]}});
         }
     }
     RunGpu();
@@ -420,6 +494,7 @@ HRESULT KernelDriver::SignalFromGpu(const ddi::SignalFromGpuArguments* arguments
 }
 
 HRESULT KernelDriver::HardwareSignal(const ddi::HardwareSignalArguments* arguments) {
+    RefuseFlags("A signal of the GPU", arguments->flags, AllSignalFlags);
     for (u32 i = 0; i < arguments->queueCount; ++i) {
         for (u32 j = 0; j < arguments->count; ++j) {
             ValueOf(arguments->fences[j]);

@@ -22,6 +22,10 @@ struct SkmMappingOperation;
 
 namespace sim {
 
+// The record that raises one fence behind the work of one context. It refers to what it gets.
+ddi::SignalFromGpuArguments SignalOf(const u32& fence, const u64& context, const u64& value);
+ddi::SignalFromGpuArguments SignalOf(const u32& fence, const u64& context, u64&& value) = delete;
+
 // The kernel-mode driver: allocations with real memory, GPU addresses, fences, and the contexts and hardware
 // queues whose work it runs in order. Its operations take the records of the driver's callbacks and throw
 // BRIVO::Exception when they refuse; each is called with `mutex` held.
@@ -93,6 +97,9 @@ class KernelDriver final : public GpuMemory {
     const Allocation& FindAllocation(u32 handle);
     // Writes down what the driver did wrong and refuses the call.
     [[noreturn]] void Refuse(std::string problem);
+    // For what the platform reserves in a record.
+    void RefuseUnlessZero(const char* what, std::initializer_list<u64> reserved);
+    void RefuseFlags(const char* what, u32 flags, u32 known);
 
     Run Reach(u64 address) override;
     void FinishPaging();
@@ -153,6 +160,7 @@ class KernelDriver final : public GpuMemory {
     bool Step(Engine& engine, std::deque<Work>& queue);
     void WatchWaitingBatches();
     void CheckWaitingBatches();
+    void Check(const ddi::GpuAddressOperation& operation);
     void Apply(const ddi::GpuAddressOperation& operation);
     void ApplyUpdatesAt(u32 fence);
 

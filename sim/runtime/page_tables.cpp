@@ -15,15 +15,33 @@ using siblings::SkmMappingOperation;
 GpuAddressOperation Translate(const SkmMappingOperation& operation) {
     switch (operation.kind) {
         case SkmMappingOperation::MapPages:
-            return {GpuAddressOperation::Map, static_cast<u32>(operation.map.allocation),
-                    operation.map.rangeAddress + operation.map.rangeOffset, operation.map.size,
-                    operation.map.allocationOffset};
+            return {.kind = GpuAddressOperation::Map,
+                    .address = operation.map.rangeAddress + operation.map.rangeOffset,
+                    .size = operation.map.size,
+                    .target = static_cast<u32>(operation.map.allocation),
+                    .allocationOffset = operation.map.allocationOffset};
         case SkmMappingOperation::UnmapPages:
-            return {GpuAddressOperation::Map, 0, operation.unmap.address, operation.unmap.size, 0};
+            return {.kind = GpuAddressOperation::Unmap,
+                    .address = operation.unmap.address,
+                    .size = operation.unmap.size,
+                    .target = GpuAddressOperation::ReadsZero};
         default:
-            return {GpuAddressOperation::Copy, 0, operation.copy.destination, operation.copy.size,
-                    operation.copy.source};
+            return {.kind = GpuAddressOperation::Copy,
+                    .address = operation.copy.source,
+                    .size = operation.copy.size,
+                    .target = operation.copy.destination};
     }
+}
+
+// Where an operation changes what lies behind addresses.
+u64 DestinationOf(const GpuAddressOperation& operation) {
+    return operation.kind == GpuAddressOperation::Copy ? operation.target : operation.address;
+}
+
+// The pages of an allocation's part that is smaller than the range repeat.
+u64 SizeInAllocation(const GpuAddressOperation& operation) {
+    return operation.allocationSize != 0 ? std::min(operation.allocationSize, operation.size)
+                                         : operation.size;
 }
 
 }  // namespace
@@ -33,19 +51,23 @@ void KernelDriver::Apply(const GpuAddressOperation& operation) {
         // All of the source is read first: the two may overlap.
         std::vector<AddressSpace::Place> places;
         for (u64 done = 0; done < operation.size; done += places.back().size) {
-            const auto place = addresses.Find(operation.source + done);
+            const auto place = addresses.Find(operation.address + done);
             if (!place) return;
             places.push_back(
                 {place->memory, std::min(place->size, operation.size - done), place->allocation});
         }
-        u64 address = operation.address;
+        u64 address = operation.target;
         for (const auto& [memory, size, allocation] : places)
             addresses.Map(std::exchange(address, address + size), size, memory, allocation);
-    } else if (operation.allocation == 0) {
+    } else if (operation.kind == GpuAddressOperation::Unmap) {
         addresses.Map(operation.address, operation.size, nullptr, 0);
-    } else if (const auto entry = allocations_.find(operation.allocation); entry != allocations_.end()) {
-        addresses.Map(operation.address, operation.size, entry->second.memory + operation.source,
-                      operation.allocation);
+    } else if (const auto entry = allocations_.find(static_cast<u32>(operation.target));
+               entry != allocations_.end()) {
+        const u64 part = SizeInAllocation(operation);
+        for (u64 done = 0; done < operation.size; done += part) {
+            addresses.Map(operation.address + done, std::min(part, operation.size - done),
+                          entry->second.memory + operation.allocationOffset, entry->first);
+        }
     }
 }
 
@@ -60,30 +82,36 @@ void KernelDriver::ApplyUpdatesAt(u32 fence) {
     updatesAtFences_.erase(entry);
 }
 
+void KernelDriver::Check(const GpuAddressOperation& operation) {
+    if (operation.kind > GpuAddressOperation::Copy) {
+        Refuse("There is no change of page tables with the number " + std::to_string(operation.kind) + ".");
+    }
+    if (!addresses.Contains(DestinationOf(operation), operation.size)) {
+        Refuse(Hex(DestinationOf(operation)) + " is not reserved.");
+    }
+    if (operation.kind == GpuAddressOperation::Unmap && operation.target != GpuAddressOperation::ReadsZero) {
+        Refuse("Pages without memory have the protection " + Hex(operation.target) + ".");
+    }
+    if (operation.kind == GpuAddressOperation::Map &&
+        operation.allocationOffset + SizeInAllocation(operation) >
+            AllocationOf(static_cast<u32>(operation.target)).size) {
+        Refuse("Pages behind the end of allocation " + Hex(operation.target) + " are mapped.");
+    }
+}
+
+// Beside the work of the context: the fence says when, and gets the next value behind it.
 HRESULT KernelDriver::UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arguments) {
+    RefuseUnlessZero("The update of GPU addresses", {arguments->reserved24, arguments->reserved32});
+    RefuseFlags("An update of GPU addresses", arguments->flags, ddi::UpdateGpuAddressArguments::DoNotWait);
     AddressUpdate update{{arguments->operations, arguments->operations + arguments->count}};
-    for (const GpuAddressOperation& operation : update.operations) {
-        if (!addresses.Contains(operation.address, operation.size)) {
-            Refuse(Hex(operation.address) + " is not reserved.");
-        }
-        if (operation.kind == GpuAddressOperation::Map && operation.allocation != 0 &&
-            operation.source + operation.size > AllocationOf(operation.allocation).size) {
-            Refuse("Pages behind the end of allocation " + Hex(operation.allocation) + " are mapped.");
-        }
-    }
-    if (arguments->fence == 0) {
-        for (const GpuAddressOperation& operation : update.operations) Apply(operation);
-    } else if (arguments->context == 0) {
-        ValueOf(arguments->fence);
-        updatesAtFences_[arguments->fence].emplace_back(arguments->waitValue, std::move(update));
-        ApplyUpdatesAt(arguments->fence);
-    } else {
-        std::deque<Work>& updates = EngineOf(arguments->context).updates;
-        updates.push_back(Wait{{arguments->fence, arguments->waitValue}});
-        updates.push_back(std::move(update));
-        updates.push_back(Signal{{arguments->fence, arguments->signalValue}});
-        RunGpu();
-    }
+    for (const GpuAddressOperation& operation : update.operations) Check(operation);
+    ValueOf(arguments->fence);
+    std::deque<Work>& updates = EngineOf(arguments->context).updates;
+    if ((arguments->flags & ddi::UpdateGpuAddressArguments::DoNotWait) == 0)
+        updates.push_back(Wait{{arguments->fence, arguments->fenceValue}});
+    updates.push_back(std::move(update));
+    updates.push_back(Signal{{arguments->fence, arguments->fenceValue + 1}});
+    RunGpu();
     return S_OK;
 }
 
@@ -107,11 +135,16 @@ HRESULT KernelDriver::CarryOut(SkmMappingOperation& operation) {
         return S_OK;
     }
     const GpuAddressOperation change = Translate(operation);
-    const ddi::UpdateGpuAddressArguments update{.fence = operation.context->batchFence,
-                                                .count = 1,
-                                                .operations = &change,
-                                                .waitValue = operation.context->batchFenceValue + 1};
-    return UpdateGpuAddress(&update);
+    Check(change);
+    const auto& [queue, batch, fence, fenceValue] = *operation.context;
+    if (fence == 0) {
+        Apply(change);
+    } else {
+        ValueOf(fence);
+        updatesAtFences_[fence].emplace_back(fenceValue + 1, AddressUpdate{{change}});
+        ApplyUpdatesAt(fence);
+    }
+    return S_OK;
 }
 
 }  // namespace sim

@@ -14,7 +14,7 @@ struct ListObject {
     ddi::CommandListType type;
     u32 engines;  // ddi::CommandListEngines
     u64 identifier;
-    u32 markerTracking;
+    u32 listFlags;
 };
 
 }  // namespace BRIVO

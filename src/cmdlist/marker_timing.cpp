@@ -38,15 +38,15 @@ void EmitClockCopy(CommandList& list) {
 
 void EmitMarkerTimestamps(CommandList& list) {
     EmitTimestamp(list, ReserveSlot(list));
-    if ((list.markerTracking & TimingRecord::ByRegister) != 0) EmitClockCopy(list);
+    if ((list.listFlags & TimingRecord::ByRegister) != 0) EmitClockCopy(list);
 }
 
 }  // namespace
 
 void BeginTimingRecord(CommandList& list) {
-    if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
+    if ((list.listFlags & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
-    if ((list.markerTracking & TimingRecord::ByRegister) == 0) {
+    if ((list.listFlags & TimingRecord::ByRegister) == 0) {
         EmitTimestamp(list, ReserveSlot(list));
         return;
     }
@@ -58,7 +58,7 @@ void BeginTimingRecord(CommandList& list) {
 }
 
 void SetMarker(CommandList& list, u64 marker) {
-    if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
+    if ((list.listFlags & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
     EmitMarkerTimestamps(list);
     TimingRecord& timing = list.state.timing;
@@ -66,10 +66,10 @@ void SetMarker(CommandList& list, u64 marker) {
 }
 
 void EmitPendingTimestamp(CommandList& list) {
-    if ((list.markerTracking & TimingRecord::Tracked) == 0) return;
+    if ((list.listFlags & TimingRecord::Tracked) == 0) return;
     list.SwitchCommandBuffer(BufferKind::Graphics);
     TimingRecord& timing = list.state.timing;
-    if ((list.markerTracking & TimingRecord::ByRegister) != 0) {
+    if ((list.listFlags & TimingRecord::ByRegister) != 0) {
         --timing.chunks.back().slotCount;  // the end has its slot already
         timing.end = EmitTimestamp(list, timing.endSlot);
     }

@@ -13,7 +13,7 @@ class CommandList;
 // each marker, one at the start and one at the end. They stand in chunks of memory that the kernel-mode
 // driver reads. Queues tell it where, and see to it that lists which run together have one start and one end.
 struct TimingRecord {
-    // ListObject::markerTracking
+    // ListObject::listFlags
     static constexpr u32 Tracked = 3;
     static constexpr u32 ByRegister = 2;  // also copies of the GPU's clock, and a start and an end
 

@@ -7,7 +7,7 @@ namespace {
 template <class Arguments>
 void DescribeAnew(CommandList& list, const Arguments& arguments) {
     list.identifier = arguments.identifier;
-    list.markerTracking = arguments.markerTracking;
+    list.listFlags = arguments.listFlags;
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ struct ResourceState {
     };
 };
 
-enum class BarrierType : u32 { Transition, Aliasing, UnorderedAccess, TwoResources };
+enum class BarrierType : u32 { Transition, Aliasing, UnorderedAccess, Ranged };
 
 // The two halves of a split barrier
 struct BarrierFlags {
@@ -41,11 +41,11 @@ struct BarrierFlags {
     static constexpr u32 EndOnly = 2;
 };
 
-// Up to interface 10, which knows no barrier of two resources.
+// Up to interface 10, which knows no ranged barrier.
 struct OlderResourceBarrier {
     BarrierType type;
     u32 flags;
-    const HandleRecord* resource;  // the first, where there are two
+    const HandleRecord* resource;  // the one before, of aliasing barriers
     u32 subresource;               // this and the states: of transitions only
     u32 stateBefore;
     u32 stateAfter;
@@ -59,7 +59,7 @@ struct ResourceBarrier {
     u32 subresource;
     u32 stateBefore;
     u32 stateAfter;
-    u32 reserved[3];
+    u64 rangeEnd;  // of ranged barriers, whose range begins in place of the second state
 };
 static_assert(sizeof(ResourceBarrier) == 40);
 

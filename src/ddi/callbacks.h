@@ -27,10 +27,11 @@ struct AllocationDescription2 {  // from interface 20 on
     u32 privateDataSize;
     u32 presentSource;
     u32 flags;
+    u64 gpuAddress;  // out
     u32 priority;
-    u64 reserved[7];
+    u64 reserved[5];
 };
-static_assert(sizeof(AllocationDescription2) == 96);
+static_assert(sizeof(AllocationDescription2) == 96 && offsetof(AllocationDescription2, priority) == 48);
 
 template <class Description>
 struct AllocateArguments {
@@ -109,13 +110,16 @@ static_assert(sizeof(MapGpuAddressArguments) == 104);
 
 struct ReserveGpuAddressArguments {
     u32 pagingQueue;
-    u64 base;
+    u64 base;  // this and the next three: multiples of 64 KiB
     u64 minimum;
     u64 maximum;
     u64 size;
+    u32 reservationType;
+    u64 driverProtection;
     u64 address;           // out
     u64 pagingFenceValue;  // out
 };
+static_assert(sizeof(ReserveGpuAddressArguments) == 72);
 
 struct FreeGpuAddressArguments {
     u64 address;
@@ -124,25 +128,33 @@ struct FreeGpuAddressArguments {
 
 // Changes what lies behind reserved GPU addresses, as the memory-layout module asks for it.
 struct GpuAddressOperation {
-    static constexpr u32 Map = 0;   // pages of an allocation; without one the range is empty
-    static constexpr u32 Copy = 1;  // what lies behind another reserved range
+    static constexpr u32 Map = 0;
+    static constexpr u32 Unmap = 1;
+    static constexpr u32 Copy = 2;
+    static constexpr u64 ReadsZero = 1u << 2;  // a protection; writes are dropped
     u32 kind;
-    u32 allocation;
-    u64 address;
+    u64 address;  // 8; of a copy the source
     u64 size;
-    u64 source;  // offset in the allocation, or the other range's address
+    u64 target;  // an allocation, the protection of pages without memory, or where a copy goes
+    u64 allocationOffset;
+    u64 allocationSize;
+    u64 reserved[2];
 };
+static_assert(sizeof(GpuAddressOperation) == 64);
 
 struct UpdateGpuAddressArguments {
-    // Done beside this context's work, between the two fence values. 0: the moment that the fence reaches
-    // `waitValue`, or at once without a fence.
-    u64 context;
-    u32 fence;
+    static constexpr u32 DoNotWait = 1;  // of `flags`
+
+    u64 context;  // the changes run beside its work
+    u32 fence;    // waited for until it has `fenceValue`, then it gets the next value
     u32 count;
     const GpuAddressOperation* operations;
-    u64 waitValue;
-    u64 signalValue;
+    u32 reserved24;
+    u64 reserved32;  // the memory-layout module finds an address here, see SkmTileBatch
+    u64 fenceValue;
+    u32 flags;
 };
+static_assert(sizeof(UpdateGpuAddressArguments) == 56);
 
 struct CreateFenceArguments {
     static constexpr u32 MonitoredFence = 5;
@@ -180,17 +192,22 @@ static_assert(sizeof(WaitFromGpuArguments) == 88);
 struct SignalFromGpuArguments {
     u32 count;
     const u32* fences;
+    u32 flags;
     u32 contextCount;
     const u64* contexts;
-    u64 value;
+    const u64* values;  // one for each fence
+    u64 reserved[7];
 };
+static_assert(sizeof(SignalFromGpuArguments) == 96);
 
 struct CreatePagingQueueArguments {
     u32 priority;
     u32 pagingQueue;                 // out
     u32 fence;                       // out
     const volatile u64* fenceValue;  // out
+    u32 physicalAdapter;
 };
+static_assert(sizeof(CreatePagingQueueArguments) == 32);
 
 struct DestroyPagingQueueArguments {
     u32 pagingQueue;
@@ -246,11 +263,12 @@ struct SubmitArguments {
     u32 privateDataSize;
     u32 reserved[17];
     SubmitMarkers markers;
-    u64 last;
+    u64 syncToken;
+    u64 reservedAtEnd;
 };
 static_assert(offsetof(SubmitArguments, contexts) == 24 && offsetof(SubmitArguments, privateData) == 536 &&
               offsetof(SubmitArguments, privateDataSize) == 544 &&
-              offsetof(SubmitArguments, markers) == 616 && sizeof(SubmitArguments) == 704);
+              offsetof(SubmitArguments, markers) == 616 && sizeof(SubmitArguments) == 712);
 
 struct HardwareSubmitArguments {
     u64 queue;
@@ -267,17 +285,23 @@ struct HardwareSubmitArguments {
 struct HardwareMarkerArguments {
     u64 queue;
     u64 progressValue;  // of the batch that comes next
-    u64 chunkCount;
+    u32 chunkCount;
     const void* const* chunks;  // with the timestamps
     const u32* chunkSizes;
-    u32 version;
+    u32 precisionBits;  // of a timestamp
     u32 mode;
     u32 sequence;
     u32 firstMarkerOrListCount;
     u32 markerCount;
+    u32 reservedCounts[3];
     const void* markersOrLists;
-    u64 reserved[4];
+    u64 reservedLists[3];
+    u32 timestampStride;
+    u32 completionFence;
+    u64 completionValue;
 };
+static_assert(sizeof(HardwareMarkerArguments) == 120 &&
+              offsetof(HardwareMarkerArguments, markersOrLists) == 72);
 
 struct HardwareWaitArguments {
     u64 queue;
@@ -300,8 +324,9 @@ struct EscapeArguments {
     u64 flags;
     void* data;
     u32 size;
-    u32 reserved[3];
+    u64 context;
 };
+static_assert(sizeof(EscapeArguments) == 40);
 
 // Brings one allocation to a node of the GPU.
 struct UpdateAllocationPropertyArguments {
@@ -309,15 +334,15 @@ struct UpdateAllocationPropertyArguments {
     u32 allocation;
     u32 nodeMask;
     u32 node;
-    u64 reserved;
-    u64 pagingFenceValue;  // out
     u32 flags;
+    u64 pagingFenceValue;  // out
+    u32 properties;        // which of them are set
 };
 static_assert(sizeof(UpdateAllocationPropertyArguments) == 40);
 
 struct SetDisplayModeArguments {
     u32 allocation;
-    u32 reserved;
+    u32 formatAttribute;  // out
 };
 
 // A value of the driver's registry key.
@@ -349,7 +374,7 @@ struct KernelCallbacks {
     HRESULT (*Allocate)(u64, AllocateArguments<AllocationDescription>*);  // 0: pfnAllocateCb
     HRESULT (*Deallocate)(u64, const DeallocateArguments*);  // 1: pfnDeallocateCb, only handed on
     Gap gap2[2];
-    HRESULT (*SetDisplayMode)(u64, const SetDisplayModeArguments*);  // 4: pfnSetDisplayModeCb
+    HRESULT (*SetDisplayMode)(u64, SetDisplayModeArguments*);  // 4: pfnSetDisplayModeCb
     Gap gap5[4];
     HRESULT (*Escape)(u64, EscapeArguments*);  // 9: pfnEscapeCb
     Gap gap10[5];

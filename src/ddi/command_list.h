@@ -23,7 +23,8 @@ struct CreateCommandListArguments {
     CommandListType type;
     u32 engines;
     u64 identifier;
-    u32 markerTracking;
+    u32 listFlags;  // which markers the runtime wants to hear of
+    u32 nodeMask;
 };
 static_assert(sizeof(CreateCommandListArguments) == 24);
 
@@ -37,14 +38,14 @@ struct OlderCreateCommandListArguments {
 struct ResetCommandListArguments {
     const HandleRecord* pool;
     u64 identifier;
-    u32 markerTracking;
+    u32 listFlags;
 };
 
 struct OlderResetCommandListArguments {
     const HandleRecord* allocator;
     u64 reserved;
     u64 identifier;
-    u32 markerTracking;
+    u32 listFlags;
 };
 
 struct OlderCreateCommandAllocatorArguments {

@@ -23,8 +23,9 @@ struct DescriptorHeapDescription {
     u32 type;
     u32 count;
     u32 flags;
+    u32 nodeMask;
 };
-static_assert(sizeof(DescriptorHeapDescription) == 12);
+static_assert(sizeof(DescriptorHeapDescription) == 16);
 
 struct ConstantBufferViewDescription {
     u64 address;
@@ -44,6 +45,9 @@ enum class ViewDimension : u32 {
 struct BufferViewFlags {
     static constexpr u32 Raw = 1;
 };
+
+// As a count of mips, slices or cubes in shader-resource views: all that there are from the first one on.
+inline constexpr u32 AllFromFirst = ~0u;
 
 struct ShaderResourceViewDescription {
     const HandleRecord* resource;

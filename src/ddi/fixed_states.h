@@ -3,6 +3,7 @@
 #include <cstddef>
 
 #include "ddi/format.h"
+#include "ddi/library_reference.h"
 
 // The runtime's descriptions of blending, rasterisation and depth and stencil tests, in their newest form.
 // Older forms are the same records with less at the end.
@@ -80,7 +81,7 @@ struct BlendDescription {
     u32 alphaToCoverage;
     u32 independentBlend;
     TargetBlendDescription targets[MostRenderTargets];
-    u32 reserved[4];
+    LibraryReference library;
 
     // Without independent blending the first description holds for all render targets.
     const TargetBlendDescription& Of(u32 target) const { return targets[independentBlend != 0 ? target : 0]; }
@@ -100,7 +101,7 @@ struct RasterizerDescription {
     u32 antialiasedLines;
     u32 forcedSampleCount;
     u32 conservative;
-    u32 reserved[4];
+    LibraryReference library;
 };
 static_assert(sizeof(RasterizerDescription) == 64);
 
@@ -123,7 +124,8 @@ struct DepthStencilDescription {
     u8 stencilWriteMask;
     StencilFaceDescription front;  // 28
     StencilFaceDescription back;
-    u32 reserved[7];
+    LibraryReference library;
+    u32 depthBoundsTest;
 };
 static_assert(sizeof(DepthStencilDescription) == 88 && offsetof(DepthStencilDescription, front) == 28);
 
@@ -146,6 +148,7 @@ static_assert(sizeof(InputElement) == 24);
 struct CreateElementLayoutArguments {
     const InputElement* elements;
     u32 count;
+    LibraryReference library;  // from interface 10 on
 };
 
 }  // namespace ddi

@@ -34,7 +34,8 @@ struct CommandSignatureDescription {
     u32 argumentCount;
     const IndirectArgument* arguments;
     const HandleRecord* rootSignature;  // or null
+    u32 nodeMask;
 };
-static_assert(sizeof(CommandSignatureDescription) == 24);
+static_assert(sizeof(CommandSignatureDescription) == 32);
 
 }  // namespace ddi

@@ -12,14 +12,14 @@ struct HandleType {
         CommandQueue = 19,
         CommandAllocator = 20,
         PipelineState = 21,
-        WithoutMemory22 = 22,
-        WithoutMemory23 = 23,
+        CommandList = 22,
+        Fence = 23,
         DescriptorHeap = 24,
         Heap = 25,
-        Resource = 27,
+        QueryHeap = 27,  // older texts say a resource: `IsQueryHeap` tells
         CommandSignature = 28,
-        PlacedResource = 34,
-        CommandAllocator2 = 40,
+        Resource = 34,
+        CommandPool = 40,
     };
 };
 

@@ -4,6 +4,7 @@
 
 #include "base/handle.h"
 #include "ddi/fixed_states.h"
+#include "ddi/library_reference.h"
 
 // How the runtime describes pipeline states. Objects are named by their handles; those that a pipeline does
 // not have are null.
@@ -32,11 +33,6 @@ struct ViewInstancing {
 };
 static_assert(sizeof(ViewInstancing) == 24);
 
-struct LibraryReference {
-    const BRIVO::HandleRecord* library;
-    u32 index;
-};
-
 struct CreatePipelineLibraryArguments {
     u64 size;  // 0 for a new library
     const void* serialized;
@@ -63,11 +59,13 @@ struct PipelineStateDescription {
     Format targetFormats[MostRenderTargets];
     Format depthStencilFormat;
     SampleDescription samples;
+    u32 nodeMask;
     LibraryReference library;       // from interface 0xC000A on
     ViewInstancing viewInstancing;  // from 0xC001E on
     Handle meshShader;              // from 0xC0046 on
     Handle amplificationShader;
 };
+static_assert(sizeof(PipelineStateDescription) == 216 && offsetof(PipelineStateDescription, library) == 160);
 inline constexpr std::size_t PipelineStateBytesWithoutLibrary = offsetof(PipelineStateDescription, library);
 inline constexpr std::size_t PipelineStateBytesWithoutViews =
     offsetof(PipelineStateDescription, viewInstancing);

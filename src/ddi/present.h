@@ -20,25 +20,42 @@ struct PresentDescription {
     const PresentSource* sources;
     u32 sourceCount;
     const HandleRecord* destination;  // may be null
+    u32 destinationSubresource;
+    u32 flags;
+    u32 flipInterval;
+    u32 presentSource;
+    const void* dirtyRects;
+    u32 dirtyRectCount;
+    u32 privateDataSize;
+    const void* privateData;
+    u32 optimizesForComposition;
 };
+static_assert(sizeof(PresentDescription) == 72);
 
 // An element for each GPU of a linked adapter.
 struct PresentOutput {
     static constexpr std::size_t MostGpus = 65;
     u32 sourceAllocations[MostGpus];
     u32 destinationAllocations[MostGpus];
-    u32 hasResolved[MostGpus];
+    u32 addedGpuWork;
+    u32 backBufferMultiplicity;
+    u32 overridesSyncInterval;
+    u32 syncInterval;
 };
+static_assert(sizeof(PresentOutput) == 536);
 
 struct PresentContexts {
     u64 context;
     u32 furtherContextCount;
+    u64 furtherContexts[64];
 };
+static_assert(sizeof(PresentContexts) == 528);
 
 struct PresentHardwareQueues {
     u32 count;
-    u64 queue;
+    u64 queues[PresentOutput::MostGpus];
 };
+static_assert(sizeof(PresentHardwareQueues) == 528);
 
 // Up to interface 10
 struct OldestPresentOutput {
@@ -46,16 +63,19 @@ struct OldestPresentOutput {
     u32 destinationAllocation;
     u64 context;
     u32 furtherContextCount;
-    u8 reserved[1028];
-    u32 hasResolved;
-    u32 reservedAtEnd;
+    u64 furtherContexts[64];
+    u32 furtherSourceAllocations[64];
+    u32 furtherDestinationAllocations[64];
+    u32 addedGpuWork;
+    u32 backBufferMultiplicity;
 };
-static_assert(sizeof(OldestPresentOutput) == 1056 && offsetof(OldestPresentOutput, hasResolved) == 1048);
+static_assert(sizeof(OldestPresentOutput) == 1056 && offsetof(OldestPresentOutput, addedGpuWork) == 1048);
 
 // Up to interface 40
 struct OlderPresentOutput {
     OldestPresentOutput start;
-    u64 reserved;
+    u32 overridesSyncInterval;
+    u32 syncInterval;
 };
 static_assert(sizeof(OlderPresentOutput) == 1064);
 

@@ -17,8 +17,9 @@ enum class QueryHeapType : u32 {
 struct QueryHeapDescription {
     QueryHeapType type;
     u32 count;
+    u32 nodeMask;
 };
-static_assert(sizeof(QueryHeapDescription) == 8);
+static_assert(sizeof(QueryHeapDescription) == 12);
 
 enum class QueryType : u32 {
     Occlusion,

@@ -7,13 +7,15 @@
 namespace ddi {
 
 struct MakeObjectsResident {
-    const u64* pagingQueue;
+    u32 adapterCount;
+    const u64* pagingQueues;  // one for each adapter
     u32 count;
     const TypedHandle* objects;
     u32 flags;
     u64* pagingFenceValue;  // out: when they will be there
-    u32 mustWait;           // out
+    u32 waitMask;           // out: a bit for each adapter whose fence has to be waited for
 };
+static_assert(sizeof(MakeObjectsResident) == 56);
 
 struct EvictObjects {
     u32 count;
@@ -26,15 +28,18 @@ struct OfferObjects {
     u32 count;
     const TypedHandle* objects;
     u32 priority;
+    u32 reserved;
 };
 
 struct ReclaimObjects {
-    const u64* pagingQueue;
+    u32 adapterCount;
+    const u64* pagingQueues;
     u32 count;
     const TypedHandle* objects;
     u32* results;           // one for each object, or null
     u64* pagingFenceValue;  // out
-    u32 mustWait;           // out
+    u32 waitMask;           // out
 };
+static_assert(sizeof(ReclaimObjects) == 56);
 
 }  // namespace ddi

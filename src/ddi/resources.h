@@ -16,12 +16,12 @@ enum class ResourceDimension : u32 { Buffer = 1, Texture1D, Texture2D, Texture3D
 struct ResourceFlags {
     static constexpr u32 RenderTarget = 0x1;
     static constexpr u32 DepthStencil = 0x2;
-    static constexpr u32 UnorderedAccess = 0x4;
-    static constexpr u32 DenyShaderResource = 0x8;
-    static constexpr u32 Displayable = 0x10;
-    static constexpr u32 Video = 0x40;
-    static constexpr u32 SimultaneousAccess = 0x80;
-    static constexpr u32 VideoBlocks = 0x1000;  // decoded in blocks of 64 x 64 texels
+    static constexpr u32 CrossAdapter = 0x4;
+    static constexpr u32 SimultaneousAccess = 0x8;
+    static constexpr u32 ShaderResource = 0x10;  // unless the application denies it
+    static constexpr u32 ContentProtection = 0x40;
+    static constexpr u32 UnorderedAccess = 0x80;
+    static constexpr u32 VideoEncodeReference = 0x1000;  // in blocks of 64 x 64 texels
 };
 
 // How a texture lies in memory: asked for in descriptions, answered in allocation infos.
@@ -63,15 +63,15 @@ struct ResourceDescription {
     u32 sampleQuality;
     u32 layout;
     u32 flags;
-    u32 moreFlags;
-    u64 lastWord;
+    u32 initialState;            // from build 8 of interface 80 on: its barrier layout
+    const void* rowMajorLayout;  // row and slice pitch, or null
 };
 static_assert(sizeof(ResourceDescription) == 72 && offsetof(ResourceDescription, width) == 24 &&
               offsetof(ResourceDescription, format) == 40 && offsetof(ResourceDescription, flags) == 56);
 
 struct HeapDescription {
-    static constexpr u32 Presentable = 0x10;  // a flag: images for the screen
-    static constexpr u32 NoCpuAccess = 0;     // a page property
+    static constexpr u32 Primary = 0x10;   // a flag: images for the screen
+    static constexpr u32 NoCpuAccess = 0;  // a page property
     static constexpr u32 WriteBack = 2;
 
     u64 size;
@@ -79,7 +79,8 @@ struct HeapDescription {
     u32 memoryPool;
     u32 cpuPageProperty;
     u32 flags;
-    u32 reserved[3];
+    u32 creationNodes;
+    u32 visibleNodes;
 };
 static_assert(sizeof(HeapDescription) == 40);
 
@@ -100,13 +101,21 @@ struct HeapAndResourceSizes {
 struct OpenedAllocation {
     u32 allocation;
     const void* privateData;  // the layout that its creator kept
+    u32 privateDataSize;
+    u64 gpuAddress;  // out
+    u64 reserved[6];
 };
+static_assert(sizeof(OpenedAllocation) == 80);
 struct OpenHeapAndResourceArguments {
     u32 count;
     const OpenedAllocation* allocations;
-    u64 reserved[3];
+    u64 kernelResource;
+    const void* privateData;
+    u32 privateDataSize;
+    u32 initialState;
 };
-static_assert(offsetof(OpenHeapAndResourceArguments, allocations) == 8);
+static_assert(sizeof(OpenHeapAndResourceArguments) == 40 &&
+              offsetof(OpenHeapAndResourceArguments, initialState) == 36);
 
 // Where a subresource lies.
 struct SubresourceInfo {

@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-#include "base/handle.h"
+#include "ddi/library_reference.h"
 
 // How the runtime describes root signatures. Version 1.0, which interface 2 uses, has ranges without
 // flags; its descriptors have none that mean anything.
@@ -101,10 +101,13 @@ using RootSignatureDescriptionV1 = BasicRootSignatureDescription<DescriptorRange
 struct CreateRootSignatureArguments {
     u32 version;
     const RootSignatureDescription* description;
+    u32 nodeMask;
+    LibraryReference library;
 };
 
 struct OlderCreateRootSignatureArguments {  // interface 2
     const RootSignatureDescriptionV1* description;
+    u32 nodeMask;
 };
 
 }  // namespace ddi

@@ -2,8 +2,8 @@
 
 #include <cstddef>
 
-#include "base/handle.h"
 #include "base/hash.h"
+#include "ddi/library_reference.h"
 
 // What the runtime passes to create shaders.
 
@@ -22,11 +22,10 @@ enum class ShaderKind : u32 {
 
 struct OlderCreateShaderArguments {  // interface 10
     const BRIVO::HandleRecord* rootSignature;
-    const u32* code;  // the second word is its length in words
-    u64 value;        // the compiler's, as is the next one
-    u32 word;
-    const BRIVO::HandleRecord* library;
-    u64 libraryKey;
+    const u32* code;         // the second word is its length in words
+    const void* signatures;  // of its inputs and outputs, for the compiler
+    u32 creationFlags;
+    LibraryReference library;
 };
 static_assert(sizeof(OlderCreateShaderArguments) == 48);
 

@@ -17,7 +17,7 @@ struct StateSubobject {
         ShaderLibrary = 5,               // ShaderLibraryDescription
         ExistingCollection = 6,          // ExistingCollectionDescription
         ShaderConfiguration = 9,         // RayTracingShaderConfiguration
-        PipelineConfiguration = 10,      // u32, the deepest recursion
+        PipelineConfiguration = 10,      // RayTracingPipelineConfiguration
         HitGroup = 11,                   // HitGroupDescription
         ShaderExportSummary = 0x100000,  // ShaderExportSummaryDescription
     };
@@ -64,6 +64,11 @@ struct RayTracingShaderConfiguration {
     u32 attributeBytes;
 };
 
+struct RayTracingPipelineConfiguration {
+    u32 deepestRecursion;
+    u32 flags;  // from interface 70 on
+};
+
 // Shaders that the group does not have are null.
 struct HitGroupDescription {
     const char16_t* name;
@@ -71,8 +76,9 @@ struct HitGroupDescription {
     const char16_t* anyHit;
     const char16_t* closestHit;
     const char16_t* intersection;
+    u32 flags;
 };
-static_assert(sizeof(HitGroupDescription) == 40);
+static_assert(sizeof(HitGroupDescription) == 48);
 
 struct ShaderExportSummaryDescription {
     struct Export {

@@ -33,10 +33,12 @@ struct DdiVersion {
     constexpr bool HasCachedBlobs() const { return Interface() == Interface2; }
     constexpr bool AllocatesThroughCoreLayer() const { return Interface() >= Interface20; }
     constexpr bool HasShaderCache() const { return Interface() >= Interface20; }
-    constexpr bool HasSimultaneousAccess() const { return Interface() >= Interface20; }
+    constexpr bool HasUnorderedAccessFlag() const { return Interface() >= Interface20; }
     constexpr bool KeepsCompressionForUnorderedAccess() const { return Interface() == Interface20; }
     constexpr bool HasVideoDevice() const { return Interface() >= Interface30; }
     constexpr bool CanDisableCodecs() const { return Interface() >= Interface40; }
+    constexpr bool HasRayTracingPipelineFlags() const { return Interface() >= Interface70; }
+    constexpr bool HasHardwareQueues() const { return Interface() >= Interface50; }
     // Older interfaces name nothing by its GPU address that the driver would have to read.
     constexpr bool HasReadsByGpuAddress() const { return Interface() >= Interface60; }
 };

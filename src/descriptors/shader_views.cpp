@@ -102,34 +102,54 @@ u32 LeastLodCode(f32 lod) {
     return lod > 0 ? static_cast<u32>((std::min(lod, Most) + HalfStep) * 256) : 0;
 }
 
+// How many mips or slices a view has that may name all from its first one on.
+[[gnu::always_inline]] inline u32 CountOf(u32 count, u32 first, u32 total) {
+    if (count == ddi::AllFromFirst) [[unlikely]]
+        return total - first;
+    return count;
+}
+
 template <class Range>
-[[gnu::always_inline]] inline void SetMips(SurfaceStateDescriptor& view, const Range& range) {
+[[gnu::always_inline]] inline void SetMips(SurfaceStateDescriptor& view, const Range& range,
+                                           const ResourceShape& shape) {
     view.Put(State::FirstMip, range.firstMip);
-    view.Put(State::MipCount, range.mipCount - 1);
+    view.Put(State::MipCount, CountOf(range.mipCount, range.firstMip, shape.mipCount) - 1);
     view.Put(State::LeastLod, LeastLodCode(range.leastLod));
+}
+
+[[gnu::always_inline]] inline u32 CubeCountOf(const ShaderResourceViewDescription& description,
+                                              const ResourceShape& shape) {
+    if (description.cube.cubeCount == ddi::AllFromFirst) [[unlikely]]
+        return (shape.depthOrArraySize - description.cube.firstFace) / 6;
+    return description.cube.cubeCount;
 }
 
 // What a view shows of a texture, or of its stencil. Where the texture has plain views that is all.
 [[gnu::always_inline]] inline SurfaceStateDescriptor EncodeSrvMipAndArrayFields(
-    const SurfaceStateDescriptor& texture, const ShaderResourceViewDescription& description) {
+    const SurfaceStateDescriptor& texture, const ResourceShape& shape,
+    const ShaderResourceViewDescription& description) {
     SurfaceStateDescriptor view =
         StartView(description.format, description.dimension, ChannelsOf(description.componentMapping));
     switch (description.dimension) {
         case ViewDimension::Texture1D:
-            SetMips(view, description.texture1D);
-            SetSlices(view, description.texture1D.firstSlice, description.texture1D.arraySize);
+            SetMips(view, description.texture1D, shape);
+            SetSlices(view, description.texture1D.firstSlice,
+                      CountOf(description.texture1D.arraySize, description.texture1D.firstSlice,
+                              shape.depthOrArraySize));
             break;
         case ViewDimension::Texture2D:
-            SetMips(view, description.texture2D);
-            SetSlices(view, description.texture2D.firstSlice, description.texture2D.arraySize);
+            SetMips(view, description.texture2D, shape);
+            SetSlices(view, description.texture2D.firstSlice,
+                      CountOf(description.texture2D.arraySize, description.texture2D.firstSlice,
+                              shape.depthOrArraySize));
             break;
         case ViewDimension::Texture3D:
-            SetMips(view, description.texture3D);
+            SetMips(view, description.texture3D, shape);
             view.Put(State::ViewExtent, texture.Get(State::Depth));
             break;
         case ViewDimension::TextureCube:
-            SetMips(view, description.cube);
-            SetSlices(view, description.cube.firstFace, description.cube.cubeCount);
+            SetMips(view, description.cube, shape);
+            SetSlices(view, description.cube.firstFace, CubeCountOf(description, shape));
             view.Put(State::CubeFaces, AllCubeFaces);
             break;
         default:
@@ -164,7 +184,8 @@ SurfaceStateDescriptor EncodeTextureSrvSurfaceState(const Device& device, const 
     constexpr u32 DepthAloneFormat = 0x0D8;
     const Format format = description.format;
     const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
-    SurfaceStateDescriptor view = EncodeSrvMipAndArrayFields(resource.ViewState(), description);
+    SurfaceStateDescriptor view =
+        EncodeSrvMipAndArrayFields(resource.ViewState(), resource.Shape(), description);
     if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
     ApplyDefaultChannelSelects(view, device);
     EncodeCacheBypass(view, device, format);
@@ -190,7 +211,8 @@ bool SeesStencil(const Resource& resource, Format format) {
 SurfaceStateDescriptor DescribeStencilSrv(const Resource& resource,
                                           const ShaderResourceViewDescription& description) {
     if (!resource.Stencil()) return {};
-    SurfaceStateDescriptor view = EncodeSrvMipAndArrayFields(resource.StencilViewState(), description);
+    SurfaceStateDescriptor view =
+        EncodeSrvMipAndArrayFields(resource.StencilViewState(), resource.Shape(), description);
     view.Set(State::Format, StencilFormat);
     view.Set(State::MultisampledStorage, 1);
     SelectStencil(view);
@@ -256,7 +278,8 @@ SurfaceStateDescriptor DescribeFeedback(const Resource& resource) {
 void CreateShaderResourceView(Device& device, const ShaderResourceViewDescription* description, u64 slot) {
     const Resource* resource = ResourceOfView(Require(description)->resource);
     if (resource != nullptr && resource->HasPlainViews()) {
-        WriteDescriptor(slot, EncodeSrvMipAndArrayFields(resource->ViewState(), *description));
+        WriteDescriptor(slot,
+                        EncodeSrvMipAndArrayFields(resource->ViewState(), resource->Shape(), *description));
     } else {
         WriteDescriptor(slot, DescribeUnusual(device, resource, *description));
     }

@@ -91,11 +91,11 @@ void AnswerOptions(const Question& question, std::span<const u32> words, std::in
     }
 }
 
-void AnswerFirstOptions(const Question& question, const Adapter& adapter) {
+void AnswerShaderOptions(const Question& question, const Adapter& adapter) {
     const bool isNewer = static_cast<i32>(adapter.block.platform.platformCode) >= 1270;
     const u32 lanes = isNewer ? 32 : 16;
     const u32 words[] = {2,
-                         adapter.switches.firstOptionsWord1,
+                         adapter.switches.shaderOptionsWord1,
                          1,
                          1,
                          1,
@@ -108,20 +108,20 @@ void AnswerFirstOptions(const Question& question, const Adapter& adapter) {
                          0,
                          0,
                          0,
-                         adapter.switches.firstOptionsWord14 ? 5u : 0u,
-                         adapter.switches.firstOptionsWord15};
+                         adapter.switches.shaderOptionsWord14 ? 5u : 0u,
+                         adapter.switches.shaderOptionsWord15};
     AnswerOptions(question, words, {20, 36, 40, 44, 60, 64});
 }
 
-void AnswerSecondOptions(const Question& question) {
+void AnswerD3D12Options(const Question& question) {
     constexpr u32 Words[31] = {3, 3, 3, 0, 1, 1, 2, 0, 1, 1, 7, 1, 0, 1, 0, 0,
                                0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1, 0};
     constexpr u64 Untouched = 1 << 24 | 1 << 26 | 1 << 27 | 1 << 28;
     AnswerOptions(question, Words, {28, 36, 52, 60, 68, 72, 92, 100, 104, 108, 116, 120, 124}, Untouched);
 }
 
-void AnswerSwizzleModes(const Question& question, const Adapter& adapter, u32 wordsWithInfo,
-                        bool hasLastWord) {
+void AnswerTextureLayouts(const Question& question, const Adapter& adapter, u32 wordsWithInfo,
+                          bool hasLastWord) {
     if (question.info != nullptr) {
         if (*question.info > 15) throw Exception(E_INVALIDARG);
         std::fill_n(question.Words(), wordsWithInfo, 256 + *question.info);
@@ -149,8 +149,8 @@ void AnswerSwizzlePattern(const Question& question, siblings::SkmClient* client,
     if (index < StandardSwizzles) answer[size / sizeof(u32) - 1] = 1;
 }
 
-void AnswerNodeOptions(const Question& question, const Adapter& adapter) {
-    const u32 last = adapter.switches.nodeOptionsWord2;
+void AnswerMemoryArchitecture(const Question& question, const Adapter& adapter) {
+    const u32 last = adapter.switches.memoryArchitectureWord2;
     if (question.size == 12) question.Answer({1, 1, last});
     if (question.size == 20) question.Answer({1, 1, last, 0, 1});
 }
@@ -171,7 +171,7 @@ void AnswerShaderModels(const Question& question) {
     }
 }
 
-void AnswerHighestLevel(const Question& question) {
+void AnswerPipelineSupport(const Question& question) {
     constexpr i32 HighestFirst[] = {13, 12, 11, 10, 2};
     question.RequireSize(2 * sizeof(u32));
     u32* words = question.Words();
@@ -194,23 +194,23 @@ void AnswerCaps(Adapter& adapter, u32 type, const Question& question) {
     siblings::SkmClient* client = adapter.layoutModule.Client();
     switch (type) {
         case 1000:
-            return AnswerSwizzleModes(question, adapter, 2, false);
+            return AnswerTextureLayouts(question, adapter, 2, false);
         case 1060:
-            return AnswerSwizzleModes(question, adapter, 6, true);
+            return AnswerTextureLayouts(question, adapter, 6, true);
         case 1001:
             return AnswerSwizzlePattern(question, client, client->operations->DescribeSwizzle, 104);
         case 1061:
             return AnswerSwizzlePattern(question, client, client->operations->DescribeSwizzle2, 232);
         case 1002:
-            return AnswerNodeOptions(question, adapter);
+            return AnswerMemoryArchitecture(question, adapter);
         case 1003:
             if (*Require(question.info) == 1)
                 question.AnswerWhole({0x0200FFFF, 0x01000100, 0x0000FFFF, 0, 0});
             return;
         case 1004:
-            return AnswerFirstOptions(question, adapter);
+            return AnswerShaderOptions(question, adapter);
         case 1006:
-            return AnswerSecondOptions(question);
+            return AnswerD3D12Options(question);
         case 1009:
             return question.AnswerWhole({client->operations->GetPlatform(client)->answer1009});
         case 1012:
@@ -222,7 +222,7 @@ void AnswerCaps(Adapter& adapter, u32 type, const Question& question) {
             adapter.reportsMarkers = true;
             return;
         case 1074:
-            return AnswerHighestLevel(question);
+            return AnswerPipelineSupport(question);
         case 1068:
             return ThrowIfFailed(QueryMetaCommand(
                 *static_cast<const ddi::MetaCommandQueryData*>(Require(question.data)), adapter));
@@ -241,8 +241,14 @@ HRESULT GetSupportedVersions(HandleRecord* handle, u32* count, u64* versions) {
         Require(count);
         const SupportedCount* row = std::begin(SupportedCounts);
         while (!switches.Supports(row->bits)) ++row;
-        for (u32 i = 0; versions != nullptr && i < row->count; ++i) versions[i] = Versions[i].word;
-        *count = row->count;
+        if (versions != nullptr) {
+            // The room that the runtime has; 0 if it does not say.
+            const u32 written = *count == 0 ? row->count : std::min(*count, row->count);
+            for (u32 i = 0; i < written; ++i) versions[i] = Versions[i].word;
+            *count = written;
+        } else {
+            *count = row->count;
+        }
     });
 }
 

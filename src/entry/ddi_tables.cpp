@@ -15,9 +15,9 @@ enum TableType : u32 {
     CommandListTable = 1,
     Queue = 2,
     Presentation = 3,
-    DeviceOptions = 8,
-    ProtectedSessions = 9,
-    CommandListExtras = 20,
+    ExtendedFeatures = 8,
+    PassExperiment = 9,
+    RenderPasses = 20,
 };
 
 // How many slots the versioned tables have, from a build of an interface on; the newest first.
@@ -96,15 +96,16 @@ void FillDeviceDdiTable(Adapter& adapter, u32 type, void** table, std::size_t si
             return FillFixedTable(QueueSlots, table, size);
         case Presentation:
             return FillFixedTable(PresentationSlots, table, size);
-        case DeviceOptions: {
+        case ExtendedFeatures: {
             const bool isShort = size == ShortDeviceOptionTable * sizeof(void*);
             return FillFixedTable(
-                isShort ? DeviceOptionSlots.first(ShortDeviceOptionTable) : DeviceOptionSlots, table, size);
+                isShort ? ExtendedFeatureSlots.first(ShortDeviceOptionTable) : ExtendedFeatureSlots, table,
+                size);
         }
-        case ProtectedSessions:
-            return FillFixedTable(ProtectedSessionSlots, table, size);
-        case CommandListExtras:
-            return FillFixedTable(CommandListExtraSlots, table, size);
+        case PassExperiment:
+            return FillFixedTable(PassExperimentSlots, table, size);
+        case RenderPasses:
+            return FillFixedTable(RenderPassSlots, table, size);
         default:
             throw Exception(E_INVALIDARG);
     }

@@ -77,7 +77,9 @@ const Slot DeviceCoreRows[] = {
     {16, "pfnCreateVertexShader", Entry<16, Report, CreateShader<Vertex>>, OlderShaderCreation<Vertex>()},
     {17, "pfnCreatePixelShader", Entry<17, Report, CreateShader<Pixel>>, OlderShaderCreation<Pixel>()},
     {18, "pfnCreateGeometryShader", Entry<18, Report, CreateShader<Geometry>>, OlderShaderCreation<Geometry>()},
-    {19, "pfnCreateComputeShader", Entry<19, Report, CreateShader<Compute>>, OlderShaderCreation<Compute>()},
+    {19, "pfnCreateComputeShader", Entry<19, Report, CreateShader<Compute>>, 
+     {{Interface2, Entry<NotForVideo, Report, CreateComputeShader_v3>},
+      {Interface10, Entry<NotForVideo, Report, CreateShader_v2<Compute>>}}},
     {20, "pfnCalcPrivateGeometryShaderWithStreamOutputSize", PrivateStreamOutputShaderSize<20>,
      {{Interface10, PrivateStreamOutputShaderSize<NotForVideo>}}},
     {21, "pfnCreateGeometryShaderWithStreamOutput", Entry<21, Report, CreateGeometryShaderWithStreamOutput>,
@@ -152,7 +154,8 @@ const Slot DeviceCoreRows[] = {
     {61, "pfnDestroyHeapAndResource", Entry<61, Report, DestroyHeapAndResource>},
     {62, "pfnMakeResident", Entry<NotForVideo, Return, MakeResident>},
     {63, "pfnEvict", Entry<63, Return, Evict>},
-    {64, "pfnCalcPrivateOpenedHeapAndResourceSizes", Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes>},
+    {64, "pfnCalcPrivateOpenedHeapAndResourceSizes", Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes>,
+     {{Interface30, Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes_v2>}}},
     {65, "pfnOpenHeapAndResource", Entry<65, Return, OpenHeapAndResource>,
      {{Interface30, Entry<65, Return, OpenHeapAndResource_v2>}}},
     {66, "pfnCopyDescriptors", Entry<NotForVideo, Report, CopyDescriptors>},
@@ -160,7 +163,7 @@ const Slot DeviceCoreRows[] = {
 
     // Query heaps and command signatures
     {68, "pfnCalcPrivateQueryHeapSize", PrivateSize<68>},
-    {69, "pfnCreateQueryHeap", Entry<69, Report, CreateQueryHeap>},
+    {69, "pfnCreateQueryHeap", Entry<69, ReturnAndReport, CreateQueryHeap>},
     {70, "pfnDestroyQueryHeap", Entry<70, Report, DestroyQueryHeap>},
     {71, "pfnCalcPrivateCommandSignatureSize", PrivateSize<71>},
     {72, "pfnCreateCommandSignature", Entry<72, Return, CreateCommandSignature>},
@@ -194,13 +197,13 @@ const Slot DeviceCoreRows[] = {
     // Tools
     {91, "pfnGetDebugAllocationInfo", Entry<91, Report, GetDebugAllocationInfo>},
 
-    // Command pools
+    // Command recorders, which older texts call command pools; those of slots 29 to 32 were command allocators
     {92, "pfnCalcPrivateCommandPoolSize", PrivateSize<92>},
     {93, "pfnCreateCommandPool", Entry<93, Return, CreateCommandPool>},
     {94, "pfnDestroyCommandPool", Entry<94, Report, DestroyCommandPool>},
     {95, "SetObjectTargetPool", Entry<95, Report, SetObjectTargetPool>},
 
-    // Protected content
+    // Scheduling groups, which older texts call protected sessions
     {96, "pfnCalcPrivateProtectedResourceSessionSize", PrivateSize<96, 0>},
     {97, "pfnCreateProtectedResourceSession", Entry<97, Return, OnlyForVideo<void, const void*, HandleRecord*, u64>>},
     {98, "pfnDestroyProtectedResourceSession", Entry<98, Report, OnlyForVideo<void, HandleRecord*>>},

@@ -75,8 +75,8 @@ extern const std::span<const Slot> CachedBlobSlots;
 // The tables that are the same in every version.
 extern const std::span<const Slot> QueueSlots;
 extern const std::span<const Slot> PresentationSlots;
-extern const std::span<const Slot> DeviceOptionSlots;
-extern const std::span<const Slot> ProtectedSessionSlots;
-extern const std::span<const Slot> CommandListExtraSlots;
+extern const std::span<const Slot> ExtendedFeatureSlots;
+extern const std::span<const Slot> PassExperimentSlots;
+extern const std::span<const Slot> RenderPassSlots;
 
 }  // namespace BRIVO

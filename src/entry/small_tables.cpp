@@ -32,14 +32,14 @@ const Slot PresentationRows[] = {
     {18}, {19}, {20},
 };
 
-const Slot DeviceOptionRows[] = {
+const Slot ExtendedFeatureRows[] = {
     {0, "EnumerateDeviceOptions", Entry<NotForVideo, Return, EnumerateDeviceOptions>},
     {1, "QueryDeviceOptionSupport", Entry<NotForVideo, Return, QueryDeviceOptionSupport>},
     {2, "SetDeviceOption", Entry<NotForVideo, Return, OnlyForVideo<void, u32, u32>>},
     {3, "SetDeviceOptionData", Entry<NotForVideo, Return, SetDeviceOptionData>},
 };
 
-const Slot ProtectedSessionRows[] = {
+const Slot PassExperimentRows[] = {
     {0, "CalcPrivateProtectedSessionSize", CalcPrivateSize24},
     {1, "CreateProtectedSessionStub", Entry<NotForVideo, Return, CreateProtectedSessionStub>},
     {2, "DestroyProtectedSessionStub", Entry<NotForVideo, Report, DestroyProtectedSessionStub>},
@@ -49,7 +49,7 @@ const Slot ProtectedSessionRows[] = {
     {6, "ProtectedSessionQueryStub", Entry<NotForVideo, Drop, ProtectedSessionQueryStub>},
 };
 
-const Slot CommandListExtraRows[] = {
+const Slot RenderPassRows[] = {
     {0, "NoOpTable20Entry0", ListObjectEntry<CheckHandleOnly>},
     {1, "NoOpTable20Entry1", ListObjectEntry<CheckHandleOnly>},
 };
@@ -59,8 +59,8 @@ const Slot CommandListExtraRows[] = {
 
 const std::span<const Slot> QueueSlots = QueueRows;
 const std::span<const Slot> PresentationSlots = PresentationRows;
-const std::span<const Slot> DeviceOptionSlots = DeviceOptionRows;
-const std::span<const Slot> ProtectedSessionSlots = ProtectedSessionRows;
-const std::span<const Slot> CommandListExtraSlots = CommandListExtraRows;
+const std::span<const Slot> ExtendedFeatureSlots = ExtendedFeatureRows;
+const std::span<const Slot> PassExperimentSlots = PassExperimentRows;
+const std::span<const Slot> RenderPassSlots = RenderPassRows;
 
 }  // namespace BRIVO

@@ -58,11 +58,11 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .performanceModules = (block.moduleSwitches & ddi::ModuleSwitches::Performance) != 0,
 
         .interfaceSupport = word(732),
-        .firstOptionsWord1 = !bit(576, 8),
-        .firstOptionsWord14 = bit(652, 1),
-        .firstOptionsWord15 = bit(648, 10),
+        .shaderOptionsWord1 = !bit(576, 8),
+        .shaderOptionsWord14 = bit(652, 1),
+        .shaderOptionsWord15 = bit(648, 10),
         .swizzleFeature = bit(628, 24),
-        .nodeOptionsWord2 = !bit(916, 3),
+        .memoryArchitectureWord2 = !bit(916, 3),
         .protectedSessions = bit(704, 14),
 
         .videoOff = bit(696, 0),

@@ -41,11 +41,11 @@ struct HardwareSwitches {
 
     // What the runtime is told
     u32 interfaceSupport = 0;
-    bool firstOptionsWord1 = false;
-    bool firstOptionsWord14 = false;
-    bool firstOptionsWord15 = false;
+    bool shaderOptionsWord1 = false;
+    bool shaderOptionsWord14 = false;
+    bool shaderOptionsWord15 = false;
     bool swizzleFeature = false;
-    bool nodeOptionsWord2 = false;
+    bool memoryArchitectureWord2 = false;
     bool protectedSessions = false;
 
     // Video

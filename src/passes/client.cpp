@@ -25,7 +25,8 @@ ddi::Format Client::StorageFormat(ddi::Format format) const {
 void Client::MakeResident(std::span<const ddi::TypedHandle> objects) const {
     constexpr u32 CannotTrimFurther = 1;
     u64 fenceValue = 0;
-    ddi::MakeObjectsResident request{.pagingQueue = &host_.pagingQueue,
+    ddi::MakeObjectsResident request{.adapterCount = 1,
+                                     .pagingQueues = &host_.pagingQueue,
                                      .count = static_cast<u32>(objects.size()),
                                      .objects = objects.data(),
                                      .flags = CannotTrimFurther,

@@ -107,8 +107,8 @@ Committed OwnObjects::CreateCommitted(ddi::HeapDescription heap, ddi::ResourceDe
     constexpr u32 OptimisedForWriting = 1, OneNode = 1;
     resource.depthOrArraySize = resource.mipCount = 1;
     resource.sampleCount = 1;
-    resource.flags = ddi::ResourceFlags::SimultaneousAccess;
-    resource.moreFlags = ddi::ResourceState::UnorderedAccess;  // the state that it starts in
+    resource.flags = ddi::ResourceFlags::UnorderedAccess;
+    resource.initialState = ddi::ResourceState::UnorderedAccess;  // the state that it starts in
     ddi::ResourceAllocationInfo info{};
     client_.Call(pfn::CheckResourceAllocationInfo_v3, &resource, OptimisedForWriting, HeapAlignment, OneNode,
                  &info);

@@ -12,7 +12,7 @@ constexpr ddi::Format PresentedFormats[] = {ddi::Format::R10G10B10A2_UNORM, ddi:
                                             ddi::Format::B8G8R8X8_UNORM};
 
 bool MayBePresented(const ddi::ResourceDescription& resource) {
-    constexpr u32 Uses = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::Displayable;
+    constexpr u32 Uses = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::ShaderResource;
     return (resource.flags & Uses) != 0 && resource.dimension == ddi::ResourceDimension::Texture2D &&
            base::Contains(PresentedFormats, resource.format);
 }
@@ -23,7 +23,7 @@ PassObjects NeedsAuxPassObjects(const PassSwitches& passes, bool isD3D9On12, con
                                 const ddi::ResourceDescription& resource) {
     if (heap == nullptr) return {};
     const bool isPresented =
-        (heap->flags & ddi::HeapDescription::Presentable) != 0 || (isD3D9On12 && MayBePresented(resource));
+        (heap->flags & ddi::HeapDescription::Primary) != 0 || (isD3D9On12 && MayBePresented(resource));
     if (!isPresented) return {};
     const bool isSingleSampled = resource.sampleCount <= 1;
     return {.antiAliasing = passes.antiAliases && (passes.replacesMultisampling || isSingleSampled),

@@ -18,9 +18,10 @@ const siblings::SignatureProgram* LayoutFor(const ddi::CreateShaderArguments& ar
 // Null where the library has none that is sound: the shader is then compiled.
 std::shared_ptr<const Program<siblings::CompiledCsProgram>> ProgramFromLibrary(
     const ddi::CreateShaderArguments& arguments) {
-    if (arguments.library == nullptr) return nullptr;
-    const auto& library = ObjectFromHandle<const PipelineLibrary>(arguments.library);
-    auto program = FindComputeProgramInBlob(library.BlobOf(static_cast<u32>(arguments.libraryKey)));
+    const auto& [handle, index] = arguments.library;
+    if (handle == nullptr) return nullptr;
+    const auto& library = ObjectFromHandle<const PipelineLibrary>(handle);
+    auto program = FindComputeProgramInBlob(library.BlobOf(index));
     if (!program) return nullptr;
     return std::make_shared<Program<siblings::CompiledCsProgram>>(std::move(*program));
 }
@@ -38,7 +39,7 @@ ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShade
         .bytecode = arguments.code,
         .bytecodeHash = HashShaderCode(arguments.code),
         .shaderHash = arguments.hash,
-        .creationWord = arguments.word,
+        .creationFlags = arguments.creationFlags,
         .signature = LayoutFor(arguments),
         .signatureIdentity = ObjectFromHandle<const RootSignature>(arguments.rootSignature).Identity(),
         .replacementBytecode = replacement != nullptr ? *replacement : nullptr,
@@ -47,17 +48,23 @@ ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShade
     return source;
 }
 
-u64 HashCreation(const ddi::CreateShaderArguments& arguments, u64 more) {
-    const u64 parts[] = {arguments.hash.low, arguments.hash.high, arguments.value, arguments.word, more};
+// The compiler hears of the signatures of some stages only. The others don't depend on where they lie.
+u64 HashCreation(const ddi::CreateShaderArguments& arguments, const void* signatures, u64 more) {
+    const u64 parts[] = {arguments.hash.low, arguments.hash.high, reinterpret_cast<u64>(signatures),
+                         arguments.creationFlags, more};
     return CityHash64(parts, sizeof parts);
 }
 
+bool HearsOfSignatures(ddi::ShaderKind kind) {
+    return kind != ddi::ShaderKind::Vertex && kind != ddi::ShaderKind::Pixel;
+}
+
 template <class Record>
-constexpr bool TakesValue(siblings::CompileShaderWithValue<Record>* ShaderCompilerEntryTable::*) {
+constexpr bool TakesSignatures(siblings::CompileShaderWithSignatures<Record>* ShaderCompilerEntryTable::*) {
     return true;
 }
 template <class Record>
-constexpr bool TakesValue(siblings::CompileShader<Record>* ShaderCompilerEntryTable::*) {
+constexpr bool TakesSignatures(siblings::CompileShader<Record>* ShaderCompilerEntryTable::*) {
     return false;
 }
 
@@ -68,10 +75,10 @@ ModuleShader CreateBy(const ShaderCompiler& compiler, const siblings::SignatureP
         return Compile<Entry>(compiler, arguments.code, &arguments.hash, signature, values...);
     };
     const auto program = [&] {
-        if constexpr (TakesValue(Entry)) {
-            return compile(arguments.value, arguments.word);
+        if constexpr (TakesSignatures(Entry)) {
+            return compile(arguments.signatures, arguments.creationFlags);
         } else {
-            return compile(arguments.word);
+            return compile(arguments.creationFlags);
         }
     }();
     return {program.record.head.moduleProgram, program.memory};
@@ -114,7 +121,10 @@ ComputeShader::ComputeShader(const Device& device, const ddi::CreateShaderArgume
 
 GraphicsShader::GraphicsShader(Device& device, ddi::ShaderKind ofKind,
                                const ddi::CreateShaderArguments& arguments)
-    : Shader{ofKind}, source{.shaderHash = arguments.hash, .creationHash = HashCreation(arguments, 0)} {
+    : Shader{ofKind},
+      source{.shaderHash = arguments.hash,
+             .creationHash =
+                 HashCreation(arguments, HearsOfSignatures(ofKind) ? arguments.signatures : nullptr, 0)} {
     ApplicationProfile& profile = device.adapter.profile;
     ddi::CreateShaderArguments used = arguments;
     if (kind == ddi::ShaderKind::Pixel) {
@@ -131,7 +141,7 @@ GraphicsShader::GraphicsShader(Device& device, ddi::ShaderKind ofKind,
 }
 
 GraphicsShader::GraphicsShader(Device& device, const ddi::CreateStreamOutputShaderArguments& arguments,
-                               u32 creationWord)
+                               u32 creationFlags)
     : Shader{ddi::ShaderKind::Geometry} {
     const auto& [shader, declaration] = arguments;
     streamOutput_ = {{declaration.entries, declaration.entries + declaration.entryCount},
@@ -140,14 +150,14 @@ GraphicsShader::GraphicsShader(Device& device, const ddi::CreateStreamOutputShad
     if (shader.code != nullptr) bytecodeCopy_.assign(shader.code, shader.code + shader.code[1]);
     const u32* code = shader.code != nullptr ? bytecodeCopy_.data() : nullptr;
     auto made = Compile<&ShaderCompilerEntryTable::CompileGsShaderWithStreamOutput>(
-        device.adapter.compiler, code, &shader.hash, LayoutFor(shader), &arguments, shader.value,
-        creationWord);
-    source = {
-        .moduleShader = made.record.head.moduleProgram,
-        .bytecodeHash = HashShaderCode(shader.code),
-        .shaderHash = shader.hash,
-        .creationHash = HashCreation(shader, u64{creationWord} << 32 | HashStreamOutputDecl(streamOutput_)),
-        .streamOutput = &streamOutput_};
+        device.adapter.compiler, code, &shader.hash, LayoutFor(shader), &arguments, shader.signatures,
+        creationFlags);
+    source = {.moduleShader = made.record.head.moduleProgram,
+              .bytecodeHash = HashShaderCode(shader.code),
+              .shaderHash = shader.hash,
+              .creationHash = HashCreation(shader, shader.signatures,
+                                           u64{creationFlags} << 32 | HashStreamOutputDecl(streamOutput_)),
+              .streamOutput = &streamOutput_};
     memory_ = std::move(made.memory);
 }
 

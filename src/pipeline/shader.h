@@ -42,7 +42,8 @@ struct ComputeShader : Shader {
 struct GraphicsShader : Shader {
     GraphicsShader(Device& device, ddi::ShaderKind kind, const ddi::CreateShaderArguments& arguments);
     // A geometry shader, or only a declaration of stream output.
-    GraphicsShader(Device& device, const ddi::CreateStreamOutputShaderArguments& arguments, u32 creationWord);
+    GraphicsShader(Device& device, const ddi::CreateStreamOutputShaderArguments& arguments,
+                   u32 creationFlags);
     GraphicsShader(const GraphicsShader&) = delete;
     GraphicsShader& operator=(const GraphicsShader&) = delete;
 

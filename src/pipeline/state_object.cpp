@@ -58,7 +58,12 @@ u64 HashPart(u64 seed, const ddi::ExistingCollectionDescription& existing) {
 
 u64 HashPart(u64 seed, const ddi::HitGroupDescription& group) {
     return HashValues(seed, HashString(group.name), u64{group.type}, HashString(group.anyHit),
-                      HashString(group.closestHit), HashString(group.intersection), u64{0});
+                      HashString(group.closestHit), HashString(group.intersection), u64{group.flags});
+}
+
+u64 HashPart(u64 seed, const ddi::RayTracingPipelineConfiguration& configuration, ddi::DdiVersion version) {
+    const u32 flags = version.HasRayTracingPipelineFlags() ? configuration.flags : 0;
+    return HashValues(seed, configuration.deepestRecursion, flags);
 }
 
 u64 HashPart(u64 seed, const ddi::ShaderExportSummaryDescription& summary) {
@@ -75,7 +80,7 @@ const Description& DescribedBy(const ddi::StateSubobject& subobject) {
     return *static_cast<const Description*>(Require(subobject.description));
 }
 
-u64 HashSubobject(const ddi::StateSubobject& subobject) {
+u64 HashSubobject(const ddi::StateSubobject& subobject, ddi::DdiVersion version) {
     using enum ddi::StateSubobject::Type;
     const u64 seed = HashValues(0, subobject.type);
     switch (subobject.type) {
@@ -91,7 +96,7 @@ u64 HashSubobject(const ddi::StateSubobject& subobject) {
         case ShaderConfiguration:
             return HashValues(seed, DescribedBy<ddi::RayTracingShaderConfiguration>(subobject));
         case PipelineConfiguration:
-            return HashValues(seed, u64{DescribedBy<u32>(subobject)});
+            return HashPart(seed, DescribedBy<ddi::RayTracingPipelineConfiguration>(subobject), version);
         case HitGroup:
             return HashPart(seed, DescribedBy<ddi::HitGroupDescription>(subobject));
         case ShaderExportSummary:
@@ -104,17 +109,18 @@ u64 HashSubobject(const ddi::StateSubobject& subobject) {
 
 }  // namespace
 
-u64 HashStateObjectDesc(const ddi::StateObjectDescription& description) {
+u64 HashStateObjectDesc(const ddi::StateObjectDescription& description, ddi::DdiVersion version) {
     base::WordList hashes;
     for (const ddi::StateSubobject& subobject :
          RequireArray(description.subobjects, description.subobjectCount))
-        hashes.Add64(HashSubobject(subobject));
+        hashes.Add64(HashSubobject(subobject, version));
     return hashes.HashWords(HashValues(HashValues(0, description.type), description.subobjectCount));
 }
 
-u64 HashAddToStateObjectDesc(const ddi::AddToStateObjectArguments& arguments) {
+u64 HashAddToStateObjectDesc(const ddi::AddToStateObjectArguments& arguments, ddi::DdiVersion version) {
     const auto* grown = static_cast<const StateObjectRecord*>(Require(arguments.grownFrom)->object);
-    return HashValues(HashStateObjectDesc(arguments.addition), grown != nullptr ? grown->descriptionHash : 0);
+    return HashValues(HashStateObjectDesc(arguments.addition, version),
+                      grown != nullptr ? grown->descriptionHash : 0);
 }
 
 }  // namespace BRIVO

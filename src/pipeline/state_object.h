@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ddi/state_objects.h"
+#include "ddi/version.h"
 
 namespace BRIVO {
 
@@ -11,7 +12,7 @@ struct StateObjectRecord {
 };
 
 // Both follow every pointer: equal descriptions have equal hashes wherever they lie.
-u64 HashStateObjectDesc(const ddi::StateObjectDescription& description);
-u64 HashAddToStateObjectDesc(const ddi::AddToStateObjectArguments& arguments);
+u64 HashStateObjectDesc(const ddi::StateObjectDescription& description, ddi::DdiVersion version);
+u64 HashAddToStateObjectDesc(const ddi::AddToStateObjectArguments& arguments, ddi::DdiVersion version);
 
 }  // namespace BRIVO

@@ -6,10 +6,19 @@
 
 namespace BRIVO {
 
+namespace {
+
+// The tables of older runtimes end before the callback that makes them.
+bool UsesHardwareQueues(const Device& device) {
+    return device.switches.hardwareQueues && device.version.HasHardwareQueues();
+}
+
+}  // namespace
+
 EngineContext::EngineContext(const Device& device, u64 runtimeQueue, u8 queueFlag)
     : device_(device), handle_{device, runtimeQueue} {
     CreateContext(queueFlag);
-    if (device.switches.hardwareQueues) CreateHardwareQueue();
+    if (UsesHardwareQueues(device)) CreateHardwareQueue();
 }
 
 EngineContext::Handle::~Handle() {
@@ -32,7 +41,7 @@ void EngineContext::CreateContext(u8 queueFlag) {
     privateData.isAnnounced = device_.adapter.profile.ContextCreationSwitch;
 
     ddi::CreateContextArguments request{.engineAffinity = 1,
-                                        .flags = switches.hardwareQueues ? ForHardwareQueues : 0,
+                                        .flags = UsesHardwareQueues(device_) ? ForHardwareQueues : 0,
                                         .privateData = &privateData,
                                         .privateDataSize = sizeof privateData};
     ThrowIfFailed(handle_.runtimeQueue != 0 ? device_.coreLayer->CreateContext(handle_.runtimeQueue, &request)
@@ -85,7 +94,8 @@ void EngineContext::SignalQueueFenceOnGpu(u32 fence, u64 value) const {
         const ddi::HardwareSignalArguments request{0, 1, &hardwareQueue_, 1, &fence, &value};
         ThrowIfFailed(device_.kernel->HardwareSignal(device_.runtimeHandle, &request));
     } else {
-        const ddi::SignalFromGpuArguments request{1, &fence, 1, &handle_.context, value};
+        const ddi::SignalFromGpuArguments request{
+            .count = 1, .fences = &fence, .contextCount = 1, .contexts = &handle_.context, .values = &value};
         ThrowIfFailed(device_.kernel->SignalFromGpu(device_.runtimeHandle, &request));
     }
 }

@@ -7,7 +7,7 @@ namespace BRIVO {
 namespace {
 
 bool IsTracked(const CommandList& list) {
-    return (list.markerTracking & TimingRecord::Tracked) != 0;
+    return (list.listFlags & TimingRecord::Tracked) != 0;
 }
 
 // Writes a command of the list again, or makes it do nothing.
@@ -100,10 +100,10 @@ void MarkerReport::AttachMarkersToHardwareSubmission(const Device& device, u64 h
     if (mode_ == None) return;
     ddi::HardwareMarkerArguments record{.queue = hardwareQueue,
                                         .progressValue = progressValue,
-                                        .chunkCount = chunks_.size(),
+                                        .chunkCount = static_cast<u32>(chunks_.size()),
                                         .chunks = chunks_.data(),
                                         .chunkSizes = chunkSizes_.data(),
-                                        .version = 36};
+                                        .precisionBits = 36};
     Describe(record);
     ThrowIfFailed(device.kernel->ReportHardwareMarkers(device.runtimeHandle, &record));
 }

@@ -12,7 +12,7 @@ namespace {
 struct Presented {
     u32 sourceAllocation;
     u32 destinationAllocation;
-    bool hasResolved;
+    bool addedGpuWork;
 };
 
 const Resource* ResourceOrNull(const HandleRecord* handle) {
@@ -52,16 +52,17 @@ void Present(CommandList& list, CommandQueue& queue, const ddi::PresentDescripti
     const Presented presented = PreparePresent(list, *Require(description));
     output->sourceAllocations[0] = presented.sourceAllocation;
     output->destinationAllocations[0] = presented.destinationAllocation;
-    output->hasResolved[0] = presented.hasResolved;
+    output->addedGpuWork = presented.addedGpuWork;
+    output->backBufferMultiplicity = output->overridesSyncInterval = output->syncInterval = 0;
     if (contexts != nullptr) *contexts = {.context = queue.GraphicsContext().ContextHandle()};
     if (hardwareQueues != nullptr)
-        *hardwareQueues = {.count = 1, .queue = queue.GraphicsContext().HardwareQueue()};
+        *hardwareQueues = {.count = 1, .queues = {queue.GraphicsContext().HardwareQueue()}};
 }
 
 void Present_v2(CommandList& list, CommandQueue& queue, const ddi::PresentDescription* description,
                 ddi::OlderPresentOutput* output) {
     Present_v3(list, queue, description, &Require(output)->start);
-    output->reserved = 0;
+    output->overridesSyncInterval = output->syncInterval = 0;
 }
 
 void Present_v3(CommandList& list, CommandQueue& queue, const ddi::PresentDescription* description,
@@ -71,7 +72,7 @@ void Present_v3(CommandList& list, CommandQueue& queue, const ddi::PresentDescri
     *output = {.sourceAllocation = presented.sourceAllocation,
                .destinationAllocation = presented.destinationAllocation,
                .context = queue.GraphicsContext().ContextHandle(),
-               .hasResolved = presented.hasResolved};
+               .addedGpuWork = presented.addedGpuWork};
 }
 
 }  // namespace BRIVO

@@ -31,11 +31,11 @@ class UnfinishedResource {
     HandleRecord* handle_;
 };
 
-// Whichever of the two fails, the runtime finds both empty.
-void ClearRecords(HandleRecord* heap, HandleRecord* resource) {
-    for (HandleRecord* handle : {heap, resource}) {
-        if (handle != nullptr) *handle = {};
-    }
+// Whichever of the two fails, the runtime finds both empty. A handle has memory only where its object was
+// described.
+void ClearRecords(const HeapAndResource& wanted) {
+    if (wanted.heapDescription != nullptr && wanted.heap != nullptr) *wanted.heap = {};
+    if (wanted.description != nullptr && wanted.resource != nullptr) *wanted.resource = {};
 }
 
 bool TakeExtensionMark(ResourceDescription& description) {
@@ -68,7 +68,7 @@ void SettleMultisampling(PassSwitches& passes, ResourceDescription& description)
 ResourceDescription Adjust(Device& device, ResourceDescription description, bool isPresentable) {
     SettleMultisampling(device.passes, description);
     if (isPresentable && (device.passes.antiAliases || device.passes.sharpens))
-        description.flags |= ResourceFlags::Displayable | ResourceFlags::SimultaneousAccess;
+        description.flags |= ResourceFlags::ShaderResource | ResourceFlags::UnorderedAccess;
     const u32 forced = ForcedSampleCount(device, description.sampleCount);
     if (forced == 1) {
         MakeSingleSampled(description);
@@ -97,7 +97,7 @@ ddi::HeapAndResourceSizes CalcHeapAndResourceSize(const Device& device, const dd
 }
 
 bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) {
-    ClearRecords(wanted.heap, wanted.resource);
+    ClearRecords(wanted);
     const ddi::HeapDescription* heap = wanted.heapDescription;
     if (wanted.description == nullptr) {
         if (heap != nullptr) {
@@ -115,7 +115,7 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
 
     ResourceDescription asked = description;
     TakeAllocationInfoOverride(asked);
-    const bool isPresentable = heap != nullptr && (heap->flags & ddi::HeapDescription::Presentable) != 0;
+    const bool isPresentable = heap != nullptr && (heap->flags & ddi::HeapDescription::Primary) != 0;
     Resource& resource = CreateThroughRecord<Resource>(
         wanted.resource, device, Adjust(device, asked, isPresentable),
         Resource::Options{
@@ -140,7 +140,7 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
 
 void CreateOpened(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap,
                   u64 runtimeResource, u64 protectedSession, HandleRecord* handle) {
-    ClearRecords(heap, handle);
+    *Require(heap) = *Require(handle) = {};
     Resource& resource = CreateThroughRecord<Resource>(handle, device, opened, handle, protectedSession);
     UnfinishedResource unfinished(handle);
     CreateThroughRecord<Heap>(heap, device, resource, runtimeResource);

@@ -38,7 +38,7 @@ SkmLayoutDescription DescribeBuffer(u64 size, u32 flags2) {
 }
 
 u32 FlagsOf(const Device& device, const ddi::HeapDescription& description) {
-    if ((description.flags & ddi::HeapDescription::Presentable) != 0) return SkmFlags2::NotCpuVisible;
+    if ((description.flags & ddi::HeapDescription::Primary) != 0) return SkmFlags2::NotCpuVisible;
     if (description.cpuPageProperty == ddi::HeapDescription::WriteBack) return WriteBack;
     const bool isHidden = description.cpuPageProperty == ddi::HeapDescription::NoCpuAccess &&
                           !device.switches.heapsAlwaysCpuVisible;
@@ -58,16 +58,17 @@ bool CanBeBroughtBack(const SkmResourceInfo& layout) {
 }
 
 void BringToNode(const Device& device, const SkmResourceInfo& layout, u32 allocation) {
-    constexpr u32 NodeBits = 0x1F;
+    constexpr u32 NodeBits = 0x1F, SegmentsAndPreference = 6;
+    constexpr HRESULT StatusPending{0x103};  // what this callback answers in place of E_PENDING
     const u32 node = layout.context->nodeOrdinal & NodeBits;
     ddi::UpdateAllocationPropertyArguments arguments{.pagingQueue = device.memory.PagingQueue(),
                                                      .allocation = allocation,
                                                      .nodeMask = 1u << (node != 0 ? node - 1 : 0),
                                                      .node = node,
-                                                     .flags = 6};
+                                                     .properties = SegmentsAndPreference};
     const HRESULT result = device.kernel->UpdateAllocationProperty(device.runtimeHandle, &arguments);
-    ThrowIfFailed(result == E_PENDING ? device.memory.WaitForPagingFence(arguments.pagingFenceValue)
-                                      : result);
+    const bool isPending = result == E_PENDING || result == StatusPending;
+    ThrowIfFailed(isPending ? device.memory.WaitForPagingFence(arguments.pagingFenceValue) : result);
 }
 
 // The kernel-mode driver learns from a resource's record what the allocation is for, and from the same record

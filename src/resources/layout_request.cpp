@@ -119,7 +119,7 @@ class Builder {
         DescribeMain();
         DescribePlanes();
         RoundSurfaceFieldTo32(device_.switches, request_.main);
-        if (!Has(ResourceFlags::UnorderedAccess)) DescribeAuxiliaries();
+        if (!Has(ResourceFlags::CrossAdapter)) DescribeAuxiliaries();
     }
 
   private:
@@ -188,7 +188,7 @@ void Builder::DescribeMain() {
     const auto dimension = static_cast<u32>(description_.dimension);
     if (dimension >= std::size(Types)) throw Exception(E_INVALIDARG);
     const bool isVolume = description_.dimension == ResourceDimension::Texture3D;
-    const u32 sizeUnit = Has(ResourceFlags::VideoBlocks) ? 64 : 1;
+    const u32 sizeUnit = Has(ResourceFlags::VideoEncodeReference) ? 64 : 1;
 
     SkmLayoutDescription& main = request_.main;
     main.resourceType = IsDepthStencil() ? SkmResourceType::Texture2D : Types[dimension];
@@ -197,7 +197,7 @@ void Builder::DescribeMain() {
                              ? SkmSamplePattern::Centred
                              : SkmSamplePattern::Standard;
     main.sampleCount = description_.sampleCount;
-    main.video = Has(ResourceFlags::Video) ? VideoSurface : options_.protection;
+    main.video = Has(ResourceFlags::ContentProtection) ? VideoSurface : options_.protection;
     main.width = base::AlignUp(description_.width & ~ddi::ResourceDescription::ExtensionHeapWidth, sizeUnit);
     main.height = base::AlignUp(description_.height, sizeUnit);
     main.depth = isVolume ? description_.depthOrArraySize : 1;
@@ -215,7 +215,7 @@ void Builder::DescribeMain() {
     main.flags2 |= OfResource2;
     if (!options_.isReserved) main.flags2 |= WithMemory2;
     main.flags3 |= OfResource3;
-    if (Has(ResourceFlags::UnorderedAccess)) {
+    if (Has(ResourceFlags::CrossAdapter)) {
         main.usage = static_cast<u32>(MemoryUsage::UnorderedAccessResource);
         main.flags3 |= Writable3;
         if ((main.flags3 & SkmTiling::Tiles64KMode2) != 0) main.flags0 |= OfBuffer0;
@@ -263,14 +263,14 @@ bool Builder::HasMultisampleControl() const {
 bool Builder::CanBeCompressed() const {
     const bool isOnScreen = options_.isPresentable && options_.isKept;
     return AllowsCompression() && !options_.isReserved && !isOnScreen && IsTexture2D() &&
-           description_.sampleCount == 1 && !Has(ResourceFlags::DenyShaderResource) &&
+           description_.sampleCount == 1 && !Has(ResourceFlags::SimultaneousAccess) &&
            (request_.main.flags3 & SkmTiling::X) == 0 && (request_.main.flags2 & SkmFlags2::Linear) == 0 &&
            request_.main.video == 0;
 }
 
 bool Builder::HasFastClear() const {
     const bool isArrayToSpare = profile_.ArrayLayoutSwitch && description_.depthOrArraySize > 1 &&
-                                Has(ResourceFlags::SimultaneousAccess);
+                                Has(ResourceFlags::UnorderedAccess);
     return CanBeCompressed() && !options_.isPresentable && Has(ResourceFlags::RenderTarget) &&
            !isArrayToSpare && (format_.bits == 32 || format_.bits == 64 || format_.bits == 128) &&
            !base::Contains(NeverFastCleared, description_.format);
@@ -279,9 +279,9 @@ bool Builder::HasFastClear() const {
 bool Builder::HasLosslessCompression() const {
     constexpr u32 MostSubresources = 1024;
     const u32 subresources = (request_.main.highestMip + 1) * description_.depthOrArraySize;
-    const bool isShared = device_.version.HasSimultaneousAccess() && Has(ResourceFlags::SimultaneousAccess);
+    const bool isShared = device_.version.HasUnorderedAccessFlag() && Has(ResourceFlags::UnorderedAccess);
     return CanBeCompressed() && !IsDepthStencil() &&
-           Has(ResourceFlags::RenderTarget | ResourceFlags::Displayable) && !isShared &&
+           Has(ResourceFlags::RenderTarget | ResourceFlags::ShaderResource) && !isShared &&
            !IsLosslessCompressionExcludedFormat(description_.format) &&
            (description_.layout == TextureLayout::Unknown || description_.layout == TextureLayout::TiledY) &&
            !(IsPlaced() && profile_.ResourceLayoutSwitch) && description_.width >= 16 &&

@@ -286,7 +286,7 @@ void Resource::DescribeViews() {
 }
 
 u32 Resource::CacheControl(MemoryUsage usage) const {
-    constexpr u32 DisplayedTarget = ResourceFlags::RenderTarget | ResourceFlags::Displayable;
+    constexpr u32 DisplayedTarget = ResourceFlags::RenderTarget | ResourceFlags::ShaderResource;
     const bool isShared = (shape_.flags & DisplayedTarget) == DisplayedTarget;
     if (isShared && (usage == MemoryUsage::Texture || usage == MemoryUsage::RenderTarget))
         usage = MemoryUsage::SharedRenderTarget;

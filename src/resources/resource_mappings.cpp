@@ -26,7 +26,7 @@ siblings::SkmReserveRangeRequest ReserveRange(const Device& device, u64 size,
                                              .minimum = window.base,
                                              .maximum = window.end,
                                              .size = size,
-                                             .type = ForPages};
+                                             .reservationType = ForPages};
     siblings::SkmTranslationTable& table = TableOf(device);
     ThrowIfFailed(CallOutside([&] { return table.operations->ReserveRange(&table, context, &request, 1); }));
     return request;

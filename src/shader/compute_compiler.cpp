@@ -29,7 +29,7 @@ u64 WholeKey(u64 programKey, const ComputeSource& source, const ComputeTarget& t
     const u64 parts[] = {programKey,
                          source.shaderHash.low,
                          source.shaderHash.high,
-                         source.creationWord,
+                         source.creationFlags,
                          source.simdWidth,
                          reinterpret_cast<u64>(source.replacementBytecode),
                          source.signatureIdentity,
@@ -159,7 +159,7 @@ Program<CompiledCsProgram> ComputeCompiler::CompileSource(const ComputeSource& s
     if (source.simdWidth != 0) options.simdWidth = source.simdWidth;
     const void* code = source.replacementBytecode != nullptr ? source.replacementBytecode : source.bytecode;
     return Compile<&ShaderCompilerEntryTable::CompileCsProgram>(
-        compiler_, code, &source.shaderHash, source.signature, source.creationWord, &options);
+        compiler_, code, &source.shaderHash, source.signature, source.creationFlags, &options);
 }
 
 }  // namespace BRIVO

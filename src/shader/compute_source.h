@@ -13,7 +13,7 @@ struct ComputeSource {
     const void* bytecode = nullptr;
     u64 bytecodeHash = 0;
     ShaderHash128 shaderHash{};
-    u32 creationWord = 0;
+    u32 creationFlags = 0;
     const siblings::SignatureProgram* signature = nullptr;  // of the root signature that it was created with
     u64 signatureIdentity = 0;                              // likewise; see RootSignature::Identity
     // What the application's profile has for the shader.

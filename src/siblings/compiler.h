@@ -75,16 +75,17 @@ struct ModulePart;
 // What a compile entry has filled stays the module's until the release entry of the same kind gets it back.
 template <class Record>
 using CompileShader = void(CompilerHandle, const void* code, const ShaderHash128*, const SignatureProgram*,
-                           u32 creationWord, ModulePart<Record>*);
+                           u32 creationFlags, ModulePart<Record>*);
 template <class Record>
-using CompileShaderWithValue = void(CompilerHandle, const void* code, const ShaderHash128*,
-                                    const SignatureProgram*, u64 creationValue, u32 creationWord,
-                                    ModulePart<Record>*);
+using CompileShaderWithSignatures = void(CompilerHandle, const void* code, const ShaderHash128*,
+                                         const SignatureProgram*, const void* signatures, u32 creationFlags,
+                                         ModulePart<Record>*);
 using CompileStreamOutputShader = void(CompilerHandle, const void* code, const ShaderHash128*,
-                                       const SignatureProgram*, const void* creationRecord, u64 creationValue,
-                                       u32 creationWord, ModulePart<CompiledGsProgram>*);
+                                       const SignatureProgram*, const void* creationRecord,
+                                       const void* signatures, u32 creationFlags,
+                                       ModulePart<CompiledGsProgram>*);
 using CompileComputeEntry = void(CompilerHandle, const void* code, const ShaderHash128*,
-                                 const SignatureProgram*, u32 creationWord, const CsCompileOptions*,
+                                 const SignatureProgram*, u32 creationFlags, const CsCompileOptions*,
                                  ModulePart<CompiledCsProgram>*);
 template <class Record>
 using CompileStage = void(CompilerHandle, const GraphicsCompileInputs*, Record*);
@@ -110,7 +111,7 @@ struct ShaderCompilerEntryTable {
     ReleaseShader<CompiledVsProgram>* ReleaseVsProgram;                                          // 4
     Release<CompiledVsProgram>* ReleaseCachedVsProgram;                                          // 5
     CompileStage<CompiledPreGsLinkProgram>* CompilePreGsLinkStage;                               // 6
-    CompileShaderWithValue<CompiledGsProgram>* CompileGsShader;                                  // 7
+    CompileShaderWithSignatures<CompiledGsProgram>* CompileGsShader;                             // 7
     CompileStage<CompiledGsProgram>* CompileGsStage;                                             // 8
     CompileStreamOutputShader* CompileGsShaderWithStreamOutput;                                  // 9
     void* gap10;                                                                                 //
@@ -120,20 +121,20 @@ struct ShaderCompilerEntryTable {
     CompileStage<CompiledPsProgram>* CompilePsStage;                                             // 14
     ReleaseShader<CompiledPsProgram>* ReleasePsProgram;                                          // 15
     Release<CompiledPsProgram>* ReleaseCachedPsProgram;                                          // 16
-    CompileShaderWithValue<CompiledHsProgram>* CompileHsShader;                                  // 17
+    CompileShaderWithSignatures<CompiledHsProgram>* CompileHsShader;                             // 17
     CompileStage<CompiledHsProgram>* CompileHsStage;                                             // 18
     ReleaseShader<CompiledHsProgram>* ReleaseHsProgram;                                          // 19
     Release<CompiledHsProgram>* ReleaseCachedHsProgram;                                          // 20
-    CompileShaderWithValue<CompiledDsProgram>* CompileDsShader;                                  // 21
+    CompileShaderWithSignatures<CompiledDsProgram>* CompileDsShader;                             // 21
     CompileStage<CompiledDsProgram>* CompileDsStage;                                             // 22
     ReleaseShader<CompiledDsProgram>* ReleaseDsProgram;                                          // 23
     Release<CompiledDsProgram>* ReleaseCachedDsProgram;                                          // 24
     CompileComputeEntry* CompileCsProgram;                                                       // 25
     ReleaseShader<CompiledCsProgram>* ReleaseCsProgram;                                          // 26
-    CompileShaderWithValue<CompiledAsProgram>* CompileAsShader;                                  // 27
+    CompileShaderWithSignatures<CompiledAsProgram>* CompileAsShader;                             // 27
     void* gap28[2];                                                                              //
     Release<CompiledAsProgram>* ReleaseCachedAsProgram;                                          // 30
-    CompileShaderWithValue<CompiledMsProgram>* CompileMsShader;                                  // 31
+    CompileShaderWithSignatures<CompiledMsProgram>* CompileMsShader;                             // 31
     void* gap32[2];                                                                              //
     Release<CompiledMsProgram>* ReleaseCachedMsProgram;                                          // 34
     CompilePipeline* CompileGraphicsPipeline;                                                    // 35

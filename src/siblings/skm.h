@@ -385,16 +385,9 @@ struct SkmBatchContext {
     u64 batchFenceValue;
 };
 
-struct SkmReserveRangeRequest {
-    u32 pagingQueue;
-    u64 base;
-    u64 minimum;
-    u64 maximum;
-    u64 size;
-    u32 type;              // 1
-    u64 address;           // out
-    u64 pagingFenceValue;  // out
-};
+// These two are the runtime's own records.
+using SkmReserveRangeRequest = ddi::ReserveGpuAddressArguments;
+using SkmTileUpdate = ddi::GpuAddressOperation;
 
 struct SkmMapPagesRequest {
     u64 address;
@@ -412,32 +405,20 @@ struct SkmReleaseRangeRequest {
     u64 zero;
 };
 
-// One change of page tables.
-struct SkmTileUpdate {
-    static constexpr u32 Map = 0;
-    static constexpr u32 Unmap = 1;
-    static constexpr u32 Copy = 2;
-    static constexpr u64 ReadsZero = 1u << 2;  // a protection; writes are dropped
-    u32 kind;
-    u64 address;  // 8; of a copy the source
-    u64 size;
-    u64 target;  // an allocation, the protection of pages without memory, or where a copy goes
-    u64 allocationOffset;
-    u64 allocationSize;
-    u64 reserved[2];
-};
-static_assert(sizeof(SkmTileUpdate) == 64);
-
-// Updates of page tables, carried out when `fence` has reached `fenceValue`; the fence then gets the next
-// value.
+// Updates of page tables: the runtime's record with the addresses of two arrays, and carried out when `fence`
+// has reached `fenceValue`; the fence then gets the next value.
 struct SkmTileBatch {
     u64 context;
     u32 fence;
     u32 count;
     const SkmTileUpdate* updates;
+    u32 reserved24;
     const u64* driverProtections;
     u64 fenceValue;  // 0: nothing is waited for or signalled
+    u32 flags;
 };
+static_assert(sizeof(SkmTileBatch) == sizeof(ddi::UpdateGpuAddressArguments) &&
+              offsetof(SkmTileBatch, driverProtections) == 32 && offsetof(SkmTileBatch, fenceValue) == 40);
 
 struct SkmTranslationTableOperations {
     void* gap0;

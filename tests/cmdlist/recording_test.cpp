@@ -136,7 +136,7 @@ TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
     const ddi::SamplePosition position{-8, 7};
     const sim::CommandList list = NewList();
     list.Close();
-    const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .markerTracking = 1};
+    const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .listFlags = 1};
     list.Call(slot::ResetCommandList, &reset);
     list.Call(slot::DispatchRays, nullptr);
     list.Call(slot::SetSamplePositions, 1, 1, &position);

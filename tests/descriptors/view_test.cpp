@@ -233,9 +233,9 @@ TEST_F(ViewTest, TexturesAreRead) {
          Texture2DSrv(Format::R8G8B8A8_UNORM),
          {{0x331DB000, 0xC000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}},
          false,
-         {.memoryPool = 1, .flags = ddi::HeapDescription::Presentable}},
+         {.memoryPool = 1, .flags = ddi::HeapDescription::Primary}},
         {"image that is also drawn to",
-         Texture(Format::B8G8R8A8_UNORM, ResourceFlags::RenderTarget | ResourceFlags::Displayable),
+         Texture(Format::B8G8R8A8_UNORM, ResourceFlags::RenderTarget | ResourceFlags::ShaderResource),
          Texture2DSrv(Format::B8G8R8A8_UNORM),
          {{0x3301B000, 0x4E000020, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
     };
@@ -271,7 +271,7 @@ Uav TextureUav(ViewDimension dimension, Format format, const ddi::TextureTarget&
 }
 
 TEST_F(ViewTest, TexturesAndBuffersAreWritten) {
-    constexpr u32 Writable = ResourceFlags::UnorderedAccess;
+    constexpr u32 Writable = ResourceFlags::CrossAdapter;
     const ResourceDescription buffer = sim::DescribeBuffer(0x10000, Writable);
     const auto range = [](Format format, decltype(Uav::buffer) ofBuffer) {
         return Uav{.format = format, .dimension = ViewDimension::Buffer, .buffer = ofBuffer};
@@ -537,9 +537,9 @@ TEST_F(ViewTest, DepthBuffersAreCachedAlikeInAnyMemory) {
     };
     const auto usual = cacheControlsOf(TextureLayout::Unknown, sim::GpuMemory);
     EXPECT_EQ(cacheControlsOf(TextureLayout::TiledX, sim::GpuMemory), usual);
-    EXPECT_EQ(cacheControlsOf(TextureLayout::Unknown,
-                              {.memoryPool = 1, .flags = ddi::HeapDescription::Presentable}),
-              usual);
+    EXPECT_EQ(
+        cacheControlsOf(TextureLayout::Unknown, {.memoryPool = 1, .flags = ddi::HeapDescription::Primary}),
+        usual);
 }
 
 TEST_F(ViewTest, ReservedTexturesHaveNoStencil) {
@@ -604,8 +604,7 @@ TEST_F(ViewTest, ViewsOfNothingReadAsNothing) {
 }
 
 TEST_F(ViewTest, FeedbackIsAViewOfItsOwn) {
-    const sim::Resource feedback(*device,
-                                 Array(Texture(Format::R8_UINT, ResourceFlags::UnorderedAccess), 2, 3));
+    const sim::Resource feedback(*device, Array(Texture(Format::R8_UINT, ResourceFlags::CrossAdapter), 2, 3));
     const BRIVO::HandleRecord* none = nullptr;
     const BRIVO::HandleRecord* handle = feedback.Handle();
     Words words{};
@@ -674,11 +673,11 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
     Check<Srv>(slot::CreateShaderResourceView, reads);
     const UavCase writes[] = {
         {"as deep as the view",
-         Texture3D(Format::R32_FLOAT, ResourceFlags::UnorderedAccess),
+         Texture3D(Format::R32_FLOAT, ResourceFlags::CrossAdapter),
          TextureUav(ViewDimension::Texture3D, Format::R32_FLOAT, {0, 2, 3}),
          {{0x4361F000, 0x2E000030, 0x7F00FF, 0x4003FF, 0x80100, 0, 0, 0x09770000}}},
         {"past the texture cache",
-         Texture(Format::BC7_UNORM, ResourceFlags::UnorderedAccess),
+         Texture(Format::BC7_UNORM, ResourceFlags::CrossAdapter),
          TextureUav(ViewDimension::Texture2D, Format::BC7_UNORM, {0, 0, 1}),
          {{0x3689F200, 0x2E000008, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
     };
@@ -687,7 +686,7 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
 
 TEST_F(SwitchedViewTest, BuffersInTilesSaySoInEveryView) {
     ResourceDescription description =
-        sim::DescribeBuffer(0x20000, ResourceFlags::UnorderedAccess | ResourceFlags::RenderTarget);
+        sim::DescribeBuffer(0x20000, ResourceFlags::CrossAdapter | ResourceFlags::RenderTarget);
     description.layout = TextureLayout::Undefined64K;
     const sim::Resource buffer(*device, description, sim::Resource::Reserved());
     const auto modeOf = [&](auto slot, auto view) {

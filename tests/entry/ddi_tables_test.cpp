@@ -143,8 +143,8 @@ TEST(SlotRows, StandWhereTheirNumbersSay) {
         for (const auto& row : rows) ASSERT_EQ(row.number, place++) << row.name;
     };
     using namespace BRIVO;
-    for (const auto& rows : {DeviceCoreSlots, QueueSlots, PresentationSlots, DeviceOptionSlots,
-                             ProtectedSessionSlots, CommandListExtraSlots})
+    for (const auto& rows : {DeviceCoreSlots, QueueSlots, PresentationSlots, ExtendedFeatureSlots,
+                             PassExperimentSlots, RenderPassSlots})
         expectInOrder(rows);
     expectInOrder(CommandListSlots);
     expectInOrder(CachedBlobSlots, FirstCachedBlobSlot);
@@ -164,7 +164,7 @@ TEST_F(DdiTables, HaveEntriesThatAllExistAndSurviveANullHandle) {
                               20, 21, 22, 23, 51, 54, 58, 60, 61, 62, 63, 64, 68, 69}));
         EXPECT_THAT(CallAllWithNothing(device.queue), testing::ElementsAre(1, 2));
         EXPECT_EQ(CallAllWithNothing(device.presentation).size(), 18u);
-        for (const auto* table : {&device.options, &device.protectedSessions, &device.commandListExtras})
+        for (const auto* table : {&device.options, &device.passExperiment, &device.renderPasses})
             EXPECT_THAT(CallAllWithNothing(*table), testing::IsEmpty());
     }
 }

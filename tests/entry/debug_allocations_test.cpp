@@ -55,10 +55,9 @@ TEST_P(DebugAllocations, AreThoseOfTheKernelModeDriver) {
     const Resource buffer(*device, DescribeBuffer(0x20000));
     const ddi::TypedHandle owners[] = {{queue.Handle(), HandleType::CommandQueue},
                                        {allocator.Handle(), HandleType::CommandAllocator},
-                                       {allocator.Handle(), HandleType::CommandAllocator2},
+                                       {allocator.Handle(), HandleType::CommandPool},
                                        {buffer.Heap(), HandleType::Heap},
-                                       {buffer.Handle(), HandleType::Resource},
-                                       {buffer.Handle(), HandleType::PlacedResource}};
+                                       {buffer.Handle(), HandleType::Resource}};
     for (const ddi::TypedHandle& owner : owners) {
         SCOPED_TRACE(owner.type);
         const Memory memory = MemoryOf(owner);
@@ -99,7 +98,7 @@ TEST_P(DebugAllocations, FillNoMoreThanThereIsRoomFor) {
 
 TEST_P(DebugAllocations, NeedAHandleAlsoWhereThereAreNone) {
     BRIVO::HandleRecord empty{};
-    for (const u32 type : {HandleType::WithoutMemory22, HandleType::WithoutMemory23}) {
+    for (const u32 type : {HandleType::CommandList, HandleType::Fence}) {
         u32 ranges = 5, allocations = 6;
         device->Call(slot::GetDebugAllocationInfo, {&empty, type}, &ranges, nullptr, &allocations, nullptr);
         EXPECT_EQ(ranges + allocations, 0u);

@@ -35,9 +35,9 @@ TEST_F(SmallEntries, PrivateSizesHoldTheVideoModulesShare) {
     EXPECT_EQ(device->Call(slot::CalcPrivateProtectedResourceSessionSize, arguments), 100u);
     const ddi::OpenHeapAndResourceArguments opening{};
     const ddi::HeapAndResourceSizes opened =
-        device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, &opening);
+        device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, &opening, 0);
     EXPECT_THAT((std::array{opened.heap, opened.resource}), ElementsAre(244, 1732));
-    EXPECT_EQ(device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, nullptr).resource, 100u);
+    EXPECT_EQ(device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, nullptr, 0).resource, 100u);
 }
 
 TEST_F(SmallEntries, SomeAreTheVideoModulesAlone) {
@@ -171,10 +171,12 @@ TEST_F(SmallEntries, DisplaysShowAllocations) {
     const auto* object = &BRIVO::ObjectFromHandle<BRIVO::Resource>(image.Handle());
     BRIVO::DisplayModeArguments arguments{&BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle()), object};
     EXPECT_EQ(device->Call(slot::SetDisplayMode, &arguments), S_OK);
-    const auto calls = runtime.ArgumentsOf<ddi::SetDisplayModeArguments>("SetDisplayMode");
-    ASSERT_EQ(calls.size(), 1u);
-    EXPECT_EQ(calls[0].allocation, object->Allocation());
-    EXPECT_NE(calls[0].allocation, 0u);
+    arguments = {device->Handle(), image.Handle()};
+    EXPECT_EQ(device->Call(slot::SetDisplayMode, &arguments), S_OK);
+    for (const auto& call : runtime.ArgumentsOf<ddi::SetDisplayModeArguments>("SetDisplayMode"))
+        EXPECT_EQ(call.allocation, object->Allocation());
+    EXPECT_EQ(runtime.CallCount("SetDisplayMode"), 2u);
+    EXPECT_NE(object->Allocation(), 0u);
     runtime.Fail("SetDisplayMode", 1, E_ACCESSDENIED);
     EXPECT_EQ(device->Call(slot::SetDisplayMode, &arguments), E_ACCESSDENIED);
     arguments.image = nullptr;
@@ -193,8 +195,7 @@ TEST_F(SmallEntries, GammaControlIsPlain) {
 }
 
 TEST_F(SmallEntries, PresentDurationsComeFromTheKernelModeDriver) {
-    auto* object = &BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle());
-    BRIVO::PresentDurationArguments arguments{object, 3, 166'000, Kept, Kept};
+    BRIVO::PresentDurationArguments arguments{device->Handle(), 3, 166'000, Kept, Kept};
     runtime.escape = [](void* data, u32 size) {
         u32* words = static_cast<u32*>(data);
         EXPECT_THAT(std::vector(words, words + size / 4), ElementsAre(16, 0, 102, 0, 3, 166'000, 0, 0));
@@ -206,6 +207,7 @@ TEST_F(SmallEntries, PresentDurationsComeFromTheKernelModeDriver) {
     EXPECT_EQ(arguments.closestSmaller, 100'000u);
     EXPECT_EQ(arguments.closestLarger, 200'000u);
 
+    arguments.device = &BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle());
     runtime.Fail("Escape");
     EXPECT_EQ(device->Call(slot::CheckPresentDurationSupport, &arguments), S_OK);
     EXPECT_EQ(arguments.closestSmaller | arguments.closestLarger, 0u);

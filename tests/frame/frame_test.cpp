@@ -43,7 +43,9 @@ TEST_P(Frame, GoesThroughEverything) {
     ExpectRight(CheckSteps(outcome, runtime.kernel.gpu));
     ExpectRight(CheckPasses(outcome));
     EXPECT_EQ(outcome.edges.has_value(), GetParam().version.Interface() >= ddi::Interface50);
-    EXPECT_EQ(runtime.CallCount("HardwareSubmit") != 0, GetParam().hasHardwareQueues);
+    const bool canHaveHardwareQueues = GetParam().version.Interface() >= ddi::Interface50;
+    EXPECT_EQ(runtime.CallCount("HardwareSubmit") != 0,
+              GetParam().hasHardwareQueues && canHaveHardwareQueues);
 }
 
 using PassesOfFrame = sim::SimulatorTest;

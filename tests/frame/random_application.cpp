@@ -37,7 +37,7 @@ void FencedQueue::Wait(u32 fence, u64 value) const {
 }
 
 void FencedQueue::Signal(u32 fence, u64 value) const {
-    const ddi::SignalFromGpuArguments signal{1, &fence, 1, &engine_, value};
+    const ddi::SignalFromGpuArguments signal = sim::SignalOf(fence, engine_, value);
     const std::lock_guard lock(kernel_.mutex);
     kernel_.SignalFromGpu(&signal);
 }

@@ -61,7 +61,7 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
         using enum sim::Runtime::Background;
         runtime.background = seed % 3 == 1 ? RunAtOnce : Keep;
         sim::LendShaderCache(app->device);
-        app->device.Call(slot::SetBackgroundProcessingMode, 0);
+        app->device.SetBackgroundProcessingMode(0);
     }
     RandomApplication application{*app, hasMultisampling, seed};
     std::deque<FencedQueue> queues;

@@ -32,7 +32,7 @@ void CopyAtomically(sim::RandomTransfers& transfers, const sim::CommandList& lis
 
 void RecordBarriers(sim::RandomTransfers& transfers, const sim::CommandList& list) {
     using enum ddi::BarrierType;
-    constexpr ddi::BarrierType Types[] = {Transition, Transition, Aliasing, UnorderedAccess, TwoResources};
+    constexpr ddi::BarrierType Types[] = {Transition, Transition, Aliasing, UnorderedAccess, Ranged};
     constexpr u32 States[] = {ResourceState::Common,          ResourceState::VertexAndConstantBuffer,
                               ResourceState::IndexBuffer,     ResourceState::UnorderedAccess,
                               ResourceState::ShaderResource,  ResourceState::StreamOut,

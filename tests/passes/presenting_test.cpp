@@ -18,7 +18,7 @@ using ddi::Format;
 using ddi::ResourceState;
 using testing::IsEmpty;
 
-constexpr ddi::HeapDescription ScreenMemory{.memoryPool = 1, .flags = ddi::HeapDescription::Presentable};
+constexpr ddi::HeapDescription ScreenMemory{.memoryPool = 1, .flags = ddi::HeapDescription::Primary};
 constexpr std::size_t AntiAliasingDispatches = 5, SharpeningDispatches = 2;
 constexpr std::size_t AllDispatches = AntiAliasingDispatches + SharpeningDispatches;
 
@@ -115,7 +115,7 @@ class PresentingTest : public sim::ApplicationTest {
         return runtime.TakeErrors(device.RuntimeHandle()).empty() ? runtime.kernel.gpu.dispatches.size() : 0;
     }
     static constexpr ddi::HeapDescription SizedScreenMemory{
-        .size = 1 << 16, .memoryPool = 1, .flags = ddi::HeapDescription::Presentable};
+        .size = 1 << 16, .memoryPool = 1, .flags = ddi::HeapDescription::Primary};
     std::set<std::size_t> dispatchCounts;
 
     struct SortOfFailure {
@@ -307,7 +307,7 @@ TEST_F(PresentingUnderD3D9On12Test, ADispatchBehindPassesFindsItsState) {
     const sim::RootSignature signature(device, {2, parameters});
     const auto shader = [] { tokens::RWByteAddressBuffer{0}.Store(0, tokens::ConstantBuffer{0, 1}.Get(0)); };
     const sim::ComputePipeline pipeline(device, signature, tokens::WriteShader(shader));
-    const sim::Resource output(device, sim::DescribeBuffer(4, ddi::ResourceFlags::UnorderedAccess));
+    const sim::Resource output(device, sim::DescribeBuffer(4, ddi::ResourceFlags::CrossAdapter));
     const sim::Resource image(device, Describe(Format::B8G8R8A8_UNORM, 8, 8));
     const sim::ViewHeap views(device, 3);
     views.SetBufferToWrite(2, output, {.count = 1});

@@ -32,7 +32,7 @@ class BackgroundBuildTest : public PipelineTest, public testing::WithParamInterf
     void Start(const sim::FrontEnd& frontEnd = {}) {
         StartOn(frontEnd);
         LendShaderCache(app->device);
-        app->device.Call(slot::SetBackgroundProcessingMode, 0);
+        app->device.SetBackgroundProcessingMode(0);
     }
     AnyPipeline NewPipeline() const { return {app->device, GetParam()}; }
 
@@ -70,7 +70,7 @@ TEST_P(BackgroundBuildTest, TheRuntimeMayRunItAtOnce) {
 }
 
 TEST_P(BackgroundBuildTest, ThereIsNoQuickBuildWhereNoTwinCouldFollow) {
-    app->device.Call(slot::SetBackgroundProcessingMode, 2);
+    app->device.SetBackgroundProcessingMode(2);
     EXPECT_EQ(ModeInUse(NewPipeline()), BuildMode::Final);
     runtime.shaderCache.clear();
     Start(sim::FrontEnd().With(sim::BlockWord::ProductFamily, 3081));

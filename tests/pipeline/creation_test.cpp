@@ -76,15 +76,14 @@ TEST_F(CreationTest, WorksInOlderInterfaces) {
         if (interface == ddi::Interface2) {
             const ddi::OlderCreateRootSignatureArguments forSignature{&oldDescription};
             EXPECT_EQ(device.Call(slot::OlderCreateRootSignature, &forSignature, signature.Handle()), S_OK);
-            device.Call(slot::OldestCreateComputeShader, code, signature.Handle(), shader.Handle(), 0,
-                        u32{7});
+            device.Call(slot::OldestCreateComputeShader, code, signature.Handle(), shader.Handle(), 7);
             const ddi::OlderCreatePipelineStateArguments forPipeline{pipeline.Handle(), description};
             EXPECT_EQ(device.Call(slot::OldestCreatePipelineState, &forPipeline), S_OK);
         } else {
             const ddi::CreateRootSignatureArguments forSignature{2, &Signature};
             EXPECT_EQ(device.Call(slot::CreateRootSignature, &forSignature, signature.Handle()), S_OK);
             const ddi::CreateShaderArguments forShader{
-                {.rootSignature = signature.Handle(), .code = code, .word = 7}, {}};
+                {.rootSignature = signature.Handle(), .code = code, .creationFlags = 7}, {}};
             device.Call(slot::CreateComputeShader, &forShader, shader.Handle());
             EXPECT_EQ(
                 device.Call(slot::CreatePipelineState, &description, pipeline.Handle(), runtime.NewHandle()),

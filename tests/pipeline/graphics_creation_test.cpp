@@ -150,7 +150,7 @@ class GraphicsFailureTest : public PipelineTest {
         runtime.shaderCache.clear();
         runtime.background = sim::Runtime::Background::RunAtOnce;
         LendShaderCache(app->device);
-        app->device.Call(slot::SetBackgroundProcessingMode, 0);
+        app->device.SetBackgroundProcessingMode(0);
         const sim::RootSignature signature(app->device, Signature);
         if (signature.Result() != S_OK) return;
         GraphicsDescription all = AllStages();

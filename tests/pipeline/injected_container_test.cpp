@@ -29,7 +29,7 @@ using InjectedContainerTest = InjectionTest;
 
 TEST_F(InjectedContainerTest, ItsShaderRunsInPlaceOfTheApplicationsOnce) {
     LendShaderCache(app->device);
-    app->device.Call(slot::SetBackgroundProcessingMode, 0);
+    app->device.SetBackgroundProcessingMode(0);
     Objects objects(app->device);
     const struct {
         Injection injection;

@@ -83,7 +83,7 @@ class InjectedStagesTest : public InjectionTest {
 TEST_F(InjectedStagesTest, RunInPlaceOfTheApplicationsOnceAndReachNoCache) {
     const sim::Scene scene(*app);
     LendShaderCache(app->device);
-    app->device.Call(slot::SetBackgroundProcessingMode, 0);
+    app->device.SetBackgroundProcessingMode(0);
     BRIVO::RequestBuffer request(app->device);
     const struct {
         GraphicsDescription own;

@@ -70,7 +70,7 @@ TEST_F(LibraryTest, ItsGraphicsPipelinesDrawAsTheOriginalsWithoutTheCompiler) {
         Bytes serialized;
         StartOn();
         {
-            app->device.Call(slot::SetBackgroundProcessingMode, backgroundMode);
+            app->device.SetBackgroundProcessingMode(backgroundMode);
             const sim::Scene scene(*app);
             const sim::PipelineLibrary library(app->device);
             for (u32 i = 0; i < descriptions.size(); ++i)
@@ -80,7 +80,7 @@ TEST_F(LibraryTest, ItsGraphicsPipelinesDrawAsTheOriginalsWithoutTheCompiler) {
             serialized = library.Serialize();
         }
         StartOn();
-        app->device.Call(slot::SetBackgroundProcessingMode, backgroundMode);
+        app->device.SetBackgroundProcessingMode(backgroundMode);
         const sim::Scene scene(*app);
         const sim::PipelineLibrary library(app->device, serialized);
         for (u32 i = 0; i < descriptions.size(); ++i) {
@@ -125,13 +125,13 @@ TEST_F(LibraryTest, AComputeProgramComesThroughThePipelineStateOrThroughItsShade
 }
 
 TEST_F(LibraryTest, QuickProgramsGiveWayToFinalOnes) {
-    app->device.Call(slot::SetBackgroundProcessingMode, 0);
+    app->device.SetBackgroundProcessingMode(0);
     const Bytes serialized = TwoKinds(app->device).Serialized();
     for (const u32 index : {TwoKinds::Compute, TwoKinds::Graphics}) {
         for (const u32 expected : {BuildMode::Quick, BuildMode::Final}) {  // the twin has filled the cache
             StartOn();
             LendShaderCache(app->device);
-            app->device.Call(slot::SetBackgroundProcessingMode, 0);
+            app->device.SetBackgroundProcessingMode(0);
             const TwoKinds parts(app->device);
             const sim::PipelineLibrary library(app->device, serialized);
             const sim::PipelineState loaded = library.Load(parts.Description(index), index);
@@ -146,7 +146,7 @@ TEST_F(LibraryTest, QuickProgramsGiveWayToFinalOnes) {
 TEST_F(LibraryTest, HasTheLayoutThatFilesRelyOn) {
     EXPECT_EQ(sim::PipelineLibrary(app->device).Serialize(), Bytes(4));
 
-    app->device.Call(slot::SetBackgroundProcessingMode, 0);
+    app->device.SetBackgroundProcessingMode(0);
     const TwoKinds parts(app->device);
     const Bytes library = parts.Serialized();
     const u8 *compute = &library[36], *graphics = &library.at(BlobAt(library, TwoKinds::Graphics));

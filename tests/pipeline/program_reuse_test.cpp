@@ -68,7 +68,7 @@ TEST_F(ProgramReuseTest, PipelineStatesShareAProgramOnlyWhenTheCompilerIsGivenTh
         const sim::RootSignature signature(
             app->device, {std::size(Parameters), Parameters, 0, nullptr, row.signatureFlags});
         const ddi::CreateShaderArguments arguments{
-            {.rootSignature = signature.Handle(), .code = code, .word = row.word}, row.hash};
+            {.rootSignature = signature.Handle(), .code = code, .creationFlags = row.word}, row.hash};
         const sim::PrivateMemory shader;
         app->device.Call(slot::CreateComputeShader, &arguments, shader.Handle());
         const unsigned before = Compiles();

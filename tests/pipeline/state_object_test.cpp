@@ -26,12 +26,12 @@ struct RayPipeline {
     RayPipeline(const sim::Device& device, u8 garbage)
         : signature(device, Signature), collection(device, ddi::StateObjectDescription{1, 0, nullptr}) {
         std::memset(&d, garbage, sizeof d);
-        d.flags = 4, d.nodes = garbage, d.depth = 2, d.sizes = {16, 8};
+        d.flags = 4, d.nodes = garbage, d.rays = {2, 3}, d.sizes = {16, 8};
         d.global = signature.Handle(), d.local = nullptr;
         d.exported.name = names[0].c_str(), d.exported.rename = nullptr, d.exported.flags = 5;
         d.library.code = code, d.library.exports.count = 1, d.library.exports.exports = &d.exported;
         d.existing.collection = collection.Handle(), d.existing.exports.count = 0;
-        d.group.name = names[1].c_str(), d.group.type = 1;
+        d.group.name = names[1].c_str(), d.group.type = 1, d.group.flags = 8;
         d.group.anyHit = u"", d.group.closestHit = names[0].c_str(), d.group.intersection = nullptr;
         d.summarized.names[0] = names[0].c_str(), d.summarized.names[1] = names[1].c_str();
         d.summarized.subobjectCount = 6, d.summarized.flags = 7;
@@ -46,7 +46,8 @@ struct RayPipeline {
     const std::u16string names[2] = {u"hit", u"go"};
     const u32 code[3] = {0x60063, 3, 42};
     struct {
-        u32 flags, depth, nodes;
+        u32 flags, nodes;
+        ddi::RayTracingPipelineConfiguration rays;
         ddi::RayTracingShaderConfiguration sizes;
         const HandleRecord *global, *local;
         ddi::ExportDescription exported;
@@ -63,7 +64,7 @@ struct RayPipeline {
                                 {Subobject::ShaderLibrary, &d.library},
                                 {Subobject::ExistingCollection, &d.existing},
                                 {Subobject::ShaderConfiguration, &d.sizes},
-                                {Subobject::PipelineConfiguration, &d.depth},
+                                {Subobject::PipelineConfiguration, &d.rays},
                                 {Subobject::HitGroup, &d.group},
                                 {Subobject::ShaderExportSummary, &d.summary},
                                 {Subobject::Type{7}, nullptr}};
@@ -91,16 +92,24 @@ TEST_F(StateObjectTest, TheHashIsOfWhatADescriptionSaysWhereverItLies) {
     const u64 signature =
         BRIVO::ObjectFromHandle<BRIVO::RootSignature>(first.signature.Handle()).SignatureHash();
     const u64 collection = ChainedHash({{1}, {0}});
-    const u64 expected = ChainedHash(
-        {{3},
-         {11},
-         Halves({ChainedHash({{0}, {4}}), ChainedHash({{1}, Halves({signature})}), ChainedHash({{2}, {0, 0}}),
-                 ChainedHash({{3}}), ChainedHash({{5}, {0x60063, 3, 42}, {1}, Halves({hit, 0, 5})}),
-                 ChainedHash({{6}, Halves({collection}), {0}}), ChainedHash({{9}, {16, 8}}),
-                 ChainedHash({{10}, {2, 0}}), ChainedHash({{11}, Halves({go, 1, 0, hit, 0, 0})}),
-                 ChainedHash({{0x100000}, {1}, Halves({hit, go, 6, 0, 7}), {9}}), ChainedHash({{7}})})});
+    const auto hashWith = [&](u32 pipelineFlags) {
+        return ChainedHash(
+            {{3},
+             {11},
+             Halves({ChainedHash({{0}, {4}}), ChainedHash({{1}, Halves({signature})}),
+                     ChainedHash({{2}, {0, 0}}), ChainedHash({{3}}),
+                     ChainedHash({{5}, {0x60063, 3, 42}, {1}, Halves({hit, 0, 5})}),
+                     ChainedHash({{6}, Halves({collection}), {0}}), ChainedHash({{9}, {16, 8}}),
+                     ChainedHash({{10}, {2, pipelineFlags}}),
+                     ChainedHash({{11}, Halves({go, 1, 0, hit, 0, 8})}),
+                     ChainedHash({{0x100000}, {1}, Halves({hit, go, 6, 0, 7}), {9}}), ChainedHash({{7}})})});
+    };
+    const u64 expected = hashWith(3);
     EXPECT_EQ(StateObject(app->device, first.Description()).Hash(), expected);
     EXPECT_EQ(StateObject(app->device, second.Description()).Hash(), expected);
+
+    const sim::Device older(app->adapter, ddi::DdiVersion::Of(ddi::Interface60, 4));
+    EXPECT_EQ(StateObject(older, first.Description()).Hash(), hashWith(0)) << "its record has no such flags";
 
     const StateObject grown(app->device,
                             ddi::AddToStateObjectArguments{first.Description(), second.collection.Handle()});

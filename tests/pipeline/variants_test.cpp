@@ -40,7 +40,7 @@ constexpr Reference References[] = {
 class VariantTest : public PipelineTest {
   protected:
     VariantTest() {
-        app->device.Call(slot::SetBackgroundProcessingMode, 0);
+        app->device.SetBackgroundProcessingMode(0);
         sim::Compiler().onProgram = [](unsigned slot, void* record) {
             if (slot == sim::CompilerSlot<&Entries::CompilePsStage>() ||
                 slot == sim::CompilerSlot<&Entries::CompileCsProgram>())

@@ -171,7 +171,7 @@ TEST_F(Execution, KeepsItsPlaceAmongTheFencesOfTheRuntime) {
     ddi::CreateFenceArguments fence{.type = ddi::CreateFenceArguments::MonitoredFence};
     ASSERT_EQ(runtime.kernelCallbacks.CreateFence(device, &fence), S_OK);
     const ddi::WaitFromGpuArguments wait{context, 1, &fence.fence, &one};
-    const ddi::SignalFromGpuArguments signal{1, &fence.fence, 1, &context, two};
+    const ddi::SignalFromGpuArguments signal = sim::SignalOf(fence.fence, context, two);
 
     const sim::CommandList list = NewList();
     list.WriteImmediate(app->buffer.Address(), 1);
@@ -184,7 +184,7 @@ TEST_F(Execution, KeepsItsPlaceAmongTheFencesOfTheRuntime) {
 
     ddi::CreateContextArguments other{};
     runtime.kernelCallbacks.CreateContext(device, &other);
-    const ddi::SignalFromGpuArguments release{1, &fence.fence, 1, &other.context, one};
+    const ddi::SignalFromGpuArguments release = sim::SignalOf(fence.fence, other.context, one);
     runtime.kernelCallbacks.SignalFromGpu(device, &release);
     EXPECT_EQ(app->buffer.At<u32>(), 1u);
     EXPECT_EQ(*fence.value, 2u);

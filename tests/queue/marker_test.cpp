@@ -23,7 +23,7 @@ class Markers : public sim::ApplicationTest {
 
     // Lists that track markers: with bit 1 also their start and end.
     void Record(const sim::CommandList& list, u32 tracking, std::initializer_list<u64> markers) {
-        const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .markerTracking = tracking};
+        const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .listFlags = tracking};
         list.Call(slot::ResetCommandList, &reset);
         list.WriteImmediate(app->buffer.Address(), 1);
         for (const u64 marker : markers) list.Call(slot::SetMarker, marker);
@@ -103,7 +103,7 @@ TEST_F(HardwareMarkers, AreReportedInFrontOfTheirBatch) {
     const auto batch = runtime.ArgumentsOf<ddi::HardwareSubmitArguments>("HardwareSubmit")[0];
     EXPECT_EQ(report.queue, batch.queue);
     EXPECT_EQ(report.progressValue, batch.progressValue);
-    EXPECT_THAT((std::array{report.version, report.mode, report.sequence, report.markerCount}),
+    EXPECT_THAT((std::array{report.precisionBits, report.mode, report.sequence, report.markerCount}),
                 ElementsAre(36, 1, 1, 2));
     ASSERT_EQ(report.chunkCount, 1u);
     EXPECT_EQ(static_cast<const Chunk*>(report.chunks[0])->slotCount, 3u);

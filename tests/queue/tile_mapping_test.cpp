@@ -65,7 +65,7 @@ TEST_F(TileMappings, GoToTheKernelModeDriverIn1024sBetweenRisingFenceValues) {
                                                  "SignalFromGpu", "UpdateGpuAddress", "WaitFromGpu"));
     std::vector<std::pair<u32, u64>> batches;
     for (const auto& batch : runtime.ArgumentsOf<ddi::UpdateGpuAddressArguments>("UpdateGpuAddress"))
-        batches.emplace_back(batch.count, batch.waitValue);
+        batches.emplace_back(batch.count, batch.fenceValue);
     EXPECT_THAT(batches, ElementsAre(std::pair(1024, 1), std::pair(1, 3)));
     EXPECT_THAT(NumbersIn(buffer, 1025), testing::Each(1));
 }
@@ -80,7 +80,7 @@ TEST_F(TileMappings, BehindAGpuThatNeverCatchesUpNeedNoMoreAndMoreMemory) {
     kernel.CreateFence(&gate);
     kernel.CreateContext(&keeper);
     const auto letThrough = [&](u64 count) {
-        const ddi::SignalFromGpuArguments signal{1, &gate.fence, 1, &keeper.context, count};
+        const ddi::SignalFromGpuArguments signal = sim::SignalOf(gate.fence, keeper.context, count);
         kernel.SignalFromGpu(&signal);
     };
     kernel.gpu.keepsCommands = false;

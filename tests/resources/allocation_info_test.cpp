@@ -116,7 +116,7 @@ TEST_F(AllocationInfoTest, AuxiliarySurfacesDependOnTheResource) {
     EXPECT_EQ(Described()[1].format, 330u);
     EXPECT_EQ(Described()[0].flags0 & siblings::SkmFlags0::Compression, 0u);
 
-    description.flags |= ResourceFlags::UnorderedAccess;
+    description.flags |= ResourceFlags::CrossAdapter;
     EXPECT_THAT(usages(description), testing::ElementsAre(241));
     EXPECT_EQ(Check(description).auxiliaryAlignment, 1u);
 }
@@ -254,11 +254,11 @@ TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
     } cases[] = {
         {Format::R8G8B8A8_UINT, Target, 1, Kept, CompressedInside},
         {Format::R8G8B8A8_UNORM, Target, 1, Kept, CompressedInside & ~M::Lossless},
-        {Format::R8G8B8A8_UINT, ResourceFlags::Displayable, 1, Kept, M::Lossless | M::InsideMain},
-        {Format::R8G8B8A8_UINT, Target | ResourceFlags::SimultaneousAccess, 1, Kept,
+        {Format::R8G8B8A8_UINT, ResourceFlags::ShaderResource, 1, Kept, M::Lossless | M::InsideMain},
+        {Format::R8G8B8A8_UINT, Target | ResourceFlags::UnorderedAccess, 1, Kept,
          CompressedInside & ~M::Lossless},
-        {Format::R8G8B8A8_UINT, Target | ResourceFlags::DenyShaderResource, 1, Kept, 0},
-        {Format::R8G8B8A8_UINT, Target | ResourceFlags::Video, 1, Kept, 0},
+        {Format::R8G8B8A8_UINT, Target | ResourceFlags::SimultaneousAccess, 1, Kept, 0},
+        {Format::R8G8B8A8_UINT, Target | ResourceFlags::ContentProtection, 1, Kept, 0},
         {Format::R8G8B8A8_UINT, Target, 1, {.isKept = true, .isPresentable = true}, 0},
         {Format::R8G8B8A8_UINT, Target, 1, {.isKept = true, .isProtected = true, .protection = 5}, 0},
         {Format::R8G8B8A8_UINT, Target, 1, Reserved, 0},
@@ -299,7 +299,7 @@ TEST_F(AllocationInfoTest, ApplicationProfilesTakeAuxiliariesAway) {
     profile.ResourceLayoutSwitch = true;
     EXPECT_EQ(maskOf(target) & AuxMask::Lossless, 0u);
 
-    target.flags |= ResourceFlags::SimultaneousAccess;
+    target.flags |= ResourceFlags::UnorderedAccess;
     target.depthOrArraySize = 2;
     EXPECT_NE(maskOf(target) & AuxMask::FastClear, 0u);
     profile.ArrayLayoutSwitch = true;
@@ -332,8 +332,8 @@ TEST_F(AllocationInfoTest, WhatACreationLaysOutFitsIntoWhatWasReported) {
                                   {.isKept = true, .allowsAuxiliaries = false},
                                   {.isKept = true, .isProtected = true, .protection = 5}};
     constexpr u32 Flags[] = {0, ResourceFlags::RenderTarget, ResourceFlags::DepthStencil,
-                             ResourceFlags::RenderTarget | ResourceFlags::UnorderedAccess,
-                             ResourceFlags::RenderTarget | ResourceFlags::VideoBlocks};
+                             ResourceFlags::RenderTarget | ResourceFlags::CrossAdapter,
+                             ResourceFlags::RenderTarget | ResourceFlags::VideoEncodeReference};
     for (u32 format = 1; format <= u32(Format::B4G4R4A4_UNORM); ++format) {
         for (u32 dimension = u32(ResourceDimension::Buffer); dimension <= u32(ResourceDimension::Texture3D);
              ++dimension) {

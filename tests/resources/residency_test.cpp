@@ -27,9 +27,9 @@ class ResidencyTest : public ResourceTest {
     }
     u32 Count() const { return static_cast<u32>(objects.size()); }
     HRESULT MakeResident() {
-        ddi::MakeObjectsResident request{&pagingQueue, Count(), objects.data(), 0, &fenceValue, 0};
+        ddi::MakeObjectsResident request{1, &pagingQueue, Count(), objects.data(), 0, &fenceValue, 0};
         const HRESULT result = device->Call(slot::MakeResident, &request);
-        mustWait = request.mustWait;
+        waitMask = request.waitMask;
         return result;
     }
     HRESULT Evict() {
@@ -48,7 +48,7 @@ class ResidencyTest : public ResourceTest {
     std::vector<ddi::TypedHandle> objects;
     const u64 pagingQueue = sim::Runtime::PagingQueueHandle;
     u64 fenceValue = 99;
-    u32 mustWait = 0;
+    u32 waitMask = 0;
 };
 
 TEST_F(ResidencyTest, ObjectsGoInBatches) {
@@ -61,7 +61,7 @@ TEST_F(ResidencyTest, ObjectsGoInBatches) {
                                      testing::Pair(N::Evicting, 1)));
     EXPECT_EQ(MakeResident(), S_OK);
     EXPECT_EQ(fenceValue, 0u);
-    EXPECT_EQ(mustWait, 0u);
+    EXPECT_EQ(waitMask, 0u);
     const auto calls = runtime.ArgumentsOf<ddi::MakeResidentArguments>("MakeResident");
     ASSERT_EQ(calls.size(), 2u);
     EXPECT_EQ(calls[0].count, 16u);
@@ -76,7 +76,7 @@ TEST_F(ResidencyTest, TheCallerWaitsForTheLastPendingBatch) {
     Evict();
     SlowDownPaging();
     EXPECT_EQ(MakeResident(), E_PENDING);
-    EXPECT_EQ(mustWait, 1u);
+    EXPECT_EQ(waitMask, 1u);
     const auto calls = runtime.ArgumentsOf<ddi::MakeResidentArguments>("MakeResident");
     EXPECT_EQ(fenceValue, calls.back().pagingFenceValue);
 
@@ -98,11 +98,11 @@ TEST_F(ResidencyTest, OfferedObjectsAreReclaimedWithAnAnswerForEach) {
     EXPECT_EQ(runtime.CallCount("Offer"), 2u);
 
     std::vector<u32> results(objects.size(), 7);
-    ddi::ReclaimObjects reclaim{&pagingQueue, Count(), objects.data(), results.data(), &fenceValue, 0};
+    ddi::ReclaimObjects reclaim{1, &pagingQueue, Count(), objects.data(), results.data(), &fenceValue, 0};
     SlowDownPaging();
     EXPECT_EQ(device->Call(slot::ReclaimResources, &reclaim), S_OK);
     SlowDownPaging(false);
-    EXPECT_EQ(reclaim.mustWait, 1u);
+    EXPECT_EQ(reclaim.waitMask, 1u);
     EXPECT_NE(fenceValue, 0u);
     std::vector<u32> expected(objects.size(), 0);
     expected[1] = 7;  // has no memory of its own
@@ -162,11 +162,12 @@ TEST_F(ResidencyTest, DebuggingToolsCountAndRead) {
     const sim::Resource& buffer = *resources[0];
     const sim::Resource placed(*device, DescribeBuffer(4096), buffer, 4096);
     EXPECT_EQ(ask({buffer.Heap(), HandleType::Heap}, {0, 0}, false), (Counts{1, 1}));
-    EXPECT_EQ(ask({placed.Handle(), HandleType::Resource}, {0, 0}, false), (Counts{1, 0}));
-    EXPECT_EQ(ask({placed.Handle(), HandleType::Resource}, {0, 0}, true), (Counts{0, 0}));
+    // Also the type of query heaps.
+    EXPECT_EQ(ask({placed.Handle(), HandleType::QueryHeap}, {0, 0}, false), (Counts{1, 0}));
+    EXPECT_EQ(ask({placed.Handle(), HandleType::QueryHeap}, {0, 0}, true), (Counts{0, 0}));
     EXPECT_EQ(ask({placed.Handle(), 26}, {5, 6}, false), (Counts{5, 6}));
 
-    EXPECT_EQ(ask({placed.Handle(), HandleType::PlacedResource}, {2, 2}, true), (Counts{1, 1}));
+    EXPECT_EQ(ask({placed.Handle(), HandleType::Resource}, {2, 2}, true), (Counts{1, 1}));
     EXPECT_EQ(ranges[0].start, placed.GpuAddress());
     EXPECT_EQ(ranges[0].end, placed.GpuAddress() + 4096);
     EXPECT_EQ(allocations[0].allocation, Inside(buffer).Allocation());

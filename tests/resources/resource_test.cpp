@@ -15,7 +15,7 @@ ddi::ResourceDescription DescribeSwizzled(Format format, u32 flags = 0) {
     return description;
 }
 
-constexpr ddi::HeapDescription ScreenMemory{.memoryPool = 1, .flags = ddi::HeapDescription::Presentable};
+constexpr ddi::HeapDescription ScreenMemory{.memoryPool = 1, .flags = ddi::HeapDescription::Primary};
 
 // Heaps and resources of every kind, some in use.
 void MakeOneOfEach(const sim::Device& device) {
@@ -182,7 +182,7 @@ TEST_F(ResourceTest, OpenedResourcesHaveTheirDimension) {
 TEST_F(ResourceTest, OpenedObjectsGetTheirPrivateMemory) {
     const auto sizesFor = [&](const ddi::OpenHeapAndResourceArguments* arguments) {
         const ddi::HeapAndResourceSizes sizes =
-            device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, arguments);
+            device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, arguments, 0);
         return std::array{sizes.heap, sizes.resource};
     };
     const ddi::OpenHeapAndResourceArguments arguments{};
@@ -218,7 +218,8 @@ TEST_F(ResourceTest, ProtectedResourcesLieInProtectedMemory) {
         return static_cast<u32>(session + 1);
     };
     layouts.records = true;
-    ddi::ResourceDescription description = DescribeTexture(Format::NV12, 64, 64, ResourceFlags::Video);
+    ddi::ResourceDescription description =
+        DescribeTexture(Format::NV12, 64, 64, ResourceFlags::ContentProtection);
     const ddi::HeapDescription memory{.size = MiB, .memoryPool = 1};
     const sim::PrivateMemory heap, resource;
     ASSERT_EQ(device->Call(slot::CreateHeapAndResource, &memory, heap.Handle(), runtime.NewHandle(),

@@ -91,14 +91,15 @@ TEST_F(ShaderCompilerTest, GivesBackEveryKindOfProgram) {
     const ShaderCompiler compiler({}, 0, false);
     const ShaderHash128 hash{1, 2};
     const siblings::SignatureProgram* none = nullptr;
+    const void* signatures = nullptr;
 
     const auto vertex = Compile<&E::CompileVsShader>(compiler, Code, &hash, none, 0u);
-    const auto hull = Compile<&E::CompileHsShader>(compiler, Code, &hash, none, u64{0}, 0u);
-    const auto domain = Compile<&E::CompileDsShader>(compiler, Code, &hash, none, u64{0}, 0u);
-    const auto geometry = Compile<&E::CompileGsShader>(compiler, Code, &hash, none, u64{0}, 0u);
+    const auto hull = Compile<&E::CompileHsShader>(compiler, Code, &hash, none, signatures, 0u);
+    const auto domain = Compile<&E::CompileDsShader>(compiler, Code, &hash, none, signatures, 0u);
+    const auto geometry = Compile<&E::CompileGsShader>(compiler, Code, &hash, none, signatures, 0u);
     const auto pixel = Compile<&E::CompilePsShader>(compiler, Code, &hash, none, 0u);
-    const auto amplification = Compile<&E::CompileAsShader>(compiler, Code, &hash, none, u64{0}, 0u);
-    const auto mesh = Compile<&E::CompileMsShader>(compiler, Code, &hash, none, u64{0}, 0u);
+    const auto amplification = Compile<&E::CompileAsShader>(compiler, Code, &hash, none, signatures, 0u);
+    const auto mesh = Compile<&E::CompileMsShader>(compiler, Code, &hash, none, signatures, 0u);
 
     siblings::GraphicsCompileInputs inputs{};
     inputs.shaders = {vertex.record.head.moduleProgram, hull.record.head.moduleProgram,

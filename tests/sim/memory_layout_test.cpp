@@ -379,7 +379,7 @@ TEST_F(MemoryLayoutTest, ADeviceGetsDisjointWindowsAndATranslationTable) {
                                    .minimum = window.base,
                                    .maximum = window.end,
                                    .size = 0x20000,
-                                   .type = 1};
+                                   .reservationType = 1};
     ASSERT_EQ(table->operations->ReserveRange(table, nullptr, &request, 1), S_OK);
     EXPECT_GE(request.address, window.base);
     EXPECT_EQ(control.alive.ranges, 1);

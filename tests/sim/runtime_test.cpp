@@ -75,10 +75,10 @@ TEST(RuntimeTest, ContextsKeepTheirOrderAcrossFences) {
         ASSERT_EQ(kernel.CreateContext(device, &contexts[i]), S_OK);
         ASSERT_EQ(kernel.CreateFence(device, &fences[i]), S_OK);
     }
-    const u64 seven = 7;
+    const u64 seven = 7, one = 1;
     const ddi::WaitFromGpuArguments wait{contexts[0].context, 1, &fences[0].fence, &seven};
-    const ddi::SignalFromGpuArguments then{1, &fences[1].fence, 1, &contexts[0].context, 1};
-    const ddi::SignalFromGpuArguments release{1, &fences[0].fence, 1, &contexts[1].context, 7};
+    const ddi::SignalFromGpuArguments then = SignalOf(fences[1].fence, contexts[0].context, one);
+    const ddi::SignalFromGpuArguments release = SignalOf(fences[0].fence, contexts[1].context, seven);
     kernel.WaitFromGpu(device, &wait);
     kernel.SignalFromGpu(device, &then);
     EXPECT_EQ(*fences[1].value, 0u) << "the first context waits";
@@ -152,7 +152,7 @@ TEST(RuntimeThreadsTest, ContextsOfSeveralThreadsRunTheirBatches) {
             for (u64 round = 0; round < Rounds; ++round) {
                 const u64 turn = round * ThreadCount + i, next = turn + 1;
                 const ddi::WaitFromGpuArguments wait{context.context, 1, &fence.fence, &turn};
-                const ddi::SignalFromGpuArguments signal{1, &fence.fence, 1, &context.context, next};
+                const ddi::SignalFromGpuArguments signal = SignalOf(fence.fence, context.context, next);
                 const ddi::WaitFromCpuArguments finish{1, &fence.fence, &next, 0, 0};
                 kernel.WaitFromGpu(device, &wait);
                 kernel.Submit(device, batch.get());

@@ -84,6 +84,6 @@ void WaitForGpu(const sim::Device& device);
 
 inline constexpr ddi::Format PixelFormat = ddi::Format::R8G8B8A8_UNORM;
 inline constexpr ddi::HeapDescription ScreenMemory{.memoryPool = sim::GpuMemory.memoryPool,
-                                                   .flags = ddi::HeapDescription::Presentable};
+                                                   .flags = ddi::HeapDescription::Primary};
 
 }  // namespace frame

@@ -8,7 +8,7 @@ namespace {
 
 using ddi::ResourceState;
 
-constexpr u32 BackBufferFlags = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::UnorderedAccess;
+constexpr u32 BackBufferFlags = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::CrossAdapter;
 
 // The overlay shader has one table, with t0 and u0.
 enum OverlayView : u32 { PictureView, BackBufferView, OverlayViewCount };

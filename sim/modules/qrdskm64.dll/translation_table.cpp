@@ -20,7 +20,7 @@ class TranslationTable : public SkmTranslationTable {
     HRESULT ReserveRange(SkmReserveRangeRequest& request);
     HRESULT ReleaseRange(const SkmReleaseRangeRequest& request);
     HRESULT MapPages(const SkmMapPagesRequest& request);
-    HRESULT UpdateTiles(const SkmTileBatch& batch, const SkmBatchContext& caller);
+    HRESULT UpdateTiles(const SkmTileBatch& batch, SkmBatchContext& caller);
     void WriteInitialWork(void* queue) const;
 
   private:
@@ -57,15 +57,8 @@ TranslationTable::TranslationTable(const SkmDeviceBinding& device, const SkmQueu
 
 HRESULT TranslationTable::ReserveRange(SkmReserveRangeRequest& request) {
     if (IsMadeToFail()) return E_OUTOFMEMORY;
-    ddi::ReserveGpuAddressArguments arguments{.pagingQueue = request.pagingQueue,
-                                              .base = request.base,
-                                              .minimum = request.minimum,
-                                              .maximum = request.maximum,
-                                              .size = request.size};
-    const HRESULT result = device_.ReserveGpuAddress(device_.runtimeDevice, &arguments);
+    const HRESULT result = device_.ReserveGpuAddress(device_.runtimeDevice, &request);
     if (Failed(result) && result != E_PENDING) return result;
-    request.address = arguments.address;
-    request.pagingFenceValue = arguments.pagingFenceValue;
     ++control.alive.ranges;
     return S_OK;
 }
@@ -93,39 +86,47 @@ HRESULT TranslationTable::MapPages(const SkmMapPagesRequest& request) {
     return result == E_PENDING ? WaitForPaging(arguments.pagingFenceValue) : result;
 }
 
-// A page without memory is one without an allocation.
-ddi::GpuAddressOperation Translate(const SkmTileUpdate& update) {
-    switch (update.kind) {
-        case SkmTileUpdate::Map:
-            return {.kind = ddi::GpuAddressOperation::Map,
-                    .allocation = static_cast<u32>(update.target),
-                    .address = update.address,
-                    .size = update.size,
-                    .source = update.allocationOffset};
-        case SkmTileUpdate::Copy:
-            return {.kind = ddi::GpuAddressOperation::Copy,
-                    .address = update.target,
-                    .size = update.size,
-                    .source = update.address};
-        default:
-            return {.kind = ddi::GpuAddressOperation::Map, .address = update.address, .size = update.size};
+// What the kernel-mode driver is asked for where it keeps the page tables of tiles itself.
+SkmMappingOperation Translate(const SkmTileUpdate& update, u64 driverProtection, SkmBatchContext& caller) {
+    SkmMappingOperation operation{
+        .version = SkmMappingOperation::Version, .code = SkmMappingOperation::Code, .context = &caller};
+    if (update.kind == SkmTileUpdate::Map) {
+        operation.kind = SkmMappingOperation::MapPages;
+        operation.map = {.allocation = update.target,
+                         .allocationOffset = update.allocationOffset,
+                         .rangeAddress = update.address,
+                         .rangeSize = update.size,
+                         .size = update.size,
+                         .driverProtection = driverProtection};
+    } else if (update.kind == SkmTileUpdate::Unmap) {
+        operation.kind = SkmMappingOperation::UnmapPages;
+        operation.unmap = {.address = update.address, .size = update.size};
+    } else {
+        operation.kind = SkmMappingOperation::CopyPages;
+        operation.copy = {.source = update.address, .size = update.size, .destination = update.target};
     }
+    return operation;
 }
 
 // Without a fence value, the changes take place at the end of the internal batch that the queue has open.
-HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch, const SkmBatchContext& caller) {
+HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch, SkmBatchContext& caller) {
     if (IsMadeToFail()) return E_OUTOFMEMORY;
-    std::vector<ddi::GpuAddressOperation> changes;
-    for (u32 i = 0; i < batch.count; ++i) changes.push_back(Translate(batch.updates[i]));
-    const bool isFenced = batch.fenceValue != 0;
-    const ddi::UpdateGpuAddressArguments arguments{
-        .context = isFenced ? batch.context : 0,
-        .fence = isFenced ? batch.fence : caller.batchFence,
-        .count = batch.count,
-        .operations = changes.data(),
-        .waitValue = isFenced ? batch.fenceValue : caller.batchFenceValue + 1,
-        .signalValue = batch.fenceValue + 1};
-    return device_.UpdateGpuAddress(device_.runtimeDevice, &arguments);
+    if (batch.fenceValue != 0) {
+        const ddi::UpdateGpuAddressArguments arguments{.context = batch.context,
+                                                       .fence = batch.fence,
+                                                       .count = batch.count,
+                                                       .operations = batch.updates,
+                                                       .fenceValue = batch.fenceValue};
+        return device_.UpdateGpuAddress(device_.runtimeDevice, &arguments);
+    }
+    for (u32 i = 0; i < batch.count; ++i) {
+        SkmMappingOperation operation = Translate(batch.updates[i], batch.driverProtections[i], caller);
+        ddi::EscapeArguments arguments{
+            .device = device_.runtimeDevice, .data = &operation, .size = sizeof operation};
+        const HRESULT result = device_.Escape(device_.runtimeAdapter, &arguments);
+        if (Failed(result)) return result;
+    }
+    return S_OK;
 }
 
 // Every callback once, so that the queue's batch leaves the dwords 1 to 7 behind.

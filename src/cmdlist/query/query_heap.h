@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/failure.h"
+#include "base/handle.h"
 #include "cmdlist/query/query_layout.h"
 #include "gpu/memory.h"
 
@@ -9,7 +9,13 @@ namespace BRIVO {
 // The memory that queries write to. Nobody clears it. A heap of an unknown type has none.
 class QueryHeap {
   public:
+    // The first word of every query heap. That of a resource is its GPU address, which is never this: some
+    // calls name both kinds of object by the same type.
+    static constexpr u64 Mark = ~u64{0};
+
     QueryHeap(const RuntimeMemory& memory, const ddi::QueryHeapDescription& description);
+
+    const InternalBuffer& Storage() const { return buffer_; }
 
     // The address of the slot `first`, for a list that is going to use `count` slots from there on. Throws
     // E_INVALIDARG unless the heap has them.
@@ -20,9 +26,16 @@ class QueryHeap {
     }
 
   private:
+    const u64 mark_ = Mark;
     u64 bytes_;
     InternalBuffer buffer_;  // what `memory_` says, at hand for each query; empty without memory
     InternalBufferOwner memory_{nullptr, {}};
 };
+
+// Null where the handle is that of a resource.
+inline const QueryHeap* QueryHeapOrNull(const HandleRecord* handle) {
+    const void* object = &ObjectFromHandle<const std::byte>(handle);
+    return base::Load<u64>(object) == QueryHeap::Mark ? static_cast<const QueryHeap*>(object) : nullptr;
+}
 
 }  // namespace BRIVO

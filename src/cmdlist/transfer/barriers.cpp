@@ -42,7 +42,7 @@ void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,
         ApplyTransition(list, tracker, barrier);
     } else if (barrier.type == BarrierType::UnorderedAccess) {
         tracker.EmitBarrierFlushes({Request::FlushUnorderedAccess});
-    } else if (barrier.type == BarrierType::TwoResources) {
+    } else if (barrier.type == BarrierType::Ranged) {
         ApplyTwoResources(list, tracker, barrier);
     }
 }

@@ -23,7 +23,7 @@ void CreateList(Device& device, const ddi::CreateCommandListArguments& arguments
                             arguments.type,
                             arguments.engines,
                             arguments.identifier,
-                            arguments.markerTracking};
+                            arguments.listFlags};
     switch (arguments.type) {
         case ddi::CommandListType::Commands:
             CreateThroughRecord<CommandList>(handle, object, allocator);

@@ -1,6 +1,7 @@
 #include "entry/device/debug_allocations.h"
 
 #include "cmdlist/command_allocator.h"
+#include "cmdlist/query/query_heap.h"
 #include "descriptors/descriptor_heap.h"
 #include "pipeline/command_signature.h"
 #include "pipeline/compute_pipeline_state.h"
@@ -131,6 +132,12 @@ void ReportResource(const Device&, const HandleRecord* handle, Report& report) {
     report.Add({resource.Allocation(), true, resource.GpuAddress(), resource.Size()});
 }
 
+void ReportQueryHeap(const Device& device, const HandleRecord* handle, Report& report) {
+    const QueryHeap* heap = QueryHeapOrNull(handle);
+    if (heap == nullptr) return ReportResource(device, handle, report);
+    report.Add(MemoryOf(heap->Storage(), WindowOf(device.memory, MemoryKind::Buffer)));
+}
+
 // A placed resource has no allocation of its own: it shares that of the buffer which spans its heap.
 void ReportPlacedResource(const Device& device, const HandleRecord* handle, Report& report) {
     const auto& resource = ObjectFromHandle<Resource>(handle);
@@ -146,15 +153,15 @@ constexpr struct {
 } Reporters[] = {
     {HandleType::CommandQueue, ReportQueue},
     {HandleType::CommandAllocator, ReportAllocator},
-    {HandleType::CommandAllocator2, ReportAllocator},
+    {HandleType::CommandPool, ReportAllocator},
     {HandleType::PipelineState, ReportPipelineState},
-    {HandleType::WithoutMemory22, ReportNothing},
-    {HandleType::WithoutMemory23, ReportNothing},
+    {HandleType::CommandList, ReportNothing},
+    {HandleType::Fence, ReportNothing},
     {HandleType::DescriptorHeap, ReportDescriptorHeap},
     {HandleType::Heap, ReportHeap},
-    {HandleType::Resource, ReportResource},
+    {HandleType::QueryHeap, ReportQueryHeap},
     {HandleType::CommandSignature, ReportCommandSignature},
-    {HandleType::PlacedResource, ReportPlacedResource},
+    {HandleType::Resource, ReportPlacedResource},
 };
 
 }  // namespace

@@ -110,7 +110,8 @@ void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size) {
     if (device.video != nullptr) VideoSetDeviceOptionData(*device.video, id, data, size);
 }
 
-void SetBackgroundProcessingMode(Device& device, u32 mode) {
+void SetBackgroundProcessingMode(Device& device, u32 mode, u32, u32* wantsMeasurements) {
+    if (wantsMeasurements != nullptr) *wantsMeasurements = 0;
     device.tasks.SetMode(mode);
 }
 

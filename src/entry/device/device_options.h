@@ -12,6 +12,7 @@ void EnumerateDeviceOptions(Device& device, u32* count, u32* ids);
 void QueryDeviceOptionSupport(Device& device, u32 id, u32* level, u32* value);
 void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size);
 
-void SetBackgroundProcessingMode(Device& device, u32 mode);
+// The driver makes no use of further measurements.
+void SetBackgroundProcessingMode(Device& device, u32 mode, u32 measurements, u32* wantsMeasurements);
 
 }  // namespace BRIVO

@@ -7,9 +7,10 @@ namespace BRIVO {
 
 // What an entry of the device-core table does with a failure.
 enum class OnFailure {
-    Return,  // the entry returns it
-    Report,  // it goes to the runtime's error callback, the entry returns 0 or nothing
-    Drop,    // nobody hears of it
+    Return,           // the entry returns it
+    ReturnAndReport,  // the entry returns it, and it goes to the runtime's error callback
+    Report,           // it goes to the runtime's error callback, the entry returns 0 or nothing
+    Drop,             // nobody hears of it
 };
 
 // Tells the runtime of a failure; silent when there is no device to tell of.
@@ -28,12 +29,14 @@ inline constexpr auto Entry = &DeviceCall<decltype(Work)>::template Run<VideoSlo
 template <class Result, class... Arguments>
 struct DeviceCall<Result (*)(Device&, Arguments...)> {
     template <OnFailure Policy>
-    using Returned = std::conditional_t<Policy == OnFailure::Return, HRESULT, Result>;
+    static constexpr bool ReturnsFailures =
+        Policy == OnFailure::Return || Policy == OnFailure::ReturnAndReport;
+    template <OnFailure Policy>
+    using Returned = std::conditional_t<ReturnsFailures<Policy>, HRESULT, Result>;
 
     template <int VideoSlot, OnFailure Policy, auto Work>
     static Returned<Policy> Run(HandleRecord* handle, Arguments... arguments) noexcept {
-        static_assert(Policy != OnFailure::Return || std::is_void_v<Result> ||
-                      std::is_same_v<Result, HRESULT>);
+        static_assert(!ReturnsFailures<Policy> || std::is_void_v<Result> || std::is_same_v<Result, HRESULT>);
         try {
             Device& device = ObjectFromHandle<Device>(handle);
             if constexpr (std::is_void_v<Result>) {
@@ -47,8 +50,9 @@ struct DeviceCall<Result (*)(Device&, Arguments...)> {
             }
         } catch (...) {
             const HRESULT result = ResultOfCurrentException();
-            if constexpr (Policy == OnFailure::Return) return result;
-            if constexpr (Policy == OnFailure::Report) ReportDeviceError(handle, result);
+            if constexpr (Policy == OnFailure::Report || Policy == OnFailure::ReturnAndReport)
+                ReportDeviceError(handle, result);
+            if constexpr (ReturnsFailures<Policy>) return result;
             return Returned<Policy>();
         }
     }

@@ -74,12 +74,17 @@ void DestroyHeapAndResource(Device& device, HandleRecord* heapHandle, HandleReco
 }
 
 ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes(
-    Device& device, const ddi::OpenHeapAndResourceArguments* arguments) {
+    Device& device, const ddi::OpenHeapAndResourceArguments* arguments, u64 protectedSession) {
     const ddi::HeapAndResourceSizes own = arguments != nullptr
                                               ? ddi::HeapAndResourceSizes{OpenedHeapSize, OpenedResourceSize}
                                               : ddi::HeapAndResourceSizes{};
-    return own +
-           ForwardToVideo<ddi::HeapAndResourceSizes>(device, CalcOpenedSizesSlot, device.handle, arguments);
+    return own + ForwardToVideo<ddi::HeapAndResourceSizes>(device, CalcOpenedSizesSlot, device.handle,
+                                                           arguments, protectedSession);
+}
+
+ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes_v2(
+    Device& device, const ddi::OpenHeapAndResourceArguments* arguments) {
+    return CalcPrivateOpenedHeapAndResourceSizes(device, arguments, 0);
 }
 
 void OpenHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,

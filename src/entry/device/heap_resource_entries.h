@@ -21,6 +21,8 @@ void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDe
 void DestroyHeapAndResource(Device& device, HandleRecord* heap, HandleRecord* resource);
 
 ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes(
+    Device& device, const ddi::OpenHeapAndResourceArguments* arguments, u64 protectedSession);
+ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes_v2(
     Device& device, const ddi::OpenHeapAndResourceArguments* arguments);
 void OpenHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,
                          HandleRecord* heap, u64 runtimeResource, u64 protectedSession,

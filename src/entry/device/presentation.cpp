@@ -17,6 +17,18 @@ struct PresentDurationEscape {
 };
 static_assert(sizeof(PresentDurationEscape) == 32);
 
+// A device's handle record has a third word of 0, where the device itself refers to its handle.
+static_assert(offsetof(HandleRecord, reserved[1]) == 2 * sizeof(u64));
+bool IsHandle(const void* device) {
+    return static_cast<const HandleRecord*>(device)->reserved[1] == 0;
+}
+
+template <class T>
+const T& ObjectBehind(const void* field, bool isHandle) {
+    return isHandle ? ObjectFromHandle<const T>(static_cast<const HandleRecord*>(field))
+                    : *static_cast<const T*>(field);
+}
+
 }  // namespace
 
 HRESULT GetGammaCaps(const GammaCapsArguments* arguments) {
@@ -34,14 +46,19 @@ HRESULT GetGammaCaps(const GammaCapsArguments* arguments) {
 HRESULT SetDisplayMode(const DisplayModeArguments* arguments) {
     if (arguments == nullptr || arguments->device == nullptr || arguments->image == nullptr)
         return E_INVALIDARG;
-    const Device& device = *arguments->device;
-    const ddi::SetDisplayModeArguments request{.allocation = arguments->image->Allocation()};
-    return device.kernel->SetDisplayMode(device.runtimeHandle, &request);
+    return Guard([&] {
+        const bool hasHandles = IsHandle(arguments->device);
+        const auto& device = ObjectBehind<Device>(arguments->device, hasHandles);
+        ddi::SetDisplayModeArguments request{
+            .allocation = ObjectBehind<Resource>(arguments->image, hasHandles).Allocation()};
+        ThrowIfFailed(device.kernel->SetDisplayMode(device.runtimeHandle, &request));
+    });
 }
 
 HRESULT CheckPresentDurationSupport(PresentDurationArguments* arguments) {
     return Guard([&] {
-        const Device& device = *Require(Require(arguments)->device);
+        const void* named = Require(Require(arguments)->device);
+        const auto& device = ObjectBehind<Device>(named, IsHandle(named));
         PresentDurationEscape escape{.target = arguments->target, .desired = arguments->desired};
         ddi::EscapeArguments request{.device = device.runtimeHandle, .data = &escape, .size = sizeof escape};
         const auto send = device.kernel->Escape;

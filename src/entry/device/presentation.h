@@ -2,7 +2,7 @@
 
 #include "core/device.h"
 
-// The entries of the presentation table. Their records name the driver's objects themselves, not handles.
+// The entries of the presentation table.
 
 namespace BRIVO {
 
@@ -18,25 +18,29 @@ struct GammaCaps {
 };
 
 struct GammaCapsArguments {
-    Device* device;
+    const void* device;
     GammaCaps* caps;  // out
 };
 HRESULT GetGammaCaps(const GammaCapsArguments* arguments);
 
+// Its record names the device and the resource by their handles, or the driver's own objects.
 struct DisplayModeArguments {
-    const Device* device;
-    const Resource* image;
+    const void* device;
+    const void* image;
+    u32 subresource;
 };
+static_assert(sizeof(DisplayModeArguments) == 24);
 // The display shows the image from now on.
 HRESULT SetDisplayMode(const DisplayModeArguments* arguments);
 
 struct PresentDurationArguments {
-    Device* device;
+    const void* device;  // its handle, or the object
     u32 target;
     u32 desired;
     u32 closestSmaller;  // out; 0 when the display cannot do it
     u32 closestLarger;   // out
 };
+static_assert(sizeof(PresentDurationArguments) == 24);
 HRESULT CheckPresentDurationSupport(PresentDurationArguments* arguments);
 
 }  // namespace BRIVO

@@ -5,7 +5,6 @@
 namespace BRIVO {
 
 void CreateQueryHeap(Device& device, const ddi::QueryHeapDescription* description, HandleRecord* handle) {
-    *Require(handle) = {};
     CreateThroughRecord<QueryHeap>(handle, device.memory, *Require(description));
 }
 

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "base/table.h"
+#include "cmdlist/query/query_heap.h"
 #include "descriptors/descriptor_heap.h"
 #include "entry/device/entry.h"
 #include "resources/heap.h"
@@ -35,6 +36,10 @@ Memory ResolveResidencyEntry(const ddi::TypedHandle& object) {
             const auto& heap = ObjectFromHandle<Heap>(object.handle);
             return {heap.Allocation(), heap.Layout()};
         }
+        case HandleType::QueryHeap:
+            if (const QueryHeap* heap = QueryHeapOrNull(object.handle))
+                return {heap->Storage().allocation, heap->Storage().layout};
+            [[fallthrough]];
         case HandleType::Resource: {
             const auto& resource = ObjectFromHandle<Resource>(object.handle);
             return {resource.Allocation(), &resource.Layout()};
@@ -89,7 +94,7 @@ class Paging {
         if (result != E_PENDING) return ThrowIfFailed(result);
         result_ = E_PENDING;
         *request_.pagingFenceValue = std::max(*request_.pagingFenceValue, fenceValue);
-        request_.mustWait = 1;
+        request_.waitMask = 1;
     }
     HRESULT Result() const { return result_; }
 
@@ -110,7 +115,7 @@ HRESULT MakeResident(Device& device, ddi::MakeObjectsResident* request) {
     if (base::Contains(VideoObjects, objects[0].type))
         return ForwardToVideo<HRESULT>(device, MakeResidentSlot, device.handle, request);
 
-    const u64 pagingQueue = *Require(request->pagingQueue);
+    const u64 pagingQueue = *Require(request->pagingQueues);
     Paging paging(*request);
     Notify(device, SkmResidencyNotification::WillMakeResident, objects.size(), nullptr, pagingQueue);
     ForEachBatch(objects, [&](const Batch& batch) {
@@ -154,7 +159,7 @@ HRESULT OfferResources(Device& device, const ddi::OfferObjects* request) {
 void ReclaimResources(Device& device, ddi::ReclaimObjects* request) {
     const Objects objects{Require(request)->objects, request->count};
     if (objects.empty()) return;
-    const u64 pagingQueue = *Require(request->pagingQueue);
+    const u64 pagingQueue = *Require(request->pagingQueues);
     Paging paging(*request);
     ForEachBatch(objects, [&](const Batch& batch) {
         u32 results[Batch::Most] = {};

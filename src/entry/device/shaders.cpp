@@ -2,11 +2,16 @@
 
 namespace BRIVO {
 
+void CreateComputeShader_v3(Device& device, const u32* code, const HandleRecord* rootSignature,
+                            HandleRecord* handle, u32 flags) {
+    CreateShader_v3<ddi::ShaderKind::Compute>(device, code, rootSignature, handle, nullptr, flags);
+}
+
 void CreateGeometryShaderWithStreamOutput(Device& device,
                                           const ddi::CreateStreamOutputShaderArguments* arguments,
                                           HandleRecord* handle) {
     Require(arguments);
-    CreateThroughRecord<GraphicsShader>(handle, device, *arguments, arguments->shader.word);
+    CreateThroughRecord<GraphicsShader>(handle, device, *arguments, arguments->shader.creationFlags);
 }
 
 void CreateGeometryShaderWithStreamOutput_v2(Device& device,
@@ -14,16 +19,16 @@ void CreateGeometryShaderWithStreamOutput_v2(Device& device,
                                              HandleRecord* handle) {
     const ddi::OlderCreateShaderArguments& shader = Require(arguments)->shader;
     const ddi::CreateStreamOutputShaderArguments newer{
-        {{shader.rootSignature, shader.code, shader.value}, {}}, arguments->declaration};
-    CreateThroughRecord<GraphicsShader>(handle, device, newer, shader.word);
+        {{shader.rootSignature, shader.code, shader.signatures}, {}}, arguments->declaration};
+    CreateThroughRecord<GraphicsShader>(handle, device, newer, shader.creationFlags);
 }
 
 void CreateGeometryShaderWithStreamOutput_v3(Device& device,
                                              const ddi::OldestCreateStreamOutputShaderArguments* arguments,
-                                             HandleRecord* handle, u64 value, u32 word) {
+                                             HandleRecord* handle, const void* signatures, u32 flags) {
     Require(arguments);
     const ddi::OlderCreateStreamOutputShaderArguments newer{
-        {arguments->rootSignature, arguments->code, value, word}, arguments->declaration};
+        {arguments->rootSignature, arguments->code, signatures, flags}, arguments->declaration};
     CreateGeometryShaderWithStreamOutput_v2(device, &newer, handle);
 }
 

@@ -25,11 +25,15 @@ void CreateShader_v2(Device& device, const ddi::OlderCreateShaderArguments* argu
 // With arguments in place of a record.
 template <ddi::ShaderKind Kind>
 void CreateShader_v3(Device& device, const u32* code, const HandleRecord* rootSignature, HandleRecord* handle,
-                     u64 value, u32 word) {
+                     const void* signatures, u32 flags) {
     const ddi::OlderCreateShaderArguments newer{
-        .rootSignature = rootSignature, .code = code, .value = value, .word = word};
+        .rootSignature = rootSignature, .code = code, .signatures = signatures, .creationFlags = flags};
     CreateShader_v2<Kind>(device, &newer, handle);
 }
+
+// The form that only compute shaders had: without signatures.
+void CreateComputeShader_v3(Device& device, const u32* code, const HandleRecord* rootSignature,
+                            HandleRecord* handle, u32 flags);
 
 void CreateGeometryShaderWithStreamOutput(Device& device,
                                           const ddi::CreateStreamOutputShaderArguments* arguments,
@@ -39,7 +43,7 @@ void CreateGeometryShaderWithStreamOutput_v2(Device& device,
                                              HandleRecord* handle);
 void CreateGeometryShaderWithStreamOutput_v3(Device& device,
                                              const ddi::OldestCreateStreamOutputShaderArguments* arguments,
-                                             HandleRecord* handle, u64 value, u32 word);
+                                             HandleRecord* handle, const void* signatures, u32 flags);
 
 void DestroyShader(Device& device, HandleRecord* handle);
 

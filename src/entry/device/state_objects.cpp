@@ -4,17 +4,20 @@
 
 namespace BRIVO {
 
-void CreateStateObject(Device&, const ddi::StateObjectDescription* description, HandleRecord* handle, u64) {
+void CreateStateObject(Device& device, const ddi::StateObjectDescription* description, HandleRecord* handle,
+                       u64) {
     Require(description);
     *Require(handle) = {};
-    CreateThroughRecord<StateObjectRecord>(handle, description->type, HashStateObjectDesc(*description));
+    CreateThroughRecord<StateObjectRecord>(handle, description->type,
+                                           HashStateObjectDesc(*description, device.version));
 }
 
-void AddToStateObject(Device&, const ddi::AddToStateObjectArguments* arguments, HandleRecord* handle, u64) {
+void AddToStateObject(Device& device, const ddi::AddToStateObjectArguments* arguments, HandleRecord* handle,
+                      u64) {
     Require(Require(arguments)->grownFrom);
     *Require(handle) = {};
     CreateThroughRecord<StateObjectRecord>(handle, arguments->addition.type,
-                                           HashAddToStateObjectDesc(*arguments));
+                                           HashAddToStateObjectDesc(*arguments, device.version));
 }
 
 void DestroyStateObject(Device&, HandleRecord* handle) {

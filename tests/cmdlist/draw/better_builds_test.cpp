@@ -30,7 +30,7 @@ constexpr Reference References[] = {
 // The parameter tells graphics from compute.
 class BetterBuilds : public DrawTest, public testing::WithParamInterface<bool> {
   protected:
-    BetterBuilds() { app->device.Call(slot::SetBackgroundProcessingMode, 0); }
+    BetterBuilds() { app->device.SetBackgroundProcessingMode(0); }
 
     void MakeAndBindPipeline() {
         list->Call(slot::SetComputeRootSignature, scene->signature.Handle());

@@ -319,7 +319,8 @@ TEST_F(Queries, OutsideTheirHeapOrBufferAreRefused) {
     EXPECT_THAT(results.Read(), Each(Untouched));
 
     const sim::QueryHeap huge(app->device, {HeapType::Occlusion, (1u << 28) + 1});
-    app->device.Call(slot::CreateQueryHeap, nullptr, huge.Handle());
+    EXPECT_EQ(huge.Result(), E_OUTOFMEMORY);
+    EXPECT_EQ(app->device.Call(slot::CreateQueryHeap, nullptr, huge.Handle()), E_INVALIDARG);
     EXPECT_THAT(Errors(), ElementsAre(E_OUTOFMEMORY, E_INVALIDARG));
 }
 

@@ -67,12 +67,12 @@ TEST_F(Barriers, FlushWhatTheOldStateLeftInCaches) {
         {"aliasing", {{BarrierType::Aliasing}}, {}},
         {"begin", {Of(r, State::RenderTarget, State::Common, BarrierFlags::BeginOnly)}, {}},
         {"end", {Of(r, State::RenderTarget, State::Common, BarrierFlags::EndOnly)}, {Fence}},
-        {"two resources", {{BarrierType::TwoResources}, depth}, {Stall, Invalidate, Fence}},
+        {"two resources", {{BarrierType::Ranged}, depth}, {Stall, Invalidate, Fence}},
         {"a writer again behind them",
-         {drawn, {BarrierType::TwoResources, BarrierFlags::BeginOnly}, drawn, depth},
+         {drawn, {BarrierType::Ranged, BarrierFlags::BeginOnly}, drawn, depth},
          {Fence, Fence, Fence}},
-        {"their begin", {{BarrierType::TwoResources, BarrierFlags::BeginOnly}}, {Fence}},
-        {"their end", {{BarrierType::TwoResources, BarrierFlags::EndOnly}}, {Stall, Invalidate}},
+        {"their begin", {{BarrierType::Ranged, BarrierFlags::BeginOnly}}, {Fence}},
+        {"their end", {{BarrierType::Ranged, BarrierFlags::EndOnly}}, {Stall, Invalidate}},
     };
     FlushesOf({unordered});  // the queue's own first commands
     for (const auto& [name, batch, flushes] : cases) EXPECT_EQ(FlushesOf(batch), flushes) << name;
@@ -80,7 +80,7 @@ TEST_F(Barriers, FlushWhatTheOldStateLeftInCaches) {
 
     const sim::Device older(app->adapter, ddi::DdiVersion::Of(ddi::Interface10));
     const ddi::OlderResourceBarrier batch[] = {
-        {BarrierType::TwoResources},
+        {BarrierType::Ranged},
         {BarrierType::Aliasing},
         {BarrierType::Aliasing},
         {BarrierType::Transition, 0, r.Handle(), 0, State::UnorderedAccess, State::Common}};
@@ -103,7 +103,7 @@ TEST_F(Barriers, EndAtATransitionWithoutAResource) {
     const ddi::ResourceBarrier batch[] = {{BarrierType::Transition, BarrierFlags::BeginOnly},
                                           {BarrierType::UnorderedAccess},
                                           {BarrierType::Transition},
-                                          {BarrierType::TwoResources}};
+                                          {BarrierType::Ranged}};
     const sim::CommandList list = NewList();
     list.Call(slot::ResourceBarrier, 4, batch);
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG));

@@ -216,7 +216,7 @@ TEST_F(FastClears, OfDepthEndWithABarrierOfTwoResources) {
     for (const u32 flags : {0u, u32{ddi::BarrierFlags::EndOnly}}) {
         const Texture depth = Depth();
         ClearDepth({depth});
-        const ddi::ResourceBarrier barrier{ddi::BarrierType::TwoResources, flags, depth.Handle()};
+        const ddi::ResourceBarrier barrier{ddi::BarrierType::Ranged, flags, depth.Handle()};
         Do([&](auto& list) { list.Call(slot::ResourceBarrier, 1, &barrier); });
         Move(depth, State::DepthWrite, State::Common);
         // Its end builds the hierarchy of the first subresource anew.
@@ -336,8 +336,8 @@ TEST_F(FastClears, PresentHandsBackPlainPixels) {
         EXPECT_EQ(base::Load<u32>(&output, 0), allocation(last));
         EXPECT_EQ(base::Load<u32>(&output, 260), allocation(destination));
         EXPECT_EQ(base::Load<u32>(&output, 520), resolves);
-        EXPECT_TRUE(contexts.context != 0 && queues.count == 1 && queues.queue != 0 &&
-                    queues.queue != contexts.context);
+        EXPECT_TRUE(contexts.context != 0 && queues.count == 1 && queues.queues[0] != 0 &&
+                    queues.queues[0] != contexts.context);
 
         const sim::CommandList list = NewList();
         EXPECT_EQ(BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle()).state.frameNumber, 1u);
