@@ -25,8 +25,8 @@ TEST_F(GraphicsCreationTest, OlderDescriptionsEndEarlier) {
         u32 interface;
         std::size_t bytes, views;
         bool hasMesh;
-    } cases[] = {{ddi::Interface2, 152, 0},  {ddi::Interface10, 168, 0}, {ddi::Interface20, 168, 0},
-                 {ddi::Interface30, 192, 2}, {ddi::Interface60, 192, 2}, {ddi::Interface70, 208, 2, true}};
+    } cases[] = {{ddi::Interface2, 160, 0},  {ddi::Interface10, 176, 0}, {ddi::Interface20, 176, 0},
+                 {ddi::Interface30, 200, 2}, {ddi::Interface60, 200, 2}, {ddi::Interface70, 216, 2, true}};
     for (const auto& row : cases) {
         SCOPED_TRACE(row.interface);
         const sim::Device device(app->adapter, ddi::DdiVersion::Of(row.interface, 8));
