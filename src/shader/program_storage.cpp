@@ -243,19 +243,17 @@ void FindValue(ByteReader& reader, KernelSet& set) {
     DeserializeKernelSet(reader, set);
 }
 
-// `find` makes a program of stored bytes and lets it point into them. It runs once to learn how much there
-// is, and then over a copy that belongs to the program.
+// `find` makes a program of stored bytes and lets it point into them: here into a copy that belongs to the
+// program.
 template <class T, class Find>
 std::optional<Program<T>> ReadIntoOwnMemory(std::span<const u8> stored, Find&& find) {
-    Program<T> program;
-    ByteReader measure(stored);
-    find(measure, program.record);
-    if (!measure.IsWhole()) return std::nullopt;
-    const auto memory = std::make_shared_for_overwrite<u8[]>(measure.Position());
-    std::memcpy(memory.get(), stored.data(), measure.Position());
-    ByteReader reader({memory.get(), measure.Position()});
-    find(reader, program.record);
-    program.memory = memory;
+    std::optional<Program<T>> program(std::in_place);
+    const auto memory = std::make_shared_for_overwrite<u8[]>(stored.size());
+    std::memcpy(memory.get(), stored.data(), stored.size());
+    ByteReader reader({memory.get(), stored.size()});
+    find(reader, program->record);
+    if (!reader.IsWhole()) return std::nullopt;
+    program->memory = memory;
     return program;
 }
 
@@ -273,13 +271,19 @@ void SerializeCompiledProgram(ByteWriter& writer, const Record& program) {
 template <class Record>
 std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored,
                                                           u64 defaultConstantBytes) {
-    return ReadIntoOwnMemory<Record>(stored, [=](ByteReader& reader, Record& program) {
+    const auto find = [=](ByteReader& reader, Record& program) {
         if constexpr (requires { program.defaultConstants; }) {
             FindProgram(reader, program, defaultConstantBytes);
         } else {
             FindProgram(reader, program);
         }
-    });
+    };
+    // Much more may follow that is not this program's.
+    Record record;
+    ByteReader measure(stored);
+    find(measure, record);
+    if (!measure.IsWhole()) return std::nullopt;
+    return ReadIntoOwnMemory<Record>(stored.first(measure.Position()), find);
 }
 
 template <class T>
