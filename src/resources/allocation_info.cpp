@@ -51,21 +51,27 @@ void OverrideMipCount(ddi::ResourceDescription& description) {
     if (request->Read<u32>(IsGiven) != 0) description.mipCount = request->Read<u16>(MipCount);
 }
 
-ddi::ResourceAllocationInfo ReportAllocation(const Device& device, ddi::ResourceDescription description,
-                                             bool isForDisplay, u64 alignmentRestriction) {
+AllocationQuestion::AllocationQuestion(const Device& device, const ddi::ResourceDescription& asked,
+                                       u64 restriction)
+    : description(asked), alignmentRestriction(restriction) {
     const u32 forced = ForcedSampleCount(device, description.sampleCount);
     description.sampleCount = std::max(description.sampleCount, forced);
-    ddi::ResourceAllocationInfo info = MeasureAnywhere(device, description, isForDisplay);
-    // Without its samples a tiny target grows: it gets compression and a clear color.
-    const bool mayLoseSamples =
-        forced == 1 || (device.passes.antiAliases && device.passes.replacesMultisampling);
-    if (description.sampleCount > 1 && mayLoseSamples) {
-        description.sampleCount = 1;
-        MakeRoomFor(info, MeasureAnywhere(device, description, isForDisplay));
+    mayLoseSamples = description.sampleCount > 1 &&
+                     (forced == 1 || (device.passes.antiAliases && device.passes.replacesMultisampling));
+}
+
+ddi::ResourceAllocationInfo ReportAllocation(const Device& device, const AllocationQuestion& question,
+                                             bool isForDisplay) {
+    ddi::ResourceAllocationInfo info = MeasureAnywhere(device, question.description, isForDisplay);
+    if (question.mayLoseSamples) {
+        // Without its samples a tiny target grows: it gets compression and a clear color.
+        ddi::ResourceDescription singleSampled = question.description;
+        singleSampled.sampleCount = 1;
+        MakeRoomFor(info, MeasureAnywhere(device, singleSampled, isForDisplay));
     }
-    if (alignmentRestriction != 0) {
+    if (question.alignmentRestriction != 0) {
         for (u32* alignment : {&info.alignment, &info.auxiliaryAlignment})
-            *alignment = static_cast<u32>(std::min<u64>(*alignment, alignmentRestriction));
+            *alignment = static_cast<u32>(std::min<u64>(*alignment, question.alignmentRestriction));
     }
     return info;
 }

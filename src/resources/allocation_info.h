@@ -13,9 +13,19 @@ u32 ForcedSampleCount(const Device& device, u32 sampleCount);
 // The request keeps waiting on this thread for the creation.
 void OverrideMipCount(ddi::ResourceDescription& description);
 
-// What the runtime is told of the memory that a resource takes: never less than a creation lays out.
-// Alignments stay below the restriction, unless that is 0.
-ddi::ResourceAllocationInfo ReportAllocation(const Device& device, ddi::ResourceDescription description,
-                                             bool isForDisplay, u64 alignmentRestriction);
+// The runtime's question how much memory a resource takes. What changes in a device's life is read when it is
+// put, so that it has the same answer at any time.
+struct AllocationQuestion {
+    AllocationQuestion(const Device& device, const ddi::ResourceDescription& description,
+                       u64 alignmentRestriction);
+
+    ddi::ResourceDescription description;
+    u64 alignmentRestriction;  // alignments stay below it, unless it is 0
+    bool mayLoseSamples;       // the resource may be created with a single sample
+};
+
+// Never less than a creation lays out.
+ddi::ResourceAllocationInfo ReportAllocation(const Device& device, const AllocationQuestion& question,
+                                             bool isForDisplay = false);
 
 }  // namespace BRIVO

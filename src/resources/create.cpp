@@ -116,16 +116,16 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
     ResourceDescription asked = description;
     TakeAllocationInfoOverride(asked);
     const bool isPresentable = heap != nullptr && (heap->flags & ddi::HeapDescription::Primary) != 0;
+    const AllocationQuestion question(device, asked, heap != nullptr ? heap->alignment : 0);
     Resource& resource = CreateThroughRecord<Resource>(
         wanted.resource, device, Adjust(device, asked, isPresentable),
-        Resource::Options{
-            .handle = wanted.resource,
-            .protectedSession = wanted.protectedSession,
-            .isReserved = isReserved,
-            .isPresentable = isPresentable,
-            .isCpuVisible = IsCpuVisible(heap, description.placementBuffer),
-            .clearValue = wanted.clearValue,
-            .allocationInfo = ReportAllocation(device, asked, false, heap != nullptr ? heap->alignment : 0)});
+        Resource::Options{.handle = wanted.resource,
+                          .protectedSession = wanted.protectedSession,
+                          .isReserved = isReserved,
+                          .isPresentable = isPresentable,
+                          .isCpuVisible = IsCpuVisible(heap, description.placementBuffer),
+                          .clearValue = wanted.clearValue,
+                          .question = &question});
     if (heap == nullptr) return isExtension;
 
     UnfinishedResource unfinished(wanted.resource);

@@ -100,7 +100,7 @@ Resource::Resource(Device& device, const ddi::ResourceDescription& description, 
       handle_(options.handle),
       protectedSession_(options.protectedSession),
       clearValue_(ChooseClearValue(device, description, options.clearValue)),
-      allocationInfo_(options.allocationInfo) {
+      question_(options.question != nullptr ? std::optional(*options.question) : std::nullopt) {
     ComputeLayout(description, OptionsOfLayout(device, options));
     if (options.isReserved) ReserveAddresses();
     if (description.placementBuffer != nullptr) {
@@ -117,12 +117,18 @@ Resource::Resource(Device& device, const ddi::OpenedAllocation& opened, HandleRe
     AttachOpenedLayout(Require(opened.privateData));
     shape_ = ShapeOf(Layout());
     hasStencilFormat_ = SurfaceFormatOf(shape_.format).HasStencil();
-    allocationInfo_ = DescribeOpened(Layout());
 }
 
 Resource::~Resource() {
     ReleaseAllocations();
     passes_.DestroyResourceObjects();
+}
+
+const ddi::ResourceAllocationInfo& Resource::AllocationInfo() const {
+    std::call_once(isMeasured_, [this] {
+        allocationInfo_ = question_ ? ReportAllocation(device_, *question_) : DescribeOpened(Layout());
+    });
+    return allocationInfo_;
 }
 
 // Layouts

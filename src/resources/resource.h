@@ -1,11 +1,13 @@
 #pragma once
 
+#include <mutex>
 #include <optional>
 
 #include "gpu/cache_control.h"
 #include "gpu/memory.h"
 #include "gpu/surface_state.h"
 #include "passes/passes.h"
+#include "resources/allocation_info.h"
 #include "resources/extension_heap.h"
 #include "resources/layout_queries.h"
 #include "resources/resource_layouts.h"
@@ -51,7 +53,7 @@ class Resource {
         bool isPresentable = false;
         bool isCpuVisible = false;
         const ddi::ClearValue* clearValue = nullptr;
-        ddi::ResourceAllocationInfo allocationInfo{};  // as the runtime is told it
+        const AllocationQuestion* question = nullptr;  // what the runtime may ask of its memory; copied
     };
 
     // Placed in the buffer that the description names; without one, its heap places it.
@@ -107,7 +109,8 @@ class Resource {
     // Of views that use the memory in this way.
     u32 CacheControl(MemoryUsage usage) const;
 
-    const ddi::ResourceAllocationInfo& AllocationInfo() const { return allocationInfo_; }
+    // Worked out when it is first asked for, maybe by several threads at once.
+    const ddi::ResourceAllocationInfo& AllocationInfo() const;
     HandleRecord* Handle() const { return handle_; }
     const Heap* GetHeap() const { return heap_; }  // null for reserved resources
     // Where the application writes its requests to the driver; null for ordinary resources.
@@ -179,7 +182,9 @@ class Resource {
     const Heap* heap_ = nullptr;
     const Resource* placedIn_ = nullptr;
     u64 placementOffset_ = 0;
-    ddi::ResourceAllocationInfo allocationInfo_{};
+    std::optional<AllocationQuestion> question_;  // none for opened resources: their layout answers
+    mutable std::once_flag isMeasured_;
+    mutable ddi::ResourceAllocationInfo allocationInfo_{};
     std::shared_ptr<ExtensionHeap> extension_;
     ResourcePasses passes_;
 

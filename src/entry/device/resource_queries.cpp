@@ -100,7 +100,8 @@ void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription*
     *Require(info) = {};
     ddi::ResourceDescription asked = *Require(description);
     OverrideMipCount(asked);
-    *info = ReportAllocation(device, asked, (optimisation & OptimisedForDisplay) != 0, alignmentRestriction);
+    *info = ReportAllocation(device, {device, asked, alignmentRestriction},
+                             (optimisation & OptimisedForDisplay) != 0);
 }
 
 void CheckResourceAllocationInfo_v4(Device& device, const ddi::ResourceDescription* description,
