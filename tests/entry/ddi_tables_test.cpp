@@ -26,6 +26,11 @@ constexpr VersionSizes Sizes[] = {
     {Version(0xC0050, 92), 976, 560}, {Version(0xC0051, 100), 976, 560},
 };
 
+// Slots of the newest tables that have no entry. All others have one.
+const std::set<std::size_t> EmptyInLists{69};
+const std::set<std::size_t> EmptyInBundles{5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 17, 18, 19,
+                                           20, 21, 22, 23, 51, 54, 58, 60, 61, 62, 63, 64, 68, 69};
+
 // The runtime's memory for one table, larger than any of them.
 struct TableMemory {
     static constexpr std::size_t Untouched = 0xCDCDCDCDCDCDCDCD;
@@ -115,13 +120,9 @@ TEST_F(DdiTables, HoldTheFormsOfTheirVersion) {
     const auto list = [](const sim::Device& device, std::size_t slot) {
         return device.commandList.Entry<Any>(slot).function;
     };
-    constexpr std::size_t Reset = 1, CopyTiles = 12, Last = 69;
+    constexpr std::size_t Reset = 1;
     EXPECT_NE(list(v1E, Reset), list(v28, Reset));
     EXPECT_EQ(list(v28, Reset), list(newest, Reset));
-    EXPECT_EQ(list(newest, Last), nullptr);
-    EXPECT_NE(list(newest, Last - 1), nullptr);
-    EXPECT_EQ(newest.bundle.Entry<Any>(Last - 1).function, nullptr);
-    EXPECT_EQ(newest.bundle.Entry<Any>(CopyTiles).function, nullptr);
 }
 
 // Calls every entry without a handle. Answers the slots that are empty.
@@ -158,10 +159,8 @@ TEST_F(DdiTables, HaveEntriesThatAllExistAndSurviveANullHandle) {
             return slots;
         };
         EXPECT_THAT(CallAllWithNothing(device.core), testing::IsEmpty());
-        EXPECT_EQ(CallAllWithNothing(device.commandList), upToTheEnd({69}));
-        EXPECT_EQ(CallAllWithNothing(device.bundle),
-                  upToTheEnd({5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 17, 18, 19,
-                              20, 21, 22, 23, 51, 54, 58, 60, 61, 62, 63, 64, 68, 69}));
+        EXPECT_EQ(CallAllWithNothing(device.commandList), upToTheEnd(EmptyInLists));
+        EXPECT_EQ(CallAllWithNothing(device.bundle), upToTheEnd(EmptyInBundles));
         EXPECT_THAT(CallAllWithNothing(device.queue), testing::ElementsAre(1, 2));
         EXPECT_EQ(CallAllWithNothing(device.presentation).size(), 18u);
         for (const auto* table : {&device.options, &device.passExperiment, &device.renderPasses})
