@@ -111,7 +111,7 @@ inline constexpr CreateShaderSlot CreateHullShader{23};
 inline constexpr CreateShaderSlot CreateDomainShader{24};
 inline constexpr DestroySlot DestroyShader{25};
 
-// Queues and allocators
+// Queues and allocators, which are command pools from interface 40 on
 inline constexpr PrivateSizeSlot CalcPrivateCommandQueueSize{26};
 inline constexpr DeviceSlot<HRESULT(const ddi::CreateCommandQueueArguments*, Handle, u64 runtimeHandle)> CreateCommandQueue{27};
 inline constexpr DestroySlot DestroyCommandQueue{28};
@@ -205,13 +205,13 @@ inline constexpr DeviceSlot<HRESULT(Handle library, void* destination)> Serializ
 // Tools
 inline constexpr DeviceSlot<void(ddi::TypedHandle, u32* rangeCount, ddi::DebugAddressRange*, u32* allocationCount, ddi::DebugAllocation*)> GetDebugAllocationInfo{91};
 
-// Command pools
+// Command recorders, whose older name is command pools
 inline constexpr PrivateSizeSlot CalcPrivateCommandPoolSize{92};
 inline constexpr DeviceSlot<HRESULT(const void* arguments, Handle)> CreateCommandPool{93};
 inline constexpr DestroySlot DestroyCommandPool{94};
 inline constexpr DeviceSlot<void(Handle pool, Handle allocator)> SetObjectTargetPool{95};
 
-// Protected content
+// Scheduling groups, whose older name is protected sessions
 inline constexpr PrivateSizeSlot CalcPrivateProtectedResourceSessionSize{96};
 inline constexpr DeviceSlot<HRESULT(const void* arguments, Handle, u64 runtimeHandle)> CreateProtectedResourceSession{97};
 inline constexpr DestroySlot DestroyProtectedResourceSession{98};
@@ -360,13 +360,13 @@ inline constexpr PresentationSlot<HRESULT(const BRIVO::GammaCapsArguments*)> Get
 inline constexpr PresentationSlot<HRESULT(const BRIVO::DisplayModeArguments*)> SetDisplayMode{2};
 inline constexpr PresentationSlot<HRESULT(BRIVO::PresentDurationArguments*)> CheckPresentDurationSupport{17};
 
-// The table of device options.
+// The table of extended features, whose older name is device options.
 inline constexpr FeatureSlot<HRESULT(u32* count, u32* ids)> EnumerateDeviceOptions{0};
 inline constexpr FeatureSlot<HRESULT(u32 id, u32* level, u32* value)> QueryDeviceOptionSupport{1};
 inline constexpr FeatureSlot<HRESULT(u32 id, u32 value)> SetDeviceOption{2};
 inline constexpr FeatureSlot<HRESULT(u32 id, const void* data, u32 size)> SetDeviceOptionData{3};
 
-// The table of protected sessions. The two that select a command buffer take a list's handle.
+// The table of the pass experiment, once protected sessions. The two that select a command buffer take a list's handle.
 inline constexpr PassSlot<std::size_t(const void* arguments)> CalcPrivateProtectedSessionSize{0};
 inline constexpr PassSlot<HRESULT(const void* arguments, Handle)> CreateProtectedSessionStub{1};
 inline constexpr PassSlot<void(Handle)> DestroyProtectedSessionStub{2};
@@ -375,7 +375,7 @@ inline constexpr PassSlot<void(Handle session, u32 flags)> EnsureCommandBufferSe
 inline constexpr PassSlot<void(Handle session)> EnsureCommandBufferSelected{5};
 inline constexpr PassSlot<u32()> ProtectedSessionQueryStub{6};
 
-// The two further entries of command lists.
+// The table of render passes, which belongs to command lists.
 inline constexpr RenderPassSlot<void(u32)> NoOpTable20Entry0{0};
 inline constexpr RenderPassSlot<void()> NoOpTable20Entry1{1};
 

@@ -36,7 +36,7 @@ struct OlderCreateCommandListArguments {
 };
 
 struct ResetCommandListArguments {
-    const HandleRecord* pool;
+    const HandleRecord* pool;  // a command recorder, as the platform calls it
     u64 identifier;
     u32 listFlags;
 };

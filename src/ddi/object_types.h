@@ -19,7 +19,7 @@ struct HandleType {
         QueryHeap = 27,  // older texts say a resource: `IsQueryHeap` tells
         CommandSignature = 28,
         Resource = 34,
-        CommandPool = 40,
+        CommandPool = 40,  // what a command allocator is called from interface 40 on
     };
 };
 

@@ -15,15 +15,16 @@ class MarkerReport {
     void AttachMarkersToLegacySubmission(ddi::SubmitArguments& batch) const;
     void AttachMarkersToHardwareSubmission(const Device& device, u64 hardwareQueue, u64 progressValue) const;
 
-  private:
-    enum Mode : u32 { None = 0, OfOneList = 1, OfAllLists = 3 };
+    // Of one list in a batch of several, for the kernel-mode driver.
     struct ListMarkers {
         u64 runtimeList;
         u32 firstMarker;
         u32 count;
         const u32* markers;
     };
-    static_assert(sizeof(ListMarkers) == 24);
+
+  private:
+    enum Mode : u32 { None = 0, OfOneList = 1, OfAllLists = 3 };
 
     void AddChunks(const TimingRecord& timing, bool isFirst);
     template <class Record>

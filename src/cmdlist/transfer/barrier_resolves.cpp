@@ -87,7 +87,7 @@ void ResolveForTransition(CommandList& list, const Resource& resource, u32 subre
     if (request.enterDepthGroup) ExecuteDepthHizOp(list, resource, subresource, DepthHizOp::ResolveHierarchy);
 }
 
-void ResolveForTwoResources(CommandList& list, const Resource& first) {
+void ResolveBehindRange(CommandList& list, const Resource& first) {
     if (first.HasAuxiliary(AuxMask::HierarchicalDepth))
         ExecuteDepthHizOp(list, first, 0, DepthHizOp::ResolveHierarchy);
 }

@@ -10,7 +10,7 @@ class Resource;
 // What a barrier needs of a resource with auxiliary surfaces, behind its flushes.
 void ResolveForTransition(CommandList& list, const Resource& resource, u32 subresource, u32 before,
                           u32 after);
-// Behind the end of a barrier of two resources.
-void ResolveForTwoResources(CommandList& list, const Resource& first);
+// Behind the end of a ranged barrier.
+void ResolveBehindRange(CommandList& list, const Resource& first);
 
 }  // namespace BRIVO

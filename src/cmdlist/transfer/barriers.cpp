@@ -27,13 +27,13 @@ void ApplyTransition(CommandList& list, BarrierFlushTracker& tracker, const Barr
         QueuePasses(list, resource);
 }
 
-void ApplyTwoResources(CommandList& list, BarrierFlushTracker& tracker, const ddi::ResourceBarrier& barrier) {
+void ApplyRanged(CommandList& list, BarrierFlushTracker& tracker, const ddi::ResourceBarrier& barrier) {
     const bool begins = (barrier.flags & BarrierFlags::EndOnly) == 0;
     const bool ends = (barrier.flags & BarrierFlags::BeginOnly) == 0;
     tracker.EmitBarrierFlushes(
         {(begins ? Request::FlushEverything : 0u) | (ends ? Request::InvalidateReads : 0u)});
     if (!begins && barrier.resource != nullptr)
-        ResolveForTwoResources(list, ObjectFromHandle<Resource>(barrier.resource));
+        ResolveBehindRange(list, ObjectFromHandle<Resource>(barrier.resource));
 }
 
 void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,
@@ -43,7 +43,7 @@ void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,
     } else if (barrier.type == BarrierType::UnorderedAccess) {
         tracker.EmitBarrierFlushes({Request::FlushUnorderedAccess});
     } else if (barrier.type == BarrierType::Ranged) {
-        ApplyTwoResources(list, tracker, barrier);
+        ApplyRanged(list, tracker, barrier);
     }
 }
 

@@ -2,8 +2,8 @@
 
 #include "core/device.h"
 
-// Options of a device that the runtime asks for by number. Two are the driver's own, others belong to the
-// video part of a device.
+// Extended features of a device (its options, in older texts), which the runtime asks for by number. Two are
+// the driver's own, others belong to the video part of a device.
 
 namespace BRIVO {
 

@@ -9,12 +9,12 @@ namespace BRIVO {
 class Resource;
 
 struct GammaCaps {
-    static constexpr u32 ControlPoints = 256;
+    static constexpr u32 ControlPoints = 256;  // that the driver has; there is room for more
     u32 hasScaleAndOffset;
     f32 highestValue;
     f32 lowestValue;
     u32 controlPointCount;
-    f32 positions[ControlPoints];
+    f32 positions[1025];
 };
 
 struct GammaCapsArguments {

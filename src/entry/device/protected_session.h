@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Stands behind the handle of a protected session. The session itself is the video module's.
+// Stands behind the handle of a protected session: a pass, in the words of the newer platform.
 struct ProtectedSession {
     u64 reserved = 0;
     HandleRecord* handle;

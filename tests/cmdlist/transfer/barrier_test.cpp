@@ -67,7 +67,7 @@ TEST_F(Barriers, FlushWhatTheOldStateLeftInCaches) {
         {"aliasing", {{BarrierType::Aliasing}}, {}},
         {"begin", {Of(r, State::RenderTarget, State::Common, BarrierFlags::BeginOnly)}, {}},
         {"end", {Of(r, State::RenderTarget, State::Common, BarrierFlags::EndOnly)}, {Fence}},
-        {"two resources", {{BarrierType::Ranged}, depth}, {Stall, Invalidate, Fence}},
+        {"a range", {{BarrierType::Ranged}, depth}, {Stall, Invalidate, Fence}},
         {"a writer again behind them",
          {drawn, {BarrierType::Ranged, BarrierFlags::BeginOnly}, drawn, depth},
          {Fence, Fence, Fence}},

@@ -212,7 +212,7 @@ TEST_F(FastClears, OfDepthAreResolvedWhenItLeavesItsHierarchy) {
     }
 }
 
-TEST_F(FastClears, OfDepthEndWithABarrierOfTwoResources) {
+TEST_F(FastClears, OfDepthEndWithARangedBarrier) {
     for (const u32 flags : {0u, u32{ddi::BarrierFlags::EndOnly}}) {
         const Texture depth = Depth();
         ClearDepth({depth});
