@@ -19,10 +19,10 @@ namespace sim {
 struct KernelMark {
     static constexpr u64 Magic = 0x4C454E52454B;  // "KERNEL"
     u64 magic = Magic;
-    u32 shaderKind;   // 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute, 13 mesh, 14 amplification
-    u32 compileMode;  //
-    u64 code;         // CityHash64 of the shader's code
-    u64 inputs;       // a hash of everything else that the program depends on
+    u32 shaderKind;  // 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute, 13 mesh, 14 amplification
+    u32 compileMode;
+    u64 code;    // CityHash64 of the shader's code
+    u64 inputs;  // a hash of everything else that the program depends on
 };
 
 template <auto Entry>

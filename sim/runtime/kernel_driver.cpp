@@ -20,13 +20,13 @@ constexpr u64 PageSize = platform::PageSize;
 constexpr u32 Primary = 1, Stereo = 2, OverridesPriority = 4;             // allocations
 constexpr u32 AssumeNotInUse = 1, SynchronousDestroy = 2;                 // deallocations
 constexpr u32 CannotTrimFurther = 1, MustSucceed = 2;                     // residency
-constexpr u32 EvictOnlyIfNecessary = 1, NotWrittenTo = 2;                 //
-constexpr u32 LowestOffer = 1, HighestOffer = 4;                          //
+constexpr u32 EvictOnlyIfNecessary = 1, NotWrittenTo = 2;                 // evictions
+constexpr u32 LowestOffer = 1, HighestOffer = 4;                          // priorities of offers
 constexpr u32 AllPropertyFlags = 0x3, AllProperties = 0xF;                // of an allocation
 constexpr u32 AllProtections = 0x1F, LastReservationType = 2;             // GPU addresses
 constexpr u32 AllFenceFlags = 0x5FF, NoGpuAccess = 0x80, WaitForAny = 1;  // fences
-constexpr u32 AllSignalFlags = 0x7, AllContextFlags = 0x1F;               //
-constexpr u32 AllHardwareQueueFlags = 0x1F, NullRendering = 1;            //
+constexpr u32 AllSignalFlags = 0x7, AllContextFlags = 0x1F;               // signals, contexts
+constexpr u32 AllHardwareQueueFlags = 0x1F, NullRendering = 1;            // hardware queues, batches
 
 template <class Map>
 auto& Find(KernelDriver& driver, Map& map, u64 handle, const char* kind) {

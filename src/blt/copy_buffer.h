@@ -17,7 +17,7 @@ struct BufferCopyParams {
     u64 size;  // not 0
 };
 
-// Moves 16 bytes at once where addresses and size allow it, else single ones.
+// Copies a buffer: 16 bytes at once where addresses and size allow it, else single ones.
 void BuildCopyKernelArgsFlag0Mode6(const BufferCopyParams& copy, KernelDispatchPackage& package);
 // Moves 16 bytes at once whatever the addresses, between a head and a tail of single ones.
 void BuildCopyKernelArgsMode6Pair(const BufferCopyParams& copy, KernelDispatchPackage& package);

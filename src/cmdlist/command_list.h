@@ -61,7 +61,7 @@ struct RecordingState {
     bool hasCustomSamplePositions = false;  // in the GPU, from the application or a pipeline state
     bool isProtected = false;
     bool isPredicated = false;
-    bool readsPixelCountCopy = false;  // in resolves of pipeline statistics; nothing asks for it yet
+    bool readsPixelCountCopy = false;  // in resolves of pipeline statistics; nothing sets it yet
     bool hasMetaCommands = false;
     u64 performanceMarker = 0;  // goes with the queries of performance tools
 
@@ -111,7 +111,8 @@ class CommandList : public ListObject {
     CommandStreams streams;
     ListMemory memory;
     RecordingState state;
-    std::shared_ptr<SecondLevelBatch> secondLevelBatch;  // null unless it is given while the list is closed
+    // Null unless it is given while the list is closed; nothing sets it yet.
+    std::shared_ptr<SecondLevelBatch> secondLevelBatch;
 
   private:
     void EmitPreamble();

@@ -15,7 +15,7 @@ struct PendingPasses {
 
 // Behind a transition to the present state. Under D3D9On12 the passes are recorded here and now.
 void QueuePasses(CommandList& list, const Resource& image);
-// Records them. The application's bindings are lost.
+// Records the passes of all queued images. The application's bindings are lost.
 void NotifyPendingResources(CommandList& list);
 
 }  // namespace BRIVO

@@ -53,13 +53,13 @@ struct Device {
     const RuntimeMemory memory;
     const LayoutBinding binding;
 
-    ProgramMemory programs;               // the programs of pipeline states
-    GpuPool kernels;                      // the driver's own programs
-    ScratchMemory scratch;                // what programs spill
-    ProgramMemory programData;            // what programs bring along to read
-    GpuPool workBuffers;                  // what the programs of one pipeline state work in
-    GpuPool debugBuffers;                 // of the instrumentation tool and of the ray-tracing library
-    GpuPool postSyncPool;                 //
+    ProgramMemory programs;     // the programs of pipeline states
+    GpuPool kernels;            // the driver's own programs
+    ScratchMemory scratch;      // what programs spill
+    ProgramMemory programData;  // what programs bring along to read
+    GpuPool workBuffers;        // what the programs of one pipeline state work in
+    GpuPool debugBuffers;       // of the instrumentation tool and of the ray-tracing library
+    GpuPool postSyncPool;
     const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
 
     KernelBinaryCache kernelBinaries{kernels};
@@ -76,7 +76,7 @@ struct Device {
     DeviceTaskRing tasks;
 
     std::shared_ptr<QueryResolveKernelSet> queryResolveKernels;
-    bool timestampQueriesStall = false;  // on any GPU; nothing asks for it yet
+    bool timestampQueriesStall = false;  // on any GPU; nothing sets it yet
     AllocationMap mappedHeaps;
     PassSwitches passes;
     std::atomic<u32> presentCount = 0;

@@ -7,8 +7,8 @@
 
 namespace BRIVO {
 
-// When a device builds variants of pipeline states for the values of their root arguments. As it starts,
-// never.
+// When a device builds variants of pipeline states for the values of their root arguments. Never, as it
+// starts: nothing sets it yet.
 struct ShaderTracking {
     // By `ddi::ShaderKind`, up to compute: the least that knowing a value has to be worth, by the compiler's
     // estimate. Stages without one are not tracked.

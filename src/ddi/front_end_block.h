@@ -36,29 +36,33 @@ struct ModuleSwitches {
 // What has no name here is decoded in gpu/hardware_switches.cpp, and nowhere else.
 struct [[gnu::packed]] FrontEndAdapterBlock {
     u8 head[8];
-    char driverKey[512];           // 8: registry key of the adapter's driver
+    // Registry key of the adapter's driver.
+    char driverKey[512];           // 8
     PlatformDescription platform;  // 520
     u32 features[56];              // 568
-    u32 settings[173];             // 792: one bit for each setting or workaround
-    u8 gap1484;                    //
-    u32 moduleSwitches;            // 1485
-    u8 gap1489[24];                //
-    u8 hardware[3072];             // 1513
+    // One bit for each setting or workaround.
+    u32 settings[173];  // 792
+    u8 gap1484;
+    u32 moduleSwitches;  // 1485
+    u8 gap1489[24];
+    u8 hardware[3072];  // 1513
     u8 gap4585[92];
-    u64 runtimeAdapter;  // 4677: written by the adapter
+    // Written by the adapter.
+    u64 runtimeAdapter;  // 4677
     // The GPU address space, filled by the memory-layout library when a device is bound.
-    AddressWindow resourceWindow;          // 4685
-    AddressWindow resourceWindow64K;       // 4701
-    u8 gap4717[48];                        //
+    AddressWindow resourceWindow;     // 4685
+    AddressWindow resourceWindow64K;  // 4701
+    u8 gap4717[48];
     AddressWindow reservedResourceWindow;  // 4765
     AddressWindow internalBufferWindow;    // 4781
-    u8 gap4797[16];                        //
-    AddressWindow dynamicStateWindow;      // 4813
-    u8 gap4829[32];                        //
-    u8 contextAreaOff[2];                  // 4861
-    u8 gap4863[26];                        //
-    u8 bindingBytes[3];                    // 4889
-    u8 pciAddress[4];                      // 4892: bus, device, function
+    u8 gap4797[16];
+    AddressWindow dynamicStateWindow;  // 4813
+    u8 gap4829[32];
+    u8 contextAreaOff[2];  // 4861
+    u8 gap4863[26];
+    u8 bindingBytes[3];  // 4889
+    // Bus, device, function.
+    u8 pciAddress[4];  // 4892
     u8 rest[140];
 };
 static_assert(sizeof(FrontEndAdapterBlock) == 5036);

@@ -12,7 +12,7 @@ struct StateSubobject {
     enum Type : u32 {
         Configuration = 0,               // u32 flags
         GlobalRootSignature = 1,         // its handle
-        LocalRootSignature = 2,          //
+        LocalRootSignature = 2,          // likewise
         NodeMask = 3,                    // u32
         ShaderLibrary = 5,               // ShaderLibraryDescription
         ExistingCollection = 6,          // ExistingCollectionDescription

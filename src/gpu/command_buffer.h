@@ -14,7 +14,7 @@ class CommandBuffer {
   public:
     // Gives the memory back and starts an empty stream over `pool`.
     void Initialize(GpuPool& pool, ResidencyValue* residency = nullptr);
-    // The same with `count` chunks made beforehand, the first of twice `size`. No owner asks for that yet.
+    // The same with `count` chunks made beforehand, the first of twice `size`. Nothing uses it yet.
     void InitializeGrowing(GpuPool& pool, u64 size, u32 count);
     void Release() noexcept;
     bool IsEmpty() const { return base_ == nullptr; }

@@ -25,18 +25,18 @@ enum class UrbTable : u8 { A, B, C, D, E, F, G, H, I, J };
 // device reads `device.switches`.
 struct HardwareSwitches {
     // The GPU and its system
-    bool mapsGpuAddresses = false;  // the runtime maps allocations; else their system addresses count
-    bool sharesSystemAddresses = false;
-    bool systemRoutine = false;  // and with it: context-save area, scratch buffers of pipeline states
+    bool mapsGpuAddresses = false;       // the runtime maps allocations; else their system addresses count
+    bool sharesSystemAddresses = false;  // without either, no device is made
+    bool systemRoutine = false;          // and with it: context-save area, scratch buffers of pipeline states
     bool hardwareQueues = false;
-    bool computeIsNotInterrupted = false;
-    bool contextAreaOff = false;
-    bool metaCommands = false;  // and with them the second compute buffer of command lists
+    bool computeIsNotInterrupted = false;  // compute work is submitted without the flag that allows it
+    bool contextAreaOff = false;           // contexts bring no memory for the state of their engine
+    bool metaCommands = false;             // and with them the second compute buffer of command lists
     bool meanVarianceNormalization = false;
-    bool heapsAlwaysCpuVisible = false;
-    bool isDiscrete = false;
-    bool needsEscape = false;          // the runtime must offer the escape callback
-    bool layoutModuleEscapes = false;  // and the memory-layout module gets it
+    bool heapsAlwaysCpuVisible = false;  // the driver clears what the processor could read
+    bool isDiscrete = false;             // such GPUs have application profiles of their own
+    bool needsEscape = false;            // the runtime must offer the escape callback
+    bool layoutModuleEscapes = false;    // and the memory-layout module gets it
     bool performanceModules = false;
 
     // What the runtime is told
@@ -57,50 +57,50 @@ struct HardwareSwitches {
     bool forcesExtraFormatSupport = false;
 
     // Tile mappings
-    bool tileUpdatesInBatches = false;
-    bool tileUpdatesDirect = false;
-    bool fenceOnTileUpdate = false;
+    bool tileUpdatesInBatches = false;  // the GPU writes the page tables, with commands of the driver's own
+    bool tileUpdatesDirect = false;     // the runtime's callback changes them at once
+    bool fenceOnTileUpdate = false;     // later work of the queue waits for the changed tables
 
     // Command streamer
-    bool reloadAfterRegisterStore = false;
-    bool timestampsStall = false;              // and the writes of occlusion queries
-    bool stallBeforeComputeTimestamp = false;  // no front end asks for it yet
+    bool reloadAfterRegisterStore = false;  // a stored register is loaded back before anything else happens
+    bool timestampsStall = false;           // times and occlusion counts wait for all earlier work
+    bool stallBeforeComputeTimestamp = false;  // a flush of its own waits for dispatches; nothing sets it yet
     bool preambleModeBit = false;              // what the preamble makes of bit 12 of register 0x7008
     bool extendedQueueMode = false;            // another start value of register 0x7004
 
     // Flushes
-    bool emptyFlushFirst = false;
-    bool writeFlushBeforeCompute = false;
-    bool flushBeforeGeometryShader = false;
-    bool flushBeforeStateBases = false;
-    bool stallOnHeapChange = false;
-    bool fenceOnVertexFetchInvalidate = false;
+    bool emptyFlushFirst = false;            // an empty flush precedes each that makes the GPU read anew
+    bool writeFlushBeforeCompute = false;    // all writes are in memory before the compute state changes
+    bool flushBeforeGeometryShader = false;  // and before geometry shaders with small entries
+    bool flushBeforeStateBases = false;      // heaps change behind a flush while a compute pipeline is bound
+    bool stallOnHeapChange = false;          // and dispatches end before the caches forget the old heaps
+    bool fenceOnVertexFetchInvalidate = false;  // old vertices are gone only when a write behind them arrives
 
     // 3D state
-    bool shortStateBases = false;  // 16 dwords of the command instead of 19
-    bool bindingTablesByCommand = false;
-    bool renewsPixelPushConstants = false;
-    bool shiftsFirstPushConstants = false;
-    bool dummyPixelConstantRead = false;
-    bool domainShaderExtraBit = false;
-    bool tracksViewportExtent = false;
+    bool shortStateBases = false;           // 16 dwords of the command instead of 19
+    bool bindingTablesByCommand = false;    // a stage takes up new constants only with its binding table
+    bool renewsPixelPushConstants = false;  // every 50th of them has their room set again
+    bool shiftsFirstPushConstants = false;  // the first 4 units of the room for them stay unused
+    bool dummyPixelConstantRead = false;    // pixel threads without attributes and constants get one to start
+    bool domainShaderExtraBit = false;      // domain shaders run without their cache
+    bool tracksViewportExtent = false;  // viewports end with the depth buffer while only stencil is tested
 
     // Compute state
-    bool frontEndStateOnSelect = false;
-    bool scratchAtomicAroundWalker = false;
-    bool registerBracketAroundWalker = false;
-    bool flushAfterWalker = false;
+    bool frontEndStateOnSelect = false;        // changing to the compute pipeline sets its front end anew
+    bool scratchAtomicAroundWalker = false;    // an atomic that nobody reads precedes new kernel descriptors
+    bool registerBracketAroundWalker = false;  // a register says all ones while a walker is read
+    bool flushAfterWalker = false;             // behind kernels whose threads share nothing
 
     // Resources and shaders
-    bool dropsMultisampledClearValues = false;
-    bool noFastClearWithLossless = false;
-    bool roundsMarkedHeights = false;
-    bool resolvesAtPresent = false;  // what is presented must hold plain pixels
-    bool compressesPlacedResources = false;
-    bool textureCacheBit = false;
-    bool selectsMissingChannels = false;  // views say what channels read that their format lacks
-    bool cutsVolumesToView = false;       // volumes that are written to are as deep as the view of them
-    bool shaderInputRule = false;
+    bool dropsMultisampledClearValues = false;  // multisampled textures are made for clears to zero
+    bool noFastClearWithLossless = false;       // what is compressed without loss is cleared by drawing
+    bool roundsMarkedHeights = false;        // tiled surfaces that are marked for it have whole tiles of rows
+    bool resolvesAtPresent = false;          // what is presented must hold plain pixels
+    bool compressesPlacedResources = false;  // else memory that resources share holds plain pixels
+    bool textureCacheBit = false;            // some block formats are read past the texture cache
+    bool selectsMissingChannels = false;     // views say what channels read that their format lacks
+    bool cutsVolumesToView = false;          // volumes that are written to are as deep as the view of them
+    bool shaderInputRule = false;            // the compiler hears of conservative drawing without back faces
 
     // Sizes
     u32 sliceCount = 0;

@@ -14,7 +14,7 @@ enum class MemoryKind : u8 {
     GpuBuffer,     // the same without a CPU address where the runtime maps allocations
     Instructions,  // compiled programs and their scratch memory
     DynamicState,  // addressed from the dynamic-state base, as are the next three
-    Constants,     //
+    Constants,     // of shaders
     BorderColors,  // at the very start of that range
     Samplers,      // a heap of them; the runtime makes it and the next resident
     Views,         // a heap of them, anywhere
@@ -54,8 +54,8 @@ struct InternalBufferDeleter {
 };
 using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDeleter>;
 
-// Kinds of a fixed purpose have their own usage. A `priority` overrides that of the kind; no owner of a pool
-// asks for one yet. Throws E_OUTOFMEMORY whatever failed.
+// Kinds of a fixed purpose have their own usage. A `priority` overrides that of the kind; nothing sets it
+// yet. Throws E_OUTOFMEMORY whatever failed.
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
                                            u64 size, std::optional<ResidencyPriority> priority = {});
 

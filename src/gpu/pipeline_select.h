@@ -28,8 +28,8 @@ inline constexpr PipelineSelectRecord ComputeModeWithLocalMemory{PipelineKind::C
 // What is selected where a command list has got to. Lists begin and end with the graphics pipeline.
 class PipelineSelection {
   public:
-    // Writes what it takes to go on in `mode`; false when that is nothing. A selection that is marked as one
-    // for machine learning is written even where the pipeline is selected already.
+    // Writes what it takes to go on in `mode`; false when that is nothing. With `isForMachineLearning` it
+    // also writes the selection, marked, where the pipeline is selected already. Nothing sets it yet.
     bool SelectPipeline(const PipelineSelectRecord& mode, CommandBuffer& buffer,
                         const HardwareSwitches& switches, bool isForMachineLearning = false);
     const PipelineSelectRecord& Selected() const { return selected_; }

@@ -38,8 +38,8 @@ struct SurfaceStateDescriptor : PackedDwords<16> {
     static constexpr Field ViewExtent{4, 7, 11};
     static constexpr Field FirstSlice{4, 18, 11};
 
-    static constexpr Field MipCount{5, 0, 4};   // of a texture that is read
-    static constexpr Field FirstMip{5, 4, 4};   //
+    static constexpr Field MipCount{5, 0, 4};  // of a texture that is read
+    static constexpr Field FirstMip{5, 4, 4};
     static constexpr Field TargetMip{5, 0, 4};  // of a render target
     static constexpr Field MipTailStart{5, 8, 4};
     static constexpr Field TiledResourceMode{5, 18, 2};

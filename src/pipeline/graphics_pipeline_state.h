@@ -51,7 +51,7 @@ class GraphicsPipelineState final : public PipelineState {
     bool hasTrackedPixelShader = false;    // see TrackedPixelShaders
     bool blendsAdditively = false;         // the order of draws does not matter
 
-    // In it the shaders would find the records of indirect draws. No compile asks for one.
+    // In it the shaders find the records of indirect draws. Nothing sets it yet.
     std::optional<u32> reservedRootParameter;
 
     // These come first: while the programs are found, the memory of the rest is on its way to the processor.

@@ -27,9 +27,9 @@ bool HasTileWalkTiling(const SkmResourceInfo& layout, u32 footprintDepth = 0);
 // The width of a mip in the coarse pixels that a resolve of its compression draws.
 u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip);
 
-// Of the surface, or of the auxiliary surface inside its allocation. Mind the names: they are crossed.
-u32 GetQPitch(const SkmResourceInfo& layout);        // from one row to the next, in tiles
-u32 GetSurfacePitch(const SkmResourceInfo& layout);  // from one slice to the next, in rows
+// Of the surface, or of the auxiliary surface inside its allocation.
+u32 GetQPitch(const SkmResourceInfo& layout);        // the tiles in one row of them
+u32 GetSurfacePitch(const SkmResourceInfo& layout);  // the rows from one array slice to the next
 // Of the surface itself, whatever lies inside its allocation.
 u32 GetTilesPerRow(const SkmResourceInfo& layout);
 

@@ -26,10 +26,10 @@ struct ComputeSource {
 // What a pipeline state adds.
 struct ComputeTarget {
     const siblings::SignatureProgram* signature = nullptr;
-    u64 signatureHash = 0;      // of its root signature's description; 0 without one
-    u64 signatureIdentity = 0;  //
-    u64 runtimePipeline = 0;    // the runtime's handle
-    u32 compileMode = 0;        // not 0 for a quick program that a final one replaces later
+    u64 signatureHash = 0;  // of its root signature's description; 0 without one
+    u64 signatureIdentity = 0;
+    u64 runtimePipeline = 0;  // the runtime's handle
+    u32 compileMode = 0;      // not 0 for a quick program that a final one replaces later
     std::span<const siblings::OptionEntry> options{};
     bool isRebuilt = false;  // from the code, even where the shader has a stored program
     // What a pipeline library or a cached blob has for it. It goes before the shader's.

@@ -44,7 +44,7 @@ struct GraphicsProgramState {
 
     u32 compileMode = 0;            // 0 when these are the final programs
     bool hasReplacedBlend = false;  // they count on `RemoveNoOpBlending` having changed the blend state
-    // Memory that the programs get to work in. No compile asks for any.
+    // Memory that the programs get to work in. Nothing sets it yet.
     u64 workBytes[2]{};
 };
 

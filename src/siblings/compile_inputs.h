@@ -20,19 +20,21 @@ struct OptionEntry {
 
 struct [[gnu::packed]] CsCompileOptions {
     ShaderHash128 shader;
-    u32 simdWidth;                     // 16; 0 leaves it to the compiler
-    u32 registerCount;                 // 20; likewise
-    u8 gap24[8];                       //
+    // 0 leaves them to the compiler.
+    u32 simdWidth;      // 16
+    u32 registerCount;  // 20
+    u8 gap24[8];
     Array<const OptionEntry> entries;  // 32
-    u8 gap44[60];                      //
-    u8 deviceOption;                   // 104
-    u64 deviceOptionWord;              //
-    u8 shaderOption;                   // 113
-    u8 dispatchAlongX;                 //
-    u64 compileContext;                // 115
-    u8 walkTilesAlongY;                // 123
-    u8 gap124;                         //
-    u32 compileMode;                   // 125; 0 for the final program
+    u8 gap44[60];
+    u8 deviceOption;  // 104
+    u64 deviceOptionWord;
+    u8 shaderOption;  // 113
+    u8 dispatchAlongX;
+    u64 compileContext;  // 115
+    u8 walkTilesAlongY;  // 123
+    u8 gap124;
+    // 0 for the final program.
+    u32 compileMode;  // 125
 };
 static_assert(sizeof(CsCompileOptions) == 129 && offsetof(CsCompileOptions, entries) == 32 &&
               offsetof(CsCompileOptions, deviceOption) == 104 &&
@@ -88,58 +90,61 @@ struct [[gnu::packed]] PerStage {
 };
 
 struct [[gnu::packed]] GraphicsCompileInputs {
-    static constexpr u32 Word2034 = 15, Word2098 = 384;  // what the driver always passes there
+    // What the driver always passes there.
+    static constexpr u32 Word2034 = 15, Word2098 = 384;
     ddi::RasterizerDescription rasterizer;
     ddi::BlendDescription blend;                // 64
     ddi::DepthStencilDescription depthStencil;  // 408
     u32 topologyType;                           // 496
     u32 targetCount;                            // 500
-    ddi::Format targetFormats[8];               //
-    u8 gap536[804];                             //
-    ViewInstancing viewInstancing;              // 1340
-    u32 sampleCount;                            // 1364
-    u32 sampleQuality;                          //
-    u32 sampleMask;                             //
-    u8 outputChannels[8];                       // 1376
-    u8 targetBytes[8];                          //
-    u32 pixelSimdWidth;                         // 1392
-    u8 byte1396;                                //
-    f32 scale;                                  // 1397
-    PerStage<u64> shaders;                  // 1401: what the module made when the shader objects were created
-    u64 amplificationShader;                //
-    u64 meshShader;                         //
-    u8 byte1457;                            //
-    StageHashRecord vertexHashes;           // 1458
-    StageHashRecord hullHashes;             //
-    StageHashRecord domainHashes;           //
-    StageHashRecord geometryHashes;         //
-    u64 preGsLinkKey;                       // 1714
-    StageHashRecord pixelHashes;            // 1722
-    StageHashRecord gap1786[2];             //
-    PerStage<ShaderHash128> shaderHashes;   // 1914
-    ShaderHash128 amplificationShaderHash;  //
-    ShaderHash128 meshShaderHash;           //
-    const SignatureProgram* signature;      // 2026
-    u32 words2034[8];                       // 15 each
-    u32 blendClasses[8];                    // 2066
-    u32 word2098;                           // 384
-    u64 instrumentationContext;             // 2102
-    u8 isInstrumented;                      //
-    u32 flags;                              // 2111
-    u8 compileMode;                         // 2115; 0 for the final programs
-    u8 byte2116;                            //
-    u16 word2117;                           //
-    PerStage<StageArrays> arrays;           // 2119
-    Array<const u32[4]> commonArray;        // 2359
-    u8 deviceOption;                        // 2371
-    u64 deviceOptionWord;                   //
-    const void* vertexLinkage;              // 2380
-    const StageLinkage* hullLinkage;        //
-    const StageLinkage* domainLinkage;      //
-    const GeometryLinkage* geometryLinkage;     //
-    const PixelLinkage* pixelLinkage;           //
+    ddi::Format targetFormats[8];
+    u8 gap536[804];
+    ViewInstancing viewInstancing;  // 1340
+    u32 sampleCount;                // 1364
+    u32 sampleQuality;
+    u32 sampleMask;
+    u8 outputChannels[8];  // 1376
+    u8 targetBytes[8];
+    u32 pixelSimdWidth;  // 1392
+    u8 byte1396;
+    f32 scale;  // 1397
+    // What the module made when the shader objects were created.
+    PerStage<u64> shaders;  // 1401
+    u64 amplificationShader;
+    u64 meshShader;
+    u8 byte1457;
+    StageHashRecord vertexHashes;  // 1458
+    StageHashRecord hullHashes;
+    StageHashRecord domainHashes;
+    StageHashRecord geometryHashes;
+    u64 preGsLinkKey;             // 1714
+    StageHashRecord pixelHashes;  // 1722
+    StageHashRecord gap1786[2];
+    PerStage<ShaderHash128> shaderHashes;  // 1914
+    ShaderHash128 amplificationShaderHash;
+    ShaderHash128 meshShaderHash;
+    const SignatureProgram* signature;  // 2026
+    u32 words2034[8];
+    u32 blendClasses[8];  // 2066
+    u32 word2098;
+    u64 instrumentationContext;  // 2102
+    u8 isInstrumented;
+    u32 flags;  // 2111
+    // 0 for the final programs.
+    u8 compileMode;  // 2115
+    u8 byte2116;
+    u16 word2117;
+    PerStage<StageArrays> arrays;     // 2119
+    Array<const u32[4]> commonArray;  // 2359
+    u8 deviceOption;                  // 2371
+    u64 deviceOptionWord;
+    const void* vertexLinkage;  // 2380
+    const StageLinkage* hullLinkage;
+    const StageLinkage* domainLinkage;
+    const GeometryLinkage* geometryLinkage;
+    const PixelLinkage* pixelLinkage;
     const CompiledPreGsLinkProgram* preGsLink;  // 2420
-    u64 compileContext;                         //
+    u64 compileContext;
 };
 static_assert(sizeof(GraphicsCompileInputs) == 2436);
 static_assert(offsetof(GraphicsCompileInputs, viewInstancing) == 1340 &&
@@ -164,9 +169,10 @@ struct [[gnu::packed]] LinkedCompileInput {
     ddi::StencilFaceDescription stencilFaces[2];  // 3212
     u8 stencilReadMask;
     u8 stencilWriteMask;
-    u32 blendClasses[8];        // 3246
-    u32 forcedSampleCount;      //
-    u32 targetlessSampleCount;  // the sample count of a pipeline without render targets
+    u32 blendClasses[8];  // 3246
+    u32 forcedSampleCount;
+    // Of a pipeline without render targets.
+    u32 targetlessSampleCount;
     u32 sampleCount;
     u8 gap3290[16];
 };

@@ -62,21 +62,25 @@ struct [[gnu::packed]] RootConstantBuffer {
 
 // What all programs begin with, but for the stages that have a share of the return buffer.
 struct [[gnu::packed]] ProgramHead {
-    u32 scratchBytes;                             // for each thread
-    u32 word4;                                    //
-    u32 word8;                                    //
+    // Scratch memory of each thread.
+    u32 scratchBytes;
+    u32 word4;
+    u32 word8;
     Array<const ProgramConstantEntry> constants;  // 12
-    Array<const void> gap24[3];                   //
-    u8 writesArrayIndex;                          // 60, of render targets
-    u8 writesViewportIndex;                       //
-    u8 usesViewIndex;                             //
-    u8 gap63[9];                                  //
-    u64 programKey;                               // 72, of compute programs
-    u8 gap80[32];                                 //
-    u32 word112;                                  //
-    u32 bindingCount;                             // 116
-    u8 gap120;                                    //
-    u64 moduleProgram;                            // 121: 0 when the module holds no memory for the program
+    Array<const void> gap24[3];
+    // Where a program chooses the slice of the render targets.
+    u8 writesArrayIndex;  // 60
+    u8 writesViewportIndex;
+    u8 usesViewIndex;
+    u8 gap63[9];
+    // Only compute programs have one.
+    u64 programKey;  // 72
+    u8 gap80[32];
+    u32 word112;
+    u32 bindingCount;  // 116
+    u8 gap120;
+    // 0 when the module holds no memory for the program.
+    u64 moduleProgram;  // 121
 };
 static_assert(sizeof(ProgramHead) == 129 && offsetof(ProgramHead, constants) == 12 &&
               offsetof(ProgramHead, programKey) == 72 && offsetof(ProgramHead, moduleProgram) == 121);
@@ -90,21 +94,24 @@ struct [[gnu::packed]] UrbPacket {
 // What all programs have behind their kernels.
 struct [[gnu::packed]] ProgramTail {
     Array<const ProgramAuxEntry> auxEntries;
-    u32 driverConstantSlots;           // 12, of 32 bytes
-    DriverConstant heapBase;           // 16
-    DriverConstant addressA;           //
-    DriverConstant addressB;           //
-    DriverConstant addressC;           //
-    DriverConstant valueD;             //
-    DriverConstant stageConstants[3];  // pixel: the stencil reference; vertex: the view-instancing constants
-    u8 gap32[5];                       //
-    u8 hasStateHeader;                 // 37
-    u8 gap38[9];                       //
-    Array<const u8, u64> data;         // 47
-    u8 gap63[9];                       //
-    u32 dispatchMode;                  // 72
+    // Slots of 32 bytes.
+    u32 driverConstantSlots;  // 12
+    DriverConstant heapBase;  // 16
+    DriverConstant addressA;
+    DriverConstant addressB;
+    DriverConstant addressC;
+    DriverConstant valueD;
+    // Of pixel programs the stencil reference, of vertex programs the view-instancing constants.
+    DriverConstant stageConstants[3];
+    u8 gap32[5];
+    u8 hasStateHeader;  // 37
+    u8 gap38[9];
+    Array<const u8, u64> data;  // 47
+    u8 gap63[9];
+    u32 dispatchMode;  // 72
     RootConstantBuffer rootConstantBuffers[2];
-    u8 readsThroughBindingTable;  // a hull or geometry program finds its constants there
+    // A hull or geometry program finds its constants there.
+    u8 readsThroughBindingTable;
     static constexpr u32 WideDispatch = 2;
 };
 static_assert(sizeof(ProgramTail) == 93 && offsetof(ProgramTail, hasStateHeader) == 37 &&
@@ -138,17 +145,20 @@ struct [[gnu::packed]] CompiledVsProgram {
     u32 vertexShader[9];     // 137
     u32 generatedValues[2];  // 173
     Kernel kernels[1];       // 181
-    u32 entrySize;           // 193, of 32 bytes
-    u32 usedElements;        // 197, a bit for each
-    u8 componentMasks[32];   // 201
-    u8 allowsAnyOrder;       // 233: of its draws, if they only add
-    u8 gap234[18];           //
-    ProgramTail tail;        // 252
-    u8 gap345[9];            //
-    u32 mode;                // 354
-    u8 gap358[32];           //
-    u8 isLinked;             // 390
-    u8 hasExtraHeader;       // 391
+    // In units of 32 bytes.
+    u32 entrySize;  // 193
+    // A bit for each vertex element that the program reads.
+    u32 usedElements;       // 197
+    u8 componentMasks[32];  // 201
+    // Draws that only add may be done in any order.
+    u8 allowsAnyOrder;  // 233
+    u8 gap234[18];
+    ProgramTail tail;  // 252
+    u8 gap345[9];
+    u32 mode;  // 354
+    u8 gap358[32];
+    u8 isLinked;        // 390
+    u8 hasExtraHeader;  // 391
     u8 gap392[6];
 };
 static_assert(sizeof(CompiledVsProgram) == 398 && offsetof(CompiledVsProgram, kernels) == 181 &&
@@ -157,12 +167,13 @@ static_assert(sizeof(CompiledVsProgram) == 398 && offsetof(CompiledVsProgram, ke
 
 struct [[gnu::packed]] CompiledHsProgram {
     UrbPacket urb;
-    ProgramHead head;      // 8
-    u32 hullShader[9];     // 137
-    u32 tessellator[4];    // 173
-    Kernel kernels[1];     // 189
-    u32 entrySize;         // 201, of 32 bytes
-    u8 gap205[49];         //
+    ProgramHead head;    // 8
+    u32 hullShader[9];   // 137
+    u32 tessellator[4];  // 173
+    Kernel kernels[1];   // 189
+    // In units of 32 bytes.
+    u32 entrySize;  // 201
+    u8 gap205[49];
     ProgramTail tail;      // 254
     StageLinkage linkage;  // 347
 };
@@ -174,10 +185,11 @@ struct [[gnu::packed]] CompiledDsProgram {
     ProgramHead head;      // 8
     u32 domainShader[11];  // 137
     Kernel kernels[2];     // 181
-    u32 entrySize;         // 205, of 32 bytes
-    u8 gap209[50];         //
-    ProgramTail tail;      // 259
-    u8 gap352[24];         //
+    // In units of 32 bytes.
+    u32 entrySize;  // 205
+    u8 gap209[50];
+    ProgramTail tail;  // 259
+    u8 gap352[24];
     StageLinkage linkage;  // 376
     u8 hasExtraHeader;     // 638
     u8 gap639;
@@ -193,14 +205,15 @@ struct [[gnu::packed]] CompiledGsProgram {
     u32 streamOutput[5];                // 177
     u32 streamOutputDeclarations[259];  // 197
     Kernel kernels[1];                  // 1233
-    u32 entrySize;                      // 1245, of 64 bytes
-    u8 gap1249[2];                      //
-    u8 hasStreamOutput;                 // 1251
-    u32 streamOutputCount;              // 1252
-    u8 gap1256[50];                     //
-    ProgramTail tail;                   // 1306
-    GeometryLinkage linkage;            // 1399
-    u8 hasExtraHeader;                  // 1662
+    // In units of 64 bytes.
+    u32 entrySize;  // 1245
+    u8 gap1249[2];
+    u8 hasStreamOutput;     // 1251
+    u32 streamOutputCount;  // 1252
+    u8 gap1256[50];
+    ProgramTail tail;         // 1306
+    GeometryLinkage linkage;  // 1399
+    u8 hasExtraHeader;        // 1662
     u8 gap1663;
 };
 static_assert(sizeof(CompiledGsProgram) == 1664 && offsetof(CompiledGsProgram, kernels) == 1233 &&
@@ -210,19 +223,20 @@ static_assert(sizeof(CompiledGsProgram) == 1664 && offsetof(CompiledGsProgram, k
 
 struct [[gnu::packed]] CompiledPsProgram {
     ProgramHead head;
-    u32 pixelShader[12];           // 129
-    u32 pixelExtra[2];             // 177
-    u32 pixelSetup[2];             // 185
-    u32 setupBackend[6];           // 193
-    Kernel kernels[3];             // 217
-    u8 usesLinearInterpolation;    // 253
-    u8 mirrorsTargets;             // the upper four targets blend as the lower four
-    u8 replacesDestinationFactor;  //
-    u8 strictDepthTest;            //
-    u8 gap257[49];                 //
-    ProgramTail tail;              // 306
-    u8 gap399[57];                 //
-    PixelLinkage linkage;          // 456
+    u32 pixelShader[12];         // 129
+    u32 pixelExtra[2];           // 177
+    u32 pixelSetup[2];           // 185
+    u32 setupBackend[6];         // 193
+    Kernel kernels[3];           // 217
+    u8 usesLinearInterpolation;  // 253
+    // The upper four targets blend as the lower four.
+    u8 mirrorsTargets;
+    u8 replacesDestinationFactor;
+    u8 strictDepthTest;
+    u8 gap257[49];
+    ProgramTail tail;  // 306
+    u8 gap399[57];
+    PixelLinkage linkage;  // 456
     u8 gap590[2];
 };
 static_assert(sizeof(CompiledPsProgram) == 592 && offsetof(CompiledPsProgram, kernels) == 217 &&
@@ -235,9 +249,10 @@ struct [[gnu::packed]] CompiledCsProgram {
     u32 walker[15];                    // 197
     Kernel kernels[1];                 // 257
     Array<const u8> defaultConstants;  // 269
-    u32 constantBytes;                 // 281: root arguments, driver constants and default constants
-    u8 gap285[5];                      //
-    ProgramTail tail;                  // 290
+    // Root arguments, driver constants and default constants.
+    u32 constantBytes;  // 281
+    u8 gap285[5];
+    ProgramTail tail;  // 290
 };
 static_assert(sizeof(CompiledCsProgram) == 383 && offsetof(CompiledCsProgram, kernels) == 257 &&
               offsetof(CompiledCsProgram, constantBytes) == 281 && offsetof(CompiledCsProgram, tail) == 290);
@@ -245,10 +260,11 @@ static_assert(sizeof(CompiledCsProgram) == 383 && offsetof(CompiledCsProgram, ke
 // A compute program as a pipeline state or an internal kernel keeps it.
 struct [[gnu::packed]] KernelBinaryRecord {
     CompiledCsProgram program;
-    u8 gap383[16];                //
-    u64 instrumentationContext;   // 399
-    u8 gap407;                    //
-    Array<const u8> patchTokens;  // 408, of programs made from kernel source
+    u8 gap383[16];
+    u64 instrumentationContext;  // 399
+    u8 gap407;
+    // Only programs made from kernel source have them.
+    Array<const u8> patchTokens;  // 408
 };
 static_assert(sizeof(KernelBinaryRecord) == 420 &&
               offsetof(KernelBinaryRecord, instrumentationContext) == 399 &&
@@ -265,8 +281,8 @@ static_assert(sizeof(CompiledAsProgram) == 244 && offsetof(CompiledAsProgram, ta
 struct [[gnu::packed]] CompiledMsProgram {
     ProgramHead head;
     Kernel kernels[1];  // 129
-    u8 gap141;          //
-    ProgramTail tail;   // 142
+    u8 gap141;
+    ProgramTail tail;  // 142
     u8 gap235[28];
 };
 static_assert(sizeof(CompiledMsProgram) == 263 && offsetof(CompiledMsProgram, tail) == 142);
@@ -290,10 +306,10 @@ struct [[gnu::packed]] PipelineStageDescs {
     CompiledPsProgram pixel;          // 3319
     CompiledAsProgram amplification;  // 3911
     CompiledMsProgram mesh;           // 4155
-    u8 gap4418[621];                  //
-    f32 scale = 1;                    // 5039
-    u8 gap5043[11];                   //
-    Array<const void> lists[20];      // 5054
+    u8 gap4418[621];
+    f32 scale = 1;  // 5039
+    u8 gap5043[11];
+    Array<const void> lists[20];  // 5054
     u8 gap5294[4];
 };
 static_assert(sizeof(PipelineStageDescs) == 5298 && offsetof(PipelineStageDescs, pixel) == 3319 &&
@@ -303,14 +319,17 @@ static_assert(sizeof(PipelineStageDescs) == 5298 && offsetof(PipelineStageDescs,
 // How the arguments of a root signature lie in memory.
 struct [[gnu::packed]] SignatureProgram {
     u64 gap0;
-    const u8* parameterOffsets;  // 8: 64 bits each, in any place
-    u64 gap16[2];                //
-    u64 parameterOffsetBytes;    // 32
-    u64 gap40;                   //
-    u64 stageKeys[5];            // 48: vertex, hull, domain, geometry, pixel
-    u64 gap88;                   //
-    u64 argumentBytes;           // 96
-    u8 hasExtraOffset;           // one offset more than parameters
+    // 64 bits each, unaligned.
+    const u8* parameterOffsets;  // 8
+    u64 gap16[2];
+    u64 parameterOffsetBytes;  // 32
+    u64 gap40;
+    // Vertex, hull, domain, geometry, pixel.
+    u64 stageKeys[5];  // 48
+    u64 gap88;
+    u64 argumentBytes;  // 96
+    // There is one offset more than parameters.
+    u8 hasExtraOffset;
 };
 static_assert(sizeof(SignatureProgram) == 105 && offsetof(SignatureProgram, stageKeys) == 48 &&
               offsetof(SignatureProgram, hasExtraOffset) == 104);

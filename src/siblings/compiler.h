@@ -104,38 +104,38 @@ using InitializeCompiler = bool(const PlatformRecord*, const CompilerPlatformArg
 
 // Read by slot. Entries may throw, and are called from many threads at once.
 struct ShaderCompilerEntryTable {
-    InitializeCompiler* Initialize;                                                              // 0
-    void (*Close)(CompilerObject*);                                                              // 1
-    CompileShader<CompiledVsProgram>* CompileVsShader;                                           // 2
-    CompileStage<CompiledVsProgram>* CompileVsStage;                                             // 3
-    ReleaseShader<CompiledVsProgram>* ReleaseVsProgram;                                          // 4
-    Release<CompiledVsProgram>* ReleaseCachedVsProgram;                                          // 5
-    CompileStage<CompiledPreGsLinkProgram>* CompilePreGsLinkStage;                               // 6
-    CompileShaderWithSignatures<CompiledGsProgram>* CompileGsShader;                             // 7
-    CompileStage<CompiledGsProgram>* CompileGsStage;                                             // 8
-    CompileStreamOutputShader* CompileGsShaderWithStreamOutput;                                  // 9
-    void* gap10;                                                                                 //
-    ReleaseShader<CompiledGsProgram>* ReleaseGsProgram;                                          // 11
-    Release<CompiledGsProgram>* ReleaseCachedGsProgram;                                          // 12
-    CompileShader<CompiledPsProgram>* CompilePsShader;                                           // 13
-    CompileStage<CompiledPsProgram>* CompilePsStage;                                             // 14
-    ReleaseShader<CompiledPsProgram>* ReleasePsProgram;                                          // 15
-    Release<CompiledPsProgram>* ReleaseCachedPsProgram;                                          // 16
-    CompileShaderWithSignatures<CompiledHsProgram>* CompileHsShader;                             // 17
-    CompileStage<CompiledHsProgram>* CompileHsStage;                                             // 18
-    ReleaseShader<CompiledHsProgram>* ReleaseHsProgram;                                          // 19
-    Release<CompiledHsProgram>* ReleaseCachedHsProgram;                                          // 20
-    CompileShaderWithSignatures<CompiledDsProgram>* CompileDsShader;                             // 21
-    CompileStage<CompiledDsProgram>* CompileDsStage;                                             // 22
-    ReleaseShader<CompiledDsProgram>* ReleaseDsProgram;                                          // 23
-    Release<CompiledDsProgram>* ReleaseCachedDsProgram;                                          // 24
-    CompileComputeEntry* CompileCsProgram;                                                       // 25
-    ReleaseShader<CompiledCsProgram>* ReleaseCsProgram;                                          // 26
-    CompileShaderWithSignatures<CompiledAsProgram>* CompileAsShader;                             // 27
-    void* gap28[2];                                                                              //
-    Release<CompiledAsProgram>* ReleaseCachedAsProgram;                                          // 30
-    CompileShaderWithSignatures<CompiledMsProgram>* CompileMsShader;                             // 31
-    void* gap32[2];                                                                              //
+    InitializeCompiler* Initialize;                                   // 0
+    void (*Close)(CompilerObject*);                                   // 1
+    CompileShader<CompiledVsProgram>* CompileVsShader;                // 2
+    CompileStage<CompiledVsProgram>* CompileVsStage;                  // 3
+    ReleaseShader<CompiledVsProgram>* ReleaseVsProgram;               // 4
+    Release<CompiledVsProgram>* ReleaseCachedVsProgram;               // 5
+    CompileStage<CompiledPreGsLinkProgram>* CompilePreGsLinkStage;    // 6
+    CompileShaderWithSignatures<CompiledGsProgram>* CompileGsShader;  // 7
+    CompileStage<CompiledGsProgram>* CompileGsStage;                  // 8
+    CompileStreamOutputShader* CompileGsShaderWithStreamOutput;       // 9
+    void* gap10;
+    ReleaseShader<CompiledGsProgram>* ReleaseGsProgram;               // 11
+    Release<CompiledGsProgram>* ReleaseCachedGsProgram;               // 12
+    CompileShader<CompiledPsProgram>* CompilePsShader;                // 13
+    CompileStage<CompiledPsProgram>* CompilePsStage;                  // 14
+    ReleaseShader<CompiledPsProgram>* ReleasePsProgram;               // 15
+    Release<CompiledPsProgram>* ReleaseCachedPsProgram;               // 16
+    CompileShaderWithSignatures<CompiledHsProgram>* CompileHsShader;  // 17
+    CompileStage<CompiledHsProgram>* CompileHsStage;                  // 18
+    ReleaseShader<CompiledHsProgram>* ReleaseHsProgram;               // 19
+    Release<CompiledHsProgram>* ReleaseCachedHsProgram;               // 20
+    CompileShaderWithSignatures<CompiledDsProgram>* CompileDsShader;  // 21
+    CompileStage<CompiledDsProgram>* CompileDsStage;                  // 22
+    ReleaseShader<CompiledDsProgram>* ReleaseDsProgram;               // 23
+    Release<CompiledDsProgram>* ReleaseCachedDsProgram;               // 24
+    CompileComputeEntry* CompileCsProgram;                            // 25
+    ReleaseShader<CompiledCsProgram>* ReleaseCsProgram;               // 26
+    CompileShaderWithSignatures<CompiledAsProgram>* CompileAsShader;  // 27
+    void* gap28[2];
+    Release<CompiledAsProgram>* ReleaseCachedAsProgram;               // 30
+    CompileShaderWithSignatures<CompiledMsProgram>* CompileMsShader;  // 31
+    void* gap32[2];
     Release<CompiledMsProgram>* ReleaseCachedMsProgram;                                          // 34
     CompilePipeline* CompileGraphicsPipeline;                                                    // 35
     Release<PipelineStageDescs>* ReleaseGraphicsPrograms;                                        // 36
@@ -143,7 +143,8 @@ struct ShaderCompilerEntryTable {
     Release<KernelBinaryRecord>* ReleaseKernelCsProgram;                                         // 38
     void (*CreateSignatureProgram)(CompilerHandle, const SignatureRequest*, SignatureProgram*);  // 39
     Release<SignatureProgram>* ReleaseSignatureProgram;                                          // 40
-    void (*CreateDeviceContext)(CompilerHandle, u32 kind, CompilerDeviceContext**);  // 41, of kind 2
+    // The driver asks for kind 2.
+    void (*CreateDeviceContext)(CompilerHandle, u32 kind, CompilerDeviceContext**);  // 41
     Release<CompilerDeviceContext*>* DestroyDeviceContext;                           // 42
     u32 (*QueryRootLayoutOffset)(CompilerHandle, u32 value, const LayoutSelector*);  // 43
     CompileKernel* CompileInternalKernel;                                            // 44

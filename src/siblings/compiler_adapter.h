@@ -113,31 +113,34 @@ struct KzPayloadRange {
 
 struct [[gnu::packed]] KzKernelDescription {
     u8 gap0[12];
-    u8 flags;                           // 12; bit 0 goes into the kernel's descriptor
-    u8 gap13[7];                        //
-    u32 scratchBytes;                   // 20
-    u32 word24;                         //
-    u8 gap28[20];                       //
+    // Bit 0 goes into the kernel's descriptor.
+    u8 flags;  // 12
+    u8 gap13[7];
+    u32 scratchBytes;  // 20
+    u32 word24;
+    u8 gap28[20];
     u64 programKey;                     // 48
     Array<const KzArgument> arguments;  // 56
-    u8 gap68[20];                       //
-    Kernel kernel;                      // 88
-    u32 simdCode;                       // 100: 0, 1 and 2 for 8, 16 and 32 lanes
-    u8 gap104;                          //
-    u8 usesBarrier;                     // 105
-    u8 gap106[10];                      //
-    u32 localMemoryBytes;               // 116
-    u32 lanes;                          // 120, of one group
-    u32 gap124;                         //
-    const u8* payload;                  // 128
-    u8 hasPayload;                      // 136
-    u8 gap137[7];                       //
-    u32 payloadBytes;                   // 144
-    u8 gap148[116];                     //
-    u32 localIdChannels;                // 264
-    u32 gap268;                         //
-    KzPayloadRange payloadRanges[3];    // 272
-    u32 payloadValues[3];               // 308
+    u8 gap68[20];
+    Kernel kernel;  // 88
+    // 0, 1 and 2 for 8, 16 and 32 lanes.
+    u32 simdCode;  // 100
+    u8 gap104;
+    u8 usesBarrier;  // 105
+    u8 gap106[10];
+    u32 localMemoryBytes;  // 116
+    // All lanes of one group.
+    u32 lanes;  // 120
+    u32 gap124;
+    const u8* payload;  // 128
+    u8 hasPayload;      // 136
+    u8 gap137[7];
+    u32 payloadBytes;  // 144
+    u8 gap148[116];
+    u32 localIdChannels;  // 264
+    u32 gap268;
+    KzPayloadRange payloadRanges[3];  // 272
+    u32 payloadValues[3];             // 308
 };
 static_assert(sizeof(KzArgument) == 12 && sizeof(KzKernelDescription) == 320 &&
               offsetof(KzKernelDescription, kernel) == 88 && offsetof(KzKernelDescription, payload) == 128 &&

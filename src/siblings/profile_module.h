@@ -38,12 +38,14 @@ struct ProfileShaderEntry {
 };
 static_assert(sizeof(ProfileShaderEntry) == 24);
 
+// The first list holds a `ProfileShaderEntry` with the number of lanes for each shader, the last one with the
+// address of its code or 0. The others hold a `ProfileParamEntry` for each setting.
 enum class ProfileList : u32 {
-    ShaderSimdWidths = 1,    // ProfileShaderEntry: number of lanes
-    Settings = 3,            // ProfileParamEntry, as are the next two
-    ExtendedSettings = 4,    //
-    ProfileFlags = 5,        //
-    ShaderReplacements = 6,  // ProfileShaderEntry: address of the code, or 0
+    ShaderSimdWidths = 1,
+    Settings = 3,
+    ExtendedSettings = 4,
+    ProfileFlags = 5,
+    ShaderReplacements = 6,
 };
 
 struct ProfileListRequest {

@@ -112,24 +112,32 @@ static_assert(offsetof(SkmLayoutDescription, usage) == 36 && offsetof(SkmLayoutD
 // other kinds.
 struct SkmOffsetRequest {
     static constexpr u32 SubresourcePlacement = 1;
-    static constexpr u32 StandardSwizzleSize = 4;  // the size comes back as the offset
-    static constexpr u32 PlanePlacement = 5;       // in the record of a plane of its own
+    // The size comes back as the offset.
+    static constexpr u32 StandardSwizzleSize = 4;
+    // In the record of a plane of its own.
+    static constexpr u32 PlanePlacement = 5;
     static constexpr u32 NoCubeFace = 7;
     u32 kind;
     u32 arraySlice;
     u32 mip;
     u32 depthSlice;
     u32 cubeFace;
-    u32 plane;         // 1 luma and 2 chroma of a planar surface, else 0
-    u32 arrayElement;  // out: the slice inside the addressed tile
-    u32 reserved28;    //
-    u64 tileOffset;    // out: 32, in bytes from the start of the allocation
-    u32 xOffset;       // out: in bytes, inside the addressed tile row
-    u32 yOffset;       // out: in rows
+    // 1 luma and 2 chroma of a planar surface, else 0.
+    u32 plane;
+    // Out: the slice inside the addressed tile.
+    u32 arrayElement;
+    u32 reserved28;
+    // Out: in bytes from the start of the allocation.
+    u64 tileOffset;  // 32
+    // Out: in bytes, inside the addressed tile row.
+    u32 xOffset;
+    // Out: in rows.
+    u32 yOffset;
     u64 reserved48[3];
-    u64 offset;      // out: 72
-    u64 rowPitch;    // out
-    u64 depthPitch;  // out
+    // Out, as are the next two.
+    u64 offset;  // 72
+    u64 rowPitch;
+    u64 depthPitch;
 };
 static_assert(sizeof(SkmOffsetRequest) == 96 && offsetof(SkmOffsetRequest, tileOffset) == 32 &&
               offsetof(SkmOffsetRequest, offset) == 72);
@@ -209,69 +217,80 @@ static_assert(offsetof(SkmContext, features) == 0x50 && offsetof(SkmContext, cac
 
 struct SkmResourceInfo {
     const SkmResourceInfoOperations* operations;
-    u64 reserved8;              //
-    u32 resourceType;           // 16
-    u32 format;                 // 20
-    u32 bitsPerElement;         // 24
-    u32 flags0;                 // 28
-    u32 flags1;                 // 32
-    u32 flags2;                 // 36
-    u32 flags3;                 // 40: tiling
-    u32 reserved44;             //
-    u64 width;                  // 48
-    u32 height;                 // 56
-    u32 depth;                  // 60
-    u32 highestMip;             // 64
-    u32 arraySize;              // 68
-    u32 reserved72;             //
-    u32 usage;                  // 76
-    u32 video;                  // 80: not 0 for protected content
-    u32 samplePattern;          // 84
-    u32 sampleCount;            // 88
-    u32 reserved92;             //
-    u32 alignment;              // 96
-    u32 horizontalAlignment;    // 100, in texels
-    u32 verticalAlignment;      // 104
-    u32 sizeUnit;               // 108: 64 KiB, 2 MiB, or 0 when sizes are not rounded
-    u32 mipTailStart;           // 112; 15 when no mips share a tile
-    u8 reserved116[148];        //
-    u64 pitch;                  // 264, in bytes
-    u64 reserved272;            //
-    u64 mainSize;               // 280
-    u8 reserved288[24];         //
-    u64 planeOffset;            // 312, of the second plane of a planar surface
-    u8 reserved320[184];        //
-    i32 tileMode;               // 504
-    u8 reserved508[168];        //
-    u32 flags676;               // 676
-    u8 reserved680[96];         //
-    u32 auxArrayPitch;          // 776: array pitch of the auxiliary surface inside, in rows
-    u8 reserved780[132];        //
-    u64 auxPitch;               // 912: its pitch in bytes
-    u64 reserved920;            //
-    u64 firstAuxSize;           // 928
-    u64 auxStateSize;           // 936
-    u64 colorAuxSize;           // 944
-    u64 reserved952;            //
-    u32 planarAuxArrayPitch;    // 960: as 776, for planar formats
-    u8 reserved964[188];        //
-    i32 auxTileMode;            // 1152
-    u8 reserved1156[156];       //
+    u64 reserved8;
+    u32 resourceType;    // 16
+    u32 format;          // 20
+    u32 bitsPerElement;  // 24
+    u32 flags0;          // 28
+    u32 flags1;          // 32
+    u32 flags2;          // 36
+    // The tiling.
+    u32 flags3;  // 40
+    u32 reserved44;
+    u64 width;       // 48
+    u32 height;      // 56
+    u32 depth;       // 60
+    u32 highestMip;  // 64
+    u32 arraySize;   // 68
+    u32 reserved72;
+    u32 usage;  // 76
+    // Not 0 for protected content.
+    u32 video;          // 80
+    u32 samplePattern;  // 84
+    u32 sampleCount;    // 88
+    u32 reserved92;
+    u32 alignment;  // 96
+    // In texels.
+    u32 horizontalAlignment;  // 100
+    u32 verticalAlignment;    // 104
+    // 64 KiB, 2 MiB, or 0 when sizes are not rounded.
+    u32 sizeUnit;  // 108
+    // 15 when no mips share a tile.
+    u32 mipTailStart;  // 112
+    u8 reserved116[148];
+    // In bytes.
+    u64 pitch;  // 264
+    u64 reserved272;
+    u64 mainSize;  // 280
+    u8 reserved288[24];
+    // Where the second plane of a planar surface starts.
+    u64 planeOffset;  // 312
+    u8 reserved320[184];
+    i32 tileMode;  // 504
+    u8 reserved508[168];
+    u32 flags676;
+    u8 reserved680[96];
+    // Array pitch of the auxiliary surface inside, in rows.
+    u32 auxArrayPitch;  // 776
+    u8 reserved780[132];
+    // The pitch of that surface, in bytes.
+    u64 auxPitch;  // 912
+    u64 reserved920;
+    u64 firstAuxSize;  // 928
+    u64 auxStateSize;  // 936
+    u64 colorAuxSize;  // 944
+    u64 reserved952;
+    // As `auxArrayPitch`, for planar formats.
+    u32 planarAuxArrayPitch;  // 960
+    u8 reserved964[188];
+    i32 auxTileMode;  // 1152
+    u8 reserved1156[156];
     u32 hasMultisampleControl;  // 1312
-    u8 reserved1316[260];       //
-    u64 secondAuxSize;          // 1576
-    u8 reserved1584[400];       //
-    u64 systemMemory;           // 1984
-    u8 reserved1992[32];        //
+    u8 reserved1316[260];
+    u64 secondAuxSize;  // 1576
+    u8 reserved1584[400];
+    u64 systemMemory;  // 1984
+    u8 reserved1992[32];
     const SkmContext* context;  // 2024
-    u64 reserved2032[2];        //
-    SkmClient* client;          // 2048
-    u64 reserved2056;           //
-    u64 heapWord;               // 2064: exchanged between the records of a heap and of its resource
-    u8 reserved2072[40];        //
-    u32 presentSource;          // 2112
-    u32 reserved2116;           //
-    u64 mappedAddress;          // 2120
+    u64 reserved2032[2];
+    SkmClient* client;  // 2048
+    u64 reserved2056;
+    // Exchanged between the records of a heap and of its resource.
+    u64 heapWord;  // 2064
+    u8 reserved2072[40];
+    u32 presentSource;  // 2112
+    u32 reserved2116;
+    u64 mappedAddress;  // 2120
     u8 reserved2128[64];
 };
 static_assert(sizeof(SkmResourceInfo) == 2192);
@@ -422,9 +441,9 @@ static_assert(sizeof(SkmTileBatch) == sizeof(ddi::UpdateGpuAddressArguments) &&
 
 struct SkmTranslationTableOperations {
     void* gap0;
-    bool (*HasInitialWork)(SkmTranslationTable*);                                                   // 1
-    void (*Flush)(SkmTranslationTable*, u64, u64);                                                  // 2
-    void* gap3;                                                                                     //
+    bool (*HasInitialWork)(SkmTranslationTable*);   // 1
+    void (*Flush)(SkmTranslationTable*, u64, u64);  // 2
+    void* gap3;
     void (*WriteInitialWork)(SkmTranslationTable*, void* queue, u64);                               // 4
     HRESULT (*ReserveRange)(SkmTranslationTable*, SkmBatchContext*, SkmReserveRangeRequest*, u32);  // 5
     HRESULT (*MapPages)(SkmTranslationTable*, const SkmMapPagesRequest*, u32);                      // 6
@@ -537,42 +556,45 @@ struct SkmClientOperations {
     const SkmFeatureTable* (*GetAddressFeatures)(SkmClient*);                                            // 2
     const u32* (*GetUsageMemoryObjectControl)(SkmClient*, u32* out, const SkmResourceInfo*, u32 usage);  // 3
     const u32* (*GetLayoutMemoryObjectControl)(SkmClient*, u32* out, const SkmResourceInfo*);            // 4
-    void* gap5[11];                                                                                      //
-    const SkmPlatformRecord* (*GetPlatform)(SkmClient*);                                                 // 16
-    const SkmFeatureTable* (*GetFeatures)(SkmClient*);                                                   // 17
-    void* gap18;                                                                                         //
-    bool (*IsPlanarFormat)(SkmClient*, u32 format);                                                      // 19
-    bool (*IsBlockFormat)(SkmClient*, u32 format);                                                       // 20
-    u32 (*GetSurfaceFormat)(SkmClient*, u32 format);                             // 21: the GPU's code
+    void* gap5[11];
+    const SkmPlatformRecord* (*GetPlatform)(SkmClient*);  // 16
+    const SkmFeatureTable* (*GetFeatures)(SkmClient*);    // 17
+    void* gap18;
+    bool (*IsPlanarFormat)(SkmClient*, u32 format);  // 19
+    bool (*IsBlockFormat)(SkmClient*, u32 format);   // 20
+    // Answers the GPU's code.
+    u32 (*GetSurfaceFormat)(SkmClient*, u32 format);                             // 21
     bool (*QueryFeatureFlag)(SkmClient*, u32 kind, u32 index, const u32* word);  // 22
-    void* gap23[7];                                                              //
-    SkmResourceInfo* (*CreateLayout)(SkmClient*, const SkmLayoutDescription*);   // 30; null when it cannot
-    SkmResourceInfo* (*OpenLayout)(SkmClient*, const void* privateData, void* device);                // 31
-    void* gap32[2];                                                                                   //
-    void (*DestroyLayout)(SkmClient*, SkmResourceInfo*);                                              // 34
-    void* gap35[2];                                                                                   //
+    void* gap23[7];
+    // Null when it cannot.
+    SkmResourceInfo* (*CreateLayout)(SkmClient*, const SkmLayoutDescription*);          // 30
+    SkmResourceInfo* (*OpenLayout)(SkmClient*, const void* privateData, void* device);  // 31
+    void* gap32[2];
+    void (*DestroyLayout)(SkmClient*, SkmResourceInfo*);  // 34
+    void* gap35[2];
     SkmTranslationTable* (*CreateTranslationTable)(SkmClient*, const SkmQueueCallbacks*, u32 flags);  // 37
-    void* gap38[2];                                                                                   //
-    void (*DestroyTranslationTable)(SkmClient*, SkmTranslationTable*);  // 40; takes null too
-    void* gap41;                                                        //
+    void* gap38[2];
+    // Takes null too.
+    void (*DestroyTranslationTable)(SkmClient*, SkmTranslationTable*);  // 40
+    void* gap41;
     HRESULT (*MapGpuAddress)(SkmClient*, SkmMapRequest*, u32 count, SkmResourceInfo* const* layouts);  // 42
-    void* gap43;                                                                                       //
+    void* gap43;
     HRESULT(*UnmapGpuAddress)
     (SkmClient*, const SkmUnmapRequest*, u32 count, SkmResourceInfo* const* layouts);  // 44
-    void* gap45[7];                                                                    //
-    void (*BindDevice)(SkmClient*, SkmBindDescription*);                               // 52
-    void* gap53[23];                                                                   //
+    void* gap45[7];
+    void (*BindDevice)(SkmClient*, SkmBindDescription*);  // 52
+    void* gap53[23];
     bool (*BindEscape)(SkmClient*, u64 runtimeAdapter, u64 runtimeDevice,
                        decltype(ddi::KernelCallbacks::Escape), u64, bool, bool, bool, u64, u64);  // 76
-    void* gap77[12];                                                                              //
-    void (*DescribeSwizzle)(SkmClient*, const u32 masks[4], u32, void* output104);                // 89
-    void (*DescribeSwizzle2)(SkmClient*, const u32 masks[4], u32, void* output232);               // 90
-    void* gap91[6];                                                                               //
+    void* gap77[12];
+    void (*DescribeSwizzle)(SkmClient*, const u32 masks[4], u32, void* output104);   // 89
+    void (*DescribeSwizzle2)(SkmClient*, const u32 masks[4], u32, void* output232);  // 90
+    void* gap91[6];
     bool (*MapReserved)(SkmClient*, u64 runtimeAdapter, void* device, SkmTileRequest*, SkmBatchContext*,
                         SkmResourceInfo*, SkmMappingCallback*, u64);  // 97
     bool (*UnmapReserved)(SkmClient*, u64 runtimeAdapter, void* device, SkmTileRequest*, SkmBatchContext*,
-                          SkmResourceInfo*, SkmMappingCallback*, u64);     // 98
-    void* gap99[2];                                                        //
+                          SkmResourceInfo*, SkmMappingCallback*, u64);  // 98
+    void* gap99[2];
     UpdateTileMappingsEntry* UpdateTileMappings;                           // 101
     u64 (*GetMappingSize)(SkmClient*, const SkmResourceInfo*, u32);        // 102
     void (*NotifyResidency)(SkmClient*, const SkmResidencyNotification*);  // 103

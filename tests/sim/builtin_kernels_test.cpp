@@ -56,9 +56,9 @@ class BuiltinKernelsTest : public testing::Test {
                                 0,          0,          0,
                                 0,  // 16 pixels at once
                                 0x782A0000, Table,      0x784B0000,
-                                15,  //
+                                15,  // rectangles
                                 0x78080003, 0x4020,     low + Vertices,
-                                high,       96,  //
+                                high,       96,  // bytes of vertices
                                 0x7B000005, 0,          3,
                                 0,          1,          0,
                                 0,          0x05000000};

@@ -101,7 +101,7 @@ struct DrawState {
     u8 stencilReference = 0;
     bool isStencilCacheOptimized = false;
     // Pixel shaders get the depth-stencil view in their binding table, and the GPU leaves the stencil to
-    // them. No call raises it.
+    // them. Nothing sets it yet.
     bool samplesDepth = false;
     std::array<f32, 4> blendFactor{};
     std::optional<CmdSamplePattern> samplePositions;  // the application's own

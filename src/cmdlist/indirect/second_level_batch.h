@@ -9,7 +9,7 @@ namespace BRIVO {
 
 // Gathers the patch kernels of consecutive indirect calls in a side buffer, so that they run together at the
 // first of them, and the pipeline changes once. A batch lasts until a call uses a buffer that a barrier has
-// transitioned since. No setting gives a list one.
+// transitioned since.
 class SecondLevelBatch {
   public:
     enum class Mode {

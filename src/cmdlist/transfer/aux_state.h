@@ -10,9 +10,9 @@ namespace BRIVO {
 class CommandList;
 class Resource;
 
-// Notes that the resource may be compressed now, and in which format: in front of a copy or a resolve, and
-// behind unordered access.
+// Notes, in front of a copy or a resolve, that the resource may be compressed now, and in which format.
 void UpdateClearColorFormat(CommandList& list, const Resource& resource, ddi::Format format);
+// Notes the same, in the resource's own format, when a barrier ends unordered access to it.
 void EmitDataStoreForBarrier(CommandList& list, const Resource& resource);
 
 // Notes that no fast clear is left.

@@ -10,7 +10,7 @@ class CommandList;
 void ResourceBarrier(CommandList& list, u32 count, const ddi::ResourceBarrier* barriers);
 void ResourceBarrier_v2(CommandList& list, u32 count, const ddi::OlderResourceBarrier* barriers);
 
-// Stands in front of all work that barriers order. As none is ever held back, there is nothing to write.
+// Does nothing, in front of all work that barriers order: none is ever held back.
 inline void FlushPendingBarriers(CommandList&) {}
 
 }  // namespace BRIVO

@@ -144,9 +144,9 @@ struct CmdAluProgram {
 static_assert(sizeof(CmdAluProgram) == 20);
 
 struct CmdMemoryAtomic {
-    static constexpr u32 Increment = 0x17870509;          // a dword, with a stall
-    static constexpr u32 ReadDword = 0x17870709;          // into general register 4
-    static constexpr u32 ReadQword = 0x178F2709;          //
+    static constexpr u32 Increment = 0x17870509;  // a dword, with a stall
+    static constexpr u32 ReadDword = 0x17870709;  // into general register 4, as the next one
+    static constexpr u32 ReadQword = 0x178F2709;
     static constexpr u32 WriteQword = 0x178A2409;         // from general register 0
     static constexpr u32 WriteWhenFinished = 0x17A40409;  // the first operand, behind all earlier work
     u32 header = Increment;

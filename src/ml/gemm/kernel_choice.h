@@ -132,7 +132,8 @@ struct GemvKernelChoice {
     bool swapsOperands;
 };
 
-// Takes descriptions whose transposed vectors are folded.
+// Chooses the kernel for a product of a matrix and a vector; none for other products. Takes descriptions
+// whose transposed vectors are folded.
 std::optional<GemvKernelChoice> SelectMlKernelSource(const GemmCreateDesc& gemm);
 
 }  // namespace BRIVO
