@@ -25,4 +25,10 @@ std::vector<ddi::DdiVersion> Adapter::SupportedVersions() const {
     return versions;
 }
 
+HRESULT Adapter::LoadVideoModule() const {
+    constexpr u32 AnyVideoTable = 4;
+    std::array<void*, 8> table;
+    return Call(&ddi::AdapterTable::FillDdiTable, AnyVideoTable, table.data(), sizeof table, 0u, u64{0});
+}
+
 }  // namespace sim

@@ -21,6 +21,8 @@ struct VideoControl {
     std::array<std::atomic<int>, Slots> calls{};
     // What its entries answer: a result or a private size.
     std::atomic<u64> answer = 0;
+    std::atomic<bool> throws = false;    // each of its entries, once it has counted the call
+    std::function<void()> whileFilling;  // runs while its device-core table is half done
     // Asked for each table but the device-core one, which is always filled.
     std::function<HRESULT(u32 type, void* table, std::size_t size)> fillTable;
     u64 ddiVersion = 0;  // as the module was opened with
@@ -37,6 +39,8 @@ struct VideoControl {
     void Reset() {
         TakeCalls();
         answer = 0;
+        throws = false;
+        whileFilling = nullptr;
         fillTable = nullptr;
     }
 };

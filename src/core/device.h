@@ -48,7 +48,7 @@ struct Device {
     const ddi::KernelCallbacks* const kernel;
     const ddi::CoreLayerCallbacks* const coreLayer;
     // The video module's device-core table: the entries call on through it. Slots of absent entries are null.
-    void* const* const videoTable;
+    const std::atomic<void*>* const videoTable;
 
     const RuntimeMemory memory;
     const LayoutBinding binding;

@@ -125,7 +125,7 @@ void PerformanceInterface::RequireEnabled() const {
 }
 
 void PerformanceInterface::Close() noexcept {
-    static_cast<void>(Guard([this] { Notify(Destroyed, device_.handle); }));
+    Notify(Destroyed, device_.handle);
     isOpened_ = isEnabled_ = false;
 }
 
@@ -163,11 +163,11 @@ void PerformanceInterface::SetCallback(u32 event, u64 callback) {
     if (isKnown) callbacks_[event] = reinterpret_cast<siblings::PerformanceNotification*>(callback);
 }
 
-void PerformanceInterface::Notify(Event event, const HandleRecord* handle, u32 kind) const {
+void PerformanceInterface::Notify(Event event, const HandleRecord* handle, u32 kind) const noexcept {
     siblings::PerformanceNotification* const callback = callbacks_[event];
     if (!isEnabled_ || callback == nullptr) return;
     const siblings::PerformanceObject object{toolContext_, handle};
-    callback(&object, kind);
+    static_cast<void>(Guard([&] { callback(&object, kind); }));
 }
 
 }  // namespace BRIVO

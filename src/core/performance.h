@@ -64,7 +64,8 @@ class PerformanceInterface {
     // Whom the tool wants to be called, by the number that it uses.
     enum Event : u32 { QueueCreated = 1, ListCreated = 2, Destroyed = 4 };  // a list, or the device
     void SetCallback(u32 event, u64 callback);
-    void Notify(Event event, const HandleRecord* handle, u32 kind = 0) const;
+    // What the tool throws is not a failure of the driver's work, which is done.
+    void Notify(Event event, const HandleRecord* handle, u32 kind = 0) const noexcept;
 
   private:
     bool CreateContext();

@@ -1,5 +1,6 @@
 #include "core/video_module.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "core/adapter.h"
@@ -35,7 +36,9 @@ void VideoModule::LoadVideoModule(Adapter& adapter, HandleRecord* adapterHandle,
     module_ = std::move(module);
     open(&entries, adapter.version.load().word);
     if (entries.FillDdiTable == nullptr) return;
-    entries.FillDdiTable(adapterHandle, ddi::DeviceCoreTableType, deviceCore.data(), deviceCoreSize, 0, 0);
+    DeviceCoreTable<void*> filled{};
+    entries.FillDdiTable(adapterHandle, ddi::DeviceCoreTableType, filled.data(), deviceCoreSize, 0, 0);
+    std::ranges::copy(filled, deviceCore.begin());
 }
 
 u32 VideoModule::NumberOf(u64 protectedSession) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 
 #include "platform/module.h"
 #include "siblings/video.h"
@@ -9,7 +10,8 @@ namespace BRIVO {
 
 struct Adapter;
 
-using DeviceCoreTable = std::array<void*, 122>;
+template <class Entry>
+using DeviceCoreTable = std::array<Entry, 122>;
 
 // The video module of an adapter. It is loaded when the runtime first asks for a video table; without it all
 // its tables and entries stay empty. The tables live as long as the adapter: devices call through them.
@@ -23,8 +25,9 @@ class VideoModule {
     u32 NumberOf(u64 protectedSession) const;
 
     siblings::VideoEntries entries{};
-    DeviceCoreTable deviceCore{};     // the module's own table, called after the driver's entries
-    DeviceCoreTable ownDeviceCore{};  // what the module may call of the driver
+    // The module's own table, called after the driver's entries: on other devices also while it is filled.
+    DeviceCoreTable<std::atomic<void*>> deviceCore{};
+    DeviceCoreTable<void*> ownDeviceCore{};  // what the module may call of the driver
     siblings::DriverServices services{};
 
   private:

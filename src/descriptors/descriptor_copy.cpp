@@ -98,8 +98,8 @@ void CopyDescriptors(Device& device, u32 destinationCount, const u64* destinatio
         source.Advance(count);
     }
     constexpr int Slot = 66;
-    ForwardToVideo<void>(device, Slot, device.handle, destinationCount, destinationStarts, destinationSizes,
-                         sourceCount, sourceStarts, sourceSizes, heapType);
+    TellVideo<void>(device, Slot, device.handle, destinationCount, destinationStarts, destinationSizes,
+                    sourceCount, sourceStarts, sourceSizes, heapType);
 }
 
 }  // namespace BRIVO

@@ -15,9 +15,13 @@ ReportedFailure::~ReportedFailure() {
 }
 
 bool ReportedFailure::Keep(HRESULT result) noexcept {
-    if (innermostListener == nullptr) return false;
+    if (!IsPassCalling()) return false;
     innermostListener->result_ = result;
     return true;
+}
+
+bool IsPassCalling() noexcept {
+    return innermostListener != nullptr;
 }
 
 }  // namespace BRIVO::passes

@@ -23,4 +23,8 @@ class ReportedFailure {
     HRESULT result_ = S_OK;
 };
 
+// Whether the entry that runs on this thread was called by a pass. What the application has asked of the next
+// object is not for it, and the video module hears nothing of its objects.
+bool IsPassCalling() noexcept;
+
 }  // namespace BRIVO::passes

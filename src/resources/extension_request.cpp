@@ -5,6 +5,7 @@
 
 #include "core/adapter.h"
 #include "core/device.h"
+#include "passes/reported_failure.h"
 
 namespace BRIVO {
 
@@ -97,7 +98,8 @@ HRESULT SetPendingExtensionRequest(const std::shared_ptr<ExtensionPages>& pages,
 }  // namespace
 
 const std::optional<ExtensionRequest>& WaitingExtensionRequest() {
-    return waitingRequest;
+    static constexpr std::optional<ExtensionRequest> None;
+    return passes::IsPassCalling() ? None : waitingRequest;
 }
 
 void DropExtensionRequest() {
@@ -105,13 +107,15 @@ void DropExtensionRequest() {
 }
 
 bool IsRequestWaitingForGraphicsPipeline() {
-    return waitingRequest && (waitingRequest->Function() == ExtensionFunction::PipelineState ||
-                              waitingRequest->Function() == ExtensionFunction::PipelineState2);
+    const auto& request = WaitingExtensionRequest();
+    return request && (request->Function() == ExtensionFunction::PipelineState ||
+                       request->Function() == ExtensionFunction::PipelineState2);
 }
 
 bool IsRequestWaitingForComputePipeline() {
-    return waitingRequest && (waitingRequest->Function() == ExtensionFunction::Shader ||
-                              waitingRequest->Function() == ExtensionFunction::Shader2);
+    const auto& request = WaitingExtensionRequest();
+    return request && (request->Function() == ExtensionFunction::Shader ||
+                       request->Function() == ExtensionFunction::Shader2);
 }
 
 const ExtensionRequest* TakeExtensionRequestForLayout() {

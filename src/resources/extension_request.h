@@ -63,8 +63,8 @@ class ExtensionRequest {
     u32 function_;
 };
 
-// The request that waits on this thread. Takers look whether it is one of theirs, and drop it when they have
-// done what it says.
+// The request that waits on this thread; none for what a pass creates. Takers look whether it is one of
+// theirs, and drop it when they have done what it says.
 const std::optional<ExtensionRequest>& WaitingExtensionRequest();
 void DropExtensionRequest();
 

@@ -245,10 +245,15 @@ TEST_F(PerformanceTest, ToolsHearOfListsAndOfTheEnd) {
     siblings::PerformanceNotification* const notify[] = {
         [](const siblings::PerformanceObject* object, u32 type) {
             heard.emplace_back(static_cast<char>('0' + type), object->handle);
+            throw std::runtime_error("a fault of the tool, which costs no list");
         },
-        [](const siblings::PerformanceObject* object, u32) { heard.emplace_back('-', object->handle); }};
+        [](const siblings::PerformanceObject* object, u32) {
+            heard.emplace_back('-', object->handle);
+            throw std::runtime_error("another one");
+        }};
     const sim::Adapter adapter(runtime, frontEnd);
     const HandleRecord *handles[2], *ofDevice;
+    u64 runtimeDevice = 0;
     {
         const sim::Device device(adapter);
         Enable();
@@ -261,7 +266,9 @@ TEST_F(PerformanceTest, ToolsHearOfListsAndOfTheEnd) {
         handles[0] = list.Handle();
         handles[1] = bundle.Handle();
         ofDevice = device.Handle();
+        runtimeDevice = device.RuntimeHandle();
     }
+    EXPECT_THAT(runtime.TakeErrors(runtimeDevice), testing::IsEmpty());
     EXPECT_THAT(
         heard, ElementsAre(std::pair('0', handles[0]), std::pair('1', handles[1]), std::pair('-', handles[1]),
                            std::pair('-', handles[0]), std::pair('-', ofDevice)));

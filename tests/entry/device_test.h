@@ -13,11 +13,7 @@ class DeviceTest : public SimulatorTest {
         Video().Reset();
         adapter.emplace(runtime, frontEnd);
         device.emplace(*adapter);
-        constexpr u32 AnyVideoTable = 4;
-        std::array<void*, 8> table;
-        EXPECT_EQ(adapter->Call(&ddi::AdapterTable::FillDdiTable, AnyVideoTable, table.data(), sizeof table,
-                                0u, u64{0}),
-                  S_OK);
+        EXPECT_EQ(adapter->LoadVideoModule(), S_OK);
     }
 
     std::vector<HRESULT> Errors() { return runtime.TakeErrors(device->RuntimeHandle()); }

@@ -256,12 +256,8 @@ TEST_F(EnumerationTest, AnAdapterWithoutMetaCommandsOffersNone) {
 }
 
 TEST_F(EnumerationTest, TheVideoModuleHearsOfWhatMayBeItsOwn) {
-    constexpr u32 AnyVideoTable = 4;
     sim::Video().Reset();
-    std::array<void*, 8> table;
-    ASSERT_EQ(app->adapter.Call(&ddi::AdapterTable::FillDdiTable, AnyVideoTable, table.data(), sizeof table,
-                                0u, u64{0}),
-              S_OK);
+    ASSERT_EQ(app->adapter.LoadVideoModule(), S_OK);
     sim::Video().answer = 100;
     const GemmCreateDesc gemm = DescribeGemm();
     const struct {

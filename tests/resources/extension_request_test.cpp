@@ -85,6 +85,9 @@ TEST_F(ExtensionRequestTest, TheNextResourceOfTheThreadGetsTheMipCount) {
     EXPECT_EQ(request.AskForMips(5), S_OK);
     EXPECT_GT(sizeOf(), plainSize) << "a question leaves the request waiting";
     std::thread([&] { EXPECT_EQ(MipsOfNextResource(), 1u); }).join();
+    sim::ChoosePasses({.antiAliases = true});
+    const sim::Adapter other(runtime);
+    const sim::Device withPasses(other);  // which make resources of their own
     EXPECT_EQ(MipsOfNextResource(), 5u);
     EXPECT_EQ(MipsOfNextResource(), 1u);
 

@@ -14,6 +14,7 @@ VideoControl control;
 template <std::size_t Slot>
 auto CountCall() {
     ++control.calls[Slot];
+    if (control.throws) throw std::runtime_error("a fault of the video module");
     constexpr bool AnswersTwoSizes = Slot == 59 || Slot == 64;  // of a heap and of its resource
     if constexpr (AnswersTwoSizes) {
         return ddi::HeapAndResourceSizes{control.answer, control.answer};
@@ -32,6 +33,8 @@ u64 SerializeLibrary(void*, void*, void* destination) {
 template <std::size_t... Slots>
 void FillDeviceCore(void** table, std::size_t count, std::index_sequence<Slots...>) {
     void* const entries[] = {reinterpret_cast<void*>(CountCall<Slots>)...};
+    std::fill_n(table, count, entries[0]);  // until all is in place, nobody may call anything
+    if (control.whileFilling) control.whileFilling();
     std::copy_n(entries, count, table);
     if (count > SerializeLibrarySlot) table[SerializeLibrarySlot] = reinterpret_cast<void*>(SerializeLibrary);
 }

@@ -71,19 +71,17 @@ HRESULT CreateCommandList_v2(Device& device, const ddi::OlderCreateCommandListAr
 }
 
 void DestroyCommandList(Device& device, HandleRecord* handle) {
-    u32 engines = 0;
-    if (IsOwn(Require(handle))) {
-        const ListObject& object = *static_cast<ListObject*>(handle->object);
-        engines = object.engines;
-        if (object.type == ddi::CommandListType::Bundle) {
-            DestroyThroughRecord<Bundle>(handle);
-        } else {
-            DestroyThroughRecord<CommandList>(handle);
-        }
-        device.performance.Notify(PerformanceInterface::Destroyed, handle);
+    if (!IsOwn(Require(handle))) return ForwardToVideo<void>(device, DestroySlot, device.handle, handle);
+    const ListObject& object = *static_cast<ListObject*>(handle->object);
+    const u32 engines = object.engines;
+    if (object.type == ddi::CommandListType::Bundle) {
+        DestroyThroughRecord<Bundle>(handle);
+    } else {
+        DestroyThroughRecord<CommandList>(handle);
     }
+    device.performance.Notify(PerformanceInterface::Destroyed, handle);
     if ((engines & ddi::CommandListEngines::Own) == 0)
-        ForwardToVideo<void>(device, DestroySlot, device.handle, handle);
+        TellVideo<void>(device, DestroySlot, device.handle, handle);
 }
 
 void CreateCommandAllocator(Device& device, const void* arguments, HandleRecord* handle) {

@@ -16,6 +16,12 @@ enum class OnFailure {
 // Tells the runtime of a failure; silent when there is no device to tell of.
 [[gnu::cold]] void ReportDeviceError(const HandleRecord* device, HRESULT result) noexcept;
 
+// Stands for the own work of entries that are the video module's alone: what it throws is their failure.
+template <class Result, class... Arguments>
+Result OnlyForVideo(Device&, Arguments...) {
+    return Result();
+}
+
 template <class Function>
 struct DeviceCall;
 
@@ -39,13 +45,16 @@ struct DeviceCall<Result (*)(Device&, Arguments...)> {
         static_assert(!ReturnsFailures<Policy> || std::is_void_v<Result> || std::is_same_v<Result, HRESULT>);
         try {
             Device& device = ObjectFromHandle<Device>(handle);
-            if constexpr (std::is_void_v<Result>) {
-                Work(device, arguments...);
+            if constexpr (Work == &OnlyForVideo<Result, Arguments...>) {
                 ForwardToVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
+                return Returned<Policy>();
+            } else if constexpr (std::is_void_v<Result>) {
+                Work(device, arguments...);
+                TellVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
                 return Returned<Policy>();
             } else {
                 const Result result = Work(device, arguments...);
-                ForwardToVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
+                TellVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
                 return result;
             }
         } catch (...) {
@@ -57,12 +66,6 @@ struct DeviceCall<Result (*)(Device&, Arguments...)> {
         }
     }
 };
-
-// Stands for the own work of entries that are the video module's alone.
-template <class Result, class... Arguments>
-Result OnlyForVideo(Device&, Arguments...) {
-    return Result();
-}
 
 // Private sizes: what the driver needs for a handle and, behind it, what the video module asks for.
 template <int VideoSlot, std::size_t OwnSize = sizeof(HandleRecord), bool NeedsArguments = false>

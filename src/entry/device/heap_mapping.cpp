@@ -24,7 +24,7 @@ void MapHeap(Device& device, HandleRecord* handle, void** address) {
     if (heap.Extension() != nullptr) return;
     if (IsRemembered(device, heap))
         device.mappedHeaps.RegisterMappedHeap(heap.GpuAddress(), heap.Size(), memory);
-    ForwardToVideo<HRESULT>(device, MapSlot, device.handle, handle, address);
+    TellVideo<HRESULT>(device, MapSlot, device.handle, handle, address);
 }
 
 void UnmapHeap(Device& device, HandleRecord* handle) {
@@ -32,7 +32,7 @@ void UnmapHeap(Device& device, HandleRecord* handle) {
     if (heap.Extension() != nullptr) {
         ProcessExtensionCall(device, heap.Extension()->Pages());
     } else {
-        ForwardToVideo<void>(device, UnmapSlot, device.handle, handle);
+        TellVideo<void>(device, UnmapSlot, device.handle, handle);
     }
 }
 

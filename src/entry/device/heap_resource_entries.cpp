@@ -44,8 +44,8 @@ void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescr
         device,
         {heapDescription, heap, runtimeResource, description, clearValue, protectedSession, resource});
     if (isOwn) return;
-    ForwardToVideo<HRESULT>(device, CreateHeapAndResourceSlot, device.handle, heapDescription, heap,
-                            runtimeResource, description, clearValue, protectedSession, resource);
+    TellVideo<HRESULT>(device, CreateHeapAndResourceSlot, device.handle, heapDescription, heap,
+                       runtimeResource, description, clearValue, protectedSession, resource);
 }
 
 void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,

@@ -14,7 +14,6 @@ enum VideoSlot { Enumerate = 99, EnumerateParameters, CalcPrivateSize, Create, D
 
 HRESULT DescribeMetaCommandParameters(const Operator& op, MetaCommandStage stage, u32* count,
                                       ddi::MetaCommandParameterDesc* descriptions) {
-    if (op.kind == Video) return S_OK;
     if (stage > MetaCommandStage::Execution) return DXGI_ERROR_UNSUPPORTED;
     const std::span<const ddi::MetaCommandParameterDesc> parameters = ParametersOf(op, stage);
     if (parameters.empty()) return S_OK;
@@ -32,7 +31,7 @@ void CreateOwnMetaCommand(Device& device, const Operator& op, const void* parame
         op.create(record, *op.parameters, device,
                   {parameters, size, op.IsLegacy(), MlHardwareOf(device.adapter)});
     } catch (...) {
-        ForwardToVideo<void>(device, Destroy, device.handle, record);
+        TellVideo<void>(device, Destroy, device.handle, record);
         throw;
     }
 }
@@ -62,7 +61,7 @@ HRESULT EnumerateMetaCommands(Device& device, u32* count, ddi::MetaCommandDescri
                 descriptions[written++] = {op.id, op.displayName, Dirty, Dirty};
         }
     }
-    ForwardToVideo<HRESULT>(device, Enumerate, device.handle, count, descriptions);
+    TellVideo<HRESULT>(device, Enumerate, device.handle, count, descriptions);
     return S_OK;
 }
 
@@ -70,9 +69,12 @@ HRESULT EnumerateMetaCommandParameters(Device& device, ddi::Guid id, MetaCommand
                                        ddi::MetaCommandParameterDesc* descriptions) {
     if (!device.switches.metaCommands) return DXGI_ERROR_UNSUPPORTED;
     const Operator* op = IdentifyMetaCommandGuid(id);
-    const HRESULT result =
-        op != nullptr ? DescribeMetaCommandParameters(*op, stage, count, descriptions) : S_OK;
-    ForwardToVideo<HRESULT>(device, EnumerateParameters, device.handle, id, stage, count, descriptions);
+    if (op == nullptr || op->kind == Video) {
+        ForwardToVideo<HRESULT>(device, EnumerateParameters, device.handle, id, stage, count, descriptions);
+        return S_OK;
+    }
+    const HRESULT result = DescribeMetaCommandParameters(*op, stage, count, descriptions);
+    TellVideo<HRESULT>(device, EnumerateParameters, device.handle, id, stage, count, descriptions);
     return result;
 }
 
@@ -92,8 +94,7 @@ HRESULT CreateMetaCommand(Device& device, ddi::Guid id, u32 nodeMask, const void
         return DXGI_ERROR_UNSUPPORTED;
     const bool isOwn = op != nullptr && op->create != nullptr;
     if (isOwn) CreateOwnMetaCommand(device, *op, parameters, size, Require(record));
-    ForwardToVideo<HRESULT>(device, Create, device.handle, id, nodeMask, parameters, size, record,
-                            runtimeHandle);
+    TellVideo<HRESULT>(device, Create, device.handle, id, nodeMask, parameters, size, record, runtimeHandle);
     return SupportedIf(isOwn);
 }
 
