@@ -75,21 +75,9 @@ bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
 }  // namespace
 
 u64 TensorDataTypeSize(TensorDataType type) {
-    using enum TensorDataType;
-    switch (type) {
-        case Float32:
-        case Uint32:
-        case Int32:
-            return 4;
-        case Float16:
-        case Uint16:
-        case Int16:
-            return 2;
-        case Uint8:
-        case Int8:
-            return 1;
-    }
-    return 0;
+    constexpr u8 Sizes[] = {4, 2, 4, 4, 2, 2, 1, 1};  // in the order of the types
+    const auto index = static_cast<u64>(type);
+    return index < std::size(Sizes) ? Sizes[index] : 0;
 }
 
 u64 TensorElementCount(const TensorShape& tensor) {

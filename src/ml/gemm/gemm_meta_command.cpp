@@ -1,6 +1,7 @@
 #include "ml/gemm/gemm_meta_command.h"
 
 #include "ml/copy_kernel.h"
+#include "ml/persistent_layout.h"
 
 namespace BRIVO {
 
@@ -14,15 +15,16 @@ struct AtExecution {
     enum : u8 { A, B, C, Output, Persistent };
 };
 
-// `TensorSpanBytes` of one that has been accepted.
-u64 BytesOfOperand(const TensorShape& tensor) {
-    u64 elements = 1;
-#pragma GCC unroll 4
-    for (std::size_t i = 0; i < OperatorDimensions; ++i) elements += (tensor.Size[i] - 1) * tensor.Stride[i];
-    return elements * (tensor.DataType == TensorDataType::Float16 ? 2 : 4);
-}
-
 }  // namespace
+
+GemmMetaCommand::PersistentOperands GemmMetaCommand::PersistentOperands::Of(const GemmCreateDesc& gemm) {
+    PersistentLayout layout;
+    const auto place = [&](const auto& tensor) {
+        return tensor.IsManaged() ? layout.Reserve(TensorSpanBytes(tensor), tensor.DataType) : 0;
+    };
+    const u32 c = place(gemm.CDesc), a = place(gemm.ADesc), b = place(gemm.BDesc);
+    return {{a, b, c}, layout.Bytes()};
+}
 
 GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& device,
                                  const CreationRequest& request)
@@ -31,11 +33,10 @@ GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& d
 GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& device,
                                  const GemmCreateDesc& gemm)
     : MetaCommand(parameters),
-      bytesOfOperand_{BytesOfOperand(gemm.ADesc), BytesOfOperand(gemm.BDesc),
-                      gemm.CDesc.IsPresent() ? BytesOfOperand(gemm.CDesc) : 0,
-                      BytesOfOperand(gemm.OutputDesc)} {
-    const GemmPersistentLayout layout = LayOutManagedOperands(gemm);
-    BuildGemmMetaCommandKernel(device, gemm);
+      bytesOfOperand_{TensorSpanBytes(gemm.ADesc), TensorSpanBytes(gemm.BDesc), OptionalSpanBytes(gemm.CDesc),
+                      TensorSpanBytes(gemm.OutputDesc)} {
+    const PersistentOperands layout = PersistentOperands::Of(gemm);
+    BuildGemmMetaCommandKernel(device, gemm, layout.offsets);
     if (layout.bytes != 0) {
         managed_.reset(
             new ManagedOperands{gemm, layout, PrepareTensorCopyKernel(device, gemm.Attributes.Precision)});
@@ -43,14 +44,18 @@ GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& d
 }
 
 // A GEMV kernel goes before a tiled one, most of whose work-items would have nothing to do.
-void GemmMetaCommand::BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm) {
-    if (const auto gemv = SelectMlKernelSource(gemm)) {
+void GemmMetaCommand::BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm,
+                                                 const PerOperand& offsets) {
+    if (auto gemv = SelectMlKernelSource(gemm)) {
+        gemv->constants.offsets = offsets;
+        if (gemv->swapsOperands) std::swap(gemv->constants.offsets.a, gemv->constants.offsets.b);
         Take(device, gemm, *gemv, BuildGemmEpilogueOptions);
         ChooseSurfaces(gemm, gemv->swapsOperands);
         return;
     }
-    const auto tiled = SelectGemmGenericKernel(gemm, GemmUse::MetaCommand);
+    auto tiled = SelectGemmGenericKernel(gemm, GemmUse::MetaCommand);
     RefuseUnless(tiled.has_value());
+    tiled->constants.offsets = offsets;
     Take(device, gemm, *tiled, FormatGemmKernelOptions);
     ChooseSurfaces(gemm, false);
 }
@@ -91,9 +96,10 @@ void GemmMetaCommand::Initialize(CommandList& list, MetaCommandResources resourc
         RecordTensorCopy(list, managed_->copyKernel, tensor, resources[source],
                          resources[AtInitialization::Persistent], offset);
     };
-    keep(managed_->gemm.CDesc, AtInitialization::C, managed_->layout.c);
-    keep(managed_->gemm.ADesc, AtInitialization::A, managed_->layout.a);
-    keep(managed_->gemm.BDesc, AtInitialization::B, managed_->layout.b);
+    const PerOperand& offsets = managed_->layout.offsets;
+    keep(managed_->gemm.CDesc, AtInitialization::C, offsets.c);
+    keep(managed_->gemm.ADesc, AtInitialization::A, offsets.a);
+    keep(managed_->gemm.BDesc, AtInitialization::B, offsets.b);
 }
 
 void GemmMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {

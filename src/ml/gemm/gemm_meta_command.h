@@ -18,15 +18,22 @@ class GemmMetaCommand final : public MetaCommand {
     }
 
   private:
-    // What an initialization needs to put the managed operands into the persistent resource.
+    // Where the managed operands lie in the persistent resource.
+    struct PersistentOperands {
+        PerOperand offsets{};  // in elements; 0 for the others
+        u64 bytes = 0;
+
+        static PersistentOperands Of(const GemmCreateDesc& gemm);
+    };
+    // What an initialization needs to put them there.
     struct ManagedOperands {
         GemmCreateDesc gemm;
-        GemmPersistentLayout layout;
+        PersistentOperands layout;
         MlKernel copyKernel;
     };
 
     GemmMetaCommand(const OperatorParameters& parameters, Device& device, const GemmCreateDesc& gemm);
-    void BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm);
+    void BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm, const PerOperand& offsets);
     template <class Choice, class FormatOptions>
     void Take(Device& device, const GemmCreateDesc& gemm, const Choice& choice, FormatOptions format);
     void ChooseSurfaces(const GemmCreateDesc& gemm, bool swapsOperands);

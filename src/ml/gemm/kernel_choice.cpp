@@ -2,7 +2,6 @@
 
 #include "ml/build_options.h"
 #include "ml/kernels/kernel_texts.h"
-#include "ml/persistent_layout.h"
 
 namespace BRIVO {
 
@@ -53,11 +52,6 @@ PerOperand PitchesAlong(const GemmCreateDesc& gemm, std::size_t dimension) {
             pitch(gemm.OutputDesc)};
 }
 
-PerOperand OffsetsOf(const GemmCreateDesc& gemm) {
-    const GemmPersistentLayout layout = LayOutManagedOperands(gemm);
-    return {layout.a, layout.b, layout.c, 0};
-}
-
 f32 BetaOf(const GemmCreateDesc& gemm) {
     return gemm.CDesc.IsPresent() ? gemm.Attributes.Beta : 0;
 }
@@ -82,14 +76,6 @@ GemmKernelChoice ChoiceOf(const KernelCode& code, const GemmTiling& tiling, cons
 }
 
 }  // namespace
-
-GemmPersistentLayout LayOutManagedOperands(const GemmCreateDesc& gemm) {
-    PersistentLayout layout;
-    const auto place = [&](const auto& tensor) {
-        return tensor.IsManaged() ? layout.Reserve(TensorSpanBytes(tensor), tensor.DataType) : 0;
-    };
-    return {.c = place(gemm.CDesc), .a = place(gemm.ADesc), .b = place(gemm.BDesc), .bytes = layout.Bytes()};
-}
 
 GemmEpilogue EpilogueOf(const GemmCreateDesc& gemm) {
     return {ActivationOf(gemm.Attributes.Activation), gemm.CDesc.IsPresent(), gemm.Attributes.Alpha,
@@ -124,7 +110,6 @@ GemmRootConstants BuildGemmKernelConstants(const GemmCreateDesc& gemm) {
             .k = static_cast<u32>(k),
             .alpha = gemm.Attributes.Alpha,
             .beta = BetaOf(gemm),
-            .offsets = OffsetsOf(gemm),
             .rowPitches = PitchesAlong(gemm, Height),
             .termCount = static_cast<u32>(k)};
 }
@@ -155,7 +140,6 @@ GemvRootConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const Gem
                                 .matrixColumns = shape.matrixColumns,
                                 .alpha = gemm.Attributes.Alpha,
                                 .beta = BetaOf(gemm),
-                                .offsets = OffsetsOf(gemm),
                                 .pitches = PitchesAlong(gemm, Height),
                                 .channels = static_cast<u32>(gemm.OutputDesc.Size[Channel]),
                                 .channelPitches = PitchesAlong(gemm, Channel),
@@ -165,8 +149,7 @@ GemvRootConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const Gem
         // The three vectors are rows.
         constants.pitches = PitchesAlong(gemm, Width);
         constants.pitches.b = static_cast<u32>(gemm.BDesc.Stride[Height]);
-        for (PerOperand* values :
-             {&constants.offsets, &constants.pitches, &constants.channelPitches, &constants.batchPitches})
+        for (PerOperand* values : {&constants.pitches, &constants.channelPitches, &constants.batchPitches})
             std::swap(values->a, values->b);
     }
     return constants;

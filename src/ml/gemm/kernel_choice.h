@@ -7,18 +7,10 @@
 #include "shader/kernel_code.h"
 
 // Which kernel computes a product, and with what options, constants and thread groups. Only arithmetic:
-// nothing is compiled here. The texts stand in kernels/gemm/.
+// nothing is compiled here. The texts stand in kernels/gemm/. All operands are taken to begin where their
+// buffers do: who places them elsewhere sets the constants' `offsets`.
 
 namespace BRIVO {
-
-// Where the managed operands lie in the persistent resource, in elements; 0 for the others.
-struct GemmPersistentLayout {
-    u32 c = 0;
-    u32 a = 0;
-    u32 b = 0;
-    u64 bytes = 0;
-};
-GemmPersistentLayout LayOutManagedOperands(const GemmCreateDesc& gemm);
 
 // What is done to a sum before it is stored.
 struct GemmEpilogue {
