@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <thread>
 
 namespace BRIVO {
 namespace {
@@ -208,6 +209,23 @@ TEST(ProgramStorageTest, KernelSetsKeepTheirNames) {
     std::vector<u8> unterminated = value;
     unterminated[48 + 5 + 8 + 3] = 'x';
     EXPECT_FALSE(DeserializeStageDescs<KernelSet>(unterminated));
+}
+
+// A pipeline library lies in memory of the application, which may write there at any time.
+TEST(ProgramStorageTest, LengthsThatChangeMeanwhileAreNeverBelieved) {
+    const Buffers buffers;
+    const auto record = buffers.Fill<CompiledVsProgram>();
+    std::vector<u8> stored(1000);
+    base::ByteWriter writer(stored.data());
+    SerializeCompiledProgram(writer, record);
+    constexpr std::size_t KernelLength = offsetof(CompiledVsProgram, kernels) + offsetof(Kernel, count);
+    const std::jthread application([&](const std::stop_token& stop) {
+        for (volatile u8& word = stored[KernelLength + 1]; !stop.stop_requested();) word = word ^ 2;  // + 512
+    });
+    for (int i = 0; i < 50'000; ++i) {
+        const auto loaded = DeserializeCompiledProgram<CompiledVsProgram>(stored);
+        ASSERT_TRUE(!loaded || loaded->record.tail.auxEntries.data != nullptr);
+    }
 }
 
 }  // namespace
