@@ -172,7 +172,10 @@ TEST_F(GraphicsStageTest, ProgramsGetTheirConstants) {
 TEST_F(GraphicsStageTest, EachStageHasScratchMemoryForAllItsThreads) {
     StartOn(sim::FrontEnd().With(sim::BlockWord::FirstFeatures, 1u << 31));  // eight times the pixel threads
     constexpr u32 Bytes = 64 * 1024, Threads = 4;
-    const auto spilling = [](u32 name) { return ShaderTraits{.name = name, .scratchBytes = Bytes}; };
+    auto spilling = [this, name = 0u](u32 bytes) mutable {
+        const auto next = [&] { return ShaderTraits{.name = ++name, .scratchBytes = bytes}; };
+        return Blocks({next(), next(), next(), next(), next()});
+    };
     const auto scratchOf = [](const PipelineBlocks& blocks) {
         return std::array{blocks.vertexShader.Get(CmdVertexShader::Scratch),
                           blocks.hullShader.Get(CmdHullShader::Scratch),
@@ -180,7 +183,7 @@ TEST_F(GraphicsStageTest, EachStageHasScratchMemoryForAllItsThreads) {
                           blocks.geometryShader.Get(CmdGeometryShader::Scratch),
                           blocks.pixelShader.Get(CmdPixelShader::Scratch)};
     };
-    const PipelineBlocks first = Blocks({spilling(1), spilling(2), spilling(3), spilling(4), spilling(5)});
+    const PipelineBlocks first = spilling(Bytes);
     EXPECT_EQ(first.hullShader.Get(CmdHullShader::ScratchCode), 6u);
     const auto starts = scratchOf(first);
     for (u32 stage = 0; stage < starts.size(); ++stage) {
@@ -189,7 +192,10 @@ TEST_F(GraphicsStageTest, EachStageHasScratchMemoryForAllItsThreads) {
         EXPECT_EQ(std::ranges::count_if(starts, [&](u32 other) { return other - starts[stage] < size; }), 1)
             << stage;
     }
-    EXPECT_EQ(scratchOf(Blocks({spilling(6), spilling(7), spilling(8), spilling(9), spilling(10)})), starts);
+    EXPECT_EQ(scratchOf(spilling(Bytes)), starts);
+
+    const auto closer = scratchOf(spilling(Bytes / 2));  // these threads would spill over the others
+    for (u32 stage = 0; stage < starts.size(); ++stage) EXPECT_NE(closer[stage], starts[stage]) << stage;
 }
 
 TEST_F(GraphicsStageTest, StreamOutputHasItsWords) {
