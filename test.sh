@@ -21,7 +21,12 @@ fi
 passed=0 failed=0
 for preset in "${presets[@]}"; do
     echo "== $preset"
-    tools/build.sh "$preset" ${name:+"test_$name"} || { echo "The $preset build failed." >&2; exit 1; }
+    if ! tools/build.sh "$preset" ${name:+"test_$name"}; then
+        echo "The $preset build failed." >&2
+        [ "$preset" = plain ] || echo "It compiles the sources of a folder as one unit: what is defined twice there stands" \
+            "in the unnamed namespaces of two files, whose names must be unique in the folder." >&2
+        exit 1
+    fi
     results=$PWD/build/$preset/results.xml
     rm -f "$results"
     ctest --preset "$preset" -j "$(nproc)" --progress --output-junit "$results" ${name:+-L "^$name\$"}

@@ -9,6 +9,7 @@
 #include "gpu/surface_state.h"
 #include "sim/machine.h"
 #include "sim/resource.h"
+#include "sim/slots.h"
 
 namespace {
 

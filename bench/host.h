@@ -2,6 +2,7 @@
 
 #include "sim/application.h"
 #include "sim/machine.h"
+#include "sim/slots.h"
 
 namespace bench {
 

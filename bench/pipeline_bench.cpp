@@ -8,6 +8,7 @@
 #include "sim/application.h"
 #include "sim/graphics_pipeline.h"
 #include "sim/machine.h"
+#include "sim/slots.h"
 
 namespace {
 

@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "sim/slots.h"
+
 namespace sim {
 
 using BRIVO::HandleRecord;

@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include "sim/slots.h"
+
 namespace sim {
 
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sim/adapter.h"
-#include "sim/slots.h"
+#include "sim/slot.h"
 
 namespace sim {
 

@@ -1,5 +1,7 @@
 #include "sim/graphics_pipeline.h"
 
+#include "sim/slots.h"
+
 namespace sim {
 
 using BRIVO::HandleRecord;

@@ -1,5 +1,7 @@
 #include "sim/meta_command.h"
 
+#include "sim/slots.h"
+
 namespace sim {
 
 namespace {

@@ -2,6 +2,8 @@
 
 #include <bit>
 
+#include "sim/slots.h"
+
 namespace sim {
 
 namespace {
@@ -64,6 +66,27 @@ PipelineState::PipelineState(const Device& device, const ddi::PipelineStateDescr
           device, device.Call(slot::CalcPrivatePipelineStateSize, &description), slot::DestroyPipelineState,
           [&](BRIVO::HandleRecord* handle) { return CreatePipelineStateAt(device, description, handle); }) {}
 
+CommandSignature::CommandSignature(const Device& device, u32 byteStride,
+                                   const std::vector<ddi::IndirectArgument>& arguments,
+                                   const RootSignature* signature)
+    : DeviceObject(
+          device, slot::CalcPrivateCommandSignatureSize, slot::CreateCommandSignature,
+          slot::DestroyCommandSignature,
+          ddi::CommandSignatureDescription{byteStride, static_cast<u32>(arguments.size()), arguments.data(),
+                                           signature != nullptr ? signature->Handle() : nullptr}) {}
+
+DescriptorHeap::DescriptorHeap(const Device& device, u32 type, u32 count)
+    : DeviceObject(device, slot::CalcPrivateDescriptorHeapSize, slot::CreateDescriptorHeap,
+                   slot::DestroyDescriptorHeap, ddi::DescriptorHeapDescription{type, count, 3}) {}
+
+u64 DescriptorHeap::CpuStart() const {
+    return device_.Call(slot::GetCpuDescriptorHandleForHeapStart, Handle());
+}
+
+u64 DescriptorHeap::GpuStart() const {
+    return device_.Call(slot::GetGpuDescriptorHandleForHeapStart, Handle());
+}
+
 void CreateShader(const Device& device, slot::CreateShaderSlot create,
                   const ddi::CreateShaderArguments& arguments, BRIVO::HandleRecord* shader) {
     if (!IsOldest(device)) return device.Call(create, &arguments, shader);
@@ -111,6 +134,15 @@ void Shader::Create(const RootSignature& signature, slot::CreateShaderSlot creat
 
 Shader::~Shader() {
     device_.Call(slot::DestroyShader, Handle());
+}
+
+PipelineLibrary::PipelineLibrary(const Device& device, std::span<const u8> serialized)
+    : DeviceObject(device, slot::CalcPrivatePipelineLibrarySize, slot::CreatePipelineLibrary,
+                   slot::DestroyPipelineLibrary,
+                   ddi::CreatePipelineLibraryArguments{serialized.size(), serialized.data()}) {}
+
+HRESULT PipelineLibrary::Add(const PipelineState& pipeline, u32 index) const {
+    return device_.Call(slot::AddPipelineStateToLibrary, Handle(), pipeline.Handle(), index);
 }
 
 std::vector<u8> PipelineLibrary::Serialize() const {

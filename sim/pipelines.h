@@ -3,6 +3,7 @@
 #include <span>
 
 #include "ddi/descriptors.h"
+#include "ddi/indirect.h"
 #include "ddi/pipeline_state.h"
 #include "ddi/root_signature.h"
 #include "ddi/shaders.h"
@@ -24,23 +25,16 @@ class CommandSignature : public DeviceObject {
   public:
     CommandSignature(const Device& device, u32 byteStride,
                      const std::vector<ddi::IndirectArgument>& arguments,
-                     const RootSignature* signature = nullptr)
-        : DeviceObject(device, slot::CalcPrivateCommandSignatureSize, slot::CreateCommandSignature,
-                       slot::DestroyCommandSignature,
-                       ddi::CommandSignatureDescription{
-                           byteStride, static_cast<u32>(arguments.size()), arguments.data(),
-                           signature != nullptr ? signature->Handle() : nullptr}) {}
+                     const RootSignature* signature = nullptr);
 };
 
 class DescriptorHeap : public DeviceObject {
   public:
-    DescriptorHeap(const Device& device, u32 type, u32 count)
-        : DeviceObject(device, slot::CalcPrivateDescriptorHeapSize, slot::CreateDescriptorHeap,
-                       slot::DestroyDescriptorHeap, ddi::DescriptorHeapDescription{type, count, 3}) {}
+    DescriptorHeap(const Device& device, u32 type, u32 count);
 
     // The handles of the first descriptor.
-    u64 CpuStart() const { return device_.Call(slot::GetCpuDescriptorHandleForHeapStart, Handle()); }
-    u64 GpuStart() const { return device_.Call(slot::GetGpuDescriptorHandleForHeapStart, Handle()); }
+    u64 CpuStart() const;
+    u64 GpuStart() const;
 };
 
 // Calls the entry in the form of the device's interface.
@@ -51,10 +45,10 @@ void CreateShader(const Device& device, slot::CreateShaderSlot create,
 class Shader {
   public:
     Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
-           slot::CreateShaderSlot create = slot::CreateComputeShader, ShaderHash128 hash = {});
-    // A compute shader that names its entry of a library.
+           slot::CreateShaderSlot create, ShaderHash128 hash = {});
+    // A compute shader, which may name its entry of a library.
     Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
-           ddi::LibraryReference entry);
+           ddi::LibraryReference entry = {});
     // A compute shader from a whole token stream.
     struct Tokens {
         std::span<const u32> stream;
@@ -87,14 +81,9 @@ class PipelineState : public DeviceObject {
 class PipelineLibrary : public DeviceObject {
   public:
     // `serialized` outlives it.
-    explicit PipelineLibrary(const Device& device, std::span<const u8> serialized = {})
-        : DeviceObject(device, slot::CalcPrivatePipelineLibrarySize, slot::CreatePipelineLibrary,
-                       slot::DestroyPipelineLibrary,
-                       ddi::CreatePipelineLibraryArguments{serialized.size(), serialized.data()}) {}
+    explicit PipelineLibrary(const Device& device, std::span<const u8> serialized = {});
 
-    HRESULT Add(const PipelineState& pipeline, u32 index) const {
-        return device_.Call(slot::AddPipelineStateToLibrary, Handle(), pipeline.Handle(), index);
-    }
+    HRESULT Add(const PipelineState& pipeline, u32 index) const;
     PipelineState Load(ddi::PipelineStateDescription description, u32 index) const {
         description.library = {Handle(), index};
         return {device_, description};

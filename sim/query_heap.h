@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sim/device.h"
+#include "sim/slots.h"
 
 namespace sim {
 

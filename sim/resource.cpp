@@ -1,5 +1,7 @@
 #include "sim/resource.h"
 
+#include "sim/slots.h"
+
 namespace sim {
 
 namespace {

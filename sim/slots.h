@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstddef>
-
-#include "base/handle.h"
 #include "ddi/barriers.h"
 #include "ddi/clears.h"
 #include "ddi/command_list.h"
@@ -23,13 +20,12 @@
 #include "ddi/shaders.h"
 #include "ddi/state_objects.h"
 #include "ddi/tiles.h"
+#include "sim/slot.h"
 
 // The runtime's list of the driver's entries: the number and the signature of each slot, one line each, in
 // the order of the tables. The driver never includes it, so a row in the wrong place there fails a test.
 //
 //     list.Call(slot::Dispatch, 2, 3, 4);
-//
-// A signature leaves out the first argument, the handle of the device, list or queue.
 
 namespace BRIVO {
 struct DisplayModeArguments;
@@ -40,42 +36,7 @@ struct PresentDurationArguments;
 
 namespace slot {
 
-// The runtime's numbers of the tables.
-enum class Table : u32 {
-    DeviceCore = 0,
-    CommandList = 1,
-    Queue = 2,
-    Presentation = 3,
-    ExtendedFeatures = 8,
-    PassExperiment = 9,
-    RenderPasses = 20,
-    CachedBlobs = ~0u,  // no table of its own, but a stretch of the oldest device-core table
-};
-
-template <Table In, class Signature>
-struct Slot {
-    u32 number;
-};
-
-using Handle = BRIVO::HandleRecord*;
-
 // clang-format off
-template <class Signature> using DeviceSlot = Slot<Table::DeviceCore, Signature>;
-template <class Signature> using ListSlot = Slot<Table::CommandList, Signature>;
-template <class Signature> using QueueSlot = Slot<Table::Queue, Signature>;
-template <class Signature> using PresentationSlot = Slot<Table::Presentation, Signature>;
-template <class Signature> using FeatureSlot = Slot<Table::ExtendedFeatures, Signature>;
-template <class Signature> using PassSlot = Slot<Table::PassExperiment, Signature>;
-template <class Signature> using RenderPassSlot = Slot<Table::RenderPasses, Signature>;
-template <class Signature> using CachedBlobSlot = Slot<Table::CachedBlobs, Signature>;
-
-// Signatures that many slots share.
-using PrivateSizeSlot = DeviceSlot<std::size_t(const void* arguments)>;
-using DestroySlot = DeviceSlot<void(Handle)>;
-using CreateShaderSlot = DeviceSlot<void(const ddi::CreateShaderArguments*, Handle)>;
-template <class Description> using ViewSlot = DeviceSlot<void(const Description*, u64 descriptor)>;
-using MetaCommandSlot = ListSlot<void(Handle metaCommand, const void* parameters, std::size_t size)>;
-using RootViewSlot = ListSlot<void(u32 parameter, u64 address)>;
 
 // The device-core table, as the newest interface has it.
 

@@ -1,6 +1,7 @@
 #include "tests/compute.h"
 
 #include "sim/gpu/pixel_surface.h"
+#include "sim/slots.h"
 
 namespace sim {
 

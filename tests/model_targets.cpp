@@ -5,6 +5,7 @@
 
 #include "gpu/surface_formats.h"
 #include "sim/gpu/element_format.h"
+#include "sim/slots.h"
 #include "tests/target_views.h"
 
 namespace sim {

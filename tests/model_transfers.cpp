@@ -1,6 +1,7 @@
 #include "tests/model_transfers.h"
 
 #include "gpu/surface_formats.h"
+#include "sim/slots.h"
 
 namespace sim {
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sim/slots.h"
 #include "tests/compute.h"
 
 namespace sim {

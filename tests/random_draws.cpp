@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "descriptors/descriptor_heap.h"
+#include "sim/slots.h"
 
 namespace sim {
 

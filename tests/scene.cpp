@@ -1,5 +1,7 @@
 #include "tests/scene.h"
 
+#include "sim/slots.h"
+
 namespace sim {
 
 namespace {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ddi/draws.h"
 #include "sim/application.h"
 #include "sim/gpu/draw_inputs.h"
 #include "sim/graphics_pipeline.h"

@@ -1,5 +1,7 @@
 #include "tests/target_views.h"
 
+#include "sim/slots.h"
+
 namespace sim {
 
 namespace {

@@ -3,6 +3,8 @@
 #include <array>
 #include <vector>
 
+#include "ddi/barriers.h"
+#include "ddi/rect.h"
 #include "sim/command_list.h"
 #include "sim/resource.h"
 

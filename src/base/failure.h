@@ -60,9 +60,14 @@ extern "C" [[gnu::visibility("default")]] void VeskOnException(const Exception& 
 // inlining.
 [[noreturn, gnu::cold]] void Throw(HRESULT result, SourcePlace place = SourcePlace::Here());
 
-// Raises a failing result; E_PENDING and other failures alike. Callers that expect E_PENDING test it first.
+// Raises a failing result; E_PENDING and other failures alike.
 inline void ThrowIfFailed(HRESULT result, SourcePlace place = SourcePlace::Here()) {
     if (Failed(result)) Throw(result, place);
+}
+
+// For work that may go on by itself: E_PENDING is as good as S_OK.
+inline void ThrowUnlessStarted(HRESULT result, SourcePlace place = SourcePlace::Here()) {
+    if (result != E_PENDING) ThrowIfFailed(result, place);
 }
 
 template <class T>

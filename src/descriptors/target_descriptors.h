@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/failure.h"
 #include "ddi/resources.h"
 #include "gpu/commands/graphics.h"
 #include "gpu/surface_state.h"
@@ -38,5 +39,11 @@ static_assert(sizeof(DepthStencilViewDescriptor) == 184 &&
               offsetof(DepthStencilViewDescriptor, resource) == 136 &&
               offsetof(DepthStencilViewDescriptor, sampleCount) == 164 &&
               offsetof(DepthStencilViewDescriptor, coversResource) == 176);
+
+// What lies behind the handle of a target's view.
+template <class Descriptor>
+const Descriptor& DescriptorAt(u64 handle) {
+    return *Require(reinterpret_cast<const Descriptor*>(handle));
+}
 
 }  // namespace BRIVO

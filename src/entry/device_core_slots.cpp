@@ -140,8 +140,8 @@ const Slot DeviceCoreRows[] = {
 
     // Root signatures
     {54, "pfnCalcPrivateRootSignatureSize", PrivateSize<54>, {{Interface2, CalcPrivateSize24}}},
-    {55, "pfnCreateRootSignature", Entry<55, Return, CreateRootSignature>,
-     {{Interface2, Entry<NotForVideo, Return, CreateRootSignature_v2>}}},
+    {55, "pfnCreateRootSignature", Entry<55, Return, CreateRootSignature<ddi::CreateRootSignatureArguments>>,
+     {{Interface2, Entry<NotForVideo, Return, CreateRootSignature<ddi::OlderCreateRootSignatureArguments>>}}},
     {56, "pfnDestroyRootSignature", Entry<56, Report, DestroyRootSignature>},
 
     // Heaps and resources

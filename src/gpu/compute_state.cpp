@@ -11,10 +11,6 @@ namespace {
 
 using FrontEnd = CmdComputeFrontEnd;
 
-void EmitStall(CommandBuffer& buffer) {
-    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
-}
-
 // How many sets of constants the GPU holds on the chip.
 u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
     constexpr u32 Reserved = 64, Most = 128;
@@ -76,7 +72,7 @@ void LoadedKernels::Share(const CmdComputeFrontEnd& frontEnd) {
 void LoadedKernels::ChangeScratch(const CmdComputeFrontEnd& frontEnd, CommandBuffer& buffer) {
     const u32 kernelCount =
         std::exchange(kernelCount_, 0);  // should memory run out, the next one starts over
-    EmitStall(buffer);
+    EmitCsStall(buffer);
     frontEndCommand_ = new (buffer) CmdComputeFrontEnd(frontEnd);
     new (buffer) CmdComputeStateFlush;
     loadCommand_ = new (buffer) CmdKernelDescriptorLoad{.length = 0, .start = kernelsAddress_};
@@ -90,7 +86,7 @@ void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& 
     const CommandSpace kernels = target.dynamicState.Reserve(mostKernels_ * sizeof(KernelDescriptor), 64);
 
     EmitWriteFlushIfRequired(buffer, target.switches);
-    EmitStall(buffer);
+    EmitCsStall(buffer);
     frontEndCommand_ = new (buffer) CmdComputeFrontEnd(frontEnd);
     new (buffer) CmdComputeStateFlush;
     EmitScratchAtomicIfRequired(buffer, target.switches, target.postSyncAddress);

@@ -40,6 +40,11 @@ struct CmdMemoryWrites {
 
 void EmitMemoryWrite(CommandBuffer& buffer, u64 destination, std::span<const u32> values);
 
+// Later commands wait until all earlier work is done.
+inline void EmitCsStall(CommandBuffer& buffer) {
+    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
+}
+
 // Some GPUs need an empty flush in front of others.
 inline void EmitEmptyPipeFlushIfRequired(CommandBuffer& buffer, const HardwareSwitches& switches) {
     if (switches.emptyFlushFirst) new (buffer) CmdPipeFlush{};

@@ -32,15 +32,10 @@ siblings::SkmReserveRangeRequest ReserveRange(const Device& device, u64 size,
     return request;
 }
 
-// A release may still be pending: that is as good as done.
-void ThrowUnlessReleased(HRESULT result, SourcePlace place = SourcePlace::Here()) {
-    if (result != E_PENDING) ThrowIfFailed(result, place);
-}
-
 void ReleaseRange(const Device& device, u64 address, u64 size) {
     const siblings::SkmReleaseRangeRequest request{.address = address, .size = size};
     siblings::SkmTranslationTable& table = TableOf(device);
-    ThrowUnlessReleased(CallOutside([&] { return table.operations->ReleaseRange(&table, &request, 1); }));
+    ThrowUnlessStarted(CallOutside([&] { return table.operations->ReleaseRange(&table, &request, 1); }));
 }
 
 void ChangeRange(const Device& device, const SkmMappingOperation& operation) {
@@ -132,7 +127,7 @@ PresentableMapping::PresentableMapping(Device& device, siblings::SkmMapRequest& 
     siblings::SkmClient& client = device.memory.Layouts();
     const HRESULT result = CallOutside(
         [&] { return client.operations->MapGpuAddress(&client, &request, layoutCount_, layouts_); });
-    if (result != E_PENDING) ThrowIfFailed(result);
+    ThrowUnlessStarted(result);
     address_ = request.addresses[0];
     if (result == E_PENDING) ThrowIfFailed(device.memory.WaitForPagingFence(request.pagingFenceValue));
 }
@@ -144,7 +139,7 @@ HRESULT PresentableMapping::Release() noexcept {
         const siblings::SkmUnmapRequest request{.address = address,
                                                 .size = siblings::GetAllocationSize(*layouts_[0])};
         siblings::SkmClient& client = device_.memory.Layouts();
-        ThrowUnlessReleased(CallOutside(
+        ThrowUnlessStarted(CallOutside(
             [&] { return client.operations->UnmapGpuAddress(&client, &request, layoutCount_, layouts_); }));
     });
 }

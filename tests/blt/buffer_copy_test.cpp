@@ -1,3 +1,4 @@
+#include "sim/slots.h"
 #include "tests/blt/model_test.h"
 
 namespace sim {

@@ -1,5 +1,6 @@
 #include "ddi/tiles.h"
 #include "sim/pipelines.h"
+#include "sim/slots.h"
 #include "tests/blt/model_test.h"
 
 // Built-in work among the other work of a list.

@@ -2,6 +2,7 @@
 #include "gpu/commands/hierarchical_depth.h"
 #include "resources/resource.h"
 #include "sim/gpu/fast_clears.h"
+#include "sim/slots.h"
 #include "tests/blt/model_test.h"
 #include "tests/model_targets.h"
 #include "tests/target_views.h"

@@ -3,6 +3,7 @@
 #include "blt/resolve_kernels.h"
 #include "cmdlist/transfer/recorder.h"
 #include "resources/resource.h"
+#include "sim/slots.h"
 #include "tests/blt/model_test.h"
 #include "tests/model_targets.h"
 

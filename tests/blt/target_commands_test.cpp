@@ -1,5 +1,6 @@
 #include <sstream>
 
+#include "sim/slots.h"
 #include "tests/blt/model_test.h"
 #include "tests/model_targets.h"
 #include "tests/target_views.h"

@@ -1,4 +1,5 @@
 #include "resources/resource.h"
+#include "sim/slots.h"
 #include "tests/blt/model_test.h"
 
 namespace sim {

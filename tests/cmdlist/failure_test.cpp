@@ -1,6 +1,7 @@
 #include <memory>
 
 #include "sim/pipelines.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "sim/gpu/field_names.h"
 #include "sim/pipelines.h"
 #include "sim/resource.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "gpu/commands/streamer.h"
 #include "sim/pipelines.h"
 #include "sim/resource.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace {

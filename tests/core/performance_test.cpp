@@ -2,6 +2,7 @@
 #include "sim/modules/instrumentation_control.h"
 #include "sim/modules/performance_control.h"
 #include "sim/modules/performance_slots.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "entry/device/fence.h"
 #include "sim/device.h"
 #include "sim/modules/video_control.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace sim {

@@ -2,6 +2,7 @@
 
 #include "core/device.h"
 #include "ddi/descriptors.h"
+#include "sim/slots.h"
 #include "tests/entry/device_test.h"
 
 namespace sim {

@@ -1,4 +1,5 @@
 #include "ddi/command_list.h"
+#include "sim/slots.h"
 #include "tests/entry/device_test.h"
 
 namespace sim {

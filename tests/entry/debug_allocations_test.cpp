@@ -1,6 +1,7 @@
 #include "ddi/descriptors.h"
 #include "sim/command_list.h"
 #include "sim/resource.h"
+#include "sim/slots.h"
 #include "tests/entry/device_test.h"
 
 namespace sim {

@@ -1,3 +1,4 @@
+#include "sim/slots.h"
 #include "tests/entry/device_test.h"
 #include "tests/fixture.h"
 

@@ -3,6 +3,7 @@
 #include "entry/device/presentation.h"
 #include "resources/resource.h"
 #include "sim/resource.h"
+#include "sim/slots.h"
 #include "tests/entry/device_test.h"
 
 namespace {

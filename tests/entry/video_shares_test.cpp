@@ -1,5 +1,6 @@
 #include "sim/meta_command.h"
 #include "sim/pipelines.h"
+#include "sim/slots.h"
 #include "tests/entry/device_test.h"
 
 // Libraries, state objects and meta-commands, of which the video module keeps a part.

@@ -1,5 +1,6 @@
 #include "tests/frame/random_application.h"
 
+#include "sim/slots.h"
 #include "tokens/shader.h"
 
 namespace frame_test {

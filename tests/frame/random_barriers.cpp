@@ -1,5 +1,6 @@
 #include "tests/frame/random_barriers.h"
 
+#include "sim/slots.h"
 #include "tests/model_targets.h"
 #include "tests/target_views.h"
 

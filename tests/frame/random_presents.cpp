@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "sim/host/frame/objects.h"
+#include "sim/slots.h"
 #include "tests/target_views.h"
 
 namespace frame_test {

@@ -1,5 +1,7 @@
 #include "tests/frame/random_tiles.h"
 
+#include "sim/slots.h"
+
 namespace frame_test {
 
 namespace {

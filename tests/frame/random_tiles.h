@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ddi/tiles.h"
 #include "tests/frame/random_application.h"
 
 namespace frame_test {

@@ -1,5 +1,6 @@
 #include "ml/dstorage.h"
 #include "sim/modules/video_control.h"
+#include "sim/slots.h"
 #include "tests/ml/descriptions.h"
 #include "tests/ml/operation.h"
 

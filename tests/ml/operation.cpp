@@ -2,6 +2,7 @@
 
 #include "ml/meta_command.h"
 #include "sim/modules/kernel_compiler_control.h"
+#include "sim/slots.h"
 #include "tests/ml/mutation.h"
 
 namespace ml_test {
@@ -192,6 +193,15 @@ std::vector<sim::Dispatch> MlTest::RunAlone(Operation& operation,
 std::vector<sim::Dispatch> MlTest::InitializeAndExecute(Operation& operation) {
     Initialize(operation);
     return Execute(operation);
+}
+
+std::vector<HRESULT> MlTest::ErrorsWithout(Operation& operation, std::size_t resource) const {
+    std::vector<u64> handles = operation.Handles(Stage::Execution);
+    handles.at(resource) = 0;
+    const sim::CommandList list = NewList();
+    list.Call(slot::ExecuteMetaCommand, operation.Command().Handle(), handles.data(),
+              handles.size() * sizeof(u64));
+    return list.TakeErrors();
 }
 
 void MlTest::ExpectMutationsRefusedOrHarmless(const ddi::Guid& id,

@@ -128,6 +128,8 @@ class MlTest : public sim::ApplicationTest {
         return RunAlone(operation, &Operation::Execute);
     }
     std::vector<sim::Dispatch> InitializeAndExecute(Operation& operation);
+    // What a list reports when one resource of the execution is missing.
+    std::vector<HRESULT> ErrorsWithout(Operation& operation, std::size_t resource) const;
 
     // Changes a few parameters of valid descriptions, `count` times. Creation must refuse, or give an
     // operator that stays inside its resources; some of both must happen.

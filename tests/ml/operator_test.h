@@ -52,16 +52,6 @@ class OperatorTest : public MlTest {
         return dispatches;
     }
 
-    // What a list reports when one resource of the execution is missing.
-    std::vector<HRESULT> ErrorsWithout(Operation& operation, std::size_t resource) {
-        std::vector<u64> handles = operation.Handles(Stage::Execution);
-        handles.at(resource) = 0;
-        const sim::CommandList list = NewList();
-        list.Call(slot::ExecuteMetaCommand, operation.Command().Handle(), handles.data(),
-                  handles.size() * sizeof(u64));
-        return list.TakeErrors();
-    }
-
     static std::vector<u64> SizesOf(const Operation& operation, Stage stage) {
         std::vector<u64> sizes;
         for (u64 size;

@@ -1,6 +1,7 @@
 #include "cmdlist/command_list.h"
 #include "platform/control.h"
 #include "sim/modules/kernel_compiler_control.h"
+#include "sim/slots.h"
 #include "tests/ml/descriptions.h"
 #include "tests/ml/operation.h"
 #include "tests/scene.h"

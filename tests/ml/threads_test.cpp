@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "sim/slots.h"
 #include "tests/ml/descriptions.h"
 #include "tests/ml/operation.h"
 

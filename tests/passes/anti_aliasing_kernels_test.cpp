@@ -2,6 +2,7 @@
 
 #include "passes/anti_aliasing/kernels.h"
 #include "passes/anti_aliasing/working_data.h"
+#include "sim/slots.h"
 #include "tests/compute.h"
 #include "tests/fixture.h"
 #include "tests/passes/references.h"

@@ -3,6 +3,7 @@
 
 #include "platform/control.h"
 #include "sim/modules/memory_layout_control.h"
+#include "sim/slots.h"
 #include "tests/compute.h"
 #include "tests/fixture.h"
 #include "tests/passes/references.h"
@@ -26,6 +27,7 @@ struct Chosen {
     u32 antiAliasing = 0, sharpening = 0, strength = 0;
 };
 constexpr Chosen Both{2, 1, 50};
+constexpr std::size_t SortsOfFailure = 4;
 
 class PresentingTest : public sim::ApplicationTest {
   protected:
@@ -124,7 +126,7 @@ class PresentingTest : public sim::ApplicationTest {
         std::function<bool(u32 n)> endFailing;  // answers whether there was an n-th
     };
     u32 compilerCalls = 0;
-    const std::vector<SortOfFailure> sorts = {
+    const std::array<SortOfFailure, SortsOfFailure> sorts{{
         {"callback", [&](u32 n) { runtime.FailAny(n); },
          [&](u32 n) {
              const bool wasReached = runtime.FallibleCallCount() >= n;
@@ -153,7 +155,7 @@ class PresentingTest : public sim::ApplicationTest {
              sim::FailAllocation(0);
              return sim::TakeAllocationCount() >= n;
          }},
-    };
+    }};
 };
 
 TEST_F(PresentingTest, AntiAliasesFrameAfterFrameInEachMode) {
@@ -342,25 +344,28 @@ TEST_F(PresentingTest, APassThatCannotBecomeResidentWaitsForTheNextFrame) {
     EXPECT_EQ(ResidentCount(), 0);
 }
 
-TEST_F(PresentingTest, EachFailureCostsOnePassAtMost) {
+// The parameter chooses the sort.
+class EachFailureTest : public PresentingTest, public testing::WithParamInterface<std::size_t> {};
+
+TEST_P(EachFailureTest, CostsOnePassAtMost) {
     Choose(Both);
-    for (const auto& sort : sorts) {
-        dispatchCounts.clear();
-        bool wasReached = true;
-        for (u32 n = 1; wasReached && !HasFailure(); ++n) {
-            SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " fails");
-            runtime.ClearLog();
-            sort.letFail(n);
-            PresentOnNewDevice();
-            wasReached = sort.endFailing(n);
-            EXPECT_EQ(ResidentCount(), 0);
-        }
-        // The application itself needs no compiler here, so such a failure never costs the frame.
-        std::set<std::size_t> expected{SharpeningDispatches, AntiAliasingDispatches, AllDispatches};
-        if (sort.name != std::string_view("call of the compiler")) expected.insert(0);
-        EXPECT_EQ(dispatchCounts, expected) << sort.name;
+    const SortOfFailure& sort = sorts[GetParam()];
+    bool wasReached = true;
+    for (u32 n = 1; wasReached && !HasFailure(); ++n) {
+        SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " fails");
+        runtime.ClearLog();
+        sort.letFail(n);
+        PresentOnNewDevice();
+        wasReached = sort.endFailing(n);
+        EXPECT_EQ(ResidentCount(), 0);
     }
+    // The application itself needs no compiler here, so such a failure never costs the frame.
+    std::set<std::size_t> expected{SharpeningDispatches, AntiAliasingDispatches, AllDispatches};
+    if (sort.name != std::string_view("call of the compiler")) expected.insert(0);
+    EXPECT_EQ(dispatchCounts, expected) << sort.name;
 }
+
+INSTANTIATE_TEST_SUITE_P(OfOneSort, EachFailureTest, testing::Range<std::size_t>(0, SortsOfFailure));
 
 // Failures that fall inside the recording of the passes. The parameter tells whether D3D9On12 is there.
 class CutOffPassTest : public PresentingTest, public testing::WithParamInterface<bool> {

@@ -1,5 +1,6 @@
 #include "passes/sharpening_kernels.h"
 
+#include "sim/slots.h"
 #include "tests/compute.h"
 #include "tests/fixture.h"
 #include "tests/passes/references.h"

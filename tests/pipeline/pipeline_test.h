@@ -3,6 +3,7 @@
 #include "gpu/commands/compute.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/pipelines.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace state_test {

@@ -1,4 +1,5 @@
 #include "sim/modules/memory_layout_control.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace {

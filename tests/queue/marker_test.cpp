@@ -1,3 +1,4 @@
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sim/resource.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace tile_test {

@@ -7,6 +7,7 @@
 #include "sim/device.h"
 #include "sim/modules/memory_layout_control.h"
 #include "sim/resource.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace BRIVO {

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "sim/command_list.h"
+#include "sim/slots.h"
 #include "tests/resources/fixture.h"
 #include "tests/resources/request_buffer.h"
 

@@ -3,6 +3,7 @@
 #include "ddi/debug_allocations.h"
 #include "ddi/descriptors.h"
 #include "sim/command_list.h"
+#include "sim/slots.h"
 #include "tests/resources/fixture.h"
 
 namespace BRIVO {

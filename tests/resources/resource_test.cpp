@@ -1,6 +1,7 @@
 #include "resources/resource.h"
 
 #include "platform/control.h"
+#include "sim/slots.h"
 #include "tests/resources/fixture.h"
 
 namespace BRIVO {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "ml/convolution/description.h"
+#include "sim/slots.h"
 
 namespace frame {
 

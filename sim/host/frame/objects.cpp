@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "sim/slots.h"
+
 namespace frame {
 
 namespace {

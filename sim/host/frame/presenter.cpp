@@ -1,6 +1,7 @@
 #include "sim/host/frame/presenter.h"
 
 #include "sim/host/frame/overlay_shader.h"
+#include "sim/slots.h"
 
 namespace frame {
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ddi/copies.h"
 #include "sim/host/frame/edge_filter.h"
 #include "sim/host/frame/frame.h"
 

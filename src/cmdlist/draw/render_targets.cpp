@@ -12,11 +12,6 @@ namespace {
 
 using State = SurfaceStateDescriptor;
 
-template <class Descriptor>
-const Descriptor& DescriptorAt(u64 handle) {
-    return *Require(reinterpret_cast<const Descriptor*>(handle));
-}
-
 void SaveDepthStencil(RenderTargetSlots& saved, const DepthStencilViewDescriptor& view) {
     saved.depth = view.depth;
     saved.stencil = view.stencil;

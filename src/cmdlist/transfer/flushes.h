@@ -8,10 +8,6 @@
 
 namespace BRIVO {
 
-inline void EmitCsStall(CommandBuffer& buffer) {
-    new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
-}
-
 inline void EmitReadInvalidate(CommandBuffer& buffer) {
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::ReadInvalidate};
 }

@@ -4,6 +4,7 @@
 #include "blt/depth_hiz.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
+#include "descriptors/target_descriptors.h"
 #include "resources/resource.h"
 
 namespace BRIVO {
@@ -11,11 +12,6 @@ namespace BRIVO {
 namespace {
 
 using State = SurfaceStateDescriptor;
-
-template <class Descriptor>
-const Descriptor& DescriptorAt(u64 view) {
-    return *Require(reinterpret_cast<const Descriptor*>(view));
-}
 
 std::span<const ddi::Rect> RectsOf(u32 count, const ddi::Rect* rects) {
     return {rects, rects != nullptr ? count : 0};

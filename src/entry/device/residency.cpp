@@ -103,10 +103,6 @@ class Paging {
     HRESULT result_ = S_OK;
 };
 
-void ThrowUnlessStarted(HRESULT result, SourcePlace place = SourcePlace::Here()) {
-    if (result != E_PENDING) ThrowIfFailed(result, place);
-}
-
 }  // namespace
 
 HRESULT MakeResident(Device& device, ddi::MakeObjectsResident* request) {

@@ -1,14 +1,15 @@
 #pragma once
 
-#include "core/device.h"
-#include "ddi/root_signature.h"
+#include "base/handle.h"
+#include "pipeline/root_signature.h"
 
 namespace BRIVO {
 
-void CreateRootSignature(Device& device, const ddi::CreateRootSignatureArguments* arguments,
-                         HandleRecord* handle);
-void CreateRootSignature_v2(Device& device, const ddi::OlderCreateRootSignatureArguments* arguments,
-                            HandleRecord* handle);
+// The older `Arguments` hold an older description. Both make the same root signature.
+template <class Arguments>
+void CreateRootSignature(Device& device, const Arguments* arguments, HandleRecord* handle) {
+    CreateThroughRecord<RootSignature>(handle, device, *Require(Require(arguments)->description));
+}
 void DestroyRootSignature(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "sim/slots.h"
 #include "tests/cmdlist/indirect/indirect_test.h"
 #include "tests/random_draws.h"
 

@@ -1,4 +1,5 @@
 #include "pipeline/patch_shaders.h"
+#include "sim/slots.h"
 #include "tests/cmdlist/indirect/indirect_test.h"
 #include "tests/shader_check.h"
 

@@ -1,3 +1,4 @@
+#include "sim/slots.h"
 #include "tests/cmdlist/indirect/indirect_test.h"
 
 namespace indirect_test {

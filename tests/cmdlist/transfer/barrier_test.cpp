@@ -1,5 +1,6 @@
 #include "gpu/commands/streamer.h"
 #include "sim/resource.h"
+#include "sim/slots.h"
 #include "tests/fixture.h"
 
 namespace {
