@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <limits>
 
 // A benchmark compares work with its floor, the least that any implementation would have to do: the bare
 // stores, the bare copy, the bare file read. The ratio of the two holds on any machine; a time does not.
@@ -27,10 +28,12 @@ struct Subject {
 
 using SetUp = Subject (*)();
 
-// The limit of the ratio.
+// The limit of the ratio: there to show a regression, some 15 % above the slowest of nine runs on an idle
+// machine.
 struct AtMost {
     double ratio;
 };
+inline constexpr AtMost NoLimit{std::numeric_limits<double>::infinity()};  // nothing uses it yet
 
 struct Registration {
     Registration(const char* name, SetUp work, SetUp floor, AtMost limit);

@@ -1,4 +1,5 @@
 #include "bench/bench.h"
+#include "bench/cached_values.h"
 #include "bench/host.h"
 #include "core/device.h"
 #include "gpu/compute_state.h"
@@ -181,29 +182,19 @@ Subject CreateWarmGemms() {
             .prepare = [=](std::size_t n) { host->Prepare(n); }};
 }
 
-// The same kernel comes out of the cache into memory of its own, as the programs of pipeline states do, and
-// no more is made of it. Creation keeps less of it than that.
-Subject LoadTheSameKernel() {
+Subject CopyTheSameKernel() {
     struct Loader : WarmHost {
-        std::vector<Program<KernelProgram>> programs;
+        bench::CachedValues values;
     };
     auto host = std::make_shared<Loader>();
     return {.run =
                 [=](std::size_t n) {
-                    const ProgramCache& cache =
-                        *ObjectFromHandle<Device>(host->app.device.Handle()).programCache;
                     const u64 key = base::Load<u64>(host->runtime.shaderCache.begin()->first.data());
-                    while (n--)
-                        host->programs.push_back(
-                            *cache.LoadProgramFromShaderCache<KernelProgram>(0, key).program);
+                    while (n--) host->values.Take(host->runtime, host->app.device, key);
                 },
-            .prepare =
-                [=](std::size_t n) {
-                    host->programs.clear();
-                    host->programs.reserve(n);
-                }};
+            .prepare = [=](std::size_t n) { host->values.Clear(n); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("ml.create_warm", CreateWarmGemms, LoadTheSameKernel, bench::AtMost{2});
+BENCHMARK_AGAINST_FLOOR("ml.create_warm", CreateWarmGemms, CopyTheSameKernel, bench::AtMost{2});
 
 }  // namespace

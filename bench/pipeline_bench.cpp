@@ -4,7 +4,8 @@
 #include <random>
 
 #include "bench/bench.h"
-#include "shader/program_cache.h"
+#include "bench/cached_values.h"
+#include "shader/program_checks.h"
 #include "sim/application.h"
 #include "sim/graphics_pipeline.h"
 #include "sim/machine.h"
@@ -14,7 +15,6 @@ namespace {
 
 using bench::Subject;
 using BRIVO::HandleRecord;
-using BRIVO::Program;
 
 constexpr ddi::RootSignatureDescription Signature{};
 
@@ -182,52 +182,47 @@ Subject PassOverRecords() {
     }};
 }
 
-// The programs of one stage, and the keys under which the cache has them.
+// The keys under which the runtime's cache has the programs of one stage.
 template <class Record>
-struct CachedStage {
-    void Prepare(const sim::Runtime& runtime, std::size_t count) {
-        programs.clear();
-        programs.reserve(count);
-        keys.clear();
-        for (const auto& [key, value] : runtime.shaderCache) {
-            const auto program = BRIVO::DeserializeStageDescs<Record>(value);
-            if (program && BRIVO::IsUsable(program->record)) keys.push_back(base::Load<u64>(key.data()));
-        }
-        std::ranges::shuffle(keys, std::minstd_rand{});  // nobody asks in their order
-    }
-    void Load(const BRIVO::ProgramCache& cache, std::size_t index) {
-        programs.push_back(*cache.LoadProgramFromShaderCache<Record>(0, keys[index]).program);
-    }
-
+std::vector<u64> KeysOf(const sim::Runtime& runtime) {
     std::vector<u64> keys;
-    std::vector<Program<Record>> programs;
-};
+    for (const auto& [key, value] : runtime.shaderCache) {
+        const auto program = BRIVO::DeserializeStageDescs<Record>(value);
+        if (program && BRIVO::IsUsable(program->record)) keys.push_back(base::Load<u64>(key.data()));
+    }
+    std::ranges::shuffle(keys, std::minstd_rand{});  // nobody asks in their order
+    return keys;
+}
 
-// The same programs come out of the cache, and no more is made of them.
+// The same programs come out of the runtime's cache, each into memory of its own.
 template <class Kind, class... Records>
-Subject LoadTheSamePrograms() {
-    struct Loader : Host<Kind>, CachedStage<Records>... {};
+Subject CopyTheSameValues() {
+    struct Loader : Host<Kind> {
+        std::vector<u64> keys[sizeof...(Records)];
+        bench::CachedValues values;
+    };
     auto loader = std::make_shared<Loader>();
     return {.run =
                 [=](std::size_t n) {
-                    BRIVO::ProgramCache cache(loader->device->device.RuntimeHandle(),
-                                              ddi::DdiVersion::Of(ddi::Interface80), false);
-                    cache.SetCallbacks(&loader->runtime.shaderCacheCallbacks);
-                    for (std::size_t i = 0; i < n; ++i) (loader->CachedStage<Records>::Load(cache, i), ...);
+                    for (std::size_t i = 0; i < n; ++i) {
+                        for (const auto& keys : loader->keys)
+                            loader->values.Take(loader->runtime, loader->device->device, keys[i]);
+                    }
                 },
             .prepare =
                 [=](std::size_t n) {
                     loader->Start(n);
-                    (loader->CachedStage<Records>::Prepare(loader->runtime, n), ...);
+                    std::size_t stage = 0;
+                    ((loader->keys[stage++] = KeysOf<Records>(loader->runtime)), ...);
+                    loader->values.Clear(n * sizeof...(Records));
                 }};
 }
 
 using namespace siblings;
 BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
-                        LoadTheSamePrograms<Compute, CompiledCsProgram>, bench::AtMost{1.6});
+                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{1.6});
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
-                        LoadTheSamePrograms<Graphics, CompiledPsProgram, CompiledVsProgram>,
-                        bench::AtMost{2});
+                        CopyTheSameValues<Graphics, CompiledPsProgram, CompiledVsProgram>, bench::AtMost{2});
 BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{3});
 BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>,
                         bench::AtMost{1.2});
