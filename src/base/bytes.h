@@ -38,31 +38,6 @@ inline u8* CopyBytes(std::span<const u8> from, void* to) {
     return static_cast<u8*>(to) + from.size();
 }
 
-// For records of a few hundred bytes on busy paths. Where g++ knows such a size it writes a string
-// instruction, which takes longer to start than the library needs for all of it. It also clears an object so
-// whose constructor is the defaulted one; with an empty one of its own, each member gets its few stores.
-inline std::size_t Hidden(std::size_t size) {
-    asm("" : "+r"(size));
-    return size;
-}
-template <class T>
-void CopyRecord(void* to, const T& from) {
-    static_assert(std::is_trivially_copyable_v<T>);
-    std::memcpy(to, &from, Hidden(sizeof from));
-}
-template <class T>
-void ZeroRecord(T& record) {
-    static_assert(std::is_trivial_v<T>);
-    std::memset(&record, 0, Hidden(sizeof record));
-}
-
-// Has the processor fetch memory that is soon to be written, all lines at once and beside other work.
-inline void PrefetchForWriting(const void* memory, std::size_t size) {
-    constexpr std::size_t CacheLineBytes = 64;
-    for (std::size_t at = 0; at < size; at += CacheLineBytes)
-        __builtin_prefetch(static_cast<const u8*>(memory) + at, 1);
-}
-
 template <class T>
 constexpr T AlignUp(T value, std::type_identity_t<T> alignment) {
     return (value + alignment - 1) / alignment * alignment;

@@ -33,7 +33,6 @@ T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
         void* memory;
         ~Storage() { ::operator delete(memory, alignment); }
     } storage{::operator new(sizeof(T), alignment)};
-    base::PrefetchForWriting(storage.memory, sizeof(T));
     T* object = ::new (storage.memory) T(std::forward<Arguments>(arguments)...);
     storage.memory = nullptr;
     record->object = object;

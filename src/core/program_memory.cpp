@@ -21,7 +21,7 @@ struct ProgramMemory::Block {
 };
 
 void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& place, LastPlace* last) {
-    constexpr u64 LeastBlock = 0x10000, NextBytes = 256;
+    constexpr u64 LeastBlock = 0x10000;
     u64 size = 0;
     for (const std::span<const u8> piece : pieces) size += RoomFor(piece);
     if (size == 0) return;
@@ -48,8 +48,6 @@ void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& plac
         base::CopyBytes(piece, memory.cpuAddress + block->used);
         block->used += RoomFor(piece);
     }
-    // Programs come in crowds. The next one finds the start of its place, and its page, near the processor.
-    base::PrefetchForWriting(memory.cpuAddress + block->used, std::min(NextBytes, memory.size - block->used));
     place = {address, size, {newest_, &memory}};
     if (last != nullptr) *last = {address, place.block};
 }

@@ -192,8 +192,6 @@ void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, Bl
 // without a lock; it forgets instead of growing.
 class TransitionCache {
   public:
-    TransitionCache() { base::ZeroRecord(slots_); }  // no serial is 0
-
     // `compare` is called when the answer for the predecessor with this serial is not there.
     template <class Compare>
     BlockSet Find(u64 serial, Compare&& compare) const {
@@ -209,7 +207,7 @@ class TransitionCache {
 
   private:
     static constexpr u32 SetBits = static_cast<u32>(Block::Count);
-    mutable u64 slots_[16];
+    mutable u64 slots_[16]{};  // no serial is 0
 };
 
 }  // namespace BRIVO

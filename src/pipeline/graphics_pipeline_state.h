@@ -78,7 +78,7 @@ class GraphicsPipelineState final : public PipelineState {
 
     u32 kernels_ = 0;  // a bit for each `GraphicsKernel`
     struct StageState {
-        StageState() {}  // see `base::ZeroRecord`
+        StageState() {}  // with the defaulted one, g++ clears the whole object first
 
         StageConstants constants;
         ProgramPlaces places;

@@ -1,7 +1,5 @@
 #include "profile/setting_applier.h"
 
-#include <emmintrin.h>
-
 #include <array>
 #include <bit>
 
@@ -10,14 +8,6 @@
 namespace BRIVO {
 
 namespace {
-
-// One bit of each of 32 bytes, side by side.
-u32 BitOfEachByte(const u8* bytes, int bit) {
-    const auto ofSixteen = [bit](const u8* first) {
-        return static_cast<u32>(_mm_movemask_epi8(_mm_slli_epi16(base::Load<__m128i>(first), 7 - bit)));
-    };
-    return ofSixteen(bytes) | ofSixteen(bytes + 16) << 16;
-}
 
 // Finds settings by the hashes of their names, which serve as hashes of the table too. Setting i is bit i of
 // a row of words.
@@ -36,16 +26,19 @@ class SettingTable {
 
     // Changes bits of the words that start `offset` bytes into `record`.
     void Apply(ProfileSettings list, void* record, std::size_t offset) const {
-        // A byte for each setting first: changes of single bits of one word would wait for each other.
-        std::array<u8, WordCount * 32 + 1> named{};
+        struct {
+            u32 named, values;
+        } words[WordCount + 1]{};
         // From the last entry to the first, so that the first of equal names stays.
-        for (auto entry = list.rbegin(); entry != list.rend(); ++entry)
-            named[slots_[SlotOf(entry->nameHash)]] = static_cast<u8>(1 << IsNamedBit | (entry->value & 1));
-
-        for (u32 word = 0; word < WordCount; ++word, offset += sizeof(u32)) {
-            const u8* const bytes = &named[word * 32];
-            const u32 kept = base::Load<u32>(record, offset) & ~BitOfEachByte(bytes, IsNamedBit);
-            base::Store<u32>(record, offset, kept | BitOfEachByte(bytes, ValueBit));
+        for (auto entry = list.rbegin(); entry != list.rend(); ++entry) {
+            const u32 setting = slots_[SlotOf(entry->nameHash)], bit = 1u << setting % 32;
+            auto& word = words[setting / 32];
+            word.named |= bit;
+            word.values = (entry->value & 1) != 0 ? word.values | bit : word.values & ~bit;
+        }
+        for (u32 i = 0; i < WordCount; ++i, offset += sizeof(u32)) {
+            const u32 kept = base::Load<u32>(record, offset) & ~words[i].named;
+            base::Store<u32>(record, offset, kept | words[i].values);
         }
     }
 
@@ -53,7 +46,6 @@ class SettingTable {
     static constexpr u32 WordCount = (Count + 31) / 32;
     static constexpr u16 Unknown = WordCount * 32;  // a setting behind the last word; it marks free slots
     static constexpr std::size_t SlotCount = std::bit_ceil(3 * Count);
-    static constexpr int ValueBit = 0, IsNamedBit = 1;
 
     // Where the name stands, or the free slot where it would.
     constexpr std::size_t SlotOf(u64 nameHash) const {

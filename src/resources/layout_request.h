@@ -49,7 +49,7 @@ struct LayoutRequestSlot {
 // What the memory-layout module is asked to lay out for one resource. Descriptions of surfaces that it does
 // not have are never written: there is one request for each resource, and most have a single surface.
 struct LayoutRequest {
-    LayoutRequest() { base::ZeroRecord(main); }
+    LayoutRequest() : main{} {}
 
     siblings::SkmLayoutDescription main;
     siblings::SkmLayoutDescription plane;  // all planes beside the main surface look the same

@@ -7,7 +7,7 @@ namespace BRIVO {
 
 // The surfaces of one resource, laid out, and what the runtime is told of them.
 struct ResourceLayouts {
-    ResourceLayouts() {}  // see `base::ZeroRecord`
+    ResourceLayouts() {}  // with the defaulted one, g++ clears the whole object first
 
     siblings::OwnedLayout main;  // null when the module cannot lay the resource out: then the rest is empty
     std::array<siblings::OwnedLayout, 2> planes;

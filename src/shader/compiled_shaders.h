@@ -52,7 +52,7 @@ class CompiledShaderMap {
 
   private:
     struct Entry {
-        Entry() {}  // see `base::ZeroRecord`
+        Entry() {}  // with the defaulted one, g++ clears the whole object first
 
         std::mutex mutex;
         std::atomic<bool> isReady = false;

@@ -149,8 +149,7 @@ GraphicsProgramState GraphicsCompiler::CompileGraphicsShaders(const GraphicsComp
 }
 
 GraphicsProgramState GraphicsCompiler::CompileStageByStage(const GraphicsCompileArgs& source) {
-    GraphicsCompileInputs inputs;
-    base::ZeroRecord(inputs);
+    GraphicsCompileInputs inputs{};
     GraphicsProgramState programs;
     programs.hasReplacedBlend = PrepareGraphicsCompileInput(source, settings_, inputs);
     if (source.compileMode != 0) {

@@ -81,7 +81,7 @@ bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& 
     static constexpr ddi::BlendDescription NoBlendState{};
     const RenderTargets targets{source.targetFormats, source.targetCount};
     const auto describe = [&](const ddi::BlendDescription& blend) {
-        base::CopyRecord(&inputs.blend, blend);
+        std::memcpy(&inputs.blend, &blend, sizeof blend);
         base::Store<std::array<u8, ddi::MostRenderTargets>>(inputs.outputChannels, 0,
                                                             ComputeOutputChannelMasks(blend, targets));
         inputs.flags = BlendFlags(blend);

@@ -32,7 +32,7 @@ using StageProgram = std::shared_ptr<const SharedProgram<Record>>;
 
 // The programs of a graphics pipeline state; null for the stages that it does not have.
 struct GraphicsProgramState {
-    GraphicsProgramState() {}  // see `base::ZeroRecord`
+    GraphicsProgramState() {}  // with the defaulted one, g++ clears the whole object first
 
     StageProgram<siblings::CompiledVsProgram> vertex;
     StageProgram<siblings::CompiledHsProgram> hull;

@@ -41,9 +41,7 @@ class KeyTable {
 
     Value* NewValue() {
         if (count_ % ValuesOfChunk == 0) chunks_.push_back(std::make_unique_for_overwrite<Chunk>());
-        Value* value = &(*chunks_.back())[count_++ % ValuesOfChunk];
-        base::PrefetchForWriting(value, sizeof *value);
-        return value;
+        return &(*chunks_.back())[count_++ % ValuesOfChunk];
     }
 
     void Grow() {

@@ -23,16 +23,6 @@ inline KernelDispatchPackage BeginBuiltIn(CommandList& list, Dirty disturbed = D
 // Stands before and behind a copy: earlier writes are in memory, and no cache holds older contents or
 // vertices.
 inline void EmitCopyFlushes(CommandList& list) {
-    const HardwareSwitches& switches = list.device.switches;
-    if (!switches.emptyFlushFirst && !switches.fenceOnVertexFetchInvalidate) [[likely]] {
-        struct Flushes {
-            CmdPipeFlush writes{.flags = CmdPipeFlush::WriteFlush},
-                reads{.flags = CmdPipeFlush::ReadInvalidate},
-                vertices{.flags = CmdPipeFlush::VertexFetchInvalidate};
-        };
-        new (list.streams[BufferKind::BuiltIn]) Flushes;
-        return;
-    }
     EmitCacheFlushAndInvalidate(list);
     EmitVertexFetchInvalidate(list.device, list.streams[BufferKind::BuiltIn]);
 }
