@@ -16,7 +16,7 @@ struct HandleType {
         Fence = 23,
         DescriptorHeap = 24,
         Heap = 25,
-        QueryHeap = 27,  // older texts say a resource: `IsQueryHeap` tells
+        QueryHeap = 27,  // older interfaces mean a resource: `QueryHeapOrNull` tells
         CommandSignature = 28,
         Resource = 34,
         CommandPool = 40,  // what a command allocator is called from interface 40 on

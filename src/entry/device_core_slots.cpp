@@ -197,13 +197,13 @@ const Slot DeviceCoreRows[] = {
     // Tools
     {91, "pfnGetDebugAllocationInfo", Entry<91, Report, GetDebugAllocationInfo>},
 
-    // Command recorders, which older texts call command pools; those of slots 29 to 32 were command allocators
+    // Command recorders, once called command pools: what is called so now are the allocators of slots 29 to 32
     {92, "pfnCalcPrivateCommandPoolSize", PrivateSize<92>},
     {93, "pfnCreateCommandPool", Entry<93, Return, CreateCommandPool>},
     {94, "pfnDestroyCommandPool", Entry<94, Report, DestroyCommandPool>},
     {95, "SetObjectTargetPool", Entry<95, Report, SetObjectTargetPool>},
 
-    // Scheduling groups, which older texts call protected sessions
+    // Scheduling groups, once called protected sessions
     {96, "pfnCalcPrivateProtectedResourceSessionSize", PrivateSize<96, 0>},
     {97, "pfnCreateProtectedResourceSession", Entry<97, Return, OnlyForVideo<void, const void*, HandleRecord*, u64>>},
     {98, "pfnDestroyProtectedResourceSession", Entry<98, Report, OnlyForVideo<void, HandleRecord*>>},

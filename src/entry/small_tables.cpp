@@ -32,14 +32,14 @@ const Slot PresentationRows[] = {
     {18}, {19}, {20},
 };
 
-const Slot ExtendedFeatureRows[] = {  // older texts speak of device options
+const Slot ExtendedFeatureRows[] = {  // once called device options
     {0, "EnumerateDeviceOptions", Entry<NotForVideo, Return, EnumerateDeviceOptions>},
     {1, "QueryDeviceOptionSupport", Entry<NotForVideo, Return, QueryDeviceOptionSupport>},
     {2, "SetDeviceOption", Entry<NotForVideo, Return, OnlyForVideo<void, u32, u32>>},
     {3, "SetDeviceOptionData", Entry<NotForVideo, Return, SetDeviceOptionData>},
 };
 
-const Slot PassExperimentRows[] = {  // older texts speak of protected sessions
+const Slot PassExperimentRows[] = {  // once called protected sessions
     {0, "CalcPrivateProtectedSessionSize", CalcPrivateSize24},
     {1, "CreateProtectedSessionStub", Entry<NotForVideo, Return, CreateProtectedSessionStub>},
     {2, "DestroyProtectedSessionStub", Entry<NotForVideo, Report, DestroyProtectedSessionStub>},

@@ -2,7 +2,7 @@
 
 #include "core/device.h"
 
-// Extended features of a device (its options, in older texts), which the runtime asks for by number. Two are
+// Extended features of a device (once its options), which the runtime asks for by number. Two are
 // the driver's own, others belong to the video part of a device.
 
 namespace BRIVO {

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Stands behind the handle of a protected session: a pass, in the words of the newer platform.
+// Stands behind the handle of a protected session: a pass, as it is called now.
 struct ProtectedSession {
     u64 reserved = 0;
     HandleRecord* handle;
