@@ -12,6 +12,12 @@ namespace {
 thread_local bool insideDriver = false;
 std::atomic<u64> allocationCount = 0;
 std::atomic<u64> untilFailure = 0;
+std::atomic<bool> isWatched = false;
+std::atomic<i64> growth = 0;
+
+void Count(i64 change) {
+    if (isWatched.load(std::memory_order_relaxed)) growth.fetch_add(change, std::memory_order_relaxed);
+}
 
 void* Allocate(std::size_t size, std::size_t alignment) {
     if (insideDriver) {
@@ -24,7 +30,13 @@ void* Allocate(std::size_t size, std::size_t alignment) {
     void* memory = alignment <= alignof(std::max_align_t) ? std::malloc(size != 0 ? size : 1)
                                                           : std::aligned_alloc(alignment, rounded);
     if (memory == nullptr) throw std::bad_alloc();
+    Count(1);
     return memory;
+}
+
+void Free(void* memory) {
+    if (memory != nullptr) Count(-1);
+    std::free(memory);
 }
 
 }  // namespace
@@ -41,6 +53,19 @@ u64 TakeAllocationCount() {
 
 void FailAllocation(u64 n) {
     untilFailure = n;
+}
+
+AllocationWatch::AllocationWatch() {
+    growth = 0;
+    isWatched = true;
+}
+
+AllocationWatch::~AllocationWatch() {
+    isWatched = false;
+}
+
+i64 AllocationWatch::Growth() const {
+    return growth;
 }
 
 }  // namespace sim
@@ -61,14 +86,14 @@ void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
     }
 }
 void operator delete(void* memory) noexcept {
-    std::free(memory);
+    sim::Free(memory);
 }
 void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
+    sim::Free(memory);
 }
 void operator delete(void* memory, std::align_val_t) noexcept {
-    std::free(memory);
+    sim::Free(memory);
 }
 void operator delete(void* memory, std::size_t, std::align_val_t) noexcept {
-    std::free(memory);
+    sim::Free(memory);
 }

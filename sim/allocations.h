@@ -30,4 +30,15 @@ u64 TakeAllocationCount();
 // The n-th allocation of the driver from now throws std::bad_alloc; 0 ends that.
 void FailAllocation(u64 n);
 
+// What the whole program has allocated since then and not freed. One at a time.
+class AllocationWatch {
+  public:
+    AllocationWatch();
+    ~AllocationWatch();
+    AllocationWatch(const AllocationWatch&) = delete;
+    AllocationWatch& operator=(const AllocationWatch&) = delete;
+
+    i64 Growth() const;
+};
+
 }  // namespace sim

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/bytes.h"
+#include "platform/control.h"
 #include "platform/memory.h"
 #include "siblings/skm.h"
 #include "sim/gpu/builtin_kernels.h"
@@ -27,6 +28,26 @@ constexpr u32 AllProtections = 0x1F, LastReservationType = 2;             // GPU
 constexpr u32 AllFenceFlags = 0x5FF, NoGpuAccess = 0x80, WaitForAny = 1;  // fences
 constexpr u32 AllSignalFlags = 0x7, AllContextFlags = 0x1F;               // signals, contexts
 constexpr u32 AllHardwareQueueFlags = 0x1F, NullRendering = 1;            // hardware queues, batches
+
+// What all kernel-mode drivers have reserved; the rest is the driver's.
+std::atomic<u64> reservedHere = 0;
+
+// The page behind the last one stays without access.
+u8* TakeMemory(u64 size) {
+    auto* const memory = static_cast<u8*>(platform::ReserveMemory(size + PageSize));
+    if (memory == nullptr) throw BRIVO::Exception(E_OUTOFMEMORY);
+    if (!platform::CommitMemory(memory, size)) {
+        platform::ReleaseMemory(memory, size + PageSize);
+        throw BRIVO::Exception(E_OUTOFMEMORY);
+    }
+    reservedHere += size + PageSize;
+    return memory;
+}
+
+void GiveBackMemory(u8* memory, u64 size) {
+    platform::ReleaseMemory(memory, size + PageSize);
+    reservedHere -= size + PageSize;
+}
 
 template <class Map>
 auto& Find(KernelDriver& driver, Map& map, u64 handle, const char* kind) {
@@ -51,7 +72,7 @@ KernelDriver::KernelDriver() {
 
 KernelDriver::~KernelDriver() {
     for (auto& [handle, allocation] : allocations_) {
-        if (allocation.ownsMemory) platform::ReleaseMemory(allocation.memory, allocation.size + PageSize);
+        if (allocation.ownsMemory) GiveBackMemory(allocation.memory, allocation.size);
     }
 }
 
@@ -112,14 +133,9 @@ HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
         }
         const u8* data = static_cast<const u8*>(description.privateData);
         allocation.privateData.assign(data, data + description.privateDataSize);
-        if (allocation.ownsMemory) {
-            // The page behind the last one stays without access.
-            allocation.memory = static_cast<u8*>(platform::ReserveMemory(allocation.size + PageSize));
-            if (allocation.memory == nullptr) throw BRIVO::Exception(E_OUTOFMEMORY);
-            platform::CommitMemory(allocation.memory, allocation.size);
-        } else {
-            allocation.memory = static_cast<u8*>(const_cast<void*>(description.systemMemory));
-        }
+        allocation.memory = allocation.ownsMemory
+                                ? TakeMemory(allocation.size)
+                                : static_cast<u8*>(const_cast<void*>(description.systemMemory));
         description.allocation = ++lastHandle_;
         if (!allocation.ownsMemory) ShareAddress(description.allocation, allocation);
         allocations_.emplace(description.allocation, std::move(allocation));
@@ -161,7 +177,7 @@ void KernelDriver::FreeMemory(const Allocation& allocation) {
         other.ownsMemory = true;
         return;
     }
-    platform::ReleaseMemory(allocation.memory, allocation.size + PageSize);
+    GiveBackMemory(allocation.memory, allocation.size);
 }
 
 u32 KernelDriver::OpenAllocation(u32 handle, u64 runtimeResource) {
@@ -590,6 +606,7 @@ std::string KernelDriver::Alive() const {
     add(static_cast<std::size_t>(std::count_if(fences_.begin(), fences_.end(), isFree)), "fence");
     add(pagingQueues_.size() - 1, "paging queue");
     add(static_cast<std::size_t>(std::count_if(engines_.begin(), engines_.end(), isContext)), "context");
+    add(platform::control::ReservedMemory() - reservedHere, "reserved byte");
     return text;
 }
 

@@ -23,6 +23,9 @@ PLATFORM_API void SetModuleFolders(std::vector<std::string> hostFolders);
 // Names or paths that count as loaded besides the modules that really are.
 PLATFORM_API void SetPretendedModules(std::vector<std::string> paths);
 
+// Address space that the process has reserved and not released, in bytes.
+PLATFORM_API u64 ReservedMemory();
+
 PLATFORM_API void SetExecutablePath(std::string_view path);
 PLATFORM_API void SetCommandLine(std::optional<std::string> line);
 PLATFORM_API void SetApplicationUserModelId(std::optional<std::u16string> id);

@@ -2,17 +2,25 @@
 
 #include <sys/mman.h>
 
+#include <atomic>
+
+#include "platform/control.h"
+
 namespace platform {
 
 namespace {
 
 constexpr int Unbacked = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
 
+std::atomic<u64> reserved = 0;
+
 }  // namespace
 
 void* ReserveMemory(std::size_t size) {
     void* address = mmap(nullptr, size, PROT_NONE, Unbacked, -1, 0);
-    return address != MAP_FAILED ? address : nullptr;
+    if (address == MAP_FAILED) return nullptr;
+    reserved += size;
+    return address;
 }
 
 bool CommitMemory(void* address, std::size_t size) {
@@ -25,7 +33,11 @@ void DecommitMemory(void* address, std::size_t size) {
 }
 
 void ReleaseMemory(void* address, std::size_t size) {
-    munmap(address, size);
+    if (munmap(address, size) == 0) reserved -= size;
+}
+
+u64 control::ReservedMemory() {
+    return reserved;
 }
 
 }  // namespace platform
