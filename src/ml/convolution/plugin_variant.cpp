@@ -1,6 +1,5 @@
 #include <limits>
 
-#include "base/table.h"
 #include "core/adapter.h"
 #include "core/device.h"
 #include "core/kernel_plugin.h"
@@ -13,15 +12,6 @@ namespace {
 
 using siblings::QnetKernelAlt;
 using siblings::QnetKernelKind;
-
-// Goes by the field even when there is no activation.
-bool DoesPluginLack(const MetaCommandOptionalActivation& activation) {
-    using enum ActivationFunction;
-    constexpr ActivationFunction Lacking[] = {Hardmax,    HardSigmoid,        Identity,
-                                              LogSoftmax, ParametricSoftplus, Softmax,
-                                              Softplus,   Softsign,           ThresholdedRelu};
-    return base::Contains(Lacking, activation.Code());
-}
 
 siblings::QnetActivation PluginActivationOf(ActivationFunction function) {
     using enum ActivationFunction;
@@ -43,6 +33,13 @@ siblings::QnetActivation PluginActivationOf(ActivationFunction function) {
         default:
             return siblings::QnetActivation::None;
     }
+}
+
+// Goes by the field even when there is no activation.
+bool DoesPluginLack(const MetaCommandOptionalActivation& activation) {
+    const ActivationFunction function = activation.Code();
+    return function < ActivationFunction::None &&
+           PluginActivationOf(function) == siblings::QnetActivation::None;
 }
 
 siblings::QnetConvolutionDesc FillPluginConvolutionDesc(const ConvolutionCreateDesc& convolution) {

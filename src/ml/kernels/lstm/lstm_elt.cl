@@ -6,35 +6,9 @@
 #include "ml/kernels/activation.clh"
 #include "ml/kernels/indexing.clh"
 
-// Whether the options define ACTIVATION_k_ACTIVATION_FUNCTION_NAME: only then is its text as short as "1".
-#define TEXT_OF(macro) #macro
-#define IS_DEFINED(macro) (sizeof(TEXT_OF(macro)) == sizeof("1"))
-#define OFFER(k, NAME, Function)                                   \
-    if (IS_DEFINED(ACTIVATION_##k##_ACTIVATION_FUNCTION_##NAME)) \
-        return Function(x, ACTIVATION##k##_ALPHA, ACTIVATION##k##_BETA);
-
-#define DEFINE_ACTIVATION(Name, k)                        \
-    static float Name(float x) {                          \
-        OFFER(k, ELU, Elu)                                \
-        OFFER(k, HARD_SIGMOID, HardSigmoid)               \
-        OFFER(k, LEAKY_RELU, LeakyRelu)                   \
-        OFFER(k, LINEAR, Linear)                          \
-        OFFER(k, PARAMETERIZED_RELU, LeakyRelu)           \
-        OFFER(k, PARAMETRIC_SOFTPLUS, ParametricSoftplus) \
-        OFFER(k, RELU, Relu)                              \
-        OFFER(k, SCALED_ELU, ScaledElu)                   \
-        OFFER(k, SCALED_TANH, ScaledTanh)                 \
-        OFFER(k, LOGISTIC, Logistic)                      \
-        OFFER(k, SOFTPLUS, Softplus)                      \
-        OFFER(k, SOFTSIGN, Softsign)                      \
-        OFFER(k, HYPERBOLIC_TAN, Tanh)                    \
-        OFFER(k, THRESHOLDED_RELU, ThresholdedRelu)       \
-        return x;                                         \
-    }
-
-DEFINE_ACTIVATION(ActivateGate, 1)
-DEFINE_ACTIVATION(ActivateCandidate, 2)
-DEFINE_ACTIVATION(ActivateState, 3)
+DEFINE_ACTIVATION(ActivateGate, ACTIVATION_1_, ACTIVATION1_ALPHA, ACTIVATION1_BETA)
+DEFINE_ACTIVATION(ActivateCandidate, ACTIVATION_2_, ACTIVATION2_ALPHA, ACTIVATION2_BETA)
+DEFINE_ACTIVATION(ActivateState, ACTIVATION_3_, ACTIVATION3_ALPHA, ACTIVATION3_BETA)
 
 static float Clip(float x) {
 #if USE_CLIP_THRESHOLD
