@@ -173,9 +173,11 @@ TEST_F(LstmTest, TakesFromTheShaderCacheOnlyTheKernelsThatAreEqual) {
 
 TEST_F(LstmTest, AppliesEachActivation) {
     LstmCreateDesc lstm = DescribeNetwork({LstmDirection::Forward, "hcY", 1});
-    for (std::size_t first = 0; first < AllActivations().size(); first += 3) {
-        SCOPED_TRACE(first);
-        std::ranges::copy(AllActivations().subspan(first, 3), lstm.Attributes.Activation);
+    const std::span all = AllActivations();
+    for (std::size_t next = 0; next < all.size();) {
+        SCOPED_TRACE(next);
+        for (std::size_t i = 0; i < LstmActivationsOfDirection; ++i)
+            lstm.Attributes.Activation[i] = all[next++ % all.size()];
         ExpectRightLstm(lstm);
     }
 }
