@@ -80,17 +80,11 @@ LegacyConvolutionCreateDesc Legacy(const ConvolutionCreateDesc& convolution) {
 }
 
 LegacyPoolingCreateDesc Legacy(const PoolingCreateDesc& pooling) {
-    const auto& [function, precision, stride, window, start, end, dimensions, bindFlags] = pooling.Attributes;
-    return {function,
-            Legacy(pooling.InputDesc),
-            Legacy(pooling.OutputDesc),
-            precision,
-            stride,
-            window,
-            start,
-            end,
-            dimensions,
-            bindFlags};
+    const PoolingAttributes& attributes = pooling.Attributes;
+    return {attributes.Function,     Legacy(pooling.InputDesc), Legacy(pooling.OutputDesc),
+            attributes.Precision,    attributes.Stride,         attributes.WindowSize,
+            attributes.StartPadding, attributes.EndPadding,     attributes.DimensionCount,
+            attributes.BindFlags};
 }
 
 GemmQueryDesc ForQuery(const GemmCreateDesc& gemm) {
