@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "cmdlist/list_object.h"
 #include "descriptors/descriptor_heap.h"
 #include "sim/slots.h"
 
@@ -31,6 +32,7 @@ RandomDraws::Call CallOf(Slot slot, Arguments... arguments) {
 }
 
 std::vector<u32> ActiveViews(const GraphicsDescription& description, u32 mask) {
+    if (description.views.empty()) return {0};
     std::vector<u32> active;
     for (u32 i = 0; i < description.views.size(); ++i) {
         if (base::Bit(mask, i)) active.push_back(i);
@@ -38,8 +40,11 @@ std::vector<u32> ActiveViews(const GraphicsDescription& description, u32 mask) {
     return active;
 }
 
-u64 ViewCount(const GraphicsDescription& description, u32 mask) {
-    return description.views.empty() ? 1 : ActiveViews(description, mask).size();
+bool StepsByInstance(const GraphicsDescription& description) {
+    return std::ranges::any_of(description.elements.value_or(std::vector<ddi::InputElement>()),
+                               [](const ddi::InputElement& element) {
+                                   return element.classification == ddi::InputElement::PerInstance;
+                               });
 }
 
 void CheckBuffers(const Draw& draw, const DrawModel& expected, const GraphicsDescription& description) {
@@ -80,9 +85,12 @@ void CheckRectangles(const DrawInputs& inputs, const DrawModel& expected, bool i
         EXPECT_EQ(inputs.viewports[i][14], top);
         EXPECT_EQ(inputs.depthRanges[i], (std::array{nearest, farthest}));
 
-        const ddi::Rect given = i < expected.scissors.size() ? expected.scissors[i] : ddi::Rect{0, 0, 1, 1};
-        const std::array<i32, 4> pixels{given.left, given.top, std::min(given.right, width) - 1,
-                                        std::min(given.bottom, height) - 1};
+        std::array<i32, 4> pixels{0x3FFF, 0x3FFF, 0, 0};  // none
+        if (i < expected.scissors.size()) {
+            const ddi::Rect given = expected.scissors[i];
+            pixels = {given.left, given.top, std::min(given.right, width) - 1,
+                      std::min(given.bottom, height) - 1};
+        }
         EXPECT_TRUE(std::ranges::equal(inputs.scissors[i], pixels)) << "scissor rectangle " << i;
     }
 }
@@ -153,13 +161,27 @@ RandomDraws::Call RandomDraws::NextDraw() {
                             Below(9),
                             Below(9),
                             isIndexed ? static_cast<i32>(Below(9)) - 4 : 0};
-    if (!model.hasComputePipeline && !isSkipped && draw.vertices != 0 && draw.instances != 0)
-        expected_.push_back(draw);
+    if (!model.hasComputePipeline && !isSkipped && draw.vertices != 0 && draw.instances != 0) Expect(draw);
     if (!isIndexed)
         return CallOf(slot::DrawInstanced, draw.vertices, draw.instances, draw.startVertex,
                       draw.startInstance);
     return CallOf(slot::DrawIndexedInstanced, draw.vertices, draw.instances, draw.startVertex,
                   draw.baseVertex, draw.startInstance);
+}
+
+// The GPU goes through the instances once for each view. So where elements step by instance, one draw cannot
+// show several views.
+void RandomDraws::Expect(const ExpectedDraw& draw) {
+    const GraphicsDescription& description = descriptions_[draw.model.pipeline];
+    const std::vector<u32> active = ActiveViews(description, draw.model.viewMask);
+    const std::size_t viewsOfDraw = StepsByInstance(description) ? 1 : 4;
+    std::size_t first = 0;
+    do {
+        ExpectedDraw& part = expected_.emplace_back(draw);
+        part.views.assign(active.begin() + first,
+                          active.begin() + std::min(first + viewsOfDraw, active.size()));
+        first += viewsOfDraw;
+    } while (first < active.size());
 }
 
 RandomDraws::Call RandomDraws::NextPipeline() {
@@ -173,14 +195,29 @@ RandomDraws::Call RandomDraws::NextArgument() {
     SceneArguments& arguments = model.arguments;
     switch (Below(10)) {
         case 0:
+            if (Below(2) == 0) {
+                if (!isInBundle) arguments = {};
+                // Bundles ignore it. A list that gets the same calls must not hear of it.
+                return [onlyInBundles = isInBundle](const CommandList& list) {
+                    const auto& object = BRIVO::ObjectFromHandle<BRIVO::ListObject>(list.Handle());
+                    if (!onlyInBundles || object.type == ddi::CommandListType::Bundle)
+                        list.Call(slot::ClearRootArguments);
+                };
+            }
             arguments = {};
-            if (Below(2) == 0) return CallOf(slot::ClearRootArguments);
+            if (Below(2) == 0) {
+                return [this](const CommandList& list) {
+                    list.Call(slot::SetGraphicsRootSignature, nullptr);
+                    list.Call(slot::SetGraphicsRoot32BitConstant, SceneArguments::Constants, 1, 0);
+                    list.Call(slot::SetGraphicsRootSignature, scene.signature.Handle());
+                };
+            }
             return [this](const CommandList& list) {
                 for (const RootSignature* signature : {&otherSignature_, &scene.signature})
                     list.Call(slot::SetGraphicsRootSignature, signature->Handle());
             };
         case 1:
-            if (!changesHeaps) return CallOf(slot::SetGraphicsRootSignature, scene.signature.Handle());
+            if (isInBundle) return CallOf(slot::SetGraphicsRootSignature, scene.signature.Handle());
             model.heap = Below(2);
             return [heap = (model.heap == 0 ? scene.views : otherHeap_).Handle()](const CommandList& list) {
                 list.Call(slot::SetDescriptorHeaps, 1, &heap);
@@ -284,8 +321,10 @@ RandomDraws::Call RandomDraws::NextOutput() {
         case 3: {
             const std::array<ddi::SamplePosition, 4> given{
                 {{static_cast<i8>(Below(7) + 1), static_cast<i8>(Below(8))}}};
-            const u32 samples = Below(2) * 4;
-            model.samplePosition = samples != 0 ? std::optional(given[0]) : std::nullopt;
+            constexpr u32 NoSuchCount = 3;  // such a call is dropped
+            const u32 samples = std::array{0u, 4u, NoSuchCount}[Below(3)];
+            if (samples != NoSuchCount)
+                model.samplePosition = samples != 0 ? std::optional(given[0]) : std::nullopt;
             return [=](const CommandList& list) {
                 list.Call(slot::SetSamplePositions, samples, 1, given.data());
             };
@@ -310,7 +349,8 @@ RandomDraws::Call RandomDraws::NextOutput() {
 
 // --- The checks ---
 
-void RandomDraws::CheckStages(const Draw& draw, const DrawModel& expected) const {
+void RandomDraws::CheckStages(const Draw& draw, const DrawModel& expected,
+                              const std::vector<u32>& views) const {
     const GraphicsDescription& description = descriptions_[expected.pipeline];
     const std::optional<ShaderTraits> shaders[] = {description.vertex, description.hull, description.domain,
                                                    description.geometry, description.pixel};
@@ -335,11 +375,10 @@ void RandomDraws::CheckStages(const Draw& draw, const DrawModel& expected) const
             const DriverConstants constants = DriverConstantsOf(draw, stage);
             EXPECT_EQ(constants.heapAddress, base::CanonicalAddress(heapAddresses_[expected.heap]));
             EXPECT_EQ(constants.stencilReference, stage == Stage::Pixel ? expected.stencilReference : 0);
-        } else if (stage == Stage::Vertex && !description.views.empty()) {
+        } else if (stage == Stage::Vertex && (!description.views.empty() || shader->readsViewIndex != 0)) {
             const DriverConstants constants = DriverConstantsOf(draw, stage);
-            const std::vector<u32> active = ActiveViews(description, expected.viewMask);
-            EXPECT_EQ(constants.views[0], active.size());
-            for (u32 i = 0; i < active.size(); ++i) EXPECT_EQ(constants.views[1] >> 2 * i & 3, active[i]);
+            EXPECT_EQ(constants.views[0], views.size());
+            for (u32 i = 0; i < views.size(); ++i) EXPECT_EQ(constants.views[1] >> 2 * i & 3, views[i]);
         } else {
             EXPECT_EQ(inputs.constants[2], pushedOf(shader->buffer2));
         }
@@ -388,9 +427,7 @@ void RandomDraws::CheckOutput(const DrawInputs& inputs, const DrawModel& expecte
 
 u64 RandomDraws::VertexCount() const {
     u64 count = 0;
-    for (const ExpectedDraw& draw : expected_)
-        count += draw.vertices * draw.instances *
-                 ViewCount(descriptions_[draw.model.pipeline], draw.model.viewMask);
+    for (const ExpectedDraw& draw : expected_) count += draw.vertices * draw.instances * draw.views.size();
     return count;
 }
 
@@ -402,8 +439,7 @@ u64 RandomDraws::PrimitiveCount() const {
                                : draw.model.topology == Topology::TriangleStrip
                                    ? std::max(draw.vertices, 2u) - 2
                                    : draw.vertices;
-        count +=
-            primitives * draw.instances * ViewCount(descriptions_[draw.model.pipeline], draw.model.viewMask);
+        count += primitives * draw.instances * draw.views.size();
     }
     return count;
 }
@@ -421,12 +457,12 @@ void RandomDraws::Check(const std::vector<Draw>& draws) {
         SCOPED_TRACE("draw " + std::to_string(number) + " with pipeline " +
                      std::to_string(expected.model.pipeline));
         const GraphicsDescription& description = descriptions_[expected.model.pipeline];
-        const u64 views = ViewCount(description, expected.model.viewMask);
-        EXPECT_EQ(std::tuple(draw.isIndexed, draw.vertexCount, draw.instanceCount, draw.startVertex,
-                             draw.startInstance, draw.baseVertex),
-                  std::tuple(expected.isIndexed, expected.vertices, expected.instances * views,
-                             expected.startVertex, expected.startInstance, expected.baseVertex));
-        CheckStages(draw, expected.model);
+        EXPECT_EQ(
+            std::tuple(draw.isIndexed, draw.vertexCount, draw.instanceCount, draw.startVertex,
+                       draw.startInstance, draw.baseVertex),
+            std::tuple(expected.isIndexed, expected.vertices, expected.instances * expected.views.size(),
+                       expected.startVertex, expected.startInstance, expected.baseVertex));
+        CheckStages(draw, expected.model, expected.views);
         CheckPipelineCommands(draw, expected.model);
         CheckBuffers(draw, expected.model, description);
         CheckRectangles(*draw.inputs, expected.model,

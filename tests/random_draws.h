@@ -64,8 +64,8 @@ class RandomDraws {
 
     const Scene scene;
     DrawModel model;
-    bool changesHeaps = true;  // bundles cannot
-    bool isSkipped = false;    // a predicate keeps draws and dispatches from running
+    bool isInBundle = false;  // some calls do nothing there
+    bool isSkipped = false;   // a predicate keeps draws and dispatches from running
 
   private:
     struct ExpectedDraw {
@@ -73,7 +73,9 @@ class RandomDraws {
         bool isIndexed;
         u32 vertices, instances, startVertex, startInstance;
         i32 baseVertex;
+        std::vector<u32> views = {0};
     };
+    void Expect(const ExpectedDraw& draw);
 
     u32 Below(u32 end) { return random_() % end; }
     u64 SomeAddress() { return scene.data.Address() + 256 * Below(64); }
@@ -83,7 +85,7 @@ class RandomDraws {
     Call NextBuffer();
     Call NextRectangles();
     Call NextOutput();
-    void CheckStages(const Draw& draw, const DrawModel& expected) const;
+    void CheckStages(const Draw& draw, const DrawModel& expected, const std::vector<u32>& views) const;
     void CheckPipelineCommands(const Draw& draw, const DrawModel& expected);
     void CheckOutput(const DrawInputs& inputs, const DrawModel& expected) const;
 

@@ -159,6 +159,13 @@ std::vector<GraphicsDescription> VariedPipelines() {
     GraphicsDescription& withViews = add();
     withViews.views = {{0, 0}, {0, 1}, {0, 2}, {0, 3}};
     withViews.viewFlags = ddi::ViewInstancing::Masking;
+
+    GraphicsDescription& withInstancedViews = add();
+    withInstancedViews = all[11];
+    withInstancedViews.elements->push_back(PerInstance);
+    withInstancedViews.vertex = {{.name = 12, .inputs = 3}};
+
+    add().vertex = {{.name = 13, .inputs = 1, .readsViewIndex = 1}};
     return all;
 }
 

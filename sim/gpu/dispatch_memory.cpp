@@ -1,5 +1,7 @@
 #include "sim/gpu/dispatch_memory.h"
 
+#include <algorithm>
+
 #include "sim/shader/token_kernel.h"
 
 namespace sim {
@@ -7,7 +9,7 @@ namespace sim {
 namespace {
 
 // Dwords of a kernel's descriptor
-constexpr u32 CodeDword = 0, LocalMemoryDword = 6;
+constexpr u32 CodeDword = 0, ConstantsDword = 5, LocalMemoryDword = 6, SharedConstantsDword = 7;
 
 }  // namespace
 
@@ -20,10 +22,20 @@ u32 DispatchMemory::LocalMemoryBytes() const {
     return code == 0 ? 0 : 512u << code;
 }
 
+// What all threads share, and then what each has for itself.
+u64 DispatchMemory::ConstantBytes() const {
+    constexpr u32 RegisterBytes = 32;
+    const std::array<u32, 8>& words = dispatch.descriptor;
+    const u32 threads = words[LocalMemoryDword] & 0x3FF;
+    const u64 loaded =
+        u64{(words[SharedConstantsDword] & 0xFF) + threads * (words[ConstantsDword] >> 16)} * RegisterBytes;
+    return std::min<u64>(loaded, dispatch.indirectDataSize);
+}
+
 u64 DispatchMemory::AddressOfConstants(u64 offset, u64 size) const {
-    if (offset + size > dispatch.indirectDataSize) {
+    if (offset + size > ConstantBytes()) {
         throw GpuFault("A kernel needs " + std::to_string(offset + size) + " bytes of constants and gets " +
-                       std::to_string(dispatch.indirectDataSize) + ".");
+                       std::to_string(ConstantBytes()) + ".");
     }
     return dispatch.indirectData + offset;
 }

@@ -15,7 +15,8 @@ class DispatchMemory {
     // What the kernel's descriptor grants each group.
     u32 LocalMemoryBytes() const;
 
-    // Throws GpuFault for bytes that the walker does not hand to the kernel.
+    u64 ConstantBytes() const;
+    // Throws GpuFault for bytes that walker and descriptor do not hand to the kernel.
     u64 AddressOfConstants(u64 offset, u64 size) const;
     template <class T>
     T Constant(u64 offset) const {

@@ -3,6 +3,7 @@
 #include "sim/gpu/dispatch_memory.h"
 #include "sim/gpu/opencl/kernel_binary.h"
 #include "sim/gpu/opencl/run_kernel.h"
+#include "sim/modules/compiler_control.h"
 #include "sim/shader/interpreter.h"
 #include "sim/shader/token_kernel.h"
 
@@ -11,6 +12,9 @@ namespace sim {
 void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
     if (dispatch.state->Find("CmdKernelDescriptorLoad") == nullptr) return;
     const DispatchMemory found(memory, dispatch);
+    const auto mark = memory.Load<KernelMark>(found.CodeAddress());
+    if (mark.magic == KernelMark::Magic && mark.walkerBits != ((*dispatch.command)[3] & 63))
+        throw GpuFault("The walker at " + Hex(dispatch.command->address) + " has lost bits of its program.");
     // What follows the compiler's mark begins with its sort.
     switch (memory.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset)) {
         case shader::TokenKernel::Magic:

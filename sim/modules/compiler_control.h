@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "platform/module.h"
 #include "siblings/compiler.h"
@@ -19,11 +20,14 @@ namespace sim {
 struct KernelMark {
     static constexpr u64 Magic = 0x4C454E52454B;  // "KERNEL"
     u64 magic = Magic;
-    u32 shaderKind;  // 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute, 13 mesh, 14 amplification
-    u32 compileMode;
-    u64 code;    // CityHash64 of the shader's code
-    u64 inputs;  // a hash of everything else that the program depends on
+    u8 shaderKind;  // 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute, 13 mesh, 14 amplification
+    u8 compileMode;
+    u16 walkerBits;    // the lowest of its walker's dword 3: dispatches have to keep them
+    u32 scratchBytes;  // that a thread spills
+    u64 code;          // CityHash64 of the shader's code
+    u64 inputs;        // a hash of everything else that the program depends on
 };
+static_assert(sizeof(KernelMark) == 32);
 
 template <auto Entry>
 unsigned CompilerSlot() {
@@ -57,6 +61,7 @@ struct CompilerControl {
         siblings::GraphicsCompileInputs graphics;
         siblings::LinkedCompileInput linked;
         siblings::PipelineDescription pipeline;
+        std::vector<u32> signatureFlags;  // of its ranges and root views
     } last{};
 
     // What the driver has not given back, and what it gave back in a wrong way, in words. Empty when all is

@@ -19,7 +19,8 @@ struct ShaderTraits {
     u32 entrySize = 0;     // of its outputs in units of 64 bytes; 0 for the usual one
     u32 widths = 8;  // the sum of those of its kernels: 8, 16, 32 of a pixel shader; 8, 4 of a domain shader
     u32 writesArrayIndex = 0, writesViewportIndex = 0;
-    u32 pixelControl = 0;  // more bits for dword 1 of `CmdPixelShaderExtra`
+    u32 readsViewIndex = 0;  // a vertex shader in a pipeline without view instancing; with it, all do
+    u32 pixelControl = 0;    // more bits for dword 1 of `CmdPixelShaderExtra`
 
     static constexpr u32 Magic = 0x54494152;
     u32 magic = Magic;
@@ -32,7 +33,7 @@ struct DriverConstants {
     u64 workAddress;
     u32 firstSampler;
     u32 stencilReference;  // of a pixel shader
-    u32 views[3];          // of a vertex shader in a pipeline with view instancing, whatever its traits
+    u32 views[3];          // of a vertex shader that reads the view index
     u32 unused[5];
 };
 static_assert(sizeof(DriverConstants) == 64);

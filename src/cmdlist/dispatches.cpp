@@ -24,7 +24,8 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
     CopyRegisters(constants.rest, rest);
     if (constants.heapAddress)
         base::Store<u64>(rest, *constants.heapAddress, ViewHeapAddress(list.state.heaps));
-    list.state.dispatches.constants = static_cast<u32>(block.gpuAddress);
+    DispatchState& state = list.state.dispatches;
+    state.indirectData = IndirectDataOf(state.walker, block.gpuAddress);
 }
 
 // Its descriptor depends on the root arguments too, and earlier dispatches keep theirs.
@@ -35,7 +36,7 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
     state.pipeline = nullptr;  // whatever changes next, all of this is done again
     state.walker = bound.walker;
     state.walker.Set(CmdComputeWalker::Kernel, number);
-    state.constants = bound.walker.Get(CmdComputeWalker::IndirectData);
+    state.indirectData = bound.walker.dwords[CmdComputeWalker::IndirectData.dword];
 }
 
 [[gnu::noinline]] void EmitComputePipelineState(CommandList& list, const ComputePipelineState& pipeline) {
@@ -83,7 +84,7 @@ bool NeedsMoreThanWalker(const Device& device) {
 [[gnu::always_inline]] inline void Complete(CmdComputeWalker& walker, const DispatchState& state, u32 x,
                                             u32 y, u32 z) {
     if (state.isWide) std::swap(x, y);
-    walker.Overwrite(CmdComputeWalker::IndirectData, state.constants);
+    walker.dwords[CmdComputeWalker::IndirectData.dword] = state.indirectData;
     walker.Overwrite(CmdComputeWalker::GroupsX, x);
     walker.Overwrite(CmdComputeWalker::GroupsY, y);
     walker.Overwrite(CmdComputeWalker::GroupsZ, z);

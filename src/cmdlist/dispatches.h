@@ -13,8 +13,9 @@ struct DispatchState {
     LoadedKernels kernels{16};
     const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts
     CmdComputeWalker walker;  // complete but for the constants and the numbers of groups
-    // Where its constants lie. Not in the walker: a copy right after a store into it would have to wait.
-    u32 constants = 0;
+    // The walker's dword that says where its constants lie, with the bits that are the program's own. Not in
+    // the walker: a copy right after a store into it would have to wait.
+    u32 indirectData = 0;
     bool isWide = false;  // groups along X and Y trade places
 };
 

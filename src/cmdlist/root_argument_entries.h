@@ -1,10 +1,10 @@
 #pragma once
 
-#include "cmdlist/command_list.h"
+#include "cmdlist/entry.h"
 
 namespace BRIVO {
 
-void SetRootSignature(CommandList& list, RootArguments& arguments, const RootSignature& signature);
+void SetRootSignature(CommandList& list, RootArguments& arguments, OrNull<const RootSignature> signature);
 void SetRootConstant(CommandList& list, RootArguments& arguments, u32 parameter, u32 value, u32 offset);
 void SetRootConstants(CommandList& list, RootArguments& arguments, u32 parameter, u32 count,
                       const u32* values, u32 offset);

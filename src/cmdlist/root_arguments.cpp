@@ -8,9 +8,7 @@ namespace BRIVO {
 
 void RootArguments::StartWith(const RootSignature& signature, ChunkArena& memory, DirtyFlags& dirty) {
     // Should memory run out, arguments of the new signature must not go where those of the old one lie.
-    signature_ = nullptr;
-    values_ = {};
-    dirty.Set(flag_);
+    Unbind(dirty);
     const u32 size = signature.ArgumentBytes();
     u8* const both = memory.Reserve(2 * size, 32).cpu;
     std::fill_n(both, 2 * size, u8{0});
@@ -19,8 +17,9 @@ void RootArguments::StartWith(const RootSignature& signature, ChunkArena& memory
     signature_ = &signature;
 }
 
-void SetRootSignature(CommandList& list, RootArguments& arguments, const RootSignature& signature) {
-    arguments.Bind(signature, list.memory.rootValues, list.state.dirty);
+void SetRootSignature(CommandList& list, RootArguments& arguments, OrNull<const RootSignature> signature) {
+    if (signature == nullptr) return arguments.Unbind(list.state.dirty);
+    arguments.Bind(*signature, list.memory.rootValues, list.state.dirty);
 }
 
 void SetRootConstant(CommandList& list, RootArguments& arguments, u32 parameter, u32 value, u32 offset) {

@@ -17,6 +17,11 @@ class RootArguments {
     void Bind(const RootSignature& signature, ChunkArena& memory, DirtyFlags& dirty) {
         if (&signature != signature_) StartWith(signature, memory, dirty);
     }
+    void Unbind(DirtyFlags& dirty) {
+        signature_ = nullptr;
+        values_ = {};
+        dirty.Set(flag_);
+    }
     void Clear(ChunkArena& memory, DirtyFlags& dirty) {
         if (signature_ != nullptr) StartWith(*signature_, memory, dirty);
     }

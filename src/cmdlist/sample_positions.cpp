@@ -44,7 +44,9 @@ void Emit(CommandList& list, const CmdSamplePattern& pattern, bool isCustom) {
 void SetSamplePositions(CommandList& list, u32 samplesPerPixel, u32, const ddi::SamplePosition* positions) {
     std::optional<CmdSamplePattern>& own = list.state.draws.samplePositions;
     if (samplesPerPixel != 0) {
-        own = PatternWith(PlacesOf(samplesPerPixel), Require(positions));
+        const std::span<const Field> places = PlacesOf(samplesPerPixel);
+        if (places.empty()) return;  // no texture has so many
+        own = PatternWith(places, Require(positions));
     } else {
         own.reset();
         list.state.dirty.Set(Dirty::SamplePattern);

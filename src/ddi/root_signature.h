@@ -5,7 +5,7 @@
 #include "ddi/library_reference.h"
 
 // How the runtime describes root signatures. Version 1.0, which interface 2 uses, has ranges without
-// flags; its descriptors have none that mean anything.
+// flags; its descriptors have none that mean anything. There everything may change until it is read.
 
 namespace ddi {
 
@@ -13,7 +13,9 @@ struct DescriptorRangeType {
     enum : u32 { ShaderResources, UnorderedAccess, ConstantBuffers, Samplers };
 };
 
-// A flag of ranges and of root views: the data do not change once they are bound.
+// Flags of ranges and of root views: what may change once they are bound.
+inline constexpr u32 DescriptorsAreVolatile = 1;  // of ranges
+inline constexpr u32 DataIsVolatile = 2;
 inline constexpr u32 DataIsStatic = 8;
 
 struct DescriptorRange {

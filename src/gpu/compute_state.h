@@ -62,6 +62,12 @@ class LoadedKernels {
     u32 mostKernels_;
 };
 
+// The walker's dword that names the constants. Its lowest bits are the program's.
+inline u32 IndirectDataOf(const CmdComputeWalker& walker, u64 constants) {
+    constexpr Field IndirectData = CmdComputeWalker::IndirectData;
+    return IndirectData.Replace(walker.dwords[IndirectData.dword], static_cast<u32>(constants));
+}
+
 // Starts a kernel. The caller fills in the numbers of groups.
 inline CmdComputeWalker* EmitComputeWalker(CommandBuffer& buffer, const CmdComputeWalker& walker,
                                            const HardwareSwitches& switches) {

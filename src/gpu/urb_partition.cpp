@@ -1,6 +1,7 @@
 #include "gpu/urb_partition.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace BRIVO {
 
@@ -19,7 +20,8 @@ struct UrbConfig {
     u32 leastVertexEntries;
     PerStage mostEntries;
     u32 firstChunk = PushConstantBytes / chunkBytes;
-    u32 budget = kilobytes * 1024 / chunkBytes - firstChunk;  // in chunks
+    u32 budget = kilobytes * 1024 / chunkBytes - firstChunk;     // in chunks
+    u32 room = kilobytes * 1024 / UsualChunkBytes - firstChunk;  // what there really is for the shares
 };
 constexpr UrbConfig Configs[] = {
     // by UrbTable
@@ -67,6 +69,17 @@ void HandOutRest(PerStage& shares, const PerStage& caps, u32 budget) {
     }
 }
 
+// Where some entries are very large there is less than the caps promise: first the vertex stage makes room.
+void TakeBack(PerStage& shares, const PerStage& least, u32 room) {
+    const u32 used = std::accumulate(shares.begin(), shares.end(), 0u);
+    u32 missing = used - std::min(used, room);
+    for (const u32 stage : {VertexShare, DomainShare, HullShare, GeometryShare}) {
+        const u32 given = std::min(missing, shares[stage] - least[stage]);
+        shares[stage] -= given;
+        missing -= given;
+    }
+}
+
 PerStage ShareOut(const UrbConfig& config, const UrbEntrySizes& sizes, u32 budget) {
     const auto capOf = [&](u32 stage) {
         const u32 size = config.chunkBytes == UsualChunkBytes ? sizes[stage] : 1;
@@ -75,18 +88,18 @@ PerStage ShareOut(const UrbConfig& config, const UrbEntrySizes& sizes, u32 budge
     if (sizes[HullShare] == 0 && sizes[DomainShare] == 0 && sizes[GeometryShare] == 0)
         return {capOf(VertexShare)};
 
-    PerStage caps, shares;
+    PerStage caps, least, shares;
     u32 left = budget;
     for (u32 stage = 0; stage < StageCount; ++stage) {
-        caps[stage] = capOf(stage);
-        shares[stage] =
-            base::DivideUp(LeastEntries(config, stage, sizes[stage]) * sizes[stage], UnitsOfChunk);
-        left -= std::min(left, shares[stage]);
+        least[stage] = base::DivideUp(LeastEntries(config, stage, sizes[stage]) * sizes[stage], UnitsOfChunk);
+        caps[stage] = std::max(capOf(stage), least[stage]);
+        left -= std::min(left, least[stage]);
     }
     const PerStage extra = ExtraChunks(sizes, left);
     for (u32 stage = 0; stage < StageCount; ++stage)
-        shares[stage] = std::min(shares[stage] + extra[stage], caps[stage]);
+        shares[stage] = std::min(least[stage] + extra[stage], caps[stage]);
     HandOutRest(shares, caps, budget);
+    TakeBack(shares, least, config.room);
     return shares;
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/adapter.h"
 #include "core/device.h"
+#include "gpu/compute_state.h"
 #include "gpu/surface_formats.h"
 #include "pipeline/fixed_functions.h"
 #include "pipeline/fixed_states.h"
@@ -90,6 +91,20 @@ CmdVertexFetchPacking PackComponents(const CompiledVsProgram& program) {
     return command;
 }
 
+// A command counts all threads of its stage, but those of pixels for a part of the GPU. Where it is not known
+// for which, there is room for all that the GPU can run.
+u64 ScratchBytesOf(const HardwareSwitches& switches, Stage stage, u32 threads, u32 bytesOfThread) {
+    if (stage != Stage::Pixel) return u64{threads} * bytesOfThread;
+    const u32 parts = switches.pixelScratchMultiplier;
+    return parts != 0 ? u64{threads} * parts * bytesOfThread : ScratchBytesFor(switches, bytesOfThread);
+}
+
+bool StepsByInstance(const InstancingCommands& elements) {
+    return std::ranges::any_of(std::span(elements.commands, elements.count), [](const auto& element) {
+        return element.Get(CmdVertexFetchInstancing::IsPerInstance) != 0;
+    });
+}
+
 bool StartsKernel(const CmdPixelShader& command, u32 kernel) {
     return PixelKernelWidth(command, kernel) != 0;
 }
@@ -125,6 +140,7 @@ GraphicsPipelineState::GraphicsPipelineState(Device& ofDevice, PipelineCreateArg
     AddPixelStage();
     blocks.stageData = ProgramUrbAllocation(device.switches.urbTable, EntrySizesOf(programs));
     AddFixedFunctions(request);
+    stepsByInstance = StepsByInstance(blocks.instancing);
     if (programs.mesh != nullptr) usesViewInstancing |= programs.mesh->Compiled().head.usesViewIndex != 0;
     isPlain = stages == (StageBit(Stage::Vertex) | StageBit(Stage::Pixel)) && stagesWithConstants == 0 &&
               !needsDummyPixelConstant && !usesViewInstancing;
@@ -164,9 +180,8 @@ void GraphicsPipelineState::PlaceStage(Stage stage, const SharedProgram<Record>&
     if (program.tail.data.count != 0)
         device.programData.Put(BytesOf(program.tail.data), places.data, &shared.data);
 
-    const u64 threads = u64{command.Get(ShaderCommand::Threads) + 1} *
-                        (stage == Stage::Pixel ? device.switches.pixelScratchMultiplier : 1);
-    if (const u64 size = threads * program.head.scratchBytes; size != 0) {
+    const u32 threads = command.Get(ShaderCommand::Threads) + 1;
+    if (const u64 size = ScratchBytesOf(device.switches, stage, threads, program.head.scratchBytes)) {
         const u64 scratch = device.scratch.Find(KindOf(stage), command.Get(ShaderCommand::ScratchCode), size);
         command.Set(ShaderCommand::Scratch, static_cast<u32>(scratch));
         if constexpr (requires { ShaderCommand::ScratchHigh; }) command.Set(ShaderCommand::ScratchHigh, 0);

@@ -46,6 +46,7 @@ class GraphicsPipelineState final : public PipelineState {
     u32 stagesWithConstants = 0;  // of these, the ones with a block, a root buffer or a binding table
     bool isPlain = false;         // a vertex and a pixel shader that get the root arguments and nothing else
     bool usesViewInstancing = false;
+    bool stepsByInstance = false;          // some of its vertex elements do
     bool hasCenteredSamples = false;       // `blocks.samplePattern` is not the standard one
     bool needsDummyPixelConstant = false;  // on this GPU the pixel stage must not go without constants
     bool hasTrackedPixelShader = false;    // see TrackedPixelShaders

@@ -62,7 +62,8 @@ void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches&
     new (buffer) CmdKernelDescriptorLoad{.length = sizeof(KernelDescriptor), .start = descriptorAddress_};
 
     CmdComputeWalker& walker = *EmitComputeWalker(buffer, commands_.walker, switches);
-    walker.Overwrite(CmdComputeWalker::IndirectData, static_cast<u32>(constants.gpuAddress));
+    walker.dwords[CmdComputeWalker::IndirectData.dword] =
+        IndirectDataOf(commands_.walker, constants.gpuAddress);
     walker.Overwrite(CmdComputeWalker::GroupsX, isWide_ ? 1 : groups);
     walker.Overwrite(CmdComputeWalker::GroupsY, isWide_ ? groups : 1);
     walker.Overwrite(CmdComputeWalker::GroupsZ, 1);

@@ -1,6 +1,7 @@
 #include "pipeline/pipeline_blob.h"
 
 #include "pipeline/graphics_pipeline_state.h"
+#include "pipeline/program_sizes.h"
 #include "shader/program_checks.h"
 
 namespace BRIVO {
@@ -9,8 +10,8 @@ using siblings::CompiledCsProgram;
 
 namespace {
 
-// Offsets count from the start of the blob. What the other kind of pipeline has is 0, and so are the gaps:
-// their sizes and flags follow from the programs.
+// Offsets count from the start of the blob. What the other kind of pipeline has is 0, and so are the gaps.
+// Sizes of programs and flags that follow from them are there for others to read: older blobs have zeros.
 struct BlobHeader {
     enum Kind : u32 { Graphics, Compute };
     u32 kind;  // any other value means Compute too
@@ -26,7 +27,12 @@ struct BlobHeader {
     u64 vertexFetchOffset;
     u64 secondVertexFetchOffset;  // the same: only the elements in force are kept
     u64 programOffsets[std::size(Stages)];
-    u8 gap168[60];
+    u8 gap168[24];
+    u64 instructionBytes;
+    u64 stateBytes;
+    u8 gap208[16];
+    u8 dispatchesWide;
+    u8 gap225[3];
     u32 elementBytes;
     u32 gap232;
     u32 instancingCount;
@@ -39,13 +45,18 @@ struct BlobHeader {
     u32 buildMode;
     u32 gap268;
     u64 computeOffset;
-    u8 gap280[24];
+    u64 computeInstructionBytes;
+    u64 computeStateBytes;
+    u8 gap296[8];
     u64 defaultConstantBytes;
-    u8 gap312[32];
+    u8 gap312[16];
+    u8 computeDispatchesWide;
+    u8 gap329[15];
 };
 static_assert(sizeof(BlobHeader) == PipelineBlobHeaderBytes && offsetof(BlobHeader, blendOffset) == 88 &&
-              offsetof(BlobHeader, elementBytes) == 228 && offsetof(BlobHeader, stages) == 256 &&
-              offsetof(BlobHeader, defaultConstantBytes) == 304 &&
+              offsetof(BlobHeader, instructionBytes) == 192 && offsetof(BlobHeader, elementBytes) == 228 &&
+              offsetof(BlobHeader, stages) == 256 && offsetof(BlobHeader, defaultConstantBytes) == 304 &&
+              offsetof(BlobHeader, computeDispatchesWide) == 328 &&
               std::has_unique_object_representations_v<BlobHeader>);
 
 void RequireOfBlob(bool isSound, SourcePlace place = SourcePlace::Here()) {
@@ -112,14 +123,40 @@ void CopyGraphicsValues(const From& from, To& to) {
     to.blendsAdditively = from.blendsAdditively != 0;
 }
 
-// A stage that is absent leaves an empty record.
 template <class Record>
-void WriteStage(SectionWriter& sections, BlobHeader& header, Stage stage,
-                const StageProgram<Record>& program) {
+bool IsWide(const Record& program) {
+    return program.tail.dispatchMode == siblings::ProgramTail::WideDispatch;
+}
+
+// Records have room for commands that follow from the whole pipeline.
+template <class Record>
+void AddPipelineCommands(Record& program, Stage stage, const StoredGraphics& pipeline) {
+    if constexpr (requires { program.urb; })
+        program.urb = std::bit_cast<siblings::UrbPacket>(pipeline.stageData[static_cast<u32>(stage)]);
+    if constexpr (requires { program.streamOutput; }) {
+        if (!pipeline.streamOutput) return;
+        const auto& [switches, declarations, entryCount] = *pipeline.streamOutput;
+        program.hasStreamOutput = true;
+        program.streamOutputCount = entryCount;
+        std::memcpy(program.streamOutput, &switches, sizeof switches);
+        std::memcpy(program.streamOutputDeclarations, declarations.data(),
+                    std::min(sizeof program.streamOutputDeclarations, declarations.size() * sizeof(u32)));
+    }
+}
+
+// A stage that is absent leaves a record without a kernel.
+template <class Record>
+void WriteStage(SectionWriter& sections, BlobHeader& header, Stage stage, const StageProgram<Record>& program,
+                const StoredGraphics& pipeline) {
+    Record record{};
+    if (program != nullptr) {
+        record = program->Compiled();
+        header.stages |= StageBit(stage);
+        header.dispatchesWide |= IsWide(record);
+    }
+    AddPipelineCommands(record, stage, pipeline);
     sections.Begin(header.programOffsets[static_cast<u32>(stage)]);
-    if (program == nullptr) return SerializeCompiledProgram(sections.Bytes(), Record{});
-    header.stages |= StageBit(stage);
-    SerializeCompiledProgram(sections.Bytes(), program->Compiled());
+    SerializeCompiledProgram(sections.Bytes(), record);
 }
 
 void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredGraphics& pipeline) {
@@ -129,16 +166,26 @@ void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredGraph
     header.instancingCount = pipeline.blocks.instancing.count;
     PassFixedFunctions(sections, header, pipeline.blocks);
     header.secondVertexFetchOffset = header.vertexFetchOffset;
+    ProgramSizes sizes;
     ForEachStageProgram(pipeline.programs, [&](Stage stage, const auto& program) {
-        WriteStage(sections, header, stage, program);
+        WriteStage(sections, header, stage, program, pipeline);
+        if (program != nullptr) sizes.Add(program->Compiled());
     });
+    header.instructionBytes = sizes.instructionBytes;
+    header.stateBytes = sizes.stateBytes;
 }
 
 void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredCompute& pipeline) {
     header.kind = BlobHeader::Compute;
-    header.defaultConstantBytes = pipeline.program.record.defaultConstants.count;
+    const CompiledCsProgram& program = pipeline.program.record;
+    ProgramSizes sizes;
+    sizes.Add(program);
+    header.computeInstructionBytes = sizes.instructionBytes;
+    header.computeStateBytes = 2 * sizes.stateBytes;
+    header.computeDispatchesWide = IsWide(program);
+    header.defaultConstantBytes = program.defaultConstants.count;
     sections.Begin(header.computeOffset);
-    SerializeCompiledProgram(sections.Bytes(), pipeline.program.record);
+    SerializeCompiledProgram(sections.Bytes(), program);
 }
 
 template <class... Commands>

@@ -47,7 +47,13 @@ const ddi::DescriptorRange& InNewestForm(const ddi::DescriptorRange& range) {
     return range;
 }
 ddi::DescriptorRange InNewestForm(const ddi::DescriptorRangeV1& range) {
-    return {range.type, range.count, range.firstRegister, range.registerSpace, 0, range.tableOffset};
+    const u32 dataFlag = range.type == ddi::DescriptorRangeType::Samplers ? 0 : ddi::DataIsVolatile;
+    return {range.type,
+            range.count,
+            range.firstRegister,
+            range.registerSpace,
+            dataFlag | ddi::DescriptorsAreVolatile,
+            range.tableOffset};
 }
 
 constexpr auto ViewEncoding = siblings::LayoutSelector::Views();
@@ -102,7 +108,7 @@ void RootSignature::CopyParameters(std::span<const Parameter> parameters) {
         RootParameter copy{.type = parameter.type, .table = {}, .visibility = parameter.visibility};
         if (parameter.type != Parameter::DescriptorTable) {
             copy.use = {parameter.use.shaderRegister, parameter.use.registerSpace,
-                        HasExtraWord(parameter) ? parameter.use.extra : 0};
+                        HasExtraWord(parameter) ? parameter.use.extra : ddi::DataIsVolatile};
         } else if (parameter.table.rangeCount != 0) {
             copy.table = {parameter.table.rangeCount, ranges_.data() + ranges_.size()};
             for (const auto& range : std::span(parameter.table.ranges, parameter.table.rangeCount))

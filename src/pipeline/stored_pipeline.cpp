@@ -13,6 +13,14 @@ StoredCompute ContentOf(const ComputePipelineState& pipeline) {
     return {pipeline.compiled.program};
 }
 
+std::optional<StoredGraphics::StreamOutputCommands> StreamOutputOf(const GraphicsPipelineState& pipeline) {
+    const GraphicsShader* shader = pipeline.arguments.geometryShader;
+    if (shader == nullptr || shader->source.streamOutput == nullptr) return std::nullopt;
+    const auto& entries = shader->source.streamOutput->declarationEntries;
+    return {
+        {pipeline.blocks.streamOut, pipeline.blocks.streamOutDeclarations, static_cast<u32>(entries.size())}};
+}
+
 StoredGraphics ContentOf(const GraphicsPipelineState& pipeline) {
     const PipelineCreateArgs& arguments = pipeline.arguments;
     return {.values = arguments,
@@ -21,7 +29,9 @@ StoredGraphics ContentOf(const GraphicsPipelineState& pipeline) {
             .isSingleSampled = arguments.isSingleSampled,
             .blendsAdditively = pipeline.blendsAdditively,
             .blocks = pipeline.blocks,
-            .programs = pipeline.programs};
+            .programs = pipeline.programs,
+            .stageData = pipeline.blocks.stageData,
+            .streamOutput = StreamOutputOf(pipeline)};
 }
 
 }  // namespace

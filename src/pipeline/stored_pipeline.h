@@ -17,7 +17,7 @@ struct StoredCompute {
     Program<siblings::CompiledCsProgram> program;  // without a kernel where it could not be kept
 };
 
-// Mesh stages and stream output are not kept.
+// Mesh stages are not kept.
 struct StoredGraphics {
     CompactGraphicsArgs values;
     u32 viewCount;
@@ -27,6 +27,15 @@ struct StoredGraphics {
     bool blendsAdditively;
     FixedFunctionBlocks blocks;
     GraphicsProgramState programs;
+
+    // Written for other readers. The driver makes these commands anew.
+    std::array<CmdStageData, 4> stageData;
+    struct StreamOutputCommands {
+        CmdStreamOut switches;
+        std::vector<u32> declarations;
+        u32 entryCount;
+    };
+    std::optional<StreamOutputCommands> streamOutput;
 
     // Throws E_INVALIDARG when `arguments` name a stage or views that this pipeline did not have.
     void PutValuesInto(PipelineCreateArgs& arguments) const;

@@ -129,8 +129,11 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
     for (i8 y = -8; y < 8; ++y) column.push_back({-8, y});
     EXPECT_THAT(patternAfter(16, column, false), ElementsAre(0x03020100, 0x07060504, 0x0B0A0908, 0x0F0E0D0C,
                                                              Centre, Centre, Centre, 0x00888888));
-    EXPECT_THAT(patternAfter(3, column, false),
-                ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, Centre, 0x00888888));
+
+    const sim::CommandList list = NewList();
+    list.Call(slot::SetSamplePositions, 3, 1, column.data());
+    Run(list);
+    EXPECT_THAT(CommandsNamed("CmdSamplePattern"), testing::IsEmpty()) << "no texture has so many samples";
 }
 
 TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {

@@ -143,11 +143,11 @@ void RandomRecorder::ExecuteBundle(List list) {
     using R = RandomRecorder;
     constexpr void (R::*Kinds[])(List) = {&R::DrawIndirectly, &R::Add, &R::WriteImmediately};
     List bundle = bundles_.emplace_back(device_, pool_, ddi::CommandListType::Bundle);
-    draws_.changesHeaps = false;
+    draws_.isInBundle = true;
     draws_.model.viewMask = 0;
     for (u32 calls = Below(12); calls != 0; --calls)
         Below(4) == 0 ? (this->*transfers_.OneOf(Kinds))(bundle) : Draw(bundle);
-    draws_.changesHeaps = true;
+    draws_.isInBundle = false;
     bundle.Close();
     EXPECT_THAT(bundle.TakeErrors(), IsEmpty());
     list.Call(slot::ExecuteBundle, bundle.Handle());
@@ -196,9 +196,8 @@ void RandomRecorder::Add(List list) {
     sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);
     Adder::Arguments addition{Below(buffer[0].width / sizeof(u32) - MostGroups), 1 + Below(1000)};
     application_.adder.Bind(list, buffer.resource.GpuAddress(), addition);
-    const bool isInBundle = !draws_.changesHeaps;
     for (u32 left = 1 + Below(3); left != 0; --left) {
-        if (!isInBundle && Below(2) == 0)
+        if (!draws_.isInBundle && Below(2) == 0)
             (this->*Between[Below(engines_ == Engines::Compute ? OfComputeLists : std::size(Between))])(list);
         addition.groups = {1 + Below(MostGroups), 1, 1};
         DispatchAddition(list, buffer, addition);

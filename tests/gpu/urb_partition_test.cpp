@@ -30,6 +30,28 @@ TEST(UrbPartitionTest, SharesTheBufferAmongTheStages) {
     }
 }
 
+// Each has room for all its entries, also where those of the hull stage are very large.
+TEST(UrbPartitionTest, StagesDoNotOverlap) {
+    constexpr u32 ChunkBytes = 8192, UnitBytes = 64;
+    constexpr u32 Kilobytes[] = {192, 192, 384, 384, 336, 384, 384, 192, 128, 192};  // by table
+    for (u32 table = 0; table < std::size(Kilobytes); ++table) {
+        for (const u32 hull : {0, 1, 8, 9, 100, 256, 512}) {
+            for (const u32 geometry : {0, 1, 9, 64}) {
+                const UrbEntrySizes sizes{8, hull, hull != 0 ? 8u : 0, geometry};
+                const auto commands = ProgramUrbAllocation(static_cast<UrbTable>(table), sizes);
+                for (u32 stage = 0; stage < sizes.size(); ++stage) {
+                    const u32 start = (commands[stage].value >> 25) * ChunkBytes;
+                    const u32 next = stage + 1 < sizes.size() ? (commands[stage + 1].value >> 25) * ChunkBytes
+                                                              : Kilobytes[table] * 1024;
+                    EXPECT_LE(start + (commands[stage].value & 0xFFFF) * sizes[stage] * UnitBytes, next)
+                        << "table " << table << ", stage " << stage << ", hull " << hull << ", geometry "
+                        << geometry;
+                }
+            }
+        }
+    }
+}
+
 TEST(UrbPartitionTest, TheGpusSizeChoosesTheTable) {
     using enum UrbTable;
     const struct {

@@ -59,12 +59,14 @@ TEST_F(CreationTest, TellsOfMistakes) {
 // Older interfaces pass less, and in another order.
 TEST_F(CreationTest, WorksInOlderInterfaces) {
     const u32 code[] = {0x00050051, 3, 42};
-    const ddi::DescriptorRangeV1 range{ddi::DescriptorRangeType::Samplers, 1, 0, 0, 0};
+    const ddi::DescriptorRangeV1 ranges[] = {{ddi::DescriptorRangeType::Samplers, 1, 0, 0, 0},
+                                             {ddi::DescriptorRangeType::ShaderResources, 1, 0, 0, 0}};
     const ddi::RootParameterV1 oldParameters[] = {
         {.type = RootParameter::Constants, .use = {0, 0, 3}, .visibility = 0},
-        {.type = RootParameter::DescriptorTable, .table = {1, &range}, .visibility = 0},
+        {.type = RootParameter::DescriptorTable, .table = {1, &ranges[0]}, .visibility = 0},
+        {.type = RootParameter::DescriptorTable, .table = {1, &ranges[1]}, .visibility = 0},
         {.type = RootParameter::ConstantBufferView, .use = {1, 0, 0xBAD}, .visibility = 0}};
-    const ddi::RootSignatureDescriptionV1 oldDescription{3, oldParameters, 0, nullptr, 0};
+    const ddi::RootSignatureDescriptionV1 oldDescription{4, oldParameters, 0, nullptr, 0};
 
     unsigned compiles = 0;
     for (const u64 interface : {ddi::Interface2, ddi::Interface10, ddi::Interface20}) {
@@ -76,6 +78,7 @@ TEST_F(CreationTest, WorksInOlderInterfaces) {
         if (interface == ddi::Interface2) {
             const ddi::OlderCreateRootSignatureArguments forSignature{&oldDescription};
             EXPECT_EQ(device.Call(slot::OlderCreateRootSignature, &forSignature, signature.Handle()), S_OK);
+            EXPECT_THAT(sim::Compiler().last.signatureFlags, ElementsAre(1, 3, 2)) << "all may change";
             device.Call(slot::OldestCreateComputeShader, code, signature.Handle(), shader.Handle(), 7);
             const ddi::OlderCreatePipelineStateArguments forPipeline{pipeline.Handle(), description};
             EXPECT_EQ(device.Call(slot::OldestCreatePipelineState, &forPipeline), S_OK);

@@ -169,9 +169,18 @@ TEST_F(GraphicsStageTest, ProgramsGetTheirConstants) {
     EXPECT_EQ(Inside(pipeline).stagesWithConstants, StageBit(Stage::Vertex) | StageBit(Stage::Pixel));
 }
 
-TEST_F(GraphicsStageTest, EachStageHasScratchMemoryForAllItsThreads) {
-    StartOn(sim::FrontEnd().With(sim::BlockWord::FirstFeatures, 1u << 31));  // eight times the pixel threads
+class ScratchMemoryTest : public GraphicsStageTest, public testing::WithParamInterface<u32> {};
+
+// A command counts pixel threads for a part of the GPU: an eighth, or nobody knows for which.
+INSTANTIATE_TEST_SUITE_P(, ScratchMemoryTest, testing::Values(1u << 31, 0));
+
+TEST_P(ScratchMemoryTest, ServesAllThreadsOfItsStage) {
+    StartOn(sim::FrontEnd()
+                .With(sim::BlockWord::FirstFeatures, GetParam())
+                .With(sim::BlockWord::ExecutionUnits, 4)
+                .With(sim::BlockWord::ThreadsPerUnit, 2));
     constexpr u32 Bytes = 64 * 1024, Threads = 4;
+    const u32 pixelThreads = GetParam() != 0 ? 8 * Threads : 7 * 4 * 2;
     auto spilling = [this, name = 0u](u32 bytes) mutable {
         const auto next = [&] { return ShaderTraits{.name = ++name, .scratchBytes = bytes}; };
         return Blocks({next(), next(), next(), next(), next()});
@@ -187,7 +196,7 @@ TEST_F(GraphicsStageTest, EachStageHasScratchMemoryForAllItsThreads) {
     EXPECT_EQ(first.hullShader.Get(CmdHullShader::ScratchCode), 6u);
     const auto starts = scratchOf(first);
     for (u32 stage = 0; stage < starts.size(); ++stage) {
-        const u32 size = Bytes * Threads * (stage == 4 ? 8 : 1);
+        const u32 size = Bytes * (stage == 4 ? pixelThreads : Threads);
         Load<u32>(InstructionBase() + starts[stage] + size - 4);
         EXPECT_EQ(std::ranges::count_if(starts, [&](u32 other) { return other - starts[stage] < size; }), 1)
             << stage;

@@ -169,6 +169,49 @@ TEST_F(LibraryTest, HasTheLayoutThatFilesRelyOn) {
     EXPECT_EQ(pixel + 592 + base::Load<u32>(pixel, 225), library.data() + library.size());
 }
 
+// Others read sizes, flags and commands there that the driver makes anew.
+TEST_F(LibraryTest, SaysWhatItsProgramsTakeAndHowTheyShareTheGpu) {
+    sim::Compiler().onProgram = [](unsigned slot, void* program) {
+        if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>())
+            static_cast<siblings::CompiledCsProgram*>(program)->tail.dispatchMode =
+                siblings::ProgramTail::WideDispatch;
+    };
+    const TwoKinds parts(app->device);
+    const Bytes kinds = parts.Serialized();
+    const u8* compute = &kinds[BlobAt(kinds, TwoKinds::Compute)];
+    EXPECT_EQ(base::Load<u64>(compute, 280), base::Load<u32>(compute, 344 + 265) + 512u);
+    EXPECT_EQ(compute[328], 1);
+
+    const GraphicsDescription description{
+        .vertex = {{.name = 1, .readsDriverConstants = 1}},
+        .geometry = {{.name = 5}},
+        .pixel = {{.name = 2, .widths = 24}},
+        .streamOutput = {{{{0, 0, 1, 0xF}}, {32}}},
+    };
+    const sim::GraphicsPipeline pipeline(app->device, parts.signature, description);
+    const sim::PipelineLibrary library(app->device);
+    library.Add(pipeline, 0);
+    const Bytes serialized = library.Serialize();
+    const u8* blob = &serialized[BlobAt(serialized, 0)];
+    const auto program = [&](u32 stage) { return blob + base::Load<u64>(blob, 128 + 8 * stage); };
+    u64 instructionBytes = 0;
+    for (const auto& [stage, kernelSize] : {std::pair(0, 189), {3, 1241}, {4, 225}, {4, 249}})
+        instructionBytes =
+            base::AlignUp(instructionBytes, 64) + base::Load<u32>(program(stage), kernelSize) + 512;
+    EXPECT_EQ(base::Load<u64>(blob, 192), instructionBytes);
+    EXPECT_EQ(base::Load<u64>(blob, 200), sizeof(u64)) << "the data of the vertex program";
+    EXPECT_EQ(blob[224], 0);
+
+    const BRIVO::PipelineBlocks& blocks = Inside(pipeline).blocks;
+    for (u32 stage = 0; stage < 4; ++stage)
+        EXPECT_EQ(base::Load<u64>(program(stage)), base::Load<u64>(&blocks.stageData[stage])) << stage;
+    const u8* geometry = program(3);
+    EXPECT_EQ(std::memcmp(geometry + 177, &blocks.streamOut, sizeof blocks.streamOut), 0);
+    EXPECT_EQ(std::memcmp(geometry + 197, blocks.streamOutDeclarations.data(), 5 * sizeof(u32)), 0);
+    EXPECT_EQ(geometry[1251], 1);
+    EXPECT_EQ(base::Load<u32>(geometry, 1252), 1u);
+}
+
 TEST_F(LibraryTest, KeepsWhatItWasLoadedFromAndTakesMore) {
     const TwoKinds parts(app->device);
     const Bytes first = parts.Serialized();

@@ -8,9 +8,13 @@ namespace sim {
 
 using namespace siblings;
 
-// One hardware thread for each group, and one register of constants for it.
+// The lowest bits of the walker's dword 3, which are the compiler's.
+inline constexpr u32 WalkerBits = 0x2A;
+
+// One hardware thread for each group, and one register of constants for it. No shader runs in another width
+// than 8, 16 and 32, whatever is asked for.
 inline void Encode(CompiledCsProgram& program, u32 simdWidth, u32 maximumThreads, u64 argumentBytes) {
-    const u32 width = simdWidth != 0 ? simdWidth : 16;
+    const u32 width = simdWidth == 8 || simdWidth == 32 ? simdWidth : 16;
     const u32 arguments = static_cast<u32>((argumentBytes + 31) / 32);
     program.interfaceDescriptor[5] = 1 << 16;
     program.interfaceDescriptor[6] = 1;
@@ -18,6 +22,7 @@ inline void Encode(CompiledCsProgram& program, u32 simdWidth, u32 maximumThreads
     program.frontEnd[0] = 0x70000007;
     program.frontEnd[3] = (maximumThreads - 1) << 16;
     program.walker[0] = 0x7105000D;
+    program.walker[3] = WalkerBits;
     program.walker[4] = width / 16 << 30;
     program.walker[13] = 0xFFFFFFFF;
     program.walker[14] = width == 32 ? 0xFFFFFFFF : (1u << width) - 1;

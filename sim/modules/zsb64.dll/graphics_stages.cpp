@@ -90,7 +90,7 @@ void Encode(CompiledVsProgram& program, const StageJob& job) {
     program.entrySize = 2 * EntrySize(job, 1);
     program.usedElements = job.traits.inputs;
     for (u32 i = 0; i < 32; ++i) program.componentMasks[i] = base::Bit(job.traits.inputs, i) ? 0xF : 0;
-    if (!job.hasViews) return;
+    if (!job.hasViews && job.traits.readsViewIndex == 0) return;
     program.head.usesViewIndex = 1;
     for (u32 i = 0; i < 3; ++i)
         program.tail.stageConstants[i] = Want(program.tail, offsetof(DriverConstants, views) + 4 * i);

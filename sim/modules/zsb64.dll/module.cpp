@@ -228,8 +228,14 @@ class Compilation {
         last = value;
     }
 
-    void FillKernel(Kernel& kernel, u32 shaderKind, u64 code, u64 inputs, u32 width = 0) {
-        const KernelMark mark{KernelMark::Magic, shaderKind, compileMode_, code, inputs};
+    void FillKernel(Kernel& kernel, u32 shaderKind, u64 code, u64 inputs, u32 width = 0,
+                    u32 scratchBytes = 0) {
+        const KernelMark mark{.shaderKind = static_cast<u8>(shaderKind),
+                              .compileMode = static_cast<u8>(compileMode_),
+                              .walkerBits = WalkerBits,
+                              .scratchBytes = scratchBytes,
+                              .code = code,
+                              .inputs = inputs};
         std::vector<u8> bytes(64 + 64 * (inputs % 4), 0x90);
         std::memcpy(bytes.data(), &mark, sizeof mark);
         if (width != 0) base::Store<u32>(bytes.data(), sizeof mark, width);
@@ -245,7 +251,7 @@ class Compilation {
         const KnownShader shader = FindShader(stage.shader);
         const auto makeKernel = [&](u32 width) {
             Kernel kernel;
-            FillKernel(kernel, stage.shaderKind, shader.code, stage.key, width);
+            FillKernel(kernel, stage.shaderKind, shader.code, stage.key, width, shader.traits.scratchBytes);
             return kernel;
         };
         Encode(program, StageJob{shader.traits, shader.code, graphics_->viewInstancing.count != 0, makeKernel,
@@ -262,6 +268,7 @@ class Compilation {
         std::vector<u8> defaults = builtIn_;
         defaults.resize(builtIn_.size() + 32, static_cast<u8>(inputs));
         program.constantBytes += static_cast<u32>(builtIn_.size());
+        program.interfaceDescriptor[5] += static_cast<u32>(builtIn_.size() / 32) << 16;
         program.defaultConstants.data = product_->Keep(defaults.data(), defaults.size());
     }
 
@@ -286,6 +293,7 @@ void Compilation::Fill(SignatureProgram* signature) {
     const u32 count = base::Load<u32>(signature_->description);
     const u8* parameters = base::Load<const u8*>(signature_->description, 8);
     std::vector<u64> offsets(count);
+    std::vector<u32> flags;
     HashChain layout;
     u64 end = 0;
     for (u32 i = 0; i < count; ++i) {
@@ -295,6 +303,7 @@ void Compilation::Fill(SignatureProgram* signature) {
         offsets[i] = type == Constants ? end : base::AlignUp(end, 8);
         end = offsets[i] + size;
         AddRanges(product_->ranges, base::Load<ddi::RootParameter>(parameter), static_cast<u32>(offsets[i]));
+        AddFlags(flags, base::Load<ddi::RootParameter>(parameter));
         layout.Mix(type);
         layout.Mix(size);
     }
@@ -302,6 +311,7 @@ void Compilation::Fill(SignatureProgram* signature) {
         end = offsets.emplace_back(base::AlignUp(end, 8)) + 8;
         signature->hasExtraOffset = 1;
     }
+    Remember(control.last.signatureFlags, flags);
     signature->gap0 = product_->name;
     signature->parameterOffsetBytes = offsets.size() * sizeof(u64);
     signature->parameterOffsets = product_->Keep(offsets.data(), signature->parameterOffsetBytes);

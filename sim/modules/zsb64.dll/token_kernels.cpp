@@ -55,6 +55,16 @@ void AddRanges(RegisterRanges& ranges, const ddi::RootParameter& parameter, u32 
     ranges.push_back(range);
 }
 
+void AddFlags(std::vector<u32>& flags, const ddi::RootParameter& parameter) {
+    if (parameter.type == ddi::RootParameter::DescriptorTable) {
+        for (const ddi::DescriptorRange& range :
+             std::span(parameter.table.ranges, parameter.table.rangeCount))
+            flags.push_back(range.flags);
+    } else if (parameter.type != ddi::RootParameter::Constants) {
+        flags.push_back(parameter.use.extra);
+    }
+}
+
 std::vector<u8> BuildIn(const siblings::InternalKernelPatches& patches, u32 start, RegisterRanges& ranges) {
     const void* const buffers[] = {patches.commands, patches.commandPatches, patches.rootArgumentPatches,
                                    patches.header};

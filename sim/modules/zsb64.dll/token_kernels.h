@@ -16,6 +16,8 @@ using RegisterRanges = std::vector<shader::RegisterRange>;
 
 // `argument` is where the parameter's argument lies in the constants.
 void AddRanges(RegisterRanges& ranges, const ddi::RootParameter& parameter, u32 argument);
+// What the application promises of the parameter's ranges, or of its view.
+void AddFlags(std::vector<u32>& flags, const ddi::RootParameter& parameter);
 
 // The four buffers of an internal kernel as constants that begin at `start`. Its t0 to t3 are found there,
 // whatever the root signature says.

@@ -68,7 +68,7 @@ struct StreamOutputTargets {
     ddi::StreamOutputBufferView views[ddi::MostStreamOutputBuffers];
 };
 
-// The views of a draw with view instancing. Other draws have one.
+// The views of a draw with view instancing. Other draws have one, whose index is 0.
 struct ActiveViews {
     static constexpr u32 Most = 4, IndexBits = 2;
     u32 count = 1;

@@ -98,8 +98,12 @@ constexpr Dirty Seldom = Dirty::SamplePattern | Dirty::Topology | Dirty::RenderT
 template <u32 Access>
 void DrawBehindChanges(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance,
                        i32 baseVertex) {
-    if (FlushDrawState(list, RootValues::AsSet))
+    if (!FlushDrawState(list, RootValues::AsSet)) return;
+    const auto draw = [&] {
         EmitDraw(list, Access, vertices, instances, startVertex, startInstance, baseVertex);
+    };
+    const DrawState& draws = list.state.draws;
+    draws.pipeline->stepsByInstance&& draws.views.count > 1 ? DrawPerView(list, draw) : draw();
 }
 
 template void DrawBehindChanges<CmdDrawPrimitive::Sequential>(CommandList&, u32, u32, u32, u32, i32);

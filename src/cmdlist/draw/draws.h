@@ -7,7 +7,7 @@ namespace BRIVO {
 
 // Selects the graphics commands and tells the GPU all that it has yet to hear, so that a draw command can
 // follow. The instrumentation tool hears of one draw. False, and nothing is written, while no graphics
-// pipeline state is bound.
+// pipeline state with a vertex shader is bound.
 bool PrepareDraw(CommandList& list, RootValues rootValues = RootValues::AsSet);
 
 // The part of that which concerns render targets and constants.

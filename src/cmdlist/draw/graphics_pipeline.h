@@ -35,10 +35,10 @@ void FlushAnyPipelineState(CommandList& list, const GraphicsPipelineState& bound
 
 // Selects the graphics commands and writes the bound pipeline state, or its twin or variant: what differs
 // from the one that the GPU has, or all of it behind other work. Raises the flags of the state that follows
-// from it. False, and nothing is done, while no graphics pipeline state is bound.
+// from it. False, and nothing is done, while no graphics pipeline state with a vertex shader is bound.
 [[gnu::always_inline]] inline bool FlushPipelineState(CommandList& list, RootValues rootValues) {
     const GraphicsPipelineState* pipeline = AsGraphics(list.state.pipeline);
-    if (pipeline == nullptr) return false;
+    if (pipeline == nullptr || !pipeline->Has(Stage::Vertex)) return false;
     const DrawState& draws = list.state.draws;
     if (!draws.isPlain || !pipeline->isPlain || pipeline->MayBeReplaced() ||
         list.state.dirty.Any(Dirty::GraphicsStateLost)) {

@@ -6,8 +6,8 @@
 namespace BRIVO {
 
 ActiveViews ActiveViewsOf(const CommandList& list, const GraphicsPipelineState& pipeline) {
-    if (!UsesViewInstancing(pipeline)) return {};
     const PipelineCreateArgs& arguments = pipeline.arguments;
+    if (!UsesViewInstancing(pipeline) || arguments.views.empty()) return {};
     const u32 mask =
         arguments.viewFlags == ddi::ViewInstancing::Masking ? list.state.draws.viewInstanceMask : ~0u;
     ActiveViews views{.count = 0};

@@ -3,7 +3,8 @@
 #include "cmdlist/command_list.h"
 
 // With view instancing the GPU draws each instance once for each active view. The vertex shader finds the
-// view from the instance's number and from a list of the views among its constants.
+// view from the instance's number and from a list of the views among its constants. Vertex elements that step
+// by instance would run ahead, so draws that fetch some are recorded once for each view.
 
 namespace BRIVO {
 

@@ -46,20 +46,19 @@ ClipViewport ClipViewportOf(const ddi::Viewport& viewport) {
     return state;
 }
 
-f32 ClampedLength(f32 start, f32 length, u32 limit) {
-    const f32 end = static_cast<f32>(limit);
-    if (!(start + length > end)) return length;
-    return start >= end ? 0 : end - start;
+// The picture keeps its size and loses what lies outside.
+void CutOff(ClipViewport::Range& pixels, u32 limit) {
+    pixels.maximum = std::min(pixels.maximum, static_cast<f32>(limit) - 1);
 }
 
 void BuildViewports(const Array<ClipViewport>& states, const Viewports& given) {
     for (u32 i = 0; i < given.count; ++i) {
-        ddi::Viewport viewport = given.viewports[i];
+        ClipViewport state = ClipViewportOf(given.viewports[i]);
         if (given.clampedTo) {
-            viewport.width = ClampedLength(viewport.left, viewport.width, given.clampedTo.width);
-            viewport.height = ClampedLength(viewport.top, viewport.height, given.clampedTo.height);
+            CutOff(state.x, given.clampedTo.width);
+            CutOff(state.y, given.clampedTo.height);
         }
-        states.Put(i, ClipViewportOf(viewport));
+        states.Put(i, state);
     }
     for (u32 i = given.count; i < ddi::MostViewports; ++i) states.Put(i, {});
 }
@@ -152,7 +151,7 @@ void EncodeScissorState(CommandList& list, const GraphicsPipelineState& pipeline
     const Array<ScissorRectangle> states(list, 32);
     for (u32 i = 0; i < given.count; ++i)
         states.Put(i, ScissorRectangleOf(ClampScissorsToRenderTarget(given.rectangles[i], target)));
-    for (u32 i = given.count; i < ddi::MostViewports; ++i) states.Put(i, {});
+    for (u32 i = given.count; i < ddi::MostViewports; ++i) states.Put(i, ScissorRectangleOf({}));
     states.EmitPointer<CmdScissorStatePointer>(list);
 }
 

@@ -78,8 +78,8 @@ void ExecuteDraws(CommandList& list, const IndirectCall& call) {
     if (pipeline == nullptr || ActiveViewsOf(list, *pipeline).count == 0) return;
     const bool showsRecords = pipeline->blendsAdditively && call.signature.firstIsDraw;
     StoreReservedRootAddress(list, *pipeline, showsRecords ? call.arguments.address : 0);
-    PrepareDraw(list, RootValuesOf(call));
-    IsUnrolled(list, call) ? ExecuteIndirectDraws(list, call) : ExecuteIndirectPerView(list, call);
+    if (PrepareDraw(list, RootValuesOf(call)))
+        IsUnrolled(list, call) ? ExecuteIndirectDraws(list, call) : ExecuteIndirectPerView(list, call);
     ClearReservedRootSlot(list, *pipeline);
 }
 

@@ -167,8 +167,9 @@ void RecordGeneratedDispatches(CommandList& list, const IndirectCall& call,
     const bool hasOwnLayout = pipeline.compiled.bindings != nullptr;
     const ComputeKernel kernel =
         hasOwnLayout ? BuildComputeBindings(list, pipeline, ArgumentPlaces::Appended) : pipeline.kernel;
-    const u32 inherited =
-        hasOwnLayout ? kernel.walker.Get(CmdComputeWalker::IndirectData) : list.state.dispatches.constants;
+    const u32 inherited = hasOwnLayout
+                              ? kernel.walker.Get(CmdComputeWalker::IndirectData)
+                              : CmdComputeWalker::IndirectData.Decode(list.state.dispatches.indirectData);
     const u32 constantBytes = kernel.walker.Get(CmdComputeWalker::IndirectDataSize);
     RequireRootArguments(call.signature, hasOwnLayout
                                              ? list.state.ArgumentsOf(PipelineKind::Compute).Values().size()

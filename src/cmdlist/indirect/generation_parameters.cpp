@@ -1,5 +1,6 @@
 #include "cmdlist/indirect/generation_parameters.h"
 
+#include "gpu/compute_state.h"
 #include "pipeline/graphics_pipeline_state.h"
 
 namespace BRIVO {
@@ -88,7 +89,7 @@ RunTimeParameters DescribeGeneratedDraws(CommandList& list, const CommandSignatu
 RunTimeParameters DescribeGeneratedDispatches(const CmdComputeWalker& walker, u64 rootTables) {
     using Walker = CmdComputeWalker;
     RunTime parameters{};
-    parameters.g_RootTableBufferAddress = rootTables;
+    parameters.g_RootTableBufferAddress = IndirectDataOf(walker, rootTables);
     parameters.g_RootTableBufferStride = walker.Get(Walker::IndirectDataSize);
     parameters.g_WalkerIndirectDataLength = walker.dwords[Walker::IndirectDataSize.dword];
     parameters.g_WalkerSIMD = walker.dwords[Walker::SimdCode.dword];

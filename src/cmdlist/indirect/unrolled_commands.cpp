@@ -85,7 +85,7 @@ void ExecuteIndirectDispatches(CommandList& list, const IndirectCall& call,
     const HardwareSwitches& switches = list.device.switches;
     CmdComputeWalker walker = list.state.dispatches.walker;
     walker.Set(CmdComputeWalker::IsIndirect, true);
-    walker.Overwrite(CmdComputeWalker::IndirectData, list.state.dispatches.constants);
+    walker.dwords[CmdComputeWalker::IndirectData.dword] = list.state.dispatches.indirectData;
     const auto emitWalker = [&] {
         EmitComputeWalker(buffer, walker, switches);
         EmitComputeStateFlushIfNeeded(buffer, pipeline.kernel.descriptor, switches);

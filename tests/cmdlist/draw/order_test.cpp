@@ -38,7 +38,7 @@ TEST_F(RandomDraws, FindWhatWasLastSet) {
 
 TEST_F(RandomDraws, DoSoInBundles) {
     sim::RandomDraws caller(*app, 5);
-    caller.changesHeaps = false;
+    caller.isInBundle = true;
     const sim::CommandList list = NewList(), bundle = NewList(ddi::CommandListType::Bundle);
     caller.Begin(list);
     for (int i = 0; i < 800; ++i) caller.Next()(bundle);
@@ -56,7 +56,7 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
     const auto begin = [&] {
         list->Call(slot::SetGraphicsRootConstantBufferView, SceneArguments::ConstantView,
                    scene->data.Address());
-        list->Call(slot::SetViewInstanceMask, 5);
+        list->Call(slot::SetViewInstanceMask, 4);  // a single one, so that each call is one draw
     };
     for (const sim::GraphicsDescription& description : sim::VariedPipelines()) {
         pipelines.push_back(&Make(description));
@@ -66,7 +66,7 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
         alone.push_back(RunDraws().at(0));
         RecordAgain();
     }
-    ASSERT_THAT(pipelines, SizeIs(12));
+    ASSERT_THAT(pipelines, SizeIs(14));
 
     // Twice, since the second time the differences are remembered.
     std::vector<std::size_t> order;

@@ -69,8 +69,11 @@ TEST_F(DrawState, NeedsNothingButAPipelineState) {
     EXPECT_THAT(RunDraws(), IsEmpty());
 
     list->Reset(app->pool);
+    Bind(Make({.vertex = std::nullopt}));
+    Draw();
     Bind(Make({}));
     const DrawInputs& inputs = DrawOnce();
+    EXPECT_THAT(runtime.kernel.gpu.draws, SizeIs(1)) << "nothing is drawn without a vertex shader";
     EXPECT_EQ(sim::AddressOf(inputs.targets[0]), 0u) << "that of the list before is gone";
     EXPECT_EQ(inputs.depthAddress, 0u);
     EXPECT_THAT(inputs.stages[DrawInputs::Vertex].constants, testing::Each(IsEmpty()));
@@ -135,11 +138,16 @@ TEST_F(DrawState, SomeGpusKeepViewportsInsideTheStencilForAsLongAsOnlyThatIsTest
         }
         scene->BindTargets(*list, {1}, false);
         Draw();
-        std::vector<f32> widths;
-        for (const sim::Draw& draw : RunDraws()) widths.push_back(2 * draw.inputs->viewports[0][0]);
-        const f32 clamped = tracks ? sim::Scene::Width - 4 : 200;
-        EXPECT_THAT(widths, ElementsAre(200, clamped, 200, clamped, 200));
-        EXPECT_EQ(runtime.kernel.gpu.draws[1].inputs->viewports[0][1], tracks ? 0 : -5);
+        std::vector<f32> lastPixels;
+        for (const sim::Draw& draw : RunDraws()) {
+            lastPixels.push_back(draw.inputs->viewports[0][13]);
+            EXPECT_THAT(std::span(draw.inputs->viewports[0]).first(5), ElementsAre(100, -5, 1, 104, 105))
+                << "the picture is as large as ever";
+        }
+        const f32 cut = tracks ? sim::Scene::Width - 1 : 203;
+        EXPECT_THAT(lastPixels, ElementsAre(203, cut, 203, cut, 203));
+        EXPECT_EQ(runtime.kernel.gpu.draws[1].inputs->viewports[0][15],
+                  tracks ? sim::Scene::Height - 1 : 109);
     }
 }
 

@@ -19,7 +19,7 @@ TEST_F(BundleThreads, ReplayOneBundleAsTheDirectCallsWent) {
     for (const u32 seed : {11, 12}) {
         SCOPED_TRACE(seed);
         sim::RandomDraws caller(*app, seed);
-        caller.changesHeaps = false;
+        caller.isInBundle = true;
         Stage stages[] = {
             {*app, {DrawIndexed}}, {*app, {TwoConstants, VertexBuffer(1), Draw}}, {*app, {Dispatch}}};
         for (Stage& stage : stages) {

@@ -193,7 +193,7 @@ TEST_F(IndirectCalls, FitKernelsThatAreWideOrShareMemory) {
 }
 
 TEST_F(IndirectCalls, DrawOnceForEachActiveView) {
-    Stage stage(*app, {Draw}, 0, sim::VariedPipelines().back());
+    Stage stage(*app, {Draw}, 0, sim::VariedPipelines()[11]);
     const std::vector<Record> records = stage.MakeRecords(12);
     for (const u32 maximum : {2, 12}) {
         const sim::CommandList list = NewList();
@@ -211,6 +211,15 @@ TEST_F(IndirectCalls, DrawOnceForEachActiveView) {
             expected.insert({{record[0], record[1], 1, 1}, {record[0], record[1], 1, 3}});
         EXPECT_EQ(drawn, expected);
     }
+}
+
+TEST_F(IndirectCalls, DrawNothingWithoutAVertexShader) {
+    Stage stage(*app, {Draw}, 0, {.vertex = std::nullopt});
+    stage.MakeRecords(12);
+    const sim::CommandList list = NewList();
+    stage.Bind(list);
+    for (const u32 maximum : {2, 12}) stage.CallIndirectly(list, maximum, false);
+    EXPECT_THAT(Run(list).draws, IsEmpty());
 }
 
 TEST_F(IndirectCalls, ObeyThePredicateAndLeaveItAlone) {
