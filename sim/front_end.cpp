@@ -31,6 +31,7 @@ FrontEnd::FrontEnd() : ddi::OpenAdapterPrivateData{} {
     With(BlockWord::InterfaceSupport, EveryInterface);
     std::memcpy(reinterpret_cast<u8*>(&block) + UnitCountsOffset, UnitCounts, sizeof UnitCounts);
     With(BlockWord::EngineCount, 8);
+    With(BlockWord::ThreadCount, 128 * 8);
     With(BlockWord::SliceCount, 128);
     With(BlockWord::ContextSaveMegabytes, 1);
     With(BlockWord::ExecutionUnits, 128);

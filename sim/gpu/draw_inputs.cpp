@@ -2,6 +2,7 @@
 
 #include "sim/gpu/bits.h"
 #include "sim/gpu/gpu.h"
+#include "sim/modules/compiler_control.h"
 
 namespace sim {
 
@@ -16,13 +17,15 @@ constexpr struct StageKind {
     const char* onCommand;
     u32 onDword, onBit;
     u32 kernelDword;
-    u32 tableDword = 0;  // has the size of its table of constants; 0 where there never is one
+    u32 scratchDword;
+    u32 threadsDword, threadsBit;  // their number less 1, in 9 bits
+    u32 tableDword = 0;            // has the size of its table of constants; 0 where there never is one
 } StageKinds[] = {
-    {"VS", "CmdVertexShader", "CmdVertexShader", 7, 0, 1},
-    {"HS", "CmdHullShader", "CmdHullShader", 2, 31, 3, 1},
-    {"DS", "CmdDomainShader", "CmdDomainShader", 7, 0, 1},
-    {"GS", "CmdGeometryShader", "CmdGeometryShader", 7, 0, 1, 3},
-    {"PS", "CmdPixelShader", "CmdPixelShaderExtra", 1, 31, 1},
+    {"VS", "CmdVertexShader", "CmdVertexShader", 7, 0, 1, 4, 7, 23},
+    {"HS", "CmdHullShader", "CmdHullShader", 2, 31, 3, 5, 2, 8, 1},
+    {"DS", "CmdDomainShader", "CmdDomainShader", 7, 0, 1, 4, 7, 21},
+    {"GS", "CmdGeometryShader", "CmdGeometryShader", 7, 0, 1, 4, 8, 0, 3},
+    {"PS", "CmdPixelShader", "CmdPixelShaderExtra", 1, 31, 1, 4, 6, 23},
 };
 
 constexpr const char* PlainCommands[] = {
@@ -129,6 +132,8 @@ class InputReader {
         for (const u32 dword : KernelDwords(stage, shader)) {
             const u64 address = draw_.bases.instructions + (shader.Address(dword) & AddressMask & ~u64{63});
             inputs.kernels.push_back(memory_.Load<StageInputs::KernelStart>(address));
+            inputs_.kernelAddresses.push_back(address);
+            ReadScratch(kind, shader, memory_.Load<KernelMark>(address));
         }
         if (registers * RegisterBytes > PushSpaceOf(stage).size() * 1024)
             Refuse(std::string("has more constants for the ") + kind.suffix + " than its share holds");
@@ -139,6 +144,16 @@ class InputReader {
         if (readsTable && Need(std::string("CmdBindingTable") + kind.suffix)[1] == 0)
             Refuse(std::string("has no table of constants for the ") + kind.suffix);
         if (registers == 0 && stage != DrawInputs::Pixel) ReadConstantTable(kind, inputs);
+    }
+
+    void ReadScratch(const StageKind& kind, const Command& shader, const KernelMark& kernel) {
+        if (kernel.magic != KernelMark::Magic || kernel.scratchBytes == 0) return;
+        const u32 word = shader[kind.scratchDword], bytesOfThread = 1024u << FieldAt(word, 0, 4);
+        const u32 start = word & ~1023u;
+        if (start == 0 || bytesOfThread < kernel.scratchBytes)
+            Refuse(std::string("has too little scratch memory for the ") + kind.suffix);
+        const u64 threads = FieldAt(shader[kind.threadsDword], kind.threadsBit, 9) + 1;
+        inputs_.scratch.emplace_back(draw_.bases.instructions + start, threads * bytesOfThread);
     }
 
     u32 ReadPushedConstants(const Command& command, StageInputs& inputs) const {

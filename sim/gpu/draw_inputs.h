@@ -62,6 +62,10 @@ struct DrawInputs {
     std::array<f32, 4> blendFactor;
     u32 stencilReference = 0;
 
+    // Where its kernels lie, and what their threads spill to: address and size.
+    std::vector<u64> kernelAddresses;
+    std::vector<std::pair<u64, u64>> scratch;
+
     // The commands that point to nothing of a command list, by name.
     std::map<std::string, std::vector<u32>> commands;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sim/gpu/bits.h"
 #include "sim/gpu/counters.h"
 #include "sim/gpu/depth_buffers.h"
 #include "sim/gpu/draw_inputs.h"
@@ -21,6 +22,7 @@ constexpr u32 DrawStartVertex = 0x2430, DrawVertexCount = 0x2434, DrawInstanceCo
               DrawStartInstance = 0x243C, DrawBaseVertex = 0x2440;
 constexpr u32 DispatchGroups = 0x2500;  // X, Y, Z
 constexpr u32 ComputeInvocations = 0x2290;
+constexpr u32 MemoryDivision = 0x7034;
 
 constexpr u32 Predicated = 0x100;  // in the headers of draws and walkers
 constexpr u32 Indirect = 0x400;
@@ -78,8 +80,12 @@ void Gpu::WriteWideRegister(GpuContext& context, u32 offset, u64 value) {
 }
 
 void Gpu::WriteRegisters(GpuContext& context, const Command& command) {
-    for (std::size_t i = 1; i + 1 < command.dwords.size(); i += 2)
+    for (std::size_t i = 1; i + 1 < command.dwords.size(); i += 2) {
         context.registers[command[i]] = command[i + 1];
+        // The on-chip memory is divided anew, and what the front end had there is gone.
+        if (command[i] == MemoryDivision && keepsCommands)
+            ChangeState(context).commands[IndexOf("CmdComputeFrontEnd")] = nullptr;
+    }
 }
 
 void Gpu::StoreRegister(GpuContext& context, const Command& command) {
@@ -266,6 +272,26 @@ void Gpu::CountDraw(GpuContext& context, const Draw& draw) {
     });
 }
 
+void Gpu::CheckPlaces(const Draw& draw) {
+    if (draw.inputs == nullptr) {  // the driver's own rectangle; those of fast clears have no kernel
+        const Command* shader = draw.state->Find("CmdPixelShader");
+        const u64 kernel = shader != nullptr ? shader->Address(1) & AddressMask & ~u64{63} : 0;
+        if (kernel != 0) places_.Run(draw.bases.instructions + kernel);
+        return;
+    }
+    for (const u64 kernel : draw.inputs->kernelAddresses) places_.Run(kernel);
+    for (const auto& [start, size] : draw.inputs->scratch) places_.Spill(start, size);
+}
+
+void Gpu::CheckPlaces(const Dispatch& dispatch) {
+    const Command* frontEnd = dispatch.state->Find("CmdComputeFrontEnd");
+    if (frontEnd == nullptr || dispatch.state->Find("CmdKernelDescriptorLoad") == nullptr) return;
+    places_.Run(dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u));
+    const u32 word = (*frontEnd)[1], start = word & ~1023u;
+    const u64 threads = ((*frontEnd)[3] >> 16) + 1;
+    if (start != 0) places_.Spill(dispatch.bases.instructions + start, threads * 1024 << (word & 15));
+}
+
 void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
     if (context.isCompute)
         throw GpuFault("A draw at " + Hex(command.address) + " finds the compute pipeline.");
@@ -281,6 +307,7 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
     }
     if (keepsCommands && checksDraws && !IsRectangleList(draw))
         draw.inputs = std::make_shared<DrawInputs>(ReadDrawInputs(memory_, draw));
+    if (keepsCommands && checksDraws) CheckPlaces(draw);
     CountDraw(context, draw);
     if (onDraw) onDraw(draw);
     if (keepsCommands) draws.push_back(std::move(draw));
@@ -307,12 +334,15 @@ void Gpu::RunWalker(GpuContext& context, const Command& command) {
         if (offset + 32 > ((*load)[2] & 0x1FFFF)) {
             throw GpuFault("A dispatch at " + Hex(command.address) + " names a kernel that is not loaded.");
         }
+        if (keepsCommands && context.state->Find("CmdComputeFrontEnd") == nullptr)
+            throw GpuFault("A dispatch at " + Hex(command.address) + " finds no front-end state.");
         memory_.Read(context.bases.dynamicState + (*load)[3] + offset, dispatch.descriptor.data(), 32);
     }
     dispatch.indirectData = context.bases.indirectData + (command[3] & ~63u);
     dispatch.indirectDataSize = command[2] & 0x1FFFF;
     const u64 groups = u64{dispatch.groups[0]} * dispatch.groups[1] * dispatch.groups[2];
     WriteWideRegister(context, ComputeInvocations, ReadWideRegister(context, ComputeInvocations) + groups);
+    if (keepsCommands) CheckPlaces(dispatch);
     if (onDispatch) onDispatch(dispatch);
     if (keepsCommands) dispatches.push_back(std::move(dispatch));
 }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "sim/gpu/program_places.h"
 #include "sim/gpu/stream.h"
 
 namespace sim {
@@ -123,8 +124,11 @@ class Gpu {
     u64 ReadWideRegister(GpuContext& context, u32 offset);
     void WriteWideRegister(GpuContext& context, u32 offset, u64 value);
     void CountDraw(GpuContext& context, const Draw& draw);
+    void CheckPlaces(const Draw& draw);
+    void CheckPlaces(const Dispatch& dispatch);
 
     GpuMemory& memory_;
+    ProgramPlaces places_{memory_};
     KeptCommand current_;  // null when nothing is kept
     u64 time_ = 0;
     u64 pixelCount_ = 0;

@@ -61,7 +61,8 @@ struct CompilerControl {
         siblings::GraphicsCompileInputs graphics;
         siblings::LinkedCompileInput linked;
         siblings::PipelineDescription pipeline;
-        std::vector<u32> signatureFlags;  // of its ranges and root views
+        std::vector<u32> signatureFlags;                // of its ranges and root views
+        std::vector<siblings::OptionEntry> rootValues;  // of a compute or else a pixel shader
     } last{};
 
     // What the driver has not given back, and what it gave back in a wrong way, in words. Empty when all is

@@ -108,6 +108,14 @@ TEST_F(FixedStateTest, RasterizerStatesHaveTheirWords) {
     }
 }
 
+TEST_F(FixedStateTest, OnlySingleSampledTargetsHaveAntialiasedLines) {
+    for (const u32 samples : {1, 4}) {
+        const PipelineBlocks blocks =
+            Blocks({.rasterizer = {{.antialiasedLines = 1}}, .samples = {samples, 0}});
+        EXPECT_EQ(blocks.raster.Get(CmdRaster::AntialiasesLines), samples == 1);
+    }
+}
+
 TEST_F(FixedStateTest, SamplesAndClippingFollowThePipeline) {
     const PipelineBlocks centered =
         Blocks({.samples = {8, ddi::SampleDescription::CenterPattern}, .sampleMask = 0x12345});
@@ -145,6 +153,7 @@ TEST_F(FixedStateTest, DepthStencilStatesHaveTheirWords) {
         bool writesAt0, writesAt255;
     } cases[] = {
         {"less", {1, 1, Comparison::Less}, 0x43},
+        {"less or equal", {1, 1, Comparison::LessEqual}, 0x83},
         {"equal writes nothing", {1, 1, Comparison::Equal}, 0x62},
         {"always tests nothing", {1, 1, Comparison::Always}, 0x01},
         {"off", {0, 1, Comparison::Less, 0, 1, 1, 1, 1, Always, Always}, 0},
@@ -174,7 +183,7 @@ TEST_F(FixedStateTest, DepthStencilStatesHaveTheirWords) {
         EXPECT_EQ(prepared.With(255).Get(CmdDepthStencil::WritesStencil), row.writesAt255);
     }
     const ShaderTraits givesReference{.pixelControl = 1 << 5};
-    EXPECT_EQ(Blocks({.pixel = givesReference, .depthStencil = cases[4].description})
+    EXPECT_EQ(Blocks({.pixel = givesReference, .depthStencil = cases[5].description})
                   .depthStencil.With(0)
                   .Get(CmdDepthStencil::WritesStencil),
               1u);

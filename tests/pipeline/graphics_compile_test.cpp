@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "pipeline/root_signature.h"
 #include "tests/pipeline/graphics_test.h"
 
 namespace state_test {
@@ -183,6 +184,45 @@ TEST_F(GraphicsCompileTest, TheCompilerIsToldOfTheFixedFunctions) {
         (Words{linked.common.flags, linked.stencilReadMask, linked.stencilFaces[1].function,
                linked.sampleCount, linked.targetlessSampleCount, sim::Compiler().last.pipeline.sampleMask}),
         ElementsAre(0x101FE8, 0x12, 3, 4, 4, 0x55));
+}
+
+// Nothing here has its default. The record is looked at by the module's offsets.
+TEST_F(GraphicsCompileTest, TheCompilerIsGivenTheWholeDescription) {
+    GraphicsDescription all = AllStages();
+    all.blend = {{.independentBlend = 1,
+                  .targets = {{1, 0, 5, 6, 1, 5, 6, 1, 3, 15}, {1, 0, 6, 5, 1, 6, 5, 1, 4, 15}}}};
+    all.rasterizer = {{2, 3, 1, -4, 0.5f, 1.5f, 1, 1, 1, 1, 0, 1}};
+    all.depthStencil = {{1, 1, 3, 1, 1, 1, 0x12, 0x34, {2, 3, 4, 5}, {6, 7, 8, 2}}};
+    all.topologyType = 4;
+    all.targets = {Format::R8G8B8A8_UNORM, Format::R16G16B16A16_FLOAT};
+    all.samples = {4, 1};
+    all.sampleMask = 5;
+    all.views = {{1, 2}, {3, 4}};
+    all.viewFlags = ddi::ViewInstancing::Masking;
+    const sim::RootSignature signature(app->device, Signature);
+    const sim::GraphicsPipeline pipeline(app->device, signature, all);
+
+    const u8* record = reinterpret_cast<const u8*>(&sim::Compiler().last.graphics);
+    const auto expectAt = [record](u32 offset, const auto& given, std::size_t bytes) {
+        EXPECT_EQ(std::memcmp(record + offset, &given, bytes), 0) << "at " << offset;
+    };
+    const auto expectWords = [&](u32 offset, const Words& words) {
+        expectAt(offset, words[0], words.size() * sizeof(u32));
+    };
+    expectAt(0, *all.rasterizer, 48);
+    expectWords(64, {0, 1});
+    for (u32 i = 0; i < 2; ++i) expectAt(72 + 40 * i, all.blend->targets[i], 37);
+    expectAt(408, *all.depthStencil, 26);
+    expectAt(436, all.depthStencil->front, 32);
+    expectWords(496, {4, 2, 28, 10});
+    expectWords(1340, {2});
+    expectAt(1356, all.viewFlags, 4);
+    EXPECT_EQ(std::memcmp(base::Load<const void*>(record, 1348), all.views.data(), 16), 0);
+    expectWords(1364, {4, 1, 5});
+    expectWords(1376, {0x0F0F});
+    expectWords(2066, {1, 2, 0});
+    EXPECT_EQ(base::Load<const void*>(record, 2026),
+              &BRIVO::ObjectFromHandle<BRIVO::RootSignature>(signature.Handle()).Layout());
 }
 
 TEST_F(GraphicsCompileThreads, ThatWantTheSameStagesWaitForOne) {

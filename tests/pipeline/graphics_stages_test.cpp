@@ -1,5 +1,6 @@
 #include "core/device.h"
 #include "ddi/object_types.h"
+#include "pipeline/stored_pipeline.h"
 #include "sim/modules/instrumentation_control.h"
 #include "tests/pipeline/graphics_test.h"
 
@@ -167,6 +168,19 @@ TEST_F(GraphicsStageTest, ProgramsGetTheirConstants) {
     EXPECT_THAT(Inside(pipeline).ConstantsOf(Stage::Vertex).views,
                 testing::Optional(ElementsAre(ViewsAt, ViewsAt + 4, ViewsAt + 8)));
     EXPECT_EQ(Inside(pipeline).stagesWithConstants, StageBit(Stage::Vertex) | StageBit(Stage::Pixel));
+}
+
+// No compile asks for such memory yet, but a stored pipeline can.
+TEST_F(GraphicsStageTest, ProgramsFindTheFirstWorkBuffer) {
+    const sim::RootSignature signature(app->device, Signature);
+    const sim::GraphicsPipeline pipeline(app->device, signature,
+                                         {.vertex = {{.name = 1, .readsDriverConstants = 1}}});
+    StoredPipeline stored = StoredPipeline::Of(Inside(pipeline));
+    std::get<StoredGraphics>(stored.content).programs.workBytes[0] = 8192;
+    const GraphicsPipelineState working(ObjectFromHandle<Device>(app->device.Handle()),
+                                        Inside(pipeline).arguments, {.stored = &stored});
+    const auto block = base::Load<DriverConstants>(working.ConstantsOf(Stage::Vertex).block.data());
+    Load<u32>(block.workAddress + 8192 - sizeof(u32));
 }
 
 class ScratchMemoryTest : public GraphicsStageTest, public testing::WithParamInterface<u32> {};

@@ -136,7 +136,10 @@ TEST_F(InjectedKernelTest, IndirectDispatchesBringTheirOwnArguments) {
     recorder.List().Call(slot::SetComputeRoot32BitConstant, Addend, 3000, 0);
     recorder.List().Call(slot::ExecuteIndirect, signature.Handle(), 2, {arguments.Handle()}, {});
     recorder.Dispatch(2);
-    Run(recorder);
+    for (const sim::Dispatch& dispatch : Run(recorder)) {
+        if (dispatch.command->Get(BRIVO::CmdComputeWalker::IsPredicated) == 0) continue;  // the patch kernel
+        EXPECT_EQ(ConstantOf(dispatch), 2u) << "the size of its groups: an argument of the extension is none";
+    }
     EXPECT_THAT(outputs[0].Read(), ElementsAre(11, 12, 13, 14));
     EXPECT_THAT(outputs[1].Read(), ElementsAre(201, 202, 203, 204));
     EXPECT_THAT(outputs[2].Read(), ElementsAre(3001, 3002, 3003, 3004));
@@ -186,8 +189,21 @@ TEST_F(InjectedKernelTest, TheDescriptionOfAKzKernelBecomesItsCommands) {
     const sim::PipelineState pipeline = objects.Inject(Source(Injection::Kz));
     const Recorder recorder(*app);
     recorder.SetPipeline(pipeline);
-    recorder.Dispatch();
-    const sim::Dispatch dispatch = Run(recorder).at(0);
+    recorder.SetSignature(objects.signature);
+    recorder.List().Call(slot::SetComputeRoot32BitConstant, Addend, ~0u, 0);
+    const auto hasAddend = [&] {
+        recorder.Dispatch();
+        const sim::Dispatch dispatch = Run(recorder).at(0);
+        bool found = false;
+        for (u32 offset = 0; offset < 64; offset += sizeof(u32)) found |= ConstantOf(dispatch, offset) == ~0u;
+        return found;
+    };
+    EXPECT_TRUE(hasAddend());
+    app->allocator.Reset();  // its memory is used again as it is
+    recorder.List().Reset(app->pool);
+    recorder.SetPipeline(pipeline);
+    EXPECT_FALSE(hasAddend()) << "without a root signature there are no arguments";
+    const sim::Dispatch dispatch = runtime.kernel.gpu.dispatches.at(0);
     EXPECT_THAT(std::span(dispatch.descriptor).subspan(1),
                 ElementsAre(0, 0x40000, 0, 0, 0x10000, 0x240002, 2));
     EXPECT_EQ((*dispatch.command)[4], 0x40000100u);

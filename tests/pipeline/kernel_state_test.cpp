@@ -97,8 +97,10 @@ TEST_F(KernelPipelineTest, SharesScratchMemory) {
                 dispatch.state->Find("CmdComputeFrontEnd")->Get(BRIVO::CmdComputeFrontEnd::Scratch));
         return addresses;
     };
-    const sim::FrontEnd eightThreads =
-        sim::FrontEnd().With(sim::BlockWord::ExecutionUnits, 4).With(sim::BlockWord::ThreadsPerUnit, 2);
+    const sim::FrontEnd eightThreads = sim::FrontEnd()
+                                           .With(sim::BlockWord::ThreadCount, 8)
+                                           .With(sim::BlockWord::ExecutionUnits, 4)
+                                           .With(sim::BlockWord::ThreadsPerUnit, 2);
     const std::vector<u32> shared = scratchOf(eightThreads);
     EXPECT_EQ(shared[0], shared[1]);
     EXPECT_NE(shared[0], shared[2]);

@@ -108,7 +108,7 @@ TEST_F(GpuTest, DrawsCarryTheStateInForceAndObeyThePredicate) {
 
 TEST_F(GpuTest, DispatchesCarryTheirKernelDescriptor) {
     const u32 bases[19] = {0x61010011, 0, 0, 0, 0, 0, static_cast<u32>(TestMemory::Base | 1)};
-    memory.Store<u32>(Data + 32, 0xABC0);
+    memory.Store<u32>(Data + 32, Data);  // where its code lies
     const u32 offset = static_cast<u32>(Data - TestMemory::Base);
     CmdComputeWalker walker;
     walker.Put(CmdComputeWalker::Kernel, 1);
@@ -116,12 +116,12 @@ TEST_F(GpuTest, DispatchesCarryTheirKernelDescriptor) {
     walker.Put(CmdComputeWalker::GroupsY, 5);
     walker.Put(CmdComputeWalker::GroupsZ, 6);
 
-    memory.Put(bases, CmdPipelineSelect{CmdPipelineSelect::Compute},
+    memory.Put(bases, CmdPipelineSelect{CmdPipelineSelect::Compute}, CmdComputeFrontEnd{},
                CmdKernelDescriptorLoad{.length = 64, .start = offset}, walker, CmdBatchEnd{});
     Run();
     ASSERT_EQ(gpu.dispatches.size(), 1u);
     EXPECT_THAT(gpu.dispatches[0].groups, testing::ElementsAre(4, 5, 6));
-    EXPECT_EQ(gpu.dispatches[0].descriptor[0], 0xABC0u);
+    EXPECT_EQ(gpu.dispatches[0].descriptor[0], Data);
 }
 
 TEST_F(GpuTest, RefusesWhatNoCommandStreamMayHold) {

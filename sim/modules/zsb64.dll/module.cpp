@@ -142,6 +142,7 @@ class Compilation {
     void Read(const CsCompileOptions* options) {
         if (options == nullptr) return;
         Remember(control.last.compute, *options);
+        RememberValues(options->entries);
         compileMode_ = options->compileMode;
         simdWidth_ = options->simdWidth;
         hash_.HashBytes(options->entries.data, options->entries.count * sizeof(OptionEntry));
@@ -151,6 +152,7 @@ class Compilation {
     }
     void Read(const GraphicsCompileInputs* inputs) {
         Remember(control.last.graphics, *inputs);
+        RememberValues(inputs->arrays.pixel.options);
         graphics_ = inputs;
         compileMode_ = inputs->compileMode;
     }
@@ -226,6 +228,10 @@ class Compilation {
     static void Remember(T& last, const T& value) {
         const std::lock_guard lock(control.mutex);
         last = value;
+    }
+
+    static void RememberValues(Array<const OptionEntry> values) {
+        Remember(control.last.rootValues, {values.data, values.data + values.count});
     }
 
     void FillKernel(Kernel& kernel, u32 shaderKind, u64 code, u64 inputs, u32 width = 0,

@@ -56,6 +56,7 @@ struct CmdComputeWalker : Command<0x7105000D, 15> {
     static constexpr Field IsIndirect{0, 10, 1};  // the numbers of groups come from registers
     static constexpr Field Kernel{1, 0, 6};       // its number in the array of descriptors
     static constexpr Field IndirectDataSize{2, 0, 17};
+    static constexpr Field ProgramFlags{3, 0, 6};  // the compiler's to choose
     static constexpr OffsetField IndirectData{3, 6};
     static constexpr Field LastThread{4, 8, 6};  // of a group
     static constexpr Field SimdCode{4, 30, 2};

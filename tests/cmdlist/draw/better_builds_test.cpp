@@ -98,6 +98,7 @@ TEST_P(BetterBuilds, AVariantRunsWithItsValuesAlone) {
     TrackValues();
     for (const u32 constant : {1u, Wanted, Wanted}) Set(constant), Work();
     EXPECT_EQ(runtime.RunBackgroundWork(), 1u);
+    EXPECT_THAT(sim::Compiler().last.rootValues, ElementsAre(testing::FieldsAre(1, 4, 0, 0, Wanted)));
     Work();
     for (const u32 constant : {Wanted, 2u, Wanted}) Set(constant), Work();
     EXPECT_EQ(runtime.RunBackgroundWork(), 0u);
@@ -146,10 +147,15 @@ TEST_P(BetterBuilds, ValuesAreReadFromMappedBuffersAndNowhereElse) {
     }
     SetTable(scene->views.GpuStart() + 0x1000000);
     EXPECT_FALSE(isVariantAskedFor());
+    // The compiler hears where the value lies: in which argument, and there.
+    using testing::FieldsAre;
+    const auto& values = sim::Compiler().last.rootValues;
     SetView(buffer.GpuAddress());
     EXPECT_TRUE(isVariantAskedFor());
+    EXPECT_THAT(values, ElementsAre(FieldsAre(2, 8 * 3, OffsetInBuffer, 0, Wanted)));
     SetTable(scene->views.GpuStart() + 2 * 64);
     EXPECT_TRUE(isVariantAskedFor());
+    EXPECT_THAT(values, ElementsAre(FieldsAre(0, 8 * 2, OffsetInBuffer, 64, Wanted)));
     EXPECT_EQ(RunKernels(), "aaaaaaaaabac");
     buffer.Unmap();
 }
