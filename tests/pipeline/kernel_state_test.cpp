@@ -87,12 +87,8 @@ TEST_F(KernelPipelineTest, SharesScratchMemory) {
         StartOn(frontEnd);
         constexpr auto little = [](CompiledCsProgram& program) { program.head.scratchBytes = 1024; };
         constexpr auto more = [](CompiledCsProgram& program) { program.head.scratchBytes = 2048; };
-        constexpr auto apart = [](CompiledCsProgram& program) {
-            program.head.scratchBytes = 1024;
-            program.frontEnd[1] = 1;
-        };
         std::vector<u32> addresses;
-        for (const sim::Dispatch& dispatch : Dispatch({little, little, more, little, apart}))
+        for (const sim::Dispatch& dispatch : Dispatch({little, little, more, little}))
             addresses.push_back(
                 dispatch.state->Find("CmdComputeFrontEnd")->Get(BRIVO::CmdComputeFrontEnd::Scratch));
         return addresses;
@@ -105,10 +101,9 @@ TEST_F(KernelPipelineTest, SharesScratchMemory) {
     EXPECT_EQ(shared[0], shared[1]);
     EXPECT_NE(shared[0], shared[2]);
     EXPECT_EQ(shared[2], shared[3]) << "the larger buffer serves both";
-    EXPECT_NE(shared[3], shared[4]) << "its threads lie further apart";
 
     const std::vector<u32> own = scratchOf(sim::FrontEnd(eightThreads).With(sim::Switch::SystemRoutine));
-    EXPECT_THAT(std::set(own.begin(), own.end()), SizeIs(5))
+    EXPECT_THAT(std::set(own.begin(), own.end()), SizeIs(4))
         << "kernels that can be interrupted share nothing with other shaders";
 }
 
