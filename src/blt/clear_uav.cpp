@@ -148,7 +148,13 @@ void BuildClearUavKernelArgs(const ClearUavKernelParams& clear, KernelDispatchPa
     const PackLanes pack = [](const ClearLanes& lanes, Values& values) {
         WriteClearColorLanes(lanes, values, Values(values));
     };
-    UavClear(clear, pack, package).Build();
+    ClearUavKernelParams stored = clear;
+    if (const auto element = PackIntegers(clear.view.Get(State::Format), clear.values)) {
+        stored.values = element->dwords;
+        stored.view.Set(State::Format, RawFormat::OfSize(element->size));
+        stored.view.Set(State::ChannelSelects, BltSurfaceStateTemplate.Get(State::ChannelSelects));
+    }
+    UavClear(stored, pack, package).Build();
 }
 
 void BuildClearUavKernelArgsFloat(const ClearUavKernelParams& clear, KernelDispatchPackage& package) {

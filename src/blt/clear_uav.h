@@ -11,11 +11,12 @@ class KernelDispatchPackage;
 
 struct ClearUavKernelParams {
     SurfaceStateDescriptor view;
-    std::array<u32, 4> values;         // the format of the view takes them as they are
+    std::array<u32, 4> values;
     std::span<const ddi::Rect> rects;  // none: all of the view
 };
 
-// The values are integers, or the bits of floats.
+// Of integers, each channel gets the low bits as they are. Floats, given by their bits, are converted to the
+// view's format.
 void BuildClearUavKernelArgs(const ClearUavKernelParams& clear, KernelDispatchPackage& package);
 void BuildClearUavKernelArgsFloat(const ClearUavKernelParams& clear, KernelDispatchPackage& package);
 

@@ -35,6 +35,30 @@ constexpr Packing Packings[] = {
     {{0x0D7, 0x1FF}, Number::Bits, 32},
 };
 
+// The fields of an element from its lowest bit up: their sizes, and which channels they are.
+struct ElementFields {
+    u16 firstFormat, lastFormat;
+    std::array<u8, 4> bits;
+    std::array<u8, 4> channels{0, 1, 2, 3};
+};
+
+constexpr ElementFields FieldsOfFormats[] = {
+    {0x080, 0x084, {16, 16, 16, 16}},
+    {0x0C0, 0x0C1, {8, 8, 8, 8}, {2, 1, 0, 3}},
+    {0x0C2, 0x0C4, {10, 10, 10, 2}},
+    {0x0C7, 0x0CB, {8, 8, 8, 8}},
+    {0x0CC, 0x0D0, {16, 16}},
+    {0x0D3, 0x0D3, {11, 11, 10}},
+    {0x0E9, 0x0EA, {8, 8, 8, 8}, {2, 1, 0, 3}},
+    {0x100, 0x100, {5, 6, 5}, {2, 1, 0}},
+    {0x102, 0x102, {5, 5, 5, 1}, {2, 1, 0, 3}},
+    {0x104, 0x104, {4, 4, 4, 4}, {2, 1, 0, 3}},
+    {0x106, 0x109, {8, 8}},
+    {0x10A, 0x10E, {16}},
+    {0x140, 0x143, {8}},
+    {0x144, 0x144, {8}, {3}},
+};
+
 const Packing* PackingOf(u32 format) {
     for (const Packing& packing : Packings) {
         if (format != 0 && std::ranges::count(packing.formats, format) != 0) return &packing;
@@ -105,6 +129,21 @@ u16 FloatToHalf(f32 value) {
 
 u32 FloatToUnorm8(f32 value) {
     return std::isnan(value) ? 0 : static_cast<u32>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f);
+}
+
+std::optional<PackedElement> PackIntegers(u32 format, const std::array<u32, 4>& values) {
+    const auto fields = std::ranges::find_if(FieldsOfFormats, [format](const ElementFields& each) {
+        return format >= each.firstFormat && format <= each.lastFormat;
+    });
+    if (fields == std::end(FieldsOfFormats)) return std::nullopt;
+    PackedElement element;
+    u32 position = 0;
+    for (u32 i = 0; i < values.size(); position += fields->bits[i++]) {
+        const u32 value = values[fields->channels[i]] & ((1u << fields->bits[i]) - 1);
+        if (value != 0) element.dwords[position / 32] |= value << position % 32;
+    }
+    element.size = position / 8;
+    return element;
 }
 
 void PackClearColor(const ClearLanes& lanes, std::array<u32, 4>& color) {

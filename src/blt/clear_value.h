@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "base/types.h"
 
@@ -25,6 +26,14 @@ FloatClass ClassifyFloatValue(f32 value);
 // Rounds toward zero, so that no finite value becomes infinite.
 u16 FloatToHalf(f32 value);
 u32 FloatToUnorm8(f32 value);
+
+// An element whose channels hold the low bits of integers as they are, whatever the format makes of them.
+// None for a format with channels of 32 bits: it takes the integers themselves.
+struct PackedElement {
+    std::array<u32, 4> dwords{};
+    u32 size = 0;
+};
+std::optional<PackedElement> PackIntegers(u32 format, const std::array<u32, 4>& values);
 
 // Formats are the GPU's codes.
 struct ClearLanes {

@@ -37,9 +37,9 @@ TEST_F(UavClears, OfBuffersTakeFewRectangles) {
         {Elements(Format::R32_UINT, 1, 6), dwords, {{3, 1, 8}}},
         {Elements(Format::Unknown, 3, 7, 12), dwords, {{21, 1, 4}}},
         {Elements(Format::R8_UINT, 0, 70001), {{0x5A}, {0x5A}}, {{2176, 32, 1}, {369, 1, 1}}},
-        {Elements(Format::R16G16_UINT, 5, 40000),
-         {{1, 2}, {1, 0, 2, 0}},
-         {{16384, 1, 4}, {16384, 1, 4}, {7232, 1, 4}}},
+        {Elements(Format::R32G32_UINT, 5, 40000),
+         {{1, 2}, {1, 0, 0, 0, 2, 0, 0, 0}},
+         {{16384, 1, 8}, {16384, 1, 8}, {7232, 1, 8}}},
         {Elements(Format::R32_UINT, 0, 0x1000), {Values, FirstValue, {{-5, -5, 0x1000, 1}}}, {{32, 32, 16}}},
         {Elements(Raw, 4, 50000),
          {Values, FirstValue, {{20000, 0, 0x7FFFFFFF, 9}, {-9, -9, 3, 1}, {0, 1, 9, 2}}},
@@ -54,7 +54,7 @@ TEST_F(UavClears, OfBuffersTakeFewRectangles) {
             clear.isFloat = isFloat;
             if (isFloat && clear.element != FirstValue) continue;
             const CommandList list = NewList();
-            ClearUav(app->device, list, NewBuffer(4 * u64{test.view.buffer.elementCount} + 8192), test.view,
+            ClearUav(app->device, list, NewBuffer(8 * u64{test.view.buffer.elementCount} + 8192), test.view,
                      clear);
             RunAndCompare(list);
             EXPECT_EQ(PieceSizes(), test.pieces);
@@ -105,6 +105,39 @@ TEST_F(UavClears, OfTexturesStayInTheirView) {
         ClearUav(app->device, list, NewTexture(test.shape), view, inRects);
         RunAndCompare(list);
         EXPECT_EQ(Piece(0).Kernel(), test.kernel);
+    }
+}
+
+TEST_F(UavClears, PutTheLowBitsOfIntegersIntoTheirChannels) {
+    constexpr std::array<u32, 4> Wide{0xABCDE123, 0x12345678, 0x3FF03, 0xFFFFFF04};
+    const struct {
+        Format format;
+        std::vector<u8> element;
+    } cases[] = {{Format::R8G8B8A8_UNORM, {0x23, 0x78, 0x03, 0x04}},
+                 {Format::R8G8B8A8_SINT, {0x23, 0x78, 0x03, 0x04}},
+                 {Format::B8G8R8A8_UNORM, {0x03, 0x78, 0x23, 0x04}},
+                 {Format::A8_UNORM, {0x04}},
+                 {Format::R8_SNORM, {0x23}},
+                 {Format::R8G8_UINT, {0x23, 0x78}},
+                 {Format::R16_SINT, {0x23, 0xE1}},
+                 {Format::R16G16_UINT, {0x23, 0xE1, 0x78, 0x56}},
+                 {Format::R16G16_FLOAT, {0x23, 0xE1, 0x78, 0x56}},
+                 {Format::R16G16B16A16_UNORM, {0x23, 0xE1, 0x78, 0x56, 0x03, 0xFF, 0x04, 0xFF}},
+                 {Format::R10G10B10A2_UNORM, {0x23, 0xE1, 0x39, 0x30}},  // 0x123, 0x278, 0x303, 0
+                 {Format::R11G11B10_FLOAT, {0x23, 0xC1, 0xF3, 0xC0}},    // 0x123, 0x678, 0x303
+                 {Format::R32_FLOAT, {0x23, 0xE1, 0xCD, 0xAB}}};
+    for (const auto& [format, element] : cases) {
+        SCOPED_TRACE(static_cast<u32>(format));
+        resources.clear();
+        const CommandList list = NewList();
+        for (const std::vector<ddi::Rect>& rects :
+             {std::vector<ddi::Rect>{}, {{3, 0, 9, 1}, {11, 0, 12, 2}}}) {
+            const UavClear clear{Wide, element, rects};
+            ClearUav(app->device, list, NewBuffer(4096), Elements(format, 5, 100), clear);
+            ClearUav(app->device, list, NewTexture({format, 20, 12, 3, 2, TextureLayout::Unknown, Writable}),
+                     {.format = format, .dimension = ViewDimension::Texture2D, .texture = {1, 1, 2}}, clear);
+        }
+        RunAndCompare(list);
     }
 }
 
