@@ -12,6 +12,13 @@
 
 namespace sim {
 
+// What the module tells the kernel-mode driver in the `driverProtection` of a range that it reserves for an
+// auxiliary surface: no tiles are ever mapped there, so it comes with memory.
+inline constexpr u64 RangeWithMemory = 1;
+inline bool NeedsRangeWithMemory(const siblings::SkmResourceInfo& layout) {
+    return (layout.flags0 & (siblings::SkmFlags0::HierarchicalDepth | siblings::SkmFlags0::Compression)) != 0;
+}
+
 struct MemoryLayoutControl {
     // What the front end's feature table says needs no switch here.
     struct Switches {

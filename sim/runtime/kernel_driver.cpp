@@ -10,6 +10,7 @@
 #include "siblings/skm.h"
 #include "sim/gpu/builtin_kernels.h"
 #include "sim/gpu/kernels.h"
+#include "sim/modules/memory_layout_control.h"
 
 namespace sim {
 
@@ -136,6 +137,8 @@ HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
         allocation.memory = allocation.ownsMemory
                                 ? TakeMemory(allocation.size)
                                 : static_cast<u8*>(const_cast<void*>(description.systemMemory));
+        if (allocation.ownsMemory && freshMemory != 0)
+            std::memset(allocation.memory, freshMemory, allocation.size);
         description.allocation = ++lastHandle_;
         if (!allocation.ownsMemory) ShareAddress(description.allocation, allocation);
         allocations_.emplace(description.allocation, std::move(allocation));
@@ -276,7 +279,19 @@ HRESULT KernelDriver::ReserveGpuAddress(ddi::ReserveGpuAddressArguments* argumen
     const auto address = addresses.Reserve(arguments->size, arguments->minimum, arguments->maximum);
     if (!address) throw BRIVO::Exception(E_OUTOFMEMORY);
     arguments->address = *address;
+    if (arguments->driverProtection == RangeWithMemory) PutMemoryBehind(*address, arguments->size);
     return Page(arguments->pagingQueue, &arguments->pagingFenceValue);
+}
+
+void KernelDriver::PutMemoryBehind(u64 address, u64 size) {
+    std::vector<u8>& memory = memoryOfRanges_[address];
+    memory.assign(size, 0);
+    addresses.Map(address, size, memory.data(), 0);
+}
+
+void KernelDriver::FreeRange(u64 address) {
+    addresses.Free(address);
+    memoryOfRanges_.erase(address);
 }
 
 HRESULT KernelDriver::MapGpuAddress(ddi::MapGpuAddressArguments* arguments) {
@@ -308,7 +323,7 @@ HRESULT KernelDriver::FreeGpuAddress(const ddi::FreeGpuAddressArguments* argumen
     if (!addresses.Contains(arguments->address, arguments->size)) {
         Refuse("The GPU addresses from " + Hex(arguments->address) + " on are not taken.");
     }
-    addresses.Free(arguments->address);
+    FreeRange(arguments->address);
     return S_OK;
 }
 

@@ -110,6 +110,7 @@ class KernelDriver final : public GpuMemory {
     Gpu gpu{*this};
     std::vector<std::string> problems;
     u32 runtimePagingQueue;     // the runtime's own
+    u8 freshMemory = 0;         // what new allocations are full of
     bool isPagingSlow = false;  // paging is done only when somebody waits for it
     bool isGpuHeld = false;     // batches run only when somebody waits for them
 
@@ -146,6 +147,8 @@ class KernelDriver final : public GpuMemory {
     void HandOverAddress(const Allocation& allocation);
     void FreeMemory(const Allocation& allocation);
     void ShareAddress(u32 handle, Allocation& allocation);
+    void FreeRange(u64 address);
+    void PutMemoryBehind(u64 address, u64 size);
     u64& ValueOf(u32 fence);
     Engine& EngineOf(u64 handle);
     PagingQueue& PagingQueueOf(u32 handle);
@@ -167,6 +170,7 @@ class KernelDriver final : public GpuMemory {
     u32 lastHandle_ = 0;
     bool watchesBatches_ = false;
     std::unordered_map<u32, Allocation> allocations_;
+    std::map<u64, std::vector<u8>> memoryOfRanges_;  // by the address of a range that came with it
     std::unordered_map<u32, Fence> fences_;
     std::unordered_map<u32, PagingQueue> pagingQueues_;
     std::map<u64, Engine> engines_;

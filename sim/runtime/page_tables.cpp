@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "siblings/skm.h"
+#include "sim/modules/memory_layout_control.h"
 #include "sim/runtime/kernel_driver.h"
 
 // The part of the kernel-mode driver that changes what lies behind reserved addresses.
@@ -126,12 +127,14 @@ HRESULT KernelDriver::CarryOut(SkmMappingOperation& operation) {
     constexpr u64 FirstReservedAddress = u64{3} << 40;
     if (operation.kind == SkmMappingOperation::ReserveRange) {
         siblings::SkmResourceInfo& layout = *operation.range.layout;
-        const auto address = addresses.Reserve(LayoutSize(&layout, sizeof layout), FirstReservedAddress, 0);
+        const u64 size = LayoutSize(&layout, sizeof layout);
+        const auto address = addresses.Reserve(size, FirstReservedAddress, 0);
         layout.mappedAddress = address.value_or(0);
+        if (address && NeedsRangeWithMemory(layout)) PutMemoryBehind(*address, size);
         return address ? S_OK : E_OUTOFMEMORY;
     }
     if (operation.kind == SkmMappingOperation::ReleaseRange) {
-        addresses.Free(std::exchange(operation.range.layout->mappedAddress, 0));
+        FreeRange(std::exchange(operation.range.layout->mappedAddress, 0));
         return S_OK;
     }
     const GpuAddressOperation change = Translate(operation);

@@ -2,7 +2,9 @@
 #include <list>
 #include <thread>
 
+#include "ddi/clears.h"
 #include "tests/queue/tile_test.h"
+#include "tests/target_views.h"
 
 namespace tile_test {
 namespace {
@@ -68,6 +70,24 @@ TEST_F(TileMappings, GoToTheKernelModeDriverIn1024sBetweenRisingFenceValues) {
         batches.emplace_back(batch.count, batch.fenceValue);
     EXPECT_THAT(batches, ElementsAre(std::pair(1024, 1), std::pair(1, 3)));
     EXPECT_THAT(NumbersIn(buffer, 1025), testing::Each(1));
+}
+
+// The clear only marks the hierarchy, to which the application maps no tiles.
+TEST_F(TileMappings, AReservedDepthBufferTakesItsFastClear) {
+    constexpr u32 One = 0x3F800000;
+    for (const Mode& mode : Modes()) {
+        SCOPED_TRACE(mode.name);
+        StartOn(mode.frontEnd);
+        const NumberedHeap heap(app->device, 4);
+        const sim::Resource depth =
+            Reserve(sim::DescribeTexture(ddi::Format::D32_FLOAT, 256, 256, ddi::ResourceFlags::DepthStencil));
+        Update(depth, {{0}}, {{4}}, &heap, {{0, 0, 4}});
+        const sim::CommandList list = NewList();
+        sim::ClearDepth(app->device, list, {depth}, ddi::ClearFlags::Depth, 1, 0);
+        sim::Transition(list, depth, ddi::ResourceState::DepthWrite, ddi::ResourceState::Common);
+        Run(list);
+        EXPECT_THAT(NumbersIn(heap, 4), testing::Each(One));
+    }
 }
 
 TEST_F(TileMappings, BehindAGpuThatNeverCatchesUpNeedNoMoreAndMoreMemory) {

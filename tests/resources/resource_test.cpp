@@ -456,6 +456,29 @@ TEST_F(VisibleHeapsTest, AuxiliarySurfacesAreClearedByTheProcessor) {
     EXPECT_NE(depth.Map(), nullptr);
 }
 
+TEST_F(VisibleHeapsTest, NothingButAuxiliarySurfacesIsCleared) {
+    constexpr u8 Garbage = 0xEE;
+    runtime.kernel.freshMemory = Garbage;
+    for (const auto& description :
+         {DescribeTexture(Format::D24_UNORM_S8_UINT, 70, 70, ResourceFlags::DepthStencil),
+          DescribeTexture(Format::R8G8B8A8_UNORM, 70, 70, ResourceFlags::RenderTarget),
+          DescribeSwizzled(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget)}) {
+        const sim::Resource made(*device, description);
+        const Resource& resource = Inside(made);
+        ASSERT_NE(resource.Auxiliaries(), 0u);
+        std::vector<bool> isAuxiliary(resource.Size());
+        for (u32 i = 0; i < AuxSurface::Count; ++i) {
+            const ResourceAllocation& surface = resource.Auxiliary(i);
+            std::fill_n(isAuxiliary.begin() + surface.offset, surface.size, true);
+        }
+        for (u64 i = 0; i < isAuxiliary.size(); ++i) {
+            const u8 byte = runtime.kernel.Load<u8>(resource.GetHeap()->GpuAddress() + i);
+            ASSERT_EQ(byte, isAuxiliary[i] ? 0 : Garbage)
+                << "at byte " << i << ", format " << static_cast<u32>(description.format);
+        }
+    }
+}
+
 // Destruction
 
 TEST_F(ResourceTest, DestructionGoesOnAfterAFailureAndReportsIt) {

@@ -87,7 +87,7 @@ const LayoutCase Cases[] = {
     {"4 samples", With(Texture(2, Rgba8, 32, 32), 0, 0, 0, 0, 4), {128, 32, 1}, 128, 32, 128},
     {"4 depth samples", With(Texture(2, Rgba8, 32, 32), SkmFlags0::Depth, 0, 0, 0, 4), {128, 32, 1}, 256, 64, 64},
     {"stencil", With(Texture(2, Byte, 100, 100), SkmFlags0::SeparateStencil, 0, 0, SkmTiling::Stencil), {64, 64, 1}, 128, 100, 128},
-    {"hierarchical depth", With(Texture(2, Byte, 1920, 1080), 0x440, 0, 0, 0), {128, 32, 1}, 256, 272, 288},
+    {"hierarchical depth", With(Texture(2, Byte, 1920, 1080), 0x440, 0, 0, 0), {128, 32, 1}, 256, 272, 288, 65536},
     {"64 KiB tiles", With(Texture(2, Rgba8, 300, 300, 1, 9), 0, 0, 0, Tiles64K), {512, 128, 1}, 1536, 896, 896, 65536, 3},
     {"large texels", With(Texture(2, Rgba32, 128, 64, 1, 8, 2), 0, 0, 0, Tiles64K), {1024, 64, 1}, 2048, 192, 384, 65536, 2},
     {"blocks in a mip tail", With(Texture(2, Bc1, 256, 128, 1, 9), 0, 0, 0, Tiles64K), {1024, 64, 1}, 1024, 64, 64, 65536, 0},

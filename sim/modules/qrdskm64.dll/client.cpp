@@ -86,7 +86,11 @@ bool BindEscape(SkmClient*, u64, u64, decltype(ddi::KernelCallbacks::Escape) esc
 
 bool MapReserved(SkmClient*, u64, void* device, SkmTileRequest*, SkmBatchContext* context,
                  SkmResourceInfo* layout, SkmMappingCallback* callback, u64) {
-    return !IsMadeToFail() && !Failed(ReserveRange({device, context, callback}, layout));
+    if (IsMadeToFail()) return false;
+    LayoutBeingReserved = layout;
+    const HRESULT result = ReserveRange({device, context, callback}, layout);
+    LayoutBeingReserved = nullptr;
+    return !Failed(result);
 }
 
 bool UnmapReserved(SkmClient*, u64, void* device, SkmTileRequest*, SkmBatchContext* context,

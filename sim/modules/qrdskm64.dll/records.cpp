@@ -75,7 +75,8 @@ void LayOutTexture(SkmResourceInfo& record) {
 void ChooseUnits(SkmResourceInfo& record, u32 baseAlignment) {
     const bool has64KPages = (record.flags3 & SkmTiling::Tiles64K) != 0 ||
                              (record.flags1 & SkmFlags1::MappedByModule) != 0 || baseAlignment >= Page64K;
-    record.alignment = std::max({Page, baseAlignment, has64KPages ? Page64K : 0});
+    const bool isHierarchy = (record.flags0 & SkmFlags0::HierarchicalDepth) != 0;
+    record.alignment = std::max({Page, baseAlignment, has64KPages || isHierarchy ? Page64K : 0});
     record.sizeUnit = has64KPages ? Page64K : 0;
     if (control.switches.largePages && (record.flags2 & SkmFlags2::NotCpuVisible) != 0 &&
         record.mainSize >= Page2M) {

@@ -57,6 +57,8 @@ TranslationTable::TranslationTable(const SkmDeviceBinding& device, const SkmQueu
 
 HRESULT TranslationTable::ReserveRange(SkmReserveRangeRequest& request) {
     if (IsMadeToFail()) return E_OUTOFMEMORY;
+    if (LayoutBeingReserved != nullptr && sim::NeedsRangeWithMemory(*LayoutBeingReserved))
+        request.driverProtection = sim::RangeWithMemory;
     const HRESULT result = device_.ReserveGpuAddress(device_.runtimeDevice, &request);
     if (Failed(result) && result != E_PENDING) return result;
     ++control.alive.ranges;
