@@ -78,8 +78,18 @@ void ForEachRow(ModelSubresource& model, Visit&& visit) {
 ModelResource::ModelResource(const Device& device, const ddi::ResourceDescription& description,
                              std::mt19937& random, const ddi::ClearValue* clearValue)
     : resource(device, description, GpuMemory, clearValue), kernel_(device.GetRuntime().kernel) {
+    AddPlanes(random);
+}
+
+ModelResource::ModelResource(const Device& device, const ddi::ResourceDescription& description,
+                             std::mt19937& random, const Resource& buffer, u64 offset)
+    : resource(device, description, buffer, offset), kernel_(device.GetRuntime().kernel) {
+    AddPlanes(random);
+}
+
+void ModelResource::AddPlanes(std::mt19937& random) {
     if (resource.Result() != S_OK) throw std::runtime_error("The driver refuses a resource of the model.");
-    const BRIVO::SurfaceFormat& row = BRIVO::SurfaceFormatOf(description.format);
+    const BRIVO::SurfaceFormat& row = BRIVO::SurfaceFormatOf(Description().format);
     for (u32 plane = 0; plane < (row.HasStencil() || row.planes != 0 ? 2 : 1); ++plane)
         AddPlane(plane, random);
 }

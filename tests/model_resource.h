@@ -31,6 +31,9 @@ class ModelResource {
     // All of its memory starts as random bytes, but for the auxiliary surfaces.
     ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
                   const ddi::ClearValue* clearValue = nullptr);
+    // Placed in the buffer that spans a heap; the auxiliary surfaces keep what lies there.
+    ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
+                  const Resource& buffer, u64 offset);
 
     BRIVO::HandleRecord* Handle() const { return resource.Handle(); }
     const ddi::ResourceDescription& Description() const { return resource.Description(); }
@@ -50,6 +53,7 @@ class ModelResource {
         u64 address;
         std::vector<u8> bytes;
     };
+    void AddPlanes(std::mt19937& random);
     void AddPlane(u32 plane, std::mt19937& random);
 
     KernelDriver& kernel_;

@@ -182,10 +182,11 @@ void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
 
 void ClearTarget(const Device& device, const CommandList& list, ModelResource& texture,
                  const ddi::TextureTarget& view, const std::array<f32, 4>& color,
-                 const std::vector<ddi::Rect>& rects) {
-    ClearTarget(device, list, {texture.resource, view.mip, view.firstSlice, view.sliceCount}, color, rects);
-    FillModel(texture, view, rects,
-              ElementOf(ElementsOf(texture.Description().format), {color[0], color[1], color[2], color[3]}));
+                 const std::vector<ddi::Rect>& rects, Format viewFormat) {
+    ClearTarget(device, list, {texture.resource, view.mip, view.firstSlice, view.sliceCount, viewFormat},
+                color, rects);
+    const Format format = viewFormat != Format::Unknown ? viewFormat : texture.Description().format;
+    FillModel(texture, view, rects, ElementOf(ElementsOf(format), {color[0], color[1], color[2], color[3]}));
 }
 
 void ClearDepth(const Device& device, const CommandList& list, ModelResource& texture,

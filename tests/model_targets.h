@@ -9,7 +9,7 @@ namespace sim {
 
 void ClearTarget(const Device& device, const CommandList& list, ModelResource& texture,
                  const ddi::TextureTarget& view, const std::array<f32, 4>& color,
-                 const std::vector<ddi::Rect>& rects = {});
+                 const std::vector<ddi::Rect>& rects = {}, ddi::Format viewFormat = ddi::Format::Unknown);
 void ClearDepth(const Device& device, const CommandList& list, ModelResource& texture,
                 const ddi::TextureTarget& view, u32 flags, f32 depth, u8 stencil,
                 const std::vector<ddi::Rect>& rects = {});

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "gpu/surface_formats.h"
+#include "tests/target_views.h"
 
 namespace sim {
 
@@ -216,12 +217,12 @@ void RandomTransfers::CopyToTwin(const CommandList& list) {
 
 // --- Clears ---
 
-// Of one of the UintFormats.
+// Of a plain format whose channels have the same size.
 UavClear RandomTransfers::RandomClear(Format format, u32 width, u32 height) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     const u32 channelSize = row.BytesPerElement() / row.components;
     UavClear clear{.element = std::vector<u8>(row.BytesPerElement()), .rects = RectsAround(width, height)};
-    for (u32& value : clear.values) value = static_cast<u32>(random()) >> (32 - 8 * channelSize);
+    for (u32& value : clear.values) value = static_cast<u32>(random());
     for (u32 i = 0; i < row.components; ++i)
         std::memcpy(&clear.element[i * channelSize], &clear.values[i], channelSize);
     return clear;
@@ -244,7 +245,7 @@ void RandomTransfers::ClearBuffer(const CommandList& list) {
 void RandomTransfers::ClearTexture(const CommandList& list) {
     ModelResource* texture = TextureThat([](ModelResource& any) {
         return (any.Description().flags & ResourceFlags::CrossAdapter) != 0 &&
-               std::ranges::count(UintFormats, any.Description().format) != 0;
+               IsPlain(SurfaceFormatOf(any.Description().format));
     });
     if (texture == nullptr) return;
     const ddi::ResourceDescription& shape = texture->Description();
@@ -263,6 +264,13 @@ void RandomTransfers::RecordOne(const CommandList& list) {
 }
 
 std::vector<std::string> RandomTransfers::Differences() {
+    using State = ddi::ResourceState;
+    const CommandList end(app.device, app.pool);
+    for (const ModelResource& texture : textures)
+        Transition(end, texture.resource, State::CopyDestination, State::Common);
+    end.Close();
+    app.Execute({&end});
+
     std::vector<std::string> differences;
     for (std::deque<ModelResource>* resources : {&buffers, &textures}) {
         for (ModelResource& resource : *resources) {

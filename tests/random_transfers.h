@@ -15,7 +15,8 @@ class RandomTransfers {
 
     // Records one of the operations. The models hold what the resources should when the list has run.
     void RecordOne(const CommandList& list);
-    // Of each resource that differs from its model, in memory or read back through copies, what and where.
+    // Ends all writes with a barrier. Of each resource that differs from its model, in memory or read back
+    // through copies, what and where.
     std::vector<std::string> Differences();
 
     // For further operations: a number from 0 up to `count`, and what is made of it.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sim/gpu/depth_buffers.h"
+#include "sim/gpu/draw_inputs.h"
 #include "sim/gpu/fast_clears.h"
 #include "sim/gpu/rectangle_draw.h"
 #include "sim/gpu/resolve_kernels.h"
@@ -42,7 +43,8 @@ class Piece {
         const PixelSurface source = Source(1, 1);
         if (source.Samples() != target_.Samples() || isMultisampled != (source.Samples() > 1))
             throw GpuFault("A copy has the wrong kernel for its samples.");
-        if (const auto element = FastClearedSource(draw_)) return Fill(*element);
+        if (const auto element = FastClearedElement(draw_.memory, draw_.SurfaceState(1), source))
+            return Fill(*element);
         ForEachRow([&](u32 y, u32 sample) {
             source.Read(
                 draw_.memory,
@@ -161,14 +163,19 @@ void Run(u32 kernel, const RectangleDraw& draw, const DrawnRectangle& rectangle)
 }  // namespace
 
 void BuiltinKernels::operator()(const Draw& draw) {
-    if (!RectangleDraw::Is(draw)) return;
+    if (!RectangleDraw::Is(draw)) {
+        // It leaves no pixels, but does to its targets' auxiliary surfaces what one does.
+        for (u32 i = 0; draw.inputs != nullptr && i < draw.inputs->targets.size(); ++i)
+            PrepareTarget(memory_, draw.inputs->targets[i]);
+        return;
+    }
     const RectangleDraw rectangles(memory_, draw);
     const std::optional<u32> kernel = rectangles.Kernel();
     if (!kernel) {
         if (!RunFastClearOrResolve(rectangles)) DrawIntoDepthBuffers(rectangles);
         return;
     }
-    FillFastClearedTarget(rectangles);
+    PrepareTarget(memory_, rectangles.SurfaceState(0));
     for (const DrawnRectangle& rectangle : rectangles.Rectangles()) Run(*kernel, rectangles, rectangle);
 }
 

@@ -9,7 +9,7 @@ namespace {
 using SurfaceState = std::array<u32, 16>;
 
 struct StoredMark {
-    static constexpr u32 Cleared = 0x524C43FC;
+    static constexpr u32 Cleared = 0x524C43FC, Compressed = 0x504D4353;
     u32 magic;
     u32 width;
 };
@@ -42,6 +42,18 @@ void ExpectWholeMip(const RectangleDraw& draw, const PixelSurface& target) {
     throw GpuFault("A fast clear or its resolve does not draw the whole mip.");
 }
 
+void Recompress(GpuMemory& memory, const PixelSurface& surface, const FastClearMark& mark,
+                bool isCompressed) {
+    if (mark.IsCompressed() == isCompressed) return;
+    const PixelSurface before = surface.Compressed(!isCompressed), after = surface.Compressed(isCompressed);
+    std::vector<u8> row(surface.Width() * surface.ElementSize());
+    for (u32 y = 0; y < surface.Height(); ++y) {
+        before.Read(memory, {0, y}, row);
+        after.Write(memory, {0, y}, row);
+    }
+    mark.SetCompressed(isCompressed);
+}
+
 }  // namespace
 
 FastClearMark::FastClearMark(GpuMemory& memory, u64 auxiliary, u64 pitch, u32 arrayPitch,
@@ -69,6 +81,14 @@ void FastClearMark::Set(bool isCleared) const {
     memory_.Store<StoredMark>(address_, isCleared ? StoredMark{StoredMark::Cleared, width_} : StoredMark{});
 }
 
+bool FastClearMark::IsCompressed() const {
+    return memory_.Load<StoredMark>(address_).magic == StoredMark::Compressed;
+}
+
+void FastClearMark::SetCompressed(bool isCompressed) const {
+    memory_.Store<StoredMark>(address_, isCompressed ? StoredMark{StoredMark::Compressed, 0} : StoredMark{});
+}
+
 void Fill(GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
           const ElementBytes& element) {
     const DrawnRectangle area = rectangle.ClippedTo(surface);
@@ -85,25 +105,33 @@ DrawnRectangle AllOf(const PixelSurface& surface) {
     return {.right = static_cast<u32>(surface.Width()), .bottom = surface.Height()};
 }
 
-std::optional<ElementBytes> FastClearedSource(const RectangleDraw& draw) {
-    const SurfaceState state = draw.SurfaceState(1);
-    const PixelSurface source = draw.Source();
-    const auto mark = FastClearMark::Of(draw.memory, state, source);
-    if (!mark || !mark->IsSet()) return std::nullopt;
-    return ClearValueOf(state, source);
+PixelSurface ThroughCompression(GpuMemory& memory, const SurfaceState& state, const PixelSurface& surface) {
+    if (ModeOf(state) != LosslessCompression) return surface;
+    return surface.Compressed(FastClearMark::Of(memory, state, surface)->IsCompressed());
 }
 
-void FillFastClearedTarget(const RectangleDraw& draw) {
-    const SurfaceState state = draw.SurfaceState(0);
-    const PixelSurface target = draw.Target();
-    const auto mark = FastClearMark::Of(draw.memory, state, target);
-    if (!mark || !mark->IsSet()) return;
-    Fill(draw.memory, target, AllOf(target), ClearValueOf(state, target));
-    mark->Set(false);
+std::optional<ElementBytes> FastClearedElement(GpuMemory& memory, const SurfaceState& state,
+                                               const PixelSurface& surface) {
+    const auto mark = FastClearMark::Of(memory, state, surface);
+    if (!mark || !mark->IsSet()) return std::nullopt;
+    return ClearValueOf(state, surface);
+}
+
+void PrepareTarget(GpuMemory& memory, const SurfaceState& state) {
+    constexpr u32 Null = 7;
+    if (state[0] >> 29 == Null || ModeOf(state) == 0) return;
+    const PixelSurface target(state, PixelSurface::Use::Target);
+    const auto mark = FastClearMark::Of(memory, state, target);
+    if (!mark) return;
+    if (mark->IsSet()) {
+        Fill(memory, target, AllOf(target), ClearValueOf(state, target));
+        mark->Set(false);
+    }
+    if (ModeOf(state) == LosslessCompression) Recompress(memory, target, *mark, true);
 }
 
 bool RunFastClearOrResolve(const RectangleDraw& draw) {
-    constexpr u32 FastClear = 0x100, Resolve = 0xC0;
+    constexpr u32 FastClear = 0x100, Resolve = 0xC0, PartialResolve = 0x40;
     const u32 work = draw.InForce("CmdPixelShader")[6] & (FastClear | Resolve);
     if (work == 0) return false;
     const PixelSurface target = draw.Target();
@@ -112,8 +140,11 @@ bool RunFastClearOrResolve(const RectangleDraw& draw) {
     ExpectWholeMip(draw, target);
     if (work == FastClear) {
         mark->Set(true);
-    } else {
-        FillFastClearedTarget(draw);
+    } else if (mark->IsSet()) {
+        Fill(draw.memory, target, AllOf(target), ClearValueOf(draw.SurfaceState(0), target));
+        mark->Set(false);
+    } else if (work != PartialResolve) {
+        Recompress(draw.memory, target, *mark, false);
     }
     return true;
 }

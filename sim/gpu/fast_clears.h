@@ -2,9 +2,11 @@
 
 #include "sim/gpu/rectangle_draw.h"
 
-// A fast clear writes no pixel: it marks the mip and slice in the auxiliary surface. Through a surface state
-// that names that surface, a marked one reads as the state's clear value, and is filled with it before it is
-// drawn to. Everybody else sees the old pixels. Nothing is ever compressed otherwise.
+// What the auxiliary surface says of a mip and slice. A fast clear writes no pixel, but marks it there.
+// Through a surface state that names that surface, a marked one reads as the state's clear value, and is
+// filled with it before it is drawn to. Everybody else sees the old pixels. The first write through lossless
+// compression turns over every byte of the mip and marks it as compressed. Only surface states that have that
+// compression too, and the full resolve, read the pixels again.
 
 namespace sim {
 
@@ -22,6 +24,9 @@ class FastClearMark {
     bool IsSet() const { return ClearedWidth() != 0; }
     void Set(bool isCleared) const;
 
+    bool IsCompressed() const;
+    void SetCompressed(bool isCompressed) const;
+
   private:
     class GpuMemory& memory_;
     u64 address_;
@@ -33,10 +38,14 @@ void Fill(class GpuMemory& memory, const PixelSurface& surface, const DrawnRecta
           const ElementBytes& element);
 DrawnRectangle AllOf(const PixelSurface& surface);
 
-// What all elements of a draw's source read as; none where they are read from memory.
-std::optional<ElementBytes> FastClearedSource(const RectangleDraw& draw);
-// Before a kernel writes to the target.
-void FillFastClearedTarget(const RectangleDraw& draw);
+// The surface as this state of it finds it.
+PixelSurface ThroughCompression(class GpuMemory& memory, const std::array<u32, 16>& state,
+                                const PixelSurface& surface);
+// What all elements read as through this state; none where they are read from memory.
+std::optional<ElementBytes> FastClearedElement(class GpuMemory& memory, const std::array<u32, 16>& state,
+                                               const PixelSurface& surface);
+// Before something is drawn through this state: fills the target where it is fast-cleared, and compresses it.
+void PrepareTarget(class GpuMemory& memory, const std::array<u32, 16>& state);
 
 // A draw whose pixel shader is set to a fast clear or to its resolve. False for any other.
 bool RunFastClearOrResolve(const RectangleDraw& draw);

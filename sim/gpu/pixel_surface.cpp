@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <vector>
 
 #include "sim/gpu/bits.h"
 
@@ -51,6 +52,11 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
     surface.left = 4 * Bits(state[5], 25, 31);
     surface.top = 4 * Bits(state[5], 21, 23);
     return surface;
+}
+
+// What stands for compression.
+void TurnOver(std::span<u8> bytes) {
+    for (u8& byte : bytes) byte ^= 0xC3;
 }
 
 template <class Size>
@@ -153,12 +159,25 @@ void PixelSurface::ForEachRun(const Row& row, u64 size, Copy&& copy) const {
     }
 }
 
+PixelSurface PixelSurface::Compressed(bool isCompressed) const {
+    PixelSurface surface = *this;
+    surface.description_.isCompressed = isCompressed;
+    return surface;
+}
+
 void PixelSurface::Read(GpuMemory& memory, const Row& row, std::span<u8> elements) const {
     ForEachRun(row, elements.size(),
                [&](u64 address, u64 offset, u64 size) { memory.Read(address, &elements[offset], size); });
+    if (description_.isCompressed) TurnOver(elements);
 }
 
 void PixelSurface::Write(GpuMemory& memory, const Row& row, std::span<const u8> elements) const {
+    std::vector<u8> compressed;
+    if (description_.isCompressed) {
+        compressed.assign(elements.begin(), elements.end());
+        TurnOver(compressed);
+        elements = compressed;
+    }
     ForEachRun(row, elements.size(),
                [&](u64 address, u64 offset, u64 size) { memory.Write(address, &elements[offset], size); });
 }

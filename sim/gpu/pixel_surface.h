@@ -31,6 +31,7 @@ class PixelSurface {
         bool isDepthOrStencil = false;  // its samples stand side by side, as do all in tiles of 64 KiB
         u32 left = 0;                   // in elements, from the address on
         u32 top = 0;
+        bool isCompressed = false;  // its bytes in memory are not those of its elements
     };
     // Throws GpuFault for an address or a pitch that does not fit the tiles.
     explicit PixelSurface(const Description& description);
@@ -42,6 +43,7 @@ class PixelSurface {
     u32 ElementSize() const { return description_.elementSize; }
     u32 FormatCode() const { return description_.format; }
     u32 Samples() const { return description_.samples; }
+    PixelSurface Compressed(bool isCompressed) const;
     // Of the mip, in elements.
     u64 Width() const { return width_; }
     u32 Height() const { return height_; }

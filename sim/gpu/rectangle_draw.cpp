@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blt/kernel_code.h"
+#include "sim/gpu/fast_clears.h"
 
 namespace sim {
 
@@ -75,11 +76,17 @@ std::array<u32, 16> RectangleDraw::SurfaceState(u32 entry) const {
 }
 
 PixelSurface RectangleDraw::Target() const {
-    const PixelSurface target(SurfaceState(0), PixelSurface::Use::Target);
+    const std::array<u32, 16> state = SurfaceState(0);
+    const PixelSurface target = ThroughCompression(memory, state, {state, PixelSurface::Use::Target});
     const Command* multisample = draw.state->Find("CmdMultisample");
     if (target.Samples() != 1u << (multisample != nullptr ? (*multisample)[1] >> 1 & 7 : 0))
         throw GpuFault("The rasterizer and the target differ in their samples.");
     return target;
+}
+
+PixelSurface RectangleDraw::Source() const {
+    const std::array<u32, 16> state = SurfaceState(1);
+    return ThroughCompression(memory, state, {state, PixelSurface::Use::Source});
 }
 
 }  // namespace sim

@@ -42,7 +42,7 @@ class RectangleDraw {
     std::array<u32, 16> SurfaceState(u32 entry) const;
     // Throws GpuFault when the rasterizer has another count of samples.
     PixelSurface Target() const;
-    PixelSurface Source() const { return {SurfaceState(1), PixelSurface::Use::Source}; }
+    PixelSurface Source() const;
     // Throws GpuFault when there was none.
     const Command& InForce(std::string_view name) const;
 

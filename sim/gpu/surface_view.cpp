@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "sim/gpu/fast_clears.h"
+
 namespace sim {
 
 namespace {
@@ -33,7 +35,8 @@ SurfaceView::SurfaceView(GpuMemory& memory, const std::array<u32, 16>& state) : 
         size_ = SizeOfBuffer(state);
         return;
     }
-    texture_.emplace(state, PixelSurface::Use::Source);
+    texture_ = ThroughCompression(memory, state, {state, PixelSurface::Use::Source});
+    clearValue_ = FastClearedElement(memory, state, *texture_);
     format_ = &ElementFormat::Of(texture_->FormatCode());
     width_ = std::max((Width.In(state) + 1) >> FirstMip.In(state), 1u);
     height_ = std::max((Height.In(state) + 1) >> FirstMip.In(state), 1u);
@@ -61,8 +64,8 @@ const ElementFormat* SurfaceView::Format() const {
 Channels SurfaceView::LoadTexel(u32 x, u32 y) const {
     if (!HasTexel(x, y)) return {};
     ElementBytes element{};
-    memory_.Read(texture_->AddressOf(x, y), element.data(), format_->Size());
-    const Channels stored = format_->Decode(element);
+    texture_->Read(memory_, {x, y}, std::span(element).first(format_->Size()));
+    const Channels stored = format_->Decode(clearValue_.value_or(element));
     Channels channels{};
     for (u32 i = 0; i < 4; ++i) {
         if (selects_[i] >= SelectRed) channels[i] = stored[selects_[i] - SelectRed];
@@ -75,7 +78,8 @@ void SurfaceView::StoreTexel(u32 x, u32 y, const Channels& channels) const {
     if (!HasTexel(x, y)) return;
     if (format_->number == ElementFormat::Number::Srgb)
         throw GpuFault("A kernel stores through a view of an sRGB format.");
-    memory_.Write(texture_->AddressOf(x, y), format_->Encode(channels).data(), format_->Size());
+    const ElementBytes element = format_->Encode(channels);
+    texture_->Write(memory_, {x, y}, std::span(element).first(format_->Size()));
 }
 
 }  // namespace sim

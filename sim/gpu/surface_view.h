@@ -35,6 +35,7 @@ class SurfaceView {
     u64 address_ = 0;  // of a buffer
     u64 size_ = 0;
     std::optional<PixelSurface> texture_;
+    std::optional<ElementBytes> clearValue_;  // of a fast-cleared mip
     const ElementFormat* format_ = nullptr;
     u32 width_ = 0;
     u32 height_ = 0;

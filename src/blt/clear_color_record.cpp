@@ -12,10 +12,15 @@ Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip) {
 }
 
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
-                        const ClearChannels& color) {
+                        const ClearChannels& color, bool isAll) {
     if (record == 0) return;
-    new (commands) CmdMemoryWrites<2>{.destination = record + offsetof(AuxStateRecord, marker),
-                                      .values = {AuxStateRecord::FastCleared, false}};
+    const u64 marker = record + offsetof(AuxStateRecord, marker);
+    if (isAll) {
+        new (commands)
+            CmdMemoryWrites<2>{.destination = marker, .values = {AuxStateRecord::FastCleared, false}};
+    } else {
+        new (commands) CmdMemoryWrite{.destination = marker, .value = AuxStateRecord::FastCleared};
+    }
     new (commands) CmdMemoryWrites<6>{
         .destination = record + offsetof(AuxStateRecord, surface),
         .values = {surface.dwords[0], surface.dwords[1], color[0], color[1], color[2], color[3]}};

@@ -22,9 +22,9 @@ inline void SetClearColor(SurfaceStateDescriptor& surface, const ClearChannels& 
 // A mip in the coarse pixels in which fast clears and their resolves draw.
 Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip);
 
-// Notes a fast clear through this surface state.
+// Notes a fast clear through this surface state. `isAll` says that no other mip can be compressed.
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
-                        const ClearChannels& color);
+                        const ClearChannels& color, bool isAll);
 // Notes a write through the lossless compression, and the first dword of its surface state: a later resolve
 // has to know of it, and its format.
 inline void EmitStoreCompression(CommandBuffer& commands, u64 record, u32 surfaceDword0) {

@@ -58,7 +58,8 @@ void ForEachSlice(const State& view, Draw&& draw) {
     package.EmitMultisample(view.Get(State::SampleCount));
     package.EmitVertexBuffer(
         package.AddRectangle<PlainRectangle>(ComputeFastClearRectangle(layout, view.Get(State::TargetMip))));
-    EmitStoreFastClear(package.commands, params.clearColorAddress, view, params.color);
+    EmitStoreFastClear(package.commands, params.clearColorAddress, view, params.color,
+                       layout.highestMip == 0);
     ForEachSlice(view, [&](const State& slice) {
         package.EmitBindingTable(package.Bind(slice));
         package.EmitRectangles(1);

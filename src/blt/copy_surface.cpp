@@ -14,8 +14,10 @@ using ddi::Format;
 using State = SurfaceStateDescriptor;
 using Plane = CopySurface::Plane;
 
-// A fast clear alone is resolved by the barrier in front of a copy.
+// A fast clear alone is resolved by the barrier in front of a copy. But a copy may be the first that happens
+// to a placed texture, whose compression surface then holds the marks of another: it writes through all.
 constexpr u32 ReadByCopies = AuxMask::MultisampleControl | AuxMask::Lossless;
+constexpr u32 WrittenByCopies = AuxMask::Compressed;
 
 constexpr Format UintFormatOf(u32 elementSize) {
     return elementSize == 1 ? Format::R8_UINT : elementSize == 2 ? Format::R16_UINT : Format::R32_UINT;
@@ -87,8 +89,8 @@ u32 PlaneCountOf(const Resource& texture) {
     isTiledVolume = HasTileWalkTiling(*layout, footprint.depth);
 }
 
-[[gnu::flatten]] CopySurface::CopySurface(const Resource& texture, u32 subresource)
-    : resource(&texture), layout(&texture.Layout()), format(texture.Shape().format) {
+[[gnu::flatten]] CopySurface::CopySurface(const Resource& texture, u32 index)
+    : resource(&texture), layout(&texture.Layout()), format(texture.Shape().format), subresource(index) {
     if (texture.IsBuffer()) {
         if (subresource != 0) throw Exception(E_INVALIDARG);
         const auto size = static_cast<u32>(std::min<u64>(texture.Shape().width, ~0u));
@@ -141,7 +143,7 @@ void CopySurface::SetExtent(u32 texelsAcross, u32 texelsDown, u32 slices) {
 void CopySurface::AttachAuxiliary(CopyRole role) {
     if (resource->Auxiliaries() == 0 || layout != &resource->Layout()) return;
     const f32(&clearValue)[4] = resource->ClearValue().channels;
-    if (resource->HasAuxiliary(ReadByCopies)) {
+    if (resource->HasAuxiliary(role == CopyRole::Destination ? WrittenByCopies : ReadByCopies)) {
         if (role == CopyRole::Destination && IsDepthBufferOf16Bits(*resource)) return;
         resource->AttachAuxiliary(state, CompressionModeOf(*resource));
         for (u32 i = 0; i < 4; ++i)

@@ -37,6 +37,7 @@ struct CopySurface {
     u32 depth;
 
     // Of a texture
+    u32 subresource = 0;
     u32 mip = 0;
     u32 slice = 0;
     Plane plane = Plane::Color;

@@ -46,7 +46,8 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
     new (package.commands) CmdPixelShader(ResolveAuxPixelShader(params.fullResolve));
     package.EmitStatePointers();
     package.EmitMultisample(whole.Get(State::SampleCount));
-    if (params.storeClearColor) EmitStoreFastClear(package.commands, record, AsDrawn(whole, format), color);
+    if (params.storeClearColor)
+        EmitStoreFastClear(package.commands, record, AsDrawn(whole, format), color, true);
 
     const SubresourceRange& range = params.range;
     for (u32 mip = range.firstMip; mip < range.firstMip + range.mipCount; ++mip) {

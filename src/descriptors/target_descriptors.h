@@ -12,13 +12,20 @@ class Resource;
 // What lies in descriptor heaps for render targets and depth buffers: GPU state that command lists copy when
 // the view is bound, and what clears need to know. New ones are views of nothing.
 
+// The one format through which a texture can be fast-cleared decides which way a view has to go.
+enum class FastClears : u8 {
+    None,
+    ThroughView,
+    ThroughOthers,  // they are resolved before something is drawn through this view
+};
+
 // These lie 82 bytes apart: copy what you need, and never point to a field.
 struct [[gnu::packed]] RenderTargetViewDescriptor {
     std::array<u32, 16> surface = SurfaceStateDescriptor().dwords;
     u64 auxStateAddress = 0;  // where the GPU keeps the clear color of a compressed target
     const Resource* resource = nullptr;
     bool coversResource = false;  // mip 0 and every slice
-    bool hasFastClear = false;
+    FastClears fastClears = FastClears::None;
 };
 static_assert(sizeof(RenderTargetViewDescriptor) == 82);
 

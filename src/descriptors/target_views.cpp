@@ -38,11 +38,16 @@ void EncodeViewSurfaceStateArray(RenderTargetViewDescriptor& view, SurfaceStateD
     const u32 sliceCount = isVolume ? surface.Get(State::ViewExtent) + 1 : target.sliceCount;
     view.coversResource =
         target.mip == 0 && target.firstSlice == 0 && sliceCount == resource.Shape().depthOrArraySize;
-    view.hasFastClear = resource.HasAuxiliary(AuxMask::FastClear);
 }
 
 void EncodeViewSurfaceState(SurfaceStateDescriptor& surface, const Resource& resource) {
     surface.Set(State::CacheControl, resource.CacheControl(MemoryUsage::RenderTarget));
+}
+
+FastClears FastClearsOf(const Resource& resource, Format viewFormat) {
+    const Format cleared = resource.FastClearFormat();
+    if (cleared == Format::Unknown) return FastClears::None;
+    return cleared == viewFormat ? FastClears::ThroughView : FastClears::ThroughOthers;
 }
 
 SurfaceStateDescriptor DescribeTextureRtv(const Resource& resource,
@@ -53,6 +58,7 @@ SurfaceStateDescriptor DescribeTextureRtv(const Resource& resource,
         DescribeTextureTarget(resource, description.format, dimension, description.texture);
     EncodeViewSurfaceState(surface, resource);
     EncodeViewSurfaceStateArray(view, surface, resource, description.texture);
+    view.fastClears = FastClearsOf(resource, description.format);
     if (dimension == ViewDimension::TextureCube) surface.Set(State::CubeFaces, AllCubeFaces);
     // Cubes and one-dimensional textures are drawn to without their auxiliary surfaces.
     if (dimension == ViewDimension::Texture2D || dimension == ViewDimension::Texture3D)

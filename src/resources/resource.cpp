@@ -291,6 +291,14 @@ void Resource::DescribeViews() {
     if (attached) auxiliaryPitches_ = DescribeAuxiliaryPitches(*attached.layout);
 }
 
+ddi::Format Resource::FastClearFormat() const {
+    using ddi::Format;
+    if (!HasAuxiliary(AuxMask::FastClear)) return Format::Unknown;
+    const Format format = clearValue_.format != Format::Unknown ? clearValue_.format : shape_.format;
+    const bool isTypeless = (SurfaceFormatOf(format).uses & SurfaceFormat::View) == 0;
+    return isTypeless ? Format::Unknown : format;
+}
+
 u32 Resource::CacheControl(MemoryUsage usage) const {
     constexpr u32 DisplayedTarget = ResourceFlags::RenderTarget | ResourceFlags::ShaderResource;
     const bool isShared = (shape_.flags & DisplayedTarget) == DisplayedTarget;

@@ -90,6 +90,9 @@ class Resource {
     const ResourceAllocation& HierarchicalDepth() const { return Auxiliary(AuxSurface::HierarchicalDepth); }
     const ResourceAllocation& Stencil() const { return Auxiliary(AuxSurface::Stencil); }
     const ResourceAllocation& Compression() const { return Auxiliary(AuxSurface::Compression); }
+    // Of the views through which the texture can be fast-cleared: its one clear color has one meaning.
+    // Unknown where there are none.
+    ddi::Format FastClearFormat() const;
     // The clear color's surface, where the GPU also keeps the state of the compression. 0 without one.
     u64 AuxStateAddress() const { return auxStateAddress_; }
 

@@ -5,6 +5,7 @@
 #include "sim/gpu/rectangle_draw.h"
 #include "tests/fixture.h"
 #include "tests/model_transfers.h"
+#include "tests/target_views.h"
 
 namespace sim {
 
@@ -62,6 +63,15 @@ class ModelTest : public ApplicationTest {
         Run(list);
         EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
         ExpectModels();
+    }
+
+    // Ends all copies into textures: behind this barrier memory has what went through lossless compression.
+    void EndCopies(const CommandList& list) {
+        using State = ddi::ResourceState;
+        for (const ModelResource& texture : resources) {
+            if (texture.Description().dimension != ddi::ResourceDimension::Buffer)
+                Transition(list, texture.resource, State::CopyDestination, State::Common);
+        }
     }
 
     RectangleDraw Piece(std::size_t number) { return {runtime.kernel, runtime.kernel.gpu.draws.at(number)}; }

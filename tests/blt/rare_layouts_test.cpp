@@ -56,7 +56,7 @@ TEST_F(RareLayouts, TheDepthsOfVolumesAreWalkedMipByMip) {
     layout.depth = 3;
     layout.flags1 |= siblings::SkmFlags1::NoDepthResolves;
     const CommandList list = NewList();
-    Transition(list, volume.resource, ddi::ResourceState::DepthWrite, ddi::ResourceState::Common);
+    Transition(list, volume.resource, ddi::ResourceState::DepthWrite, ddi::ResourceState::CopyDestination);
     RunAndCompare(list);
 
     using Slices = std::vector<std::array<u32, 4>>;
@@ -87,6 +87,7 @@ TEST_F(RareLayouts, CompressionGoesByTheFormatOfTheLayout) {
     Inside(source).Layout().format = siblings::SkmFormatCode::Bits32;
     const CommandList list = NewList();
     CopyWhole(list, copy, source);
+    EndCopies(list);
     RunAndCompare(list);
     EXPECT_EQ(Piece(0).Source().FormatCode(), 0x0D7u);
 }

@@ -62,6 +62,7 @@ TEST_P(EveryShape, IsCopiedWholeAndInRegions) {
         CopyRegion(list, {parts, i}, {model.width / 5, model.height / 5, model.depth / 5}, {source, i},
                    MiddleOf(model));
     }
+    EndCopies(list);
     RunAndCompare(list);
 }
 
@@ -79,6 +80,7 @@ TEST_P(EveryShape, IsCopiedFromAndToFootprints) {
         CopyRegion(list, {download, next, footprint}, place, {other, i}, MiddleOf(other[i]));
         next += base::AlignUp(footprint.slicePitch * footprint.depth, 512);
     }
+    EndCopies(list);
     RunAndCompare(list);
     EXPECT_EQ(ReadBackDifference(*app, texture), "");
 }
@@ -111,6 +113,7 @@ TEST_F(TextureCopies, GoBetweenShapesWithElementsOfOneSize) {
         };
         CopyRegion(list, last(second), {}, last(first));
         CopyRegion(list, last(back), {}, last(second));
+        EndCopies(list);
         RunAndCompare(list);
     }
 }
@@ -139,6 +142,7 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
         const CommandList list = NewList();
         CopyRegion(list, {NewTexture(test.shape), test.mip}, {}, {NewTexture(test.shape), test.mip},
                    ddi::Box{test.left, 0, 0, test.left + test.width, 1, 1});
+        EndCopies(list);
         RunAndCompare(list);
         EXPECT_EQ(PieceSizes().at(0)[0], test.drawn);
         EXPECT_EQ(Piece(0).Target().FormatCode(), test.format);
@@ -174,7 +178,7 @@ TEST_F(TextureCopies, GoThroughTheCompressionAndTellItsRecord) {
     ModelResource& texture = NewTexture({Format::R8G8B8A8_UINT, 32, 32, 1, 1, Any, Target}, &color);
     const CommandList list = NewList();
     CopyRegion(list, {texture, 0}, {}, {NewBuffer(4096), 0, FootprintOf(texture[0])});
-    RunAndCompare(list);
+    Run(list);
 
     const auto& inside = BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle());
     const State target(Piece(0).SurfaceState(0));
@@ -185,6 +189,10 @@ TEST_F(TextureCopies, GoThroughTheCompressionAndTellItsRecord) {
     const auto record = Load<std::array<u32, 3>>(inside.AuxStateAddress());
     EXPECT_EQ(record[1], 1u);
     EXPECT_EQ(record[2], target.dwords[0]);
+
+    const CommandList end = NewList();
+    EndCopies(end);
+    RunAndCompare(end);
 }
 
 // The model knows no third plane. These two are tiles without gaps, so all of their memory is copied.

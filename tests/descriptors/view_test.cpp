@@ -438,7 +438,7 @@ TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
         EXPECT_EQ(descriptor.auxStateAddress != 0, each.hasState);
         EXPECT_EQ(descriptor.resource, resource.Handle()->object);
         EXPECT_EQ(descriptor.coversResource, each.coversResource);
-        EXPECT_EQ(descriptor.hasFastClear, each.hasFastClear);
+        EXPECT_EQ(descriptor.fastClears == BRIVO::FastClears::ThroughView, each.hasFastClear);
     }
 }
 
@@ -488,8 +488,8 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
          Texture1D(Format::D24_UNORM_S8_UINT, DepthStencil),
          {nullptr, Format::D24_UNORM_S8_UINT, ViewDimension::Texture1D, 0, 0, 0, 1},
          {0x78050006, 0x384C03FF, 0, 0, 0xFF0, 0xA, 0, 1},
-         {0x78060003, 0x8C0000FF, 0x9000, 0, 1},
-         {0x78070003, 0x3800007F, 0x8000, 0, 1}},
+         {0x78060003, 0x8C0000FF, 0x11000, 0, 1},
+         {0x78070003, 0x3800007F, 0x10000, 0, 1}},
     };
     for (const DepthCase& each : cases) {
         SCOPED_TRACE(each.what);
@@ -516,7 +516,7 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
         if (view.dimension != ViewDimension::Texture1D) {
             EXPECT_EQ(descriptor.surface, Nothing);
         } else {
-            const Expected stencil{{0x250D4000, 1, 0xFF, 0xFF, 0, 0, 0, 0x09770000}, 0x9000};
+            const Expected stencil{{0x250D4000, 1, 0xFF, 0xFF, 0, 0, 0, 0x09770000}, 0x11000};
             EXPECT_EQ(
                 Differences<SurfaceStateDescriptor>(descriptor.surface, stencil.At(resource.GpuAddress())),
                 "");

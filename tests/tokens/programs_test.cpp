@@ -1,5 +1,7 @@
 #include <numeric>
 
+#include "ddi/clears.h"
+#include "tests/target_views.h"
 #include "tests/tokens/shader_test.h"
 
 namespace tokens {
@@ -166,6 +168,32 @@ TEST_F(ProgramsTest, TexturesEndWithTheirViews) {
         EXPECT_EQ(sim::ReadTexels(app->device, texture, 0), first);
         EXPECT_THAT(sim::ReadTexels(app->device, texture, 1), ElementsAre(8, 20, 30, 40, 7, 60));
     }
+}
+
+// Memory holds other numbers: a clear marks the auxiliary surface, and a write through compression changes
+// bytes.
+TEST_F(ProgramsTest, TexturesAreReadThroughTheirAuxiliarySurfaces) {
+    using State = ddi::ResourceState;
+    const sim::Resource depth(
+        app->device, sim::DescribeTexture(ddi::Format::D32_FLOAT, 20, 20, ddi::ResourceFlags::DepthStencil));
+    const sim::Resource target(app->device, sim::DescribeTexture(ddi::Format::R32G32_UINT, 20, 20,
+                                                                 ddi::ResourceFlags::RenderTarget));
+    const sim::CommandList list = NewList();
+    sim::ClearDepth(app->device, list, {depth}, ddi::ClearFlags::Depth, 1, 0);
+    sim::ClearTarget(app->device, list, {target}, {7, 8}, {{3, 4, 5, 6}});
+    sim::Transition(list, depth, State::DepthWrite, State::ShaderResource);
+    sim::Transition(list, target, State::RenderTarget, State::ShaderResource);
+    Run(list);
+    const auto shader = [] {
+        Output.Store(0, Texture2D<Float4>(2).Load(Int2(3, 4)).X());
+        Output.Store(4, Texture2D<Uint4>(3).Load(Int2(4, 5)).Xy());
+    };
+    views.SetTextureToRead(T2, depth, ddi::Format::R32_FLOAT);
+    views.SetTextureToRead(T3, target, ddi::Format::R32G32_UINT);
+    RunShader(WriteShader(shader));
+    EXPECT_THAT(Results(3), ElementsAre(0x3F800000, 7, 8));
+    EXPECT_NE(sim::ReadTexels(app->device, depth)[0], 0x3F800000u);
+    EXPECT_NE(sim::ReadTexels(app->device, target)[5 * 20 + 4], 0x8'00000007u);
 }
 
 TEST_F(ProgramsTest, WhatAGpuCannotDoEndsTheBatch) {

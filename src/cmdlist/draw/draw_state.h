@@ -12,6 +12,7 @@
 namespace BRIVO {
 
 class GraphicsPipelineState;
+class Resource;
 class RootTableTracker;
 
 struct InputAssembly {
@@ -46,14 +47,16 @@ struct RenderTargetSlots {
     static constexpr u32 Most = 8;
     struct Slot {
         std::array<u32, 16> surface;
-        u64 auxStateAddress;  // 0 without a clear color in GPU memory
-        u64 surfaceAddress;   // of the surface state that the GPU has
+        u64 auxStateAddress;                  // 0 without a clear color in GPU memory
+        u64 surfaceAddress;                   // of the surface state that the GPU has
+        const Resource* fastClearedByOthers;  // through views of another format; else null
     };
 
     u32 count = 0;
     u32 bindingTable = 0;  // of the pixel stage, counted from the surface-state base
     u32 nullTarget = 0;    // the entry of that table which draws without a target use
     bool hasDepthStencil = false;
+    bool meetsFastClearsOfOthers = false;  // in one of the slots
     f32 depthClearValue = 0;
     CmdDepthBuffer depth = CmdDepthBuffer::Null();
     CmdStencilBuffer stencil;

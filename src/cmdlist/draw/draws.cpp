@@ -80,6 +80,8 @@ constexpr Dirty Seldom = Dirty::SamplePattern | Dirty::Topology | Dirty::RenderT
 [[gnu::always_inline]] inline bool FlushDrawState(CommandList& list, RootValues rootValues) {
     FlushPendingBarriers(list);
     const DirtyFlags& dirty = list.state.dirty;
+    if (list.state.draws.targets.meetsFastClearsOfOthers && dirty.Any(Dirty::RenderTargets)) [[unlikely]]
+        ResolveFastClearsOfOthers(list);
     if (dirty.Any(Dirty::GraphicsPipeline | Dirty::GraphicsStateLost)) {
         if (!FlushPipelineState(list, rootValues)) return false;
         if (!dirty.Any(ReadByDraws)) return true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blt/clear_color_record.h"
+#include "cmdlist/transfer/aux_resolves.h"
 #include "descriptors/target_descriptors.h"
 #include "pipeline/graphics_pipeline_state.h"
 
@@ -39,15 +40,26 @@ void OmSetRenderTargets(CommandList& list, u32 count, const u64* targets, u32 is
     RenderTargetSlots& saved = list.state.draws.targets;
     list.state.dirty.Set(Dirty::RenderTargets);
     saved.count = 0;
+    saved.meetsFastClearsOfOthers = false;
     for (u32 i = 0; i < std::min(count, RenderTargetSlots::Most); ++i) {
         const u64 handle = isOneRange != 0 ? *Require(targets) + i * sizeof(RenderTargetViewDescriptor)
                                            : Require(targets)[i];
         const auto& view = DescriptorAt<RenderTargetViewDescriptor>(handle);
-        saved.slots[saved.count++] = {view.surface, view.auxStateAddress};
+        const bool meetsOthers = view.fastClears == FastClears::ThroughOthers;
+        saved.slots[saved.count++] = {view.surface, view.auxStateAddress, 0,
+                                      meetsOthers ? view.resource : nullptr};
+        saved.meetsFastClearsOfOthers |= meetsOthers;
     }
     SaveDepthStencil(saved, depthStencil != nullptr ? DescriptorAt<DepthStencilViewDescriptor>(*depthStencil)
                                                     : NoDepthStencil);
     saved.hasDepthStencil = depthStencil != nullptr;
+}
+
+void ResolveFastClearsOfOthers(CommandList& list) {
+    const RenderTargetSlots& targets = list.state.draws.targets;
+    for (const RenderTargetSlots::Slot& slot : std::span(targets.slots, targets.count)) {
+        if (slot.fastClearedByOthers != nullptr) ResolveFastClears(list, *slot.fastClearedByOthers);
+    }
 }
 
 u32 NullTargetOf(const GraphicsPipelineState& pipeline) {

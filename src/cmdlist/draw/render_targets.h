@@ -13,6 +13,9 @@ inline u32 RenderTargetHandleCount(u32 count, const u64*, u32 isOneRange, const 
     return isOneRange != 0 && count != 0 ? 1 : count;
 }
 
+// In front of all other state of a draw whose targets are new, or may have been cleared since.
+void ResolveFastClearsOfOthers(CommandList& list);
+
 // The binding table of the pixel stage: the targets, the null target, and a place for the depth buffer.
 inline constexpr u32 PixelBindingTableEntries = RenderTargetSlots::Most + 2;
 // The null surface with as many samples as the pipeline state.

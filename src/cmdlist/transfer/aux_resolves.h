@@ -21,6 +21,11 @@ struct AuxResolve {
 // The GPU skips it when the texture's AuxStateRecord says that there is none of that.
 void ResolveAuxSurface(CommandList& list, const Resource& texture, u32 subresource, AuxResolve what);
 
+// In front of a write through a view that would take the clear color for another one.
+inline void ResolveFastClears(CommandList& list, const Resource& texture) {
+    ResolveAuxSurface(list, texture, ddi::AllSubresources, {.fastClear = true});
+}
+
 void ExecuteDepthHizOp(CommandList& list, const Resource& texture, u32 subresource, DepthHizOp operation);
 
 // The contents are of no more use, and the auxiliary surfaces may hold anything: it makes them valid. Without

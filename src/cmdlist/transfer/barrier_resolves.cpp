@@ -41,8 +41,10 @@ void ClassifyDepthTransition(const Resource& resource, bool isDepthPlane, u32 be
         return state == ResourceState::Common || (state & Uses & ~group) != 0;
     };
     request.leaveDepthGroup = isInside(before) && isOutside(after);
-    request.enterDepthGroup =
-        isDepthPlane && ((isOutside(before) && isInside(after)) || before == ResourceState::CopyDestination);
+    // Whoever finds the buffer in the common state may write it without another barrier.
+    const bool mayBeStale = before == ResourceState::CopyDestination ||
+                            before == ResourceState::ResolveDestination || after == ResourceState::Common;
+    request.enterDepthGroup = isDepthPlane && (mayBeStale || (isOutside(before) && isInside(after)));
 }
 
 // Only draws know the color of a fast clear.
@@ -57,7 +59,7 @@ bool NeedsCompressionResolve(const Device& device, u32 before, u32 after) {
     if (after == ResourceState::UnorderedAccess) return !device.version.KeepsCompressionForUnorderedAccess();
     return after == ResourceState::Common &&
            ((before & ReadStates) != 0 || before == ResourceState::CopyDestination ||
-            before == ResourceState::RenderTarget);
+            before == ResourceState::ResolveDestination || before == ResourceState::RenderTarget);
 }
 
 }  // namespace
@@ -85,6 +87,13 @@ void ResolveForTransition(CommandList& list, const Resource& resource, u32 subre
         ExecuteDepthHizOp(list, resource, subresource,
                           isFirstPlane ? DepthHizOp::ResolveDepth : DepthHizOp::None);
     if (request.enterDepthGroup) ExecuteDepthHizOp(list, resource, subresource, DepthHizOp::ResolveHierarchy);
+}
+
+void ResolveBehindCopy(CommandList& list, const Resource& destination, u32 subresource) {
+    if (list.engines == ddi::CommandListEngines::Copy &&
+        destination.HasAuxiliary(AuxMask::HierarchicalDepth | AuxMask::Lossless))
+        ResolveForTransition(list, destination, subresource, ResourceState::CopyDestination,
+                             ResourceState::Common);
 }
 
 void ResolveBehindRange(CommandList& list, const Resource& first) {

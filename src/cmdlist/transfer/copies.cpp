@@ -4,6 +4,7 @@
 #include "blt/copy_buffer.h"
 #include "blt/copy_plain.h"
 #include "cmdlist/transfer/aux_state.h"
+#include "cmdlist/transfer/barrier_resolves.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
 #include "resources/extension_request.h"
@@ -46,6 +47,7 @@ void CopyRegion(CommandList& list, CopySurface destination, u32 x, u32 y, u32 z,
     NoteCompressedFormats(list, destination, source);
     if (!IsEmpty(copy.box)) BuildCopyKernelArgs(copy, package);
     EmitCopyFlushes(list);
+    ResolveBehindCopy(list, *destination.resource, destination.subresource);
 }
 
 // The box and `x` count bytes.
@@ -126,6 +128,7 @@ void ResourceCopy(CommandList& list, Resource& destination, Resource& source) {
         BuildCopyKernelArgsFlag0({destination, source, plane}, package);
         EmitCopyFlushes(list);
     }
+    ResolveBehindCopy(list, destination, ddi::AllSubresources);
 }
 
 }  // namespace BRIVO

@@ -2,6 +2,7 @@
 
 #include "blt/clear_render_target.h"
 #include "blt/depth_hiz.h"
+#include "cmdlist/transfer/aux_resolves.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
 #include "descriptors/target_descriptors.h"
@@ -26,7 +27,7 @@ bool AllowsFastClear(const CommandList& list, const RenderTargetViewDescriptor& 
     const bool modeAllows =
         mode == State::AuxiliaryMode::Compression ||
         (mode == State::AuxiliaryMode::LosslessCompression && !list.device.switches.noFastClearWithLossless);
-    if (!modeAllows || !view.hasFastClear || list.state.isPredicated) return false;
+    if (!modeAllows || view.fastClears != FastClears::ThroughView || list.state.isPredicated) return false;
     if (view.auxStateAddress != 0) return view.coversResource;
     return std::equal(color.begin(), color.end(), &surface.dwords[State::ClearValue]);
 }
@@ -59,6 +60,7 @@ bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
     if (rectangles.CoverInOne() && AllowsFastClear(list, view, surface, color))
         return FastClearRenderTarget(list, params, *view.resource);
 
+    if (view.fastClears == FastClears::ThroughOthers) ResolveFastClears(list, *view.resource);
     KernelDispatchPackage package = BeginBuiltIn(list);
     BuildClearRenderTargetKernelArgs(params, rectangles, package);
     EmitClearFenceFlush(list, CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush);

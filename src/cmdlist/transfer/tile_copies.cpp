@@ -3,6 +3,7 @@
 #include "blt/copy_buffer.h"
 #include "blt/subresources.h"
 #include "blt/tiles.h"
+#include "cmdlist/transfer/barrier_resolves.h"
 #include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
 #include "core/adapter.h"
@@ -45,12 +46,14 @@ class TileCopy {
     void CopyBox(const ddi::TileCoordinate& start, const ddi::TileRegionSize& size) {
         const bool isVolume = tiled_.Shape().dimension == ddi::ResourceDimension::Texture3D;
         for (u32 z = 0; z < size.depth; ++z) {
-            const TileGrid grid(tiled_, start.subresource + (isVolume ? 0 : z * Mips()));
+            const u32 subresource = start.subresource + (isVolume ? 0 : z * Mips());
+            const TileGrid grid(tiled_, subresource);
             const u32 layer = start.z + (isVolume ? z : 0);
             grid.Require(u64{start.x} + size.width, u64{start.y} + size.height, u64{layer} + 1);
             for (u32 y = 0; y < size.height; ++y) {
                 for (u32 x = 0; x < size.width; ++x) CopyTile(grid, start.x + x, start.y + y, layer);
             }
+            Finish(subresource);
         }
     }
 
@@ -64,6 +67,7 @@ class TileCopy {
             u32 tile = start.z * perLayer + start.y * grid.columns + start.x;
             for (; count != 0 && tile < perLayer * grid.layers; --count, ++tile)
                 CopyTile(grid, tile % grid.columns, tile % perLayer / grid.columns, tile / perLayer);
+            Finish(start.subresource);
             start = {.subresource = start.subresource + 1};
         } while (count != 0 && start.subresource < subresources);
     }
@@ -75,6 +79,10 @@ class TileCopy {
         const u64 start = u64{tile} * TileSize, size = std::min<u64>(TileSize, tiled_.Shape().width - start);
         if (role_ == CopyRole::Destination) return {tiled_, start, buffer_, offset_, size};
         return {buffer_, offset_, tiled_, start, size};
+    }
+
+    void Finish(u32 subresource) {
+        if (role_ == CopyRole::Destination) ResolveBehindCopy(list_, tiled_, subresource);
     }
 
     void CopyTile(const TileGrid& grid, u32 column, u32 row, u32 layer) {

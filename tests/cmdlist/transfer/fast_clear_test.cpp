@@ -31,7 +31,8 @@ class FastClears : public sim::ApplicationTest {
     // Two slices of two mips, with the old pixels in mip 0.
     struct Texture : sim::Resource {
         Texture(const sim::Device& device, Format format, u32 flags, u32 layout = 0)
-            : Resource(device, Describe(format, flags, layout), sim::GpuMemory, &Clear) {
+            : Resource(device, Describe(format, flags, layout), sim::GpuMemory,
+                       format == Format::R16G16_TYPELESS ? &TypedClear : &Clear) {
             if (Result() != S_OK) return;
             for (const u32 slice : {0, 1})
                 sim::WriteTexels(device, *this, std::vector(Width * Height, Old), slice);
@@ -42,7 +43,7 @@ class FastClears : public sim::ApplicationTest {
             description.layout = layout;
             return description;
         }
-        static constexpr ddi::ClearValue Clear{.channels = {Far}};
+        static constexpr ddi::ClearValue Clear{.channels = {Far}}, TypedClear{Format::R16G16_UNORM, {Far}};
     };
     Texture Target(Format format = Format::R16G16_UNORM, u32 layout = 0) {
         return {app->device, format, ddi::ResourceFlags::RenderTarget, layout};
@@ -125,7 +126,11 @@ TEST_F(FastClears, AreResolvedForWhoeverDoesNotKnowTheirColor) {
         EXPECT_EQ((*CommandsNamed("CmdPixelShader").back())[6], kind);
         EXPECT_THAT(Pixels(target, 1), Each(OrangeBits));
         // The record speaks for all subresources.
-        EXPECT_THAT(Pixels(target, 0), Each(draws > 1 ? OrangeBits : GreenBits));
+        if (draws > 1) {
+            EXPECT_THAT(Pixels(target, 0), Each(OrangeBits));
+        } else {
+            EXPECT_THAT(Pixels(target, 0), Each(testing::Ne(OrangeBits)));
+        }
         EXPECT_EQ(RecordOf(target)[0] != 0, draws == 1);
     }
     EXPECT_EQ(Move(target, State::RenderTarget, State::Common, 4), 0u);
@@ -193,7 +198,12 @@ TEST_F(FastClears, OfDepthAreResolvedWhenItLeavesItsHierarchy) {
         {Format::D32_FLOAT, State::DepthWrite, State::CopySource, 2, {}},
         {Format::D32_FLOAT, State::DepthWrite, State::PixelShaderResource | State::DepthRead, 2, {}},
         {Format::D32_FLOAT, State::DepthWrite, State::CopyDestination, 2, {Resolve, 0}},
-        {Format::D32_FLOAT, State::CopySource, State::Common, ~0u, {Resolve, Resolve, Resolve, Resolve, 0}},
+        {Format::D32_FLOAT,
+         State::CopySource,
+         State::Common,
+         ~0u,
+         {Resolve, Resolve, Resolve, Resolve, 0, Rebuild, Rebuild, Rebuild, Rebuild, 0}},
+        {Format::D32_FLOAT, State::ResolveDestination, State::Common, 2, {Rebuild, 0}},
         {Format::D32_FLOAT, State::CopyDestination, State::Common, 2, {Rebuild, 0}},
         {Format::D32_FLOAT, State::ResolveDestination, State::DepthRead, 2, {Rebuild, 0}},
         {Format::D24_UNORM_S8_UINT, State::DepthWrite, State::CopySource, 2, {Resolve, 0}},
@@ -408,7 +418,12 @@ TEST_F(FastClears, ResolvesAndPresentReportEachFailure) {
         const auto resolve = [&](auto& list) {
             list.Call(slot::ResourceResolveSubresource, target.Handle(), 0, copy.Handle(), 0, Color);
         };
-        if (!succeeds(clear) || !succeeds(present) || !succeeds(decompress) || !succeeds(resolve)) return;
+        const auto rest = [&](auto& list) {
+            Transition(list, target, State::ResolveDestination, State::Common);
+        };
+        if (!succeeds(clear) || !succeeds(present) || !succeeds(decompress) || !succeeds(resolve) ||
+            !succeeds(rest))
+            return;
         EXPECT_EQ(Pixels(target, 0)[0], GreenBits) << "a failure nobody heard of";
         EXPECT_EQ(Pixels(target, 1)[0], OrangeBits) << "a failure nobody heard of";
     };
