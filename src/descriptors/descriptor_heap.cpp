@@ -15,15 +15,6 @@ u64 FirstDescriptor(u32 type) {
     return type == DescriptorHeapType::Views ? sizeof NullSurfaceStates : 0;
 }
 
-u64 StorageSize(const DescriptorHeapDescription& description) {
-    constexpr u32 MostViews = 0x100000;
-    const u64 size = u64{description.count} * DescriptorSizeForHeapType(description.type);
-    if (description.count == 0) throw Exception(E_INVALIDARG);
-    if (description.type == DescriptorHeapType::Views && description.count > MostViews)
-        throw Exception(E_OUTOFMEMORY);
-    return FirstDescriptor(description.type) + size;
-}
-
 MemoryKind StorageKind(const DescriptorHeapDescription& description) {
     if ((description.flags & DescriptorHeapDescription::GpuVisible) == 0) return MemoryKind::Cpu;
     switch (description.type) {
@@ -34,6 +25,15 @@ MemoryKind StorageKind(const DescriptorHeapDescription& description) {
         default:  // copied into command memory when they are bound
             return MemoryKind::Cpu;
     }
+}
+
+u64 StorageSize(const DescriptorHeapDescription& description) {
+    constexpr u32 MostViewsOfShaders = 0x100000;
+    const u64 size = u64{description.count} * DescriptorSizeForHeapType(description.type);
+    if (description.count == 0) throw Exception(E_INVALIDARG);
+    if (StorageKind(description) == MemoryKind::Views && description.count > MostViewsOfShaders)
+        throw Exception(E_OUTOFMEMORY);
+    return FirstDescriptor(description.type) + size;
 }
 
 void WriteNullViews(const InternalBuffer& storage, u32 count, bool everywhere) {

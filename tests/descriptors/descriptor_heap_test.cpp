@@ -53,7 +53,8 @@ TEST_F(DescriptorHeapTest, OtherHeapsAreMemoryOfTheProcess) {
 TEST_F(DescriptorHeapTest, IsRefused) {
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0, 0}).Result(), E_INVALIDARG);
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Count, 1, 0}).Result(), E_INVALIDARG);
-    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, 0}).Result(), E_OUTOFMEMORY);
+    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, GpuVisible}).Result(), E_OUTOFMEMORY);
+    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, 0}).Result(), S_OK) << "no shader sees it";
     // 4 GiB and a little more
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Samplers, 0x10000001, 0}).Result(), E_OUTOFMEMORY);
     EXPECT_EQ(device->Call(slot::GetDescriptorSizeInBytes, u32{DescriptorHeapType::Count}), 0u);
