@@ -13,7 +13,6 @@ using siblings::SkmResourceType;
 // `texture` has what the layout decides in every view.
 State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) {
     constexpr u8 TileModes[] = {2, 3, 1, 0, 3, 1};  // by TilingKind
-    constexpr u32 DepthOrStencil = siblings::SkmFlags0::Depth | siblings::SkmFlags0::SeparateStencil;
     const bool isVolume = layout.resourceType == SkmResourceType::Texture3D;
     const u32 lastSlice = std::max(isVolume ? layout.depth : layout.arraySize, 1u) - 1;
 
@@ -28,7 +27,6 @@ State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) 
     surface.Set(State::CacheControl, CacheControlOf(layout));
     surface.Set(State::Depth, lastSlice);
     surface.Put(State::ViewExtent, lastSlice);
-    surface.Put(State::MultisampledStorage, layout.sampleCount > 1 && (layout.flags0 & DepthOrStencil) != 0);
     surface.Put(State::MipCount, layout.highestMip);
     surface.Put(State::ChannelSelects, BltSurfaceStateTemplate.Get(State::ChannelSelects));
     return surface;

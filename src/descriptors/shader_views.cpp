@@ -189,11 +189,6 @@ SurfaceStateDescriptor EncodeTextureSrvSurfaceState(const Device& device, const 
     if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
     ApplyDefaultChannelSelects(view, device);
     EncodeCacheBypass(view, device, format);
-    if (view.Get(State::SampleCount) != 0) {
-        const bool isDepth = resource.Has(ResourceFlags::DepthStencil) || seesDepthOfPair ||
-                             format == Format::R24_UNORM_X8_TYPELESS;
-        view.Set(State::MultisampledStorage, isDepth);
-    }
     if (resource.Auxiliaries() != 0) view = WithAuxiliary(view, resource);
     if (description.dimension != ViewDimension::Texture2D) return view;
     return OfVideoFormat(view, resource,

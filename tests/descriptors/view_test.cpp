@@ -242,6 +242,20 @@ TEST_F(ViewTest, TexturesAreRead) {
     Check<Srv>(slot::CreateShaderResourceView, cases);
 }
 
+TEST_F(ViewTest, AnotherDeviceFindsTheSamplesOfADepthBuffer) {
+    const sim::Device other(*adapter);
+    const sim::Resource made(*device, Multisampled(Texture(Format::D32_FLOAT, ResourceFlags::DepthStencil)));
+    const sim::Resource opened(other, made);
+    const auto describe = [this](const sim::Resource& texture) {
+        Srv view = Texture2DSrv(Format::R32_FLOAT);
+        view.resource = texture.Handle();
+        Words words = Describe(slot::CreateShaderResourceView, view);
+        words[8] = words[9] = 0;  // each device has an address of its own
+        return words;
+    };
+    EXPECT_EQ(Differences<SurfaceStateDescriptor>(describe(opened), describe(made)), "");
+}
+
 TEST_F(ViewTest, BuffersAreRead) {
     const ResourceDescription buffer = sim::DescribeBuffer(0x10000);
     const SrvCase cases[] = {
@@ -257,6 +271,13 @@ TEST_F(ViewTest, BuffersAreRead) {
          buffer,
          BufferSrv(Format::Unknown, {3, 100, 48, 0}),
          {{0x87FD4000, 0x28000000, 0x25003F, 0, 0, 0, 0, 0x09770000}, 0x90}},
+        {"alpha first",
+         buffer,
+         {.format = Format::R8G8B8A8_UNORM,
+          .dimension = ViewDimension::Buffer,
+          .componentMapping = 3 | 0 << 3 | 5 << 6 | 4 << 9,
+          .buffer = {0, 100}},
+         {{0x831D4000, 0x28000000, 0x63, 3, 0, 0, 0, 0xF080000}}},
     };
     Check<Srv>(slot::CreateShaderResourceView, cases);
 }
