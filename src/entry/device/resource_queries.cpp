@@ -73,9 +73,22 @@ bool IsAddressedByTiles(const siblings::SkmResourceInfo& layout) {
            kind != TilingKind::Stencil && kind != TilingKind::Linear;
 }
 
+// A volume's tiles of 64 KiB hold several slices.
+u32 SlicesPerTile(const siblings::SkmResourceInfo& layout, bool has64KTiles) {
+    if (!has64KTiles) return 1;
+    return layout.bitsPerElement <= 16 ? 32 : 16;
+}
+
+// Chroma has elements of two values. Its tiles of 64 KiB are wider than the luma's if that has bytes.
+u32 TilesPerRow(const siblings::SkmResourceInfo& layout, bool has64KTiles, bool isChroma) {
+    const u32 tiles = GetTilesPerRow(layout);
+    return isChroma && has64KTiles && layout.bitsPerElement == 8 ? tiles / 2 : tiles;
+}
+
 ddi::SubresourceInfo FindTile(const Resource& resource, const Subresource& at) {
     const siblings::SkmResourceInfo& layout = resource.Layout();
-    if (!IsAddressedByTiles(layout)) return {};
+    const bool isStencil = resource.HasStencilFormat() && at.plane != 0;  // its tiles have no such places
+    if (isStencil || !IsAddressedByTiles(layout)) return {};
     const bool isPlanar = SurfaceFormatOf(resource.Shape().format).planes != 0;  // layouts count those from 1
     SkmOffsetRequest request{.kind = SkmOffsetRequest::SubresourcePlacement,
                              .arraySlice = at.slice,
@@ -83,10 +96,12 @@ ddi::SubresourceInfo FindTile(const Resource& resource, const Subresource& at) {
                              .cubeFace = SkmOffsetRequest::NoCubeFace,
                              .plane = isPlanar ? at.plane + 1 : at.plane};
     layout.operations->QuerySubresourceOffset(&layout, &request);
-    const u64 tileSize = (layout.flags3 & siblings::SkmTiling::Tiles64K) != 0 ? 0x10000 : 0x1000;
-    return {.offset = static_cast<u32>(request.tileOffset),
-            .rowPitch = GetTilesPerRow(layout) * tileSize,
-            .depthPitch = IsVolume(layout) ? layout.operations->GetArrayPitch(&layout) * layout.pitch : 0,
+    const bool has64KTiles = (layout.flags3 & siblings::SkmTiling::Tiles64K) != 0;
+    const u64 tileSize = has64KTiles ? 0x10000 : 0x1000;
+    const u64 slicePitch = IsVolume(layout) ? layout.operations->GetArrayPitch(&layout) * layout.pitch : 0;
+    return {.offset = request.tileOffset,
+            .rowPitch = TilesPerRow(layout, has64KTiles, isPlanar && at.plane != 0) * tileSize,
+            .depthPitch = slicePitch * SlicesPerTile(layout, has64KTiles),
             .tileX = static_cast<u16>(request.xOffset),
             .tileY = static_cast<u16>(request.yOffset)};
 }
