@@ -52,10 +52,11 @@ void RecordPassesAndRestoreBindings(CommandList& list) {
 void QueuePasses(CommandList& list, const Resource& image) {
     PendingPasses& pending = list.state.pendingPasses;
     if ((list.engines & ddi::CommandListEngines::Graphics) == 0 || pending.areBeingRecorded) return;
-    if (!HasPassThatIsOn(list.device.passes, image.Passes()) || base::Contains(pending.images, &image))
+    if (!HasPassThatIsOn(list.device.passes, image.Passes()) ||
+        base::Contains(pending.images, image.Presented()))
         return;
     // Without memory the image is presented as it is.
-    if (Failed(Guard([&] { pending.images.push_back(&image); }))) return;
+    if (Failed(Guard([&] { pending.images.push_back(image.Presented()); }))) return;
     if (list.device.hasD3D9On12) RecordPassesAndRestoreBindings(list);
 }
 
@@ -63,9 +64,11 @@ void QueuePasses(CommandList& list, const Resource& image) {
 void NotifyPendingResources(CommandList& list) {
     PendingPasses& pending = list.state.pendingPasses;
     pending.areBeingRecorded = true;
-    for (const Resource* image : pending.images) {
-        if (Failed(Guard([&] { MakeRoomForPasses(list, *image); }))) continue;
-        image->Passes().RecordPasses(list.handle);
+    for (const auto& presented : pending.images) {
+        presented->UseIfAlive([&list](const Resource& image) {
+            if (Failed(Guard([&] { MakeRoomForPasses(list, image); }))) return;
+            image.Passes().RecordPasses(list.handle);
+        });
     }
     pending.areBeingRecorded = false;
     pending.images.clear();

@@ -134,7 +134,7 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
     unfinished.Keep();
     // Switches only ever go off, so the runtime was asked for this much room at least.
     const PassObjects objects = NeedsAuxPassObjects(device.passes, device.hasD3D9On12, heap, description);
-    resource.Passes().CreateResourceObjects(objects, device.passObjects, wanted.resource, asked);
+    resource.CreatePasses(objects, asked);
     return isExtension;
 }
 

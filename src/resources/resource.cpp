@@ -320,9 +320,19 @@ void Resource::AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const {
              (HierarchicalDepth() ? HierarchicalDepth() : Compression()).gpuAddress);
 }
 
+// Passes
+
+void Resource::CreatePasses(PassObjects wanted, const ddi::ResourceDescription& description) noexcept {
+    passes_.CreateResourceObjects(wanted, device_.passObjects, handle_, description);
+    if (passes_.antiAliasing == nullptr && passes_.sharpening == nullptr) return;
+    const HRESULT result = Guard([this] { presented_ = std::make_shared<PresentedImage>(*this); });
+    if (Failed(result)) passes_.DestroyResourceObjects();
+}
+
 // The end
 
 HRESULT Resource::ReleaseAllocations() noexcept {
+    if (presented_) presented_->Forget();
     HRESULT first = S_OK;
     const auto release = [&first](auto& mapping) {
         const HRESULT result = mapping ? mapping->Release() : S_OK;

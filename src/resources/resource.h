@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <optional>
 
@@ -10,6 +11,7 @@
 #include "resources/allocation_info.h"
 #include "resources/extension_heap.h"
 #include "resources/layout_queries.h"
+#include "resources/presented_image.h"
 #include "resources/resource_layouts.h"
 #include "resources/resource_mappings.h"
 #include "resources/tile_placeholder.h"
@@ -122,9 +124,11 @@ class Resource {
     const Resource* PlacedIn() const { return placedIn_; }
     u64 PlacementOffset() const { return placementOffset_; }
 
-    // What the post-processing passes keep for an image that is presented.
+    // What the post-processing passes keep for an image that is presented. It goes without what cannot be
+    // made.
+    void CreatePasses(PassObjects wanted, const ddi::ResourceDescription& description) noexcept;
     const ResourcePasses& Passes() const { return passes_; }
-    ResourcePasses& Passes() { return passes_; }
+    const std::shared_ptr<PresentedImage>& Presented() const { return presented_; }  // null without passes
 
     // Queues map its tiles to heaps.
     bool IsReserved() const { return reservedSurfaces_[0].has_value(); }
@@ -190,6 +194,7 @@ class Resource {
     mutable ddi::ResourceAllocationInfo allocationInfo_{};
     std::shared_ptr<ExtensionHeap> extension_;
     ResourcePasses passes_;
+    std::shared_ptr<PresentedImage> presented_;
 
     TilePlaceholder placeholder_;
     // Mappings end before the layouts that they are for.

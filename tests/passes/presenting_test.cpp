@@ -258,6 +258,17 @@ TEST_F(PresentingTest, OtherStatesOtherListsAndForgottenRecordingsGetNoPass) {
     EXPECT_THAT(Run(compute).dispatches, IsEmpty());
 }
 
+TEST_F(PresentingTest, AnImageThatIsGoneByTheCloseGetsNoPass) {
+    Choose(Both);
+    const auto description = Describe(Format::B8G8R8A8_UNORM, 8, 8);
+    std::optional<sim::Resource> image(std::in_place, app->device, description, ScreenMemory);
+    const sim::CommandList list = NewList();
+    Move(list, *image);
+    image.reset();
+    const sim::Resource another(app->device, description, ScreenMemory);  // often at the same address
+    EXPECT_THAT(Run(list).dispatches, IsEmpty());
+}
+
 TEST_F(PresentingTest, WithoutPassesTheCommandsAreThoseOfAnyImage) {
     const auto commandsOf = [&](Chosen chosen, const ddi::HeapDescription& heap, u32 engines) {
         Choose(chosen);
