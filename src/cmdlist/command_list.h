@@ -88,6 +88,7 @@ class CommandList : public ListObject {
     bool HasBeenOpen() const { return hasBeenOpen_; }
     // What the last closed recording left.
     const RecordedBatch& Batch() const { return batch_; }
+    void ContinueAt(u64 address) { batch_.ContinueAt(address); }
 
     // Selects the buffer that gets what is recorded next, with the pipeline that its sort of work runs in.
     void SwitchCommandBuffer(BufferKind kind) {

@@ -4,19 +4,25 @@
 
 namespace BRIVO {
 
-void RecordedBatch::Append(const RecordedBatch& next) {
-    if (link == nullptr) {
-        *this = next;
+void RecordedBatch::ContinueAt(u64 address) {
+    assert(link != nullptr && "an empty batch has no end");
+    if (std::exchange(next, address) == address) return;
+    if (address == End) {
+        ::new (link) CmdBatchEnd;
     } else {
-        ::new (link) CmdBatchJump{.target = next.address};
-        link = next.link;
-        needsCopyEngine |= next.needsCopyEngine;
+        ::new (link) CmdBatchJump{.target = address};
     }
 }
 
-void RecordedBatch::End() const {
-    assert(link != nullptr && "an empty batch has no end");
-    ::new (link) CmdBatchEnd;
+void RecordedBatch::Append(const RecordedBatch& other) {
+    if (link == nullptr) {
+        *this = other;
+    } else {
+        ContinueAt(other.address);
+        link = other.link;
+        next = other.next;
+        needsCopyEngine |= other.needsCopyEngine;
+    }
 }
 
 CommandStreams::CommandStreams()

@@ -23,11 +23,14 @@ struct RecordedBatch {
     BufferKind firstKind{};
     bool needsCopyEngine = false;  // for a part of it
     void* link = nullptr;          // where the commands end: room for a CmdBatchJump
+    static constexpr u64 End = 0, Nowhere = ~u64{0};
+    u64 next = Nowhere;  // what stands there
 
     explicit operator bool() const { return link != nullptr; }
-    // Lets `next` follow. The end must be written again.
-    void Append(const RecordedBatch& next);
-    void End() const;
+    // Has the GPU go on at an address, or end. Nothing is written when it does so already: it may be at it.
+    void ContinueAt(u64 address);
+    // Lets another one follow, with which this one then ends.
+    void Append(const RecordedBatch& other);
 };
 
 // The buffers of a list, and the order in which the GPU runs what is in them: that in which they were

@@ -72,6 +72,7 @@ void EmitPendingTimestamp(CommandList& list) {
     if ((list.listFlags & TimingRecord::ByRegister) != 0) {
         --timing.chunks.back().slotCount;  // the end has its slot already
         timing.end = EmitTimestamp(list, timing.endSlot);
+        timing.writtenEnd = timing.endSlot;
     }
     for (const TimingRecord::Chunk& chunk : timing.chunks) *chunk.header = {.slotCount = chunk.slotCount};
 }

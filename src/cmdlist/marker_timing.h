@@ -38,6 +38,8 @@ struct TimingRecord {
     CmdPipeFlush* end = nullptr;
     u64 startSlot = 0;
     u64 endSlot = 0;
+    bool writesStart = true;
+    u64 writtenEnd = 0;  // the slot that gets the end; 0 for none
 };
 
 // Writes the GPU's time when all earlier work is done.

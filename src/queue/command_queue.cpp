@@ -15,26 +15,25 @@ u64 ContextSaveSize(const HardwareSwitches& switches) {
 }
 
 struct LinkedLists {
-    RecordedBatch whole;
-    const CommandList *first = nullptr, *last = nullptr;  // of those that hold commands
+    const CommandList* first = nullptr;  // of those that hold commands
     bool hasMetaCommands = false;
     u64 residencyValue = 0;
 };
 
-// The commands of all lists become one stream. What stands behind a list's last command is written anew each
-// time: the list may have run before another one, or alone.
+// The commands of all lists become one stream, whatever followed each of them before.
 LinkedLists LinkCommandListChains(std::span<const HandleRecord* const> lists) {
     LinkedLists linked;
+    CommandList* last = nullptr;
     for (const HandleRecord* handle : lists) {
-        const CommandList& list = ListFromHandle(handle);
+        CommandList& list = ListFromHandle(handle);
         if (!list.Batch()) continue;
         linked.hasMetaCommands |= list.state.hasMetaCommands;
         linked.residencyValue = std::max(linked.residencyValue, list.state.residency.value);
-        linked.whole.Append(list.Batch());
         if (linked.first == nullptr) linked.first = &list;
-        linked.last = &list;
+        if (last != nullptr) last->ContinueAt(list.Batch().address);
+        last = &list;
     }
-    if (linked.first != nullptr) linked.whole.End();
+    if (last != nullptr) last->ContinueAt(RecordedBatch::End);
     return linked;
 }
 
@@ -67,8 +66,9 @@ SubmitPrivateData CommandQueue::PrivateDataFor(BufferKind kind) const {
 
 void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
     Check(lists);
-    if (performanceContext != 0 && !device.performance.CheckSubmission(performanceContext))
-        performanceContext = 0;
+    u64 context = performanceContext;
+    if (context != 0 && !device.performance.CheckSubmission(context))
+        performanceContext.compare_exchange_strong(context, 0);  // the tool may have set another one
     instrumentation_.Announce(lists);
     SubmitInOrder(lists);
     instrumentation_.NotifyInstrumentationOfSubmit();
@@ -103,16 +103,17 @@ void CommandQueue::SubmitInOrder(std::span<const HandleRecord* const> lists) {
 
 // Submits the first list with commands. The others run behind it, through their links.
 void CommandQueue::ExecuteCommandList(std::span<const HandleRecord* const> lists) {
-    const auto [whole, first, last, hasMetaCommands, residencyValue] = LinkCommandListChains(lists);
+    const auto [first, hasMetaCommands, residencyValue] = LinkCommandListChains(lists);
     if (first == nullptr) return;
 
-    SubmitPrivateData privateData = PrivateDataFor(whole.firstKind);
+    const RecordedBatch& batch = first->Batch();
+    SubmitPrivateData privateData = PrivateDataFor(batch.firstKind);
     if (hasMetaCommands) privateData.kind = SubmitPrivateData::WithMetaCommands;
     if (isMarked) privateData.flags |= SubmitPrivateData::OfMarkedQueue;
-    markers_.GatherListMarkers(lists, *first, *last, device.adapter.reportsMarkers);
-    EngineContext& context = engines_.Enter(whole.firstKind);
+    markers_.GatherListMarkers(lists, *first, device.adapter.reportsMarkers);
+    EngineContext& context = engines_.Enter(batch.firstKind);
     WaitForMemory(context, residencyValue);
-    context.SubmitBatch(whole.address, whole.length, privateData, markers_);
+    context.SubmitBatch(batch.address, batch.length, privateData, markers_);
 }
 
 // What the lists were recorded into may still be on its way into the GPU's memory.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "cmdlist/command_list.h"
 #include "queue/internal_batch.h"
 #include "queue/queue_engines.h"
@@ -30,8 +32,9 @@ class CommandQueue {
     const GpuPool& InternalMemory() const { return internalBatch_.Memory(); }
 
     Device& device;
-    u64 performanceContext = 0;  // a handle of the performance tool that follows the queue
-    bool isMarked = false;       // the application wants the kernel-mode driver to know its lists
+    // A handle of the performance tool that follows the queue. It calls on threads of its own.
+    std::atomic<u64> performanceContext = 0;
+    bool isMarked = false;  // the application wants the kernel-mode driver to know its lists
 
   private:
     void ProgramInitialState();

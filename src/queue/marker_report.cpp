@@ -20,23 +20,26 @@ void Rewrite(Command* place, const Command& command, bool isNeeded) {
     }
 }
 
-// Lists that run together are timed like one: from the start of the first to the end of the last, and the end
-// stands where the first list keeps its place.
-void ChooseStartAndEnd(const CommandList& list, const CommandList& first, const CommandList& last) {
-    const TimingRecord& timing = list.state.timing;
-    if (timing.end == nullptr || first.state.timing.end == nullptr) return;
+// What a list does already is not written again: it may be running.
+void WriteStart(CommandList& list, bool isNeeded) {
+    TimingRecord& timing = list.state.timing;
+    if (std::exchange(timing.writesStart, isNeeded) == isNeeded) return;
     for (u32 half = 0; half < 2; ++half) {
         const CmdRegisterStore store{.offset = Register::Timestamp + 4 * half,
                                      .destination = timing.startSlot + 4 * half};
-        Rewrite(timing.start[half], store, &list == &first);
+        Rewrite(timing.start[half], store, isNeeded);
     }
-    Rewrite(timing.end, TimestampCommand(list.device.switches, first.state.timing.endSlot), &list == &last);
+}
+void WriteEnd(CommandList& list, u64 slot) {
+    TimingRecord& timing = list.state.timing;
+    if (std::exchange(timing.writtenEnd, slot) == slot) return;
+    Rewrite(timing.end, TimestampCommand(list.device.switches, slot), slot != 0);
 }
 
 }  // namespace
 
 void MarkerReport::GatherListMarkers(std::span<const HandleRecord* const> lists, const CommandList& first,
-                                     const CommandList& last, bool ofAllLists) {
+                                     bool ofAllLists) {
     mode_ = !IsTracked(first) ? None : ofAllLists ? OfAllLists : OfOneList;
     if (mode_ == None) return;
     ++sequence_;
@@ -44,24 +47,40 @@ void MarkerReport::GatherListMarkers(std::span<const HandleRecord* const> lists,
     allocations_.clear();
     chunks_.clear();
     chunkSizes_.clear();
+    if (mode_ == OfAllLists) return GatherAllMarkers(lists);
+    AddList(first);
+    AddChunks(first.state.timing, false);
+}
+
+// Lists that run together are timed like one: from the start of the first to the end of the last, and the end
+// stands where the first list keeps its place. Those without markers don't count.
+void MarkerReport::GatherAllMarkers(std::span<const HandleRecord* const> lists) {
+    marked_.clear();
     for (const HandleRecord* handle : lists) {
-        const CommandList& list = ListFromHandle(handle);
-        if (!list.Batch() || !IsTracked(list) || (mode_ == OfOneList && &list != &first)) continue;
-        const TimingRecord& timing = list.state.timing;
-        lists_.push_back({list.runtimeHandle, timing.firstMarker, static_cast<u32>(timing.markers.size()),
-                          timing.markers.data()});
-        if (mode_ == OfAllLists) {
-            if (timing.markers.empty()) continue;
-            ChooseStartAndEnd(list, first, last);
+        CommandList& list = ListFromHandle(handle);
+        if (!list.Batch() || !IsTracked(list)) continue;
+        AddList(list);
+        if (!list.state.timing.markers.empty()) marked_.push_back(&list);
+    }
+    for (CommandList* list : marked_) {
+        const TimingRecord &timing = list->state.timing, &first = marked_.front()->state.timing;
+        const bool isFirst = list == marked_.front(), isLast = list == marked_.back();
+        if (timing.end != nullptr && first.end != nullptr) {
+            WriteStart(*list, isFirst);
+            WriteEnd(*list, isLast ? first.endSlot : 0);
         }
-        AddChunks(timing, &list == &first);
+        AddChunks(timing, !isFirst && timing.end != nullptr);
     }
 }
 
-void MarkerReport::AddChunks(const TimingRecord& timing, bool isFirst) {
-    // The start of a later list does not count.
+void MarkerReport::AddList(const CommandList& list) {
+    const TimingRecord& timing = list.state.timing;
+    lists_.push_back({list.runtimeHandle, timing.firstMarker, static_cast<u32>(timing.markers.size()),
+                      timing.markers.data()});
+}
+
+void MarkerReport::AddChunks(const TimingRecord& timing, bool dropsStart) {
     constexpr u32 StartSlots = 2, StartBytes = 16;
-    bool dropsStart = mode_ == OfAllLists && !isFirst && timing.end != nullptr;
     for (const TimingRecord::Chunk& chunk : timing.chunks) {
         *chunk.header = {.sequence = sequence_,
                          .slotCount = chunk.slotCount - (dropsStart ? StartSlots : 0),

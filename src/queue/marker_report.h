@@ -7,10 +7,10 @@ namespace BRIVO {
 // What the kernel-mode driver is told of the timestamps that a batch writes.
 class MarkerReport {
   public:
-    // For a batch of these lists; `first` and `last` are those with commands. The first one decides whether
-    // there is anything to tell. Unless the markers of all lists are asked for, only its own are told.
+    // For a batch of these lists. The first one with commands decides whether there is anything to tell.
+    // Unless the markers of all lists are asked for, only its own are told.
     void GatherListMarkers(std::span<const HandleRecord* const> lists, const CommandList& first,
-                           const CommandList& last, bool ofAllLists);
+                           bool ofAllLists);
 
     void AttachMarkersToLegacySubmission(ddi::SubmitArguments& batch) const;
     void AttachMarkersToHardwareSubmission(const Device& device, u64 hardwareQueue, u64 progressValue) const;
@@ -26,13 +26,16 @@ class MarkerReport {
   private:
     enum Mode : u32 { None = 0, OfOneList = 1, OfAllLists = 3 };
 
-    void AddChunks(const TimingRecord& timing, bool isFirst);
+    void GatherAllMarkers(std::span<const HandleRecord* const> lists);
+    void AddList(const CommandList& list);
+    void AddChunks(const TimingRecord& timing, bool dropsStart);
     template <class Record>
     void Describe(Record& record) const;
 
     Mode mode_ = None;
     u32 sequence_ = 0;
     std::vector<ListMarkers> lists_;
+    std::vector<CommandList*> marked_;  // of all lists; only while they are gathered
     std::vector<u32> allocations_;
     std::vector<const void*> chunks_;
     std::vector<u32> chunkSizes_;

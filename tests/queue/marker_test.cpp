@@ -69,14 +69,18 @@ TEST_F(Markers, OfListsThatRunTogetherHaveOneStartAndOneEnd) {
     u32 answer = 0;
     const ddi::GetCapsArguments question{.type = 1071, .data = &answer, .dataSize = sizeof answer};
     ASSERT_EQ(app->adapter.Call(&ddi::AdapterTable::GetCaps, &question), S_OK);
+    const sim::CommandList before(app->device, app->pool), after(app->device, app->pool);
     Record(first, 2, {5});
     Record(second, 2, {7, 8});
+    for (const sim::CommandList* unmarked : {&before, &after}) Record(*unmarked, 2, {});
 
-    const ddi::SubmitMarkers report = Execute({&first, &second});
+    const ddi::SubmitMarkers report = Execute({&before, &first, &second, &after});
     EXPECT_EQ(report.mode, 3u);
-    ASSERT_EQ(report.firstMarkerOrListCount, 2u);
+    ASSERT_EQ(report.firstMarkerOrListCount, 4u);
     const auto* lists = static_cast<const ListMarkers*>(report.markersOrLists);
-    EXPECT_THAT((std::array{lists[0].count, lists[1].count, lists[1].markers[1]}), ElementsAre(1, 2, 8));
+    EXPECT_THAT((std::array{lists[0].count, lists[1].count, lists[2].count, lists[3].count}),
+                ElementsAre(0, 1, 2, 0));
+    EXPECT_EQ(lists[2].markers[1], 8u);
     ASSERT_EQ(report.allocationCount, 2u);
     constexpr u32 Start = 0, End = 1;
     const Chunk &one = ChunkOf(report, 0), &other = ChunkOf(report, 1);
