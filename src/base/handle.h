@@ -23,6 +23,17 @@ T& ObjectFromHandle(const HandleRecord* handle, SourcePlace place = SourcePlace:
     return *static_cast<T*>(Require(Require(handle, place)->object, place));
 }
 
+// Null where the creation of the object has failed, and without a handle.
+template <class T>
+T* ObjectIfCreated(const HandleRecord* handle) {
+    return handle != nullptr ? static_cast<T*>(handle->object) : nullptr;
+}
+// Null only without a handle: that of an object whose creation has failed is refused.
+template <class T>
+T* ObjectIfNamed(const HandleRecord* handle, SourcePlace place = SourcePlace::Here()) {
+    return handle != nullptr ? &ObjectFromHandle<T>(handle, place) : nullptr;
+}
+
 // Makes the object behind `record`. The record names it only when it is whole, and stays empty on a failure.
 // T is aligned to 16 bytes at least. An object that needs its own record takes it as an argument.
 template <class T, class... Arguments>

@@ -85,6 +85,21 @@ TEST_F(BufferCopies, OutsideABufferAreRefused) {
     EXPECT_THAT(CommandsNamed("CmdPixelShader"), testing::IsEmpty());
 }
 
+TEST_F(BufferCopies, WithAResourceWhoseCreationFailedDoNothing) {
+    BRIVO::HandleRecord failed{};
+    BRIVO::HandleRecord* const buffer = NewBuffer(100).Handle();
+    constexpr ddi::CopyKind Subresource{ddi::CopyKind::Subresource};
+    const CommandList list = NewList();
+    for (const auto& [to, from] : {std::pair(&failed, buffer), std::pair(buffer, &failed)}) {
+        const ddi::BufferPlacement destination{to, 0}, source{from, 0};
+        list.Call(slot::CopyBufferRegion, destination, source, 4);
+        list.Call(slot::CopyTextureRegion, &destination, Subresource, 0, 0, 0, &source, Subresource, nullptr);
+        list.Call(slot::ResourceCopy, to, from);
+    }
+    RunAndCompare(list);
+    EXPECT_THAT(CommandsNamed("CmdPixelShader"), testing::IsEmpty());
+}
+
 // Only a few pages of the buffers have memory.
 TEST_F(BufferCopies, ReachBeyondFourGigabytes) {
     constexpr u64 Giga = u64{1} << 30, Page = 0x10000;

@@ -13,6 +13,17 @@ namespace BRIVO {
 
 namespace {
 
+// Either can be null, but each needs a handle.
+struct SidesOfCopy {
+    SidesOfCopy(const HandleRecord* destination, const HandleRecord* source)
+        : to(ObjectIfCreated<const Resource>(Require(destination))),
+          from(ObjectIfCreated<const Resource>(Require(source))) {}
+    bool AreCreated() const { return to != nullptr && from != nullptr; }
+
+    const Resource* to;
+    const Resource* from;
+};
+
 KernelDispatchPackage BeginCopies(CommandList& list) {
     KernelDispatchPackage package = BeginBuiltIn(list);
     EmitCopyFlushes(list);
@@ -77,20 +88,21 @@ void NoteCompressedFormats(CommandList& list, const CopySurface& destination, co
 
 void CopyBufferRegion(CommandList& list, ddi::BufferPlacement destination, ddi::BufferPlacement source,
                       u64 size) {
-    const Resource& to = ObjectFromHandle<Resource>(destination.resource);
-    const Resource& from = ObjectFromHandle<Resource>(source.resource);
-    if (size == 0) return;
+    const SidesOfCopy sides(destination.resource, source.resource);
+    if (!sides.AreCreated() || size == 0) return;
     FlushPendingBarriers(list);
-    if (const ExtensionHeap* request = from.Extension()) return ProcessCopiedExtensionCall(*request->Pages());
-    RecordBufferCopy<BuildCopyKernelArgsFlag0Mode6>(list,
-                                                    {to, destination.offset, from, source.offset, size});
+    if (const ExtensionHeap* request = sides.from->Extension())
+        return ProcessCopiedExtensionCall(*request->Pages());
+    RecordBufferCopy<BuildCopyKernelArgsFlag0Mode6>(
+        list, {*sides.to, destination.offset, *sides.from, source.offset, size});
 }
 
 void CopyTextureRegion(CommandList& list, const ddi::BufferPlacement* destination,
                        ddi::CopyKind destinationKind, u32 x, u32 y, u32 z, const ddi::BufferPlacement* source,
                        ddi::CopyKind sourceKind, const ddi::Box* box) {
-    const Resource& to = ObjectFromHandle<Resource>(Require(destination)->resource);
-    const Resource& from = ObjectFromHandle<Resource>(Require(source)->resource);
+    const SidesOfCopy sides(Require(destination)->resource, Require(source)->resource);
+    if (!sides.AreCreated()) return;
+    const Resource &to = *sides.to, &from = *sides.from;
     if (destinationKind.kind == ddi::CopyKind::Subresource &&
         sourceKind.kind == ddi::CopyKind::PlacedFootprint && box == nullptr && z == 0) {
         const PlainUpload upload{to,
@@ -115,7 +127,10 @@ void CopySubresourceRegion(CommandList& list, const Resource& destination, u32 d
     CopyRegion(list, {destination, destinationSubresource}, x, y, z, {source, sourceSubresource}, box);
 }
 
-void ResourceCopy(CommandList& list, Resource& destination, Resource& source) {
+void ResourceCopy(CommandList& list, const HandleRecord* to, const HandleRecord* from) {
+    const SidesOfCopy sides(to, from);
+    if (!sides.AreCreated()) return;
+    const Resource &destination = *sides.to, &source = *sides.from;
     FlushPendingBarriers(list);
     if (destination.IsBuffer() || source.IsBuffer()) {
         const u64 size = std::min(destination.Shape().width, source.Shape().width);

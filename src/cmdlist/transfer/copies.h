@@ -3,8 +3,9 @@
 #include "ddi/command_list.h"
 #include "ddi/copies.h"
 
-// What lies outside a texture or a footprint is not copied. Bytes outside a buffer, a subresource that there
-// is not, and sides whose elements or samples differ are E_INVALIDARG.
+// What lies outside a texture or a footprint is not copied, and nothing is with a resource whose creation
+// failed. Bytes outside a buffer, a subresource that there is not, and sides whose elements or samples differ
+// are E_INVALIDARG.
 
 namespace BRIVO {
 
@@ -17,7 +18,7 @@ void CopyBufferRegion(CommandList& list, ddi::BufferPlacement destination, ddi::
 void CopyTextureRegion(CommandList& list, const ddi::BufferPlacement* destination,
                        ddi::CopyKind destinationKind, u32 x, u32 y, u32 z, const ddi::BufferPlacement* source,
                        ddi::CopyKind sourceKind, const ddi::Box* box);
-void ResourceCopy(CommandList& list, Resource& destination, Resource& source);
+void ResourceCopy(CommandList& list, const HandleRecord* destination, const HandleRecord* source);
 
 // For other work that comes down to a copy.
 void CopySubresourceRegion(CommandList& list, const Resource& destination, u32 destinationSubresource, u32 x,
