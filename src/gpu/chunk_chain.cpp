@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/room.h"
+
 namespace BRIVO {
 
 u64 ChunkGrowth::NextSize(u64 needed, u64 before) const {
@@ -18,7 +20,7 @@ void ChunkChain::Release() noexcept {
 const InternalBuffer& ChunkChain::Advance(u64 needed, const ChunkGrowth& growth) {
     assert(pool_ != nullptr && "the chain is initialized");
     if (current_ == Count()) {
-        chunks_.reserve(chunks_.size() + 1);
+        base::MakeRoomForOne(chunks_);
         const u64 before = current_ != 0 ? chunks_.back().block->size : 0;
         chunks_.push_back({pool_->AllocateBlock(growth.NextSize(needed, before)), 0});
     } else if (Chunk& next = chunks_[current_]; next.block->size < needed) {

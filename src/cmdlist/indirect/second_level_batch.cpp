@@ -1,5 +1,6 @@
 #include "cmdlist/indirect/second_level_batch.h"
 
+#include "base/room.h"
 #include "resources/resource.h"
 
 namespace BRIVO {
@@ -43,7 +44,7 @@ CommandBuffer& SecondLevelBatch::UpdateIndirectBatch(const IndirectCall& call) {
     const u64 arguments = ifTransitioned(call.arguments.buffer), count = ifTransitioned(call.count.buffer);
     if (entries_.empty() || arguments != 0 || count != 0) {
         // Whatever can fail comes before the running batch is ended.
-        entries_.reserve(entries_.size() + 1);
+        base::MakeRoomForOne(entries_);
         buffer_.MakeRoom(sizeof(CmdBatchEnd));
         if (!entries_.empty() && mode_ == Mode::Learning && call.signature.isSimple)
             entries_.back() = {{arguments, count}, entries_.back().commands};
