@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/handle_member.h"
 #include "core/adapter.h"
 #include "core/video_caps.h"
 #include "siblings/load.h"
@@ -11,11 +12,6 @@ namespace BRIVO {
 
 namespace {
 
-void* ObjectBehindHandle(const HandleRecord* handle) {
-    if (handle == nullptr || handle->object == nullptr) return nullptr;
-    return static_cast<u8*>(handle->object) + 16;
-}
-
 // The modules of all adapters are loaded one after the other.
 std::mutex loading;
 
@@ -23,7 +19,7 @@ std::mutex loading;
 
 VideoModule::VideoModule() {
     entries.GetCaps = VideoGetCaps;
-    services.ObjectBehind[0] = services.ObjectBehind[1] = ObjectBehindHandle;
+    services.ObjectBehind[0] = services.ObjectBehind[1] = GetHandleObjectMember;
 }
 
 void VideoModule::LoadVideoModule(Adapter& adapter, HandleRecord* adapterHandle, std::size_t deviceCoreSize) {
