@@ -478,6 +478,7 @@ HRESULT KernelDriver::Submit(const ddi::SubmitArguments* arguments) {
     RefuseFlags("A batch", arguments->flags, NullRendering);
     for (const u32 word : arguments->reserved) RefuseUnlessZero("A batch", {word});
     RefuseUnlessZero("A batch", {arguments->syncToken, arguments->reservedAtEnd});
+    if (arguments->length == 0) Refuse("A batch has no length.");
     EngineOf(arguments->contexts[0]).work.push_back(Batch{arguments->address, arguments->length});
     RunGpu();
     return S_OK;
@@ -488,6 +489,7 @@ HRESULT KernelDriver::HardwareSubmit(const ddi::HardwareSubmitArguments* argumen
     if (queue.progressFence == 0) Refuse(Hex(arguments->queue) + " is not a hardware queue.");
     RefuseUnlessZero("A batch", {arguments->reserved0, arguments->reserved1, arguments->reserved2[0],
                                  arguments->reserved2[1]});
+    if (arguments->length == 0) Refuse("A batch has no length.");
     queue.work.push_back(Batch{arguments->address, arguments->length});
     queue.work.push_back(Signal{{queue.progressFence, arguments->progressValue}});
     RunGpu();

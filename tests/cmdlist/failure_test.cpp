@@ -76,6 +76,9 @@ TEST_F(RecordingFailure, LeavesAListThatCanBeUsedAgainOrDestroyedLast) {
 TEST_F(RecordingFailure, InCloseLeavesAClosedAndEmptyList) {
     const sim::CommandList list = NewList();
     list.WriteImmediate(app->buffer.Address(), 1);
+    list.Close();
+    list.Reset(app->pool);
+    list.WriteImmediate(app->buffer.Address(), 2);
     list.Call(slot::DispatchRays, nullptr);  // selects a buffer that has no memory yet
     runtime.ClearLog();
     runtime.FailAny(1, E_OUTOFMEMORY);

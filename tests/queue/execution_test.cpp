@@ -80,6 +80,13 @@ TEST_F(Execution, RunsAListAsOftenAsItStandsInTheCall) {
     ExpectNoErrors(a);
 }
 
+TEST_F(Execution, RunsNothingOfACallWithAListThatIsOpen) {
+    const sim::CommandList closed = NewList(), open = NewList();
+    RecordWrites(closed, 10);
+    EXPECT_THAT(app->Execute({&closed, &open}), ElementsAre(E_INVALIDARG));
+    EXPECT_EQ(app->buffer.At<u32>(4), 0u);
+}
+
 TEST_F(Execution, OfAListThatStillWaitsIsNoticedByTheGpu) {
     const sim::CommandList a = NewList(), b = NewList();
     RecordWrites(a, 1);

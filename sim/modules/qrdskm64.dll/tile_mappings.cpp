@@ -1,6 +1,7 @@
 #include "tile_mappings.h"
 
 #include <algorithm>
+#include <atomic>
 #include <optional>
 #include <unordered_set>
 #include <vector>
@@ -205,12 +206,20 @@ bool OvertakesItself(const std::vector<TileChange>& copies) {
     return false;
 }
 
-// Neighbours that continue each other become one operation. Where the queue has a batch open, the GPU is told
-// there to forget the old pages.
+// What a queue's batch gets for a request: commands like no other request's, and the GPU forgets the old
+// pages.
+bool WriteIntoBatch(const SkmQueueCallbacks& callbacks, void* queue) {
+    constexpr u64 GeneralRegisterPair = 0x00002604'00002600;
+    static std::atomic<u64> lastRequest;
+    return callbacks.Prolog(queue) != 0 &&
+           callbacks.WriteRegisters(queue, ++lastRequest, GeneralRegisterPair) != 0 &&
+           callbacks.Epilog(queue) != 0;
+}
+
+// Neighbours that continue each other become one operation.
 HRESULT CarryAll(const MappingTarget& target, const SkmTileRequest& request,
                  const std::vector<TileChange>& changes) {
     void* queue = target.context != nullptr && !changes.empty() ? target.context->queue : nullptr;
-    if (queue != nullptr && target.queueCallbacks->Prolog(queue) == 0) return E_OUTOFMEMORY;
     for (std::size_t first = 0; first < changes.size();) {
         std::size_t next = first + 1;
         while (next < changes.size() && changes[next].Continues(changes[first], (next - first) * TileSize))
@@ -219,7 +228,7 @@ HRESULT CarryAll(const MappingTarget& target, const SkmTileRequest& request,
         if (Failed(result)) return result;
         first = next;
     }
-    return queue == nullptr || target.queueCallbacks->Epilog(queue) != 0 ? S_OK : E_OUTOFMEMORY;
+    return queue == nullptr || WriteIntoBatch(*target.queueCallbacks, queue) ? S_OK : E_OUTOFMEMORY;
 }
 
 }  // namespace
