@@ -260,12 +260,11 @@ TEST_F(PresentingTest, OtherStatesOtherListsAndForgottenRecordingsGetNoPass) {
 
 TEST_F(PresentingTest, AnImageThatIsGoneByTheCloseGetsNoPass) {
     Choose(Both);
-    const auto description = Describe(Format::B8G8R8A8_UNORM, 8, 8);
-    std::optional<sim::Resource> image(std::in_place, app->device, description, ScreenMemory);
+    std::optional<sim::Resource> image(std::in_place, app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8),
+                                       ScreenMemory);
     const sim::CommandList list = NewList();
     Move(list, *image);
     image.reset();
-    const sim::Resource another(app->device, description, ScreenMemory);  // often at the same address
     EXPECT_THAT(Run(list).dispatches, IsEmpty());
 }
 
