@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sim/adapter.h"
+#include "sim/called_slot.h"
 #include "sim/slot.h"
 
 namespace sim {
@@ -32,6 +33,7 @@ class Device {
         if constexpr (In == slot::Table::Presentation) {
             return presentation.Entry<Result(Parameters...)>(slot.number)(arguments...);
         } else {
+            const CalledSlot called(In == slot::Table::DeviceCore ? slot.number : CalledSlot::None);
             return Entry(slot)(Handle(), arguments...);
         }
     }

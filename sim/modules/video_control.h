@@ -9,6 +9,7 @@
 
 #include "platform/module.h"
 #include "siblings/video.h"
+#include "sim/called_slot.h"
 
 // What a test sees of the stand-in video module, and how it makes the module behave otherwise.
 
@@ -28,6 +29,8 @@ struct VideoControl {
     u64 ddiVersion = 0;  // as the module was opened with
     std::size_t deviceCoreSize = 0;
     void* libraryDestination = nullptr;  // where it was last told to serialize its part of a library
+    u32 (*calledSlot)() = nullptr;       // that of the runtime's call on this thread
+    std::atomic<int> strayCalls = 0;     // which came from an entry of another slot
 
     // The slots that were called since the last time, once for each call.
     std::vector<std::size_t> TakeCalls() {
@@ -39,6 +42,7 @@ struct VideoControl {
     void Reset() {
         TakeCalls();
         answer = 0;
+        strayCalls = 0;
         throws = false;
         whileFilling = nullptr;
         fillTable = nullptr;
@@ -52,6 +56,7 @@ inline VideoControl& Video() {
     static const platform::Module module = platform::Module::Load("qrd12dxva64.dll");
     auto* entry = module.Entry<VideoControlEntry>("GetVideoControl");
     if (entry == nullptr) throw std::runtime_error("The video module cannot be found.");
+    entry()->calledSlot = CalledSlot::Current;
     return *entry();
 }
 

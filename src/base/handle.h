@@ -1,10 +1,7 @@
 #pragma once
 
-#include <memory>
-#include <new>
-#include <type_traits>
+#include <utility>
 
-#include "base/bytes.h"
 #include "base/failure.h"
 
 namespace BRIVO {
@@ -35,17 +32,11 @@ T* ObjectIfNamed(const HandleRecord* handle, SourcePlace place = SourcePlace::He
 }
 
 // Makes the object behind `record`. The record names it only when it is whole, and stays empty on a failure.
-// T is aligned to 16 bytes at least. An object that needs its own record takes it as an argument.
+// An object that needs its own record takes it as an argument.
 template <class T, class... Arguments>
 T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
     *Require(record) = {};
-    constexpr std::align_val_t alignment{alignof(T) < 16 ? 16 : alignof(T)};
-    struct Storage {
-        void* memory;
-        ~Storage() { ::operator delete(memory, alignment); }
-    } storage{::operator new(sizeof(T), alignment)};
-    T* object = ::new (storage.memory) T(std::forward<Arguments>(arguments)...);
-    storage.memory = nullptr;
+    T* object = new T(std::forward<Arguments>(arguments)...);
     record->object = object;
     return *object;
 }
@@ -53,11 +44,7 @@ T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
 // Destroys the object, if there is one, then empties the record: until then the handle is good.
 template <class T>
 void DestroyThroughRecord(HandleRecord* record) {
-    constexpr std::align_val_t alignment{alignof(T) < 16 ? 16 : alignof(T)};
-    T* object = static_cast<T*>(Require(record)->object);
-    if (object == nullptr) return;
-    object->~T();
-    ::operator delete(object, alignment);
+    delete static_cast<T*>(Require(record)->object);
     record->object = nullptr;
 }
 

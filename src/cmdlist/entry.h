@@ -1,43 +1,12 @@
 #pragma once
 
+#include "base/entry_argument.h"
 #include "cmdlist/command_list.h"
 
 namespace BRIVO {
 
 // Tells the runtime of a failure in a list or bundle; silent when there is none to tell of.
 [[gnu::cold]] void ReportCommandListError(const HandleRecord* list, HRESULT result) noexcept;
-
-// An object whose handle may be null.
-template <class Object>
-class OrNull {
-  public:
-    OrNull(Object* object) : object_(object) {}
-    operator Object*() const { return object_; }
-    Object* operator->() const { return object_; }
-
-  private:
-    Object* object_;
-};
-
-// How an argument reaches the function that does an entry's own work. Objects come as handles: the function
-// takes a reference where there must be one, and OrNull where not. All else is passed as it is.
-template <class Parameter>
-struct EntryArgument {
-    using Passed = Parameter;
-    static Parameter Resolve(Passed argument) { return argument; }
-};
-template <class Object>
-struct EntryArgument<Object&> {
-    using Passed = const HandleRecord*;
-    static Object& Resolve(Passed handle) { return ObjectFromHandle<Object>(handle); }
-};
-template <class Object>
-struct EntryArgument<OrNull<Object>> {
-    using Passed = const HandleRecord*;
-    static Object* Resolve(Passed handle) {
-        return handle != nullptr ? static_cast<Object*>(handle->object) : nullptr;
-    }
-};
 
 template <class Function>
 struct ObjectCall;

@@ -5,24 +5,29 @@
 
 namespace BRIVO {
 
-inline constexpr int NotForVideo = -1;
+// The video module's entry of the slot that the runtime has called. Work that calls it itself takes one
+// behind the device.
+class VideoSlot {
+  public:
+    VideoSlot(Device& device, int number) : device_(device), number_(number) {}
 
-// Calls the video module's entry of the same slot with the same arguments, if it has one, for its answer.
-// The objects of the passes are none of its business.
-template <class Result, class... Arguments>
-Result ForwardToVideo(Device& device, int slot, HandleRecord* handle, Arguments... arguments) {
-    using VideoEntry = Result(HandleRecord*, Arguments...);
-    auto* entry =
-        slot == NotForVideo ? nullptr : reinterpret_cast<VideoEntry*>(device.videoTable[slot].load());
-    if (entry != nullptr && !passes::IsPassCalling()) return entry(handle, arguments...);
-    return Result();
-}
+    // Calls the entry, if there is one, for its answer. The objects of the passes are none of its business.
+    template <class Result, class... Arguments>
+    Result Ask(Arguments... arguments) const {
+        using VideoEntry = Result(HandleRecord*, Arguments...);
+        auto* entry = reinterpret_cast<VideoEntry*>(device_.videoTable[number_].load());
+        if (entry != nullptr && !passes::IsPassCalling()) return entry(device_.handle, arguments...);
+        return Result();
+    }
+    // The same after work of the driver's own, which stands whatever the module answers or throws.
+    template <class Result, class... Arguments>
+    void Tell(Arguments... arguments) const noexcept {
+        static_cast<void>(Guard([&] { static_cast<void>(Ask<Result>(arguments...)); }));
+    }
 
-// The same after work of the driver's own, which stands whatever the module answers or throws.
-template <class Result, class... Arguments>
-void TellVideo(Device& device, int slot, HandleRecord* handle, Arguments... arguments) noexcept {
-    static_cast<void>(
-        Guard([&] { static_cast<void>(ForwardToVideo<Result>(device, slot, handle, arguments...)); }));
-}
+  private:
+    Device& device_;
+    const int number_;
+};
 
 }  // namespace BRIVO

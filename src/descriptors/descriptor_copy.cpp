@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/gpu_copy.h"
-#include "core/video_forwarding.h"
 #include "descriptors/descriptor_heap.h"
 
 namespace BRIVO {
@@ -83,7 +82,7 @@ void CopyDescriptorsSimple(Device&, u32 count, u64 destination, u64 source, u32 
     DescriptorCopier().CopyDescriptorBytes(destination, source, u64{count} * size);
 }
 
-void CopyDescriptors(Device& device, u32 destinationCount, const u64* destinationStarts,
+void CopyDescriptors(Device&, VideoSlot video, u32 destinationCount, const u64* destinationStarts,
                      const u32* destinationSizes, u32 sourceCount, const u64* sourceStarts,
                      const u32* sourceSizes, u32 heapType) {
     const u32 size = DescriptorSizeForHeapType(heapType);
@@ -97,9 +96,8 @@ void CopyDescriptors(Device& device, u32 destinationCount, const u64* destinatio
         destination.Advance(count);
         source.Advance(count);
     }
-    constexpr int Slot = 66;
-    TellVideo<void>(device, Slot, device.handle, destinationCount, destinationStarts, destinationSizes,
-                    sourceCount, sourceStarts, sourceSizes, heapType);
+    video.Tell<void>(destinationCount, destinationStarts, destinationSizes, sourceCount, sourceStarts,
+                     sourceSizes, heapType);
 }
 
 }  // namespace BRIVO

@@ -235,7 +235,7 @@ SurfaceStateDescriptor EncodeBufferUavSurfaceState(const Resource& resource,
     if (isTyped) range.elementCount = std::max(range.elementCount, 1u);
     SurfaceStateDescriptor view = DescribeBuffer(resource, description.format, range);
     if (view.IsNull()) return view;
-    if (const Resource* counter = ResourceOfView(range.counter)) {
+    if (const Resource* counter = ObjectIfCreated<const Resource>(range.counter)) {
         view.Set(State::AuxMode, State::AuxiliaryMode::Counter);
         view.Set(State::AuxAddress, counter->GpuAddress() + range.counterOffset);
     }
@@ -271,7 +271,7 @@ SurfaceStateDescriptor DescribeFeedback(const Resource& resource) {
 }  // namespace
 
 void CreateShaderResourceView(Device& device, const ShaderResourceViewDescription* description, u64 slot) {
-    const Resource* resource = ResourceOfView(Require(description)->resource);
+    const Resource* resource = ObjectIfCreated<const Resource>(Require(description)->resource);
     if (resource != nullptr && resource->HasPlainViews()) {
         WriteDescriptor(slot,
                         EncodeSrvMipAndArrayFields(resource->ViewState(), resource->Shape(), *description));
@@ -292,7 +292,7 @@ void CreateConstantBufferView(Device& device, const ddi::ConstantBufferViewDescr
 }
 
 void CreateUnorderedAccessView(Device& device, const UnorderedAccessViewDescription* description, u64 slot) {
-    const Resource* resource = ResourceOfView(Require(description)->resource);
+    const Resource* resource = ObjectIfCreated<const Resource>(Require(description)->resource);
     if (resource == nullptr) {
         WriteDescriptor(slot, SurfaceStateDescriptor());
     } else if (description->dimension == ViewDimension::Buffer) {
@@ -304,7 +304,7 @@ void CreateUnorderedAccessView(Device& device, const UnorderedAccessViewDescript
 
 void CreateSamplerFeedbackUnorderedAccessView(Device&, const HandleRecord*, const HandleRecord* feedback,
                                               u64 slot) {
-    const Resource* resource = ResourceOfView(Require(feedback));
+    const Resource* resource = ObjectIfCreated<const Resource>(Require(feedback));
     WriteDescriptor(slot, resource != nullptr ? DescribeFeedback(*resource) : SurfaceStateDescriptor());
 }
 

@@ -79,7 +79,7 @@ SurfaceStateDescriptor DescribeBufferRtv(const Resource& resource,
 
 RenderTargetViewDescriptor Describe(const RenderTargetViewDescription& description) {
     RenderTargetViewDescriptor view;
-    const Resource* resource = ResourceOfView(description.resource);
+    const Resource* resource = ObjectIfCreated<const Resource>(description.resource);
     if (resource == nullptr) return view;
     view.resource = resource;
     const SurfaceStateDescriptor surface = description.dimension == ViewDimension::Buffer
@@ -147,7 +147,7 @@ SurfaceStateDescriptor DescribeStencilOfLine(const Resource& resource) {
 
 DepthStencilViewDescriptor Describe(const DepthStencilViewDescription& description) {
     DepthStencilViewDescriptor view;
-    const Resource* resource = ResourceOfView(description.resource);
+    const Resource* resource = ObjectIfCreated<const Resource>(description.resource);
     if (resource == nullptr) return view;
     const ResourceShape& shape = resource->Shape();
     view.depth = EncodeDepthBuffer(*resource, description);

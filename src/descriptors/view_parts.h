@@ -13,11 +13,6 @@
 
 namespace BRIVO {
 
-// Null for a view of nothing.
-inline const Resource* ResourceOfView(const HandleRecord* handle) {
-    return handle != nullptr ? static_cast<const Resource*>(handle->object) : nullptr;
-}
-
 // A slot may be memory of the GPU: it is written once and never read.
 template <class Descriptor>
 void WriteDescriptor(u64 slot, const Descriptor& descriptor) {

@@ -1,4 +1,7 @@
+#include "cmdlist/command_allocator.h"
+#include "cmdlist/query/query_heap.h"
 #include "descriptors/descriptor_copy.h"
+#include "descriptors/descriptor_heap.h"
 #include "descriptors/shader_views.h"
 #include "descriptors/target_views.h"
 #include "entry/device/command_lists.h"
@@ -26,6 +29,12 @@
 #include "entry/device/shaders.h"
 #include "entry/device/state_objects.h"
 #include "entry/slots.h"
+#include "pipeline/command_signature.h"
+#include "pipeline/pipeline_library.h"
+#include "pipeline/pipeline_state.h"
+#include "pipeline/root_signature.h"
+#include "pipeline/state_object.h"
+#include "queue/command_queue.h"
 
 namespace BRIVO {
 
@@ -38,217 +47,226 @@ using enum ddi::InterfaceVersion;
 void NoOpHandleCall(HandleRecord*) {}
 
 // Shaders were created in the same way, whatever their stage.
-template <ddi::ShaderKind Kind>
-OlderForms OlderShaderCreation() {
-    return {{Interface2, Entry<NotForVideo, Report, CreateShader_v3<Kind>>},
-            {Interface10, Entry<NotForVideo, Report, CreateShader_v2<Kind>>}};
+template <std::size_t Number, ddi::ShaderKind Kind>
+Slot ShaderRow(const char* name) {
+    return Row<Number>(name, Entry<Report, CreateShader<Kind>>,
+                       Until{Interface2, OwnEntry<Report, CreateShader_v3<Kind>>},
+                       Until{Interface10, OwnEntry<Report, CreateShader_v2<Kind>>});
 }
 
 // clang-format off
 const Slot DeviceCoreRows[] = {
     // Formats
-    {0, "pfnCheckFormatSupport", Entry<0, Report, CheckFormatSupport>},
-    {1, "pfnCheckMultisampleQualityLevels", Entry<1, Report, CheckMultisampleQualityLevels>},
-    {2, "pfnGetMipPacking", Entry<2, Report, GetMipPacking>},
+    Row<0>("pfnCheckFormatSupport", Entry<Report, CheckFormatSupport>),
+    Row<1>("pfnCheckMultisampleQualityLevels", Entry<Report, CheckMultisampleQualityLevels>),
+    Row<2>("pfnGetMipPacking", Entry<Report, GetMipPacking>),
 
     // Fixed-function states
-    {3, "pfnCalcPrivateElementLayoutSize", PrivateSize<3>, {{Interface2, CalcPrivateSize24}}},
-    {4, "pfnCreateElementLayout", Entry<4, Report, CreateElementLayout>,
-     {{Interface2, Entry<NotForVideo, Report, CreateElementLayout>}}},
-    {5, "pfnDestroyElementLayout", Entry<5, Report, DestroyFixedState<ElementLayout>>},
-    {6, "pfnCalcPrivateBlendStateSize", PrivateSize<6>, {{Interface2, CalcPrivateSize24}}},
-    {7, "pfnCreateBlendState", Entry<7, Report, CreateFixedState<BlendState>>,
-     {{Interface2, Entry<NotForVideo, Report, CreateFixedState<BlendState, ddi::OldestBlendBytes>>}}},
-    {8, "pfnDestroyBlendState", Entry<8, Report, DestroyFixedState<BlendState>>},
-    {9, "pfnCalcPrivateDepthStencilStateSize", PrivateSize<9>, {{Interface10, CalcPrivateSize24}}},
-    {10, "pfnCreateDepthStencilState", Entry<10, Report, CreateFixedState<DepthStencilState>>,
-     {{Interface2, Entry<NotForVideo, Report, CreateFixedState<DepthStencilState, ddi::OldestDepthStencilBytes>>},
-      {Interface10, Entry<NotForVideo, Report, CreateFixedState<DepthStencilState, ddi::OlderDepthStencilBytes>>}}},
-    {11, "pfnDestroyDepthStencilState", Entry<11, Report, DestroyFixedState<DepthStencilState>>},
-    {12, "pfnCalcPrivateRasterizerStateSize", PrivateSize<12>, {{Interface2, CalcPrivateSize24}}},
-    {13, "pfnCreateRasterizerState", Entry<13, Report, CreateFixedState<RasterizerState>>,
-     {{Interface2, Entry<NotForVideo, Report, CreateFixedState<RasterizerState, ddi::OldestRasterizerBytes>>}}},
-    {14, "pfnDestroyRasterizerState", Entry<14, Report, DestroyFixedState<RasterizerState>>},
+    Row<3>("pfnCalcPrivateElementLayoutSize", Entry<Report, PrivateSize>,
+        Until{Interface2, OwnEntry<Report, OwnPrivateSize>}),
+    Row<4>("pfnCreateElementLayout", Entry<Report, CreateElementLayout>,
+        Until{Interface2, OwnEntry<Report, CreateElementLayout>}),
+    Row<5>("pfnDestroyElementLayout", Entry<Report, Destroy<ElementLayout>>),
+    Row<6>("pfnCalcPrivateBlendStateSize", Entry<Report, PrivateSize>,
+        Until{Interface2, OwnEntry<Report, OwnPrivateSize>}),
+    Row<7>("pfnCreateBlendState", Entry<Report, CreateFixedState<BlendState>>,
+        Until{Interface2, OwnEntry<Report, CreateFixedState<BlendState, ddi::OldestBlendBytes>>}),
+    Row<8>("pfnDestroyBlendState", Entry<Report, Destroy<BlendState>>),
+    Row<9>("pfnCalcPrivateDepthStencilStateSize", Entry<Report, PrivateSize>,
+        Until{Interface10, OwnEntry<Report, OwnPrivateSize>}),
+    Row<10>("pfnCreateDepthStencilState", Entry<Report, CreateFixedState<DepthStencilState>>,
+        Until{Interface2, OwnEntry<Report, CreateFixedState<DepthStencilState, ddi::OldestDepthStencilBytes>>},
+        Until{Interface10, OwnEntry<Report, CreateFixedState<DepthStencilState, ddi::OlderDepthStencilBytes>>}),
+    Row<11>("pfnDestroyDepthStencilState", Entry<Report, Destroy<DepthStencilState>>),
+    Row<12>("pfnCalcPrivateRasterizerStateSize", Entry<Report, PrivateSize>,
+        Until{Interface2, OwnEntry<Report, OwnPrivateSize>}),
+    Row<13>("pfnCreateRasterizerState", Entry<Report, CreateFixedState<RasterizerState>>,
+        Until{Interface2, OwnEntry<Report, CreateFixedState<RasterizerState, ddi::OldestRasterizerBytes>>}),
+    Row<14>("pfnDestroyRasterizerState", Entry<Report, Destroy<RasterizerState>>),
 
     // Shaders
-    {15, "pfnCalcPrivateShaderSize", PrivateShaderSize<15>,
-     {{Interface2, CalcPrivateShaderSize_v3},
-      {Interface10, PrivateShaderSize<NotForVideo>}}},
-    {16, "pfnCreateVertexShader", Entry<16, Report, CreateShader<Vertex>>, OlderShaderCreation<Vertex>()},
-    {17, "pfnCreatePixelShader", Entry<17, Report, CreateShader<Pixel>>, OlderShaderCreation<Pixel>()},
-    {18, "pfnCreateGeometryShader", Entry<18, Report, CreateShader<Geometry>>, OlderShaderCreation<Geometry>()},
-    {19, "pfnCreateComputeShader", Entry<19, Report, CreateShader<Compute>>, 
-     {{Interface2, Entry<NotForVideo, Report, CreateComputeShader_v3>},
-      {Interface10, Entry<NotForVideo, Report, CreateShader_v2<Compute>>}}},
-    {20, "pfnCalcPrivateGeometryShaderWithStreamOutputSize", PrivateStreamOutputShaderSize<20>,
-     {{Interface10, PrivateStreamOutputShaderSize<NotForVideo>}}},
-    {21, "pfnCreateGeometryShaderWithStreamOutput", Entry<21, Report, CreateGeometryShaderWithStreamOutput>,
-     {{Interface2, Entry<NotForVideo, Report, CreateGeometryShaderWithStreamOutput_v3>},
-      {Interface10, Entry<NotForVideo, Report, CreateGeometryShaderWithStreamOutput_v2>}}},
-    {22, "pfnCalcPrivateTessellationShaderSize", PrivateShaderSize<22>,
-     {{Interface2, CalcPrivateShaderSize_v3},
-      {Interface10, PrivateShaderSize<NotForVideo>}}},
-    {23, "pfnCreateHullShader", Entry<23, Report, CreateShader<Hull>>, OlderShaderCreation<Hull>()},
-    {24, "pfnCreateDomainShader", Entry<24, Report, CreateShader<Domain>>, OlderShaderCreation<Domain>()},
-    {25, "pfnDestroyShader", Entry<25, Report, DestroyShader>},
+    Row<15>("pfnCalcPrivateShaderSize", Entry<Report, PrivateShaderSize>,
+        Until{Interface2, OwnEntry<Report, CalcPrivateShaderSize_v3>},
+        Until{Interface10, OwnEntry<Report, OwnPrivateShaderSize>}),
+    ShaderRow<16, Vertex>("pfnCreateVertexShader"),
+    ShaderRow<17, Pixel>("pfnCreatePixelShader"),
+    ShaderRow<18, Geometry>("pfnCreateGeometryShader"),
+    Row<19>("pfnCreateComputeShader", Entry<Report, CreateShader<Compute>>,
+        Until{Interface2, OwnEntry<Report, CreateComputeShader_v3>},
+        Until{Interface10, OwnEntry<Report, CreateShader_v2<Compute>>}),
+    Row<20>("pfnCalcPrivateGeometryShaderWithStreamOutputSize", Entry<Report, PrivateStreamOutputShaderSize>,
+        Until{Interface10, OwnEntry<Report, OwnStreamOutputShaderSize>}),
+    Row<21>("pfnCreateGeometryShaderWithStreamOutput", Entry<Report, CreateGeometryShaderWithStreamOutput>,
+        Until{Interface2, OwnEntry<Report, CreateGeometryShaderWithStreamOutput_v3>},
+        Until{Interface10, OwnEntry<Report, CreateGeometryShaderWithStreamOutput_v2>}),
+    Row<22>("pfnCalcPrivateTessellationShaderSize", Entry<Report, PrivateShaderSize>,
+        Until{Interface2, OwnEntry<Report, CalcPrivateShaderSize_v3>},
+        Until{Interface10, OwnEntry<Report, OwnPrivateShaderSize>}),
+    ShaderRow<23, Hull>("pfnCreateHullShader"),
+    ShaderRow<24, Domain>("pfnCreateDomainShader"),
+    Row<25>("pfnDestroyShader", Entry<Report, DestroyShader>),
 
     // Queues and allocators
-    {26, "pfnCalcPrivateCommandQueueSize", PrivateSize<26>, {{Interface10, CalcPrivateSize24}}},
-    {27, "pfnCreateCommandQueue", Entry<27, Return, CreateCommandQueue>,
-     {{Interface10, Entry<NotForVideo, Return, CreateCommandQueue_v2>}}},
-    {28, "pfnDestroyCommandQueue", Entry<28, Report, DestroyCommandQueue>},
-    {29, "pfnCalcPrivateCommandAllocatorSize", PrivateSize<29>, {{Interface30, PrivateSizeByArguments<29>}}},
-    {30, "pfnCreateCommandAllocator", Entry<30, Return, CreateCommandAllocator>,
-     {{Interface30, Entry<30, Return, CreateCommandAllocator_v2>}}},
-    {31, "pfnDestroyCommandAllocator", Entry<31, Report, DestroyCommandAllocator>},
-    {32, "pfnResetCommandAllocator", Entry<32, Report, ResetCommandAllocator>,
-     {{Interface30, ResetCommandAllocator_v2}}},
+    Row<26>("pfnCalcPrivateCommandQueueSize", Entry<Report, PrivateSize>,
+        Until{Interface10, OwnEntry<Report, OwnPrivateSize>}),
+    Row<27>("pfnCreateCommandQueue", Entry<Return, CreateCommandQueue>,
+        Until{Interface10, OwnEntry<Return, CreateCommandQueue_v2>}),
+    Row<28>("pfnDestroyCommandQueue", Entry<Report, Destroy<CommandQueue>>),
+    Row<29>("pfnCalcPrivateCommandAllocatorSize", Entry<Report, PrivateSize>,
+        Until{Interface30, Entry<Report, PrivateSizeByArguments>}),
+    Row<30>("pfnCreateCommandAllocator", Entry<Return, CreateCommandAllocator>,
+        Until{Interface30, Entry<Return, CreateCommandAllocator_v2>}),
+    Row<31>("pfnDestroyCommandAllocator", Entry<Report, Destroy<CommandAllocator>>),
+    Row<32>("pfnResetCommandAllocator", Entry<Report, ResetCommandAllocator>,
+        Until{Interface30, ResetCommandAllocator_v2}),
 
     // Pipeline states
-    {33, "pfnCalcPrivatePipelineStateSize", PrivateSize<33>, {{Interface20, CalcPrivateSize24}}},
-    {34, "pfnCreatePipelineState", Entry<34, Return, CreatePipelineState>,
-     {{Interface2, Entry<NotForVideo, Return, CreatePipelineState_v5>},
-      {Interface10, Entry<NotForVideo, Return, CreatePipelineState_v4>},
-      {Interface20, Entry<NotForVideo, Return, CreatePipelineState_v3>},
-      {Interface60, Entry<34, Return, CreatePipelineState_v2>}}},
-    {35, "pfnDestroyPipelineState", Entry<35, Report, DestroyPipelineState>},
+    Row<33>("pfnCalcPrivatePipelineStateSize", Entry<Report, PrivateSize>,
+        Until{Interface20, OwnEntry<Report, OwnPrivateSize>}),
+    Row<34>("pfnCreatePipelineState", Entry<Return, CreatePipelineState>,
+        Until{Interface2, OwnEntry<Return, CreatePipelineState_v5>},
+        Until{Interface10, OwnEntry<Return, CreatePipelineState_v4>},
+        Until{Interface20, OwnEntry<Return, CreatePipelineState_v3>},
+        Until{Interface60, Entry<Return, CreatePipelineState_v2>}),
+    Row<35>("pfnDestroyPipelineState", Entry<Report, Destroy<PipelineState>>),
 
     // Command lists
-    {36, "pfnCalcPrivateCommandListSize", PrivateSizeByArguments<36>},
-    {37, "pfnCreateCommandList", Entry<NotForVideo, Return, CreateCommandList>,
-     {{Interface30, Entry<NotForVideo, Return, CreateCommandList_v2>}}},
-    {38, "pfnDestroyCommandList", Entry<NotForVideo, Report, DestroyCommandList>},
+    Row<36>("pfnCalcPrivateCommandListSize", Entry<Report, PrivateSizeByArguments>),
+    Row<37>("pfnCreateCommandList", Entry<Return, CreateCommandList>,
+        Until{Interface30, Entry<Return, CreateCommandList_v2>}),
+    Row<38>("pfnDestroyCommandList", Entry<Report, DestroyCommandList>),
 
     // Fences
-    {39, "pfnCalcPrivateFenceSize", PrivateSize<39>},
-    {40, "pfnCreateFence", Entry<40, Return, CreateFence>},
-    {41, "pfnDestroyFence", Entry<41, Report, DestroyFence>},
+    Row<39>("pfnCalcPrivateFenceSize", Entry<Report, PrivateSize>),
+    Row<40>("pfnCreateFence", Entry<Return, CreateFence>),
+    Row<41>("pfnDestroyFence", Entry<Report, Destroy<Fence>>),
 
     // Descriptors
-    {42, "pfnCalcPrivateDescriptorHeapSize", PrivateSizeByArguments<42>},
-    {43, "pfnCreateDescriptorHeap", Entry<43, Return, CreateDescriptorHeap>},
-    {44, "pfnDestroyDescriptorHeap", Entry<44, Report, DestroyDescriptorHeap>},
-    {45, "pfnGetDescriptorSizeInBytes", Entry<45, Report, GetDescriptorSizeInBytes>},
-    {46, "pfnGetCpuDescriptorHandleForHeapStart", Entry<46, Report, GetCpuDescriptorHandleForHeapStart>},
-    {47, "pfnGetGpuDescriptorHandleForHeapStart", Entry<47, Report, GetGpuDescriptorHandleForHeapStart>},
-    {48, "pfnCreateShaderResourceView", Entry<48, Report, CreateShaderResourceView>},
-    {49, "pfnCreateConstantBufferView", Entry<49, Report, CreateConstantBufferView>},
-    {50, "pfnCreateSampler", Entry<50, Report, CreateSampler>},
-    {51, "pfnCreateUnorderedAccessView", Entry<51, Report, CreateUnorderedAccessView>},
-    {52, "pfnCreateRenderTargetView", Entry<52, Report, CreateRenderTargetView>},
-    {53, "pfnCreateDepthStencilView", Entry<53, Report, CreateDepthStencilView>},
+    Row<42>("pfnCalcPrivateDescriptorHeapSize", Entry<Report, PrivateSizeByArguments>),
+    Row<43>("pfnCreateDescriptorHeap", Entry<Return, CreateDescriptorHeap>),
+    Row<44>("pfnDestroyDescriptorHeap", Entry<Report, Destroy<DescriptorHeap>>),
+    Row<45>("pfnGetDescriptorSizeInBytes", Entry<Report, GetDescriptorSizeInBytes>),
+    Row<46>("pfnGetCpuDescriptorHandleForHeapStart", Entry<Report, GetCpuDescriptorHandleForHeapStart>),
+    Row<47>("pfnGetGpuDescriptorHandleForHeapStart", Entry<Report, GetGpuDescriptorHandleForHeapStart>),
+    Row<48>("pfnCreateShaderResourceView", Entry<Report, CreateShaderResourceView>),
+    Row<49>("pfnCreateConstantBufferView", Entry<Report, CreateConstantBufferView>),
+    Row<50>("pfnCreateSampler", Entry<Report, CreateSampler>),
+    Row<51>("pfnCreateUnorderedAccessView", Entry<Report, CreateUnorderedAccessView>),
+    Row<52>("pfnCreateRenderTargetView", Entry<Report, CreateRenderTargetView>),
+    Row<53>("pfnCreateDepthStencilView", Entry<Report, CreateDepthStencilView>),
 
     // Root signatures
-    {54, "pfnCalcPrivateRootSignatureSize", PrivateSize<54>, {{Interface2, CalcPrivateSize24}}},
-    {55, "pfnCreateRootSignature", Entry<55, Return, CreateRootSignature<ddi::CreateRootSignatureArguments>>,
-     {{Interface2, Entry<NotForVideo, Return, CreateRootSignature<ddi::OlderCreateRootSignatureArguments>>}}},
-    {56, "pfnDestroyRootSignature", Entry<56, Report, DestroyRootSignature>},
+    Row<54>("pfnCalcPrivateRootSignatureSize", Entry<Report, PrivateSize>,
+        Until{Interface2, OwnEntry<Report, OwnPrivateSize>}),
+    Row<55>("pfnCreateRootSignature", Entry<Return, CreateRootSignature<ddi::CreateRootSignatureArguments>>,
+        Until{Interface2, OwnEntry<Return, CreateRootSignature<ddi::OlderCreateRootSignatureArguments>>}),
+    Row<56>("pfnDestroyRootSignature", Entry<Report, Destroy<RootSignature>>),
 
     // Heaps and resources
-    {57, "pfnMapHeap", Entry<NotForVideo, Return, MapHeap>},
-    {58, "pfnUnmapHeap", Entry<NotForVideo, Report, UnmapHeap>},
-    {59, "pfnCalcPrivateHeapAndResourceSizes", Entry<NotForVideo, Report, CalcPrivateHeapAndResourceSizes>,
-     {{Interface20, Entry<NotForVideo, Report, CalcPrivateHeapAndResourceSizes_v3>}}},
-    {60, "pfnCreateHeapAndResource", Entry<NotForVideo, Return, CreateHeapAndResource>,
-     {{Interface20, Entry<NotForVideo, Return, CreateHeapAndResource_v4>}}},
-    {61, "pfnDestroyHeapAndResource", Entry<61, Report, DestroyHeapAndResource>},
-    {62, "pfnMakeResident", Entry<NotForVideo, Return, MakeResident>},
-    {63, "pfnEvict", Entry<63, Return, Evict>},
-    {64, "pfnCalcPrivateOpenedHeapAndResourceSizes", Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes>,
-     {{Interface30, Entry<NotForVideo, Report, CalcPrivateOpenedHeapAndResourceSizes_v2>}}},
-    {65, "pfnOpenHeapAndResource", Entry<65, Return, OpenHeapAndResource>,
-     {{Interface30, Entry<65, Return, OpenHeapAndResource_v2>}}},
-    {66, "pfnCopyDescriptors", Entry<NotForVideo, Report, CopyDescriptors>},
-    {67, "pfnCopyDescriptorsSimple", Entry<67, Report, CopyDescriptorsSimple>},
+    Row<57>("pfnMapHeap", Entry<Return, MapHeap>),
+    Row<58>("pfnUnmapHeap", Entry<Report, UnmapHeap>),
+    Row<59>("pfnCalcPrivateHeapAndResourceSizes", Entry<Report, CalcPrivateHeapAndResourceSizes>,
+        Until{Interface20, OwnEntry<Report, CalcPrivateHeapAndResourceSizes_v3>}),
+    Row<60>("pfnCreateHeapAndResource", Entry<Return, CreateHeapAndResource>,
+        Until{Interface20, OwnEntry<Return, CreateHeapAndResource_v4>}),
+    Row<61>("pfnDestroyHeapAndResource", Entry<Report, DestroyHeapAndResource>),
+    Row<62>("pfnMakeResident", Entry<Return, MakeResident>),
+    Row<63>("pfnEvict", Entry<Return, Evict>),
+    Row<64>("pfnCalcPrivateOpenedHeapAndResourceSizes", Entry<Report, CalcPrivateOpenedHeapAndResourceSizes>,
+        Until{Interface30, Entry<Report, CalcPrivateOpenedHeapAndResourceSizes_v2>}),
+    Row<65>("pfnOpenHeapAndResource", Entry<Return, OpenHeapAndResource>,
+        Until{Interface30, Entry<Return, OpenHeapAndResource_v2>}),
+    Row<66>("pfnCopyDescriptors", Entry<Report, CopyDescriptors>),
+    Row<67>("pfnCopyDescriptorsSimple", Entry<Report, CopyDescriptorsSimple>),
 
     // Query heaps and command signatures
-    {68, "pfnCalcPrivateQueryHeapSize", PrivateSize<68>},
-    {69, "pfnCreateQueryHeap", Entry<69, ReturnAndReport, CreateQueryHeap>},
-    {70, "pfnDestroyQueryHeap", Entry<70, Report, DestroyQueryHeap>},
-    {71, "pfnCalcPrivateCommandSignatureSize", PrivateSize<71>},
-    {72, "pfnCreateCommandSignature", Entry<72, Return, CreateCommandSignature>},
-    {73, "pfnDestroyCommandSignature", Entry<73, Report, DestroyCommandSignature>},
+    Row<68>("pfnCalcPrivateQueryHeapSize", Entry<Report, PrivateSize>),
+    Row<69>("pfnCreateQueryHeap", Entry<ReturnAndReport, CreateQueryHeap>),
+    Row<70>("pfnDestroyQueryHeap", Entry<Report, Destroy<QueryHeap>>),
+    Row<71>("pfnCalcPrivateCommandSignatureSize", Entry<Report, PrivateSize>),
+    Row<72>("pfnCreateCommandSignature", Entry<Return, CreateCommandSignature>),
+    Row<73>("pfnDestroyCommandSignature", Entry<Report, Destroy<CommandSignature>>),
 
     // Queries about resources
-    {74, "pfnCheckResourceVirtualAddress", Entry<74, Report, CheckResourceVirtualAddress>},
-    {75, "pfnCheckResourceAllocationInfo", Entry<75, Report, CheckResourceAllocationInfo>,
-     {{Interface10, Entry<NotForVideo, Report, CheckResourceAllocationInfo_v4>}}},
-    {76, "pfnCheckSubresourceInfo", Entry<76, Report, CheckSubresourceInfo>},
-    {77, "pfnCheckExistingResourceAllocationInfo", Entry<77, Report, CheckExistingResourceAllocationInfo>,
-     {{Interface10, Entry<NotForVideo, Report, CheckExistingResourceAllocationInfo_v2>}}},
-    {78, "pfnOfferResources", Entry<78, Return, OfferResources>},
-    {79, "pfnReclaimResources", Entry<79, Return, ReclaimResources>},
+    Row<74>("pfnCheckResourceVirtualAddress", Entry<Report, CheckResourceVirtualAddress>),
+    Row<75>("pfnCheckResourceAllocationInfo", Entry<Report, CheckResourceAllocationInfo>,
+        Until{Interface10, OwnEntry<Report, CheckResourceAllocationInfo_v4>}),
+    Row<76>("pfnCheckSubresourceInfo", Entry<Report, CheckSubresourceInfo>),
+    Row<77>("pfnCheckExistingResourceAllocationInfo", Entry<Report, CheckExistingResourceAllocationInfo>,
+        Until{Interface10, OwnEntry<Report, CheckExistingResourceAllocationInfo_v2>}),
+    Row<78>("pfnOfferResources", Entry<Return, OfferResources>),
+    Row<79>("pfnReclaimResources", Entry<Return, ReclaimResources>),
 
     // The rest of the oldest interface
-    {80, "pfnGetImplicitPhysicalAdapterMask", Entry<80, Report, OnlyForVideo<u32>>},
-    {81, "pfnGetPresentPrivateDriverDataSize", Entry<81, Report, OnlyForVideo<u32, const void*>>},
-    {82, "pfnQueryNodeMap", Entry<82, Report, QueryNodeMap>},
-    {83, "pfnRetrieveShaderComment", Entry<83, Return, RetrieveShaderComment>},
-    {84, "pfnCheckResourceAllocationHandle", Entry<84, Report, CheckResourceAllocationHandle>},
+    Row<80>("pfnGetImplicitPhysicalAdapterMask", Entry<Report, OnlyForVideo<u32>>),
+    Row<81>("pfnGetPresentPrivateDriverDataSize", Entry<Report, OnlyForVideo<u32, const void*>>),
+    Row<82>("pfnQueryNodeMap", Entry<Report, QueryNodeMap>),
+    Row<83>("pfnRetrieveShaderComment", Entry<Return, RetrieveShaderComment>),
+    Row<84>("pfnCheckResourceAllocationHandle", Entry<Report, CheckResourceAllocationHandle>),
 
     // Pipeline libraries
-    {85, "pfnCalcPrivatePipelineLibrarySize", PrivateSize<85>},
-    {86, "pfnCreatePipelineLibrary", Entry<86, Return, CreatePipelineLibrary>},
-    {87, "pfnDestroyPipelineLibrary", Entry<87, Report, DestroyPipelineLibrary>},
-    {88, "pfnAddPipelineStateToLibrary", Entry<88, Return, AddPipelineStateToLibrary>},
-    {89, "pfnCalcSerializedLibrarySize", Entry<NotForVideo, Report, CalcSerializedLibrarySize>},
-    {90, "pfnSerializeLibrary", Entry<NotForVideo, Return, SerializeLibrary>},
+    Row<85>("pfnCalcPrivatePipelineLibrarySize", Entry<Report, PrivateSize>),
+    Row<86>("pfnCreatePipelineLibrary", Entry<Return, CreatePipelineLibrary>),
+    Row<87>("pfnDestroyPipelineLibrary", Entry<Report, Destroy<PipelineLibrary>>),
+    Row<88>("pfnAddPipelineStateToLibrary", Entry<Return, AddPipelineStateToLibrary>),
+    Row<89>("pfnCalcSerializedLibrarySize", Entry<Report, CalcSerializedLibrarySize>),
+    Row<90>("pfnSerializeLibrary", Entry<Return, SerializeLibrary>),
 
     // Tools
-    {91, "pfnGetDebugAllocationInfo", Entry<91, Report, GetDebugAllocationInfo>},
+    Row<91>("pfnGetDebugAllocationInfo", Entry<Report, GetDebugAllocationInfo>),
 
     // Command recorders, once called command pools: what is called so now are the allocators of slots 29 to 32
-    {92, "pfnCalcPrivateCommandPoolSize", PrivateSize<92>},
-    {93, "pfnCreateCommandPool", Entry<93, Return, CreateCommandPool>},
-    {94, "pfnDestroyCommandPool", Entry<94, Report, DestroyCommandPool>},
-    {95, "SetObjectTargetPool", Entry<95, Report, SetObjectTargetPool>},
+    Row<92>("pfnCalcPrivateCommandPoolSize", Entry<Report, PrivateSize>),
+    Row<93>("pfnCreateCommandPool", Entry<Return, CreateCommandPool>),
+    Row<94>("pfnDestroyCommandPool", Entry<Report, Destroy<CommandPool>>),
+    Row<95>("SetObjectTargetPool", Entry<Report, SetObjectTargetPool>),
 
     // Scheduling groups, once called protected sessions
-    {96, "pfnCalcPrivateProtectedResourceSessionSize", PrivateSize<96, 0>},
-    {97, "pfnCreateProtectedResourceSession", Entry<97, Return, OnlyForVideo<void, const void*, HandleRecord*, u64>>},
-    {98, "pfnDestroyProtectedResourceSession", Entry<98, Report, OnlyForVideo<void, HandleRecord*>>},
+    Row<96>("pfnCalcPrivateProtectedResourceSessionSize", Entry<Report, PrivateSizeWith<0>>),
+    Row<97>("pfnCreateProtectedResourceSession", Entry<Return, OnlyForVideo<void, const void*, HandleRecord*, u64>>),
+    Row<98>("pfnDestroyProtectedResourceSession", Entry<Report, OnlyForVideo<void, HandleRecord*>>),
 
     // Meta-commands
-    {99, "pfnEnumerateMetaCommands", Entry<NotForVideo, Return, EnumerateMetaCommands>},
-    {100, "pfnEnumerateMetaCommandParameters", Entry<NotForVideo, Return, EnumerateMetaCommandParameters>},
-    {101, "pfnCalcPrivateMetaCommandSize", Entry<NotForVideo, Report, CalcPrivateMetaCommandSize>},
-    {102, "pfnCreateMetaCommand", Entry<NotForVideo, Return, CreateMetaCommand>},
-    {103, "pfnDestroyMetaCommand", Entry<103, Report, DestroyMetaCommand>},
-    {104, "pfnGetMetaCommandRequiredParameterInfo", GetMetaCommandRequiredParameterInfo},
+    Row<99>("pfnEnumerateMetaCommands", Entry<Return, EnumerateMetaCommands>),
+    Row<100>("pfnEnumerateMetaCommandParameters", Entry<Return, EnumerateMetaCommandParameters>),
+    Row<101>("pfnCalcPrivateMetaCommandSize", Entry<Report, CalcPrivateMetaCommandSize>),
+    Row<102>("pfnCreateMetaCommand", Entry<Return, CreateMetaCommand>),
+    Row<103>("pfnDestroyMetaCommand", Entry<Report, DestroyMetaCommand>),
+    Row<104>("pfnGetMetaCommandRequiredParameterInfo", GetMetaCommandRequiredParameterInfo),
 
     // State objects
-    {105, "pfnCalcPrivateStateObjectSize", PrivateSize<105>},
-    {106, "pfnCreateStateObject", Entry<106, Return, CreateStateObject>},
-    {107, "pfnDestroyStateObject", Entry<107, Report, DestroyStateObject>},
-    {108, "pfnGetRaytracingAccelerationStructurePrebuildInfo", Entry<108, Report, OnlyForVideo<void, const void*, void*>>},
-    {109, "pfnCheckDriverMatchingIdentifier", Entry<109, Report, OnlyForVideo<u32, u32, const void*>>},
-    {110, "pfnGetShaderIdentifier", AnswerNothingOfStateObject},
-    {111, "pfnGetShaderStackSize", AnswerNothingOfStateObject},
-    {112, "pfnGetPipelineStackSize", AnswerNothingOfStateObject},
-    {113, "pfnSetPipelineStackSize", NoOpHandleCall},
+    Row<105>("pfnCalcPrivateStateObjectSize", Entry<Report, PrivateSize>),
+    Row<106>("pfnCreateStateObject", Entry<Return, CreateStateObject>),
+    Row<107>("pfnDestroyStateObject", Entry<Report, Destroy<StateObjectRecord>>),
+    Row<108>("pfnGetRaytracingAccelerationStructurePrebuildInfo", Entry<Report, OnlyForVideo<void, const void*, void*>>),
+    Row<109>("pfnCheckDriverMatchingIdentifier", Entry<Report, OnlyForVideo<u32, u32, const void*>>),
+    Row<110>("pfnGetShaderIdentifier", AnswerNothingOfStateObject),
+    Row<111>("pfnGetShaderStackSize", AnswerNothingOfStateObject),
+    Row<112>("pfnGetPipelineStackSize", AnswerNothingOfStateObject),
+    Row<113>("pfnSetPipelineStackSize", NoOpHandleCall),
 
     // Modes
-    {114, "pfnSetBackgroundProcessingMode", Entry<114, Report, SetBackgroundProcessingMode>},
+    Row<114>("pfnSetBackgroundProcessingMode", Entry<Report, SetBackgroundProcessingMode>),
 
     // Additions to state objects
-    {115, "pfnCalcPrivateAddToStateObjectSize", PrivateSize<115, GrownStateObjectBytes>},
-    {116, "pfnAddToStateObject", Entry<116, Return, AddToStateObject>},
-    {117, "pfnCreateSamplerFeedbackUnorderedAccessView", Entry<117, Report, CreateSamplerFeedbackUnorderedAccessView>},
+    Row<115>("pfnCalcPrivateAddToStateObjectSize", Entry<Report, PrivateSizeWith<GrownStateObjectBytes>>),
+    Row<116>("pfnAddToStateObject", Entry<Return, AddToStateObject>),
+    Row<117>("pfnCreateSamplerFeedbackUnorderedAccessView", Entry<Report, CreateSamplerFeedbackUnorderedAccessView>),
 
     // Mesh shaders
-    {118, "pfnCreateAmplificationShader", Entry<118, Report, CreateShader<Amplification>>},
-    {119, "pfnCreateMeshShader", Entry<119, Report, CreateShader<Mesh>>},
-    {120, "pfnCalcPrivateMeshShaderSize", PrivateShaderSize<120>},
+    Row<118>("pfnCreateAmplificationShader", Entry<Report, CreateShader<Amplification>>),
+    Row<119>("pfnCreateMeshShader", Entry<Report, CreateShader<Mesh>>),
+    Row<120>("pfnCalcPrivateMeshShaderSize", Entry<Report, PrivateShaderSize>),
 
     // Video
-    {121, "ForwardDeviceUintToVideoModule", Entry<121, Report, OnlyForVideo<void, u32>>},
+    Row<121>("ForwardDeviceUintToVideoModule", Entry<Report, OnlyForVideo<void, u32>>),
 };
 
 const Slot SlotsOfOldestInterface[] = {
-    {57, "GetPipelineStateCachedBlob", Entry<NotForVideo, Return, GetPipelineStateCachedBlob>},
-    {58, "FreePipelineStateCachedBlob", Entry<NotForVideo, Report, FreePipelineStateCachedBlob>},
-    {59, "CalcPrivateCachedPipelineStateSize", Entry<NotForVideo, Report, CalcPrivateCachedPipelineStateSize>},
-    {60, "CreatePipelineStateFromCachedBlob", Entry<NotForVideo, Return, CreatePipelineStateFromCachedBlob>},
+    {57, "GetPipelineStateCachedBlob", OwnEntry<Return, GetPipelineStateCachedBlob>},
+    {58, "FreePipelineStateCachedBlob", OwnEntry<Report, FreePipelineStateCachedBlob>},
+    {59, "CalcPrivateCachedPipelineStateSize", OwnEntry<Report, CalcPrivateCachedPipelineStateSize>},
+    {60, "CreatePipelineStateFromCachedBlob", OwnEntry<Return, CreatePipelineStateFromCachedBlob>},
 };
 // clang-format on
 

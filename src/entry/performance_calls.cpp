@@ -89,7 +89,7 @@ HRESULT SetCommandQueuePerformanceContext(const HandleRecord* handle, const u64*
 }
 
 template <auto Work>
-constexpr auto DeviceEntry = Entry<NotForVideo, OnFailure::Return, Work>;
+constexpr auto DeviceEntry = OwnEntry<OnFailure::Return, Work>;
 
 // The bundle keeps a copy of the record that the argument at `Place` points to.
 constexpr auto One = [](const auto&...) -> std::size_t { return 1; };

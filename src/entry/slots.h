@@ -57,11 +57,34 @@ struct SlotRow {
 // One call in the table of command lists and in that of bundles. Only the direct entry has older forms.
 struct ListEntries {
     EntryPoint direct;
-    EntryPoint bundle = {};       // empty where bundles cannot hold the call
-    const char* bundleName = "";  // the runtime's
+    EntryPoint bundle = {};  // empty where bundles cannot hold the call
 };
 
 using Slot = SlotRow<EntryPoint>;
+
+// A form of an entry, and the last version that it serves.
+template <class Entry>
+struct Until {
+    LastVersion last;
+    Entry entry;
+};
+
+// Some entries are made for the slot that they stand in.
+template <std::size_t Number, class Entry>
+EntryPoint PointIn(Entry entry) {
+    if constexpr (requires { Entry::template In<Number>; }) {
+        return Entry::template In<Number>;
+    } else {
+        return entry;
+    }
+}
+
+// A row with such entries.
+template <std::size_t Number, class Newest, class... Older>
+Slot Row(const char* name, Newest newest, Until<Older>... older) {
+    return {Number, name, PointIn<Number>(newest), {OlderForm{older.last, PointIn<Number>(older.entry)}...}};
+}
+
 using CommandListSlot = SlotRow<ListEntries>;
 
 // In the slot order of the newest interface; earlier ones have the first of them.

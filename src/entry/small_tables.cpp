@@ -33,20 +33,20 @@ const Slot PresentationRows[] = {
 };
 
 const Slot ExtendedFeatureRows[] = {  // once called device options
-    {0, "EnumerateDeviceOptions", Entry<NotForVideo, Return, EnumerateDeviceOptions>},
-    {1, "QueryDeviceOptionSupport", Entry<NotForVideo, Return, QueryDeviceOptionSupport>},
-    {2, "SetDeviceOption", Entry<NotForVideo, Return, OnlyForVideo<void, u32, u32>>},
-    {3, "SetDeviceOptionData", Entry<NotForVideo, Return, SetDeviceOptionData>},
+    {0, "EnumerateDeviceOptions", OwnEntry<Return, EnumerateDeviceOptions>},
+    {1, "QueryDeviceOptionSupport", OwnEntry<Return, QueryDeviceOptionSupport>},
+    {2, "SetDeviceOption", OwnEntry<Return, SetDeviceOption>},
+    {3, "SetDeviceOptionData", OwnEntry<Return, SetDeviceOptionData>},
 };
 
 const Slot PassExperimentRows[] = {  // once called protected sessions
-    {0, "CalcPrivateProtectedSessionSize", CalcPrivateSize24},
-    {1, "CreateProtectedSessionStub", Entry<NotForVideo, Return, CreateProtectedSessionStub>},
-    {2, "DestroyProtectedSessionStub", Entry<NotForVideo, Report, DestroyProtectedSessionStub>},
-    {3, "FillProtectedSessionSupportFlags", Entry<NotForVideo, Drop, FillProtectedSessionSupportFlags>},
+    {0, "CalcPrivateProtectedSessionSize", OwnEntry<Report, OwnPrivateSize>},
+    {1, "CreateProtectedSessionStub", OwnEntry<Return, CreateProtectedSessionStub>},
+    {2, "DestroyProtectedSessionStub", OwnEntry<Report, Destroy<ProtectedSession>>},
+    {3, "FillProtectedSessionSupportFlags", OwnEntry<Drop, FillProtectedSessionSupportFlags>},
     {4, "EnsureCommandBufferSelectedWithFlags", ListObjectEntry<EnsureCommandBufferSelectedWithFlags>},
     {5, "EnsureCommandBufferSelected", ListObjectEntry<EnsureCommandBufferSelected>},
-    {6, "ProtectedSessionQueryStub", Entry<NotForVideo, Drop, ProtectedSessionQueryStub>},
+    {6, "ProtectedSessionQueryStub", OwnEntry<Drop, ProtectedSessionQueryStub>},
 };
 
 const Slot RenderPassRows[] = {

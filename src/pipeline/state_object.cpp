@@ -118,7 +118,7 @@ u64 HashStateObjectDesc(const ddi::StateObjectDescription& description, ddi::Ddi
 }
 
 u64 HashAddToStateObjectDesc(const ddi::AddToStateObjectArguments& arguments, ddi::DdiVersion version) {
-    const auto* grown = static_cast<const StateObjectRecord*>(Require(arguments.grownFrom)->object);
+    const auto* grown = ObjectIfCreated<const StateObjectRecord>(Require(arguments.grownFrom));
     return HashValues(HashStateObjectDesc(arguments.addition, version),
                       grown != nullptr ? grown->descriptionHash : 0);
 }

@@ -15,10 +15,6 @@ struct Presented {
     bool addedGpuWork;
 };
 
-const Resource* ResourceOrNull(const HandleRecord* handle) {
-    return handle != nullptr ? static_cast<const Resource*>(handle->object) : nullptr;
-}
-
 u32 AllocationOf(const Resource* resource) {
     return resource != nullptr ? resource->Allocation() : 0;
 }
@@ -26,7 +22,8 @@ u32 AllocationOf(const Resource* resource) {
 // Of several sources, the last one is shown.
 const Resource* SourceOf(const ddi::PresentDescription& description) {
     if (description.sources == nullptr) return nullptr;
-    return ResourceOrNull(description.sources[std::max(description.sourceCount, 1u) - 1].resource);
+    return ObjectIfCreated<const Resource>(
+        description.sources[std::max(description.sourceCount, 1u) - 1].resource);
 }
 
 Presented PreparePresent(CommandList& list, const ddi::PresentDescription& description) {
@@ -40,7 +37,8 @@ Presented PreparePresent(CommandList& list, const ddi::PresentDescription& descr
                            .fastClear = source->HasAuxiliary(AuxMask::FastClear)});
     }
     list.device.presentCount.fetch_add(1, std::memory_order_relaxed);
-    return {AllocationOf(source), AllocationOf(ResourceOrNull(description.destination)), resolves};
+    return {AllocationOf(source), AllocationOf(ObjectIfCreated<const Resource>(description.destination)),
+            resolves};
 }
 
 }  // namespace

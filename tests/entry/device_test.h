@@ -16,6 +16,10 @@ class DeviceTest : public SimulatorTest {
         EXPECT_EQ(adapter->LoadVideoModule(), S_OK);
     }
 
+    ~DeviceTest() override {
+        EXPECT_EQ(Video().strayCalls, 0) << "calls at another slot of the video module";
+    }
+
     std::vector<HRESULT> Errors() { return runtime.TakeErrors(device->RuntimeHandle()); }
 
     std::optional<Adapter> adapter;

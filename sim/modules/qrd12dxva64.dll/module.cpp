@@ -11,9 +11,17 @@ namespace {
 
 VideoControl control;
 
+// A meta-command whose creation fails is destroyed within that call.
+bool IsCallOf(u32 called, std::size_t slot) {
+    constexpr u32 CreateMetaCommand = 102, DestroyMetaCommand = 103;
+    return called == CalledSlot::None || called == slot ||
+           (called == CreateMetaCommand && slot == DestroyMetaCommand);
+}
+
 template <std::size_t Slot>
 auto CountCall() {
     ++control.calls[Slot];
+    if (control.calledSlot != nullptr && !IsCallOf(control.calledSlot(), Slot)) ++control.strayCalls;
     if (control.throws) throw std::runtime_error("a fault of the video module");
     constexpr bool AnswersTwoSizes = Slot == 59 || Slot == 64;  // of a heap and of its resource
     if constexpr (AnswersTwoSizes) {

@@ -86,7 +86,7 @@ void ExecuteDepthHizOp(CommandList& list, const Resource& texture, u32 subresour
 }
 
 void DiscardResource(CommandList& list, const HandleRecord* handle, const ddi::DiscardRegion* region) {
-    const auto* resource = static_cast<const Resource*>(Require(handle)->object);
+    const auto* resource = ObjectIfCreated<const Resource>(Require(handle));
     // Rectangles are only a hint.
     if (resource == nullptr || (region != nullptr && region->rectCount != 0)) return;
     if (resource->HasAuxiliary(AuxMask::HierarchicalDepth)) {

@@ -8,9 +8,6 @@ namespace BRIVO {
 
 namespace {
 
-constexpr int CreateCommandListSlot = 37;
-constexpr int DestroySlot = 38;
-
 bool IsForVideo(u32 engines) {
     return engines == 16 || engines == 32 || engines == 64;
 }
@@ -46,32 +43,31 @@ bool IsOwn(const HandleRecord* handle) {
 
 }  // namespace
 
-HRESULT CreateCommandList(Device& device, const ddi::CreateCommandListArguments* arguments,
+HRESULT CreateCommandList(Device& device, VideoSlot video, const ddi::CreateCommandListArguments* arguments,
                           HandleRecord* handle, u64 runtimeHandle) {
     *Require(handle) = {};
     if (IsForVideo(Require(arguments)->engines)) {
-        ForwardToVideo<HRESULT>(device, CreateCommandListSlot, device.handle, arguments, handle,
-                                runtimeHandle);
+        video.Ask<HRESULT>(arguments, handle, runtimeHandle);
     } else {
         CreateList(device, *arguments, handle, runtimeHandle, nullptr);
     }
     return S_OK;
 }
 
-HRESULT CreateCommandList_v2(Device& device, const ddi::OlderCreateCommandListArguments* arguments) {
+HRESULT CreateCommandList_v2(Device& device, VideoSlot video,
+                             const ddi::OlderCreateCommandListArguments* arguments) {
     *Require(Require(arguments)->commandList) = {};
     if (IsForVideo(arguments->list.engines)) {
-        ForwardToVideo<HRESULT>(device, CreateCommandListSlot, device.handle, arguments);
+        video.Ask<HRESULT>(arguments);
     } else {
-        const HandleRecord* allocator = arguments->allocator;
         CreateList(device, arguments->list, arguments->commandList, arguments->runtimeCommandList,
-                   allocator != nullptr ? &ObjectFromHandle<CommandAllocator>(allocator) : nullptr);
+                   ObjectIfNamed<CommandAllocator>(arguments->allocator));
     }
     return S_OK;
 }
 
-void DestroyCommandList(Device& device, HandleRecord* handle) {
-    if (!IsOwn(Require(handle))) return ForwardToVideo<void>(device, DestroySlot, device.handle, handle);
+void DestroyCommandList(Device& device, VideoSlot video, HandleRecord* handle) {
+    if (!IsOwn(Require(handle))) return video.Ask<void>(handle);
     const ListObject& object = *static_cast<ListObject*>(handle->object);
     const u32 engines = object.engines;
     if (object.type == ddi::CommandListType::Bundle) {
@@ -80,8 +76,7 @@ void DestroyCommandList(Device& device, HandleRecord* handle) {
         DestroyThroughRecord<CommandList>(handle);
     }
     device.performance.Notify(PerformanceInterface::Destroyed, handle);
-    if ((engines & ddi::CommandListEngines::Own) == 0)
-        TellVideo<void>(device, DestroySlot, device.handle, handle);
+    if ((engines & ddi::CommandListEngines::Own) == 0) video.Tell<void>(handle);
 }
 
 void CreateCommandAllocator(Device& device, const void* arguments, HandleRecord* handle) {
@@ -93,12 +88,8 @@ void CreateCommandAllocator_v2(Device& device, const ddi::OlderCreateCommandAllo
     CreateThroughRecord<CommandAllocator>(Require(arguments)->allocator, device.memory);
 }
 
-void DestroyCommandAllocator(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<CommandAllocator>(handle);
-}
-
-void ResetCommandAllocator(Device&, HandleRecord* handle) {
-    ObjectFromHandle<CommandAllocator>(handle).ResetCommandAllocatorPools();
+void ResetCommandAllocator(Device&, CommandAllocator& allocator) {
+    allocator.ResetCommandAllocatorPools();
 }
 
 void ResetCommandAllocator_v2(HandleRecord* handle) {
@@ -110,12 +101,8 @@ void CreateCommandPool(Device&, const void* arguments, HandleRecord* handle) {
     CreateThroughRecord<CommandPool>(handle);
 }
 
-void DestroyCommandPool(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<CommandPool>(handle);
-}
-
-void SetObjectTargetPool(Device&, HandleRecord* pool, HandleRecord* allocator) {
-    ObjectFromHandle<CommandPool>(pool).allocator = &ObjectFromHandle<CommandAllocator>(allocator);
+void SetObjectTargetPool(Device&, CommandPool& pool, CommandAllocator& allocator) {
+    pool.allocator = &allocator;
 }
 
 }  // namespace BRIVO

@@ -1,26 +1,26 @@
 #pragma once
 
-#include "core/device.h"
+#include "cmdlist/command_allocator.h"
+#include "core/video_forwarding.h"
 #include "ddi/command_list.h"
 
 // The device-core entries for command lists and for the memory that they record into.
 
 namespace BRIVO {
 
-HRESULT CreateCommandList(Device& device, const ddi::CreateCommandListArguments* arguments,
+HRESULT CreateCommandList(Device& device, VideoSlot video, const ddi::CreateCommandListArguments* arguments,
                           HandleRecord* handle, u64 runtimeHandle);
-HRESULT CreateCommandList_v2(Device& device, const ddi::OlderCreateCommandListArguments* arguments);
-void DestroyCommandList(Device& device, HandleRecord* handle);
+HRESULT CreateCommandList_v2(Device& device, VideoSlot video,
+                             const ddi::OlderCreateCommandListArguments* arguments);
+void DestroyCommandList(Device& device, VideoSlot video, HandleRecord* handle);
 
 void CreateCommandAllocator(Device& device, const void* arguments, HandleRecord* handle);
 void CreateCommandAllocator_v2(Device& device, const ddi::OlderCreateCommandAllocatorArguments* arguments);
-void DestroyCommandAllocator(Device& device, HandleRecord* handle);
-void ResetCommandAllocator(Device& device, HandleRecord* handle);
+void ResetCommandAllocator(Device& device, CommandAllocator& allocator);
 // The older form knows no device.
 void ResetCommandAllocator_v2(HandleRecord* handle);
 
 void CreateCommandPool(Device& device, const void* arguments, HandleRecord* handle);
-void DestroyCommandPool(Device& device, HandleRecord* handle);
-void SetObjectTargetPool(Device& device, HandleRecord* pool, HandleRecord* allocator);
+void SetObjectTargetPool(Device& device, CommandPool& pool, CommandAllocator& allocator);
 
 }  // namespace BRIVO

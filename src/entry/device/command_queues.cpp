@@ -38,8 +38,4 @@ void CreateCommandQueue_v2(Device& device, const ddi::OlderCreateCommandQueueArg
     CreateQueue(device, Require(arguments)->queue, arguments->runtimeQueue, 0);
 }
 
-void DestroyCommandQueue(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<CommandQueue>(handle);
-}
-
 }  // namespace BRIVO

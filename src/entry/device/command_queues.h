@@ -10,6 +10,5 @@ namespace BRIVO {
 void CreateCommandQueue(Device& device, const ddi::CreateCommandQueueArguments* arguments,
                         HandleRecord* handle, u64 runtimeHandle);
 void CreateCommandQueue_v2(Device& device, const ddi::OlderCreateCommandQueueArguments* arguments);
-void DestroyCommandQueue(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

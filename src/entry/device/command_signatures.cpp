@@ -9,8 +9,4 @@ void CreateCommandSignature(Device& device, const ddi::CommandSignatureDescripti
     CreateThroughRecord<CommandSignature>(handle, device, *Require(description));
 }
 
-void DestroyCommandSignature(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<CommandSignature>(handle);
-}
-
 }  // namespace BRIVO

@@ -7,6 +7,5 @@ namespace BRIVO {
 
 void CreateCommandSignature(Device& device, const ddi::CommandSignatureDescription* description,
                             HandleRecord* handle);
-void DestroyCommandSignature(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

@@ -11,20 +11,16 @@ void CreateDescriptorHeap(Device& device, const ddi::DescriptorHeapDescription* 
                                         device.adapter.profile.NullDescriptorInit);
 }
 
-void DestroyDescriptorHeap(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<DescriptorHeap>(handle);
-}
-
 u32 GetDescriptorSizeInBytes(Device&, u32 heapType) {
     return DescriptorSizeForHeapType(heapType);
 }
 
-u64 GetCpuDescriptorHandleForHeapStart(Device&, HandleRecord* heap) {
-    return ObjectFromHandle<DescriptorHeap>(heap).CpuStart();
+u64 GetCpuDescriptorHandleForHeapStart(Device&, const DescriptorHeap& heap) {
+    return heap.CpuStart();
 }
 
-u64 GetGpuDescriptorHandleForHeapStart(Device&, HandleRecord* heap) {
-    return ObjectFromHandle<DescriptorHeap>(heap).GpuStart();
+u64 GetGpuDescriptorHandleForHeapStart(Device&, const DescriptorHeap& heap) {
+    return heap.GpuStart();
 }
 
 }  // namespace BRIVO

@@ -7,12 +7,13 @@
 
 namespace BRIVO {
 
+class DescriptorHeap;
+
 void CreateDescriptorHeap(Device& device, const ddi::DescriptorHeapDescription* description,
                           HandleRecord* handle);
-void DestroyDescriptorHeap(Device& device, HandleRecord* handle);
 
 u32 GetDescriptorSizeInBytes(Device& device, u32 heapType);
-u64 GetCpuDescriptorHandleForHeapStart(Device& device, HandleRecord* heap);
-u64 GetGpuDescriptorHandleForHeapStart(Device& device, HandleRecord* heap);
+u64 GetCpuDescriptorHandleForHeapStart(Device& device, const DescriptorHeap& heap);
+u64 GetGpuDescriptorHandleForHeapStart(Device& device, const DescriptorHeap& heap);
 
 }  // namespace BRIVO

@@ -102,6 +102,8 @@ void QueryDeviceOptionSupport(Device& device, u32 id, u32* level, u32* value) {
     }
 }
 
+void SetDeviceOption(Device&, u32, u32) {}
+
 void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size) {
     if (id == ShaderCache) {
         if (size != sizeof(ddi::ShaderCacheCallbacks)) throw Exception(E_INVALIDARG);

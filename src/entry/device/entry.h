@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/handle.h"
+#include "base/entry_argument.h"
 #include "core/video_forwarding.h"
 
 namespace BRIVO {
@@ -16,73 +16,105 @@ enum class OnFailure {
 // Tells the runtime of a failure; silent when there is no device to tell of.
 [[gnu::cold]] void ReportDeviceError(const HandleRecord* device, HRESULT result) noexcept;
 
-// Stands for the own work of entries that are the video module's alone: what it throws is their failure.
-template <class Result, class... Arguments>
-Result OnlyForVideo(Device&, Arguments...) {
-    return Result();
+// Calls `work` with the device. Where failures are returned it may return nothing, and this S_OK.
+template <OnFailure Policy, class Result, class Work>
+[[gnu::always_inline]] inline auto OnDevice(HandleRecord* handle, const Work& work) noexcept {
+    constexpr bool ReturnsFailures = Policy == OnFailure::Return || Policy == OnFailure::ReturnAndReport;
+    static_assert(!ReturnsFailures || std::is_void_v<Result> || std::is_same_v<Result, HRESULT>);
+    using Returned = std::conditional_t<ReturnsFailures, HRESULT, Result>;
+    try {
+        Device& device = ObjectFromHandle<Device>(handle);
+        if constexpr (std::is_same_v<Returned, Result>) return work(device);
+        work(device);
+        return Returned();
+    } catch (...) {
+        const HRESULT result = ResultOfCurrentException();
+        if constexpr (Policy == OnFailure::Report || Policy == OnFailure::ReturnAndReport)
+            ReportDeviceError(handle, result);
+        if constexpr (ReturnsFailures) return result;
+        return Returned();
+    }
 }
 
 template <class Function>
 struct DeviceCall;
 
-// An entry of the device-core table, made from the function that does its own work: finds the device, guards
-// the border, then passes the call on to the video module's entry of the same slot. The work is
-// `Result Work(Device&, arguments...)`; where failures are returned it may return nothing, and the entry
-// S_OK.
-template <int VideoSlot, OnFailure Policy, auto Work>
-inline constexpr auto Entry = &DeviceCall<decltype(Work)>::template Run<VideoSlot, Policy, Work>;
+template <class Result, class... Parameters>
+struct DeviceCall<Result (*)(Device&, Parameters...)> {
+    template <OnFailure Policy, auto Work>
+    static auto Run(HandleRecord* handle, typename EntryArgument<Parameters>::Passed... arguments) noexcept {
+        return OnDevice<Policy, Result>(handle, [&](Device& device) {
+            return Work(device, EntryArgument<Parameters>::Resolve(arguments)...);
+        });
+    }
 
-template <class Result, class... Arguments>
-struct DeviceCall<Result (*)(Device&, Arguments...)> {
-    template <OnFailure Policy>
-    static constexpr bool ReturnsFailures =
-        Policy == OnFailure::Return || Policy == OnFailure::ReturnAndReport;
-    template <OnFailure Policy>
-    using Returned = std::conditional_t<ReturnsFailures<Policy>, HRESULT, Result>;
-
-    template <int VideoSlot, OnFailure Policy, auto Work>
-    static Returned<Policy> Run(HandleRecord* handle, Arguments... arguments) noexcept {
-        static_assert(!ReturnsFailures<Policy> || std::is_void_v<Result> || std::is_same_v<Result, HRESULT>);
-        try {
-            Device& device = ObjectFromHandle<Device>(handle);
-            if constexpr (Work == &OnlyForVideo<Result, Arguments...>) {
-                ForwardToVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
-                return Returned<Policy>();
-            } else if constexpr (std::is_void_v<Result>) {
-                Work(device, arguments...);
-                TellVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
-                return Returned<Policy>();
+    template <OnFailure Policy, auto Work, int Slot>
+    static auto RunIn(HandleRecord* handle,
+                      typename EntryArgument<Parameters>::Passed... arguments) noexcept {
+        return OnDevice<Policy, Result>(handle, [&](Device& device) {
+            if constexpr (std::is_void_v<Result>) {
+                Work(device, EntryArgument<Parameters>::Resolve(arguments)...);
+                VideoSlot(device, Slot).Tell<Result>(arguments...);
             } else {
-                const Result result = Work(device, arguments...);
-                TellVideo<Returned<Policy>>(device, VideoSlot, handle, arguments...);
+                const Result result = Work(device, EntryArgument<Parameters>::Resolve(arguments)...);
+                VideoSlot(device, Slot).Tell<Result>(arguments...);
                 return result;
             }
-        } catch (...) {
-            const HRESULT result = ResultOfCurrentException();
-            if constexpr (Policy == OnFailure::Report || Policy == OnFailure::ReturnAndReport)
-                ReportDeviceError(handle, result);
-            if constexpr (ReturnsFailures<Policy>) return result;
-            return Returned<Policy>();
-        }
+        });
     }
 };
 
-// Private sizes: what the driver needs for a handle and, behind it, what the video module asks for.
-template <int VideoSlot, std::size_t OwnSize = sizeof(HandleRecord), bool NeedsArguments = false>
-std::size_t PrivateSize(HandleRecord* handle, const void* arguments) noexcept {
-    std::size_t size = 0;
-    const HRESULT result = Guard([&] {
-        Device& device = ObjectFromHandle<Device>(handle);
-        if constexpr (NeedsArguments) Require(arguments);
-        size = OwnSize + ForwardToVideo<std::size_t>(device, VideoSlot, handle, arguments);
-    });
-    if (Failed(result)) ReportDeviceError(handle, result);
-    return size;
+template <class Result, class... Parameters>
+struct DeviceCall<Result (*)(Device&, VideoSlot, Parameters...)> {
+    template <OnFailure Policy, auto Work, int Slot>
+    static auto RunIn(HandleRecord* handle,
+                      typename EntryArgument<Parameters>::Passed... arguments) noexcept {
+        return OnDevice<Policy, Result>(handle, [&](Device& device) {
+            return Work(device, VideoSlot(device, Slot), EntryArgument<Parameters>::Resolve(arguments)...);
+        });
+    }
+};
+
+// An entry of the device-core table, made from the function that does its own work: finds the device and the
+// objects behind other handles, guards the border, then passes the call on to the video module's entry of the
+// slot that it stands in. Work that takes a VideoSlot does that itself. The slot's number comes from the row.
+template <OnFailure Policy, auto Work>
+struct EntryOfRow {
+    template <int Slot>
+    static constexpr auto In = &DeviceCall<decltype(Work)>::template RunIn<Policy, Work, Slot>;
+};
+template <OnFailure Policy, auto Work>
+inline constexpr EntryOfRow<Policy, Work> Entry;
+
+// The same for calls that are not the video module's business.
+template <OnFailure Policy, auto Work>
+inline constexpr auto OwnEntry = &DeviceCall<decltype(Work)>::template Run<Policy, Work>;
+
+// Work that many slots share
+
+template <class Object>
+void Destroy(Device&, HandleRecord* handle) {
+    DestroyThroughRecord<Object>(handle);
 }
 
-template <int VideoSlot>
-inline constexpr auto PrivateSizeByArguments = PrivateSize<VideoSlot, sizeof(HandleRecord), true>;
+// Of calls that are the video module's alone.
+template <class Result, class... Arguments>
+Result OnlyForVideo(Device&, VideoSlot video, Arguments... arguments) {
+    video.Ask<Result>(arguments...);
+    return Result();
+}
 
-inline constexpr auto CalcPrivateSize24 = PrivateSize<NotForVideo>;
+// Private sizes: what the driver needs for a handle and, behind it, what the video module asks for.
+inline std::size_t OwnPrivateSize(Device&, const void*) {
+    return sizeof(HandleRecord);
+}
+template <std::size_t OwnSize>
+std::size_t PrivateSizeWith(Device&, VideoSlot video, const void* arguments) {
+    return OwnSize + video.Ask<std::size_t>(arguments);
+}
+inline constexpr auto PrivateSize = PrivateSizeWith<sizeof(HandleRecord)>;
+inline std::size_t PrivateSizeByArguments(Device& device, VideoSlot video, const void* arguments) {
+    return PrivateSize(device, video, Require(arguments));
+}
 
 }  // namespace BRIVO

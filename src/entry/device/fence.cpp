@@ -14,8 +14,4 @@ void CreateFence(Device&, HandleRecord* handle, const FenceArguments* arguments)
     CreateThroughRecord<Fence>(handle, *arguments);
 }
 
-void DestroyFence(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<Fence>(handle);
-}
-
 }  // namespace BRIVO

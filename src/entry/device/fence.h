@@ -27,6 +27,5 @@ struct Fence {
 };
 
 void CreateFence(Device& device, HandleRecord* handle, const FenceArguments* arguments);
-void DestroyFence(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

@@ -20,9 +20,4 @@ void CreateFixedState(Device&, const void* description, HandleRecord* handle) {
 void CreateElementLayout(Device& device, const ddi::CreateElementLayoutArguments* arguments,
                          HandleRecord* handle);
 
-template <class State>
-void DestroyFixedState(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<State>(handle);
-}
-
 }  // namespace BRIVO

@@ -52,9 +52,8 @@ void CheckMultisampleQualityLevels(Device&, Format format, u32 sampleCount, u32 
     *levels = (!isTiled || fitsTiles) && IsMultisampleCountSupported(format, sampleCount);
 }
 
-void GetMipPacking(Device&, const HandleRecord* handle, u32* packedMips, u32* tiles) {
+void GetMipPacking(Device&, const Resource& resource, u32* packedMips, u32* tiles) {
     constexpr u64 TileSize = 0x10000;
-    const Resource& resource = ObjectFromHandle<Resource>(handle);
     const siblings::SkmResourceInfo& layout = resource.Layout();
     Require(packedMips);
     Require(tiles);

@@ -5,11 +5,13 @@
 
 namespace BRIVO {
 
+class Resource;
+
 void CheckFormatSupport(Device& device, ddi::Format format, u32* support);
 void CheckMultisampleQualityLevels(Device& device, ddi::Format format, u32 sampleCount, u32 flags,
                                    u32* levels);
 
 // Mips of a reserved resource that share tiles, and how many tiles they share.
-void GetMipPacking(Device& device, const HandleRecord* resource, u32* packedMips, u32* tiles);
+void GetMipPacking(Device& device, const Resource& resource, u32* packedMips, u32* tiles);
 
 }  // namespace BRIVO

@@ -1,6 +1,5 @@
 #include "entry/device/heap_mapping.h"
 
-#include "entry/device/entry.h"
 #include "resources/extension_request.h"
 #include "resources/heap.h"
 
@@ -8,31 +7,28 @@ namespace BRIVO {
 
 namespace {
 
-constexpr int MapSlot = 57;
-constexpr int UnmapSlot = 58;
-
 bool IsRemembered(const Device& device, const Heap& heap) {
     return !device.isLegacy && heap.GpuAddress() != 0;
 }
 
 }  // namespace
 
-void MapHeap(Device& device, HandleRecord* handle, void** address) {
+void MapHeap(Device& device, VideoSlot video, HandleRecord* handle, void** address) {
     Heap& heap = ObjectFromHandle<Heap>(handle);
     u8* const memory = heap.MapHeapMemory();
     *Require(address) = memory;
     if (heap.Extension() != nullptr) return;
     if (IsRemembered(device, heap))
         device.mappedHeaps.RegisterMappedHeap(heap.GpuAddress(), heap.Size(), memory);
-    TellVideo<HRESULT>(device, MapSlot, device.handle, handle, address);
+    video.Tell<HRESULT>(handle, address);
 }
 
-void UnmapHeap(Device& device, HandleRecord* handle) {
+void UnmapHeap(Device& device, VideoSlot video, HandleRecord* handle) {
     const Heap& heap = ObjectFromHandle<Heap>(handle);
     if (heap.Extension() != nullptr) {
         ProcessExtensionCall(device, heap.Extension()->Pages());
     } else {
-        TellVideo<void>(device, UnmapSlot, device.handle, handle);
+        video.Tell<void>(handle);
     }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/device.h"
+#include "core/video_forwarding.h"
 
 namespace BRIVO {
 
@@ -8,8 +8,8 @@ class Heap;
 
 // The device-core entries through which the processor reaches the memory of heaps.
 
-void MapHeap(Device& device, HandleRecord* heap, void** address);
-void UnmapHeap(Device& device, HandleRecord* heap);
+void MapHeap(Device& device, VideoSlot video, HandleRecord* heap, void** address);
+void UnmapHeap(Device& device, VideoSlot video, HandleRecord* heap);
 
 // Mapped heaps are remembered by their GPU address until they are destroyed.
 void ForgetMappedHeap(Device& device, const Heap& heap);

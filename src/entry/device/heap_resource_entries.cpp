@@ -10,10 +10,6 @@ namespace BRIVO {
 
 namespace {
 
-constexpr int CalcSizesSlot = 59;
-constexpr int CreateHeapAndResourceSlot = 60;
-constexpr int CalcOpenedSizesSlot = 64;
-
 // What the runtime has always been told for opened objects.
 constexpr u64 OpenedHeapSize = 144;
 constexpr u64 OpenedResourceSize = 1632;
@@ -24,12 +20,12 @@ ddi::HeapAndResourceSizes operator+(const ddi::HeapAndResourceSizes& a, const dd
 
 }  // namespace
 
-ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, const ddi::HeapDescription* heap,
+ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, VideoSlot video,
+                                                          const ddi::HeapDescription* heap,
                                                           const ddi::ResourceDescription* resource,
                                                           u64 protectedSession) {
     return CalcHeapAndResourceSize(device, heap, resource) +
-           ForwardToVideo<ddi::HeapAndResourceSizes>(device, CalcSizesSlot, device.handle, heap, resource,
-                                                     protectedSession);
+           video.Ask<ddi::HeapAndResourceSizes>(heap, resource, protectedSession);
 }
 
 ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes_v3(Device& device, const ddi::HeapDescription* heap,
@@ -37,15 +33,15 @@ ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes_v3(Device& device, con
     return CalcHeapAndResourceSize(device, heap, resource);
 }
 
-void CreateHeapAndResource(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
-                           u64 runtimeResource, ddi::ResourceDescription* description,
+void CreateHeapAndResource(Device& device, VideoSlot video, const ddi::HeapDescription* heapDescription,
+                           HandleRecord* heap, u64 runtimeResource, ddi::ResourceDescription* description,
                            const ddi::ClearValue* clearValue, u64 protectedSession, HandleRecord* resource) {
     const bool isOwn = CreateHeapAndResourceWorker(
         device,
         {heapDescription, heap, runtimeResource, description, clearValue, protectedSession, resource});
     if (isOwn) return;
-    TellVideo<HRESULT>(device, CreateHeapAndResourceSlot, device.handle, heapDescription, heap,
-                       runtimeResource, description, clearValue, protectedSession, resource);
+    video.Tell<HRESULT>(heapDescription, heap, runtimeResource, description, clearValue, protectedSession,
+                        resource);
 }
 
 void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
@@ -74,17 +70,16 @@ void DestroyHeapAndResource(Device& device, HandleRecord* heapHandle, HandleReco
 }
 
 ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes(
-    Device& device, const ddi::OpenHeapAndResourceArguments* arguments, u64 protectedSession) {
+    Device&, VideoSlot video, const ddi::OpenHeapAndResourceArguments* arguments, u64 protectedSession) {
     const ddi::HeapAndResourceSizes own = arguments != nullptr
                                               ? ddi::HeapAndResourceSizes{OpenedHeapSize, OpenedResourceSize}
                                               : ddi::HeapAndResourceSizes{};
-    return own + ForwardToVideo<ddi::HeapAndResourceSizes>(device, CalcOpenedSizesSlot, device.handle,
-                                                           arguments, protectedSession);
+    return own + video.Ask<ddi::HeapAndResourceSizes>(arguments, protectedSession);
 }
 
 ddi::HeapAndResourceSizes CalcPrivateOpenedHeapAndResourceSizes_v2(
-    Device& device, const ddi::OpenHeapAndResourceArguments* arguments) {
-    return CalcPrivateOpenedHeapAndResourceSizes(device, arguments, 0);
+    Device& device, VideoSlot video, const ddi::OpenHeapAndResourceArguments* arguments) {
+    return CalcPrivateOpenedHeapAndResourceSizes(device, video, arguments, 0);
 }
 
 void OpenHeapAndResource(Device& device, const ddi::OpenHeapAndResourceArguments* arguments,

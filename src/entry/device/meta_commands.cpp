@@ -1,6 +1,5 @@
 #include "entry/device/meta_commands.h"
 
-#include "core/video_forwarding.h"
 #include "ml/operators.h"
 
 namespace BRIVO {
@@ -9,8 +8,6 @@ namespace {
 
 using ddi::MetaCommandStage;
 using enum MetaCommandKind;
-
-enum VideoSlot { Enumerate = 99, EnumerateParameters, CalcPrivateSize, Create, Destroy };
 
 HRESULT DescribeMetaCommandParameters(const Operator& op, MetaCommandStage stage, u32* count,
                                       ddi::MetaCommandParameterDesc* descriptions) {
@@ -31,14 +28,16 @@ void CreateOwnMetaCommand(Device& device, const Operator& op, const void* parame
         op.create(record, *op.parameters, device,
                   {parameters, size, op.IsLegacy(), MlHardwareOf(device.adapter)});
     } catch (...) {
-        TellVideo<void>(device, Destroy, device.handle, record);
+        constexpr int DestroySlot = 103;
+        VideoSlot(device, DestroySlot).Tell<void>(record);
         throw;
     }
 }
 
 }  // namespace
 
-HRESULT EnumerateMetaCommands(Device& device, u32* count, ddi::MetaCommandDescription* descriptions) {
+HRESULT EnumerateMetaCommands(Device& device, VideoSlot video, u32* count,
+                              ddi::MetaCommandDescription* descriptions) {
     constexpr u32 Dirty =
         ddi::MetaCommandDescription::ComputeRootSignature | ddi::MetaCommandDescription::PipelineState;
     if (!device.switches.metaCommands) {
@@ -61,45 +60,44 @@ HRESULT EnumerateMetaCommands(Device& device, u32* count, ddi::MetaCommandDescri
                 descriptions[written++] = {op.id, op.displayName, Dirty, Dirty};
         }
     }
-    TellVideo<HRESULT>(device, Enumerate, device.handle, count, descriptions);
+    video.Tell<HRESULT>(count, descriptions);
     return S_OK;
 }
 
-HRESULT EnumerateMetaCommandParameters(Device& device, ddi::Guid id, MetaCommandStage stage, u32* count,
-                                       ddi::MetaCommandParameterDesc* descriptions) {
+HRESULT EnumerateMetaCommandParameters(Device& device, VideoSlot video, ddi::Guid id, MetaCommandStage stage,
+                                       u32* count, ddi::MetaCommandParameterDesc* descriptions) {
     if (!device.switches.metaCommands) return DXGI_ERROR_UNSUPPORTED;
     const Operator* op = IdentifyMetaCommandGuid(id);
     if (op == nullptr || op->kind == Video) {
-        ForwardToVideo<HRESULT>(device, EnumerateParameters, device.handle, id, stage, count, descriptions);
+        video.Ask<HRESULT>(id, stage, count, descriptions);
         return S_OK;
     }
     const HRESULT result = DescribeMetaCommandParameters(*op, stage, count, descriptions);
-    TellVideo<HRESULT>(device, EnumerateParameters, device.handle, id, stage, count, descriptions);
+    video.Tell<HRESULT>(id, stage, count, descriptions);
     return result;
 }
 
-std::size_t CalcPrivateMetaCommandSize(Device& device, ddi::Guid id, u32 nodeMask, const void* parameters,
-                                       std::size_t size) {
+std::size_t CalcPrivateMetaCommandSize(Device& device, VideoSlot video, ddi::Guid id, u32 nodeMask,
+                                       const void* parameters, std::size_t size) {
     Require(parameters);
     const Operator* op = IdentifyMetaCommandGuid(id);
     if (!device.switches.metaCommands || op == nullptr || op->kind == DStorageCustom) return 0;
-    return op->privateSize + ForwardToVideo<std::size_t>(device, CalcPrivateSize, device.handle, id, nodeMask,
-                                                         parameters, size);
+    return op->privateSize + video.Ask<std::size_t>(id, nodeMask, parameters, size);
 }
 
-HRESULT CreateMetaCommand(Device& device, ddi::Guid id, u32 nodeMask, const void* parameters,
+HRESULT CreateMetaCommand(Device& device, VideoSlot video, ddi::Guid id, u32 nodeMask, const void* parameters,
                           std::size_t size, HandleRecord* record, u64 runtimeHandle) {
     const Operator* op = IdentifyMetaCommandGuid(id);
     if (!device.switches.metaCommands || (op != nullptr && op->kind == DStorageCustom))
         return DXGI_ERROR_UNSUPPORTED;
     const bool isOwn = op != nullptr && op->create != nullptr;
     if (isOwn) CreateOwnMetaCommand(device, *op, parameters, size, Require(record));
-    TellVideo<HRESULT>(device, Create, device.handle, id, nodeMask, parameters, size, record, runtimeHandle);
+    video.Tell<HRESULT>(id, nodeMask, parameters, size, record, runtimeHandle);
     return SupportedIf(isOwn);
 }
 
 void DestroyMetaCommand(Device&, HandleRecord* record) {
-    auto* command = static_cast<MetaCommand*>(Require(record)->object);
+    auto* command = ObjectIfCreated<MetaCommand>(Require(record));
     const HRESULT released = command != nullptr ? command->ReleaseKernels() : S_OK;
     DestroyThroughRecord<MetaCommand>(record);
     ThrowIfFailed(released);

@@ -1,20 +1,20 @@
 #pragma once
 
-#include "base/handle.h"
+#include "core/video_forwarding.h"
 #include "ddi/meta_commands.h"
 
 // These entries see to the video module themselves: whether it hears of a call depends on the operator.
 
 namespace BRIVO {
 
-struct Device;
-
-HRESULT EnumerateMetaCommands(Device& device, u32* count, ddi::MetaCommandDescription* descriptions);
-HRESULT EnumerateMetaCommandParameters(Device& device, ddi::Guid id, ddi::MetaCommandStage stage, u32* count,
+HRESULT EnumerateMetaCommands(Device& device, VideoSlot video, u32* count,
+                              ddi::MetaCommandDescription* descriptions);
+HRESULT EnumerateMetaCommandParameters(Device& device, VideoSlot video, ddi::Guid id,
+                                       ddi::MetaCommandStage stage, u32* count,
                                        ddi::MetaCommandParameterDesc* descriptions);
-std::size_t CalcPrivateMetaCommandSize(Device& device, ddi::Guid id, u32 nodeMask, const void* parameters,
-                                       std::size_t size);
-HRESULT CreateMetaCommand(Device& device, ddi::Guid id, u32 nodeMask, const void* parameters,
+std::size_t CalcPrivateMetaCommandSize(Device& device, VideoSlot video, ddi::Guid id, u32 nodeMask,
+                                       const void* parameters, std::size_t size);
+HRESULT CreateMetaCommand(Device& device, VideoSlot video, ddi::Guid id, u32 nodeMask, const void* parameters,
                           std::size_t size, HandleRecord* record, u64 runtimeHandle);
 void DestroyMetaCommand(Device& device, HandleRecord* record);
 

@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 
-#include "core/video_forwarding.h"
 #include "ddi/object_types.h"
 #include "entry/device/pipeline_states.h"
 #include "pipeline/pipeline_blob.h"
@@ -12,8 +11,6 @@
 namespace BRIVO {
 
 namespace {
-
-constexpr int CalcSerializedLibrarySizeSlot = 89, SerializeLibrarySlot = 90;
 
 void RequirePipelineStateType(u32 handleType) {
     if (handleType != ddi::HandleType::PipelineState) throw Exception(E_INVALIDARG);
@@ -30,28 +27,24 @@ void CreatePipelineLibrary(Device&, const ddi::CreatePipelineLibraryArguments* a
     CreateThroughRecord<PipelineLibrary>(handle, serialized);
 }
 
-void DestroyPipelineLibrary(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<PipelineLibrary>(handle);
+void AddPipelineStateToLibrary(Device&, PipelineLibrary& library, const HandleRecord* pipeline, u32 index) {
+    library.Add(index, pipeline);
 }
 
-void AddPipelineStateToLibrary(Device&, HandleRecord* library, const HandleRecord* pipeline, u32 index) {
-    ObjectFromHandle<PipelineLibrary>(library).Add(index, pipeline);
-}
-
-u64 CalcSerializedLibrarySize(Device& device, HandleRecord* library) {
+u64 CalcSerializedLibrarySize(Device&, VideoSlot video, HandleRecord* library) {
     const u64 size = ObjectFromHandle<PipelineLibrary>(library).SerializedSize();
-    return size + ForwardToVideo<u64>(device, CalcSerializedLibrarySizeSlot, device.handle, library);
+    return size + video.Ask<u64>(library);
 }
 
-void SerializeLibrary(Device& device, HandleRecord* library, void* destination) {
+void SerializeLibrary(Device&, VideoSlot video, HandleRecord* library, void* destination) {
     void* end = ObjectFromHandle<PipelineLibrary>(library).Serialize(static_cast<u8*>(Require(destination)));
-    ForwardToVideo<HRESULT>(device, SerializeLibrarySlot, device.handle, library, end);
+    video.Ask<HRESULT>(library, end);
 }
 
-void GetPipelineStateCachedBlob(Device&, u32, const HandleRecord* pipeline, std::size_t* size, void** blob) {
+void GetPipelineStateCachedBlob(Device&, u32, const PipelineState& pipeline, std::size_t* size, void** blob) {
     *Require(size) = 0;
     *Require(blob) = nullptr;
-    const StoredPipeline stored = StoredPipeline::Of(ObjectFromHandle<const PipelineState>(pipeline));
+    const StoredPipeline stored = StoredPipeline::Of(pipeline);
     *blob = std::malloc(WritePipelineBlob(stored, nullptr));
     if (*blob == nullptr) throw Exception(E_OUTOFMEMORY);
     *size = WritePipelineBlob(stored, static_cast<u8*>(*blob));

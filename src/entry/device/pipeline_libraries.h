@@ -1,22 +1,23 @@
 #pragma once
 
+#include "core/video_forwarding.h"
 #include "ddi/pipeline_state.h"
 
 namespace BRIVO {
 
-struct Device;
+class PipelineLibrary;
+class PipelineState;
 
 void CreatePipelineLibrary(Device& device, const ddi::CreatePipelineLibraryArguments* arguments,
                            HandleRecord* handle);
-void DestroyPipelineLibrary(Device& device, HandleRecord* handle);
-void AddPipelineStateToLibrary(Device& device, HandleRecord* library, const HandleRecord* pipeline,
+void AddPipelineStateToLibrary(Device& device, PipelineLibrary& library, const HandleRecord* pipeline,
                                u32 index);
 // These two call the video module themselves: its part lies behind the driver's.
-u64 CalcSerializedLibrarySize(Device& device, HandleRecord* library);
-void SerializeLibrary(Device& device, HandleRecord* library, void* destination);
+u64 CalcSerializedLibrarySize(Device& device, VideoSlot video, HandleRecord* library);
+void SerializeLibrary(Device& device, VideoSlot video, HandleRecord* library, void* destination);
 
 // Interface 2 has no libraries: it hands out single blobs and takes them back.
-void GetPipelineStateCachedBlob(Device& device, u32, const HandleRecord* pipeline, std::size_t* size,
+void GetPipelineStateCachedBlob(Device& device, u32, const PipelineState& pipeline, std::size_t* size,
                                 void** blob);
 void FreePipelineStateCachedBlob(Device& device, u64, void* blob);
 std::size_t CalcPrivateCachedPipelineStateSize(Device& device, u32 handleType, const void* description,

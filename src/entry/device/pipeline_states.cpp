@@ -16,15 +16,9 @@ using ddi::ShaderKind;
 
 namespace {
 
-// The handle of an object whose creation has failed is refused.
-template <class Object>
-const Object* ObjectOrNull(const HandleRecord* handle) {
-    return handle != nullptr ? &ObjectFromHandle<const Object>(handle) : nullptr;
-}
-
 template <class Object = GraphicsShader>
-inline const Object* ShaderOrNull(const HandleRecord* handle, ShaderKind kind) {
-    const Shader* shader = ObjectOrNull<Shader>(handle);
+inline const Object* ShaderIfNamed(const HandleRecord* handle, ShaderKind kind) {
+    const auto* shader = ObjectIfNamed<const Shader>(handle);
     if (shader != nullptr && shader->kind != kind) throw Exception(E_INVALIDARG);
     return static_cast<const Object*>(shader);
 }
@@ -68,18 +62,18 @@ PipelineCreateArgs ArgumentsOf(const Device& device, const PipelineStateDescript
     arguments.stripCutValue = description.stripCutValue;
     arguments.depthStencilFormat = description.depthStencilFormat;
     arguments.targetFormats = std::to_array(description.targetFormats);
-    arguments.vertexShader = ShaderOrNull(description.vertexShader, ShaderKind::Vertex);
-    arguments.hullShader = ShaderOrNull(description.hullShader, ShaderKind::Hull);
-    arguments.domainShader = ShaderOrNull(description.domainShader, ShaderKind::Domain);
-    arguments.geometryShader = ShaderOrNull(description.geometryShader, ShaderKind::Geometry);
-    arguments.pixelShader = ShaderOrNull(description.pixelShader, ShaderKind::Pixel);
-    arguments.amplificationShader = ShaderOrNull(description.amplificationShader, ShaderKind::Amplification);
-    arguments.meshShader = ShaderOrNull(description.meshShader, ShaderKind::Mesh);
-    arguments.signature = ObjectOrNull<RootSignature>(description.rootSignature);
-    arguments.elementLayout = ObjectOrNull<ElementLayout>(description.elementLayout);
-    arguments.rasterizer = ObjectOrNull<RasterizerState>(description.rasterizerState);
-    arguments.blend = ObjectOrNull<BlendState>(description.blendState);
-    arguments.depthStencil = ObjectOrNull<DepthStencilState>(description.depthStencilState);
+    arguments.vertexShader = ShaderIfNamed(description.vertexShader, ShaderKind::Vertex);
+    arguments.hullShader = ShaderIfNamed(description.hullShader, ShaderKind::Hull);
+    arguments.domainShader = ShaderIfNamed(description.domainShader, ShaderKind::Domain);
+    arguments.geometryShader = ShaderIfNamed(description.geometryShader, ShaderKind::Geometry);
+    arguments.pixelShader = ShaderIfNamed(description.pixelShader, ShaderKind::Pixel);
+    arguments.amplificationShader = ShaderIfNamed(description.amplificationShader, ShaderKind::Amplification);
+    arguments.meshShader = ShaderIfNamed(description.meshShader, ShaderKind::Mesh);
+    arguments.signature = ObjectIfNamed<const RootSignature>(description.rootSignature);
+    arguments.elementLayout = ObjectIfNamed<const ElementLayout>(description.elementLayout);
+    arguments.rasterizer = ObjectIfNamed<const RasterizerState>(description.rasterizerState);
+    arguments.blend = ObjectIfNamed<const BlendState>(description.blendState);
+    arguments.depthStencil = ObjectIfNamed<const DepthStencilState>(description.depthStencilState);
     if (views.count != 0) arguments.views.assign(Require(views.locations), views.locations + views.count);
     arguments.viewFlags = views.flags;
     arguments.runtimeHandle = runtimeHandle;
@@ -104,9 +98,9 @@ void CreateGraphicsPipelineState(Device& device, const PipelineStateDescription&
 
 void CreateComputePipelineState(Device& device, const PipelineStateDescription& description,
                                 HandleRecord* handle, u64 runtimeHandle, const BuildRequest& request) {
-    const auto* shader = ShaderOrNull<ComputeShader>(description.computeShader, ShaderKind::Compute);
+    const auto* shader = ShaderIfNamed<ComputeShader>(description.computeShader, ShaderKind::Compute);
     CreateThroughRecord<ComputePipelineState>(handle, device, *shader,
-                                              ObjectOrNull<RootSignature>(description.rootSignature),
+                                              ObjectIfNamed<const RootSignature>(description.rootSignature),
                                               runtimeHandle, request);
 }
 
@@ -166,7 +160,7 @@ void CreatePipelineState(Device& device, const PipelineStateDescription* given, 
         return CreateStoredPipelineState(device, description, blob, handle, runtimeHandle);
     CompilePipelineState(device, description, handle, runtimeHandle);
     const HRESULT result = Guard([&] { library.Add(entry.index, handle); });
-    if (Failed(result)) DestroyPipelineState(device, handle);
+    if (Failed(result)) DestroyThroughRecord<PipelineState>(handle);
     ThrowIfFailed(result);
 }
 
@@ -178,10 +172,6 @@ void CreatePipelineState_v5(Device& device, const ddi::OlderCreatePipelineStateA
     Require(arguments);
     CreateFromShortDescription<ddi::PipelineStateBytesWithoutLibrary>(device, &arguments->description,
                                                                       arguments->pipelineState, 0);
-}
-
-void DestroyPipelineState(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<PipelineState>(handle);
 }
 
 }  // namespace BRIVO

@@ -31,6 +31,5 @@ inline constexpr auto CreatePipelineState_v3 =
 void CreatePipelineState_v4(Device& device, const void* description, HandleRecord* handle);
 // The handle stands before the description, which knows no libraries.
 void CreatePipelineState_v5(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments);
-void DestroyPipelineState(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

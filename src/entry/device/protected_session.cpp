@@ -8,10 +8,6 @@ void CreateProtectedSessionStub(Device&, const void*, HandleRecord* handle) {
     CreateThroughRecord<ProtectedSession>(handle, ProtectedSession{.handle = handle});
 }
 
-void DestroyProtectedSessionStub(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<ProtectedSession>(handle);
-}
-
 void FillProtectedSessionSupportFlags(Device&, u32, u32* count, u64* entries) {
     constexpr u32 Count = 3;
     constexpr u64 Supported = 3;

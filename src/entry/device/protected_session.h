@@ -11,7 +11,6 @@ struct ProtectedSession {
 };
 
 void CreateProtectedSessionStub(Device& device, const void* arguments, HandleRecord* handle);
-void DestroyProtectedSessionStub(Device& device, HandleRecord* handle);
 // Without `entries`: how many there are.
 void FillProtectedSessionSupportFlags(Device& device, u32 node, u32* count, u64* entries);
 u32 ProtectedSessionQueryStub(Device& device);

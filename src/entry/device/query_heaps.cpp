@@ -8,8 +8,4 @@ void CreateQueryHeap(Device& device, const ddi::QueryHeapDescription* descriptio
     CreateThroughRecord<QueryHeap>(handle, device.memory, *Require(description));
 }
 
-void DestroyQueryHeap(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<QueryHeap>(handle);
-}
-
 }  // namespace BRIVO

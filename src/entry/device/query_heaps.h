@@ -6,6 +6,5 @@
 namespace BRIVO {
 
 void CreateQueryHeap(Device& device, const ddi::QueryHeapDescription* description, HandleRecord* handle);
-void DestroyQueryHeap(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

@@ -6,7 +6,6 @@
 #include "base/table.h"
 #include "cmdlist/query/query_heap.h"
 #include "descriptors/descriptor_heap.h"
-#include "entry/device/entry.h"
 #include "resources/heap.h"
 
 namespace BRIVO {
@@ -18,7 +17,6 @@ using siblings::SkmResidencyNotification;
 using siblings::SkmResourceInfo;
 using Objects = std::span<const ddi::TypedHandle>;
 
-constexpr int MakeResidentSlot = 62;
 constexpr u32 VideoObjects[] = {30, 32, 39, 47, 48, 49};
 
 struct Memory {
@@ -105,11 +103,10 @@ class Paging {
 
 }  // namespace
 
-HRESULT MakeResident(Device& device, ddi::MakeObjectsResident* request) {
+HRESULT MakeResident(Device& device, VideoSlot video, ddi::MakeObjectsResident* request) {
     const Objects objects{Require(request)->objects, request->count};
     if (objects.empty()) return S_OK;
-    if (base::Contains(VideoObjects, objects[0].type))
-        return ForwardToVideo<HRESULT>(device, MakeResidentSlot, device.handle, request);
+    if (base::Contains(VideoObjects, objects[0].type)) return video.Ask<HRESULT>(request);
 
     const u64 pagingQueue = *Require(request->pagingQueues);
     Paging paging(*request);

@@ -129,21 +129,19 @@ void CheckResourceAllocationInfo_v4(Device& device, const ddi::ResourceDescripti
     *info = ToV1(newer);
 }
 
-void CheckExistingResourceAllocationInfo(Device&, const HandleRecord* resource,
+void CheckExistingResourceAllocationInfo(Device&, const Resource& resource,
                                          ddi::ResourceAllocationInfo* info) {
-    *Require(info) = ObjectFromHandle<Resource>(resource).AllocationInfo();
+    *Require(info) = resource.AllocationInfo();
 }
 
-void CheckExistingResourceAllocationInfo_v2(Device&, const HandleRecord* handle,
+void CheckExistingResourceAllocationInfo_v2(Device&, const Resource& resource,
                                             ddi::ResourceAllocationInfoV1* info, u32* allocation) {
-    const auto& resource = ObjectFromHandle<Resource>(handle);
     *Require(info) = ToV1(resource.AllocationInfo());
     *Require(allocation) = resource.Allocation();
 }
 
-void CheckSubresourceInfo(Device&, const HandleRecord* handle, u32 subresource, ddi::SubresourceInfo* info) {
+void CheckSubresourceInfo(Device&, const Resource& resource, u32 subresource, ddi::SubresourceInfo* info) {
     *Require(info) = {};
-    const auto& resource = ObjectFromHandle<Resource>(handle);
     const u32 layout = resource.Shape().layout;
     const Subresource at = Split(resource.Shape(), subresource);
     if (layout == TextureLayout::Standard64K) {
@@ -154,12 +152,12 @@ void CheckSubresourceInfo(Device&, const HandleRecord* handle, u32 subresource, 
     }
 }
 
-u64 CheckResourceVirtualAddress(Device&, const HandleRecord* resource) {
-    return base::CanonicalAddress(ObjectFromHandle<Resource>(resource).GpuAddress());
+u64 CheckResourceVirtualAddress(Device&, const Resource& resource) {
+    return base::CanonicalAddress(resource.GpuAddress());
 }
 
-u32 CheckResourceAllocationHandle(Device&, const HandleRecord* resource) {
-    return ObjectFromHandle<Resource>(resource).Allocation();
+u32 CheckResourceAllocationHandle(Device&, const Resource& resource) {
+    return resource.Allocation();
 }
 
 }  // namespace BRIVO

@@ -5,6 +5,8 @@
 
 namespace BRIVO {
 
+class Resource;
+
 // What the runtime asks about the memory of resources: of those that it may create, and of those that exist.
 
 void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription* description,
@@ -14,13 +16,13 @@ void CheckResourceAllocationInfo_v4(Device& device, const ddi::ResourceDescripti
                                     u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
                                     ddi::ResourceAllocationInfoV1* info);
 
-void CheckExistingResourceAllocationInfo(Device& device, const HandleRecord* resource,
+void CheckExistingResourceAllocationInfo(Device& device, const Resource& resource,
                                          ddi::ResourceAllocationInfo* info);
-void CheckExistingResourceAllocationInfo_v2(Device& device, const HandleRecord* resource,
+void CheckExistingResourceAllocationInfo_v2(Device& device, const Resource& resource,
                                             ddi::ResourceAllocationInfoV1* info, u32* allocation);
-void CheckSubresourceInfo(Device& device, const HandleRecord* resource, u32 subresource,
+void CheckSubresourceInfo(Device& device, const Resource& resource, u32 subresource,
                           ddi::SubresourceInfo* info);
-u64 CheckResourceVirtualAddress(Device& device, const HandleRecord* resource);
-u32 CheckResourceAllocationHandle(Device& device, const HandleRecord* resource);
+u64 CheckResourceVirtualAddress(Device& device, const Resource& resource);
+u32 CheckResourceAllocationHandle(Device& device, const Resource& resource);
 
 }  // namespace BRIVO

@@ -10,6 +10,5 @@ template <class Arguments>
 void CreateRootSignature(Device& device, const Arguments* arguments, HandleRecord* handle) {
     CreateThroughRecord<RootSignature>(handle, device, *Require(Require(arguments)->description));
 }
-void DestroyRootSignature(Device& device, HandleRecord* handle);
 
 }  // namespace BRIVO

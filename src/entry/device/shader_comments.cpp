@@ -26,11 +26,11 @@ HRESULT CopyShaderCommentOut(std::string_view text, char16_t* buffer, std::size_
 
 }  // namespace
 
-HRESULT RetrieveShaderComment(Device& device, const HandleRecord* pipeline, char16_t* buffer,
+HRESULT RetrieveShaderComment(Device& device, const PipelineState& pipeline, char16_t* buffer,
                               std::size_t* size) {
     IsaDisassembler& disassembler = device.adapter.disassembler;
     disassembler.LoadIsaDisassembler();
-    const std::string text = MakeShaderComment(disassembler, ObjectFromHandle<const PipelineState>(pipeline));
+    const std::string text = MakeShaderComment(disassembler, pipeline);
     return CopyShaderCommentOut(text, buffer, *Require(size));
 }
 

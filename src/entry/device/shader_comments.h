@@ -5,10 +5,11 @@
 namespace BRIVO {
 
 struct Device;
+class PipelineState;
 
 // `size` is in bytes. Without a buffer, or with one that is too small, it gets the size that is needed, and
 // the result is DXGI_ERROR_MORE_DATA.
-HRESULT RetrieveShaderComment(Device& device, const HandleRecord* pipeline, char16_t* buffer,
+HRESULT RetrieveShaderComment(Device& device, const PipelineState& pipeline, char16_t* buffer,
                               std::size_t* size);
 
 }  // namespace BRIVO

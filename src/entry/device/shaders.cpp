@@ -33,12 +33,33 @@ void CreateGeometryShaderWithStreamOutput_v3(Device& device,
 }
 
 void DestroyShader(Device&, HandleRecord* handle) {
-    const auto* shader = static_cast<const Shader*>(Require(handle)->object);
+    const auto* shader = ObjectIfCreated<const Shader>(Require(handle));
     if (shader != nullptr && shader->kind == ddi::ShaderKind::Compute) {
         DestroyThroughRecord<ComputeShader>(handle);
     } else {
         DestroyThroughRecord<GraphicsShader>(handle);
     }
+}
+
+std::size_t OwnPrivateShaderSize(Device&, const ddi::OlderCreateShaderArguments* arguments) {
+    return arguments != nullptr && arguments->code != nullptr ? sizeof(HandleRecord) : 0;
+}
+
+std::size_t PrivateShaderSize(Device& device, VideoSlot video,
+                              const ddi::OlderCreateShaderArguments* arguments) {
+    return OwnPrivateShaderSize(device, arguments) + video.Ask<std::size_t>(arguments);
+}
+
+std::size_t CalcPrivateShaderSize_v3(Device&, const u32* code) {
+    return code != nullptr ? sizeof(HandleRecord) : 0;
+}
+
+std::size_t OwnStreamOutputShaderSize(Device&, const void* arguments) {
+    return arguments != nullptr ? sizeof(HandleRecord) : 0;
+}
+
+std::size_t PrivateStreamOutputShaderSize(Device& device, VideoSlot video, const void* arguments) {
+    return OwnStreamOutputShaderSize(device, arguments) + video.Ask<std::size_t>(arguments);
 }
 
 }  // namespace BRIVO

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "entry/device/entry.h"
+#include "core/video_forwarding.h"
 #include "pipeline/shader.h"
 
 namespace BRIVO {
@@ -48,19 +48,12 @@ void CreateGeometryShaderWithStreamOutput_v3(Device& device,
 void DestroyShader(Device& device, HandleRecord* handle);
 
 // Without code there is nothing to make an object for.
-template <int VideoSlot>
-std::size_t PrivateShaderSize(HandleRecord* device,
-                              const ddi::OlderCreateShaderArguments* arguments) noexcept {
-    const bool hasCode = arguments != nullptr && arguments->code != nullptr;
-    return (hasCode ? PrivateSize<VideoSlot> : PrivateSize<VideoSlot, 0>)(device, arguments);
-}
+std::size_t OwnPrivateShaderSize(Device& device, const ddi::OlderCreateShaderArguments* arguments);
+std::size_t PrivateShaderSize(Device& device, VideoSlot video,
+                              const ddi::OlderCreateShaderArguments* arguments);
+std::size_t CalcPrivateShaderSize_v3(Device& device, const u32* code);
 // A declaration of stream output needs none.
-template <int VideoSlot>
-std::size_t PrivateStreamOutputShaderSize(HandleRecord* device, const void* arguments) noexcept {
-    return (arguments != nullptr ? PrivateSize<VideoSlot> : PrivateSize<VideoSlot, 0>)(device, arguments);
-}
-inline std::size_t CalcPrivateShaderSize_v3(HandleRecord* device, const u32* code) noexcept {
-    return code != nullptr ? CalcPrivateSize24(device, code) : 0;
-}
+std::size_t OwnStreamOutputShaderSize(Device& device, const void* arguments);
+std::size_t PrivateStreamOutputShaderSize(Device& device, VideoSlot video, const void* arguments);
 
 }  // namespace BRIVO

@@ -1,5 +1,6 @@
 #include "entry/device/state_objects.h"
 
+#include "core/device.h"
 #include "pipeline/state_object.h"
 
 namespace BRIVO {
@@ -18,10 +19,6 @@ void AddToStateObject(Device& device, const ddi::AddToStateObjectArguments* argu
     *Require(handle) = {};
     CreateThroughRecord<StateObjectRecord>(handle, arguments->addition.type,
                                            HashAddToStateObjectDesc(*arguments, device.version));
-}
-
-void DestroyStateObject(Device&, HandleRecord* handle) {
-    DestroyThroughRecord<StateObjectRecord>(handle);
 }
 
 }  // namespace BRIVO

@@ -13,7 +13,6 @@ void CreateStateObject(Device& device, const ddi::StateObjectDescription* descri
                        u64 runtimeHandle);
 void AddToStateObject(Device& device, const ddi::AddToStateObjectArguments* arguments, HandleRecord* handle,
                       u64 runtimeHandle);
-void DestroyStateObject(Device& device, HandleRecord* handle);
 
 // The driver has neither identifiers of shaders nor sizes of their stacks.
 inline u64 AnswerNothingOfStateObject(HandleRecord*) noexcept {
