@@ -1,5 +1,6 @@
 #include "tests/fixture.h"
 
+#include "gpu/commands/streamer.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/kernel_compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
@@ -84,6 +85,18 @@ std::vector<KeptCommand> ApplicationTest::CommandsNamed(std::string_view name) c
     std::vector<KeptCommand> commands = runtime.kernel.gpu.commands;
     std::erase_if(commands, [&](const KeptCommand& command) { return command->Name() != name; });
     return commands;
+}
+
+std::vector<u32> ApplicationTest::Flushes() const {
+    std::vector<u32> flags;
+    for (const KeptCommand& command : runtime.kernel.gpu.commands) {
+        const bool isSelection =
+            command->Name() == "CmdRegisterWrite" &&
+            command->Get(&BRIVO::CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode;
+        if (isSelection) flags.clear();
+        if (command->Name() == "CmdPipeFlush") flags.push_back(command->Get(&BRIVO::CmdPipeFlush::flags));
+    }
+    return flags;
 }
 
 std::vector<HRESULT> ApplicationTest::Errors() {

@@ -46,6 +46,8 @@ class ApplicationTest : public SimulatorTest {
     const Gpu& Run(std::initializer_list<const CommandList*> lists);
     // Of the last run.
     std::vector<KeptCommand> CommandsNamed(std::string_view name) const;
+    // The flags of its flushes, behind those with which every list begins.
+    std::vector<u32> Flushes() const;
 
     // What the driver reported for the device since the last call.
     std::vector<HRESULT> Errors();

@@ -2,6 +2,7 @@
 
 #include "cmdlist/command_list.h"
 #include "cmdlist/draw/stencil_cache_mode.h"
+#include "cmdlist/transfer/flushes.h"
 
 namespace BRIVO {
 
@@ -19,10 +20,12 @@ void EnterKernelBuffer(RecordingState& state, CommandBuffer& buffer, const Hardw
 void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
     RecordingState& state = list.state;
     const HardwareSwitches& switches = list.device.switches;
-    CommandBuffer& buffer =
-        list.streams.Selected() != nullptr ? *list.streams.Selected() : list.streams[next];
+    const bool isFirst = list.streams.Selected() == nullptr;
+    CommandBuffer& buffer = isFirst ? list.streams[next] : *list.streams.Selected();
     state.dirty.Set(DisturbedByOtherWork | Dirty::ComputeStateLost);
     LeaveStencilCacheMode(list);
+    // Other vertices may lie where earlier lists fetched theirs. All else is invalidated by the selection.
+    if (isFirst && next != BufferKind::Copy) EmitVertexFetchInvalidate(list.device, buffer);
     switch (next) {
         case BufferKind::Graphics:
             state.selection.SelectPipeline(GraphicsMode, buffer, switches);

@@ -25,7 +25,8 @@ inline constexpr PipelineSelectRecord GraphicsMode{PipelineKind::Graphics, 0x600
 inline constexpr PipelineSelectRecord ComputeMode{PipelineKind::Compute, 0x60000160};
 inline constexpr PipelineSelectRecord ComputeModeWithLocalMemory{PipelineKind::Compute, 0x60000121};
 
-// What is selected where a command list has got to. Lists begin and end with the graphics pipeline.
+// What is selected where a command list has got to. Lists begin and end with the graphics pipeline. How the
+// one before has divided the on-chip memory is unknown, so the first selection always writes its flushes.
 class PipelineSelection {
   public:
     // Writes what it takes to go on in `mode`; false when that is nothing. With `isForMachineLearning` it
@@ -35,7 +36,7 @@ class PipelineSelection {
     const PipelineSelectRecord& Selected() const { return selected_; }
 
   private:
-    PipelineSelectRecord selected_ = GraphicsMode;
+    PipelineSelectRecord selected_{PipelineKind::Graphics, 0};
 };
 
 // Gives the geometry of built-in work its share of the on-chip memory, whatever pipeline ran before.

@@ -169,9 +169,7 @@ TEST_F(BuiltInCommands, AroundACopyFollowTheGpu) {
     const CommandList list = NewList();
     CopyWhole(list, NewBuffer(64), NewBuffer(64));
     Run(list);
-    Words flags;
-    for (const KeptCommand& flush : CommandsNamed("CmdPipeFlush")) flags.push_back((*flush)[1]);
-    EXPECT_EQ(flags, (Words{0x101021, 0xC0C, 0, 0x4010, 0x101021, 0xC0C, 0, 0x4010}));
+    EXPECT_EQ(Flushes(), (Words{0x101021, 0xC0C, 0, 0x4010, 0x101021, 0xC0C, 0, 0x4010}));
 }
 
 TEST_F(BuiltInCommands, OfAClearThroughAView) {

@@ -131,9 +131,7 @@ TEST_F(Resolves, ADecompressionReadsInTheFormatOfItsCall) {
     RunAndCompare(list);
     EXPECT_EQ(Piece(0).Source().FormatCode(), R16G16Unorm);
     EXPECT_EQ(Piece(0).Target().FormatCode(), R16G16Unorm);
-    std::vector<u32> flushes;
-    for (const KeptCommand& flush : CommandsNamed("CmdPipeFlush")) flushes.push_back((*flush)[1]);
-    EXPECT_THAT(flushes, testing::ElementsAre(0xC0C, 0x105021, 0x10, 0xC0C, 0x105021, 0x10));
+    EXPECT_THAT(Flushes(), testing::ElementsAre(0xC0C, 0x105021, 0x10, 0xC0C, 0x105021, 0x10));
 }
 
 TEST_F(Resolves, ThatCannotBeMadeWriteNothing) {

@@ -45,6 +45,20 @@ TEST_F(TargetClears, WriteTheirRectanglesInTheirSlices) {
     }
 }
 
+// Nothing but a clear in each list, and the same memory behind all of them.
+TEST_F(TargetClears, FindTheirOwnRectanglesInEachList) {
+    ModelResource &target = NewTexture({Format::R32_UINT, 70, 40, 1, 1, 0, Target}),
+                  &other = NewTexture({Format::R8G8B8A8_UNORM, 33, 9, 1, 1, 0, Target});
+    const CommandList list = NewList();
+    for (i32 i = 0; i < 4; ++i) {
+        ClearTarget(app->device, list, i % 2 == 0 ? target : other, {0, 0, 1}, {1}, {{i, 0, 2 * i + 1, 3}});
+        Run(list);
+        app->allocator.Reset();
+        list.Reset(app->pool);
+    }
+    ExpectModels();
+}
+
 TEST_F(TargetClears, OfBuffersCountElements) {
     ModelResource& buffer = NewBuffer(8192);
     const ddi::RenderTargetViewDescription view{.resource = buffer.Handle(),

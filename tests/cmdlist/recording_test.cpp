@@ -244,11 +244,11 @@ TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     for (const auto* part : {&enter, &leave, &enter, &leave})
         expected.insert(expected.end(), part->begin(), part->end());
     for (const auto& command : runtime.kernel.gpu.commands) {
+        if (command->Name() == "CmdRegisterWrite") headers.clear();  // behind what every list begins with
         if (command->Name() == "CmdRegisterWrite" || command->Name() == "CmdBatchEnd") continue;
         headers.push_back((*command)[0]);
         if (command->Name() == "CmdPipeFlush") headers.push_back(command->Get(&BRIVO::CmdPipeFlush::flags));
     }
-    headers.erase(headers.begin(), headers.begin() + 2);  // the stall that every list begins with
     EXPECT_EQ(headers, expected);
 }
 

@@ -2,6 +2,7 @@
 
 #include "cmdlist/query/resolve_kernels.h"
 #include "cmdlist/transfer/barriers.h"
+#include "cmdlist/transfer/flushes.h"
 #include "gpu/streamer_commands.h"
 
 namespace BRIVO {
@@ -81,10 +82,12 @@ void ResolveQueryData(CommandList& list, const QueryHeap& heap, ddi::QueryType t
 
     const bool hasKernel = layout.kind == QueryKind::Occlusion || layout.kind == QueryKind::Timestamp;
     constexpr u32 AwaitWrites = CmdPipeFlush::Stall | CmdPipeFlush::PipelineFlush;
-    new (list.GetPipelinedCommandBuffer())
-        CmdPipeFlush{.flags = hasKernel ? AwaitWrites : u32{CmdPipeFlush::WriteFlush}};
-    if (hasKernel && count >= FewestQueriesForKernel)
+    CommandBuffer& buffer = list.GetPipelinedCommandBuffer();
+    new (buffer) CmdPipeFlush{.flags = hasKernel ? AwaitWrites : u32{CmdPipeFlush::WriteFlush}};
+    if (hasKernel && count >= FewestQueriesForKernel) {
+        EmitDataCacheFlush(buffer);  // an earlier kernel may have read the slots next to these
         return RecordQueryResolveKernel(list, layout.kind, range);
+    }
     if (layout.kind == QueryKind::Timestamp)
         return ResolveQueriesByCopy(list.GetCurrentCommandBuffer(), range);
     ResolveQueriesByMath(list, layout, range);

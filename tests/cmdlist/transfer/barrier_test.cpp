@@ -1,4 +1,3 @@
-#include "gpu/commands/streamer.h"
 #include "sim/resource.h"
 #include "sim/slots.h"
 #include "tests/fixture.h"
@@ -9,7 +8,7 @@ using ddi::BarrierFlags;
 using ddi::BarrierType;
 using testing::ElementsAre;
 using State = ddi::ResourceState;
-using Flushes = std::vector<u32>;
+using FlushFlags = std::vector<u32>;
 
 constexpr u32 Stall = 0x100000, Invalidate = 0xC0C, Fence = 0x105021, Data = 0x100420, Vertices = 0x10;
 
@@ -18,15 +17,11 @@ class Barriers : public sim::ApplicationTest {
     static ddi::ResourceBarrier Of(const sim::Resource& resource, u32 before, u32 after, u32 flags = 0) {
         return {BarrierType::Transition, flags, resource.Handle(), ddi::AllSubresources, before, after};
     }
-    // Behind those with which every list begins.
-    Flushes FlushesOf(const sim::CommandList& list) {
+    FlushFlags FlushesOf(const sim::CommandList& list) {
         Run(list);
-        Flushes flags;
-        for (const auto& flush : CommandsNamed("CmdPipeFlush"))
-            flags.push_back(flush->Get(&BRIVO::CmdPipeFlush::flags));
-        return {std::next(std::find(flags.begin(), flags.end(), Stall)), flags.end()};
+        return Flushes();
     }
-    Flushes FlushesOf(const std::vector<ddi::ResourceBarrier>& batch, int calls = 1) {
+    FlushFlags FlushesOf(const std::vector<ddi::ResourceBarrier>& batch, int calls = 1) {
         const sim::CommandList list = NewList();
         while (calls-- > 0) list.Call(slot::ResourceBarrier, static_cast<u32>(batch.size()), batch.data());
         return FlushesOf(list);
@@ -46,7 +41,7 @@ TEST_F(Barriers, FlushWhatTheOldStateLeftInCaches) {
     const struct {
         const char* name;
         std::vector<ddi::ResourceBarrier> batch;
-        Flushes flushes;
+        FlushFlags flushes;
     } cases[] = {
         {"like writes", {drawn, drawn, read, drawn}, {Fence, Stall, Invalidate}},
         {"each writer in its turn", {drawn, depth, depth, drawn}, {Fence, Fence, Fence}},
@@ -75,7 +70,6 @@ TEST_F(Barriers, FlushWhatTheOldStateLeftInCaches) {
         {"their begin", {{BarrierType::Ranged, BarrierFlags::BeginOnly}}, {Fence}},
         {"their end", {{BarrierType::Ranged, BarrierFlags::EndOnly}}, {Stall, Invalidate}},
     };
-    FlushesOf({unordered});  // the queue's own first commands
     for (const auto& [name, batch, flushes] : cases) EXPECT_EQ(FlushesOf(batch), flushes) << name;
     EXPECT_THAT(FlushesOf({unordered}, 2), ElementsAre(Data, Data));
 
@@ -94,13 +88,11 @@ TEST_F(Barriers, FlushMoreWhereTheGpuNeedsIt) {
     StartOn(
         sim::FrontEnd().With(sim::Switch::EmptyFlushFirst).With(sim::Switch::FenceOnVertexFetchInvalidate));
     const sim::Resource r(app->device, sim::DescribeBuffer(256));
-    FlushesOf({{BarrierType::UnorderedAccess}});
     EXPECT_THAT(FlushesOf({Of(r, State::Common, State::IndexBuffer)}),
                 ElementsAre(Stall, 0, Invalidate, 0x4010));
 }
 
 TEST_F(Barriers, EndAtATransitionWithoutAResource) {
-    FlushesOf({{BarrierType::UnorderedAccess}});
     const ddi::ResourceBarrier batch[] = {{BarrierType::Transition, BarrierFlags::BeginOnly},
                                           {BarrierType::UnorderedAccess},
                                           {BarrierType::Transition},
