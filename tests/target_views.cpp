@@ -62,4 +62,9 @@ void Transition(const CommandList& list, const Resource& resource, u32 before, u
     list.Call(slot::ResourceBarrier, 1, &barrier);
 }
 
+void AwaitUnorderedAccess(const CommandList& list) {
+    const ddi::ResourceBarrier barrier{ddi::BarrierType::UnorderedAccess};
+    list.Call(slot::ResourceBarrier, 1, &barrier);
+}
+
 }  // namespace sim

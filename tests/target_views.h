@@ -27,5 +27,7 @@ void ClearDepth(const Device& device, const CommandList& list, const TargetView&
 
 void Transition(const CommandList& list, const Resource& resource, u32 before, u32 after,
                 u32 subresource = ddi::AllSubresources);
+// Between two dispatches, or clears of views, that work on the same memory.
+void AwaitUnorderedAccess(const CommandList& list);
 
 }  // namespace sim

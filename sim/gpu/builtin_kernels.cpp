@@ -30,6 +30,8 @@ class Piece {
   public:
     Piece(const RectangleDraw& draw, const DrawnRectangle& rectangle)
         : draw_(draw),
+          sources_(draw.memory.Through(Cache::Textures)),
+          targets_(draw.memory.Through(Cache::RenderTargets)),
           drawn_(rectangle),
           target_(draw.Target()),
           area_(rectangle.ClippedTo(target_)),
@@ -43,11 +45,11 @@ class Piece {
         const PixelSurface source = Source(1, 1);
         if (source.Samples() != target_.Samples() || isMultisampled != (source.Samples() > 1))
             throw GpuFault("A copy has the wrong kernel for its samples.");
-        if (const auto element = FastClearedElement(draw_.memory, draw_.SurfaceState(1), source))
+        if (const auto element = FastClearedElement(sources_, draw_.SurfaceState(1), source))
             return Fill(*element);
         ForEachRow([&](u32 y, u32 sample) {
             source.Read(
-                draw_.memory,
+                sources_,
                 {area_.SourceLeft(), area_.SourceTop() + y, readsVolume ? area_.SourceSlice() : 0, sample},
                 row_);
         });
@@ -58,8 +60,8 @@ class Piece {
         if (source.Described().address % source.ElementSize() != 0)
             throw GpuFault("A copy reads across elements.");
         ForEachRow([&](u32 y, u32) {
-            draw_.memory.Read(source.AddressOf(area_.left, area_.top + y) - area_.first[0], row_.data(),
-                              row_.size());
+            sources_.Read(source.AddressOf(area_.left, area_.top + y) - area_.first[0], row_.data(),
+                          row_.size());
         });
     }
 
@@ -68,7 +70,7 @@ class Piece {
         const PixelSurface source = Source(samples, 1);
         ForEachRow([&](u32 y, u32) {
             for (u32 x = 0; x < area_.right - area_.left; ++x)
-                source.Read(draw_.memory,
+                source.Read(sources_,
                             {area_.SourceLeft() + x / samples, area_.SourceTop() + y, 0, x % samples},
                             Element(x));
         });
@@ -78,7 +80,7 @@ class Piece {
         const PixelSurface source = Source(1, target_.Samples());
         ForEachRow([&](u32 y, u32 sample) {
             for (u32 x = 0; x < area_.right - area_.left; ++x)
-                source.Read(draw_.memory,
+                source.Read(sources_,
                             {area_.SourceLeft() + x * target_.Samples() + sample, area_.SourceTop() + y},
                             Element(x));
         });
@@ -113,7 +115,7 @@ class Piece {
     // Spares the work on gigabytes of a reserved buffer that have no memory.
     bool IsLost(const Row& row) const {
         if (target_.Described().tiling != PixelSurface::Tiling::Linear) return false;
-        const GpuMemory::Run run = draw_.memory.Reach(target_.AddressOf(row.x, row.y, 0, row.sample));
+        const GpuMemory::Run run = targets_.Reach(target_.AddressOf(row.x, row.y, 0, row.sample));
         return run.memory == nullptr && run.size >= row_.size();
     }
 
@@ -126,12 +128,13 @@ class Piece {
                 const Row row{area_.left, y, 0, sample};
                 if (IsLost(row)) continue;
                 fill(y - area_.top, sample);
-                target_.Write(draw_.memory, row, row_);
+                target_.Write(targets_, row, row_);
             }
         }
     }
 
     const RectangleDraw& draw_;
+    GpuMemory &sources_, &targets_;
     const DrawnRectangle drawn_;
     const PixelSurface target_;
     const DrawnRectangle area_;  // what lies of it in the target
@@ -166,7 +169,7 @@ void BuiltinKernels::operator()(const Draw& draw) {
     if (!RectangleDraw::Is(draw)) {
         // It leaves no pixels, but does to its targets' auxiliary surfaces what one does.
         for (u32 i = 0; draw.inputs != nullptr && i < draw.inputs->targets.size(); ++i)
-            PrepareTarget(memory_, draw.inputs->targets[i]);
+            PrepareTarget(memory_.Through(Cache::RenderTargets), draw.inputs->targets[i]);
         return;
     }
     const RectangleDraw rectangles(memory_, draw);
@@ -175,7 +178,7 @@ void BuiltinKernels::operator()(const Draw& draw) {
         if (!RunFastClearOrResolve(rectangles)) DrawIntoDepthBuffers(rectangles);
         return;
     }
-    PrepareTarget(memory_, rectangles.SurfaceState(0));
+    PrepareTarget(memory_.Through(Cache::RenderTargets), rectangles.SurfaceState(0));
     for (const DrawnRectangle& rectangle : rectangles.Rectangles()) Run(*kernel, rectangles, rectangle);
 }
 

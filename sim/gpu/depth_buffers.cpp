@@ -15,7 +15,10 @@ constexpr bool Bit(u32 word, unsigned position) {
 class DepthBuffers {
   public:
     DepthBuffers(GpuMemory& memory, const GpuState& state)
-        : memory_(memory), state_(state), command_(InForce("CmdDepthBuffer")), depth_(DescribeDepth()) {}
+        : memory_(memory.Through(Cache::Depth)),
+          state_(state),
+          command_(InForce("CmdDepthBuffer")),
+          depth_(DescribeDepth()) {}
 
     u32 Samples() const { return depth_.Samples(); }
     bool IsCoveredBy(const DrawnRectangle& area) const {

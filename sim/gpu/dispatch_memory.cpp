@@ -40,10 +40,11 @@ u64 DispatchMemory::AddressOfConstants(u64 offset, u64 size) const {
     return dispatch.indirectData + offset;
 }
 
-SurfaceView DispatchMemory::ViewNamed(u32 name, u64 following) const {
+SurfaceView DispatchMemory::ViewNamed(u32 name, Cache cache, u64 following) const {
     using State = std::array<u32, 16>;
     const u64 offset = (name >> shader::ViewNameShift) + following * sizeof(State);
-    return {memory, memory.Load<State>(dispatch.bases.bindlessSurfaceState + offset)};
+    const u64 address = dispatch.bases.bindlessSurfaceState + offset;
+    return {memory.Through(cache), memory.Through(Cache::State).Load<State>(address)};
 }
 
 }  // namespace sim

@@ -20,11 +20,11 @@ class DispatchMemory {
     u64 AddressOfConstants(u64 offset, u64 size) const;
     template <class T>
     T Constant(u64 offset) const {
-        return memory.Load<T>(AddressOfConstants(offset, sizeof(T)));
+        return memory.Through(Cache::Constants).Load<T>(AddressOfConstants(offset, sizeof(T)));
     }
 
     // A view of the bound descriptor heap by the name that kernels have for it, or one of those that follow.
-    SurfaceView ViewNamed(u32 name, u64 following = 0) const;
+    SurfaceView ViewNamed(u32 name, Cache cache, u64 following = 0) const;
 
     GpuMemory& memory;
     const Dispatch& dispatch;

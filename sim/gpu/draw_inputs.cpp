@@ -63,7 +63,8 @@ constexpr const char* PlainCommands[] = {
 
 class InputReader {
   public:
-    InputReader(GpuMemory& memory, const Draw& draw) : memory_(memory), draw_(draw) {}
+    InputReader(GpuMemory& memory, const Draw& draw)
+        : memory_(memory), states_(memory.Through(Cache::State)), draw_(draw) {}
 
     DrawInputs Read() {
         for (const char* name : PlainCommands) Keep(name);
@@ -92,9 +93,9 @@ class InputReader {
         const std::span<const u32> words = Need(name).dwords;
         inputs_.commands[name].assign(words.begin(), words.end());
     }
-    std::vector<u8> Bytes(u64 address, u64 size) const {
+    std::vector<u8> Constants(u64 address, u64 size) const {
         std::vector<u8> bytes(size);
-        if (size != 0) memory_.Read(address & AddressMask, bytes.data(), size);
+        if (size != 0) memory_.Through(Cache::Constants).Read(address & AddressMask, bytes.data(), size);
         return bytes;
     }
     BoundBuffer Live(u64 address, u64 size, u64 stride) const {
@@ -131,9 +132,10 @@ class InputReader {
         const Command& shader = Need(kind.shader);
         for (const u32 dword : KernelDwords(stage, shader)) {
             const u64 address = draw_.bases.instructions + (shader.Address(dword) & AddressMask & ~u64{63});
-            inputs.kernels.push_back(memory_.Load<StageInputs::KernelStart>(address));
+            GpuMemory& instructions = memory_.Through(Cache::Instructions);
+            inputs.kernels.push_back(instructions.Load<StageInputs::KernelStart>(address));
             inputs_.kernelAddresses.push_back(address);
-            ReadScratch(kind, shader, memory_.Load<KernelMark>(address));
+            ReadScratch(kind, shader, instructions.Load<KernelMark>(address));
         }
         if (registers * RegisterBytes > PushSpaceOf(stage).size() * 1024)
             Refuse(std::string("has more constants for the ") + kind.suffix + " than its share holds");
@@ -163,7 +165,7 @@ class InputReader {
             const u64 address = command.Address(3 + 2 * buffer);
             if (registers != 0 && address % RegisterBytes != 0)
                 Refuse("pushes constants that are not aligned");
-            inputs.constants[buffer] = Bytes(address, registers * RegisterBytes);
+            inputs.constants[buffer] = Constants(address, registers * RegisterBytes);
             all += registers;
         }
         return all;
@@ -180,7 +182,7 @@ class InputReader {
             const u32 last =
                 FieldAt(state[2], 0, 7) | FieldAt(state[2], 16, 14) << 7 | FieldAt(state[3], 21, 11) << 21;
             if (last >= 0x10000) Refuse("has a buffer of constants that is too large");
-            inputs.constants[1 + entry] = Bytes(u64{state[9]} << 32 | state[8], last + 1);
+            inputs.constants[1 + entry] = Constants(u64{state[9]} << 32 | state[8], last + 1);
         }
     }
 
@@ -268,7 +270,7 @@ class InputReader {
     template <class State>
     void ReadPointedTo(const char* pointer, u32 alignment, State& state, u32 offset = 0) const {
         state =
-            memory_.Load<State>(draw_.bases.dynamicState + (Need(pointer)[1] & ~(alignment - 1)) + offset);
+            states_.Load<State>(draw_.bases.dynamicState + (Need(pointer)[1] & ~(alignment - 1)) + offset);
     }
 
     void ReadDynamicState() {
@@ -286,9 +288,9 @@ class InputReader {
 
     DrawInputs::SurfaceState SurfaceAt(const std::string& table, u32 entry) const {
         const u64 base = draw_.bases.surfaceState;
-        const u32 offset = memory_.Load<u32>(base + (Need(table)[1] & 0xFFE0) + 4 * entry);
+        const u32 offset = states_.Load<u32>(base + (Need(table)[1] & 0xFFE0) + 4 * entry);
         if (offset % 64 != 0) Refuse("finds no binding table behind " + table);
-        return memory_.Load<DrawInputs::SurfaceState>(base + offset);
+        return states_.Load<DrawInputs::SurfaceState>(base + offset);
     }
 
     void ReadTargets() {
@@ -305,7 +307,7 @@ class InputReader {
         Keep("CmdClearParameters");
     }
 
-    GpuMemory& memory_;
+    GpuMemory &memory_, &states_;
     const Draw& draw_;
     DrawInputs inputs_;
 };

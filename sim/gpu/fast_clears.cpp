@@ -135,16 +135,17 @@ bool RunFastClearOrResolve(const RectangleDraw& draw) {
     const u32 work = draw.InForce("CmdPixelShader")[6] & (FastClear | Resolve);
     if (work == 0) return false;
     const PixelSurface target = draw.Target();
-    const auto mark = FastClearMark::Of(draw.memory, draw.SurfaceState(0), target);
+    GpuMemory& targets = draw.memory.Through(Cache::RenderTargets);
+    const auto mark = FastClearMark::Of(targets, draw.SurfaceState(0), target);
     if (!mark) throw GpuFault("A fast clear or its resolve finds no auxiliary surface.");
     ExpectWholeMip(draw, target);
     if (work == FastClear) {
         mark->Set(true);
     } else if (mark->IsSet()) {
-        Fill(draw.memory, target, AllOf(target), ClearValueOf(draw.SurfaceState(0), target));
+        Fill(targets, target, AllOf(target), ClearValueOf(draw.SurfaceState(0), target));
         mark->Set(false);
     } else if (work != PartialResolve) {
-        Recompress(draw.memory, target, *mark, false);
+        Recompress(targets, target, *mark, false);
     }
     return true;
 }

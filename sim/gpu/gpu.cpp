@@ -6,6 +6,7 @@
 #include "sim/gpu/counters.h"
 #include "sim/gpu/depth_buffers.h"
 #include "sim/gpu/draw_inputs.h"
+#include "sim/gpu/vertex_fetch.h"
 
 namespace sim {
 
@@ -38,8 +39,10 @@ struct CommandWithWords : Command {
 }  // namespace
 
 void Gpu::Run(GpuContext& context, u64 address, u64 length) {
-    StreamWalker stream(memory_, address, length);
+    StreamWalker stream(memory, address, length);
+    memory.BeginSubmission();
     for (Command command; stream.Next(command);) {
+        memory.BeginCommand(command);
         time_ += 100;
         if (keepsCommands) {
             current_ = std::make_shared<CommandWithWords>(command);
@@ -89,11 +92,11 @@ void Gpu::WriteRegisters(GpuContext& context, const Command& command) {
 }
 
 void Gpu::StoreRegister(GpuContext& context, const Command& command) {
-    memory_.Store<u32>(command.Address(2), ReadRegister(context, command[1]));
+    memory.Store<u32>(command.Address(2), ReadRegister(context, command[1]));
 }
 
 void Gpu::LoadRegister(GpuContext& context, const Command& command) {
-    context.registers[command[1]] = memory_.Load<u32>(command.Address(2));
+    context.registers[command[1]] = memory.Load<u32>(command.Address(2));
 }
 
 void Gpu::CopyRegister(GpuContext& context, const Command& command) {
@@ -102,11 +105,11 @@ void Gpu::CopyRegister(GpuContext& context, const Command& command) {
 
 void Gpu::WriteMemory(GpuContext&, const Command& command) {
     const std::span<const u32> data = command.dwords.subspan(3);
-    memory_.Write(command.Address(1), data.data(), data.size_bytes());
+    memory.Write(command.Address(1), data.data(), data.size_bytes());
 }
 
 void Gpu::CopyMemory(GpuContext&, const Command& command) {
-    memory_.Store<u32>(command.Address(1), memory_.Load<u32>(command.Address(3)));
+    memory.Store<u32>(command.Address(1), memory.Load<u32>(command.Address(3)));
 }
 
 void Gpu::RunAtomic(GpuContext& context, const Command& command) {
@@ -118,7 +121,7 @@ void Gpu::RunAtomic(GpuContext& context, const Command& command) {
     if (isWide != ((command[0] >> 19 & 3) == 1)) throw GpuFault("An atomic's size and operation disagree.");
 
     const u64 address = command.Address(1) & 0xFFFF'FFFF'FFFF;
-    const u64 before = isWide ? memory_.Load<u64>(address) : memory_.Load<u32>(address);
+    const u64 before = isWide ? memory.Load<u64>(address) : memory.Load<u32>(address);
     const u64 operand = isInline ? u64{command[4]} << 32 | command[3] : ReadWideRegister(context, General);
     u64 after;
     switch (operation & ~0x20u) {
@@ -135,9 +138,9 @@ void Gpu::RunAtomic(GpuContext& context, const Command& command) {
             throw GpuFault("There is no atomic operation " + Hex(operation) + ".");
     }
     if (isWide) {
-        memory_.Store<u64>(address, after);
+        memory.Store<u64>(address, after);
     } else {
-        memory_.Store<u32>(address, static_cast<u32>(after));
+        memory.Store<u32>(address, static_cast<u32>(after));
     }
     if (returnsValue) WriteWideRegister(context, AtomicResult, before);
 }
@@ -192,19 +195,20 @@ bool Gpu::IsLetThrough(GpuContext& context, const Command& command) {
 // Flushes
 
 void Gpu::Flush(GpuContext&, const Command& command) {
+    memory.Flush(command[1]);
     enum PostSync : u32 { None, WriteData, WritePixelCount, WriteTimestamp };
     const u64 address = command.Address(2);
     switch (command[1] >> 14 & 3) {
         case None:
             break;
         case WriteData:
-            memory_.Store<u64>(address, u64{command[5]} << 32 | command[4]);
+            memory.Store<u64>(address, u64{command[5]} << 32 | command[4]);
             break;
         case WritePixelCount:
-            memory_.Store<u64>(address, pixelCount_);
+            memory.Store<u64>(address, pixelCount_);
             break;
         case WriteTimestamp:
-            memory_.Store<u64>(address, time_);
+            memory.Store<u64>(address, time_);
             break;
     }
 }
@@ -305,8 +309,10 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
         draw.startInstance = ReadRegister(context, DrawStartInstance);
         draw.baseVertex = draw.isIndexed ? static_cast<i32>(ReadRegister(context, DrawBaseVertex)) : 0;
     }
-    if (keepsCommands && checksDraws && !IsRectangleList(draw))
-        draw.inputs = std::make_shared<DrawInputs>(ReadDrawInputs(memory_, draw));
+    if (keepsCommands && checksDraws && !IsRectangleList(draw)) {
+        draw.inputs = std::make_shared<DrawInputs>(ReadDrawInputs(memory, draw));
+        FetchVertices(memory, draw);
+    }
     if (keepsCommands && checksDraws) CheckPlaces(draw);
     CountDraw(context, draw);
     if (onDraw) onDraw(draw);
@@ -316,7 +322,7 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
 void Gpu::RunDepthOperation(GpuContext& context, const Command& command) {
     if (context.isCompute)
         throw GpuFault("A depth operation at " + Hex(command.address) + " finds the compute pipeline.");
-    if (keepsCommands) RunHierDepthOperation(memory_, *context.state, command);
+    if (keepsCommands) RunHierDepthOperation(memory, *context.state, command);
 }
 
 void Gpu::RunWalker(GpuContext& context, const Command& command) {
@@ -336,7 +342,8 @@ void Gpu::RunWalker(GpuContext& context, const Command& command) {
         }
         if (keepsCommands && context.state->Find("CmdComputeFrontEnd") == nullptr)
             throw GpuFault("A dispatch at " + Hex(command.address) + " finds no front-end state.");
-        memory_.Read(context.bases.dynamicState + (*load)[3] + offset, dispatch.descriptor.data(), 32);
+        memory.Through(Cache::State)
+            .Read(context.bases.dynamicState + (*load)[3] + offset, dispatch.descriptor.data(), 32);
     }
     dispatch.indirectData = context.bases.indirectData + (command[3] & ~63u);
     dispatch.indirectDataSize = command[2] & 0x1FFFF;

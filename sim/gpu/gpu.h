@@ -7,6 +7,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "sim/gpu/caches.h"
 #include "sim/gpu/program_places.h"
 #include "sim/gpu/stream.h"
 
@@ -78,7 +79,7 @@ struct Dispatch {
 // force, and every primitive counts as one pixel. Kernels run in the hooks.
 class Gpu {
   public:
-    explicit Gpu(GpuMemory& memory) : memory_(memory) {}
+    explicit Gpu(GpuMemory& behindCaches) : memory(behindCaches) {}
 
     // Throws GpuFault; what came before the fault has been done.
     void Run(GpuContext& context, u64 address, u64 length);
@@ -91,6 +92,7 @@ class Gpu {
     bool keepsCommands = true;  // off for long runs: nothing is collected then
     bool checksDraws = true;    // off where a test writes a bare draw by hand
 
+    GpuCaches memory;
     std::function<void(const Draw&)> onDraw;
     std::function<void(const Dispatch&)> onDispatch;
 
@@ -127,8 +129,7 @@ class Gpu {
     void CheckPlaces(const Draw& draw);
     void CheckPlaces(const Dispatch& dispatch);
 
-    GpuMemory& memory_;
-    ProgramPlaces places_{memory_};
+    ProgramPlaces places_{memory};
     KeptCommand current_;  // null when nothing is kept
     u64 time_ = 0;
     u64 pixelCount_ = 0;

@@ -16,7 +16,8 @@ void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
     if (mark.magic == KernelMark::Magic && mark.walkerBits != ((*dispatch.command)[3] & 63))
         throw GpuFault("The walker at " + Hex(dispatch.command->address) + " has lost bits of its program.");
     // What follows the compiler's mark begins with its sort.
-    switch (memory.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset)) {
+    const u64 mark = found.CodeAddress() + shader::TokenKernel::Offset;
+    switch (memory.Through(Cache::Instructions).Load<u64>(mark)) {
         case shader::TokenKernel::Magic:
             return shader::RunTokenKernel(found);
         case opencl::KernelBinary::Magic:

@@ -25,6 +25,7 @@ void GpuMemory::Read(u64 address, void* data, std::size_t size) {
     ForEachRun(address, size, [&](const u8* memory, std::size_t done, std::size_t part) {
         u8* destination = static_cast<u8*>(data) + done;
         if (memory != nullptr) {
+            NoteRead(address + done, memory, part);
             std::memcpy(destination, memory, part);
         } else {
             std::memset(destination, 0, part);
@@ -34,7 +35,10 @@ void GpuMemory::Read(u64 address, void* data, std::size_t size) {
 
 void GpuMemory::Write(u64 address, const void* data, std::size_t size) {
     ForEachRun(address, size, [&](u8* memory, std::size_t done, std::size_t part) {
-        if (memory != nullptr) std::memcpy(memory, static_cast<const u8*>(data) + done, part);
+        if (memory == nullptr) return;
+        const u8* source = static_cast<const u8*>(data) + done;
+        NoteWrite(address + done, memory, part, source);
+        std::memcpy(memory, source, part);
     });
 }
 

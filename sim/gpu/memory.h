@@ -13,6 +13,18 @@ struct GpuFault : std::runtime_error {
 
 std::string Hex(u64 value);
 
+// The parts of the GPU that keep copies of memory, by what goes through them.
+enum class Cache : u32 {
+    State,         // surface states, binding tables, dynamic state, kernel descriptors
+    Constants,     // pushed ones, those of a kernel, constant buffers
+    VertexFetch,   // vertices and indices
+    Instructions,  // kernels
+    Textures,      // what shaders only read; sources of copies and resolves
+    DataPort,      // what shaders write; all buffers of compiled kernels
+    RenderTargets,
+    Depth,  // and stencil
+};
+
 // Memory as the GPU sees it.
 class GpuMemory {
   public:
@@ -22,6 +34,8 @@ class GpuMemory {
     };
     // Throws GpuFault where the GPU has no access.
     virtual Run Reach(u64 address) = 0;
+    // As one of these parts sees it. Who only looks on finds no caches.
+    virtual GpuMemory& Through(Cache) { return *this; }
 
     void Read(u64 address, void* data, std::size_t size);
     void Write(u64 address, const void* data, std::size_t size);
@@ -35,6 +49,11 @@ class GpuMemory {
     void Store(u64 address, std::type_identity_t<T> value) {
         Write(address, &value, sizeof value);
     }
+
+    // For accesses in place, to what lies at `Run::memory`; a write brings `data`.
+    virtual void NoteRead(u64 /* address */, const u8* /* memory */, u64 /* size */) {}
+    virtual void NoteWrite(u64 /* address */, const u8* /* memory */, u64 /* size */,
+                           const void* /* data */) {}
 
   protected:
     ~GpuMemory() = default;

@@ -33,8 +33,8 @@ std::optional<u32> RectangleDraw::Kernel() const {
     const Command* extra = draw.state->Find("CmdPixelShaderExtra");
     const bool isOff = extra != nullptr && (*extra)[1] >> 31 == 0;
     if (isOff || (shader[6] & Widths) == 0 || (shader[6] & FastClearOrResolve) != 0) return std::nullopt;
-    const auto code =
-        memory.Load<std::array<u32, 2>>(draw.bases.instructions + (shader.Address(1) & ~u64{63}));
+    const u64 address = draw.bases.instructions + (shader.Address(1) & ~u64{63});
+    const auto code = memory.Through(Cache::Instructions).Load<std::array<u32, 2>>(address);
     if (code[0] != BRIVO::KernelCode::Magic) throw GpuFault("A draw of rectangles finds no built-in kernel.");
     return code[1];
 }
@@ -52,8 +52,8 @@ std::vector<DrawnRectangle> RectangleDraw::Rectangles() const {
         throw GpuFault("A draw of rectangles leaves its vertex buffer.");
     const auto vertex = [&, address = u64{high} << 32 | low](u32 number) {
         Vertex read{};
-        memory.Read(address + (draw.startVertex + number) * stride, &read,
-                    std::min<u64>(stride, sizeof read));
+        memory.Through(Cache::VertexFetch)
+            .Read(address + (draw.startVertex + number) * stride, &read, std::min<u64>(stride, sizeof read));
         return read;
     };
 
@@ -70,14 +70,16 @@ std::vector<DrawnRectangle> RectangleDraw::Rectangles() const {
 }
 
 std::array<u32, 16> RectangleDraw::SurfaceState(u32 entry) const {
+    GpuMemory& states = memory.Through(Cache::State);
     const u64 heap = draw.bases.surfaceState;
-    const u32 offset = memory.Load<u32>(heap + InForce("CmdBindingTablePS")[1] + 4 * entry);
-    return memory.Load<std::array<u32, 16>>(heap + offset);
+    const u32 offset = states.Load<u32>(heap + InForce("CmdBindingTablePS")[1] + 4 * entry);
+    return states.Load<std::array<u32, 16>>(heap + offset);
 }
 
 PixelSurface RectangleDraw::Target() const {
     const std::array<u32, 16> state = SurfaceState(0);
-    const PixelSurface target = ThroughCompression(memory, state, {state, PixelSurface::Use::Target});
+    const PixelSurface target =
+        ThroughCompression(memory.Through(Cache::RenderTargets), state, {state, PixelSurface::Use::Target});
     const Command* multisample = draw.state->Find("CmdMultisample");
     if (target.Samples() != 1u << (multisample != nullptr ? (*multisample)[1] >> 1 & 7 : 0))
         throw GpuFault("The rasterizer and the target differ in their samples.");
@@ -86,7 +88,7 @@ PixelSurface RectangleDraw::Target() const {
 
 PixelSurface RectangleDraw::Source() const {
     const std::array<u32, 16> state = SurfaceState(1);
-    return ThroughCompression(memory, state, {state, PixelSurface::Use::Source});
+    return ThroughCompression(memory.Through(Cache::Textures), state, {state, PixelSurface::Use::Source});
 }
 
 }  // namespace sim

@@ -93,13 +93,15 @@ void RunResolveKernel(u32 kernel, const RectangleDraw& draw, const DrawnRectangl
         for (u32 x = 0; x < area.right - area.left; ++x) {
             for (u32 sample = 0; sample < samples.size(); ++sample) {
                 ElementBytes element{};
-                source.Read(draw.memory, {area.SourceLeft() + x, area.SourceTop() + y, 0, sample},
+                source.Read(draw.memory.Through(Cache::Textures),
+                            {area.SourceLeft() + x, area.SourceTop() + y, 0, sample},
                             std::span(element).first(format.Size()));
                 if (input == Input::Depth24) element[3] = 0;
                 samples[sample] = format.Decode(element);
             }
             const ElementBytes pixel = format.Encode(Combine(operation, format, samples));
-            target.Write(draw.memory, {area.left + x, area.top + y}, std::span(pixel).first(format.Size()));
+            target.Write(draw.memory.Through(Cache::RenderTargets), {area.left + x, area.top + y},
+                         std::span(pixel).first(format.Size()));
         }
     }
 }

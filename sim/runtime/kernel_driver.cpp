@@ -64,8 +64,8 @@ ddi::SignalFromGpuArguments SignalOf(const u32& fence, const u64& context, const
 }
 
 KernelDriver::KernelDriver() {
-    gpu.onDraw = BuiltinKernels(*this);
-    gpu.onDispatch = [this](const Dispatch& dispatch) { RunKernel(*this, dispatch); };
+    gpu.onDraw = BuiltinKernels(gpu.memory);
+    gpu.onDispatch = [this](const Dispatch& dispatch) { RunKernel(gpu.memory, dispatch); };
     ddi::CreatePagingQueueArguments arguments{};
     CreatePagingQueue(&arguments);
     runtimePagingQueue = arguments.pagingQueue;
@@ -160,6 +160,7 @@ HRESULT KernelDriver::Deallocate(const ddi::DeallocateArguments* arguments) {
         const Allocation allocation = std::move(AllocationOf(handle));
         addresses.FreeAllocation(handle);
         allocations_.erase(handle);
+        gpu.memory.Forget(allocation.memory, allocation.size);
         if (allocation.sharesAddress) HandOverAddress(allocation);
         if (allocation.ownsMemory) FreeMemory(allocation);
     }

@@ -11,6 +11,12 @@ using Layout = Declaration::Layout;
 constexpr u32 Garbage = 0xDEADBEEF;
 constexpr u64 Endless = u64{1} << 48;
 
+Cache CacheOf(const Declaration& declaration) {
+    return declaration.registers == RegisterClass::ShaderResource    ? Cache::Textures
+           : declaration.registers == RegisterClass::UnorderedAccess ? Cache::DataPort
+                                                                     : Cache::Constants;
+}
+
 std::string NameOf(const Declaration& declaration) {
     return "tubg"[static_cast<u32>(declaration.registers)] + std::to_string(declaration.number);
 }
@@ -111,12 +117,14 @@ SurfaceView BoundMemory::Find(const Declaration& declaration) const {
     });
     if (range == ranges_.end())
         throw GpuFault("A kernel uses " + NameOf(declaration) + ", which its root signature lacks.");
+    const Cache cache = CacheOf(declaration);
+    GpuMemory& memory = dispatch_.memory.Through(cache);
     if (range->place == RegisterRange::Place::Constants)
-        return {dispatch_.memory, dispatch_.AddressOfConstants(range->argument, range->size), range->size};
+        return {memory, dispatch_.AddressOfConstants(range->argument, range->size), range->size};
     if (range->place == RegisterRange::Place::Address)
-        return {dispatch_.memory, dispatch_.Constant<u64>(range->argument), Endless};
+        return {memory, dispatch_.Constant<u64>(range->argument), Endless};
     const u64 descriptor = u64{range->firstDescriptor} + declaration.number - range->first;
-    return dispatch_.ViewNamed(dispatch_.Constant<u32>(range->argument), descriptor);
+    return dispatch_.ViewNamed(dispatch_.Constant<u32>(range->argument), cache, descriptor);
 }
 
 }  // namespace sim::shader

@@ -227,10 +227,11 @@ std::vector<T> ReadArray(GpuMemory& memory, u64& address, u32 count) {
 }  // namespace
 
 void RunTokenKernel(const DispatchMemory& dispatch) {
+    GpuMemory& code = dispatch.memory.Through(Cache::Instructions);
     u64 address = dispatch.CodeAddress() + TokenKernel::Offset;
-    const TokenKernel kernel = ReadArray<TokenKernel>(dispatch.memory, address, 1).front();
-    auto ranges = ReadArray<RegisterRange>(dispatch.memory, address, kernel.rangeCount);
-    const Program program = Program::Decode(ReadArray<u32>(dispatch.memory, address, kernel.tokenCount));
+    const TokenKernel kernel = ReadArray<TokenKernel>(code, address, 1).front();
+    auto ranges = ReadArray<RegisterRange>(code, address, kernel.rangeCount);
+    const Program program = Program::Decode(ReadArray<u32>(code, address, kernel.tokenCount));
 
     BoundMemory memory(dispatch, program, std::move(ranges));
     Group group(program, memory);

@@ -9,12 +9,13 @@ namespace frame_test {
 using ddi::ResourceFlags;
 using ddi::ResourceState;
 
-void WriteImmediately(sim::RandomTransfers& transfers, const sim::CommandList& list) {
+void WriteImmediately(sim::RandomTransfers& transfers, const sim::CommandList& list, bool isInBundle) {
     std::vector<ddi::ImmediateWrite> writes;
     std::vector<ddi::ImmediateWriteMode> modes;
     for (u32 left = 1 + transfers.Below(3); left != 0; --left) {
         sim::ModelResource& buffer = transfers.OneOf(transfers.buffers);
-        const u32 offset = sizeof(u32) * transfers.Below(buffer[0].width / sizeof(u32));
+        const u32 start = isInBundle ? buffer[0].width / 2 : 0;
+        const u32 offset = start + sizeof(u32) * transfers.Below((buffer[0].width - start) / sizeof(u32));
         writes.push_back({buffer.resource.GpuAddress() + offset, transfers.Below(~0u)});
         modes.push_back(static_cast<ddi::ImmediateWriteMode>(transfers.Below(3)));
         base::Store<u32>(buffer[0].bytes.data(), offset, writes.back().value);

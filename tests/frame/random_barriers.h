@@ -6,8 +6,8 @@
 
 namespace frame_test {
 
-// No predicate skips it. Bundles can have it too.
-void WriteImmediately(sim::RandomTransfers& transfers, const sim::CommandList& list);
+// No predicate skips it. Bundles can have it too: there, dispatches have the buffers' first half.
+void WriteImmediately(sim::RandomTransfers& transfers, const sim::CommandList& list, bool isInBundle);
 void CopyAtomically(sim::RandomTransfers& transfers, const sim::CommandList& list);
 // Of all types, whole and split, on buffers: they change no byte.
 void RecordBarriers(sim::RandomTransfers& transfers, const sim::CommandList& list);

@@ -2,7 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/target_views.h"
+
 namespace frame_test {
+
+using ddi::ResourceState;
 
 void RandomQueries::Toggle(const sim::CommandList& list, Counts now) {
     Series& series = random_.OneOf(series_);
@@ -68,8 +72,11 @@ u32 RandomQueries::CountToResolve(const Series& series, u32 least) {
 
 u32 RandomQueries::Resolve(const sim::CommandList& list, const Series& series, u32 count, u32 resultBytes) {
     const u32 offset = std::exchange(usedBytes_, usedBytes_ + count * resultBytes);
+    // In between, the results may serve as predicates.
+    sim::Transition(list, results_, ResourceState::IndirectArgument, ResourceState::CopyDestination);
     list.Call(slot::ResolveQueryData, series.heap.Handle(), series.type,
               static_cast<u32>(series.ended.size()) - count, count, results_.Handle(), offset);
+    sim::Transition(list, results_, ResourceState::CopyDestination, ResourceState::IndirectArgument);
     return offset;
 }
 

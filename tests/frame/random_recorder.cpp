@@ -10,6 +10,7 @@ namespace frame_test {
 namespace {
 
 using ddi::IndirectArgument;
+using ddi::ResourceState;
 using Engines = ddi::CommandListEngines;
 using testing::IsEmpty;
 
@@ -114,18 +115,22 @@ void RandomRecorder::TakeTurn(List list, u32 turn) {
     });
 }
 
-// Half of them are written by the GPU, in front of the call that reads them.
+// Half of them are written by the GPU, in front of the call that reads them. A bundle has no barriers.
 template <class Arguments>
 ddi::BufferPlacement RandomRecorder::Place(List list, const Arguments& arguments) {
     const auto dwords = std::bit_cast<std::array<u32, sizeof arguments / sizeof(u32)>>(arguments);
     const u32 offset = usedArgumentBytes_;
     usedArgumentBytes_ += base::AlignUp(u32{sizeof arguments}, u32{sizeof(u64)});
     if (usedArgumentBytes_ > ArgumentBytes) throw std::length_error("The buffer of arguments is full.");
-    const bool isByGpu = Below(2) == 0;
+    const bool isByGpu = !IsInBundle() && Below(2) == 0;
+    if (isByGpu)
+        sim::Transition(list, arguments_, ResourceState::IndirectArgument, ResourceState::CopyDestination);
     for (u32 i = 0; i < dwords.size(); ++i) {
         arguments_.As<u32>()[offset / sizeof(u32) + i] = isByGpu ? 0 : dwords[i];
         if (isByGpu) list.WriteImmediate(arguments_.GpuAddress() + offset + i * sizeof(u32), dwords[i]);
     }
+    if (isByGpu)
+        sim::Transition(list, arguments_, ResourceState::CopyDestination, ResourceState::IndirectArgument);
     return {arguments_.Handle(), offset};
 }
 
@@ -145,12 +150,15 @@ void RandomRecorder::ExecuteBundle(List list) {
     List bundle = bundles_.emplace_back(device_, pool_, ddi::CommandListType::Bundle);
     draws_.isInBundle = true;
     draws_.model.viewMask = 0;
+    bundledDwords_ = 0;
     for (u32 calls = Below(12); calls != 0; --calls)
         Below(4) == 0 ? (this->*transfers_.OneOf(Kinds))(bundle) : Draw(bundle);
     draws_.isInBundle = false;
     bundle.Close();
     EXPECT_THAT(bundle.TakeErrors(), IsEmpty());
+    sim::AwaitUnorderedAccess(list);
     list.Call(slot::ExecuteBundle, bundle.Handle());
+    sim::AwaitUnorderedAccess(list);
 }
 
 void RandomRecorder::DrawIndirectly(List list) {
@@ -185,7 +193,8 @@ void RandomRecorder::DrawIndirectly(List list) {
 
 // --- Dispatches, on the buffers that the copies and clears work on ---
 
-// What is bound once serves all dispatches, whatever else comes between them.
+// What is bound once serves all dispatches, whatever else comes between them. Those of a bundle, which has no
+// barriers, work on dwords of their own.
 void RandomRecorder::Add(List list) {
     using R = RandomRecorder;
     constexpr std::size_t OfComputeLists = 5;
@@ -194,13 +203,17 @@ void RandomRecorder::Add(List list) {
                                             &R::Transfer,     &R::Discard};
     constexpr u32 MostGroups = 60;
     sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);
-    Adder::Arguments addition{Below(buffer[0].width / sizeof(u32) - MostGroups), 1 + Below(1000)};
+    const u32 first = IsInBundle() ? std::exchange(bundledDwords_, bundledDwords_ + MostGroups)
+                                   : Below(buffer[0].width / sizeof(u32) - MostGroups);
+    Adder::Arguments addition{first, 1 + Below(1000)};
     application_.adder.Bind(list, buffer.resource.GpuAddress(), addition);
-    for (u32 left = 1 + Below(3); left != 0; --left) {
-        if (!draws_.isInBundle && Below(2) == 0)
+    for (u32 left = IsInBundle() ? 1 : 1 + Below(3); left != 0; --left) {
+        if (!IsInBundle() && Below(2) == 0)
             (this->*Between[Below(engines_ == Engines::Compute ? OfComputeLists : std::size(Between))])(list);
         addition.groups = {1 + Below(MostGroups), 1, 1};
+        if (!IsInBundle()) sim::AwaitUnorderedAccess(list);
         DispatchAddition(list, buffer, addition);
+        if (!IsInBundle()) sim::AwaitUnorderedAccess(list);
     }
     ResumeDraws(list);
 }
@@ -250,7 +263,7 @@ void RandomRecorder::CopyAtomically(List list) {
 }
 
 void RandomRecorder::WriteImmediately(List list) {
-    frame_test::WriteImmediately(transfers_, list);
+    frame_test::WriteImmediately(transfers_, list, IsInBundle());
 }
 
 void RandomRecorder::RecordBarriers(List list) {
@@ -264,7 +277,6 @@ void RandomRecorder::Discard(List list) {
 
 // Draws leave no pixels to compare, but they must find their targets again.
 void RandomRecorder::ClearScene(List list) {
-    using ddi::ResourceState;
     const sim::Scene& scene = draws_.scene;
     const bool isDepth = Below(2) == 0;
     const sim::Resource& target = isDepth ? scene.depth : transfers_.OneOf(scene.targets);

@@ -27,6 +27,7 @@ class RandomRecorder {
     static constexpr u32 ArgumentBytes = 0x40000;
 
     u32 Below(u32 end) { return transfers_.Below(end); }
+    bool IsInBundle() const { return draws_.isInBundle; }
     void Record(List list, u32 engines, std::optional<u32> turn);
     void RecordOne(List list);
     void TakeTurn(List list, u32 turn);
@@ -70,6 +71,7 @@ class RandomRecorder {
     const sim::CommandSignature plainDraws_, changingDraws_;
     const frame::MappedBuffer arguments_{device_, ArgumentBytes};
     u32 usedArgumentBytes_ = 0;
+    u32 bundledDwords_ = 0;  // from the start of the buffers on, that dispatches of the open bundle work on
     u64 addedGroups_ = 0;
 
     const frame::Picture picture_ = frame::HardEdgedPicture(12, 8);

@@ -4,6 +4,7 @@
 namespace BRIVO {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::SizeIs;
 
@@ -12,13 +13,16 @@ using KernelRecordingTest = KernelTest;
 TEST_F(KernelRecordingTest, EightDispatchesShareOneFrontEndState) {
     const MlKernel kernel = Build(Fill);
     sim::KernelBuffers buffers(app->device);
-    const auto output = buffers.AddZeros(18);
+    std::vector<sim::KernelBuffers::Buffer> outputs;
     const sim::CommandList list = NewList();
     buffers.heap.Bind(list);
-    for (u32 i = 0; i < 9; ++i) Record(list, kernel, {output}, {i}, {9 - i, 1, 1}, i == 1);
+    for (u32 i = 0; i < 9; ++i) {
+        outputs.push_back(buffers.AddZeros(2 * (i + 1)));
+        Record(list, kernel, {outputs[i]}, {i + 1}, {i + 1, 1, 1}, i == 1);
+    }
 
     const sim::Gpu& gpu = Run(list);
-    EXPECT_THAT(output.Read(), ElementsAre(8, 8, 7, 7, 6, 6, 5, 5, 4, 4, 3, 3, 2, 2, 1, 1, 0, 0));
+    for (u32 i = 0; i < 9; ++i) EXPECT_THAT(outputs[i].Read(), Each(i + 1));
     std::string commands;
     for (const sim::KeptCommand& command : gpu.commands) {
         if (command->Name() == "CmdComputeWalker") commands += std::to_string((*command)[1]);

@@ -3,6 +3,7 @@
 #include "sim/slots.h"
 #include "tests/ml/descriptions.h"
 #include "tests/ml/operation.h"
+#include "tests/target_views.h"
 
 namespace ml_test {
 namespace {
@@ -28,8 +29,10 @@ TEST_F(MetaCommandThreadsTest, ListsRecordOneOperatorAtOnceWhileOthersAreCreated
         for (int i = 0; i < 10; ++i) {
             list.Call(slot::InitializeMetaCommand, operation.Command().Handle(), first.data(),
                       first.size() * sizeof(u64));
+            sim::AwaitUnorderedAccess(list);
             list.Call(slot::ExecuteMetaCommand, operation.Command().Handle(), each.data(),
                       each.size() * sizeof(u64));
+            sim::AwaitUnorderedAccess(list);
             EXPECT_EQ(sim::MetaCommand(app->device, sim::guid::Gemm, &gemm, sizeof gemm).Result(), S_OK);
         }
     };

@@ -5,6 +5,7 @@
 #include "tests/fixture.h"
 #include "tests/passes/references.h"
 #include "tests/shader_check.h"
+#include "tests/target_views.h"
 
 namespace passes_test {
 namespace {
@@ -51,6 +52,7 @@ class SharpeningKernelsTest : public sim::ApplicationTest {
             list.Call(slot::SetPipelineState, pipeline.state.Handle());
             list.Call(slot::Dispatch, (image.width + GroupSide - 1) / GroupSide,
                       (image.height + GroupSide - 1) / GroupSide, 1);
+            sim::AwaitUnorderedAccess(list);
         }
         Run(list);
         image.texels = sim::ReadTexels(device, target);

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "tests/pipeline/injection_test.h"
+#include "tests/target_views.h"
 
 namespace state_test {
 namespace {
@@ -53,6 +54,7 @@ class InjectedKernelTest : public InjectionTest {
             set(Output, last = buffers.AddZeros(4));
             recorder.List().Call(slot::SetComputeRoot32BitConstant, Addend, addend, 0);
             recorder.Dispatch(2);
+            sim::AwaitUnorderedAccess(recorder.List());
         }
         const sim::Dispatch dispatch = Run(recorder).at(2);
         EXPECT_THAT(last.Read(), ElementsAre(3211, 3212, 3213, 3214));

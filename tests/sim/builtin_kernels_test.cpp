@@ -44,7 +44,9 @@ class BuiltinKernelsTest : public testing::Test {
             if (values != nullptr) std::memcpy(&heap.At<u8>(Vertices + 32 * i + 16), values, 16);
         }
         const u32 low = static_cast<u32>(heap.Address()), high = static_cast<u32>(heap.Address() >> 32);
-        const u32 commands[] = {0x61010011, 0,          0,
+        const u32 commands[] = {0x7A000004, 0x101C3D,   0,  // all caches are flushed
+                                0,          0,          0,
+                                0x61010011, 0,          0,
                                 0,          low | 1,    high,
                                 0,          0,          0,
                                 0,          low | 1,    high,

@@ -41,6 +41,7 @@ struct HostArguments {
 struct Launch {
     HostArguments arguments;
     HostRange buffers[MostArguments];
+    u8* notes[MostArguments];  // a byte for each dword of a buffer; see BufferAccesses
     u32 bufferCount;
 
     u32 groupCount[3];

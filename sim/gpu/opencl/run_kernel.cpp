@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+#include "sim/gpu/opencl/buffer_accesses.h"
 #include "sim/gpu/opencl/kernel_binary.h"
 
 namespace sim::opencl {
@@ -25,7 +26,7 @@ class KernelRun {
           memory_(found.memory),
           dispatch_(found.dispatch),
           walker_(*dispatch_.command),
-          kernel_(memory_.Load<KernelBinary>(found.CodeAddress())),
+          kernel_(memory_.Through(Cache::Instructions).Load<KernelBinary>(found.CodeAddress())),
           sharedBytes_((dispatch_.descriptor[7] & 0xFF) * RegisterBytes),
           threadBytes_((dispatch_.descriptor[5] >> 16) * RegisterBytes),
           threadCount_(dispatch_.descriptor[6] & 0x3FF) {
@@ -53,6 +54,7 @@ class KernelRun {
                 }
             }
         }
+        for (const BufferAccesses& buffer : accesses_) buffer.PassOn(memory_.Through(Cache::DataPort));
     }
 
   private:
@@ -66,7 +68,8 @@ class KernelRun {
             const u32 entryBytes = ((*frontEnd)[5] >> 16) * RegisterBytes;
             if (constants_.size() > entryBytes) Fail("its constants do not fit the front end's entries");
         }
-        memory_.Read(found_.AddressOfConstants(0, constants_.size()), constants_.data(), constants_.size());
+        memory_.Through(Cache::Constants)
+            .Read(found_.AddressOfConstants(0, constants_.size()), constants_.data(), constants_.size());
     }
 
     template <class T>
@@ -107,10 +110,11 @@ class KernelRun {
         const u32 table = (dispatch_.descriptor[4] & 0xFFE0) * 2;
         if (kernel_.addressing == Addressing::BindingTable && table != 0) {
             const u64 states = dispatch_.bases.surfaceState;
-            const u32 entry = memory_.Load<u32>(states + table + launch_.bufferCount * sizeof(u32));
-            return {memory_, memory_.Load<std::array<u32, 16>>(states + (entry & ~63u))};
+            GpuMemory& cache = memory_.Through(Cache::State);
+            const u32 entry = cache.Load<u32>(states + table + launch_.bufferCount * sizeof(u32));
+            return {memory_, cache.Load<std::array<u32, 16>>(states + (entry & ~63u))};
         }
-        return found_.ViewNamed(Constant<u32>(argument.offset, sharedBytes_));
+        return found_.ViewNamed(Constant<u32>(argument.offset, sharedBytes_), Cache::DataPort);
     }
 
     // Returns the kernel's pointer to it.
@@ -122,6 +126,7 @@ class KernelRun {
                 Fail("the buffer at " + Hex(buffer.Address()) + " does not lie in one piece of memory");
             range = {reinterpret_cast<u64>(run.memory), buffer.Size()};
         }
+        launch_.notes[launch_.bufferCount] = accesses_.emplace_back(buffer.Address(), range).Notes();
         launch_.buffers[launch_.bufferCount++] = range;
         return range.start;
     }
@@ -192,6 +197,7 @@ class KernelRun {
 
     std::vector<u8> constants_;
     std::vector<WorkItemPlace> items_;
+    std::vector<BufferAccesses> accesses_;  // of the buffers
     Launch launch_{};
     u32 integerCount_ = 0, realCount_ = 0, stackCount_ = 0;
 };

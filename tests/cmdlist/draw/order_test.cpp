@@ -25,8 +25,9 @@ TEST_F(RandomDraws, FindWhatWasLastSet) {
         StartOn(seed % 2 == 0 ? WithAllWorkarounds() : sim::FrontEnd());
         sim::RandomDraws caller(*app, seed);
         const sim::CommandList list = NewList();
-        // Each list finds in the GPU what the one before has left, and its memory used again.
-        for (const int calls : {1500, 10, 10, 10, 200}) {
+        // Each list finds in the GPU what the one before has left, its memory used again, and other vertices.
+        for (const int calls : {1500, 10, 1, 1, 10, 200}) {
+            for (u32 offset = 0; offset < 4096; offset += sizeof(u32)) ++caller.scene.data.At<u32>(offset);
             caller.Begin(list);
             for (int i = 0; i < calls; ++i) caller.Next()(list);
             caller.Check(Run(list).draws);

@@ -131,10 +131,17 @@ bool Holds(HostRange range, HostRange access) {
     return offset < range.size && access.size <= range.size - offset;
 }
 
+// The stack and local memory come behind the buffers.
+[[gnu::always_inline]] inline void Note(KernelFault::Kind kind, u32 range, HostRange access) {
+    if (range >= group.launch->bufferCount) return;
+    const u64 start = access.start - group.ranges[range].start, end = start + access.size;
+    for (u64 dword = start / 4; dword * 4 < end; ++dword) group.launch->notes[range][dword] |= kind;
+}
+
 [[gnu::always_inline]] inline void Check(KernelFault::Kind kind, const void* address, u64 size) {
     const HostRange access{reinterpret_cast<u64>(address), size};
     for (u32 i = 0; i < group.rangeCount; ++i) {
-        if (Holds(group.ranges[i], access)) return;
+        if (Holds(group.ranges[i], access)) return Note(kind, i, access);
     }
     const bool readsConstant = kind == KernelFault::Read && Holds(RangeOf(__ehdr_start, _end), access);
     if (!readsConstant && size != 0) Fail(kind, access);

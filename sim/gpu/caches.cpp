@@ -1,0 +1,201 @@
+#include "sim/gpu/caches.h"
+
+#include <algorithm>
+#include <array>
+#include <unordered_map>
+
+#include "sim/gpu/stream.h"
+
+namespace sim {
+
+namespace {
+
+constexpr u64 LineBytes = 64, PageBytes = 4096;
+constexpr u32 StallBit = 1u << 20;
+
+// By their number. The bit of CmdPipeFlush writes back what was written, and empties the cache.
+constexpr struct CacheKind {
+    const char* name;
+    u32 flushBit;
+} CacheKinds[] = {{"state", 1u << 2},          {"constant", 1u << 3}, {"vertex-fetch", 1u << 4},
+                  {"instruction", 1u << 11},   {"texture", 1u << 10}, {"data-port", 1u << 5},
+                  {"render-target", 1u << 12}, {"depth", 1u << 0}};
+
+constexpr const CacheKind& KindOf(Cache cache) {
+    return CacheKinds[static_cast<std::size_t>(cache)];
+}
+
+// What an access touches of one line.
+struct Part {
+    u64 address;
+    const u8* memory;
+    u64 size;
+
+    u64 Offset() const { return reinterpret_cast<u64>(memory) % LineBytes; }
+    u64 Bits() const { return ~u64{0} >> (LineBytes - size) << Offset(); }
+    u64 PageNumber() const { return reinterpret_cast<u64>(memory) / PageBytes; }
+    u64 LineInPage() const { return reinterpret_cast<u64>(memory) % PageBytes / LineBytes; }
+};
+
+template <class Visit>
+void ForEachPart(u64 address, const u8* memory, u64 size, Visit&& visit) {
+    while (size != 0) {
+        const u64 inLine = std::min(size, LineBytes - reinterpret_cast<u64>(memory) % LineBytes);
+        visit(Part{address, memory, inLine});
+        address += inLine, memory += inLine, size -= inLine;
+    }
+}
+
+// The line's other bytes may belong to nobody, or another thread of the application may be writing there.
+[[gnu::no_sanitize("address", "thread")]] void CopyLine(const Part& part, u8* copy) {
+    using Word [[gnu::may_alias]] = u64;
+    const auto* from = reinterpret_cast<const Word*>(part.memory - part.Offset());
+    for (u64 i = 0; i < LineBytes / sizeof(Word); ++i) reinterpret_cast<Word*>(copy)[i] = from[i];
+}
+
+}  // namespace
+
+class GpuCaches::OneCache final : public GpuMemory {
+  public:
+    OneCache(GpuCaches& all, const CacheKind& kind) : all_(all), kind_(kind) {}
+
+    Run Reach(u64 address) override { return all_.Reach(address); }
+
+    void NoteRead(u64 address, const u8* memory, u64 size) override {
+        all_.ExpectWrittenBack(this, address, memory, size);
+        ForEachPart(address, memory, size, [&](const Part& part) {
+            const Line& line = Take(part);
+            if (std::memcmp(&line.bytes[part.Offset()], part.memory, part.size) != 0)
+                all_.Fail("finds old bytes at " + Hex(part.address) + ", in the " + kind_.name +
+                          " cache since " + line.taken.Describe());
+        });
+    }
+
+    void NoteWrite(u64 address, const u8* memory, u64 size, const void* data) override {
+        all_.ExpectWrittenBack(this, address, memory, size);
+        lastWrite_ = all_.now_.number;
+        ForEachPart(address, memory, size, [&](const Part& part) {
+            Line& line = Take(part);
+            std::memcpy(&line.bytes[part.Offset()], static_cast<const u8*>(data) + (part.memory - memory),
+                        part.size);
+            line.unwritten = Unwritten(line) | part.Bits();
+            if (line.written.number != lastWrite_) {
+                line.byOthers = WrittenByOthers(line);
+                line.byLast = 0;
+                line.written = all_.now_;
+            }
+            line.byLast |= part.Bits();
+        });
+    }
+
+    void ExpectWrittenBack(u64 address, const u8* memory, u64 size) {
+        if (lastWrite_ <= lastWriteBack_) return;
+        ForEachPart(address, memory, size, [&](const Part& part) {
+            const auto page = pages_.find(part.PageNumber());
+            if (page == pages_.end()) return;
+            const Line& line = (*page->second)[part.LineInPage()];
+            if ((Unwritten(line) & part.Bits()) != 0)
+                all_.Fail("needs the bytes at " + Hex(part.address) + ", which " + line.written.Describe() +
+                          " has left in the " + kind_.name + " cache");
+        });
+    }
+
+    void Flush(u32 flags) {
+        if ((flags & kind_.flushBit) != 0) lastEmptied_ = lastWriteBack_ = all_.now_.number;
+    }
+    void WriteBack() { lastWriteBack_ = all_.now_.number; }
+    void Forget(u64 firstPage, u64 count) {
+        std::erase_if(pages_, [&](const auto& page) { return page.first - firstPage < count; });
+    }
+
+  private:
+    // The masks have a bit for each byte.
+    struct Line {
+        alignas(u64) u8 bytes[LineBytes];
+        Moment taken, written;
+        u64 unwritten;  // what has yet to go to memory
+        u64 byLast;     // what the last command that wrote here has written
+        u64 byOthers;   // likewise those before it, since the last stall
+    };
+    using Page = std::array<Line, PageBytes / LineBytes>;
+
+    // The line as the cache has it, or now gets it.
+    Line& Take(const Part& part) {
+        std::unique_ptr<Page>& page = pages_[part.PageNumber()];
+        if (page == nullptr) page = std::make_unique<Page>();
+        Line& line = (*page)[part.LineInPage()];
+        if (line.taken.number <= lastEmptied_) {
+            CopyLine(part, line.bytes);
+            line.taken = all_.now_;
+        }
+        // Draws need no stall: they go through the pipeline in their order.
+        if (&kind_ == &KindOf(Cache::DataPort) && (WrittenByOthers(line) & part.Bits()) != 0)
+            all_.Fail("does not wait for " + line.written.Describe() + ", which writes the bytes at " +
+                      Hex(part.address));
+        return line;
+    }
+
+    u64 Unwritten(const Line& line) const {
+        return line.written.number > lastWriteBack_ ? line.unwritten : 0;
+    }
+    u64 WrittenByOthers(const Line& line) const {
+        if (line.written.number <= all_.lastStall_) return 0;
+        return line.written.number == all_.now_.number ? line.byOthers : line.byOthers | line.byLast;
+    }
+
+    GpuCaches& all_;
+    const CacheKind& kind_;
+    std::unordered_map<u64, std::unique_ptr<Page>> pages_;
+    u64 lastWrite_ = 0, lastWriteBack_ = 0, lastEmptied_ = 0;  // numbers of commands
+};
+
+GpuCaches::GpuCaches(GpuMemory& memory) : memory_(memory) {
+    for (const CacheKind& kind : CacheKinds) caches_.push_back(std::make_unique<OneCache>(*this, kind));
+}
+
+GpuCaches::~GpuCaches() = default;
+
+GpuMemory& GpuCaches::Through(Cache cache) {
+    return *caches_[static_cast<std::size_t>(cache)];
+}
+
+void GpuCaches::NoteRead(u64 address, const u8* memory, u64 size) {
+    ExpectWrittenBack(nullptr, address, memory, size);
+}
+
+void GpuCaches::NoteWrite(u64 address, const u8* memory, u64 size, const void*) {
+    ExpectWrittenBack(nullptr, address, memory, size);
+}
+
+void GpuCaches::ExpectWrittenBack(const OneCache* asker, u64 address, const u8* memory, u64 size) {
+    for (const auto& cache : caches_) {
+        if (cache.get() != asker) cache->ExpectWrittenBack(address, memory, size);
+    }
+}
+
+void GpuCaches::BeginSubmission() {
+    lastStall_ = now_.number;
+    for (const auto& cache : caches_) cache->WriteBack();
+}
+
+void GpuCaches::BeginCommand(const Command& command) {
+    now_ = {now_.number + 1, command.kind->name, command.address};
+    NoteRead(command.address, reinterpret_cast<const u8*>(command.dwords.data()),
+             command.dwords.size_bytes());
+}
+
+void GpuCaches::Flush(u32 flags) {
+    if ((flags & StallBit) != 0) lastStall_ = now_.number;
+    for (const auto& cache : caches_) cache->Flush(flags);
+}
+
+void GpuCaches::Forget(const u8* memory, u64 size) {
+    const u64 firstPage = reinterpret_cast<u64>(memory) / PageBytes;
+    for (const auto& cache : caches_) cache->Forget(firstPage, (size + PageBytes - 1) / PageBytes);
+}
+
+void GpuCaches::Fail(const std::string& what) const {
+    throw GpuFault(now_.Describe() + " " + what + ".");
+}
+
+}  // namespace sim
