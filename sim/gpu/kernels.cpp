@@ -12,12 +12,12 @@ namespace sim {
 void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
     if (dispatch.state->Find("CmdKernelDescriptorLoad") == nullptr) return;
     const DispatchMemory found(memory, dispatch);
-    const auto mark = memory.Load<KernelMark>(found.CodeAddress());
+    GpuMemory& instructions = memory.Through(Cache::Instructions);
+    const auto mark = instructions.Load<KernelMark>(found.CodeAddress());
     if (mark.magic == KernelMark::Magic && mark.walkerBits != ((*dispatch.command)[3] & 63))
         throw GpuFault("The walker at " + Hex(dispatch.command->address) + " has lost bits of its program.");
     // What follows the compiler's mark begins with its sort.
-    const u64 mark = found.CodeAddress() + shader::TokenKernel::Offset;
-    switch (memory.Through(Cache::Instructions).Load<u64>(mark)) {
+    switch (instructions.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset)) {
         case shader::TokenKernel::Magic:
             return shader::RunTokenKernel(found);
         case opencl::KernelBinary::Magic:
