@@ -105,7 +105,8 @@ void DrawBehindChanges(CommandList& list, u32 vertices, u32 instances, u32 start
         EmitDraw(list, Access, vertices, instances, startVertex, startInstance, baseVertex);
     };
     const DrawState& draws = list.state.draws;
-    draws.pipeline->stepsByInstance&& draws.views.count > 1 ? DrawPerView(list, draw) : draw();
+    if (draws.pipeline->stepsByInstance && draws.views.count > 1) return DrawPerView(list, draw);
+    draw();
 }
 
 template void DrawBehindChanges<CmdDrawPrimitive::Sequential>(CommandList&, u32, u32, u32, u32, i32);
