@@ -1,5 +1,6 @@
 #include "sim/pipelines.h"
 
+#include <atomic>
 #include <bit>
 
 #include "sim/slots.h"
@@ -7,6 +8,8 @@
 namespace sim {
 
 namespace {
+
+constexpr u32 OnlyNode = 1;  // of the GPU, in a mask
 
 std::vector<u32> WithHead(std::vector<u32> body) {
     body.insert(body.begin(), {0x00050051, static_cast<u32>(body.size()) + 2});
@@ -34,12 +37,13 @@ HRESULT CreateOldestRootSignature(const Device& device, const ddi::RootSignature
     const ddi::RootSignatureDescriptionV1 older{description.parameterCount, parameters.data(),
                                                 description.samplerCount, description.samplers,
                                                 description.flags};
-    const ddi::OlderCreateRootSignatureArguments arguments{&older};
+    const ddi::OlderCreateRootSignatureArguments arguments{&older, OnlyNode};
     return device.Call(slot::OlderCreateRootSignature, &arguments, handle);
 }
 
-HRESULT CreatePipelineStateAt(const Device& device, const ddi::PipelineStateDescription& description,
+HRESULT CreatePipelineStateAt(const Device& device, ddi::PipelineStateDescription description,
                               BRIVO::HandleRecord* handle) {
+    description.nodeMask = OnlyNode;
     if (device.Version().Interface() > ddi::Interface10)
         return device.Call(slot::CreatePipelineState, &description, handle, device.GetRuntime().NewHandle());
     if (!IsOldest(device)) return device.Call(slot::OlderCreatePipelineState, &description, handle);
@@ -51,13 +55,38 @@ std::size_t RootSignatureSize(const Device& device, const ddi::CreateRootSignatu
     return device.Call(slot::CalcPrivateRootSignatureSize, &arguments);
 }
 
+// What the runtime says of a shader's inputs and outputs: of vertex and pixel shaders anew for each creation,
+// never twice in the same place. The compiler hears of those of other stages, and their place tells programs
+// apart: here they have one, so that tests see what else a program depends on.
+const void* SignaturesFor(slot::CreateShaderSlot create) {
+    struct Element {
+        u32 systemValue, outputRegister;
+        u8 components;
+        u32 componentType, leastPrecision;
+    };
+    struct Signature {
+        const Element* elements;
+        u32 count;
+    };
+    struct Signatures {
+        Signature inputs, outputs, patchConstants;
+    };
+    static constexpr Element Position{1, 0, 0xF, 3, 0};
+    static constexpr Signature OnlyPosition{&Position, 1};
+    static const std::vector<Signatures> places(1024, {OnlyPosition, OnlyPosition, OnlyPosition});
+    static std::atomic<u32> next = 0;
+    const bool isAnew =
+        create.number == slot::CreateVertexShader.number || create.number == slot::CreatePixelShader.number;
+    return isAnew ? &places[1 + next++ % (places.size() - 1)] : places.data();
+}
+
 }  // namespace
 
 RootSignature::RootSignature(const Device& device, const ddi::RootSignatureDescription& description)
     : DeviceObject(device, RootSignatureSize(device, {2, &description}), slot::DestroyRootSignature,
                    [&](BRIVO::HandleRecord* handle) {
                        if (IsOldest(device)) return CreateOldestRootSignature(device, description, handle);
-                       const ddi::CreateRootSignatureArguments arguments{2, &description};
+                       const ddi::CreateRootSignatureArguments arguments{2, &description, OnlyNode};
                        return device.Call(slot::CreateRootSignature, &arguments, handle);
                    }) {}
 
@@ -73,11 +102,11 @@ CommandSignature::CommandSignature(const Device& device, u32 byteStride,
           device, slot::CalcPrivateCommandSignatureSize, slot::CreateCommandSignature,
           slot::DestroyCommandSignature,
           ddi::CommandSignatureDescription{byteStride, static_cast<u32>(arguments.size()), arguments.data(),
-                                           signature != nullptr ? signature->Handle() : nullptr}) {}
+                                           signature != nullptr ? signature->Handle() : nullptr, OnlyNode}) {}
 
 DescriptorHeap::DescriptorHeap(const Device& device, u32 type, u32 count)
     : DeviceObject(device, slot::CalcPrivateDescriptorHeapSize, slot::CreateDescriptorHeap,
-                   slot::DestroyDescriptorHeap, ddi::DescriptorHeapDescription{type, count, 3}) {}
+                   slot::DestroyDescriptorHeap, ddi::DescriptorHeapDescription{type, count, 3, OnlyNode}) {}
 
 u64 DescriptorHeap::CpuStart() const {
     return device_.Call(slot::GetCpuDescriptorHandleForHeapStart, Handle());
@@ -88,7 +117,9 @@ u64 DescriptorHeap::GpuStart() const {
 }
 
 void CreateShader(const Device& device, slot::CreateShaderSlot create,
-                  const ddi::CreateShaderArguments& arguments, BRIVO::HandleRecord* shader) {
+                  const ddi::CreateShaderArguments& given, BRIVO::HandleRecord* shader) {
+    ddi::CreateShaderArguments arguments = given;
+    if (create.number != slot::CreateComputeShader.number) arguments.signatures = SignaturesFor(create);
     if (!IsOldest(device)) return device.Call(create, &arguments, shader);
     auto* signature = const_cast<BRIVO::HandleRecord*>(arguments.rootSignature);
     if (create.number == slot::CreateComputeShader.number) {

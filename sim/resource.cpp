@@ -95,6 +95,13 @@ Resource::Resource(const Device& device, const ddi::ResourceDescription* descrip
 }
 
 void Resource::Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue) {
+    constexpr u32 FirstNode = 1;
+    ddi::HeapDescription given{};
+    if (heap != nullptr) {
+        given = *heap;
+        given.creationNodes = given.visibleNodes = FirstNode;
+        heap = &given;
+    }
     ddi::ResourceDescription* description = hasResource_ ? &description_ : nullptr;
     HandleRecord* resource = hasResource_ ? Handle() : nullptr;
     result_ = HasSessions(device_) ? device_.Call(slot::CreateHeapAndResource, heap, Heap(), runtimeResource_,

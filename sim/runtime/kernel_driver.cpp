@@ -29,6 +29,7 @@ constexpr u32 AllProtections = 0x1F, LastReservationType = 2;             // GPU
 constexpr u32 AllFenceFlags = 0x5FF, NoGpuAccess = 0x80, WaitForAny = 1;  // fences
 constexpr u32 AllSignalFlags = 0x7, AllContextFlags = 0x1F;               // signals, contexts
 constexpr u32 AllHardwareQueueFlags = 0x1F, NullRendering = 1;            // hardware queues, batches
+constexpr u32 LastMarkerMode = 3;
 
 // What all kernel-mode drivers have reserved; the rest is the driver's.
 std::atomic<u64> reservedHere = 0;
@@ -118,6 +119,8 @@ u64 KernelDriver::LayoutSize(const void* privateData, u32 privateDataSize) {
 
 template <class Description>
 HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
+    RefuseUnlessZero("A request for allocations", {reinterpret_cast<u64>(arguments->privateData),
+                                                   arguments->privateDataSize, arguments->kernelResource});
     for (u32 i = 0; i < arguments->count; ++i) {
         Description& description = arguments->descriptions[i];
         Allocation allocation{};
@@ -134,6 +137,8 @@ HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
         }
         const u8* data = static_cast<const u8*>(description.privateData);
         allocation.privateData.assign(data, data + description.privateDataSize);
+        // It may write there too, so constant memory does not do.
+        std::ranges::copy(allocation.privateData, const_cast<u8*>(data));
         allocation.memory = allocation.ownsMemory
                                 ? TakeMemory(allocation.size)
                                 : static_cast<u8*>(const_cast<void*>(description.systemMemory));
@@ -420,6 +425,7 @@ void KernelDriver::FinishPaging() {
 
 HRESULT KernelDriver::WaitFromCpu(const ddi::WaitFromCpuArguments* arguments) {
     RefuseFlags("A wait of the processor", static_cast<u32>(arguments->flags), WaitForAny);
+    RefuseUnlessZero("A wait of the processor", {arguments->flags >> 32, arguments->event});
     const bool wasHeld = std::exchange(isGpuHeld, false);
     for (u32 i = 0; i < arguments->count; ++i) FinishPagingOf(arguments->fences[i]);
     RunGpu();
@@ -448,6 +454,8 @@ KernelDriver::Engine& KernelDriver::EngineOf(u64 handle) {
 
 HRESULT KernelDriver::CreateContext(ddi::CreateContextArguments* arguments) {
     RefuseFlags("A context", arguments->flags, AllContextFlags);
+    if (arguments->node != 0 || arguments->engineAffinity > 1)
+        Refuse("A context is on an engine that is not there.");
     arguments->context = WideHandles + ++lastHandle_;
     engines_[arguments->context] = {};
     return S_OK;
@@ -480,6 +488,9 @@ HRESULT KernelDriver::Submit(const ddi::SubmitArguments* arguments) {
     for (const u32 word : arguments->reserved) RefuseUnlessZero("A batch", {word});
     RefuseUnlessZero("A batch", {arguments->syncToken, arguments->reservedAtEnd});
     if (arguments->length == 0) Refuse("A batch has no length.");
+    if (arguments->markers.mode > LastMarkerMode) {
+        Refuse("A batch has markers of the mode " + std::to_string(arguments->markers.mode) + ".");
+    }
     EngineOf(arguments->contexts[0]).work.push_back(Batch{arguments->address, arguments->length});
     RunGpu();
     return S_OK;

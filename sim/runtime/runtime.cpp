@@ -341,11 +341,18 @@ HRESULT Runtime::SetDisplayMode(const ddi::SetDisplayModeArguments* arguments) {
     return S_OK;
 }
 
-HRESULT Runtime::ReportHardwareMarkers(const void*) {
+HRESULT Runtime::ReportHardwareMarkers(const void* arguments) {
+    constexpr u32 LastMode = 3;
+    const u32 mode = static_cast<const ddi::HardwareMarkerArguments*>(arguments)->mode;
+    if (mode == 0 || mode > LastMode)
+        kernel.Refuse("Markers are reported in the mode " + std::to_string(mode) + ".");
     return S_OK;
 }
 
 HRESULT Runtime::Escape(ddi::EscapeArguments* arguments) {
+    constexpr u32 AllEscapeFlags = 0xEF;
+    kernel.RefuseFlags("An escape", static_cast<u32>(arguments->flags), AllEscapeFlags);
+    kernel.RefuseUnlessZero("An escape", {arguments->flags >> 32, arguments->context});
     KeepPrivateData("Escape", arguments->data, arguments->size);
     if (escape) return escape(arguments->data, arguments->size);
     siblings::SkmMappingOperation* operation = KernelDriver::MappingOperationIn(*arguments);
@@ -353,9 +360,14 @@ HRESULT Runtime::Escape(ddi::EscapeArguments* arguments) {
 }
 
 HRESULT Runtime::QueryAdapterInfo(ddi::QueryAdapterInfoArguments* arguments) {
-    if (arguments->recordSize != sizeof(ddi::RegistryQuery))
+    constexpr u32 Registry = 1, AdapterKey = 1, TranslatesPath = 1;
+    if (arguments->type != Registry || arguments->recordSize != sizeof(ddi::RegistryQuery))
         kernel.Refuse("An unknown question to the adapter.");
     auto* query = static_cast<ddi::RegistryQuery*>(arguments->record);
+    if (query->type != AdapterKey || query->valueType != ddi::RegistryQuery::Dword)
+        kernel.Refuse("An unknown question to the registry.");
+    kernel.RefuseFlags("A question to the registry", query->flags, TranslatesPath);
+    kernel.RefuseUnlessZero("A question to the registry", {query->reserved[0]});
     const auto value = driverKey.find(query->name);
     query->status = value == driverKey.end();
     if (value != driverKey.end()) query->value = value->second;

@@ -588,6 +588,29 @@ TEST_F(ViewTest, ConstantsAndAccelerationStructuresNeedNoResource) {
               (Words{0x87FD4000, 0, 0, 0, 0, 0, 0, 0x09770000, 0x43210000, 0xFFFF8765}));
 }
 
+TEST_F(ViewTest, ACountOfAllEndsWithTheTexture) {
+    constexpr u32 All = ~0u;
+    constexpr Format Format = Format::R8G8B8A8_UNORM;
+    const auto cubes = [](decltype(Srv::cube) range) {
+        return Srv{.format = Format,
+                   .dimension = ViewDimension::TextureCube,
+                   .componentMapping = InOrder,
+                   .cube = range};
+    };
+    const std::pair<Srv, Srv> cases[] = {
+        {Texture2DSrv(Format, {1, 2, All, All}), Texture2DSrv(Format, {1, 2, 3, 10})},
+        {Texture2DSrv(Format, {0, 11, All, 1}), Texture2DSrv(Format, {0, 11, 4, 1})},
+        {cubes({3, All, 6, All}), cubes({3, 1, 6, 1})},
+    };
+    const sim::Resource texture(*device, Array(Texture(Format), 12, 4));
+    for (auto [all, counted] : cases) {
+        all.resource = counted.resource = texture.Handle();
+        EXPECT_EQ(Differences<SurfaceStateDescriptor>(Describe(slot::CreateShaderResourceView, all),
+                                                      Describe(slot::CreateShaderResourceView, counted)),
+                  "");
+    }
+}
+
 TEST_F(ViewTest, ViewsOfNothingReadAsNothing) {
     const sim::Resource buffer(*device, sim::DescribeBuffer(0x1000));
     const auto inBuffer = [&](auto view) {

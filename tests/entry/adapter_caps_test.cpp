@@ -48,6 +48,18 @@ TEST_F(AdapterCaps, VersionsFollowTheSupportWord) {
     }
 }
 
+TEST_F(AdapterCaps, NoMoreVersionsAreWrittenThanThereIsRoomFor) {
+    const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::InterfaceSupport, 0x7FE0));
+    const std::vector<ddi::DdiVersion> all = adapter.SupportedVersions();
+    constexpr u64 Untouched = 0xCDCDCDCD;
+    std::array<u64, 3> versions;
+    versions.fill(Untouched);
+    u32 count = 2;
+    EXPECT_EQ(adapter.Call(&ddi::AdapterTable::GetSupportedVersions, &count, versions.data()), S_OK);
+    EXPECT_EQ(count, 2u);
+    EXPECT_THAT(versions, testing::ElementsAre(all[0].word, all[1].word, Untouched));
+}
+
 TEST_F(AdapterCaps, FixedAnswers) {
     struct Case {
         u32 type;

@@ -1,5 +1,6 @@
 #include "ddi/descriptors.h"
 #include "sim/command_list.h"
+#include "sim/query_heap.h"
 #include "sim/resource.h"
 #include "sim/slots.h"
 #include "tests/entry/device_test.h"
@@ -54,11 +55,11 @@ TEST_P(DebugAllocations, AreThoseOfTheKernelModeDriver) {
     EXPECT_THAT(MemoryOf({allocator.Handle(), HandleType::CommandAllocator}).ranges, testing::IsEmpty());
     const CommandList list(*device, pool);
     const Resource buffer(*device, DescribeBuffer(0x20000));
-    const ddi::TypedHandle owners[] = {{queue.Handle(), HandleType::CommandQueue},
-                                       {allocator.Handle(), HandleType::CommandAllocator},
-                                       {allocator.Handle(), HandleType::CommandPool},
-                                       {buffer.Heap(), HandleType::Heap},
-                                       {buffer.Handle(), HandleType::Resource}};
+    const QueryHeap queries(*device, {ddi::QueryHeapType::Timestamp, 16});
+    const ddi::TypedHandle owners[] = {
+        {queue.Handle(), HandleType::CommandQueue},    {allocator.Handle(), HandleType::CommandAllocator},
+        {allocator.Handle(), HandleType::CommandPool}, {buffer.Heap(), HandleType::Heap},
+        {queries.Handle(), HandleType::QueryHeap},     {buffer.Handle(), HandleType::Resource}};
     for (const ddi::TypedHandle& owner : owners) {
         SCOPED_TRACE(owner.type);
         const Memory memory = MemoryOf(owner);

@@ -114,4 +114,22 @@ TEST_F(HardwareMarkers, AreReportedInFrontOfTheirBatch) {
     EXPECT_EQ(static_cast<const Chunk*>(report.chunks[0])->slotCount, 3u);
 }
 
+TEST_F(HardwareMarkers, AreKeptFromARuntimeThatHasNoCallForThem) {
+    const sim::Device older(app->adapter, ddi::DdiVersion::Of(ddi::Interface50, 4));
+    const sim::CommandAllocator allocator(older);
+    const sim::CommandPool pool(older, allocator);
+    const sim::CommandList list(older, pool);
+    const sim::CommandQueue queue(older);
+    list.Close();
+    const ddi::ResetCommandListArguments reset{.pool = pool.Handle(), .listFlags = 1};
+    list.Call(slot::ResetCommandList, &reset);
+    list.WriteImmediate(app->buffer.Address(), 1);
+    list.Call(slot::SetMarker, 5);
+    list.Close();
+    runtime.ClearLog();
+    queue.Execute({&list});
+    EXPECT_THAT(runtime.CallNames(), ElementsAre("HardwareSubmit"));
+    EXPECT_EQ(app->buffer.At<u32>(), 1u);
+}
+
 }  // namespace

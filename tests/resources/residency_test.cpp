@@ -1,8 +1,10 @@
 #include "ddi/residency.h"
 
+#include "cmdlist/query/query_heap.h"
 #include "ddi/debug_allocations.h"
 #include "ddi/descriptors.h"
 #include "sim/command_list.h"
+#include "sim/query_heap.h"
 #include "sim/slots.h"
 #include "tests/resources/fixture.h"
 
@@ -71,6 +73,23 @@ TEST_F(ResidencyTest, ObjectsGoInBatches) {
                                                           testing::Pair(N::MakingResident, 16),
                                                           testing::Pair(N::MakingResident, 1)));
     Reach(resources[16]->GpuAddress()) = 1;
+}
+
+// The runtime's number for query heaps also stands for resources.
+TEST_F(ResidencyTest, QueryHeapsAndResourcesAreToldApart) {
+    const sim::QueryHeap queries(*device, {ddi::QueryHeapType::Timestamp, 16});
+    objects = {{queries.Handle(), HandleType::QueryHeap},
+               {resources[0]->Handle(), HandleType::QueryHeap},
+               {resources[1]->Handle(), HandleType::Resource}};
+    static std::vector<u32> asked;
+    runtime.coreLayerCallbacks.MakeResident = [](u64, u64, ddi::MakeResidentArguments* arguments) {
+        asked.assign(arguments->allocations, arguments->allocations + arguments->count);
+        return S_OK;
+    };
+    EXPECT_EQ(MakeResident(), S_OK);
+    const u32 ofQueries = ObjectFromHandle<const QueryHeap>(queries.Handle()).Storage().allocation;
+    EXPECT_THAT(asked, testing::ElementsAre(ofQueries, Inside(*resources[0]).Allocation(),
+                                            Inside(*resources[1]).Allocation()));
 }
 
 TEST_F(ResidencyTest, TheCallerWaitsForTheLastPendingBatch) {

@@ -65,6 +65,7 @@ TEST_F(ResourceTest, SubresourcesAreFoundByTheirTiles) {
          {0x40000, 0x400}},
         {"mips share tiles", texture(Format::R32_UINT, 128, Tiled, 1, 2), 1, {}},
         {"samples share tiles", multisampled, 0, {}},
+        {"linear", texture(Format::R32_UINT, 128, TextureLayout::RowMajor), 0, {}},
         {"no layout was asked for", texture(Format::R32_UINT, 128, TextureLayout::Unknown, 2), 1, {}},
     };
     const auto fields = [](const ddi::SubresourceInfo& info) {
