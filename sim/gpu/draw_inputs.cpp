@@ -149,7 +149,9 @@ class InputReader {
     }
 
     void ReadScratch(const StageKind& kind, const Command& shader, const KernelMark& kernel) {
-        if (kernel.magic != KernelMark::Magic || kernel.scratchBytes == 0) return;
+        if (kernel.magic != KernelMark::Magic)
+            Refuse(std::string("starts what is no kernel as its ") + kind.suffix);
+        if (kernel.scratchBytes == 0) return;
         const u32 word = shader[kind.scratchDword], bytesOfThread = 1024u << FieldAt(word, 0, 4);
         const u32 start = word & ~1023u;
         if (start == 0 || bytesOfThread < kernel.scratchBytes)

@@ -17,7 +17,10 @@ void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
     if (mark.magic == KernelMark::Magic && mark.walkerBits != ((*dispatch.command)[3] & 63))
         throw GpuFault("The walker at " + Hex(dispatch.command->address) + " has lost bits of its program.");
     // What follows the compiler's mark begins with its sort.
-    switch (instructions.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset)) {
+    const u64 sort = instructions.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset);
+    if (mark.magic != KernelMark::Magic && sort != opencl::KernelBinary::Magic)
+        throw GpuFault("The dispatch at " + Hex(dispatch.command->address) + " starts what is no kernel.");
+    switch (sort) {
         case shader::TokenKernel::Magic:
             return shader::RunTokenKernel(found);
         case opencl::KernelBinary::Magic:

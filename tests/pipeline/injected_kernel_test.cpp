@@ -182,8 +182,8 @@ TEST_F(InjectedKernelTest, TheOptionsGiveTheSizesThatTokensAskFor) {
 
 TEST_F(InjectedKernelTest, TheDescriptionOfAKzKernelBecomesItsCommands) {
     compiler.onKzKernel = [](siblings::KzKernelDescription& kernel) {
-        static const u8 Idle[64]{};  // the GPU would refuse the real one with these commands
-        kernel.kernel = {Idle, sizeof Idle};
+        static const sim::KernelMark Idle[2]{};  // the GPU would refuse the real one with these commands
+        kernel.kernel = {reinterpret_cast<const u8*>(Idle), sizeof Idle};
         kernel.flags = 1, kernel.usesBarrier = 1, kernel.lanes = 20;
         kernel.scratchBytes = 3000, kernel.localMemoryBytes = 4097;
     };
@@ -216,8 +216,8 @@ TEST_F(InjectedKernelTest, TheDescriptionOfAKzKernelBecomesItsCommands) {
 
 TEST_F(InjectedKernelTest, ATextureAmongBuffersTakesNoArgument) {
     compiler.onKzKernel = [](siblings::KzKernelDescription& kernel) {
-        static const u8 Idle[64]{};
-        kernel.kernel = {Idle, sizeof Idle};
+        static const sim::KernelMark Idle[2]{};
+        kernel.kernel = {reinterpret_cast<const u8*>(Idle), sizeof Idle};
     };
     const RootParameter parameters[] = {WithTables[0], WithTables[Input], WithTables[Input]};
     Objects objects(app->device, parameters);

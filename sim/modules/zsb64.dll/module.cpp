@@ -8,6 +8,7 @@
 #include "base/bytes.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/zsb64.dll/commands.h"
+#include "sim/modules/zsb64.dll/compile_record.h"
 #include "sim/modules/zsb64.dll/graphics_stages.h"
 #include "sim/modules/zsb64.dll/token_kernels.h"
 
@@ -152,6 +153,7 @@ class Compilation {
     }
     void Read(const GraphicsCompileInputs* inputs) {
         Remember(control.last.graphics, *inputs);
+        hash_.Mix64(HashOf(*inputs));
         RememberValues(inputs->arrays.pixel.options);
         graphics_ = inputs;
         compileMode_ = inputs->compileMode;
@@ -257,7 +259,8 @@ class Compilation {
         const KnownShader shader = FindShader(stage.shader);
         const auto makeKernel = [&](u32 width) {
             Kernel kernel;
-            FillKernel(kernel, stage.shaderKind, shader.code, stage.key, width, shader.traits.scratchBytes);
+            FillKernel(kernel, stage.shaderKind, shader.code, stage.key ^ hash_.Value(), width,
+                       shader.traits.scratchBytes);
             return kernel;
         };
         Encode(program, StageJob{shader.traits, shader.code, graphics_->viewInstancing.count != 0, makeKernel,

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "siblings/compile_inputs.h"
+
+namespace sim {
+
+// Of all that a graphics program is compiled from but the shaders, wherever it lies: equal records at other
+// addresses have the same hash.
+u64 HashOf(const siblings::GraphicsCompileInputs& record);
+
+}  // namespace sim
