@@ -103,53 +103,37 @@ std::pair<ddi::TextureTarget, std::vector<ddi::Rect>> RandomPlace(RandomTransfer
     return {view, transfers.RectsAround(texture[view.mip].width, texture[view.mip].height)};
 }
 
-// All at once, or subresource by subresource.
-void Move(RandomTransfers& transfers, const CommandList& list, ModelResource& texture, u32 before,
-          u32 after) {
-    if (transfers.Below(2) == 0) return Transition(list, texture.resource, before, after);
-    for (u32 i = 0; i < texture.subresources.size(); ++i)
-        Transition(list, texture.resource, before, after, i);
-}
-
-// Now and then a copy takes what the clears have left, before all is resolved.
-void Rest(RandomTransfers& transfers, const CommandList& list, ModelResource& texture, u32 state) {
-    if (transfers.Below(2) == 0) {
-        const auto index = std::ranges::find(transfers.textures, texture.Handle(), &ModelResource::Handle) -
-                           transfers.textures.begin();
-        Move(transfers, list, texture, std::exchange(state, State::CopySource), State::CopySource);
-        CopyWhole(list, transfers.textures[index ^ 1], texture);
-    }
-    // The other operations write without a barrier.
-    Move(transfers, list, texture, state, State::CopyDestination);
-    Move(transfers, list, texture, State::CopyDestination, State::Common);
+// What was just written, before anything else has flushed or resolved it.
+void ReadNowAndThen(RandomTransfers& transfers, const CommandList& list, ModelResource& texture) {
+    if (transfers.Below(2) == 0) transfers.CopyToTwin(list, texture);
 }
 
 void RandomTargetClears(RandomTransfers& transfers, const CommandList& list) {
     ModelResource* texture = TextureWith(transfers, ResourceFlags::RenderTarget);
     if (texture == nullptr) return;
-    Move(transfers, list, *texture, State::Common, State::RenderTarget);
     for (u32 clears = 1 + transfers.Below(3); clears != 0; --clears) {
         const f32 most = ElementsOf(texture->Description().format).IsInteger() ? 64 : 1;
         std::array<f32, 4> color;
         for (f32& channel : color) channel = static_cast<f32>(transfers.Below(65)) * most / 64;
         const auto [view, rects] = RandomPlace(transfers, *texture);
+        transfers.UseView(list, *texture, view, State::RenderTarget);
         ClearTarget(transfers.app.device, list, *texture, view, color, rects);
     }
-    Rest(transfers, list, *texture, State::RenderTarget);
+    ReadNowAndThen(transfers, list, *texture);
 }
 
 void RandomDepthClears(RandomTransfers& transfers, const CommandList& list) {
     ModelResource* texture = TextureWith(transfers, ResourceFlags::DepthStencil);
     if (texture == nullptr) return;
-    Move(transfers, list, *texture, State::Common, State::DepthWrite);
     for (u32 clears = 1 + transfers.Below(3); clears != 0; --clears) {
         // Textures without a clear value are fast-cleared to 1.
         const f32 depth = transfers.Below(2) == 0 ? 1 : static_cast<f32>(transfers.Below(101)) / 100;
         const u32 flags = 1 + transfers.Below(3), stencil = transfers.Below(256);
         const auto [view, rects] = RandomPlace(transfers, *texture);
+        transfers.UseView(list, *texture, view, State::DepthWrite);
         ClearDepth(transfers.app.device, list, *texture, view, flags, depth, static_cast<u8>(stencil), rects);
     }
-    Rest(transfers, list, *texture, State::DepthWrite);
+    ReadNowAndThen(transfers, list, *texture);
 }
 
 void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
@@ -175,7 +159,10 @@ void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
         resolve.rect = {left, top, left + below(from.width + 1), top + below(from.height + 1)};
         resolve.x = transfers.Below(to.width), resolve.y = transfers.Below(to.height);
     }
+    transfers.states.Use(list, *source, resolve.sourceSubresource, State::ResolveSource);
+    transfers.states.Use(list, *destination, resolve.destinationSubresource, State::ResolveDestination);
     ResolveSamples(list, resolve);
+    ReadNowAndThen(transfers, list, *destination);
 }
 
 }  // namespace

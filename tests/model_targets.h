@@ -26,7 +26,7 @@ struct Resolve {
 };
 void ResolveSamples(const CommandList& list, const Resolve& resolve);
 
-// Adds textures for them, and these clears and resolves between barriers. Textures rest in the common state.
+// Adds textures for them, and these clears and resolves with their barriers.
 void AddTargetOperations(RandomTransfers& transfers);
 
 }  // namespace sim

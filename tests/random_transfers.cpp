@@ -15,6 +15,7 @@ using ddi::Format;
 using ddi::ResourceDimension;
 using ddi::ResourceFlags;
 using ddi::TextureLayout;
+using State = ddi::ResourceState;
 
 constexpr u32 BufferSize = 1 << 19;
 
@@ -63,7 +64,7 @@ RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 p
     using Self = RandomTransfers;
     for (const auto operation :
          {&Self::CopyBetweenBuffers, &Self::CopyWithFootprint, &Self::CopyWithFootprint,
-          &Self::CopyBetweenTextures, &Self::CopyBetweenTextures, &Self::CopyToTwin, &Self::ClearBuffer,
+          &Self::CopyBetweenTextures, &Self::CopyBetweenTextures, &Self::CopySomeToTwin, &Self::ClearBuffer,
           &Self::ClearTexture}) {
         operations.push_back(std::bind_front(operation, this));
     }
@@ -159,6 +160,17 @@ ddi::TextureTarget RandomTransfers::ViewOf(ModelResource& texture) {
     return {mip, first, 1 + Below(slices - first)};
 }
 
+void RandomTransfers::UseView(const CommandList& list, ModelResource& texture, const ddi::TextureTarget& view,
+                              u32 state) {
+    const bool isVolume = texture.Description().dimension == ResourceDimension::Texture3D;
+    const u32 first = isVolume ? 0 : view.firstSlice, count = isVolume ? 1 : view.sliceCount;
+    const u32 planes = static_cast<u32>(texture.subresources.size()) / texture.Index(0, 0, 1);
+    for (u32 plane = 0; plane < planes; ++plane) {
+        for (u32 slice = first; slice < first + count; ++slice)
+            states.Use(list, texture, texture.Index(view.mip, slice, plane), state);
+    }
+}
+
 // --- Copies ---
 
 void RandomTransfers::CopyBetweenBuffers(const CommandList& list) {
@@ -166,6 +178,8 @@ void RandomTransfers::CopyBetweenBuffers(const CommandList& list) {
     const u32 size = step * (1 + Below((Below(2) == 0 ? 300 : BufferSize / 2) / step));
     const u32 to = Below(BufferSize - size) / step * step, from = Below(BufferSize - size) / step * step;
     const u32 first = Below(2);
+    states.UseAll(list, buffers[first], State::CopyDestination);
+    states.UseAll(list, buffers[1 - first], State::CopySource);
     if (Below(2) == 0) return CopyBytes(list, buffers[first], to, buffers[1 - first], from, size);
     CopyRegion(list, {buffers[first], 0}, {to, 0, 0}, {buffers[1 - first], 0},
                ddi::Box{from, 0, 0, from + size, 1, 1});
@@ -184,6 +198,8 @@ void RandomTransfers::CopyWithFootprint(const CommandList& list) {
     const CopySide image{OneOf(buffers), Below(BufferSize - size) / step * step, footprint},
         own{*texture, index};
     const bool isUpload = Below(2) == 0;
+    states.UseAll(list, image.resource, isUpload ? State::CopySource : State::CopyDestination);
+    states.Use(list, *texture, index, isUpload ? State::CopyDestination : State::CopySource);
     if (Below(3) == 0) return CopyRegion(list, isUpload ? own : image, {}, isUpload ? image : own);
     const ddi::Box place = BoxIn(model.width, model.height, model.depth, 1);
     CopyRegion(list, isUpload ? own : image, {place.left, place.top, place.front}, isUpload ? image : own,
@@ -204,15 +220,25 @@ void RandomTransfers::CopyBetweenTextures(const CommandList& list) {
     if (targets.empty()) return;
     const CopySide& target = OneOf(targets);
     const ModelSubresource& into = target.resource[static_cast<u32>(target.offset)];
+    states.Use(list, source, from, State::CopySource);
+    states.Use(list, target.resource, static_cast<u32>(target.offset), State::CopyDestination);
     const u32 step = 1u << Below(5);
     const ddi::Box place = BoxIn(into.width, into.height, into.depth, step);
     CopyRegion(list, target, {place.left, place.top, place.front}, {source, from},
                BoxIn(model.width, model.height, model.depth, step));
 }
 
-void RandomTransfers::CopyToTwin(const CommandList& list) {
-    const u32 source = Below(static_cast<u32>(textures.size()));
-    CopyWhole(list, textures[source ^ 1], textures[source]);
+void RandomTransfers::CopyToTwin(const CommandList& list, ModelResource& source) {
+    const auto index =
+        std::ranges::find(textures, source.Handle(), &ModelResource::Handle) - textures.begin();
+    ModelResource& twin = textures[index ^ 1];
+    states.UseAll(list, source, State::CopySource);
+    states.UseAll(list, twin, State::CopyDestination);
+    CopyWhole(list, twin, source);
+}
+
+void RandomTransfers::CopySomeToTwin(const CommandList& list) {
+    CopyToTwin(list, OneOf(textures));
 }
 
 // --- Clears ---
@@ -233,7 +259,9 @@ void RandomTransfers::ClearBuffer(const CommandList& list) {
     const Format format = isRaw ? Format::R32_UINT : OneOf(UintFormats);
     const u32 all = BufferSize / SurfaceFormatOf(format).BytesPerElement();
     const u32 first = Below(2) == 0 ? 0 : Below(all), count = 1 + Below((all - first) / 4 + 1);
-    ClearUav(app.device, list, OneOf(buffers),
+    ModelResource& buffer = OneOf(buffers);
+    states.UseAll(list, buffer, State::UnorderedAccess);
+    ClearUav(app.device, list, buffer,
              {.format = isRaw ? Format::R32_TYPELESS : format,
               .dimension = ddi::ViewDimension::Buffer,
               .buffer = {.firstElement = first,
@@ -250,6 +278,7 @@ void RandomTransfers::ClearTexture(const CommandList& list) {
     if (texture == nullptr) return;
     const ddi::ResourceDescription& shape = texture->Description();
     const ddi::TextureTarget view = ViewOf(*texture);
+    UseView(list, *texture, view, State::UnorderedAccess);
     ClearUav(app.device, list, *texture,
              {.format = shape.format,
               .dimension = static_cast<ddi::ViewDimension>(shape.dimension),
@@ -259,15 +288,20 @@ void RandomTransfers::ClearTexture(const CommandList& list) {
 
 // --- The sequence ---
 
+// Now and then a texture is on its way to the common state meanwhile.
 void RandomTransfers::RecordOne(const CommandList& list) {
+    if (Below(4) != 0) return OneOf(operations)(list);
+    const ModelResource& texture = OneOf(textures);
+    const u32 subresource = Below(static_cast<u32>(texture.subresources.size()));
+    states.BeginLeaving(list, texture, subresource);
     OneOf(operations)(list);
+    states.EndLeaving(list, texture, subresource);
 }
 
 std::vector<std::string> RandomTransfers::Differences() {
-    using State = ddi::ResourceState;
+    states.Decay();
     const CommandList end(app.device, app.pool);
-    for (const ModelResource& texture : textures)
-        Transition(end, texture.resource, State::CopyDestination, State::Common);
+    states.Rest(end);
     end.Close();
     app.Execute({&end});
 

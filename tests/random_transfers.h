@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "tests/model_transfers.h"
+#include "tests/resource_states.h"
 
 namespace sim {
 
@@ -13,10 +14,11 @@ class RandomTransfers {
     // Makes two buffers, and so many pairs of textures that differ only in their layout and flags.
     RandomTransfers(const Application& application, u32 seed, u32 pairs = 5, bool multisamples = true);
 
-    // Records one of the operations. The models hold what the resources should when the list has run.
+    // Records one of the operations, with the barriers that it needs. The models hold what the resources
+    // should when the list has run.
     void RecordOne(const CommandList& list);
-    // Ends all writes with a barrier. Of each resource that differs from its model, in memory or read back
-    // through copies, what and where.
+    // When all lists have run: brings all textures to the common state. Of each resource that differs from
+    // its model, in memory or read back through copies, what and where.
     std::vector<std::string> Differences();
 
     // For further operations: a number from 0 up to `count`, and what is made of it.
@@ -31,6 +33,11 @@ class RandomTransfers {
     std::vector<ddi::Rect> RectsAround(u32 width, u32 height);
     // Slices of a mip, of an array or a volume.
     ddi::TextureTarget ViewOf(ModelResource& texture);
+    // Barriers for what a view reaches, in all planes.
+    void UseView(const CommandList& list, ModelResource& texture, const ddi::TextureTarget& view, u32 state);
+
+    // Copies all of the texture to the one that differs only in layout and flags.
+    void CopyToTwin(const CommandList& list, ModelResource& source);
 
     // Each records a call, or nothing when it finds no resources that suit it.
     std::vector<std::function<void(const CommandList&)>> operations;
@@ -39,6 +46,7 @@ class RandomTransfers {
     const Application& app;
     const bool hasMultisampling;
     std::mt19937 random;
+    ResourceStates states{random};
     std::deque<ModelResource> buffers;
     std::deque<ModelResource> textures;
 
@@ -51,7 +59,7 @@ class RandomTransfers {
     void CopyBetweenBuffers(const CommandList& list);
     void CopyWithFootprint(const CommandList& list);
     void CopyBetweenTextures(const CommandList& list);
-    void CopyToTwin(const CommandList& list);
+    void CopySomeToTwin(const CommandList& list);
     void ClearBuffer(const CommandList& list);
     void ClearTexture(const CommandList& list);
 };

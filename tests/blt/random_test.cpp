@@ -12,10 +12,17 @@ class RandomSequence : public ApplicationTest, public testing::WithParamInterfac
 TEST_P(RandomSequence, AgreesWithThePlainModel) {
     RandomTransfers transfers(*app, GetParam());
     AddTargetOperations(transfers);
+    const CommandList list = NewList();
     for (u32 round = 0; round < 3; ++round) {
-        const CommandList list = NewList();
-        for (u32 i = 0; i < 40; ++i) transfers.RecordOne(list);
-        Run(list);
+        // Many lists are short, and each lies where the one before it lay.
+        for (u32 i = 0; i < 8; ++i) {
+            for (u32 calls = transfers.Below(2) == 0 ? 1 : transfers.Below(16); calls != 0; --calls)
+                transfers.RecordOne(list);
+            Run(list);
+            transfers.states.Decay();
+            app->allocator.Reset();
+            list.Reset(app->pool);
+        }
         ASSERT_THAT(runtime.TakeProblems(), testing::IsEmpty());
         ASSERT_THAT(transfers.Differences(), testing::IsEmpty()) << "in round " << round;
     }
@@ -52,12 +59,15 @@ TEST_F(OtherLists, AgreeWithThePlainModelAsFarAsTheirEngineGoes) {
     for (const u32 engines : {Engines::Compute, Engines::Copy}) {
         SCOPED_TRACE(engines);
         RandomTransfers transfers(*app, 200 + engines);
+        transfers.states.isOnCopyQueue = engines == Engines::Copy;
         if (engines == Engines::Copy) transfers.operations.resize(RandomTransfers::CopyCount);
         const CommandList list(app->device, app->pool, ddi::CommandListType::Commands, engines);
         for (u32 i = 0; i < 60; ++i) {
             transfers.RecordOne(list);
-            Transition(list, transfers.OneOf(transfers.buffers).resource, State::CopyDestination,
-                       State::Common);
+            // Allowed there too.
+            if (engines == Engines::Copy)
+                Transition(list, transfers.OneOf(transfers.buffers).resource, State::CopyDestination,
+                           State::Common);
         }
         EXPECT_THAT(Run(list).draws, testing::Not(testing::IsEmpty()));
         EXPECT_THAT(transfers.Differences(), testing::IsEmpty());
@@ -77,6 +87,7 @@ TEST_F(RecordingTransfers, AsksForNothingInTheSecondFrame) {
         for (u32 i = 0; i < 200; ++i) transfers.RecordOne(list);
         EXPECT_EQ(TakeAllocationCount() != 0, isFirst);
         EXPECT_EQ(runtime.FallibleCallCount() != callbacks, isFirst);
+        transfers.states.Rest(list);
         list.Close();
         EXPECT_THAT(list.TakeErrors(), testing::IsEmpty());
         app->allocator.Reset();
@@ -100,7 +111,13 @@ TEST_F(DrawsAmongTransfers, FindAllTheirStateAgain) {
     EXPECT_THAT(transfers.Differences(), testing::IsEmpty());
 }
 
-INSTANTIATE_TEST_SUITE_P(, RandomSequence, testing::Range(0u, 16u));
+// RANDOM_TRANSFERS_SEEDS=200 in the environment runs more than those of every day.
+u32 SeedCount() {
+    const char* wanted = std::getenv("RANDOM_TRANSFERS_SEEDS");
+    return wanted != nullptr ? static_cast<u32>(std::stoul(wanted)) : 16;
+}
+
+INSTANTIATE_TEST_SUITE_P(, RandomSequence, testing::Range(0u, SeedCount()));
 
 }  // namespace
 }  // namespace sim

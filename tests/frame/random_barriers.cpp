@@ -65,13 +65,10 @@ void DiscardBetweenClears(sim::RandomTransfers& transfers, const sim::CommandLis
     const u32 mip = transfers.Below(shape.mipCount), slice = transfers.Below(shape.depthOrArraySize);
     const ddi::DiscardRegion region{0, nullptr, texture.Index(mip, slice), 1};
 
-    sim::Transition(list, texture.resource, ResourceState::Common, state);
+    transfers.states.UseAll(list, texture, state);
     clear({0, 0, shape.depthOrArraySize});
     list.Call(slot::DiscardResource, texture.Handle(), texture.subresources.size() == 1 ? nullptr : &region);
     clear({mip, slice, 1});
-    // The other operations write without a barrier.
-    sim::Transition(list, texture.resource, state, ResourceState::CopyDestination);
-    sim::Transition(list, texture.resource, ResourceState::CopyDestination, ResourceState::Common);
 }
 
 }  // namespace frame_test

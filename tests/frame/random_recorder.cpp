@@ -71,6 +71,7 @@ void RandomRecorder::RecordAndExecute(const FencedQueue& queue, std::array<u32, 
 
 void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
     engines_ = engines;
+    transfers_.states.isOnCopyQueue = engines == Engines::Copy;
     if (engines == Engines::Graphics) draws_.Begin(list);
     const u32 calls = engines == Engines::Graphics ? CallsInGraphicsList : CallsInOtherList;
     const u32 callsBeforeTurn = Below(calls);
@@ -79,6 +80,7 @@ void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
         RecordOne(list);
     }
     queries_.EndAll(list, Counted());
+    transfers_.states.Rest(list);
     list.Close();  // it ends a predication
     draws_.isSkipped = false;
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
@@ -111,6 +113,7 @@ void RandomRecorder::TakeTurn(List list, u32 turn) {
         const u32 size = own[0].width / 8;
         sim::CopyBytes(list, common, size * Below(2), own, size * Below(8), size);
         for (u32 i = 0; i < Operations; ++i) shared.RecordOne(list);
+        shared.states.Rest(list);
         sim::CopyBytes(list, own, size * Below(8), common, size * Below(2), size);
     });
 }

@@ -1,0 +1,96 @@
+#include "tests/resource_states.h"
+
+#include "sim/slots.h"
+#include "tests/target_views.h"
+
+namespace sim {
+
+namespace {
+
+using ddi::AllSubresources;
+using State = ddi::ResourceState;
+
+bool IsBuffer(const ModelResource& resource) {
+    return resource.Description().dimension == ddi::ResourceDimension::Buffer;
+}
+
+bool IsPromotedTo(const ModelResource& resource, u32 state) {
+    return IsBuffer(resource) || state == State::CopySource || state == State::CopyDestination;
+}
+
+void LeaveInHalves(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state,
+                   u32 half) {
+    const ddi::ResourceBarrier barrier{
+        ddi::BarrierType::Transition, half, resource.Handle(), subresource, state, State::Common};
+    list.Call(slot::ResourceBarrier, 1, &barrier);
+}
+
+}  // namespace
+
+std::vector<ResourceStates::Tracked>& ResourceStates::Of(const ModelResource& resource) {
+    std::vector<Tracked>& states = states_[&resource];
+    states.resize(resource.subresources.size());
+    return states;
+}
+
+void ResourceStates::Use(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state) {
+    if (isOnCopyQueue) return;
+    std::vector<Tracked>& states = Of(resource);
+    if (subresource != AllSubresources) {
+        EndLeaving(list, resource, subresource);
+        return Enter(list, resource, subresource, states[subresource], state);
+    }
+    const bool areEqual = std::ranges::count(states, states[0]) == std::ssize(states);
+    if (areEqual && !states[0].isLeaving && Chance()) {
+        Enter(list, resource, AllSubresources, states[0], state);
+        std::ranges::fill(states, states[0]);
+    } else {
+        for (u32 i = 0; i < states.size(); ++i) Use(list, resource, i, state);
+    }
+}
+
+void ResourceStates::Enter(const CommandList& list, const ModelResource& resource, u32 subresource,
+                           Tracked& now, u32 state) {
+    if (now.state == state) {
+        if (state == State::UnorderedAccess) AwaitUnorderedAccess(list);
+        return;
+    }
+    const auto move = [&](u32 after) {
+        Transition(list, resource.resource, now.state, after, subresource);
+        now = {after};
+    };
+    if (now.state != State::Common && state != State::Common && Chance()) move(State::Common);
+    if (now.state == State::Common && IsPromotedTo(resource, state) && Chance()) {
+        now = {state, true};
+    } else {
+        move(state);
+    }
+}
+
+void ResourceStates::BeginLeaving(const CommandList& list, const ModelResource& resource, u32 subresource) {
+    Tracked& now = Of(resource)[subresource];
+    if (isOnCopyQueue || now.state == State::Common) return;
+    LeaveInHalves(list, resource, subresource, now.state, ddi::BarrierFlags::BeginOnly);
+    now.isLeaving = true;
+}
+
+void ResourceStates::EndLeaving(const CommandList& list, const ModelResource& resource, u32 subresource) {
+    Tracked& now = Of(resource)[subresource];
+    if (!now.isLeaving) return;
+    LeaveInHalves(list, resource, subresource, now.state, ddi::BarrierFlags::EndOnly);
+    now = {};
+}
+
+void ResourceStates::Rest(const CommandList& list) {
+    for (const auto& [resource, states] : states_) UseAll(list, *resource, State::Common);
+}
+
+void ResourceStates::Decay() {
+    for (auto& [resource, states] : states_) {
+        for (Tracked& now : states) {
+            if (IsBuffer(*resource) || (now.isPromoted && now.state == State::CopySource)) now = {};
+        }
+    }
+}
+
+}  // namespace sim

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <map>
+
+#include "ddi/barriers.h"
+#include "tests/model_resource.h"
+
+namespace sim {
+
+class CommandList;
+
+// The state of each subresource, as an application keeps it, and the barriers that follow from it. Where
+// Direct3D leaves a choice, chance decides: all at once or one by one, straight or through the common state,
+// by a barrier or by promotion.
+class ResourceStates {
+  public:
+    explicit ResourceStates(std::mt19937& random) : random_(random) {}
+
+    // Goes in front of a call that uses the subresource, or all of them, in this state.
+    void Use(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state);
+    void UseAll(const CommandList& list, const ModelResource& resource, u32 state) {
+        Use(list, resource, ddi::AllSubresources, state);
+    }
+
+    // The first half of a barrier to the common state. Whoever needs the subresource records the second.
+    void BeginLeaving(const CommandList& list, const ModelResource& resource, u32 subresource);
+    void EndLeaving(const CommandList& list, const ModelResource& resource, u32 subresource);
+
+    // Back to the common state, with barriers.
+    void Rest(const CommandList& list);
+    // What the end of an ExecuteCommandLists does by itself: buffers, and what reads have promoted.
+    void Decay();
+
+    // Copy queues find everything in the common state, and leave it there without a barrier.
+    bool isOnCopyQueue = false;
+
+  private:
+    struct Tracked {
+        u32 state = ddi::ResourceState::Common;
+        bool isPromoted = false;
+        bool isLeaving = false;
+        bool operator==(const Tracked&) const = default;
+    };
+    std::vector<Tracked>& Of(const ModelResource& resource);
+    void Enter(const CommandList& list, const ModelResource& resource, u32 subresource, Tracked& now,
+               u32 state);
+    bool Chance() { return random_() % 2 == 0; }
+
+    std::mt19937& random_;
+    std::map<const ModelResource*, std::vector<Tracked>> states_;
+};
+
+}  // namespace sim
