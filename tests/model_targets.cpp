@@ -1,7 +1,7 @@
 #include "tests/model_targets.h"
 
 #include <cmath>
-#include <numeric>
+#include <limits>
 
 #include "gpu/surface_formats.h"
 #include "sim/gpu/element_format.h"
@@ -46,6 +46,7 @@ Numbers NumbersOf(const ElementFormat& format, const u8* element) {
 std::vector<u8> ElementOf(const ElementFormat& format, const Numbers& numbers) {
     Channels channels;
     std::ranges::transform(numbers, channels.begin(), [&](double number) {
+        if (std::isnan(number)) number = std::numeric_limits<double>::quiet_NaN();
         return format.IsInteger() ? static_cast<u32>(std::llround(number))
                                   : std::bit_cast<u32>(static_cast<f32>(number));
     });

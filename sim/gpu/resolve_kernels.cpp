@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
+#include <limits>
 
 namespace sim {
 
@@ -46,6 +46,8 @@ double NumberOf(const ElementFormat& format, u32 channel) {
 }
 
 u32 ChannelOf(const ElementFormat& format, double number) {
+    // Otherwise the order of the operands would decide which of two it is.
+    if (std::isnan(number)) number = std::numeric_limits<double>::quiet_NaN();
     return format.IsInteger() ? static_cast<u32>(std::llround(number))
                               : std::bit_cast<u32>(static_cast<f32>(number));
 }
