@@ -4,6 +4,7 @@
 #include "sim/driver.h"
 #include "sim/front_end.h"
 #include "sim/function_table.h"
+#include "sim/passed_record.h"
 #include "sim/runtime/runtime.h"
 
 namespace sim {
@@ -28,7 +29,7 @@ class Adapter {
     // Calls an entry with the adapter's handle first: adapter.Call(&ddi::AdapterTable::GetCaps, &arguments).
     template <class Function, class... Arguments>
     auto Call(Function* ddi::AdapterTable::*entry, Arguments... arguments) const {
-        return Entry(entry)(Handle(), arguments...);
+        return Entry(entry)(Handle(), Pass(arguments)...);
     }
 
     std::vector<ddi::DdiVersion> SupportedVersions() const;

@@ -10,8 +10,16 @@ using BRIVO::HandleRecord;
 
 namespace {
 
-// As large as any form of the arguments of an allocator, a pool or a queue.
-constexpr std::array<u64, 3> NoArguments{};
+// The arguments of an allocator and of a pool in interfaces that have both
+constexpr u32 AllocatorFlags = 0;
+constexpr struct {
+    u32 engines = ddi::CommandListEngines::Graphics;
+    u32 flags = 0;
+} PoolArguments;
+constexpr ddi::CreateCommandQueueArguments QueueArguments{.flags = ddi::CommandListEngines::Graphics,
+                                                          .nodeMask = FirstNode};
+
+constexpr u64 Garbage = 0xCDCDCDCD'CDCDCDCD;  // in words that are reserved
 
 bool HasPools(const Device& device) {
     return device.Version().Interface() > ddi::Interface30;
@@ -25,10 +33,10 @@ DeviceObject::~DeviceObject() {
 }
 
 CommandAllocator::CommandAllocator(const Device& device)
-    : DeviceObject(device, device.Call(slot::CalcPrivateCommandAllocatorSize, &NoArguments),
+    : DeviceObject(device, device.Call(slot::CalcPrivateCommandAllocatorSize, &AllocatorFlags),
                    slot::DestroyCommandAllocator, [&](HandleRecord* handle) {
                        if (HasPools(device))
-                           return device.Call(slot::CreateCommandAllocator, &NoArguments, handle);
+                           return device.Call(slot::CreateCommandAllocator, &AllocatorFlags, handle);
                        const ddi::OlderCreateCommandAllocatorArguments older{handle};
                        return device.Call(slot::OlderCreateCommandAllocator, &older);
                    }) {}
@@ -40,7 +48,7 @@ void CommandAllocator::Reset() {
 
 CommandPool::Object::Object(const Device& device)
     : DeviceObject(device, slot::CalcPrivateCommandPoolSize, slot::CreateCommandPool,
-                   slot::DestroyCommandPool, NoArguments) {}
+                   slot::DestroyCommandPool, PoolArguments) {}
 
 CommandPool::CommandPool(const Device& device, const CommandAllocator& allocator)
     : allocator_(allocator.Handle()) {
@@ -65,9 +73,18 @@ CommandList::CommandList(const Device& device, const CommandPool& pool, ddi::Com
                          u32 engines)
     : device_(device),
       runtimeHandle_(device.GetRuntime().NewHandle()),
-      object_(device, {nullptr, runtimeHandle_, pool.Handle(), {.type = type, .engines = engines}}) {
+      engines_(type == ddi::CommandListType::Bundle ? 0 : engines),
+      object_(device, {nullptr,
+                       runtimeHandle_,
+                       pool.Handle(),
+                       {.type = type, .engines = engines, .nodeMask = FirstNode}}) {
+    if (Result() != S_OK) return;
     // One that was created with its allocator is open already.
-    if (Result() == S_OK && HasPools(device)) Reset(pool);
+    if (HasPools(device)) {
+        Reset(pool);
+    } else {
+        ClearState();
+    }
 }
 
 const FunctionTable& CommandList::Table() const {
@@ -81,11 +98,35 @@ std::vector<HRESULT> CommandList::TakeErrors() const {
 
 void CommandList::Reset(const CommandPool& pool) const {
     if (!HasPools(device_)) {
-        const ddi::OlderResetCommandListArguments older{.allocator = pool.Handle()};
-        return Call(slot::OlderResetCommandList, &older);
+        const ddi::OlderResetCommandListArguments older{.allocator = pool.Handle(), .reserved = Garbage};
+        Call(slot::OlderResetCommandList, &older);
+    } else {
+        const ddi::ResetCommandListArguments arguments{.pool = pool.Handle()};
+        Call(slot::ResetCommandList, &arguments);
     }
-    const ddi::ResetCommandListArguments arguments{.pool = pool.Handle()};
-    Call(slot::ResetCommandList, &arguments);
+    ClearState();
+}
+
+// The driver counts on it: what a list has left in the GPU is there when the next one begins.
+void CommandList::ClearState() const {
+    constexpr std::array<f32, 4> BlendFactor{1, 1, 1, 1};
+    const bool draws = engines_ == ddi::CommandListEngines::Graphics;
+    if ((!draws && engines_ != ddi::CommandListEngines::Compute) ||
+        device_.GetRuntime().HasErrors(runtimeHandle_))
+        return;
+    Call(slot::ClearRootArguments);
+    Call(slot::SetDescriptorHeaps, 0, nullptr);
+    Call(slot::SetPredication, nullptr, 0, ddi::PredicationOperation::EqualZero);
+    if (!draws) return;
+    Call(slot::IaSetTopology, ddi::PrimitiveTopology::Undefined);
+    Call(slot::IaSetIndexBuffer, nullptr);
+    Call(slot::IaSetVertexBuffers, 0, ddi::MostVertexBufferViews, nullptr);
+    Call(slot::SoSetTargets, 0, ddi::MostStreamOutputBuffers, nullptr);
+    Call(slot::RsSetViewports, 0, nullptr);
+    Call(slot::RsSetScissorRects, 0, nullptr);
+    Call(slot::OmSetRenderTargets, 0, nullptr, 0, nullptr);
+    Call(slot::OmSetBlendFactor, &BlendFactor);
+    Call(slot::OmSetStencilRef, 0);
 }
 
 void CommandList::Close() const {
@@ -98,12 +139,13 @@ void CommandList::WriteImmediate(u64 address, u32 value) const {
 }
 
 CommandQueue::Object::Object(const Device& device, u64 runtimeHandle)
-    : DeviceObject(device, device.Call(slot::CalcPrivateCommandQueueSize, &NoArguments),
+    : DeviceObject(device, device.Call(slot::CalcPrivateCommandQueueSize, &QueueArguments),
                    slot::DestroyCommandQueue, [&](HandleRecord* handle) {
-                       const ddi::CreateCommandQueueArguments arguments{};
                        if (device.Version().Interface() > ddi::Interface10)
-                           return device.Call(slot::CreateCommandQueue, &arguments, handle, runtimeHandle);
-                       const ddi::OlderCreateCommandQueueArguments older{handle, runtimeHandle};
+                           return device.Call(slot::CreateCommandQueue, &QueueArguments, handle,
+                                              runtimeHandle);
+                       const ddi::OlderCreateCommandQueueArguments older{
+                           handle, runtimeHandle, QueueArguments.flags, QueueArguments.nodeMask};
                        return device.Call(slot::OlderCreateCommandQueue, &older);
                    }) {}
 

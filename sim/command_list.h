@@ -93,9 +93,11 @@ class CommandList {
     };
     // The one that the driver told the runtime to use for this list.
     const FunctionTable& Table() const;
+    void ClearState() const;
 
     const Device& device_;
     u64 runtimeHandle_;
+    u32 engines_;  // 0 for a bundle
     Object object_;
 };
 

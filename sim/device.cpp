@@ -1,5 +1,9 @@
 #include "sim/device.h"
 
+#include <array>
+#include <bit>
+#include <cstdio>
+#include <cstdlib>
 #include <stdexcept>
 
 #include "sim/slots.h"
@@ -8,7 +12,7 @@ namespace sim {
 
 namespace {
 
-// Sizes of the versioned tables, newest first.
+// Sizes of the driver's versioned tables, newest first.
 struct TableSizes {
     u64 from;
     u32 core;
@@ -34,10 +38,44 @@ const TableSizes& SizesOf(ddi::DdiVersion version) {
     return *sizes;
 }
 
+// How many callbacks the runtime's tables have, newest first.
+struct CallbackCounts {
+    u32 from;
+    u32 kernel;
+    u32 coreLayer;
+};
+constexpr CallbackCounts Counts[] = {
+    {ddi::Interface60, 66, 18},
+    {ddi::Interface50, 64, 17},
+    {ddi::Interface40, 63, 14},
+    {ddi::Interface20, 62, 14},
+    {0, 62, 12},
+};
+
+const CallbackCounts& CountsOf(ddi::DdiVersion version) {
+    const CallbackCounts* counts = Counts;
+    while (version.Interface() < counts->from) ++counts;
+    return *counts;
+}
+
+[[noreturn]] void CallBehindTheEnd() {
+    std::fputs("The driver makes a call that the device's version of the runtime does not have.\n", stderr);
+    std::abort();
+}
+
+template <class Table>
+Table FirstOf(const Table& table, u32 count) {
+    auto slots = std::bit_cast<std::array<void*, sizeof(Table) / sizeof(void*)>>(table);
+    std::fill(slots.begin() + count, slots.end(), reinterpret_cast<void*>(&CallBehindTheEnd));
+    return std::bit_cast<Table>(slots);
+}
+
 }  // namespace
 
 Device::Device(const Adapter& adapter, ddi::DdiVersion version)
-    : commandListTable(adapter.commandListTable),
+    : kernelCallbacks(FirstOf(adapter.GetRuntime().kernelCallbacks, CountsOf(version).kernel)),
+      coreLayerCallbacks(FirstOf(adapter.GetRuntime().coreLayerCallbacks, CountsOf(version).coreLayer)),
+      commandListTable(adapter.commandListTable),
       bundleTable(adapter.bundleTable),
       adapter_(adapter),
       version_(version),
@@ -46,13 +84,12 @@ Device::Device(const Adapter& adapter, ddi::DdiVersion version)
       result_(adapter.Result()),
       isCreated_(false) {
     if (!adapter.IsOpen()) return;
-    Runtime& runtime = adapter.GetRuntime();
     const ddi::CreateDeviceArguments arguments{.runtimeDevice = runtimeDevice_,
                                                .interfaceVersion = version.Interface(),
                                                .version = static_cast<u32>(version.word),
-                                               .kernelCallbacks = &runtime.kernelCallbacks,
+                                               .kernelCallbacks = &kernelCallbacks,
                                                .device = memory_.Handle(),
-                                               .coreLayerCallbacks = &runtime.coreLayerCallbacks};
+                                               .coreLayerCallbacks = &coreLayerCallbacks};
     result_ = adapter.Call(&ddi::AdapterTable::CreateDevice, &arguments);
     isCreated_ = result_ == S_OK;
     const TableSizes& sizes = SizesOf(version);

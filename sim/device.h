@@ -2,9 +2,13 @@
 
 #include "sim/adapter.h"
 #include "sim/called_slot.h"
+#include "sim/passed_record.h"
 #include "sim/slot.h"
 
 namespace sim {
+
+// The only node of the GPU, in a mask.
+inline constexpr u32 FirstNode = 1;
 
 // A device of the driver, with the function tables that the runtime asks for after creating it. Everything
 // that a test makes on the device must go before it does.
@@ -34,7 +38,7 @@ class Device {
             return presentation.Entry<Result(Parameters...)>(slot.number)(arguments...);
         } else {
             const CalledSlot called(In == slot::Table::DeviceCore ? slot.number : CalledSlot::None);
-            return Entry(slot)(Handle(), arguments...);
+            return Entry(slot)(Handle(), Pass(arguments)...);
         }
     }
     // The entry itself, for those who bring the handle, and for benchmarks. Of lists, not of bundles.
@@ -42,6 +46,11 @@ class Device {
     requires(In != slot::Table::Presentation)
         DriverEntry<Result(slot::Handle, Parameters...)> Entry(slot::Slot<In, Result(Parameters...)> slot)
     const { return {reinterpret_cast<Result (*)(slot::Handle, Parameters...)>(Find(In, slot.number))}; }
+
+    // What the driver got: the runtime's tables, as far as the device's version has them. A call behind their
+    // end ends the program.
+    ddi::KernelCallbacks kernelCallbacks;
+    ddi::CoreLayerCallbacks coreLayerCallbacks;
 
     // 0 allows background work, 2 forbids it.
     void SetBackgroundProcessingMode(u32 mode) const;

@@ -43,18 +43,17 @@ class FunctionTable {
     std::vector<void*> slots_;
 };
 
-// Private memory that the runtime keeps for an object of the driver; its address is the object's handle.
+// Private memory that the runtime keeps for an object of the driver; its address is the object's handle. It
+// is exactly as large as the driver has asked for, maybe empty: a write behind it ends the program.
 class PrivateMemory {
   public:
-    explicit PrivateMemory(std::size_t size = sizeof(BRIVO::HandleRecord))
-        : bytes_(static_cast<u8*>(::operator new(size))) {
-        std::fill_n(bytes_.get(), size, u8{0xCD});  // the driver clears what it needs cleared
-    }
+    explicit PrivateMemory(std::size_t size = sizeof(BRIVO::HandleRecord));
     BRIVO::HandleRecord* Handle() const { return reinterpret_cast<BRIVO::HandleRecord*>(bytes_.get()); }
 
   private:
     struct Free {
-        void operator()(u8* memory) const { ::operator delete(memory); }
+        std::size_t size;
+        void operator()(u8* memory) const;
     };
     std::unique_ptr<u8, Free> bytes_;
 };

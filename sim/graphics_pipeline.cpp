@@ -40,6 +40,22 @@ u64 CodeHashOf(const ShaderTraits& traits) {
     return CityHash64(code.data(), code.size() * sizeof(u32));
 }
 
+namespace {
+
+// The fixed states as the device's interface has them.
+ddi::BlendDescription Fit(const Device& device, const ddi::BlendDescription& blend) {
+    return device.Version().Interface() > ddi::Interface2 ? blend : EndingAt(328, blend);
+}
+ddi::RasterizerDescription Fit(const Device& device, const ddi::RasterizerDescription& rasterizer) {
+    return device.Version().Interface() > ddi::Interface2 ? rasterizer : EndingAt(48, rasterizer);
+}
+ddi::DepthStencilDescription Fit(const Device& device, const ddi::DepthStencilDescription& tests) {
+    const u32 interface = device.Version().Interface();
+    return interface > ddi::Interface10 ? tests : EndingAt(interface > ddi::Interface2 ? 80 : 60, tests);
+}
+
+}  // namespace
+
 GraphicsParts::GraphicsParts(const Device& device, const RootSignature& signature,
                              const GraphicsDescription& given)
     : device_(device), views_(given.views) {
@@ -61,16 +77,16 @@ GraphicsParts::GraphicsParts(const Device& device, const RootSignature& signatur
     }
     if (given.blend) {
         made.blendState = AddState(slot::CalcPrivateBlendStateSize, slot::CreateBlendState,
-                                   slot::DestroyBlendState, *given.blend);
+                                   slot::DestroyBlendState, Fit(device, *given.blend));
     }
     if (given.rasterizer) {
         made.rasterizerState = AddState(slot::CalcPrivateRasterizerStateSize, slot::CreateRasterizerState,
-                                        slot::DestroyRasterizerState, *given.rasterizer);
+                                        slot::DestroyRasterizerState, Fit(device, *given.rasterizer));
     }
     if (given.depthStencil) {
         made.depthStencilState =
             AddState(slot::CalcPrivateDepthStencilStateSize, slot::CreateDepthStencilState,
-                     slot::DestroyDepthStencilState, *given.depthStencil);
+                     slot::DestroyDepthStencilState, Fit(device, *given.depthStencil));
     }
     made.stripCutValue = given.stripCutValue;
     made.topologyType = given.topologyType;
@@ -90,7 +106,9 @@ GraphicsParts::~GraphicsParts() {
 HandleRecord* GraphicsParts::AddShader(slot::CreateShaderSlot create,
                                        const std::optional<ShaderTraits>& traits) {
     if (!traits) return nullptr;
-    const Part& part = parts_.emplace_back(PrivateMemory(), slot::DestroyShader, CodeOf(*traits));
+    std::vector<u32> code = CodeOf(*traits);
+    PrivateMemory memory(ShaderSize(device_, create, code.data()));
+    const Part& part = parts_.emplace_back(std::move(memory), slot::DestroyShader, std::move(code));
     const ddi::CreateShaderArguments arguments{
         {.rootSignature = description_.rootSignature, .code = part.code.data()}, {}};
     CreateShader(device_, create, arguments, part.memory.Handle());
@@ -103,7 +121,10 @@ HandleRecord* GraphicsParts::AddStreamOutput(const StreamOutput& given,
     const StreamOutput output = given;
     const std::vector<u32> code = traits ? CodeOf(*traits) : std::vector<u32>();
     const ddi::CreateStreamOutputShaderArguments arguments{
-        {{.rootSignature = description_.rootSignature, .code = traits ? code.data() : nullptr}, {}},
+        {{.rootSignature = description_.rootSignature,
+          .code = traits ? code.data() : nullptr,
+          .signatures = SignaturesFor(slot::CreateGeometryShader)},
+         {}},
         {output.entries.data(), static_cast<u32>(output.entries.size()), output.strides.data(),
          static_cast<u32>(output.strides.size()), output.rasterizedStream}};
     return AddState(slot::CalcPrivateGeometryShaderWithStreamOutputSize,

@@ -4,12 +4,6 @@
 
 namespace sim {
 
-namespace {
-
-constexpr u32 FirstNode = 1;
-
-}  // namespace
-
 std::vector<ddi::MetaCommandParameterDesc> ParametersOf(const Device& device, const ddi::Guid& id,
                                                         ddi::MetaCommandStage stage) {
     u32 count = 0;

@@ -9,8 +9,6 @@ namespace sim {
 
 namespace {
 
-constexpr u32 OnlyNode = 1;  // of the GPU, in a mask
-
 std::vector<u32> WithHead(std::vector<u32> body) {
     body.insert(body.begin(), {0x00050051, static_cast<u32>(body.size()) + 2});
     return body;
@@ -37,13 +35,20 @@ HRESULT CreateOldestRootSignature(const Device& device, const ddi::RootSignature
     const ddi::RootSignatureDescriptionV1 older{description.parameterCount, parameters.data(),
                                                 description.samplerCount, description.samplers,
                                                 description.flags};
-    const ddi::OlderCreateRootSignatureArguments arguments{&older, OnlyNode};
+    const ddi::OlderCreateRootSignatureArguments arguments{&older, FirstNode};
     return device.Call(slot::OlderCreateRootSignature, &arguments, handle);
+}
+
+std::size_t PipelineDescriptionBytes(u32 interface) {
+    if (interface >= ddi::Interface70) return sizeof(ddi::PipelineStateDescription);
+    if (interface >= ddi::Interface30) return 200;
+    return interface >= ddi::Interface10 ? 176 : 160;
 }
 
 HRESULT CreatePipelineStateAt(const Device& device, ddi::PipelineStateDescription description,
                               BRIVO::HandleRecord* handle) {
-    description.nodeMask = OnlyNode;
+    description.nodeMask = FirstNode;
+    description = EndingAt(PipelineDescriptionBytes(device.Version().Interface()), description);
     if (device.Version().Interface() > ddi::Interface10)
         return device.Call(slot::CreatePipelineState, &description, handle, device.GetRuntime().NewHandle());
     if (!IsOldest(device)) return device.Call(slot::OlderCreatePipelineState, &description, handle);
@@ -55,9 +60,54 @@ std::size_t RootSignatureSize(const Device& device, const ddi::CreateRootSignatu
     return device.Call(slot::CalcPrivateRootSignatureSize, &arguments);
 }
 
-// What the runtime says of a shader's inputs and outputs: of vertex and pixel shaders anew for each creation,
-// never twice in the same place. The compiler hears of those of other stages, and their place tells programs
-// apart: here they have one, so that tests see what else a program depends on.
+}  // namespace
+
+RootSignature::RootSignature(const Device& device, const ddi::RootSignatureDescription& description)
+    : DeviceObject(device, RootSignatureSize(device, {2, &description}), slot::DestroyRootSignature,
+                   [&](BRIVO::HandleRecord* handle) {
+                       if (IsOldest(device)) return CreateOldestRootSignature(device, description, handle);
+                       const ddi::CreateRootSignatureArguments arguments{2, &description, FirstNode};
+                       return device.Call(slot::CreateRootSignature, &arguments, handle);
+                   }) {}
+
+PipelineState::PipelineState(const Device& device, const ddi::PipelineStateDescription& description)
+    : DeviceObject(
+          device, device.Call(slot::CalcPrivatePipelineStateSize, &description), slot::DestroyPipelineState,
+          [&](BRIVO::HandleRecord* handle) { return CreatePipelineStateAt(device, description, handle); }) {}
+
+CommandSignature::CommandSignature(const Device& device, u32 byteStride,
+                                   const std::vector<ddi::IndirectArgument>& arguments,
+                                   const RootSignature* signature)
+    : DeviceObject(
+          device, slot::CalcPrivateCommandSignatureSize, slot::CreateCommandSignature,
+          slot::DestroyCommandSignature,
+          ddi::CommandSignatureDescription{byteStride, static_cast<u32>(arguments.size()), arguments.data(),
+                                           signature != nullptr ? signature->Handle() : nullptr, FirstNode}) {
+}
+
+DescriptorHeap::DescriptorHeap(const Device& device, u32 type, u32 count)
+    : DeviceObject(device, slot::CalcPrivateDescriptorHeapSize, slot::CreateDescriptorHeap,
+                   slot::DestroyDescriptorHeap, ddi::DescriptorHeapDescription{type, count, 3, FirstNode}) {}
+
+u64 DescriptorHeap::CpuStart() const {
+    return device_.Call(slot::GetCpuDescriptorHandleForHeapStart, Handle());
+}
+
+u64 DescriptorHeap::GpuStart() const {
+    return device_.Call(slot::GetGpuDescriptorHandleForHeapStart, Handle());
+}
+
+std::size_t ShaderSize(const Device& device, slot::CreateShaderSlot create, const u32* code) {
+    const bool isTessellation =
+        create.number == slot::CreateHullShader.number || create.number == slot::CreateDomainShader.number;
+    const bool isMesh = create.number >= slot::CreateAmplificationShader.number;
+    const slot::PrivateSizeSlot size{isTessellation ? slot::CalcPrivateTessellationShaderSize.number
+                                     : isMesh       ? slot::CalcPrivateMeshShaderSize.number
+                                                    : slot::CalcPrivateShaderSize.number};
+    const ddi::CreateShaderArguments arguments{{.code = code}, {}};
+    return IsOldest(device) ? device.Call(size, code) : device.Call(size, &arguments);
+}
+
 const void* SignaturesFor(slot::CreateShaderSlot create) {
     struct Element {
         u32 systemValue, outputRegister;
@@ -80,45 +130,8 @@ const void* SignaturesFor(slot::CreateShaderSlot create) {
     return isAnew ? &places[1 + next++ % (places.size() - 1)] : places.data();
 }
 
-}  // namespace
-
-RootSignature::RootSignature(const Device& device, const ddi::RootSignatureDescription& description)
-    : DeviceObject(device, RootSignatureSize(device, {2, &description}), slot::DestroyRootSignature,
-                   [&](BRIVO::HandleRecord* handle) {
-                       if (IsOldest(device)) return CreateOldestRootSignature(device, description, handle);
-                       const ddi::CreateRootSignatureArguments arguments{2, &description, OnlyNode};
-                       return device.Call(slot::CreateRootSignature, &arguments, handle);
-                   }) {}
-
-PipelineState::PipelineState(const Device& device, const ddi::PipelineStateDescription& description)
-    : DeviceObject(
-          device, device.Call(slot::CalcPrivatePipelineStateSize, &description), slot::DestroyPipelineState,
-          [&](BRIVO::HandleRecord* handle) { return CreatePipelineStateAt(device, description, handle); }) {}
-
-CommandSignature::CommandSignature(const Device& device, u32 byteStride,
-                                   const std::vector<ddi::IndirectArgument>& arguments,
-                                   const RootSignature* signature)
-    : DeviceObject(
-          device, slot::CalcPrivateCommandSignatureSize, slot::CreateCommandSignature,
-          slot::DestroyCommandSignature,
-          ddi::CommandSignatureDescription{byteStride, static_cast<u32>(arguments.size()), arguments.data(),
-                                           signature != nullptr ? signature->Handle() : nullptr, OnlyNode}) {}
-
-DescriptorHeap::DescriptorHeap(const Device& device, u32 type, u32 count)
-    : DeviceObject(device, slot::CalcPrivateDescriptorHeapSize, slot::CreateDescriptorHeap,
-                   slot::DestroyDescriptorHeap, ddi::DescriptorHeapDescription{type, count, 3, OnlyNode}) {}
-
-u64 DescriptorHeap::CpuStart() const {
-    return device_.Call(slot::GetCpuDescriptorHandleForHeapStart, Handle());
-}
-
-u64 DescriptorHeap::GpuStart() const {
-    return device_.Call(slot::GetGpuDescriptorHandleForHeapStart, Handle());
-}
-
-void CreateShader(const Device& device, slot::CreateShaderSlot create,
-                  const ddi::CreateShaderArguments& given, BRIVO::HandleRecord* shader) {
-    ddi::CreateShaderArguments arguments = given;
+void CreateShader(const Device& device, slot::CreateShaderSlot create, ddi::CreateShaderArguments arguments,
+                  BRIVO::HandleRecord* shader) {
     if (create.number != slot::CreateComputeShader.number) arguments.signatures = SignaturesFor(create);
     if (!IsOldest(device)) return device.Call(create, &arguments, shader);
     auto* signature = const_cast<BRIVO::HandleRecord*>(arguments.rootSignature);
@@ -141,18 +154,22 @@ void LendShaderCache(const Device& device) {
 
 Shader::Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
                slot::CreateShaderSlot create, ShaderHash128 hash)
-    : device_(device), code_(WithHead(std::move(body))) {
+    : device_(device), code_(WithHead(std::move(body))), memory_(ShaderSize(device, create, code_.data())) {
     Create(signature, create, hash);
 }
 
 Shader::Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
                ddi::LibraryReference entry)
-    : device_(device), code_(WithHead(std::move(body))) {
+    : device_(device),
+      code_(WithHead(std::move(body))),
+      memory_(ShaderSize(device, slot::CreateComputeShader, code_.data())) {
     Create(signature, slot::CreateComputeShader, {}, entry);
 }
 
 Shader::Shader(const Device& device, const RootSignature& signature, Tokens tokens)
-    : device_(device), code_(tokens.stream.begin(), tokens.stream.end()) {
+    : device_(device),
+      code_(tokens.stream.begin(), tokens.stream.end()),
+      memory_(ShaderSize(device, slot::CreateComputeShader, code_.data())) {
     Create(signature, slot::CreateComputeShader, {});
 }
 

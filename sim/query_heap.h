@@ -8,8 +8,9 @@ namespace sim {
 // What goes wrong with its creation is both returned and reported for the device.
 class QueryHeap {
   public:
-    QueryHeap(const Device& device, const ddi::QueryHeapDescription& description)
+    QueryHeap(const Device& device, ddi::QueryHeapDescription description)
         : device_(device), memory_(device.Call(slot::CalcPrivateQueryHeapSize, &description)) {
+        description.nodeMask = FirstNode;
         result_ = device.Call(slot::CreateQueryHeap, &description, Handle());
     }
     ~QueryHeap() { device_.Call(slot::DestroyQueryHeap, Handle()); }

@@ -20,17 +20,38 @@ ddi::HeapAndResourceSizes SizesOf(const Device& device, const ddi::HeapDescripti
                                : device.Call(slot::OlderCalcPrivateHeapAndResourceSizes, heap, resource);
 }
 
-// As the runtime does before a committed resource is created.
-u64 AskForSize(const Device& device, const ddi::ResourceDescription& description) {
-    if (device.Version().Interface() >= ddi::Interface20) {
-        ddi::ResourceAllocationInfo info{};
-        device.Call(slot::CheckResourceAllocationInfo, &description, 0u, 0u, 1u, &info);
-        return info.size + info.auxiliarySize;
-    }
-    ddi::ResourceAllocationInfoV1 info{};
-    device.Call(slot::OlderCheckResourceAllocationInfo, &description, 0u, 0u, 1u, &info);
-    return info.size + info.auxiliarySize;
+// What the runtime asks for before any resource is created. Where the application leaves the layout to the
+// driver, the resource is then created with the one that the driver has chosen.
+struct Room {
+    u64 size;
+    u32 layout;
+};
+template <class Info>
+Room RoomIn(const Info& info) {
+    return {info.size + info.auxiliarySize, info.layout};
 }
+Room AskForRoom(const Device& device, const ddi::ResourceDescription& description) {
+    if (device.Version().Interface() >= ddi::Interface20) {
+        auto info = Unwritten<ddi::ResourceAllocationInfo>();
+        device.Call(slot::CheckResourceAllocationInfo, &description, 0u, 0u, FirstNode, &info);
+        return RoomIn(info);
+    }
+    auto info = Unwritten<ddi::ResourceAllocationInfoV1>();
+    device.Call(slot::OlderCheckResourceAllocationInfo, &description, 0u, 0u, FirstNode, &info);
+    return RoomIn(info);
+}
+
+ddi::HeapDescription OnFirstNode(ddi::HeapDescription heap) {
+    heap.creationNodes = heap.visibleNodes = FirstNode;
+    return heap;
+}
+
+ddi::HeapAndResourceSizes OpenedSizesOf(const Device& device) {
+    const ddi::OpenHeapAndResourceArguments arguments{.count = 1};
+    return device.Call(slot::CalcPrivateOpenedHeapAndResourceSizes, &arguments, 0);
+}
+
+constexpr u32 ReadByShaders = ddi::ResourceFlags::ShaderResource;  // unless an application denies it
 
 }  // namespace
 
@@ -42,7 +63,7 @@ ddi::ResourceDescription DescribeBuffer(u64 size, u32 flags) {
             .mipCount = 1,
             .sampleCount = 1,
             .layout = ddi::TextureLayout::RowMajor,
-            .flags = flags};
+            .flags = ReadByShaders | flags};
 }
 
 ddi::ResourceDescription DescribeTexture(ddi::Format format, u32 width, u32 height, u32 flags) {
@@ -53,14 +74,14 @@ ddi::ResourceDescription DescribeTexture(ddi::Format format, u32 width, u32 heig
             .mipCount = 1,
             .format = format,
             .sampleCount = 1,
-            .flags = flags};
+            .flags = ReadByShaders | flags};
 }
 
 Resource::Resource(const Device& device, const ddi::ResourceDescription& description,
                    const ddi::HeapDescription& heap, const ddi::ClearValue* clearValue)
     : Resource(device, &description, &heap) {
     ddi::HeapDescription sized = heap;
-    if (sized.size == 0) sized.size = AskForSize(device, description);
+    if (sized.size == 0) sized.size = size_;
     Create(&sized, clearValue);
 }
 
@@ -89,36 +110,44 @@ Resource::Resource(const Device& device, const ddi::ResourceDescription* descrip
       hasHeap_(heap != nullptr),
       runtimeResource_(device.GetRuntime().NewHandle()),
       sizes_(SizesOf(device, heap, description)),
-      heap_(std::max<u64>(sizes_.heap, sizeof(HandleRecord))),
-      resource_(std::max<u64>(sizes_.resource, sizeof(HandleRecord))) {
-    if (hasResource_) description_ = *description;
+      heap_(sizes_.heap),
+      resource_(sizes_.resource) {
+    if (!hasResource_) return;
+    description_ = *description;
+    const Room room = AskForRoom(device, description_);
+    size_ = room.size;
+    if (description_.layout == ddi::TextureLayout::Unknown) description_.layout = room.layout;
 }
 
+// Both handles are given. That of a part which is not made has no memory.
 void Resource::Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue) {
-    constexpr u32 FirstNode = 1;
-    ddi::HeapDescription given{};
-    if (heap != nullptr) {
-        given = *heap;
-        given.creationNodes = given.visibleNodes = FirstNode;
-        heap = &given;
-    }
+    const ddi::HeapDescription given = heap != nullptr ? OnFirstNode(*heap) : ddi::HeapDescription{};
+    if (heap != nullptr) heap = &given;
     ddi::ResourceDescription* description = hasResource_ ? &description_ : nullptr;
-    HandleRecord* resource = hasResource_ ? Handle() : nullptr;
-    result_ = HasSessions(device_) ? device_.Call(slot::CreateHeapAndResource, heap, Heap(), runtimeResource_,
-                                                  description, clearValue, 0, resource)
-                                   : device_.Call(slot::OlderCreateHeapAndResource, heap, Heap(),
-                                                  runtimeResource_, description, clearValue, resource);
+    result_ = HasSessions(device_)
+                  ? device_.Call(slot::CreateHeapAndResource, heap, heap_.Handle(), runtimeResource_,
+                                 description, clearValue, 0, resource_.Handle())
+                  : device_.Call(slot::OlderCreateHeapAndResource, heap, heap_.Handle(), runtimeResource_,
+                                 description, clearValue, resource_.Handle());
 }
 
 Resource::Resource(const Device& device, const Resource& shared)
-    : device_(device), hasResource_(true), hasHeap_(true), runtimeResource_(device.GetRuntime().NewHandle()) {
+    : device_(device),
+      hasResource_(true),
+      hasHeap_(true),
+      runtimeResource_(device.GetRuntime().NewHandle()),
+      sizes_(OpenedSizesOf(device)),
+      heap_(sizes_.heap),
+      resource_(sizes_.resource) {
     KernelDriver& kernel = device.GetRuntime().kernel;
     const u32 allocation = shared.device_.Call(slot::CheckResourceAllocationHandle, shared.Handle());
-    ddi::OpenedAllocation opened;
+    auto opened = Unwritten<ddi::OpenedAllocation>();
     {
         std::lock_guard lock(kernel.mutex);
         opened.allocation = kernel.OpenAllocation(allocation, runtimeResource_);
-        opened.privateData = kernel.FindAllocation(opened.allocation).privateData.data();
+        const std::vector<u8>& privateData = kernel.FindAllocation(opened.allocation).privateData;
+        opened.privateData = privateData.data();
+        opened.privateDataSize = static_cast<u32>(privateData.size());
     }
     const ddi::OpenHeapAndResourceArguments arguments{.count = 1, .allocations = &opened};
     result_ =

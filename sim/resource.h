@@ -54,7 +54,8 @@ class Resource {
     bool hasResource_;
     bool hasHeap_;
     u64 runtimeResource_;
-    ddi::HeapAndResourceSizes sizes_{};
+    u64 size_ = 0;
+    ddi::HeapAndResourceSizes sizes_;
     PrivateMemory heap_;
     PrivateMemory resource_;
     HRESULT result_ = S_OK;

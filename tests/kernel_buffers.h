@@ -21,7 +21,7 @@ class KernelBuffers {
     Buffer Add(const std::vector<u32>& dwords) {
         const u32 index = static_cast<u32>(resources_.size()), count = static_cast<u32>(dwords.size());
         const Resource& resource = resources_.emplace_back(
-            device_, DescribeBuffer((count + 2) * sizeof(u32), ddi::ResourceFlags::CrossAdapter),
+            device_, DescribeBuffer((count + 2) * sizeof(u32), ddi::ResourceFlags::UnorderedAccess),
             UploadMemory);
         heap.SetBufferToWrite(index, resource, {.first = 1, .count = count});
         u32* first = static_cast<u32*>(resource.Map()) + 1;

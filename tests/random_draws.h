@@ -28,7 +28,7 @@ struct DrawModel {
     std::vector<ddi::Rect> scissors;
     std::vector<u32> targets;  // of the scene
     bool hasDepth = false;
-    std::array<f32, 4> blendFactor{};
+    std::array<f32, 4> blendFactor{1, 1, 1, 1};
     u32 stencilReference = 0;
     u32 viewMask = 0;
     std::optional<ddi::SamplePosition> samplePosition;  // of the first of four samples

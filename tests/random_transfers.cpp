@@ -56,7 +56,7 @@ std::string Describe(const ddi::ResourceDescription& shape) {
 RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 pairs, bool multisamples)
     : app(application), hasMultisampling(multisamples), random(seed) {
     for (u32 i = 0; i < 2; ++i)
-        buffers.emplace_back(app.device, DescribeBuffer(BufferSize, ResourceFlags::CrossAdapter), random);
+        buffers.emplace_back(app.device, DescribeBuffer(BufferSize, ResourceFlags::UnorderedAccess), random);
     for (u32 pair = 0; pair < pairs; ++pair) {
         const ddi::ResourceDescription shape = RandomShape();
         for (u32 i = 0; i < 2; ++i) textures.emplace_back(app.device, InRandomLayout(shape), random);
@@ -113,7 +113,7 @@ ddi::ResourceDescription RandomTransfers::InRandomLayout(ddi::ResourceDescriptio
     }
     shape.layout = OneOf(layouts);
     const u32 colorFlags[] = {0, ResourceFlags::RenderTarget,
-                              shape.sampleCount == 1 ? ResourceFlags::CrossAdapter : 0};
+                              shape.sampleCount == 1 ? ResourceFlags::UnorderedAccess : 0};
     shape.flags = IsDepth(shape.format) ? ResourceFlags::DepthStencil : IsPlain(row) ? OneOf(colorFlags) : 0;
     return shape;
 }
@@ -272,7 +272,7 @@ void RandomTransfers::ClearBuffer(const CommandList& list) {
 
 void RandomTransfers::ClearTexture(const CommandList& list) {
     ModelResource* texture = TextureThat([](ModelResource& any) {
-        return (any.Description().flags & ResourceFlags::CrossAdapter) != 0 &&
+        return (any.Description().flags & ResourceFlags::UnorderedAccess) != 0 &&
                IsPlain(SurfaceFormatOf(any.Description().format));
     });
     if (texture == nullptr) return;

@@ -551,6 +551,14 @@ HRESULT KernelDriver::HardwareSignal(const ddi::HardwareSignalArguments* argumen
     return S_OK;
 }
 
+HRESULT KernelDriver::ReportHardwareMarkers(const ddi::HardwareMarkerArguments* arguments) {
+    EngineOf(arguments->queue);
+    if (arguments->mode == 0 || arguments->mode > LastMarkerMode) {
+        Refuse("Markers are reported in the mode " + std::to_string(arguments->mode) + ".");
+    }
+    return S_OK;
+}
+
 // Does the first piece of work; false when it has to wait.
 bool KernelDriver::Step(Engine& engine, std::deque<Work>& queue) {
     const Work& work = queue.front();

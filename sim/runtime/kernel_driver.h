@@ -91,6 +91,7 @@ class KernelDriver final : public GpuMemory {
     HRESULT HardwareSubmit(const ddi::HardwareSubmitArguments* arguments);
     HRESULT HardwareWait(const ddi::HardwareWaitArguments* arguments);
     HRESULT HardwareSignal(const ddi::HardwareSignalArguments* arguments);
+    HRESULT ReportHardwareMarkers(const ddi::HardwareMarkerArguments* arguments);
 
     // "2 allocations, 1 fence": what the driver has made and not given back. Empty when nothing is.
     std::string Alive() const;

@@ -100,7 +100,7 @@ Runtime::Runtime() {
         return Serve(handle, "HardwareSignal", &Kernel::HardwareSignal, a);
     };
     k.ReportHardwareMarkers = [](u64 handle, auto* a) {
-        return Serve(handle, "ReportHardwareMarkers", &Runtime::ReportHardwareMarkers, a);
+        return Serve(handle, "ReportHardwareMarkers", &Kernel::ReportHardwareMarkers, a);
     };
 
     ddi::CoreLayerCallbacks& c = coreLayerCallbacks;
@@ -159,6 +159,11 @@ void Runtime::SetError(u64 handle, HRESULT result) {
 std::vector<HRESULT> Runtime::TakeErrors(u64 handle) {
     std::lock_guard lock(kernel.mutex);
     return std::exchange(Resolve(handle).errors, {});
+}
+
+bool Runtime::HasErrors(u64 handle) {
+    std::lock_guard lock(kernel.mutex);
+    return !Resolve(handle).errors.empty();
 }
 
 void Runtime::SetCommandListDdiTable(u64 commandList, u64 table) {
@@ -338,14 +343,6 @@ HRESULT Runtime::Reclaim(u64 pagingQueue, ddi::ReclaimArguments* arguments) {
 
 HRESULT Runtime::SetDisplayMode(const ddi::SetDisplayModeArguments* arguments) {
     kernel.FindAllocation(arguments->allocation);
-    return S_OK;
-}
-
-HRESULT Runtime::ReportHardwareMarkers(const void* arguments) {
-    constexpr u32 LastMode = 3;
-    const u32 mode = static_cast<const ddi::HardwareMarkerArguments*>(arguments)->mode;
-    if (mode == 0 || mode > LastMode)
-        kernel.Refuse("Markers are reported in the mode " + std::to_string(mode) + ".");
     return S_OK;
 }
 

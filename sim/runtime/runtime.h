@@ -35,6 +35,7 @@ class Runtime {
     u64 NewHandle();
     // What the driver reported for the handle through an error callback; forgets it.
     std::vector<HRESULT> TakeErrors(u64 handle);
+    bool HasErrors(u64 handle);
     // The table that the driver chose for a command list.
     u64 CommandListTable(u64 commandList);
 
@@ -122,7 +123,6 @@ class Runtime {
 
     HRESULT SetDisplayMode(const ddi::SetDisplayModeArguments* arguments);
     HRESULT Escape(ddi::EscapeArguments* arguments);
-    HRESULT ReportHardwareMarkers(const void* arguments);
     HRESULT CreateContext(ddi::CreateContextArguments* arguments);
     HRESULT Submit(const ddi::SubmitArguments* arguments);
     HRESULT HardwareSubmit(const ddi::HardwareSubmitArguments* arguments);

@@ -62,7 +62,7 @@ TEST_F(BuiltInWork, FindsItsKernelWhilePagingIsSlow) {
 
 TEST_F(BuiltInWork, ReportsEachFailureAndLeavesNothing) {
     const auto scenario = [&] {
-        const Resource buffer(app->device, DescribeBuffer(0x10000, ResourceFlags::CrossAdapter));
+        const Resource buffer(app->device, DescribeBuffer(0x10000, ResourceFlags::UnorderedAccess));
         const Resource texture(
             app->device,
             TextureShape{Format::R32_UINT, 8, 8, 1, 1, TextureLayout::Undefined64K}.Description());

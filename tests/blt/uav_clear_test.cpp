@@ -6,7 +6,7 @@ namespace {
 using ddi::ViewDimension;
 using UavClears = ModelTest;
 
-constexpr u32 Writable = ResourceFlags::CrossAdapter;
+constexpr u32 Writable = ResourceFlags::UnorderedAccess;
 constexpr std::array<u32, 4> Values{0x89ABCDEF, 2, 3, 4};
 const std::vector<u8> FirstValue{0xEF, 0xCD, 0xAB, 0x89};
 

@@ -223,6 +223,9 @@ TEST_F(Recording, OfNothingLeavesNothingToRunUnlessABufferIsAskedFor) {
     bundle.Close();
     for (const bool asksForBuffer : {false, true}) {
         const sim::CommandList list = NewList();
+        list.Close();
+        const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle()};
+        list.Call(slot::ResetCommandList, &reset);  // and no call of the runtime's behind it
         list.Call(slot::ExecuteBundle, bundle.Handle());
         list.Call(slot::BuildRaytracingAccelerationStructure, nullptr);
         list.Call(slot::CopyRaytracingAccelerationStructure, nullptr);

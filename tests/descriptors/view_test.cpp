@@ -49,7 +49,8 @@ struct ViewCase {
 };
 
 ResourceDescription Texture(Format format, u32 flags = 0, u32 layout = TextureLayout::Unknown) {
-    ResourceDescription description = sim::DescribeTexture(format, 256, 128, flags);
+    ResourceDescription description = sim::DescribeTexture(format, 256, 128);
+    description.flags = flags;  // no others: they decide how a view is cached
     description.layout = layout;
     return description;
 }
@@ -292,7 +293,7 @@ Uav TextureUav(ViewDimension dimension, Format format, const ddi::TextureTarget&
 }
 
 TEST_F(ViewTest, TexturesAndBuffersAreWritten) {
-    constexpr u32 Writable = ResourceFlags::CrossAdapter;
+    constexpr u32 Writable = ResourceFlags::UnorderedAccess;
     const ResourceDescription buffer = sim::DescribeBuffer(0x10000, Writable);
     const auto range = [](Format format, decltype(Uav::buffer) ofBuffer) {
         return Uav{.format = format, .dimension = ViewDimension::Buffer, .buffer = ofBuffer};
@@ -399,7 +400,7 @@ TEST_F(ViewTest, TexturesAndBuffersAreDrawnTo) {
         {"line in tiles of 64 KiB",
          Texture1D(Format::R32_FLOAT, Drawable),
          TextureRtv(ViewDimension::Texture1D, Format::R32_FLOAT, {0, 0, 1}),
-         {{0x13618000, 0x2C000001, 0xFF, 0x3FF, 0, 0, 0, 0x09770000}}},
+         {{0x13618000, 0x4E000001, 0xFF, 0x3FF, 0, 0, 0, 0x09770000}}},
         {"volume",
          Texture3D(Format::R16_FLOAT, Drawable),
          TextureRtv(ViewDimension::Texture3D, Format::R16_FLOAT, {1, 2, 3}),
@@ -415,7 +416,7 @@ TEST_F(ViewTest, TexturesAndBuffersAreDrawnTo) {
         {"buffer",
          sim::DescribeBuffer(0x10000, Drawable),
          {.format = Format::R32_FLOAT, .dimension = ViewDimension::Buffer, .buffer = {10, 1000}},
-         {{0x83614000, 0x2C000000, 0x70067, 3, 0, 0, 0, 0x09770000}, 0x28}},
+         {{0x83614000, 0x4E000000, 0x70067, 3, 0, 0, 0, 0x09770000}, 0x28}},
     };
     Check<Rtv>(slot::CreateRenderTargetView, cases);
 }
@@ -648,7 +649,8 @@ TEST_F(ViewTest, ViewsOfNothingReadAsNothing) {
 }
 
 TEST_F(ViewTest, FeedbackIsAViewOfItsOwn) {
-    const sim::Resource feedback(*device, Array(Texture(Format::R8_UINT, ResourceFlags::CrossAdapter), 2, 3));
+    const sim::Resource feedback(*device,
+                                 Array(Texture(Format::R8_UINT, ResourceFlags::UnorderedAccess), 2, 3));
     const BRIVO::HandleRecord* none = nullptr;
     const BRIVO::HandleRecord* handle = feedback.Handle();
     Words words{};
@@ -717,11 +719,11 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
     Check<Srv>(slot::CreateShaderResourceView, reads);
     const UavCase writes[] = {
         {"as deep as the view",
-         Texture3D(Format::R32_FLOAT, ResourceFlags::CrossAdapter),
+         Texture3D(Format::R32_FLOAT, ResourceFlags::UnorderedAccess),
          TextureUav(ViewDimension::Texture3D, Format::R32_FLOAT, {0, 2, 3}),
          {{0x4361F000, 0x2E000030, 0x7F00FF, 0x4003FF, 0x80100, 0, 0, 0x09770000}}},
         {"past the texture cache",
-         Texture(Format::BC7_UNORM, ResourceFlags::CrossAdapter),
+         Texture(Format::BC7_UNORM, ResourceFlags::UnorderedAccess),
          TextureUav(ViewDimension::Texture2D, Format::BC7_UNORM, {0, 0, 1}),
          {{0x3689F200, 0x2E000008, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
     };
@@ -730,7 +732,7 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
 
 TEST_F(SwitchedViewTest, BuffersInTilesSaySoInEveryView) {
     ResourceDescription description =
-        sim::DescribeBuffer(0x20000, ResourceFlags::CrossAdapter | ResourceFlags::RenderTarget);
+        sim::DescribeBuffer(0x20000, ResourceFlags::UnorderedAccess | ResourceFlags::RenderTarget);
     description.layout = TextureLayout::Undefined64K;
     const sim::Resource buffer(*device, description, sim::Resource::Reserved());
     const auto modeOf = [&](auto slot, auto view) {

@@ -25,7 +25,7 @@ std::string ResourceName(const ddi::MetaCommandParameterDesc& parameter) {
 }  // namespace
 
 GuardedBuffer::GuardedBuffer(const sim::Device& device, u64 size, const sim::ViewHeap& heap, u32 view)
-    : resource_(device, sim::DescribeBuffer(size + 2 * GuardBytes, ddi::ResourceFlags::CrossAdapter),
+    : resource_(device, sim::DescribeBuffer(size + 2 * GuardBytes, ddi::ResourceFlags::UnorderedAccess),
                 sim::UploadMemory),
       whole_(static_cast<u8*>(resource_.Map()), size + 2 * GuardBytes) {
     std::memset(whole_.data(), NanByte, whole_.size());

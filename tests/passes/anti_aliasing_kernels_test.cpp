@@ -20,7 +20,7 @@ constexpr u32 Untouched = 0xABCDABCD;
 
 // What the kernels work on for an image, bound as they expect it.
 struct Surfaces {
-    static constexpr u32 Writable = ddi::ResourceFlags::CrossAdapter;
+    static constexpr u32 Writable = ddi::ResourceFlags::UnorderedAccess;
     static constexpr u32 GuardDwords = 4096;  // behind each list
 
     Surfaces(const sim::Device& onDevice, const Image& image)

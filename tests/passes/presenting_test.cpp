@@ -319,7 +319,7 @@ TEST_F(PresentingUnderD3D9On12Test, ADispatchBehindPassesFindsItsState) {
     const sim::RootSignature signature(device, {2, parameters});
     const auto shader = [] { tokens::RWByteAddressBuffer{0}.Store(0, tokens::ConstantBuffer{0, 1}.Get(0)); };
     const sim::ComputePipeline pipeline(device, signature, tokens::WriteShader(shader));
-    const sim::Resource output(device, sim::DescribeBuffer(4, ddi::ResourceFlags::CrossAdapter));
+    const sim::Resource output(device, sim::DescribeBuffer(4, ddi::ResourceFlags::UnorderedAccess));
     const sim::Resource image(device, Describe(Format::B8G8R8A8_UNORM, 8, 8));
     const sim::ViewHeap views(device, 3);
     views.SetBufferToWrite(2, output, {.count = 1});

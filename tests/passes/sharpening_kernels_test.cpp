@@ -30,7 +30,7 @@ class SharpeningKernelsTest : public sim::ApplicationTest {
         const sim::Device& device = app->device;
         const Format storage = WithoutSrgb(image.format);
         const auto description =
-            sim::DescribeTexture(image.format, image.width, image.height, ddi::ResourceFlags::CrossAdapter);
+            sim::DescribeTexture(image.format, image.width, image.height, ddi::ResourceFlags::UnorderedAccess);
         const sim::Resource target(device, description), intermediate(device, description);
         sim::WriteTexels(device, target, image.texels);
         const sim::ViewHeap views(device, 4);

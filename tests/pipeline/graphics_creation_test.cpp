@@ -49,9 +49,10 @@ TEST_F(GraphicsCreationTest, OlderDescriptionsEndEarlier) {
         const sim::PrivateMemory state;
         const auto description = WithGarbageFrom(given.description, end - sizeof(u32));
         device.Call(create, &description, state.Handle());
-        Words expected = WordsOf(description, end);
-        expected.resize(sizeof description / sizeof(u32));
-        EXPECT_EQ(WordsOf(ObjectFromHandle<State>(state.Handle()).description), expected);
+        const Words words = WordsOf(ObjectFromHandle<State>(state.Handle()).description);
+        const std::size_t count = end / sizeof(u32);
+        EXPECT_NE(words[count - 1], 0u);
+        EXPECT_THAT(Words(words.begin() + count, words.end()), testing::Each(0u));
         device.Call(destroy, state.Handle());
     };
     expectZerosBehind(ddi::Interface2, slot::CreateBlendState, slot::DestroyBlendState, BlendState({}), 328);

@@ -226,7 +226,7 @@ TEST_F(Execution, UsesTheMemoryOfALongListAgain) {
 TEST_F(Execution, WaitsForMemoryThatIsOnItsWay) {
     static const auto makeResident = runtime.kernelCallbacks.MakeResident;
     runtime.kernel.isPagingSlow = true;
-    runtime.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
+    app->device.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
         return makeResident(device, arguments) == E_PENDING ? S_OK : E_FAIL;
     };
     const sim::CommandList list = NewList();

@@ -82,7 +82,7 @@ TEST_F(ResidencyTest, QueryHeapsAndResourcesAreToldApart) {
                {resources[0]->Handle(), HandleType::QueryHeap},
                {resources[1]->Handle(), HandleType::Resource}};
     static std::vector<u32> asked;
-    runtime.coreLayerCallbacks.MakeResident = [](u64, u64, ddi::MakeResidentArguments* arguments) {
+    device->coreLayerCallbacks.MakeResident = [](u64, u64, ddi::MakeResidentArguments* arguments) {
         asked.assign(arguments->allocations, arguments->allocations + arguments->count);
         return S_OK;
     };

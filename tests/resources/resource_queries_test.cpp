@@ -66,7 +66,10 @@ TEST_F(ResourceTest, SubresourcesAreFoundByTheirTiles) {
         {"mips share tiles", texture(Format::R32_UINT, 128, Tiled, 1, 2), 1, {}},
         {"samples share tiles", multisampled, 0, {}},
         {"linear", texture(Format::R32_UINT, 128, TextureLayout::RowMajor), 0, {}},
-        {"no layout was asked for", texture(Format::R32_UINT, 128, TextureLayout::Unknown, 2), 1, {}},
+        {"the layout that the driver chose",
+         texture(Format::R32_UINT, 128, TextureLayout::Unknown, 2),
+         1,
+         {0x20000, 0x8000}},
     };
     const auto fields = [](const ddi::SubresourceInfo& info) {
         return std::tuple(info.offset, info.rowPitch, info.depthPitch, info.tileX, info.tileY);

@@ -109,7 +109,7 @@ TEST_F(ProgramsTest, ThreadsMeetAtBarriers) {
 }
 
 TEST_F(ProgramsTest, BuffersAreFoundThroughTheRootSignatureAndEndWithTheirViews) {
-    const sim::Resource buffer(app->device, sim::DescribeBuffer(64, ddi::ResourceFlags::CrossAdapter));
+    const sim::Resource buffer(app->device, sim::DescribeBuffer(64, ddi::ResourceFlags::UnorderedAccess));
     views.SetBufferToRead(T2, buffer, {.first = 1, .count = 3});
     views.SetBufferToRead(T3, buffer, {.first = 1, .count = 2, .stride = 8});
     views.SetBufferToWrite(U1, buffer, {.first = 8, .count = 2});
@@ -145,7 +145,7 @@ TEST_F(ProgramsTest, BuffersAreFoundThroughTheRootSignatureAndEndWithTheirViews)
 
 TEST_F(ProgramsTest, TexturesEndWithTheirViews) {
     constexpr auto Format = ddi::Format::R32_UINT;
-    auto description = sim::DescribeTexture(Format, 3, 2, ddi::ResourceFlags::CrossAdapter);
+    auto description = sim::DescribeTexture(Format, 3, 2, ddi::ResourceFlags::UnorderedAccess);
     description.depthOrArraySize = 2;
     const sim::Resource texture(app->device, description);
     const std::vector<u64> first{1, 2, 3, 4, 5, 6}, second{10, 20, 30, 40, 50, 60};

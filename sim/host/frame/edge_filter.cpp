@@ -67,7 +67,7 @@ EdgeFilter::EdgeFilter(const sim::Device& device, const Picture& picture)
 f32* EdgeFilter::AddBuffer(Parameter parameter) {
     const u64 size = command_.RequiredSize(ddi::MetaCommandStage::Execution, parameter);
     if (size == 0) return nullptr;
-    const MappedBuffer& buffer = buffers_.emplace_back(device_, size, ddi::ResourceFlags::CrossAdapter);
+    const MappedBuffer& buffer = buffers_.emplace_back(device_, size, ddi::ResourceFlags::UnorderedAccess);
     const ddi::UnorderedAccessViewDescription view{
         .resource = buffer.Handle(),
         .format = ddi::Format::R32_TYPELESS,

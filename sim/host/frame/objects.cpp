@@ -63,14 +63,18 @@ u32 RecordPresent(const sim::Device& device, const sim::CommandList& list, const
     const ddi::PresentSource source{image.Handle()};
     const ddi::PresentDescription description{&source, 1};
     if (device.Version().Interface() <= ddi::Interface40) {
-        ddi::OlderPresentOutput output{};
+        auto output = sim::Unwritten<ddi::OlderPresentOutput>();
         list.Call(slot::OlderPresent, queue.Handle(), &description, &output);
         return output.start.sourceAllocation;
     }
-    ddi::PresentOutput output{};
-    ddi::PresentContexts contexts{};
-    ddi::PresentHardwareQueues queues{};
+    auto output = sim::Unwritten<ddi::PresentOutput>();
+    auto contexts = sim::Unwritten<ddi::PresentContexts>();
+    auto queues = sim::Unwritten<ddi::PresentHardwareQueues>();
     list.Call(slot::Present, queue.Handle(), &description, &output, &contexts, &queues);
+    const bool isAnswered = output.sourceAllocations[0] != sim::Unwritten<u32>();  // else there was an error
+    if (isAnswered && (output.overridesSyncInterval != 0 || output.backBufferMultiplicity != 0 ||
+                       contexts.furtherContextCount != 0))
+        throw std::runtime_error("A present comes with more than was asked for.");
     return output.sourceAllocations[0];
 }
 

@@ -9,7 +9,7 @@ namespace {
 
 using ddi::ResourceState;
 
-constexpr u32 BackBufferFlags = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::CrossAdapter;
+constexpr u32 BackBufferFlags = ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::UnorderedAccess;
 
 // The overlay shader has one table, with t0 and u0.
 enum OverlayView : u32 { PictureView, BackBufferView, OverlayViewCount };

@@ -259,7 +259,7 @@ TEST_F(DrawState, WaitsForTheMemoryOfItsPipelineStates) {
             static_cast<siblings::CompiledVsProgram*>(record)->head.scratchBytes = ScratchBytes;
     };
     runtime.kernel.isPagingSlow = true;
-    runtime.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
+    app->device.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
         return makeResident(device, arguments) == E_PENDING ? S_OK : E_FAIL;
     };
     Draw();  // the list takes its own memory first
@@ -309,7 +309,7 @@ TEST_F(DrawState, IsRefusedByTheGpuWhenItIsIncompleteOrContradictsItself) {
         {"CmdPushConstantSpaceDS", {{1, 8}}, "overlap"},
         {"CmdPixelShaderExtra", {{1, 0}}, "which is off"},
         {"CmdMultisample", {{1, 4}}, "no null target"},
-        {"CmdVertexElements", {{1, 0x26000000}}, "a vertex element without a buffer"},
+        {"CmdVertexElements", {{1, 0x26000000}}, "a vertex element without a buffer"},  // from slot 9
     };
     for (const auto& [name, change, complaint] : cases) {
         sim::Command command = *good.state->Find(name);
@@ -317,6 +317,7 @@ TEST_F(DrawState, IsRefusedByTheGpuWhenItIsIncompleteOrContradictsItself) {
         if (change) words[change->first] = change->second;
         command.dwords = words;
         const auto state = std::make_shared<sim::GpuState>(*good.state);
+        state->vertexBuffers.erase(9);
         state->commands[sim::IndexOf(name)] = change ? std::make_shared<sim::Command>(command) : nullptr;
         sim::Draw bad = good;
         bad.state = state;

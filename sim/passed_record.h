@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstring>
+#include <type_traits>
+
+#include "ddi/fixed_states.h"
+
+namespace BRIVO {
+struct FenceArguments;
+}
+
+namespace sim {
+
+inline constexpr u8 GarbageByte = 0xCD;
+
+template <class T>
+void ClearPadding(T& record) {
+    __builtin_clear_padding(&record);
+}
+// g++ 12 also clears fields where a record holds an array of others.
+inline void ClearPadding(ddi::BlendDescription& blend) {
+    for (ddi::TargetBlendDescription& target : blend.targets) __builtin_clear_padding(&target);
+    __builtin_clear_padding(&blend.library);
+}
+
+// An answer that the driver has yet to give.
+template <class T>
+T Unwritten() {
+    T answer;
+    std::memset(static_cast<void*>(&answer), GarbageByte, sizeof answer);
+    return answer;
+}
+
+// An older form of a record: it ends there.
+template <class T>
+T EndingAt(std::size_t size, T record) {
+    std::memset(reinterpret_cast<u8*>(&record) + size, GarbageByte, sizeof record - size);
+    return record;
+}
+
+// A record as the runtime hands it to the driver: what lies between its fields is garbage, and so is all of
+// it when the call is over.
+template <class T>
+class PassedRecord {
+  public:
+    explicit PassedRecord(const T* record) : isNull_(record == nullptr) {
+        if (isNull_) return;
+        Fill(0xFF);
+        ClearPadding(copy_);
+        for (std::size_t i = 0; i < sizeof(T); ++i)
+            Bytes()[i] = Bytes()[i] == 0 ? GarbageByte : reinterpret_cast<const u8*>(record)[i];
+    }
+    ~PassedRecord() {
+        Fill(GarbageByte);
+        asm volatile("" : : "r"(&copy_) : "memory");  // or the compiler leaves it out
+    }
+    PassedRecord(const PassedRecord&) = delete;
+    PassedRecord& operator=(const PassedRecord&) = delete;
+
+    operator const T*() const { return isNull_ ? nullptr : &copy_; }
+
+  private:
+    u8* Bytes() { return reinterpret_cast<u8*>(&copy_); }
+    void Fill(u8 value) { std::memset(Bytes(), value, sizeof(T)); }
+
+    union {
+        T copy_;
+    };
+    bool isNull_;
+};
+
+// A handle is its address, and so it goes as it is.
+template <class T>
+concept IsPassedRecord = std::is_class_v<T> && !std::is_same_v<T, BRIVO::HandleRecord> &&
+                         !std::is_same_v<T, BRIVO::FenceArguments>;
+
+template <class T>
+T Pass(T argument) {
+    return argument;
+}
+template <IsPassedRecord T>
+PassedRecord<T> Pass(const T* record) {
+    return PassedRecord<T>(record);
+}
+
+}  // namespace sim

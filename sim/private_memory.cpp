@@ -1,0 +1,30 @@
+#include <cstdio>
+#include <cstdlib>
+
+#include "sim/function_table.h"
+
+namespace sim {
+
+namespace {
+
+constexpr std::size_t GuardBytes = 64;
+constexpr u8 Untouched = 0xCD;  // the driver clears what it needs cleared
+
+}  // namespace
+
+PrivateMemory::PrivateMemory(std::size_t size)
+    : bytes_(static_cast<u8*>(::operator new(size + GuardBytes)), Free{size}) {
+    std::fill_n(bytes_.get(), size + GuardBytes, Untouched);
+}
+
+void PrivateMemory::Free::operator()(u8* memory) const {
+    const u8* guard = memory + size;
+    if (std::count(guard, guard + GuardBytes, Untouched) != GuardBytes) {
+        std::fprintf(stderr,
+                     "The driver has written behind the %zu bytes of private memory that it wanted.\n", size);
+        std::abort();
+    }
+    ::operator delete(memory);
+}
+
+}  // namespace sim
