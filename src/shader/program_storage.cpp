@@ -249,7 +249,7 @@ template <class T, class Find>
 std::optional<Program<T>> ReadIntoOwnMemory(std::span<const u8> stored, Find&& find) {
     std::optional<Program<T>> program(std::in_place);
     const auto memory = std::make_shared_for_overwrite<u8[]>(stored.size());
-    std::memcpy(memory.get(), stored.data(), stored.size());
+    base::CopyBytes(stored, memory.get());
     ByteReader reader({memory.get(), stored.size()});
     find(reader, program->record);
     if (!reader.IsWhole()) return std::nullopt;

@@ -48,7 +48,8 @@ struct TextureShape {
 class ModelTest : public ApplicationTest {
   protected:
     ModelResource& NewBuffer(u64 size) {
-        return resources.emplace_back(app->device, DescribeBuffer(size, ResourceFlags::UnorderedAccess), random);
+        return resources.emplace_back(app->device, DescribeBuffer(size, ResourceFlags::UnorderedAccess),
+                                      random);
     }
     ModelResource& NewTexture(const TextureShape& shape, const ddi::ClearValue* clearValue = nullptr) {
         return resources.emplace_back(app->device, shape.Description(), random, clearValue);

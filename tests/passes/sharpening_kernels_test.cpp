@@ -29,8 +29,8 @@ class SharpeningKernelsTest : public sim::ApplicationTest {
     Image Sharpen(Image image, f32 strength) {
         const sim::Device& device = app->device;
         const Format storage = WithoutSrgb(image.format);
-        const auto description =
-            sim::DescribeTexture(image.format, image.width, image.height, ddi::ResourceFlags::UnorderedAccess);
+        const auto description = sim::DescribeTexture(image.format, image.width, image.height,
+                                                      ddi::ResourceFlags::UnorderedAccess);
         const sim::Resource target(device, description), intermediate(device, description);
         sim::WriteTexels(device, target, image.texels);
         const sim::ViewHeap views(device, 4);

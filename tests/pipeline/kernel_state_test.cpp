@@ -78,7 +78,8 @@ TEST_F(KernelPipelineTest, FollowsTheProgram) {
             command->Get(&CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode)
             divisions.push_back(command->Get(&CmdRegisterWrite::value));
     }
-    EXPECT_THAT(divisions, ElementsAre(0x60000160, 0x60000121, 0x60000160, 0x60000060));
+    // The first is that of the calls with which the runtime clears a list's state.
+    EXPECT_THAT(divisions, ElementsAre(0x60000060, 0x60000160, 0x60000121, 0x60000160, 0x60000060));
 }
 
 // Threads spill into memory that programs with the same need share; a larger need gets a buffer of its own.
