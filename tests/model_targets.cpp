@@ -109,43 +109,43 @@ void ReadNowAndThen(RandomTransfers& transfers, const CommandList& list, ModelRe
     if (transfers.Below(2) == 0) transfers.CopyToTwin(list, texture);
 }
 
-void RandomTargetClears(RandomTransfers& transfers, const CommandList& list) {
-    ModelResource* texture = TextureWith(transfers, ResourceFlags::RenderTarget);
-    if (texture == nullptr) return;
-    for (u32 clears = 1 + transfers.Below(3); clears != 0; --clears) {
-        const f32 most = ElementsOf(texture->Description().format).IsInteger() ? 64 : 1;
+void ClearOnce(RandomTransfers& transfers, const CommandList& list, ModelResource& texture) {
+    const Device& device = transfers.app.device;
+    const auto [view, rects] = RandomPlace(transfers, texture);
+    if ((texture.Description().flags & ResourceFlags::RenderTarget) != 0) {
+        const f32 most = ElementsOf(texture.Description().format).IsInteger() ? 64 : 1;
         std::array<f32, 4> color;
         for (f32& channel : color) channel = static_cast<f32>(transfers.Below(65)) * most / 64;
-        const auto [view, rects] = RandomPlace(transfers, *texture);
-        transfers.UseView(list, *texture, view, State::RenderTarget);
-        ClearTarget(transfers.app.device, list, *texture, view, color, rects);
-    }
-    ReadNowAndThen(transfers, list, *texture);
-}
-
-void RandomDepthClears(RandomTransfers& transfers, const CommandList& list) {
-    ModelResource* texture = TextureWith(transfers, ResourceFlags::DepthStencil);
-    if (texture == nullptr) return;
-    for (u32 clears = 1 + transfers.Below(3); clears != 0; --clears) {
+        transfers.UseView(list, texture, view, State::RenderTarget);
+        ClearTarget(device, list, texture, view, color, rects);
+    } else if ((texture.Description().flags & ResourceFlags::DepthStencil) != 0) {
         // Textures without a clear value are fast-cleared to 1.
         const f32 depth = transfers.Below(2) == 0 ? 1 : static_cast<f32>(transfers.Below(101)) / 100;
         const u32 flags = 1 + transfers.Below(3), stencil = transfers.Below(256);
-        const auto [view, rects] = RandomPlace(transfers, *texture);
-        transfers.UseView(list, *texture, view, State::DepthWrite);
-        ClearDepth(transfers.app.device, list, *texture, view, flags, depth, static_cast<u8>(stencil), rects);
+        transfers.UseView(list, texture, view, State::DepthWrite);
+        ClearDepth(device, list, texture, view, flags, depth, static_cast<u8>(stencil), rects);
     }
+}
+
+void RandomClears(RandomTransfers& transfers, u32 flag, const CommandList& list) {
+    ModelResource* texture = TextureWith(transfers, flag);
+    if (texture == nullptr) return;
+    for (u32 clears = 1 + transfers.Below(3); clears != 0; --clears) ClearOnce(transfers, list, *texture);
     ReadNowAndThen(transfers, list, *texture);
 }
 
 void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
-    ModelResource* source = transfers.TextureThat([](ModelResource& any) { return any[0].samples > 1; });
+    const auto destinationOf = [&](ModelResource& source) {
+        return transfers.TextureThat([&](ModelResource& any) {
+            return any[0].samples == 1 && any.Description().format == source.Description().format &&
+                   any.Description().dimension == ddi::ResourceDimension::Texture2D;
+        });
+    };
+    ModelResource* source = transfers.TextureThat(
+        [&](ModelResource& any) { return any[0].samples > 1 && destinationOf(any) != nullptr; });
     if (source == nullptr) return;
+    ModelResource* destination = destinationOf(*source);
     const Format format = source->Description().format;
-    ModelResource* destination = transfers.TextureThat([&](ModelResource& any) {
-        return any[0].samples == 1 && any.Description().format == format &&
-               any.Description().dimension == ddi::ResourceDimension::Texture2D;
-    });
-    if (destination == nullptr) return;
     const bool isStencil = BRIVO::SurfaceFormatOf(format).HasStencil() && transfers.Below(2) == 0;
     const auto oneOf = [&](ModelResource& texture) {
         return texture.Index(0, 0, isStencil) + transfers.Below(texture.Index(0, 0, 1));
@@ -160,6 +160,7 @@ void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
         resolve.rect = {left, top, left + below(from.width + 1), top + below(from.height + 1)};
         resolve.x = transfers.Below(to.width), resolve.y = transfers.Below(to.height);
     }
+    if (transfers.Below(2) == 0) ClearOnce(transfers, list, *destination);
     transfers.states.Use(list, *source, resolve.sourceSubresource, State::ResolveSource);
     transfers.states.Use(list, *destination, resolve.destinationSubresource, State::ResolveDestination);
     ResolveSamples(list, resolve);
@@ -218,8 +219,10 @@ void AddTargetOperations(RandomTransfers& transfers) {
         for (u32 twin = 0; twin < 2; ++twin)
             transfers.textures.emplace_back(transfers.app.device, shape, transfers.random);
     }
-    for (const auto operation : {RandomTargetClears, RandomDepthClears, RandomResolve})
-        transfers.operations.push_back(std::bind_front(operation, std::ref(transfers)));
+    for (const u32 flag : {ResourceFlags::RenderTarget, ResourceFlags::DepthStencil})
+        transfers.operations.push_back(std::bind_front(RandomClears, std::ref(transfers), flag));
+    transfers.operations.insert(transfers.operations.end(), 2,
+                                std::bind_front(RandomResolve, std::ref(transfers)));
 }
 
 }  // namespace sim

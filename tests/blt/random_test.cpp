@@ -114,7 +114,7 @@ TEST_F(DrawsAmongTransfers, FindAllTheirStateAgain) {
 // RANDOM_TRANSFERS_SEEDS=200 in the environment runs more than those of every day.
 u32 SeedCount() {
     const char* wanted = std::getenv("RANDOM_TRANSFERS_SEEDS");
-    return wanted != nullptr ? static_cast<u32>(std::stoul(wanted)) : 16;
+    return wanted != nullptr ? static_cast<u32>(std::stoul(wanted)) : 48;
 }
 
 INSTANTIATE_TEST_SUITE_P(, RandomSequence, testing::Range(0u, SeedCount()));
