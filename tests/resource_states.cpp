@@ -59,7 +59,8 @@ void ResourceStates::Enter(const CommandList& list, const ModelResource& resourc
         Transition(list, resource.resource, now.state, after, subresource);
         now = {after};
     };
-    if (now.state != State::Common && state != State::Common && Chance()) move(State::Common);
+    if (now.state != State::Common && state != State::Common && Chance())
+        move(Chance() ? State::Common : State::NonPixelShaderResource);
     if (now.state == State::Common && IsPromotedTo(resource, state) && Chance()) {
         now = {state, true};
     } else {

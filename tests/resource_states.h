@@ -10,7 +10,7 @@ namespace sim {
 class CommandList;
 
 // The state of each subresource, as an application keeps it, and the barriers that follow from it. Where
-// Direct3D leaves a choice, chance decides: all at once or one by one, straight or through the common state,
+// Direct3D leaves a choice, chance decides: all at once or one by one, straight or through another state,
 // by a barrier or by promotion.
 class ResourceStates {
   public:
