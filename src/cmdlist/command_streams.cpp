@@ -4,13 +4,13 @@
 
 namespace BRIVO {
 
-void RecordedBatch::ContinueAt(u64 address) {
+void RecordedBatch::ContinueAt(u64 target) {
     assert(link != nullptr && "an empty batch has no end");
-    if (std::exchange(next, address) == address) return;
-    if (address == End) {
+    if (std::exchange(next, target) == target) return;
+    if (target == End) {
         ::new (link) CmdBatchEnd;
     } else {
-        ::new (link) CmdBatchJump{.target = address};
+        ::new (link) CmdBatchJump{.target = target};
     }
 }
 
