@@ -79,7 +79,7 @@ Subject EmptyDriver() {
             .prepare = [=](std::size_t n) { memory->resize(n); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, EmptyDriver, bench::AtMost{3});
-BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, EmptyDriver, bench::AtMost{3});
+BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, EmptyDriver, bench::AtMost{2});
+BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, EmptyDriver, bench::AtMost{2.15});
 
 }  // namespace

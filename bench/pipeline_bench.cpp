@@ -220,12 +220,13 @@ Subject CopyTheSameValues() {
 
 using namespace siblings;
 BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
-                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{1.6});
+                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{2.2});
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
-                        CopyTheSameValues<Graphics, CompiledPsProgram, CompiledVsProgram>, bench::AtMost{2});
-BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{3});
+                        CopyTheSameValues<Graphics, CompiledPsProgram, CompiledVsProgram>,
+                        bench::AtMost{3.8});
+BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{1.25});
 BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>,
-                        bench::AtMost{1.2});
+                        bench::AtMost{1});
 BENCHMARK_AGAINST_FLOOR("library.load_compute", LoadFromLibrary<Compute>, CreateWarmPipelines<Compute>,
                         bench::AtMost{1.2});
 

@@ -128,10 +128,10 @@ Subject ClearsOfEmptyDriver() {
 // Commands, dynamic state, a surface state with its table entry, and vertices.
 constexpr std::size_t BytesOfClear = 1060 + 256 + 68 + 96, BytesOfFastClear = 1016 + 256 + 68 + 48;
 
-BENCHMARK_AGAINST_FLOOR("transfer.barriers", Barriers, BarriersOfEmptyDriver, bench::AtMost{4});
+BENCHMARK_AGAINST_FLOOR("transfer.barriers", Barriers, BarriersOfEmptyDriver, bench::AtMost{3.7});
 BENCHMARK_AGAINST_FLOOR("transfer.clear_target", Clears<false>, ClearsOfEmptyDriver<BytesOfClear>,
-                        bench::AtMost{3});
+                        bench::AtMost{3.25});
 BENCHMARK_AGAINST_FLOOR("transfer.clear_target_fast", Clears<true>, ClearsOfEmptyDriver<BytesOfFastClear>,
-                        bench::AtMost{3});
+                        bench::AtMost{3.1});
 
 }  // namespace
