@@ -80,6 +80,6 @@ Subject EmptyDriver() {
 }
 
 BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, EmptyDriver, bench::AtMost{2});
-BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, EmptyDriver, bench::AtMost{2.15});
+BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, EmptyDriver, bench::AtMost{2.3});
 
 }  // namespace

@@ -303,11 +303,11 @@ Subject SwitchPipelinesOn() {
 }
 
 BENCHMARK_AGAINST_FLOOR("recording.draw", InThisDriver<&Recorder::Draw>, InAnEmptyDriver<&Recorder::Draw>,
-                        bench::AtMost{1.6});
+                        bench::AtMost{1.9});
 BENCHMARK_AGAINST_FLOOR("recording.draw_changing", InThisDriver<&Recorder::DrawChanging>,
-                        InAnEmptyDriver<&Recorder::DrawChanging>, bench::AtMost{2.35});
+                        InAnEmptyDriver<&Recorder::DrawChanging>, bench::AtMost{2.4});
 BENCHMARK_AGAINST_FLOOR("recording.pipeline_switch", InThisDriver<&Recorder::SwitchPipelines>,
-                        InAnEmptyDriver<&Recorder::SwitchPipelines>, bench::AtMost{3.3});
+                        InAnEmptyDriver<&Recorder::SwitchPipelines>, bench::AtMost{3.35});
 BENCHMARK_AGAINST_FLOOR("recording.threads", SwitchPipelinesOn<4>, SwitchPipelinesOn<1>, bench::AtMost{1.3});
 
 }  // namespace

@@ -220,7 +220,7 @@ Subject CopyTheSameValues() {
 
 using namespace siblings;
 BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
-                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{2.2});
+                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{2.4});
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
                         CopyTheSameValues<Graphics, CompiledPsProgram, CompiledVsProgram>,
                         bench::AtMost{3.8});

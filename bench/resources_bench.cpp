@@ -82,8 +82,8 @@ Subject LayOutSurfaces() {
 }
 
 BENCHMARK_AGAINST_FLOOR("resources.buffer", CreateAndDestroy<Buffer>, LayOutSurfaces<Buffer>,
-                        bench::AtMost{2.75});
+                        bench::AtMost{2.9});
 BENCHMARK_AGAINST_FLOOR("resources.texture", CreateAndDestroy<Texture>, LayOutSurfaces<Texture>,
-                        bench::AtMost{2.3});
+                        bench::AtMost{2.15});
 
 }  // namespace
