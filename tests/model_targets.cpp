@@ -217,7 +217,8 @@ void AddTargetOperations(RandomTransfers& transfers) {
         shape.mipCount = static_cast<u16>(isMultisampled ? 1 : 1 + transfers.Below(3));
         shape.sampleCount = isMultisampled ? 2u << transfers.Below(4) : 1;
         for (u32 twin = 0; twin < 2; ++twin)
-            transfers.textures.emplace_back(transfers.app.device, shape, transfers.random);
+            transfers.textures.emplace_back(transfers.app.device, transfers.WithRandomAccess(shape),
+                                            transfers.random);
     }
     for (const u32 flag : {ResourceFlags::RenderTarget, ResourceFlags::DepthStencil})
         transfers.operations.push_back(std::bind_front(RandomClears, std::ref(transfers), flag));

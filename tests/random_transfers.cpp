@@ -115,6 +115,12 @@ ddi::ResourceDescription RandomTransfers::InRandomLayout(ddi::ResourceDescriptio
     const u32 colorFlags[] = {0, ResourceFlags::RenderTarget,
                               shape.sampleCount == 1 ? ResourceFlags::UnorderedAccess : 0};
     shape.flags = IsDepth(shape.format) ? ResourceFlags::DepthStencil : IsPlain(row) ? OneOf(colorFlags) : 0;
+    return WithRandomAccess(shape);
+}
+
+ddi::ResourceDescription RandomTransfers::WithRandomAccess(ddi::ResourceDescription shape) {
+    if (shape.sampleCount == 1 && !IsDepth(shape.format) && Below(3) == 0)
+        shape.flags |= ResourceFlags::SimultaneousAccess;
     return shape;
 }
 

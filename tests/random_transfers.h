@@ -27,6 +27,8 @@ class RandomTransfers {
     auto& OneOf(Range& range) {
         return range[Below(static_cast<u32>(std::size(range)))];
     }
+    // Now and then for several queues at once, where that is allowed.
+    ddi::ResourceDescription WithRandomAccess(ddi::ResourceDescription shape);
     // Null when none is found.
     ModelResource* TextureThat(const std::function<bool(ModelResource&)>& suits);
     // Up to three, inside, partly outside, outside or empty.

@@ -10,12 +10,16 @@ namespace {
 using ddi::AllSubresources;
 using State = ddi::ResourceState;
 
-bool IsBuffer(const ModelResource& resource) {
-    return resource.Description().dimension == ddi::ResourceDimension::Buffer;
+// In the common state these wait for any use, which needs no barrier.
+bool AllowsSimultaneousAccess(const ModelResource& resource) {
+    const ddi::ResourceDescription& shape = resource.Description();
+    return shape.dimension == ddi::ResourceDimension::Buffer ||
+           (shape.flags & ddi::ResourceFlags::SimultaneousAccess) != 0;
 }
 
 bool IsPromotedTo(const ModelResource& resource, u32 state) {
-    return IsBuffer(resource) || state == State::CopySource || state == State::CopyDestination;
+    return AllowsSimultaneousAccess(resource) || state == State::CopySource ||
+           state == State::CopyDestination;
 }
 
 void LeaveInHalves(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state,
@@ -89,7 +93,8 @@ void ResourceStates::Rest(const CommandList& list) {
 void ResourceStates::Decay() {
     for (auto& [resource, states] : states_) {
         for (Tracked& now : states) {
-            if (IsBuffer(*resource) || (now.isPromoted && now.state == State::CopySource)) now = {};
+            if (AllowsSimultaneousAccess(*resource) || (now.isPromoted && now.state == State::CopySource))
+                now = {};
         }
     }
 }

@@ -28,7 +28,8 @@ class ResourceStates {
 
     // Back to the common state, with barriers.
     void Rest(const CommandList& list);
-    // What the end of an ExecuteCommandLists does by itself: buffers, and what reads have promoted.
+    // What the end of an ExecuteCommandLists does by itself: resources that allow simultaneous access, as all
+    // buffers do, and what reads have promoted.
     void Decay();
 
     // Copy queues find everything in the common state, and leave it there without a barrier.

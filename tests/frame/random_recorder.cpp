@@ -113,8 +113,11 @@ void RandomRecorder::TakeTurn(List list, u32 turn) {
         const u32 size = own[0].width / 8;
         sim::CopyBytes(list, common, size * Below(2), own, size * Below(8), size);
         for (u32 i = 0; i < Operations; ++i) shared.RecordOne(list);
-        shared.states.Rest(list);
+        shared.states.UseAll(list, common, ResourceState::CopySource);
         sim::CopyBytes(list, own, size * Below(8), common, size * Below(2), size);
+        // The list is the last of its call: what decays then goes to the next queue without a barrier.
+        shared.states.Decay();
+        shared.states.Rest(list);
     });
 }
 
