@@ -32,7 +32,7 @@ BorderColorPool::BorderColorPool(const RuntimeMemory& memory) : pool_(memory, Me
     for (u32 i = 0; i < 16; ++i) {
         Color color;
         for (u32 channel = 0; channel < 4; ++channel) color[channel] = base::Bit(i, channel) ? 1.0f : 0.0f;
-        Place(color);
+        AddColor(color, Write(std::bit_cast<std::array<u32, 4>>(color)));
     }
 }
 
@@ -46,7 +46,9 @@ u32 BorderColorPool::GetBorderColorAddress(const Color& color) {
     const std::unique_lock lock(mutex_);
     if (const auto known = places_.find(Record(record)); known != places_.end()) return known->second;
     if (!HasRoomForColors()) return NearestTo(color);
-    return places_.emplace(std::vector(record.begin(), record.end()), Place(color)).first->second;
+    const u32 place = Place(record);
+    AddColor(color, place);
+    return place;
 }
 
 u32 BorderColorPool::GetStaticSamplersAddress(Record samplers) {
@@ -54,8 +56,7 @@ u32 BorderColorPool::GetStaticSamplersAddress(Record samplers) {
     if (const auto known = places_.find(samplers); known != places_.end()) return known->second;
     const u64 size = base::AlignUp(samplers.size_bytes(), Alignment);
     if (samplerBytes_ + size > SamplerBytes) throw Exception(E_OUTOFMEMORY);
-    const u32 place =
-        places_.emplace(std::vector(samplers.begin(), samplers.end()), Write(samplers)).first->second;
+    const u32 place = Place(samplers);
     samplerBytes_ += size;
     return place;
 }
@@ -83,10 +84,17 @@ u32 BorderColorPool::NearestTo(const Color& color) const {
     return nearest;
 }
 
-u32 BorderColorPool::Place(const Color& color) {
-    const u32 place = Write(std::bit_cast<std::array<u32, 4>>(color));
+void BorderColorPool::AddColor(const Color& color, u32 place) {
     colors_.push_back({color, SumOf(color), place});
     if (!HasRoomForColors()) std::ranges::sort(colors_, {}, &PlacedColor::sum);
+}
+
+// Nothing can fail once the record is written, so its place is never lost.
+u32 BorderColorPool::Place(Record record) {
+    decltype(places_) added;
+    u32& place = added[std::vector(record.begin(), record.end())];
+    place = Write(record);
+    places_.merge(added);
     return place;
 }
 

@@ -41,7 +41,8 @@ class BorderColorPool {
 
     bool HasRoomForColors() const;
     u32 NearestTo(const Color& color) const;
-    u32 Place(const Color& color);
+    void AddColor(const Color& color, u32 place);
+    u32 Place(Record record);
     u32 Write(Record record);
 
     GpuPool pool_;
