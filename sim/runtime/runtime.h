@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "base/bytes.h"
@@ -81,8 +82,8 @@ class Runtime {
     std::size_t RunBackgroundWork();  // and what it asks for in turn; answers how many pieces
     std::size_t DiscardBackgroundWork();
 
-    std::map<std::string, std::vector<u8>> shaderCache;  // by key
-    std::map<std::u16string, u32> driverKey;             // registry values of the adapter's driver
+    std::unordered_map<std::string, std::vector<u8>> shaderCache;  // by key
+    std::map<std::u16string, u32> driverKey;                       // registry values of the adapter's driver
     std::function<HRESULT(void* data, u32 size)>
         escape;  // answers the driver's escapes in the kernel's place
 
