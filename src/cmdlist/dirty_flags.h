@@ -41,14 +41,11 @@ constexpr Dirty operator|(Dirty a, Dirty b) {
     return static_cast<Dirty>(static_cast<u32>(a) | static_cast<u32>(b));
 }
 
-inline constexpr Dirty ReadByDraws =
-    Dirty::GraphicsPipeline | Dirty::GraphicsStateLost | Dirty::DepthStencil | Dirty::Topology |
-    Dirty::IndexBuffer | Dirty::VertexBuffers | Dirty::FirstVertexBuffer | Dirty::RenderTargets |
-    Dirty::Scissors | Dirty::Viewports | Dirty::BlendFactor | Dirty::ViewInstances |
-    Dirty::GraphicsArguments | Dirty::StreamOutput | Dirty::SamplePattern | Dirty::ClearColors |
-    Dirty::StencilCacheMode | Dirty::StageBlocks | Dirty::PushConstants;
-inline constexpr Dirty ReadByDispatches =
-    Dirty::ComputePipeline | Dirty::ComputeStateLost | Dirty::ComputeKernel | Dirty::ComputeArguments;
+constexpr Dirty operator-(Dirty flags, Dirty others) {
+    return static_cast<Dirty>(static_cast<u32>(flags) & ~static_cast<u32>(others));
+}
+
+inline constexpr Dirty ReadByDispatches{0xFFu << 24}, ReadByDraws = Dirty{~0u} - ReadByDispatches;
 
 // What draws lose to work of any other sort. A list raises it itself whenever it selects another
 // buffer, and ComputeStateLost too: a draw or dispatch that finds no flag raised finds its buffer selected.

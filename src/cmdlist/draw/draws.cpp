@@ -43,8 +43,9 @@ bool HasPlainDraws(const Device& device) {
     list.state.draws.isPlain = pipeline.isPlain && HasPlainDraws(list.device);
 }
 
+constexpr Dirty Constants = Dirty::GraphicsArguments | Dirty::StageBlocks | Dirty::PushConstants;
+
 [[gnu::always_inline]] inline void FlushConstants(CommandList& list) {
-    constexpr Dirty Constants = Dirty::GraphicsArguments | Dirty::StageBlocks | Dirty::PushConstants;
     DirtyFlags& dirty = list.state.dirty;
     if (!dirty.Any(Constants)) return;
     if (dirty.Any(Dirty::GraphicsArguments)) UploadRootArguments(list);
@@ -58,10 +59,10 @@ void FlushRenderTargets(CommandList& list) {
     Flush<Dirty::RenderTargets, BindRenderTargets>(list);
 }
 
-// What few draws change.
-constexpr Dirty Seldom = Dirty::SamplePattern | Dirty::Topology | Dirty::RenderTargets | Dirty::Scissors |
-                         Dirty::Viewports | Dirty::BlendFactor | Dirty::ViewInstances | Dirty::StreamOutput |
-                         Dirty::ClearColors | Dirty::StencilCacheMode;
+// What many draws change has its step in FlushDrawState, all the rest in ReissueDirtyState.
+constexpr Dirty Often = Dirty::GraphicsPipeline | Dirty::GraphicsStateLost | Dirty::DepthStencil |
+                        Dirty::IndexBuffer | Dirty::VertexBuffers | Dirty::FirstVertexBuffer | Constants;
+constexpr Dirty Seldom = ReadByDraws - Often;
 
 [[gnu::noinline]] void ReissueDirtyState(CommandList& list) {
     Flush<Dirty::SamplePattern, EmitSamplePattern>(list);
