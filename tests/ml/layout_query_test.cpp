@@ -226,9 +226,10 @@ TEST_F(LayoutQueryTest, StaysInsideTheCallersMemory) {
         Query(guid::Gemm, ForQuery(DescribeGemm()), std::vector<std::string>(Most, "0000"), 1000);
     EXPECT_THAT(all, testing::EndsWith(" 14 15 "));
 
-    Words input(1008 / sizeof(u64)), output(6920 / sizeof(u64), Untouched);
-    EXPECT_EQ(Ask({guid::Gemm, input.data(), 1007, output.data(), 6920}), E_INVALIDARG);
-    EXPECT_EQ(Ask({guid::Gemm, input.data(), 1008, output.data(), 6919}), E_INVALIDARG);
+    constexpr u64 Size = sizeof(u64) * (4 * Most + 1) + PackedSize<GemmQueryDesc>();
+    Words input(Size / sizeof(u64)), output(6920 / sizeof(u64), Untouched);
+    EXPECT_EQ(Ask({guid::Gemm, input.data(), Size - 1, output.data(), 6920}), E_INVALIDARG);
+    EXPECT_EQ(Ask({guid::Gemm, input.data(), Size, output.data(), 6919}), E_INVALIDARG);
     EXPECT_EQ(Ask({guid::Gemm, nullptr, 0, output.data(), 0}), E_INVALIDARG);
     EXPECT_THAT(output, Each(Untouched));
     EXPECT_EQ(Ask({guid::Gemm, input.data(), 0, output.data(), 0}), S_OK);

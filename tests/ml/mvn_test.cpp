@@ -107,6 +107,15 @@ TEST_F(MvnTest, NormalizesScalesAndShifts) {
     }
 }
 
+TEST_F(MvnTest, AppliesEachActivation) {
+    for (const MetaCommandOptionalActivation& activation : AllActivations()) {
+        SCOPED_TRACE(ActivationFunctionName(activation.Code()));
+        MvnCreateDesc mvn = DescribeNormalization({});
+        mvn.Attributes.Activation = activation;
+        ExpectRightNormalization(mvn);
+    }
+}
+
 TEST_F(MvnTest, KeepsItsPrecisionAroundALargeMean) {
     ExpectRightNormalization(DescribeNormalization({}), 3000);
 }

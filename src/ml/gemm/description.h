@@ -75,6 +75,8 @@ GemmCreateDesc ImportGemmDesc(const CreationRequest& request);
 // Makes an untransposed vector of a transposed one: both lie in memory alike.
 void FoldGemmVectorTranspose(GemmCreateDesc& gemm);
 
+// Whether kernels can run these values: one rule for creation, the query and the selection catalogue.
+bool AreAttributesSupported(const GemmAttributes& attributes);
 // Kernels take their bounds from the output and from A, and would leave any operand that is smaller.
 template <class Tensor>
 bool DoSizesAgree(const GemmDesc<Tensor>& gemm);

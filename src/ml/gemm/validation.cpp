@@ -24,9 +24,8 @@ bool IsBatch(const TensorShape& tensor) {
 }
 
 template <class Tensor>
-bool HasSupportedAttributes(const GemmDesc<Tensor>& gemm) {
-    return IsActivationSupported(gemm.Attributes.Activation) && HasUniformTensors(gemm) &&
-           !gemm.OutputDesc.IsManaged();
+bool HasSupportedTensors(const GemmDesc<Tensor>& gemm) {
+    return HasUniformTensors(gemm) && !gemm.OutputDesc.IsManaged();
 }
 
 template <class Tensor>
@@ -36,11 +35,12 @@ bool HasKernelForShapes(const GemmDesc<Tensor>& gemm) {
     return HasKernelForTransforms(gemm) && (!isBatch || gemm.IsRowTimesTransposedMatrix());
 }
 
-// The rules of both creation and the query.
+// What creation and the query both refuse. Dense tensors need less of it, and none of the strides' rules.
 template <class Tensor>
 HRESULT ValidateGemmAttributes(const GemmDesc<Tensor>& gemm) {
     const bool isTransformed = gemm.Attributes.ATransform != None || gemm.Attributes.BTransform != None;
-    if (!HasSupportedAttributes(gemm) || HasRefusedStrides(gemm.ADesc) || HasRefusedStrides(gemm.BDesc) ||
+    if (!AreAttributesSupported(gemm.Attributes) || !HasSupportedTensors(gemm) ||
+        HasRefusedStrides(gemm.ADesc) || HasRefusedStrides(gemm.BDesc) ||
         HasRefusedStrides(gemm.OutputDesc) ||
         (isTransformed && gemm.CDesc.IsPresent() && HasRefusedStrides(gemm.CDesc))) {
         return DXGI_ERROR_UNSUPPORTED;
@@ -85,6 +85,10 @@ struct GemmLayoutRules {
 
 }  // namespace
 
+bool AreAttributesSupported(const GemmAttributes& attributes) {
+    return IsActivationSupported(attributes.Activation);
+}
+
 template <class Tensor>
 bool DoSizesAgree(const GemmDesc<Tensor>& gemm) {
     const auto [m, n, k] = ShapeOf(gemm);
@@ -105,7 +109,8 @@ HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm) {
 }
 
 [[gnu::flatten]] HRESULT ValidateDenseGemmDesc(const GemmCreateDesc& gemm) {
-    if (!HasSupportedAttributes(gemm) || !HasKernelForShapes(gemm)) return DXGI_ERROR_UNSUPPORTED;
+    if (!AreAttributesSupported(gemm.Attributes) || !HasSupportedTensors(gemm) || !HasKernelForShapes(gemm))
+        return DXGI_ERROR_UNSUPPORTED;
     return ValidateProduct(gemm);
 }
 

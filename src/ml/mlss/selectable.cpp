@@ -44,7 +44,7 @@ bool IsSelectable(const ConvolutionDesc<Tensor>& convolution) {
 
 template <class Tensor>
 bool IsSelectable(const GemmDesc<Tensor>& gemm) {
-    return IsActivationSupported(gemm.Attributes.Activation) && HasUsableTensors(gemm.Tensors()) &&
+    return AreAttributesSupported(gemm.Attributes) && HasUsableTensors(gemm.Tensors()) &&
            gemm.OutputDesc.Flags != TensorFlags::Static && !gemm.OutputDesc.IsManaged() &&
            !HasRefusedStrides(gemm.ADesc) && !HasRefusedStrides(gemm.BDesc) &&
            !HasRefusedStrides(gemm.OutputDesc);
