@@ -48,6 +48,10 @@ TEST_F(AdapterCaps, VersionsFollowTheSupportWord) {
     }
 }
 
+TEST_F(AdapterCaps, TheRuntimesNewestVersionIsOffered) {
+    EXPECT_EQ(sim::Adapter(runtime).SupportedVersions().back().word, sim::Device::Newest.word);
+}
+
 TEST_F(AdapterCaps, NoMoreVersionsAreWrittenThanThereIsRoomFor) {
     const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::InterfaceSupport, 0x7FE0));
     const std::vector<ddi::DdiVersion> all = adapter.SupportedVersions();
