@@ -11,7 +11,8 @@
 
 namespace BRIVO {
 
-// The memory that a built-in operation is written to, and the steps that all of them are made of:
+// The memory that a built-in operation is written to, and the steps that all of them are made of. Its kernels
+// are pixel shaders: each piece is a draw.
 //
 //     package.Begin(template, width, height, surfaces);   and the commands that hold for all pieces
 //     for each piece: package.Bind(...), then its commands

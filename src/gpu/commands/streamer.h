@@ -47,6 +47,7 @@ inline constexpr u32 PreambleMode = 0x7008;
 inline constexpr u32 BindingTableMode = 0x7014;
 inline constexpr u32 BindingTableMode2 = 0x20D8;
 inline constexpr u32 PipelineMode = 0x7034;
+// For whoever needs one: no value outlives the call that wrote it.
 constexpr u32 General(u32 number) {
     return 0x2600 + 8 * number;
 }
