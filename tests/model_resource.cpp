@@ -135,6 +135,10 @@ void ModelResource::AddPlane(u32 plane, std::mt19937& random) {
     }
 }
 
+void ModelResource::ForgetGaps() {
+    for (Memory& memory : memory_) kernel_.Read(memory.address, memory.bytes.data(), memory.bytes.size());
+}
+
 std::string ModelResource::FirstDifference() {
     std::ostringstream difference;
     for (const Memory& memory : memory_) {

@@ -43,6 +43,8 @@ class ModelResource {
     // Looks at the memory past the driver: the first element that is not the model's, or the first byte
     // between elements that has changed. Empty when there is none.
     std::string FirstDifference();
+    // Others that lie in the same memory have written between the elements.
+    void ForgetGaps();
 
     const Resource resource;
     std::vector<ModelSubresource> subresources;  // numbered as the runtime does

@@ -204,18 +204,20 @@ void ResolveSamples(const CommandList& list, const Resolve& resolve) {
     ResolveInModel(resolve);
 }
 
+ddi::ResourceDescription RandomTarget(RandomTransfers& transfers, Format format, bool isMultisampled) {
+    const u32 width = 4 + transfers.Below(isMultisampled ? 12 : 40), height = 4 + transfers.Below(20);
+    ddi::ResourceDescription shape = DescribeTexture(
+        format, width, height, IsDepth(format) ? ResourceFlags::DepthStencil : ResourceFlags::RenderTarget);
+    shape.depthOrArraySize = static_cast<u16>(1 + transfers.Below(2));
+    shape.mipCount = static_cast<u16>(isMultisampled ? 1 : 1 + transfers.Below(3));
+    shape.sampleCount = isMultisampled ? 2u << transfers.Below(4) : 1;
+    return shape;
+}
+
 void AddTargetOperations(RandomTransfers& transfers) {
-    constexpr Format Formats[] = {
-        Format::R8G8B8A8_UNORM, Format::R16G16_SINT,       Format::R16G16B16A16_UNORM,  Format::D16_UNORM,
-        Format::D32_FLOAT,      Format::D24_UNORM_S8_UINT, Format::D32_FLOAT_S8X24_UINT};
-    const u32 number = transfers.Below(std::size(Formats));
-    const u32 flags = number < 3 ? ResourceFlags::RenderTarget : ResourceFlags::DepthStencil;
+    const Format format = transfers.OneOf(TargetFormats);
     for (const bool isMultisampled : {false, transfers.hasMultisampling}) {
-        const u32 width = 4 + transfers.Below(isMultisampled ? 12 : 40), height = 4 + transfers.Below(20);
-        ddi::ResourceDescription shape = DescribeTexture(Formats[number], width, height, flags);
-        shape.depthOrArraySize = static_cast<u16>(1 + transfers.Below(2));
-        shape.mipCount = static_cast<u16>(isMultisampled ? 1 : 1 + transfers.Below(3));
-        shape.sampleCount = isMultisampled ? 2u << transfers.Below(4) : 1;
+        const ddi::ResourceDescription shape = RandomTarget(transfers, format, isMultisampled);
         for (u32 twin = 0; twin < 2; ++twin)
             transfers.textures.emplace_back(transfers.app.device, transfers.WithRandomAccess(shape),
                                             transfers.random);

@@ -26,6 +26,13 @@ struct Resolve {
 };
 void ResolveSamples(const CommandList& list, const Resolve& resolve);
 
+// A small one, which the driver compresses and clears fast.
+ddi::ResourceDescription RandomTarget(RandomTransfers& transfers, ddi::Format format, bool isMultisampled);
+inline constexpr ddi::Format TargetFormats[] = {
+    ddi::Format::R8G8B8A8_UNORM,      ddi::Format::R16G16_SINT, ddi::Format::R16G16B16A16_UNORM,
+    ddi::Format::D16_UNORM,           ddi::Format::D32_FLOAT,   ddi::Format::D24_UNORM_S8_UINT,
+    ddi::Format::D32_FLOAT_S8X24_UINT};
+
 // Adds textures for them, and these clears and resolves with their barriers.
 void AddTargetOperations(RandomTransfers& transfers);
 

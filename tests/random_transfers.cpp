@@ -33,10 +33,6 @@ constexpr Format OtherFormats[] = {Format::R8G8B8A8_UNORM,
 constexpr Format DepthFormats[] = {Format::D16_UNORM, Format::D32_FLOAT, Format::D24_UNORM_S8_UINT,
                                    Format::D32_FLOAT_S8X24_UINT};
 
-bool IsDepth(Format format) {
-    return std::ranges::count(DepthFormats, format) != 0;
-}
-
 // The GPU draws to it as it is.
 bool IsPlain(const SurfaceFormat& format) {
     return format.BlockWidth() == 1 && format.planes == 0 && format.bits != 96;
@@ -52,6 +48,10 @@ std::string Describe(const ddi::ResourceDescription& shape) {
 }
 
 }  // namespace
+
+bool IsDepth(Format format) {
+    return std::ranges::count(DepthFormats, format) != 0;
+}
 
 RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 pairs, bool multisamples)
     : app(application), hasMultisampling(multisamples), random(seed) {
@@ -127,7 +127,7 @@ ddi::ResourceDescription RandomTransfers::WithRandomAccess(ddi::ResourceDescript
 ModelResource* RandomTransfers::TextureThat(const std::function<bool(ModelResource&)>& suits) {
     std::vector<ModelResource*> found;
     for (ModelResource& texture : textures) {
-        if (suits(texture)) found.push_back(&texture);
+        if (states.IsActive(texture) && suits(texture)) found.push_back(&texture);
     }
     return found.empty() ? nullptr : OneOf(found);
 }
@@ -213,13 +213,13 @@ void RandomTransfers::CopyWithFootprint(const CommandList& list) {
 }
 
 void RandomTransfers::CopyBetweenTextures(const CommandList& list) {
-    ModelResource& source = OneOf(textures);
+    ModelResource& source = AnyTexture();
     const u32 from = Below(static_cast<u32>(source.subresources.size()));
     const ModelSubresource& model = source[from];
     std::vector<CopySide> targets;
     for (ModelResource& texture : textures) {
         const u32 to = Below(static_cast<u32>(texture.subresources.size()));
-        const bool isOther = &texture != &source || to != from;
+        const bool isOther = states.IsActive(texture) && (&texture != &source || to != from);
         if (isOther && texture[to].elementSize == model.elementSize && texture[to].samples == model.samples)
             targets.push_back({texture, to});
     }
@@ -238,13 +238,14 @@ void RandomTransfers::CopyToTwin(const CommandList& list, ModelResource& source)
     const auto index =
         std::ranges::find(textures, source.Handle(), &ModelResource::Handle) - textures.begin();
     ModelResource& twin = textures[index ^ 1];
+    if (!states.IsActive(twin)) states.Activate(list, twin);
     states.UseAll(list, source, State::CopySource);
     states.UseAll(list, twin, State::CopyDestination);
     CopyWhole(list, twin, source);
 }
 
 void RandomTransfers::CopySomeToTwin(const CommandList& list) {
-    CopyToTwin(list, OneOf(textures));
+    CopyToTwin(list, AnyTexture());
 }
 
 // --- Clears ---
@@ -297,7 +298,7 @@ void RandomTransfers::ClearTexture(const CommandList& list) {
 // Now and then a texture is on its way to the common state meanwhile.
 void RandomTransfers::RecordOne(const CommandList& list) {
     if (Below(4) != 0) return OneOf(operations)(list);
-    const ModelResource& texture = OneOf(textures);
+    const ModelResource& texture = AnyTexture();
     const u32 subresource = Below(static_cast<u32>(texture.subresources.size()));
     states.BeginLeaving(list, texture, subresource);
     OneOf(operations)(list);
@@ -314,6 +315,8 @@ std::vector<std::string> RandomTransfers::Differences() {
     std::vector<std::string> differences;
     for (std::deque<ModelResource>* resources : {&buffers, &textures}) {
         for (ModelResource& resource : *resources) {
+            if (!states.IsActive(resource)) continue;
+            if (resource.Description().placementBuffer != nullptr) resource.ForgetGaps();
             std::string difference = resource.FirstDifference();
             if (difference.empty() && !(difference = ReadBackDifference(app, resource)).empty())
                 difference = "read back, " + difference;

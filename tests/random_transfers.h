@@ -8,6 +8,8 @@
 
 namespace sim {
 
+bool IsDepth(ddi::Format format);
+
 // Random resources, and random work on them and on their models. The same seed gives the same sequence.
 class RandomTransfers {
   public:
@@ -29,8 +31,11 @@ class RandomTransfers {
     }
     // Now and then for several queues at once, where that is allowed.
     ddi::ResourceDescription WithRandomAccess(ddi::ResourceDescription shape);
-    // Null when none is found.
+    // Of those that are in use. Null when none is found.
     ModelResource* TextureThat(const std::function<bool(ModelResource&)>& suits);
+    ModelResource& AnyTexture() {
+        return *TextureThat([](ModelResource&) { return true; });
+    }
     // Up to three, inside, partly outside, outside or empty.
     std::vector<ddi::Rect> RectsAround(u32 width, u32 height);
     // Slices of a mip, of an array or a volume.
@@ -38,7 +43,7 @@ class RandomTransfers {
     // Barriers for what a view reaches, in all planes.
     void UseView(const CommandList& list, ModelResource& texture, const ddi::TextureTarget& view, u32 state);
 
-    // Copies all of the texture to the one that differs only in layout and flags.
+    // Copies all of the texture to the one that differs only in layout and flags, and puts that in use.
     void CopyToTwin(const CommandList& list, ModelResource& source);
 
     // Each records a call, or nothing when it finds no resources that suit it.
@@ -50,6 +55,7 @@ class RandomTransfers {
     std::mt19937 random;
     ResourceStates states{random};
     std::deque<ModelResource> buffers;
+    std::optional<ModelResource> sharedMemory;  // of some of the textures
     std::deque<ModelResource> textures;
 
   private:

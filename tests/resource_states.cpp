@@ -86,8 +86,32 @@ void ResourceStates::EndLeaving(const CommandList& list, const ModelResource& re
     now = {};
 }
 
+// An application names both textures, one or none. The runtime makes a ranged barrier of that, which has room
+// for one.
+void ResourceStates::Activate(const CommandList& list, const ModelResource& resource) {
+    constexpr u32 WasAliasing = 8;
+    const ModelResource*& active = active_[resource.Description().placementBuffer];
+    for (u32 i = 0; active != nullptr && i < active->subresources.size(); ++i) EndLeaving(list, *active, i);
+    const ModelResource* const named = Chance() ? active : Chance() ? &resource : nullptr;
+    const ddi::ResourceBarrier barrier{.type = ddi::BarrierType::Ranged,
+                                       .flags = WasAliasing,
+                                       .resource = named != nullptr ? named->Handle() : nullptr,
+                                       .subresource = AllSubresources,
+                                       .rangeEnd = ~u64{0}};
+    list.Call(slot::ResourceBarrier, 1, &barrier);
+    active = &resource;
+}
+
+bool ResourceStates::IsActive(const ModelResource& resource) const {
+    const BRIVO::HandleRecord* buffer = resource.Description().placementBuffer;
+    const auto found = active_.find(buffer);
+    return buffer == nullptr || (found != active_.end() && found->second == &resource);
+}
+
 void ResourceStates::Rest(const CommandList& list) {
-    for (const auto& [resource, states] : states_) UseAll(list, *resource, State::Common);
+    for (const auto& [resource, states] : states_) {
+        if (IsActive(*resource)) UseAll(list, *resource, State::Common);
+    }
 }
 
 void ResourceStates::Decay() {

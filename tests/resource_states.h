@@ -26,6 +26,11 @@ class ResourceStates {
     void BeginLeaving(const CommandList& list, const ModelResource& resource, u32 subresource);
     void EndLeaving(const CommandList& list, const ModelResource& resource, u32 subresource);
 
+    // Of textures that lie in the same buffer only one is in use, at first none. This barrier puts another in
+    // its place, whose contents are lost; the other functions must not see the rest.
+    void Activate(const CommandList& list, const ModelResource& resource);
+    bool IsActive(const ModelResource& resource) const;
+
     // Back to the common state, with barriers.
     void Rest(const CommandList& list);
     // What the end of an ExecuteCommandLists does by itself: resources that allow simultaneous access, as all
@@ -49,6 +54,7 @@ class ResourceStates {
 
     std::mt19937& random_;
     std::map<const ModelResource*, std::vector<Tracked>> states_;
+    std::map<const BRIVO::HandleRecord*, const ModelResource*> active_;  // by the buffer that they lie in
 };
 
 }  // namespace sim

@@ -178,7 +178,7 @@ void BuiltinKernels::operator()(const Draw& draw) {
         if (!RunFastClearOrResolve(rectangles)) DrawIntoDepthBuffers(rectangles);
         return;
     }
-    PrepareTarget(memory_.Through(Cache::RenderTargets), rectangles.SurfaceState(0));
+    PrepareTarget(memory_.Through(Cache::RenderTargets), rectangles.SurfaceState(0), rectangles.Rectangles());
     for (const DrawnRectangle& rectangle : rectangles.Rectangles()) Run(*kernel, rectangles, rectangle);
 }
 

@@ -21,14 +21,11 @@ class DepthBuffers {
           depth_(DescribeDepth()) {}
 
     u32 Samples() const { return depth_.Samples(); }
-    bool IsCoveredBy(const DrawnRectangle& area) const {
-        return area.left == 0 && area.top == 0 && area.right >= depth_.Width() &&
-               area.bottom >= depth_.Height();
-    }
 
     void WriteDepth(const DrawnRectangle& area, f32 depth) const {
         if (!Bit(command_[1], 28)) return;
         if (HasHierarchy()) {
+            Mark().Validate(Covers(area, depth_));
             ResolveDepth(AllOf(depth_));
             Mark().Set(false);
         }
@@ -42,7 +39,7 @@ class DepthBuffers {
     void ClearDepth(const DrawnRectangle& area) const {
         if (!Bit(command_[1], 28)) return;
         const f32 depth = ClearValue();
-        IsCoveredBy(area) ? Mark().Set(true) : WriteDepth(area, depth);
+        Covers(area, depth_) ? Mark().Set(true) : WriteDepth(area, depth);
     }
     void ResolveDepth(DrawnRectangle area) const {
         area.right = std::min(area.right, Mark().ClearedWidth());

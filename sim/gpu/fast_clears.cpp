@@ -89,6 +89,13 @@ void FastClearMark::SetCompressed(bool isCompressed) const {
     memory_.Store<StoredMark>(address_, isCompressed ? StoredMark{StoredMark::Compressed, 0} : StoredMark{});
 }
 
+void FastClearMark::Validate(bool isReplaced) const {
+    const u32 magic = memory_.Load<StoredMark>(address_).magic;
+    if (magic == 0 || magic == StoredMark::Cleared || magic == StoredMark::Compressed) return;
+    if (!isReplaced) throw GpuFault("An auxiliary surface still holds what its memory was used for before.");
+    Set(false);
+}
+
 void Fill(GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
           const ElementBytes& element) {
     const DrawnRectangle area = rectangle.ClippedTo(surface);
@@ -105,6 +112,11 @@ DrawnRectangle AllOf(const PixelSurface& surface) {
     return {.right = static_cast<u32>(surface.Width()), .bottom = surface.Height()};
 }
 
+bool Covers(const DrawnRectangle& rectangle, const PixelSurface& surface) {
+    return rectangle.left == 0 && rectangle.top == 0 && rectangle.right >= surface.Width() &&
+           rectangle.bottom >= surface.Height();
+}
+
 PixelSurface ThroughCompression(GpuMemory& memory, const SurfaceState& state, const PixelSurface& surface) {
     if (ModeOf(state) != LosslessCompression) return surface;
     return surface.Compressed(FastClearMark::Of(memory, state, surface)->IsCompressed());
@@ -113,16 +125,21 @@ PixelSurface ThroughCompression(GpuMemory& memory, const SurfaceState& state, co
 std::optional<ElementBytes> FastClearedElement(GpuMemory& memory, const SurfaceState& state,
                                                const PixelSurface& surface) {
     const auto mark = FastClearMark::Of(memory, state, surface);
+    if (mark) mark->Validate(false);
     if (!mark || !mark->IsSet()) return std::nullopt;
     return ClearValueOf(state, surface);
 }
 
-void PrepareTarget(GpuMemory& memory, const SurfaceState& state) {
+void PrepareTarget(GpuMemory& memory, const SurfaceState& state,
+                   const std::vector<DrawnRectangle>& rectangles) {
     constexpr u32 Null = 7;
     if (state[0] >> 29 == Null || ModeOf(state) == 0) return;
     const PixelSurface target(state, PixelSurface::Use::Target);
     const auto mark = FastClearMark::Of(memory, state, target);
     if (!mark) return;
+    // With several samples each pixel has a mark of its own.
+    mark->Validate(target.Samples() > 1 ||
+                   std::ranges::any_of(rectangles, [&](auto& drawn) { return Covers(drawn, target); }));
     if (mark->IsSet()) {
         Fill(memory, target, AllOf(target), ClearValueOf(state, target));
         mark->Set(false);
@@ -139,6 +156,7 @@ bool RunFastClearOrResolve(const RectangleDraw& draw) {
     const auto mark = FastClearMark::Of(targets, draw.SurfaceState(0), target);
     if (!mark) throw GpuFault("A fast clear or its resolve finds no auxiliary surface.");
     ExpectWholeMip(draw, target);
+    mark->Validate(true);
     if (work == FastClear) {
         mark->Set(true);
     } else if (mark->IsSet()) {

@@ -7,6 +7,9 @@
 // filled with it before it is drawn to. Everybody else sees the old pixels. The first write through lossless
 // compression turns over every byte of the mip and marks it as compressed. Only surface states that have that
 // compression too, and the full resolve, read the pixels again.
+//
+// Where memory was used for something else, anything may lie in place of a mark. A clear, a resolve or a draw
+// of the whole mip replaces it; any other use is a GpuFault.
 
 namespace sim {
 
@@ -27,6 +30,9 @@ class FastClearMark {
     bool IsCompressed() const;
     void SetCompressed(bool isCompressed) const;
 
+    // Goes in front of each use, which may replace all of the mip or not.
+    void Validate(bool isReplaced) const;
+
   private:
     class GpuMemory& memory_;
     u64 address_;
@@ -37,6 +43,7 @@ class FastClearMark {
 void Fill(class GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
           const ElementBytes& element);
 DrawnRectangle AllOf(const PixelSurface& surface);
+bool Covers(const DrawnRectangle& rectangle, const PixelSurface& surface);
 
 // The surface as this state of it finds it.
 PixelSurface ThroughCompression(class GpuMemory& memory, const std::array<u32, 16>& state,
@@ -44,8 +51,10 @@ PixelSurface ThroughCompression(class GpuMemory& memory, const std::array<u32, 1
 // What all elements read as through this state; none where they are read from memory.
 std::optional<ElementBytes> FastClearedElement(class GpuMemory& memory, const std::array<u32, 16>& state,
                                                const PixelSurface& surface);
-// Before something is drawn through this state: fills the target where it is fast-cleared, and compresses it.
-void PrepareTarget(class GpuMemory& memory, const std::array<u32, 16>& state);
+// Before these rectangles, or any pixels, are drawn through this state: fills the target where it is
+// fast-cleared, and compresses it.
+void PrepareTarget(class GpuMemory& memory, const std::array<u32, 16>& state,
+                   const std::vector<DrawnRectangle>& rectangles = {});
 
 // A draw whose pixel shader is set to a fast clear or to its resolve. False for any other.
 bool RunFastClearOrResolve(const RectangleDraw& draw);

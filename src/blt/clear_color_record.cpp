@@ -26,10 +26,4 @@ void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateD
         .values = {surface.dwords[0], surface.dwords[1], color[0], color[1], color[2], color[3]}};
 }
 
-void EmitCopyClearFormat(CommandBuffer& commands, u64 record, u64 surfaceState) {
-    if (record == 0) return;
-    new (commands)
-        CmdMemoryCopy{.destination = surfaceState, .source = record + offsetof(AuxStateRecord, surface)};
-}
-
 }  // namespace BRIVO

@@ -25,8 +25,8 @@ Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip);
 // Notes a fast clear through this surface state. `isAll` says that no other mip can be compressed.
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
                         const ClearChannels& color, bool isAll);
-// Notes a write through the lossless compression, and the first dword of its surface state: a later resolve
-// has to know of it, and its format.
+// Notes a write through the lossless compression, of which a later resolve has to know, and the first dword
+// of its surface state.
 inline void EmitStoreCompression(CommandBuffer& commands, u64 record, u32 surfaceDword0) {
     if (record == 0) return;
     new (commands) std::array{
@@ -54,6 +54,5 @@ inline void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceS
         copy.source.low += sizeof(u32);
     }
 }
-void EmitCopyClearFormat(CommandBuffer& commands, u64 record, u64 surfaceState);
 
 }  // namespace BRIVO

@@ -12,8 +12,15 @@ using State = SurfaceStateDescriptor;
 
 constexpr u32 AuxResolveFlushMarker = 6;
 
-State DescribeCompressed(const Resource& texture) {
-    State surface = DescribeSurface(texture, GetTargetFormat(texture, texture.Shape().format));
+// The AuxStateRecord has the same format. But as long as nothing was cleared or copied in a placed texture,
+// that holds whatever the memory was used for before.
+ddi::Format FormatOfCompression(const Resource& texture) {
+    const ddi::Format cleared = texture.FastClearFormat();
+    return cleared != ddi::Format::Unknown ? cleared : texture.Shape().format;
+}
+
+State DescribeCompressed(const Resource& texture, ddi::Format format) {
+    State surface = DescribeSurface(texture, GetTargetFormat(texture, format));
     texture.AttachAuxiliary(surface, CompressionModeOf(texture));
     return surface;
 }
@@ -36,10 +43,11 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
     const Resource& texture = params.texture;
     const SkmResourceInfo& layout = texture.Layout();
     const u64 record = texture.AuxStateAddress();
+    const ddi::Format viewFormat = FormatOfCompression(texture);
     const ClearChannels color =
-        ConvertClearColor(GetHardwareSurfaceFormat(texture.Shape().format), texture.ClearValue().channels);
-    const SurfaceFormat& format = SurfaceFormatOf(texture.Shape().format);
-    State whole = DescribeCompressed(texture);
+        ConvertClearColor(GetHardwareSurfaceFormat(viewFormat), texture.ClearValue().channels);
+    const SurfaceFormat& format = SurfaceFormatOf(viewFormat);
+    State whole = DescribeCompressed(texture, viewFormat);
     SetClearColor(whole, color);
 
     package.Begin(AuxResolvePipelineStateTemplate, static_cast<u32>(layout.width), layout.height, 1);
@@ -58,7 +66,6 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
             const auto binding = package.Bind(AsDrawn(surface, format));
             package.EmitVertexFlushes(AuxResolveFlushMarker);
             package.EmitVertexBuffer(vertices);
-            EmitCopyClearFormat(package.commands, record, binding.targetState);
             EmitCopyClearColor(package.commands, record, binding.targetState);
             package.EmitBindingTable(binding);
             package.EmitRectangles(1, params.isPredicated);

@@ -16,9 +16,9 @@ constexpr u32 Target = ResourceFlags::RenderTarget, Depth = ResourceFlags::Depth
 
 class AuxiliarySurfaces : public ModelTest {
   protected:
-    // All of it, as the driver clears fastest.
-    void Clear(const CommandList& list, ModelResource& texture) {
-        const ddi::TextureTarget all{0, 0, texture.Description().depthOrArraySize};
+    // All of a mip, as the driver clears fastest.
+    void Clear(const CommandList& list, ModelResource& texture, u32 mip = 0) {
+        const ddi::TextureTarget all{mip, 0, texture.Description().depthOrArraySize};
         if (IsDepth(texture)) return ClearDepth(app->device, list, texture, all, ClearFlags::Depth, 1, 0);
         ClearTarget(app->device, list, texture, all, {1, 0, 1, 0});
     }
@@ -126,6 +126,26 @@ TEST_F(AuxiliarySurfaces, OfPlacedTexturesForgetWhoseMemoryItWas) {
                 ExpectContents("in the end");
             }
         }
+    }
+}
+
+// One subresource after the other becomes valid. Until then no resolve may trust what lies there.
+TEST_F(AuxiliarySurfaces, OfPlacedTexturesMayHoldAnythingAtFirst) {
+    for (const TextureShape& shape : Cleared) {
+        SCOPED_TRACE(static_cast<u32>(shape.format));
+        resources.clear();
+        const ModelResource memory(app->device, DescribeBuffer(1 << 18), random);
+        ModelResource& texture =
+            resources.emplace_back(app->device, shape.Description(), random, memory.resource, 0);
+        const CommandList list = NewList();
+        for (u32 i = 0; i < texture.subresources.size(); ++i) {
+            const ddi::DiscardRegion region{0, nullptr, i, 1};
+            list.Call(slot::DiscardResource, texture.Handle(), &region);
+        }
+        for (u32 mip = 0; mip < shape.mips; ++mip) Clear(list, texture, mip);
+        Transition(list, texture.resource, DrawnState(texture), State::Common);
+        Run(list);
+        ExpectContents("cleared");
     }
 }
 

@@ -1,3 +1,4 @@
+#include "tests/aliased_textures.h"
 #include "tests/fixture.h"
 #include "tests/model_targets.h"
 #include "tests/predicates.h"
@@ -10,8 +11,9 @@ namespace {
 class RandomSequence : public ApplicationTest, public testing::WithParamInterface<u32> {};
 
 TEST_P(RandomSequence, AgreesWithThePlainModel) {
-    RandomTransfers transfers(*app, GetParam());
+    RandomTransfers transfers(*app, GetParam(), 4);
     AddTargetOperations(transfers);
+    AddAliasedTextures(transfers);
     const CommandList list = NewList();
     for (u32 round = 0; round < 3; ++round) {
         // Many lists are short, and each lies where the one before it lay.
