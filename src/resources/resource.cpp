@@ -124,11 +124,8 @@ Resource::~Resource() {
     passes_.DestroyResourceObjects();
 }
 
-const ddi::ResourceAllocationInfo& Resource::AllocationInfo() const {
-    std::call_once(isMeasured_, [this] {
-        allocationInfo_ = question_ ? ReportAllocation(device_, *question_) : DescribeOpened(Layout());
-    });
-    return allocationInfo_;
+ddi::ResourceAllocationInfo Resource::AllocationInfo() const {
+    return question_ ? ReportAllocation(device_, *question_) : DescribeOpened(Layout());
 }
 
 // Layouts

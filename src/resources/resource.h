@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <optional>
 
 #include "gpu/cache_control.h"
@@ -114,8 +113,8 @@ class Resource {
     // Of views that use the memory in this way.
     u32 CacheControl(MemoryUsage usage) const;
 
-    // Worked out when it is first asked for, maybe by several threads at once.
-    const ddi::ResourceAllocationInfo& AllocationInfo() const;
+    // Worked out when it is asked for, always with the same answer.
+    ddi::ResourceAllocationInfo AllocationInfo() const;
     HandleRecord* Handle() const { return handle_; }
     const Heap* GetHeap() const { return heap_; }  // null for reserved resources
     // Where the application writes its requests to the driver; null for ordinary resources.
@@ -190,8 +189,6 @@ class Resource {
     const Resource* placedIn_ = nullptr;
     u64 placementOffset_ = 0;
     std::optional<AllocationQuestion> question_;  // none for opened resources: their layout answers
-    mutable std::once_flag isMeasured_;
-    mutable ddi::ResourceAllocationInfo allocationInfo_{};
     std::shared_ptr<ExtensionHeap> extension_;
     ResourcePasses passes_;
     std::shared_ptr<PresentedImage> presented_;
