@@ -12,8 +12,9 @@ using State = SurfaceStateDescriptor;
 
 constexpr u32 AuxResolveFlushMarker = 6;
 
-// The AuxStateRecord has the same format. But as long as nothing was cleared or copied in a placed texture,
-// that holds whatever the memory was used for before.
+// That of the AuxStateRecord is not to be trusted: a copy to one mip notes a format of its own, in which the
+// clear color of another would be wrong, and the record of a placed texture holds anything at first. Whatever
+// is written through the compression has channels of the same sizes.
 ddi::Format FormatOfCompression(const Resource& texture) {
     const ddi::Format cleared = texture.FastClearFormat();
     return cleared != ddi::Format::Unknown ? cleared : texture.Shape().format;

@@ -14,7 +14,7 @@ struct AuxStateRecord {
 
     u32 marker;                     // FastCleared until that clear is resolved
     u32 isCompressed;               // 1: a write may have left lossless compression behind
-    std::array<u32, 2> surface;     // how the surface state of that clear or write began
+    std::array<u32, 2> surface;     // how the surface state of that clear or write began; no resolve reads it
     std::array<u32, 4> clearColor;  // of the last fast clear
     u32 unused[4];
     u64 markerOrFlag;  // on its way from the arithmetic unit to the predicate
