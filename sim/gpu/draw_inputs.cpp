@@ -70,7 +70,7 @@ class InputReader {
         for (const char* name : PlainCommands) Keep(name);
         for (u32 stage = 0; stage < std::size(StageKinds); ++stage) ReadStage(stage);
         CheckStages();
-        inputs_.viewHeap = draw_.bases.bindlessSurfaceState;
+        inputs_.viewHeap = draw_.bases.bindlessSurfaceState.address;
         inputs_.topology = FieldAt(Need("CmdTopology")[1], 0, 6);
         if (draw_.isIndexed) ReadIndices();
         ReadElements();
@@ -289,7 +289,7 @@ class InputReader {
     }
 
     DrawInputs::SurfaceState SurfaceAt(const std::string& table, u32 entry) const {
-        const u64 base = draw_.bases.surfaceState;
+        const GpuBase base = draw_.bases.surfaceState;
         const u32 offset = states_.Load<u32>(base + (Need(table)[1] & 0xFFE0) + 4 * entry);
         if (offset % 64 != 0) Refuse("finds no binding table behind " + table);
         return states_.Load<DrawInputs::SurfaceState>(base + offset);

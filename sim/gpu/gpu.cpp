@@ -245,16 +245,20 @@ void Gpu::SetBases(GpuContext& context, const Command& command) {
     if (command.dwords.size() != 19 && command.dwords.size() != 16) {
         throw GpuFault("CmdStateBases has " + std::to_string(command.dwords.size()) + " dwords.");
     }
-    const auto change = [&](std::size_t dword, u64& base) {
-        const bool isMeant = dword < command.dwords.size() && (command[dword] & 1) != 0;
-        if (isMeant) base = command.Address(dword) & 0xFFFF'FFFF'F000;
+    const auto isGiven = [&](std::size_t dword) {
+        return dword < command.dwords.size() && (command[dword] & 1) != 0;
     };
-    change(1, context.bases.general);
-    change(4, context.bases.surfaceState);
-    change(6, context.bases.dynamicState);
-    change(8, context.bases.indirectData);
-    change(10, context.bases.instructions);
-    change(16, context.bases.bindlessSurfaceState);
+    const auto change = [&](GpuBase& base, std::size_t addressDword, std::size_t sizeDword = ~0) {
+        if (isGiven(addressDword)) base.address = command.Address(addressDword) & 0xFFFF'FFFF'F000;
+        if (isGiven(sizeDword)) base.size = command[sizeDword] & ~0xFFFu;
+    };
+    change(context.bases.general, 1, 12);
+    change(context.bases.surfaceState, 4);
+    change(context.bases.dynamicState, 6, 13);
+    change(context.bases.indirectData, 8, 14);
+    change(context.bases.instructions, 10, 15);
+    change(context.bases.bindlessSurfaceState, 16);
+    if (isGiven(16)) context.bases.bindlessSurfaceState.size = (u64{command[18] >> 12} + 1) * 64;
     KeepState(context, command);
 }
 

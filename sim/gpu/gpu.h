@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <concepts>
 #include <functional>
 #include <map>
 #include <memory>
@@ -27,14 +28,21 @@ struct GpuState {
     const Command* Find(std::string_view name) const { return commands[IndexOf(name)].get(); }
 };
 
-// The addresses that offsets in commands count from.
+// An address that offsets in commands count from. None reaches behind the size that was given with it.
+struct GpuBase {
+    u64 address = 0;
+    u64 size = ~u64{0};
+
+    template <std::integral Offset>
+    u64 operator+(Offset offset) const {
+        if (offset >= size)
+            throw GpuFault("An offset leaves the " + Hex(size) + " bytes from " + Hex(address) + " on.");
+        return address + offset;
+    }
+    bool operator==(const GpuBase&) const = default;
+};
 struct GpuBases {
-    u64 general = 0;
-    u64 surfaceState = 0;
-    u64 dynamicState = 0;
-    u64 indirectData = 0;
-    u64 instructions = 0;
-    u64 bindlessSurfaceState = 0;
+    GpuBase general, surfaceState, dynamicState, indirectData, instructions, bindlessSurfaceState;
 };
 
 // What one hardware context keeps between its batches.

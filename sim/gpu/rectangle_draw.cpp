@@ -71,7 +71,7 @@ std::vector<DrawnRectangle> RectangleDraw::Rectangles() const {
 
 std::array<u32, 16> RectangleDraw::SurfaceState(u32 entry) const {
     GpuMemory& states = memory.Through(Cache::State);
-    const u64 heap = draw.bases.surfaceState;
+    const GpuBase heap = draw.bases.surfaceState;
     const u32 offset = states.Load<u32>(heap + InForce("CmdBindingTablePS")[1] + 4 * entry);
     return states.Load<std::array<u32, 16>>(heap + offset);
 }

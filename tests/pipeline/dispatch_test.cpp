@@ -94,7 +94,7 @@ TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
     constexpr u32 Values = 64;  // behind the root arguments
     EXPECT_EQ(Load<u64>(dispatches[0].indirectData + Values + 8), 0u);
     const sim::Dispatch& dispatch = dispatches[1];
-    EXPECT_EQ(Load<u64>(dispatch.indirectData + Values + 8), dispatch.bases.bindlessSurfaceState);
+    EXPECT_EQ(Load<u64>(dispatch.indirectData + Values + 8), dispatch.bases.bindlessSurfaceState.address);
     EXPECT_EQ(Load<u16>(Load<u64>(dispatch.indirectData + Values)), 0xCDABu);
 
     const u64 sampler = dispatch.bases.dynamicState + ConstantOf(dispatch, Values + 16);

@@ -236,7 +236,7 @@ TEST_F(InjectedKernelTest, ATextureAmongBuffersTakesNoArgument) {
     EXPECT_EQ(dispatch.OfKernel(KernelDescriptor::SharedConstantsLength), 1u);
     EXPECT_EQ(ConstantOf(dispatch, 24), static_cast<u32>(buffer.handle));
     EXPECT_EQ(ConstantOf(dispatch, 64), 1u) << "the second thread's local ID has moved up";
-    const u64 states = dispatch.bases.surfaceState,
+    const u64 states = dispatch.bases.surfaceState.address,
               table = states + 2 * dispatch.OfKernel(KernelDescriptor::BindingTable);
     EXPECT_EQ(Load<u32>(states + Load<u32>(table)) >> 29, 1u) << "the texture";
     EXPECT_EQ(Load<u64>(states + Load<u32>(table + 4) + 32), buffer.address);

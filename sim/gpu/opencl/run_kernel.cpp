@@ -109,7 +109,7 @@ class KernelRun {
         }
         const u32 table = (dispatch_.descriptor[4] & 0xFFE0) * 2;
         if (kernel_.addressing == Addressing::BindingTable && table != 0) {
-            const u64 states = dispatch_.bases.surfaceState;
+            const GpuBase states = dispatch_.bases.surfaceState;
             GpuMemory& cache = memory_.Through(Cache::State);
             const u32 entry = cache.Load<u32>(states + table + launch_.bufferCount * sizeof(u32));
             return {memory_, cache.Load<std::array<u32, 16>>(states + (entry & ~63u))};

@@ -126,7 +126,7 @@ TEST_F(StateHeapGrowth, BindsTheTargetsAgain) {
     }
     const std::vector<sim::Draw>& draws = RunDraws();
     ASSERT_THAT(draws, SizeIs(Draws));
-    EXPECT_NE(draws.front().bases.surfaceState, draws.back().bases.surfaceState);
+    EXPECT_NE(draws.front().bases.surfaceState.address, draws.back().bases.surfaceState.address);
     for (u32 i = 0; i < Draws; ++i) {
         ASSERT_EQ(draws[i].inputs->targets, draws[0].inputs->targets) << i;
         ASSERT_EQ(sim::ArgumentsOf(draws[i], DrawInputs::Geometry).constants[0], i);
