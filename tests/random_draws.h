@@ -45,6 +45,7 @@ class RandomDraws {
     // The model has it already. A call can be made more than once, on lists and on bundles; it keeps its
     // arrays no longer than it lives.
     Call Next();
+    Call NextDraw();
     // Sets again what compute work of the test's own has replaced: heap, root signature and pipeline state.
     void Resume(const CommandList& list) const;
     // Whether a draw would now be drawn, and for a single view.
@@ -79,7 +80,6 @@ class RandomDraws {
 
     u32 Below(u32 end) { return random_() % end; }
     u64 SomeAddress() { return scene.data.Address() + 256 * Below(64); }
-    Call NextDraw();
     Call NextPipeline();
     Call NextArgument();
     Call NextBuffer();

@@ -75,7 +75,9 @@ void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
     if (engines == Engines::Graphics) draws_.Begin(list);
     const u32 calls = engines == Engines::Graphics ? CallsInGraphicsList : CallsInOtherList;
     const u32 callsBeforeTurn = Below(calls);
-    for (u32 i = 0; i < calls; ++i) {
+    const bool isShort = !turn && Below(2) == 0;
+    if (isShort) RecordOnly(list);
+    for (u32 i = 0; !isShort && i < calls; ++i) {
         if (turn && i == callsBeforeTurn) TakeTurn(list, *turn);
         RecordOne(list);
     }
@@ -84,6 +86,13 @@ void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
     list.Close();  // it ends a predication
     draws_.isSkipped = false;
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
+}
+
+// Nothing else in the list can do what its start or end has missed.
+void RandomRecorder::RecordOnly(List list) {
+    using R = RandomRecorder;
+    constexpr void (R::*Kinds[])(List) = {&R::Copy, &R::Add, &R::ClearScene, &R::DrawOnce, &R::DrawOnce};
+    (this->*Kinds[Below(engines_ == Engines::Copy ? 1 : engines_ == Engines::Compute ? 2 : 5)])(list);
 }
 
 void RandomRecorder::RecordOne(List list) {
@@ -144,6 +153,10 @@ ddi::BufferPlacement RandomRecorder::Place(List list, const Arguments& arguments
 
 void RandomRecorder::Draw(List list) {
     draws_.Next()(list);
+}
+
+void RandomRecorder::DrawOnce(List list) {
+    draws_.NextDraw()(list);
 }
 
 void RandomRecorder::ResumeDraws(List list) const {

@@ -29,6 +29,7 @@ class RandomRecorder {
     u32 Below(u32 end) { return transfers_.Below(end); }
     bool IsInBundle() const { return draws_.isInBundle; }
     void Record(List list, u32 engines, std::optional<u32> turn);
+    void RecordOnly(List list);
     void RecordOne(List list);
     void TakeTurn(List list, u32 turn);
     template <class Arguments>
@@ -36,6 +37,7 @@ class RandomRecorder {
 
     // The kinds of work
     void Draw(List list);
+    void DrawOnce(List list);
     void DrawIndirectly(List list);
     void ExecuteBundle(List list);
     void Add(List list);
