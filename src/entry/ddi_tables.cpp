@@ -33,6 +33,7 @@ constexpr TableSizes Sizes[] = {
     {ddi::Interface40, 0, 96, 58},   {ddi::Interface30, 0, 92, 58},  {ddi::Interface20, 0, 92, 55},
     {ddi::Interface10, 0, 92, 51},   {ddi::Interface2, 0, 89, 51},
 };
+static_assert(Sizes[0].deviceCore == std::tuple_size_v<DeviceCoreTable<void*>>);
 
 // Interfaces that came later are served like the newest one.
 constexpr ddi::DdiVersion Known(ddi::DdiVersion version) {
@@ -117,16 +118,16 @@ bool IsVideoTable(u32 type) {
 
 }  // namespace
 
-std::size_t DeviceCoreTableSize(u32 interfaceVersion) {
+std::size_t DeviceCoreTableSize(ddi::DdiVersion version) {
     constexpr std::size_t SlotsOfUnknownInterface = 92;
-    const TableSizes* sizes = SizesOf(Known(ddi::DdiVersion::Of(interfaceVersion)));
+    const TableSizes* sizes = SizesOf(Known(version));
     return (sizes == nullptr ? SlotsOfUnknownInterface : sizes->deviceCore) * sizeof(void*);
 }
 
 void FillDeviceCoreTable(ddi::DdiVersion version, void** table) {
     const ddi::DdiVersion known = Known(version);
     const bool hasCachedBlobs = known.HasCachedBlobs();
-    std::size_t count = DeviceCoreTableSize(known.Interface()) / sizeof(void*);
+    std::size_t count = DeviceCoreTableSize(known) / sizeof(void*);
     if (hasCachedBlobs) count -= CachedBlobSlots.size();
     for (std::size_t i = 0; i < count; ++i) {
         if (hasCachedBlobs && i == FirstCachedBlobSlot) {
@@ -147,8 +148,7 @@ HRESULT FillDdiTable(HandleRecord* handle, u32 type, void* table, std::size_t si
         Require(table);
         if (IsVideoTable(type) && adapter.version.load().HasVideoDevice()) {
             if (adapter.switches.videoOff) return;
-            adapter.video.LoadVideoModule(adapter, handle,
-                                          DeviceCoreTableSize(adapter.version.load().Interface()));
+            adapter.video.LoadVideoModule(adapter, handle, DeviceCoreTableSize(adapter.version));
             auto* fill = adapter.video.entries.FillDdiTable;
             if (fill == nullptr || fill(handle, type, table, size, commandListKind, runtimeTable) == S_OK)
                 return;

@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// The size in bytes of the device-core table of an interface, as the video module is asked for it.
-std::size_t DeviceCoreTableSize(u32 interfaceVersion);
+// The size in bytes of the device-core table of a version, as the video module is asked for it.
+std::size_t DeviceCoreTableSize(ddi::DdiVersion version);
 
 // Writes the table of a version whole. `table` holds at least as many slots as the version has.
 void FillDeviceCoreTable(ddi::DdiVersion version, void** table);
