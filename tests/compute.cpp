@@ -9,14 +9,17 @@ namespace {
 
 constexpr u32 ChannelsInOrder = 0x1688;
 
-void WriteTextureView(const Device& device, const Resource& texture, ddi::Format format, u32 slice,
-                      u64 handle) {
-    const ddi::ShaderResourceViewDescription view{
-        .resource = texture.Handle(),
-        .format = format,
-        .dimension = ddi::ViewDimension::Texture2D,
-        .componentMapping = ChannelsInOrder,
-        .texture2D = {.firstSlice = slice, .mipCount = 1, .arraySize = 1}};
+void WriteTextureView(const Device& device, const Resource& texture, ddi::Format format,
+                      const ddi::TextureTarget& part, u64 handle) {
+    const ddi::ShaderResourceViewDescription view{.resource = texture.Handle(),
+                                                  .format = format,
+                                                  .dimension = ddi::ViewDimension::Texture2D,
+                                                  .componentMapping = ChannelsInOrder,
+                                                  .texture2D = {.firstMip = part.mip,
+                                                                .firstSlice = part.firstSlice,
+                                                                .mipCount = 1,
+                                                                .arraySize = part.sliceCount,
+                                                                .plane = part.plane}};
     device.Call(slot::CreateShaderResourceView, &view, handle);
 }
 
@@ -37,7 +40,8 @@ template <class Visit>
 void ForEachTexel(const Device& device, const Resource& texture, u32 slice, Visit&& visit) {
     const ddi::ResourceDescription& description = texture.Description();
     alignas(64) std::array<u32, 16> state;
-    WriteTextureView(device, texture, description.format, slice, reinterpret_cast<u64>(state.data()));
+    WriteTextureView(device, texture, description.format, {.firstSlice = slice, .sliceCount = 1},
+                     reinterpret_cast<u64>(state.data()));
     const PixelSurface surface(state, PixelSurface::Use::Source);
     for (u32 y = 0; y < description.height; ++y) {
         for (u32 x = 0; x < description.width; ++x)
@@ -60,15 +64,17 @@ void ViewHeap::Bind(const CommandList& list) const {
     list.Call(slot::SetDescriptorHeaps, 1, &heap);
 }
 
-void ViewHeap::SetTextureToRead(u32 index, const Resource& texture, ddi::Format format, u32 slice) const {
-    WriteTextureView(device_, texture, format, slice, CpuHandle(index));
+void ViewHeap::SetTextureToRead(u32 index, const Resource& texture, ddi::Format format,
+                                const ddi::TextureTarget& part) const {
+    WriteTextureView(device_, texture, format, part, CpuHandle(index));
 }
 
-void ViewHeap::SetTextureToWrite(u32 index, const Resource& texture, ddi::Format format, u32 slice) const {
+void ViewHeap::SetTextureToWrite(u32 index, const Resource& texture, ddi::Format format,
+                                 const ddi::TextureTarget& part) const {
     const ddi::UnorderedAccessViewDescription view{.resource = texture.Handle(),
                                                    .format = format,
                                                    .dimension = ddi::ViewDimension::Texture2D,
-                                                   .texture = {.firstSlice = slice, .sliceCount = 1}};
+                                                   .texture = part};
     device_.Call(slot::CreateUnorderedAccessView, &view, CpuHandle(index));
 }
 

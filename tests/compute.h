@@ -20,6 +20,8 @@ struct ComputePipeline {
     PipelineState state;
 };
 
+inline constexpr ddi::TextureTarget FirstSlice{.sliceCount = 1};
+
 // A heap of views that shaders see.
 class ViewHeap : public DescriptorHeap {
   public:
@@ -30,9 +32,10 @@ class ViewHeap : public DescriptorHeap {
     u64 GpuHandle(u32 index) const;
     void Bind(const CommandList& list) const;
 
-    // The first mip of one slice.
-    void SetTextureToRead(u32 index, const Resource& texture, ddi::Format format, u32 slice = 0) const;
-    void SetTextureToWrite(u32 index, const Resource& texture, ddi::Format format, u32 slice = 0) const;
+    void SetTextureToRead(u32 index, const Resource& texture, ddi::Format format,
+                          const ddi::TextureTarget& part = FirstSlice) const;
+    void SetTextureToWrite(u32 index, const Resource& texture, ddi::Format format,
+                           const ddi::TextureTarget& part = FirstSlice) const;
 
     // A stride of 0 makes a raw view of dwords.
     struct Elements {

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "gpu/surface_formats.h"
-#include "sim/gpu/element_format.h"
 #include "sim/slots.h"
 #include "tests/target_views.h"
 
@@ -19,14 +18,6 @@ using State = ddi::ResourceState;
 using Number = ElementFormat::Number;
 
 constexpr u32 Unorm24 = 0x0D9;
-
-// Of one plane.
-const ElementFormat& ElementsOf(Format format) {
-    if (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT)
-        format = Format::R8_UINT;
-    if (BRIVO::SurfaceFormatOf(format).family == Format::R32G8X24_TYPELESS) format = Format::R32_FLOAT;
-    return ElementFormat::Of(BRIVO::GetHardwareSurfaceFormat(format));
-}
 
 using Numbers = std::array<double, 4>;
 
@@ -104,11 +95,6 @@ std::pair<ddi::TextureTarget, std::vector<ddi::Rect>> RandomPlace(RandomTransfer
     return {view, transfers.RectsAround(texture[view.mip].width, texture[view.mip].height)};
 }
 
-// What was just written, before anything else has flushed or resolved it.
-void ReadNowAndThen(RandomTransfers& transfers, const CommandList& list, ModelResource& texture) {
-    if (transfers.Below(2) == 0) transfers.CopyToTwin(list, texture);
-}
-
 void ClearOnce(RandomTransfers& transfers, const CommandList& list, ModelResource& texture) {
     const Device& device = transfers.app.device;
     const auto [view, rects] = RandomPlace(transfers, texture);
@@ -131,7 +117,7 @@ void RandomClears(RandomTransfers& transfers, u32 flag, const CommandList& list)
     ModelResource* texture = TextureWith(transfers, flag);
     if (texture == nullptr) return;
     for (u32 clears = 1 + transfers.Below(3); clears != 0; --clears) ClearOnce(transfers, list, *texture);
-    ReadNowAndThen(transfers, list, *texture);
+    transfers.UseNowAndThen(list, *texture);
 }
 
 void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
@@ -164,10 +150,17 @@ void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
     transfers.states.Use(list, *source, resolve.sourceSubresource, State::ResolveSource);
     transfers.states.Use(list, *destination, resolve.destinationSubresource, State::ResolveDestination);
     ResolveSamples(list, resolve);
-    ReadNowAndThen(transfers, list, *destination);
+    transfers.UseNowAndThen(list, *destination);
 }
 
 }  // namespace
+
+const ElementFormat& ElementsOf(Format format) {
+    if (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT)
+        format = Format::R8_UINT;
+    if (BRIVO::SurfaceFormatOf(format).family == Format::R32G8X24_TYPELESS) format = Format::R32_FLOAT;
+    return ElementFormat::Of(BRIVO::GetHardwareSurfaceFormat(format));
+}
 
 void ClearTarget(const Device& device, const CommandList& list, ModelResource& texture,
                  const ddi::TextureTarget& view, const std::array<f32, 4>& color,
@@ -205,12 +198,15 @@ void ResolveSamples(const CommandList& list, const Resolve& resolve) {
 }
 
 ddi::ResourceDescription RandomTarget(RandomTransfers& transfers, Format format, bool isMultisampled) {
-    const u32 width = 4 + transfers.Below(isMultisampled ? 12 : 40), height = 4 + transfers.Below(20);
+    const u32 least = isMultisampled ? 4 : 12;  // compression begins at 16
+    const u32 width = least + transfers.Below(isMultisampled ? 12 : 32), height = least + transfers.Below(12);
     ddi::ResourceDescription shape = DescribeTexture(
         format, width, height, IsDepth(format) ? ResourceFlags::DepthStencil : ResourceFlags::RenderTarget);
     shape.depthOrArraySize = static_cast<u16>(1 + transfers.Below(2));
     shape.mipCount = static_cast<u16>(isMultisampled ? 1 : 1 + transfers.Below(3));
     shape.sampleCount = isMultisampled ? 2u << transfers.Below(4) : 1;
+    if (!isMultisampled && !IsDepth(format) && transfers.Below(3) == 0)
+        shape.flags |= ResourceFlags::UnorderedAccess;
     return shape;
 }
 

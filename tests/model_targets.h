@@ -1,11 +1,15 @@
 #pragma once
 
 #include "ddi/clears.h"
+#include "sim/gpu/element_format.h"
 #include "tests/random_transfers.h"
 
 // Like those of model_transfers.h, for render targets and depth buffers. Barriers are the caller's.
 
 namespace sim {
+
+// How the GPU converts the elements of one plane that is seen in this format.
+const ElementFormat& ElementsOf(ddi::Format format);
 
 void ClearTarget(const Device& device, const CommandList& list, ModelResource& texture,
                  const ddi::TextureTarget& view, const std::array<f32, 4>& color,

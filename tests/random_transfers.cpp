@@ -112,8 +112,8 @@ ddi::ResourceDescription RandomTransfers::InRandomLayout(ddi::ResourceDescriptio
                            {TextureLayout::Standard64K, TextureLayout::RowMajor, TextureLayout::TiledX});
     }
     shape.layout = OneOf(layouts);
-    const u32 colorFlags[] = {0, ResourceFlags::RenderTarget,
-                              shape.sampleCount == 1 ? ResourceFlags::UnorderedAccess : 0};
+    const u32 written = shape.sampleCount == 1 ? ResourceFlags::UnorderedAccess : 0;
+    const u32 colorFlags[] = {0, ResourceFlags::RenderTarget, written, ResourceFlags::RenderTarget | written};
     shape.flags = IsDepth(shape.format) ? ResourceFlags::DepthStencil : IsPlain(row) ? OneOf(colorFlags) : 0;
     return WithRandomAccess(shape);
 }
@@ -206,10 +206,15 @@ void RandomTransfers::CopyWithFootprint(const CommandList& list) {
     const bool isUpload = Below(2) == 0;
     states.UseAll(list, image.resource, isUpload ? State::CopySource : State::CopyDestination);
     states.Use(list, *texture, index, isUpload ? State::CopyDestination : State::CopySource);
-    if (Below(3) == 0) return CopyRegion(list, isUpload ? own : image, {}, isUpload ? image : own);
-    const ddi::Box place = BoxIn(model.width, model.height, model.depth, 1);
-    CopyRegion(list, isUpload ? own : image, {place.left, place.top, place.front}, isUpload ? image : own,
-               BoxIn(model.width, model.height, model.depth, 1));
+    const CopySide &to = isUpload ? own : image, &from = isUpload ? image : own;
+    if (Below(3) == 0) {
+        CopyRegion(list, to, {}, from);
+    } else {
+        const ddi::Box place = BoxIn(model.width, model.height, model.depth, 1);
+        CopyRegion(list, to, {place.left, place.top, place.front}, from,
+                   BoxIn(model.width, model.height, model.depth, 1));
+    }
+    if (isUpload) UseNowAndThen(list, *texture);
 }
 
 void RandomTransfers::CopyBetweenTextures(const CommandList& list) {

@@ -46,6 +46,12 @@ class RandomTransfers {
     // Copies all of the texture to the one that differs only in layout and flags, and puts that in use.
     void CopyToTwin(const CommandList& list, ModelResource& source);
 
+    // What may follow a write at once, before anything else has flushed or resolved the texture.
+    void UseNowAndThen(const CommandList& list, ModelResource& texture) {
+        if (!states.isOnCopyQueue && Below(2) == 0) OneOf(nextUses)(list, texture);
+    }
+    std::vector<std::function<void(const CommandList&, ModelResource&)>> nextUses{
+        std::bind_front(&RandomTransfers::CopyToTwin, this)};
     // Each records a call, or nothing when it finds no resources that suit it.
     std::vector<std::function<void(const CommandList&)>> operations;
     static constexpr u32 CopyCount = 6;  // the first ones are copies
@@ -55,6 +61,7 @@ class RandomTransfers {
     std::mt19937 random;
     ResourceStates states{random};
     std::deque<ModelResource> buffers;
+    u64 dispatchCount = 0;                      // of the operations; each has one group
     std::optional<ModelResource> sharedMemory;  // of some of the textures
     std::deque<ModelResource> textures;
 

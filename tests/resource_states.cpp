@@ -17,9 +17,10 @@ bool AllowsSimultaneousAccess(const ModelResource& resource) {
            (shape.flags & ddi::ResourceFlags::SimultaneousAccess) != 0;
 }
 
+constexpr u32 PromotedReads = State::NonPixelShaderResource | State::CopySource;
+
 bool IsPromotedTo(const ModelResource& resource, u32 state) {
-    return AllowsSimultaneousAccess(resource) || state == State::CopySource ||
-           state == State::CopyDestination;
+    return AllowsSimultaneousAccess(resource) || ((PromotedReads | State::CopyDestination) & state) != 0;
 }
 
 void LeaveInHalves(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state,
@@ -117,7 +118,7 @@ void ResourceStates::Rest(const CommandList& list) {
 void ResourceStates::Decay() {
     for (auto& [resource, states] : states_) {
         for (Tracked& now : states) {
-            if (AllowsSimultaneousAccess(*resource) || (now.isPromoted && now.state == State::CopySource))
+            if (AllowsSimultaneousAccess(*resource) || (now.isPromoted && (now.state & PromotedReads) != 0))
                 now = {};
         }
     }

@@ -3,6 +3,7 @@
 #include "tests/model_targets.h"
 #include "tests/predicates.h"
 #include "tests/random_draws.h"
+#include "tests/shader_copies.h"
 #include "tests/target_views.h"
 
 namespace sim {
@@ -13,6 +14,7 @@ class RandomSequence : public ApplicationTest, public testing::WithParamInterfac
 TEST_P(RandomSequence, AgreesWithThePlainModel) {
     RandomTransfers transfers(*app, GetParam(), 4);
     AddTargetOperations(transfers);
+    AddShaderCopies(transfers);
     AddAliasedTextures(transfers);
     const CommandList list = NewList();
     for (u32 round = 0; round < 3; ++round) {
@@ -37,6 +39,7 @@ TEST_F(PredicatedTransfers, RunOnlyWhenThePredicateLetsThem) {
     for (u32 seed = 400; seed < 403; ++seed) {
         RandomTransfers transfers(*app, seed);
         AddTargetOperations(transfers);
+        AddShaderCopies(transfers);
         const CommandList list = NewList();
         for (const bool letsWorkRun : {false, true, false}) {
             std::map<ModelResource*, std::vector<ModelSubresource>> before;
@@ -61,6 +64,7 @@ TEST_F(OtherLists, AgreeWithThePlainModelAsFarAsTheirEngineGoes) {
     for (const u32 engines : {Engines::Compute, Engines::Copy}) {
         SCOPED_TRACE(engines);
         RandomTransfers transfers(*app, 200 + engines);
+        AddShaderCopies(transfers);
         transfers.states.isOnCopyQueue = engines == Engines::Copy;
         if (engines == Engines::Copy) transfers.operations.resize(RandomTransfers::CopyCount);
         const CommandList list(app->device, app->pool, ddi::CommandListType::Commands, engines);
@@ -81,6 +85,7 @@ using RecordingTransfers = ApplicationTest;
 TEST_F(RecordingTransfers, AsksForNothingInTheSecondFrame) {
     RandomTransfers transfers(*app, 300);
     AddTargetOperations(transfers);
+    AddShaderCopies(transfers);
     const CommandList list = NewList();
     for (const bool isFirst : {true, false}) {
         transfers.random.seed(1);

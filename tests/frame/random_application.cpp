@@ -2,6 +2,7 @@
 
 #include "sim/slots.h"
 #include "tests/aliased_textures.h"
+#include "tests/shader_copies.h"
 #include "tokens/shader.h"
 
 namespace frame_test {
@@ -47,6 +48,7 @@ void FencedQueue::Signal(u32 fence, u64 value) const {
 SharedResources::SharedResources(const sim::Application& app, u32 seed, bool hasMultisampling)
     : kernel_(app.runtime.kernel), transfers_(app, seed, 1, hasMultisampling) {
     sim::AddTargetOperations(transfers_);
+    sim::AddShaderCopies(transfers_);
     sim::AddAliasedTextures(transfers_);
     ddi::CreateFenceArguments creation{.type = ddi::CreateFenceArguments::MonitoredFence};
     const std::lock_guard lock(kernel_.mutex);

@@ -120,8 +120,13 @@ void RandomRecorder::TakeTurn(List list, u32 turn) {
     application_.shared.TakeTurn(turn, [&](sim::RandomTransfers& shared) {
         sim::ModelResource &own = transfers_.buffers[0], &common = shared.buffers[0];
         const u32 size = own[0].width / 8;
+        const u64 dispatchesBefore = shared.dispatchCount;
         sim::CopyBytes(list, common, size * Below(2), own, size * Below(8), size);
         for (u32 i = 0; i < Operations; ++i) shared.RecordOne(list);
+        if (const u64 dispatches = shared.dispatchCount - dispatchesBefore; dispatches != 0) {
+            addedGroups_ += dispatches;
+            ResumeDraws(list);
+        }
         shared.states.UseAll(list, common, ResourceState::CopySource);
         sim::CopyBytes(list, own, size * Below(8), common, size * Below(2), size);
         // The list is the last of its call: what decays then goes to the next queue without a barrier.

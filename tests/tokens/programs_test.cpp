@@ -150,8 +150,8 @@ TEST_F(ProgramsTest, TexturesEndWithTheirViews) {
     const sim::Resource texture(app->device, description);
     const std::vector<u64> first{1, 2, 3, 4, 5, 6}, second{10, 20, 30, 40, 50, 60};
     sim::WriteTexels(app->device, texture, first, 0);
-    views.SetTextureToRead(T2, texture, Format, 0);
-    views.SetTextureToWrite(U1, texture, Format, 1);
+    views.SetTextureToRead(T2, texture, Format);
+    views.SetTextureToWrite(U1, texture, Format, {.firstSlice = 1, .sliceCount = 1});
     const auto shader = [] {
         constexpr Texture2D<Uint4> Source{2};
         constexpr RWTexture2D<Uint> Target{1};

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "tests/random_transfers.h"
+
+namespace sim {
+
+// Adds dispatches that read textures through shader-resource views, and that write them through
+// unordered-access views. The list's heap, root signature and pipeline state are theirs afterwards.
+void AddShaderCopies(RandomTransfers& transfers);
+
+}  // namespace sim
