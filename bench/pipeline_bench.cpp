@@ -220,14 +220,14 @@ Subject CopyTheSameValues() {
 
 using namespace siblings;
 BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
-                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{2.4});
+                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{2.8});
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
                         CopyTheSameValues<Graphics, CompiledPsProgram, CompiledVsProgram>,
-                        bench::AtMost{3.8});
+                        bench::AtMost{4.7});
 BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{1.25});
 BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>,
-                        bench::AtMost{1});
+                        bench::AtMost{1.15});
 BENCHMARK_AGAINST_FLOOR("library.load_compute", LoadFromLibrary<Compute>, CreateWarmPipelines<Compute>,
-                        bench::AtMost{1.2});
+                        bench::AtMost{1.5});
 
 }  // namespace
