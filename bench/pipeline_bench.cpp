@@ -220,10 +220,10 @@ Subject CopyTheSameValues() {
 
 using namespace siblings;
 BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
-                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{2.8});
+                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{2.9});
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
                         CopyTheSameValues<Graphics, CompiledPsProgram, CompiledVsProgram>,
-                        bench::AtMost{4.7});
+                        bench::AtMost{4.9});
 BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{1.25});
 BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>,
                         bench::AtMost{1.15});

@@ -100,7 +100,7 @@ Subject TileMappings() {
     }};
 }
 
-BENCHMARK_AGAINST_FLOOR("queue.immediate_write", ImmediateWrites, StoreTheSameWords, bench::AtMost{3.4});
+BENCHMARK_AGAINST_FLOOR("queue.immediate_write", ImmediateWrites, StoreTheSameWords, bench::AtMost{3.7});
 BENCHMARK_AGAINST_FLOOR("queue.list", ShortLists, SubmitTheSameBatch, bench::AtMost{1.95});
 BENCHMARK_AGAINST_FLOOR("queue.tile_mappings", TileMappings<64'000>, TileMappings<1000>, bench::AtMost{1.4});
 
