@@ -252,7 +252,6 @@ void Gpu::SetBases(GpuContext& context, const Command& command) {
         if (isGiven(addressDword)) base.address = command.Address(addressDword) & 0xFFFF'FFFF'F000;
         if (isGiven(sizeDword)) base.size = command[sizeDword] & ~0xFFFu;
     };
-    change(context.bases.general, 1, 12);
     change(context.bases.surfaceState, 4);
     change(context.bases.dynamicState, 6, 13);
     change(context.bases.indirectData, 8, 14);

@@ -39,10 +39,9 @@ struct GpuBase {
             throw GpuFault("An offset leaves the " + Hex(size) + " bytes from " + Hex(address) + " on.");
         return address + offset;
     }
-    bool operator==(const GpuBase&) const = default;
 };
 struct GpuBases {
-    GpuBase general, surfaceState, dynamicState, indirectData, instructions, bindlessSurfaceState;
+    GpuBase surfaceState, dynamicState, indirectData, instructions, bindlessSurfaceState;
 };
 
 // What one hardware context keeps between its batches.

@@ -39,6 +39,7 @@ struct DdiVersion {
     constexpr bool CanDisableCodecs() const { return Interface() >= Interface40; }
     constexpr bool HasRayTracingPipelineFlags() const { return Interface() >= Interface70; }
     constexpr bool HasHardwareQueues() const { return Interface() >= Interface50; }
+    constexpr bool HasHardwareMarkers() const { return Interface() >= Interface60; }
     // Older interfaces name nothing by its GPU address that the driver would have to read.
     constexpr bool HasReadsByGpuAddress() const { return Interface() >= Interface60; }
 };

@@ -54,8 +54,8 @@ struct InternalBufferDeleter {
 };
 using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDeleter>;
 
-// Kinds of a fixed purpose have their own usage. A `priority` overrides that of the kind (nothing sets it
-// yet). Throws E_OUTOFMEMORY whatever failed.
+// Kinds of a fixed purpose have their own usage. Throws E_OUTOFMEMORY whatever failed.
+// A `priority` overrides that of the kind: nothing sets it yet.
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
                                            u64 size, std::optional<ResidencyPriority> priority = {});
 

@@ -116,9 +116,7 @@ void MarkerReport::AttachMarkersToLegacySubmission(ddi::SubmitArguments& batch) 
 
 void MarkerReport::AttachMarkersToHardwareSubmission(const Device& device, u64 hardwareQueue,
                                                      u64 progressValue) const {
-    const bool hasCall =
-        device.version.Interface() >= ddi::Interface60;  // older runtimes do not ask for them
-    if (mode_ == None || !hasCall) return;
+    if (mode_ == None || !device.version.HasHardwareMarkers()) return;
     ddi::HardwareMarkerArguments record{.queue = hardwareQueue,
                                         .progressValue = progressValue,
                                         .chunkCount = static_cast<u32>(chunks_.size()),
