@@ -9,7 +9,7 @@ tools/setup.sh || exit 1
 
 if [ -z "$name" ]; then
     presets=(plain checked threads)
-    find src sim tests bench -name '*.cpp' -o -name '*.h' | xargs -P "$(nproc)" -n 64 clang-format --dry-run -Werror || exit 1
+    find src sim tests bench -name '*.cpp' -o -name '*.h' | xargs -P "$(nproc)" -n 64 clang-format-19 --dry-run -Werror || exit 1
     tools/check_includes.sh || exit 1
 elif [ -d "tests/$name" ]; then
     presets=("${2:-plain}")

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
-# Installs the packages that building and testing need, if any is missing. Debian 12.
+# Installs the packages that building and testing need, if any is missing. Debian 12 and 13.
 set -euo pipefail
-packages=(g++ cmake ninja-build zlib1g-dev libssl-dev libgtest-dev libgmock-dev libbenchmark-dev clang-14 clang-format binutils
+packages=(g++ cmake ninja-build zlib1g-dev libssl-dev libgtest-dev libgmock-dev libbenchmark-dev clang-19 clang-format-19 binutils
     vkd3d-compiler spirv-tools libpng-dev)
 
 missing=()

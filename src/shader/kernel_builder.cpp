@@ -16,7 +16,7 @@ u64 KernelBuilder::HashMlKernelProgramKey(const KernelCode& code, std::span<cons
     u8 small[2048];
     const std::size_t size = sizeof head + base::AlignUp(key.size(), sizeof(u32));
     std::vector<u8> large(size > sizeof small ? size : 0);
-    u8* bytes = large.empty() ? small : large.data();
+    u8* bytes = size > sizeof small ? large.data() : small;
     base::Store<u32>(bytes, size - sizeof(u32), 0);
     std::memcpy(bytes, &head, sizeof head);
     base::CopyBytes(key, bytes + sizeof head);

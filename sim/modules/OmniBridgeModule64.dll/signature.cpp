@@ -23,7 +23,7 @@ std::string Metadata(std::string_view module, std::string_view kernel, const std
 }
 
 KernelArgument ArgumentOf(std::string_view parameter) {
-    if (parameter.find('*') != Nowhere && parameter.find("byval") == Nowhere)
+    if (parameter.starts_with("ptr ") && parameter.find("byval") == Nowhere)
         return {KernelArgument::Buffer, 8};
     if (parameter.starts_with("i32 ")) return {KernelArgument::Integer, 4};
     if (parameter.starts_with("i64 ")) return {KernelArgument::Integer, 8};

@@ -8,13 +8,13 @@ namespace BRIVO::AuxPassA {
 
 namespace {
 
-constexpr i32 InnerSide = DetectedSide / 2, GroupSide = InnerSide + 2;
+constexpr i32 InnerSide = DetectedSide / 2, GroupSide = InnerSide + 2, GroupThreads = GroupSide * GroupSide;
 
 // A side is an edge when the step of luma across it, less a share of the steps beside it, is large enough.
 constexpr f32 LeastStep = 0.07f, ContrastShare = 0.15f;
 
 // For each thread, the steps of luma from the four pixels of its quad to the right and downwards.
-constexpr GroupShared<Float4> StepsRight{0, GroupSide*GroupSide}, StepsDown{1, GroupSide*GroupSide};
+constexpr GroupShared<Float4> StepsRight{0, GroupThreads}, StepsDown{1, GroupThreads};
 
 // Pixels and quads count from the thread's own upper left pixel here.
 using Offset = std::pair<i32, i32>;
