@@ -33,7 +33,7 @@ using SetUp = Subject (*)();
 struct AtMost {
     double ratio;
 };
-inline constexpr AtMost NoLimit{std::numeric_limits<double>::infinity()};  // nothing uses it yet
+inline constexpr AtMost NoLimit{std::numeric_limits<double>::infinity()};  // goes by the disk
 
 struct Registration {
     Registration(const char* name, SetUp work, SetUp floor, AtMost limit);

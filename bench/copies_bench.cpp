@@ -1,6 +1,4 @@
-#include <cstring>
-
-#include "bench/bench.h"
+#include "bench/empty_driver.h"
 #include "bench/host.h"
 #include "sim/resource.h"
 
@@ -34,52 +32,38 @@ Subject WarmedUp() {
 
 Subject CopyBuffers() {
     auto host = std::make_shared<Host>();
-    return {
-        .run =
-            [=](std::size_t n) {
-                HandleRecord* const list = host->list.Handle();
-                const ddi::BufferPlacement to{host->buffer.Handle(), 256}, from{host->upload.Handle(), 512};
-                while (n--) host->copyBuffer(list, to, from, u64{4096});
-            },
-        .prepare = [=](std::size_t) { host->Start(); }};
+    return {.run =
+                [=](std::size_t n) {
+                    HandleRecord* const list = host->list.Handle();
+                    const ddi::BufferPlacement to{host->buffer.Handle(), 256},
+                        from{host->upload.Handle(), 512};
+                    while (n--) host->copyBuffer(list, to, from, u64{4096});
+                },
+            .prepare = [=](std::size_t) { host->Start(); }};
 }
 
 Subject UploadTextures() {
     auto host = std::make_shared<Host>();
-    return {
-        .run =
-            [=](std::size_t n) {
-                HandleRecord* const list = host->list.Handle();
-                const ddi::Footprint footprint{Color, 256, 256, 1, 1024, 0};
-                const ddi::BufferPlacement to{host->texture.Handle(), 0}, from{host->upload.Handle(), 512};
-                const ddi::CopyKind subresource{ddi::CopyKind::Subresource},
-                    placed{ddi::CopyKind::PlacedFootprint, &footprint};
-                while (n--) host->copyTexture(list, &to, subresource, 0u, 0u, 0u, &from, placed, nullptr);
-            },
-        .prepare = [=](std::size_t) { host->Start(); }};
-}
-
-// A copy of one piece: six flushes, the state and the draw; dynamic state, a binding table of two surface
-// states, and vertices.
-using BytesOfCopy = std::array<u8, 6 * 24 + 720 + 160 + 64 + 4 + 256 + 8 + 128 + 96>;
-
-[[gnu::noinline]] void CopyTheSameBytes(BytesOfCopy* to, const BytesOfCopy& from) {
-    std::memcpy(to, &from, sizeof from);
-}
-
-Subject EmptyDriver() {
-    auto memory = std::make_shared<std::vector<BytesOfCopy>>();
     return {.run =
                 [=](std::size_t n) {
-                    static BytesOfCopy bytes{1};
-                    auto* slot = CopyTheSameBytes;
-                    bench::DoNotOptimize(slot);
-                    for (BytesOfCopy* next = memory->data(); n--; ++next) slot(next, bytes);
+                    HandleRecord* const list = host->list.Handle();
+                    const ddi::Footprint footprint{Color, 256, 256, 1, 1024, 0};
+                    const ddi::BufferPlacement to{host->texture.Handle(), 0},
+                        from{host->upload.Handle(), 512};
+                    const ddi::CopyKind subresource{ddi::CopyKind::Subresource},
+                        placed{ddi::CopyKind::PlacedFootprint, &footprint};
+                    while (n--) host->copyTexture(list, &to, subresource, 0u, 0u, 0u, &from, placed, nullptr);
                 },
-            .prepare = [=](std::size_t n) { memory->resize(n); }};
+            .prepare = [=](std::size_t) { host->Start(); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, EmptyDriver, bench::AtMost{2});
-BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, EmptyDriver, bench::AtMost{2.3});
+// Of one piece: six flushes, the state and the draw; dynamic state, a binding table of two surface states,
+// and vertices.
+constexpr std::size_t BytesOfCopy = 6 * 24 + 720 + 160 + 64 + 4 + 256 + 8 + 128 + 96;
+
+BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, bench::CopyBehindSlot<BytesOfCopy>,
+                        bench::AtMost{2});
+BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, bench::CopyBehindSlot<BytesOfCopy>,
+                        bench::AtMost{2.3});
 
 }  // namespace

@@ -15,8 +15,9 @@ namespace {
 
 using Seconds = std::chrono::duration<double>;
 
-// Short runs find the moments that a busy machine leaves undisturbed.
-constexpr Seconds RunTime{0.0005};
+// Short runs find the moments that a busy machine leaves undisturbed, and what they write stays in the
+// caches.
+constexpr Seconds RunTime{0.0001};
 constexpr Seconds BenchmarkTime{1};
 constexpr int LeastRounds = 7;
 

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <deque>
 
-#include "bench/bench.h"
+#include "bench/empty_driver.h"
 #include "bench/host.h"
 #include "descriptors/target_descriptors.h"
 #include "gpu/commands/streamer.h"
@@ -110,28 +110,13 @@ Subject Clears() {
     return subject;
 }
 
-template <std::size_t Bytes>
-Subject ClearsOfEmptyDriver() {
-    auto list = std::make_shared<EmptyList>();
-    auto source = std::make_shared<std::array<u8, Bytes>>();
-    return {.run =
-                [=](std::size_t n) {
-                    auto* slot = +[](EmptyList* to, const u8* from, std::size_t size) {
-                        std::memcpy(to->Take(size), from, size);
-                    };
-                    bench::DoNotOptimize(slot);
-                    while (n--) slot(list.get(), source->data(), Bytes);
-                },
-            .prepare = [=](std::size_t n) { list->Start(n * Bytes); }};
-}
-
 // Commands, dynamic state, a surface state with its table entry, and vertices.
 constexpr std::size_t BytesOfClear = 1060 + 256 + 68 + 96, BytesOfFastClear = 1016 + 256 + 68 + 48;
 
 BENCHMARK_AGAINST_FLOOR("transfer.barriers", Barriers, BarriersOfEmptyDriver, bench::AtMost{3.7});
-BENCHMARK_AGAINST_FLOOR("transfer.clear_target", Clears<false>, ClearsOfEmptyDriver<BytesOfClear>,
+BENCHMARK_AGAINST_FLOOR("transfer.clear_target", Clears<false>, bench::CopyBehindSlot<BytesOfClear>,
                         bench::AtMost{3.25});
-BENCHMARK_AGAINST_FLOOR("transfer.clear_target_fast", Clears<true>, ClearsOfEmptyDriver<BytesOfFastClear>,
+BENCHMARK_AGAINST_FLOOR("transfer.clear_target_fast", Clears<true>, bench::CopyBehindSlot<BytesOfFastClear>,
                         bench::AtMost{3.1});
 
 }  // namespace
