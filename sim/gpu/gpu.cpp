@@ -6,6 +6,7 @@
 #include "sim/gpu/counters.h"
 #include "sim/gpu/depth_buffers.h"
 #include "sim/gpu/draw_inputs.h"
+#include "sim/gpu/on_chip_memory.h"
 #include "sim/gpu/vertex_fetch.h"
 
 namespace sim {
@@ -352,6 +353,7 @@ void Gpu::RunWalker(GpuContext& context, const Command& command) {
     dispatch.indirectDataSize = command[2] & 0x1FFFF;
     const u64 groups = u64{dispatch.groups[0]} * dispatch.groups[1] * dispatch.groups[2];
     WriteWideRegister(context, ComputeInvocations, ReadWideRegister(context, ComputeInvocations) + groups);
+    if (keepsCommands) CheckOnChipMemory(dispatch, ReadRegister(context, MemoryDivision));
     if (keepsCommands) CheckPlaces(dispatch);
     if (onDispatch) onDispatch(dispatch);
     if (keepsCommands) dispatches.push_back(std::move(dispatch));

@@ -39,9 +39,8 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
             break;
         case BufferKind::Copy:  // that engine has no pipelines
             break;
-        case BufferKind::MachineLearning:
+        case BufferKind::MachineLearning:  // each kernel selects the pipeline as it needs it
             state.metaCommandKernels.Forget();
-            state.selection.SelectPipeline(ComputeMode, buffer, switches);
             break;
     }
 }

@@ -5,6 +5,7 @@
 #include "gpu/commands/compute.h"
 #include "gpu/commands/streamer.h"
 #include "gpu/hardware_switches.h"
+#include "gpu/pipeline_select.h"
 
 namespace siblings {
 struct CompiledCsProgram;
@@ -15,6 +16,10 @@ namespace BRIVO {
 // A kernel as dispatches use it: commands made when its program was placed in GPU memory.
 struct ComputeKernel {
     void TakeCommandsOf(const siblings::CompiledCsProgram& program);
+    // In which its groups find the local memory that they need.
+    const PipelineSelectRecord& Mode() const {
+        return descriptor.Get(KernelDescriptor::LocalMemory) != 0 ? ComputeModeWithLocalMemory : ComputeMode;
+    }
     // Divides that much on-chip memory into entries that hold the kernel's constants.
     void DivideStageData(u32 stageDataBytes, u32 constantBytes);
 

@@ -34,6 +34,12 @@ u32 WriteMetaCommandRootConstants(CommandList& list, const KernelState& kernel,
     return static_cast<u32>(block.gpuAddress);
 }
 
+void SelectPipelineFor(const ComputeKernel& kernel, CommandList& list) {
+    list.state.selection.SelectPipeline(kernel.Mode(), list.streams[BufferKind::MachineLearning],
+                                        list.device.switches);
+    list.state.metaCommandKernels.Forget();
+}
+
 // Returns the number under which the walker finds the kernel.
 u32 BindMlKernelComputeState(CommandList& list, const ComputeKernel& kernel) {
     return list.state.metaCommandKernels.EmitComputeState(
@@ -53,21 +59,19 @@ u32 BindMlKernelComputeState(CommandList& list, const ComputeKernel& kernel) {
 
 void BeginMetaCommandRecording(CommandList& list) {
     list.SwitchCommandBuffer(BufferKind::MachineLearning);
-    if (list.state.selection.SelectPipeline(ComputeMode, list.streams[BufferKind::MachineLearning],
-                                            list.device.switches))
-        list.state.metaCommandKernels.Forget();
     list.state.hasMetaCommands = true;
 }
 
 void RecordMlKernelDispatch(CommandList& list, const MlKernel& kernel, const MlKernelDispatch& dispatch) {
     assert(kernel.IsBuilt() && list.streams.Selected() == &list.streams[BufferKind::MachineLearning]);
     const KernelState& state = kernel.State();
+    CommandBuffer& buffer = list.streams[BufferKind::MachineLearning];
+    if (state.commands.Mode() != list.state.selection.Selected()) SelectPipelineFor(state.commands, list);
     const u32 constants = WriteMetaCommandRootConstants(list, state, dispatch);
     const u32 number = list.device.adapter.instrumentation.IsAttached()
                            ? BindInstrumented(list, kernel)
                            : BindMlKernelComputeState(list, state.commands);
 
-    CommandBuffer& buffer = list.streams[BufferKind::MachineLearning];
     if (dispatch.flushBefore) {
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::DataFlush |
                                            CmdPipeFlush::TextureInvalidate};

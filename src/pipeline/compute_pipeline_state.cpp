@@ -109,9 +109,7 @@ void ComputePipelineState::CollectConstants(const CompiledCsProgram& program) {
 }
 
 void ComputePipelineState::DivideStageData() {
-    const bool usesLocalMemory = kernel.descriptor.Get(KernelDescriptor::LocalMemory) != 0;
-    if (usesLocalMemory) mode = ComputeModeWithLocalMemory;
-
+    mode = kernel.Mode();
     kernel.DivideStageData(device.switches.StageDataSize(mode.StageDataSize()), constants.size);
     kernel.walker.Set(CmdComputeWalker::IsIndirect, false);
     kernel.walker.Set(CmdComputeWalker::IsPredicated, true);

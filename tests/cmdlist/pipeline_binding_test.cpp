@@ -24,7 +24,7 @@ class PipelineBinding : public sim::ApplicationTest {
 TEST_F(PipelineBinding, FollowsTheSortOfWork) {
     const sim::CommandList list = NewList();
     for (const BufferKind kind :
-         {BufferKind::BuiltIn, BufferKind::Graphics, BufferKind::MachineLearning, BufferKind::BuiltIn})
+         {BufferKind::BuiltIn, BufferKind::Graphics, BufferKind::Compute, BufferKind::BuiltIn})
         Inside(list).SwitchCommandBuffer(kind);
     Run(list);
     std::vector<u32> pipelines;

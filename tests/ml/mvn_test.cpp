@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "gpu/commands/streamer.h"
 #include "sim/modules/kernel_compiler_control.h"
 #include "tests/ml/operator_test.h"
 
@@ -95,6 +96,7 @@ TEST_F(MvnTest, NormalizesScalesAndShifts) {
         {"plain", {}},
         {"the mean only", {.hasVariance = false}},
         {"planes of one element", {{2, 3, 1, 1}, {}, PerChannel}},
+        {"planes that take the largest groups", {{1, 2, 64, 128}}},
         {"for each channel", {Whole, PerChannel, PerChannel}},
         {"for each element, and one for all", {.scale = Whole, .bias = {1, 1, 1, 1}, .gap = 1}},
         {"rows and columns, in halves", {Whole, {2, 1, 5, 1}, {1, 3, 1, 7}, true, Half}},
@@ -118,6 +120,24 @@ TEST_F(MvnTest, AppliesEachActivation) {
 
 TEST_F(MvnTest, KeepsItsPrecisionAroundALargeMean) {
     ExpectRightNormalization(DescribeNormalization({}), 3000);
+}
+
+// Only the kernels between which it changes have to wait for each other.
+TEST_F(MvnTest, SeveralInARowDivideTheOnChipMemoryOnce) {
+    const MvnCreateDesc mvn = DescribeNormalization({});
+    Operation operations[] = {Create(sim::guid::Mvn, mvn), Create(sim::guid::Mvn, mvn),
+                              Create(sim::guid::Mvn, mvn)};
+    const sim::CommandList list = NewList();
+    views->BindTo(list);
+    for (Operation& operation : operations) operation.Execute(list);
+    Run(list);
+    std::vector<u32> divisions;
+    for (const sim::KeptCommand& command : CommandsNamed("CmdRegisterWrite")) {
+        if (command->Get(&BRIVO::CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode)
+            divisions.push_back(command->Get(&BRIVO::CmdRegisterWrite::value));
+    }
+    // The first and the last two are those of the list's start and end.
+    EXPECT_THAT(divisions, ElementsAre(0x60000060, 0x60000121, 0x60000160, 0x60000060));
 }
 
 TEST_F(MvnTest, SizesItsGroupsByThePlaneAndTheGpu) {

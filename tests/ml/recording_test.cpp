@@ -117,7 +117,7 @@ TEST_F(MetaCommandRecordingTest, MixesWithDrawsInListsAndBundles) {
 TEST_F(MetaCommandRecordingTest, AMarkedSelectionIsWrittenEvenInTheComputePipeline) {
     const sim::CommandList list = NewList();
     auto& inside = BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
-    inside.SwitchCommandBuffer(BRIVO::BufferKind::MachineLearning);
+    inside.SwitchCommandBuffer(BRIVO::BufferKind::Compute);
     for (const bool isMarked : {true, false}) {
         inside.state.selection.SelectPipeline(BRIVO::ComputeMode, *inside.streams.Selected(),
                                               inside.device.switches, isMarked);

@@ -64,10 +64,6 @@ class KernelRun {
 
     void ReadConstants() {
         constants_.resize(sharedBytes_ + threadCount_ * threadBytes_);
-        if (const Command* frontEnd = dispatch_.state->Find("CmdComputeFrontEnd")) {
-            const u32 entryBytes = ((*frontEnd)[5] >> 16) * RegisterBytes;
-            if (constants_.size() > entryBytes) Fail("its constants do not fit the front end's entries");
-        }
         memory_.Through(Cache::Constants)
             .Read(found_.AddressOfConstants(0, constants_.size()), constants_.data(), constants_.size());
     }

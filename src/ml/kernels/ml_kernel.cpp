@@ -4,7 +4,6 @@
 
 #include "core/adapter.h"
 #include "core/device.h"
-#include "gpu/pipeline_select.h"
 #include "shader/kernel_builder.h"
 #include "shader/kernel_layout.h"
 #include "shader/patch_tokens.h"
@@ -95,7 +94,7 @@ void MlKernel::InitMlKernelHardwareState(Device& device, const KernelProgram& co
     device.programs.Put({code.data, code.count}, code_);
     commands.descriptor.Set(KernelDescriptor::Code, static_cast<u32>(code_.gpuAddress));
     commands.walker.Set(CmdComputeWalker::IndirectDataSize, program.constantBytes);
-    commands.DivideStageData(device.switches.StageDataSize(ComputeMode.StageDataSize()),
+    commands.DivideStageData(device.switches.StageDataSize(commands.Mode().StageDataSize()),
                              program.constantBytes);
 
     state_.argumentBytes = ArgumentBytesOf(program);

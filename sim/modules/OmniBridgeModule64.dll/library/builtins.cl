@@ -151,7 +151,7 @@ READABLE(__constant) WRITABLE(__global) WRITABLE(__local) WRITABLE(__private) WR
 // --- Work-items that wait for each other; see work_group.cpp ---
 
 void OfferAndWait(bool inWorkGroup, ulong value);
-ulong OfferOf(bool inWorkGroup, uint member);
+ulong OfferOf(uint member);
 BUILTIN size_t get_local_size(uint dimension);
 BUILTIN size_t get_local_linear_id(void);
 BUILTIN uint get_sub_group_size(void);
@@ -169,15 +169,30 @@ static uint OwnPlace(bool inWorkGroup) {
     return inWorkGroup ? get_local_linear_id() : get_sub_group_local_id();
 }
 
+// No thread sees the registers of another: the values of a work-group travel through local memory, where the
+// variables of a kernel lie.
+static ulong valuesOfGroup[1024];  // as many as the largest group has items
+
+static void Offer(bool inWorkGroup, ulong value) {
+    if (inWorkGroup) {
+        barrier(0);  // others may still read the last ones
+        valuesOfGroup[get_local_linear_id()] = value;
+    }
+    OfferAndWait(inWorkGroup, value);
+}
+static ulong Offered(bool inWorkGroup, uint member) {
+    return inWorkGroup ? valuesOfGroup[member] : OfferOf(member);
+}
+
 #define EXCHANGE(T)                                                                        \
     typedef union { T value; ulong bits; } Offered_##T;                                    \
     static void Offer_##T(bool inWorkGroup, T value) {                                     \
         Offered_##T offered = {.bits = 0};                                                 \
         offered.value = value;                                                             \
-        OfferAndWait(inWorkGroup, offered.bits);                                           \
+        Offer(inWorkGroup, offered.bits);                                                  \
     }                                                                                      \
     static T OfferOf_##T(bool inWorkGroup, uint member) {                                  \
-        return ((Offered_##T){.bits = OfferOf(inWorkGroup, member)}).value;                \
+        return ((Offered_##T){.bits = Offered(inWorkGroup, member)}).value;                \
     }                                                                                      \
     static T Exchange_##T(bool inWorkGroup, T value, uint member) {                        \
         Offer_##T(inWorkGroup, value);                                                     \

@@ -20,10 +20,10 @@ struct WorkItem {
     Waits waits;
     u32 subGroupFirst;
     u32 subGroupSize;
-    // What it offers the others, in sub-group and in work-group functions. Calls take turns in the two
-    // places: an item may come to the next call while others still read the last one's.
-    u64 offers[2][2];
-    u32 calls[2];
+    // What it offers the others of its sub-group. Calls take turns in the two places: an item may come to the
+    // next call while others still read the last one's.
+    u64 offers[2];
+    u32 calls;
 };
 
 struct Group {
@@ -268,13 +268,12 @@ u32 get_num_sub_groups() {
 
 extern "C" void OfferAndWait(bool inWorkGroup, u64 value) {
     WorkItem& item = Current();
-    item.offers[inWorkGroup][++item.calls[inWorkGroup] % 2] = value;
+    if (!inWorkGroup) item.offers[++item.calls % 2] = value;
     Wait(inWorkGroup ? Waits::ForWorkGroup : Waits::ForSubGroup);
 }
 
-extern "C" u64 OfferOf(bool inWorkGroup, u32 member) {
+extern "C" u64 OfferOf(u32 member) {
     const WorkItem& item = Current();
-    if (member >= (inWorkGroup ? group.launch->itemCount : item.subGroupSize)) Fail(KernelFault::NoSuchItem);
-    const u32 first = inWorkGroup ? 0 : item.subGroupFirst;
-    return group.items[first + member].offers[inWorkGroup][item.calls[inWorkGroup] % 2];
+    if (member >= item.subGroupSize) Fail(KernelFault::NoSuchItem);
+    return group.items[item.subGroupFirst + member].offers[item.calls % 2];
 }

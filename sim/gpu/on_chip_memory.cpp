@@ -1,0 +1,30 @@
+#include "sim/gpu/on_chip_memory.h"
+
+namespace sim {
+
+void CheckOnChipMemory(const Dispatch& dispatch, u32 division) {
+    constexpr u32 RegisterBytes = 32, UnitBytes = 8192, ReservedBytes = 64 * RegisterBytes;
+    const Command* frontEnd = dispatch.state->Find("CmdComputeFrontEnd");
+    if (frontEnd == nullptr || dispatch.state->Find("CmdKernelDescriptorLoad") == nullptr) return;
+    const auto refuseIf = [&](bool isWrong, const char* what) {
+        if (isWrong) throw GpuFault("The dispatch at " + Hex(dispatch.command->address) + " " + what + ".");
+    };
+
+    const std::array<u32, 8>& kernel = dispatch.descriptor;
+    const bool hasLocalMemory = (kernel[6] >> 16 & 0x1F) != 0;
+    refuseIf(hasLocalMemory && (division & 1) == 0, "needs local memory, and the division leaves it none");
+
+    const u32 threads = kernel[6] & 0x3FF, walkedThreads = ((*dispatch.command)[4] >> 8 & 0x3F) + 1;
+    refuseIf(threads != walkedThreads, "starts other threads than its kernel has");
+
+    const u64 constantBytes = u64{(kernel[7] & 0xFF) + threads * (kernel[5] >> 16)} * RegisterBytes;
+    refuseIf(constantBytes > dispatch.indirectDataSize, "loads more constants than it is given");
+
+    const u64 entries = (*frontEnd)[3] >> 8 & 0xFF, entryBytes = u64{(*frontEnd)[5] >> 16} * RegisterBytes;
+    refuseIf(constantBytes > entryBytes, "has constants that do not fit the front end's entries");
+    // The simulated GPU has one slice, and with it one share.
+    refuseIf(entries > 1 && entries * entryBytes + ReservedBytes > u64{division >> 1 & 0x7F} * UnitBytes,
+             "finds entries that do not fit their share of the on-chip memory");
+}
+
+}  // namespace sim
