@@ -123,7 +123,7 @@ HandleRecord* GraphicsParts::AddStreamOutput(const StreamOutput& given,
     const ddi::CreateStreamOutputShaderArguments arguments{
         {{.rootSignature = description_.rootSignature,
           .code = traits ? code.data() : nullptr,
-          .signatures = SignaturesFor(slot::CreateGeometryShader)},
+          .signatures = NewSignatures()},
          {}},
         {output.entries.data(), static_cast<u32>(output.entries.size()), output.strides.data(),
          static_cast<u32>(output.strides.size()), output.rasterizedStream}};

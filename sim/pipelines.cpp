@@ -108,7 +108,7 @@ std::size_t ShaderSize(const Device& device, slot::CreateShaderSlot create, cons
     return IsOldest(device) ? device.Call(size, code) : device.Call(size, &arguments);
 }
 
-const void* SignaturesFor(slot::CreateShaderSlot create) {
+const void* NewSignatures() {
     struct Element {
         u32 systemValue, outputRegister;
         u8 components;
@@ -125,14 +125,12 @@ const void* SignaturesFor(slot::CreateShaderSlot create) {
     static constexpr Signature OnlyPosition{&Position, 1};
     static const std::vector<Signatures> places(1024, {OnlyPosition, OnlyPosition, OnlyPosition});
     static std::atomic<u32> next = 0;
-    const bool isAnew =
-        create.number == slot::CreateVertexShader.number || create.number == slot::CreatePixelShader.number;
-    return isAnew ? &places[1 + next++ % (places.size() - 1)] : places.data();
+    return &places[next++ % places.size()];
 }
 
 void CreateShader(const Device& device, slot::CreateShaderSlot create, ddi::CreateShaderArguments arguments,
                   BRIVO::HandleRecord* shader) {
-    if (create.number != slot::CreateComputeShader.number) arguments.signatures = SignaturesFor(create);
+    if (create.number != slot::CreateComputeShader.number) arguments.signatures = NewSignatures();
     if (!IsOldest(device)) return device.Call(create, &arguments, shader);
     auto* signature = const_cast<BRIVO::HandleRecord*>(arguments.rootSignature);
     if (create.number == slot::CreateComputeShader.number) {

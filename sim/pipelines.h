@@ -40,10 +40,8 @@ class DescriptorHeap : public DeviceObject {
 // The private memory that the driver wants for a shader of that stage.
 std::size_t ShaderSize(const Device& device, slot::CreateShaderSlot create, const u32* code);
 
-// What the runtime says of a shader's inputs and outputs: of vertex and pixel shaders anew for each creation,
-// never twice in the same place. The compiler hears of those of other stages, and their place tells programs
-// apart: here they have one, so that tests see what else a program depends on.
-const void* SignaturesFor(slot::CreateShaderSlot create);
+// What the runtime says of a shader's inputs and outputs, in another place for each creation.
+const void* NewSignatures();
 
 // Calls the entry in the form of the device's interface.
 void CreateShader(const Device& device, slot::CreateShaderSlot create, ddi::CreateShaderArguments arguments,

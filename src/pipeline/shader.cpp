@@ -48,15 +48,10 @@ ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShade
     return source;
 }
 
-// The compiler hears of the signatures of some stages only. The others don't depend on where they lie.
-u64 HashCreation(const ddi::CreateShaderArguments& arguments, const void* signatures, u64 more) {
-    const u64 parts[] = {arguments.hash.low, arguments.hash.high, reinterpret_cast<u64>(signatures),
-                         arguments.creationFlags, more};
+// The signatures lie elsewhere each time, and the code declares the same inputs and outputs.
+u64 HashCreation(const ddi::CreateShaderArguments& arguments, u64 more = 0) {
+    const u64 parts[] = {arguments.hash.low, arguments.hash.high, arguments.creationFlags, more};
     return CityHash64(parts, sizeof parts);
-}
-
-bool HearsOfSignatures(ddi::ShaderKind kind) {
-    return kind != ddi::ShaderKind::Vertex && kind != ddi::ShaderKind::Pixel;
 }
 
 template <class Record>
@@ -121,10 +116,7 @@ ComputeShader::ComputeShader(const Device& device, const ddi::CreateShaderArgume
 
 GraphicsShader::GraphicsShader(Device& device, ddi::ShaderKind ofKind,
                                const ddi::CreateShaderArguments& arguments)
-    : Shader{ofKind},
-      source{.shaderHash = arguments.hash,
-             .creationHash =
-                 HashCreation(arguments, HearsOfSignatures(ofKind) ? arguments.signatures : nullptr, 0)} {
+    : Shader{ofKind}, source{.shaderHash = arguments.hash, .creationHash = HashCreation(arguments)} {
     ApplicationProfile& profile = device.adapter.profile;
     ddi::CreateShaderArguments used = arguments;
     if (kind == ddi::ShaderKind::Pixel) {
@@ -152,12 +144,12 @@ GraphicsShader::GraphicsShader(Device& device, const ddi::CreateStreamOutputShad
     auto made = Compile<&ShaderCompilerEntryTable::CompileGsShaderWithStreamOutput>(
         device.adapter.compiler, code, &shader.hash, LayoutFor(shader), &arguments, shader.signatures,
         creationFlags);
-    source = {.moduleShader = made.record.head.moduleProgram,
-              .bytecodeHash = HashShaderCode(shader.code),
-              .shaderHash = shader.hash,
-              .creationHash = HashCreation(shader, shader.signatures,
-                                           u64{creationFlags} << 32 | HashStreamOutputDecl(streamOutput_)),
-              .streamOutput = &streamOutput_};
+    source = {
+        .moduleShader = made.record.head.moduleProgram,
+        .bytecodeHash = HashShaderCode(shader.code),
+        .shaderHash = shader.hash,
+        .creationHash = HashCreation(shader, u64{creationFlags} << 32 | HashStreamOutputDecl(streamOutput_)),
+        .streamOutput = &streamOutput_};
     memory_ = std::move(made.memory);
 }
 
