@@ -102,8 +102,7 @@ bool StencilFollowsDepth(const CmdDepthStencil& command) {
     const auto isSet = [&](Field field) { return command.Get(field) != 0; };
     constexpr CmdDepthStencil::Face Front = CmdDepthStencil::Front, Back = CmdDepthStencil::Back;
     if (!isSet(CmdDepthStencil::TestsStencil) || !isSet(CmdDepthStencil::WritesStencil)) return false;
-    return isSet(Front.pass) || isSet(Back.pass) ||
-           (isSet(Front.function) && (isSet(Front.depthFail) || isSet(Back.depthFail)));
+    return isSet(Front.pass) || isSet(Back.pass) || isSet(Front.depthFail) || isSet(Back.depthFail);
 }
 
 // Pixels at the depth that is there already are left out.

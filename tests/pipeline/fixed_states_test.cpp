@@ -198,17 +198,25 @@ TEST_F(FixedStateTest, APixelShaderCanMakeTheDepthTestStrict) {
     using Function = CmdDepthStencil::Function;
     EXPECT_EQ(functionOf({1, 1, Comparison::LessEqual}), Function::Less);
     EXPECT_EQ(functionOf({1, 1, Comparison::GreaterEqual}), Function::Greater);
-    EXPECT_EQ(functionOf({1,
-                          1,
-                          Comparison::LessEqual,
-                          1,
-                          1,
-                          0,
-                          1,
-                          1,
-                          {Keep, Keep, StencilOperation::Zero, Comparison::Always}}),
-              Function::LessEqual)
-        << "the stencil would show it";
+
+    constexpr u32 Zero = StencilOperation::Zero, Always = Comparison::Always;
+    constexpr ddi::StencilFaceDescription OnFail{Zero, Keep, Keep, Comparison::Equal},
+        OnDepthFail{Keep, Zero, Keep, Always}, OnPass{Keep, Keep, Zero, Always};
+    const struct {
+        const char* stencilChanges;
+        ddi::StencilFaceDescription front, back;
+        u32 function;
+    } cases[] = {
+        {"whatever the depth", OnFail, OnFail, Function::Less},
+        {"where front faces pass", OnPass, OnFail, Function::LessEqual},
+        {"where back faces pass", OnFail, OnPass, Function::LessEqual},
+        {"where front faces are hidden", OnDepthFail, OnFail, Function::LessEqual},
+        {"where back faces are hidden", OnFail, OnDepthFail, Function::LessEqual},
+        {"where any face is hidden", OnDepthFail, OnDepthFail, Function::LessEqual},
+    };
+    for (const auto& row : cases)
+        EXPECT_EQ(functionOf({1, 1, Comparison::LessEqual, 1, 1, 1, 1, 1, row.front, row.back}), row.function)
+            << row.stencilChanges;
 }
 
 TEST_F(FixedStateTest, ElementsGoToTheirRegistersOrToThoseThatTheShaderReads) {
