@@ -139,8 +139,10 @@ void AddPipelineCommands(Record& program, Stage stage, const StoredGraphics& pip
         program.hasStreamOutput = true;
         program.streamOutputCount = entryCount;
         std::memcpy(program.streamOutput, &switches, sizeof switches);
-        std::memcpy(program.streamOutputDeclarations, declarations.data(),
-                    std::min(sizeof program.streamOutputDeclarations, declarations.size() * sizeof(u32)));
+        const std::size_t bytes =
+            std::min(sizeof program.streamOutputDeclarations, declarations.size() * sizeof(u32));
+        base::CopyBytes({reinterpret_cast<const u8*>(declarations.data()), bytes},
+                        program.streamOutputDeclarations);
     }
 }
 

@@ -65,7 +65,8 @@ class LibraryTest : public PipelineTest {
 };
 
 TEST_F(LibraryTest, ItsGraphicsPipelinesDrawAsTheOriginalsWithoutTheCompiler) {
-    const std::vector<GraphicsDescription> descriptions = sim::VariedPipelines();
+    std::vector<GraphicsDescription> descriptions = sim::VariedPipelines();
+    descriptions.emplace_back(sim::Scene::Description()).streamOutput.emplace();  // of nothing
     for (const u32 backgroundMode : {0, 2}) {  // quick programs, and final ones
         Bytes serialized;
         StartOn();
