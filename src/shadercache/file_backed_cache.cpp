@@ -307,6 +307,10 @@ void ShaderCacheFileBacked::WriteAt(const EvictionPolicy::Placement& place, cons
     try {
         file_->Write(offset, encoded.Bytes());
     } catch (const CacheFileFullException&) {
+        {
+            const std::lock_guard lock(tableMutex_);
+            entries_.erase(key);  // the file has no older one either
+        }
         seen_ = file_->GetStatus();  // still what the members say: the next store need not load it
         throw;
     }

@@ -76,6 +76,19 @@ TEST_F(CacheTest, AFullDiskLosesNothingButTheNewEntry) {
     for (const u64 key : {1, 2}) EXPECT_TRUE(Has(*Open(), KeyOf(key), DataOf(key, 1000)));
 }
 
+TEST_F(CacheTest, AnUpdateOnAFullDiskLeavesNeitherOldDataNorTheKeyTaken) {
+    const auto cache = Open();
+    cache->Store(KeyOf(1), DataOf(1, 100));
+    const auto updateOnFullDisk = [&] {
+        const FullDisk disk(ReadFile().size() + 100);
+        return cache->Update(KeyOf(1), DataOf(2, 9000)).get();
+    };
+    EXPECT_FALSE(updateOnFullDisk());
+    EXPECT_FALSE(Has(*cache, KeyOf(1), DataOf(1, 100)));
+    EXPECT_TRUE(cache->Store(KeyOf(1), DataOf(2, 9000)).get());
+    EXPECT_TRUE(Has(*Open(), KeyOf(1), DataOf(2, 9000)));
+}
+
 TEST_F(CacheTest, AHalfOverwrittenEntryHidesNoLaterOnes) {
     const auto cache = Open({.StoreMode = StoreMode::Updated});
     cache->Store(KeyOf(1), DataOf(1, 1000));
