@@ -118,6 +118,7 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .pixelScratchMultiplier = GetScratchMultiplier(word(568), word(572)),
         .contextSaveSize = u64{word(1605)} << 20,
         .hardwareThreads = u64{word(1609)} * word(1617),
+        .threadLimit = base::Load<u16>(&block, 1517),
         .workGroupThreads = WorkGroupThreads(word(1517), word(1513), word(1525)),
         .localMemorySize = base::Load<u64>(&block, 1203),
         .tensorAlignment = base::Load<u64>(&block, 1168),

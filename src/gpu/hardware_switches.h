@@ -111,6 +111,7 @@ struct HardwareSwitches {
     u32 pixelScratchMultiplier = 0;  // pixel threads on the whole GPU for each one that a command counts
     u64 contextSaveSize = 0;
     u64 hardwareThreads = 0;   // all that a shader's scratch memory must serve
+    u32 threadLimit = 0;       // all that the GPU can run at once
     u64 workGroupThreads = 0;  // the largest work group that stays on one part of the GPU
     u64 localMemorySize = 0;
     u64 tensorAlignment = 0;

@@ -91,7 +91,9 @@ std::optional<ComputeProgramState> CompileInjectedKernel(Device& device, const R
         case OpenClBinary:
             return CompileWithBindings(device, signature, source, CompileOpenClKernel);
         case Kz:
-            return CompileWithBindings(device, signature, source, CompileKzKernel);
+            return CompileWithBindings(device, signature, source, [&](auto&... given) {
+                return CompileKzKernel(given..., device.switches.threadLimit);
+            });
     }
     throw Exception(DXGI_ERROR_UNSUPPORTED);
 }

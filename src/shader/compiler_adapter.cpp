@@ -95,11 +95,6 @@ CompilerAdapter::~CompilerAdapter() {
     Close(openCl_);
 }
 
-u32 CompilerAdapter::ThreadLimit() const {
-    constexpr std::size_t ThreadCountOffset = 4;
-    return base::Load<u16>(spirV_.hardware, ThreadCountOffset);
-}
-
 bool CompilerAdapter::OpenCompilerOclModule() {
     const std::lock_guard lock(mutex_);
     const OclOpenArgs arguments{.interfaceVersion = openCl_.interfaceVersion,

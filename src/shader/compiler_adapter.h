@@ -35,8 +35,6 @@ class CompilerAdapter {
                                                                          const std::string& options);
 
     u32 PlatformCode() const { return openCl_.platform.platformCode; }
-    // All that the GPU can run at once.
-    u32 ThreadLimit() const;
 
   private:
     // Both are false without the module.

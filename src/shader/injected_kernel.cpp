@@ -144,10 +144,10 @@ Program<CompiledCsProgram> CompileOpenClKernel(CompilerAdapter& compiler, const 
 }
 
 Program<CompiledCsProgram> CompileKzKernel(CompilerAdapter& compiler, const KernelSourceDesc& source,
-                                           KernelBindings& bindings) {
+                                           KernelBindings& bindings, u32 threadLimit) {
     const auto kernel = compiler.CompileKzSource(source.code, " -kz-codegen " + source.options);
     if (kernel == nullptr) throw Exception(E_OUTOFMEMORY);
-    CompiledCsProgram program = MakeKzProgram(*kernel, compiler.ThreadLimit());
+    CompiledCsProgram program = MakeKzProgram(*kernel, threadLimit);
 
     for (const KzArgument& argument : std::span(kernel->arguments.data, kernel->arguments.count)) {
         if (argument.kind == KzArgument::AsGiven) bindings.views = ViewBinding::AsGiven;

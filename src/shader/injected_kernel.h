@@ -31,8 +31,8 @@ Program<siblings::CompiledCsProgram> CompileOpenClKernel(CompilerAdapter& compil
                                                          const KernelSourceDesc& source,
                                                          KernelBindings& bindings);
 Program<siblings::CompiledCsProgram> CompileKzKernel(CompilerAdapter& compiler,
-                                                     const KernelSourceDesc& source,
-                                                     KernelBindings& bindings);
+                                                     const KernelSourceDesc& source, KernelBindings& bindings,
+                                                     u32 threadLimit);
 
 // Compiles the shader in a container like any other; a few options reach the compiler.
 Program<siblings::CompiledCsProgram> CompileInjectedKernelContainer(
