@@ -101,14 +101,19 @@ u32 AlignmentOf(const CopySurface& side) {
     return 2u << std::max(side.state.Get(State::HorizontalAlignment), 1u);
 }
 
-// The smaller mips lie beside one of the larger ones: they stay in place only while its width is aligned.
-bool KeepsMipsInPlace(const CopyKernelParams& copy, u32 joined) {
-    const CopySurface& source = copy.source;
-    const u32 beside = TypeOf(source) == SkmResourceType::Texture1D && source.mip != 0 ? source.mip - 1 : 1;
-    if (beside >= source.mip) return true;
-    const u32 width =
-        BlocksUpTo(std::max(static_cast<u32>(source.layout->width) >> beside, 1u), source.blockWidth);
-    return BlocksUpTo(width, joined) % std::max(AlignmentOf(source), AlignmentOf(copy.destination)) == 0;
+// The GPU works out where a mip lies. With joined elements it comes to the same place only if the widths of
+// all mips to the left are multiples of `step`: that of the second for the third and smaller ones, and those
+// of all larger ones in a one-dimensional texture, where mips lie in a row.
+bool KeepsMipInPlace(const CopySurface& side, u32 step) {
+    const auto hasWholeSteps = [&](u32 mip) {
+        const u32 texels = std::max(static_cast<u32>(side.layout->width) >> mip, 1u);
+        return BlocksUpTo(texels, side.blockWidth) % step == 0;
+    };
+    if (TypeOf(side) != SkmResourceType::Texture1D) return side.mip < 2 || hasWholeSteps(1);
+    for (u32 before = 0; before < side.mip; ++before) {
+        if (!hasWholeSteps(before)) return false;
+    }
+    return true;
 }
 
 // The size of as many elements as can be moved as one.
@@ -117,10 +122,13 @@ u32 Widen(const CopyKernelParams& copy) {
     const u32 edges = copy.box.left | copy.x | (copy.box.right - copy.box.left) | copy.source.width |
                       copy.destination.width;
     const u32 groupsOfPixels = samples == 1 ? 1 : samples < 8 ? 2 : 4;
+    const u32 alignment = std::max(AlignmentOf(copy.source), AlignmentOf(copy.destination));
+    const auto keepsMips = [&](u32 joined) {
+        return KeepsMipInPlace(copy.source, joined * alignment) &&
+               KeepsMipInPlace(copy.destination, joined * alignment);
+    };
     u32 joined = WidestElement / size;
-    while (joined > 1 && ((edges & (joined * groupsOfPixels - 1)) != 0 ||
-                          (samples == 1 && !KeepsMipsInPlace(copy, joined))))
-        joined /= 2;
+    while (joined > 1 && ((edges & (joined * groupsOfPixels - 1)) != 0 || !keepsMips(joined))) joined /= 2;
     return joined * size;
 }
 

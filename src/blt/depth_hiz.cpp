@@ -60,6 +60,13 @@ u32 DepthTypeOf(const SkmResourceInfo& layout) {
     return type == State::SurfaceType::Cube ? Depth::SurfaceType::Cube : Depth::SurfaceType::Null;
 }
 
+// Resolves see whole blocks. But from the third mip on, where one lies depends on the width of the second.
+void SelectDepthMip(Depth& depth, const SkmResourceInfo& layout, u32 mip) {
+    const auto width = static_cast<u32>(layout.width);
+    depth.Set(Depth::Mip, mip);
+    depth.Set(Depth::Width, (mip < 2 ? base::AlignUp(width, BlockWidth) : width) - 1);
+}
+
 void SelectDepthSlice(Depth& depth, const SkmResourceInfo& layout, u32 slice, u32 following) {
     const u32 type = GetLayoutSurfaceType(layout);
     depth.Set(Depth::FirstSlice, slice);
@@ -72,7 +79,6 @@ Depth DescribeDepth(const Resource& texture, const Device& device) {
     Depth depth = DescribeDepthSurface(texture, texture.Shape().format);
     depth.Put(Depth::Type, DepthTypeOf(layout));
     depth.Put(Depth::WritesDepth, true);
-    depth.Set(Depth::Width, base::AlignUp(static_cast<u32>(layout.width), BlockWidth) - 1);
     depth.Put(Depth::CacheControl,
               DepthCacheControl(device, layout, MemoryUsage::DepthBuffer, MemoryUsage::ReservedDepthBuffer));
     return depth;
@@ -121,7 +127,7 @@ void BuildDepthHizOpKernelArgs(const DepthHizOpParams& params, const Device& dev
     Depth depth = DescribeDepth(texture, device);
     for (u32 mip = range.firstMip; mip < range.firstMip + range.mipCount; ++mip) {
         const Operation resolve = ResolveOf(layout, mip, operation);
-        depth.Set(Depth::Mip, mip);
+        SelectDepthMip(depth, layout, mip);
         for (auto [slice, end] = range.SlicesOf(layout, mip); slice < end; ++slice) {
             SelectDepthSlice(depth, layout, slice, end - slice - 1);
             new (commands) Depth(depth);
