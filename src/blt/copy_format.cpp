@@ -64,6 +64,8 @@ u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& sourc
         if (side->AuxMode() == Mode::LosslessCompression)
             return MapToUintFormat(MapAuxCompatibleFormat(*side, format));
     }
+    // Fast clears alone mark blocks of memory, whatever the format of their elements.
+    if (destination.Samples() == 1) return RawFormat::OfSize(source.elementSize);
     return format;
 }
 
