@@ -15,8 +15,10 @@ constexpr u32 TileWidth = 128, TileHeight = 32;  // in bytes and rows
 ClearSurfaceLayout ChooseClearLaneFormat(const State& view) {
     const u64 elements = DecodeBufferSurfaceSize(view);
     if (view.Get(State::Format) == RawFormat::Bits32) {
-        if (elements % 4 == 0) return {RawFormat::Bits128, 16, 4, elements / 4};
-        if (elements % 2 == 0) return {FourHalves, 8, 2, elements / 2};
+        // The view may begin in the middle of a joined element.
+        const u64 bytes = view.Get(State::Address) | elements * sizeof(u32);
+        if (bytes % 16 == 0) return {RawFormat::Bits128, 16, 4, elements / 4};
+        if (bytes % 8 == 0) return {FourHalves, 8, 2, elements / 2};
     }
     return {view.Get(State::Format), view.Get(State::Pitch) + 1, 1, elements};
 }
