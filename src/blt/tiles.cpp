@@ -42,7 +42,9 @@ void DrawStrip(const CopyTilesKernelParams& copy, const CopySurface& texture, u3
               height = std::min(shape.height, texture.height - top);
 
     const Area inBuffer{0, 0, width * texture.Samples(), height};
-    const auto pitch = static_cast<u32>(copy.footprint.pitch);
+    // The application's rows follow each other, whatever pitch the layout would have.
+    const u32 pitch =
+        BlocksUpTo(static_cast<u32>(copy.footprint.width), texture.blockWidth) * texture.elementSize;
     const u32 cacheControl = CacheControlOf(copy.buffer.Layout());
     u64 address = copy.buffer.GpuAddress() + copy.offset + u64{strip} * TileSize;
     for (u32 z = front; z < std::min(front + shape.depth, texture.depth); ++z) {
