@@ -43,11 +43,14 @@ PixelSurface::Description DescribeLayout(const siblings::SkmResourceInfo& layout
             .elementSize = layout.bitsPerElement / 8,
             .tiling = Tilings[std::min(layout.tileMode, 4)],
             .isVolume = layout.resourceType == siblings::SkmResourceType::Texture3D,
+            .isOneDimensional = layout.resourceType == siblings::SkmResourceType::Texture1D,
             .width = layout.width,
             .height = layout.height,
             .pitch = layout.pitch,
             .arrayPitch = layout.operations->GetArrayPitch(&layout),
             .mipTailStart = layout.mipTailStart,
+            .columnAlignment = layout.horizontalAlignment,
+            .rowAlignment = layout.verticalAlignment,
             .samples = std::max(layout.sampleCount, 1u),
             .isDepthOrStencil =
                 (layout.flags0 & (siblings::SkmFlags0::Depth | siblings::SkmFlags0::SeparateStencil)) != 0};
@@ -118,6 +121,8 @@ void ModelResource::AddPlane(u32 plane, std::mt19937& random) {
     const Format format = FootprintFormat(shape, plane, surface.elementSize);
     surface.blockWidth = BRIVO::SurfaceFormatOf(format).BlockWidth();
     surface.blockHeight = BRIVO::SurfaceFormatOf(format).BlockHeight();
+    surface.columnAlignment /= surface.blockWidth;  // the layout counts texels
+    surface.rowAlignment /= surface.blockHeight;
 
     for (u32 i = 0; i < Index(0, 0, 1); ++i) {
         surface.mip = i % shape.mipCount;

@@ -200,7 +200,7 @@ void RandomTransfers::CopyWithFootprint(const CommandList& list) {
     const u32 size = footprint.slicePitch * footprint.depth;
     if (size >= BufferSize) return;
 
-    const u32 step = Below(4) == 0 ? 1 : 512;
+    const u32 step = Below(4) == 0 ? model.elementSize : 512;
     const CopySide image{OneOf(buffers), Below(BufferSize - size) / step * step, footprint},
         own{*texture, index};
     const bool isUpload = Below(2) == 0;

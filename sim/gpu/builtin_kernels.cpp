@@ -52,13 +52,12 @@ class Piece {
                 sources_,
                 {area_.SourceLeft(), area_.SourceTop() + y, readsVolume ? area_.SourceSlice() : 0, sample},
                 row_);
+            if (!isMultisampled) Convert();
         });
     }
 
     void CopyShiftedBytes() {
         const PixelSurface source = draw_.Source();
-        if (source.Described().address % source.ElementSize() != 0)
-            throw GpuFault("A copy reads across elements.");
         ForEachRow([&](u32 y, u32) {
             sources_.Read(source.AddressOf(area_.left, area_.top + y) - area_.first[0], row_.data(),
                           row_.size());
@@ -108,6 +107,19 @@ class Piece {
         if (drawn_.SourceRight() > source.Width() || drawn_.SourceBottom() > source.Height())
             throw GpuFault("A copy reads outside its source.");
         return source;
+    }
+
+    // The kernel reads and writes numbers, not bytes: what the format cannot tell apart does not come
+    // through.
+    void Convert() {
+        const ElementFormat& format = ElementFormat::Of(target_.FormatCode());
+        if (format.IsInteger()) return;
+        for (u64 offset = 0; offset < row_.size(); offset += size_) {
+            ElementBytes element{};
+            std::copy_n(&row_[offset], size_, element.begin());
+            element = format.Encode(format.Decode(element));
+            std::copy_n(element.begin(), size_, &row_[offset]);
+        }
     }
 
     std::span<u8> Element(u32 x) { return {&row_[u64{x} * size_], size_}; }
@@ -170,6 +182,7 @@ void BuiltinKernels::operator()(const Draw& draw) {
         // It leaves no pixels, but does to its targets' auxiliary surfaces what one does.
         for (u32 i = 0; draw.inputs != nullptr && i < draw.inputs->targets.size(); ++i)
             PrepareTarget(memory_.Through(Cache::RenderTargets), draw.inputs->targets[i]);
+        if (draw.inputs != nullptr) ExpectFreshDepthHierarchy(memory_, *draw.state);
         return;
     }
     const RectangleDraw rectangles(memory_, draw);

@@ -1,7 +1,7 @@
 #include "sim/gpu/depth_buffers.h"
 
 #include "sim/gpu/bits.h"
-#include "sim/gpu/fast_clears.h"
+#include "sim/gpu/depth_hierarchy.h"
 
 namespace sim {
 
@@ -25,11 +25,16 @@ class DepthBuffers {
     void WriteDepth(const DrawnRectangle& area, f32 depth) const {
         if (!Bit(command_[1], 28)) return;
         if (HasHierarchy()) {
-            Mark().Validate(Covers(area, depth_));
-            ResolveDepth(AllOf(depth_));
+            const bool isReplaced = Covers(area, depth_);
+            Mark().Validate(isReplaced);
+            if (!isReplaced) {
+                ExpectFreshHierarchy("A clear");
+                ResolveDepth(AllOf(depth_));
+            }
             Mark().Set(false);
         }
         Fill(memory_, depth_, area, Encode(depth));
+        if (HasHierarchy()) Hierarchy().Learn();
     }
     void WriteStencil(const DrawnRectangle& area, u32 value) const {
         if (Bit(command_[1], 27))
@@ -39,13 +44,24 @@ class DepthBuffers {
     void ClearDepth(const DrawnRectangle& area) const {
         if (!Bit(command_[1], 28)) return;
         const f32 depth = ClearValue();
-        Covers(area, depth_) ? Mark().Set(true) : WriteDepth(area, depth);
+        if (!Covers(area, depth_)) return WriteDepth(area, depth);
+        Mark().Set(true);
+        Hierarchy().Learn();
     }
     void ResolveDepth(DrawnRectangle area) const {
+        if (!Mark().IsSet()) return;
+        const bool isFresh = Hierarchy().IsFresh();
         area.right = std::min(area.right, Mark().ClearedWidth());
-        if (Mark().IsSet()) Fill(memory_, depth_, area, Encode(ClearValue()));
+        Fill(memory_, depth_, area, Encode(ClearValue()));
+        if (isFresh) Hierarchy().Learn();
     }
-    void ResolveHierarchy() const { Mark().Set(false); }
+    void ResolveHierarchy() const {
+        Mark().Set(false);
+        Hierarchy().Learn();
+    }
+    void ExpectFreshHierarchy(const char* user) const {
+        if (HasHierarchy()) Hierarchy().ExpectFresh(user);
+    }
 
   private:
     const Command& InForce(std::string_view name) const {
@@ -85,6 +101,7 @@ class DepthBuffers {
         stencil.address = AddressIn(buffer);
         stencil.elementSize = 1;
         stencil.tiling = PixelSurface::Tiling::Stencil;
+        stencil.rowAlignment = 8;
         stencil.pitch = Bits(buffer[1], 0, 16) + 1;
         stencil.arrayPitch = 4 * Bits(buffer[4], 0, 14);
         return stencil;
@@ -96,6 +113,7 @@ class DepthBuffers {
         const Command& buffer = InForce("CmdHierDepthBuffer");
         return {memory_, AddressIn(buffer), Bits(buffer[1], 0, 16) + 1, 4 * Bits(buffer[4], 0, 14), depth_};
     }
+    DepthHierarchy Hierarchy() const { return {memory_, Mark(), depth_}; }
     f32 ClearValue() const {
         const Command& parameters = InForce("CmdClearParameters");
         if (!Bit(parameters[2], 0)) throw GpuFault("The depth of fast clears is not valid.");
@@ -136,6 +154,15 @@ void RunHierDepthOperation(GpuMemory& memory, const GpuState& state, const Comma
     if (clearsDepth) buffers.ClearDepth(area);
     if (resolvesDepth) buffers.ResolveDepth(area);
     if (resolvesHierarchy) buffers.ResolveHierarchy();
+}
+
+void ExpectFreshDepthHierarchy(GpuMemory& memory, const GpuState& state) {
+    constexpr u32 Null = 7, TestsOrWrites = 3;
+    const Command *buffer = state.Find("CmdDepthBuffer"), *tests = state.Find("CmdDepthStencil");
+    if (buffer == nullptr || Bits((*buffer)[1], 29, 31) == Null || tests == nullptr ||
+        ((*tests)[1] & TestsOrWrites) == 0)
+        return;
+    DepthBuffers(memory, state).ExpectFreshHierarchy("A draw");
 }
 
 void DrawIntoDepthBuffers(const RectangleDraw& draw) {

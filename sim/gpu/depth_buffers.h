@@ -13,4 +13,7 @@ void RunHierDepthOperation(GpuMemory& memory, const GpuState& state, const Comma
 // Rectangles without a pixel shader. Their tests must always pass.
 void DrawIntoDepthBuffers(const RectangleDraw& draw);
 
+// In front of an application's draw, which leaves no depths but may test them.
+void ExpectFreshDepthHierarchy(GpuMemory& memory, const GpuState& state);
+
 }  // namespace sim

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "sim/gpu/depth_hierarchy.h"
+
 namespace sim {
 
 namespace {
@@ -126,6 +128,7 @@ std::optional<ElementBytes> FastClearedElement(GpuMemory& memory, const SurfaceS
                                                const PixelSurface& surface) {
     const auto mark = FastClearMark::Of(memory, state, surface);
     if (mark) mark->Validate(false);
+    if (ModeOf(state) == HierarchicalDepth) DepthHierarchy(memory, *mark, surface).ExpectFresh("A shader");
     if (!mark || !mark->IsSet()) return std::nullopt;
     return ClearValueOf(state, surface);
 }

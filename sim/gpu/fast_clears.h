@@ -26,6 +26,7 @@ class FastClearMark {
     u32 ClearedWidth() const;  // 0 where nothing is marked
     bool IsSet() const { return ClearedWidth() != 0; }
     void Set(bool isCleared) const;
+    u64 Address() const { return address_; }
 
     bool IsCompressed() const;
     void SetCompressed(bool isCompressed) const;

@@ -22,9 +22,13 @@ u32 ElementSizeOf(u32 format) {
 }
 
 PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface::Use use) {
-    constexpr u32 Volume = 2, Buffer = 4, Null = 7;
+    constexpr u32 OneDimensional = 0, Volume = 2, Buffer = 4, Null = 7;
     constexpr Tiling Tilings[] = {Tiling::Linear, Tiling::Stencil, Tiling::X, Tiling::Y};
     const u32 type = Bits(state[0], 29, 31);
+    const auto alignmentOf = [](u32 code) {
+        if (code == 0) throw GpuFault("A surface state names no alignment for its mips.");
+        return 2u << code;
+    };
     if (type == Null) throw GpuFault("A built-in kernel uses a surface of nothing.");
 
     PixelSurface::Description surface;
@@ -41,6 +45,9 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
     }
     surface.tiling = Bits(state[5], 18, 19) != 0 ? Tiling::Tiles64K : Tilings[Bits(state[0], 12, 13)];
     surface.isVolume = type == Volume;
+    surface.isOneDimensional = type == OneDimensional;
+    surface.columnAlignment = alignmentOf(Bits(state[0], 14, 15));
+    surface.rowAlignment = alignmentOf(Bits(state[0], 16, 17));
     surface.width = Bits(state[2], 0, 13) + 1;
     surface.height = Bits(state[2], 16, 29) + 1;
     surface.arrayPitch = 4 * Bits(state[1], 0, 14);
@@ -78,6 +85,10 @@ PixelSurface::PixelSurface(const Description& description)
     if (description.tiling != Tiling::Linear &&
         (description.address % 4096 != 0 || description.pitch % tile_.width != 0))
         throw GpuFault("The surface at " + Hex(description.address) + " does not consist of whole tiles.");
+    if (description.tiling == Tiling::Linear && std::has_single_bit(description.elementSize) &&
+        description.address % description.elementSize != 0)
+        throw GpuFault("The surface at " + Hex(description.address) + " begins within an element of " +
+                       std::to_string(description.elementSize) + " bytes.");
     if (description.isDepthOrStencil || description.tiling == Tiling::Tiles64K) {
         sampleRows_ = 1u << std::countr_zero(description.samples) / 2;
         sampleColumns_ = description.samples / sampleRows_;
@@ -102,16 +113,34 @@ PixelSurface::Tile PixelSurface::ChooseTile() const {
     }
 }
 
-// Mips lie below each other. In the tail, each takes the lower half of the rows that are left; those for
-// which none is left share the first.
+// The second mip lies below the first, all smaller ones beside the second, below each other. Those of
+// one-dimensional surfaces lie in a row.
 void PixelSurface::FindMip() {
     const Description& surface = description_;
-    const bool has64KTiles = surface.tiling == Tiling::Tiles64K;
-    const bool isInTail = has64KTiles && surface.mip >= surface.mipTailStart;
-    for (u32 above = 0; above < (isInTail ? surface.mipTailStart : surface.mip); ++above)
-        top_ += base::AlignUp(ElementsOf(surface.height, above, surface.blockHeight),
-                              has64KTiles ? tile_.height : 4);
-    if (!isInTail) return;
+    if (surface.tiling == Tiling::Tiles64K) return FindMipInTiles64K();
+    const auto columnsOf = [&](u32 mip) {
+        return base::AlignUp(static_cast<u32>(ElementsOf(surface.width, mip, surface.blockWidth)),
+                             surface.columnAlignment);
+    };
+    if (surface.isOneDimensional) {
+        for (u32 before = 0; before < surface.mip; ++before) left_ += columnsOf(before);
+        return;
+    }
+    if (surface.mip >= 2) left_ += columnsOf(1);
+    for (u32 above = 0; above < surface.mip; ++above) {
+        if (above != 1)
+            top_ +=
+                base::AlignUp(ElementsOf(surface.height, above, surface.blockHeight), surface.rowAlignment);
+    }
+}
+
+// Here they lie below each other. In the tail, each takes the lower half of the rows that are left; those for
+// which none is left share the first.
+void PixelSurface::FindMipInTiles64K() {
+    const Description& surface = description_;
+    for (u32 above = 0; above < std::min(surface.mip, surface.mipTailStart); ++above)
+        top_ += base::AlignUp(ElementsOf(surface.height, above, surface.blockHeight), tile_.height);
+    if (surface.mip < surface.mipTailStart) return;
     u32 rows = tile_.height / 2;
     for (u32 before = surface.mipTailStart; before < surface.mip; ++before) {
         if (rows == 0) left_ += 4;

@@ -18,6 +18,7 @@ class PixelSurface {
         u32 elementSize = 1;
         Tiling tiling = Tiling::Linear;
         bool isVolume = false;
+        bool isOneDimensional = false;
         u64 width = 1;  // of mip 0, in texels
         u32 height = 1;
         u32 blockWidth = 1;  // the texels of an element
@@ -27,13 +28,15 @@ class PixelSurface {
         u32 mip = 0;
         u32 mipTailStart = 15;  // counts only with tiles of 64 KiB
         u32 firstSlice = 0;
+        u32 columnAlignment = 16;  // of mips, in elements; those of depth buffers where no state names others
+        u32 rowAlignment = 4;
         u32 samples = 1;
         bool isDepthOrStencil = false;  // its samples stand side by side, as do all in tiles of 64 KiB
         u32 left = 0;                   // in elements, from the address on
         u32 top = 0;
         bool isCompressed = false;  // its bytes in memory are not those of its elements
     };
-    // Throws GpuFault for an address or a pitch that does not fit the tiles.
+    // Throws GpuFault for an address or a pitch that does not fit the tiles or the elements.
     explicit PixelSurface(const Description& description);
 
     enum class Use { Target, Source };  // they name their mip in different fields
@@ -68,6 +71,7 @@ class PixelSurface {
     };
     Tile ChooseTile() const;
     void FindMip();
+    void FindMipInTiles64K();
     u64 ColumnOf(u32 x, u32 sample) const;
     u64 AddressOfByte(u64 column, const Row& row) const;
     template <class Copy>

@@ -195,11 +195,12 @@ TEST_F(TextureCopies, GoThroughTheCompressionAndTellItsRecord) {
     RunAndCompare(end);
 }
 
-// The model knows no third plane. These two are tiles without gaps, so all of their memory is copied.
+// The model knows no third plane. These two are tiles of 64 KiB without gaps, so all of their memory is
+// copied.
 TEST_F(TextureCopies, OfOpaqueVideoTakeAllPlanes) {
-    using Memory = std::array<u8, 128 * 32 * 2>;
-    ModelResource &source = NewTexture({Format::Opaque420, 128, 32}),
-                  &copy = NewTexture({Format::Opaque420, 128, 32});
+    using Memory = std::array<u8, 512 * 256 * 2>;
+    const TextureShape shape{Format::Opaque420, 512, 256, 1, 1, Large};
+    ModelResource &source = NewTexture(shape), &copy = NewTexture(shape);
     const CommandList list = NewList();
     CopyWhole(list, copy, source);
     EXPECT_EQ(Run(list).draws.size(), 3u);

@@ -171,7 +171,7 @@ TEST_F(ViewTest, TexturesAreRead) {
         {"stencil",
          Texture(Format::R24G8_TYPELESS, ResourceFlags::DepthStencil),
          Texture2DSrv(Format::X24_TYPELESS_G8_UINT),
-         {{0x350D0000, 0x28000020, 0x7F00FF, 0xFF, 0x40, 0, 0, 0x1370000}, 0x21000}},
+         {{0x350E0000, 0x28000020, 0x7F00FF, 0xFF, 0x40, 0, 0, 0x1370000}, 0x21000}},
         {"depth of 32 bits",
          Texture(Format::R32G8X24_TYPELESS, ResourceFlags::DepthStencil),
          Texture2DSrv(Format::R32_FLOAT_X8X24_TYPELESS),
@@ -510,7 +510,7 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
          Texture1D(Format::D24_UNORM_S8_UINT, DepthStencil),
          {nullptr, Format::D24_UNORM_S8_UINT, ViewDimension::Texture1D, 0, 0, 0, 1},
          {0x78050006, 0x384C03FF, 0, 0, 0xFF0, 0xA, 0, 1},
-         {0x78060003, 0x8C0000FF, 0x11000, 0, 1},
+         {0x78060003, 0x8C0000FF, 0x11000, 0, 2},
          {0x78070003, 0x3800007F, 0x10000, 0, 1}},
     };
     for (const DepthCase& each : cases) {
@@ -538,7 +538,7 @@ TEST_F(ViewTest, DepthBuffersAreBound) {
         if (view.dimension != ViewDimension::Texture1D) {
             EXPECT_EQ(descriptor.surface, Nothing);
         } else {
-            const Expected stencil{{0x250D4000, 1, 0xFF, 0xFF, 0, 0, 0, 0x09770000}, 0x11000};
+            const Expected stencil{{0x250D4000, 2, 0xFF, 0xFF, 0, 0, 0, 0x09770000}, 0x11000};
             EXPECT_EQ(
                 Differences<SurfaceStateDescriptor>(descriptor.surface, stencil.At(resource.GpuAddress())),
                 "");

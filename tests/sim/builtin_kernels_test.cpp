@@ -18,7 +18,7 @@ struct Surface {
 
     std::array<u32, 16> State() const {
         std::array<u32, 16> state{};
-        state[0] = 1u << 29 | format << 18 | tileMode << 12;
+        state[0] = 1u << 29 | format << 18 | 1u << 16 | 1u << 14 | tileMode << 12;
         state[2] = 39u << 16 | 15;
         state[3] = 127;  // pitch
         state[8] = static_cast<u32>(address);

@@ -79,14 +79,14 @@ struct LayoutCase {
 // clang-format off
 const LayoutCase Cases[] = {
     {"tiled", Texture(2, Rgba8, 1000, 100), {128, 32, 1}, 4096, 100, 128},
-    {"linear", With(Texture(2, Rgba8, 256, 3), 0, 0, SkmFlags2::Linear, 0), {64, 1, 1}, 1024, 4, 4},
+    {"linear", With(Texture(2, Rgba8, 250, 3), 0, 0, SkmFlags2::Linear, 0), {64, 1, 1}, 1024, 8, 8},
     {"mips and slices", Texture(2, Rgba8, 64, 64, 1, 7, 3), {128, 32, 1}, 256, 132, 416},
     {"blocks", Texture(2, Bc1, 250, 250, 1, 8), {128, 32, 1}, 512, 136, 160},
     {"two planes", Texture(2, Nv12, 256, 100), {128, 32, 1}, 256, 256, 256},
     {"volume", Texture(3, Rgba8, 32, 32, 5, 6), {128, 32, 1}, 128, 68, 352},
     {"4 samples", With(Texture(2, Rgba8, 32, 32), 0, 0, 0, 0, 4), {128, 32, 1}, 128, 32, 128},
     {"4 depth samples", With(Texture(2, Rgba8, 32, 32), SkmFlags0::Depth, 0, 0, 0, 4), {128, 32, 1}, 256, 64, 64},
-    {"stencil", With(Texture(2, Byte, 100, 100), SkmFlags0::SeparateStencil, 0, 0, SkmTiling::Stencil), {64, 64, 1}, 128, 100, 128},
+    {"stencil", With(Texture(2, Byte, 100, 100), SkmFlags0::SeparateStencil, 0, 0, SkmTiling::Stencil), {64, 64, 1}, 128, 104, 128},
     {"hierarchical depth", With(Texture(2, Byte, 1920, 1080), 0x440, 0, 0, 0), {128, 32, 1}, 256, 272, 288, 65536},
     {"64 KiB tiles", With(Texture(2, Rgba8, 300, 300, 1, 9), 0, 0, 0, Tiles64K), {512, 128, 1}, 1536, 896, 896, 65536, 3},
     {"large texels", With(Texture(2, Rgba32, 128, 64, 1, 8, 2), 0, 0, 0, Tiles64K), {1024, 64, 1}, 2048, 192, 384, 65536, 2},

@@ -56,14 +56,27 @@ void LayOutAuxInside(SkmResourceInfo& record, const Surface& surface) {
     record.firstAuxSize = record.colorAuxSize + record.auxStateSize;
 }
 
-void LayOutTexture(SkmResourceInfo& record) {
+// The GPU takes those of depth and stencil buffers for granted. It finds all others in surface states, so
+// they may differ, and do from texture to texture.
+void ChooseAlignments(SkmResourceInfo& record) {
+    constexpr u32 Columns[] = {4, 16, 8}, Rows[] = {8, 4, 4};
+    const bool isStencil = (record.flags0 & SkmFlags0::SeparateStencil) != 0;
+    u32 columns = 16, rows = isStencil ? 8 : 4;
+    if (!isStencil && (record.flags0 & SkmFlags0::Depth) == 0) {
+        columns = Columns[record.width % 3];
+        rows = Rows[record.height % 3];
+    }
     const Format& format = FormatOf(record.format);
+    record.horizontalAlignment = columns * format.blockWidth;
+    record.verticalAlignment = rows * format.blockHeight;
+}
+
+void LayOutTexture(SkmResourceInfo& record) {
+    ChooseAlignments(record);
     const Surface surface(record);
     record.pitch = surface.Pitch();
     record.mainSize = AlignUp(surface.Size(), Page);
-    record.horizontalAlignment = 16 * format.blockWidth;
-    record.verticalAlignment = 4 * format.blockHeight;
-    if (format.planar) record.planeOffset = surface.PlaneTop() * surface.Pitch();
+    if (FormatOf(record.format).planar) record.planeOffset = surface.PlaneTop() * surface.Pitch();
     if (surface.Has64KTiles()) {
         const u32 tail = surface.MipTailStart();
         record.mipTailStart = tail <= record.highestMip ? tail : NoMipTail;

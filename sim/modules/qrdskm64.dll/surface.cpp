@@ -28,7 +28,7 @@ constexpr std::array<Tile, TileMode::Count> Tiles{{{64, 1, 1},
                                                    {256, 16, 16},
                                                    {256, 16, 16}}};
 
-constexpr u32 MipAlignment = 4;
+constexpr u32 LinearPitchStep = 512;
 constexpr u32 TailStep = 4;  // elements between mips that share the first row of the tail
 
 constexpr u32 DivideUp(u32 value, u32 divisor) {
@@ -102,9 +102,37 @@ Extent Surface::Tiles(u32 mip) const {
             DivideUp(elements.depth, tile_.depth)};
 }
 
+u32 Surface::ColumnsOf(u32 mip) const {
+    return AlignUp(Elements(mip).width, record_.horizontalAlignment / format_.blockWidth);
+}
+
+u32 Surface::RowsOf(u32 mip) const {
+    const u32 alignment = Has64KTiles() ? tile_.height : record_.verticalAlignment / format_.blockHeight;
+    return AlignUp(Elements(mip).height, alignment);
+}
+
+// Each mip leaves the next one its place.
+Surface::Corner Surface::CornerOf(u32 mip) const {
+    constexpr u32 OneDimensional = 1;
+    Corner corner{};
+    for (u32 before = 0; before < std::min(mip, MipTailStart()); ++before) {
+        const bool isBeside = before == 1 || record_.resourceType == OneDimensional;
+        if (isBeside && !Has64KTiles()) {
+            corner.left += ColumnsOf(before);
+        } else {
+            corner.top += RowsOf(before);
+        }
+    }
+    return corner;
+}
+
 u64 Surface::Pitch() const {
     const Tile& widest = format_.planar && Has64KTiles() ? TileOf(record_.tileMode + 1) : tile_;
-    return AlignUp(u64{Elements(0).width} * format_.bits / 8, widest.width);
+    u64 elements = 0;
+    for (u32 mip = 0; mip <= record_.highestMip; ++mip)
+        elements = std::max<u64>(elements, CornerOf(mip).left + Elements(mip).width);
+    return AlignUp(elements * format_.bits / 8,
+                   record_.tileMode == TileMode::Linear ? LinearPitchStep : widest.width);
 }
 
 u32 Surface::MipTailStart() const {
@@ -120,20 +148,11 @@ u32 Surface::MipTailStart() const {
     return end;
 }
 
-u32 Surface::RowsOf(u32 mip) const {
-    return AlignUp(Elements(mip).height, Has64KTiles() ? tile_.height : MipAlignment);
-}
-
-u32 Surface::TopOf(u32 mip) const {
-    u32 top = 0;
-    for (u32 above = 0; above < std::min(mip, MipTailStart()); ++above) top += RowsOf(above);
-    return top;
-}
-
 u32 Surface::PlaneTop() const {
-    const u32 end = record_.highestMip + 1;
-    const u32 tail = MipTailStart() < end ? tile_.height : 0;
-    return format_.planar ? AlignUp(TopOf(end) + tail, tile_.height) : TopOf(end) + tail;
+    const u32 tail = MipTailStart();
+    u32 rows = tail <= record_.highestMip ? tile_.height : 0;
+    for (u32 mip = 0; mip < tail; ++mip) rows += RowsOf(mip);
+    return format_.planar ? AlignUp(rows, tile_.height) : rows;
 }
 
 u32 Surface::ArrayPitch() const {
@@ -154,9 +173,10 @@ u64 Surface::Size() const {
 
 Place Surface::PlaceOf(u32 slice, u32 mip, u32 depthSlice, bool chroma) const {
     const u32 tail = MipTailStart();
-    Place place{.slice = depthSlice % tile_.depth};
+    const Corner corner = CornerOf(mip);
+    Place place{.x = corner.left * format_.bits / 8, .slice = depthSlice % tile_.depth};
     u64 row = u64{slice} * LayersPerSlice() + depthSlice / tile_.depth;
-    row = row * ArrayPitch() + (chroma ? PlaneTop() : 0) + TopOf(mip);
+    row = row * ArrayPitch() + (chroma ? PlaneTop() : 0) + corner.top;
     if (mip >= tail) {
         const u32 halvings = mip - tail + 1;
         const u32 rowBits = static_cast<u32>(std::countr_zero(tile_.height));
@@ -166,7 +186,9 @@ Place Surface::PlaceOf(u32 slice, u32 mip, u32 depthSlice, bool chroma) const {
             place.x = (halvings - rowBits - 1) * TailStep * format_.bits / 8;
         }
     }
-    place.tileOffset = row / tile_.height * tile_.height * tile_.depth * Pitch();
+    const u64 rowsOfTile = tile_.height * tile_.depth;
+    place.tileOffset = (row / tile_.height * Pitch() + place.x / tile_.width * tile_.width) * rowsOfTile;
+    place.x %= tile_.width;
     place.y = static_cast<u32>(row % tile_.height);
     return place;
 }

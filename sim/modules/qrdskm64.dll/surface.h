@@ -7,11 +7,15 @@
 // A surface is a grid of tiles, one row of tiles after the other; a tile's bytes stand in it row by row.
 // Linear surfaces have tiles of 64 bytes and one row.
 //
-// - The pitch is the row of the largest mip, rounded up to whole tiles.
-// - The mips of a slice lie below each other, each rounded up to 4 rows, or to whole tiles of 64 KiB. The
-//   rows of all mips are the array pitch; slices follow one another at that distance.
-// - With tiles of 64 KiB, the mips of at most half a tile each way share one, the mip tail: the first takes
-//   the lower half of its rows, the next the lower half of what is left, and so on.
+// - A mip begins at a multiple of the record's alignments. The second lies below the first, the third beside
+//   the second, and all others below the third; those of one-dimensional textures lie in a row.
+// - The pitch is the widest row of mips in whole tiles, or in steps of 512 bytes for linear surfaces. The
+// array
+//   pitch, at which slices follow one another, has the rows of all mips, more than they need.
+// - With tiles of 64 KiB, mips lie below each other in whole tiles. Those of at most half a tile each way
+// share
+//   one, the mip tail: the first takes the lower half of its rows, the next the lower half of what is left,
+//   and so on.
 // - The chroma plane of a planar surface lies below the luma plane and is as high. With tiles of 64 KiB
 //   it has those of its own elements, which are twice as large, and neither plane has a mip tail.
 // - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, stand
@@ -47,7 +51,7 @@ struct TileMode {
 
 const Tile& TileOf(i32 mode);
 
-// A place in a surface: where its row of tiles starts, and the way from there.
+// A place in a surface: where its tile starts, and the way from there.
 struct Place {
     u64 tileOffset = 0;
     u32 x = 0;  // in bytes
@@ -55,7 +59,7 @@ struct Place {
     u32 slice = 0;
 };
 
-// The geometry of a record whose description and tile mode are filled in.
+// The geometry of a record whose description, tile mode and alignments are filled in.
 class Surface {
   public:
     explicit Surface(const SkmResourceInfo& record);
@@ -79,9 +83,13 @@ class Surface {
     u64 TileOffset(u32 slice, u32 mip, u32 x, u32 y, u32 z) const;
 
   private:
+    struct Corner {
+        u32 left, top;  // in elements
+    };
+    Corner CornerOf(u32 mip) const;
     Extent Elements(u32 mip) const;
+    u32 ColumnsOf(u32 mip) const;  // aligned
     u32 RowsOf(u32 mip) const;
-    u32 TopOf(u32 mip) const;
     u32 LayersPerSlice() const;
 
     const SkmResourceInfo& record_;

@@ -1,0 +1,61 @@
+#include "sim/gpu/depth_hierarchy.h"
+
+namespace sim {
+
+namespace {
+
+constexpr u64 BehindMarks = 128;
+constexpr u64 SampleCount = 31;  // these bits of a sum
+
+// These sums are no work of the GPU's: its caches see nothing of them.
+class PastCaches final : public GpuMemory {
+  public:
+    explicit PastCaches(GpuMemory& memory) : memory_(memory) {}
+    Run Reach(u64 address) override { return memory_.Reach(address); }
+
+  private:
+    GpuMemory& memory_;
+};
+
+}  // namespace
+
+DepthHierarchy::DepthHierarchy(GpuMemory& memory, const FastClearMark& mark, const PixelSurface& depth)
+    : memory_(memory), address_(mark.Address() + BehindMarks), depth_(depth) {}
+
+// Resolves see a surface of whole blocks, so its last columns do not count.
+u64 DepthHierarchy::SumOfDepths() const {
+    constexpr u32 BlockWidth = 8;
+    const PixelSurface::Description& surface = depth_.Described();
+    const u64 columns = std::max<u64>((surface.width - 1) / BlockWidth * BlockWidth >> surface.mip, 1);
+    PastCaches memory(memory_);
+    std::vector<u8> row(columns * depth_.ElementSize());
+    u64 sum = 0;
+    for (u32 sample = 0; sample < depth_.Samples(); ++sample) {
+        for (u32 y = 0; y < depth_.Height(); ++y) {
+            depth_.Read(memory, {0, y, 0, sample}, row);
+            for (const u8 byte : row) sum = (sum ^ byte) * 0x100000001B3;
+        }
+    }
+    return (sum & ~SampleCount) | depth_.Samples();
+}
+
+void DepthHierarchy::Learn() const {
+    PastCaches(memory_).Store<u64>(address_, SumOfDepths());
+}
+
+bool DepthHierarchy::IsFresh() const {
+    const u64 known = PastCaches(memory_).Load<u64>(address_);
+    if (known == 0) return true;  // nothing has been cleared yet
+    // Pipeline states of the tests may rasterize other samples than their depth buffer has.
+    return (known & SampleCount) != depth_.Samples() || known == SumOfDepths();
+}
+
+void DepthHierarchy::ExpectFresh(const char* user) const {
+    if (IsFresh()) return;
+    const PixelSurface::Description& surface = depth_.Described();
+    throw GpuFault(std::string(user) + " trusts a depth hierarchy that does not know the depths at " +
+                   Hex(surface.address) + ", mip " + std::to_string(surface.mip) + ", slice " +
+                   std::to_string(surface.firstSlice) + ".");
+}
+
+}  // namespace sim
