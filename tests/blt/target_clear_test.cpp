@@ -81,6 +81,7 @@ TEST_F(TargetClears, OfDepthAndStencilLeaveTheOtherAlone) {
         ddi::TextureTarget view;
     } cases[] = {
         {{Format::D24_UNORM_S8_UINT, 37, 21, 4, 3, 0, Depth}, {1, 1, 2}},
+        {{Format::D32_FLOAT, 33, 21, 2, 3, 0, Depth}, {2, 0, 2}},
         {{Format::D32_FLOAT_S8X24_UINT, 13, 9, 2, 1, 0, Depth, 2}, {0, 1, 1}},
         {{Format::D24_UNORM_S8_UINT, 13, 9, 1, 1, 0, Depth, 16}, {0, 0, 1}},
         {{Format::D16_UNORM, 70, 40, 1, 5, TextureLayout::Undefined64K, Depth}, {2, 0, 1}},

@@ -101,6 +101,12 @@ TEST_F(TextureCopies, GoBetweenShapesWithElementsOfOneSize) {
              ddi::ResourceDimension::Texture1D),
          TextureShape{Format::R8_UINT, 64, 1, 2, 2, TextureLayout::TiledY}.As(
              ddi::ResourceDimension::Texture1D)},
+        // Small mips of widths that leave no room for joined texels
+        {{Format::R8_UINT, 66, 4, 1, 3}, {Format::R8_UINT, 16, 1}},
+        {TextureShape{Format::R8_UINT, 129, 1, 1, 3, TextureLayout::TiledY}.As(
+             ddi::ResourceDimension::Texture1D),
+         TextureShape{Format::R8_UINT, 32, 1, 1, 1, TextureLayout::TiledY}.As(
+             ddi::ResourceDimension::Texture1D)},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
