@@ -16,10 +16,4 @@ void KernelDispatchPackage::MoveToNextChunk(u32 surfaces, bool isBehindPieces) {
                          device_.switches);
 }
 
-// The library copies in the widest registers. Where the compiler knows the size, it takes string
-// instructions, which need several times as long.
-[[gnu::noipa]] void KernelDispatchPackage::CopyTemplate(void* place, const void* bytes, std::size_t size) {
-    std::memcpy(place, bytes, size);
-}
-
 }  // namespace BRIVO

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstring>
+
 #include "blt/builtin_kernels.h"
 #include "blt/rectangle.h"
 #include "blt/templates.h"
@@ -109,7 +111,6 @@ class KernelDispatchPackage {
             MoveToNextChunk(surfaces, isBehindPieces);
     }
     [[gnu::cold]] void MoveToNextChunk(u32 surfaces, bool isBehindPieces);
-    static void CopyTemplate(void* place, const void* bytes, std::size_t size);
     template <class Pointer>
     Pointer PointerTo(u32 member) const {
         Pointer pointer;
@@ -144,12 +145,12 @@ inline void KernelDispatchPackage::Begin(const PipelineTemplate& pipeline, u32 w
         new (commands) CmdPipeFlush{.flags = pipeline.leadingFlush,
                                     .address = pipeline.flushNamesAddress ? device_.PostSyncAddress() : 0};
     }
-    CopyTemplate(commands.Take(pipeline.commands.size_bytes()), pipeline.commands.data(),
-                 pipeline.commands.size_bytes());
+    std::memcpy(commands.Take(pipeline.commands.size_bytes()), pipeline.commands.data(),
+                pipeline.commands.size_bytes());
 
     const CommandSpace space =
         memory_.dynamicState.Reserve(sizeof(BuiltInDynamicState), alignof(BuiltInDynamicState));
-    CopyTemplate(space.cpu, &BltDynamicStateTemplate, sizeof BltDynamicStateTemplate);
+    std::memcpy(space.cpu, &BltDynamicStateTemplate, sizeof BltDynamicStateTemplate);
     auto* state = reinterpret_cast<BuiltInDynamicState*>(space.cpu);
     state->viewport.x.maximum = static_cast<f32>(std::max(width, 1u));
     state->viewport.y.maximum = static_cast<f32>(std::max(height, 1u));
