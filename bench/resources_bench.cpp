@@ -17,7 +17,7 @@ using BRIVO::HandleRecord;
 // Creates and destroys one resource in a heap, again and again, without the simulator's clients in between.
 class Placer {
   public:
-    explicit Placer(const ddi::ResourceDescription& description) : description_(description) {
+    explicit Placer(const ddi::ResourceDescription& description) : description_{description} {
         runtime_.keepsLog = false;
         description_.placementBuffer = buffer_.Handle();
     }
@@ -48,7 +48,7 @@ class Placer {
     sim::Device device_{adapter_};
     sim::Resource buffer_{device_, sim::DescribeBuffer(64 << 20)};
     sim::PrivateMemory resource_;
-    ddi::ResourceDescription description_;
+    ddi::CastableResourceDescription description_;
     const bench::Entry<slot::CreateHeapAndResource> create_{device_};
     const bench::Entry<slot::DestroyHeapAndResource> destroy_{device_};
 };

@@ -14,8 +14,20 @@ bool HasSessions(const Device& device) {
     return device.Version().Interface() >= FirstWithSessions;
 }
 
+// The record as the device's version has it.
+ddi::CastableResourceDescription Fit(const Device& device, const ddi::ResourceDescription& description,
+                                     const std::vector<ddi::Format>& castableFormats) {
+    constexpr std::size_t WithFeedbackRegion = 84;
+    const ddi::CastableResourceDescription newest{
+        description, {}, static_cast<u32>(castableFormats.size()), castableFormats.data()};
+    const ddi::DdiVersion version = device.Version();
+    if (version.word >= ddi::DdiVersion::Of(ddi::Interface80, 8).word) return newest;
+    return EndingAt(version.Interface() >= ddi::Interface70 ? WithFeedbackRegion : sizeof description,
+                    newest);
+}
+
 ddi::HeapAndResourceSizes SizesOf(const Device& device, const ddi::HeapDescription* heap,
-                                  const ddi::ResourceDescription* resource) {
+                                  const ddi::CastableResourceDescription* resource) {
     return HasSessions(device) ? device.Call(slot::CalcPrivateHeapAndResourceSizes, heap, resource, 0)
                                : device.Call(slot::OlderCalcPrivateHeapAndResourceSizes, heap, resource);
 }
@@ -30,7 +42,7 @@ template <class Info>
 Room RoomIn(const Info& info) {
     return {info.size + info.auxiliarySize, info.layout};
 }
-Room AskForRoom(const Device& device, const ddi::ResourceDescription& description) {
+Room AskForRoom(const Device& device, const ddi::CastableResourceDescription& description) {
     if (device.Version().Interface() >= ddi::Interface20) {
         auto info = Unwritten<ddi::ResourceAllocationInfo>();
         device.Call(slot::CheckResourceAllocationInfo, &description, 0u, 0u, FirstNode, &info);
@@ -78,8 +90,9 @@ ddi::ResourceDescription DescribeTexture(ddi::Format format, u32 width, u32 heig
 }
 
 Resource::Resource(const Device& device, const ddi::ResourceDescription& description,
-                   const ddi::HeapDescription& heap, const ddi::ClearValue* clearValue)
-    : Resource(device, &description, &heap) {
+                   const ddi::HeapDescription& heap, const ddi::ClearValue* clearValue,
+                   std::vector<ddi::Format> castableFormats)
+    : Resource(device, &description, &heap, std::move(castableFormats)) {
     ddi::HeapDescription sized = heap;
     if (sized.size == 0) sized.size = size_;
     Create(&sized, clearValue);
@@ -104,16 +117,18 @@ Resource::Resource(const Device& device, const ddi::HeapDescription& heap, HeapO
 }
 
 Resource::Resource(const Device& device, const ddi::ResourceDescription* description,
-                   const ddi::HeapDescription* heap)
+                   const ddi::HeapDescription* heap, std::vector<ddi::Format> castableFormats)
     : device_(device),
+      castableFormats_(std::move(castableFormats)),
+      description_(
+          Fit(device, description != nullptr ? *description : ddi::ResourceDescription{}, castableFormats_)),
       hasResource_(description != nullptr),
       hasHeap_(heap != nullptr),
       runtimeResource_(device.GetRuntime().NewHandle()),
-      sizes_(SizesOf(device, heap, description)),
+      sizes_(SizesOf(device, heap, hasResource_ ? &description_ : nullptr)),
       heap_(sizes_.heap),
       resource_(sizes_.resource) {
     if (!hasResource_) return;
-    description_ = *description;
     const Room room = AskForRoom(device, description_);
     size_ = room.size;
     if (description_.layout == ddi::TextureLayout::Unknown) description_.layout = room.layout;
@@ -123,7 +138,7 @@ Resource::Resource(const Device& device, const ddi::ResourceDescription* descrip
 void Resource::Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue) {
     const ddi::HeapDescription given = heap != nullptr ? OnFirstNode(*heap) : ddi::HeapDescription{};
     if (heap != nullptr) heap = &given;
-    ddi::ResourceDescription* description = hasResource_ ? &description_ : nullptr;
+    ddi::CastableResourceDescription* description = hasResource_ ? &description_ : nullptr;
     result_ = HasSessions(device_)
                   ? device_.Call(slot::CreateHeapAndResource, heap, heap_.Handle(), runtimeResource_,
                                  description, clearValue, 0, resource_.Handle())

@@ -15,9 +15,11 @@ ddi::ResourceDescription DescribeTexture(ddi::Format format, u32 width, u32 heig
 // A heap, a resource, or a resource in a heap of its own, as the runtime makes them for an application.
 class Resource {
   public:
-    // Without a size, the heap gets what the driver says that the resource takes.
+    // Without a size, the heap gets what the driver says that the resource takes. Views may have the castable
+    // formats, beside those of the resource's own group.
     Resource(const Device& device, const ddi::ResourceDescription& description,
-             const ddi::HeapDescription& heap = GpuMemory, const ddi::ClearValue* clearValue = nullptr);
+             const ddi::HeapDescription& heap = GpuMemory, const ddi::ClearValue* clearValue = nullptr,
+             std::vector<ddi::Format> castableFormats = {});
     // In the buffer that spans a heap.
     Resource(const Device& device, ddi::ResourceDescription description, const Resource& buffer, u64 offset,
              const ddi::ClearValue* clearValue = nullptr);
@@ -35,6 +37,7 @@ class Resource {
     BRIVO::HandleRecord* Handle() const { return resource_.Handle(); }
     BRIVO::HandleRecord* Heap() const { return hasHeap_ ? heap_.Handle() : nullptr; }
     const ddi::ResourceDescription& Description() const { return description_; }  // as the driver left it
+    const std::vector<ddi::Format>& CastableFormats() const { return castableFormats_; }
     u64 GpuAddress() const;
     ddi::ResourceAllocationInfo AllocationInfo() const;
 
@@ -46,11 +49,12 @@ class Resource {
 
   private:
     Resource(const Device& device, const ddi::ResourceDescription* description,
-             const ddi::HeapDescription* heap);
+             const ddi::HeapDescription* heap, std::vector<ddi::Format> castableFormats = {});
     void Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue);
 
     const Device& device_;
-    ddi::ResourceDescription description_{};
+    std::vector<ddi::Format> castableFormats_;
+    ddi::CastableResourceDescription description_{};
     bool hasResource_;
     bool hasHeap_;
     u64 runtimeResource_;

@@ -118,8 +118,8 @@ inline constexpr DestroySlot DestroyRootSignature{56};
 // Heaps and resources
 inline constexpr DeviceSlot<HRESULT(Handle heap, void** address)> MapHeap{57};
 inline constexpr DeviceSlot<void(Handle heap)> UnmapHeap{58};
-inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::HeapDescription*, const ddi::ResourceDescription*, u64 session)> CalcPrivateHeapAndResourceSizes{59};
-inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u64 runtimeResource, ddi::ResourceDescription*, const ddi::ClearValue*, u64 session, Handle resource)> CreateHeapAndResource{60};
+inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::HeapDescription*, const ddi::CastableResourceDescription*, u64 session)> CalcPrivateHeapAndResourceSizes{59};
+inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u64 runtimeResource, ddi::CastableResourceDescription*, const ddi::ClearValue*, u64 session, Handle resource)> CreateHeapAndResource{60};
 inline constexpr DeviceSlot<void(Handle heap, Handle resource)> DestroyHeapAndResource{61};
 inline constexpr DeviceSlot<HRESULT(ddi::MakeObjectsResident*)> MakeResident{62};
 inline constexpr DeviceSlot<HRESULT(const ddi::EvictObjects*)> Evict{63};
@@ -142,7 +142,7 @@ inline constexpr DestroySlot DestroyCommandSignature{73};
 
 // Queries about resources
 inline constexpr DeviceSlot<u64(Handle resource)> CheckResourceVirtualAddress{74};
-inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo{75};
+inline constexpr DeviceSlot<void(const ddi::CastableResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo{75};
 inline constexpr DeviceSlot<void(Handle resource, u32 subresource, ddi::SubresourceInfo*)> CheckSubresourceInfo{76};
 inline constexpr DeviceSlot<void(Handle resource, ddi::ResourceAllocationInfo*)> CheckExistingResourceAllocationInfo{77};
 inline constexpr DeviceSlot<HRESULT(const ddi::OfferObjects*)> OfferResources{78};

@@ -79,8 +79,10 @@ void ForEachRow(ModelSubresource& model, Visit&& visit) {
 }  // namespace
 
 ModelResource::ModelResource(const Device& device, const ddi::ResourceDescription& description,
-                             std::mt19937& random, const ddi::ClearValue* clearValue)
-    : resource(device, description, GpuMemory, clearValue), kernel_(device.GetRuntime().kernel) {
+                             std::mt19937& random, const ddi::ClearValue* clearValue,
+                             std::vector<ddi::Format> castableFormats)
+    : resource(device, description, GpuMemory, clearValue, std::move(castableFormats)),
+      kernel_(device.GetRuntime().kernel) {
     AddPlanes(random);
 }
 

@@ -30,7 +30,7 @@ class ModelResource {
   public:
     // All of its memory starts as random bytes, but for the auxiliary surfaces.
     ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
-                  const ddi::ClearValue* clearValue = nullptr);
+                  const ddi::ClearValue* clearValue = nullptr, std::vector<ddi::Format> castableFormats = {});
     // Placed in the buffer that spans a heap; the auxiliary surfaces keep what lies there.
     ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
                   const Resource& buffer, u64 offset);

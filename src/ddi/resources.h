@@ -69,6 +69,14 @@ struct ResourceDescription {
 static_assert(sizeof(ResourceDescription) == 72 && offsetof(ResourceDescription, width) == 24 &&
               offsetof(ResourceDescription, format) == 40 && offsetof(ResourceDescription, flags) == 56);
 
+// From build 8 of interface 80 on.
+struct CastableResourceDescription : ResourceDescription {
+    u32 feedbackRegion[3];  // the mip region of a sampler-feedback map
+    u32 castableFormatCount;
+    const Format* castableFormats;  // in which views may show the resource, whatever its own is
+};
+static_assert(sizeof(CastableResourceDescription) == 96);
+
 struct HeapDescription {
     static constexpr u32 Primary = 0x10;   // a flag: images for the screen
     static constexpr u32 NoCpuAccess = 0;  // a page property

@@ -46,6 +46,8 @@ using enum ddi::InterfaceVersion;
 
 void NoOpHandleCall(HandleRecord*) {}
 
+constexpr LastVersion LastWithoutCasts{Interface80, 7};
+
 // Shaders were created in the same way, whatever their stage.
 template <std::size_t Number, ddi::ShaderKind Kind>
 Slot ShaderRow(const char* name) {
@@ -168,7 +170,8 @@ const Slot DeviceCoreRows[] = {
     Row<59>("pfnCalcPrivateHeapAndResourceSizes", Entry<Report, CalcPrivateHeapAndResourceSizes>,
         Until{Interface20, OwnEntry<Report, CalcPrivateHeapAndResourceSizes_v3>}),
     Row<60>("pfnCreateHeapAndResource", Entry<Return, CreateHeapAndResource>,
-        Until{Interface20, OwnEntry<Return, CreateHeapAndResource_v4>}),
+        Until{Interface20, OwnEntry<Return, CreateHeapAndResource_v4>},
+        Until{LastWithoutCasts, Entry<Return, CreateHeapAndResource_v3>}),
     Row<61>("pfnDestroyHeapAndResource", Entry<Report, DestroyHeapAndResource>),
     Row<62>("pfnMakeResident", Entry<Return, MakeResident>),
     Row<63>("pfnEvict", Entry<Return, Evict>),

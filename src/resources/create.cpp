@@ -1,6 +1,9 @@
 #include "resources/create.h"
 
+#include <algorithm>
+
 #include "core/device.h"
+#include "gpu/surface_formats.h"
 #include "passes/resource_objects.h"
 #include "resources/allocation_info.h"
 #include "resources/extension_request.h"
@@ -78,6 +81,14 @@ ResourceDescription Adjust(Device& device, ResourceDescription description, bool
     return description;
 }
 
+// Lossless compression goes by the channels of a format: views with others would read something else.
+bool HasViewsPastCompression(const HeapAndResource& wanted) {
+    const ddi::Format family = SurfaceFormatOf(wanted.description->format).family;
+    return std::ranges::any_of(wanted.castableFormats, [&](ddi::Format format) {
+        return SurfaceFormatOf(format).family != family || !SuitsLosslessCompression(format);
+    });
+}
+
 bool IsCpuVisible(const ddi::HeapDescription* heap, const HandleRecord* placementBuffer) {
     if (heap != nullptr) return heap->cpuPageProperty != ddi::HeapDescription::NoCpuAccess;
     return placementBuffer != nullptr && ObjectFromHandle<Resource>(placementBuffer).IsCpuVisible();
@@ -124,6 +135,7 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
                           .isReserved = isReserved,
                           .isPresentable = isPresentable,
                           .isCpuVisible = IsCpuVisible(heap, description.placementBuffer),
+                          .hasViewsPastCompression = HasViewsPastCompression(wanted),
                           .clearValue = wanted.clearValue,
                           .question = &question});
     if (heap == nullptr) return isExtension;

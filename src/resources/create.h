@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "ddi/resources.h"
 
 namespace BRIVO {
@@ -16,6 +18,7 @@ struct HeapAndResource {
     const ddi::ClearValue* clearValue;
     u64 protectedSession;
     HandleRecord* resource;
+    std::span<const ddi::Format> castableFormats = {};  // of views, beside those of the resource's group
 };
 
 // The private memory behind both handles: their records, and the objects of the post-processing passes.

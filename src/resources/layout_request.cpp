@@ -282,11 +282,10 @@ bool Builder::HasLosslessCompression() const {
     const bool isShared = device_.version.HasUnorderedAccessFlag() && Has(ResourceFlags::UnorderedAccess);
     return CanBeCompressed() && !IsDepthStencil() &&
            Has(ResourceFlags::RenderTarget | ResourceFlags::ShaderResource) && !isShared &&
-           !IsLosslessCompressionExcludedFormat(description_.format) &&
+           SuitsLosslessCompression(description_.format) &&
            (description_.layout == TextureLayout::Unknown || description_.layout == TextureLayout::TiledY) &&
            !(IsPlaced() && profile_.ResourceLayoutSwitch) && description_.width >= 16 &&
-           description_.height >= 16 && subresources <= MostSubresources &&
-           GetSurfaceFormatProperties(format_.hardwareCode) == LosslessCompressionProperty;
+           description_.height >= 16 && subresources <= MostSubresources;
 }
 
 // What they look like
@@ -357,9 +356,11 @@ void Builder::DescribeAuxiliaries() {
 }
 
 void Builder::DescribeSingleSampledCompression() {
-    const bool lossless = HasLosslessCompression();
+    bool lossless = HasLosslessCompression();
     bool fastClear = HasFastClear();
     ClearOutFlagIfLayoutRestricted(device_.switches, lossless, fastClear);
+    // Only now: a clear color in its stead would take more room than the runtime has been told.
+    lossless = lossless && options_.allowsLosslessCompression;
     const u32 mask = (fastClear ? AuxMask::FastClear : 0) | (lossless ? AuxMask::Lossless : 0);
     if (mask == 0) return;
     if (!IsStandardSwizzle()) {
@@ -386,6 +387,11 @@ void Builder::DescribeSingleSampledCompression() {
 }
 
 }  // namespace
+
+bool SuitsLosslessCompression(Format format) {
+    return !IsLosslessCompressionExcludedFormat(format) &&
+           GetSurfaceFormatProperties(GetHardwareSurfaceFormat(format)) == LosslessCompressionProperty;
+}
 
 LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription& description,
                             const LayoutOptions& options) {

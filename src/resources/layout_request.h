@@ -35,6 +35,7 @@ struct LayoutOptions {
     bool isPresentable = false;
     bool allowsAuxiliaries = true;  // other than the stencil
     bool allowsCompression = true;  // of colors; depth buffers keep their hierarchical depth
+    bool allowsLosslessCompression = true;
     bool isProtected = false;
     u32 protection = 0;  // the protected session, as the video module names it
 };
@@ -58,6 +59,9 @@ struct LayoutRequest {
     u32 auxMask = 0;
     u32 textureLayout = 0;  // as the runtime asked for it
 };
+
+// Whether textures of this format get it where nothing else forbids it.
+bool SuitsLosslessCompression(ddi::Format format);
 
 LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription& description,
                             const LayoutOptions& options);

@@ -75,6 +75,7 @@ LayoutOptions OptionsOfLayout(const Device& device, const Resource::Options& opt
             .isReserved = options.isReserved,
             .isPresentable = options.isPresentable,
             .allowsAuxiliaries = !options.isCpuVisible,
+            .allowsLosslessCompression = !options.hasViewsPastCompression,
             .isProtected = options.protectedSession != 0,
             .protection = device.adapter.video.NumberOf(options.protectedSession)};
 }
@@ -276,9 +277,13 @@ void Resource::DescribeViews() {
         return viewState_.Set(SurfaceStateDescriptor::TiledResourceMode, GetTileWalkCode(Layout()));
     const SurfaceFormat& format = SurfaceFormatOf(shape_.format);
     const HardwareSwitches& gpu = device_.switches;
-    hasPlainViews_ = auxMask_ == 0 && Layout().sampleCount <= 1 && format.planes == 0 &&
-                     !format.Is(SurfaceFormat::Packed) && !format.HasStencil() && !gpu.textureCacheBit &&
-                     !gpu.selectsMissingChannels;
+    const bool hasPlainViews = auxMask_ == 0 && Layout().sampleCount <= 1 && format.planes == 0 &&
+                               !format.Is(SurfaceFormat::Packed) && !format.HasStencil() &&
+                               !gpu.textureCacheBit && !gpu.selectsMissingChannels;
+    // Formats with texels as large as a block stand in front of all that have blocks.
+    const ddi::Format first =
+        format.Is(SurfaceFormat::Compressed) ? ddi::Format::BC1_TYPELESS : ddi::Format::Unknown;
+    if (hasPlainViews) firstPlainFormat_ = static_cast<u8>(first);
     const u32 cacheControl = CacheControl(MemoryUsage::Texture);
     viewState_ = EncodeViewSurfaceStateLayout(Layout(), gpuAddress_, cacheControl);
     if (Stencil())

@@ -53,6 +53,7 @@ class Resource {
         bool isReserved = false;
         bool isPresentable = false;
         bool isCpuVisible = false;
+        bool hasViewsPastCompression = false;  // in formats that its lossless compression does not suit
         const ddi::ClearValue* clearValue = nullptr;
         const AllocationQuestion* question = nullptr;  // what the runtime may ask of its memory; copied
     };
@@ -106,7 +107,9 @@ class Resource {
     const SurfaceStateDescriptor& ViewState() const { return viewState_; }
     const SurfaceStateDescriptor& StencilViewState() const { return stencilViewState_; }
     // Nothing else comes into such a view: no auxiliary surface, no samples, a texel in every element.
-    bool HasPlainViews() const { return hasPlainViews_; }
+    bool HasPlainViews() const { return firstPlainFormat_ != NoPlainFormat; }
+    // Not of formats that show the blocks of a compressed texture as texels.
+    bool HasPlainViews(ddi::Format format) const { return static_cast<u32>(format) >= firstPlainFormat_; }
     // Adds the hierarchical depth or the compression to a view; `mode` is a
     // SurfaceStateDescriptor::AuxiliaryMode.
     void AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const;
@@ -151,6 +154,8 @@ class Resource {
         SurfaceCount = FirstAuxiliary + AuxSurface::Count
     };
 
+    static constexpr u8 NoPlainFormat = 0xFF;
+
     ResourceAllocation& AuxiliaryOf(u32 surface) { return surfaces_[FirstAuxiliary + surface]; }
     void ComputeLayout(const ddi::ResourceDescription& description, const LayoutOptions& options);
     void AttachOpenedLayout(const void* privateData);
@@ -171,7 +176,7 @@ class Resource {
     bool isCpuVisible_ = false;
     bool hasStencilFormat_ = false;
     u8 extraPlaneCount_ = 0;
-    bool hasPlainViews_ = false;
+    u8 firstPlainFormat_ = NoPlainFormat;
     ResourceShape shape_{};
 
     SurfaceStateDescriptor viewState_;

@@ -33,6 +33,10 @@ constexpr Place ObjectsDocumented[] = {
     {AT(ResourceDescription, flags), 56},
     {AT(ResourceDescription, initialState), 60},
     {AT(ResourceDescription, rowMajorLayout), 64},
+    {SIZE(CastableResourceDescription), 96},  // D3D12DDIARG_CREATERESOURCE_0088
+    {AT(CastableResourceDescription, feedbackRegion), 72},
+    {AT(CastableResourceDescription, castableFormatCount), 84},
+    {AT(CastableResourceDescription, castableFormats), 88},
     {SIZE(ClearValue), 20},  // D3D12DDI_CLEAR_VALUES
     {AT(ClearValue, format), 0},
     {AT(ClearValue, channels), 4},

@@ -31,7 +31,8 @@ class AllocationInfoTest : public sim::SimulatorTest {
         control.log = {};
         ResourceAllocationInfo info;
         std::memset(&info, 0xCD, sizeof info);
-        device.Call(slot::CheckResourceAllocationInfo, &description, optimisation, restriction, 1, &info);
+        const ddi::CastableResourceDescription whole{description};
+        device.Call(slot::CheckResourceAllocationInfo, &whole, optimisation, restriction, 1, &info);
         return info;
     }
     const std::vector<siblings::SkmLayoutDescription>& Described() const { return control.log.descriptions; }

@@ -76,7 +76,7 @@ TEST_F(ExtensionRequestTest, FunctionsAreTakenOrRefused) {
 
 TEST_F(ExtensionRequestTest, TheNextResourceOfTheThreadGetsTheMipCount) {
     RequestBuffer request(*device);
-    const ddi::ResourceDescription description = DescribeTexture(Format::R8_UNORM, 64, 64);
+    const ddi::CastableResourceDescription description{DescribeTexture(Format::R8_UNORM, 64, 64)};
     const auto sizeOf = [&] {
         ddi::ResourceAllocationInfo info{};
         device->Call(slot::CheckResourceAllocationInfo, &description, 0u, 0u, 1u, &info);

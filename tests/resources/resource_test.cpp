@@ -219,8 +219,8 @@ TEST_F(ResourceTest, ProtectedResourcesLieInProtectedMemory) {
         return static_cast<u32>(session + 1);
     };
     layouts.records = true;
-    ddi::ResourceDescription description =
-        DescribeTexture(Format::NV12, 64, 64, ResourceFlags::ContentProtection);
+    ddi::CastableResourceDescription description{
+        DescribeTexture(Format::NV12, 64, 64, ResourceFlags::ContentProtection)};
     const ddi::HeapDescription memory{.size = MiB, .memoryPool = 1};
     const sim::PrivateMemory heap, resource;
     ASSERT_EQ(device->Call(slot::CreateHeapAndResource, &memory, heap.Handle(), runtime.NewHandle(),
@@ -421,6 +421,26 @@ struct RestrictedCompressionTest : ResourceTest {
     }
 };
 
+// A clear color in place of the compression would need room that the runtime was not told of.
+TEST_F(RestrictedCompressionTest, ViewsWithOtherChannelsLeaveATextureWithoutCompression) {
+    const struct {
+        Format own;
+        std::vector<Format> casts;
+        u32 auxiliaries;
+    } cases[] = {
+        {Format::R16G16_UNORM, {}, AuxMask::Lossless | AuxMask::InsideMain},
+        {Format::R16G16_UNORM, {Format::R16G16_SINT}, AuxMask::Lossless | AuxMask::InsideMain},
+        {Format::R16G16_UNORM, {Format::R16G16_SINT, Format::R32_UINT}, 0},
+        {Format::R8G8B8A8_UINT, {Format::R8G8B8A8_UNORM}, 0},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        const sim::Resource made(*device, DescribeTexture(test.own, 64, 64, ResourceFlags::RenderTarget),
+                                 sim::GpuMemory, nullptr, test.casts);
+        EXPECT_EQ(Inside(made).Auxiliaries(), test.auxiliaries);
+    }
+}
+
 // A placed texture gets a clear color in place of lossless compression; one without its samples gets both.
 TEST_F(RestrictedCompressionTest, PlacedNeighborsNeverOverlap) {
     Inside().adapter.profile.ResourceLayoutSwitch = true;
@@ -429,8 +449,8 @@ TEST_F(RestrictedCompressionTest, PlacedNeighborsNeverOverlap) {
     const sim::Resource buffer(*device, DescribeBuffer(16 * MiB));
     for (const u32 samples : {1, 2}) {
         for (const auto& [width, height] : {std::pair(512u, 200u), {1, 1}, {16, 16}}) {
-            auto description =
-                DescribeTexture(Format::R16G16B16A16_UINT, width, height, ResourceFlags::RenderTarget);
+            ddi::CastableResourceDescription description{
+                DescribeTexture(Format::R16G16B16A16_UINT, width, height, ResourceFlags::RenderTarget)};
             description.sampleCount = samples;
             ddi::ResourceAllocationInfo info;
             device->Call(slot::CheckResourceAllocationInfo, &description, 0, 0, 1, &info);
@@ -513,7 +533,8 @@ class PassesTest : public ResourceTest {
 
 TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
     const auto sizes = [&](const ddi::HeapDescription* heap, const ddi::ResourceDescription& description) {
-        return device->Call(slot::CalcPrivateHeapAndResourceSizes, heap, &description, 0);
+        const ddi::CastableResourceDescription whole{description};
+        return device->Call(slot::CalcPrivateHeapAndResourceSizes, heap, &whole, 0);
     };
     ddi::ResourceDescription image =
         DescribeTexture(Format::B8G8R8A8_UNORM, 64, 64, ResourceFlags::RenderTarget);

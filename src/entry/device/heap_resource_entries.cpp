@@ -18,6 +18,13 @@ ddi::HeapAndResourceSizes operator+(const ddi::HeapAndResourceSizes& a, const dd
     return {a.heap + b.heap, a.resource + b.resource};
 }
 
+void CreateWithVideoModule(Device& device, VideoSlot video, const HeapAndResource& wanted) {
+    const bool isOwn = CreateHeapAndResourceWorker(device, wanted);
+    if (isOwn) return;
+    video.Tell<HRESULT>(wanted.heapDescription, wanted.heap, wanted.runtimeResource, wanted.description,
+                        wanted.clearValue, wanted.protectedSession, wanted.resource);
+}
+
 }  // namespace
 
 ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, VideoSlot video,
@@ -34,14 +41,23 @@ ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes_v3(Device& device, con
 }
 
 void CreateHeapAndResource(Device& device, VideoSlot video, const ddi::HeapDescription* heapDescription,
-                           HandleRecord* heap, u64 runtimeResource, ddi::ResourceDescription* description,
-                           const ddi::ClearValue* clearValue, u64 protectedSession, HandleRecord* resource) {
-    const bool isOwn = CreateHeapAndResourceWorker(
-        device,
+                           HandleRecord* heap, u64 runtimeResource,
+                           ddi::CastableResourceDescription* description, const ddi::ClearValue* clearValue,
+                           u64 protectedSession, HandleRecord* resource) {
+    HeapAndResource wanted{heapDescription,  heap,    runtimeResource, description, clearValue,
+                           protectedSession, resource};
+    if (description != nullptr)
+        wanted.castableFormats = {description->castableFormats, description->castableFormatCount};
+    CreateWithVideoModule(device, video, wanted);
+}
+
+void CreateHeapAndResource_v3(Device& device, VideoSlot video, const ddi::HeapDescription* heapDescription,
+                              HandleRecord* heap, u64 runtimeResource, ddi::ResourceDescription* description,
+                              const ddi::ClearValue* clearValue, u64 protectedSession,
+                              HandleRecord* resource) {
+    CreateWithVideoModule(
+        device, video,
         {heapDescription, heap, runtimeResource, description, clearValue, protectedSession, resource});
-    if (isOwn) return;
-    video.Tell<HRESULT>(heapDescription, heap, runtimeResource, description, clearValue, protectedSession,
-                        resource);
 }
 
 void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,

@@ -14,8 +14,13 @@ ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes(Device& device, VideoS
 ddi::HeapAndResourceSizes CalcPrivateHeapAndResourceSizes_v3(Device& device, const ddi::HeapDescription* heap,
                                                              const ddi::ResourceDescription* resource);
 void CreateHeapAndResource(Device& device, VideoSlot video, const ddi::HeapDescription* heapDescription,
-                           HandleRecord* heap, u64 runtimeResource, ddi::ResourceDescription* description,
-                           const ddi::ClearValue* clearValue, u64 protectedSession, HandleRecord* resource);
+                           HandleRecord* heap, u64 runtimeResource,
+                           ddi::CastableResourceDescription* description, const ddi::ClearValue* clearValue,
+                           u64 protectedSession, HandleRecord* resource);
+void CreateHeapAndResource_v3(Device& device, VideoSlot video, const ddi::HeapDescription* heapDescription,
+                              HandleRecord* heap, u64 runtimeResource, ddi::ResourceDescription* description,
+                              const ddi::ClearValue* clearValue, u64 protectedSession,
+                              HandleRecord* resource);
 void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDescription, HandleRecord* heap,
                               u64 runtimeResource, ddi::ResourceDescription* description,
                               const ddi::ClearValue* clearValue, HandleRecord* resource);
