@@ -21,7 +21,7 @@ struct PlacedSurface {
     }
 };
 
-inline constexpr u32 NoMipTail = 15;
+inline constexpr u32 NoMipTail = SurfaceStateDescriptor::NoMipTail;
 
 // The state with the copy's elements, and with this size.
 inline PlacedSurface Reinterpret(const CopySurface& side, const CopyElement& element, u64 width, u64 height) {

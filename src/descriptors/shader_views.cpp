@@ -189,6 +189,7 @@ SurfaceStateDescriptor EncodeTextureSrvSurfaceState(const Device& device, const 
     if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
     ApplyDefaultChannelSelects(view, device);
     EncodeCacheBypass(view, device, format);
+    if (ShowsBlocks(resource, format)) return OfBlocks(view, resource, format);
     if (resource.Auxiliaries() != 0) view = WithAuxiliary(view, resource);
     if (description.dimension != ViewDimension::Texture2D) return view;
     return OfVideoFormat(view, resource,
@@ -250,6 +251,7 @@ SurfaceStateDescriptor EncodeTextureUavSurfaceState(const Device& device, const 
     SurfaceStateDescriptor view =
         DescribeTextureTarget(resource, description.format, description.dimension, target);
     view.Set(State::FirstMip, target.mip);
+    if (ShowsBlocks(resource, description.format)) view = OfBlocks(view, resource, description.format);
     EncodeCacheBypass(view, device, description.format);
     EncodeUavMemoryObjectControl(view, resource);
     const bool isVolume = description.dimension == ViewDimension::Texture3D;
@@ -272,7 +274,7 @@ SurfaceStateDescriptor DescribeFeedback(const Resource& resource) {
 
 void CreateShaderResourceView(Device& device, const ShaderResourceViewDescription* description, u64 slot) {
     const Resource* resource = ObjectIfCreated<const Resource>(Require(description)->resource);
-    if (resource != nullptr && resource->HasPlainViews()) {
+    if (resource != nullptr && resource->HasPlainViews(description->format)) {
         WriteDescriptor(slot,
                         EncodeSrvMipAndArrayFields(resource->ViewState(), resource->Shape(), *description));
     } else {

@@ -10,6 +10,7 @@ namespace {
 
 using State = SurfaceStateDescriptor;
 using ddi::ViewDimension;
+using Place = siblings::SkmOffsetRequest;
 
 // More slices than there are stand for all that follow the first.
 void SetVolumeSlices(SurfaceStateDescriptor& view, const Resource& resource,
@@ -33,24 +34,34 @@ void TakeTiling(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& l
         view.Set(field, plane.Get(field));
 }
 
+// The state's own offsets reach no further than a tile, in steps of 4 elements and 4 rows, by which mips and
+// planes are aligned. Linear surfaces have none.
+void BeginAt(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& layout, u64 address,
+             const Place& place, ddi::Format format) {
+    const u32 tiles = GetTilesPerRow(layout);
+    if (tiles == 0) return view.Set(State::Address, address + place.yOffset * layout.pitch + place.xOffset);
+    const auto tileWidth = static_cast<u32>(layout.pitch / tiles);
+    view.Set(State::Address, address + u64{place.xOffset / tileWidth} * GetTileSize(layout));
+    view.Set(State::OffsetX, place.xOffset % tileWidth / SurfaceFormatOf(format).BytesPerElement() / 4);
+    view.Set(State::OffsetY, place.yOffset / 4);
+}
+
 void EncodeViewSurfaceStatePlane(SurfaceStateDescriptor& view, const Resource& resource,
                                  const PlaneOfView& plane) {
-    using Request = siblings::SkmOffsetRequest;
     const bool isAlone = resource.ExtraPlaneCount() != 0;  // in memory of its own
     const u32 extraPlane = std::min(plane.index, resource.ExtraPlaneCount());
     const ResourceAllocation main{.layout = &resource.Layout(), .gpuAddress = resource.GpuAddress()};
     const ResourceAllocation& surface = extraPlane != 0 ? resource.ExtraPlane(extraPlane - 1) : main;
     const siblings::SkmResourceInfo& layout = *surface.layout;
 
-    Request request{.kind = isAlone ? Request::PlanePlacement : Request::SubresourcePlacement,
-                    .arraySlice = plane.slice,
-                    .cubeFace = Request::NoCubeFace,
-                    .plane = isAlone ? 0u : plane.code};
-    CallOutside([&] { layout.operations->QuerySubresourceOffset(&layout, &request); });
-    view.Set(State::Address, surface.gpuAddress + (isAlone ? request.offset : request.tileOffset));
+    Place place{.kind = isAlone ? Place::PlanePlacement : Place::SubresourcePlacement,
+                .arraySlice = plane.slice,
+                .cubeFace = Place::NoCubeFace,
+                .plane = isAlone ? 0u : plane.code};
+    CallOutside([&] { layout.operations->QuerySubresourceOffset(&layout, &place); });
+    BeginAt(view, layout, surface.gpuAddress + (isAlone ? place.offset : place.tileOffset), place,
+            plane.format);
     view.Set(State::FirstSlice, 0);
-    view.Set(State::OffsetX, request.xOffset / SurfaceFormatOf(plane.format).BytesPerElement() / 4);
-    view.Set(State::OffsetY, request.yOffset / 4);
     if (extraPlane != 0) TakeTiling(view, layout);
     // Further slices lie the layout's array pitch apart. A single one has that field for the rows of a plane.
     if (view.Get(State::ViewExtent) == 0) {
@@ -84,6 +95,43 @@ SurfaceStateDescriptor WithCompression(SurfaceStateDescriptor view, const Resour
     resource.AttachAuxiliary(view, isLossless ? Mode::LosslessCompression : Mode::Compression);
     base::Store<ClearChannels>(&view.dwords[State::ClearValue], 0,
                                ConvertClearColor(view.Get(State::Format), resource.ClearValue().channels));
+    return view;
+}
+
+SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& resource, ddi::Format format) {
+    const siblings::SkmResourceInfo& layout = resource.Layout();
+    const bool isVolume = view.Get(State::Type) == State::SurfaceType::Texture3D;
+    const u32 mip = view.Get(State::FirstMip);
+    Place place{.kind = Place::SubresourcePlacement,
+                .arraySlice = isVolume ? 0 : view.Get(State::FirstSlice),
+                .mip = mip,
+                .cubeFace = Place::NoCubeFace};
+    CallOutside([&] { layout.operations->QuerySubresourceOffset(&layout, &place); });
+
+    // The GPU itself finds the mips in a tail, by their numbers from there on.
+    const u32 tail = view.Get(State::MipTailStart);
+    const bool isInTail = view.Get(State::TiledResourceMode) != 0 && mip >= tail;
+    const u32 mipOfView = isInTail ? mip - tail : 0;
+    if (isInTail) place.xOffset = place.yOffset = 0;
+    BeginAt(view, layout, resource.GpuAddress() + place.tileOffset, place, format);
+    view.Set(State::MipTailStart, isInTail ? 0 : State::NoMipTail);
+    view.Set(State::FirstMip, mipOfView);
+    view.Set(State::MipCount, 0);
+    view.Set(State::LeastLod, 0);
+
+    const auto countBlocks = [&](Field size, u32 block) {
+        const u32 texels = std::max((view.Get(size) + 1) >> mip, 1u);
+        view.Set(size, (base::DivideUp(texels, block) << mipOfView) - 1);
+    };
+    const SurfaceFormat& blocks = SurfaceFormatOf(resource.Shape().format);
+    countBlocks(State::Width, blocks.BlockWidth());
+    countBlocks(State::Height, blocks.BlockHeight());
+    if (isVolume) {
+        countBlocks(State::Depth, 1);
+        view.Set(State::ViewExtent, std::min(view.Get(State::ViewExtent), view.Get(State::Depth)));
+    } else {
+        view.Set(State::FirstSlice, 0);
+    }
     return view;
 }
 

@@ -85,6 +85,15 @@ struct PlaneOfView {
 SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource& resource,
                                      const PlaneOfView& plane);
 
+// Whether a view shows each block of a compressed texture as a texel.
+inline bool ShowsBlocks(const Resource& resource, ddi::Format format) {
+    return SurfaceFormatOf(resource.Shape().format).Is(SurfaceFormat::Compressed) &&
+           !SurfaceFormatOf(format).Is(SurfaceFormat::Compressed);
+}
+// The GPU would halve their number from mip to mip, and look for all but the first in the wrong place. So the
+// view has the first of its mips alone, and begins there.
+SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& resource, ddi::Format format);
+
 // The slices or the plane that a view writes to. The number of the mip has its place in each kind of view.
 SurfaceStateDescriptor DescribeTextureTarget(const Resource& resource, ddi::Format format,
                                              ddi::ViewDimension dimension, const ddi::TextureTarget& target);

@@ -42,6 +42,7 @@ struct SurfaceStateDescriptor : PackedDwords<16> {
     static constexpr Field FirstMip{5, 4, 4};
     static constexpr Field TargetMip{5, 0, 4};  // of a render target
     static constexpr Field MipTailStart{5, 8, 4};
+    static constexpr u32 NoMipTail = 15;
     static constexpr Field TiledResourceMode{5, 18, 2};
     static constexpr Field OffsetY{5, 21, 3};
     static constexpr Field OffsetX{5, 25, 7};

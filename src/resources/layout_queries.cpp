@@ -196,6 +196,10 @@ u32 GetTilesPerRow(const SkmResourceInfo& layout) {
     return unit != 0 ? static_cast<u32>(layout.pitch / unit) : 0;
 }
 
+u32 GetTileSize(const SkmResourceInfo& layout) {
+    return Has(layout.flags3, SkmTiling::Tiles64K) ? 0x10000 : 0x1000;
+}
+
 u32 GetSurfacePitch(const SkmResourceInfo& layout) {
     constexpr u32 ScaledByPitchFactor = 1u << 10;
     siblings::SkmClient* client = layout.client;

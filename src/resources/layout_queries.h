@@ -31,7 +31,8 @@ u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip);
 u32 GetQPitch(const SkmResourceInfo& layout);        // the tiles in one row of them
 u32 GetSurfacePitch(const SkmResourceInfo& layout);  // the rows from one array slice to the next
 // Of the surface itself, whatever lies inside its allocation.
-u32 GetTilesPerRow(const SkmResourceInfo& layout);
+u32 GetTilesPerRow(const SkmResourceInfo& layout);  // 0 of a linear one
+u32 GetTileSize(const SkmResourceInfo& layout);     // in bytes
 
 // Surfaces that live inside the allocation of the main one.
 enum class AuxInside { Compression, ClearColor };

@@ -97,13 +97,13 @@ ddi::SubresourceInfo FindTile(const Resource& resource, const Subresource& at) {
                              .plane = isPlanar ? at.plane + 1 : at.plane};
     layout.operations->QuerySubresourceOffset(&layout, &request);
     const bool has64KTiles = (layout.flags3 & siblings::SkmTiling::Tiles64K) != 0;
-    const u64 tileSize = has64KTiles ? 0x10000 : 0x1000;
     const u64 slicePitch = IsVolume(layout) ? layout.operations->GetArrayPitch(&layout) * layout.pitch : 0;
-    return {.offset = request.tileOffset,
-            .rowPitch = TilesPerRow(layout, has64KTiles, isPlanar && at.plane != 0) * tileSize,
-            .depthPitch = slicePitch * SlicesPerTile(layout, has64KTiles),
-            .tileX = static_cast<u16>(request.xOffset),
-            .tileY = static_cast<u16>(request.yOffset)};
+    return {
+        .offset = request.tileOffset,
+        .rowPitch = TilesPerRow(layout, has64KTiles, isPlanar && at.plane != 0) * u64{GetTileSize(layout)},
+        .depthPitch = slicePitch * SlicesPerTile(layout, has64KTiles),
+        .tileX = static_cast<u16>(request.xOffset),
+        .tileY = static_cast<u16>(request.yOffset)};
 }
 
 }  // namespace
