@@ -55,8 +55,10 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
     new (package.commands) CmdPixelShader(ResolveAuxPixelShader(params.fullResolve));
     package.EmitStatePointers();
     package.EmitMultisample(whole.Get(State::SampleCount));
-    if (params.storeClearColor)
-        EmitStoreFastClear(package.commands, record, AsDrawn(whole, format), color, true);
+    // What is compressed stays so, and the next to write may do it past the compression.
+    const bool mayBeCompressed = texture.HasAuxiliary(AuxMask::Lossless);
+    if (params.startsRecord)
+        EmitStoreFastClear(package.commands, record, AsDrawn(whole, format), color, !mayBeCompressed);
 
     const SubresourceRange& range = params.range;
     for (u32 mip = range.firstMip; mip < range.firstMip + range.mipCount; ++mip) {

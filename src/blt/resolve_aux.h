@@ -11,8 +11,10 @@ class Resource;
 struct ResolveAuxSurfaceParams {
     const Resource& texture;
     SubresourceRange range;
-    bool fullResolve;      // also of lossless compression; else only of what a fast clear has marked
-    bool storeClearColor;  // the AuxStateRecord starts anew, with the resource's own format and clear value
+    bool fullResolve;  // also of lossless compression; else only of what a fast clear has marked
+    // The AuxStateRecord starts anew, with the resource's own format and clear value, but for the note that
+    // the texture may be compressed.
+    bool startsRecord;
     bool isPredicated;
 };
 

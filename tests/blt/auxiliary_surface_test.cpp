@@ -1,3 +1,4 @@
+#include "resources/resource.h"
 #include "sim/slots.h"
 #include "tests/blt/model_test.h"
 #include "tests/model_targets.h"
@@ -21,6 +22,20 @@ class AuxiliarySurfaces : public ModelTest {
         const ddi::TextureTarget all{mip, 0, texture.Description().depthOrArraySize};
         if (IsDepth(texture)) return ClearDepth(app->device, list, texture, all, ClearFlags::Depth, 1, 0);
         ClearTarget(app->device, list, texture, all, {1, 0, 1, 0});
+    }
+    void ClearInHalves(const CommandList& list, ModelResource& texture, u32 mip) {
+        if (IsDepth(texture)) return Clear(list, texture, mip);
+        const auto right = static_cast<i32>(texture[mip].width),
+                   bottom = static_cast<i32>(texture[mip].height);
+        ClearTarget(app->device, list, texture, {mip, 0, texture.Description().depthOrArraySize},
+                    {1, 0, 1, 0}, {{0, 0, right / 2, bottom}, {right / 2, 0, right, bottom}});
+    }
+    static void Discard(const CommandList& list, const ModelResource& texture, u32 subresource) {
+        const ddi::DiscardRegion region{0, nullptr, subresource, 1};
+        list.Call(slot::DiscardResource, texture.Handle(), &region);
+    }
+    static const BRIVO::Resource& Inside(const ModelResource& texture) {
+        return BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle());
     }
     static bool IsDepth(const ModelResource& texture) { return (texture.Description().flags & Depth) != 0; }
     static u32 DrawnState(const ModelResource& texture) {
@@ -120,32 +135,86 @@ TEST_F(AuxiliarySurfaces, OfPlacedTexturesForgetWhoseMemoryItWas) {
             if (filled != drawn) Transition(use, texture.resource, filled, drawn);
             Transition(use, texture.resource, drawn, State::Common);
             const std::size_t resolves = Run(use).draws.size();
-            if (first == Discard && !IsDepth(texture)) {
-                EXPECT_EQ(resolves, 0u) << "of contents that are of no use";
-            } else {
+            if (first != Discard || IsDepth(texture)) {
                 ExpectContents("in the end");
+            } else if (!Inside(texture).HasAuxiliary(BRIVO::AuxMask::Lossless)) {
+                EXPECT_EQ(resolves, 0u) << "of contents that are of no use";
             }
         }
     }
 }
 
-// One subresource after the other becomes valid. Until then no resolve may trust what lies there.
-TEST_F(AuxiliarySurfaces, OfPlacedTexturesMayHoldAnythingAtFirst) {
+// One subresource after the other becomes valid. Until then no resolve may trust what lies there. The
+// platform can give committed textures memory that it has not cleared either.
+TEST_F(AuxiliarySurfaces, MayHoldAnythingAtFirst) {
+    using BRIVO::AuxSurface;
+    const ModelResource memory(app->device, DescribeBuffer(1 << 18), random);
     for (const TextureShape& shape : Cleared) {
-        SCOPED_TRACE(static_cast<u32>(shape.format));
-        resources.clear();
-        const ModelResource memory(app->device, DescribeBuffer(1 << 18), random);
-        ModelResource& texture =
-            resources.emplace_back(app->device, shape.Description(), random, memory.resource, 0);
-        const CommandList list = NewList();
-        for (u32 i = 0; i < texture.subresources.size(); ++i) {
-            const ddi::DiscardRegion region{0, nullptr, i, 1};
-            list.Call(slot::DiscardResource, texture.Handle(), &region);
+        for (const bool isPlaced : {true, false}) {
+            SCOPED_TRACE(testing::Message() << static_cast<u32>(shape.format) << ", placed " << isPlaced);
+            resources.clear();
+            ModelResource& texture = isPlaced ? resources.emplace_back(app->device, shape.Description(),
+                                                                       random, memory.resource, 0)
+                                              : NewTexture(shape);
+            for (const u32 i :
+                 {AuxSurface::HierarchicalDepth, AuxSurface::Compression, AuxSurface::ClearColor}) {
+                const BRIVO::ResourceAllocation& surface = Inside(texture).Auxiliary(i);
+                const std::vector<u8> garbage(surface.size, 0x5A);
+                if (!garbage.empty())
+                    runtime.kernel.Write(surface.gpuAddress, garbage.data(), garbage.size());
+            }
+            const CommandList list = NewList();
+            for (u32 i = 0; i < texture.subresources.size(); ++i) Discard(list, texture, i);
+            for (u32 mip = 0; mip < shape.mips; ++mip) ClearInHalves(list, texture, mip);
+            Transition(list, texture.resource, DrawnState(texture), State::Common);
+            Run(list);
+            ExpectContents("cleared");
         }
-        for (u32 mip = 0; mip < shape.mips; ++mip) Clear(list, texture, mip);
-        Transition(list, texture.resource, DrawnState(texture), State::Common);
+    }
+}
+
+// Shaders go on reading the first slice without a barrier.
+TEST_F(AuxiliarySurfaces, ADiscardedSliceLeavesTheOthersToTheirReaders) {
+    ModelResource& texture = NewTexture({Format::R16G16_UNORM, 64, 64, 2, 1, 0, Target});
+    const PixelSurface first(Inside(texture).ViewState().dwords, PixelSurface::Use::Source);
+    Gpu& gpu = runtime.kernel.gpu;
+    u32 reads = 0;
+    gpu.onDraw = [&, draw = gpu.onDraw](const Draw& drawn) {
+        draw(drawn);
+        if (RectangleDraw::Is(drawn)) return;
+        std::vector<u8> row(first.Width() * first.ElementSize());
+        first.Read(gpu.memory.Through(Cache::Textures), {0, 0}, row);
+        ++reads;
+    };
+    const Scene scene(*app);
+    const CommandList list = NewList();
+    ClearTarget(app->device, list, texture, {0, 0, 1}, {1, 0, 1, 0});
+    Transition(list, texture.resource, State::RenderTarget, State::PixelShaderResource, 0);
+    scene.Bind(list);
+    list.Call(slot::DrawInstanced, 3, 1, 0, 0);
+    Discard(list, texture, 1);
+    list.Call(slot::DrawInstanced, 3, 1, 0, 0);
+    Run(list);
+    EXPECT_EQ(reads, 2u);
+}
+
+// Who opens a shared texture writes past its compression.
+TEST_F(AuxiliarySurfaces, OfDiscardedTexturesStandAsideForOtherDevices) {
+    const TextureShape shape{Format::R16G16_UNORM, 40, 24, 2, 1, 0, Target};
+    for (const bool isWhole : {false, true}) {
+        SCOPED_TRACE(isWhole);
+        resources.clear();
+        ModelResource &texture = NewTexture(shape), &source = NewTexture(shape);
+        const Resource opened(app->device, texture.resource);
+        const CommandList list = NewList(), others = NewList();
+        ClearInHalves(list, texture, 0);
+        isWhole ? list.Call(slot::DiscardResource, texture.Handle(), nullptr) : Discard(list, texture, 0);
+        Transition(list, texture.resource, State::RenderTarget, State::Common);
+        others.Call(slot::ResourceCopy, opened.Handle(), source.Handle());
         Run(list);
-        ExpectContents("cleared");
+        Run(others);
+        for (const u32 slice : {0, 1}) texture[slice].bytes = source[slice].bytes;
+        ExpectContents("written by others");
     }
 }
 

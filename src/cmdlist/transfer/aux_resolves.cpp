@@ -38,20 +38,13 @@ void ForEachDiscarded(const Resource& texture, const ddi::DiscardRegion* region,
 }
 
 void DiscardCompression(CommandList& list, const Resource& texture, const ddi::DiscardRegion* region) {
-    const u32 all = SubresourcesOfPlane(texture.Layout());
-    if (region != nullptr && (region->subresourceCount == 0 || region->firstSubresource >= all)) return;
-    const bool hasRecord = texture.AuxStateAddress() != 0;
-    // The record starts anew, so the subresources that are kept must not depend on it.
     const bool keepsSome =
-        region != nullptr && (region->firstSubresource != 0 || region->subresourceCount < all);
-    if (keepsSome && hasRecord) {
-        ResolveAuxSurface(list, texture, AllSubresources,
-                          {.compression = texture.HasAuxiliary(AuxMask::Lossless), .fastClear = true});
-    }
-
-    ForEachDiscarded(texture, region,
+        region != nullptr &&
+        (region->firstSubresource != 0 || region->subresourceCount < SubresourcesOfPlane(texture.Layout()));
+    ForEachDiscarded(texture, keepsSome ? region : nullptr,
                      [&](u32 subresource) { ResolveAuxSurface(list, texture, subresource, {}); });
-    if (!hasRecord) return;
+    // The subresources that are kept may need all that the record says.
+    if (keepsSome || texture.AuxStateAddress() == 0) return;
     list.state.dirty.Set(Dirty::ClearColors);
     EmitStoreZeroToResource(list, texture);
 }
@@ -72,7 +65,7 @@ void ResolveAuxSurface(CommandList& list, const Resource& texture, u32 subresour
     BuildResolveAuxSurfaceKernelArgs({.texture = texture,
                                       .range = range,
                                       .fullResolve = what.compression,
-                                      .storeClearColor = isDiscard,
+                                      .startsRecord = isDiscard && subresource == AllSubresources,
                                       .isPredicated = hasRecord && !isDiscard},
                                      package);
     CloseBracket(list, texture, what,

@@ -310,15 +310,16 @@ TEST_F(FastClears, SurviveTheDiscardOfOtherSubresources) {
     EXPECT_EQ(Move(target, State::RenderTarget, State::Common), 0u);
 }
 
-TEST_F(FastClears, APartialDiscardResolvesTheCompressionThatItsRecordForgets) {
-    constexpr u32 FullResolve = 0x1F8000C2, Resolved = 4, Discarded = 2;
+TEST_F(FastClears, APartialDiscardLeavesTheOthersAndTheirRecordAlone) {
+    constexpr u32 Discarded = 2;
     const Texture target = Target(), source = Target();
     Do([&](auto& list) { list.Call(slot::ResourceCopy, target.Handle(), source.Handle()); });
-    ASSERT_EQ(RecordOf(target)[1], 1u);
+    const auto record = RecordOf(target);
+    ASSERT_EQ(record[1], 1u);
     const ddi::DiscardRegion firstSlice{0, nullptr, 0, Discarded};
     EXPECT_EQ(Do([&](auto& list) { list.Call(slot::DiscardResource, target.Handle(), &firstSlice); }),
-              Resolved + Discarded);
-    EXPECT_EQ((*CommandsNamed("CmdPixelShader").front())[6], FullResolve);
+              Discarded);
+    EXPECT_EQ(RecordOf(target), record);
 }
 
 TEST_F(FastClears, PresentHandsBackPlainPixels) {
