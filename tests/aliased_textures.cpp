@@ -20,25 +20,6 @@ void Discard(RandomTransfers& transfers, const CommandList& list, const ModelRes
     }
 }
 
-void ClearAll(RandomTransfers& transfers, const CommandList& list, ModelResource& texture, bool inHalves) {
-    const Device& device = transfers.app.device;
-    const ddi::ResourceDescription& shape = texture.Description();
-    const auto value = static_cast<f32>(transfers.Below(2));
-    for (u32 mip = 0; mip < shape.mipCount; ++mip) {
-        const auto right = static_cast<i32>(texture[mip].width),
-                   bottom = static_cast<i32>(texture[mip].height);
-        std::vector<ddi::Rect> rects;
-        if (inHalves) rects = {{0, 0, right / 2, bottom}, {right / 2, 0, right, bottom}};
-        const ddi::TextureTarget all{mip, 0, shape.depthOrArraySize};
-        if (IsDepth(shape.format)) {
-            ClearDepth(device, list, texture, all, ddi::ClearFlags::Depth | ddi::ClearFlags::Stencil, value,
-                       7, rects);
-        } else {
-            ClearTarget(device, list, texture, all, {value, 0, 1, value}, rects);
-        }
-    }
-}
-
 // What it held is lost, so its first use gives new contents to all of it. What others have left in its
 // auxiliary surfaces shows when it is drawn to.
 void ActivateOne(RandomTransfers& transfers, std::size_t first, const CommandList& list) {
@@ -55,7 +36,10 @@ void ActivateOne(RandomTransfers& transfers, std::size_t first, const CommandLis
     transfers.states.UseAll(list, texture, drawn);
     const bool isDiscarded = transfers.Below(2) == 0;
     if (isDiscarded) Discard(transfers, list, texture);
-    ClearAll(transfers, list, texture, isDiscarded && transfers.Below(2) == 0);
+    const bool inHalves = isDiscarded && transfers.Below(2) == 0;
+    const ddi::ResourceDescription& shape = texture.Description();
+    for (u32 mip = 0; mip < shape.mipCount; ++mip)
+        ClearWholeMip(transfers, list, texture, {mip, 0, shape.depthOrArraySize}, inHalves);
 }
 
 }  // namespace

@@ -38,6 +38,13 @@ bool IsPlain(const SurfaceFormat& format) {
     return format.BlockWidth() == 1 && format.planes == 0 && format.bits != 96;
 }
 
+// Direct3D copies texels within a group of formats, and blocks also to and from texels as large.
+bool AreCopiesLegal(Format a, Format b) {
+    const SurfaceFormat &first = SurfaceFormatOf(a), &second = SurfaceFormatOf(b);
+    return first.family == second.family ||
+           first.Is(SurfaceFormat::Compressed) != second.Is(SurfaceFormat::Compressed);
+}
+
 std::string Describe(const ddi::ResourceDescription& shape) {
     std::ostringstream text;
     text << "format " << static_cast<u32>(shape.format) << ", dimension " << static_cast<u32>(shape.dimension)
@@ -59,7 +66,7 @@ RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 p
         buffers.emplace_back(app.device, DescribeBuffer(BufferSize, ResourceFlags::UnorderedAccess), random);
     for (u32 pair = 0; pair < pairs; ++pair) {
         const ddi::ResourceDescription shape = RandomShape();
-        for (u32 i = 0; i < 2; ++i) textures.emplace_back(app.device, InRandomLayout(shape), random);
+        for (u32 i = 0; i < 2; ++i) AddTexture(InRandomLayout(shape));
     }
     using Self = RandomTransfers;
     for (const auto operation :
@@ -114,8 +121,27 @@ ddi::ResourceDescription RandomTransfers::InRandomLayout(ddi::ResourceDescriptio
     shape.layout = OneOf(layouts);
     const u32 written = shape.sampleCount == 1 ? ResourceFlags::UnorderedAccess : 0;
     const u32 colorFlags[] = {0, ResourceFlags::RenderTarget, written, ResourceFlags::RenderTarget | written};
-    shape.flags = IsDepth(shape.format) ? ResourceFlags::DepthStencil : IsPlain(row) ? OneOf(colorFlags) : 0;
+    if (IsDepth(shape.format)) {
+        shape.flags |= ResourceFlags::DepthStencil;
+    } else if (IsPlain(row)) {
+        shape.flags |= OneOf(colorFlags);
+    } else if (row.Is(SurfaceFormat::Compressed)) {
+        shape.flags |= Below(2) * written;
+    }
     return WithRandomAccess(shape);
+}
+
+void RandomTransfers::AddTexture(const ddi::ResourceDescription& description) {
+    const SurfaceFormat& row = SurfaceFormatOf(description.format);
+    std::vector<Format> castableFormats;
+    if (row.Is(SurfaceFormat::Compressed) ||
+        (IsPlain(row) && !IsDepth(description.format) && Below(2) == 0)) {
+        for (const Format format : UintFormats) {
+            const SurfaceFormat& cast = SurfaceFormatOf(format);
+            if (cast.bits == row.bits && cast.family != row.family) castableFormats.push_back(format);
+        }
+    }
+    textures.emplace_back(app.device, description, random, nullptr, std::move(castableFormats));
 }
 
 ddi::ResourceDescription RandomTransfers::WithRandomAccess(ddi::ResourceDescription shape) {
@@ -225,7 +251,8 @@ void RandomTransfers::CopyBetweenTextures(const CommandList& list) {
     for (ModelResource& texture : textures) {
         const u32 to = Below(static_cast<u32>(texture.subresources.size()));
         const bool isOther = states.IsActive(texture) && (&texture != &source || to != from);
-        if (isOther && texture[to].elementSize == model.elementSize && texture[to].samples == model.samples)
+        if (isOther && AreCopiesLegal(texture.Description().format, source.Description().format) &&
+            texture[to].elementSize == model.elementSize && texture[to].samples == model.samples)
             targets.push_back({texture, to});
     }
     if (targets.empty()) return;

@@ -29,6 +29,8 @@ class RandomTransfers {
     auto& OneOf(Range& range) {
         return range[Below(static_cast<u32>(std::size(range)))];
     }
+    // Now and then views may have a format with other channels. Blocks are seen as texels only in that way.
+    void AddTexture(const ddi::ResourceDescription& description);
     // Now and then for several queues at once, where that is allowed.
     ddi::ResourceDescription WithRandomAccess(ddi::ResourceDescription shape);
     // Of those that are in use. Null when none is found.

@@ -46,7 +46,7 @@ constexpr RootParameter Parameters[] = {
     {.type = RootParameter::DescriptorTable, .table = {std::size(Textures), Textures}},
     {.type = RootParameter::UnorderedAccessView, .use = {0, 0, 0}}};
 
-// How a shader sees the planes; blocks only through a sampler.
+// How a shader sees the planes, or Unknown where it needs a sampler.
 Format SeenAs(Format format, u32 plane) {
     struct Planes {
         Format format, views[2];
@@ -142,7 +142,10 @@ void ShaderCopies::Copy(const CommandList& list, ModelResource& texture, bool is
     const u32 slice = index / shape.mipCount;
     const ddi::TextureTarget part{index % shape.mipCount, slice % shape.depthOrArraySize, 1,
                                   slice / shape.depthOrArraySize};
-    const Format format = SeenAs(shape.format, part.plane);
+    const std::vector<Format>& casts = texture.resource.CastableFormats();
+    Format format = SeenAs(shape.format, part.plane);
+    if (!casts.empty() && (format == Format::Unknown || transfers_.Below(2) == 0))
+        format = transfers_.OneOf(casts);
     // An odd mip has a pair of texels more than its view shows.
     const bool hasHiddenPair =
         part.mip != 0 && BRIVO::SurfaceFormatOf(shape.format).Is(BRIVO::SurfaceFormat::Packed);

@@ -39,6 +39,10 @@ constexpr ElementFormat Formats[] = {
     {0x140, Unorm, "R", {8}}, {0x141, Snorm, "R", {8}}, {0x142, Sint, "R", {8}}, {0x143, Uint, "R", {8}},
     {0x144, Unorm, "A", {8}},
 };
+// 0x0C7 has none of its own. Copies and draws through it into textures of the other formats of its group pass.
+constexpr u32 LosslesslyCompressed[] = {
+    0x000, 0x001, 0x002, 0x080, 0x081, 0x082, 0x083, 0x085, 0x086, 0x087,
+    0x0C7, 0x0C9, 0x0CA, 0x0CB, 0x0CC, 0x0CD, 0x0CE, 0x0CF, 0x0D0};
 // clang-format on
 
 constexpr u32 Alpha = 3;
@@ -145,6 +149,10 @@ const ElementFormat& ElementFormat::Of(u32 code) {
     const auto format = std::ranges::find(Formats, code, &ElementFormat::code);
     if (format == std::end(Formats)) throw GpuFault("A kernel cannot convert the format " + Hex(code) + ".");
     return *format;
+}
+
+bool ElementFormat::HasLosslessCompression() const {
+    return std::ranges::find(LosslesslyCompressed, code) != std::end(LosslesslyCompressed);
 }
 
 u32 ElementFormat::One() const {

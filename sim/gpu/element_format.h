@@ -25,6 +25,7 @@ struct ElementFormat {
 
     u32 Size() const { return (bits[0] + bits[1] + bits[2] + bits[3]) / 8u; }
     bool IsInteger() const { return number == Number::Uint || number == Number::Sint; }
+    bool HasLosslessCompression() const;
     u32 One() const;
 
     // Channels that the format lacks read as 0, alpha as 1.

@@ -13,13 +13,21 @@ using SurfaceState = std::array<u32, 16>;
 struct StoredMark {
     static constexpr u32 Cleared = 0x524C43FC, Compressed = 0x504D4353;
     u32 magic;
-    u32 width;
+    u32 size;  // the width of what was cleared, or the bits of a compressed channel
 };
 
 enum AuxiliaryMode : u32 { Compression = 1, HierarchicalDepth = 3, LosslessCompression = 5 };
 
 u32 ModeOf(const SurfaceState& state) {
     return state[6] & 7;
+}
+
+u32 ChannelBitsOf(u32 format) {
+    const ElementFormat& elements = ElementFormat::Of(format);
+    if (!elements.HasLosslessCompression())
+        throw GpuFault("The format " + Hex(format) +
+                       " goes through lossless compression, which it does not have.");
+    return elements.bits[0];
 }
 
 // Copies see depths through formats that say only the size.
@@ -70,13 +78,15 @@ std::optional<FastClearMark> FastClearMark::Of(GpuMemory& memory, const SurfaceS
     constexpr u64 TileWidth = 128;
     const u32 mode = ModeOf(state);
     if (mode != Compression && mode != HierarchicalDepth && mode != LosslessCompression) return std::nullopt;
-    return FastClearMark(memory, u64{state[11]} << 32 | (state[10] & ~0xFFFu),
-                         ((state[6] >> 3 & 0x1FF) + 1) * TileWidth, 4 * (state[6] >> 16 & 0x7FFF), surface);
+    FastClearMark mark(memory, u64{state[11]} << 32 | (state[10] & ~0xFFFu),
+                       ((state[6] >> 3 & 0x1FF) + 1) * TileWidth, 4 * (state[6] >> 16 & 0x7FFF), surface);
+    if (mode == LosslessCompression) mark.channelBits_ = ChannelBitsOf(surface.FormatCode());
+    return mark;
 }
 
 u32 FastClearMark::ClearedWidth() const {
     const auto mark = memory_.Load<StoredMark>(address_);
-    return mark.magic == StoredMark::Cleared ? mark.width : 0;
+    return mark.magic == StoredMark::Cleared ? mark.size : 0;
 }
 
 void FastClearMark::Set(bool isCleared) const {
@@ -88,14 +98,19 @@ bool FastClearMark::IsCompressed() const {
 }
 
 void FastClearMark::SetCompressed(bool isCompressed) const {
-    memory_.Store<StoredMark>(address_, isCompressed ? StoredMark{StoredMark::Compressed, 0} : StoredMark{});
+    memory_.Store<StoredMark>(address_,
+                              isCompressed ? StoredMark{StoredMark::Compressed, channelBits_} : StoredMark{});
 }
 
 void FastClearMark::Validate(bool isReplaced) const {
-    const u32 magic = memory_.Load<StoredMark>(address_).magic;
-    if (magic == 0 || magic == StoredMark::Cleared || magic == StoredMark::Compressed) return;
-    if (!isReplaced) throw GpuFault("An auxiliary surface still holds what its memory was used for before.");
-    Set(false);
+    const auto [magic, size] = memory_.Load<StoredMark>(address_);
+    const bool hasOtherChannels = magic == StoredMark::Compressed && size != channelBits_;
+    const bool isMark = magic == 0 || magic == StoredMark::Cleared || magic == StoredMark::Compressed;
+    if (isMark && !hasOtherChannels) return;
+    if (isReplaced) return Set(false);
+    if (!isMark) throw GpuFault("An auxiliary surface still holds what its memory was used for before.");
+    throw GpuFault("What was compressed as channels of " + std::to_string(size) +
+                   " bits is seen as channels of " + std::to_string(channelBits_) + ".");
 }
 
 void Fill(GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,

@@ -6,7 +6,8 @@
 // Through a surface state that names that surface, a marked one reads as the state's clear value, and is
 // filled with it before it is drawn to. Everybody else sees the old pixels. The first write through lossless
 // compression turns over every byte of the mip and marks it as compressed. Only surface states that have that
-// compression too, and the full resolve, read the pixels again.
+// compression too, and the full resolve, read the pixels again. Their format needs channels as large as those
+// that were written, and not every format has that compression.
 //
 // Where memory was used for something else, anything may lie in place of a mark. A clear, a resolve or a draw
 // of the whole mip replaces it; any other use is a GpuFault.
@@ -38,6 +39,7 @@ class FastClearMark {
     class GpuMemory& memory_;
     u64 address_;
     u32 width_;
+    u32 channelBits_ = 0;  // of the format that goes through lossless compression
 };
 
 // All samples of what lies of the rectangle in the surface.

@@ -82,14 +82,14 @@ TEST_F(RareLayouts, AnArraySizeOfZeroCountsAsOne) {
 }
 
 TEST_F(RareLayouts, CompressionGoesByTheFormatOfTheLayout) {
-    const TextureShape shape{Format::R16G16_UNORM, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget};
+    const TextureShape shape{Format::R32G32B32A32_FLOAT, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget};
     ModelResource &source = NewTexture(shape), &copy = NewTexture(shape);
-    Inside(source).Layout().format = siblings::SkmFormatCode::Bits32;
+    Inside(source).Layout().format = siblings::SkmFormatCode::Bits128;
     const CommandList list = NewList();
     CopyWhole(list, copy, source);
     EndCopies(list);
     RunAndCompare(list);
-    EXPECT_EQ(Piece(0).Source().FormatCode(), 0x0D7u);
+    EXPECT_EQ(Piece(0).Source().FormatCode(), 0x002u);
 }
 
 TEST_F(RareLayouts, CompressedBlocksAreResolvedAsPixels) {
