@@ -11,12 +11,35 @@ using State = ddi::ResourceState;
 
 constexpr u32 MemorySize = 1 << 20, Alignment = 1 << 16, Pairs = 3;
 
+u32 DrawnState(const ModelResource& texture) {
+    return IsDepth(texture.Description().format) ? State::DepthWrite : State::RenderTarget;
+}
+
+void Discard(const CommandList& list, const ModelResource& texture, u32 subresource) {
+    const ddi::DiscardRegion region{0, nullptr, subresource, 1};
+    list.Call(slot::DiscardResource, texture.Handle(), &region);
+}
+
 // All at once, or one by one.
-void Discard(RandomTransfers& transfers, const CommandList& list, const ModelResource& texture) {
+void DiscardAll(RandomTransfers& transfers, const CommandList& list, const ModelResource& texture) {
     if (transfers.Below(2) == 0) return list.Call(slot::DiscardResource, texture.Handle(), nullptr);
-    for (u32 i = 0; i < texture.subresources.size(); ++i) {
-        const ddi::DiscardRegion region{0, nullptr, i, 1};
-        list.Call(slot::DiscardResource, texture.Handle(), &region);
+    for (u32 i = 0; i < texture.subresources.size(); ++i) Discard(list, texture, i);
+}
+
+// At once or in two pieces.
+void ClearSlices(RandomTransfers& transfers, const CommandList& list, ModelResource& texture,
+                 const ddi::TextureTarget& view, bool inHalves) {
+    const Device& device = transfers.app.device;
+    const auto value = static_cast<f32>(transfers.Below(2));
+    const auto right = static_cast<i32>(texture[view.mip].width),
+               bottom = static_cast<i32>(texture[view.mip].height);
+    std::vector<ddi::Rect> rects;
+    if (inHalves) rects = {{0, 0, right / 2, bottom}, {right / 2, 0, right, bottom}};
+    if (IsDepth(texture.Description().format)) {
+        ClearDepth(device, list, texture, view, ddi::ClearFlags::Depth | ddi::ClearFlags::Stencil, value, 7,
+                   rects);
+    } else {
+        ClearTarget(device, list, texture, view, {value, 0, 1, value}, rects);
     }
 }
 
@@ -26,7 +49,7 @@ void ActivateOne(RandomTransfers& transfers, std::size_t first, const CommandLis
     const std::size_t index = first + 2 * transfers.Below(Pairs);
     ModelResource &texture = transfers.textures[index], &twin = transfers.textures[index + 1];
     if (transfers.states.IsActive(texture)) return;
-    const u32 drawn = IsDepth(texture.Description().format) ? State::DepthWrite : State::RenderTarget;
+    const u32 drawn = DrawnState(texture);
     if (transfers.Below(2) == 0) {
         transfers.CopyToTwin(list, twin);
         if (transfers.Below(2) == 0) transfers.states.UseAll(list, texture, drawn);
@@ -35,11 +58,27 @@ void ActivateOne(RandomTransfers& transfers, std::size_t first, const CommandLis
     transfers.states.Activate(list, texture);
     transfers.states.UseAll(list, texture, drawn);
     const bool isDiscarded = transfers.Below(2) == 0;
-    if (isDiscarded) Discard(transfers, list, texture);
+    if (isDiscarded) DiscardAll(transfers, list, texture);
     const bool inHalves = isDiscarded && transfers.Below(2) == 0;
     const ddi::ResourceDescription& shape = texture.Description();
     for (u32 mip = 0; mip < shape.mipCount; ++mip)
-        ClearWholeMip(transfers, list, texture, {mip, 0, shape.depthOrArraySize}, inHalves);
+        ClearSlices(transfers, list, texture, {mip, 0, shape.depthOrArraySize}, inHalves);
+}
+
+// The other slices keep what they hold, whoever reads them.
+void DiscardSlices(RandomTransfers& transfers, const CommandList& list) {
+    ModelResource* texture = transfers.TextureThat([](ModelResource& any) {
+        const ddi::ResourceDescription& shape = any.Description();
+        return (shape.flags & (ddi::ResourceFlags::RenderTarget | ddi::ResourceFlags::DepthStencil)) != 0 &&
+               shape.dimension == ddi::ResourceDimension::Texture2D;
+    });
+    if (texture == nullptr) return;
+    const ddi::TextureTarget view = transfers.ViewOf(*texture);
+    transfers.UseView(list, *texture, view, DrawnState(*texture));
+    for (u32 slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice)
+        Discard(list, *texture, texture->Index(view.mip, slice));
+    ClearSlices(transfers, list, *texture, view, transfers.Below(2) == 0);
+    transfers.UseNowAndThen(list, *texture);
 }
 
 }  // namespace
@@ -63,6 +102,7 @@ void AddAliasedTextures(RandomTransfers& transfers) {
     }
     transfers.operations.insert(transfers.operations.end(), 3,
                                 std::bind_front(ActivateOne, std::ref(transfers), first));
+    transfers.operations.push_back(std::bind_front(DiscardSlices, std::ref(transfers)));
 }
 
 }  // namespace sim

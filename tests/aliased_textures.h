@@ -4,8 +4,8 @@
 
 namespace sim {
 
-// Adds textures that lie in the same memory, and the operation that puts one in the place of another. No
-// predicate may skip it.
+// Adds textures that lie in the same memory, the operation that puts one in the place of another, and
+// discards of single slices. No predicate may skip these two.
 void AddAliasedTextures(RandomTransfers& transfers);
 
 }  // namespace sim

@@ -153,25 +153,6 @@ void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
     transfers.UseNowAndThen(list, *destination);
 }
 
-// Contents of the others are kept, whatever their state.
-void RandomDiscard(RandomTransfers& transfers, const CommandList& list) {
-    ModelResource* texture = transfers.TextureThat([](ModelResource& any) {
-        const ddi::ResourceDescription& shape = any.Description();
-        return (shape.flags & (ResourceFlags::RenderTarget | ResourceFlags::DepthStencil)) != 0 &&
-               shape.dimension == ddi::ResourceDimension::Texture2D;
-    });
-    if (texture == nullptr) return;
-    const ddi::TextureTarget view = transfers.ViewOf(*texture);
-    transfers.UseView(list, *texture, view,
-                      IsDepth(texture->Description().format) ? State::DepthWrite : State::RenderTarget);
-    for (u32 slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
-        const ddi::DiscardRegion region{0, nullptr, texture->Index(view.mip, slice), 1};
-        list.Call(slot::DiscardResource, texture->Handle(), &region);
-    }
-    ClearWholeMip(transfers, list, *texture, view, transfers.Below(2) == 0);
-    transfers.UseNowAndThen(list, *texture);
-}
-
 }  // namespace
 
 const ElementFormat& ElementsOf(Format format) {
@@ -200,22 +181,6 @@ void ClearDepth(const Device& device, const CommandList& list, ModelResource& te
         FillModel(texture, view, rects, ElementOf(ElementsOf(format), {depth}));
     if ((flags & ddi::ClearFlags::Stencil) != 0 && BRIVO::SurfaceFormatOf(format).HasStencil())
         FillModel(texture, {view.mip, view.firstSlice, view.sliceCount, 1}, rects, {&stencil, 1});
-}
-
-void ClearWholeMip(RandomTransfers& transfers, const CommandList& list, ModelResource& texture,
-                   const ddi::TextureTarget& view, bool inHalves) {
-    const Device& device = transfers.app.device;
-    const auto value = static_cast<f32>(transfers.Below(2));
-    const auto right = static_cast<i32>(texture[view.mip].width),
-               bottom = static_cast<i32>(texture[view.mip].height);
-    std::vector<ddi::Rect> rects;
-    if (inHalves) rects = {{0, 0, right / 2, bottom}, {right / 2, 0, right, bottom}};
-    if (IsDepth(texture.Description().format)) {
-        ClearDepth(device, list, texture, view, ddi::ClearFlags::Depth | ddi::ClearFlags::Stencil, value, 7,
-                   rects);
-    } else {
-        ClearTarget(device, list, texture, view, {value, 0, 1, value}, rects);
-    }
 }
 
 void ResolveSamples(const CommandList& list, const Resolve& resolve) {
@@ -255,7 +220,6 @@ void AddTargetOperations(RandomTransfers& transfers) {
         transfers.operations.push_back(std::bind_front(RandomClears, std::ref(transfers), flag));
     transfers.operations.insert(transfers.operations.end(), 2,
                                 std::bind_front(RandomResolve, std::ref(transfers)));
-    transfers.operations.push_back(std::bind_front(RandomDiscard, std::ref(transfers)));
 }
 
 }  // namespace sim

@@ -18,10 +18,6 @@ void ClearDepth(const Device& device, const CommandList& list, ModelResource& te
                 const ddi::TextureTarget& view, u32 flags, f32 depth, u8 stencil,
                 const std::vector<ddi::Rect>& rects = {});
 
-// New contents for some slices of a mip, at once or in two pieces.
-void ClearWholeMip(RandomTransfers& transfers, const CommandList& list, ModelResource& texture,
-                   const ddi::TextureTarget& view, bool inHalves);
-
 struct Resolve {
     ModelResource& destination;
     u32 destinationSubresource;

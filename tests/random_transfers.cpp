@@ -144,6 +144,11 @@ void RandomTransfers::AddTexture(const ddi::ResourceDescription& description) {
     textures.emplace_back(app.device, description, random, nullptr, std::move(castableFormats));
 }
 
+Format RandomTransfers::ChooseCast(const ModelResource& texture, Format own) {
+    const std::vector<Format>& casts = texture.resource.CastableFormats();
+    return casts.empty() || (own != Format::Unknown && Below(2) == 0) ? own : OneOf(casts);
+}
+
 ddi::ResourceDescription RandomTransfers::WithRandomAccess(ddi::ResourceDescription shape) {
     if (shape.sampleCount == 1 && !IsDepth(shape.format) && Below(3) == 0)
         shape.flags |= ResourceFlags::SimultaneousAccess;
@@ -310,19 +315,18 @@ void RandomTransfers::ClearBuffer(const CommandList& list) {
 }
 
 void RandomTransfers::ClearTexture(const CommandList& list) {
-    ModelResource* texture = TextureThat([](ModelResource& any) {
-        return (any.Description().flags & ResourceFlags::UnorderedAccess) != 0 &&
-               IsPlain(SurfaceFormatOf(any.Description().format));
-    });
+    ModelResource* texture = TextureThat(
+        [](ModelResource& any) { return (any.Description().flags & ResourceFlags::UnorderedAccess) != 0; });
     if (texture == nullptr) return;
     const ddi::ResourceDescription& shape = texture->Description();
+    const Format format =
+        ChooseCast(*texture, IsPlain(SurfaceFormatOf(shape.format)) ? shape.format : Format::Unknown);
     const ddi::TextureTarget view = ViewOf(*texture);
     UseView(list, *texture, view, State::UnorderedAccess);
-    ClearUav(app.device, list, *texture,
-             {.format = shape.format,
-              .dimension = static_cast<ddi::ViewDimension>(shape.dimension),
-              .texture = view},
-             RandomClear(shape.format, (*texture)[view.mip].width, (*texture)[view.mip].height));
+    ClearUav(
+        app.device, list, *texture,
+        {.format = format, .dimension = static_cast<ddi::ViewDimension>(shape.dimension), .texture = view},
+        RandomClear(format, (*texture)[view.mip].width, (*texture)[view.mip].height));
 }
 
 // --- The sequence ---

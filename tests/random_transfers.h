@@ -31,6 +31,9 @@ class RandomTransfers {
     }
     // Now and then views may have a format with other channels. Blocks are seen as texels only in that way.
     void AddTexture(const ddi::ResourceDescription& description);
+    // For a view: its own format, or one of those. Unknown where a view cannot have its own and there are
+    // none.
+    ddi::Format ChooseCast(const ModelResource& texture, ddi::Format own);
     // Now and then for several queues at once, where that is allowed.
     ddi::ResourceDescription WithRandomAccess(ddi::ResourceDescription shape);
     // Of those that are in use. Null when none is found.

@@ -142,10 +142,7 @@ void ShaderCopies::Copy(const CommandList& list, ModelResource& texture, bool is
     const u32 slice = index / shape.mipCount;
     const ddi::TextureTarget part{index % shape.mipCount, slice % shape.depthOrArraySize, 1,
                                   slice / shape.depthOrArraySize};
-    const std::vector<Format>& casts = texture.resource.CastableFormats();
-    Format format = SeenAs(shape.format, part.plane);
-    if (!casts.empty() && (format == Format::Unknown || transfers_.Below(2) == 0))
-        format = transfers_.OneOf(casts);
+    const Format format = transfers_.ChooseCast(texture, SeenAs(shape.format, part.plane));
     // An odd mip has a pair of texels more than its view shows.
     const bool hasHiddenPair =
         part.mip != 0 && BRIVO::SurfaceFormatOf(shape.format).Is(BRIVO::SurfaceFormat::Packed);

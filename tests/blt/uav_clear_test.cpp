@@ -109,6 +109,26 @@ TEST_F(UavClears, OfTexturesStayInTheirView) {
     }
 }
 
+TEST_F(UavClears, FindTheBlocksOfEachMip) {
+    for (const u32 layout : {TextureLayout::Unknown, TextureLayout::TiledX, TextureLayout::Undefined64K}) {
+        SCOPED_TRACE(layout);
+        resources.clear();
+        ModelResource& blocks = NewTexture({Format::BC1_UNORM, 8200, 36, 2, 9, layout, Writable});
+        const CommandList list = NewList();
+        for (u32 mip = 0; mip < 9; ++mip) {
+            const std::array<u32, 4> values{mip, FirstValue[0]};
+            ClearUav(app->device, list, blocks,
+                     {.format = Format::R32G32_UINT,
+                      .dimension = ViewDimension::Texture2D,
+                      .texture = {mip, mip % 2, 1}},
+                     {values,
+                      {reinterpret_cast<const u8*>(values.data()),
+                       reinterpret_cast<const u8*>(values.data() + 2)}});
+        }
+        RunAndCompare(list);
+    }
+}
+
 TEST_F(UavClears, PutTheLowBitsOfIntegersIntoTheirChannels) {
     constexpr std::array<u32, 4> Wide{0xABCDE123, 0x12345678, 0x3FF03, 0xFFFFFF04};
     const struct {
