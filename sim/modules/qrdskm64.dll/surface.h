@@ -10,12 +10,10 @@
 // - A mip begins at a multiple of the record's alignments. The second lies below the first, the third beside
 //   the second, and all others below the third; those of one-dimensional textures lie in a row.
 // - The pitch is the widest row of mips in whole tiles, or in steps of 512 bytes for linear surfaces. The
-// array
-//   pitch, at which slices follow one another, has the rows of all mips, more than they need.
+//   array pitch, at which slices follow one another, has the rows of all mips, more than they need.
 // - With tiles of 64 KiB, mips lie below each other in whole tiles. Those of at most half a tile each way
-// share
-//   one, the mip tail: the first takes the lower half of its rows, the next the lower half of what is left,
-//   and so on.
+//   share one, the mip tail: the first takes the lower half of its rows, the next the lower half of what is
+//   left, and so on.
 // - The chroma plane of a planar surface lies below the luma plane and is as high. With tiles of 64 KiB
 //   it has those of its own elements, which are twice as large, and neither plane has a mip tail.
 // - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, stand
