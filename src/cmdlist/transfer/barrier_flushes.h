@@ -9,16 +9,18 @@ namespace BRIVO {
 
 class CommandList;
 
-inline constexpr u32 ReadStates = ddi::ResourceState::VertexAndConstantBuffer |
-                                  ddi::ResourceState::UnorderedAccess | ddi::ResourceState::DepthRead |
-                                  ddi::ResourceState::ShaderResource | ddi::ResourceState::StreamOut |
-                                  ddi::ResourceState::IndirectArgument | ddi::ResourceState::CopySource |
-                                  ddi::ResourceState::ResolveSource | ddi::ResourceState::ShadingRateSource;
+inline constexpr u32 FetchedStates =
+    ddi::ResourceState::VertexAndConstantBuffer | ddi::ResourceState::IndexBuffer;
+inline constexpr u32 ReadStates = FetchedStates | ddi::ResourceState::UnorderedAccess |
+                                  ddi::ResourceState::DepthRead | ddi::ResourceState::ShaderResource |
+                                  ddi::ResourceState::StreamOut | ddi::ResourceState::IndirectArgument |
+                                  ddi::ResourceState::CopySource | ddi::ResourceState::ResolveSource |
+                                  ddi::ResourceState::ShadingRateSource;
 // Copies and resolves draw too.
 inline constexpr u32 DrawnStates = ddi::ResourceState::RenderTarget | ddi::ResourceState::CopyDestination |
-                                   ddi::ResourceState::ResolveDestination;
-inline constexpr u32 WrittenStates = DrawnStates | ddi::ResourceState::UnorderedAccess |
-                                     ddi::ResourceState::DepthWrite | ddi::ResourceState::StreamOut;
+                                   ddi::ResourceState::ResolveDestination | ddi::ResourceState::StreamOut;
+inline constexpr u32 WrittenStates =
+    DrawnStates | ddi::ResourceState::UnorderedAccess | ddi::ResourceState::DepthWrite;
 
 // What one barrier needs, as bits.
 struct BarrierFlushRequest {
@@ -78,14 +80,15 @@ class BarrierFlushTracker {
         bool isCpuVisible;
         bool operator==(const Transition&) const = default;
     };
-    static constexpr Transition NeedsNothing{ddi::ResourceState::IndexBuffer, false};
+    static constexpr Transition NeedsNothing{1u << 31, false};  // there is no such state
     static_assert((NeedsNothing.states & (ReadStates | WrittenStates)) == 0);
 
     static bool MayFetchStaleVertices(u32 before, u32 after) {
         using State = ddi::ResourceState;
-        constexpr u32 Fetched = State::VertexAndConstantBuffer | State::IndexBuffer;
-        return (after & State::CopyDestination) != 0 ? (before & (Fetched | State::StreamOut)) != 0
-                                                     : (after & Fetched) != 0;
+        // The command streamer may write there next, or some barriers later, and invalidates nothing.
+        if ((before & FetchedStates) != 0) return true;
+        return (after & State::CopyDestination) != 0 ? (before & State::StreamOut) != 0
+                                                     : (after & FetchedStates) != 0;
     }
     static u32 WritersOf(u32 before, u32 after) {
         const u32 drawn = (before & DrawnStates) != 0 ? Request::RenderWritten : 0u;

@@ -4,6 +4,7 @@
 #include "cmdlist/transfer/aux_resolves.h"
 #include "cmdlist/transfer/aux_state.h"
 #include "cmdlist/transfer/barrier_flushes.h"
+#include "cmdlist/transfer/flushes.h"
 #include "resources/resource.h"
 
 namespace BRIVO {
@@ -62,6 +63,11 @@ bool NeedsCompressionResolve(const Device& device, u32 before, u32 after) {
             before == ResourceState::ResolveDestination || before == ResourceState::RenderTarget);
 }
 
+// What operations on a depth buffer write stays in the depth cache, and shaders may read it next.
+void FlushDepth(CommandList& list) {
+    EmitFlushWithFenceWrite(list.device, list.streams[BufferKind::BuiltIn]);
+}
+
 }  // namespace
 
 void ResolveForTransition(CommandList& list, const Resource& resource, u32 subresource, u32 before,
@@ -87,6 +93,7 @@ void ResolveForTransition(CommandList& list, const Resource& resource, u32 subre
         ExecuteDepthHizOp(list, resource, subresource,
                           isFirstPlane ? DepthHizOp::ResolveDepth : DepthHizOp::None);
     if (request.enterDepthGroup) ExecuteDepthHizOp(list, resource, subresource, DepthHizOp::ResolveHierarchy);
+    if (request.leaveDepthGroup || request.enterDepthGroup) FlushDepth(list);
 }
 
 void ResolveBehindCopy(CommandList& list, const Resource& destination, u32 subresource) {
@@ -97,8 +104,9 @@ void ResolveBehindCopy(CommandList& list, const Resource& destination, u32 subre
 }
 
 void ResolveBehindRange(CommandList& list, const Resource& first) {
-    if (first.HasAuxiliary(AuxMask::HierarchicalDepth))
-        ExecuteDepthHizOp(list, first, 0, DepthHizOp::ResolveHierarchy);
+    if (!first.HasAuxiliary(AuxMask::HierarchicalDepth)) return;
+    ExecuteDepthHizOp(list, first, 0, DepthHizOp::ResolveHierarchy);
+    FlushDepth(list);
 }
 
 }  // namespace BRIVO
