@@ -70,11 +70,14 @@ void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches&
     if (postSyncAddress != 0) EmitComputeStateFlushIfNeeded(buffer, commands_.descriptor, switches);
 }
 
+// Work counts while it runs.
 void EmitSaveComputeInvocations(CommandBuffer& buffer) {
+    EmitCsStall(buffer);
     EmitWideRegisterCopy(buffer, Register::ComputeInvocations, SavedComputeInvocations);
 }
 
 void EmitRestoreComputeInvocations(CommandBuffer& buffer) {
+    EmitCsStall(buffer);
     EmitWideRegisterCopy(buffer, SavedComputeInvocations, Register::ComputeInvocations);
 }
 
