@@ -201,6 +201,17 @@ TEST_F(TextureCopies, GoThroughTheCompressionAndTellItsRecord) {
     RunAndCompare(end);
 }
 
+// Nobody resolves them there: the common state is where they are left.
+TEST_F(TextureCopies, OnCopyQueuesLeavePlainPixels) {
+    constexpr TextureShape Shape{Format::R16G16B16A16_UNORM, 64, 48, 1, 1, Any, Target};
+    ModelResource &whole = NewTexture(Shape), &region = NewTexture(Shape), &source = NewTexture(Shape);
+    const CommandList list(app->device, app->pool, ddi::CommandListType::Commands,
+                           ddi::CommandListEngines::Copy);
+    CopyWhole(list, whole, source);
+    CopyRegion(list, {region, 0}, {}, {source, 0});
+    RunAndCompare(list);
+}
+
 // The model knows no third plane. These two are tiles of 64 KiB without gaps, so all of their memory is
 // copied.
 TEST_F(TextureCopies, OfOpaqueVideoTakeAllPlanes) {

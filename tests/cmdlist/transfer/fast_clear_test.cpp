@@ -228,10 +228,12 @@ TEST_F(FastClears, OfDepthEndWithARangedBarrier) {
         ClearDepth({depth});
         const ddi::ResourceBarrier barrier{ddi::BarrierType::Ranged, flags, depth.Handle()};
         Do([&](auto& list) { list.Call(slot::ResourceBarrier, 1, &barrier); });
+        const u32 lastFlush = Flushes().back();
         Move(depth, State::DepthWrite, State::Common);
         // Its end builds the hierarchy of the first subresource anew.
         EXPECT_THAT(Pixels(depth, 0), Each(flags == 0 ? FarBits : Old));
         EXPECT_THAT(Pixels(depth, 1), Each(FarBits));
+        EXPECT_NE(lastFlush & BRIVO::CmdPipeFlush::DepthFlush, 0u);
     }
 }
 
@@ -255,6 +257,18 @@ TEST_F(FastClears, EveryWriteThroughTheCompressionIsResolvedOnce) {
     Clear({target}, Green, {{0, 0, 9, 9}});
     EXPECT_EQ(resolves(State::RenderTarget), Subresources);
     EXPECT_EQ(resolves(State::RenderTarget), 0u);
+}
+
+TEST_F(FastClears, AResolveThatTheGpuSkipsLeavesLaterWorkAlone) {
+    const Texture target = Target(), other = Target();
+    const std::vector<ddi::Rect> corner{{0, 0, 9, 9}};
+    const std::size_t draws = Clear({other}, Green, corner);
+    EXPECT_NE(draws, 0u);
+    EXPECT_EQ(Do([&](auto& list) {
+                  Transition(list, target, State::CopySource, State::Common);
+                  sim::ClearTarget(app->device, list, {other}, Green, corner);
+              }),
+              draws);
 }
 
 TEST_F(FastClears, UnorderedAccessEndsTheCompressionButInInterface20) {
