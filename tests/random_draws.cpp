@@ -131,6 +131,33 @@ void RandomDraws::Resume(const CommandList& list) const {
               model.hasComputePipeline ? computePipeline_.Handle() : pipelines_[model.pipeline].Handle());
 }
 
+void RandomDraws::ResumeAll(const CommandList& list) const {
+    const auto bind = [&](auto slot, const auto& views) {
+        for (u32 i = 0; i < views.size(); ++i)
+            list.Call(slot, i, 1, views[i].size != 0 ? &views[i] : nullptr);
+    };
+    Resume(list);
+    list.Call(slot::SetGraphicsRootSignature, scene.signature.Handle());
+    list.Call(slot::SetGraphicsRoot32BitConstants, SceneArguments::Constants, 4,
+              model.arguments.constants.data(), 0);
+    if (model.arguments.table != 0)
+        list.Call(slot::SetGraphicsRootDescriptorTable, SceneArguments::Table, model.table);
+    if (model.arguments.constantView != 0)
+        list.Call(slot::SetGraphicsRootConstantBufferView, SceneArguments::ConstantView,
+                  model.arguments.constantView);
+    list.Call(slot::IaSetTopology, model.topology);
+    bind(slot::IaSetVertexBuffers, model.vertexBuffers);
+    bind(slot::SoSetTargets, model.streamOutput);
+    list.Call(slot::IaSetIndexBuffer, model.indexBuffer.size != 0 ? &model.indexBuffer : nullptr);
+    list.Call(slot::RsSetViewports, static_cast<u32>(model.viewports.size()), model.viewports.data());
+    list.Call(slot::RsSetScissorRects, static_cast<u32>(model.scissors.size()), model.scissors.data());
+    std::vector<u64> targets;
+    for (const u32 target : model.targets) targets.push_back(scene.TargetView(target));
+    const u64 depth = scene.DepthView();
+    list.Call(slot::OmSetRenderTargets, static_cast<u32>(targets.size()), targets.data(), false,
+              model.hasDepth ? &depth : nullptr);
+}
+
 bool RandomDraws::DrawsPlainly() const {
     return !model.hasComputePipeline && descriptions_[model.pipeline].views.empty();
 }
@@ -225,7 +252,7 @@ RandomDraws::Call RandomDraws::NextArgument() {
         case 2:
             return CallOf(slot::SetComputeRoot32BitConstant, 0u, Below(1000), Below(4));
         case 3: {
-            const u64 table = scene.views.GpuStart() + 64 * Below(12);
+            const u64 table = model.table = scene.views.GpuStart() + 64 * Below(12);
             arguments.table = Scene::TableValue(table);
             return CallOf(slot::SetGraphicsRootDescriptorTable, SceneArguments::Table, table);
         }
@@ -276,7 +303,8 @@ RandomDraws::Call RandomDraws::NextBuffer() {
             };
         case 2:
             return change(slot::SoSetTargets, model.streamOutput, [&] {
-                return ddi::StreamOutputBufferView{SomeAddress(), 4 + 4 * Below(99), SomeAddress()};
+                constexpr u32 Outputs = 0x8000;  // behind all that draws read
+                return ddi::StreamOutputBufferView{SomeAddress() + Outputs, 4 + 4 * Below(99), SomeAddress()};
             });
         default:
             return change(slot::IaSetVertexBuffers, model.vertexBuffers, [&] {

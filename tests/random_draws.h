@@ -20,6 +20,7 @@ struct DrawModel {
     bool hasComputePipeline = false;
     u32 heap = 0;
     SceneArguments arguments{};
+    u64 table = 0;  // the handle behind that argument
     u32 topology = 0;
     std::array<ddi::VertexBufferView, 3> vertexBuffers{};
     ddi::IndexBufferView indexBuffer{};
@@ -48,6 +49,8 @@ class RandomDraws {
     Call NextDraw();
     // Sets again what compute work of the test's own has replaced: heap, root signature and pipeline state.
     void Resume(const CommandList& list) const;
+    // The same behind draws of the test's own: with root arguments, buffers, viewports and targets too.
+    void ResumeAll(const CommandList& list) const;
     // Whether a draw would now be drawn, and for a single view.
     bool DrawsPlainly() const;
     // Tells the model of such a draw that the test records itself.

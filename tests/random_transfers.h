@@ -67,6 +67,7 @@ class RandomTransfers {
     ResourceStates states{random};
     std::deque<ModelResource> buffers;
     u64 dispatchCount = 0;                      // of the operations; each has one group
+    u64 triangleCount = 0;                      // of their draws; each has one
     std::optional<ModelResource> sharedMemory;  // of some of the textures
     std::deque<ModelResource> textures;
 

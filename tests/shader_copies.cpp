@@ -46,7 +46,8 @@ constexpr RootParameter Parameters[] = {
     {.type = RootParameter::DescriptorTable, .table = {std::size(Textures), Textures}},
     {.type = RootParameter::UnorderedAccessView, .use = {0, 0, 0}}};
 
-// How a shader sees the planes, or Unknown where it needs a sampler.
+}  // namespace
+
 Format SeenAs(Format format, u32 plane) {
     struct Planes {
         Format format, views[2];
@@ -65,6 +66,8 @@ Format SeenAs(Format format, u32 plane) {
     const auto found = std::ranges::find(Others, format, &Planes::format);
     return found != std::end(Others) ? found->views[plane] : format;
 }
+
+namespace {
 
 struct Square {
     u32 left, top;

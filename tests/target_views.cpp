@@ -28,10 +28,7 @@ struct Common {
     u32 sliceCount;
 };
 
-}  // namespace
-
-void ClearTarget(const Device& device, const CommandList& list, const TargetView& view,
-                 const std::array<f32, 4>& color, const std::vector<ddi::Rect>& rects) {
+Descriptor RenderTargetView(const Device& device, const TargetView& view) {
     const Common common(view);
     const ddi::RenderTargetViewDescription description{
         .resource = view.texture.Handle(),
@@ -40,20 +37,45 @@ void ClearTarget(const Device& device, const CommandList& list, const TargetView
         .texture = {view.mip, view.firstSlice, common.sliceCount}};
     Descriptor descriptor;
     device.Call(slot::CreateRenderTargetView, &description, descriptor.Handle());
+    return descriptor;
+}
+
+Descriptor DepthStencilView(const Device& device, const TargetView& view, u32 flags) {
+    const Common common(view);
+    const ddi::DepthStencilViewDescription description{
+        view.texture.Handle(), common.format,    common.dimension, flags, view.mip,
+        view.firstSlice,       common.sliceCount};
+    Descriptor descriptor;
+    device.Call(slot::CreateDepthStencilView, &description, descriptor.Handle());
+    return descriptor;
+}
+
+}  // namespace
+
+void ClearTarget(const Device& device, const CommandList& list, const TargetView& view,
+                 const std::array<f32, 4>& color, const std::vector<ddi::Rect>& rects) {
+    Descriptor descriptor = RenderTargetView(device, view);
     list.Call(slot::ClearRenderTargetView, descriptor.Handle(), color.data(), static_cast<u32>(rects.size()),
               rects.data());
 }
 
 void ClearDepth(const Device& device, const CommandList& list, const TargetView& view, u32 flags, f32 depth,
                 u8 stencil, const std::vector<ddi::Rect>& rects) {
-    const Common common(view);
-    const ddi::DepthStencilViewDescription description{
-        view.texture.Handle(), common.format,    common.dimension, 0, view.mip,
-        view.firstSlice,       common.sliceCount};
-    Descriptor descriptor;
-    device.Call(slot::CreateDepthStencilView, &description, descriptor.Handle());
+    Descriptor descriptor = DepthStencilView(device, view, 0);
     list.Call(slot::ClearDepthStencilView, descriptor.Handle(), flags, depth, stencil,
               static_cast<u32>(rects.size()), rects.data());
+}
+
+void BindTarget(const Device& device, const CommandList& list, const TargetView& view) {
+    Descriptor descriptor = RenderTargetView(device, view);
+    const u64 handle = descriptor.Handle();
+    list.Call(slot::OmSetRenderTargets, 1, &handle, false, nullptr);
+}
+
+void BindDepth(const Device& device, const CommandList& list, const TargetView& view, u32 flags) {
+    Descriptor descriptor = DepthStencilView(device, view, flags);
+    const u64 handle = descriptor.Handle();
+    list.Call(slot::OmSetRenderTargets, 0, nullptr, false, &handle);
 }
 
 void Transition(const CommandList& list, const Resource& resource, u32 before, u32 after, u32 subresource) {

@@ -8,7 +8,7 @@
 #include "sim/command_list.h"
 #include "sim/resource.h"
 
-// Clears and barriers in a line. Each clear makes a view of its own, which is gone before the list runs.
+// Clears, targets and barriers in a line. Each makes a view of its own, which is gone before the list runs.
 
 namespace sim {
 
@@ -24,6 +24,10 @@ void ClearTarget(const Device& device, const CommandList& list, const TargetView
                  const std::array<f32, 4>& color, const std::vector<ddi::Rect>& rects = {});
 void ClearDepth(const Device& device, const CommandList& list, const TargetView& view, u32 flags, f32 depth,
                 u8 stencil, const std::vector<ddi::Rect>& rects = {});
+
+// A draw's only target, or its depth buffer without one. `flags` are those of the view.
+void BindTarget(const Device& device, const CommandList& list, const TargetView& view);
+void BindDepth(const Device& device, const CommandList& list, const TargetView& view, u32 flags = 0);
 
 void Transition(const CommandList& list, const Resource& resource, u32 before, u32 after,
                 u32 subresource = ddi::AllSubresources);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "sim/gpu/application_draws.h"
 #include "sim/gpu/depth_buffers.h"
-#include "sim/gpu/draw_inputs.h"
 #include "sim/gpu/fast_clears.h"
 #include "sim/gpu/rectangle_draw.h"
 #include "sim/gpu/resolve_kernels.h"
@@ -179,10 +179,7 @@ void Run(u32 kernel, const RectangleDraw& draw, const DrawnRectangle& rectangle)
 
 void BuiltinKernels::operator()(const Draw& draw) {
     if (!RectangleDraw::Is(draw)) {
-        // It leaves no pixels, but does to its targets' auxiliary surfaces what one does.
-        for (u32 i = 0; draw.inputs != nullptr && i < draw.inputs->targets.size(); ++i)
-            PrepareTarget(memory_.Through(Cache::RenderTargets), draw.inputs->targets[i]);
-        if (draw.inputs != nullptr) ExpectFreshDepthHierarchy(memory_, *draw.state);
+        if (draw.inputs != nullptr) TouchMemoryOf(memory_, draw);
         return;
     }
     const RectangleDraw rectangles(memory_, draw);

@@ -11,7 +11,6 @@ namespace sim {
 namespace {
 
 constexpr u64 LineBytes = 64, PageBytes = 4096;
-constexpr u32 StallBit = 1u << 20;
 
 // By their number. The bit of CmdPipeFlush writes back what was written, and empties the cache.
 constexpr struct CacheKind {
@@ -63,8 +62,11 @@ class GpuCaches::OneCache final : public GpuMemory {
 
     void NoteRead(u64 address, const u8* memory, u64 size) override {
         all_.ExpectWrittenBack(this, address, memory, size);
+        lastRead_ = all_.now_.number;
         ForEachPart(address, memory, size, [&](const Part& part) {
-            const Line& line = Take(part);
+            Line& line = Take(part);
+            line.readBytes = part.Bits() | (line.read.number > all_.lastStall_ ? line.readBytes : 0);
+            line.read = all_.now_;
             if (std::memcmp(&line.bytes[part.Offset()], part.memory, part.size) != 0)
                 all_.Fail("finds old bytes at " + Hex(part.address) + ", in the " + kind_.name +
                           " cache since " + line.taken.Describe());
@@ -73,6 +75,8 @@ class GpuCaches::OneCache final : public GpuMemory {
 
     void NoteWrite(u64 address, const u8* memory, u64 size, const void* data) override {
         all_.ExpectWrittenBack(this, address, memory, size);
+        // What draws write through the same cache comes behind what earlier ones have read there.
+        all_.ExpectNoReader(&kind_ != &KindOf(Cache::DataPort) ? this : nullptr, address, memory, size);
         lastWrite_ = all_.now_.number;
         ForEachPart(address, memory, size, [&](const Part& part) {
             Line& line = Take(part);
@@ -100,6 +104,19 @@ class GpuCaches::OneCache final : public GpuMemory {
         });
     }
 
+    void ExpectNoReader(u64 address, const u8* memory, u64 size) const {
+        if (lastRead_ <= all_.lastStall_) return;
+        ForEachPart(address, memory, size, [&](const Part& part) {
+            const auto page = pages_.find(part.PageNumber());
+            if (page == pages_.end()) return;
+            const Line& line = (*page->second)[part.LineInPage()];
+            if (line.read.number > all_.lastStall_ && line.read.number != all_.now_.number &&
+                (line.readBytes & part.Bits()) != 0)
+                all_.Fail("does not wait for " + line.read.Describe() +
+                          ", which may still read the bytes at " + Hex(part.address));
+        });
+    }
+
     void Flush(u32 flags) {
         if ((flags & kind_.flushBit) != 0) lastEmptied_ = lastWriteBack_ = all_.now_.number;
     }
@@ -112,7 +129,8 @@ class GpuCaches::OneCache final : public GpuMemory {
     // The masks have a bit for each byte.
     struct Line {
         alignas(u64) u8 bytes[LineBytes];
-        Moment taken, written;
+        Moment taken, written, read;
+        u64 readBytes;  // since the last stall
         u64 unwritten;  // what has yet to go to memory
         u64 byLast;     // what the last command that wrote here has written
         u64 byOthers;   // likewise those before it, since the last stall
@@ -146,7 +164,7 @@ class GpuCaches::OneCache final : public GpuMemory {
     GpuCaches& all_;
     const CacheKind& kind_;
     std::unordered_map<u64, std::unique_ptr<Page>> pages_;
-    u64 lastWrite_ = 0, lastWriteBack_ = 0, lastEmptied_ = 0;  // numbers of commands
+    u64 lastRead_ = 0, lastWrite_ = 0, lastWriteBack_ = 0, lastEmptied_ = 0;  // numbers of commands
 };
 
 GpuCaches::GpuCaches(GpuMemory& memory) : memory_(memory) {
@@ -161,10 +179,15 @@ GpuMemory& GpuCaches::Through(Cache cache) {
 
 void GpuCaches::NoteRead(u64 address, const u8* memory, u64 size) {
     ExpectWrittenBack(nullptr, address, memory, size);
+    for (const auto& [late, command] : lateStores_) {
+        if (late < address + size && address < late + sizeof(u64))
+            Fail("does not wait for " + command.Describe() + ", which writes the bytes at " + Hex(late));
+    }
 }
 
 void GpuCaches::NoteWrite(u64 address, const u8* memory, u64 size, const void*) {
     ExpectWrittenBack(nullptr, address, memory, size);
+    ExpectNoReader(nullptr, address, memory, size);
 }
 
 void GpuCaches::ExpectWrittenBack(const OneCache* asker, u64 address, const u8* memory, u64 size) {
@@ -173,8 +196,14 @@ void GpuCaches::ExpectWrittenBack(const OneCache* asker, u64 address, const u8* 
     }
 }
 
+void GpuCaches::ExpectNoReader(const OneCache* writer, u64 address, const u8* memory, u64 size) {
+    for (const auto& cache : caches_) {
+        if (cache.get() != writer) cache->ExpectNoReader(address, memory, size);
+    }
+}
+
 void GpuCaches::BeginSubmission() {
-    lastStall_ = now_.number;
+    Flush(StallBit);
     for (const auto& cache : caches_) cache->WriteBack();
 }
 
@@ -185,8 +214,21 @@ void GpuCaches::BeginCommand(const Command& command) {
 }
 
 void GpuCaches::Flush(u32 flags) {
-    if ((flags & StallBit) != 0) lastStall_ = now_.number;
+    if ((flags & StallBit) != 0) {
+        lastStall_ = now_.number;
+        lateStores_.clear();
+    }
     for (const auto& cache : caches_) cache->Flush(flags);
+}
+
+void GpuCaches::ExpectIdle() const {
+    if (lastWork_.number > lastStall_)
+        Fail("does not wait for " + lastWork_.Describe() + ", which may still be at work");
+}
+
+void GpuCaches::StoreLate(u64 address, u64 value) {
+    Store<u64>(address, value);
+    lateStores_.emplace_back(address, now_);
 }
 
 void GpuCaches::Forget(const u8* memory, u64 size) {

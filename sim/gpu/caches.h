@@ -28,7 +28,15 @@ class GpuCaches final : public GpuMemory {
     // What follows is done by this command.
     void BeginCommand(const Command& command);
     // With the bits of a CmdPipeFlush.
+    static constexpr u32 StallBit = 1u << 20;
     void Flush(u32 flags);
+    // The command starts work that goes on beside those behind it, up to a stall.
+    void BeginWork() { lastWork_ = now_; }
+    // Goes in front of what would disturb such work.
+    void ExpectIdle() const;
+    // The command's own write comes behind earlier work: the command streamer does not see it before a stall.
+    void StoreLate(u64 address, u64 value);
+
     // The memory goes back to the system.
     void Forget(const u8* memory, u64 size);
 
@@ -41,12 +49,15 @@ class GpuCaches final : public GpuMemory {
         std::string Describe() const { return std::string(name) + " at " + Hex(address); }
     };
     void ExpectWrittenBack(const OneCache* asker, u64 address, const u8* memory, u64 size);
+    void ExpectNoReader(const OneCache* writer, u64 address, const u8* memory, u64 size);
     [[noreturn]] void Fail(const std::string& what) const;
 
     GpuMemory& memory_;
     std::vector<std::unique_ptr<OneCache>> caches_;  // by their number
     Moment now_;
     u64 lastStall_ = 0;  // the number of a command
+    Moment lastWork_;
+    std::vector<std::pair<u64, Moment>> lateStores_;  // of 8 bytes, since the last stall
 };
 
 }  // namespace sim

@@ -37,7 +37,7 @@ constexpr CommandKind Kinds[] = {
     {"CmdPipeFlush", 0x7A000004, 0, 8, &Gpu::Flush},
 
     // Compute
-    {"CmdComputeFrontEnd", 0x70000007, 0, 8, State},
+    {"CmdComputeFrontEnd", 0x70000007, 0, 8, &Gpu::KeepFrontEnd},
     {"CmdComputeStateFlush", 0x70040000, 0, 8, nullptr},
     {"CmdKernelDescriptorLoad", 0x70020002, 0, 8, State},
     {"CmdComputeWalker", 0x7105000D, 0x500, 8, &Gpu::RunWalker},

@@ -23,7 +23,7 @@ class DepthBuffers {
     u32 Samples() const { return depth_.Samples(); }
 
     void WriteDepth(const DrawnRectangle& area, f32 depth) const {
-        if (!Bit(command_[1], 28)) return;
+        if (!WritesDepth()) return;
         if (HasHierarchy()) {
             const bool isReplaced = Covers(area, depth_);
             Mark().Validate(isReplaced);
@@ -37,12 +37,27 @@ class DepthBuffers {
         if (HasHierarchy()) Hierarchy().Learn();
     }
     void WriteStencil(const DrawnRectangle& area, u32 value) const {
-        if (Bit(command_[1], 27))
-            Fill(memory_, PixelSurface(DescribeStencil()), area, {static_cast<u8>(value)});
+        if (WritesStencil()) Fill(memory_, PixelSurface(DescribeStencil()), area, {static_cast<u8>(value)});
+    }
+
+    bool WritesDepth() const { return Bit(command_[1], 28); }
+    bool WritesStencil() const { return Bit(command_[1], 27); }
+    void ReadDepth() const {
+        if (HasHierarchy()) {
+            Mark().Validate(false);
+            ExpectFreshHierarchy("A draw");
+        }
+        depth_.ReadAll(memory_);
+    }
+    void ReadStencil() const { PixelSurface(DescribeStencil()).ReadAll(memory_); }
+    // False where the rasterizer has more samples than the buffer, which Direct3D leaves undefined.
+    bool HoldsAllSamples() const {
+        const u32 samplesInRow = 1u << std::bit_width(Samples()) / 2;
+        return depth_.Described().width * samplesInRow * depth_.ElementSize() <= depth_.Described().pitch;
     }
 
     void ClearDepth(const DrawnRectangle& area) const {
-        if (!Bit(command_[1], 28)) return;
+        if (!WritesDepth()) return;
         const f32 depth = ClearValue();
         if (!Covers(area, depth_)) return WriteDepth(area, depth);
         Mark().Set(true);
@@ -156,13 +171,14 @@ void RunHierDepthOperation(GpuMemory& memory, const GpuState& state, const Comma
     if (resolvesHierarchy) buffers.ResolveHierarchy();
 }
 
-void ExpectFreshDepthHierarchy(GpuMemory& memory, const GpuState& state) {
-    constexpr u32 Null = 7, TestsOrWrites = 3;
-    const Command *buffer = state.Find("CmdDepthBuffer"), *tests = state.Find("CmdDepthStencil");
-    if (buffer == nullptr || Bits((*buffer)[1], 29, 31) == Null || tests == nullptr ||
-        ((*tests)[1] & TestsOrWrites) == 0)
-        return;
-    DepthBuffers(memory, state).ExpectFreshHierarchy("A draw");
+void DrawThroughDepthBuffers(GpuMemory& memory, GpuMemory& written, const GpuState& state) {
+    const u32 tests = (*state.Find("CmdDepthStencil"))[1];
+    const DepthBuffers read(memory, state), rewritten(written, state);
+    if (!read.HoldsAllSamples()) return;
+    const bool writesDepth = Bit(tests, 0), testsDepth = Bit(tests, 1);
+    const bool writesStencil = Bit(tests, 2), testsStencil = Bit(tests, 3);
+    if (testsDepth) (writesDepth && read.WritesDepth() ? rewritten : read).ReadDepth();
+    if (testsStencil) (writesStencil && read.WritesStencil() ? rewritten : read).ReadStencil();
 }
 
 void DrawIntoDepthBuffers(const RectangleDraw& draw) {

@@ -2,8 +2,8 @@
 
 #include "sim/gpu/rectangle_draw.h"
 
-// What the driver itself does to the bound depth and stencil buffers. The hierarchical depth holds the marks
-// of fast clears, which a resolve of the depths leaves in place.
+// What draws and the driver's own operations do to the bound depth and stencil buffers. The hierarchical
+// depth holds the marks of fast clears, which a resolve of the depths leaves in place.
 
 namespace sim {
 
@@ -13,7 +13,8 @@ void RunHierDepthOperation(GpuMemory& memory, const GpuState& state, const Comma
 // Rectangles without a pixel shader. Their tests must always pass.
 void DrawIntoDepthBuffers(const RectangleDraw& draw);
 
-// In front of an application's draw, which leaves no depths but may test them.
-void ExpectFreshDepthHierarchy(GpuMemory& memory, const GpuState& state);
+// An application's draw: reads all of what it only tests through `memory`, and all of what it writes through
+// `written`.
+void DrawThroughDepthBuffers(GpuMemory& memory, GpuMemory& written, const GpuState& state);
 
 }  // namespace sim

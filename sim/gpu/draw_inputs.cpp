@@ -151,10 +151,10 @@ class InputReader {
     void ReadScratch(const StageKind& kind, const Command& shader, const KernelMark& kernel) {
         if (kernel.magic != KernelMark::Magic)
             Refuse(std::string("starts what is no kernel as its ") + kind.suffix);
-        if (kernel.scratchBytes == 0) return;
+        if (kernel.scratchKilobytes == 0) return;
         const u32 word = shader[kind.scratchDword], bytesOfThread = 1024u << FieldAt(word, 0, 4);
         const u32 start = word & ~1023u;
-        if (start == 0 || bytesOfThread < kernel.scratchBytes)
+        if (start == 0 || bytesOfThread < kernel.scratchKilobytes * 1024u)
             Refuse(std::string("has too little scratch memory for the ") + kind.suffix);
         const u64 threads = FieldAt(shader[kind.threadsDword], kind.threadsBit, 9) + 1;
         inputs_.scratch.emplace_back(draw_.bases.instructions + start, threads * bytesOfThread);

@@ -7,6 +7,7 @@
 #include "sim/gpu/depth_buffers.h"
 #include "sim/gpu/draw_inputs.h"
 #include "sim/gpu/on_chip_memory.h"
+#include "sim/gpu/primitives.h"
 #include "sim/gpu/vertex_fetch.h"
 
 namespace sim {
@@ -42,6 +43,7 @@ struct CommandWithWords : Command {
 void Gpu::Run(GpuContext& context, u64 address, u64 length) {
     StreamWalker stream(memory, address, length);
     memory.BeginSubmission();
+    SettleCounts(context);
     for (Command command; stream.Next(command);) {
         memory.BeginCommand(command);
         time_ += 100;
@@ -97,7 +99,11 @@ void Gpu::StoreRegister(GpuContext& context, const Command& command) {
 }
 
 void Gpu::LoadRegister(GpuContext& context, const Command& command) {
-    context.registers[command[1]] = memory.Load<u32>(command.Address(2));
+    constexpr u32 Asynchronous = 1u << 21;
+    context.lateLoads.emplace_back(command[1], memory.Load<u32>(command.Address(2)));
+    if ((command[0] & Asynchronous) != 0) return;
+    for (const auto& [offset, value] : context.lateLoads) context.registers[offset] = value;
+    context.lateLoads.clear();
 }
 
 void Gpu::CopyRegister(GpuContext& context, const Command& command) {
@@ -195,22 +201,23 @@ bool Gpu::IsLetThrough(GpuContext& context, const Command& command) {
 
 // Flushes
 
-void Gpu::Flush(GpuContext&, const Command& command) {
+void Gpu::Flush(GpuContext& context, const Command& command) {
     memory.Flush(command[1]);
+    if ((command[1] & GpuCaches::StallBit) != 0) SettleCounts(context);
     enum PostSync : u32 { None, WriteData, WritePixelCount, WriteTimestamp };
-    const u64 address = command.Address(2);
+    const auto store = [&, address = command.Address(2)](u64 value) {
+        (command[1] & GpuCaches::StallBit) != 0 ? memory.Store<u64>(address, value)
+                                                : memory.StoreLate(address, value);
+    };
     switch (command[1] >> 14 & 3) {
         case None:
             break;
         case WriteData:
-            memory.Store<u64>(address, u64{command[5]} << 32 | command[4]);
-            break;
+            return store(u64{command[5]} << 32 | command[4]);
         case WritePixelCount:
-            memory.Store<u64>(address, pixelCount_);
-            break;
+            return store(pixelCount_);
         case WriteTimestamp:
-            memory.Store<u64>(address, time_);
-            break;
+            return store(time_);
     }
 }
 
@@ -224,6 +231,13 @@ GpuState& Gpu::ChangeState(GpuContext& context) {
 
 void Gpu::KeepState(GpuContext& context, const Command& command) {
     if (keepsCommands) ChangeState(context).commands[IndexOf(*command.kind)] = current_;
+}
+
+// What it had loaded of kernels is gone.
+void Gpu::KeepFrontEnd(GpuContext& context, const Command& command) {
+    memory.ExpectIdle();
+    KeepState(context, command);
+    if (keepsCommands) ChangeState(context).commands[IndexOf("CmdKernelDescriptorLoad")] = nullptr;
 }
 
 void Gpu::KeepVertexBuffers(GpuContext& context, const Command& command) {
@@ -264,7 +278,9 @@ void Gpu::SetBases(GpuContext& context, const Command& command) {
 
 void Gpu::SelectPipeline(GpuContext& context, const Command& command) {
     const u32 written = command[0] >> 8 & 3;  // a mask for the pipeline's two bits
-    if (written == 3) context.isCompute = (command[0] & 3) == 2;
+    if (written != 3) return;
+    memory.ExpectIdle();
+    context.isCompute = (command[0] & 3) == 2;
 }
 
 void Gpu::SwitchStatistics(GpuContext& context, const Command& command) {
@@ -275,9 +291,14 @@ void Gpu::SwitchStatistics(GpuContext& context, const Command& command) {
 
 void Gpu::CountDraw(GpuContext& context, const Draw& draw) {
     if (!context.countsStatistics) return;
-    pixelCount_ += CountStatistics(draw, [&](u32 counter, u64 more) {
+    pixelCount_ += CountStatistics(draw, [&](u32 counter, u64 more) { context.lateCounts[counter] += more; });
+}
+
+// Work counts while it runs: the registers have it all when somebody has waited for that.
+void Gpu::SettleCounts(GpuContext& context) {
+    for (const auto& [counter, more] : context.lateCounts)
         WriteWideRegister(context, counter, ReadWideRegister(context, counter) + more);
-    });
+    context.lateCounts.clear();
 }
 
 void Gpu::CheckPlaces(const Draw& draw) {
@@ -304,6 +325,7 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
     if (context.isCompute)
         throw GpuFault("A draw at " + Hex(command.address) + " finds the compute pipeline.");
     if (!IsLetThrough(context, command)) return;
+    memory.BeginWork();
     Draw draw{current_,   (command[1] & 0x100) != 0,    command[2],    command[3],   command[4],
               command[5], static_cast<i32>(command[6]), context.state, context.bases};
     if ((command[0] & Indirect) != 0) {
@@ -326,6 +348,7 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
 void Gpu::RunDepthOperation(GpuContext& context, const Command& command) {
     if (context.isCompute)
         throw GpuFault("A depth operation at " + Hex(command.address) + " finds the compute pipeline.");
+    memory.BeginWork();
     if (keepsCommands) RunHierDepthOperation(memory, *context.state, command);
 }
 
@@ -334,6 +357,7 @@ void Gpu::RunWalker(GpuContext& context, const Command& command) {
         throw GpuFault("A dispatch at " + Hex(command.address) + " finds the 3D pipeline.");
     }
     if (!IsLetThrough(context, command)) return;
+    memory.BeginWork();
     Dispatch dispatch{current_,     {command[7], command[10], command[12]}, {}, 0, 0, context.state,
                       context.bases};
     if ((command[0] & Indirect) != 0) {
@@ -352,7 +376,7 @@ void Gpu::RunWalker(GpuContext& context, const Command& command) {
     dispatch.indirectData = context.bases.indirectData + (command[3] & ~63u);
     dispatch.indirectDataSize = command[2] & 0x1FFFF;
     const u64 groups = u64{dispatch.groups[0]} * dispatch.groups[1] * dispatch.groups[2];
-    WriteWideRegister(context, ComputeInvocations, ReadWideRegister(context, ComputeInvocations) + groups);
+    context.lateCounts[ComputeInvocations] += groups;
     if (keepsCommands) CheckOnChipMemory(dispatch, ReadRegister(context, MemoryDivision));
     if (keepsCommands) CheckPlaces(dispatch);
     if (onDispatch) onDispatch(dispatch);

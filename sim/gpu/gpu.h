@@ -47,6 +47,8 @@ struct GpuBases {
 // What one hardware context keeps between its batches.
 struct GpuContext {
     std::unordered_map<u32, u32> registers;
+    std::map<u32, u64> lateCounts;               // what work has counted since the last stall, by register
+    std::vector<std::pair<u32, u32>> lateLoads;  // registers and what they get with the next plain load
     std::shared_ptr<GpuState> state = std::make_shared<GpuState>();
     GpuBases bases;
     bool isCompute = false;        // the selected pipeline
@@ -119,6 +121,7 @@ class Gpu {
     void SwitchStatistics(GpuContext& context, const Command& command);
     void Flush(GpuContext& context, const Command& command);
     void KeepState(GpuContext& context, const Command& command);
+    void KeepFrontEnd(GpuContext& context, const Command& command);
     void KeepVertexBuffers(GpuContext& context, const Command& command);
     void KeepInstancing(GpuContext& context, const Command& command);
     void KeepStreamOutBuffer(GpuContext& context, const Command& command);
@@ -133,6 +136,7 @@ class Gpu {
     u64 ReadWideRegister(GpuContext& context, u32 offset);
     void WriteWideRegister(GpuContext& context, u32 offset, u64 value);
     void CountDraw(GpuContext& context, const Draw& draw);
+    void SettleCounts(GpuContext& context);
     void CheckPlaces(const Draw& draw);
     void CheckPlaces(const Dispatch& dispatch);
 

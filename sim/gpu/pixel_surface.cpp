@@ -200,6 +200,13 @@ void PixelSurface::Read(GpuMemory& memory, const Row& row, std::span<u8> element
     if (description_.isCompressed) TurnOver(elements);
 }
 
+void PixelSurface::ReadAll(GpuMemory& memory) const {
+    std::vector<u8> row(Width() * ElementSize());
+    for (u32 sample = 0; sample < Samples(); ++sample) {
+        for (u32 y = 0; y < Height(); ++y) Read(memory, {0, y, 0, sample}, row);
+    }
+}
+
 void PixelSurface::Write(GpuMemory& memory, const Row& row, std::span<const u8> elements) const {
     std::vector<u8> compressed;
     if (description_.isCompressed) {

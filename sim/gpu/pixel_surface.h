@@ -62,6 +62,8 @@ class PixelSurface {
     };
     void Read(class GpuMemory& memory, const Row& row, std::span<u8> elements) const;
     void Write(class GpuMemory& memory, const Row& row, std::span<const u8> elements) const;
+    // All samples of the first slice, for what the memory makes of it.
+    void ReadAll(class GpuMemory& memory) const;
 
   private:
     struct Tile {

@@ -22,10 +22,11 @@ struct KernelMark {
     u64 magic = Magic;
     u8 shaderKind;  // 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute, 13 mesh, 14 amplification
     u8 compileMode;
-    u16 walkerBits;    // the lowest of its walker's dword 3: dispatches have to keep them
-    u32 scratchBytes;  // that a thread spills
-    u64 code;          // CityHash64 of the shader's code
-    u64 inputs;        // a hash of everything else that the program depends on
+    u16 walkerBits;        // the lowest of its walker's dword 3: dispatches have to keep them
+    u16 scratchKilobytes;  // that a thread spills
+    u16 textureTable;      // see `ShaderTraits`
+    u64 code;              // CityHash64 of the shader's code
+    u64 inputs;            // a hash of everything else that the program depends on
 };
 static_assert(sizeof(KernelMark) == 32);
 

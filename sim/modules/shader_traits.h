@@ -21,6 +21,9 @@ struct ShaderTraits {
     u32 writesArrayIndex = 0, writesViewportIndex = 0;
     u32 readsViewIndex = 0;  // a vertex shader in a pipeline without view instancing; with it, all do
     u32 pixelControl = 0;    // more bits for dword 1 of `CmdPixelShaderExtra`
+    // A pixel shader reads the first texture of this descriptor table: its offset in the root arguments,
+    // where it is not the first. 0 for none.
+    u32 textureTable = 0;
 
     static constexpr u32 Magic = 0x54494152;
     u32 magic = Magic;

@@ -4,6 +4,7 @@
 #include "tests/predicates.h"
 #include "tests/random_draws.h"
 #include "tests/shader_copies.h"
+#include "tests/surface_draws.h"
 #include "tests/target_views.h"
 
 namespace sim {
@@ -16,6 +17,7 @@ TEST_P(RandomSequence, AgreesWithThePlainModel) {
     AddTargetOperations(transfers);
     AddShaderCopies(transfers);
     AddAliasedTextures(transfers);
+    AddSurfaceDraws(transfers);
     const CommandList list = NewList();
     for (u32 round = 0; round < 3; ++round) {
         // Many lists are short, and each lies where the one before it lay.

@@ -3,6 +3,7 @@
 #include "sim/slots.h"
 #include "tests/aliased_textures.h"
 #include "tests/shader_copies.h"
+#include "tests/surface_draws.h"
 #include "tokens/shader.h"
 
 namespace frame_test {
@@ -50,6 +51,7 @@ SharedResources::SharedResources(const sim::Application& app, u32 seed, bool has
     sim::AddTargetOperations(transfers_);
     sim::AddShaderCopies(transfers_);
     sim::AddAliasedTextures(transfers_);
+    sim::AddSurfaceDraws(transfers_);
     ddi::CreateFenceArguments creation{.type = ddi::CreateFenceArguments::MonitoredFence};
     const std::lock_guard lock(kernel_.mutex);
     kernel_.CreateFence(&creation);

@@ -115,18 +115,17 @@ void RandomRecorder::RecordOne(List list) {
 
 // What this thread has made goes on to the others, and theirs comes here.
 void RandomRecorder::TakeTurn(List list, u32 turn) {
-    constexpr u32 Operations = 4;
+    constexpr u32 Operations = 8;
     EndPredication(list);
     application_.shared.TakeTurn(turn, [&](sim::RandomTransfers& shared) {
         sim::ModelResource &own = transfers_.buffers[0], &common = shared.buffers[0];
         const u32 size = own[0].width / 8;
-        const u64 dispatchesBefore = shared.dispatchCount;
+        const u64 dispatchesBefore = shared.dispatchCount, trianglesBefore = shared.triangleCount;
         sim::CopyBytes(list, common, size * Below(2), own, size * Below(8), size);
         for (u32 i = 0; i < Operations; ++i) shared.RecordOne(list);
-        if (const u64 dispatches = shared.dispatchCount - dispatchesBefore; dispatches != 0) {
-            addedGroups_ += dispatches;
-            ResumeDraws(list);
-        }
+        addedGroups_ += shared.dispatchCount - dispatchesBefore;
+        addedTriangles_ += shared.triangleCount - trianglesBefore;
+        draws_.ResumeAll(list);
         shared.states.UseAll(list, common, ResourceState::CopySource);
         sim::CopyBytes(list, own, size * Below(8), common, size * Below(2), size);
         // The list is the last of its call: what decays then goes to the next queue without a barrier.
@@ -323,7 +322,8 @@ void RandomRecorder::Paint(List list) {
 // --- Queries and predication ---
 
 Counts RandomRecorder::Counted() const {
-    return {draws_.VertexCount(), draws_.PrimitiveCount(), draws_.DispatchCount() + addedGroups_};
+    return {draws_.VertexCount() + 3 * addedTriangles_, draws_.PrimitiveCount() + addedTriangles_,
+            draws_.DispatchCount() + addedGroups_};
 }
 
 void RandomRecorder::ToggleQuery(List list) {

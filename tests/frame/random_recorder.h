@@ -74,7 +74,7 @@ class RandomRecorder {
     const frame::MappedBuffer arguments_{device_, ArgumentBytes};
     u32 usedArgumentBytes_ = 0;
     u32 bundledDwords_ = 0;  // from the start of the buffers on, that dispatches of the open bundle work on
-    u64 addedGroups_ = 0;
+    u64 addedGroups_ = 0, addedTriangles_ = 0;
 
     const frame::Picture picture_ = frame::HardEdgedPicture(12, 8);
     std::optional<frame::EdgeFilter> edgeFilter_;  // a new one in each round that has a convolution

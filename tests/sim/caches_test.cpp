@@ -57,18 +57,23 @@ std::string FaultOf(const std::vector<Step>& steps) {
 TEST(GpuCachesTest, RefuseOnlyWhatWouldGoWrong) {
     using enum Cache;
     const Step submission = [](GpuCaches& caches) { caches.BeginSubmission(); };
+    const Step stall = Flush(Flags::Stall);
+    const Step storesLate = [](GpuCaches& caches) { caches.StoreLate(0, 7); };
+    const Step streamerReads = [](GpuCaches& caches) { caches.Load<u32>(4); };
+    const Step works = [](GpuCaches& caches) { caches.BeginWork(); };
+    const Step changesModes = [](GpuCaches& caches) { caches.ExpectIdle(); };
     const struct {
         std::vector<Step> steps;
         const char* fault;
     } cases[] = {
-        {{Reads(State), StreamerWrites(), Reads(State)},
-         "CmdDrawPrimitive at 0x30 finds old bytes at 0x0, in the state cache since CmdDrawPrimitive at "
+        {{Reads(State), stall, StreamerWrites(), Reads(State)},
+         "CmdDrawPrimitive at 0x40 finds old bytes at 0x0, in the state cache since CmdDrawPrimitive at "
          "0x10."},
         {{Reads(State), StreamerWrites(4), Reads(State)}, "none"},
         {{Reads(State), StreamerWrites(4), Reads(State, 4)}, "old bytes at 0x4"},
-        {{Reads(State), StreamerWrites(), Flush(Flags::TextureInvalidate), Reads(State)}, "old bytes"},
-        {{Reads(State), StreamerWrites(), submission, Reads(State)}, "old bytes"},
-        {{Reads(State), StreamerWrites(), Flush(Flags::StateInvalidate), Reads(State)}, "none"},
+        {{Reads(State), stall, StreamerWrites(), Flush(Flags::TextureInvalidate), Reads(State)}, "old bytes"},
+        {{Reads(State), stall, StreamerWrites(), submission, Reads(State)}, "old bytes"},
+        {{Reads(State), stall, StreamerWrites(), Flush(Flags::StateInvalidate), Reads(State)}, "none"},
 
         {{Writes(RenderTargets), Reads(Textures)},
          "at 0x20 needs the bytes at 0x0, which CmdDrawPrimitive at 0x10 has left in the render-target "
@@ -82,7 +87,19 @@ TEST(GpuCachesTest, RefuseOnlyWhatWouldGoWrong) {
          "at 0x20 does not wait for CmdDrawPrimitive at 0x10, which writes the bytes at 0x0"},
         {{Writes(DataPort), Writes(DataPort, 4), Writes(DataPort, 8)}, "none"},
         {{Writes(DataPort), Writes(DataPort, 4), Reads(DataPort)}, "does not wait"},
-        {{Writes(DataPort), Flush(Flags::Stall), Writes(DataPort, 4), Reads(DataPort)}, "none"},
+        {{Writes(DataPort), stall, Writes(DataPort, 4), Reads(DataPort)}, "none"},
+
+        {{Reads(Textures), StreamerWrites()},
+         "at 0x20 does not wait for CmdDrawPrimitive at 0x10, which may still read the bytes at 0x0"},
+        {{Reads(Textures), Reads(Textures, 4), Writes(RenderTargets)}, "may still read"},
+        {{Reads(DataPort), Writes(DataPort)}, "may still read"},
+        {{Reads(Depth), Writes(Depth)}, "none"},
+        {{Reads(Textures), Writes(RenderTargets, 4), stall, Writes(DataPort, 8)}, "none"},
+
+        {{storesLate, streamerReads}, "does not wait for CmdDrawPrimitive at 0x10, which writes"},
+        {{storesLate, stall, streamerReads}, "none"},
+        {{works, changesModes}, "does not wait for CmdDrawPrimitive at 0x10, which may still be at work"},
+        {{works, stall, changesModes}, "none"},
     };
     for (const auto& [steps, fault] : cases)
         EXPECT_THAT(FaultOf(steps), HasSubstr(fault)) << "case " << &steps - &cases[0].steps;

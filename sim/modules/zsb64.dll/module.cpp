@@ -237,11 +237,12 @@ class Compilation {
     }
 
     void FillKernel(Kernel& kernel, u32 shaderKind, u64 code, u64 inputs, u32 width = 0,
-                    u32 scratchBytes = 0) {
+                    const ShaderTraits& traits = {}) {
         const KernelMark mark{.shaderKind = static_cast<u8>(shaderKind),
                               .compileMode = static_cast<u8>(compileMode_),
                               .walkerBits = WalkerBits,
-                              .scratchBytes = scratchBytes,
+                              .scratchKilobytes = static_cast<u16>(traits.scratchBytes / 1024),
+                              .textureTable = static_cast<u16>(traits.textureTable),
                               .code = code,
                               .inputs = inputs};
         std::vector<u8> bytes(64 + 64 * (inputs % 4), 0x90);
@@ -260,7 +261,7 @@ class Compilation {
         const auto makeKernel = [&](u32 width) {
             Kernel kernel;
             FillKernel(kernel, stage.shaderKind, shader.code, stage.key ^ hash_.Value(), width,
-                       shader.traits.scratchBytes);
+                       shader.traits);
             return kernel;
         };
         Encode(program, StageJob{shader.traits, shader.code, graphics_->viewInstancing.count != 0, makeKernel,

@@ -2,6 +2,7 @@
 
 #include "cmdlist/command_list.h"
 #include "cmdlist/indirect/second_level_batch.h"
+#include "gpu/streamer_commands.h"
 #include "pipeline/graphics_pipeline_state.h"
 #include "sim/modules/instrumentation_control.h"
 #include "tests/cmdlist/indirect/indirect_test.h"
@@ -268,17 +269,19 @@ TEST_F(IndirectCalls, KeepThePatchKernelOutOfTheStatistics) {
     stage.SetCount(0);
     const sim::CommandList list = NewList();
     const auto storeCounter = [&](u64 offset) {
-        new (DriversList(list).GetCurrentCommandBuffer()) BRIVO::CmdRegisterStore{
-            .offset = BRIVO::Register::ComputeInvocations, .destination = app->buffer.Address() + offset};
+        BRIVO::CommandBuffer& buffer = DriversList(list).GetCurrentCommandBuffer();
+        BRIVO::EmitCsStall(buffer);
+        new (buffer) BRIVO::CmdRegisterStore{.offset = BRIVO::Register::ComputeInvocations,
+                                             .destination = app->buffer.Address() + offset};
     };
     stage.Bind(list);
-    stage.Probe(list);
     storeCounter(0);
+    stage.Probe(list);
     stage.CallIndirectly(list, 100, true);
     storeCounter(4);
     EXPECT_THAT(Run(list).dispatches.at(1).groups, ElementsAre(7, 1, 1));
-    EXPECT_NE(app->buffer.At<u32>(0), 0u);
-    EXPECT_EQ(app->buffer.At<u32>(4), app->buffer.At<u32>(0));
+    constexpr u32 GroupsOfProbe = 6;
+    EXPECT_EQ(app->buffer.At<u32>(4), app->buffer.At<u32>(0) + GroupsOfProbe);
 }
 
 TEST_F(IndirectCalls, RecordNothingThatCannotRun) {

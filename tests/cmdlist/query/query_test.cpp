@@ -50,7 +50,7 @@ TEST_F(Queries, CountTheApplicationsWorkBetweenBeginAndEnd) {
     description.geometry = {{.name = 9}};
     description.streamOutput = {{{0, 0, 0, 0xF}, {2, 1, 0, 0xF}, {3, 2, 0, 0xF}}, {16, 16, 16}};
     const sim::GraphicsPipeline streaming(app->device, work.scene.signature, description);
-    const u64 data = work.scene.data.Address();
+    const u64 data = work.scene.data.Address() + 0x8000;  // behind the vertices
     const ddi::StreamOutputBufferView outputs[] = {{data, 480, data}, {data, 96, data}, {data, 48, data}};
     const sim::QueryHeap timestamps(app->device, {HeapType::Timestamp, 40});
     const ValueBuffer scratch = ValueBuffer::For(app->device, 80);
@@ -141,6 +141,24 @@ TEST_F(Queries, TimestampsRiseInEveryTypeOfList) {
             EXPECT_NE(times.back(), Untouched);
         }
     }
+}
+
+// Neighboring slots lie in the same line of the cache through which kernels read them.
+TEST_F(Queries, TheKernelFindsWhatIsNewBesideOlderResults) {
+    constexpr u32 Half = 20;
+    const Work work(*app);
+    const sim::QueryHeap heap(app->device, {HeapType::Timestamp, 2 * Half});
+    const ValueBuffer results = ValueBuffer::For(app->device, 2 * Half);
+    const sim::CommandList list = NewList();
+    work.Dispatch(list, 1);
+    for (const u32 first : {0u, Half}) {
+        for (u32 i = first; i < first + Half; ++i)
+            list.Call(slot::EndQuery, heap.Handle(), Query::Timestamp, i);
+        Resolve(list, heap, Query::Timestamp, first, Half, results, first);
+    }
+    Run(list);
+    const Values times = results.Read();
+    EXPECT_TRUE(std::ranges::adjacent_find(times, std::greater_equal()) == times.end());
 }
 
 TEST_F(Queries, ResolveAlikeByCommandsAndByKernel) {
