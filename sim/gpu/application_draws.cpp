@@ -11,7 +11,7 @@ namespace sim {
 
 namespace {
 
-constexpr u32 NullType = 7;
+constexpr u32 NullSurface = 7;
 
 // Who reads through it writes the same bytes back.
 class Rewriting final : public GpuMemory {
@@ -36,7 +36,7 @@ void ReadTexture(GpuMemory& memory, const Draw& draw) {
     const auto state = memory.Through(Cache::State)
                            .Load<DrawInputs::SurfaceState>(draw.bases.bindlessSurfaceState +
                                                            (view >> shader::ViewNameShift));
-    if (state[0] >> 29 == NullType) return;
+    if (state[0] >> 29 == NullSurface) return;
     GpuMemory& textures = memory.Through(Cache::Textures);
     const PixelSurface texture = ThroughCompression(textures, state, {state, PixelSurface::Use::Source});
     if (!FastClearedElement(textures, state, texture)) texture.ReadAll(textures);
@@ -45,7 +45,7 @@ void ReadTexture(GpuMemory& memory, const Draw& draw) {
 void WriteTargets(GpuMemory& targets, const DrawInputs& inputs) {
     Rewriting written(targets);
     for (const DrawInputs::SurfaceState& state : inputs.targets) {
-        if (state[0] >> 29 == NullType) continue;
+        if (state[0] >> 29 == NullSurface) continue;
         PrepareTarget(targets, state);
         const PixelSurface target(state, PixelSurface::Use::Target);
         if (const auto mark = FastClearMark::Of(written, state, target)) mark->Validate(false);
