@@ -23,12 +23,12 @@ class Adapter {
     BRIVO::HandleRecord* Handle() const { return static_cast<BRIVO::HandleRecord*>(arguments_.adapter); }
 
     template <class Function>
-    DriverEntry<Function> Entry(Function* ddi::AdapterTable::*entry) const {
+    DriverEntry<Function> Entry(Function* ddi::AdapterTable::* entry) const {
         return {table_.*entry};
     }
     // Calls an entry with the adapter's handle first: adapter.Call(&ddi::AdapterTable::GetCaps, &arguments).
     template <class Function, class... Arguments>
-    auto Call(Function* ddi::AdapterTable::*entry, Arguments... arguments) const {
+    auto Call(Function* ddi::AdapterTable::* entry, Arguments... arguments) const {
         return Entry(entry)(Handle(), Pass(arguments)...);
     }
 

@@ -30,10 +30,9 @@ class Device {
 
     // Calls an entry behind the device's handle: device.Call(slot::QueryNodeMap, count, map).
     template <slot::Table In, class Result, class... Parameters>
-    requires(In != slot::Table::CommandList && In != slot::Table::Queue &&
-             In != slot::Table::RenderPasses) Result
-        Call(slot::Slot<In, Result(Parameters...)> slot, std::type_identity_t<Parameters>... arguments)
-    const {
+    requires(In != slot::Table::CommandList && In != slot::Table::Queue && In != slot::Table::RenderPasses)
+    Result Call(slot::Slot<In, Result(Parameters...)> slot,
+                std::type_identity_t<Parameters>... arguments) const {
         if constexpr (In == slot::Table::Presentation) {
             return presentation.Entry<Result(Parameters...)>(slot.number)(arguments...);
         } else {
@@ -44,8 +43,9 @@ class Device {
     // The entry itself, for those who bring the handle, and for benchmarks. Of lists, not of bundles.
     template <slot::Table In, class Result, class... Parameters>
     requires(In != slot::Table::Presentation)
-        DriverEntry<Result(slot::Handle, Parameters...)> Entry(slot::Slot<In, Result(Parameters...)> slot)
-    const { return {reinterpret_cast<Result (*)(slot::Handle, Parameters...)>(Find(In, slot.number))}; }
+    DriverEntry<Result(slot::Handle, Parameters...)> Entry(slot::Slot<In, Result(Parameters...)> slot) const {
+        return {reinterpret_cast<Result (*)(slot::Handle, Parameters...)>(Find(In, slot.number))};
+    }
 
     // What the driver got: the runtime's tables, as far as the device's version has them. A call behind their
     // end ends the program.

@@ -170,8 +170,8 @@ void RandomDraws::ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 s
 
 RandomDraws::Call RandomDraws::Next() {
     using R = RandomDraws;
-    constexpr Call (R::*Sorts[])() = {&R::NextDraw,   &R::NextDraw,       &R::NextPipeline, &R::NextArgument,
-                                      &R::NextBuffer, &R::NextRectangles, &R::NextOutput};
+    constexpr Call (R::* Sorts[])() = {&R::NextDraw,   &R::NextDraw,       &R::NextPipeline, &R::NextArgument,
+                                       &R::NextBuffer, &R::NextRectangles, &R::NextOutput};
     return (this->*Sorts[Below(std::size(Sorts))])();
 }
 

@@ -28,7 +28,7 @@ struct Command {
         return (u64{At(field.dword + 1)} << 32 | At(field.dword)) & field.Mask();
     }
     template <class Value, class Record>
-    Value Get(Value Record::*member) const {
+    Value Get(Value Record::* member) const {
         At(sizeof(Record) / sizeof(u32) - 1);
         return base::Load<Record>(dwords.data()).*member;
     }

@@ -34,7 +34,7 @@ VtrakResult AllocateKernelBuffer(void* device, u32 size, VtrakBuffer* buffer) {
     return Allocate(static_cast<Device*>(device)->toolKernels, size + Prefetched, size, *buffer);
 }
 
-template <ToolBuffers Device::*Buffers>
+template <ToolBuffers Device::* Buffers>
 VtrakResult FreeBuffer(void* device, VtrakBuffer* buffer) {
     if (device == nullptr || buffer == nullptr) return siblings::VtrakInvalid;
     const bool isFreed = (static_cast<Device*>(device)->*Buffers).Free(buffer->handle);

@@ -1,6 +1,6 @@
 #include "entry/open_adapter.h"
 
-extern "C" __attribute__((visibility("default"))) HRESULT OpenAdapter_Vesk(
-    ddi::OpenAdapterArguments* arguments) {
+extern "C" __attribute__((visibility("default"))) HRESULT
+OpenAdapter_Vesk(ddi::OpenAdapterArguments* arguments) {
     return BRIVO::OpenAdapter(arguments);
 }

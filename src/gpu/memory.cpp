@@ -141,7 +141,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsa
 
 // Takes what a failed allocation has left, too.
 void FreeInternalBuffer(const RuntimeMemory& memory, const KindRow& row, const InternalBuffer& buffer) {
-    if (row.heapStep != 0) return ::operator delete (buffer.cpuAddress, std::align_val_t{row.heapStep});
+    if (row.heapStep != 0) return ::operator delete(buffer.cpuAddress, std::align_val_t{row.heapStep});
     if (buffer.cpuAddress != nullptr) memory.Unlock(buffer.allocation);
     if (buffer.allocation != 0) memory.FreeGpuMemory(buffer.allocation);
     if (buffer.layout != nullptr) siblings::LayoutDeleter{}(buffer.layout);

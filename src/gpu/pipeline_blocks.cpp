@@ -25,8 +25,7 @@ BlockSet CompareBlocks(const PipelineBlocks& next, const PipelineBlocks& previou
     const auto compare = [&](Block block, auto member) {
         if (!AreEqual(next.*member, previous.*member)) set.Add(block);
     };
-    ForEachPlainBlock(
-        compare, [] {}, [] {});
+    ForEachPlainBlock(compare, [] {}, [] {});
     compare(Block::BlendTable, &PipelineBlocks::blendTable);
     compare(Block::DepthStencil, &PipelineBlocks::depthStencil);
     if (!AreEqual(next.vertexElements, previous.vertexElements, next.vertexElements.Size()))

@@ -172,8 +172,7 @@ void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, Bl
     const auto count = [&](Block block, auto member) __attribute__((always_inline)) {
         if (Usual.Has(block)) usualBytes += sizeof(next.*member);
     };
-    ForEachPlainBlock(
-        count, [] {}, [] {});
+    ForEachPlainBlock(count, [] {}, [] {});
     if ((set.bits & ~Usual.bits) != 0 || !buffer.HasRoom(usualBytes)) [[unlikely]]
         return EncodeBlocksOfAnySort(buffer, next, set, previous);
     u8* const start = buffer.Next();
@@ -183,8 +182,7 @@ void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, Bl
         std::memcpy(end, &(next.*member), sizeof(next.*member));
         end += sizeof(next.*member);
     };
-    ForEachPlainBlock(
-        copy, [] {}, [] {});
+    ForEachPlainBlock(copy, [] {}, [] {});
     buffer.Advance(end - start);
 }
 

@@ -88,7 +88,9 @@ void MirrorTargets(BlendStateBlock& table) {
 
 // The program has no second color after all.
 void ReplaceDestinationFactor(PreparedBlend& blend) {
-    constexpr struct { u32 given, inTable, inCommand; } Replacements[] = {{0x09, 0x01, 2}, {0x19, 0x11, 1}};
+    constexpr struct {
+        u32 given, inTable, inCommand;
+    } Replacements[] = {{0x09, 0x01, 2}, {0x19, 0x11, 1}};
     TargetBlend& first = blend.blendStateTable.targets[0];
     for (const auto& replacement : Replacements) {
         if (first.Get(TargetBlend::Destination) != replacement.given) continue;

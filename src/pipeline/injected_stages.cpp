@@ -14,7 +14,7 @@ namespace {
 constexpr struct {
     Stage stage;
     ddi::ShaderKind kind;
-    const StageSource* GraphicsCompileArgs::*source;
+    const StageSource* GraphicsCompileArgs::* source;
 } InjectableStages[] = {
     {Stage::Vertex, ddi::ShaderKind::Vertex, &GraphicsCompileArgs::vertex},
     {Stage::Pixel, ddi::ShaderKind::Pixel, &GraphicsCompileArgs::pixel},

@@ -28,7 +28,7 @@ constexpr RWByteAddressBuffer g_RootTableBuffer{1};
 constexpr ConstantBuffer RunTimeConstants{0, sizeof(Parameters) / DwordBytes};
 
 template <class Record, class Member>
-u32 OffsetOf(Member Record::*member) {
+u32 OffsetOf(Member Record::* member) {
     const Record record{};
     return static_cast<u32>(reinterpret_cast<const u8*>(&(record.*member)) -
                             reinterpret_cast<const u8*>(&record));
@@ -36,15 +36,15 @@ u32 OffsetOf(Member Record::*member) {
 
 // A dword of a member of the header, or of the run-time parameters.
 template <class Header, class Member>
-Uint Fixed(Member Header::*member, u32 dword = 0) {
+Uint Fixed(Member Header::* member, u32 dword = 0) {
     return g_CreateTimeConstants.Load(OffsetOf(member) + dword * DwordBytes);
 }
 template <class Member>
-Uint Given(Member Parameters::*member, u32 dword = 0) {
+Uint Given(Member Parameters::* member, u32 dword = 0) {
     return RunTimeConstants.Get(OffsetOf(member) / DwordBytes + dword);
 }
 template <class Member>
-Uint2 GivenAddress(Member Parameters::*member, u32 number = 0) {
+Uint2 GivenAddress(Member Parameters::* member, u32 number = 0) {
     return {Given(member, 2 * number), Given(member, 2 * number + 1)};
 }
 
@@ -189,7 +189,7 @@ void PatchStageConstants(const Slot& slot, u32 stage, const Uint2& rootArguments
 void PatchConstantTable(const Slot& slot, u32 row) {
     using Row = ConstantTableRow;
     using State = SurfaceStateDescriptor;
-    const auto given = [&](u32 Row::*member) {
+    const auto given = [&](u32 Row::* member) {
         return Given(&Parameters::g_ConstantTables, (row * u32{sizeof(Row)} + OffsetOf(member)) / DwordBytes);
     };
     If(given(&Row::firstTable) != 0, [&] {

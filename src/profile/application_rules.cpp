@@ -14,7 +14,7 @@ namespace {
 using Applications = std::initializer_list<u32>;
 
 struct SwitchRule {
-    bool ApplicationProfile::*turnedOn;
+    bool ApplicationProfile::* turnedOn;
     Applications applications;
 };
 

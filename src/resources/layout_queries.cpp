@@ -33,7 +33,7 @@ u32 RowUnit(const SkmResourceInfo& layout, i32 tileMode) {
 }
 
 // Alignments count texels, but blocks where the GPU takes them that way.
-u32 AlignmentInElements(const SkmResourceInfo& layout, u32 alignment, u8 siblings::SkmFormat::*divisor) {
+u32 AlignmentInElements(const SkmResourceInfo& layout, u32 alignment, u8 siblings::SkmFormat::* divisor) {
     if (ProductFamily(layout) < 12 || Has(layout.flags3, In64KTiles)) return alignment;
     return alignment / std::max<u32>(layout.context->formats->formats[layout.format].*divisor, 1);
 }

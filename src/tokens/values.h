@@ -62,8 +62,8 @@ class Value {
     }
     // Converts the number as a cast does.
     template <Scalar From>
-    requires(From != Type && Type != Scalar::Bool) explicit Value(const Value<From, Count>& other)
-        : operand_(Convert(other.Now(), From, Type)) {}
+    requires(From != Type && Type != Scalar::Bool)
+    explicit Value(const Value<From, Count>& other) : operand_(Convert(other.Now(), From, Type)) {}
     explicit Value(Operand operand) : operand_(std::move(operand)) {}
     Value(const Value& other) : operand_(other.Now()) {}
     Value& operator=(const Value&) = delete;

@@ -44,9 +44,7 @@ TEST_F(TargetCommands, HaveTheirFlushes) {
         {[&](auto& list) { ClearTarget(device, list, {target.resource}, {}); }, "( draw 1101000 ) 105021 "},
         {[&](auto& list) { Transition(list, target.resource, State::RenderTarget, State::Common); },
          "105021 1101000 ( 1000000 4010 draw 1101000 ) 105021 "},
-        {[&](auto& list) {
-             ResolveSamples(list, {target, 0, samples, 0, Format::R16G16_UNORM});
-         },
+        {[&](auto& list) { ResolveSamples(list, {target, 0, samples, 0, Format::R16G16_UNORM}); },
          "c0c 10 105021 ( 1000000 4010 draw ) c0c 10 105021 "},
         {[&](auto& list) { ClearDepth(device, list, {depth.resource}, ClearFlags::Depth, 0, 0); },
          "1104001 ( 1000000 4010 draw ) "},

@@ -81,9 +81,8 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
                 // Each finds in its queue the state that another has left there.
                 const FencedQueue& queue = queues[(i + round) % Threads];
                 const u32 turn = round * RandomRecorder::TurnsInRound * Threads + i;
-                threads.emplace_back([&, i, turn] {
-                    recorders[i].RecordAndExecute(queue, {turn, turn + Threads});
-                });
+                threads.emplace_back(
+                    [&, i, turn] { recorders[i].RecordAndExecute(queue, {turn, turn + Threads}); });
             }
         }
         runtime.kernel.isGpuHeld = runtime.kernel.isPagingSlow = false;

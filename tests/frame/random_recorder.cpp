@@ -91,7 +91,7 @@ void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
 // Nothing else in the list can do what its start or end has missed.
 void RandomRecorder::RecordOnly(List list) {
     using R = RandomRecorder;
-    constexpr void (R::*Kinds[])(List) = {&R::Copy, &R::Add, &R::ClearScene, &R::DrawOnce, &R::DrawOnce};
+    constexpr void (R::* Kinds[])(List) = {&R::Copy, &R::Add, &R::ClearScene, &R::DrawOnce, &R::DrawOnce};
     (this->*Kinds[Below(engines_ == Engines::Copy ? 1 : engines_ == Engines::Compute ? 2 : 5)])(list);
 }
 
@@ -169,7 +169,7 @@ void RandomRecorder::ResumeDraws(List list) const {
 
 void RandomRecorder::ExecuteBundle(List list) {
     using R = RandomRecorder;
-    constexpr void (R::*Kinds[])(List) = {&R::DrawIndirectly, &R::Add, &R::WriteImmediately};
+    constexpr void (R::* Kinds[])(List) = {&R::DrawIndirectly, &R::Add, &R::WriteImmediately};
     List bundle = bundles_.emplace_back(device_, pool_, ddi::CommandListType::Bundle);
     draws_.isInBundle = true;
     draws_.model.viewMask = 0;
@@ -221,9 +221,9 @@ void RandomRecorder::DrawIndirectly(List list) {
 void RandomRecorder::Add(List list) {
     using R = RandomRecorder;
     constexpr std::size_t OfComputeLists = 5;
-    constexpr void (R::*Between[])(List) = {&R::Copy,         &R::CopyTiles,      &R::TakeTime,
-                                            &R::SetPredicate, &R::RecordBarriers, &R::ToggleQuery,
-                                            &R::Transfer,     &R::Discard};
+    constexpr void (R::* Between[])(List) = {&R::Copy,         &R::CopyTiles,      &R::TakeTime,
+                                             &R::SetPredicate, &R::RecordBarriers, &R::ToggleQuery,
+                                             &R::Transfer,     &R::Discard};
     constexpr u32 MostGroups = 60;
     sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);
     const u32 first = IsInBundle() ? std::exchange(bundledDwords_, bundledDwords_ + MostGroups)

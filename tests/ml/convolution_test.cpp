@@ -129,30 +129,14 @@ TEST_F(ConvolutionTest, LeavesToTheDirectKernelWhatOthersCannotDo) {
     } cases[] = {
         {"uneven padding", kz,
          [](auto& d) { d.Attributes.StartPadding[0] = 2, d.Attributes.EndPadding[0] = 0; }},
-        {"a cropped output", kz,
-         [](auto& d) {
-             d.OutputDesc = Packed({1, 16, 4, 150}, Half, Nhwc);
-         }},
-        {"gaps in the bias", kz,
-         [](auto& d) {
-             d.BiasDesc = Present(Packed({1, 16, 1, 1}, Half, Nchw, 1));
-         }},
+        {"a cropped output", kz, [](auto& d) { d.OutputDesc = Packed({1, 16, 4, 150}, Half, Nhwc); }},
+        {"gaps in the bias", kz, [](auto& d) { d.BiasDesc = Present(Packed({1, 16, 1, 1}, Half, Nchw, 1)); }},
         {"pixels that overlap", kz,
-         [](auto& d) {
-             d.InputDesc = Strided({1, 16, 4, 161}, {5152, 1, 1288, 8}, Half);
-         }},
-        {"a cropped product", product,
-         [](auto& d) {
-             d.OutputDesc = Packed({1, 4, 16, 16});
-         }},
-        {"a product of pixels", product,
-         [](auto& d) {
-             d.InputDesc = Packed({1, 8, 16, 17}, Float, Nhwc);
-         }},
+         [](auto& d) { d.InputDesc = Strided({1, 16, 4, 161}, {5152, 1, 1288, 8}, Half); }},
+        {"a cropped product", product, [](auto& d) { d.OutputDesc = Packed({1, 4, 16, 16}); }},
+        {"a product of pixels", product, [](auto& d) { d.InputDesc = Packed({1, 8, 16, 17}, Float, Nhwc); }},
         {"gaps in Winograd's output", winograd,
-         [](auto& d) {
-             d.OutputDesc = Packed({1, 16, 14, 14}, Float, Nhwc, 2);
-         }},
+         [](auto& d) { d.OutputDesc = Packed({1, 16, 14, 14}, Float, Nhwc, 2); }},
     };
     RestartOn(WithKz);
     for (const auto& [what, layer, change] : cases) {
@@ -178,22 +162,16 @@ TEST_F(ConvolutionTest, TakesOddDescriptions) {
     } cases[] = {
         {"windows that reach into the gaps",
          {.start = {}, .gap = 9},
-         [](auto& d) {
-             d.OutputDesc = Packed({1, 4, 7, 8});
-         }},
+         [](auto& d) { d.OutputDesc = Packed({1, 4, 7, 8}); }},
         {"a stride that skips the only pixel",
          {.input = {1, 2, 1, 1}, .window = {1, 1}, .stride = {3, 3}, .bias = None},
          [](auto&) {}},
         {"output padding",
          {.bias = None},
-         [](auto& d) {
-             d.OutputDesc = Packed({1, 4, 9, 10}), d.Attributes.OutputPadding = {0, 0, 1, 2};
-         }},
+         [](auto& d) { d.OutputDesc = Packed({1, 4, 9, 10}), d.Attributes.OutputPadding = {0, 0, 1, 2}; }},
         {"a bias spread over the output",
          {.input = {2, 3, 8, 8}},
-         [](auto& d) {
-             d.BiasDesc = Present(WithFlags(Strided({2, 4, 8, 8}, {0, 3, 0, 0}), Managed));
-         }},
+         [](auto& d) { d.BiasDesc = Present(WithFlags(Strided({2, 4, 8, 8}, {0, 3, 0, 0}), Managed)); }},
         {"one filter for all", {.filter = Managed}, [](auto& d) { d.FilterDesc.Stride[0] = 0; }},
     };
     for (const auto& [what, layer, change] : cases) {
@@ -212,10 +190,7 @@ TEST_F(ConvolutionTest, RefusesSizesThatDisagreeOrOverflow) {
     } cases[] = {
         {"another batch", E_INVALIDARG, [](auto& d) { d.OutputDesc.Size[0] = 2; }},
         {"fewer filters", E_INVALIDARG, [](auto& d) { d.FilterDesc.Size[0] = 3; }},
-        {"deeper filters", E_INVALIDARG,
-         [](auto& d) {
-             d.FilterDesc = Packed({4, 4, 3, 3});
-         }},
+        {"deeper filters", E_INVALIDARG, [](auto& d) { d.FilterDesc = Packed({4, 4, 3, 3}); }},
         {"a short bias", E_INVALIDARG, [](auto& d) { d.BiasDesc.Size[1] = 3; }},
         {"no stride", E_INVALIDARG, [](auto& d) { d.Attributes.Stride[1] = 0; }},
         {"no dilation", E_INVALIDARG, [](auto& d) { d.Attributes.Dilation[0] = 0; }},

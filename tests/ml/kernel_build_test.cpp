@@ -85,9 +85,7 @@ TEST_F(KernelBuildTest, ADamagedValueOfTheCacheIsAMiss) {
              [](auto& program) { program.constantBytes += 32; },
              [](auto& program) { program.interfaceDescriptor[7] = 200; },
              [](auto& program) { program.walker[0] = 0; },
-             [](auto& program) {
-                 program.tail.heapBase = {1, 0};
-             },
+             [](auto& program) { program.tail.heapBase = {1, 0}; },
          }) {
         ASSERT_THAT(runtime.shaderCache, SizeIs(1));
         damage(*reinterpret_cast<siblings::CompiledCsProgram*>(runtime.shaderCache.begin()->second.data()));

@@ -33,10 +33,7 @@ void ExpectResults(Description (*import)(const CreationRequest&), const Descript
         Description description = valid;
         each.change(description);
         const std::vector<u8> bytes = BytesOf(description);
-        EXPECT_EQ(Guard([&] {
-                      import({bytes.data(), bytes.size(), false, each.hardware});
-                  }),
-                  each.result)
+        EXPECT_EQ(Guard([&] { import({bytes.data(), bytes.size(), false, each.hardware}); }), each.result)
             << each.what;
     }
 }
@@ -77,9 +74,7 @@ TEST(MetaCommandValidation, DenseTensorsTakeAShortWayToTheSameAnswer) {
             ThrowIfFailed(ValidateGemmDesc(given));
         });
         GemmCreateDesc imported;
-        ASSERT_EQ(Guard([&] {
-                      imported = ImportGemmDesc({bytes.data(), bytes.size(), false, Modern});
-                  }),
+        ASSERT_EQ(Guard([&] { imported = ImportGemmDesc({bytes.data(), bytes.size(), false, Modern}); }),
                   expected)
             << round;
         ASSERT_TRUE(Failed(expected) || BytesOf(imported) == BytesOf(given)) << round;

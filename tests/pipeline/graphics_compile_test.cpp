@@ -61,11 +61,7 @@ TEST_F(GraphicsCompileTest, AStageIsCompiledAgainOnlyForWhatItDependsOn) {
         {"what the domain shader reads", [](auto& d) { d.domain->inputs = 3; }, "dh"},
         {"what the hull shader reads", [](auto& d) { d.hull->inputs = 3; }, "hv"},
         {"views", [](auto& d) { d.views.resize(2); }, "gdv"},
-        {"stream output",
-         [](auto& d) {
-             d.streamOutput = {{{}}, {4}};
-         },
-         "lg"},
+        {"stream output", [](auto& d) { d.streamOutput = {{{}}, {4}}; }, "lg"},
     };
     EXPECT_EQ(CompilesOf(AllStages()), "lpgdhv");
     for (const auto& row : cases) {

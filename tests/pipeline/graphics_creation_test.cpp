@@ -99,9 +99,7 @@ TEST_F(GraphicsCreationTest, RefusesWhatCannotBeAPipeline) {
     using Change = void(ddi::PipelineStateDescription&);
     for (Change* change : std::initializer_list<Change*>{
              [](auto& d) { std::swap(d.vertexShader, d.pixelShader); }, [](auto& d) { d.targetCount = 9; },
-             [](auto& d) {
-                 d.viewInstancing = {2, nullptr};
-             }}) {
+             [](auto& d) { d.viewInstancing = {2, nullptr}; }}) {
         ddi::PipelineStateDescription description = parts.Description();
         change(description);
         EXPECT_EQ(sim::PipelineState(app->device, description).Result(), E_INVALIDARG);

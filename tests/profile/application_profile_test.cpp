@@ -287,7 +287,7 @@ TEST_F(ProfileModuleTest, SettingsSwitchSingleBits) {
     constexpr std::size_t Flags = 0;
     const struct {
         const char* what;
-        std::vector<ProfileParamEntry> Module::*list;
+        std::vector<ProfileParamEntry> Module::* list;
         std::vector<ProfileParamEntry> entries;
         std::size_t word;
         u32 before, after;

@@ -172,30 +172,13 @@ TEST_F(TileMappings, OutsideTheirHeapOrResourceChangeNothing) {
     const sim::Resource buffer = ReserveBuffer(3), texture = Reserve(description);
     const u32 zeros[2] = {};
     const std::tuple<const char*, HRESULT, std::function<void()>> cases[] = {
-        {"behind the heap", E_FAIL,
-         [&] {
-             Update(buffer, {{0}}, {{2}}, &heap, {{0, 3, 2}});
-         }},
-        {"far behind the heap", E_FAIL,
-         [&] {
-             Update(buffer, {{0}}, {{2}}, &heap, {{0, ~0u, 2}});
-         }},
-        {"pages without a heap", E_FAIL,
-         [&] {
-             Update(buffer, {{0}}, {{1}}, nullptr, {{0, 0, 1}});
-         }},
-        {"behind the buffer", E_FAIL,
-         [&] {
-             Update(buffer, {{2}}, {{2}}, &heap, {{0, 0, 2}});
-         }},
+        {"behind the heap", E_FAIL, [&] { Update(buffer, {{0}}, {{2}}, &heap, {{0, 3, 2}}); }},
+        {"far behind the heap", E_FAIL, [&] { Update(buffer, {{0}}, {{2}}, &heap, {{0, ~0u, 2}}); }},
+        {"pages without a heap", E_FAIL, [&] { Update(buffer, {{0}}, {{1}}, nullptr, {{0, 0, 1}}); }},
+        {"behind the buffer", E_FAIL, [&] { Update(buffer, {{2}}, {{2}}, &heap, {{0, 0, 2}}); }},
         {"beside the texture", E_FAIL,
-         [&] {
-             Update(texture, {{1}}, {{2, 1, 2, 1, 1}}, &heap, {{0, 0, 2}});
-         }},
-        {"no such mip", E_FAIL,
-         [&] {
-             Update(texture, {{0, 0, 0, 1}}, {{1}}, &heap, {{0, 0, 1}});
-         }},
+         [&] { Update(texture, {{1}}, {{2, 1, 2, 1, 1}}, &heap, {{0, 0, 2}}); }},
+        {"no such mip", E_FAIL, [&] { Update(texture, {{0, 0, 0, 1}}, {{1}}, &heap, {{0, 0, 1}}); }},
         {"copy from behind the source", E_FAIL, [&] { Copy(texture, {0}, buffer, {2}, {2}); }},
         {"not reserved", E_INVALIDARG, [&] { MapTile(heap, 0, heap, 1); }},
         {"copy from what is not reserved", E_INVALIDARG, [&] { Copy(buffer, {0}, heap, {0}, {1}); }},
@@ -224,9 +207,7 @@ TEST_F(TileMappings, ThatFailCanBeRepeated) {
         const sim::Resource buffer = ReserveBuffer(3);
         if (heap.Result() != S_OK || buffer.Result() != S_OK) return;
         const std::function<void()> calls[] = {
-            [&] {
-                Update(buffer, {{0}}, {{2}}, &heap, {{0, 0, 2}});
-            },
+            [&] { Update(buffer, {{0}}, {{2}}, &heap, {{0, 0, 2}}); },
             [&] { Copy(buffer, {1}, buffer, {0}, {1}); },
             [&] { Copy(buffer, {2}, buffer, {0}, {1}); },
             [&] { UnmapTile(buffer, 0); },

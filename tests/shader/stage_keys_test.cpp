@@ -84,20 +84,12 @@ TEST_F(StageKeysTest, AChangeReachesTheStagesThatDependOnIt) {
         {"SIMD width", [](auto& i) { i.pixelSimdWidth = 32; }, "p"},
         {"scale", [](auto& i) { i.scale = 2.5f; }, "h"},
         {"fraction of the scale", [](auto& i) { i.scale = 1.5f; }, ""},
-        {"views",
-         [](auto& i) {
-             i.viewInstancing = {2, locations, 0};
-         },
-         "vdg"},
+        {"views", [](auto& i) { i.viewInstancing = {2, locations, 0}; }, "vdg"},
         {"quick build", [](auto& i) { i.compileMode = 3, i.flags = 3 << 23; }, "vp"},
         {"stream output", [](auto& i) { i.flags = 1 << 21; }, "l"},
         {"unused option word", [](auto& i) { i.deviceOptionWord = 1; }, ""},
         {"option word", [](auto& i) { i.deviceOption = 1; }, "vhdgp"},
-        {"option entries",
-         [](auto& i) {
-             i.arrays.hull.options = {&option, 1};
-         },
-         "h"},
+        {"option entries", [](auto& i) { i.arrays.hull.options = {&option, 1}; }, "h"},
         {"root signature", [](auto& i) { i.signature = &signature; }, "g"},
         {"pixel linkage", [](auto& i) { i.pixelLinkage = &pixelLinkage; }, "g"},
         {"domain linkage", [](auto& i) { i.domainLinkage = &domainLinkage; }, "h"},

@@ -133,8 +133,8 @@ struct KernelGroup {
     std::string_view type;
     u32 first;
     u32 last;
-    std::string MlssSettings::*forcedName;
-    u32 MlssSettings::*forcedId;
+    std::string MlssSettings::* forcedName;
+    u32 MlssSettings::* forcedId;
 
     bool Excludes(u32 id, const MlssSettings& settings) const {
         return first <= id && id <= last && settings.*forcedId != AnyKernel && settings.*forcedId != id;

@@ -56,7 +56,7 @@ struct Selector {
     KernelId kernel;
     bool (*rule)(const SelectionCase&);
     ForOperands<StrideRule> strides;  // what an enumeration answers
-    u32 MlssSettings::*enabledBy = nullptr;
+    u32 MlssSettings::* enabledBy = nullptr;
 
     bool IsRegistered(const MlssSettings& settings) const;
     bool IsSupported(const MlssKernelCaps& caps, const SelectionCase& each) const;

@@ -187,8 +187,7 @@ void DoJob(const ColorPacking& packing, const Uint2& job) {
 
 // Every place that was taken in the queue is filled; what finds none is done at once.
 void QueueJob(const ColorPacking& packing, const Uint& place, const Uint2& job) {
-    If(
-        place < MostJobs, [&] { Jobs.Store(place, job); }, [&] { DoJob(packing, job); });
+    If(place < MostJobs, [&] { Jobs.Store(place, job); }, [&] { DoJob(packing, job); });
 }
 
 // The half of each side that is nearer to the step is blended, most at the step itself.

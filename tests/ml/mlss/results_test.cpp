@@ -245,9 +245,7 @@ std::vector<ResultCase> ResultCases() {
          7,
          Changed(
              Layer{.input = {1, 3, 5, 5}, .filters = 2, .window = {1, 1}, .start = {0, 0}, .bias = Changing},
-             [](auto& c) {
-                 c.OutputDesc = Packed({1, 2, 4, 3});
-             }),
+             [](auto& c) { c.OutputDesc = Packed({1, 2, 4, 3}); }),
          {AnyShapeAsProduct}},
         {"Product1x16", 13, pointwise(5, 19), forced(13)},
         {"Product2x16", 14, pointwise(5, 19), forced(14)},

@@ -136,18 +136,8 @@ std::vector<SelectionRow> ProductSelections() {
         {"batch of columns", batched(1, Float), 17, 17},
         {"half batch of columns", batched(1, Half), 0, 0},
         {"half batch of columns, allowed", batched(1, Half), 12, 12, {ManyDispatches}},
-        {"C for each row",
-         Changed(withC,
-                 [](auto& g) {
-                     g.CDesc.Stride = {0, 0, 1, 0};
-                 }),
-         7, 7},
-        {"C for each column",
-         Changed(withC,
-                 [](auto& g) {
-                     g.CDesc.Stride = {0, 0, 0, 1};
-                 }),
-         0, 0},
+        {"C for each row", Changed(withC, [](auto& g) { g.CDesc.Stride = {0, 0, 1, 0}; }), 7, 7},
+        {"C for each column", Changed(withC, [](auto& g) { g.CDesc.Stride = {0, 0, 0, 1}; }), 0, 0},
         {"flat softplus", softplus(0.5f), 0, 0},
         {"softplus", softplus(1), 7, 7},
         {"static output", Changed(withC, [](auto& g) { g.OutputDesc.Flags = TensorFlags::Static; }), 0, 0},
@@ -199,14 +189,8 @@ TEST(MlssSelection, RefusesWhatKernelsWouldGetWrong) {
         {"countless dimensions", Changed(product, [](auto& g) { g.CDesc.DimensionCount = ~u64{0}; })},
         {"no rows", DescribeGemm({.m = 0})},
         {"rows that wrap", DescribeGemm({.m = Wraps + 5})},
-        {"B too small", Changed(product,
-                                [](auto& g) {
-                                    g.BDesc = Packed({1, 1, 2, 7});
-                                })},
-        {"gaps in a row of C", Changed(product,
-                                       [](auto& g) {
-                                           g.CDesc.Stride = {70, 70, 14, 2};
-                                       })},
+        {"B too small", Changed(product, [](auto& g) { g.BDesc = Packed({1, 1, 2, 7}); })},
+        {"gaps in a row of C", Changed(product, [](auto& g) { g.CDesc.Stride = {70, 70, 14, 2}; })},
         {"gaps in a transposed column", DescribeGemm({.m = 1, .transposes = "TN", .gap = 3})},
         {"a product of 16-bit integers", Changed(product, allTypes)},
         {"a convolution of 16-bit integers", Changed(Layer{.bias = Changing}, allTypes)},
