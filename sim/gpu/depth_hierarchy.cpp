@@ -4,7 +4,7 @@ namespace sim {
 
 namespace {
 
-constexpr u64 BehindMarks = 128;
+constexpr u64 BehindMark = 8;
 constexpr u64 SampleCount = 31;  // these bits of a sum
 
 // These sums are no work of the GPU's: its caches see nothing of them.
@@ -20,7 +20,7 @@ class PastCaches final : public GpuMemory {
 }  // namespace
 
 DepthHierarchy::DepthHierarchy(GpuMemory& memory, const FastClearMark& mark, const PixelSurface& depth)
-    : memory_(memory), address_(mark.Address() + BehindMarks), depth_(depth) {}
+    : memory_(memory), address_(mark.Address() + BehindMark), depth_(depth) {}
 
 // Resolves see a surface of whole blocks, so its last columns do not count.
 u64 DepthHierarchy::SumOfDepths() const {

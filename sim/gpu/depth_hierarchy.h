@@ -20,7 +20,7 @@ class DepthHierarchy {
     u64 SumOfDepths() const;
 
     GpuMemory& memory_;
-    u64 address_;  // of the sum over the depths that it knows, behind the marks of fast clears
+    u64 address_;  // of the sum over the depths that it knows, behind the mark of fast clears
     const PixelSurface& depth_;
 };
 

@@ -15,6 +15,8 @@ struct StoredMark {
     u32 magic;
     u32 size;  // the width of what was cleared, or the bits of a compressed channel
 };
+// Work on one mip leaves the caches' lines of the others alone.
+constexpr u64 MarkStep = 64;
 
 enum AuxiliaryMode : u32 { Compression = 1, HierarchicalDepth = 3, LosslessCompression = 5 };
 
@@ -70,7 +72,7 @@ FastClearMark::FastClearMark(GpuMemory& memory, u64 auxiliary, u64 pitch, u32 ar
                              const PixelSurface& surface)
     : memory_(memory),
       address_((auxiliary & 0xFFFF'FFFF'FFFF) + pitch * arrayPitch * surface.Described().firstSlice +
-               sizeof(StoredMark) * surface.Described().mip),
+               MarkStep * surface.Described().mip),
       width_(static_cast<u32>(surface.Width())) {}
 
 std::optional<FastClearMark> FastClearMark::Of(GpuMemory& memory, const SurfaceState& state,
