@@ -281,9 +281,9 @@ void Resource::DescribeViews() {
                                !format.Is(SurfaceFormat::Packed) && !format.HasStencil() &&
                                !gpu.textureCacheBit && !gpu.selectsMissingChannels;
     // Formats with texels as large as a block stand in front of all that have blocks.
-    const ddi::Format first =
-        format.Is(SurfaceFormat::Compressed) ? ddi::Format::BC1_TYPELESS : ddi::Format::Unknown;
-    if (hasPlainViews) firstPlainFormat_ = static_cast<u8>(first);
+    if (hasPlainViews)
+        firstPlainFormat_ =
+            format.Is(SurfaceFormat::Compressed) ? ddi::Format::BC1_TYPELESS : ddi::Format::Unknown;
     const u32 cacheControl = CacheControl(MemoryUsage::Texture);
     viewState_ = EncodeViewSurfaceStateLayout(Layout(), gpuAddress_, cacheControl);
     if (Stencil())

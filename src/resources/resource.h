@@ -109,7 +109,7 @@ class Resource {
     // Nothing else comes into such a view: no auxiliary surface, no samples, a texel in every element.
     bool HasPlainViews() const { return firstPlainFormat_ != NoPlainFormat; }
     // Not of formats that show the blocks of a compressed texture as texels.
-    bool HasPlainViews(ddi::Format format) const { return static_cast<u32>(format) >= firstPlainFormat_; }
+    bool HasPlainViews(ddi::Format format) const { return format >= firstPlainFormat_; }
     // Adds the hierarchical depth or the compression to a view; `mode` is a
     // SurfaceStateDescriptor::AuxiliaryMode.
     void AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const;
@@ -154,7 +154,7 @@ class Resource {
         SurfaceCount = FirstAuxiliary + AuxSurface::Count
     };
 
-    static constexpr u8 NoPlainFormat = 0xFF;
+    static constexpr ddi::Format NoPlainFormat{~0u};
 
     ResourceAllocation& AuxiliaryOf(u32 surface) { return surfaces_[FirstAuxiliary + surface]; }
     void ComputeLayout(const ddi::ResourceDescription& description, const LayoutOptions& options);
@@ -176,7 +176,7 @@ class Resource {
     bool isCpuVisible_ = false;
     bool hasStencilFormat_ = false;
     u8 extraPlaneCount_ = 0;
-    u8 firstPlainFormat_ = NoPlainFormat;
+    ddi::Format firstPlainFormat_ = NoPlainFormat;
     ResourceShape shape_{};
 
     SurfaceStateDescriptor viewState_;
