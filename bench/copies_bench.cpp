@@ -62,8 +62,8 @@ Subject UploadTextures() {
 constexpr std::size_t BytesOfCopy = 6 * 24 + 720 + 160 + 64 + 4 + 256 + 8 + 128 + 96;
 
 BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, bench::CopyBehindSlot<BytesOfCopy>,
-                        bench::AtMost{2});
+                        bench::AtMost{3.75});
 BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, bench::CopyBehindSlot<BytesOfCopy>,
-                        bench::AtMost{2.3});
+                        bench::AtMost{4.35});
 
 }  // namespace

@@ -86,7 +86,7 @@ Subject ReuseOneOf() {
     }};
 }
 
-BENCHMARK_AGAINST_FLOOR("memory.emit", EmitDraws, StoreTheSameWords, bench::AtMost{1.45});
+BENCHMARK_AGAINST_FLOOR("memory.emit", EmitDraws, StoreTheSameWords, bench::AtMost{1.3});
 BENCHMARK_AGAINST_FLOOR("memory.pool", ReuseOneOf<10'000>, ReuseOneOf<10>, bench::AtMost{1.35});
 
 }  // namespace

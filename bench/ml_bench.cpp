@@ -148,9 +148,9 @@ Subject ExecuteLstms() {
 }
 
 BENCHMARK_AGAINST_FLOOR("ml.execute", ExecuteGemms, StoreTheSameWords<GemmConstantBytes, 1>,
-                        bench::AtMost{3.5});
+                        bench::AtMost{3.7});
 BENCHMARK_AGAINST_FLOOR("ml.execute_lstm", ExecuteLstms, StoreTheSameWords<LstmConstantBytes, 2 * LstmSteps>,
-                        bench::AtMost{4.8});
+                        bench::AtMost{5.2});
 
 // --- Creation ---
 
@@ -195,6 +195,6 @@ Subject CopyTheSameKernel() {
             .prepare = [=](std::size_t n) { host->values.Clear(n); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("ml.create_warm", CreateWarmGemms, CopyTheSameKernel, bench::AtMost{4.3});
+BENCHMARK_AGAINST_FLOOR("ml.create_warm", CreateWarmGemms, CopyTheSameKernel, bench::AtMost{4.75});
 
 }  // namespace

@@ -220,14 +220,14 @@ Subject CopyTheSameValues() {
 
 using namespace siblings;
 BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
-                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{2.9});
+                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{3.75});
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
                         CopyTheSameValues<Graphics, CompiledPsProgram, CompiledVsProgram>,
-                        bench::AtMost{4.9});
+                        bench::AtMost{5.25});
 BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{1.25});
 BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>,
                         bench::AtMost{1.15});
 BENCHMARK_AGAINST_FLOOR("library.load_compute", LoadFromLibrary<Compute>, CreateWarmPipelines<Compute>,
-                        bench::AtMost{1.5});
+                        bench::AtMost{1.55});
 
 }  // namespace

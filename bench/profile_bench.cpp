@@ -47,6 +47,6 @@ bench::Subject ReadAndVerifyModule() {
     }};
 }
 
-BENCHMARK_AGAINST_FLOOR("profile.open", OpenAdapter, ReadAndVerifyModule, bench::AtMost{2.15});
+BENCHMARK_AGAINST_FLOOR("profile.open", OpenAdapter, ReadAndVerifyModule, bench::AtMost{2.05});
 
 }  // namespace

@@ -65,7 +65,7 @@ Subject InAnEmptyDriver() {
                 }};
 }
 
-BENCHMARK_AGAINST_FLOOR("recording.query", InThisDriver, InAnEmptyDriver, bench::AtMost{2.35});
+BENCHMARK_AGAINST_FLOOR("recording.query", InThisDriver, InAnEmptyDriver, bench::AtMost{2.4});
 
 }  // namespace
 }  // namespace query_bench

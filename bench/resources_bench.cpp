@@ -82,8 +82,8 @@ Subject LayOutSurfaces() {
 }
 
 BENCHMARK_AGAINST_FLOOR("resources.buffer", CreateAndDestroy<Buffer>, LayOutSurfaces<Buffer>,
-                        bench::AtMost{2.9});
+                        bench::AtMost{2.5});
 BENCHMARK_AGAINST_FLOOR("resources.texture", CreateAndDestroy<Texture>, LayOutSurfaces<Texture>,
-                        bench::AtMost{2.15});
+                        bench::AtMost{2.05});
 
 }  // namespace
