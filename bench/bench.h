@@ -33,7 +33,7 @@ using SetUp = Subject (*)();
 struct AtMost {
     double ratio;
 };
-inline constexpr AtMost NoLimit{std::numeric_limits<double>::infinity()};  // goes by the disk
+inline constexpr AtMost NoLimit{std::numeric_limits<double>::infinity()};  // for what depends on the disk
 
 struct Registration {
     Registration(const char* name, SetUp work, SetUp floor, AtMost limit);
