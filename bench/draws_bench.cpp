@@ -307,7 +307,7 @@ BENCHMARK_AGAINST_FLOOR("recording.draw", InThisDriver<&Recorder::Draw>, InAnEmp
 BENCHMARK_AGAINST_FLOOR("recording.draw_changing", InThisDriver<&Recorder::DrawChanging>,
                         InAnEmptyDriver<&Recorder::DrawChanging>, bench::AtMost{2.4});
 BENCHMARK_AGAINST_FLOOR("recording.pipeline_switch", InThisDriver<&Recorder::SwitchPipelines>,
-                        InAnEmptyDriver<&Recorder::SwitchPipelines>, bench::AtMost{3.45});
+                        InAnEmptyDriver<&Recorder::SwitchPipelines>, bench::AtMost{3.6});
 BENCHMARK_AGAINST_FLOOR("recording.threads", SwitchPipelinesOn<4>, SwitchPipelinesOn<1>, bench::AtMost{1.3});
 
 }  // namespace

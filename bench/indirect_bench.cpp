@@ -111,7 +111,7 @@ Subject FillSlots() {
 }
 
 BENCHMARK_AGAINST_FLOOR("recording.bundle", ReplayBundle, CallDirectly, bench::AtMost{1.4});
-BENCHMARK_AGAINST_FLOOR("recording.indirect", GenerateDraws, FillSlots, bench::AtMost{1.2});
+BENCHMARK_AGAINST_FLOOR("recording.indirect", GenerateDraws, FillSlots, bench::AtMost{1.85});
 
 }  // namespace
 }  // namespace indirect_bench

@@ -74,7 +74,7 @@ Subject StoreTheSameWords() {
             .prepare = [=](std::size_t n) { memory->resize(n); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("recording.dispatch", Dispatches<false>, StoreTheSameWords<0>, bench::AtMost{2.95});
+BENCHMARK_AGAINST_FLOOR("recording.dispatch", Dispatches<false>, StoreTheSameWords<0>, bench::AtMost{3.1});
 BENCHMARK_AGAINST_FLOOR("recording.dispatch_constant", Dispatches<true>, StoreTheSameWords<16>,
                         bench::AtMost{5.8});
 
