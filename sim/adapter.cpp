@@ -8,6 +8,7 @@ Adapter::Adapter(Runtime& runtime, FrontEnd frontEnd)
       runtime_(runtime),
       frontEnd_(frontEnd),
       arguments_{runtime.NewHandle(), &frontEnd_, &runtime.adapterCallbacks, &table_} {
+    runtime.kernel.gpu.onChip = frontEnd.OnChip();
     const InsideDriver inside;
     result_ = driver_.OpenAdapter(&arguments_);
 }

@@ -39,6 +39,21 @@ FrontEnd::FrontEnd() : ddi::OpenAdapterPrivateData{} {
     With(BlockWord::PciAddress, 0x00020003);
 }
 
+OnChipMemory FrontEnd::OnChip() const {
+    const auto word = [this](BlockWord which) { return base::Load<u32>(adapters, static_cast<u32>(which)); };
+    const u32 first = word(BlockWord::FirstFeatures), second = word(BlockWord::SecondFeatures);
+    OnChipMemory memory;
+    if ((second >> 28 & 7) != 0 || (first >> 23 & 1) != 0) {
+        memory.unitBytes /= 2;
+    } else if ((first >> 31 & 1) != 0) {
+        memory.slices = word(BlockWord::SliceCount);
+    } else if ((second >> 1 & 1) != 0) {
+        memory.slices = word(BlockWord::SliceCount);
+        if (word(BlockWord::PlatformCode) == 18) memory.mostConstants = 0x54000;
+    }
+    return memory;
+}
+
 FrontEnd& FrontEnd::With(Switch which, bool on) {
     const auto bit = static_cast<u32>(which);
     u8& byte = reinterpret_cast<u8*>(&Block())[bit / 8];

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ddi/front_end_block.h"
+#include "sim/gpu/on_chip_memory.h"
 #include "sim/switches.h"
 
 namespace sim {
@@ -16,6 +17,9 @@ class FrontEnd : public ddi::OpenAdapterPrivateData {
     FrontEnd& With(Switch which, bool on = true);
     FrontEnd& Without(Switch which) { return With(which, false); }
     FrontEnd& With(BlockWord word, u32 value);
+
+    // Of the GPU that it describes.
+    OnChipMemory OnChip() const;
 
     // Memory of the processor is memory of the GPU, under the same addresses.
     FrontEnd& ShareAddresses() {

@@ -32,7 +32,11 @@ void ReadTexture(GpuMemory& memory, const Draw& draw) {
     if (pixelShader.kernels.empty()) return;
     const u32 table = base::Load<KernelMark>(pixelShader.kernels[0].data()).textureTable;
     if (table == 0) return;
-    const u32 view = base::Load<u32>(pixelShader.constants[RootArguments].data(), table);
+    const std::vector<u8>& arguments = pixelShader.constants[RootArguments];
+    if (table + sizeof(u32) > arguments.size())
+        throw GpuFault("The pixel shader of the draw at " + Hex(draw.command->address) +
+                       " finds no root arguments.");
+    const u32 view = base::Load<u32>(arguments.data(), table);
     const auto state = memory.Through(Cache::State)
                            .Load<DrawInputs::SurfaceState>(draw.bases.bindlessSurfaceState +
                                                            (view >> shader::ViewNameShift));

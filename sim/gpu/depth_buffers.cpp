@@ -42,6 +42,7 @@ class DepthBuffers {
 
     bool WritesDepth() const { return Bit(command_[1], 28); }
     bool WritesStencil() const { return Bit(command_[1], 27); }
+    bool HasStencil() const { return Bit(InForce("CmdStencilBuffer")[1], 31); }
     void ReadDepth() const {
         if (HasHierarchy()) {
             Mark().Validate(false);
@@ -178,7 +179,8 @@ void DrawThroughDepthBuffers(GpuMemory& memory, GpuMemory& written, const GpuSta
     const bool writesDepth = Bit(tests, 0), testsDepth = Bit(tests, 1);
     const bool writesStencil = Bit(tests, 2), testsStencil = Bit(tests, 3);
     if (testsDepth) (writesDepth && read.WritesDepth() ? rewritten : read).ReadDepth();
-    if (testsStencil) (writesStencil && read.WritesStencil() ? rewritten : read).ReadStencil();
+    if (testsStencil && read.HasStencil())
+        (writesStencil && read.WritesStencil() ? rewritten : read).ReadStencil();
 }
 
 void DrawIntoDepthBuffers(const RectangleDraw& draw) {

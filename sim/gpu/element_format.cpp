@@ -39,10 +39,11 @@ constexpr ElementFormat Formats[] = {
     {0x140, Unorm, "R", {8}}, {0x141, Snorm, "R", {8}}, {0x142, Sint, "R", {8}}, {0x143, Uint, "R", {8}},
     {0x144, Unorm, "A", {8}},
 };
-// 0x0C7 has none of its own. Copies and draws through it into textures of the other formats of its group pass.
+// 0x0C7 and 0x0C8 have none of their own. Copies and draws through them into textures of the other formats of
+// their group pass.
 constexpr u32 LosslesslyCompressed[] = {
     0x000, 0x001, 0x002, 0x080, 0x081, 0x082, 0x083, 0x085, 0x086, 0x087,
-    0x0C7, 0x0C9, 0x0CA, 0x0CB, 0x0CC, 0x0CD, 0x0CE, 0x0CF, 0x0D0};
+    0x0C7, 0x0C8, 0x0C9, 0x0CA, 0x0CB, 0x0CC, 0x0CD, 0x0CE, 0x0CF, 0x0D0};
 // clang-format on
 
 constexpr u32 Alpha = 3;

@@ -372,12 +372,14 @@ void Gpu::RunWalker(GpuContext& context, const Command& command) {
             throw GpuFault("A dispatch at " + Hex(command.address) + " finds no front-end state.");
         memory.Through(Cache::State)
             .Read(context.bases.dynamicState + (*load)[3] + offset, dispatch.descriptor.data(), 32);
+    } else if (keepsCommands) {
+        throw GpuFault("A dispatch at " + Hex(command.address) + " finds no loaded kernels.");
     }
     dispatch.indirectData = context.bases.indirectData + (command[3] & ~63u);
     dispatch.indirectDataSize = command[2] & 0x1FFFF;
     const u64 groups = u64{dispatch.groups[0]} * dispatch.groups[1] * dispatch.groups[2];
     context.lateCounts[ComputeInvocations] += groups;
-    if (keepsCommands) CheckOnChipMemory(dispatch, ReadRegister(context, MemoryDivision));
+    if (keepsCommands) CheckOnChipMemory(dispatch, onChip, ReadRegister(context, MemoryDivision));
     if (keepsCommands) CheckPlaces(dispatch);
     if (onDispatch) onDispatch(dispatch);
     if (keepsCommands) dispatches.push_back(std::move(dispatch));

@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "sim/gpu/caches.h"
+#include "sim/gpu/on_chip_memory.h"
 #include "sim/gpu/program_places.h"
 #include "sim/gpu/stream.h"
 
@@ -100,6 +101,7 @@ class Gpu {
     void Forget();
     bool keepsCommands = true;  // off for long runs: nothing is collected then
     bool checksDraws = true;    // off where a test writes a bare draw by hand
+    OnChipMemory onChip;
 
     GpuCaches memory;
     std::function<void(const Draw&)> onDraw;

@@ -1,9 +1,17 @@
 #include "sim/gpu/on_chip_memory.h"
 
+#include <algorithm>
+
+#include "sim/gpu/gpu.h"
+
 namespace sim {
 
-void CheckOnChipMemory(const Dispatch& dispatch, u32 division) {
-    constexpr u32 RegisterBytes = 32, UnitBytes = 8192, ReservedBytes = 64 * RegisterBytes;
+u64 OnChipMemory::ConstantBytes(u32 division) const {
+    return u64{slices} * std::min((division >> 1 & 0x7F) * unitBytes, mostConstants);
+}
+
+void CheckOnChipMemory(const Dispatch& dispatch, const OnChipMemory& memory, u32 division) {
+    constexpr u32 RegisterBytes = 32, ReservedBytes = 64 * RegisterBytes;
     const Command* frontEnd = dispatch.state->Find("CmdComputeFrontEnd");
     if (frontEnd == nullptr || dispatch.state->Find("CmdKernelDescriptorLoad") == nullptr) return;
     const auto refuseIf = [&](bool isWrong, const char* what) {
@@ -22,8 +30,7 @@ void CheckOnChipMemory(const Dispatch& dispatch, u32 division) {
 
     const u64 entries = (*frontEnd)[3] >> 8 & 0xFF, entryBytes = u64{(*frontEnd)[5] >> 16} * RegisterBytes;
     refuseIf(constantBytes > entryBytes, "has constants that do not fit the front end's entries");
-    // The simulated GPU has one slice, and with it one share.
-    refuseIf(entries > 1 && entries * entryBytes + ReservedBytes > u64{division >> 1 & 0x7F} * UnitBytes,
+    refuseIf(entries > 1 && entries * entryBytes + ReservedBytes > memory.ConstantBytes(division),
              "finds entries that do not fit their share of the on-chip memory");
 }
 

@@ -89,6 +89,11 @@ PixelSurface::PixelSurface(const Description& description)
         description.address % description.elementSize != 0)
         throw GpuFault("The surface at " + Hex(description.address) + " begins within an element of " +
                        std::to_string(description.elementSize) + " bytes.");
+    if (description.tiling == Tiling::Linear && !IsRow() && description.height > 1 &&
+        description.pitch <
+            ElementsOf(description.width, 0, description.blockWidth) * description.elementSize)
+        throw GpuFault("The rows of the surface at " + Hex(description.address) +
+                       " are longer than its pitch.");
     if (description.isDepthOrStencil || description.tiling == Tiling::Tiles64K) {
         sampleRows_ = 1u << std::countr_zero(description.samples) / 2;
         sampleColumns_ = description.samples / sampleRows_;
@@ -155,6 +160,7 @@ u64 PixelSurface::ColumnOf(u32 x, u32 sample) const {
 
 u64 PixelSurface::AddressOfByte(u64 column, const Row& row) const {
     const u32 slice = description_.firstSlice + row.slice;
+    if (IsRow()) return description_.address + u64{slice} * description_.arrayPitch * ElementSize() + column;
     const u32 sampleSlices = Samples() / (sampleColumns_ * sampleRows_);
     const u64 layer = u64{slice / tile_.depth} * sampleSlices + row.sample % sampleSlices;
     const u64 line = layer * description_.arrayPitch + top_ + row.y * sampleRows_ +

@@ -24,7 +24,7 @@ class PixelSurface {
         u32 blockWidth = 1;  // the texels of an element
         u32 blockHeight = 1;
         u64 pitch = 0;
-        u32 arrayPitch = 0;  // in rows
+        u32 arrayPitch = 0;  // in rows, or in elements where all of the surface is one row
         u32 mip = 0;
         u32 mipTailStart = 15;  // counts only with tiles of 64 KiB
         u32 firstSlice = 0;
@@ -71,6 +71,8 @@ class PixelSurface {
         u32 height;
         u32 depth = 1;
     };
+    // Slices of linear one-dimensional surfaces follow one another too.
+    bool IsRow() const { return description_.isOneDimensional && description_.tiling == Tiling::Linear; }
     Tile ChooseTile() const;
     void FindMip();
     void FindMipInTiles64K();

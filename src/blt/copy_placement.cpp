@@ -33,6 +33,10 @@ PlacedSurface PlaceByOffset(const CopySurface& texture, CopyRole role, const Cop
     placed.y = place.yOffset;
 
     State& state = placed.state;
+    if (placed.pitch == 0) {
+        placed.pitch = static_cast<u32>(placed.width * element.size);
+        state.Set(State::Pitch, placed.pitch - 1);
+    }
     state.Set(State::Address, state.Get(State::Address) + place.tileOffset);
     state.Set(State::MipCount, 0);
     if (state.Get(State::MipTailStart) == 0) state.Put(State::MipTailStart, NoMipTail);

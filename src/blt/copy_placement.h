@@ -10,14 +10,14 @@ struct PlacedSurface {
     SurfaceStateDescriptor state;
     u64 width;  // of the state; they may be more than its fields hold
     u64 height;
-    u32 pitch;
+    u32 pitch;  // 0 where the texture has but one row
     u32 x = 0;  // where the subresource begins in it
     u32 y = 0;
     u32 slice = 0;  // for the kernel that reads volumes
 
     bool FitsItsState() const {
         return width <= LargestTarget && height <= LargestTarget &&
-               pitch - 1 <= SurfaceStateDescriptor::Pitch.Mask();
+               pitch <= SurfaceStateDescriptor::Pitch.Mask() + 1;
     }
 };
 

@@ -28,7 +28,6 @@ constexpr std::array<Tile, TileMode::Count> Tiles{{{64, 1, 1},
                                                    {256, 16, 16},
                                                    {256, 16, 16}}};
 
-constexpr u32 LinearPitchStep = 512;
 constexpr u32 TailStep = 4;  // elements between mips that share the first row of the tail
 
 constexpr u32 DivideUp(u32 value, u32 divisor) {
@@ -113,10 +112,9 @@ u32 Surface::RowsOf(u32 mip) const {
 
 // Each mip leaves the next one its place.
 Surface::Corner Surface::CornerOf(u32 mip) const {
-    constexpr u32 OneDimensional = 1;
     Corner corner{};
     for (u32 before = 0; before < std::min(mip, MipTailStart()); ++before) {
-        const bool isBeside = before == 1 || record_.resourceType == OneDimensional;
+        const bool isBeside = before == 1 || IsOneDimensional();
         if (isBeside && !Has64KTiles()) {
             corner.left += ColumnsOf(before);
         } else {
@@ -127,12 +125,12 @@ Surface::Corner Surface::CornerOf(u32 mip) const {
 }
 
 u64 Surface::Pitch() const {
+    if (IsRow()) return 0;
     const Tile& widest = format_.planar && Has64KTiles() ? TileOf(record_.tileMode + 1) : tile_;
     u64 elements = 0;
     for (u32 mip = 0; mip <= record_.highestMip; ++mip)
         elements = std::max<u64>(elements, CornerOf(mip).left + Elements(mip).width);
-    return AlignUp(elements * format_.bits / 8,
-                   record_.tileMode == TileMode::Linear ? LinearPitchStep : widest.width);
+    return AlignUp(elements * format_.bits / 8, widest.width);
 }
 
 u32 Surface::MipTailStart() const {
@@ -156,6 +154,7 @@ u32 Surface::PlaneTop() const {
 }
 
 u32 Surface::ArrayPitch() const {
+    if (IsRow()) return CornerOf(record_.highestMip).left + ColumnsOf(record_.highestMip);
     return format_.planar ? 2 * PlaneTop() : PlaneTop();
 }
 
@@ -167,6 +166,7 @@ u32 Surface::LayersPerSlice() const {
 }
 
 u64 Surface::Size() const {
+    if (IsRow()) return u64{ArrayPitch()} * std::max(record_.arraySize, 1u) * format_.bits / 8;
     const u64 rows = u64{ArrayPitch()} * LayersPerSlice() * std::max(record_.arraySize, 1u);
     return AlignUp(rows, tile_.height) * tile_.depth * Pitch();
 }
@@ -174,6 +174,7 @@ u64 Surface::Size() const {
 Place Surface::PlaceOf(u32 slice, u32 mip, u32 depthSlice, bool chroma) const {
     const u32 tail = MipTailStart();
     const Corner corner = CornerOf(mip);
+    if (IsRow()) return {.x = (slice * ArrayPitch() + corner.left) * format_.bits / 8};
     Place place{.x = corner.left * format_.bits / 8, .slice = depthSlice % tile_.depth};
     u64 row = u64{slice} * LayersPerSlice() + depthSlice / tile_.depth;
     row = row * ArrayPitch() + (chroma ? PlaneTop() : 0) + corner.top;
@@ -187,8 +188,7 @@ Place Surface::PlaceOf(u32 slice, u32 mip, u32 depthSlice, bool chroma) const {
         }
     }
     const u64 rowsOfTile = tile_.height * tile_.depth;
-    place.tileOffset = (row / tile_.height * Pitch() + place.x / tile_.width * tile_.width) * rowsOfTile;
-    place.x %= tile_.width;
+    place.tileOffset = row / tile_.height * Pitch() * rowsOfTile;
     place.y = static_cast<u32>(row % tile_.height);
     return place;
 }

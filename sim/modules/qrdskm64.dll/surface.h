@@ -9,8 +9,11 @@
 //
 // - A mip begins at a multiple of the record's alignments. The second lies below the first, the third beside
 //   the second, and all others below the third; those of one-dimensional textures lie in a row.
-// - The pitch is the widest row of mips in whole tiles, or in steps of 512 bytes for linear surfaces. The
-//   array pitch, at which slices follow one another, has the rows of all mips, more than they need.
+// - The pitch is the widest row of mips in whole tiles. The array pitch, at which slices follow one another,
+//   has the rows of all mips, more than they need.
+// - A linear one-dimensional texture is a single row, in which slices follow one another too. It has no
+// pitch,
+//   and its array pitch counts elements.
 // - With tiles of 64 KiB, mips lie below each other in whole tiles. Those of at most half a tile each way
 //   share one, the mip tail: the first takes the lower half of its rows, the next the lower half of what is
 //   left, and so on.
@@ -52,7 +55,7 @@ const Tile& TileOf(i32 mode);
 // A place in a surface: where its tile starts, and the way from there.
 struct Place {
     u64 tileOffset = 0;
-    u32 x = 0;  // in bytes
+    u32 x = 0;  // in bytes, as far as a row of tiles goes
     u32 y = 0;  // in rows
     u32 slice = 0;
 };
@@ -67,10 +70,11 @@ class Surface {
     Extent Tiles(u32 mip) const;    // of a slice
 
     u64 Pitch() const;       // in bytes
-    u32 ArrayPitch() const;  // in rows
+    u32 ArrayPitch() const;  // in rows, or in elements where there is but one
     u32 PlaneTop() const;    // the first row of the chroma plane
     u64 Size() const;
 
+    bool IsOneDimensional() const { return record_.resourceType == 1; }
     bool IsVolume() const { return record_.resourceType == 3; }
     bool Has64KTiles() const { return record_.tileMode >= TileMode::Texture2D64K; }
     // The first mip of the mip tail; one past the highest when there is none.
@@ -84,6 +88,7 @@ class Surface {
     struct Corner {
         u32 left, top;  // in elements
     };
+    bool IsRow() const { return IsOneDimensional() && record_.tileMode == TileMode::Linear; }
     Corner CornerOf(u32 mip) const;
     Extent Elements(u32 mip) const;
     u32 ColumnsOf(u32 mip) const;  // aligned
