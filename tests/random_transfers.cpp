@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "gpu/surface_formats.h"
+#include "tests/shader_copies.h"
 #include "tests/target_views.h"
 
 namespace sim {
@@ -36,6 +37,12 @@ constexpr Format DepthFormats[] = {Format::D16_UNORM, Format::D32_FLOAT, Format:
 // The GPU draws to it as it is.
 bool IsPlain(const SurfaceFormat& format) {
     return format.BlockWidth() == 1 && format.planes == 0 && format.bits != 96;
+}
+
+// Planes of video textures count as textures of their own.
+Format FormatForCopies(const ModelResource& texture, const ModelSubresource& model) {
+    const Format format = texture.Description().format;
+    return SurfaceFormatOf(format).planes != 0 ? model.format : format;
 }
 
 // Direct3D copies texels within a group of formats, and blocks also to and from texels as large.
@@ -79,11 +86,16 @@ RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 p
 
 // --- Resources ---
 
-ddi::ResourceDescription RandomTransfers::RandomShape() {
+// A video texture is often followed by one that a plane of it can be copied to.
+Format RandomTransfers::RandomFormat() {
+    const Format last = textures.empty() ? Format::Unknown : textures.back().Description().format;
+    if (SurfaceFormatOf(last).planes != 0 && Below(2) == 0) return SeenAs(last, Below(2));
     const u32 kind = Below(6);
-    const Format format = kind < 3   ? OneOf(UintFormats)
-                          : kind < 5 ? OneOf(OtherFormats)
-                                     : OneOf(DepthFormats);
+    return kind < 3 ? OneOf(UintFormats) : kind < 5 ? OneOf(OtherFormats) : OneOf(DepthFormats);
+}
+
+ddi::ResourceDescription RandomTransfers::RandomShape() {
+    const Format format = RandomFormat();
     const SurfaceFormat& row = SurfaceFormatOf(format);
     const u32 step = Below(3) == 0 ? 16 : row.BlockWidth() > 1 || row.planes != 0 ? 4 : 1;
     ddi::ResourceDescription shape =
@@ -256,7 +268,8 @@ void RandomTransfers::CopyBetweenTextures(const CommandList& list) {
     for (ModelResource& texture : textures) {
         const u32 to = Below(static_cast<u32>(texture.subresources.size()));
         const bool isOther = states.IsActive(texture) && (&texture != &source || to != from);
-        if (isOther && AreCopiesLegal(texture.Description().format, source.Description().format) &&
+        if (isOther &&
+            AreCopiesLegal(FormatForCopies(texture, texture[to]), FormatForCopies(source, model)) &&
             texture[to].elementSize == model.elementSize && texture[to].samples == model.samples)
             targets.push_back({texture, to});
     }

@@ -72,6 +72,7 @@ class RandomTransfers {
     std::deque<ModelResource> textures;
 
   private:
+    ddi::Format RandomFormat();
     ddi::ResourceDescription RandomShape();
     ddi::ResourceDescription InRandomLayout(ddi::ResourceDescription shape);
     ddi::Box BoxIn(u32 width, u32 height, u32 depth, u32 step);

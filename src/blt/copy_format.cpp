@@ -40,6 +40,7 @@ u32 MapToUintFormat(u32 format) {
         case 0x081:  // RGBA16: signed normalized, float
         case 0x084:
             return Rgba16Uint;
+        case 0x0C8:  // RGBA8 sRGB
         case 0x0C9:  // RGBA8 signed normalized, RG11B10 float, BGRX8 and its sRGB form
         case 0x0D3:
         case 0x0E9:
@@ -57,8 +58,9 @@ u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& sourc
     using Mode = State::AuxiliaryMode;
     constexpr u32 Depth16 = 0x10A, Depth32 = 0x0D8;
     if (source.AuxMode() == Mode::HierarchicalDepth) return source.elementSize == 2 ? Depth16 : Depth32;
-    // Nothing can be drawn in a format of blocks.
-    const ddi::Format own = source.blockWidth == 1 ? source.format : destination.format;
+    // Nothing can be drawn in a format of blocks, and what is known of a plane is its size alone.
+    const bool isPlain = source.blockWidth == 1 && source.plane == CopySurface::Plane::Color;
+    const ddi::Format own = isPlain ? source.format : destination.format;
     const u32 format = HardwareFormatOf(source, static_cast<u32>(SurfaceFormatOf(own).layoutCode));
     for (const CopySurface* side : {&source, &destination}) {
         if (side->AuxMode() == Mode::LosslessCompression)

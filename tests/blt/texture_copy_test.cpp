@@ -17,7 +17,7 @@ const TextureShape Shapes[] = {
     {Format::R16_FLOAT, 70, 9, 2, 3, Rows},
     {Format::R8G8B8A8_UNORM, 150, 21, 2, 4, TextureLayout::TiledX},
     {Format::R8G8B8A8_UINT, 64, 40, 2, 3, Any, Target},
-    {Format::R16G16B16A16_FLOAT, 140, 70, 2, 8, Large},
+    {Format::R16G16B16A16_FLOAT, 140, 70, 2, 8, Large, Target},
     {Format::R8_UINT, 100, 100, 2, 7, Large},  // all of it in the mip tail
     {Format::R32G32B32A32_FLOAT, 512, 4, 1, 10, Standard},
     {Format::R32G32B32_FLOAT, 21, 7, 2, 3},
@@ -35,6 +35,9 @@ const TextureShape Shapes[] = {
     {Format::D24_UNORM_S8_UINT, 70, 70, 2, 3, Any, Depth},
     {Format::D32_FLOAT_S8X24_UINT, 70, 20, 2, 2, Large, Depth},
     TextureShape{Format::R32_UINT, 77, 1, 3, 5}.As(ddi::ResourceDimension::Texture1D),
+    // Mips that lie in a row longer than any pitch
+    TextureShape{Format::R32G32B32A32_FLOAT, 9000, 1, 2, 3}.As(ddi::ResourceDimension::Texture1D),
+    TextureShape{Format::R32G32B32_FLOAT, 9000, 1, 2, 3}.As(ddi::ResourceDimension::Texture1D),
     TextureShape{Format::R16_UINT, 20, 11, 9, 4}.AsVolume(),
     TextureShape{Format::R32_FLOAT, 40, 35, 20, 6, Large}.AsVolume(),
     TextureShape{Format::BC3_UNORM, 24, 20, 5, 3}.AsVolume(),
@@ -93,6 +96,7 @@ TEST_F(TextureCopies, GoBetweenShapesWithElementsOfOneSize) {
     } cases[] = {
         {{Format::BC1_UNORM, 64, 32}, {Format::R32G32_UINT, 16, 16, 1, 1, Any, Target}},
         {{Format::R8_UINT, 64, 8, 1, 1, TextureLayout::TiledX}, {Format::R8_UNORM, 64, 8}},
+        {{Format::P010, 64, 32}, {Format::R16G16_UNORM, 32, 16, 1, 1, Any, Target}},
         {{Format::D32_FLOAT, 9, 5, 1, 1, Any, Depth, 4}, {Format::R32_FLOAT, 9, 5, 1, 1, Any, Target, 4}},
         {{Format::D16_UNORM, 4100, 2, 1, 1, Any, Depth, 8},
          {Format::D16_UNORM, 4100, 2, 1, 1, Any, Depth, 8}},
@@ -129,6 +133,7 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
         TextureShape shape;
         u32 mip, left, width;
         u32 drawn, format;
+        Format source = Format::Unknown;  // where it is another
     } cases[] = {
         {{Format::R8_UINT, 256, 4}, 0, 0, 64, 4, 0x002},
         {{Format::R8_UINT, 256, 4}, 0, 2, 64, 32, 0x10D},
@@ -138,6 +143,13 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
         {{Format::R32G32B32_FLOAT, 16, 4}, 0, 4, 8, 24, 0x0D7},
         {{Format::R8G8B8A8_UNORM, 64, 16, 1, 1, Any, Target, 2}, 0, 0, 64, 64, 0x0C7},
         {{Format::R8G8B8A8_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CB},
+        {{Format::R8G8B8A8_SNORM, 64, 16, 1, 1, Any, Target},
+         0,
+         0,
+         64,
+         64,
+         0x0CB,
+         Format::R8G8B8A8_UNORM_SRGB},
         {{Format::R16G16_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CF},
         {{Format::R16G16B16A16_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x083},
         {{Format::D16_UNORM, 64, 16, 1, 1, Any, Depth}, 0, 0, 64, 64, 0x10A},
@@ -145,8 +157,10 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
         resources.clear();
+        TextureShape source = test.shape;
+        if (test.source != Format::Unknown) source.format = test.source;
         const CommandList list = NewList();
-        CopyRegion(list, {NewTexture(test.shape), test.mip}, {}, {NewTexture(test.shape), test.mip},
+        CopyRegion(list, {NewTexture(test.shape), test.mip}, {}, {NewTexture(source), test.mip},
                    ddi::Box{test.left, 0, 0, test.left + test.width, 1, 1});
         EndCopies(list);
         RunAndCompare(list);

@@ -224,6 +224,9 @@ TEST_F(Execution, UsesTheMemoryOfALongListAgain) {
 }
 
 TEST_F(Execution, WaitsForMemoryThatIsOnItsWay) {
+    const sim::CommandList older = NewList();
+    older.WriteImmediate(app->buffer.Address() + 4, 1);
+    older.Close();
     static const auto makeResident = runtime.kernelCallbacks.MakeResident;
     runtime.kernel.isPagingSlow = true;
     app->device.kernelCallbacks.MakeResident = [](u64 device, ddi::MakeResidentArguments* arguments) {
@@ -233,7 +236,7 @@ TEST_F(Execution, WaitsForMemoryThatIsOnItsWay) {
     list.WriteImmediate(app->buffer.Address(), 1);
     list.Close();
     runtime.ClearLog();
-    app->queue.Execute({&list});
+    app->queue.Execute({&older, &list});
     app->queue.Execute({&list});
     EXPECT_THAT(runtime.CallNames(), ElementsAre("WaitFromGpu", "Submit", "Submit"));
 
