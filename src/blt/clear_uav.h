@@ -15,9 +15,9 @@ struct ClearUavKernelParams {
     std::span<const ddi::Rect> rects;  // none: all of the view
 };
 
-// Of integers, each channel gets the low bits as they are. Floats, given by their bits, are converted to the
-// view's format.
+// Clears to integers: each channel gets their low bits as they are.
 void BuildClearUavKernelArgs(const ClearUavKernelParams& clear, KernelDispatchPackage& package);
+// Clears to floats, which are given by their bits and converted to the view's format.
 void BuildClearUavKernelArgsFloat(const ClearUavKernelParams& clear, KernelDispatchPackage& package);
 
 }  // namespace BRIVO

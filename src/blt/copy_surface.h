@@ -36,7 +36,7 @@ struct CopySurface {
     u32 height;
     u32 depth;
 
-    // Of a texture
+    // In a texture
     u32 subresource = 0;
     u32 mip = 0;
     u32 slice = 0;

@@ -45,11 +45,11 @@ u32 GetTargetFormat(const Resource& texture, ddi::Format format);
 
 // All mips and slices of a texture's surface, without auxiliary surfaces. The format is the GPU's code.
 SurfaceStateDescriptor DescribeSurface(const Resource& texture, u32 format);
-// Of its stencil, or of a plane that has memory of its own.
+// All mips and slices of a texture's stencil, or of a plane that has memory of its own.
 SurfaceStateDescriptor DescribeSurface(const Resource& texture, const ResourceAllocation& surface,
                                        u32 format);
 
-// Narrow it down to what a piece draws to, or reads. `slice` is also the depth slice of a volume.
+// Narrows a surface down to what a piece draws to, or reads. `slice` is also the depth slice of a volume.
 inline void SelectSlice(SurfaceStateDescriptor& surface, u32 slice) {
     using State = SurfaceStateDescriptor;
     const u32 following = surface.Get(State::Depth) - slice;

@@ -9,13 +9,13 @@ namespace BRIVO {
 
 enum class ResolveOperation : u32 { Average, Minimum, Maximum };
 
-// Of floating-point and normalized formats.
+// For floating-point and normalized formats.
 u32 SelectResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
                         bool hasMultisampleControl, bool alternate = false);
 // Integers have no average.
 u32 SelectIntegerResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
                                bool alternate = false);
-// Of depths of 24 bits.
+// For depths of 24 bits.
 u32 SelectDepthResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
                              bool alternate = false);
 

@@ -27,7 +27,7 @@ struct SubresourceRange {
         return {index % mips, 1, index / mips % ArraySizeOf(layout), 1};
     }
 
-    // Of a volume, the range has all depth slices.
+    // The slices of a mip that the range covers: in a volume, all depth slices.
     struct Slices {
         u32 first, end;
     };

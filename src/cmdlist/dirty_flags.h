@@ -9,7 +9,7 @@
 namespace BRIVO {
 
 enum class Dirty : u32 {
-    // Of draws
+    // For draws
     GraphicsPipeline = 1u << 0,   // one was bound: what differs from the last one is enough
     GraphicsStateLost = 1u << 1,  // other work has run: all commands of the pipeline state
     DepthStencil = 1u << 2,       // the pipeline state's tests, with the stencil reference
@@ -30,7 +30,7 @@ enum class Dirty : u32 {
     StageBlocks = 1u << 17,        // the values that stages want from the driver
     PushConstants = 1u << 18,      // the commands that point to these and to the root arguments
 
-    // Of dispatches
+    // For dispatches
     ComputePipeline = 1u << 24,   // one was bound, maybe the same
     ComputeStateLost = 1u << 25,  // other work has run: no kernel is loaded any more
     ComputeKernel = 1u << 26,     // the walker does not start the pipeline state's kernel

@@ -23,13 +23,13 @@ class Instrumentation {
     // What the tool wants to hear of. All entries are null without a tool.
     const siblings::VtrakEntries& Tool() const { return entries_; }
 
-    // Its name for the kernel of the compute pipeline state, or of the meta-command, with that number.
+    // The tool's name for the kernel of the compute pipeline state, or of the meta-command, with that number.
     static u64 ComputeKernelIdentifier(u64 serial) { return serial * 16 + 8; }
     void ReportKernelToInstrumentation(Device& device, u64 serial, u32 kind, u32 simdWidth, u64 identifier,
                                        std::span<const u8> code) const;
-    // Of a draw or a dispatch: its pipeline state's serial, its list's identifier, and its number there.
+    // Tells the tool of a draw or a dispatch: of its pipeline state, its list, and its number in that list.
     void NotifyInstrumentationOfDraw(Device& device, u64 pipeline, u64 list, u64 number) const;
-    // Where the kernel starts that the tool wants in place of one in it, if it does.
+    // Where the kernel starts that the tool wants to run in place of `kernel`, if there is one.
     std::optional<u32> SubstituteKernel(Device& device, u64 kernel, u64 pipeline, u64 list, u64 number) const;
 
     // The tool waits for the work of queues by their fences.

@@ -70,7 +70,7 @@ class PluginMemoryHolder {
         const siblings::QnetConvolutionDesc& convolution);
     std::span<const siblings::QnetKernelAlt> QueryPluginPoolingKernels(
         const siblings::QnetPoolingDesc& pooling);
-    // Of the last query.
+    // The kernels that the last query found.
     std::span<const siblings::QnetKernelAlt> Kernels() const;
 
   private:

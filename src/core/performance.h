@@ -52,7 +52,7 @@ class PerformanceInterface {
     // Tells the tool that the device ends, and takes no call of it afterwards.
     void Close() noexcept;
 
-    // Of the module that knows the GPU's counters.
+    // The functions of the module that knows the GPU's counters.
     const siblings::PerformanceEntries& Module() const { return entries_; }
     u64 Context() const { return context_; }
 

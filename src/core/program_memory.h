@@ -44,7 +44,7 @@ class ProgramMemory {
     std::shared_ptr<Block> newest_;
 };
 
-// Of one program: its kernels, and what it has brought along to read.
+// Where one program lies: its kernels, and what it has brought along to read.
 struct ProgramPlaces {
     ProgramMemory::Place code;
     ProgramMemory::Place data;

@@ -34,7 +34,7 @@ enum class QueryType : u32 {
     PipelineStatistics1 = 10,  // with the counters of amplification and mesh shaders
 };
 
-// Of which value in the buffer the work is skipped.
+// Which value in the buffer makes the GPU skip the work.
 enum class PredicationOperation : u32 { EqualZero, NotEqualZero };
 
 }  // namespace ddi

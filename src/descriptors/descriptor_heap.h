@@ -30,7 +30,7 @@ class DescriptorHeap {
 
     // The runtime's handles of the first descriptor. The CPU handle is 0 where the heap has none.
     u64 CpuStart() const;
-    // Of a view, the low 32 bits are its offset in the storage; of a sampler, all of it is the GPU address.
+    // For views, the low 32 bits are the offset in the storage. For samplers, all of it is the GPU address.
     u64 GpuStart() const;
 
   private:

@@ -36,7 +36,7 @@ inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
     return view;
 }
 
-// Of a buffer: textures have it in their view state.
+// For views of buffers. Those of textures take the mode over with all of the view state.
 inline void EncodeTiledResourceMode(SurfaceStateDescriptor& view, const Resource& buffer) {
     constexpr Field Mode = SurfaceStateDescriptor::TiledResourceMode;
     view.Set(Mode, buffer.ViewState().Get(Mode));
@@ -90,8 +90,8 @@ inline bool ShowsBlocks(const Resource& resource, ddi::Format format) {
     return SurfaceFormatOf(resource.Shape().format).Is(SurfaceFormat::Compressed) &&
            !SurfaceFormatOf(format).Is(SurfaceFormat::Compressed);
 }
-// The GPU would halve their number from mip to mip, and look for all but the first in the wrong place. So the
-// view has the first of its mips alone, and begins there.
+// The GPU would halve the number of blocks from mip to mip, and look for all mips but the first in the wrong
+// place. So the view has the first of its mips alone, and begins there.
 SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& resource, ddi::Format format);
 
 // The slices or the plane that a view writes to. The number of the mip has its place in each kind of view.

@@ -43,7 +43,7 @@ class GpuPool {
         for (const auto& block : blocks_) visit(std::as_const(*block));
     }
 
-    // Of all blocks that it has made so far.
+    // From when on all blocks that the pool has made so far are resident.
     ResidencyValue Residency() const { return {pagingFenceValue_.load(std::memory_order_relaxed)}; }
 
     ddi::AddressWindow Window() const { return WindowOf(memory_, kind_); }

@@ -42,14 +42,14 @@ class MetaCommand {
     MetaCommand& operator=(const MetaCommand&) = delete;
 
     const OperatorParameters& Parameters() const { return parameters_; }
-    // Of the parameters of an initialization or an execution.
+    // The size of the parameters of an initialization or an execution.
     std::size_t ParameterBytes(ddi::MetaCommandStage stage) const {
         return parameters_.Of(stage).size() * sizeof(u64);
     }
 
     // The sizes of all resources of a stage. Never asked for the creation stage.
     virtual RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const = 0;
-    // How many of them there are.
+    // How many of those sizes the stage has.
     virtual std::size_t SizeCount(ddi::MetaCommandStage stage) const { return parameters_.Of(stage).size(); }
     virtual void Initialize(CommandList&, MetaCommandResources) const {}
     virtual void Execute(CommandList& list, MetaCommandResources resources) const = 0;

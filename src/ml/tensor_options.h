@@ -26,7 +26,7 @@ enum class TensorOption { PlaneSize, FeatureCount, BatchCount, Pitches, Offset }
 // "-DNAME_SIZE_X=..." and so on: those that `which` lists, in its order.
 void DefineIndexedTensor(BuildOptions& options, std::string_view name, const IndexedTensor& tensor,
                          std::initializer_list<TensorOption> which);
-// Of a group that is one row of work-items.
+// For a work-group that is one row of `width` work-items.
 void DefineWorkGroupRow(BuildOptions& options, u32 width);
 void DefineUnitType(BuildOptions& options, TensorDataType type);
 // "-DNAME_TYPE=float" or half, for each name.

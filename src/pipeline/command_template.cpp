@@ -20,7 +20,7 @@ constexpr u32 RootDescriptorTypes[] = {IndirectArgument::ConstantBufferView,
                                        IndirectArgument::ShaderResourceView,
                                        IndirectArgument::UnorderedAccessView};
 
-// Of a dword of the command that begins at `command`.
+// The offset of the field's dword, when its command begins at `command`.
 constexpr u32 PlaceOfField(u32 command, Field field) {
     return command + field.dword * u32{sizeof(u32)};
 }

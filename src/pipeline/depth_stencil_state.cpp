@@ -20,7 +20,7 @@ constexpr u8 StencilOperations[] = {0, 0, 1, 2, 3, 4, 7, 5, 6};
 enum class StencilReference { Any, Lowest, Highest };
 enum class Outcome { Passes, Fails, Varies };
 
-// Of the stencil test, whatever the buffer holds.
+// How the stencil test ends, whatever the buffer holds. It varies where that decides.
 Outcome OutcomeOf(u32 function, u8 readMask, StencilReference reference) {
     const auto when = [&](bool isDecided, Outcome outcome) {
         return isDecided || readMask == 0 ? outcome : Outcome::Varies;

@@ -23,23 +23,23 @@ class RootSignature {
         const siblings::LayoutSelector* tableEncoding;
     };
     std::span<const ddi::RootParameter> Parameters() const { return parameters_; }
-    // The compiler module may reserve one more, behind those of the parameters.
+    // The compiler module may reserve one more argument, behind those of the parameters.
     const Argument& ArgumentOf(u32 parameter) const { return arguments_[parameter]; }
     // The parameter whose argument begins there, or null.
     const ddi::RootParameter* ParameterAt(u32 offset) const;
-    // Of all arguments together, in whole GPU registers.
+    // The size of all arguments together, rounded up to whole GPU registers.
     u32 ArgumentBytes() const { return static_cast<u32>(base::AlignUp(Layout().argumentBytes, 32)); }
-    // As the compiler module wants to be told of them. Empty without parameters.
+    // How the arguments lie in memory, as the compiler module wants to be told. Empty without parameters.
     const siblings::SignatureProgram& Layout() const { return layout_.record; }
 
     // What programs count the places of static samplers from; 0 without any.
     u32 FirstStaticSampler() const { return samplerValues_.empty() ? 0 : samplerValues_.front(); }
 
-    // Of all that shapes programs: a part of their keys.
+    // A hash of all that shapes programs: a part of their keys.
     u64 DescriptionHash() const { return descriptionHash_; }
-    // The same with the flags, which those keys leave out.
+    // The same hash with the flags, which those keys leave out.
     u64 Identity() const { return descriptionHash_ + description_.flags; }
-    // Of what shaders can see; equal for signatures that only differ in who sees it.
+    // A hash of what shaders can see. Which stages see a parameter does not matter to it.
     u64 SignatureHash() const;
 
   private:

@@ -15,7 +15,7 @@ class MarkerReport {
     void AttachMarkersToLegacySubmission(ddi::SubmitArguments& batch) const;
     void AttachMarkersToHardwareSubmission(const Device& device, u64 hardwareQueue, u64 progressValue) const;
 
-    // Of one list in a batch of several, for the kernel-mode driver.
+    // One list's markers, as the kernel-mode driver gets them for a batch of several lists.
     struct ListMarkers {
         u64 runtimeList;
         u32 firstMarker;

@@ -27,11 +27,11 @@ bool HasTileWalkTiling(const SkmResourceInfo& layout, u32 footprintDepth = 0);
 // The width of a mip in the coarse pixels that a resolve of its compression draws.
 u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip);
 
-// Of the surface, or of the auxiliary surface inside its allocation.
+// For the auxiliary surface inside the allocation if there is one, else for the surface itself.
 u32 GetQPitch(const SkmResourceInfo& layout);        // the tiles in one row of them
 u32 GetSurfacePitch(const SkmResourceInfo& layout);  // the rows from one array slice to the next
-// Of the surface itself, whatever lies inside its allocation.
-u32 GetTilesPerRow(const SkmResourceInfo& layout);  // 0 of a linear one
+// For the surface itself, whatever else lies inside its allocation.
+u32 GetTilesPerRow(const SkmResourceInfo& layout);  // 0 for a linear one
 u32 GetTileSize(const SkmResourceInfo& layout);     // in bytes
 
 // Surfaces that live inside the allocation of the main one.

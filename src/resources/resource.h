@@ -76,7 +76,7 @@ class Resource {
 
     // The main surface
     u64 GpuAddress() const { return gpuAddress_; }
-    // Of a range in a buffer. Throws E_INVALIDARG unless all of it lies there.
+    // The address of a range in a buffer. Throws E_INVALIDARG unless all of the range lies there.
     u64 AddressOfBytes(u64 offset, u64 size) const {
         if (!IsBuffer() || offset > shape_.width || size > shape_.width - offset)
             throw Exception(E_INVALIDARG);
@@ -85,15 +85,15 @@ class Resource {
     siblings::SkmResourceInfo& Layout() const { return *surfaces_[MainSurface].layout; }
     u32 Allocation() const { return allocation_; }  // 0 for placed and for reserved resources
 
-    // The others, by bits of AuxMask and numbers of AuxSurface
+    // The auxiliary surfaces, by bits of AuxMask and numbers of AuxSurface
     u32 Auxiliaries() const { return auxMask_; }
     bool HasAuxiliary(u32 mask) const { return (auxMask_ & mask) != 0; }
     const ResourceAllocation& Auxiliary(u32 surface) const { return surfaces_[FirstAuxiliary + surface]; }
     const ResourceAllocation& HierarchicalDepth() const { return Auxiliary(AuxSurface::HierarchicalDepth); }
     const ResourceAllocation& Stencil() const { return Auxiliary(AuxSurface::Stencil); }
     const ResourceAllocation& Compression() const { return Auxiliary(AuxSurface::Compression); }
-    // Of the views through which the texture can be fast-cleared: its one clear color has one meaning.
-    // Unknown where there are none.
+    // The format of the views through which the texture can be fast-cleared: its one clear color has one
+    // meaning. Unknown where there are no such views.
     ddi::Format FastClearFormat() const;
     // The clear color's surface, where the GPU also keeps the state of the compression. 0 without one.
     u64 AuxStateAddress() const { return auxStateAddress_; }
@@ -113,7 +113,7 @@ class Resource {
     // Adds the hierarchical depth or the compression to a view; `mode` is a
     // SurfaceStateDescriptor::AuxiliaryMode.
     void AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const;
-    // Of views that use the memory in this way.
+    // For views that use the memory in this way.
     u32 CacheControl(MemoryUsage usage) const;
 
     // Worked out when it is asked for, always with the same answer.
@@ -122,7 +122,7 @@ class Resource {
     const Heap* GetHeap() const { return heap_; }  // null for reserved resources
     // Where the application writes its requests to the driver; null for ordinary resources.
     const ExtensionHeap* Extension() const { return extension_.get(); }
-    // Of a placed resource: the buffer that spans its heap, and where it lies in that.
+    // The buffer that spans the heap of a placed resource, and where in it the resource lies.
     const Resource* PlacedIn() const { return placedIn_; }
     u64 PlacementOffset() const { return placementOffset_; }
 

@@ -24,7 +24,7 @@ struct KernelSourceDesc {
     std::string options;
 };
 
-// Of `bindings`, these two get the root arguments and fill in the rest. They throw E_OUTOFMEMORY when the
+// These two get `bindings` with the root arguments, and fill in the rest. They throw E_OUTOFMEMORY when the
 // code gives no kernel, and E_INVALIDARG for a malformed option and for more arguments than the kernel can
 // take.
 Program<siblings::CompiledCsProgram> CompileOpenClKernel(CompilerAdapter& compiler,

@@ -41,7 +41,7 @@ struct EvictionEntry {
 class LRUBucketedEvictionQueue {
   public:
     void Insert(const EvictionEntry& entry);
-    // Of the smallest class that has a region for such a record.
+    // Takes a region out of the smallest class that has one for such a record.
     std::optional<EvictionEntry> PopFromBucket(u64 recordSize);
     std::optional<EvictionEntry> Remove(const Region& region);
     void Restamp(const Region& region, u32 generation);

@@ -171,7 +171,7 @@ struct [[gnu::packed]] LinkedCompileInput {
     u8 stencilWriteMask;
     u32 blendClasses[8];  // 3246
     u32 forcedSampleCount;
-    // Of a pipeline without render targets.
+    // The sample count of a pipeline without render targets, else 0.
     u32 targetlessSampleCount;
     u32 sampleCount;
     u8 gap3290[16];

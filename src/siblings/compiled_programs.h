@@ -101,7 +101,7 @@ struct [[gnu::packed]] ProgramTail {
     DriverConstant addressB;
     DriverConstant addressC;
     DriverConstant valueD;
-    // Of pixel programs the stencil reference, of vertex programs the view-instancing constants.
+    // What only one stage reads: the stencil reference in pixel programs, view instancing in vertex programs.
     DriverConstant stageConstants[3];
     u8 gap32[5];
     u8 hasStateHeader;  // 37
@@ -110,7 +110,7 @@ struct [[gnu::packed]] ProgramTail {
     u8 gap63[9];
     u32 dispatchMode;  // 72
     RootConstantBuffer rootConstantBuffers[2];
-    // A hull or geometry program finds its constants there.
+    // A hull or geometry program may find its constants through its binding table.
     u8 readsThroughBindingTable;
     static constexpr u32 WideDispatch = 2;
 };

@@ -144,7 +144,7 @@ struct RWStructuredBuffer : WritableStructures<V> {
     constexpr explicit RWStructuredBuffer(u32 number)
         : WritableStructures<V>(Opcode::DeclareStructuredUav, RegisterFile::UnorderedAccess, number) {}
 
-    // Of the view's elements.
+    // How many elements the view has.
     Uint Count() const { return this->template Read<Uint>(Opcode::BufferSize, {}); }
 };
 

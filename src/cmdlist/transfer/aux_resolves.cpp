@@ -28,7 +28,7 @@ void CloseBracket(CommandList& list, const Resource& texture, AuxResolve what, b
     if (what.fastClear) return EmitAuxStateEndMarker(list, texture, isWholeResource);
 }
 
-// Of the first plane: the others have no auxiliary surfaces.
+// Passes over all planes but the first: the others have no auxiliary surfaces.
 template <class Discard>  // void(u32 subresource)
 void ForEachDiscarded(const Resource& texture, const ddi::DiscardRegion* region, Discard&& discard) {
     if (region == nullptr) return discard(AllSubresources);

@@ -28,8 +28,8 @@ inline void ResolveFastClears(CommandList& list, const Resource& texture) {
 
 void ExecuteDepthHizOp(CommandList& list, const Resource& texture, u32 subresource, DepthHizOp operation);
 
-// The contents are of no more use, and the auxiliary surfaces may hold anything: it makes them valid. Without
-// a region, of all subresources.
+// The contents are of no more use, and the auxiliary surfaces may hold anything: this makes them valid.
+// Without a region, it does so for all subresources.
 void DiscardResource(CommandList& list, const HandleRecord* resource, const ddi::DiscardRegion* region);
 
 }  // namespace BRIVO

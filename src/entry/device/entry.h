@@ -86,7 +86,7 @@ struct EntryOfRow {
 template <OnFailure Policy, auto Work>
 inline constexpr EntryOfRow<Policy, Work> Entry;
 
-// The same for calls that are not the video module's business.
+// Like `Entry`, for calls that are not the video module's business.
 template <OnFailure Policy, auto Work>
 inline constexpr auto OwnEntry = &DeviceCall<decltype(Work)>::template Run<Policy, Work>;
 
@@ -97,7 +97,7 @@ void Destroy(Device&, HandleRecord* handle) {
     DestroyThroughRecord<Object>(handle);
 }
 
-// Of calls that are the video module's alone.
+// For calls that are the video module's business alone.
 template <class Result, class... Arguments>
 Result OnlyForVideo(Device&, VideoSlot video, Arguments... arguments) {
     video.Ask<Result>(arguments...);

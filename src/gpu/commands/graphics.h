@@ -78,7 +78,7 @@ struct CmdDrawingRectangle : Command<0x79000002, 4> {
     static constexpr Field Left{1, 0, 16}, Top{1, 16, 16}, Right{2, 0, 16}, Bottom{2, 16, 16};
 };
 
-// Of antialiased lines. The driver knows one setting, and writes its two dwords whole.
+// How antialiased lines are drawn. The driver knows one setting, and writes its two dwords whole.
 struct CmdLineParameters : Command<0x790A0001, 3> {
     static constexpr Field First{1, 0, 32}, Second{2, 0, 32};
 

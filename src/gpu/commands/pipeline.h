@@ -50,7 +50,7 @@ struct CmdVertexFetch : Command<0x780C0200, 2> {
 struct CmdVertexFetchSystemValues : Command<0x784A0000, 2> {};
 
 struct CmdVertexFetchPacking : Command<0x78550003, 5> {
-    // Of each element, a bit for each component that the shader reads.
+    // For each element, a bit for each component that the shader reads.
     static constexpr std::array Components = Consecutive<MostVertexElements>({1, 0, 4});
 
     constexpr CmdVertexFetchPacking() { dwords[1] = dwords[2] = dwords[3] = dwords[4] = 0xFFFFFFFF; }
@@ -116,7 +116,7 @@ struct CmdGeometryShader : Command<0x78110008, 10> {
 struct CmdStreamOut : Command<0x781E0003, 5> {
     static constexpr Field CountsPrimitives{1, 25, 1}, RasterizedStream{1, 27, 2};
     static constexpr Field RasterizesNothing{1, 30, 1}, IsOn{1, 31, 1};
-    // Of each stream: how many pairs of registers it reads less 1, and from which pair on.
+    // For each stream: how many pairs of registers it reads, less 1, and from which pair on.
     static constexpr Field ReadLengths[] = {{2, 0, 5}, {2, 8, 5}, {2, 16, 5}, {2, 24, 5}};
     static constexpr Field ReadOffsets[] = {{2, 5, 1}, {2, 13, 1}, {2, 21, 1}, {2, 29, 1}};
     static constexpr Field Strides[] = {{3, 0, 12}, {3, 16, 12}, {4, 0, 12}, {4, 16, 12}};  // of each buffer

@@ -64,7 +64,7 @@ ThreadGroups WinogradGroups(const ConvolutionShape& shape, u32 tileHeight) {
 
 bool IsWinogradWorthwhile(u64 inputChannels, u64 outputChannels, u64 height, u64 width) {
     constexpr u64 LargestRatio = 4, ManyChannels = 64, SmallestImage = 14;
-    // Of the transformed filter: 8 values for each input, 3 for each output.
+    // The sides of the transformed filter: 8 values for each input channel, 3 for each output channel.
     constexpr u64 LargestSide = 16384;
     if (inputChannels > LargestSide / 8 || outputChannels > LargestSide / 3 / 8 * 8) return false;
     const auto [fewer, more] = std::minmax(inputChannels, outputChannels);

@@ -47,7 +47,7 @@ ConvolutionCreateDesc ImportConvolutionDesc(const CreationRequest& request);
 
 HRESULT ValidateConvolutionDesc(const ConvolutionCreateDesc& convolution, const MlHardware& hardware);
 HRESULT ValidateConvolutionMetaCommand(const ConvolutionQueryDesc& convolution, const MlHardware& hardware);
-// Of a description that is valid otherwise: E_INVALIDARG when its sizes contradict each other, and
+// Takes a description that is valid otherwise. Returns E_INVALIDARG when its sizes contradict each other, and
 // DXGI_ERROR_UNSUPPORTED for what no kernel computes. The output's height and width are free: windows that
 // reach beyond the padding find zeros there too.
 template <class Tensor>
@@ -60,7 +60,7 @@ bool IsConvPaddingZero(const ConvolutionAttributes& attributes);
 bool HasNoOutputPadding(const ConvolutionAttributes& attributes);
 // Whether the tensor lies in memory as the GEMM-like kernels read it.
 bool IsConvTensorGemmCompatible(const TensorShape& tensor);
-// And its elements do not overlap: a kernel finds them without being told a pitch.
+// Whether it lies so and its elements do not overlap: a kernel finds them without being told a pitch.
 bool IsConvTensorPacked(const TensorShape& tensor);
 // The convolution as the product of its filters, one in each row, and its input, one window in each column.
 // Without an NCHW filter the operands stay empty.

@@ -54,7 +54,7 @@ struct MaskConstants {
     ThreadGroups Groups() const;
 };
 static_assert(sizeof(MaskConstants) == 6 * sizeof(u32));
-// Of a small image, the copy costs less than the tests.
+// For a small image, the padded copy costs less than the tests of the flags.
 bool IsMaskWorthwhile(const ConvolutionShape& shape);
 constexpr const char* MaskTypeName(TensorDataType type) {
     return type == TensorDataType::Float32 ? "uint" : "ushort";

@@ -9,12 +9,12 @@ namespace BRIVO {
 using ConvDimensions = std::array<u32, OperatorDimensions>;  // by Axis
 using ConvAxes = std::array<u32, 2>;                         // by Spatial
 
-// Of a filter, the batch is the output channel.
+// A filter has its output channels in the place of the batch.
 struct ConvTensor {
     ConvDimensions size;
     ConvDimensions stride;
 
-    // Of anything that has `Size` and `Stride`.
+    // Takes anything that has `Size` and `Stride`.
     template <class Tensor>
     static ConvTensor Of(const Tensor& tensor) {
         ConvTensor narrow;
@@ -26,7 +26,7 @@ struct ConvTensor {
     }
 };
 
-// Of an attribute that has a value for each spatial axis, y first.
+// Takes an attribute that has a value for each spatial axis, y first.
 template <class Values>
 ConvAxes ConvAxesOf(const Values& values) {
     return {static_cast<u32>(values[Spatial::Y]), static_cast<u32>(values[Spatial::X])};
@@ -63,7 +63,7 @@ constexpr std::size_t DimensionOfSpatialAxis(std::size_t axis) {
 
 // From the first pixel of the first window to the last pixel of the last one.
 u64 WindowReach(const ConvolutionShape& shape, std::size_t axis);
-// The same with the holes behind the last pixel of a dilated window.
+// The reach with the holes behind the last pixel of a dilated window.
 u64 WindowRoom(const ConvolutionShape& shape, std::size_t axis);
 
 // Whether the windows can do without a padded copy, when a plane has room for so many rows and columns. Their
@@ -75,7 +75,7 @@ bool DoWindowsFitInput(const ConvolutionShape& shape, const ConvAxes& planeRoom)
 u64 PaddedSide(const ConvolutionShape& shape, std::size_t axis);
 // The largest u64 when there are more.
 u64 PaddedInputElements(const ConvolutionShape& shape);
-// It keeps the input's sizes; only the strides tell of the padding.
+// The padded copy keeps the input's sizes; only the strides tell of the padding.
 ConvTensor PaddedInputOf(const ConvolutionShape& shape, bool isChannelsLast);
 
 }  // namespace BRIVO

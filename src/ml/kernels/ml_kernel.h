@@ -24,12 +24,12 @@ class MlKernel {
         // A block of constants holds the arguments, then the payload that the compiler has made.
         u32 argumentBytes = 0;
         std::span<const u8> payload;
-        // Of the surfaces, and of the first constant behind them.
+        // Where in the block the surfaces go, and the first constant behind them.
         u32 argumentCount = 0;
         std::array<u16, MostSurfaces + 1> argumentOffsets{};
     };
 
-    // One that the operator does not need.
+    // A kernel that the operator does not need, or builds later.
     MlKernel() = default;
 
     // `key` stands for all that the options depend on: `makeOptions` returns their text, and is called only
@@ -39,7 +39,7 @@ class MlKernel {
     MlKernel(Device& device, const KernelCode& code, std::span<const u8> key, MakeOptions&& makeOptions) {
         Build(device, code, key, makeOptions);
     }
-    // The same for one that is not built yet.
+    // Builds a kernel that is not built yet, as the constructor does.
     template <std::invocable MakeOptions>
     void Build(Device& device, const KernelCode& code, std::span<const u8> key, MakeOptions&& makeOptions) {
         if (!PrepareMlKernelDispatch(device, code, key)) CompileMlKernel(device, code, key, makeOptions());
@@ -81,7 +81,7 @@ class MlKernel {
     GpuPool::Owned scratch_{nullptr, {}};
 };
 
-// All of them, in this order, whichever fail. Null stands for none.
+// Releases all kernels in this order, whichever fail. Null stands for no kernel.
 HRESULT ReleaseMlKernels(std::initializer_list<MlKernel*> kernels);
 
 }  // namespace BRIVO

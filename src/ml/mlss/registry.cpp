@@ -11,7 +11,7 @@ namespace BRIVO::MLSS {
 
 namespace {
 
-// Of what a helper writes: offsets and sizes are 32-bit words.
+// The most that a helper may write: offsets and sizes are 32-bit words.
 constexpr u64 MostHelperBytes = std::numeric_limits<u32>::max();
 
 bool IsPaddedInputTooLarge(const MlssConvolutionDesc& convolution) {

@@ -47,7 +47,7 @@ class Steps {
     Float At(i32 x, i32 y) const {
         return quads_.at({x >> 1, y >> 1})[static_cast<u32>((x & 1) + 2 * (y & 1))];
     }
-    // Of the 2 x 2 pixels from this one on.
+    // The largest step from any of the 2 x 2 pixels that begin with this one.
     Float MostFrom(i32 x, i32 y) const {
         return Max(Max(At(x, y), At(x + 1, y)), Max(At(x, y + 1), At(x + 1, y + 1)));
     }
