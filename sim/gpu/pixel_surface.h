@@ -47,7 +47,7 @@ class PixelSurface {
     u32 FormatCode() const { return description_.format; }
     u32 Samples() const { return description_.samples; }
     PixelSurface Compressed(bool isCompressed) const;
-    // Of the mip, in elements.
+    // The size of the mip, in elements.
     u64 Width() const { return width_; }
     u32 Height() const { return height_; }
 

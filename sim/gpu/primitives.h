@@ -9,7 +9,7 @@ namespace sim {
 
 bool IsRectangleList(const Draw& draw);
 
-// Of all instances.
+// The primitives of all instances together.
 u64 PrimitivesOf(const Draw& draw);
 
 struct OutputStream {

@@ -15,13 +15,13 @@ class SurfaceView {
     // Bytes that no surface state describes.
     SurfaceView(GpuMemory& memory, u64 address, u64 size) : memory_(memory), address_(address), size_(size) {}
 
-    // Of a buffer; the offsets are in bytes.
+    // For a buffer. Offsets are in bytes.
     u64 Address() const { return address_; }
     u64 Size() const;
     u32 LoadDword(u64 offset) const;
     void StoreDword(u64 offset, u32 value) const;
 
-    // Of the first mip and slice that the view of a texture shows. A view of nothing has no format.
+    // For a texture: the first mip and slice that the view shows. A view of nothing has no format.
     const ElementFormat* Format() const;
     u32 TexelsWide() const { return width_; }
     u32 TexelsHigh() const { return height_; }

@@ -9,7 +9,7 @@
 
 namespace sim {
 
-// Of qrdml64.dll. Its queries are 8 bytes; their begin writes 1 there and their end 2.
+// For qrdml64.dll, the metrics module. Its queries are 8 bytes: their begin writes 1 there and their end 2.
 struct CounterControl {
     u64 versionAndClass = 0;  // of the last context
     int contexts = 0;
@@ -20,7 +20,7 @@ struct CounterControl {
     siblings::PerformanceCommand last{};
 };
 
-// Of qrdmd64.dll: what the driver offered last.
+// For qrdmd64.dll, the metrics-discovery module: what the driver offered last.
 struct DiscoveryControl {
     const siblings::PerformanceInterfaceBlock* interface = nullptr;
 };

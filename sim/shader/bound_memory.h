@@ -21,7 +21,7 @@ class BoundMemory {
     struct Address {
         u32 x, y;
     };
-    // Of buffers, only the components in `mask`.
+    // In buffers, these touch only the components in `mask`; in textures, always the whole texel.
     Vector Load(u32 memory, Address address, u32 mask);
     void Store(u32 memory, Address address, u32 mask, const Vector& value);
     u32 ElementCount(u32 memory);

@@ -21,7 +21,7 @@ std::string Text(const Pieces&... pieces) {
     return text.str();
 }
 
-// Of the pixels for which `expected(x, y)` knows a color.
+// Looks only at the pixels for which `expected(x, y)` knows a color.
 template <class Expected>
 Finding CheckPixels(const char* step, const char* what, const Picture& picture, const Expected& expected) {
     u32 all = 0, right = 0;
@@ -82,7 +82,7 @@ Finding CheckConvolution(const std::vector<f32>& edges, const Picture& uploaded)
             edges == PlainEdges(uploaded)};
 }
 
-// Of the pixels that the passes may mix into this one.
+// The colors of the pixels that the passes may mix into this one.
 std::set<u32> ColorsAround(const Picture& picture, u32 x, u32 y) {
     constexpr u32 Reach = 2;  // a pixel for each pass
     std::set<u32> colors;

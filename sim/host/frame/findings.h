@@ -14,7 +14,7 @@ struct Finding {
     bool isRight;
 };
 
-// Of a frame that was played to its end on that GPU, one for each step of the application.
+// One finding for each step of the application. The frame must have been played to its end on that GPU.
 std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu);
 // Each pass has done its work at the edges of the image, and nothing else has changed.
 std::vector<Finding> CheckPasses(const Outcome& outcome);

@@ -81,7 +81,7 @@ class Surface {
     u32 MipTailStart() const;
 
     Place PlaceOf(u32 slice, u32 mip, u32 depthSlice, bool chroma) const;
-    // Of one tile of 64 KiB.
+    // Where a tile of 64 KiB begins. `x`, `y` and `z` count the tiles of the mip.
     u64 TileOffset(u32 slice, u32 mip, u32 x, u32 y, u32 z) const;
 
   private:
