@@ -57,8 +57,8 @@ Subject UploadTextures() {
             .prepare = [=](std::size_t) { host->Start(); }};
 }
 
-// Of one piece: six flushes, the state and the draw; dynamic state, a binding table of two surface states,
-// and vertices.
+// What a copy in one piece writes: six flushes, the state and the draw; dynamic state, a binding table of two
+// surface states, and vertices.
 constexpr std::size_t BytesOfCopy = 6 * 24 + 720 + 160 + 64 + 4 + 256 + 8 + 128 + 96;
 
 BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, bench::CopyBehindSlot<BytesOfCopy>,

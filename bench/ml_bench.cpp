@@ -51,7 +51,8 @@ constexpr u64 Handles[] = {0x100, 0x140, 0x180, 0x1C0, 0, 0, 0, 0, 0, 0x200, 0, 
 
 // --- Recording ---
 
-// Of an operator's smallest block of constants: a kernel's arguments, then the identifiers of its work-items.
+// The size of each operator's smallest block of constants: a kernel's arguments, then the identifiers of its
+// work-items.
 constexpr u32 GemmConstantBytes = 544, LstmConstantBytes = 192;
 
 template <u32 ConstantBytes, class Description>

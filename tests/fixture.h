@@ -44,9 +44,9 @@ class ApplicationTest : public SimulatorTest {
     // of this run alone.
     const Gpu& Run(const CommandList& list);
     const Gpu& Run(std::initializer_list<const CommandList*> lists);
-    // Of the last run.
+    // The commands of the last run that have this name.
     std::vector<KeptCommand> CommandsNamed(std::string_view name) const;
-    // The flags of its flushes, behind those with which every list begins.
+    // The flags of the last run's flushes, behind those with which every list begins.
     std::vector<u32> Flushes() const;
 
     // What the driver reported for the device since the last call.

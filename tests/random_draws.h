@@ -55,10 +55,10 @@ class RandomDraws {
     bool DrawsPlainly() const;
     // Tells the model of such a draw that the test records itself.
     void ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 startInstance);
-    // Of all draws that were asked for since the last check.
+    // The sums over all draws that were asked for since the last check.
     u64 VertexCount() const;
     u64 PrimitiveCount() const;
-    // Of all that it has ever made. Each has one group.
+    // All dispatches that the caller has ever made. Each has one group.
     u64 DispatchCount() const { return dispatches_; }
     // For several callers on one GPU.
     bool HasAskedFor(const Draw& draw) const;

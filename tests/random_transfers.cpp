@@ -300,7 +300,7 @@ void RandomTransfers::CopySomeToTwin(const CommandList& list) {
 
 // --- Clears ---
 
-// Of a plain format whose channels have the same size.
+// For a plain format whose channels have the same size.
 UavClear RandomTransfers::RandomClear(Format format, u32 width, u32 height) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     const u32 channelSize = row.BytesPerElement() / row.components;

@@ -36,7 +36,7 @@ class RandomTransfers {
     ddi::Format ChooseCast(const ModelResource& texture, ddi::Format own);
     // Now and then for several queues at once, where that is allowed.
     ddi::ResourceDescription WithRandomAccess(ddi::ResourceDescription shape);
-    // Of those that are in use. Null when none is found.
+    // One of the textures that are in use. Null when none suits.
     ModelResource* TextureThat(const std::function<bool(ModelResource&)>& suits);
     ModelResource& AnyTexture() {
         return *TextureThat([](ModelResource&) { return true; });

@@ -28,9 +28,9 @@ class RandomQueries {
         u64 offset;
         u64 value;
     };
-    // Of those that have been resolved, for a predicate.
+    // One of the results that have been resolved, for a predicate.
     std::optional<Result> SomeResult();
-    // When the GPU is done. All queries start anew.
+    // Compares the results when the GPU is done. All queries start anew.
     void Check();
 
   private:

@@ -17,7 +17,7 @@ class PluginConvolutionTest : public ConvolutionFixture {
         if (layer.filter == None) layer.filter = Static;
         return layer;
     }
-    // Of the padded ones here, only the driver's own kernels need a temporary resource.
+    // All layers here are padded. Only the driver's own kernels need a temporary resource for that.
     bool RunsOnPlugin(const Layer& layer) {
         return ExpectRightConvolution(DescribeLayer(layer)).temporaryBytes == 0;
     }

@@ -87,7 +87,7 @@ class LayoutQueryTest : public sim::ApplicationTest {
         EXPECT_LT(offers, Rounds);
     }
 
-    // Of the last query.
+    // What the last query wrote for a tensor.
     Words Block(std::size_t record, std::size_t tensor) const {
         const auto first = output_.begin() + record * recordWords_ + 2 + tensor * BlockWords;
         return {first, first + BlockWords};

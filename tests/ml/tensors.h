@@ -51,7 +51,7 @@ std::vector<u8> BytesOf(const Description& description) {
 
 void ForEachIndex(const TensorShape& tensor, const std::function<void(const Index&)>& visit);
 
-// Of random values.
+// The limits of random values.
 struct Range {
     double least = -1, most = 1;
 };

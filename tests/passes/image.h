@@ -14,7 +14,7 @@ namespace passes_test {
 
 using Color = std::array<double, 4>;  // as a shader reads it: linear
 
-// Of 8-bit, 8-bit sRGB, 10-bit or half-float pixels.
+// An image with 8-bit, 8-bit sRGB, 10-bit or half-float pixels.
 struct Image {
     Image(ddi::Format format, u32 width, u32 height, const std::function<Color(u32 x, u32 y)>& paint);
 
@@ -37,9 +37,9 @@ ddi::Format WithoutSrgb(ddi::Format format);
 u32 ToHalf(double value);
 double FromHalf(u32 bits);
 
-// Of how many pixels a channel differs by more than one step of the format.
+// How many pixels differ: in a color channel by more than one step of the format, or in alpha at all.
 u32 CountDifferences(const Image& a, const Image& b);
-// No channel does, unless by less than this share of its value on top.
+// Whether no pixel differs so. Color channels may be off by this share of their value besides.
 testing::AssertionResult IsNear(const Image& image, const Image& expected, double share = 0);
 
 // --- Pictures ---

@@ -52,7 +52,7 @@ class InjectedStagesTest : public InjectionTest {
   protected:
     using Codes = std::array<u64, 5>;
 
-    // Of each stage of a draw; 0 for those that are off.
+    // The code that each stage of a draw runs; 0 for stages that are off.
     Codes CodesDrawnBy(const sim::Scene& scene, const sim::PipelineState& pipeline) {
         constexpr u32 OnePointPatches = 33;
         const sim::CommandList list = NewList();

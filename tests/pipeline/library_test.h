@@ -5,7 +5,7 @@
 
 namespace state_test {
 
-// Of all that makes or releases programs, and of all else.
+// How often the compiler module was called, for whatever reason.
 inline unsigned CompilerCalls() {
     unsigned all = 0;
     for (const auto& calls : sim::Compiler().calls) all += calls;

@@ -104,7 +104,7 @@ TEST_F(ExtensionRequestTest, TheNextQueueOfTheThreadIsMarked) {
     const sim::CommandList list(*device, pool);
     list.WriteImmediate(0, 0);  // leaves the memory alone, but the list has something to run
     list.Close();
-    // Of the batch that sets a new queue's state, and of one with the list.
+    // The flags of the batch that sets a new queue's state, and of one with the list.
     const auto flagsOfBatches = [&] {
         runtime.ClearLog();
         const sim::CommandQueue queue(*device);

@@ -25,7 +25,7 @@ class Queries : public sim::ApplicationTest {
         const u64 address = BRIVO::ObjectFromHandle<BRIVO::QueryHeap>(heap.Handle()).Use({}, 0, 0, ignored);
         runtime.kernel.Write(address, values.data(), values.size() * sizeof(u64));
     }
-    // Of the last run.
+    // The flags of each flush in the last run.
     std::vector<u32> FlagsOfFlushes() const {
         std::vector<u32> flags;
         for (const auto& flush : CommandsNamed("CmdPipeFlush"))
