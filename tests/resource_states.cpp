@@ -94,12 +94,20 @@ void ResourceStates::Activate(const CommandList& list, const ModelResource& reso
     const ModelResource*& active = active_[resource.Description().placementBuffer];
     for (u32 i = 0; active != nullptr && i < active->subresources.size(); ++i) EndLeaving(list, *active, i);
     const ModelResource* const named = Chance() ? active : Chance() ? &resource : nullptr;
-    const ddi::ResourceBarrier barrier{.type = ddi::BarrierType::Ranged,
-                                       .flags = WasAliasing,
-                                       .resource = named != nullptr ? named->Handle() : nullptr,
-                                       .subresource = AllSubresources,
-                                       .rangeEnd = ~u64{0}};
-    list.Call(slot::ResourceBarrier, 1, &barrier);
+    const auto send = [&](u32 half) {
+        const ddi::ResourceBarrier barrier{.type = ddi::BarrierType::Ranged,
+                                           .flags = WasAliasing | half,
+                                           .resource = named != nullptr ? named->Handle() : nullptr,
+                                           .subresource = AllSubresources,
+                                           .rangeEnd = ~u64{0}};
+        list.Call(slot::ResourceBarrier, 1, &barrier);
+    };
+    if (Chance()) {
+        send(0);
+    } else {
+        send(ddi::BarrierFlags::BeginOnly);
+        send(ddi::BarrierFlags::EndOnly);
+    }
     active = &resource;
 }
 

@@ -73,6 +73,8 @@ class BarrierFlushTracker {
         if ((request.needs & Request::StreamerReads) == 0) settled_ = transition;
     }
 
+    bool isDepthWritten = false;  // by resolves of the batch: FlushDepth has to follow its last barrier
+
   private:
     using Request = BarrierFlushRequest;
     struct Transition {

@@ -63,14 +63,9 @@ bool NeedsCompressionResolve(const Device& device, u32 before, u32 after) {
             before == ResourceState::ResolveDestination || before == ResourceState::RenderTarget);
 }
 
-// What operations on a depth buffer write stays in the depth cache, and shaders may read it next.
-void FlushDepth(CommandList& list) {
-    EmitFlushWithFenceWrite(list.device, list.streams[BufferKind::BuiltIn]);
-}
-
 }  // namespace
 
-void ResolveForTransition(CommandList& list, const Resource& resource, u32 subresource, u32 before,
+bool ResolveForTransition(CommandList& list, const Resource& resource, u32 subresource, u32 before,
                           u32 after) {
     const bool isFirstPlane =
         subresource == ddi::AllSubresources || subresource < SubresourcesOfPlane(resource.Layout());
@@ -93,20 +88,26 @@ void ResolveForTransition(CommandList& list, const Resource& resource, u32 subre
         ExecuteDepthHizOp(list, resource, subresource,
                           isFirstPlane ? DepthHizOp::ResolveDepth : DepthHizOp::None);
     if (request.enterDepthGroup) ExecuteDepthHizOp(list, resource, subresource, DepthHizOp::ResolveHierarchy);
-    if (request.leaveDepthGroup || request.enterDepthGroup) FlushDepth(list);
+    return request.leaveDepthGroup || request.enterDepthGroup;
+}
+
+bool ResolveBehindRange(CommandList& list, const Resource& first) {
+    if (!first.HasAuxiliary(AuxMask::HierarchicalDepth)) return false;
+    ExecuteDepthHizOp(list, first, 0, DepthHizOp::ResolveHierarchy);
+    return true;
+}
+
+void FlushDepth(CommandList& list) {
+    EmitFlushWithFenceWrite(list.device, list.GetCurrentCommandBuffer());
 }
 
 void ResolveBehindCopy(CommandList& list, const Resource& destination, u32 subresource) {
-    if (list.engines == ddi::CommandListEngines::Copy &&
-        destination.HasAuxiliary(AuxMask::HierarchicalDepth | AuxMask::Lossless))
-        ResolveForTransition(list, destination, subresource, ResourceState::CopyDestination,
-                             ResourceState::Common);
-}
-
-void ResolveBehindRange(CommandList& list, const Resource& first) {
-    if (!first.HasAuxiliary(AuxMask::HierarchicalDepth)) return;
-    ExecuteDepthHizOp(list, first, 0, DepthHizOp::ResolveHierarchy);
-    FlushDepth(list);
+    if (list.engines != ddi::CommandListEngines::Copy ||
+        !destination.HasAuxiliary(AuxMask::HierarchicalDepth | AuxMask::Lossless))
+        return;
+    if (ResolveForTransition(list, destination, subresource, ResourceState::CopyDestination,
+                             ResourceState::Common))
+        FlushDepth(list);
 }
 
 }  // namespace BRIVO

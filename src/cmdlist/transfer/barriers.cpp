@@ -22,7 +22,8 @@ void ApplyTransition(CommandList& list, BarrierFlushTracker& tracker, const Barr
     tracker.EmitTransitionFlushes(barrier.stateBefore, barrier.stateAfter, resource.IsCpuVisible());
     if (resource.HasAuxiliary(AuxMask::HierarchicalDepth | AuxMask::FastClear | AuxMask::Lossless))
         [[unlikely]]
-        ResolveForTransition(list, resource, barrier.subresource, barrier.stateBefore, barrier.stateAfter);
+        tracker.isDepthWritten |= ResolveForTransition(list, resource, barrier.subresource,
+                                                       barrier.stateBefore, barrier.stateAfter);
     if (barrier.stateAfter == ddi::ResourceState::Common) [[unlikely]]
         QueuePasses(list, resource);
 }
@@ -33,7 +34,7 @@ void ApplyRanged(CommandList& list, BarrierFlushTracker& tracker, const ddi::Res
     tracker.EmitBarrierFlushes(
         {(begins ? Request::FlushEverything : 0u) | (ends ? Request::InvalidateReads : 0u)});
     if (!begins && barrier.resource != nullptr)
-        ResolveBehindRange(list, ObjectFromHandle<Resource>(barrier.resource));
+        tracker.isDepthWritten |= ResolveBehindRange(list, ObjectFromHandle<Resource>(barrier.resource));
 }
 
 void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,
@@ -65,6 +66,8 @@ void ApplyBatch(CommandList& list, u32 count, const Barrier* barriers) {
     BarrierFlushTracker tracker(list);
     for (const Barrier& barrier : std::span(Require(barriers), count))
         ApplyResourceBarrier(list, tracker, barrier);
+    if (tracker.isDepthWritten) [[unlikely]]
+        FlushDepth(list);
 }
 
 }  // namespace

@@ -222,6 +222,23 @@ TEST_F(FastClears, OfDepthAreResolvedWhenItLeavesItsHierarchy) {
     }
 }
 
+TEST_F(FastClears, OfManyDepthSlicesAreResolvedWithoutMoreFlushes) {
+    const auto flushesFor = [&](std::vector<u32> subresources) {
+        const Texture depth = Depth();
+        ClearDepth({depth});
+        std::vector<ddi::ResourceBarrier> barriers;
+        for (const u32 subresource : subresources)
+            barriers.push_back({ddi::BarrierType::Transition, 0, depth.Handle(), subresource,
+                                State::DepthWrite, State::Common});
+        Do([&](auto& list) {
+            list.Call(slot::ResourceBarrier, static_cast<u32>(barriers.size()), barriers.data());
+        });
+        EXPECT_THAT(Pixels(depth, 1), Each(FarBits));
+        return Flushes();
+    };
+    EXPECT_EQ(flushesFor({0, 1, 2, 3}), flushesFor({ddi::AllSubresources}));
+}
+
 TEST_F(FastClears, OfDepthEndWithARangedBarrier) {
     for (const u32 flags : {0u, u32{ddi::BarrierFlags::EndOnly}}) {
         const Texture depth = Depth();
