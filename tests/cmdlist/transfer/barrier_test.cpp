@@ -1,6 +1,8 @@
-#include "sim/resource.h"
 #include "sim/slots.h"
+#include "tests/compute.h"
 #include "tests/fixture.h"
+#include "tests/target_views.h"
+#include "tokens/shader.h"
 
 namespace {
 
@@ -102,6 +104,39 @@ TEST_F(Barriers, EndAtATransitionWithoutAResource) {
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG));
     list.Call(slot::ResourceBarrier, 2, batch);
     EXPECT_THAT(FlushesOf(list), ElementsAre(Data, Data));
+}
+
+void CopyDword() {
+    using namespace tokens;
+    constexpr StructuredBuffer<Uint> From{0};
+    constexpr RWStructuredBuffer<Uint> To{0};
+    NumThreads(1, 1, 1);
+    To.Store(Uint(0), From.Load(Uint(0)));
+}
+
+// Nothing else flushes between dispatches.
+TEST_F(Barriers, LetEachDispatchReadWhatTheLastOneWrote) {
+    using ddi::RootParameter;
+    constexpr RootParameter Buffers[] = {{.type = RootParameter::ShaderResourceView},
+                                         {.type = RootParameter::UnorderedAccessView}};
+    const sim::RootSignature signature(app->device, {std::size(Buffers), Buffers});
+    const sim::ComputePipeline copy(app->device, signature, tokens::CodeOf<CopyDword>());
+    std::deque<sim::Resource> buffers;
+    for (u32 i = 0; i < 4; ++i)
+        buffers.emplace_back(app->device, sim::DescribeBuffer(256, ddi::ResourceFlags::UnorderedAccess));
+    sim::WriteDwords(app->device, buffers[0], {7});
+
+    const sim::CommandList list = NewList();
+    list.Call(slot::SetComputeRootSignature, signature.Handle());
+    list.Call(slot::SetPipelineState, copy.state.Handle());
+    for (u32 i = 0; i + 1 < buffers.size(); ++i) {
+        if (i != 0) Transition(list, buffers[i], State::UnorderedAccess, State::NonPixelShaderResource);
+        list.Call(slot::SetComputeRootShaderResourceView, 0u, buffers[i].GpuAddress());
+        list.Call(slot::SetComputeRootUnorderedAccessView, 1u, buffers[i + 1].GpuAddress());
+        list.Call(slot::Dispatch, 1, 1, 1);
+    }
+    Run(list);
+    EXPECT_EQ(sim::ReadDwords(app->device, buffers.back())[0], 7u);
 }
 
 }  // namespace
