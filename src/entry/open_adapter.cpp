@@ -36,8 +36,8 @@ void LendDeviceCoreTable(Adapter& adapter) {
     };
     for (const Interface& interface : NewestFirst) {
         if (!adapter.switches.Supports(interface.supportBit)) continue;
-        FillDeviceCoreTable(ddi::DdiVersion::Of(interface.version, ddi::DdiVersion::LastBuild),
-                            adapter.video.ownDeviceCore.data());
+        // The first build has the shortest records.
+        FillDeviceCoreTable(ddi::DdiVersion::Of(interface.version), adapter.video.ownDeviceCore.data());
         adapter.video.services.deviceCoreTables[interface.service] = adapter.video.ownDeviceCore.data();
         return;
     }

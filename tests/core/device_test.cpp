@@ -283,7 +283,7 @@ TEST_F(DeviceTest, TheVideoModuleMayCallTheNewestInterfaceOfTheAdapter) {
         SCOPED_TRACE(support);
         sim::Runtime runtime;
         const sim::Adapter adapter(runtime, sim::FrontEnd().With(sim::BlockWord::InterfaceSupport, support));
-        const sim::Device device(adapter, Version(interface, 92));
+        const sim::Device device(adapter, Version(interface, 0));
         const siblings::DriverServices& services =
             *reinterpret_cast<const siblings::VideoDeviceContext*>(device.Handle()->reserved[0])
                  ->creation.services;
