@@ -134,7 +134,7 @@ void DropExcludedFeature(ddi::FrontEndAdapterBlock& block) {
 
 u32 HardwareSwitches::StageDataSize(u32 base) const {
     if (stageDataHalved) return base / 2;
-    return (stageDataReduced ? 0x54000 : base) * (stageDataPerSlice ? sliceCount : 1);
+    return (stageDataReduced ? std::min(base, 0x54000u) : base) * (stageDataPerSlice ? sliceCount : 1);
 }
 
 u32 HardwareSwitches::StageDataEntries() const {

@@ -159,6 +159,22 @@ TEST_F(MvnTest, SizesItsGroupsByThePlaneAndTheGpu) {
     }
 }
 
+TEST_F(MvnTest, ConstantsFitTheOnChipMemoryBesideTheLocalMemoryOfWideGroups) {
+    using enum sim::BlockWord;
+    const struct {
+        u32 platform, firstFeatures, secondFeatures, slices;
+    } gpus[] = {{1270, 0, 0, 1}, {1270, 1u << 31, 0, 4}, {1270, 1u << 23, 0, 4}, {18, 0, 2, 1}};
+    for (const auto& gpu : gpus) {
+        SCOPED_TRACE(&gpu - gpus);
+        Restart(WithWorkGroups(1024)
+                    .With(PlatformCode, gpu.platform)
+                    .With(FirstFeatures, gpu.firstFeatures)
+                    .With(SecondFeatures, gpu.secondFeatures)
+                    .With(SliceCount, gpu.slices));
+        ExpectRightNormalization(DescribeNormalization({{1, 1, 256, 256}}));
+    }
+}
+
 TEST_F(MvnTest, GivesItsKernelItsOptions) {
     MvnCreateDesc mvn = DescribeNormalization({.bias = {1, 3, 1, 1}, .type = Half});
     mvn.Attributes.Epsilon = 0.00001f;
