@@ -11,6 +11,7 @@
 #include "cmdlist/pending_passes.h"
 #include "cmdlist/pipeline_binding.h"
 #include "cmdlist/root_arguments.h"
+#include "cmdlist/submission_note.h"
 #include "gpu/arena.h"
 
 namespace BRIVO {
@@ -63,6 +64,7 @@ struct RecordingState {
     bool isPredicated = false;
     bool readsPixelCountCopy = false;  // in resolves of pipeline statistics; nothing sets it yet
     bool hasMetaCommands = false;
+    std::vector<SubmissionNote> submissionNotes;  // of meta-commands
     u64 performanceMarker = 0;  // goes with the queries of performance tools
 
     TimingRecord timing;

@@ -34,7 +34,7 @@ using RequiredSizes = std::array<u64, 13>;
 
 // One machine-learning operator with all its kernels. The constructor of a derived class takes
 // (const OperatorParameters&, Device&, const CreationRequest&) and throws when it refuses. Any number of
-// lists may record one object at once, so recording changes nothing in it.
+// lists may record one object at once, so recording changes nothing in it but atomics.
 class MetaCommand {
   public:
     virtual ~MetaCommand() = default;

@@ -37,6 +37,13 @@ LinkedLists LinkCommandListChains(std::span<const HandleRecord* const> lists) {
     return linked;
 }
 
+void KeepSubmissionNotes(std::span<const HandleRecord* const> lists) {
+    for (const HandleRecord* handle : lists) {
+        for (const SubmissionNote& note : ListFromHandle(handle).state.submissionNotes)
+            note.place->store(note.value, std::memory_order_relaxed);
+    }
+}
+
 }  // namespace
 
 CommandQueue::CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags)
@@ -114,6 +121,7 @@ void CommandQueue::ExecuteCommandList(std::span<const HandleRecord* const> lists
     EngineContext& context = engines_.Enter(batch.firstKind);
     WaitForMemory(context, residencyValue);
     context.SubmitBatch(batch.address, batch.length, privateData, markers_);
+    if (hasMetaCommands) KeepSubmissionNotes(lists);
 }
 
 // What the lists were recorded into may still be on its way into the GPU's memory.

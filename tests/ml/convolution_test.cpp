@@ -3,6 +3,7 @@
 #include "tests/ml/convolution_reference.h"
 #include "tests/ml/convolutions.h"
 #include "tests/ml/kernel_test.h"
+#include "tests/target_views.h"
 
 namespace ml_test {
 namespace {
@@ -255,6 +256,32 @@ TEST_F(ConvolutionTest, AStaticFilterIsPreparedAnewAfterEachInitialization) {
         EXPECT_EQ(InitializeAndExecute(operation).size(), 3u);
         EXPECT_EQ(Execute(operation).size(), 2u);
     }
+}
+
+TEST_F(ConvolutionTest, EveryListPreparesAStaticFilterUntilOneThatDoesIsSubmitted) {
+    const ConvolutionCreateDesc convolution = DescribeLayer({.filter = Static});
+    Operation operation = Create(sim::guid::Convolution, convolution);
+    const TensorData input = operation.Input("Input", convolution.InputDesc),
+                     filter = operation.Input("Filter", convolution.FilterDesc),
+                     bias = operation.Input("Bias", convolution.BiasDesc),
+                     output = operation.Output("Output", convolution.OutputDesc);
+    const auto record = [&](const sim::CommandList& list) {
+        views->BindTo(list);
+        operation.Execute(list);
+        sim::AwaitUnorderedAccess(list);
+        operation.Execute(list);
+    };
+    Initialize(operation);
+    const sim::CommandList dropped = NewList(), list = NewList();
+    record(dropped);
+    record(list);
+    EXPECT_EQ(Run(list).dispatches.size(), 5u);
+    ExpectElements(output, ConvolutionReference(convolution, input, filter, bias));
+    EXPECT_EQ(Execute(operation).size(), 2u);
+
+    Initialize(operation);
+    app->Execute({&list});  // prepares the filter for the initialization before
+    EXPECT_EQ(Execute(operation).size(), 3u);
 }
 
 TEST_F(ConvolutionTest, AManagedFilterThatWasNeverInitializedIsPreparedWhereItIsRead) {

@@ -1,5 +1,7 @@
 #include "ml/convolution/convolution_meta_command.h"
 
+#include "base/table.h"
+#include "cmdlist/command_list.h"
 #include "ml/copy_kernel.h"
 
 namespace BRIVO {
@@ -91,13 +93,20 @@ void ConvolutionMetaCommand::Initialize(CommandList& list, MetaCommandResources 
     if (filter.IsManaged()) RecordFilterPreparation(list, resources[AtInitialization::Filter], persistent);
     if (kernels_.setup.Exists()) RecordMetaCommandKernel(list, kernels_.setup, {persistent});
     // This may be another persistent resource than the one that a static filter was prepared into.
-    filterPrepared_.store(filter.IsManaged(), std::memory_order_relaxed);
+    const u32 initialization = ++initialization_;
+    if (filter.IsManaged()) filterPreparedFor_->store(initialization, std::memory_order_relaxed);
+}
+
+bool ConvolutionMetaCommand::IsFilterPrepared(const CommandList& list, u32 initialization) const {
+    return filterPreparedFor_->load(std::memory_order_relaxed) == initialization ||
+           base::Contains(list.state.submissionNotes, SubmissionNote{filterPreparedFor_, initialization});
 }
 
 void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {
     BeginMetaCommandRecording(list);
+    const u32 initialization = initialization_.load(std::memory_order_relaxed);
     const bool preparesFilter =
-        preparedFilter_ != AtExecution::Filter && !filterPrepared_.load(std::memory_order_relaxed);
+        preparedFilter_ != AtExecution::Filter && !IsFilterPrepared(list, initialization);
     if (preparesFilter)
         RecordFilterPreparation(list, resources[AtExecution::Filter], resources[preparedFilter_]);
     const bool transformsInput = kernels_.inputTransform.Exists();
@@ -112,7 +121,8 @@ void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources res
     RecordMlKernelDispatch(
         list, main.kernel,
         {{surfaces.data(), count}, main.constants, main.groups, preparesFilter || transformsInput});
-    if (preparesFilter && record_.HasConstantFilter()) filterPrepared_.store(true, std::memory_order_relaxed);
+    if (preparesFilter && record_.HasConstantFilter())
+        list.state.submissionNotes.push_back({filterPreparedFor_, initialization});
 }
 
 HRESULT ConvolutionMetaCommand::ReleaseKernels() {

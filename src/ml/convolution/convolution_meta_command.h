@@ -21,6 +21,7 @@ class ConvolutionMetaCommand final : public MetaCommand {
     bool IsLegacy() const { return &Parameters() == &LegacyConvolutionParameters; }
     bool CopiesFilter() const { return record_.HasConstantFilter() && !kernels_.weightReorder.Exists(); }
     void BuildConvolutionBindings();
+    bool IsFilterPrepared(const CommandList& list, u32 initialization) const;
     void RecordFilterPreparation(CommandList& list, u32 filter, u32 destination) const;
 
     const ConvolutionRecord record_;
@@ -31,9 +32,10 @@ class ConvolutionMetaCommand final : public MetaCommand {
     u8 preparedFilter_;
     std::vector<u8> resourceOfSurface_;  // of the main kernel
 
-    // The one thing that recording changes. It is set when the preparation is recorded, not when it runs: the
-    // application has to submit that list first.
-    mutable std::atomic<bool> filterPrepared_ = false;
+    // The one thing that recording changes: how many initializations there were. Each wants a constant filter
+    // anew. Every list prepares it, until one that does has been submitted.
+    mutable std::atomic<u32> initialization_ = 1;
+    const std::shared_ptr<std::atomic<u32>> filterPreparedFor_ = std::make_shared<std::atomic<u32>>(0);
 };
 
 }  // namespace BRIVO
