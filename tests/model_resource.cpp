@@ -52,8 +52,7 @@ PixelSurface::Description DescribeLayout(const siblings::SkmResourceInfo& layout
             .columnAlignment = layout.horizontalAlignment,
             .rowAlignment = layout.verticalAlignment,
             .samples = std::max(layout.sampleCount, 1u),
-            .isDepthOrStencil =
-                (layout.flags0 & (siblings::SkmFlags0::Depth | siblings::SkmFlags0::SeparateStencil)) != 0};
+            .isDepthOrStencil = (layout.flags0 & siblings::SkmFlags0::DepthOrStencil) != 0};
 }
 
 // What the runtime tells applications to put into footprints.

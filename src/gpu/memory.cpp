@@ -10,6 +10,10 @@ namespace BRIVO {
 
 namespace {
 
+using siblings::SkmFlags0;
+using siblings::SkmFlags2;
+using siblings::SkmFlags3;
+
 constexpr u64 LowDynamicStateEnd = 16u << 20;
 
 // How a kind of memory is allocated.
@@ -47,14 +51,15 @@ const KindRow& RowOf(MemoryKind kind) {
     return Kinds[static_cast<std::size_t>(kind)];
 }
 
-// A plain buffer in the module's terms. The flags are the module's.
+// A plain buffer in the module's terms
 siblings::SkmLayoutDescription DescribeBuffer(MemoryKind kind, MemoryUsage usage, u64 size) {
     siblings::SkmLayoutDescription description{
         .resourceType = siblings::SkmResourceType::Buffer,
         .format = siblings::SkmFormatCode::Bits8,
-        .flags0 = 0x40000000,
-        .flags2 = kind == MemoryKind::GpuBuffer ? 0x1280004u : 0x280004u,
-        .flags3 = RowOf(kind).resident ? 0x80000u : 0x880000u,
+        .flags0 = SkmFlags0::OfDriver,
+        .flags2 = SkmFlags2::CpuCacheable | SkmFlags2::Linear | SkmFlags2::MainSurface |
+                  (kind == MemoryKind::GpuBuffer ? SkmFlags2::NotCpuVisible : 0),
+        .flags3 = SkmFlags3::UncompressedPolicy | (RowOf(kind).resident ? 0 : SkmFlags3::ResidentOnRequest),
         .usage = static_cast<u32>(usage),
         .width = size,
         .height = 1,
@@ -62,8 +67,9 @@ siblings::SkmLayoutDescription DescribeBuffer(MemoryKind kind, MemoryUsage usage
         .arraySize = 1,
     };
     if (RowOf(kind).usage != MemoryUsage::Unspecified) return description;
-    if (usage == MemoryUsage::PerformanceCounters) description.flags0 = 0x400000;
-    if (usage == MemoryUsage::Timestamps) description.flags0 = 0x400200;
+    if (usage == MemoryUsage::PerformanceCounters) description.flags0 = SkmFlags0::Measurements;
+    if (usage == MemoryUsage::Timestamps)
+        description.flags0 = SkmFlags0::Measurements | SkmFlags0::Timestamps;
     if (usage == MemoryUsage::ContextSave) description.baseAlignment = 0x40000;
     return description;
 }
@@ -115,14 +121,13 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsa
     siblings::SkmLayoutDescription description =
         DescribeBuffer(kind, row.usage != MemoryUsage::Unspecified ? row.usage : usage, size);
     if (RangeHeap* heap = row.range ? memory.SystemMemory(*row.range) : nullptr) {
-        constexpr u32 SystemMemoryFlag = 0x20;
         description.width = base::AlignUp(size, platform::PageSize);
         const bool secondPart = row.range == AddressRange::DynamicState && !row.lowPart;
         buffer.systemMemory = heap->Allocate(size, secondPart ? 1 : 0);
         if (buffer.systemMemory == nullptr) throw Exception(E_OUTOFMEMORY);
         description.systemMemory = reinterpret_cast<u64>(buffer.systemMemory);
         description.systemMemorySize = description.width;
-        description.flags2 |= SystemMemoryFlag;
+        description.flags2 |= SkmFlags2::SystemMemory;
     }
     buffer.layout = siblings::CreateLayout(memory.Layouts(), description).release();
     buffer.size = siblings::GetAllocationSize(*buffer.layout);

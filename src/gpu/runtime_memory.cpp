@@ -14,13 +14,12 @@ constexpr u32 IsPrimary = 1, IsStereo = 2, OverridesPriority = 4;
 
 template <class Description>
 Description Describe(const siblings::SkmResourceInfo& layout) {
-    constexpr u32 PrimaryFlag = 0x80;
     Description description{};
     description.systemMemory = reinterpret_cast<const void*>(siblings::GetSystemMemoryAddress(layout));
     description.privateData = &layout;
     description.privateDataSize = sizeof layout;
     description.presentSource = layout.presentSource;
-    if ((layout.flags0 & PrimaryFlag) != 0)
+    if ((layout.flags0 & siblings::SkmFlags0::Presentable) != 0)
         description.flags = layout.arraySize == 2 ? IsPrimary | IsStereo : IsPrimary;
     return description;
 }

@@ -11,23 +11,23 @@ namespace BRIVO {
 
 namespace {
 
+using siblings::SkmFlags0;
+using siblings::SkmFlags1;
 using siblings::SkmFlags2;
 using siblings::SkmLayoutDescription;
 using siblings::SkmResourceInfo;
 
 constexpr HRESULT NoAddress = MakeResult(0xC02625E4);
 
-// Flags of the third word whose meaning is the module's
-constexpr u32 WriteBack = 1u << 2;
-constexpr u32 OnSecondTry = 1u << 25;  // memory that was refused as it was first described
-constexpr u32 WhereAllocationLies = 1u << 18 | OnSecondTry;
-constexpr u32 SharedWithResource = WhereAllocationLies | WriteBack | SkmFlags2::NotCpuVisible;
+// Flags of the third word
+constexpr u32 WhereAllocationLies = 1u << 18 | SkmFlags2::RefusedOnce;
+constexpr u32 SharedWithResource = WhereAllocationLies | SkmFlags2::CpuCacheable | SkmFlags2::NotCpuVisible;
 
 SkmLayoutDescription DescribeBuffer(u64 size, u32 flags2) {
     return {.resourceType = siblings::SkmResourceType::Buffer,
             .format = siblings::SkmFormatCode::Bits8,
-            .flags0 = 0x40000,
-            .flags1 = 0x10,
+            .flags0 = SkmFlags0::AnyUse,
+            .flags1 = SkmFlags1::Heap,
             .flags2 = flags2 | SkmFlags2::Linear,
             .width = size,
             .height = 1,
@@ -39,7 +39,7 @@ SkmLayoutDescription DescribeBuffer(u64 size, u32 flags2) {
 
 u32 FlagsOf(const Device& device, const ddi::HeapDescription& description) {
     if ((description.flags & ddi::HeapDescription::Primary) != 0) return SkmFlags2::NotCpuVisible;
-    if (description.cpuPageProperty == ddi::HeapDescription::WriteBack) return WriteBack;
+    if (description.cpuPageProperty == ddi::HeapDescription::WriteBack) return SkmFlags2::CpuCacheable;
     const bool isHidden = description.cpuPageProperty == ddi::HeapDescription::NoCpuAccess &&
                           !device.switches.heapsAlwaysCpuVisible;
     return isHidden ? SkmFlags2::NotCpuVisible : 0;
@@ -51,10 +51,10 @@ void TakeFlags(u32& word, u32 from, u32 mask) {
 
 // Memory that is not resident cannot be locked. The kernel-mode driver moves some of it on request.
 bool CanBeBroughtBack(const SkmResourceInfo& layout) {
-    constexpr u32 Fixed0 = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Overlay;
     constexpr u32 Fixed1 = 1u << 12;
     constexpr u32 Fixed2 = WhereAllocationLies | 1u << 20 | SkmFlags2::NotCpuVisible | 1u << 30;
-    return (layout.flags0 & Fixed0) == 0 && (layout.flags1 & Fixed1) == 0 && (layout.flags2 & Fixed2) == 0;
+    return (layout.flags0 & SkmFlags0::OnScreen) == 0 && (layout.flags1 & Fixed1) == 0 &&
+           (layout.flags2 & Fixed2) == 0;
 }
 
 void BringToNode(const Device& device, const SkmResourceInfo& layout, u32 allocation) {
@@ -78,7 +78,7 @@ class SizedAsHeap {
     SizedAsHeap(SkmResourceInfo& record, SkmResourceInfo& heap)
         : record_(record), heap_(heap), mainSize_(record.mainSize), alignment_(record.alignment) {
         record.mainSize = heap.mainSize - record.firstAuxSize - record.secondAuxSize;
-        if ((record.flags1 & siblings::SkmFlags1::AuxInside) == 0) record.alignment = heap.alignment;
+        if ((record.flags1 & SkmFlags1::AuxInside) == 0) record.alignment = heap.alignment;
         record.heapWord = heap.heapWord;
     }
     ~SizedAsHeap() {
@@ -100,7 +100,7 @@ class SizedAsHeap {
 // allocation: it keeps its sizes where they fill the heap.
 bool KeepsSizes(const SkmResourceInfo& record, const SkmResourceInfo& heap) {
     constexpr u64 AllocationStep = 64 << 10;
-    return (record.flags1 & siblings::SkmFlags1::AuxInside) != 0 &&
+    return (record.flags1 & SkmFlags1::AuxInside) != 0 &&
            base::AlignUp(siblings::GetAllocationSize(record), AllocationStep) >= heap.mainSize;
 }
 
@@ -141,7 +141,7 @@ void Heap::MapOpenedAllocation(const Resource& opened) {
     const u32 flags2 = FlagsOf(device_, {});
     layout_ = siblings::CreateLayout(device_.memory.Layouts(), DescribeBuffer(opened.Size(), flags2));
     TakeFlags(layout_->flags2, resource.flags2, WhereAllocationLies);
-    TakeFlags(layout_->flags3, resource.flags3, siblings::SkmTiling::UncompressedPolicy);
+    TakeFlags(layout_->flags3, resource.flags3, siblings::SkmFlags3::UncompressedPolicy);
     MapForGpu(opened.Allocation(), nullptr);
     allocation_ = opened.Allocation();  // the runtime's own when opening fails
 }
@@ -159,8 +159,8 @@ void Heap::RequestAllocation(Resource* resource) {
     };
     HRESULT result = allocate();
     if (result == E_INVALIDARG) {
-        described.flags2 |= OnSecondTry;
-        layout_->flags2 |= OnSecondTry;
+        described.flags2 |= SkmFlags2::RefusedOnce;
+        layout_->flags2 |= SkmFlags2::RefusedOnce;
         result = allocate();
     }
     ThrowIfFailed(result);

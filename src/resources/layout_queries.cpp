@@ -62,10 +62,7 @@ u32 CodeOfBytes(u32 alignment) {
 
 // How many columns of samples stand side by side in the tiles of a depth or stencil surface.
 u32 SampleColumns(const SkmResourceInfo& layout) {
-    if (!Has(layout.flags0, SkmFlags0::Depth | SkmFlags0::SeparateStencil) ||
-        !Has(layout.flags3, In64KTiles)) {
-        return 1;
-    }
+    if (!Has(layout.flags0, SkmFlags0::DepthOrStencil) || !Has(layout.flags3, In64KTiles)) return 1;
     const u32 features = layout.context->features;
     const u32 bits = layout.bitsPerElement;
     const bool isLayoutB = Has(features, SkmFeatures::SampleLayoutB);

@@ -18,6 +18,7 @@ using ddi::TextureLayout;
 using siblings::SkmFlags0;
 using siblings::SkmFlags1;
 using siblings::SkmFlags2;
+using siblings::SkmFlags3;
 using siblings::SkmFormatCode;
 using siblings::SkmLayoutDescription;
 using siblings::SkmResourceType;
@@ -29,17 +30,6 @@ constexpr u32 Types[] = {SkmResourceType::Buffer,    SkmResourceType::Buffer,   
                          SkmResourceType::Texture2D, SkmResourceType::Texture3D, SkmResourceType::None};
 
 constexpr u32 VideoSurface = 0x3000F;
-
-// Flags that the module wants to see, by the number of their word
-constexpr u32 OfResource0 = 0x800000;
-constexpr u32 OfBuffer0 = 0x40000;
-constexpr u32 OfResource1 = 0x4;
-constexpr u32 OfResource2 = 0x200000;
-constexpr u32 WithMemory2 = 0x4;
-constexpr u32 OfResource3 = 0x800000;
-constexpr u32 InHeap3 = 0x400000;
-constexpr u32 NotKept3 = 0x1000000;
-constexpr u32 Writable3 = 0x801;
 
 // These never get lossless compression, whatever the GPU's code for them would allow.
 bool IsLosslessCompressionExcludedFormat(Format format) {
@@ -81,10 +71,10 @@ LayoutRequest RequestLinear(u32 type, u32 format, u64 width, u32 height) {
     LayoutRequest request;
     request.main = {.resourceType = type,
                     .format = format,
-                    .flags0 = OfResource0,
-                    .flags1 = OfResource1,
-                    .flags2 = OfResource2 | SkmFlags2::Linear,
-                    .flags3 = OfResource3,
+                    .flags0 = SkmFlags0::OfResource,
+                    .flags1 = SkmFlags1::OfResource,
+                    .flags2 = SkmFlags2::MainSurface | SkmFlags2::Linear,
+                    .flags3 = SkmFlags3::ResidentOnRequest,
                     .samplePattern = SkmSamplePattern::Standard,
                     .width = width,
                     .height = height,
@@ -207,26 +197,27 @@ void Builder::DescribeMain() {
     main.byte132 = 1;
     ChooseTiling();
 
-    main.flags0 |= OfResource0;
-    if (description_.dimension == ResourceDimension::Buffer) main.flags0 |= OfBuffer0;
+    main.flags0 |= SkmFlags0::OfResource;
+    if (description_.dimension == ResourceDimension::Buffer) main.flags0 |= SkmFlags0::AnyUse;
     if (IsDepthStencil()) main.flags0 |= SkmFlags0::Depth;
-    main.flags1 |= OfResource1;
+    main.flags1 |= SkmFlags1::OfResource;
     if (options_.isReserved) main.flags1 |= SkmFlags1::MappedByModule;
-    main.flags2 |= OfResource2;
-    if (!options_.isReserved) main.flags2 |= WithMemory2;
-    main.flags3 |= OfResource3;
+    main.flags2 |= SkmFlags2::MainSurface;
+    if (!options_.isReserved) main.flags2 |= SkmFlags2::CpuCacheable;
+    main.flags3 |= SkmFlags3::ResidentOnRequest;
     if (Has(ResourceFlags::CrossAdapter)) {
         main.usage = static_cast<u32>(MemoryUsage::UnorderedAccessResource);
-        main.flags3 |= Writable3;
-        if ((main.flags3 & SkmTiling::Tiles64KMode2) != 0) main.flags0 |= OfBuffer0;
+        constexpr u32 ForOtherAdapters = 0x801;
+        main.flags3 |= ForOtherAdapters;
+        if ((main.flags3 & SkmTiling::Tiles64KMode2) != 0) main.flags0 |= SkmFlags0::AnyUse;
     }
     if (options_.isPresentable) {
         main.flags0 |= SkmFlags0::Scanout | SkmFlags0::Presentable;
         main.presentRate = 60;
         main.presentRateDivisor = 1;
     }
-    if (!options_.isKept) main.flags3 |= NotKept3;
-    if (!options_.isKept || IsPlaced()) main.flags3 |= InHeap3;
+    if (!options_.isKept) main.flags3 |= SkmFlags3::SizeOnly;
+    if (!options_.isKept || IsPlaced()) main.flags3 |= SkmFlags3::Placed;
     if (!options_.isKept || options_.isReserved || options_.isPresentable || options_.isProtected ||
         options_.allowsAuxiliaries) {
         main.flags2 |= SkmFlags2::NotCpuVisible;
@@ -238,9 +229,9 @@ void Builder::DescribePlanes() {
     if (!IsStandardSwizzle() || format_.planes < 2) return;
     SkmLayoutDescription plane = LikeMain(request_.main.resourceType,
                                           format_.bits == 8 ? SkmFormatCode::Bits16 : SkmFormatCode::Bits32,
-                                          OfResource0, MemoryUsage::Unspecified);
-    plane.flags1 = OfResource1;
-    plane.flags2 = SkmFlags2::StandardSwizzle | WithMemory2;
+                                          SkmFlags0::OfResource, MemoryUsage::Unspecified);
+    plane.flags1 = SkmFlags1::OfResource;
+    plane.flags2 = SkmFlags2::StandardSwizzle | SkmFlags2::CpuCacheable;
     plane.width /= 2;
     plane.height /= 2;
     plane.legacyFormat = request_.main.legacyFormat;
@@ -374,9 +365,9 @@ void Builder::DescribeSingleSampledCompression() {
         Add(AuxSurface::ClearColor, AuxMask::ClearColor,
             {.resourceType = SkmResourceType::Buffer,
              .format = SkmFormatCode::Bits8,
-             .flags0 = OfResource0,
-             .flags1 = OfResource1,
-             .flags2 = SkmFlags2::NotCpuVisible | SkmFlags2::Linear | WithMemory2,
+             .flags0 = SkmFlags0::OfResource,
+             .flags1 = SkmFlags1::OfResource,
+             .flags2 = SkmFlags2::NotCpuVisible | SkmFlags2::Linear | SkmFlags2::CpuCacheable,
              .sampleCount = 1,
              .width = 32,
              .height = 1,
@@ -408,7 +399,7 @@ LayoutRequest RequestLinearImage(Format format, u32 width, u32 height) {
 
 LayoutRequest RequestLinearBytes(u64 width, u32 height) {
     LayoutRequest request = RequestLinear(SkmResourceType::Buffer, SkmFormatCode::Bits8, width, height);
-    request.main.flags0 |= OfBuffer0;
+    request.main.flags0 |= SkmFlags0::AnyUse;
     return request;
 }
 

@@ -260,11 +260,10 @@ void Resource::ClearMemoryRange(u64 offset, u64 size) const {
 }
 
 bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
-    constexpr u32 Displayed = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Overlay;
     using Type = siblings::SkmResourceType;
     const u32 type = Layout().resourceType;
-    const bool isForScreen =
-        (Layout().flags0 & Displayed) != 0 || type == Type::ScreenImage || type == Type::OtherScreenImage;
+    const bool isForScreen = (Layout().flags0 & siblings::SkmFlags0::OnScreen) != 0 ||
+                             type == Type::ScreenImage || type == Type::OtherScreenImage;
     if (!isForScreen) return false;
     screenMapping_.emplace(device_, request, &Layout(), Stencil().layout);
     return true;

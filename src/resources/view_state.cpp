@@ -23,8 +23,7 @@ SurfaceStateDescriptor EncodeViewSurfaceStateLayout(const SkmResourceInfo& layou
         state.Set(S::SampleCount, SampleCountCode(layout.sampleCount));
         if (layout.samplePattern == siblings::SkmSamplePattern::Standard)
             state.Set(S::SamplePalette, StandardPalette);
-        constexpr u32 DepthOrStencil = siblings::SkmFlags0::Depth | siblings::SkmFlags0::SeparateStencil;
-        state.Set(S::MultisampledStorage, (layout.flags0 & DepthOrStencil) != 0);
+        state.Set(S::MultisampledStorage, (layout.flags0 & siblings::SkmFlags0::DepthOrStencil) != 0);
     }
     state.Set(S::MipTailStart, layout.mipTailStart);
     state.Set(S::TiledResourceMode, GetTileWalkCode(layout));

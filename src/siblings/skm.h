@@ -16,35 +16,48 @@ struct SkmClient;
 struct SkmResourceInfo;
 struct SkmTranslationTable;
 
-// Bits of the four flag words of descriptions and records that have a meaning on both sides.
+// Bits of the four flag words of descriptions and records. The module knows more of them.
 struct SkmFlags0 {
     static constexpr u32 RowsIn32s = 1u << 0;
     static constexpr u32 Compression = 1u << 1;  // a compression surface, or one that carries it
     static constexpr u32 ClearState = 1u << 2;
     static constexpr u32 Depth = 1u << 6;
     static constexpr u32 Presentable = 1u << 7;
+    static constexpr u32 Timestamps = 1u << 9;  // beside Measurements
     static constexpr u32 HierarchicalDepth = 1u << 10;
     static constexpr u32 ClearColorInside = 1u << 12;
+    static constexpr u32 AnyUse = 1u << 18;  // heaps, buffers, and tiles of 64 KiB that other adapters read
     static constexpr u32 Overlay = 1u << 19;
     static constexpr u32 Scanout = 1u << 20;  // the display reads it
     static constexpr u32 StandardTileShape = 1u << 21;
+    static constexpr u32 Measurements = 1u << 22;  // by the GPU: counters and timestamps
+    static constexpr u32 OfResource = 1u << 23;    // and no auxiliary surface with a flag of its own
     static constexpr u32 SeparateStencil = 1u << 29;
+    static constexpr u32 OfDriver = 1u << 30;  // its own buffers, but for Measurements
+
+    static constexpr u32 DepthOrStencil = Depth | SeparateStencil;
+    static constexpr u32 OnScreen = Presentable | Overlay;  // the module maps these itself
 };
 
 struct SkmFlags1 {
+    static constexpr u32 OfResource = 1u << 2;      // where the first word has it too
     static constexpr u32 MappedByModule = 1u << 3;  // a reserved resource
-    static constexpr u32 AuxInside = 1u << 5;       // auxiliary surfaces live in the record's own allocation
+    static constexpr u32 Heap = 1u << 4;
+    static constexpr u32 AuxInside = 1u << 5;  // auxiliary surfaces live in the record's own allocation
     static constexpr u32 NoDepthResolves = 1u << 30;
 };
 
 struct SkmFlags2 {
+    static constexpr u32 CpuCacheable = 1u << 2;  // resources take over what their heap says
     static constexpr u32 SystemMemory = 1u << 5;  // laid over memory of the caller's
     static constexpr u32 Linear = 1u << 19;
+    static constexpr u32 MainSurface = 1u << 21;  // or a buffer of the driver's own
     static constexpr u32 NotCpuVisible = 1u << 24;
+    static constexpr u32 RefusedOnce = 1u << 25;  // the memory, as first described
     static constexpr u32 StandardSwizzle = 1u << 26;
 };
 
-struct SkmTiling {  // the fourth word
+struct SkmTiling {  // in the fourth word
     static constexpr u32 Block4K = 1u << 3;
     static constexpr u32 Block64K = 1u << 4;
     static constexpr u32 Stencil = 1u << 5;
@@ -53,7 +66,13 @@ struct SkmTiling {  // the fourth word
     static constexpr u32 Tiles64KMode1 = 1u << 8;
     static constexpr u32 Tiles64KMode2 = 1u << 9;
     static constexpr u32 Tiles64K = Tiles64KMode1 | Tiles64KMode2;
+};
+
+struct SkmFlags3 {  // the rest of that word
     static constexpr u32 UncompressedPolicy = 1u << 19;
+    static constexpr u32 Placed = 1u << 22;             // in a heap; with SizeOnly, perhaps
+    static constexpr u32 ResidentOnRequest = 1u << 23;  // of the runtime; else the driver asks for it at once
+    static constexpr u32 SizeOnly = 1u << 24;           // no such surface will be made
 };
 
 struct SkmResourceType {

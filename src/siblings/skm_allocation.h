@@ -32,7 +32,7 @@ inline u32 GetCachePolicyIndex(const SkmResourceInfo& layout) {
         return 0;
     const SkmCachePolicy* policy = layout.context->cachePolicy;
     const bool compressed = (layout.context->features & SkmFeatures::MultisampleState) != 0 &&
-                            (layout.flags3 & SkmTiling::UncompressedPolicy) == 0;
+                            (layout.flags3 & SkmFlags3::UncompressedPolicy) == 0;
     return (policy->operations->GetIndex(policy, 0, layout.usage) & 0xF) + (compressed ? 16 : 0);
 }
 

@@ -62,38 +62,35 @@ TEST_F(MemoryTest, AsksTheTableOfTheInterfaceVersion) {
     allocate(ddi::Interface20);
 }
 
-struct Placement {
-    MemoryKind kind;
-    MemoryUsage usage;
-    u32 code;  // as the module hears it
-    ddi::AddressWindow window;
-    u64 protection;
-};
-
-TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
+TEST_F(MemoryTest, DescribesAndMapsEachKind) {
     const DeviceMemory memory(runtime);
     const ddi::FrontEndAdapterBlock& block = memory->Block();
-    const u64 dynamic = block.dynamicStateWindow.base;
-    const u64 border = dynamic + (16 << 20);
+    const u64 dynamic = block.dynamicStateWindow.base, border = dynamic + (16 << 20);
+    const ddi::AddressWindow upper{border, block.dynamicStateWindow.end};
+    using Kind = MemoryKind;
+    using Usage = MemoryUsage;
+    constexpr u32 Own = 0x40000000;
+    const struct {
+        Kind kind;
+        Usage usage;
+        std::array<u32, 5> words;  // as the module hears it: the usage, then the flags
+        ddi::AddressWindow window;
+        u64 protection = 1;
+        // clang-format off
+    } cases[] = {
+        {Kind::Buffer, Usage::Timestamps, {81, 0x400200, 0, 0x280004, 0x80000}, block.resourceWindow},
+        {Kind::Buffer, Usage::PerformanceCounters, {50, 0x400000, 0, 0x280004, 0x80000}, block.resourceWindow},
+        {Kind::GpuBuffer, Usage::Texture, {49, Own, 0, 0x1280004, 0x80000}, block.resourceWindow},
+        {Kind::Instructions, Usage::Instructions, {42, Own, 0, 0x280004, 0x80000}, block.internalBufferWindow, 3},
+        {Kind::DynamicState, Usage::DynamicState, {36, Own, 0, 0x280004, 0x80000}, upper},
+        {Kind::Constants, Usage::IndirectObjects, {41, Own, 0, 0x280004, 0x80000}, upper},
+        {Kind::BorderColors, Usage::DynamicState, {36, Own, 0, 0x280004, 0x80000}, {dynamic, border}},
+        {Kind::Samplers, Usage::DynamicState, {36, Own, 0, 0x280004, 0x880000}, upper},
+    };
+    // clang-format on
     auto& layouts = sim::MemoryLayout();
     layouts.records = true;
-    for (const Placement& row : {
-             Placement{MemoryKind::Buffer, MemoryUsage::Timestamps, 81, block.resourceWindow, 1},
-             Placement{MemoryKind::GpuBuffer, MemoryUsage::Texture, 49, block.resourceWindow, 1},
-             Placement{MemoryKind::Instructions, MemoryUsage::Instructions, 42, block.internalBufferWindow,
-                       3},
-             Placement{MemoryKind::DynamicState,
-                       MemoryUsage::DynamicState,
-                       36,
-                       {border, block.dynamicStateWindow.end},
-                       1},
-             Placement{MemoryKind::Constants,
-                       MemoryUsage::IndirectObjects,
-                       41,
-                       {border, block.dynamicStateWindow.end},
-                       1},
-             Placement{MemoryKind::BorderColors, MemoryUsage::DynamicState, 36, {dynamic, border}, 1},
-         }) {
+    for (const auto& row : cases) {
         runtime.ClearLog();
         layouts.log.descriptions.clear();
         AllocateInternalBuffer(memory, row.kind, row.usage, 8192);
@@ -103,8 +100,10 @@ TEST_F(MemoryTest, MapsEachKindIntoItsWindow) {
         EXPECT_EQ(request.sizeInPages, 2u);
         EXPECT_EQ(request.protection, row.protection);
         ASSERT_EQ(layouts.log.descriptions.size(), 1u);
-        EXPECT_EQ(layouts.log.descriptions[0].usage, row.code);
-        EXPECT_EQ(layouts.log.descriptions[0].width, 8192u);
+        const siblings::SkmLayoutDescription& described = layouts.log.descriptions[0];
+        EXPECT_THAT(row.words, testing::ElementsAre(described.usage, described.flags0, described.flags1,
+                                                    described.flags2, described.flags3));
+        EXPECT_EQ(described.width, 8192u);
     }
     layouts.Reset();
 }

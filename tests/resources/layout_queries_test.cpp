@@ -221,7 +221,7 @@ TEST_F(LayoutQueriesTest, CachePoliciesFollowTheUsage) {
     EXPECT_EQ(GetCachePolicyIndex(*layout), 0xBu);
     context->features = SkmFeatures::MultisampleState;
     EXPECT_EQ(GetCachePolicyIndex(*layout), 0x1Bu);
-    layout->flags3 |= SkmTiling::UncompressedPolicy;
+    layout->flags3 |= siblings::SkmFlags3::UncompressedPolicy;
     EXPECT_EQ(GetCachePolicyIndex(*layout), 0xBu);
 }
 

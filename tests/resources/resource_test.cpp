@@ -118,6 +118,21 @@ TEST_F(ResourceTest, MappedHeapsAreNotRememberedUnderD3D9On12) {
     EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress()).data(), nullptr);
 }
 
+TEST_F(ResourceTest, HeapsAreDescribedByWhoReachesThem) {
+    const struct {
+        u32 cpuPageProperty, flags;
+        u32 thirdWord;
+    } cases[] = {{0, 0, 0x1080000}, {1, 0, 0x80000}, {2, 0, 0x80004}, {2, 0x10, 0x1080000}};
+    layouts.records = true;
+    for (const auto& [property, flags, thirdWord] : cases) {
+        const sim::Resource heap(*device, {.size = MiB, .cpuPageProperty = property, .flags = flags},
+                                 sim::Resource::HeapOnly{});
+        const siblings::SkmLayoutDescription& described = layouts.log.descriptions.back();
+        EXPECT_THAT((std::array{described.flags0, described.flags1, described.flags2, described.flags3}),
+                    testing::ElementsAre(0x40000, 0x10, thirdWord, 0));
+    }
+}
+
 TEST_F(ResourceTest, RefusedMemoryIsAskedForOnceMore) {
     runtime.Fail("Allocate", 1, E_INVALIDARG);
     const sim::Resource committed(*device, DescribeBuffer(MiB));
@@ -128,7 +143,8 @@ TEST_F(ResourceTest, RefusedMemoryIsAskedForOnceMore) {
         const u32 allocation = ObjectFromHandle<Heap>(made->Heap()).Allocation();
         std::lock_guard lock(runtime.kernel.mutex);
         const auto& sent = runtime.kernel.FindAllocation(allocation).privateData;
-        EXPECT_NE(base::Load<siblings::SkmResourceInfo>(sent.data()).flags2 & 1u << 25, 0u);
+        EXPECT_NE(
+            base::Load<siblings::SkmResourceInfo>(sent.data()).flags2 & siblings::SkmFlags2::RefusedOnce, 0u);
     }
 }
 

@@ -49,8 +49,8 @@ bool IsControlSurface(const SkmResourceInfo& record) {
 }
 
 Extent SamplesSideBySide(const SkmResourceInfo& record, bool has64KTiles) {
-    constexpr u32 DepthOrStencil = SkmFlags0::Depth | SkmFlags0::SeparateStencil;
-    if (IsControlSurface(record) || (!has64KTiles && (record.flags0 & DepthOrStencil) == 0)) return {1, 1, 1};
+    if (IsControlSurface(record) || (!has64KTiles && (record.flags0 & SkmFlags0::DepthOrStencil) == 0))
+        return {1, 1, 1};
     switch (record.sampleCount) {
         case 2:
             return {2, 1, 1};
