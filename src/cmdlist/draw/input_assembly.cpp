@@ -39,13 +39,6 @@ void EncodeVertexBuffers(VertexBufferState* state, const InputAssembly& input, u
     }
 }
 
-// Without the instruction for it, which not every processor has. Mostly there is one.
-u32 CountOf(u32 slots) {
-    u32 count = 0;
-    for (; slots != 0; slots &= slots - 1) ++count;
-    return count;
-}
-
 }  // namespace
 
 void IaSetTopology(CommandList& list, u32 topology) {
@@ -99,7 +92,7 @@ void EmitVertexBuffers(CommandList& list) {
     const Device& device = list.device;
     CommandBuffer& buffer = list.streams[BufferKind::Graphics];
     const u32 slots = input.changedSlots | u32{list.state.dirty.Any(Dirty::FirstVertexBuffer)};
-    const u32 count = CountOf(slots);
+    const u32 count = std::popcount(slots);
 
     EmitEmptyPipeFlushIfRequired(buffer, device.switches);
     EmitVertexFetchInvalidate(buffer, device.switches, device.PostSyncAddress());
