@@ -30,7 +30,7 @@ inline constexpr HRESULT DXGI_ERROR_UNSUPPORTED = MakeResult(0x887A0004);
 namespace BRIVO {
 
 // As a default argument, Here() is the place of the call. A function that throws for its caller takes one so.
-// Not std::source_location: clang-tidy 14 cannot read that.
+// Not std::source_location: it brings the names of all such callers, a tenth of the module's size.
 struct SourcePlace {
     const char* file;
     int line;
