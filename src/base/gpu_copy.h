@@ -6,5 +6,5 @@
 // the memory to another agent does.
 void StreamCopyToGpuMemory(void* destination, const void* source, std::size_t count);
 
-// Copies large command payloads; bypasses the caches only above 512 KB.
+// Copies large command payloads; bypasses the caches only above 512 KB. Nothing uses it yet.
 void FastMemCopy(void* destination, const void* source, std::size_t count);

@@ -22,6 +22,6 @@ struct TraceSession {
 void RegisterTraceProvider();
 // Ends it, whichever device made it.
 void UnregisterTraceProvider();
-TraceSession CurrentTraceSession();
+TraceSession CurrentTraceSession();  // nothing uses it yet
 
 }  // namespace BRIVO

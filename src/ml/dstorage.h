@@ -13,7 +13,7 @@ extern const OperatorParameters DStorageParameters;
 
 HRESULT QueryDStorageLimits(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);
 
-// It knows the sizes of its buffers, and has no kernel: an execution is refused.
+// It knows the sizes of its buffers, and has no kernel: an execution is refused. Nothing uses it yet.
 class DStorageMetaCommand final : public MetaCommand {
   public:
     explicit DStorageMetaCommand(u32 streams) : MetaCommand(DStorageParameters), streams_(streams) {}
