@@ -134,6 +134,8 @@ TEST_F(ConvolutionTest, LeavesToTheDirectKernelWhatOthersCannotDo) {
         {"gaps in the bias", kz, [](auto& d) { d.BiasDesc = Present(Packed({1, 16, 1, 1}, Half, Nchw, 1)); }},
         {"pixels that overlap", kz,
          [](auto& d) { d.InputDesc = Strided({1, 16, 4, 161}, {5152, 1, 1288, 8}, Half); }},
+        {"channels for 65 threads",
+         ForKz(Pointwise({.input = {1, 16, 1, 57}, .filters = 2080, .bias = None})), [](auto&) {}},
         {"a cropped product", product, [](auto& d) { d.OutputDesc = Packed({1, 4, 16, 16}); }},
         {"a product of pixels", product, [](auto& d) { d.InputDesc = Packed({1, 8, 16, 17}, Float, Nhwc); }},
         {"gaps in Winograd's output", winograd,
