@@ -4,9 +4,10 @@
 #include <openssl/md5.h>
 #include <unistd.h>
 
-#include <cstdio>
 #include <filesystem>
 #include <fstream>
+
+#include "tests/command.h"
 
 namespace sim {
 
@@ -49,19 +50,6 @@ std::vector<u32> ContainerOf(std::span<const u32> tokens) {
     return container;
 }
 
-struct Outcome {
-    bool hasSucceeded;
-    std::string output;
-};
-
-Outcome RunCommand(const std::string& command) {
-    std::FILE* pipe = popen(("(" + command + ") 2>&1").c_str(), "r");
-    if (pipe == nullptr) return {false, "no shell"};
-    std::string output;
-    for (int letter; (letter = std::fgetc(pipe)) != EOF;) output += static_cast<char>(letter);
-    return {pclose(pipe) == 0, output};
-}
-
 }  // namespace
 
 testing::AssertionResult IsValidShader(std::span<const u32> tokens, std::string* listing) {
@@ -72,8 +60,8 @@ testing::AssertionResult IsValidShader(std::span<const u32> tokens, std::string*
         .write(reinterpret_cast<const char*>(container.data()), std::ssize(container) * 4);
 
     // The translator steps over much that it does not know, and only says so when asked.
-    const std::string there = "cd '" + folder + "' && ";
-    const Outcome check = RunCommand(
+    const std::string there = "cd " + Quoted(folder) + " && ";
+    const CommandResult check = RunCommand(
         there + "VKD3D_SHADER_DEBUG=fixme vkd3d-compiler -o out in && spirv-val --target-env vulkan1.0 out");
     if (listing != nullptr) *listing = RunCommand(there + "spirv-dis out").output;
     std::filesystem::remove_all(folder);

@@ -1,13 +1,12 @@
 #include <array>
-#include <cstdio>
 #include <filesystem>
-#include <memory>
 
 #include "core/control_panel.h"
 #include "platform/control.h"
 #include "sim/adapter.h"
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
+#include "tests/command.h"
 #include "tests/fixture.h"
 
 namespace {
@@ -147,12 +146,8 @@ TEST_F(AdapterTest, PrivateDeviceMemoryFollowsTheControlPanel) {
 
 // Its clients know the driver by one name alone.
 TEST(Driver, ExportsOneFunction) {
-    const std::string command = "nm --dynamic --defined-only --format=just-symbols " + sim::Driver::File();
-    const std::unique_ptr<FILE, int (*)(FILE*)> names(popen(command.c_str(), "r"), pclose);
-    std::string text;
-    std::array<char, 256> part;
-    while (std::fgets(part.data(), part.size(), names.get()) != nullptr) text += part.data();
-    EXPECT_EQ(text, "OpenAdapter_Vesk\n");
+    const std::string exports = "nm --dynamic --defined-only --format=just-symbols ";
+    EXPECT_EQ(sim::RunCommand(exports + sim::Quoted(sim::Driver::File())).output, "OpenAdapter_Vesk\n");
 }
 
 }  // namespace
