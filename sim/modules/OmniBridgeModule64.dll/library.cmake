@@ -12,12 +12,12 @@ add_custom_command(
   OUTPUT ${builtins}
   COMMAND ${CLANG} ${kernel_flags} -internal-isystem ${clang_folder}/include -include opencl-c-base.h
           -disable-llvm-passes -emit-llvm-bc ${library}/builtins.cl -o ${builtins}
-  DEPENDS ${library}/builtins.cl)
+  DEPENDS ${library}/builtins.cl VERBATIM)
 add_custom_command(
   OUTPUT ${work_group}
   COMMAND ${CLANG} -std=c++20 -O2 -Wall -Wextra -Werror -fPIC -mf16c -fvisibility=hidden -fno-builtin
           -fno-exceptions -I${CMAKE_SOURCE_DIR} -I${CMAKE_SOURCE_DIR}/src -c ${library}/work_group.cpp -o ${work_group}
-  DEPENDS ${library}/work_group.cpp ${CMAKE_SOURCE_DIR}/sim/gpu/opencl/launch.h)
+  DEPENDS ${library}/work_group.cpp ${CMAKE_SOURCE_DIR}/sim/gpu/opencl/launch.h VERBATIM)
 add_custom_target(kernel_library DEPENDS ${builtins} ${work_group})
 add_dependencies(module_OmniBridgeModule64_dll kernel_library)
 
