@@ -42,7 +42,8 @@ Seconds TimeOf(const Subject& subject, std::size_t n) {
 
 std::size_t RepetitionsForOneRun(const Subject& subject) {
     std::size_t n = 1;
-    while (TimeOf(subject, n) < RunTime) n *= 2;
+    // The first run of each length pays for its memory.
+    while (std::min(TimeOf(subject, n), TimeOf(subject, n)) < RunTime) n *= 2;
     return n;
 }
 

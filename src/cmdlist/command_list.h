@@ -65,7 +65,7 @@ struct RecordingState {
     bool readsPixelCountCopy = false;  // in resolves of pipeline statistics; nothing sets it yet
     bool hasMetaCommands = false;
     std::vector<SubmissionNote> submissionNotes;  // of meta-commands
-    u64 performanceMarker = 0;  // goes with the queries of performance tools
+    u64 performanceMarker = 0;                    // goes with the queries of performance tools
 
     TimingRecord timing;
     PendingPasses pendingPasses;
