@@ -95,14 +95,18 @@ Subject GenerateDraws() {
             .prepare = [=](std::size_t) { host->Start(); }};
 }
 
+// The size of a slot is hidden from the compiler, as it is in the driver: not all make the same of a known
+// one.
 Subject FillSlots() {
-    constexpr std::size_t SlotBytes = sizeof(BRIVO::CmdDrawPrimitive), Bytes = SlotBytes * GeneratedDraws;
+    constexpr std::size_t Bytes = sizeof(BRIVO::CmdDrawPrimitive) * GeneratedDraws;
     auto memory = std::make_shared<std::vector<u8>>();
     return {.run =
                 [=](std::size_t n) {
+                    std::size_t slotBytes = sizeof(BRIVO::CmdDrawPrimitive);
+                    bench::DoNotOptimize(slotBytes);
                     for (u8* slots = memory->data(); n--; slots += Bytes) {
                         std::memset(slots, 0, Bytes);
-                        for (std::size_t i = 0; i < Bytes; i += SlotBytes)
+                        for (std::size_t i = 0; i < Bytes; i += slotBytes)
                             ::new (slots + i) BRIVO::CmdBatchEnd;
                         bench::ClobberMemory();
                     }
@@ -111,7 +115,7 @@ Subject FillSlots() {
 }
 
 BENCHMARK_AGAINST_FLOOR("recording.bundle", ReplayBundle, CallDirectly, bench::AtMost{1.4});
-BENCHMARK_AGAINST_FLOOR("recording.indirect", GenerateDraws, FillSlots, bench::AtMost{1.85});
+BENCHMARK_AGAINST_FLOOR("recording.indirect", GenerateDraws, FillSlots, bench::AtMost{1.2});
 
 }  // namespace
 }  // namespace indirect_bench

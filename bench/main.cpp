@@ -6,6 +6,7 @@
 #include <limits>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "bench/bench.h"
@@ -20,6 +21,9 @@ using Seconds = std::chrono::duration<double>;
 constexpr Seconds RunTime{0.0001};
 constexpr Seconds BenchmarkTime{1};
 constexpr int LeastRounds = 7;
+// Who else uses the processor can slow down all but the floors for half a minute.
+constexpr int Attempts = 3;
+constexpr std::chrono::seconds Pause{20};
 
 struct Benchmark {
     std::string name;
@@ -83,6 +87,13 @@ bool Run(const Benchmark& benchmark) {
     return isWithinLimit;
 }
 
+// Answers those above their limits.
+std::vector<Benchmark> RunAll(const std::vector<Benchmark>& benchmarks) {
+    std::vector<Benchmark> above;
+    std::ranges::copy_if(benchmarks, std::back_inserter(above), std::not_fn(Run));
+    return above;
+}
+
 }  // namespace
 
 Registration::Registration(const char* name, SetUp work, SetUp floor, AtMost limit) {
@@ -107,8 +118,12 @@ int main(int count, char** arguments) {
         return 1;
     }
     std::printf("%-28s %11s %11s %6s %5s %6s\n", "benchmark", "cost", "floor", "limit", "", "ratio");
-    int above = 0;
-    for (const auto& benchmark : benchmarks) above += !bench::Run(benchmark);
-    if (above != 0) std::fprintf(stderr, "Above their limits: %d of %zu.\n", above, benchmarks.size());
-    return above != 0;
+    std::vector<bench::Benchmark> above = bench::RunAll(benchmarks);
+    for (int attempt = 1; attempt < bench::Attempts && !above.empty(); ++attempt) {
+        std::this_thread::sleep_for(bench::Pause);
+        above = bench::RunAll(above);
+    }
+    if (!above.empty())
+        std::fprintf(stderr, "Above their limits: %zu of %zu.\n", above.size(), benchmarks.size());
+    return !above.empty();
 }

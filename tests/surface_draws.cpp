@@ -104,7 +104,7 @@ const GraphicsPipeline& SurfaceDraws::PipelineFor(const DrawKind& kind) {
         .samples = {kind.samples, 0}};
     if (kind.target != Format::Unknown) description.targets = {kind.target};
     description.depthStencil->depthWriteMask = kind.writesDepth;
-    description.depthStencil->stencilEnable = BRIVO::SurfaceFormatOf(kind.depth).HasStencil();
+    description.depthStencil->stencilEnable = true;  // passes always where there is no stencil
     if (kind.writesDepth) description.depthStencil->front.passOperation = ddi::StencilOperation::Replace;
     if (kind.streamsOut) description.streamOutput = {{{0, 0, 0, 0xF}}, {VertexBytes}};
     return pipelines_.try_emplace(kind, device_, signature_, description).first->second;

@@ -33,7 +33,7 @@ PlacedSurface PlaceByOffset(const CopySurface& texture, CopyRole role, const Cop
     placed.y = place.yOffset;
 
     State& state = placed.state;
-    if (placed.pitch == 0) {
+    if (placed.pitch == 0) {  // of a one-dimensional texture, which becomes a row of a plane here
         placed.pitch = static_cast<u32>(placed.width * element.size);
         state.Set(State::Pitch, placed.pitch - 1);
     }

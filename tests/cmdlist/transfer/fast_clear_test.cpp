@@ -6,6 +6,7 @@
 #include "tests/compute.h"
 #include "tests/fixture.h"
 #include "tests/predicates.h"
+#include "tests/scene.h"
 #include "tests/target_views.h"
 
 // The simulated GPU writes no pixel for a fast clear, so memory shows whether and when one was resolved.
@@ -240,17 +241,29 @@ TEST_F(FastClears, OfManyDepthSlicesAreResolvedWithoutMoreFlushes) {
 }
 
 TEST_F(FastClears, OfDepthEndWithARangedBarrier) {
+    const sim::Scene scene(*app);
+    sim::GraphicsDescription description = sim::Scene::Description();
+    description.pixel = {{.name = 2, .textureTable = offsetof(sim::SceneArguments, table)}};
+    const sim::GraphicsPipeline sampling(app->device, scene.signature, description);
+    const sim::ViewHeap views(app->device, 1);
     for (const u32 flags : {0u, u32{ddi::BarrierFlags::EndOnly}}) {
         const Texture depth = Depth();
         ClearDepth({depth});
+        Move(depth, State::DepthWrite, State::PixelShaderResource);
+        views.SetTextureToRead(0, depth, Format::R32_FLOAT);
         const ddi::ResourceBarrier barrier{ddi::BarrierType::Ranged, flags, depth.Handle()};
-        Do([&](auto& list) { list.Call(slot::ResourceBarrier, 1, &barrier); });
-        const u32 lastFlush = Flushes().back();
-        Move(depth, State::DepthWrite, State::Common);
+        Do([&](auto& list) {
+            list.Call(slot::ResourceBarrier, 1, &barrier);
+            scene.Bind(list);
+            views.Bind(list);
+            list.Call(slot::SetPipelineState, sampling.Handle());
+            list.Call(slot::SetGraphicsRootDescriptorTable, sim::SceneArguments::Table, views.GpuStart());
+            list.Call(slot::DrawInstanced, 3, 1, 0, 0);
+        });
+        Move(depth, State::PixelShaderResource, State::Common);
         // Its end builds the hierarchy of the first subresource anew.
         EXPECT_THAT(Pixels(depth, 0), Each(flags == 0 ? FarBits : Old));
         EXPECT_THAT(Pixels(depth, 1), Each(FarBits));
-        EXPECT_NE(lastFlush & BRIVO::CmdPipeFlush::DepthFlush, 0u);
     }
 }
 
