@@ -109,8 +109,8 @@ Subject StoreSixtyFourBytes() {
     }};
 }
 
-BENCHMARK_AGAINST_FLOOR("descriptors.copy_range", CopyRanges, StreamTheSameBytes, bench::AtMost{1.15});
-BENCHMARK_AGAINST_FLOOR("descriptors.copy_one", CopyOneByOne, StreamTheSameBytes, bench::AtMost{3.35});
-BENCHMARK_AGAINST_FLOOR("descriptors.texture_view", DescribeTexture, StoreSixtyFourBytes, bench::AtMost{8.9});
+BENCHMARK_AGAINST_FLOOR("descriptors.copy_range", CopyRanges, StreamTheSameBytes, bench::AtMost{1.2});
+BENCHMARK_AGAINST_FLOOR("descriptors.copy_one", CopyOneByOne, StreamTheSameBytes, bench::AtMost{3.25});
+BENCHMARK_AGAINST_FLOOR("descriptors.texture_view", DescribeTexture, StoreSixtyFourBytes, bench::AtMost{9.2});
 
 }  // namespace

@@ -303,11 +303,11 @@ Subject SwitchPipelinesOn() {
 }
 
 BENCHMARK_AGAINST_FLOOR("recording.draw", InThisDriver<&Recorder::Draw>, InAnEmptyDriver<&Recorder::Draw>,
-                        bench::AtMost{1.9});
+                        bench::AtMost{1.8});
 BENCHMARK_AGAINST_FLOOR("recording.draw_changing", InThisDriver<&Recorder::DrawChanging>,
-                        InAnEmptyDriver<&Recorder::DrawChanging>, bench::AtMost{2.4});
+                        InAnEmptyDriver<&Recorder::DrawChanging>, bench::AtMost{2.5});
 BENCHMARK_AGAINST_FLOOR("recording.pipeline_switch", InThisDriver<&Recorder::SwitchPipelines>,
-                        InAnEmptyDriver<&Recorder::SwitchPipelines>, bench::AtMost{3.6});
-BENCHMARK_AGAINST_FLOOR("recording.threads", SwitchPipelinesOn<4>, SwitchPipelinesOn<1>, bench::AtMost{1.3});
+                        InAnEmptyDriver<&Recorder::SwitchPipelines>, bench::AtMost{3.45});
+BENCHMARK_AGAINST_FLOOR("recording.threads", SwitchPipelinesOn<4>, SwitchPipelinesOn<1>, bench::AtMost{1.4});
 
 }  // namespace

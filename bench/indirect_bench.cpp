@@ -114,7 +114,7 @@ Subject FillSlots() {
             .prepare = [=](std::size_t n) { memory->resize(n * Bytes); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("recording.bundle", ReplayBundle, CallDirectly, bench::AtMost{1.4});
+BENCHMARK_AGAINST_FLOOR("recording.bundle", ReplayBundle, CallDirectly, bench::AtMost{1.25});
 BENCHMARK_AGAINST_FLOOR("recording.indirect", GenerateDraws, FillSlots, bench::AtMost{1.2});
 
 }  // namespace

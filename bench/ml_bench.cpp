@@ -149,9 +149,9 @@ Subject ExecuteLstms() {
 }
 
 BENCHMARK_AGAINST_FLOOR("ml.execute", ExecuteGemms, StoreTheSameWords<GemmConstantBytes, 1>,
-                        bench::AtMost{3.7});
+                        bench::AtMost{3.1});
 BENCHMARK_AGAINST_FLOOR("ml.execute_lstm", ExecuteLstms, StoreTheSameWords<LstmConstantBytes, 2 * LstmSteps>,
-                        bench::AtMost{5.2});
+                        bench::AtMost{4.65});
 
 // --- Creation ---
 
@@ -196,6 +196,6 @@ Subject CopyTheSameKernel() {
             .prepare = [=](std::size_t n) { host->values.Clear(n); }};
 }
 
-BENCHMARK_AGAINST_FLOOR("ml.create_warm", CreateWarmGemms, CopyTheSameKernel, bench::AtMost{4.75});
+BENCHMARK_AGAINST_FLOOR("ml.create_warm", CreateWarmGemms, CopyTheSameKernel, bench::AtMost{4.65});
 
 }  // namespace

@@ -220,14 +220,14 @@ Subject CopyTheSameValues() {
 
 using namespace siblings;
 BENCHMARK_AGAINST_FLOOR("pipeline.warm", CreateWarmPipelines<Compute>,
-                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{4.5});
+                        CopyTheSameValues<Compute, CompiledCsProgram>, bench::AtMost{4.3});
 BENCHMARK_AGAINST_FLOOR("pipeline.graphics_warm", CreateWarmPipelines<Graphics>,
                         CopyTheSameValues<Graphics, CompiledPsProgram, CompiledVsProgram>,
-                        bench::AtMost{6.15});
+                        bench::AtMost{5.95});
 BENCHMARK_AGAINST_FLOOR("library.open", OpenLibrary, PassOverRecords, bench::AtMost{1.25});
 BENCHMARK_AGAINST_FLOOR("library.load", LoadFromLibrary<Graphics>, CreateWarmPipelines<Graphics>,
-                        bench::AtMost{1.15});
+                        bench::AtMost{1.0});
 BENCHMARK_AGAINST_FLOOR("library.load_compute", LoadFromLibrary<Compute>, CreateWarmPipelines<Compute>,
-                        bench::AtMost{1.55});
+                        bench::AtMost{1.4});
 
 }  // namespace

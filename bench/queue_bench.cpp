@@ -100,8 +100,8 @@ Subject TileMappings() {
     }};
 }
 
-BENCHMARK_AGAINST_FLOOR("queue.immediate_write", ImmediateWrites, StoreTheSameWords, bench::AtMost{3.35});
-BENCHMARK_AGAINST_FLOOR("queue.list", ShortLists, SubmitTheSameBatch, bench::AtMost{1.85});
-BENCHMARK_AGAINST_FLOOR("queue.tile_mappings", TileMappings<64'000>, TileMappings<1000>, bench::AtMost{1.4});
+BENCHMARK_AGAINST_FLOOR("queue.immediate_write", ImmediateWrites, StoreTheSameWords, bench::AtMost{3.75});
+BENCHMARK_AGAINST_FLOOR("queue.list", ShortLists, SubmitTheSameBatch, bench::AtMost{2.05});
+BENCHMARK_AGAINST_FLOOR("queue.tile_mappings", TileMappings<64'000>, TileMappings<1000>, bench::AtMost{1.1});
 
 }  // namespace

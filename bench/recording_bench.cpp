@@ -76,6 +76,6 @@ Subject StoreTheSameWords() {
 
 BENCHMARK_AGAINST_FLOOR("recording.dispatch", Dispatches<false>, StoreTheSameWords<0>, bench::AtMost{3.1});
 BENCHMARK_AGAINST_FLOOR("recording.dispatch_constant", Dispatches<true>, StoreTheSameWords<16>,
-                        bench::AtMost{5.8});
+                        bench::AtMost{5.6});
 
 }  // namespace

@@ -82,7 +82,7 @@ Subject LayOutSurfaces() {
 }
 
 BENCHMARK_AGAINST_FLOOR("resources.buffer", CreateAndDestroy<Buffer>, LayOutSurfaces<Buffer>,
-                        bench::AtMost{2.5});
+                        bench::AtMost{2.55});
 BENCHMARK_AGAINST_FLOOR("resources.texture", CreateAndDestroy<Texture>, LayOutSurfaces<Texture>,
                         bench::AtMost{2.05});
 

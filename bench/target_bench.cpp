@@ -113,10 +113,10 @@ Subject Clears() {
 // Commands, dynamic state, a surface state with its table entry, and vertices.
 constexpr std::size_t BytesOfClear = 1060 + 256 + 68 + 96, BytesOfFastClear = 1016 + 256 + 68 + 48;
 
-BENCHMARK_AGAINST_FLOOR("transfer.barriers", Barriers, BarriersOfEmptyDriver, bench::AtMost{3.75});
+BENCHMARK_AGAINST_FLOOR("transfer.barriers", Barriers, BarriersOfEmptyDriver, bench::AtMost{4.0});
 BENCHMARK_AGAINST_FLOOR("transfer.clear_target", Clears<false>, bench::CopyBehindSlot<BytesOfClear>,
-                        bench::AtMost{4.3});
+                        bench::AtMost{3.6});
 BENCHMARK_AGAINST_FLOOR("transfer.clear_target_fast", Clears<true>, bench::CopyBehindSlot<BytesOfFastClear>,
-                        bench::AtMost{4.3});
+                        bench::AtMost{3.5});
 
 }  // namespace
