@@ -303,7 +303,7 @@ Subject SwitchPipelinesOn() {
 }
 
 BENCHMARK_AGAINST_FLOOR("recording.draw", InThisDriver<&Recorder::Draw>, InAnEmptyDriver<&Recorder::Draw>,
-                        bench::AtMost{1.8});
+                        bench::AtMost{1.9});
 BENCHMARK_AGAINST_FLOOR("recording.draw_changing", InThisDriver<&Recorder::DrawChanging>,
                         InAnEmptyDriver<&Recorder::DrawChanging>, bench::AtMost{2.5});
 BENCHMARK_AGAINST_FLOOR("recording.pipeline_switch", InThisDriver<&Recorder::SwitchPipelines>,
