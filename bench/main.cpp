@@ -21,7 +21,8 @@ using Seconds = std::chrono::duration<double>;
 constexpr Seconds RunTime{0.0001};
 constexpr Seconds BenchmarkTime{1};
 constexpr int LeastRounds = 7;
-// Who else uses the processor can slow down all but the floors for half a minute.
+// Others on the same processor can slow down all but the floors for half a minute. So what is above its limit
+// is measured again.
 constexpr int Attempts = 3;
 constexpr std::chrono::seconds Pause{20};
 

@@ -43,13 +43,13 @@ OnChipMemory FrontEnd::OnChip() const {
     const auto word = [this](BlockWord which) { return base::Load<u32>(adapters, static_cast<u32>(which)); };
     const u32 first = word(BlockWord::FirstFeatures), second = word(BlockWord::SecondFeatures);
     OnChipMemory memory;
-    if ((second >> 28 & 7) != 0 || (first >> 23 & 1) != 0) {
+    const bool hasHalf = (second >> 28 & 7) != 0 || (first >> 23 & 1) != 0;
+    const bool isLarge = (first >> 31 & 1) != 0, isMedium = !isLarge && (second >> 1 & 1) != 0;
+    if (hasHalf) {
         memory.unitBytes /= 2;
-    } else if ((first >> 31 & 1) != 0) {
+    } else if (isLarge || isMedium) {
         memory.slices = word(BlockWord::SliceCount);
-    } else if ((second >> 1 & 1) != 0) {
-        memory.slices = word(BlockWord::SliceCount);
-        if (word(BlockWord::PlatformCode) == 18) memory.mostConstants = 0x54000;
+        if (isMedium && word(BlockWord::PlatformCode) == 18) memory.mostConstants = 0x54000;
     }
     return memory;
 }

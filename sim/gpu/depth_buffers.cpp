@@ -111,8 +111,8 @@ class DepthBuffers {
                 .isDepthOrStencil = true};
     }
     PixelSurface::Description DescribeStencil() const {
+        if (!HasStencil()) throw GpuFault("There is no stencil buffer to write to.");
         const Command& buffer = InForce("CmdStencilBuffer");
-        if (!Bit(buffer[1], 31)) throw GpuFault("There is no stencil buffer to write to.");
         PixelSurface::Description stencil = depth_.Described();
         stencil.address = AddressIn(buffer);
         stencil.elementSize = 1;

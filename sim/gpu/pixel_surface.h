@@ -71,7 +71,7 @@ class PixelSurface {
         u32 height;
         u32 depth = 1;
     };
-    // Slices of linear one-dimensional surfaces follow one another too.
+    // All of a linear one-dimensional surface is one row, also its slices.
     bool IsRow() const { return description_.isOneDimensional && description_.tiling == Tiling::Linear; }
     Tile ChooseTile() const;
     void FindMip();

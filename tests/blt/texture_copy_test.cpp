@@ -129,6 +129,7 @@ TEST_F(TextureCopies, GoBetweenShapesWithElementsOfOneSize) {
 }
 
 TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
+    constexpr Format Srgb = Format::R8G8B8A8_UNORM_SRGB;
     const struct {
         TextureShape shape;
         u32 mip, left, width;
@@ -143,13 +144,7 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
         {{Format::R32G32B32_FLOAT, 16, 4}, 0, 4, 8, 24, 0x0D7},
         {{Format::R8G8B8A8_UNORM, 64, 16, 1, 1, Any, Target, 2}, 0, 0, 64, 64, 0x0C7},
         {{Format::R8G8B8A8_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CB},
-        {{Format::R8G8B8A8_SNORM, 64, 16, 1, 1, Any, Target},
-         0,
-         0,
-         64,
-         64,
-         0x0CB,
-         Format::R8G8B8A8_UNORM_SRGB},
+        {{Format::R8G8B8A8_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CB, Srgb},
         {{Format::R16G16_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x0CF},
         {{Format::R16G16B16A16_SNORM, 64, 16, 1, 1, Any, Target}, 0, 0, 64, 64, 0x083},
         {{Format::D16_UNORM, 64, 16, 1, 1, Any, Depth}, 0, 0, 64, 64, 0x10A},

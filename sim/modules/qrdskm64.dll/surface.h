@@ -12,8 +12,7 @@
 // - The pitch is the widest row of mips in whole tiles. The array pitch, at which slices follow one another,
 //   has the rows of all mips, more than they need.
 // - A linear one-dimensional texture is a single row, in which slices follow one another too. It has no
-// pitch,
-//   and its array pitch counts elements.
+//   pitch, and its array pitch counts elements.
 // - With tiles of 64 KiB, mips lie below each other in whole tiles. Those of at most half a tile each way
 //   share one, the mip tail: the first takes the lower half of its rows, the next the lower half of what is
 //   left, and so on.
@@ -55,7 +54,7 @@ const Tile& TileOf(i32 mode);
 // A place in a surface: where its tile starts, and the way from there.
 struct Place {
     u64 tileOffset = 0;
-    u32 x = 0;  // in bytes, as far as a row of tiles goes
+    u32 x = 0;  // in bytes, from the start of the row of tiles
     u32 y = 0;  // in rows
     u32 slice = 0;
 };
