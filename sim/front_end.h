@@ -18,7 +18,7 @@ class FrontEnd : public ddi::OpenAdapterPrivateData {
     FrontEnd& Without(Switch which) { return With(which, false); }
     FrontEnd& With(BlockWord word, u32 value);
 
-    // What the GPU has that these words describe.
+    // The on-chip memory of the GPU that the front end describes.
     OnChipMemory OnChip() const;
 
     // Memory of the processor is memory of the GPU, under the same addresses.
