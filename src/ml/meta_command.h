@@ -18,10 +18,10 @@ class MetaCommandResources {
 
     // As kernels take it: the low half of the handle.
     u32 operator[](std::size_t index) const { return base::Load<u32>(handles_, index * sizeof(u64)); }
+    bool IsBound(std::size_t index) const { return base::Load<u64>(handles_, index * sizeof(u64)) != 0; }
     // Callers that do not tell the size of their parameters are trusted with the contents too.
     void RequireBound(std::size_t index) const {
-        if (isSizeKnown_ && base::Load<u64>(handles_, index * sizeof(u64)) == 0)
-            throw Exception(E_INVALIDARG);
+        if (isSizeKnown_ && !IsBound(index)) throw Exception(E_INVALIDARG);
     }
 
   private:

@@ -286,6 +286,39 @@ TEST_F(ConvolutionTest, EveryListPreparesAStaticFilterUntilOneThatDoesIsSubmitte
     EXPECT_EQ(Execute(operation).size(), 3u);
 }
 
+TEST_F(ConvolutionTest, AnAbandonedListHasPreparedNoFilter) {
+    Operation operation = Create(sim::guid::Convolution, DescribeLayer({.filter = Static}));
+    std::optional<sim::CommandAllocator> allocator(app->device);
+    const sim::CommandPool pool(app->device, *allocator);
+    const sim::CommandList abandoned(app->device, pool), list = NewList();
+    operation.Execute(abandoned);
+    allocator.reset();
+    Operation other = Create(sim::guid::Convolution, DescribeLayer({}));
+    views->BindTo(list);
+    other.Execute(list);
+    list.Close();
+    app->Execute({&abandoned, &list});
+    EXPECT_EQ(Execute(operation).size(), 3u);
+}
+
+TEST_F(ConvolutionTest, AnExecutionMayBeRecordedBeforeTheInitializationThatItFollows) {
+    for (const TensorFlags flags : {None, Static, Managed}) {
+        SCOPED_TRACE(static_cast<u64>(flags));
+        const ConvolutionCreateDesc convolution = DescribeLayer({.filter = flags});
+        Operation operation = Create(sim::guid::Convolution, convolution);
+        const TensorData input = operation.Input("Input", convolution.InputDesc),
+                         filter = operation.Input("Filter", convolution.FilterDesc),
+                         output = operation.Output("Output", convolution.OutputDesc);
+        const sim::CommandList execution = NewList(), initialization = NewList();
+        for (const sim::CommandList* list : {&execution, &initialization}) views->BindTo(*list);
+        operation.Execute(execution);
+        operation.Initialize(initialization);
+        Run(initialization);
+        Run(execution);
+        ExpectElements(output, ConvolutionReference(convolution, input, filter, filter));
+    }
+}
+
 TEST_F(ConvolutionTest, AManagedFilterThatWasNeverInitializedIsPreparedWhereItIsRead) {
     ConvolutionCreateDesc convolution = DescribeLayer({.filter = Managed});
     Operation operation = Create(sim::guid::Convolution, convolution);

@@ -105,8 +105,10 @@ bool ConvolutionMetaCommand::IsFilterPrepared(const CommandList& list, u32 initi
 void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {
     BeginMetaCommandRecording(list);
     const u32 initialization = initialization_.load(std::memory_order_relaxed);
-    const bool preparesFilter =
-        preparedFilter_ != AtExecution::Filter && !IsFilterPrepared(list, initialization);
+    // Without the filter, the initialization prepares it, also one that is recorded later and runs first.
+    const bool preparesFilter = preparedFilter_ != AtExecution::Filter &&
+                                resources.IsBound(AtExecution::Filter) &&
+                                !IsFilterPrepared(list, initialization);
     if (preparesFilter)
         RecordFilterPreparation(list, resources[AtExecution::Filter], resources[preparedFilter_]);
     const bool transformsInput = kernels_.inputTransform.Exists();
