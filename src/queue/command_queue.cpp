@@ -39,7 +39,9 @@ LinkedLists LinkCommandListChains(std::span<const HandleRecord* const> lists) {
 
 void KeepSubmissionNotes(std::span<const HandleRecord* const> lists) {
     for (const HandleRecord* handle : lists) {
-        for (const SubmissionNote& note : ListFromHandle(handle).state.submissionNotes)
+        const CommandList& list = ListFromHandle(handle);
+        if (!list.Batch()) continue;  // nothing of it runs
+        for (const SubmissionNote& note : list.state.submissionNotes)
             note.place->store(note.value, std::memory_order_relaxed);
     }
 }
