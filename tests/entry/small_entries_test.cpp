@@ -21,6 +21,14 @@ class SmallEntries : public sim::DeviceTest {
     using DeviceTest::DeviceTest;
 };
 
+TEST_F(SmallEntries, CreationsWithoutArgumentsAreRefused) {
+    const sim::PrivateMemory layout;
+    device->Call(slot::CreateElementLayout, nullptr, layout.Handle());
+    EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
+    const sim::Device older(*adapter, ddi::DdiVersion::Of(ddi::Interface10));
+    EXPECT_EQ(older.Call(slot::OlderCreateCommandQueue, nullptr), E_INVALIDARG);
+}
+
 TEST_F(SmallEntries, PrivateSizesHoldTheVideoModulesShare) {
     const u32 arguments[8] = {};
     sim::Video().answer = 100;

@@ -35,7 +35,8 @@ void CreateCommandQueue(Device& device, const ddi::CreateCommandQueueArguments* 
 }
 
 void CreateCommandQueue_v2(Device& device, const ddi::OlderCreateCommandQueueArguments* arguments) {
-    CreateQueue(device, Require(arguments)->queue, arguments->runtimeQueue, 0);
+    Require(arguments);
+    CreateQueue(device, arguments->queue, arguments->runtimeQueue, 0);
 }
 
 }  // namespace BRIVO

@@ -6,7 +6,7 @@ namespace BRIVO {
 
 void CreateElementLayout(Device&, const ddi::CreateElementLayoutArguments* arguments, HandleRecord* handle) {
     *Require(handle) = {};
-    std::span<const ddi::InputElement> elements(Require(arguments)->elements, arguments->count);
+    std::span<const ddi::InputElement> elements{Require(arguments)->elements, arguments->count};
     std::vector<ddi::InputElement> requested;
     if (const ExtensionRequest* request = TakeExtensionRequestForLayout())
         requested = ReadExtensionElements(*request);
