@@ -23,11 +23,12 @@ bool IsPromotedTo(const ModelResource& resource, u32 state) {
     return AllowsSimultaneousAccess(resource) || ((PromotedReads | State::CopyDestination) & state) != 0;
 }
 
-void LeaveInHalves(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state,
-                   u32 half) {
-    const ddi::ResourceBarrier barrier{
-        ddi::BarrierType::Transition, half, resource.Handle(), subresource, state, State::Common};
-    list.Call(slot::ResourceBarrier, 1, &barrier);
+ddi::ResourceBarrier Leaving(const ModelResource& resource, u32 subresource, u32 state, u32 half) {
+    return {ddi::BarrierType::Transition, half, resource.Handle(), subresource, state, State::Common};
+}
+
+void Record(const CommandList& list, std::span<const ddi::ResourceBarrier> barriers) {
+    list.Call(slot::ResourceBarrier, static_cast<u32>(barriers.size()), barriers.data());
 }
 
 }  // namespace
@@ -40,28 +41,37 @@ std::vector<ResourceStates::Tracked>& ResourceStates::Of(const ModelResource& re
 
 void ResourceStates::Use(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state) {
     if (isOnCopyQueue) return;
+    std::vector<ddi::ResourceBarrier> barriers;
+    Collect(barriers, resource, subresource, state);
+    if (Chance()) return Record(list, barriers);
+    for (const ddi::ResourceBarrier& barrier : barriers) Record(list, {&barrier, 1});
+}
+
+void ResourceStates::Collect(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource,
+                             u32 subresource, u32 state) {
     std::vector<Tracked>& states = Of(resource);
     if (subresource != AllSubresources) {
-        EndLeaving(list, resource, subresource);
-        return Enter(list, resource, subresource, states[subresource], state);
+        CollectEndOfLeaving(barriers, resource, subresource);
+        return Enter(barriers, resource, subresource, states[subresource], state);
     }
     const bool areEqual = std::ranges::count(states, states[0]) == std::ssize(states);
     if (areEqual && !states[0].isLeaving && Chance()) {
-        Enter(list, resource, AllSubresources, states[0], state);
+        Enter(barriers, resource, AllSubresources, states[0], state);
         std::ranges::fill(states, states[0]);
     } else {
-        for (u32 i = 0; i < states.size(); ++i) Use(list, resource, i, state);
+        for (u32 i = 0; i < states.size(); ++i) Collect(barriers, resource, i, state);
     }
 }
 
-void ResourceStates::Enter(const CommandList& list, const ModelResource& resource, u32 subresource,
-                           Tracked& now, u32 state) {
+void ResourceStates::Enter(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource,
+                           u32 subresource, Tracked& now, u32 state) {
     if (now.state == state) {
-        if (state == State::UnorderedAccess) AwaitUnorderedAccess(list);
+        if (state == State::UnorderedAccess) barriers.push_back({ddi::BarrierType::UnorderedAccess});
         return;
     }
     const auto move = [&](u32 after) {
-        Transition(list, resource.resource, now.state, after, subresource);
+        barriers.push_back(
+            {ddi::BarrierType::Transition, 0, resource.Handle(), subresource, now.state, after});
         now = {after};
     };
     if (now.state != State::Common && state != State::Common && Chance())
@@ -76,14 +86,22 @@ void ResourceStates::Enter(const CommandList& list, const ModelResource& resourc
 void ResourceStates::BeginLeaving(const CommandList& list, const ModelResource& resource, u32 subresource) {
     Tracked& now = Of(resource)[subresource];
     if (isOnCopyQueue || now.state == State::Common) return;
-    LeaveInHalves(list, resource, subresource, now.state, ddi::BarrierFlags::BeginOnly);
+    const auto barrier = Leaving(resource, subresource, now.state, ddi::BarrierFlags::BeginOnly);
+    Record(list, {&barrier, 1});
     now.isLeaving = true;
 }
 
 void ResourceStates::EndLeaving(const CommandList& list, const ModelResource& resource, u32 subresource) {
+    std::vector<ddi::ResourceBarrier> barriers;
+    CollectEndOfLeaving(barriers, resource, subresource);
+    Record(list, barriers);
+}
+
+void ResourceStates::CollectEndOfLeaving(std::vector<ddi::ResourceBarrier>& barriers,
+                                         const ModelResource& resource, u32 subresource) {
     Tracked& now = Of(resource)[subresource];
     if (!now.isLeaving) return;
-    LeaveInHalves(list, resource, subresource, now.state, ddi::BarrierFlags::EndOnly);
+    barriers.push_back(Leaving(resource, subresource, now.state, ddi::BarrierFlags::EndOnly));
     now = {};
 }
 

@@ -10,8 +10,8 @@ namespace sim {
 class CommandList;
 
 // The state of each subresource, as an application keeps it, and the barriers that follow from it. Where
-// Direct3D leaves a choice, chance decides: all at once or one by one, straight or through another state,
-// by a barrier or by promotion.
+// Direct3D leaves a choice, chance decides: all at once or one by one, in one call or several, straight or
+// through another state, by a barrier or by promotion.
 class ResourceStates {
   public:
     explicit ResourceStates(std::mt19937& random) : random_(random) {}
@@ -48,8 +48,12 @@ class ResourceStates {
         bool operator==(const Tracked&) const = default;
     };
     std::vector<Tracked>& Of(const ModelResource& resource);
-    void Enter(const CommandList& list, const ModelResource& resource, u32 subresource, Tracked& now,
-               u32 state);
+    void Collect(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource, u32 subresource,
+                 u32 state);
+    void CollectEndOfLeaving(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource,
+                             u32 subresource);
+    void Enter(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource, u32 subresource,
+               Tracked& now, u32 state);
     bool Chance() { return random_() % 2 == 0; }
 
     std::mt19937& random_;

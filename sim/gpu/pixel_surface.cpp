@@ -58,6 +58,9 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
     surface.isDepthOrStencil = Bits(state[4], 6, 6) != 0;
     surface.left = 4 * Bits(state[5], 25, 31);
     surface.top = 4 * Bits(state[5], 21, 23);
+    if (surface.tiling == Tiling::Linear && !surface.isOneDimensional &&
+        surface.pitch < surface.width * surface.elementSize)
+        throw GpuFault("The rows of the surface at " + Hex(surface.address) + " are longer than its pitch.");
     return surface;
 }
 
@@ -89,11 +92,6 @@ PixelSurface::PixelSurface(const Description& description)
         description.address % description.elementSize != 0)
         throw GpuFault("The surface at " + Hex(description.address) + " begins within an element of " +
                        std::to_string(description.elementSize) + " bytes.");
-    if (description.tiling == Tiling::Linear && !IsRow() && description.height > 1 &&
-        description.pitch <
-            ElementsOf(description.width, 0, description.blockWidth) * description.elementSize)
-        throw GpuFault("The rows of the surface at " + Hex(description.address) +
-                       " are longer than its pitch.");
     if (description.isDepthOrStencil || description.tiling == Tiling::Tiles64K) {
         sampleRows_ = 1u << std::countr_zero(description.samples) / 2;
         sampleColumns_ = description.samples / sampleRows_;
