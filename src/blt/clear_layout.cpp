@@ -9,7 +9,6 @@ namespace {
 
 using State = SurfaceStateDescriptor;
 
-constexpr u32 FourHalves = 0x083;                // unsigned channels of 16 bits
 constexpr u32 TileWidth = 128, TileHeight = 32;  // in bytes and rows
 
 ClearSurfaceLayout ChooseClearLaneFormat(const State& view) {
@@ -18,7 +17,7 @@ ClearSurfaceLayout ChooseClearLaneFormat(const State& view) {
         // The view may begin in the middle of a joined element.
         const u64 bytes = view.Get(State::Address) | elements * sizeof(u32);
         if (bytes % 16 == 0) return {RawFormat::Bits128, 16, 4, elements / 4};
-        if (bytes % 8 == 0) return {FourHalves, 8, 2, elements / 2};
+        if (bytes % 8 == 0) return {GpuFormat::R16G16B16A16_UINT, 8, 2, elements / 2};
     }
     return {view.Get(State::Format), view.Get(State::Pitch) + 1, 1, elements};
 }

@@ -4,6 +4,8 @@
 #include <bit>
 #include <cmath>
 
+#include "gpu/surface_formats.h"
+
 namespace BRIVO {
 
 namespace {
@@ -16,23 +18,26 @@ struct Packing {
     u8 bits;
 };
 
-constexpr u32 Lanes32 = 0x002, Lanes16 = 0x083;
+using F = GpuFormat;
+
 constexpr u32 Alpha = 3;
 
 constexpr Packing Packings[] = {
-    {{0x080, 0x0CC, 0x10A}, Number::Unorm, 16},
-    {{0x081, 0x0CD, 0x10B}, Number::Snorm, 16},
-    {{0x082, 0x0CE, 0x10C}, Number::Sint, 16},
-    {{0x083, 0x0CF, 0x10D}, Number::Uint, 16},
-    {{0x084, 0x0D0, 0x10E}, Number::Half, 16},
-    {{0x0C0, 0x0C7, 0x0E9, 0x106, 0x140}, Number::RoundedUnorm8, 8},
-    {{0x0C2}, Number::Unorm, 10},
-    {{0x0C4}, Number::Uint, 10},
-    {{0x0C9, 0x107, 0x141}, Number::Snorm, 8},
-    {{0x0CA, 0x108, 0x142}, Number::Sint, 8},
-    {{0x0CB, 0x109, 0x143}, Number::Uint, 8},
-    {{0x144}, Number::Alpha8, 8},
-    {{0x0D7, 0x1FF}, Number::Bits, 32},
+    {{F::R16G16B16A16_UNORM, F::R16G16_UNORM, F::R16_UNORM}, Number::Unorm, 16},
+    {{F::R16G16B16A16_SNORM, F::R16G16_SNORM, F::R16_SNORM}, Number::Snorm, 16},
+    {{F::R16G16B16A16_SINT, F::R16G16_SINT, F::R16_SINT}, Number::Sint, 16},
+    {{F::R16G16B16A16_UINT, F::R16G16_UINT, F::R16_UINT}, Number::Uint, 16},
+    {{F::R16G16B16A16_FLOAT, F::R16G16_FLOAT, F::R16_FLOAT}, Number::Half, 16},
+    {{F::B8G8R8A8_UNORM, F::R8G8B8A8_UNORM, F::B8G8R8X8_UNORM, F::R8G8_UNORM, F::R8_UNORM},
+     Number::RoundedUnorm8,
+     8},
+    {{F::R10G10B10A2_UNORM}, Number::Unorm, 10},
+    {{F::R10G10B10A2_UINT}, Number::Uint, 10},
+    {{F::R8G8B8A8_SNORM, F::R8G8_SNORM, F::R8_SNORM}, Number::Snorm, 8},
+    {{F::R8G8B8A8_SINT, F::R8G8_SINT, F::R8_SINT}, Number::Sint, 8},
+    {{F::R8G8B8A8_UINT, F::R8G8_UINT, F::R8_UINT}, Number::Uint, 8},
+    {{F::A8_UNORM}, Number::Alpha8, 8},
+    {{F::R32_UINT, SurfaceStateDescriptor::BytesFormat}, Number::Bits, 32},
 };
 
 // The fields of an element from its lowest bit up: their sizes, and which channels they are.
@@ -43,20 +48,20 @@ struct ElementFields {
 };
 
 constexpr ElementFields FieldsOfFormats[] = {
-    {0x080, 0x084, {16, 16, 16, 16}},
-    {0x0C0, 0x0C1, {8, 8, 8, 8}, {2, 1, 0, 3}},
-    {0x0C2, 0x0C4, {10, 10, 10, 2}},
-    {0x0C7, 0x0CB, {8, 8, 8, 8}},
-    {0x0CC, 0x0D0, {16, 16}},
-    {0x0D3, 0x0D3, {11, 11, 10}},
-    {0x0E9, 0x0EA, {8, 8, 8, 8}, {2, 1, 0, 3}},
-    {0x100, 0x100, {5, 6, 5}, {2, 1, 0}},
-    {0x102, 0x102, {5, 5, 5, 1}, {2, 1, 0, 3}},
-    {0x104, 0x104, {4, 4, 4, 4}, {2, 1, 0, 3}},
-    {0x106, 0x109, {8, 8}},
-    {0x10A, 0x10E, {16}},
-    {0x140, 0x143, {8}},
-    {0x144, 0x144, {8}, {3}},
+    {F::R16G16B16A16_UNORM, F::R16G16B16A16_FLOAT, {16, 16, 16, 16}},
+    {F::B8G8R8A8_UNORM, F::B8G8R8A8_UNORM_SRGB, {8, 8, 8, 8}, {2, 1, 0, 3}},
+    {F::R10G10B10A2_UNORM, F::R10G10B10A2_UINT, {10, 10, 10, 2}},
+    {F::R8G8B8A8_UNORM, F::R8G8B8A8_UINT, {8, 8, 8, 8}},
+    {F::R16G16_UNORM, F::R16G16_FLOAT, {16, 16}},
+    {F::R11G11B10_FLOAT, F::R11G11B10_FLOAT, {11, 11, 10}},
+    {F::B8G8R8X8_UNORM, F::B8G8R8X8_UNORM_SRGB, {8, 8, 8, 8}, {2, 1, 0, 3}},
+    {F::B5G6R5_UNORM, F::B5G6R5_UNORM, {5, 6, 5}, {2, 1, 0}},
+    {F::B5G5R5A1_UNORM, F::B5G5R5A1_UNORM, {5, 5, 5, 1}, {2, 1, 0, 3}},
+    {F::B4G4R4A4_UNORM, F::B4G4R4A4_UNORM, {4, 4, 4, 4}, {2, 1, 0, 3}},
+    {F::R8G8_UNORM, F::R8G8_UINT, {8, 8}},
+    {F::R16_UNORM, F::R16_FLOAT, {16}},
+    {F::R8_UNORM, F::R8_UINT, {8}},
+    {F::A8_UNORM, F::A8_UNORM, {8}, {3}},
 };
 
 const Packing* PackingOf(u32 format) {
@@ -162,8 +167,9 @@ void WriteClearColorLanes(const ClearLanes& lanes, std::array<u32, 4>& color,
     const u32 step = has10Bits ? 10 : 32 / lanes.packMode;
     u32 dword = 0;
     for (u32 i = 0; i < lanes.packMode; ++i) dword |= channels[i] << i * step;
-    if (lanes.laneFormat == Lanes32) color.fill(dword);
-    if (lanes.laneFormat == Lanes16) color = {dword & 0xFFFF, dword >> 16, dword & 0xFFFF, dword >> 16};
+    if (lanes.laneFormat == F::R32G32B32A32_UINT) color.fill(dword);
+    if (lanes.laneFormat == F::R16G16B16A16_UINT)
+        color = {dword & 0xFFFF, dword >> 16, dword & 0xFFFF, dword >> 16};
 }
 
 }  // namespace BRIVO

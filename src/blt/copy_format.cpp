@@ -6,6 +6,7 @@ namespace BRIVO {
 
 namespace {
 
+using F = GpuFormat;
 using State = SurfaceStateDescriptor;
 using siblings::SkmFormatCode;
 using siblings::SkmResourceType;
@@ -35,20 +36,19 @@ u32 MapAuxCompatibleFormat(const CopySurface& compressed, u32 format) {
 
 // These would not come through the sampler bit for bit.
 u32 MapToUintFormat(u32 format) {
-    constexpr u32 Rgba16Uint = 0x083, Rgba8Uint = 0x0CB, Rg16Uint = 0x0CF;
     switch (format) {
-        case 0x081:  // RGBA16: signed normalized, float
-        case 0x084:
-            return Rgba16Uint;
-        case 0x0C8:  // RGBA8 sRGB
-        case 0x0C9:  // RGBA8 signed normalized, RG11B10 float, BGRX8 and its sRGB form
-        case 0x0D3:
-        case 0x0E9:
-        case 0x0EA:
-            return Rgba8Uint;
-        case 0x0CD:  // RG16: signed normalized, float
-        case 0x0D0:
-            return Rg16Uint;
+        case F::R16G16B16A16_SNORM:
+        case F::R16G16B16A16_FLOAT:
+            return F::R16G16B16A16_UINT;
+        case F::R8G8B8A8_UNORM_SRGB:
+        case F::R8G8B8A8_SNORM:
+        case F::R11G11B10_FLOAT:
+        case F::B8G8R8X8_UNORM:
+        case F::B8G8R8X8_UNORM_SRGB:
+            return F::R8G8B8A8_UINT;
+        case F::R16G16_SNORM:
+        case F::R16G16_FLOAT:
+            return F::R16G16_UINT;
         default:
             return format;
     }
@@ -56,8 +56,8 @@ u32 MapToUintFormat(u32 format) {
 
 u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& source) {
     using Mode = State::AuxiliaryMode;
-    constexpr u32 Depth16 = 0x10A, Depth32 = 0x0D8;
-    if (source.AuxMode() == Mode::HierarchicalDepth) return source.elementSize == 2 ? Depth16 : Depth32;
+    if (source.AuxMode() == Mode::HierarchicalDepth)
+        return source.elementSize == 2 ? F::R16_UNORM : F::R32_FLOAT;
     // Nothing can be drawn in a format of blocks, and what is known of a plane is its size alone.
     const bool isPlain = source.blockWidth == 1 && source.plane == CopySurface::Plane::Color;
     const ddi::Format own = isPlain ? source.format : destination.format;

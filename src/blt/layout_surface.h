@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gpu/gpu_format.h"
 #include "resources/resource.h"
 
 // The surface states through which built-in operations reach a texture without a view of the application's.
@@ -8,7 +9,13 @@ namespace BRIVO {
 
 // The GPU's formats that say nothing but the size of an element.
 struct RawFormat {
-    enum : u32 { Bits8 = 0x143, Bits16 = 0x10D, Bits32 = 0x0D7, Bits64 = 0x087, Bits128 = 0x002 };
+    enum : u32 {
+        Bits8 = GpuFormat::R8_UINT,
+        Bits16 = GpuFormat::R16_UINT,
+        Bits32 = GpuFormat::R32_UINT,
+        Bits64 = GpuFormat::R32G32_UINT,
+        Bits128 = GpuFormat::R32G32B32A32_UINT
+    };
 
     static constexpr u32 OfSize(u32 bytes) {
         return bytes == 1    ? Bits8

@@ -181,12 +181,11 @@ PlaneOfView::Code PlaneSeenAs(Format format) {
 
 SurfaceStateDescriptor EncodeTextureSrvSurfaceState(const Device& device, const Resource& resource,
                                                     const ShaderResourceViewDescription& description) {
-    constexpr u32 DepthAloneFormat = 0x0D8;
     const Format format = description.format;
     const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
     SurfaceStateDescriptor view =
         EncodeSrvMipAndArrayFields(resource.ViewState(), resource.Shape(), description);
-    if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, DepthAloneFormat);
+    if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, GpuFormat::R32_FLOAT);
     ApplyDefaultChannelSelects(view, device);
     EncodeCacheBypass(view, device, format);
     if (ShowsBlocks(resource, format)) return OfBlocks(view, resource, format);
@@ -209,7 +208,7 @@ SurfaceStateDescriptor DescribeStencilSrv(const Resource& resource,
     if (!resource.Stencil()) return {};
     SurfaceStateDescriptor view =
         EncodeSrvMipAndArrayFields(resource.StencilViewState(), resource.Shape(), description);
-    view.Set(State::Format, StencilFormat);
+    view.Set(State::Format, GpuFormat::R8_UINT);
     view.Set(State::MultisampledStorage, 1);
     SelectStencil(view);
     return view;

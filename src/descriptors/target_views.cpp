@@ -137,7 +137,7 @@ SurfaceStateDescriptor DescribeStencilOfLine(const Resource& resource) {
     SurfaceStateDescriptor surface;
     if (!resource.Stencil()) return surface;
     surface.Set(State::Type, State::SurfaceType::Texture2D);
-    surface.Set(State::Format, StencilFormat);
+    surface.Set(State::Format, GpuFormat::R8_UINT);
     for (const Field field : {State::Width, State::Height})
         surface.Set(field, resource.ViewState().Get(field));
     for (const Field field : {State::Pitch, State::ArrayPitch}) surface.Set(field, stencil.Get(field));

@@ -44,7 +44,6 @@ inline void EncodeTiledResourceMode(SurfaceStateDescriptor& view, const Resource
 
 inline constexpr u32 ChannelsInOrder = 0x977;  // red, green, blue and alpha
 inline constexpr u32 AllCubeFaces = 0x3F;
-inline constexpr u32 StencilFormat = 0x143;  // the GPU's code of R8_UINT
 
 // The GPU counts the kinds of textures in the runtime's order.
 constexpr u32 SurfaceTypeOf(ddi::ViewDimension dimension) {
@@ -55,10 +54,9 @@ static_assert(SurfaceTypeOf(ddi::ViewDimension::TextureCube) == SurfaceStateDesc
 // The first fields that a view adds to the state of its texture.
 inline SurfaceStateDescriptor StartView(ddi::Format format, ddi::ViewDimension dimension,
                                         u32 channels = ChannelsInOrder) {
-    constexpr u32 OfOtherFormats = 0x0C7;
     SurfaceStateDescriptor view = NoFields;
     view.Put(SurfaceStateDescriptor::Type, SurfaceTypeOf(dimension));
-    view.Put(SurfaceStateDescriptor::Format, OfOtherFormats);
+    view.Put(SurfaceStateDescriptor::Format, GpuFormat::R8G8B8A8_UNORM);  // stays for formats without a view
     EncodeSurfaceStateFormat(view.dwords[SurfaceStateDescriptor::Format.dword], format);
     view.Put(SurfaceStateDescriptor::ChannelSelects, channels);
     return view;

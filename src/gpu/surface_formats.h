@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "ddi/format.h"
+#include "gpu/gpu_format.h"
 #include "gpu/surface_state.h"
 
 // What the driver knows of each format of the runtime, and of the GPU's own surface-format codes.
