@@ -57,13 +57,13 @@ Subject UploadTextures() {
             .prepare = [=](std::size_t) { host->Start(); }};
 }
 
-// What a copy in one piece writes: six flushes, the state and the draw; dynamic state, a binding table of two
-// surface states, and vertices.
+// What a copy that needs only one draw writes: six flushes, the state and the draw; dynamic state, a binding
+// table of two surface states, and vertices.
 constexpr std::size_t BytesOfCopy = 6 * 24 + 720 + 160 + 64 + 4 + 256 + 8 + 128 + 96;
 
-BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, bench::CopyBehindSlot<BytesOfCopy>,
+BENCHMARK_AGAINST_FLOOR("transfer.copy_buffer", WarmedUp<CopyBuffers>, bench::CopyThroughSlot<BytesOfCopy>,
                         bench::AtMost{3.75});
-BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>, bench::CopyBehindSlot<BytesOfCopy>,
-                        bench::AtMost{4.35});
+BENCHMARK_AGAINST_FLOOR("transfer.copy_texture", WarmedUp<UploadTextures>,
+                        bench::CopyThroughSlot<BytesOfCopy>, bench::AtMost{4.35});
 
 }  // namespace

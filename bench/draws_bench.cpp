@@ -11,8 +11,8 @@
 #include "sim/gpu/draw_inputs.h"
 #include "sim/graphics_pipeline.h"
 
-// Draws against an empty driver: as many calls through table slots, which store the same words, call the
-// compiler module where a driver must, and check nothing.
+// Compares draws with an empty driver: as many calls through table slots, which store the same words, call
+// the compiler module where a driver must, and check nothing.
 
 namespace {
 
@@ -103,7 +103,7 @@ struct List {
             recorder.meshes[i] = {host.app.buffer.Address() + 4096 * i, 4096, 12};
     }
 
-    // It has drawn once.
+    // Starts a recording, and draws once.
     void Start() {
         list.Close();
         allocator.Reset();
@@ -216,7 +216,7 @@ struct EmptyDriver : HostWithList {
         for (u32 i = 0; i < Pipelines; ++i) recorder.pipelines[i] = &(pipelineHandles[i] = {&transitions[i]});
     }
 
-    // The commands and the blend table that this driver writes on its way to each pipeline state.
+    // Stores the commands and the blend table that this driver writes when it changes to each pipeline state.
     void LearnTransitions() {
         runtime.kernel.gpu.keepsCommands = true;
         own.Start();
@@ -238,8 +238,8 @@ struct EmptyDriver : HostWithList {
     }
 
     void Start(std::size_t n) {
-        constexpr std::size_t MostBytesOfOne = 512;
-        memory.resize(n * MostBytesOfOne);
+        constexpr std::size_t MaxBytesOfOne = 512;
+        memory.resize(n * MaxBytesOfOne);
         empty.next = memory.data();
     }
 
@@ -261,7 +261,7 @@ Subject InAnEmptyDriver() {
 // --- Threads ---
 
 // Each thread has a list and does all of the work. The measuring thread is one of them. One repetition is a
-// whole frame, beside which it takes no time to start them.
+// whole frame, which takes far longer than starting the threads.
 struct Team : Host {
     static constexpr std::size_t DrawsOfFrame = 16384;
 

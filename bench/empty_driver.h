@@ -10,10 +10,10 @@
 
 namespace bench {
 
-// A floor: an empty driver, which copies as many bytes behind a table slot. It comes back to the same memory,
-// so that its cost does not depend on the number of repetitions.
+// A floor: an empty driver, whose table slot only copies as many bytes. It reuses the same memory, so that
+// its cost does not depend on the number of repetitions.
 template <std::size_t Bytes>
-Subject CopyBehindSlot() {
+Subject CopyThroughSlot() {
     struct alignas(64) Block {
         std::array<u8, Bytes> bytes;
     };

@@ -49,7 +49,7 @@ Subject ReplayBundle() {
         bundle->Call(slot::DrawInstanced, 3, 1, i, 0);
     }
     bundle->Close();
-    struct Both {  // the bundle goes first
+    struct Both {  // the bundle is destroyed first
         std::shared_ptr<Host> host;
         std::shared_ptr<sim::CommandList> bundle;
     } const both{host, bundle};
@@ -95,8 +95,8 @@ Subject GenerateDraws() {
             .prepare = [=](std::size_t) { host->Start(); }};
 }
 
-// The size of a slot is hidden from the compiler, as it is in the driver: not all make the same of a known
-// one.
+// The size of a slot is hidden from the compiler, as it is in the driver: compilers differ in what they make
+// of a known size.
 Subject FillSlots() {
     constexpr std::size_t Bytes = sizeof(BRIVO::CmdDrawPrimitive) * GeneratedDraws;
     auto memory = std::make_shared<std::vector<u8>>();

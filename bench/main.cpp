@@ -16,13 +16,12 @@ namespace {
 
 using Seconds = std::chrono::duration<double>;
 
-// Short runs find the moments that a busy machine leaves undisturbed, and what they write stays in the
-// caches.
+// Short runs fit between the disturbances of a busy machine, and what they write stays in the caches.
 constexpr Seconds RunTime{0.0001};
 constexpr Seconds BenchmarkTime{1};
-constexpr int LeastRounds = 7;
-// Others on the same processor can slow down all but the floors for half a minute. So what is above its limit
-// is measured again.
+constexpr int MinRounds = 7;
+// Other programs on the same processor can slow down everything but the floors for half a minute. So
+// benchmarks above their limits are measured again.
 constexpr int Attempts = 3;
 constexpr std::chrono::seconds Pause{20};
 
@@ -65,14 +64,14 @@ std::string Text(Seconds time) {
     return text;
 }
 
-// False when it is above its limit.
+// Returns false if the benchmark is above its limit.
 bool Run(const Benchmark& benchmark) {
     const Subject work = benchmark.work();
     const Subject floor = benchmark.floor();
     const std::size_t n = RepetitionsForOneRun(work);
 
     Seconds bestWork{std::numeric_limits<double>::infinity()}, bestFloor = bestWork, spent{0};
-    for (int round = 0; round < LeastRounds || spent < BenchmarkTime; ++round) {
+    for (int round = 0; round < MinRounds || spent < BenchmarkTime; ++round) {
         const Seconds workTime = TimeOf(work, n), floorTime = TimeOf(floor, n);
         bestWork = std::min(bestWork, workTime);
         bestFloor = std::min(bestFloor, floorTime);
@@ -88,7 +87,7 @@ bool Run(const Benchmark& benchmark) {
     return isWithinLimit;
 }
 
-// Answers those above their limits.
+// Returns the benchmarks that are above their limits.
 std::vector<Benchmark> RunAll(const std::vector<Benchmark>& benchmarks) {
     std::vector<Benchmark> above;
     std::ranges::copy_if(benchmarks, std::back_inserter(above), std::not_fn(Run));
@@ -107,7 +106,7 @@ int main(int count, char** arguments) {
     // Memory that one run has freed stays with the process: else the next one would mostly measure page
     // faults.
     mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
-    mallopt(M_MMAP_THRESHOLD, 32 << 20);  // the most that it takes
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);  // the largest value that it accepts
 
     const std::string_view wanted = count > 1 ? arguments[1] : "";
     std::vector<bench::Benchmark>& benchmarks = bench::Benchmarks();

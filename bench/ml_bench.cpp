@@ -62,13 +62,13 @@ Subject ExecuteOperator(const ddi::Guid& id, const Description& description) {
         const bench::Entry<slot::ExecuteMetaCommand> executeCommand{app.device};
     };
     auto host = std::make_shared<Host>();
-    u32 fewestBytes = ~0u;
+    u32 minBytes = ~0u;
     sim::KernelCompiler().onKernel = [&](siblings::KernelBinaryRecord& kernel, auto&) {
-        fewestBytes = std::min(fewestBytes, u32{kernel.program.constantBytes});
+        minBytes = std::min(minBytes, u32{kernel.program.constantBytes});
     };
     ThrowIfFailed(host->command.emplace(host->app.device, id, &description, sizeof description).Result());
     sim::KernelCompiler().onKernel = nullptr;
-    if (fewestBytes != ConstantBytes) throw std::logic_error("The floor does not store the same words.");
+    if (minBytes != ConstantBytes) throw std::logic_error("The floor does not store the same words.");
     return {.run =
                 [=](std::size_t n) {
                     HandleRecord *const list = host->list.Handle(), *const command = host->command->Handle();
@@ -82,8 +82,8 @@ Subject ExecuteOperator(const ddi::Guid& id, const Description& description) {
 }
 
 // A driver that knows its kernels and checks nothing. Each dispatch has a block of constants, a descriptor
-// and a walker, and a flush in front when it is one of a chain; the front end is set up again for every eight
-// descriptors.
+// and a walker, and is preceded by a flush if it is one of a chain; the front end is set up again for every
+// eight descriptors.
 template <u32 ConstantBytes, std::size_t DispatchesOfOne>
 struct EmptyDriver {
     struct Constants {
@@ -158,7 +158,7 @@ BENCHMARK_AGAINST_FLOOR("ml.execute_lstm", ExecuteLstms, StoreTheSameWords<LstmC
 // An application that has run before: the runtime's cache has the kernel.
 struct WarmHost : bench::Host {
     WarmHost() {
-        sim::LendShaderCache(app.device);
+        sim::ProvideShaderCache(app.device);
         ThrowIfFailed(sim::MetaCommand(app.device, sim::guid::Gemm, &Gemm, sizeof Gemm).Result());
     }
 };

@@ -52,7 +52,7 @@ struct WarmDevice {
     }
     ~WarmDevice() { DestroyPipelines(); }
 
-    // Makes shaders for as many pipeline states.
+    // Makes the shaders for `count` pipeline states.
     void Prepare(std::size_t count, u32 firstName) {
         shaders.clear();
         for (u32 i = 0; i < count; ++i) shaders.emplace_back(device, signature, firstName + i);
@@ -61,7 +61,7 @@ struct WarmDevice {
     void DestroyPipelines() {
         for (HandleRecord& pipeline : pipelines) device.Call(slot::DestroyPipelineState, &pipeline);
     }
-    // With a library, from entries that lie all over it.
+    // If there is a library, takes entries from all over it.
     void CreatePipelines(const HandleRecord* library = nullptr) {
         const auto create = device.Entry(slot::CreatePipelineState).function;
         ddi::PipelineStateDescription description = states.Description();
@@ -87,8 +87,8 @@ struct Host {
     std::optional<WarmDevice<Kind>> device;
     std::size_t cached = 0;
 
-    // A new device with the shaders of `count` pipelines, whose programs the cache has. Its memory was in use
-    // before.
+    // Makes a new device with the shaders of `count` pipelines, whose programs are in the cache. The memory
+    // that it needs has been used before.
     void Start(std::size_t count) {
         constexpr u32 OtherName = 1 << 30;
         device.reset();
@@ -99,8 +99,8 @@ struct Host {
         }
         device.emplace(*adapter);
         device->Prepare(count + count / 16 + 1, OtherName);  // kernels differ in size
-        for (int pass = 0; pass < 2;
-             ++pass) {  // a block that the first leaves half used is filled by the second
+        // Twice: the second pass fills the blocks that the first has left half used.
+        for (int pass = 0; pass < 2; ++pass) {
             device->CreatePipelines();
             device->DestroyPipelines();
         }
@@ -112,8 +112,8 @@ struct Host {
     }
 };
 
-// The first run of a size makes the heap grow. Timed, its page faults would end the search for a number of
-// repetitions at runs of a quarter of the usual length, or less.
+// The first run of a size makes the heap grow. If it were timed, its page faults would end the search for the
+// number of repetitions at runs of a quarter of the usual length or less.
 template <class AnyHost, class Create>
 Subject Creations(std::shared_ptr<AnyHost> host, Create create) {
     const auto prepare = [=](std::size_t n) {
@@ -132,7 +132,7 @@ Subject CreateWarmPipelines() {
     return Creations(host, [=] { host->device->CreatePipelines(); });
 }
 
-// The same programs as the cache would have, for every index.
+// Returns a library that has, for every index, the program that the runtime's cache would have.
 template <class Kind>
 std::vector<u8> SerializeLibrary(const sim::Adapter& adapter) {
     WarmDevice<Kind> maker(adapter);
@@ -190,11 +190,11 @@ std::vector<u64> KeysOf(const sim::Runtime& runtime) {
         const auto program = BRIVO::DeserializeStageDescs<Record>(value);
         if (program && BRIVO::IsUsable(program->record)) keys.push_back(base::Load<u64>(key.data()));
     }
-    std::ranges::shuffle(keys, std::minstd_rand{});  // nobody asks in their order
+    std::ranges::shuffle(keys, std::minstd_rand{});  // applications don't ask in the order of the keys
     return keys;
 }
 
-// The same programs come out of the runtime's cache, each into memory of its own.
+// Copies the same programs out of the runtime's cache, each into memory of its own.
 template <class Kind, class... Records>
 Subject CopyTheSameValues() {
     struct Loader : Host<Kind> {

@@ -9,7 +9,7 @@
 
 namespace {
 
-// A program with a signed profile module that has something to say about every setting.
+// A program with a signed profile module that sets every setting.
 struct ProfiledMachine {
     ProfiledMachine() {
         sim::MemoryLayout();  // stays loaded, as in a process that has a device

@@ -60,7 +60,7 @@ Subject ShortLists() {
     }};
 }
 
-// What the runtime and the GPU do with the batch of such a list.
+// The floor of ShortLists: what the runtime and the GPU do with the batch of one such list.
 Subject SubmitTheSameBatch() {
     auto host = std::make_shared<Host>();
     host->Write(1);
@@ -74,7 +74,7 @@ Subject SubmitTheSameBatch() {
     }};
 }
 
-// Maps the same 64,000 tiles, each as a range of its own, so many in each call.
+// Maps the same 64,000 tiles, each as a range of its own, with `RangesInCall` of them in each call.
 template <u32 RangesInCall>
 Subject TileMappings() {
     constexpr u32 Tiles = 64'000, HeapTiles = 64;

@@ -54,7 +54,7 @@ void StoreWalker(void* memory, u32 groups) {
     walker->Overwrite(Walker::GroupsZ, 1);
 }
 
-// The constants are the application's and, behind them, the program's.
+// The constants are the application's, followed by the program's.
 template <std::size_t ConstantWords>
 Subject StoreTheSameWords() {
     struct Words {

@@ -69,7 +69,7 @@ Subject CreateAndDestroy() {
     }};
 }
 
-// The time inside the memory-layout module. A placed resource takes nothing of the runtime.
+// The work of the memory-layout module alone. A placed resource needs nothing from the runtime.
 template <auto Describe>
 Subject LayOutSurfaces() {
     auto placer = std::make_shared<Placer>(Describe());

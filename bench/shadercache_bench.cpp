@@ -120,7 +120,7 @@ bench::Subject FindInMap() {
     }};
 }
 
-// Many programs: a processor soon knows the way through a single one by heart.
+// Many different programs: a processor's branch prediction soon learns a single one.
 std::vector<Buffer> MakePrograms(std::size_t count) {
     std::vector<Buffer> programs;
     for (u32 i = 0; i < count; ++i) programs.push_back(MakeProgram(i));

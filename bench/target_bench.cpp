@@ -28,7 +28,7 @@ struct Host : bench::Host {
     }
 };
 
-// What an empty driver has of a list: the place for its next bytes.
+// A list of the empty driver: only the place for its next bytes.
 struct EmptyList {
     std::vector<u8> memory;
     u8* next = nullptr;
@@ -104,8 +104,9 @@ Subject Clears() {
                                             &part);
                               },
                           .prepare = [=](std::size_t) { host->Start(); }};
-    // The first clears upload their kernel and allocate the list's memory. Timed, that would end the search
-    // for a number of repetitions so early that the start of the list counts as much as several clears.
+    // The first clears upload their kernel and allocate the list's memory. If that were timed, it would end
+    // the search for the number of repetitions so early that the start of the list would count as much as
+    // several clears.
     subject.run(128);
     return subject;
 }
@@ -114,9 +115,9 @@ Subject Clears() {
 constexpr std::size_t BytesOfClear = 1060 + 256 + 68 + 96, BytesOfFastClear = 1016 + 256 + 68 + 48;
 
 BENCHMARK_AGAINST_FLOOR("transfer.barriers", Barriers, BarriersOfEmptyDriver, bench::AtMost{4.0});
-BENCHMARK_AGAINST_FLOOR("transfer.clear_target", Clears<false>, bench::CopyBehindSlot<BytesOfClear>,
+BENCHMARK_AGAINST_FLOOR("transfer.clear_target", Clears<false>, bench::CopyThroughSlot<BytesOfClear>,
                         bench::AtMost{3.6});
-BENCHMARK_AGAINST_FLOOR("transfer.clear_target_fast", Clears<true>, bench::CopyBehindSlot<BytesOfFastClear>,
+BENCHMARK_AGAINST_FLOOR("transfer.clear_target_fast", Clears<true>, bench::CopyThroughSlot<BytesOfFastClear>,
                         bench::AtMost{3.5});
 
 }  // namespace

@@ -1,8 +1,8 @@
 # A script: writes the texts of KERNELS into the source file OUTPUT.
 cmake_minimum_required(VERSION 3.25)
 
-# A compile request carries one text and no include path, so each `#include "NAME.clh"` or `.kzh` gives way to
-# that file, once. The name counts from the folder of the including file or from src/.
+# A compile request carries one text and no include path, so each `#include "NAME.clh"` or `.kzh` is replaced by that
+# file, or by nothing if the text has it already. The name is relative to the folder of the including file or to src/.
 function(read_with_fragments path result)
   file(READ ${path} text)
   get_filename_component(folder ${path} DIRECTORY)
@@ -30,7 +30,7 @@ foreach(kernel IN LISTS KERNELS)
   set(included)
   read_with_fragments(${kernel} text)
 
-  # The hash covers whole words only: line ends fill the last one, in front of the terminating zero.
+  # The hash covers whole words only: line ends pad the last one, before the terminating zero.
   string(LENGTH "${text}" length)
   math(EXPR missing "3 - ${length} % 4")
   string(REPEAT "\n" ${missing} padding)

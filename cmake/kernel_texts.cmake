@@ -1,6 +1,6 @@
-# Embeds the kernels of src/ml/kernels/ in the driver. For each NAME.cl (OpenCL C) or NAME.kz (KZ source), the
-# generated "ml/kernels/kernel_texts.h" declares `const KernelCode& kernel_text::NAME()`. What several kernels
-# share stands in .clh and .kzh files.
+# Embeds the kernels of src/ml/kernels/ in the driver. For each NAME.cl (OpenCL C) or NAME.kz (KZ source), the generated
+# "ml/kernels/kernel_texts.h" declares `const KernelCode& kernel_text::NAME()`. Code that several kernels share is in
+# .clh and .kzh files.
 set(kernel_folder ${CMAKE_SOURCE_DIR}/src/ml/kernels)
 set(generated_folder ${CMAKE_BINARY_DIR}/generated)
 file(GLOB_RECURSE kernel_files CONFIGURE_DEPENDS ${kernel_folder}/*.cl ${kernel_folder}/*.kz)

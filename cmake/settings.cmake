@@ -32,7 +32,7 @@ set(STANDARD_HEADERS <algorithm> <array> <atomic> <cmath> <functional> <map> <me
 
 find_program(CCACHE ccache)
 if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-  # It takes precompiled headers only with these two settings.
+  # ccache supports precompiled headers only with these two settings.
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
   add_compile_options(-fpch-preprocess)
 endif()
@@ -44,7 +44,7 @@ endif()
 
 # The sources of a folder have most of their headers in common, so as one unit they compile several times faster. That
 # needs their file-local names to be unique in the folder. The ordinary build compiles each by itself, which shows that
-# it includes what it uses.
+# it includes what it uses, except for the precompiled headers above.
 option(JOIN_FOLDERS "Compile the sources of each folder as one unit" OFF)
 if(JOIN_FOLDERS)
   add_compile_options(-Wno-subobject-linkage -Wno-shadow)

@@ -33,7 +33,7 @@ class Adapter {
     }
 
     std::vector<ddi::DdiVersion> SupportedVersions() const;
-    // Asks for a video table, whereupon the driver loads the video module.
+    // Asks for a video table, which makes the driver load the video module.
     HRESULT LoadVideoModule() const;
 
     // The runtime's handles of the two command-list tables: the driver keeps them for all devices, and hands

@@ -77,7 +77,7 @@ void* operator new(std::size_t size) {
 void* operator new(std::size_t size, std::align_val_t alignment) {
     return sim::Allocate(size, static_cast<std::size_t>(alignment));
 }
-// A sanitizer has its own version of this one, which does not.
+// Replaced too: the sanitizers' own version of this form does not call `operator new(size)`.
 void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
     try {
         return operator new(size);

@@ -2,12 +2,13 @@
 
 #include "base/types.h"
 
-// The driver's own allocations with `new`. The replaced operators of this file's implementation serve the
-// whole program and the modules that it loads; only what a thread allocates inside the driver is counted.
+// Counts the driver's own allocations with `new`, and makes chosen ones fail. allocations.cpp replaces the
+// operators for the whole program and the modules that it loads, but counts only what a thread allocates
+// inside the driver.
 
 namespace sim {
 
-// This thread is inside the driver while one lives.
+// While an object of this class exists, its thread counts as being inside the driver.
 class InsideDriver {
   public:
     explicit InsideDriver(bool inside = true);
@@ -19,7 +20,7 @@ class InsideDriver {
     bool before_;
 };
 
-// This thread has left the driver again, into what it calls.
+// While an object of this class exists, its thread counts as outside the driver again: in a callback.
 class OutsideDriver : InsideDriver {
   public:
     OutsideDriver() : InsideDriver(false) {}
@@ -27,10 +28,10 @@ class OutsideDriver : InsideDriver {
 
 // How many allocations the driver has made since the last call.
 u64 TakeAllocationCount();
-// The n-th allocation of the driver from now throws std::bad_alloc; 0 ends that.
+// Makes the driver's n-th allocation from now throw std::bad_alloc; 0 cancels that.
 void FailAllocation(u64 n);
 
-// What the whole program has allocated since then and not freed. One at a time.
+// Counts what the whole program allocates and does not free from here on. Use one at a time.
 class AllocationWatch {
   public:
     AllocationWatch();

@@ -5,7 +5,7 @@
 
 namespace sim {
 
-// What an application has made before it records its first command list, and memory that its lists write to.
+// The objects that an application needs to record command lists, and a buffer for them to write to.
 struct Application {
     explicit Application(Runtime& host, const FrontEnd& frontEnd = {},
                          ddi::DdiVersion version = Device::Newest)

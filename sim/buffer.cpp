@@ -6,7 +6,7 @@ namespace sim {
 
 namespace {
 
-// Away from every window that the driver uses.
+// Outside every address window that the driver uses.
 constexpr u64 WindowStart = 0x6000'0000'0000;
 constexpr u64 WindowEnd = 0x6FFF'FFFF'FFFF;
 

@@ -4,7 +4,7 @@
 
 namespace sim {
 
-// Memory of the application that both the processor and the GPU reach, made past the driver.
+// Memory of the application that both the processor and the GPU can access, allocated without the driver.
 class Buffer {
   public:
     Buffer(Runtime& runtime, u64 size);

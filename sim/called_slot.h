@@ -6,8 +6,8 @@
 
 namespace sim {
 
-// The slot of the device-core table that the runtime calls on this thread while one lives. The stand-in video
-// module asks: a call may only arrive at its own slot there.
+// While an object of this class exists, the runtime is calling this slot of the device-core table on this
+// thread. The stand-in video module checks that the driver passes each call on to the same slot.
 class CalledSlot {
   public:
     static constexpr u32 None = ~0u;

@@ -79,7 +79,7 @@ CommandList::CommandList(const Device& device, const CommandPool& pool, ddi::Com
                        pool.Handle(),
                        {.type = type, .engines = engines, .nodeMask = FirstNode}}) {
     if (Result() != S_OK) return;
-    // One that was created with its allocator is open already.
+    // Without pools, a list is open as soon as it is created.
     if (HasPools(device)) {
         Reset(pool);
     } else {
@@ -107,7 +107,8 @@ void CommandList::Reset(const CommandPool& pool) const {
     ClearState();
 }
 
-// The driver counts on it: what a list has left in the GPU is there when the next one begins.
+// Clears all state call by call, as the runtime does. The driver relies on it: the GPU still has the state of
+// the previous list.
 void CommandList::ClearState() const {
     constexpr std::array<f32, 4> BlendFactor{1, 1, 1, 1};
     const bool draws = engines_ == ddi::CommandListEngines::Graphics;
@@ -120,8 +121,8 @@ void CommandList::ClearState() const {
     if (!draws) return;
     Call(slot::IaSetTopology, ddi::PrimitiveTopology::Undefined);
     Call(slot::IaSetIndexBuffer, nullptr);
-    Call(slot::IaSetVertexBuffers, 0, ddi::MostVertexBufferViews, nullptr);
-    Call(slot::SoSetTargets, 0, ddi::MostStreamOutputBuffers, nullptr);
+    Call(slot::IaSetVertexBuffers, 0, ddi::MaxVertexBufferViews, nullptr);
+    Call(slot::SoSetTargets, 0, ddi::MaxStreamOutputBuffers, nullptr);
     Call(slot::RsSetViewports, 0, nullptr);
     Call(slot::RsSetScissorRects, 0, nullptr);
     Call(slot::OmSetRenderTargets, 0, nullptr, 0, nullptr);

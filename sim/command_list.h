@@ -8,8 +8,8 @@
 
 namespace sim {
 
-// An object that the driver keeps behind a handle in private memory. Like the runtime, these classes call the
-// form of each entry that the device's interface has.
+// An object that the driver keeps in private memory. Like the runtime, the derived classes call each entry in
+// the form that the device's interface has.
 class DeviceObject {
   public:
     DeviceObject(const DeviceObject&) = delete;
@@ -20,7 +20,7 @@ class DeviceObject {
     BRIVO::HandleRecord* Handle() const { return memory_.Handle(); }
 
   protected:
-    // `arguments` stand between the device and the new handle, `runtimeHandle` behind it.
+    // `arguments` are passed before the new handle, `runtimeHandle` after it.
     template <class Creation, class Arguments, class... RuntimeHandle>
     DeviceObject(const Device& device, slot::PrivateSizeSlot size, slot::DeviceSlot<Creation> create,
                  slot::DestroySlot destroy, const Arguments& arguments, RuntimeHandle... runtimeHandle)
@@ -28,7 +28,7 @@ class DeviceObject {
           destroy_(destroy),
           memory_(device.Call(size, &arguments)),
           result_(device.Call(create, &arguments, Handle(), runtimeHandle...)) {}
-    // `create(handle)` calls the entry.
+    // `create(handle)` calls the driver's creation entry.
     template <class Create>
     DeviceObject(const Device& device, std::size_t size, slot::DestroySlot destroy, const Create& create)
         : device_(device), destroy_(destroy), memory_(size), result_(create(Handle())) {}
@@ -41,14 +41,15 @@ class DeviceObject {
     HRESULT result_;
 };
 
-// What command lists record into: an allocator, and a pool that a list takes from it.
+// Owns the memory that command lists record into.
 class CommandAllocator : public DeviceObject {
   public:
     explicit CommandAllocator(const Device& device);
     void Reset();
 };
 
-// Up to interface 30 there are no pools, and this stands for the allocator itself.
+// The pool that a list records with; it points to an allocator. Up to interface 30 there are no pools: the
+// handle is then the allocator's.
 class CommandPool {
   public:
     CommandPool(const Device& device, const CommandAllocator& allocator);
@@ -77,7 +78,7 @@ class CommandList {
     // What the driver reported for the list since the last call.
     std::vector<HRESULT> TakeErrors() const;
 
-    // Calls an entry of the list's table behind the handle: list.Call(slot::Dispatch, 2, 3, 4).
+    // Calls an entry of the list's table with the list's handle first: list.Call(slot::Dispatch, 2, 3, 4).
     template <class... Parameters>
     void Call(slot::ListSlot<void(Parameters...)> slot, std::type_identity_t<Parameters>... arguments) const {
         Table().Entry<void(slot::Handle, Parameters...)>(slot.number)(Handle(), arguments...);
@@ -91,7 +92,7 @@ class CommandList {
     struct Object : DeviceObject {
         Object(const Device& device, ddi::OlderCreateCommandListArguments arguments);
     };
-    // The one that the driver told the runtime to use for this list.
+    // The table that the driver has chosen for this list.
     const FunctionTable& Table() const;
     void ClearState() const;
 
@@ -107,7 +108,7 @@ class CommandQueue {
 
     HRESULT Result() const { return object_.Result(); }
     BRIVO::HandleRecord* Handle() const { return object_.Handle(); }
-    // Calls an entry of the queue's table behind the handle.
+    // Calls an entry of the queue's table with the queue's handle first.
     template <class... Parameters>
     void Call(slot::QueueSlot<void(Parameters...)> slot,
               std::type_identity_t<Parameters>... arguments) const {

@@ -58,7 +58,7 @@ const CallbackCounts& CountsOf(ddi::DdiVersion version) {
     return *counts;
 }
 
-[[noreturn]] void CallBehindTheEnd() {
+[[noreturn]] void CallPastTheEnd() {
     std::fputs("The driver makes a call that the device's version of the runtime does not have.\n", stderr);
     std::abort();
 }
@@ -66,7 +66,7 @@ const CallbackCounts& CountsOf(ddi::DdiVersion version) {
 template <class Table>
 Table FirstOf(const Table& table, u32 count) {
     auto slots = std::bit_cast<std::array<void*, sizeof(Table) / sizeof(void*)>>(table);
-    std::fill(slots.begin() + count, slots.end(), reinterpret_cast<void*>(&CallBehindTheEnd));
+    std::fill(slots.begin() + count, slots.end(), reinterpret_cast<void*>(&CallPastTheEnd));
     return std::bit_cast<Table>(slots);
 }
 
@@ -132,9 +132,10 @@ void* Device::Find(slot::Table table, u32 number) const {
 
 void Device::SetBackgroundProcessingMode(u32 mode) const {
     constexpr u32 KeepMeasurements = 0, Garbage = 0xCDCDCDCD;
-    u32 wantsMeasurements = Garbage;
-    Call(slot::SetBackgroundProcessingMode, mode, KeepMeasurements, &wantsMeasurements);
-    if (wantsMeasurements != 0) throw std::runtime_error("The driver wants measurements that nobody makes.");
+    u32 needsMeasurements = Garbage;
+    Call(slot::SetBackgroundProcessingMode, mode, KeepMeasurements, &needsMeasurements);
+    if (needsMeasurements != 0)
+        throw std::runtime_error("The driver requests measurements that the simulator does not make.");
 }
 
 void Device::Fill(slot::Table type, FunctionTable& table, std::size_t size, u32 kind, u64 runtimeTable) {

@@ -7,11 +7,11 @@
 
 namespace sim {
 
-// The only node of the GPU, in a mask.
+// The mask of the GPU's only node.
 inline constexpr u32 FirstNode = 1;
 
 // A device of the driver, with the function tables that the runtime asks for after creating it. Everything
-// that a test makes on the device must go before it does.
+// that a test creates on the device must be destroyed before it.
 class Device {
   public:
     static constexpr ddi::DdiVersion Newest = ddi::DdiVersion::Of(ddi::Interface80, 92);
@@ -28,7 +28,7 @@ class Device {
     ddi::DdiVersion Version() const { return version_; }
     Runtime& GetRuntime() const { return adapter_.GetRuntime(); }
 
-    // Calls an entry behind the device's handle: device.Call(slot::QueryNodeMap, count, map).
+    // Calls an entry with the device's handle first: device.Call(slot::QueryNodeMap, count, map).
     template <slot::Table In, class Result, class... Parameters>
     requires(In != slot::Table::CommandList && In != slot::Table::Queue && In != slot::Table::RenderPasses)
     Result Call(slot::Slot<In, Result(Parameters...)> slot,
@@ -40,15 +40,16 @@ class Device {
             return Entry(slot)(Handle(), Pass(arguments)...);
         }
     }
-    // The entry itself, for those who bring the handle, and for benchmarks. Of lists, not of bundles.
+    // Returns the entry itself, for calls with another handle and for benchmarks. From the command-list
+    // table, it is the entry of lists, not of bundles.
     template <slot::Table In, class Result, class... Parameters>
     requires(In != slot::Table::Presentation)
     DriverEntry<Result(slot::Handle, Parameters...)> Entry(slot::Slot<In, Result(Parameters...)> slot) const {
         return {reinterpret_cast<Result (*)(slot::Handle, Parameters...)>(Find(In, slot.number))};
     }
 
-    // What the driver got: the runtime's tables, as far as the device's version has them. A call behind their
-    // end ends the program.
+    // The runtime's callback tables, as the driver got them. If the driver calls a callback that the device's
+    // version lacks, the program ends.
     ddi::KernelCallbacks kernelCallbacks;
     ddi::CoreLayerCallbacks coreLayerCallbacks;
 
@@ -63,7 +64,7 @@ class Device {
     FunctionTable options;
     FunctionTable passExperiment;
     FunctionTable renderPasses;
-    // The adapter's.
+    // The adapter's handles of the two command-list tables.
     u64 commandListTable;
     u64 bundleTable;
 

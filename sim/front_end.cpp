@@ -49,7 +49,7 @@ OnChipMemory FrontEnd::OnChip() const {
         memory.unitBytes /= 2;
     } else if (isLarge || isMedium) {
         memory.slices = word(BlockWord::SliceCount);
-        if (isMedium && word(BlockWord::PlatformCode) == 18) memory.mostConstants = 0x54000;
+        if (isMedium && word(BlockWord::PlatformCode) == 18) memory.maxConstants = 0x54000;
     }
     return memory;
 }

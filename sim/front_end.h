@@ -6,8 +6,8 @@
 
 namespace sim {
 
-// What the front-end module hands over for one modern adapter: every interface version, GPU addresses mapped
-// by the kernel-mode driver. Tests say what differs.
+// What the front-end module passes for one modern adapter: every interface version, and GPU addresses mapped
+// by the kernel-mode driver. Tests change single switches and words with `With`.
 class FrontEnd : public ddi::OpenAdapterPrivateData {
   public:
     FrontEnd();
@@ -21,7 +21,7 @@ class FrontEnd : public ddi::OpenAdapterPrivateData {
     // The on-chip memory of the GPU that the front end describes.
     OnChipMemory OnChip() const;
 
-    // Memory of the processor is memory of the GPU, under the same addresses.
+    // The GPU accesses the processor's memory under the same addresses.
     FrontEnd& ShareAddresses() {
         return Without(Switch::MapsGpuAddresses).With(Switch::SharesSystemAddresses);
     }

@@ -12,7 +12,7 @@
 
 namespace sim {
 
-// One of the driver's functions, called from outside.
+// One of the driver's functions. While it runs, the thread counts as being inside the driver.
 template <class Function>
 struct DriverEntry {
     Function* function;
@@ -25,8 +25,8 @@ struct DriverEntry {
     explicit operator bool() const { return function != nullptr; }
 };
 
-// A function table as the driver filled it. Only tests of the layout reach into it by number: all others call
-// by name, through Device, CommandList and CommandQueue.
+// A function table as the driver filled it. Only tests of its layout access it by number; all others call
+// entries by name, through Device, CommandList and CommandQueue.
 class FunctionTable {
   public:
     explicit FunctionTable(std::size_t size = 0) : slots_(size / sizeof(void*)) {}
@@ -44,7 +44,8 @@ class FunctionTable {
 };
 
 // Private memory that the runtime keeps for an object of the driver; its address is the object's handle. It
-// is exactly as large as the driver has asked for, maybe empty: a write behind it ends the program.
+// is exactly as large as the driver has asked for, possibly empty. If the driver writes past its end, the
+// program ends when the memory is freed.
 class PrivateMemory {
   public:
     explicit PrivateMemory(std::size_t size = sizeof(BRIVO::HandleRecord));

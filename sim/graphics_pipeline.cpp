@@ -91,8 +91,7 @@ GraphicsParts::GraphicsParts(const Device& device, const RootSignature& signatur
     made.stripCutValue = given.stripCutValue;
     made.topologyType = given.topologyType;
     made.targetCount = static_cast<u32>(given.targets.size());
-    std::copy_n(given.targets.begin(), std::min(made.targetCount, ddi::MostRenderTargets),
-                made.targetFormats);
+    std::copy_n(given.targets.begin(), std::min(made.targetCount, ddi::MaxRenderTargets), made.targetFormats);
     made.depthStencilFormat = given.depthStencilFormat;
     made.samples = given.samples;
     made.sampleMask = given.sampleMask;
@@ -115,7 +114,8 @@ HandleRecord* GraphicsParts::AddShader(slot::CreateShaderSlot create,
     return part.memory.Handle();
 }
 
-// The runtime does not keep what this one is made from.
+// The arguments are temporary copies: for this kind of shader, the runtime keeps neither the code nor the
+// declarations.
 HandleRecord* GraphicsParts::AddStreamOutput(const StreamOutput& given,
                                              const std::optional<ShaderTraits>& traits) {
     const StreamOutput output = given;

@@ -20,8 +20,8 @@ struct StreamOutput {
     u32 rasterizedStream = 0;
 };
 
-// As it stands: a vertex and a pixel shader that draw triangles into one render target. Name what differs,
-// and take a part away with std::nullopt.
+// By default, a vertex and a pixel shader that draw triangles into one render target. Set what differs, and
+// remove a part with std::nullopt.
 struct GraphicsDescription {
     std::optional<ShaderTraits> vertex = ShaderTraits{1};
     std::optional<ShaderTraits> hull;
@@ -79,7 +79,7 @@ class GraphicsParts {
 
 // A graphics pipeline state with parts of its own:
 //   sim::GraphicsPipeline pipeline(device, signature, {.pixel = {{.name = 7}}, .samples = {4, 0}});
-// What goes wrong with a part is reported for the device, and the pipeline state is then refused.
+// If a part cannot be created, the driver reports an error for the device and refuses the pipeline state.
 class GraphicsPipeline : private GraphicsParts, public PipelineState {
   public:
     GraphicsPipeline(const Device& device, const RootSignature& signature,
@@ -87,7 +87,7 @@ class GraphicsPipeline : private GraphicsParts, public PipelineState {
         : GraphicsParts(device, signature, description), PipelineState(device, Description()) {}
 };
 
-// The code of a shader with these traits, and the hash of it that its kernels are marked with.
+// The code of a shader with these traits, and the hash of this code, which the shader's kernels contain.
 std::vector<u32> CodeOf(const ShaderTraits& traits);
 u64 CodeHashOf(const ShaderTraits& traits);
 

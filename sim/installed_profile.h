@@ -11,7 +11,7 @@
 
 namespace sim {
 
-// What the stand-in profile module has for the running application, and how it answers.
+// What the stand-in profile module has for the running application, and the results that it returns.
 struct ModuleProfile {
     std::vector<siblings::ProfileParamEntry> settings, extendedSettings, profileFlags;
     std::vector<siblings::ProfileShaderEntry> simdWidths, replacements;
@@ -19,17 +19,18 @@ struct ModuleProfile {
     std::function<i32(u32& mode)> availability = [](u32& mode) {
         const bool agreed = mode == siblings::ProfileModuleRequest::ListMode;
         mode = siblings::ProfileModuleRequest::ListMode;
-        return agreed ? 0 : siblings::AskInOtherMode;
+        return agreed ? 0 : siblings::RetryInOtherMode;
     };
-    // Turns the number of entries that the module wrote into its status.
+    // Returns the status of a request for a list. `count` is the number of entries that the module has
+    // written.
     std::function<i32(siblings::ProfileList, i32 count)> listStatus = [](auto, i32 count) { return count; };
 
     int availabilityRequests = 0;
     std::string application;  // as the driver named it last
 };
 
-// Installs the profile module for one program on the present Machine and lets that program run. Tests break
-// single things afterwards through platform/control.h.
+// Installs the profile module for one program on the current Machine, and makes that program the running one.
+// Tests can then break single parts of the installation through platform/control.h.
 class InstalledProfile {
   public:
     static constexpr char ModulePath[] = "C:\\Program Files\\Orvex\\dynail12.dll";
@@ -49,7 +50,7 @@ class InstalledProfile {
 void StoreModulePath(const platform::SealKey& key, std::string_view program, std::string_view status,
                      std::string_view path, bool discrete = false);
 
-// Where the module finds the address of its ModuleProfile.
+// The registry key in which the module finds the address of its ModuleProfile.
 inline constexpr char ModuleProfileKey[] = "SOFTWARE\\ORVEX\\StandInProfile";
 
 }  // namespace sim

@@ -58,7 +58,7 @@ void SetInControlPanel(const ProgramSettings& settings) {
             {name, platform::RegistryType::Binary, {bytes.begin(), bytes.end()}});
     };
     platform::control::SetExecutablePath("C:\\game.exe");
-    set("global", {1, 0, 0, 1});  // programs may have settings of their own; the rest is as without a value
+    set("global", {1, 0, 0, 1});  // lets programs have their own settings; the other words are the defaults
     set("game.exe", settings);
 }
 

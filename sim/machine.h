@@ -9,7 +9,7 @@
 namespace sim {
 
 // The machine of one test: an empty drive C: and the built sibling modules where the driver looks for them.
-// platform/control.h changes it further; everything is as before when it goes.
+// Tests can change more of it through platform/control.h; the destructor resets everything.
 class Machine {
   public:
     Machine();
@@ -19,20 +19,21 @@ class Machine {
 
     // The folder of the host that is drive C:.
     const std::filesystem::path& DriveC() const { return driveC_; }
-    // The folder of the host with the sibling modules. A test may put other ones first.
+    // The folder of the host with the sibling modules. A test may add other folders before it.
     static std::string ModuleFolder();
-    // From now on all sibling modules are found but this one.
+    // Removes one sibling module: the driver finds only the others from now on.
     void UninstallModule(std::string_view name) const;
 
   private:
     std::filesystem::path driveC_;
 };
 
-// Chooses in the control panel how many samples the running program gets where it wants several; 0: as it
-// likes. It counts for adapters that open afterwards.
+// Forces a sample count in the control panel, for all multisampled textures of the running program; 0 leaves
+// the choice to the program. Applies to adapters that are opened afterwards.
 void ForceSampleCount(u32 count);
 
-// Likewise the post-processing passes.
+// The post-processing passes that ChoosePasses turns on in the control panel, for adapters that are opened
+// afterwards.
 struct ChosenPasses {
     bool antiAliases = false;  // of images with a single sample
     bool sharpens = false;

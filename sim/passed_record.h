@@ -17,13 +17,14 @@ template <class T>
 void ClearPadding(T& record) {
     __builtin_clear_padding(&record);
 }
-// g++ 12 also clears fields where a record holds an array of others.
+// If a record has an array of other records, the built-in function of g++ 12 clears fields too, not only
+// padding.
 inline void ClearPadding(ddi::BlendDescription& blend) {
     for (ddi::TargetBlendDescription& target : blend.targets) __builtin_clear_padding(&target);
     __builtin_clear_padding(&blend.library);
 }
 
-// An answer that the driver has yet to give.
+// An output record for the driver to fill, with garbage in it.
 template <class T>
 T Unwritten() {
     T answer;
@@ -31,15 +32,15 @@ T Unwritten() {
     return answer;
 }
 
-// An older form of a record: it ends there.
+// An older form of a record, which has only the first `size` bytes. Garbage follows them.
 template <class T>
 T EndingAt(std::size_t size, T record) {
     std::memset(reinterpret_cast<u8*>(&record) + size, GarbageByte, sizeof record - size);
     return record;
 }
 
-// A record as the runtime hands it to the driver: what lies between its fields is garbage, and so is all of
-// it when the call is over.
+// The copy of a record that the driver gets. Its padding is filled with garbage, and after the call the whole
+// copy is.
 template <class T>
 class PassedRecord {
   public:
@@ -52,7 +53,7 @@ class PassedRecord {
     }
     ~PassedRecord() {
         Fill(GarbageByte);
-        asm volatile("" : : "r"(&copy_) : "memory");  // or the compiler leaves it out
+        asm volatile("" : : "r"(&copy_) : "memory");  // otherwise the compiler removes Fill
     }
     PassedRecord(const PassedRecord&) = delete;
     PassedRecord& operator=(const PassedRecord&) = delete;
@@ -69,7 +70,7 @@ class PassedRecord {
     bool isNull_;
 };
 
-// A handle is its address, and so it goes as it is.
+// Handles are not copied: the address itself is the handle.
 template <class T>
 concept IsPassedRecord = std::is_class_v<T> && !std::is_same_v<T, BRIVO::HandleRecord> &&
                          !std::is_same_v<T, BRIVO::FenceArguments>;

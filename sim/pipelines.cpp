@@ -112,7 +112,7 @@ const void* NewSignatures() {
     struct Element {
         u32 systemValue, outputRegister;
         u8 components;
-        u32 componentType, leastPrecision;
+        u32 componentType, minPrecision;
     };
     struct Signature {
         const Element* elements;
@@ -143,11 +143,11 @@ void CreateShader(const Device& device, slot::CreateShaderSlot create, ddi::Crea
     }
 }
 
-void LendShaderCache(const Device& device) {
+void ProvideShaderCache(const Device& device) {
     constexpr u32 ShaderCacheOption = 10;
     const ddi::ShaderCacheCallbacks& callbacks = device.GetRuntime().shaderCacheCallbacks;
     if (Failed(device.Call(slot::SetDeviceOptionData, ShaderCacheOption, &callbacks, sizeof callbacks)))
-        throw std::runtime_error("The device does not take the shader cache.");
+        throw std::runtime_error("The device does not accept the shader cache.");
 }
 
 Shader::Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
@@ -198,7 +198,7 @@ std::vector<u8> PipelineLibrary::Serialize() const {
     std::vector<u8> bytes(size + GuardBytes, Garbage);
     if (device_.Call(slot::SerializeLibrary, Handle(), bytes.data()) != S_OK) return {};
     if (std::count(bytes.end() - GuardBytes, bytes.end(), Garbage) != GuardBytes)
-        throw std::runtime_error("The library is longer than the driver has said.");
+        throw std::runtime_error("The library is larger than the driver has reported.");
     bytes.resize(size);
     return bytes;
 }

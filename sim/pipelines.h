@@ -14,7 +14,7 @@ namespace sim {
 // What an application makes to run shaders.
 
 // Lets the device use the runtime's shader cache.
-void LendShaderCache(const Device& device);
+void ProvideShaderCache(const Device& device);
 
 class RootSignature : public DeviceObject {
   public:
@@ -37,22 +37,22 @@ class DescriptorHeap : public DeviceObject {
     u64 GpuStart() const;
 };
 
-// The private memory that the driver wants for a shader of that stage.
+// The size of the private memory that the driver needs for a shader of that stage.
 std::size_t ShaderSize(const Device& device, slot::CreateShaderSlot create, const u32* code);
 
-// What the runtime says of a shader's inputs and outputs, in another place for each creation.
+// The runtime's description of a shader's inputs and outputs, at a different address for each creation.
 const void* NewSignatures();
 
-// Calls the entry in the form of the device's interface.
+// Calls the `create` entry in the form that it has in the device's interface.
 void CreateShader(const Device& device, slot::CreateShaderSlot create, ddi::CreateShaderArguments arguments,
                   BRIVO::HandleRecord* shader);
 
-// A shader whose code is `body` behind a head that tells its length.
+// A shader whose code is `body` after a header with its length.
 class Shader {
   public:
     Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
            slot::CreateShaderSlot create, ShaderHash128 hash = {});
-    // A compute shader, which may name its entry of a library.
+    // A compute shader, which may refer to a pipeline in a library.
     Shader(const Device& device, const RootSignature& signature, std::vector<u32> body,
            ddi::LibraryReference entry = {});
     // A compute shader from a whole token stream.
@@ -86,7 +86,7 @@ class PipelineState : public DeviceObject {
 
 class PipelineLibrary : public DeviceObject {
   public:
-    // `serialized` outlives it.
+    // `serialized` must outlive the library.
     explicit PipelineLibrary(const Device& device, std::span<const u8> serialized = {});
 
     HRESULT Add(const PipelineState& pipeline, u32 index) const;
@@ -94,7 +94,7 @@ class PipelineLibrary : public DeviceObject {
         description.library = {Handle(), index};
         return {device_, description};
     }
-    // Empty when the driver refuses. Throws when it writes more than the size that it has reported.
+    // Empty if the driver refuses. Throws if the driver writes more than the size that it has reported.
     std::vector<u8> Serialize() const;
 };
 

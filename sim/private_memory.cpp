@@ -20,8 +20,10 @@ PrivateMemory::PrivateMemory(std::size_t size)
 void PrivateMemory::Free::operator()(u8* memory) const {
     const u8* guard = memory + size;
     if (std::count(guard, guard + GuardBytes, Untouched) != GuardBytes) {
-        std::fprintf(stderr,
-                     "The driver has written behind the %zu bytes of private memory that it wanted.\n", size);
+        std::fprintf(
+            stderr,
+            "The driver has written past the end of the %zu bytes of private memory that it requested.\n",
+            size);
         std::abort();
     }
     ::operator delete(memory);

@@ -2,7 +2,7 @@
 
 namespace sim {
 
-// A series of random numbers from the seed 0, but for a few names that are older.
+// A series of random numbers from the seed 0, except for a few older names.
 const std::vector<u64>& ProfileSettingNames() {
     static const std::vector<u64> names = [] {
         std::vector<u64> series(2434);

@@ -6,8 +6,8 @@
 
 namespace sim {
 
-// The names (hashes) by which profile modules know the settings, one for each bit. Installed modules speak of
-// them, so they never change.
+// The names (hashes) by which profile modules know the settings, in the order of the settings' numbers.
+// Installed modules use them, so they never change.
 const std::vector<u64>& ProfileSettingNames();
 
 }  // namespace sim

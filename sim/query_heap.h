@@ -5,7 +5,7 @@
 
 namespace sim {
 
-// What goes wrong with its creation is both returned and reported for the device.
+// If its creation fails, the driver both returns the error and reports it for the device.
 class QueryHeap {
   public:
     QueryHeap(const Device& device, ddi::QueryHeapDescription description)

@@ -32,8 +32,8 @@ ddi::HeapAndResourceSizes SizesOf(const Device& device, const ddi::HeapDescripti
                                : device.Call(slot::OlderCalcPrivateHeapAndResourceSizes, heap, resource);
 }
 
-// What the runtime asks for before any resource is created. Where the application leaves the layout to the
-// driver, the resource is then created with the one that the driver has chosen.
+// The size and layout that the runtime asks the driver for before it creates a resource. If the application
+// leaves the layout to the driver, the resource is created with this one.
 struct Room {
     u64 size;
     u32 layout;
@@ -134,7 +134,7 @@ Resource::Resource(const Device& device, const ddi::ResourceDescription* descrip
     if (description_.layout == ddi::TextureLayout::Unknown) description_.layout = room.layout;
 }
 
-// Both handles are given. That of a part which is not made has no memory.
+// Passes both handles. A part that is not created has a handle without private memory.
 void Resource::Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue) {
     const ddi::HeapDescription given = heap != nullptr ? OnFirstNode(*heap) : ddi::HeapDescription{};
     if (heap != nullptr) heap = &given;

@@ -5,9 +5,9 @@
 
 namespace sim {
 
-// Memory that only the GPU reaches, and memory that the processor writes for it.
+// Memory that only the GPU can access, and memory that the processor writes for the GPU.
 inline constexpr ddi::HeapDescription GpuMemory{.memoryPool = 1};
-inline constexpr ddi::HeapDescription UploadMemory{.cpuPageProperty = 1};
+inline constexpr ddi::HeapDescription UploadMemory{.cpuPageProperty = ddi::HeapDescription::WriteCombined};
 
 ddi::ResourceDescription DescribeBuffer(u64 size, u32 flags = 0);
 ddi::ResourceDescription DescribeTexture(ddi::Format format, u32 width, u32 height, u32 flags = 0);
@@ -15,19 +15,19 @@ ddi::ResourceDescription DescribeTexture(ddi::Format format, u32 width, u32 heig
 // A heap, a resource, or a resource in a heap of its own, as the runtime makes them for an application.
 class Resource {
   public:
-    // Without a size, the heap gets what the driver says that the resource takes. Views may have the castable
-    // formats, beside those of the resource's own group.
+    // A heap without a size gets the size that the driver reports for the resource. Views may have the
+    // castable formats, in addition to those of the resource's own format group.
     Resource(const Device& device, const ddi::ResourceDescription& description,
              const ddi::HeapDescription& heap = GpuMemory, const ddi::ClearValue* clearValue = nullptr,
              std::vector<ddi::Format> castableFormats = {});
-    // In the buffer that spans a heap.
+    // Places the resource in a heap. `buffer` is the buffer that spans this heap.
     Resource(const Device& device, ddi::ResourceDescription description, const Resource& buffer, u64 offset,
              const ddi::ClearValue* clearValue = nullptr);
     struct Reserved {};
     Resource(const Device& device, const ddi::ResourceDescription& description, Reserved);
     struct HeapOnly {};
     Resource(const Device& device, const ddi::HeapDescription& heap, HeapOnly);
-    // What another device has made. The kernel-mode driver opens its allocation once more.
+    // Opens a resource of another device. The kernel-mode driver opens its allocation again.
     Resource(const Device& device, const Resource& shared);
     ~Resource();
     Resource(const Resource&) = delete;
@@ -44,7 +44,7 @@ class Resource {
     // The processor's address of the heap's memory; null when the driver refuses.
     void* Map() const;
     void Unmap() const;
-    // Destroys it before the object goes.
+    // Destroys the heap and the resource early; the destructor then has nothing left to do.
     void Destroy();
 
   private:

@@ -8,8 +8,8 @@ namespace ddi {
 struct CreateShaderArguments;
 }
 
-// What an entry's slot is, for those who call any: table, number and signature. A signature leaves out the
-// first argument, the handle of the device, list or queue.
+// The slot of a driver entry: its table, number and signature. A signature leaves out the first argument, the
+// handle of the device, list or queue.
 
 namespace slot {
 
@@ -22,7 +22,7 @@ enum class Table : u32 {
     ExtendedFeatures = 8,
     PassExperiment = 9,
     RenderPasses = 20,
-    CachedBlobs = ~0u,  // no table of its own, but a stretch of the oldest device-core table
+    CachedBlobs = ~0u,  // not a table of its own, but a part of the oldest device-core table
 };
 
 template <Table In, class Signature>

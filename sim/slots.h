@@ -23,7 +23,8 @@
 #include "sim/slot.h"
 
 // The runtime's list of the driver's entries: the number and the signature of each slot, one line each, in
-// the order of the tables. The driver never includes it, so a row in the wrong place there fails a test.
+// the order of the tables. The driver never includes this file, so a test fails if an entry is in the wrong
+// place of the driver's tables.
 //
 //     list.Call(slot::Dispatch, 2, 3, 4);
 
@@ -183,7 +184,7 @@ inline constexpr DeviceSlot<HRESULT(ddi::Guid, ddi::MetaCommandStage, u32* count
 inline constexpr DeviceSlot<std::size_t(ddi::Guid, u32 nodeMask, const void* parameters, std::size_t size)> CalcPrivateMetaCommandSize{101};
 inline constexpr DeviceSlot<HRESULT(ddi::Guid, u32 nodeMask, const void* parameters, std::size_t size, Handle, u64 runtimeHandle)> CreateMetaCommand{102};
 inline constexpr DestroySlot DestroyMetaCommand{103};
-inline constexpr DeviceSlot<void(ddi::MetaCommandStage, u32 index, u64* size)> GetMetaCommandRequiredParameterInfo{104};  // behind the meta-command's handle
+inline constexpr DeviceSlot<void(ddi::MetaCommandStage, u32 index, u64* size)> GetMetaCommandRequiredParameterInfo{104};  // the handle is the meta-command's
 
 // State objects
 inline constexpr PrivateSizeSlot CalcPrivateStateObjectSize{105};
@@ -197,7 +198,7 @@ inline constexpr DeviceSlot<u32(Handle stateObject)> GetPipelineStackSize{112};
 inline constexpr DeviceSlot<void(Handle stateObject, u32 size)> SetPipelineStackSize{113};
 
 // Later additions
-inline constexpr DeviceSlot<void(u32 mode, u32 measurements, u32* wantsMeasurements)> SetBackgroundProcessingMode{114};
+inline constexpr DeviceSlot<void(u32 mode, u32 measurements, u32* needsMeasurements)> SetBackgroundProcessingMode{114};
 inline constexpr PrivateSizeSlot CalcPrivateAddToStateObjectSize{115};
 inline constexpr DeviceSlot<HRESULT(const ddi::AddToStateObjectArguments*, Handle, u64 runtimeHandle)> AddToStateObject{116};
 inline constexpr DeviceSlot<void(const BRIVO::HandleRecord* sampled, const BRIVO::HandleRecord* feedback, u64 descriptor)> CreateSamplerFeedbackUnorderedAccessView{117};
@@ -206,7 +207,7 @@ inline constexpr CreateShaderSlot CreateMeshShader{119};
 inline constexpr DeviceSlot<std::size_t(const ddi::CreateShaderArguments*)> CalcPrivateMeshShaderSize{120};
 inline constexpr DeviceSlot<void(u32)> ForwardDeviceUintToVideoModule{121};
 
-// The command-list table, which is the bundles' too.
+// The command-list table, also for bundles.
 
 // Opening and closing
 inline constexpr ListSlot<void()> CloseCommandList{0};
@@ -327,7 +328,8 @@ inline constexpr FeatureSlot<HRESULT(u32 id, u32* level, u32* value)> QueryDevic
 inline constexpr FeatureSlot<HRESULT(u32 id, u32 value)> SetDeviceOption{2};
 inline constexpr FeatureSlot<HRESULT(u32 id, const void* data, u32 size)> SetDeviceOptionData{3};
 
-// The table of the pass experiment, once protected sessions. The two that select a command buffer take a list's handle.
+// The table of the pass experiment, formerly of protected sessions. The two entries that select a command
+// buffer take a list's handle.
 inline constexpr PassSlot<std::size_t(const void* arguments)> CalcPrivateProtectedSessionSize{0};
 inline constexpr PassSlot<HRESULT(const void* arguments, Handle)> CreateProtectedSessionStub{1};
 inline constexpr PassSlot<void(Handle)> DestroyProtectedSessionStub{2};
@@ -340,7 +342,8 @@ inline constexpr PassSlot<u32()> ProtectedSessionQueryStub{6};
 inline constexpr RenderPassSlot<void(u32)> NoOpTable20Entry0{0};
 inline constexpr RenderPassSlot<void()> NoOpTable20Entry1{1};
 
-// Interface 2 alone has these. They push the slots from MapHeap on behind them, and Device::Entry knows it.
+// Only interface 2 has these four slots. There, MapHeap and all later slots have numbers that are higher by
+// four, which Device::Entry takes into account.
 inline constexpr CachedBlobSlot<HRESULT(u32, Handle pipeline, std::size_t* size, void** blob)> GetPipelineStateCachedBlob{57};
 inline constexpr CachedBlobSlot<void(u64, void* blob)> FreePipelineStateCachedBlob{58};
 inline constexpr CachedBlobSlot<std::size_t(u32 handleType, const void* description, const void* blob)> CalcPrivateCachedPipelineStateSize{59};

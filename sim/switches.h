@@ -2,8 +2,8 @@
 
 #include "base/types.h"
 
-// Where the front end puts what in the adapter block. This is its own list: the driver never includes it, so
-// a wrong offset on either side fails a test.
+// The offsets at which the front end puts its switches and values in the adapter block. The driver has its
+// own list and never includes this one, so a wrong offset on either side fails a test.
 
 namespace sim {
 
@@ -24,7 +24,7 @@ enum class Switch : u32 {
     NewerTiling = BitAt(624, 7),
     WideAddresses = BitAt(648, 19),
     PerformanceModules = BitAt(1485, 9),
-    ModulesBesideTheDriver = BitAt(1485, 10),
+    ModulesInDriverFolder = BitAt(1485, 10),
     VideoOff = BitAt(696, 0),
 
     // What the runtime is told
@@ -67,7 +67,7 @@ enum class Switch : u32 {
     CutsVolumesToView = BitAt(792, 26),
     TextureCacheBit = BitAt(928, 6),
 
-    // Layouts: with both, no surface has fast clears beside lossless compression
+    // Layouts: with both switches, no surface has both fast clears and lossless compression
     RestrictsCompression = BitAt(928, 2),
     CompressionFeature = BitAt(568, 31),
 

@@ -11,13 +11,13 @@
 namespace sim {
 
 // Expects that the driver gave everything back and did nothing wrong.
-inline void ExpectQuiet(Runtime& runtime) {
+inline void ExpectClean(Runtime& runtime) {
     EXPECT_EQ(runtime.Alive(), "");
     EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
 }
 
 // Runs `scenario(Runtime&)` once as it is, then once for each callback that can fail, with that one failing.
-// The scenario gives back whatever it got; nothing may be alive after any run.
+// The scenario must release everything that it creates: nothing may be alive after any run.
 template <class Scenario>
 void ForEachFailingCall(Scenario&& scenario, HRESULT result = E_OUTOFMEMORY) {
     u64 count = 0;
@@ -27,14 +27,14 @@ void ForEachFailingCall(Scenario&& scenario, HRESULT result = E_OUTOFMEMORY) {
         const testing::ScopedTrace trace(__FILE__, __LINE__, "callback " + std::to_string(n) + " fails");
         scenario(runtime);
         if (n == 0) count = runtime.FallibleCallCount();
-        SCOPED_TRACE("it was " + runtime.FailedCall());
-        ExpectQuiet(runtime);
+        SCOPED_TRACE("the failed call is " + runtime.FailedCall());
+        ExpectClean(runtime);
         if (testing::Test::HasFailure()) return;
     }
     EXPECT_GT(count, 0u) << "the scenario calls nothing that can fail";
 }
 
-// The same with the driver's own allocations.
+// Like ForEachFailingCall, but makes the driver's own allocations fail.
 template <class Scenario>
 void ForEachFailingAllocation(Scenario&& scenario) {
     u64 count = 0;
@@ -46,7 +46,7 @@ void ForEachFailingAllocation(Scenario&& scenario) {
         scenario(runtime);
         FailAllocation(0);
         if (n == 0) count = TakeAllocationCount();
-        ExpectQuiet(runtime);
+        ExpectClean(runtime);
         if (testing::Test::HasFailure()) return;
     }
     EXPECT_GT(count, 0u) << "the scenario allocates nothing";

@@ -20,13 +20,13 @@ void Discard(const CommandList& list, const ModelResource& texture, u32 subresou
     list.Call(slot::DiscardResource, texture.Handle(), &region);
 }
 
-// All at once, or one by one.
+// Discards all subresources, in one call or one by one.
 void DiscardAll(RandomTransfers& transfers, const CommandList& list, const ModelResource& texture) {
     if (transfers.Below(2) == 0) return list.Call(slot::DiscardResource, texture.Handle(), nullptr);
     for (u32 i = 0; i < texture.subresources.size(); ++i) Discard(list, texture, i);
 }
 
-// At once or in two pieces.
+// Clears the view's slices, at once or in two halves.
 void ClearSlices(RandomTransfers& transfers, const CommandList& list, ModelResource& texture,
                  const ddi::TextureTarget& view, bool inHalves) {
     const Device& device = transfers.app.device;
@@ -43,8 +43,8 @@ void ClearSlices(RandomTransfers& transfers, const CommandList& list, ModelResou
     }
 }
 
-// What it held is lost, so its first use gives new contents to all of it. What others have left in its
-// auxiliary surfaces shows when it is drawn to.
+// Activating a texture loses its contents, so its first use overwrites all of it. Drawing to it then shows
+// whether the driver relies on what other textures have left in its auxiliary surfaces.
 void ActivateOne(RandomTransfers& transfers, std::size_t first, const CommandList& list) {
     const std::size_t index = first + 2 * transfers.Below(Pairs);
     ModelResource &texture = transfers.textures[index], &twin = transfers.textures[index + 1];
@@ -65,7 +65,7 @@ void ActivateOne(RandomTransfers& transfers, std::size_t first, const CommandLis
         ClearSlices(transfers, list, texture, {mip, 0, shape.depthOrArraySize}, inHalves);
 }
 
-// The other slices keep what they hold, whoever reads them.
+// Discards and clears some slices. The others must keep their contents.
 void DiscardSlices(RandomTransfers& transfers, const CommandList& list) {
     ModelResource* texture = transfers.TextureThat([](ModelResource& any) {
         const ddi::ResourceDescription& shape = any.Description();
@@ -78,7 +78,7 @@ void DiscardSlices(RandomTransfers& transfers, const CommandList& list) {
     for (u32 slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice)
         Discard(list, *texture, texture->Index(view.mip, slice));
     ClearSlices(transfers, list, *texture, view, transfers.Below(2) == 0);
-    transfers.UseNowAndThen(list, *texture);
+    transfers.UseOccasionally(list, *texture);
 }
 
 }  // namespace
@@ -91,7 +91,7 @@ void AddAliasedTextures(RandomTransfers& transfers) {
     ddi::ResourceDescription shape;
     u64 place = 0;
     for (u32 pair = 0; pair < Pairs; ++pair) {
-        // What two of the same shape keep of their compression lies in the same place.
+        // Textures of the same shape and place have their compression data in the same place too.
         if (pair == 0 || transfers.Below(2) == 0) {
             shape = RandomTarget(transfers, transfers.OneOf(TargetFormats),
                                  transfers.hasMultisampling && transfers.Below(4) == 0);

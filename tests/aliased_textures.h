@@ -4,8 +4,8 @@
 
 namespace sim {
 
-// Adds textures that lie in the same memory, the operation that puts one in the place of another, and
-// discards of single slices. No predicate may skip these two.
+// Adds textures that share memory, the operation that makes another of them the active one, and discards of
+// single slices. No predicate may skip these two operations.
 void AddAliasedTextures(RandomTransfers& transfers);
 
 }  // namespace sim

@@ -3,17 +3,17 @@
 #include <string>
 #include <string_view>
 
-// Other programs, for tests that ask them.
+// Runs other programs, for tests that use them as a check.
 
 namespace sim {
 
 struct CommandResult {
     bool hasSucceeded;
-    std::string output;  // with its complaints
+    std::string output;  // with its error messages
 };
 CommandResult RunCommand(const std::string& command);
 
-// One word to the shell, whatever stands in it.
+// Quotes the text so that the shell takes it as a single word.
 std::string Quoted(std::string_view text);
 
 }  // namespace sim

@@ -22,7 +22,7 @@ struct ComputePipeline {
 
 inline constexpr ddi::TextureTarget FirstSlice{.sliceCount = 1};
 
-// A heap of views that shaders see.
+// A shader-visible heap of views.
 class ViewHeap : public DescriptorHeap {
   public:
     ViewHeap(const Device& device, u32 count)
@@ -47,12 +47,12 @@ class ViewHeap : public DescriptorHeap {
     void SetBufferToWrite(u32 index, const Resource& buffer, Elements elements) const;
 };
 
-// The texels of the first mip of a slice, row by row, reached past the driver's copies. Each takes the low
-// bytes of a u64.
+// Access the texels of a slice's first mip, row by row, directly in memory instead of by the driver's copies.
+// Each texel takes the low bytes of a u64.
 std::vector<u64> ReadTexels(const Device& device, const Resource& texture, u32 slice = 0);
 void WriteTexels(const Device& device, const Resource& texture, std::span<const u64> texels, u32 slice = 0);
 
-// Likewise all of a buffer, and its first dwords.
+// Read a whole buffer, and write its first dwords.
 std::vector<u32> ReadDwords(const Device& device, const Resource& buffer);
 void WriteDwords(const Device& device, const Resource& buffer, const std::vector<u32>& dwords);
 

@@ -6,7 +6,8 @@
 
 namespace sim {
 
-// A line for each of the last few exceptions, "file:line: threw 0x80070057", the newest last; forgets them.
+// Returns a line for each of the last few exceptions, "file:line: threw 0x80070057", the newest last, and
+// clears the log.
 std::string TakeExceptionLog();
 
 }  // namespace sim

@@ -12,7 +12,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// Also loads them while they can be found: a test may hide them. They stay loaded from test to test.
+// Also loads the modules, before a test can hide their files. They stay loaded from test to test.
 void ResetModules() {
     Compiler().Forget();
     KernelCompiler().Forget();
@@ -32,11 +32,11 @@ SimulatorTest::SimulatorTest() {
 }
 
 SimulatorTest::~SimulatorTest() {
-    ExpectQuiet(runtime);
-    EXPECT_EQ(Compiler().Complaints(), "");
-    EXPECT_EQ(KernelCompiler().Complaints(), "");
-    EXPECT_EQ(Plugin().Complaints(), "");
-    EXPECT_EQ(MemoryLayout().alive.Total(), 0) << "left in the memory-layout module";
+    ExpectClean(runtime);
+    EXPECT_EQ(Compiler().Problems(), "");
+    EXPECT_EQ(KernelCompiler().Problems(), "");
+    EXPECT_EQ(Plugin().Problems(), "");
+    EXPECT_EQ(MemoryLayout().alive.Total(), 0) << "not released in the memory-layout module";
     ResetModules();
 }
 
@@ -59,7 +59,8 @@ void ApplicationTest::Stop() {
     if (!app) return;
     const u64 device = app->device.RuntimeHandle();
     app.reset();
-    EXPECT_THAT(runtime.TakeErrors(device), IsEmpty()) << "errors of the device that the test did not take";
+    EXPECT_THAT(runtime.TakeErrors(device), IsEmpty())
+        << "errors of the device that the test does not expect";
 }
 
 CommandList ApplicationTest::NewList(ddi::CommandListType type) const {
@@ -136,7 +137,7 @@ void ApplicationTest::FailEach(const char* what, const std::function<u64(u64 n)>
         SCOPED_TRACE(testing::Message() << what << ' ' << n << " fails");
         run(n);
         Stop();
-        ExpectQuiet(runtime);
+        ExpectClean(runtime);
     }
     startAfresh();
 }

@@ -10,14 +10,14 @@
 
 namespace sim {
 
-// A machine with fresh sibling modules, and a runtime. The end is quiet: the driver has given back all that
-// it had of them, and did nothing wrong.
+// A machine with fresh sibling modules, and a runtime. The destructor expects that the driver has released
+// all that it got from them and has broken none of their rules.
 class SimulatorTest : public testing::Test {
   protected:
     SimulatorTest();
     ~SimulatorTest() override;
 
-    // What the GPU finds at an address.
+    // Reads GPU memory.
     template <class T>
     T Load(u64 address) {
         return runtime.kernel.Load<T>(address);
@@ -27,14 +27,16 @@ class SimulatorTest : public testing::Test {
     Runtime runtime;
 };
 
-// The same with an application that is ready to record. Members of a derived fixture go before it does. An
-// error that the driver reported for the device fails the test unless Errors took it.
+// A SimulatorTest with an application that is ready to record. The application is destroyed after the members
+// of derived fixtures. A test fails if the driver has reported an error for the device that the test has not
+// taken with `Errors`.
 class ApplicationTest : public SimulatorTest {
   protected:
     explicit ApplicationTest(const FrontEnd& frontEnd = {});
     ~ApplicationTest() override;
 
-    // Ends the application, and starts one on that adapter. All that was made on the device must be gone.
+    // Ends the application, and starts another on an adapter with this front end. Everything that was made on
+    // the device must be destroyed before.
     void StartOn(const FrontEnd& frontEnd = {});
     void Stop();
 
@@ -46,21 +48,23 @@ class ApplicationTest : public SimulatorTest {
     const Gpu& Run(std::initializer_list<const CommandList*> lists);
     // The commands of the last run that have this name.
     std::vector<KeptCommand> CommandsNamed(std::string_view name) const;
-    // The flags of the last run's flushes, behind those with which every list begins.
+    // The flags of the last run's flushes, without those that begin every list.
     std::vector<u32> Flushes() const;
 
-    // What the driver reported for the device since the last call.
+    // Returns the errors that the driver has reported for the device since the last call.
     std::vector<HRESULT> Errors();
 
-    // Runs the scenario as it is, then once for each callback, or each allocation of the driver, that it led
-    // to, with that one failing. Each run has a new application, made without failures, and a quiet end.
+    // Runs the scenario without failures, then again for each callback that it leads to, with that one
+    // failing. FailEachAllocation does the same with the driver's allocations. Each run has a new
+    // application, which is made without failures, and must leave nothing behind.
     void FailEachCallback(const std::function<void()>& scenario, HRESULT result = E_OUTOFMEMORY);
     void FailEachAllocation(const std::function<void()>& scenario);
 
     std::optional<Application> app;
 
   private:
-    // `run(n)` lets the n-th of something fail, none for 0, and answers how many there were.
+    // `run(n)` runs the scenario while the n-th callback or allocation fails, none if n is 0, and returns how
+    // many there were.
     void FailEach(const char* what, const std::function<u64(u64 n)>& run);
 
     FrontEnd frontEnd_;

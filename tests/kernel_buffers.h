@@ -6,8 +6,8 @@
 
 namespace sim {
 
-// Buffers of dwords for kernels from source, each with a raw view of exactly its size in one heap. A dword
-// that is not the view's lies on either side.
+// Buffers of dwords for kernels from source, each with a raw view of exactly its size in one heap. On either
+// side lies a dword that is outside the view.
 class KernelBuffers {
   public:
     explicit KernelBuffers(const Device& device) : device_(device), heap(device, 16) {}

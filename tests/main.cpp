@@ -6,7 +6,7 @@
 
 namespace {
 
-// Which of all the E_INVALIDARG was it?
+// When a test fails, prints where the driver threw its last exceptions.
 class ExceptionPrinter : public testing::EmptyTestEventListener {
     void OnTestStart(const testing::TestInfo&) override { sim::TakeExceptionLog(); }
     void OnTestPartResult(const testing::TestPartResult& result) override {

@@ -12,7 +12,7 @@ namespace {
 using ddi::Format;
 using ddi::ResourceDimension;
 
-// Bytes of the test's that stand in for memory of the GPU.
+// A vector of the test that is accessed like GPU memory.
 class Image final : public GpuMemory {
   public:
     Image(u64 address, std::vector<u8>& bytes) : address_(address), bytes_(bytes) {}
@@ -26,7 +26,7 @@ class Image final : public GpuMemory {
 };
 
 std::vector<u8> RandomBytes(u64 size, std::mt19937& random) {
-    std::vector<u8> bytes(size);  // of whole pages
+    std::vector<u8> bytes(size);  // whole pages, so a multiple of 8
     u64 state = u64{random()} << 32 | random() | 1;
     for (u8 *next = bytes.data(), *end = next + size; next != end; next += sizeof state) {
         state ^= state << 13, state ^= state >> 7, state ^= state << 17;
@@ -35,7 +35,7 @@ std::vector<u8> RandomBytes(u64 size, std::mt19937& random) {
     return bytes;
 }
 
-// As the memory-layout module has laid it out, whatever the driver makes of that.
+// Describes the surface as the memory-layout module has laid it out, without the driver's code.
 PixelSurface::Description DescribeLayout(const siblings::SkmResourceInfo& layout, u64 address) {
     using enum PixelSurface::Tiling;
     constexpr PixelSurface::Tiling Tilings[] = {Linear, X, Y, Stencil, Tiles64K};
@@ -55,7 +55,7 @@ PixelSurface::Description DescribeLayout(const siblings::SkmResourceInfo& layout
             .isDepthOrStencil = (layout.flags0 & siblings::SkmFlags0::DepthOrStencil) != 0};
 }
 
-// What the runtime tells applications to put into footprints.
+// The format that the runtime gives to applications for footprints.
 Format FootprintFormat(const ddi::ResourceDescription& description, u32 plane, u32 elementSize) {
     const BRIVO::SurfaceFormat& row = BRIVO::SurfaceFormatOf(description.format);
     if (row.HasStencil()) return plane == 0 ? Format::R32_TYPELESS : Format::R8_TYPELESS;

@@ -5,7 +5,7 @@
 #include "sim/gpu/pixel_surface.h"
 #include "sim/resource.h"
 
-// A resource of the driver, and beside it what it should hold: one plain array for each subresource.
+// A resource of the driver with a model of its contents: one plain array for each subresource.
 
 namespace sim {
 
@@ -28,10 +28,10 @@ struct ModelSubresource {
 
 class ModelResource {
   public:
-    // All of its memory starts as random bytes, but for the auxiliary surfaces.
+    // Fills all of its memory except the auxiliary surfaces with random bytes.
     ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
                   const ddi::ClearValue* clearValue = nullptr, std::vector<ddi::Format> castableFormats = {});
-    // Placed in the buffer that spans a heap; the auxiliary surfaces keep what lies there.
+    // Places it in the buffer that spans a heap. Its auxiliary surfaces keep the bytes that are there.
     ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
                   const Resource& buffer, u64 offset);
 
@@ -40,17 +40,17 @@ class ModelResource {
     ModelSubresource& operator[](u32 subresource) { return subresources.at(subresource); }
     u32 Index(u32 mip, u32 slice, u32 plane = 0) const;
 
-    // Looks at the memory past the driver: the first element that is not the model's, or the first byte
-    // between elements that has changed. Empty when there is none.
+    // Compares the memory itself with the model. Describes the first element that differs, or the first byte
+    // between elements that has changed. Empty if there is none.
     std::string FirstDifference();
-    // Others that lie in the same memory have written between the elements.
+    // Accepts the present bytes between the elements: others in the same memory may have written them.
     void ForgetGaps();
 
     const Resource resource;
     std::vector<ModelSubresource> subresources;  // numbered as the runtime does
 
   private:
-    // The memory of a surface as it was at first.
+    // The initial memory of a surface.
     struct Memory {
         u64 address;
         std::vector<u8> bytes;

@@ -87,7 +87,7 @@ ModelResource* TextureWith(RandomTransfers& transfers, u32 flag) {
     return transfers.TextureThat([&](ModelResource& any) { return (any.Description().flags & flag) != 0; });
 }
 
-// Half of them are of all that a fast clear needs.
+// Half of the time all of mip 0, which a fast clear needs.
 std::pair<ddi::TextureTarget, std::vector<ddi::Rect>> RandomPlace(RandomTransfers& transfers,
                                                                   ModelResource& texture) {
     if (transfers.Below(2) == 0) return {{0, 0, texture.Description().depthOrArraySize}, {}};
@@ -117,7 +117,7 @@ void RandomClears(RandomTransfers& transfers, u32 flag, const CommandList& list)
     ModelResource* texture = TextureWith(transfers, flag);
     if (texture == nullptr) return;
     for (u32 clears = 1 + transfers.Below(3); clears != 0; --clears) ClearOnce(transfers, list, *texture);
-    transfers.UseNowAndThen(list, *texture);
+    transfers.UseOccasionally(list, *texture);
 }
 
 void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
@@ -150,7 +150,7 @@ void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
     transfers.states.Use(list, *source, resolve.sourceSubresource, State::ResolveSource);
     transfers.states.Use(list, *destination, resolve.destinationSubresource, State::ResolveDestination);
     ResolveSamples(list, resolve);
-    transfers.UseNowAndThen(list, *destination);
+    transfers.UseOccasionally(list, *destination);
 }
 
 }  // namespace

@@ -4,11 +4,11 @@
 #include "sim/gpu/element_format.h"
 #include "tests/random_transfers.h"
 
-// Like those of model_transfers.h, for render targets and depth buffers. Barriers are the caller's.
+// Like model_transfers.h, for render targets and depth buffers. The caller records the barriers.
 
 namespace sim {
 
-// How the GPU converts the elements of one plane that is seen in this format.
+// Returns how the GPU converts the elements of a plane that is viewed in this format.
 const ElementFormat& ElementsOf(ddi::Format format);
 
 void ClearTarget(const Device& device, const CommandList& list, ModelResource& texture,
@@ -24,20 +24,20 @@ struct Resolve {
     ModelResource& source;
     u32 sourceSubresource;
     ddi::Format format;
-    std::optional<ddi::ResolveMode> mode = {};  // without one it is no resolve of a region
-    std::optional<ddi::Rect> rect = {};         // it begins inside the source
+    std::optional<ddi::ResolveMode> mode = {};  // none: resolves a whole subresource
+    std::optional<ddi::Rect> rect = {};         // its first corner lies inside the source
     u32 x = 0, y = 0;
 };
 void ResolveSamples(const CommandList& list, const Resolve& resolve);
 
-// A small one, which the driver compresses and clears fast.
+// A small render target or depth buffer of a kind that the driver compresses and fast-clears.
 ddi::ResourceDescription RandomTarget(RandomTransfers& transfers, ddi::Format format, bool isMultisampled);
 inline constexpr ddi::Format TargetFormats[] = {
     ddi::Format::R8G8B8A8_UNORM,      ddi::Format::R16G16_SINT, ddi::Format::R16G16B16A16_UNORM,
     ddi::Format::D16_UNORM,           ddi::Format::D32_FLOAT,   ddi::Format::D24_UNORM_S8_UINT,
     ddi::Format::D32_FLOAT_S8X24_UINT};
 
-// Adds textures for them, and these clears and resolves with their barriers.
+// Adds render targets and depth buffers, and these clears and resolves with their barriers.
 void AddTargetOperations(RandomTransfers& transfers);
 
 }  // namespace sim

@@ -7,7 +7,7 @@ namespace sim {
 
 namespace {
 
-// The elements of a side of a copy, as the model has them.
+// The model's elements of one side of a copy.
 struct Elements {
     explicit Elements(const CopySide& side) {
         if (!side.footprint) {
@@ -72,7 +72,7 @@ void ForEachSpan(std::span<const ddi::Rect> rects, u32 width, u32 height, Fill&&
     }
 }
 
-// What is there already is doubled.
+// Doubles the part that is already written until all is filled.
 void Repeat(u8* first, u64 count, std::span<const u8> element) {
     const u64 size = count * element.size();
     std::memcpy(first, element.data(), element.size());
@@ -144,7 +144,7 @@ void ClearUav(const Device& device, const CommandList& list, ModelResource& reso
     if (view.dimension != ddi::ViewDimension::Buffer)
         return FillModel(resource, view.texture, clear.rects, clear.element);
 
-    // Rectangles count the dwords of structures.
+    // In structured buffers, rectangles count dwords.
     const auto size = static_cast<u32>(clear.element.size());
     const u32 stride = view.buffer.stride != 0 ? view.buffer.stride : size;
     ForEachSpan(clear.rects, view.buffer.elementCount * stride / size, 1, [&](u32, u32 left, u32 right) {

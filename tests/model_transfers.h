@@ -6,8 +6,8 @@
 #include "sim/application.h"
 #include "tests/model_resource.h"
 
-// Each of these records a call into a list, and does to the model what the call means. Boxes and places count
-// elements.
+// Each of these functions records a call into a list, and applies its effect to the model. Boxes and places
+// count elements.
 
 namespace sim {
 
@@ -31,18 +31,18 @@ void CopyRegion(const CommandList& list, const CopySide& destination, Place plac
                 std::optional<ddi::Box> box = {});
 void CopyWhole(const CommandList& list, ModelResource& destination, ModelResource& source);
 
-// To the model alone: all samples of the slices of a mip, as far as the rectangles lie inside it; all of it
-// without any.
+// Changes only the model: fills all samples of the slices of a mip inside the rectangles, or everywhere if
+// there are none.
 void FillModel(ModelResource& texture, const ddi::TextureTarget& view, std::span<const ddi::Rect> rects,
                std::span<const u8> element);
 
 struct UavClear {
     std::array<u32, 4> values;
-    std::vector<u8> element;  // what they come to in the view's format
+    std::vector<u8> element;  // the values in the view's format
     std::vector<ddi::Rect> rects = {};
     bool isFloat = false;
 };
-// `view` needs no resource.
+// The resource in `view` need not be set.
 void ClearUav(const Device& device, const CommandList& list, ModelResource& resource,
               ddi::UnorderedAccessViewDescription view, const UavClear& clear);
 

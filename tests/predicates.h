@@ -12,9 +12,9 @@ class Predicates {
         WriteDwords(device, zero_, {0, 0});
     }
 
-    void Set(const CommandList& list, bool letsWorkRun) const {
+    void Set(const CommandList& list, bool runsWork) const {
         using enum ddi::PredicationOperation;
-        list.Call(slot::SetPredication, zero_.Handle(), 0, letsWorkRun ? NotEqualZero : EqualZero);
+        list.Call(slot::SetPredication, zero_.Handle(), 0, runsWork ? NotEqualZero : EqualZero);
     }
 
   private:

@@ -15,7 +15,7 @@ using Topology = ddi::PrimitiveTopology;
 
 constexpr ddi::RootParameter ManyConstants{
     .type = ddi::RootParameter::Constants, .use = {0, 0, 20}, .visibility = 0};
-// With the GPU's numbers.
+// Each with the GPU's number for it.
 const std::map<u32, u32> Topologies = {{Topology::Undefined, 1},
                                        {7, 1},
                                        {Topology::LineList, 2},
@@ -158,7 +158,7 @@ void RandomDraws::ResumeAll(const CommandList& list) const {
               model.hasDepth ? &depth : nullptr);
 }
 
-bool RandomDraws::DrawsPlainly() const {
+bool RandomDraws::HasPlainPipeline() const {
     return !model.hasComputePipeline && descriptions_[model.pipeline].views.empty();
 }
 
@@ -196,7 +196,7 @@ RandomDraws::Call RandomDraws::NextDraw() {
                   draw.baseVertex, draw.startInstance);
 }
 
-// The GPU goes through the instances once for each view. So where elements step by instance, one draw cannot
+// The GPU goes through the instances once for each view. So if elements step by instance, one draw cannot
 // show several views.
 void RandomDraws::Expect(const ExpectedDraw& draw) {
     const GraphicsDescription& description = descriptions_[draw.model.pipeline];
@@ -224,7 +224,7 @@ RandomDraws::Call RandomDraws::NextArgument() {
         case 0:
             if (Below(2) == 0) {
                 if (!isInBundle) arguments = {};
-                // Bundles ignore it. A list that gets the same calls must not hear of it.
+                // Bundles ignore this call, so a list that gets the same calls must not get it.
                 return [onlyInBundles = isInBundle](const CommandList& list) {
                     const auto& object = BRIVO::ObjectFromHandle<BRIVO::ListObject>(list.Handle());
                     if (!onlyInBundles || object.type == ddi::CommandListType::Bundle)
@@ -280,7 +280,7 @@ RandomDraws::Call RandomDraws::NextArgument() {
 
 RandomDraws::Call RandomDraws::NextBuffer() {
     const bool unbinds = Below(4) == 0;
-    // Some slots in a row.
+    // Changes some adjacent slots.
     const auto change = [&](auto slot, auto& views, auto makeView) -> Call {
         const u32 first = Below(static_cast<u32>(views.size())),
                   count = Below(static_cast<u32>(views.size()) - first + 1);
@@ -303,7 +303,7 @@ RandomDraws::Call RandomDraws::NextBuffer() {
             };
         case 2:
             return change(slot::SoSetTargets, model.streamOutput, [&] {
-                constexpr u32 Outputs = 0x8000;  // behind all that draws read
+                constexpr u32 Outputs = 0x8000;  // after all that draws read
                 return ddi::StreamOutputBufferView{SomeAddress() + Outputs, 4 + 4 * Below(99), SomeAddress()};
             });
         default:
@@ -314,7 +314,7 @@ RandomDraws::Call RandomDraws::NextBuffer() {
 }
 
 RandomDraws::Call RandomDraws::NextRectangles() {
-    const u32 count = Below(8) == 0 ? ddi::MostViewports : Below(3);
+    const u32 count = Below(8) == 0 ? ddi::MaxViewports : Below(3);
     if (Below(2) == 0) {
         const auto some = [&] { return static_cast<f32>(Below(100)); };
         model.viewports.resize(count);
@@ -423,7 +423,7 @@ void RandomDraws::CheckPipelineCommands(const Draw& draw, const DrawModel& expec
     for (const auto& [name, words] : inputs.commands) {
         if (name.ends_with("Buffer") || name == "CmdClearParameters" || name == "CmdSamplePattern") continue;
         if (name == "CmdDepthStencil") {
-            constexpr u32 WritesStencil = 4;  // that goes with the reference
+            constexpr u32 WritesStencil = 4;  // may depend on the reference too
             EXPECT_EQ(words[1] | WritesStencil, first.commands.at(name)[1] | WritesStencil);
         } else {
             EXPECT_EQ(words, first.commands.at(name)) << name;
@@ -459,7 +459,7 @@ u64 RandomDraws::VertexCount() const {
     return count;
 }
 
-// The simulated GPU takes each vertex of the rarer topologies for a primitive.
+// For the rarer topologies, the simulated GPU counts each vertex as a primitive.
 u64 RandomDraws::PrimitiveCount() const {
     u64 count = 0;
     for (const ExpectedDraw& draw : expected_) {

@@ -20,7 +20,7 @@ struct DrawModel {
     bool hasComputePipeline = false;
     u32 heap = 0;
     SceneArguments arguments{};
-    u64 table = 0;  // the handle behind that argument
+    u64 table = 0;  // the handle that the argument stands for
     u32 topology = 0;
     std::array<ddi::VertexBufferView, 3> vertexBuffers{};
     ddi::IndexBufferView indexBuffer{};
@@ -41,29 +41,29 @@ class RandomDraws {
 
     RandomDraws(const Application& app, u32 seed);
 
-    // Starts the model anew, and sets the least that draws need on a fresh list.
+    // Resets the model, and sets the minimum that draws need on a fresh list.
     void Begin(const CommandList& list);
-    // The model has it already. A call can be made more than once, on lists and on bundles; it keeps its
-    // arrays no longer than it lives.
+    // Returns the next call, which the model already includes. It can be made more than once, on lists and on
+    // bundles. Its arrays live as long as the returned function.
     Call Next();
     Call NextDraw();
-    // Sets again what compute work of the test's own has replaced: heap, root signature and pipeline state.
+    // Restores what compute work of the test's own has replaced: heap, root signature and pipeline state.
     void Resume(const CommandList& list) const;
-    // The same behind draws of the test's own: with root arguments, buffers, viewports and targets too.
+    // Restores what draws of the test's own have replaced: all that Resume restores, root arguments, buffers,
+    // viewports and targets.
     void ResumeAll(const CommandList& list) const;
-    // Whether a draw would now be drawn, and for a single view.
-    bool DrawsPlainly() const;
-    // Tells the model of such a draw that the test records itself.
+    // Whether a draw would run now, and only for a single view.
+    bool HasPlainPipeline() const;
+    // Adds a draw that the test records itself to the model. Requires HasPlainPipeline.
     void ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 startInstance);
-    // The sums over all draws that were asked for since the last check.
+    // The totals of all draws that were recorded since the last check.
     u64 VertexCount() const;
     u64 PrimitiveCount() const;
-    // All dispatches that the caller has ever made. Each has one group.
+    // The number of all dispatches that the caller has ever made. Each has one group.
     u64 DispatchCount() const { return dispatches_; }
-    // For several callers on one GPU.
+    // Whether the draw is one of this caller's, for tests with several callers on one GPU.
     bool HasAskedFor(const Draw& draw) const;
-    // Expects the draws that were asked for since the last check. The driver's own rectangles are passed
-    // over.
+    // Expects the draws that were recorded since the last check, and ignores the driver's own rectangles.
     void Check(const std::vector<Draw>& draws);
 
     const Scene scene;
@@ -101,7 +101,7 @@ class RandomDraws {
     const DescriptorHeap otherHeap_;
     std::vector<ExpectedDraw> expected_;
     u64 dispatches_ = 0;
-    std::map<std::pair<u32, u32>, DrawInputs> firstInputs_;  // by pipeline; its twin has another compile mode
+    std::map<std::pair<u32, u32>, DrawInputs> firstInputs_;  // by pipeline and compile mode
     std::array<u64, 2> heapAddresses_{};
 };
 

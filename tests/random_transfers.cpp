@@ -34,7 +34,7 @@ constexpr Format OtherFormats[] = {Format::R8G8B8A8_UNORM,
 constexpr Format DepthFormats[] = {Format::D16_UNORM, Format::D32_FLOAT, Format::D24_UNORM_S8_UINT,
                                    Format::D32_FLOAT_S8X24_UINT};
 
-// The GPU draws to it as it is.
+// Whether the GPU can draw to the format as it is.
 bool IsPlain(const SurfaceFormat& format) {
     return format.BlockWidth() == 1 && format.planes == 0 && format.bits != 96;
 }
@@ -45,7 +45,7 @@ Format FormatForCopies(const ModelResource& texture, const ModelSubresource& mod
     return SurfaceFormatOf(format).planes != 0 ? model.format : format;
 }
 
-// Direct3D copies texels within a group of formats, and blocks also to and from texels as large.
+// Direct3D copies texels within a family of formats, and blocks also to and from texels of the same size.
 bool AreCopiesLegal(Format a, Format b) {
     const SurfaceFormat &first = SurfaceFormatOf(a), &second = SurfaceFormatOf(b);
     return first.family == second.family ||
@@ -177,7 +177,7 @@ ModelResource* RandomTransfers::TextureThat(const std::function<bool(ModelResour
 
 // --- Places ---
 
-// Now and then it reaches over the far edges.
+// Sometimes the box extends past the far edges.
 ddi::Box RandomTransfers::BoxIn(u32 width, u32 height, u32 depth, u32 step) {
     const u32 left = Below(width) / step * step, top = Below(height), front = Below(depth);
     return {left,
@@ -257,7 +257,7 @@ void RandomTransfers::CopyWithFootprint(const CommandList& list) {
         CopyRegion(list, to, {place.left, place.top, place.front}, from,
                    BoxIn(model.width, model.height, model.depth, 1));
     }
-    if (isUpload) UseNowAndThen(list, *texture);
+    if (isUpload) UseOccasionally(list, *texture);
 }
 
 void RandomTransfers::CopyBetweenTextures(const CommandList& list) {
@@ -344,14 +344,14 @@ void RandomTransfers::ClearTexture(const CommandList& list) {
 
 // --- The sequence ---
 
-// Now and then a texture is on its way to the common state meanwhile.
+// Sometimes the operation is recorded between the two halves of a texture's barrier to the common state.
 void RandomTransfers::RecordOne(const CommandList& list) {
     if (Below(4) != 0) return OneOf(operations)(list);
     const ModelResource& texture = AnyTexture();
     const u32 subresource = Below(static_cast<u32>(texture.subresources.size()));
-    states.BeginLeaving(list, texture, subresource);
+    states.BeginSplitBarrier(list, texture, subresource);
     OneOf(operations)(list);
-    states.EndLeaving(list, texture, subresource);
+    states.EndSplitBarrier(list, texture, subresource);
 }
 
 std::vector<std::string> RandomTransfers::Differences() {

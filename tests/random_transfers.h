@@ -13,46 +13,47 @@ bool IsDepth(ddi::Format format);
 // Random resources, and random work on them and on their models. The same seed gives the same sequence.
 class RandomTransfers {
   public:
-    // Makes two buffers, and so many pairs of textures that differ only in their layout and flags.
+    // Makes two buffers, and `pairs` pairs of textures that differ only in their layout and flags.
     RandomTransfers(const Application& application, u32 seed, u32 pairs = 5, bool multisamples = true);
 
-    // Records one of the operations, with the barriers that it needs. The models hold what the resources
-    // should when the list has run.
+    // Records one of the operations, with the barriers that it needs. The models then have the contents that
+    // the resources should have after the list has run.
     void RecordOne(const CommandList& list);
-    // When all lists have run: brings all textures to the common state. Of each resource that differs from
-    // its model, in memory or read back through copies, what and where.
+    // Call it after all lists have run. Brings all textures to the common state, and describes the first
+    // difference of each resource from its model, in memory or when read back through copies.
     std::vector<std::string> Differences();
 
-    // For further operations: a number from 0 up to `count`, and what is made of it.
+    // Random choices, also for further operations. `Below` returns a number less than `count`.
     u32 Below(u32 count) { return static_cast<u32>(random() % count); }
     template <class Range>
     auto& OneOf(Range& range) {
         return range[Below(static_cast<u32>(std::size(range)))];
     }
-    // Now and then views may have a format with other channels. Blocks are seen as texels only in that way.
+    // Adds a texture. Some can be cast to formats with other channels. Compressed ones always can, since no
+    // other view shows their blocks as texels.
     void AddTexture(const ddi::ResourceDescription& description);
-    // For a view: its own format, or one of those. Unknown where a view cannot have its own and there are
-    // none.
+    // Returns the format for a view: `own`, or one that the texture can be cast to. Unknown if `own` is
+    // Unknown and there is no such format.
     ddi::Format ChooseCast(const ModelResource& texture, ddi::Format own);
-    // Now and then for several queues at once, where that is allowed.
+    // Sometimes adds simultaneous access from several queues, if that is allowed.
     ddi::ResourceDescription WithRandomAccess(ddi::ResourceDescription shape);
     // One of the textures that are in use. Null when none suits.
     ModelResource* TextureThat(const std::function<bool(ModelResource&)>& suits);
     ModelResource& AnyTexture() {
         return *TextureThat([](ModelResource&) { return true; });
     }
-    // Up to three, inside, partly outside, outside or empty.
+    // Up to three rectangles, each inside the area, partly or wholly outside, or empty.
     std::vector<ddi::Rect> RectsAround(u32 width, u32 height);
-    // Slices of a mip, of an array or a volume.
+    // Random slices of one mip, of an array or a volume.
     ddi::TextureTarget ViewOf(ModelResource& texture);
-    // Barriers for what a view reaches, in all planes.
+    // Records barriers for all that a view covers, in all planes.
     void UseView(const CommandList& list, ModelResource& texture, const ddi::TextureTarget& view, u32 state);
 
-    // Copies all of the texture to the one that differs only in layout and flags, and puts that in use.
+    // Makes the other texture of the pair active, and copies all of this one to it.
     void CopyToTwin(const CommandList& list, ModelResource& source);
 
-    // What may follow a write at once, before anything else has flushed or resolved the texture.
-    void UseNowAndThen(const CommandList& list, ModelResource& texture) {
+    // Sometimes uses a texture right after a write, before anything else has flushed or resolved it.
+    void UseOccasionally(const CommandList& list, ModelResource& texture) {
         if (!states.isOnCopyQueue && Below(2) == 0) OneOf(nextUses)(list, texture);
     }
     std::vector<std::function<void(const CommandList&, ModelResource&)>> nextUses{

@@ -10,7 +10,7 @@ namespace {
 using ddi::AllSubresources;
 using State = ddi::ResourceState;
 
-// In the common state these wait for any use, which needs no barrier.
+// From the common state, these resources can be put to any use without a barrier.
 bool AllowsSimultaneousAccess(const ModelResource& resource) {
     const ddi::ResourceDescription& shape = resource.Description();
     return shape.dimension == ddi::ResourceDimension::Buffer ||
@@ -23,7 +23,7 @@ bool IsPromotedTo(const ModelResource& resource, u32 state) {
     return AllowsSimultaneousAccess(resource) || ((PromotedReads | State::CopyDestination) & state) != 0;
 }
 
-ddi::ResourceBarrier Leaving(const ModelResource& resource, u32 subresource, u32 state, u32 half) {
+ddi::ResourceBarrier HalfBarrier(const ModelResource& resource, u32 subresource, u32 state, u32 half) {
     return {ddi::BarrierType::Transition, half, resource.Handle(), subresource, state, State::Common};
 }
 
@@ -43,7 +43,7 @@ void ResourceStates::Use(const CommandList& list, const ModelResource& resource,
     if (isOnCopyQueue) return;
     std::vector<ddi::ResourceBarrier> barriers;
     Collect(barriers, resource, subresource, state);
-    if (Chance()) return Record(list, barriers);
+    if (RandomBool()) return Record(list, barriers);
     for (const ddi::ResourceBarrier& barrier : barriers) Record(list, {&barrier, 1});
 }
 
@@ -51,11 +51,11 @@ void ResourceStates::Collect(std::vector<ddi::ResourceBarrier>& barriers, const 
                              u32 subresource, u32 state) {
     std::vector<Tracked>& states = Of(resource);
     if (subresource != AllSubresources) {
-        CollectEndOfLeaving(barriers, resource, subresource);
+        CollectEndOfSplitBarrier(barriers, resource, subresource);
         return Enter(barriers, resource, subresource, states[subresource], state);
     }
     const bool areEqual = std::ranges::count(states, states[0]) == std::ssize(states);
-    if (areEqual && !states[0].isLeaving && Chance()) {
+    if (areEqual && !states[0].isInSplitBarrier && RandomBool()) {
         Enter(barriers, resource, AllSubresources, states[0], state);
         std::ranges::fill(states, states[0]);
     } else {
@@ -74,44 +74,46 @@ void ResourceStates::Enter(std::vector<ddi::ResourceBarrier>& barriers, const Mo
             {ddi::BarrierType::Transition, 0, resource.Handle(), subresource, now.state, after});
         now = {after};
     };
-    if (now.state != State::Common && state != State::Common && Chance())
-        move(Chance() ? State::Common : State::NonPixelShaderResource);
-    if (now.state == State::Common && IsPromotedTo(resource, state) && Chance()) {
+    if (now.state != State::Common && state != State::Common && RandomBool())
+        move(RandomBool() ? State::Common : State::NonPixelShaderResource);
+    if (now.state == State::Common && IsPromotedTo(resource, state) && RandomBool()) {
         now = {state, true};
     } else {
         move(state);
     }
 }
 
-void ResourceStates::BeginLeaving(const CommandList& list, const ModelResource& resource, u32 subresource) {
+void ResourceStates::BeginSplitBarrier(const CommandList& list, const ModelResource& resource,
+                                       u32 subresource) {
     Tracked& now = Of(resource)[subresource];
     if (isOnCopyQueue || now.state == State::Common) return;
-    const auto barrier = Leaving(resource, subresource, now.state, ddi::BarrierFlags::BeginOnly);
+    const auto barrier = HalfBarrier(resource, subresource, now.state, ddi::BarrierFlags::BeginOnly);
     Record(list, {&barrier, 1});
-    now.isLeaving = true;
+    now.isInSplitBarrier = true;
 }
 
-void ResourceStates::EndLeaving(const CommandList& list, const ModelResource& resource, u32 subresource) {
+void ResourceStates::EndSplitBarrier(const CommandList& list, const ModelResource& resource,
+                                     u32 subresource) {
     std::vector<ddi::ResourceBarrier> barriers;
-    CollectEndOfLeaving(barriers, resource, subresource);
+    CollectEndOfSplitBarrier(barriers, resource, subresource);
     Record(list, barriers);
 }
 
-void ResourceStates::CollectEndOfLeaving(std::vector<ddi::ResourceBarrier>& barriers,
-                                         const ModelResource& resource, u32 subresource) {
+void ResourceStates::CollectEndOfSplitBarrier(std::vector<ddi::ResourceBarrier>& barriers,
+                                              const ModelResource& resource, u32 subresource) {
     Tracked& now = Of(resource)[subresource];
-    if (!now.isLeaving) return;
-    barriers.push_back(Leaving(resource, subresource, now.state, ddi::BarrierFlags::EndOnly));
+    if (!now.isInSplitBarrier) return;
+    barriers.push_back(HalfBarrier(resource, subresource, now.state, ddi::BarrierFlags::EndOnly));
     now = {};
 }
 
-// An application names both textures, one or none. The runtime makes a ranged barrier of that, which has room
-// for one.
+// An application names both textures, one or none. The runtime's ranged barrier can name only one.
 void ResourceStates::Activate(const CommandList& list, const ModelResource& resource) {
     constexpr u32 WasAliasing = 8;
     const ModelResource*& active = active_[resource.Description().placementBuffer];
-    for (u32 i = 0; active != nullptr && i < active->subresources.size(); ++i) EndLeaving(list, *active, i);
-    const ModelResource* const named = Chance() ? active : Chance() ? &resource : nullptr;
+    for (u32 i = 0; active != nullptr && i < active->subresources.size(); ++i)
+        EndSplitBarrier(list, *active, i);
+    const ModelResource* const named = RandomBool() ? active : RandomBool() ? &resource : nullptr;
     const auto send = [&](u32 half) {
         const ddi::ResourceBarrier barrier{.type = ddi::BarrierType::Ranged,
                                            .flags = WasAliasing | half,
@@ -120,7 +122,7 @@ void ResourceStates::Activate(const CommandList& list, const ModelResource& reso
                                            .rangeEnd = ~u64{0}};
         list.Call(slot::ResourceBarrier, 1, &barrier);
     };
-    if (Chance()) {
+    if (RandomBool()) {
         send(0);
     } else {
         send(ddi::BarrierFlags::BeginOnly);

@@ -9,32 +9,33 @@ namespace sim {
 
 class CommandList;
 
-// The state of each subresource, as an application keeps it, and the barriers that follow from it. Where
-// Direct3D leaves a choice, chance decides: all at once or one by one, in one call or several, straight or
-// through another state, by a barrier or by promotion.
+// Tracks the state of each subresource, as an application does, and records the barriers that follow from it.
+// Where Direct3D leaves a choice, it is made at random: all at once or one by one, in one call or several,
+// straight or through another state, by a barrier or by promotion.
 class ResourceStates {
   public:
     explicit ResourceStates(std::mt19937& random) : random_(random) {}
 
-    // Goes in front of a call that uses the subresource, or all of them, in this state.
+    // Call it before work that uses the subresource, or all of them, in this state.
     void Use(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state);
     void UseAll(const CommandList& list, const ModelResource& resource, u32 state) {
         Use(list, resource, ddi::AllSubresources, state);
     }
 
-    // The first half of a barrier to the common state. Whoever needs the subresource records the second.
-    void BeginLeaving(const CommandList& list, const ModelResource& resource, u32 subresource);
-    void EndLeaving(const CommandList& list, const ModelResource& resource, u32 subresource);
+    // Records the first half of a barrier to the common state. The subresource's next use records the second.
+    void BeginSplitBarrier(const CommandList& list, const ModelResource& resource, u32 subresource);
+    void EndSplitBarrier(const CommandList& list, const ModelResource& resource, u32 subresource);
 
-    // Of textures that lie in the same buffer only one is in use, at first none. This barrier puts another in
-    // its place, whose contents are lost; the other functions must not see the rest.
+    // Records the barrier that makes this texture the active one of those that lie in the same buffer. Its
+    // contents are lost. At first none is active, and only active textures may be passed to the other
+    // functions.
     void Activate(const CommandList& list, const ModelResource& resource);
     bool IsActive(const ModelResource& resource) const;
 
-    // Back to the common state, with barriers.
+    // Brings everything back to the common state, with barriers.
     void Rest(const CommandList& list);
-    // What the end of an ExecuteCommandLists does by itself: resources that allow simultaneous access, as all
-    // buffers do, and what reads have promoted.
+    // The return to the common state at the end of ExecuteCommandLists, which needs no barrier. It applies to
+    // resources that allow simultaneous access, as all buffers do, and to those that were promoted by reads.
     void Decay();
 
     // Copy queues find everything in the common state, and leave it there without a barrier.
@@ -44,17 +45,17 @@ class ResourceStates {
     struct Tracked {
         u32 state = ddi::ResourceState::Common;
         bool isPromoted = false;
-        bool isLeaving = false;
+        bool isInSplitBarrier = false;
         bool operator==(const Tracked&) const = default;
     };
     std::vector<Tracked>& Of(const ModelResource& resource);
     void Collect(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource, u32 subresource,
                  u32 state);
-    void CollectEndOfLeaving(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource,
-                             u32 subresource);
+    void CollectEndOfSplitBarrier(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource,
+                                  u32 subresource);
     void Enter(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource, u32 subresource,
                Tracked& now, u32 state);
-    bool Chance() { return random_() % 2 == 0; }
+    bool RandomBool() { return random_() % 2 == 0; }
 
     std::mt19937& random_;
     std::map<const ModelResource*, std::vector<Tracked>> states_;

@@ -32,8 +32,8 @@ class Scene {
 
     explicit Scene(const Application& app);
 
-    // Heap, root signature, pipeline state, first target, depth buffer, viewport, scissor rectangle, triangle
-    // lists, and the vertex and index buffers.
+    // Binds the heap, root signature, pipeline state, first target, depth buffer, viewport, scissor
+    // rectangle, and the vertex and index buffers, and selects triangle lists.
     void Bind(const CommandList& list) const;
     void BindTargets(const CommandList& list, std::initializer_list<u32> numbers, bool withDepth) const;
 
@@ -55,11 +55,11 @@ class Scene {
     const DescriptorHeap views, targetViews, depthViews;
 };
 
-// A dozen pipelines for a scene's root signature that differ in all that can. They read vertex buffers 0
+// Pipelines for a scene's root signature that differ in as many ways as possible. They read vertex buffers 0
 // to 2.
 std::vector<GraphicsDescription> VariedPipelines();
 
-// What a stage of a draw finds.
+// The kernel, root arguments and driver constants that a stage of a draw gets.
 KernelMark KernelOf(const Draw& draw, DrawInputs::Stage stage, u32 kernel = 0);
 SceneArguments ArgumentsOf(const Draw& draw, DrawInputs::Stage stage = DrawInputs::Vertex);
 DriverConstants DriverConstantsOf(const Draw& draw, DrawInputs::Stage stage);

@@ -1,6 +1,6 @@
 #include "tests/shader_check.h"
 
-#define OPENSSL_SUPPRESS_DEPRECATED  // the newer interface has no MD5 without its ending
+#define OPENSSL_SUPPRESS_DEPRECATED  // the newer interface has no MD5 without its padding
 #include <openssl/md5.h>
 #include <unistd.h>
 
@@ -13,7 +13,7 @@ namespace sim {
 
 namespace {
 
-// MD5, but with an ending of its own.
+// MD5, but with padding of its own.
 std::array<u32, 4> ChecksumOf(std::span<const u32> words) {
     constexpr std::size_t Block = 16;  // words
     constexpr u32 EndMark = 0x80;
@@ -59,7 +59,7 @@ testing::AssertionResult IsValidShader(std::span<const u32> tokens, std::string*
     std::ofstream(folder + "/in", std::ios::binary)
         .write(reinterpret_cast<const char*>(container.data()), std::ssize(container) * 4);
 
-    // The translator steps over much that it does not know, and only says so when asked.
+    // The translator skips much that it does not know, and reports that only if this variable is set.
     const std::string there = "cd " + Quoted(folder) + " && ";
     const CommandResult check = RunCommand(
         there + "VKD3D_SHADER_DEBUG=fixme vkd3d-compiler -o out in && spirv-val --target-env vulkan1.0 out");

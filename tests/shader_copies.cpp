@@ -17,7 +17,7 @@ using ddi::Format;
 using ddi::RootParameter;
 using State = ddi::ResourceState;
 
-// A group has a thread for each texel of a square, and for its channels in the buffer.
+// A group copies a square: each thread copies one texel to its channels in the buffer, or back.
 constexpr u32 Side = 8;
 constexpr u64 SquareBytes = Side * Side * sizeof(Channels);
 
@@ -88,7 +88,7 @@ class ShaderCopies {
         ModelResource* texture = transfers_.TextureThat(IsWritable);
         if (texture == nullptr) return;
         Copy(list, *texture, true);
-        transfers_.UseNowAndThen(list, *texture);
+        transfers_.UseOccasionally(list, *texture);
     }
 
   private:
@@ -113,7 +113,7 @@ class ShaderCopies {
     u32 nextView_ = 0;
 };
 
-// A shader sees the stencil as green.
+// A shader reads the stencil in the green channel.
 Channels ChannelsOf(const ElementFormat& format, const u8* element, bool isStencil) {
     Channels channels = format.Decode(base::LoadFirst<ElementBytes>(element, format.Size()));
     if (isStencil) std::swap(channels[0], channels[1]);
@@ -139,14 +139,14 @@ void CopyInModel(ModelSubresource& texels, const Square& square, u8* buffer) {
 void ShaderCopies::Copy(const CommandList& list, ModelResource& texture, bool isWritten) {
     const ddi::ResourceDescription& shape = texture.Description();
     if (shape.dimension != ddi::ResourceDimension::Texture2D || shape.sampleCount > 1) return;
-    // The first one is more often fast-cleared.
+    // Prefers the first subresource, which is fast-cleared more often.
     const u32 index =
         transfers_.Below(2) == 0 ? 0 : transfers_.Below(static_cast<u32>(texture.subresources.size()));
     const u32 slice = index / shape.mipCount;
     const ddi::TextureTarget part{index % shape.mipCount, slice % shape.depthOrArraySize, 1,
                                   slice / shape.depthOrArraySize};
     const Format format = transfers_.ChooseCast(texture, SeenAs(shape.format, part.plane));
-    // An odd mip has a pair of texels more than its view shows.
+    // In packed formats, a mip of odd width has one more pair of texels than its view shows.
     const bool hasHiddenPair =
         part.mip != 0 && BRIVO::SurfaceFormatOf(shape.format).Is(BRIVO::SurfaceFormat::Packed);
     if (format == Format::Unknown || hasHiddenPair) return;

@@ -30,7 +30,7 @@ constexpr u32 ConstantRegisters = 4;
 constexpr u32 BufferBytes = 4096, Alignment = 32;  // of what a draw reads of a buffer
 constexpr u32 VertexBytes = 16;                    // that are streamed out
 
-// What the pipeline state has to know.
+// What the pipeline state depends on.
 struct DrawKind {
     Format target, depth;
     u32 samples;
@@ -64,14 +64,15 @@ class SurfaceDraws {
         });
         if (texture == nullptr) return;
         Write(list, *texture);
-        transfers_.UseNowAndThen(list, *texture);
+        transfers_.UseOccasionally(list, *texture);
     }
     void UseBuffer(const CommandList& list);
 
   private:
     static constexpr u32 ViewCount = 1024;  // more than lists in flight need
 
-    // Answers false where a shader cannot see it as it lies.
+    // Makes a view of the subresource. Returns false if there can be none: only planes of 2D textures that
+    // need no sampler have one.
     bool SetView(const ModelResource& texture, u32 subresource);
     void Read(const CommandList& list, ModelResource& texture);
     void TestAndRead(const CommandList& list, ModelResource& texture);
@@ -104,7 +105,7 @@ const GraphicsPipeline& SurfaceDraws::PipelineFor(const DrawKind& kind) {
         .samples = {kind.samples, 0}};
     if (kind.target != Format::Unknown) description.targets = {kind.target};
     description.depthStencil->depthWriteMask = kind.writesDepth;
-    description.depthStencil->stencilEnable = true;  // passes always where there is no stencil
+    description.depthStencil->stencilEnable = true;  // always passes if there is no stencil
     if (kind.writesDepth) description.depthStencil->front.passOperation = ddi::StencilOperation::Replace;
     if (kind.streamsOut) description.streamOutput = {{{0, 0, 0, 0xF}}, {VertexBytes}};
     return pipelines_.try_emplace(kind, device_, signature_, description).first->second;
@@ -153,7 +154,7 @@ void SurfaceDraws::Read(const CommandList& list, ModelResource& texture) {
     Draw(list);
 }
 
-// Both at once, which needs a depth buffer that nobody writes.
+// Uses a texture as depth buffer and in the pixel shader at once, so the draw must not write it.
 void SurfaceDraws::TestAndRead(const CommandList& list, ModelResource& texture) {
     using View = ddi::DepthStencilViewDescription;
     const ddi::ResourceDescription& shape = texture.Description();
@@ -197,7 +198,7 @@ void SurfaceDraws::Bind(const CommandList& list, const BufferUse& use) {
     list.Call(slot::SetGraphicsRootConstantBufferView, Constants, address);
 }
 
-// Behind what is bound; the command streamer reads predicates by itself.
+// Draws with the buffer that is bound, or lets the command streamer read it as a predicate.
 void SurfaceDraws::Read(const CommandList& list, const BufferUse& use) {
     constexpr auto Operation = ddi::PredicationOperation::EqualZero;
     transfers_.states.UseAll(list, use.buffer, use.state);
@@ -223,7 +224,7 @@ void SurfaceDraws::StreamOut(const CommandList& list, const BufferUse& use) {
     list.Call(slot::SoSetTargets, 0, 1, nullptr);
 }
 
-// Now and then it is written between two reads of the same bytes.
+// Sometimes the buffer is written between two reads of the same bytes.
 void SurfaceDraws::UseBuffer(const CommandList& list) {
     constexpr u32 States[] = {State::VertexAndConstantBuffer, State::IndexBuffer, State::PixelShaderResource,
                               State::IndirectArgument};

@@ -4,9 +4,9 @@
 
 namespace sim {
 
-// Adds draws: their pixel shaders read textures, they have them as targets or depth buffers, and read buffers
-// in all states that draws can use. All state of the list that a draw needs is theirs afterwards. They change
-// no byte, but the GPU knows what its caches would hold.
+// Adds draws that read textures in pixel shaders, use textures as render targets or depth buffers, and read
+// buffers in all states that draws can use. They replace all state of the list that a draw needs. They change
+// no byte, but the simulated GPU tracks what its caches would hold.
 void AddSurfaceDraws(RandomTransfers& transfers);
 
 }  // namespace sim

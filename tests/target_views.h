@@ -8,7 +8,7 @@
 #include "sim/command_list.h"
 #include "sim/resource.h"
 
-// Clears, targets and barriers in a line. Each makes a view of its own, which is gone before the list runs.
+// Clears, targets and barriers in one line. Each makes its own view, which is gone before the list runs.
 
 namespace sim {
 
@@ -17,7 +17,7 @@ struct TargetView {
     u32 mip = 0;
     u32 firstSlice = 0;
     u32 sliceCount = 0;                         // 0: all that follow
-    ddi::Format format = ddi::Format::Unknown;  // the texture's
+    ddi::Format format = ddi::Format::Unknown;  // Unknown: the texture's
 };
 
 void ClearTarget(const Device& device, const CommandList& list, const TargetView& view,
@@ -25,13 +25,13 @@ void ClearTarget(const Device& device, const CommandList& list, const TargetView
 void ClearDepth(const Device& device, const CommandList& list, const TargetView& view, u32 flags, f32 depth,
                 u8 stencil, const std::vector<ddi::Rect>& rects = {});
 
-// A draw's only target, or its depth buffer without one. `flags` are those of the view.
+// Binds a draw's only render target, or only a depth buffer. `flags` are those of the view.
 void BindTarget(const Device& device, const CommandList& list, const TargetView& view);
 void BindDepth(const Device& device, const CommandList& list, const TargetView& view, u32 flags = 0);
 
 void Transition(const CommandList& list, const Resource& resource, u32 before, u32 after,
                 u32 subresource = ddi::AllSubresources);
-// Between two dispatches, or clears of views, that work on the same memory.
+// Records the barrier between two dispatches, or clears of views, that use the same memory.
 void AwaitUnorderedAccess(const CommandList& list);
 
 }  // namespace sim

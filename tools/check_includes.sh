@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Refuses an include that runs upwards: a folder of src/ includes only itself and those that stand above it in the
-# list of docs/architecture.md.
+# Refuses includes in the wrong direction: a folder of src/ may include only itself and the folders above it in the list
+# of docs/architecture.md.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 rooms=$(sed -n '/^src\/$/,/^sim\//s|^  \([a-z]*\)/ .*|\1|p' docs/architecture.md | xargs)

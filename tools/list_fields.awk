@@ -1,5 +1,5 @@
-# Lists the fields that the structs of some headers declare, as calls for sim/gpu/field_list.cpp: the simulator and
-# the tests print names that the driver itself does not carry.
+# Lists the fields that the structs of some headers declare, as calls for sim/gpu/field_list.cpp: the simulator and the
+# tests print names that the driver itself does not contain.
 #   awk -v output=FILE -f list_fields.awk HEADER...
 
 function add(macro, name) {

@@ -30,7 +30,7 @@ std::optional<u64> AddressSpace::Reserve(u64 size, u64 minimum, u64 maximum, u32
     const u64 alignment = size >= LargePage ? LargePage : SmallPage;
     const auto search = [&](u64 from) -> std::optional<u64> {
         u64 address = base::AlignUp(std::max(from, SmallPage), alignment);
-        // A page stays free behind each range, so that an access past the end is noticed.
+        // A page stays free after each range, so that an access past the end is noticed.
         auto other = ranges_.upper_bound(address);
         if (other != ranges_.begin() && std::prev(other)->second.end + SmallPage > address) --other;
         for (; other != ranges_.end() && other->first < address + size + SmallPage; ++other) {
@@ -38,7 +38,7 @@ std::optional<u64> AddressSpace::Reserve(u64 size, u64 minimum, u64 maximum, u32
         }
         return address + size <= maximum + 1 ? std::optional(address) : std::nullopt;
     };
-    // Addresses just freed are not handed out again at once: who still uses them is found out.
+    // Freed addresses are not reused at once, so that a use after the release is noticed.
     u64& next = next_.try_emplace(minimum, minimum).first->second;
     std::optional<u64> address = search(next);
     if (!address) address = search(minimum);

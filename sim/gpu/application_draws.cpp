@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 NullSurface = 7;
 
-// Who reads through it writes the same bytes back.
+// Treats each read as a write of the same bytes.
 class Rewriting final : public GpuMemory {
   public:
     explicit Rewriting(GpuMemory& cache) : cache_(cache) {}
@@ -35,7 +35,7 @@ void ReadTexture(GpuMemory& memory, const Draw& draw) {
     const std::vector<u8>& arguments = pixelShader.constants[RootArguments];
     if (table + sizeof(u32) > arguments.size())
         throw GpuFault("The pixel shader of the draw at " + Hex(draw.command->address) +
-                       " finds no root arguments.");
+                       " has no root arguments.");
     const u32 view = base::Load<u32>(arguments.data(), table);
     const auto state = memory.Through(Cache::State)
                            .Load<DrawInputs::SurfaceState>(draw.bases.bindlessSurfaceState +

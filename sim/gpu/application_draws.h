@@ -4,9 +4,9 @@
 
 namespace sim {
 
-// An application's draw runs no shader and leaves every byte as it is, but through the caches it does all
-// that a real one would: it reads the texture that its pixel shader names, tests and writes its depth buffer,
-// and writes its targets and its stream output. Of a view, that is the first slice.
+// Makes the memory accesses of an application's draw. It runs no shader and changes no byte, but goes through
+// the caches like a real draw: it reads the texture that its pixel shader names, tests and writes its depth
+// buffer, and writes its targets and its stream output. Of each view, only the first slice is accessed.
 void TouchMemoryOf(GpuMemory& memory, const Draw& draw);
 
 }  // namespace sim

@@ -2,7 +2,7 @@
 
 #include "base/types.h"
 
-// The GPU takes commands apart with these, not with the driver's fields.
+// The simulated GPU decodes commands with these functions, not with the driver's own fields.
 
 namespace sim {
 

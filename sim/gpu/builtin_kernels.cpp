@@ -18,7 +18,7 @@ enum Kernel : u32 {
     CopyTexels = 11,
     CopyBufferBytes = 18,  // the source begins some bytes before the address in its surface state
     CopyMultisampled = 22,
-    CopySamplesToBuffer = 26,  // where those of a texel stand side by side
+    CopySamplesToBuffer = 26,  // where the samples of a texel lie side by side
     CopySamplesFromBuffer = 30,
     CopyVolume = 213,
 };
@@ -40,7 +40,7 @@ class Piece {
 
     void Clear() { Fill(ElementFormat::Of(target_.FormatCode()).Encode(area_.first)); }
 
-    // Sample by sample. Only a kernel for volumes heeds the third coordinate.
+    // Copies all samples. Only the kernel for volumes uses the third coordinate.
     void Copy(bool isMultisampled, bool readsVolume) {
         const PixelSurface source = Source(1, 1);
         if (source.Samples() != target_.Samples() || isMultisampled != (source.Samples() > 1))
@@ -92,8 +92,8 @@ class Piece {
         ForEachRow([](u32, u32) {});
     }
 
-    // So many pixels of the target go with so many elements of the source. A copy that would stretch,
-    // convert, or read outside its source moves no bytes faithfully.
+    // Returns the source, of which `elements` elements correspond to `pixels` pixels of the target. Throws
+    // GpuFault if the copy would stretch, convert, or read outside its source.
     PixelSurface Source(u32 pixels, u32 elements) const {
         const PixelSurface source = draw_.Source();
         if (source.FormatCode() != target_.FormatCode() || !std::has_single_bit(size_))
@@ -109,8 +109,8 @@ class Piece {
         return source;
     }
 
-    // The kernel reads and writes numbers, not bytes: what the format cannot tell apart does not come
-    // through.
+    // The kernel reads and writes numbers, not bytes, so different bytes for the same number are not
+    // preserved.
     void Convert() {
         const ElementFormat& format = ElementFormat::Of(target_.FormatCode());
         if (format.IsInteger()) return;
@@ -124,14 +124,15 @@ class Piece {
 
     std::span<u8> Element(u32 x) { return {&row_[u64{x} * size_], size_}; }
 
-    // Spares the work on gigabytes of a reserved buffer that have no memory.
+    // Whether the row has no memory. Such parts of a reserved buffer can be gigabytes long, so they are
+    // skipped.
     bool IsLost(const Row& row) const {
         if (target_.Described().tiling != PixelSurface::Tiling::Linear) return false;
         const GpuMemory::Run run = targets_.Reach(target_.AddressOf(row.x, row.y, 0, row.sample));
         return run.memory == nullptr && run.size >= row_.size();
     }
 
-    // Writes each row when `fill(rows below the first, sample)` has put it together.
+    // Calls `fill(rows below the first, sample)` to compute each row, and writes it.
     template <class Fill>
     void ForEachRow(Fill&& fill) {
         if (row_.empty()) return;
@@ -149,7 +150,7 @@ class Piece {
     GpuMemory &sources_, &targets_;
     const DrawnRectangle drawn_;
     const PixelSurface target_;
-    const DrawnRectangle area_;  // what lies of it in the target
+    const DrawnRectangle area_;  // the part of it inside the target
     const u32 size_;             // of an element
     std::vector<u8> row_;
 };
@@ -171,7 +172,7 @@ void Run(u32 kernel, const RectangleDraw& draw, const DrawnRectangle& rectangle)
             return Piece(draw, rectangle).SpreadSamples();
         default:
             if (IsResolveKernel(kernel)) return RunResolveKernel(kernel, draw, rectangle);
-            throw GpuFault("There is no built-in kernel " + std::to_string(kernel) + ".");
+            throw GpuFault("Unknown built-in kernel " + std::to_string(kernel) + ".");
     }
 }
 

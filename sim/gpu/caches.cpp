@@ -12,7 +12,7 @@ namespace {
 
 constexpr u64 LineBytes = 64, PageBytes = 4096;
 
-// By their number. The bit of CmdPipeFlush writes back what was written, and empties the cache.
+// Indexed by Cache. `flushBit` is the bit of CmdPipeFlush that writes the cache back and empties it.
 constexpr struct CacheKind {
     const char* name;
     u32 flushBit;
@@ -24,7 +24,7 @@ constexpr const CacheKind& KindOf(Cache cache) {
     return CacheKinds[static_cast<std::size_t>(cache)];
 }
 
-// What an access touches of one line.
+// The part of an access that lies in one cache line.
 struct Part {
     u64 address;
     const u8* memory;
@@ -45,7 +45,8 @@ void ForEachPart(u64 address, const u8* memory, u64 size, Visit&& visit) {
     }
 }
 
-// The line's other bytes may belong to nobody, or another thread of the application may be writing there.
+// The line's other bytes may lie outside any allocation, or another thread of the application may be writing
+// there.
 [[gnu::no_sanitize("address", "thread")]] void CopyLine(const Part& part, u8* copy) {
     using Word [[gnu::may_alias]] = u64;
     const auto* from = reinterpret_cast<const Word*>(part.memory - part.Offset());
@@ -68,14 +69,14 @@ class GpuCaches::OneCache final : public GpuMemory {
             line.readBytes = part.Bits() | (line.read.number > all_.lastStall_ ? line.readBytes : 0);
             line.read = all_.now_;
             if (std::memcmp(&line.bytes[part.Offset()], part.memory, part.size) != 0)
-                all_.Fail("finds old bytes at " + Hex(part.address) + ", in the " + kind_.name +
+                all_.Fail("reads stale bytes at " + Hex(part.address) + ", in the " + kind_.name +
                           " cache since " + line.taken.Describe());
         });
     }
 
     void NoteWrite(u64 address, const u8* memory, u64 size, const void* data) override {
         all_.ExpectWrittenBack(this, address, memory, size);
-        // What draws write through the same cache comes behind what earlier ones have read there.
+        // Draws write after earlier draws have read through the same cache, so they need no stall.
         all_.ExpectNoReader(&kind_ != &KindOf(Cache::DataPort) ? this : nullptr, address, memory, size);
         lastWrite_ = all_.now_.number;
         ForEachPart(address, memory, size, [&](const Part& part) {
@@ -131,13 +132,13 @@ class GpuCaches::OneCache final : public GpuMemory {
         alignas(u64) u8 bytes[LineBytes];
         Moment taken, written, read;
         u64 readBytes;  // since the last stall
-        u64 unwritten;  // what has yet to go to memory
-        u64 byLast;     // what the last command that wrote here has written
-        u64 byOthers;   // likewise those before it, since the last stall
+        u64 unwritten;  // not yet written back to memory
+        u64 byLast;     // written by the last command that wrote here
+        u64 byOthers;   // written by the commands before it, since the last stall
     };
     using Page = std::array<Line, PageBytes / LineBytes>;
 
-    // The line as the cache has it, or now gets it.
+    // Returns the cached line, after loading it if the cache does not have it.
     Line& Take(const Part& part) {
         std::unique_ptr<Page>& page = pages_[part.PageNumber()];
         if (page == nullptr) page = std::make_unique<Page>();
@@ -223,7 +224,7 @@ void GpuCaches::Flush(u32 flags) {
 
 void GpuCaches::ExpectIdle() const {
     if (lastWork_.number > lastStall_)
-        Fail("does not wait for " + lastWork_.Describe() + ", which may still be at work");
+        Fail("does not wait for " + lastWork_.Describe() + ", which may still be running");
 }
 
 void GpuCaches::StoreLate(u64 address, u64 value) {

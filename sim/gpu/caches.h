@@ -9,10 +9,10 @@ namespace sim {
 
 struct Command;
 
-// What the caches of the GPU would hold. They change no byte: every write is in memory at once. But an access
-// that would go wrong where caches wait for a command to flush or invalidate them throws GpuFault, which
-// names both commands. The object's own reads and writes are those of the command streamer, which has no
-// cache.
+// Tracks what the caches of a real GPU would hold, to find missing flushes and stalls. Data is not affected:
+// every write is in memory at once. An access that would go wrong on a real GPU throws a GpuFault that names
+// both commands. Reads and writes that do not go `Through` a cache are those of the command streamer, which
+// has none.
 class GpuCaches final : public GpuMemory {
   public:
     explicit GpuCaches(GpuMemory& memory);
@@ -23,21 +23,22 @@ class GpuCaches final : public GpuMemory {
     void NoteRead(u64 address, const u8* memory, u64 size) override;
     void NoteWrite(u64 address, const u8* memory, u64 size, const void* data) override;
 
-    // The last one has left everything written back, but nothing invalidated.
+    // The end of the previous submission has written everything back, but invalidated nothing.
     void BeginSubmission();
-    // What follows is done by this command.
+    // The accesses that follow belong to this command.
     void BeginCommand(const Command& command);
-    // With the bits of a CmdPipeFlush.
+    // `flags` are the bits of a CmdPipeFlush.
     static constexpr u32 StallBit = 1u << 20;
     void Flush(u32 flags);
-    // The command starts work that goes on beside those behind it, up to a stall.
+    // The command starts work that runs in parallel with later commands, up to the next stall.
     void BeginWork() { lastWork_ = now_; }
-    // Goes in front of what would disturb such work.
+    // Throws GpuFault if parallel work may still be running. Called before a command that would disturb it.
     void ExpectIdle() const;
-    // The command's own write comes behind earlier work: the command streamer does not see it before a stall.
+    // Writes a value that a real GPU writes only when earlier work is done: the command streamer may not read
+    // it before a stall.
     void StoreLate(u64 address, u64 value);
 
-    // The memory goes back to the system.
+    // Called when memory is freed: the caches drop its lines.
     void Forget(const u8* memory, u64 size);
 
   private:
@@ -53,11 +54,11 @@ class GpuCaches final : public GpuMemory {
     [[noreturn]] void Fail(const std::string& what) const;
 
     GpuMemory& memory_;
-    std::vector<std::unique_ptr<OneCache>> caches_;  // by their number
+    std::vector<std::unique_ptr<OneCache>> caches_;  // indexed by Cache
     Moment now_;
     u64 lastStall_ = 0;  // the number of a command
     Moment lastWork_;
-    std::vector<std::pair<u64, Moment>> lateStores_;  // of 8 bytes, since the last stall
+    std::vector<std::pair<u64, Moment>> lateStores_;  // addresses that StoreLate got since the last stall
 };
 
 }  // namespace sim

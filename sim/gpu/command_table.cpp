@@ -108,8 +108,8 @@ constexpr CommandKind Kinds[] = {
 };
 static_assert(std::size(Kinds) <= MaximumCommandKinds);
 
-// The kind for each upper half of a header, by number from 1 on. Kinds that share an upper half differ in the
-// lower: they lie side by side.
+// Maps the upper half of a header to the number of its kind, counted from 1. Kinds with the same upper half
+// are adjacent in the table; this gives the first.
 std::array<u8, 0x10000> NumberKinds() {
     std::array<u8, 0x10000> numbers{};
     for (std::size_t i = std::size(Kinds); i-- > 0;) {

@@ -6,8 +6,9 @@
 
 namespace sim {
 
-// Answers the pixels that pass the depth test.
 using AddToCounter = std::function<void(u32 counter, u64 more)>;
+
+// Calls `add` for each counter that the draw changes. Returns the number of pixels that pass the depth test.
 u64 CountStatistics(const Draw& draw, const AddToCounter& add);
 
 }  // namespace sim

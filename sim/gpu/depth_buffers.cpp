@@ -28,13 +28,13 @@ class DepthBuffers {
             const bool isReplaced = Covers(area, depth_);
             Mark().Validate(isReplaced);
             if (!isReplaced) {
-                ExpectFreshHierarchy("A clear");
+                ExpectValidHierarchy("A clear");
                 ResolveDepth(AllOf(depth_));
             }
             Mark().Set(false);
         }
         Fill(memory_, depth_, area, Encode(depth));
-        if (HasHierarchy()) Hierarchy().Learn();
+        if (HasHierarchy()) Hierarchy().Update();
     }
     void WriteStencil(const DrawnRectangle& area, u32 value) const {
         if (WritesStencil()) Fill(memory_, PixelSurface(DescribeStencil()), area, {static_cast<u8>(value)});
@@ -46,12 +46,12 @@ class DepthBuffers {
     void ReadDepth() const {
         if (HasHierarchy()) {
             Mark().Validate(false);
-            ExpectFreshHierarchy("A draw");
+            ExpectValidHierarchy("A draw");
         }
         depth_.ReadAll(memory_);
     }
     void ReadStencil() const { PixelSurface(DescribeStencil()).ReadAll(memory_); }
-    // False where the rasterizer has more samples than the buffer, which Direct3D leaves undefined.
+    // False if the rasterizer has more samples than the buffer, which Direct3D leaves undefined.
     bool HoldsAllSamples() const {
         const u32 samplesInRow = 1u << std::bit_width(Samples()) / 2;
         return depth_.Described().width * samplesInRow * depth_.ElementSize() <= depth_.Described().pitch;
@@ -62,27 +62,27 @@ class DepthBuffers {
         const f32 depth = ClearValue();
         if (!Covers(area, depth_)) return WriteDepth(area, depth);
         Mark().Set(true);
-        Hierarchy().Learn();
+        Hierarchy().Update();
     }
     void ResolveDepth(DrawnRectangle area) const {
         if (!Mark().IsSet()) return;
-        const bool isFresh = Hierarchy().IsFresh();
+        const bool isValid = Hierarchy().IsValid();
         area.right = std::min(area.right, Mark().ClearedWidth());
         Fill(memory_, depth_, area, Encode(ClearValue()));
-        if (isFresh) Hierarchy().Learn();
+        if (isValid) Hierarchy().Update();
     }
     void ResolveHierarchy() const {
         Mark().Set(false);
-        Hierarchy().Learn();
+        Hierarchy().Update();
     }
-    void ExpectFreshHierarchy(const char* user) const {
-        if (HasHierarchy()) Hierarchy().ExpectFresh(user);
+    void ExpectValidHierarchy(const char* user) const {
+        if (HasHierarchy()) Hierarchy().ExpectValid(user);
     }
 
   private:
     const Command& InForce(std::string_view name) const {
         const Command* command = state_.Find(name);
-        if (command == nullptr) throw GpuFault("Work on a depth buffer finds no " + std::string(name) + ".");
+        if (command == nullptr) throw GpuFault("Work on a depth buffer has no " + std::string(name) + ".");
         return *command;
     }
     static u64 AddressIn(const Command& buffer) { return buffer.Address(2) & 0xFFFF'FFFF'FFFF; }

@@ -7,14 +7,14 @@
 
 namespace sim {
 
-// A CmdHierDepthOperation.
+// Carries out a CmdHierDepthOperation.
 void RunHierDepthOperation(GpuMemory& memory, const GpuState& state, const Command& operation);
 
-// Rectangles without a pixel shader. Their tests must always pass.
+// Draws rectangles without a pixel shader. Their depth and stencil tests must always pass.
 void DrawIntoDepthBuffers(const RectangleDraw& draw);
 
-// An application's draw: reads all of what it only tests through `memory`, and all of what it writes through
-// `written`.
+// Reads all of the depth and stencil buffers that an application's draw uses: through `written` if the draw
+// writes the buffer, else through `memory`.
 void DrawThroughDepthBuffers(GpuMemory& memory, GpuMemory& written, const GpuState& state);
 
 }  // namespace sim

@@ -4,13 +4,13 @@ namespace sim {
 
 namespace {
 
-constexpr u64 BehindMark = 8;
-constexpr u64 SampleCount = 31;  // these bits of a sum
+constexpr u64 OffsetAfterMark = 8;
+constexpr u64 SampleCount = 31;  // the bits of a sum that hold the sample count
 
-// These sums are no work of the GPU's: its caches see nothing of them.
-class PastCaches final : public GpuMemory {
+// Bypasses the model of the caches: a real GPU does not compute these sums.
+class UncachedMemory final : public GpuMemory {
   public:
-    explicit PastCaches(GpuMemory& memory) : memory_(memory) {}
+    explicit UncachedMemory(GpuMemory& memory) : memory_(memory) {}
     Run Reach(u64 address) override { return memory_.Reach(address); }
 
   private:
@@ -20,14 +20,14 @@ class PastCaches final : public GpuMemory {
 }  // namespace
 
 DepthHierarchy::DepthHierarchy(GpuMemory& memory, const FastClearMark& mark, const PixelSurface& depth)
-    : memory_(memory), address_(mark.Address() + BehindMark), depth_(depth) {}
+    : memory_(memory), address_(mark.Address() + OffsetAfterMark), depth_(depth) {}
 
-// Resolves see a surface of whole blocks, so its last columns do not count.
+// Resolves describe the surface in whole blocks, so the sum leaves out the last columns.
 u64 DepthHierarchy::SumOfDepths() const {
     constexpr u32 BlockWidth = 8;
     const PixelSurface::Description& surface = depth_.Described();
     const u64 columns = std::max<u64>((surface.width - 1) / BlockWidth * BlockWidth >> surface.mip, 1);
-    PastCaches memory(memory_);
+    UncachedMemory memory(memory_);
     std::vector<u8> row(columns * depth_.ElementSize());
     u64 sum = 0;
     for (u32 sample = 0; sample < depth_.Samples(); ++sample) {
@@ -39,19 +39,19 @@ u64 DepthHierarchy::SumOfDepths() const {
     return (sum & ~SampleCount) | depth_.Samples();
 }
 
-void DepthHierarchy::Learn() const {
-    PastCaches(memory_).Store<u64>(address_, SumOfDepths());
+void DepthHierarchy::Update() const {
+    UncachedMemory(memory_).Store<u64>(address_, SumOfDepths());
 }
 
-bool DepthHierarchy::IsFresh() const {
-    const u64 known = PastCaches(memory_).Load<u64>(address_);
+bool DepthHierarchy::IsValid() const {
+    const u64 known = UncachedMemory(memory_).Load<u64>(address_);
     if (known == 0) return true;  // nothing has been cleared yet
-    // Pipeline states of the tests may rasterize other samples than their depth buffer has.
+    // In tests, a pipeline state may have another sample count than the depth buffer.
     return (known & SampleCount) != depth_.Samples() || known == SumOfDepths();
 }
 
-void DepthHierarchy::ExpectFresh(const char* user) const {
-    if (IsFresh()) return;
+void DepthHierarchy::ExpectValid(const char* user) const {
+    if (IsValid()) return;
     const PixelSurface::Description& surface = depth_.Described();
     throw GpuFault(std::string(user) + " trusts a depth hierarchy that does not know the depths at " +
                    Hex(surface.address) + ", mip " + std::to_string(surface.mip) + ", slice " +

@@ -4,23 +4,23 @@
 
 namespace sim {
 
-// What the hierarchy of a depth buffer knows of one mip and slice. Only work on the depth buffer keeps the
-// two in step: the hierarchy grows stale when something else writes the depths, a copy for example.
+// Tracks whether the hierarchical depth of one mip and slice matches the depths. Work on the depth buffer
+// updates both. If anything else writes the depths, for example a copy, the hierarchy becomes stale.
 class DepthHierarchy {
   public:
     DepthHierarchy(GpuMemory& memory, const FastClearMark& mark, const PixelSurface& depth);
 
-    // It knows the depths that are there now.
-    void Learn() const;
-    bool IsFresh() const;
-    // Throws GpuFault where it is stale, with the name of who trusts it.
-    void ExpectFresh(const char* user) const;
+    // Marks the hierarchy as matching the current depths.
+    void Update() const;
+    bool IsValid() const;
+    // Throws a GpuFault that names `user` if the hierarchy is stale.
+    void ExpectValid(const char* user) const;
 
   private:
     u64 SumOfDepths() const;
 
     GpuMemory& memory_;
-    u64 address_;  // of the sum over the depths that it knows, behind the mark of fast clears
+    u64 address_;  // of a checksum of the depths that the hierarchy matches, after the mark of fast clears
     const PixelSurface& depth_;
 };
 

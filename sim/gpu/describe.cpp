@@ -41,7 +41,7 @@ std::string DescribeEach(std::span<const u32> dwords, const char* separator, con
     return text;
 }
 
-// What moves a value reads as an assignment, with [address] for memory.
+// Commands that move a value are written as an assignment, with [address] for memory.
 std::string Arguments(const Command& command) {
     const std::string_view name = command.Name();
     const auto memory = [&](std::size_t dword) { return "[" + Hex(command.Address(dword)) + "]"; };

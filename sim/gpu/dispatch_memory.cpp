@@ -22,7 +22,7 @@ u32 DispatchMemory::LocalMemoryBytes() const {
     return code == 0 ? 0 : 512u << code;
 }
 
-// What all threads share, and then what each has for itself.
+// The constants that all threads share, followed by those of each thread.
 u64 DispatchMemory::ConstantBytes() const {
     constexpr u32 RegisterBytes = 32;
     const std::array<u32, 8>& words = dispatch.descriptor;

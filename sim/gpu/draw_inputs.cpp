@@ -10,7 +10,7 @@ namespace {
 
 constexpr u32 RegisterBytes = 32;
 
-// By DrawInputs::Stage.
+// Indexed by DrawInputs::Stage.
 constexpr struct StageKind {
     const char* suffix;  // of its commands for constants, binding tables and shares
     const char* shader;
@@ -86,7 +86,7 @@ class InputReader {
     }
     const Command& Need(const std::string& name) const {
         const Command* command = draw_.state->Find(name);
-        if (command == nullptr) Refuse("finds no " + name);
+        if (command == nullptr) Refuse("has no " + name);
         return *command;
     }
     void Keep(const char* name) {
@@ -111,7 +111,7 @@ class InputReader {
         if (stage == DrawInputs::Domain && FieldAt(shader[7], 3, 2) == 2) return {1, 9};
         if (stage != DrawInputs::Pixel) return {StageKinds[stage].kernelDword};
         const u32 widths = FieldAt(shader[6], 0, 3);  // 8, 16, 32
-        if (widths == 0) Refuse("has a pixel shader of no width");
+        if (widths == 0) Refuse("has a pixel shader without a SIMD width");
         if (std::has_single_bit(widths)) return {1};
         std::vector<u32> dwords;
         for (const auto& [bit, dword] : {std::pair(1u, 1u), {4u, 8u}, {2u, 10u}}) {
@@ -126,7 +126,7 @@ class InputReader {
         const u32 registers = ReadPushedConstants(Need(std::string("CmdConstants") + kind.suffix), inputs);
         if (FieldAt(Need(kind.onCommand)[kind.onDword], kind.onBit, 1) == 0) {
             if (registers != 0)
-                Refuse(std::string("pushes constants to the ") + kind.suffix + ", which is off");
+                Refuse(std::string("pushes constants to the ") + kind.suffix + ", which is disabled");
             return;
         }
         const Command& shader = Need(kind.shader);
@@ -150,7 +150,7 @@ class InputReader {
 
     void ReadScratch(const StageKind& kind, const Command& shader, const KernelMark& kernel) {
         if (kernel.magic != KernelMark::Magic)
-            Refuse(std::string("starts what is no kernel as its ") + kind.suffix);
+            Refuse(std::string("has no kernel at the address of its ") + kind.suffix);
         if (kernel.scratchKilobytes == 0) return;
         const u32 word = shader[kind.scratchDword], bytesOfThread = 1024u << FieldAt(word, 0, 4);
         const u32 start = word & ~1023u;
@@ -173,7 +173,7 @@ class InputReader {
         return all;
     }
 
-    // Its two entries stand for the buffers 1 and 2.
+    // The two entries of the stage's binding table are the constant buffers 1 and 2.
     void ReadConstantTable(const StageKind& kind, StageInputs& inputs) const {
         constexpr u32 Buffer = 4;
         const std::string name = std::string("CmdBindingTable") + kind.suffix;
@@ -245,7 +245,7 @@ class InputReader {
             element.buffer = Live(u64{words[2]} << 32 | words[1], words[3], FieldAt(words[0], 0, 12));
 
         const std::optional<std::array<u32, 2>>& instancing = draw_.state->instancing[index];
-        if (!instancing) Refuse("does not know whether a vertex element goes by instances");
+        if (!instancing) Refuse("has a vertex element without an instancing command");
         if (FieldAt((*instancing)[0], 8, 1) != 0) element.instanceStep = (*instancing)[1];
         return element;
     }
@@ -267,7 +267,7 @@ class InputReader {
         }
     }
 
-    // --- Behind the rasterizer ---
+    // --- After the rasterizer ---
 
     template <class State>
     void ReadPointedTo(const char* pointer, u32 alignment, State& state, u32 offset = 0) const {
@@ -291,7 +291,7 @@ class InputReader {
     DrawInputs::SurfaceState SurfaceAt(const std::string& table, u32 entry) const {
         const GpuBase base = draw_.bases.surfaceState;
         const u32 offset = states_.Load<u32>(base + (Need(table)[1] & 0xFFE0) + 4 * entry);
-        if (offset % 64 != 0) Refuse("finds no binding table behind " + table);
+        if (offset % 64 != 0) Refuse("has no valid binding table in " + table);
         return states_.Load<DrawInputs::SurfaceState>(base + offset);
     }
 

@@ -8,8 +8,8 @@
 
 #include "sim/gpu/memory.h"
 
-// All that a draw of an application works with, read from GPU memory when the draw runs. Where a command only
-// points to something, here is the thing itself: two draws that do the same have equal inputs.
+// Everything that a draw of an application uses, read from GPU memory when the draw runs. If a command points
+// to something, the inputs have the data itself, so that two draws that do the same have equal inputs.
 
 namespace sim {
 
@@ -18,16 +18,16 @@ struct Draw;
 struct StageInputs {
     using KernelStart = std::array<u8, 32>;
     std::vector<KernelStart> kernels;          // those that run; none while the stage is off
-    std::array<std::vector<u8>, 4> constants;  // pushed, or behind the stage's binding table
+    std::array<std::vector<u8>, 4> constants;  // pushed, or bound through the stage's binding table
 
     bool operator==(const StageInputs&) const = default;
 };
 
-// All 0 for one that is not bound.
+// All 0 if the buffer is not bound.
 struct BoundBuffer {
     u64 address = 0;
     u64 size = 0;
-    u64 stride = 0;  // of a vertex or an index; where a stream-output buffer keeps its filled size
+    u64 stride = 0;  // of a vertex or an index; for stream output, the address of the filled size
 
     bool operator==(const BoundBuffer&) const = default;
 };
@@ -62,18 +62,19 @@ struct DrawInputs {
     std::array<f32, 4> blendFactor;
     u32 stencilReference = 0;
 
-    // Where its kernels lie, and what their threads spill to: address and size.
+    // The addresses of the kernels, and their scratch memory: address and size.
     std::vector<u64> kernelAddresses;
     std::vector<std::pair<u64, u64>> scratch;
 
-    // The commands that point to nothing of a command list, by name.
+    // The commands that contain no pointer into a command list's memory, by name.
     std::map<std::string, std::vector<u32>> commands;
 };
 
-// Throws GpuFault where the state is incomplete or contradicts itself.
+// Throws GpuFault if the state is incomplete or contradicts itself.
 DrawInputs ReadDrawInputs(class GpuMemory& memory, const Draw& draw);
 
-// The names of the numbers and inputs in which two draws differ; none when they do the same.
+// Returns the names of the inputs in which two draws differ, and "numbers" if the arguments of the draw calls
+// do. Empty if the draws do the same.
 std::vector<std::string> Differences(const Draw& first, const Draw& second);
 
 }  // namespace sim

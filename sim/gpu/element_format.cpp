@@ -39,8 +39,8 @@ constexpr ElementFormat Formats[] = {
     {0x140, Unorm, "R", {8}}, {0x141, Snorm, "R", {8}}, {0x142, Sint, "R", {8}}, {0x143, Uint, "R", {8}},
     {0x144, Unorm, "A", {8}},
 };
-// 0x0C7 and 0x0C8 have none of their own. Copies and draws through them into textures of the other formats of
-// their group pass.
+// The driver compresses no textures of the formats 0x0C7 and 0x0C8. They are listed because copies and draws
+// use them for compressed textures of the other formats in their group.
 constexpr u32 LosslesslyCompressed[] = {
     0x000, 0x001, 0x002, 0x080, 0x081, 0x082, 0x083, 0x085, 0x086, 0x087,
     0x0C7, 0x0C8, 0x0C9, 0x0CA, 0x0CB, 0x0CC, 0x0CD, 0x0CE, 0x0CF, 0x0D0};
@@ -67,7 +67,8 @@ u32 EncodeMagnitude(f32 value, u32 mantissaBits) {
     if (value <= 0) return 0;
     const int exponent = std::max(std::ilogb(value), SmallestExponent);
     const double steps = std::nearbyint(std::ldexp(value, static_cast<int>(mantissaBits) - exponent));
-    // The leading 1 of the mantissa adds itself to the exponent; the largest number stands for all above it.
+    // The leading 1 of the mantissa carries into the exponent. Values that are too large become the largest
+    // finite number.
     const u32 bits =
         (static_cast<u32>(exponent - SmallestExponent) << mantissaBits) + static_cast<u32>(steps);
     return std::min(bits, infinity - 1);
@@ -112,7 +113,7 @@ u32 DecodeField(ElementFormat::Number number, u32 bits, u32 field) {
 u32 EncodeField(ElementFormat::Number number, u32 bits, u32 channel) {
     const f32 value = std::bit_cast<f32>(channel);
     const double clamped = std::isnan(value) ? 0 : std::clamp<double>(value, number == Snorm ? -1 : 0, 1);
-    const i32 mostSigned = static_cast<i32>(MaskOf(bits - 1));
+    const i32 maxSigned = static_cast<i32>(MaskOf(bits - 1));
     switch (number) {
         case Float:
             if (bits == 32) return channel;
@@ -122,9 +123,9 @@ u32 EncodeField(ElementFormat::Number number, u32 bits, u32 channel) {
         case Srgb:
             return static_cast<u32>(std::lround(LinearToSrgb(clamped) * MaskOf(bits)));
         case Snorm:
-            return static_cast<u32>(std::lround(clamped * mostSigned)) & MaskOf(bits);
+            return static_cast<u32>(std::lround(clamped * maxSigned)) & MaskOf(bits);
         case Sint:
-            return static_cast<u32>(std::clamp(static_cast<i32>(channel), -mostSigned - 1, mostSigned)) &
+            return static_cast<u32>(std::clamp(static_cast<i32>(channel), -maxSigned - 1, maxSigned)) &
                    MaskOf(bits);
         case Uint:
             break;

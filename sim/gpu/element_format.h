@@ -17,7 +17,7 @@ struct ElementFormat {
 
     u32 code;
     Number number;
-    const char* order;  // of the fields from the lowest bit on; X is none of the channels
+    const char* order;  // of the fields from the lowest bit on; X is unused
     std::array<u8, 4> bits;
 
     // Throws GpuFault for a code without a conversion.

@@ -15,7 +15,7 @@ struct StoredMark {
     u32 magic;
     u32 size;  // the width of what was cleared, or the bits of a compressed channel
 };
-// Work on one mip leaves the caches' lines of the others alone.
+// The mark of each mip has a cache line of its own.
 constexpr u64 MarkStep = 64;
 
 enum AuxiliaryMode : u32 { Compression = 1, HierarchicalDepth = 3, LosslessCompression = 5 };
@@ -28,11 +28,11 @@ u32 ChannelBitsOf(u32 format) {
     const ElementFormat& elements = ElementFormat::Of(format);
     if (!elements.HasLosslessCompression())
         throw GpuFault("The format " + Hex(format) +
-                       " goes through lossless compression, which it does not have.");
+                       " is accessed through lossless compression, which it does not support.");
     return elements.bits[0];
 }
 
-// Copies see depths through formats that say only the size.
+// Copies view depth buffers in other formats of the same size, so the depth format follows from the size.
 ElementBytes ClearValueOf(const SurfaceState& state, const PixelSurface& surface) {
     constexpr u32 Float32 = 0x0D8, Unorm24 = 0x0D9, Unorm16 = 0x10A;
     u32 format = surface.FormatCode();
@@ -41,7 +41,7 @@ ElementBytes ClearValueOf(const SurfaceState& state, const PixelSurface& surface
     return ElementFormat::Of(format).Encode({state[12], state[13], state[14], state[15]});
 }
 
-// A pixel of these draws stands for 256 bytes of 32 rows.
+// Each pixel that a fast clear or its resolve draws covers 256 bytes in each of 32 rows.
 void ExpectWholeMip(const RectangleDraw& draw, const PixelSurface& target) {
     const u64 columns = (target.Width() * target.ElementSize() + 255) / 256,
               rows = (target.Height() + 31) / 32;
@@ -110,9 +110,9 @@ void FastClearMark::Validate(bool isReplaced) const {
     const bool isMark = magic == 0 || magic == StoredMark::Cleared || magic == StoredMark::Compressed;
     if (isMark && !hasOtherChannels) return;
     if (isReplaced) return Set(false);
-    if (!isMark) throw GpuFault("An auxiliary surface still holds what its memory was used for before.");
-    throw GpuFault("What was compressed as channels of " + std::to_string(size) +
-                   " bits is seen as channels of " + std::to_string(channelBits_) + ".");
+    if (!isMark) throw GpuFault("An auxiliary surface still has the previous content of its memory.");
+    throw GpuFault("A surface compressed with channels of " + std::to_string(size) +
+                   " bits is accessed with channels of " + std::to_string(channelBits_) + " bits.");
 }
 
 void Fill(GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
@@ -145,7 +145,7 @@ std::optional<ElementBytes> FastClearedElement(GpuMemory& memory, const SurfaceS
                                                const PixelSurface& surface) {
     const auto mark = FastClearMark::Of(memory, state, surface);
     if (mark) mark->Validate(false);
-    if (ModeOf(state) == HierarchicalDepth) DepthHierarchy(memory, *mark, surface).ExpectFresh("A shader");
+    if (ModeOf(state) == HierarchicalDepth) DepthHierarchy(memory, *mark, surface).ExpectValid("A shader");
     if (!mark || !mark->IsSet()) return std::nullopt;
     return ClearValueOf(state, surface);
 }
@@ -174,7 +174,7 @@ bool RunFastClearOrResolve(const RectangleDraw& draw) {
     const PixelSurface target = draw.Target();
     GpuMemory& targets = draw.memory.Through(Cache::RenderTargets);
     const auto mark = FastClearMark::Of(targets, draw.SurfaceState(0), target);
-    if (!mark) throw GpuFault("A fast clear or its resolve finds no auxiliary surface.");
+    if (!mark) throw GpuFault("A fast clear or its resolve has no auxiliary surface.");
     ExpectWholeMip(draw, target);
     mark->Validate(true);
     if (work == FastClear) {

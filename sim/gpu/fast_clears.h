@@ -2,15 +2,18 @@
 
 #include "sim/gpu/rectangle_draw.h"
 
-// What the auxiliary surface says of a mip and slice. A fast clear writes no pixel, but marks it there.
-// Through a surface state that names that surface, a marked one reads as the state's clear value, and is
-// filled with it before it is drawn to. Everybody else sees the old pixels. The first write through lossless
-// compression turns over every byte of the mip and marks it as compressed. Only surface states that have that
-// compression too, and the full resolve, read the pixels again. Their format needs channels as large as those
-// that were written, and not every format has that compression.
+// The mark that an auxiliary surface holds for a mip and slice.
 //
-// Where memory was used for something else, anything may lie in place of a mark. A clear, a resolve or a draw
-// of the whole mip replaces it; any other use is a GpuFault.
+// A fast clear writes no pixels, it only marks the mip as cleared. Surface states that name the auxiliary
+// surface then read the clear value, and before a draw through them the mip is filled with it. Accesses
+// without the auxiliary surface still find the old pixels.
+//
+// The first write with lossless compression changes every byte of the mip and marks it as compressed. After
+// that, only surface states with lossless compression read the right pixels, until a full resolve. Their
+// format must support the compression, and have channels of the same size as those that were written.
+//
+// If the memory was used for something else before, there may be anything in place of a mark. A clear, a
+// resolve or a draw of the whole mip replaces it; any other use is a GpuFault.
 
 namespace sim {
 
@@ -23,8 +26,8 @@ class FastClearMark {
     static std::optional<FastClearMark> Of(class GpuMemory& memory, const std::array<u32, 16>& state,
                                            const PixelSurface& surface);
 
-    // It keeps the width of what was cleared: resolves may reach beyond that, to the end of a block.
-    u32 ClearedWidth() const;  // 0 where nothing is marked
+    // The mark holds the width that was cleared, because resolves may extend past it, to the end of a block.
+    u32 ClearedWidth() const;  // 0 if nothing is marked
     bool IsSet() const { return ClearedWidth() != 0; }
     void Set(bool isCleared) const;
     u64 Address() const { return address_; }
@@ -32,7 +35,8 @@ class FastClearMark {
     bool IsCompressed() const;
     void SetCompressed(bool isCompressed) const;
 
-    // Goes in front of each use, which may replace all of the mip or not.
+    // Called before each use of the mip. Throws GpuFault if the mark is not valid, unless the use replaces
+    // the whole mip.
     void Validate(bool isReplaced) const;
 
   private:
@@ -42,24 +46,27 @@ class FastClearMark {
     u32 channelBits_ = 0;  // of the format that goes through lossless compression
 };
 
-// All samples of what lies of the rectangle in the surface.
+// Fills the part of the rectangle that lies inside the surface, in all samples.
 void Fill(class GpuMemory& memory, const PixelSurface& surface, const DrawnRectangle& rectangle,
           const ElementBytes& element);
 DrawnRectangle AllOf(const PixelSurface& surface);
 bool Covers(const DrawnRectangle& rectangle, const PixelSurface& surface);
 
-// The surface as this state of it finds it.
+// Returns the surface with the compression that its mip has now. A surface state without lossless compression
+// sees the bytes as they are.
 PixelSurface ThroughCompression(class GpuMemory& memory, const std::array<u32, 16>& state,
                                 const PixelSurface& surface);
-// What all elements read as through this state; none where they are read from memory.
+// The value that all elements have when read through this state, if the mip is fast-cleared. Otherwise none:
+// then they are read from memory.
 std::optional<ElementBytes> FastClearedElement(class GpuMemory& memory, const std::array<u32, 16>& state,
                                                const PixelSurface& surface);
-// Before these rectangles, or any pixels, are drawn through this state: fills the target where it is
-// fast-cleared, and compresses it.
+// Called before a draw through this state, with the rectangles that it covers if they are known. Fills the
+// target if it is fast-cleared, and compresses it if the state has lossless compression.
 void PrepareTarget(class GpuMemory& memory, const std::array<u32, 16>& state,
                    const std::vector<DrawnRectangle>& rectangles = {});
 
-// A draw whose pixel shader is set to a fast clear or to its resolve. False for any other.
+// Carries out a draw whose pixel shader is set to a fast clear or its resolve. Returns false for any other
+// draw.
 bool RunFastClearOrResolve(const RectangleDraw& draw);
 
 }  // namespace sim

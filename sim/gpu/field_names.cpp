@@ -32,7 +32,7 @@ void AppendItem(std::string& list, const std::string& item, const char* separato
     if (!item.empty()) list += (list.empty() ? "" : separator) + item;
 }
 
-// What the names of a record leave of its dwords.
+// The bits of a record's dwords that have no name.
 class OtherBits {
   public:
     OtherBits(std::size_t first, std::size_t dwords) {
@@ -66,7 +66,8 @@ std::string DescribeElements(const NamedField& array, std::span<const u32> dword
     return text.empty() ? "" : array.name + " {" + text + "}";
 }
 
-// Empty when it is 0. Small numbers are mostly counts, large ones addresses and masks.
+// Empty if the field is 0. Small numbers are mostly counts and shown in decimal, large ones addresses and
+// masks in hexadecimal.
 std::string DescribeField(const NamedField& field, std::span<const u32> dwords) {
     if (field.kind == NamedField::Array) return DescribeElements(field, dwords);
     const u64 value = field.elements[0].In(dwords);

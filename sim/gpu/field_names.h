@@ -7,15 +7,15 @@
 
 #include "base/types.h"
 
-// Commands and states in words that people read. The names are the driver's (field_list.h). Bits that have no
-// name show as "dword 3".
+// Describes commands and states as text. The names are the driver's (field_list.h). Bits that have no name
+// appear as "dword 3".
 
 namespace sim {
 
-// `command` is the name of a kind of command: "CmdStageDataVS". Tells the fields that are not 0:
+// `command` is the name of a kind of command: "CmdStageDataVS". Lists the fields that are not 0:
 //   "IsPredicated, Kernel 3, IndirectData 0x1000; other bits: dword 5 0x20"
 std::string DescribeFields(std::string_view command, std::span<const u32> dwords);
-// "Timestamp.high", "R2", or its offset where the driver has no name for it.
+// "Timestamp.high", "R2", or the offset if the driver has no name for the register.
 std::string RegisterName(u32 offset);
 
 // "Pitch is 0xFF, not 0x7F; Width is 0x3, not 0x4"; empty when all bits are the same.

@@ -14,7 +14,7 @@ namespace sim {
 
 namespace {
 
-// Registers; a 64-bit one has its high dword 4 bytes on.
+// Registers. The high dword of a 64-bit register is 4 bytes further on.
 constexpr u32 General = 0x2600;  // 16 of 64 bits
 constexpr u32 AtomicResult = 0x2620;
 constexpr u32 PredicateSource0 = 0x2400;
@@ -51,10 +51,10 @@ void Gpu::Run(GpuContext& context, u64 address, u64 length) {
             current_ = std::make_shared<CommandWithWords>(command);
             commands.push_back(current_);
         }
-        // A false predicate would turn these off too, and the GPU would run on into whatever follows.
+        // A false predicate would skip these too, and the GPU would run into whatever follows them.
         if (context.obeysPredicate && StreamWalker::Leaves(command)) {
             context.obeysPredicate = context.skips = false;
-            throw GpuFault(Describe(command) + " stands under a predicate.");
+            throw GpuFault(Describe(command) + " must not be predicated.");
         }
         const CommandKind::Handler run = command.kind->run;
         if (run != nullptr && (!context.skips || run == &Gpu::SetPredicate)) (this->*run)(context, command);
@@ -88,7 +88,7 @@ void Gpu::WriteWideRegister(GpuContext& context, u32 offset, u64 value) {
 void Gpu::WriteRegisters(GpuContext& context, const Command& command) {
     for (std::size_t i = 1; i + 1 < command.dwords.size(); i += 2) {
         context.registers[command[i]] = command[i + 1];
-        // The on-chip memory is divided anew, and what the front end had there is gone.
+        // This divides the on-chip memory anew, which discards the front end's state.
         if (command[i] == MemoryDivision && keepsCommands)
             ChangeState(context).commands[IndexOf("CmdComputeFrontEnd")] = nullptr;
     }
@@ -142,7 +142,7 @@ void Gpu::RunAtomic(GpuContext& context, const Command& command) {
             after = before + operand;
             break;
         default:
-            throw GpuFault("There is no atomic operation " + Hex(operation) + ".");
+            throw GpuFault("Unknown atomic operation " + Hex(operation) + ".");
     }
     if (isWide) {
         memory.Store<u64>(address, after);
@@ -172,7 +172,7 @@ void Gpu::RunAluProgram(GpuContext& context, const Command& command) {
             const u64 value = second == Accumulator ? accumulator : carry;
             WriteWideRegister(context, General + 8 * first, operation == Store ? value : ~value);
         } else {
-            throw GpuFault("There is no arithmetic instruction " + Hex(instruction) + ".");
+            throw GpuFault("Unknown arithmetic instruction " + Hex(instruction) + ".");
         }
     }
 }
@@ -181,7 +181,7 @@ void Gpu::RunAluProgram(GpuContext& context, const Command& command) {
 
 void Gpu::SetPredicate(GpuContext& context, const Command& command) {
     const u32 mode = command[0] & 3;
-    if (mode != 0 && mode != 3) throw GpuFault("There is no predicate mode " + Hex(mode) + ".");
+    if (mode != 0 && mode != 3) throw GpuFault("Unknown predicate mode " + Hex(mode) + ".");
     context.obeysPredicate = mode == 3;
     context.skips = mode == 3 && (ReadRegister(context, PredicateResult) & 1) == 0;
 }
@@ -189,13 +189,13 @@ void Gpu::SetPredicate(GpuContext& context, const Command& command) {
 void Gpu::ComputePredicate(GpuContext& context, const Command& command) {
     const u32 load = command[0] >> 6 & 3;
     if (load < 2 || (command[0] & 0x1F) != 2)
-        throw GpuFault("There is no predicate operation " + Hex(command[0]) + ".");
+        throw GpuFault("Unknown predicate operation " + Hex(command[0]) + ".");
     const bool isEqual =
         ReadWideRegister(context, PredicateSource0) == ReadWideRegister(context, PredicateSource1);
     context.registers[PredicateResult] = isEqual == (load == 2);
 }
 
-bool Gpu::IsLetThrough(GpuContext& context, const Command& command) {
+bool Gpu::PassesPredicate(GpuContext& context, const Command& command) {
     return (command[0] & Predicated) == 0 || (ReadRegister(context, PredicateResult) & 1) != 0;
 }
 
@@ -224,7 +224,7 @@ void Gpu::Flush(GpuContext& context, const Command& command) {
 // State
 
 GpuState& Gpu::ChangeState(GpuContext& context) {
-    // Draws hold on to the state as it was.
+    // Earlier draws keep the state that they ran with.
     if (context.state.use_count() > 1) context.state = std::make_shared<GpuState>(*context.state);
     return *context.state;
 }
@@ -233,7 +233,7 @@ void Gpu::KeepState(GpuContext& context, const Command& command) {
     if (keepsCommands) ChangeState(context).commands[IndexOf(*command.kind)] = current_;
 }
 
-// What it had loaded of kernels is gone.
+// New front-end state discards the kernel descriptors that were loaded.
 void Gpu::KeepFrontEnd(GpuContext& context, const Command& command) {
     memory.ExpectIdle();
     KeepState(context, command);
@@ -241,7 +241,7 @@ void Gpu::KeepFrontEnd(GpuContext& context, const Command& command) {
 }
 
 void Gpu::KeepVertexBuffers(GpuContext& context, const Command& command) {
-    if (command.dwords.size() % 4 != 1) throw GpuFault("CmdVertexBuffers holds a part of an entry.");
+    if (command.dwords.size() % 4 != 1) throw GpuFault("CmdVertexBuffers ends inside an entry.");
     for (std::size_t i = 1; i < command.dwords.size(); i += 4) {
         std::array<u32, 4>& entry = ChangeState(context).vertexBuffers[command[i] >> 26];
         std::copy_n(&command.dwords[i], 4, entry.begin());
@@ -294,7 +294,7 @@ void Gpu::CountDraw(GpuContext& context, const Draw& draw) {
     pixelCount_ += CountStatistics(draw, [&](u32 counter, u64 more) { context.lateCounts[counter] += more; });
 }
 
-// Work counts while it runs: the registers have it all when somebody has waited for that.
+// Draws and dispatches count while they run, so the registers have the full counts only after a stall.
 void Gpu::SettleCounts(GpuContext& context) {
     for (const auto& [counter, more] : context.lateCounts)
         WriteWideRegister(context, counter, ReadWideRegister(context, counter) + more);
@@ -323,8 +323,8 @@ void Gpu::CheckPlaces(const Dispatch& dispatch) {
 
 void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
     if (context.isCompute)
-        throw GpuFault("A draw at " + Hex(command.address) + " finds the compute pipeline.");
-    if (!IsLetThrough(context, command)) return;
+        throw GpuFault("A draw at " + Hex(command.address) + " runs in the compute pipeline.");
+    if (!PassesPredicate(context, command)) return;
     memory.BeginWork();
     Draw draw{current_,   (command[1] & 0x100) != 0,    command[2],    command[3],   command[4],
               command[5], static_cast<i32>(command[6]), context.state, context.bases};
@@ -347,16 +347,16 @@ void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {
 
 void Gpu::RunDepthOperation(GpuContext& context, const Command& command) {
     if (context.isCompute)
-        throw GpuFault("A depth operation at " + Hex(command.address) + " finds the compute pipeline.");
+        throw GpuFault("A depth operation at " + Hex(command.address) + " runs in the compute pipeline.");
     memory.BeginWork();
     if (keepsCommands) RunHierDepthOperation(memory, *context.state, command);
 }
 
 void Gpu::RunWalker(GpuContext& context, const Command& command) {
     if (!context.isCompute) {
-        throw GpuFault("A dispatch at " + Hex(command.address) + " finds the 3D pipeline.");
+        throw GpuFault("A dispatch at " + Hex(command.address) + " runs in the 3D pipeline.");
     }
-    if (!IsLetThrough(context, command)) return;
+    if (!PassesPredicate(context, command)) return;
     memory.BeginWork();
     Dispatch dispatch{current_,     {command[7], command[10], command[12]}, {}, 0, 0, context.state,
                       context.bases};
@@ -369,11 +369,11 @@ void Gpu::RunWalker(GpuContext& context, const Command& command) {
             throw GpuFault("A dispatch at " + Hex(command.address) + " names a kernel that is not loaded.");
         }
         if (keepsCommands && context.state->Find("CmdComputeFrontEnd") == nullptr)
-            throw GpuFault("A dispatch at " + Hex(command.address) + " finds no front-end state.");
+            throw GpuFault("A dispatch at " + Hex(command.address) + " has no front-end state.");
         memory.Through(Cache::State)
             .Read(context.bases.dynamicState + (*load)[3] + offset, dispatch.descriptor.data(), 32);
     } else if (keepsCommands) {
-        throw GpuFault("A dispatch at " + Hex(command.address) + " finds no loaded kernels.");
+        throw GpuFault("A dispatch at " + Hex(command.address) + " has no loaded kernels.");
     }
     dispatch.indirectData = context.bases.indirectData + (command[3] & ~63u);
     dispatch.indirectDataSize = command[2] & 0x1FFFF;

@@ -29,7 +29,7 @@ struct GpuState {
     const Command* Find(std::string_view name) const { return commands[IndexOf(name)].get(); }
 };
 
-// An address that offsets in commands count from. None reaches behind the size that was given with it.
+// The base of offsets in commands. An offset past the size that was given with it is a GpuFault.
 struct GpuBase {
     u64 address = 0;
     u64 size = ~u64{0};
@@ -37,7 +37,7 @@ struct GpuBase {
     template <std::integral Offset>
     u64 operator+(Offset offset) const {
         if (offset >= size)
-            throw GpuFault("An offset leaves the " + Hex(size) + " bytes from " + Hex(address) + " on.");
+            throw GpuFault("An offset is outside the " + Hex(size) + " bytes from " + Hex(address) + " on.");
         return address + offset;
     }
 };
@@ -49,11 +49,11 @@ struct GpuBases {
 struct GpuContext {
     std::unordered_map<u32, u32> registers;
     std::map<u32, u64> lateCounts;               // what work has counted since the last stall, by register
-    std::vector<std::pair<u32, u32>> lateLoads;  // registers and what they get with the next plain load
+    std::vector<std::pair<u32, u32>> lateLoads;  // register and value, until the next synchronous load
     std::shared_ptr<GpuState> state = std::make_shared<GpuState>();
     GpuBases bases;
     bool isCompute = false;        // the selected pipeline
-    bool obeysPredicate = false;   // from CmdSetPredicate on, whatever the predicate says
+    bool obeysPredicate = false;   // predication is on, whether the predicate is true or false
     bool skips = false;            // commands do nothing until the predicate is switched off
     bool countsStatistics = true;  // of draws
 };
@@ -75,7 +75,7 @@ struct Dispatch {
     KeptCommand command;
     u32 groups[3];
     std::array<u32, 8> descriptor;  // of the kernel, as it was in memory
-    u64 indirectData;               // address of what the kernel gets, and its size
+    u64 indirectData;               // address of the kernel's constants, and their size
     u32 indirectDataSize;
     std::shared_ptr<const GpuState> state;
     GpuBases bases;
@@ -84,23 +84,23 @@ struct Dispatch {
     u32 OfKernel(BRIVO::Field field) const { return field.Decode(descriptor.at(field.dword)); }
 };
 
-// Carries out command streams on real memory. Register, memory, arithmetic, predicate and atomic commands do
-// what they say. Draws and dispatches that the predicate lets through are collected with the state in
-// force, and every primitive counts as one pixel. Kernels run in the hooks.
+// Runs command streams on real memory. Register, memory, arithmetic, predicate and atomic commands are
+// carried out. Draws and dispatches that the predicate allows are collected with the state in force, and
+// every primitive counts as one pixel. Kernels run in `onDraw` and `onDispatch`.
 class Gpu {
   public:
-    explicit Gpu(GpuMemory& behindCaches) : memory(behindCaches) {}
+    explicit Gpu(GpuMemory& uncachedMemory) : memory(uncachedMemory) {}
 
     // Throws GpuFault; what came before the fault has been done.
     void Run(GpuContext& context, u64 address, u64 length);
 
-    // What ran since the last Forget. The commands include those that a predicate kept from doing anything.
+    // What ran since the last Forget. The commands include those that a predicate has skipped.
     std::vector<KeptCommand> commands;
     std::vector<Draw> draws;
     std::vector<Dispatch> dispatches;
     void Forget();
     bool keepsCommands = true;  // off for long runs: nothing is collected then
-    bool checksDraws = true;    // off where a test writes a bare draw by hand
+    bool checksDraws = true;    // off in tests that write a draw without its state
     OnChipMemory onChip;
 
     GpuCaches memory;
@@ -133,7 +133,7 @@ class Gpu {
 
   private:
     GpuState& ChangeState(GpuContext& context);
-    bool IsLetThrough(GpuContext& context, const Command& command);
+    bool PassesPredicate(GpuContext& context, const Command& command);
     u32 ReadRegister(GpuContext& context, u32 offset);
     u64 ReadWideRegister(GpuContext& context, u32 offset);
     void WriteWideRegister(GpuContext& context, u32 offset, u64 value);

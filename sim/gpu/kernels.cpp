@@ -16,11 +16,12 @@ void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
     const auto mark = instructions.Load<KernelMark>(found.CodeAddress());
     if (mark.magic == KernelMark::Magic && mark.walkerBits != ((*dispatch.command)[3] & 63))
         throw GpuFault("The walker at " + Hex(dispatch.command->address) + " has lost bits of its program.");
-    // What follows the compiler's mark begins with its sort.
-    const u64 sort = instructions.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset);
-    if (mark.magic != KernelMark::Magic && sort != opencl::KernelBinary::Magic)
-        throw GpuFault("The dispatch at " + Hex(dispatch.command->address) + " starts what is no kernel.");
-    switch (sort) {
+    // The code after the compiler's mark begins with a number that identifies its kind.
+    const u64 magic = instructions.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset);
+    if (mark.magic != KernelMark::Magic && magic != opencl::KernelBinary::Magic)
+        throw GpuFault("The dispatch at " + Hex(dispatch.command->address) +
+                       " has no kernel at its start address.");
+    switch (magic) {
         case shader::TokenKernel::Magic:
             return shader::RunTokenKernel(found);
         case opencl::KernelBinary::Magic:

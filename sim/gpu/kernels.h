@@ -4,7 +4,7 @@
 
 namespace sim {
 
-// Runs the kernel of a dispatch, if its code is of a sort that runs here. Throws GpuFault.
+// Runs the kernel of a dispatch, if its code is of a kind that the simulator can run. Throws GpuFault.
 void RunKernel(GpuMemory& memory, const Dispatch& dispatch);
 
 }  // namespace sim

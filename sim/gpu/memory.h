@@ -6,14 +6,14 @@
 
 namespace sim {
 
-// What the GPU cannot do: an unknown command, an access outside live memory.
+// Thrown for what the GPU cannot do: an unknown command, an access outside live memory.
 struct GpuFault : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
 std::string Hex(u64 value);
 
-// The parts of the GPU that keep copies of memory, by what goes through them.
+// The GPU's caches, with the accesses that go through each.
 enum class Cache : u32 {
     State,         // surface states, binding tables, dynamic state, kernel descriptors
     Constants,     // pushed ones, those of a kernel, constant buffers
@@ -29,12 +29,12 @@ enum class Cache : u32 {
 class GpuMemory {
   public:
     struct Run {
-        u8* memory;  // null: taken addresses with nothing behind them; reads give 0, writes are lost
-        u64 size;    // bytes that lie together from there on
+        u8* memory;  // null: reserved addresses without memory; reads return 0, writes are lost
+        u64 size;    // contiguous bytes from there on
     };
-    // Throws GpuFault where the GPU has no access.
+    // Throws GpuFault if the GPU has no access to the address.
     virtual Run Reach(u64 address) = 0;
-    // As one of these parts sees it. Who only looks on finds no caches.
+    // The memory as seen through one of the caches. GpuCaches has them; any other GpuMemory returns itself.
     virtual GpuMemory& Through(Cache) { return *this; }
 
     void Read(u64 address, void* data, std::size_t size);
@@ -50,7 +50,8 @@ class GpuMemory {
         Write(address, &value, sizeof value);
     }
 
-    // For accesses in place, to what lies at `Run::memory`; a write brings `data`.
+    // Report an access to the model of the caches. Read and Write do this themselves; it is needed for direct
+    // accesses to `Run::memory`. `data` is what is written.
     virtual void NoteRead(u64 /* address */, const u8* /* memory */, u64 /* size */) {}
     virtual void NoteWrite(u64 /* address */, const u8* /* memory */, u64 /* size */,
                            const void* /* data */) {}

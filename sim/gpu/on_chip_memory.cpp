@@ -7,7 +7,7 @@
 namespace sim {
 
 u64 OnChipMemory::ConstantBytes(u32 division) const {
-    return u64{slices} * std::min((division >> 1 & 0x7F) * unitBytes, mostConstants);
+    return u64{slices} * std::min((division >> 1 & 0x7F) * unitBytes, maxConstants);
 }
 
 void CheckOnChipMemory(const Dispatch& dispatch, const OnChipMemory& memory, u32 division) {
@@ -23,7 +23,7 @@ void CheckOnChipMemory(const Dispatch& dispatch, const OnChipMemory& memory, u32
     refuseIf(hasLocalMemory && (division & 1) == 0, "needs local memory, and the division leaves it none");
 
     const u32 threads = kernel[6] & 0x3FF, walkedThreads = ((*dispatch.command)[4] >> 8 & 0x3F) + 1;
-    refuseIf(threads != walkedThreads, "starts other threads than its kernel has");
+    refuseIf(threads != walkedThreads, "starts another number of threads than its kernel has");
 
     const u64 constantBytes = u64{(kernel[7] & 0xFF) + threads * (kernel[5] >> 16)} * RegisterBytes;
     refuseIf(constantBytes > dispatch.indirectDataSize, "loads more constants than it is given");

@@ -12,7 +12,7 @@ namespace {
 
 using Tiling = PixelSurface::Tiling;
 
-// Format codes stand in order of their size, 64 codes for each.
+// Format codes are ordered by element size, with 64 codes for each size.
 u32 ElementSizeOf(u32 format) {
     constexpr u32 Sizes[] = {16, 12, 8, 4, 2, 1};
     if (format == 0x1FF) return 1;
@@ -29,7 +29,7 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
         if (code == 0) throw GpuFault("A surface state names no alignment for its mips.");
         return 2u << code;
     };
-    if (type == Null) throw GpuFault("A built-in kernel uses a surface of nothing.");
+    if (type == Null) throw GpuFault("A built-in kernel uses a null surface.");
 
     PixelSurface::Description surface;
     surface.address = (u64{state[9]} << 32 | state[8]) & 0xFFFF'FFFF'FFFF;
@@ -38,7 +38,7 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
     surface.pitch = Bits(state[3], 0, 17) + 1;
     if (type == Buffer) {
         if (surface.pitch != surface.elementSize)
-            throw GpuFault("The elements of a buffer are not its format's.");
+            throw GpuFault("The element size of a buffer does not match its format.");
         surface.width =
             u64{Bits(state[2], 0, 6) | Bits(state[2], 16, 29) << 7 | Bits(state[3], 21, 31) << 21} + 1;
         return surface;
@@ -64,7 +64,7 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
     return surface;
 }
 
-// What stands for compression.
+// Simulates compression by changing every byte.
 void TurnOver(std::span<u8> bytes) {
     for (u8& byte : bytes) byte ^= 0xC3;
 }
@@ -137,8 +137,8 @@ void PixelSurface::FindMip() {
     }
 }
 
-// Here they lie below each other. In the tail, each takes the lower half of the rows that are left; those for
-// which none is left share the first.
+// In tiles of 64 KiB, mips lie below each other. In the tail, each takes the lower half of the rows that are
+// left; mips for which no row is left share the first.
 void PixelSurface::FindMipInTiles64K() {
     const Description& surface = description_;
     for (u32 above = 0; above < std::min(surface.mip, surface.mipTailStart); ++above)
@@ -175,7 +175,7 @@ u64 PixelSurface::AddressOf(u32 x, u32 y, u32 slice, u32 sample) const {
     return AddressOfByte(ColumnOf(x, sample), {x, y, slice, sample});
 }
 
-// Calls `copy(address, offset in the row, size)` for the bytes that lie together.
+// Calls `copy(address, offset in the row, size)` for each run of contiguous bytes.
 template <class Copy>
 void PixelSurface::ForEachRun(const Row& row, u64 size, Copy&& copy) const {
     if (sampleColumns_ != 1) {

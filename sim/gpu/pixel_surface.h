@@ -7,8 +7,8 @@
 
 namespace sim {
 
-// One mip of a surface: where its elements lie, by the same rules by which the simulated memory-layout module
-// lays it out. A buffer is a surface of one row.
+// Finds the elements of one mip of a surface in memory, by the layout rules of the simulated memory-layout
+// module. A buffer is a surface of one row.
 class PixelSurface {
   public:
     enum class Tiling { Linear, X, Y, Stencil, Tiles64K };
@@ -28,10 +28,10 @@ class PixelSurface {
         u32 mip = 0;
         u32 mipTailStart = 15;  // counts only with tiles of 64 KiB
         u32 firstSlice = 0;
-        u32 columnAlignment = 16;  // of mips, in elements; those of depth buffers where no state names others
+        u32 columnAlignment = 16;  // of mips, in elements; the defaults are those of depth buffers
         u32 rowAlignment = 4;
         u32 samples = 1;
-        bool isDepthOrStencil = false;  // its samples stand side by side, as do all in tiles of 64 KiB
+        bool isDepthOrStencil = false;  // its samples lie side by side, as all do in tiles of 64 KiB
         u32 left = 0;                   // in elements, from the address on
         u32 top = 0;
         bool isCompressed = false;  // its bytes in memory are not those of its elements
@@ -39,7 +39,7 @@ class PixelSurface {
     // Throws GpuFault for an address or a pitch that does not fit the tiles or the elements.
     explicit PixelSurface(const Description& description);
 
-    enum class Use { Target, Source };  // they name their mip in different fields
+    enum class Use { Target, Source };  // their surface states have the mip in different fields
     PixelSurface(const std::array<u32, 16>& state, Use use);
 
     const Description& Described() const { return description_; }
@@ -62,7 +62,7 @@ class PixelSurface {
     };
     void Read(class GpuMemory& memory, const Row& row, std::span<u8> elements) const;
     void Write(class GpuMemory& memory, const Row& row, std::span<const u8> elements) const;
-    // All samples of the first slice, for what the memory makes of it.
+    // Reads all samples of the first slice, only to report the accesses to `memory`.
     void ReadAll(class GpuMemory& memory) const;
 
   private:
@@ -71,7 +71,7 @@ class PixelSurface {
         u32 height;
         u32 depth = 1;
     };
-    // All of a linear one-dimensional surface is one row, also its slices.
+    // A linear one-dimensional surface is a single row, in which its slices follow one another.
     bool IsRow() const { return description_.isOneDimensional && description_.tiling == Tiling::Linear; }
     Tile ChooseTile() const;
     void FindMip();
@@ -83,7 +83,7 @@ class PixelSurface {
 
     Description description_;
     Tile tile_;
-    u32 sampleColumns_ = 1;  // of the samples that stand side by side
+    u32 sampleColumns_ = 1;  // of the samples that lie side by side
     u32 sampleRows_ = 1;
     u64 width_;
     u32 height_;

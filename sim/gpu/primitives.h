@@ -2,8 +2,8 @@
 
 #include "sim/gpu/gpu.h"
 
-// What the stages of a draw hand on. No shader runs: each hands on the primitives that it gets, into every
-// stream that is declared.
+// What the stages of a draw output. No shader runs: each stage outputs the primitives that it gets, to every
+// declared stream.
 
 namespace sim {
 
@@ -14,10 +14,11 @@ u64 PrimitivesOf(const Draw& draw);
 
 struct OutputStream {
     u32 number;
-    u64 primitives;              // those that find room
+    u64 primitives;              // those that fit into the buffers
     std::array<u64, 4> bytes{};  // that they take from the start of each buffer
 };
-// None while stream output is off. Nobody keeps filled sizes, so each draw finds the buffers empty.
+// Empty while stream output is off. Filled sizes are not tracked, so each draw writes from the start of the
+// buffers.
 std::vector<OutputStream> StreamOutputOf(const Draw& draw);
 
 }  // namespace sim

@@ -12,8 +12,8 @@ void ProgramPlaces::Spill(u64 start, u64 size) {
     for (auto kernel = kernels_.lower_bound(start);
          kernel != kernels_.end() && kernel->first < start + size;) {
         if (memory_.Load<u64>(kernel->first) == kernel->second)
-            throw GpuFault("Threads spill to " + Hex(start) + ", over the kernel at " + Hex(kernel->first) +
-                           ".");
+            throw GpuFault("Threads spill to " + Hex(start) + ", which overlaps the kernel at " +
+                           Hex(kernel->first) + ".");
         kernel = kernels_.erase(kernel);
     }
 }

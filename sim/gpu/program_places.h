@@ -6,19 +6,19 @@
 
 namespace sim {
 
-// Kernels and what their threads spill lie in one window of addresses. Here it shows when one lies in the
-// other.
+// Kernels and the scratch memory of their threads share an address window. This finds scratch memory that
+// overlaps a kernel.
 class ProgramPlaces {
   public:
     explicit ProgramPlaces(GpuMemory& memory) : memory_(memory) {}
 
     void Run(u64 kernel);
-    // Throws GpuFault where the memory is not live, or holds a kernel that has run.
+    // Throws GpuFault if the memory is not live, or holds a kernel that has run.
     void Spill(u64 start, u64 size);
 
   private:
     GpuMemory& memory_;
-    std::map<u64, u64> kernels_;  // by address, with their first bytes: those may have gone since
+    std::map<u64, u64> kernels_;  // by address, with their first bytes, to notice kernels that are gone
 };
 
 }  // namespace sim

@@ -23,7 +23,7 @@ bool RectangleDraw::Is(const Draw& draw) {
 
 const Command& RectangleDraw::InForce(std::string_view name) const {
     const Command* command = draw.state->Find(name);
-    if (command == nullptr) throw GpuFault("A draw of rectangles finds no " + std::string(name) + ".");
+    if (command == nullptr) throw GpuFault("A draw of rectangles has no " + std::string(name) + ".");
     return *command;
 }
 
@@ -35,7 +35,7 @@ std::optional<u32> RectangleDraw::Kernel() const {
     if (isOff || (shader[6] & Widths) == 0 || (shader[6] & FastClearOrResolve) != 0) return std::nullopt;
     const u64 address = draw.bases.instructions + (shader.Address(1) & ~u64{63});
     const auto code = memory.Through(Cache::Instructions).Load<std::array<u32, 2>>(address);
-    if (code[0] != BRIVO::KernelCode::Magic) throw GpuFault("A draw of rectangles finds no built-in kernel.");
+    if (code[0] != BRIVO::KernelCode::Magic) throw GpuFault("A draw of rectangles has no built-in kernel.");
     return code[1];
 }
 
@@ -49,7 +49,7 @@ std::vector<DrawnRectangle> RectangleDraw::Rectangles() const {
     const auto [fields, low, high, size] = found->second;
     const u32 stride = fields & 0xFFF;
     if (u64{draw.startVertex + draw.vertexCount} * stride > size)
-        throw GpuFault("A draw of rectangles leaves its vertex buffer.");
+        throw GpuFault("A draw of rectangles reads outside its vertex buffer.");
     const auto vertex = [&, address = u64{high} << 32 | low](u32 number) {
         Vertex read{};
         memory.Through(Cache::VertexFetch)
@@ -62,7 +62,7 @@ std::vector<DrawnRectangle> RectangleDraw::Rectangles() const {
         const Vertex last = vertex(i), corner = vertex(i + 1), first = vertex(i + 2);
         if (corner.x != first.x || corner.y != last.y || first.x < 0 || first.y < 0 || last.x < first.x ||
             last.y < first.y)
-            throw GpuFault("Three vertices make no rectangle.");
+            throw GpuFault("Three vertices do not form a rectangle.");
         rectangles.push_back({static_cast<u32>(first.x), static_cast<u32>(first.y), static_cast<u32>(last.x),
                               static_cast<u32>(last.y), first.z, first.attribute, last.attribute});
     }
@@ -82,7 +82,7 @@ PixelSurface RectangleDraw::Target() const {
         ThroughCompression(memory.Through(Cache::RenderTargets), state, {state, PixelSurface::Use::Target});
     const Command* multisample = draw.state->Find("CmdMultisample");
     if (target.Samples() != 1u << (multisample != nullptr ? (*multisample)[1] >> 1 & 7 : 0))
-        throw GpuFault("The rasterizer and the target differ in their samples.");
+        throw GpuFault("The rasterizer and the target have different sample counts.");
     return target;
 }
 

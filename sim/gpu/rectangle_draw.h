@@ -12,24 +12,25 @@ namespace sim {
 struct DrawnRectangle {
     u32 left, top, right, bottom;
     f32 depth;
-    // What the left top and the right bottom vertex bring for the kernel.
+    // The attributes of the top left and the bottom right vertex, which the kernel reads.
     Channels first, last;
 
-    // The same as places in a source.
+    // The same attributes as coordinates in the source of a copy.
     u32 SourceLeft() const { return Coordinate(first[0]); }
     u32 SourceTop() const { return Coordinate(first[1]); }
     u32 SourceSlice() const { return Coordinate(first[2]); }
     u32 SourceRight() const { return Coordinate(last[0]); }
     u32 SourceBottom() const { return Coordinate(last[1]); }
 
-    // Pixels outside the target, or outside the largest that there can be, are not drawn.
+    // Pixels outside the target, or outside the largest possible target, are not drawn.
     DrawnRectangle ClippedTo(const PixelSurface& target) const;
 
   private:
     static u32 Coordinate(u32 bits) { return static_cast<u32>(std::bit_cast<f32>(bits)); }
 };
 
-// What a draw of a rectangle list finds in the GPU's state and memory. Only the driver itself draws those.
+// Reads what a draw of a rectangle list uses from the GPU's state and memory. Only the driver itself draws
+// such lists.
 class RectangleDraw {
   public:
     static bool Is(const Draw& draw);
@@ -43,7 +44,7 @@ class RectangleDraw {
     // Throws GpuFault when the rasterizer has another count of samples.
     PixelSurface Target() const;
     PixelSurface Source() const;
-    // Throws GpuFault when there was none.
+    // The last command of this name. Throws GpuFault if there was none.
     const Command& InForce(std::string_view name) const;
 
     GpuMemory& memory;

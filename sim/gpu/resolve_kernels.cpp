@@ -16,7 +16,7 @@ enum class Input {
 };  // Controlled: with a multisample control surface
 enum class Operation { Average, Minimum, Maximum };
 
-// Sixteen numbers for each: four widths of 2, 4, 8 and 16 samples.
+// A family has sixteen kernel numbers: four widths for each of 2, 4, 8 and 16 samples.
 struct Family {
     Input input;
     Operation operation;
@@ -46,7 +46,7 @@ double NumberOf(const ElementFormat& format, u32 channel) {
 }
 
 u32 ChannelOf(const ElementFormat& format, double number) {
-    // Otherwise the order of the operands would decide which of two it is.
+    // Always the same NaN: otherwise the order of the operands would decide which one results.
     if (std::isnan(number)) number = std::numeric_limits<double>::quiet_NaN();
     return format.IsInteger() ? static_cast<u32>(std::llround(number))
                               : std::bit_cast<u32>(static_cast<f32>(number));
@@ -83,7 +83,7 @@ void RunResolveKernel(u32 kernel, const RectangleDraw& draw, const DrawnRectangl
     if (source.Samples() != 2u << (kernel - FirstKernel) / 4 % 4 || target.Samples() != 1 ||
         (draw.InForce("CmdPixelShader")[6] & 7) != WidthBits[kernel % 4] ||
         !Suits(input, draw, ElementFormat::Of(source.FormatCode()), format))
-        throw GpuFault("The resolve kernel " + std::to_string(kernel) + " is not made for its surfaces.");
+        throw GpuFault("The resolve kernel " + std::to_string(kernel) + " does not support its surfaces.");
     if (rectangle.SourceRight() > source.Width() || rectangle.SourceBottom() > source.Height() ||
         rectangle.SourceRight() - rectangle.SourceLeft() != rectangle.right - rectangle.left ||
         rectangle.SourceBottom() - rectangle.SourceTop() != rectangle.bottom - rectangle.top)

@@ -6,8 +6,8 @@ namespace sim {
 
 bool IsResolveKernel(u32 kernel);
 
-// Makes one pixel of the samples of each, as the kernel's number says. Throws GpuFault for a source that the
-// kernel is not made for.
+// Combines the samples of each pixel, as the kernel with this number does. Throws GpuFault if the kernel is
+// not made for the surfaces.
 void RunResolveKernel(u32 kernel, const RectangleDraw& draw, const DrawnRectangle& rectangle);
 
 }  // namespace sim

@@ -17,7 +17,7 @@ StreamWalker::StreamWalker(GpuMemory& memory, u64 address, u64 length)
 }
 
 void StreamWalker::Fail(const std::string& what) const {
-    throw GpuFault(what + " at " + Hex(address_) + ", behind " + last_ + ".");
+    throw GpuFault(what + " at " + Hex(address_) + ", after " + last_ + ".");
 }
 
 void StreamWalker::Enter(u64 address) {
@@ -40,14 +40,14 @@ void StreamWalker::Leave() {
 
 bool StreamWalker::Next(Command& command) {
     if (isDone_) return false;
-    if (++count_ > MaximumCommands) Fail("The stream never ends: it has come to the command");
-    if (wordsLeft_ == 0) Fail("The stream leaves its memory");
+    if (++count_ > MaximumCommands) Fail("The stream does not end: it has too many commands, the last");
+    if (wordsLeft_ == 0) Fail("The stream continues past the end of its memory");
     command.kind = FindCommand(*words_);
-    if (command.kind == nullptr) Fail("There is no command " + Hex(*words_));
+    if (command.kind == nullptr) Fail("Unknown command " + Hex(*words_));
     const u32 dwords = command.kind->Dwords(*words_);
-    if (dwords > wordsLeft_) Fail(std::string("The end of memory cuts ") + command.kind->name + " short");
+    if (dwords > wordsLeft_) Fail(std::string("The memory ends inside ") + command.kind->name);
     if (declaredEnd_ != 0 && address_ + 4 * dwords > declaredEnd_) {
-        Fail(std::string("The length of the submission leaves out ") + command.kind->name);
+        Fail(std::string("The length of the submission does not include ") + command.kind->name);
     }
     command.address = address_;
     command.dwords = {words_, dwords};
@@ -79,7 +79,7 @@ std::vector<u32> WordsOfBatch(GpuMemory& memory, u64 address) {
             if (!isCalled) words.insert(words.end(), command.dwords.begin(), command.dwords.end());
         }
     } catch (const GpuFault&) {
-        // It is told of when the batch runs.
+        // The fault is reported when the batch runs.
     }
     return words;
 }

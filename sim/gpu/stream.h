@@ -32,7 +32,7 @@ struct Command {
         At(sizeof(Record) / sizeof(u32) - 1);
         return base::Load<Record>(dwords.data()).*member;
     }
-    // Throws behind the command's end.
+    // Throws past the command's end.
     u32 At(std::size_t i) const;
 };
 
@@ -40,17 +40,17 @@ struct Command {
 std::string Describe(const Command& command);
 std::ostream& operator<<(std::ostream& out, const Command& command);
 
-// Follows a batch through its jumps and calls. What the stream says is read when it is reached, so a command
-// may write what comes after it.
+// Follows a batch through its jumps and calls. Each command is read only when it is reached, so a command may
+// write those after it.
 class StreamWalker {
   public:
-    // `length` is what the submission says of the batch up to its first jump; 0 when it is unknown.
+    // `length` is the length of the batch up to its first jump, as submitted; 0 if it is unknown.
     StreamWalker(GpuMemory& memory, u64 address, u64 length);
 
-    // The next command, jumps and ends included; false behind the last one. Throws GpuFault for what is no
-    // command and where the stream leaves live memory.
+    // Reads the next command, jumps and ends included. Returns false after the last one. Throws GpuFault for
+    // an unknown command, and if the stream leaves live memory.
     bool Next(Command& command);
-    // Whether it is a jump or an end. A call comes back.
+    // Whether the command is a jump or an end. A call is not: it returns.
     static bool Leaves(const Command& command);
     bool IsInCall() const { return !returns_.empty(); }
 
@@ -70,8 +70,8 @@ class StreamWalker {
     bool isDone_ = false;
 };
 
-// The words of a batch as they stand now, as far as they can be followed. What it calls is left out: the GPU
-// may have yet to write that.
+// The current words of a batch, as far as it can be followed. What it calls is left out: the GPU may not have
+// written that yet.
 std::vector<u32> WordsOfBatch(GpuMemory& memory, u64 address);
 
 }  // namespace sim

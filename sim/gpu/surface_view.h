@@ -7,12 +7,12 @@
 
 namespace sim {
 
-// A buffer or a texture as a kernel sees it. A read outside gives 0, and a store there is dropped. Using a
-// buffer as a texture, or the other way round, throws GpuFault.
+// A buffer or a texture as a kernel sees it. A read outside its bounds returns 0, and a store there is
+// dropped. Using a buffer as a texture, or the other way round, throws GpuFault.
 class SurfaceView {
   public:
     SurfaceView(GpuMemory& memory, const std::array<u32, 16>& state);
-    // Bytes that no surface state describes.
+    // A buffer without a surface state.
     SurfaceView(GpuMemory& memory, u64 address, u64 size) : memory_(memory), address_(address), size_(size) {}
 
     // For a buffer. Offsets are in bytes.
@@ -21,7 +21,7 @@ class SurfaceView {
     u32 LoadDword(u64 offset) const;
     void StoreDword(u64 offset, u32 value) const;
 
-    // For a texture: the first mip and slice that the view shows. A view of nothing has no format.
+    // For a texture: the first mip and slice that the view shows. A null view has no format.
     const ElementFormat* Format() const;
     u32 TexelsWide() const { return width_; }
     u32 TexelsHigh() const { return height_; }

@@ -8,11 +8,11 @@ namespace sim {
 
 namespace {
 
-// Nothing lies behind the end of a buffer.
+// Reads nothing past the end of the buffer.
 std::vector<u8> Fetch(GpuMemory& memory, const BoundBuffer& buffer, u64 first, u64 count) {
-    constexpr u64 LeastBytes = 4;
+    constexpr u64 MinBytes = 4;
     const u64 start = std::min(first * buffer.stride, buffer.size),
-              size = std::min(std::max(count * buffer.stride, LeastBytes), buffer.size - start);
+              size = std::min(std::max(count * buffer.stride, MinBytes), buffer.size - start);
     std::vector<u8> bytes(size);
     if (size != 0) memory.Read(buffer.address + start, bytes.data(), size);
     return bytes;

@@ -4,7 +4,7 @@
 
 namespace sim {
 
-// Reads the indices of a draw and the vertices that they name, whole ones, through the cache for them.
+// Reads the indices of a draw and all bytes of the vertices that they name, through the vertex-fetch cache.
 void FetchVertices(GpuMemory& memory, const Draw& draw);
 
 }  // namespace sim

@@ -6,8 +6,8 @@
 
 namespace frame {
 
-// Two pictures of one size side by side, enlarged so that single pixels show. False when it cannot be
-// written.
+// Writes two pictures of the same size side by side, enlarged so that single pixels show. Returns false if
+// the file cannot be written.
 bool WritePng(const std::string& path, const Picture& left, const Picture& right);
 
 }  // namespace frame

@@ -11,7 +11,7 @@
 #include "sim/modules/kernel_compiler_control.h"
 #include "sim/modules/memory_layout_control.h"
 
-// Plays one frame in the simulator, tells what happened, and fails if anything is wrong or still alive.
+// Plays one frame in the simulator, prints what happened, and fails if anything is wrong or still alive.
 
 namespace {
 
@@ -23,7 +23,7 @@ constexpr char Usage[] =
 constexpr char Legend[] =
     "Each line has a command's GPU address, its name, and those of its fields that are not 0; a field of one "
     "bit\n"
-    "is just named. src/gpu/commands/ declares them all and says what they mean. Other bits are those that "
+    "has only its name. src/gpu/commands/ declares and describes them all. Other bits are those that "
     "have\n"
     "no name there. The first submission of a queue is the driver's own, with the state that all lists start "
     "from.";
@@ -74,23 +74,23 @@ void PrintTotals(const sim::Runtime& runtime, frame::Settings settings) {
         gpu.commands.size(), gpu.draws.size(), gpu.dispatches.size());
 }
 
-// What the driver has left behind, and what those around it complain of.
+// Finds the objects that the driver has not released, and the problems that the simulator has noticed.
 std::vector<frame::Finding> CheckEnd(sim::Runtime& runtime) {
     std::vector<frame::Finding> findings;
-    const auto complain = [&](const char* who, const std::string& text) {
+    const auto report = [&](const char* who, const std::string& text) {
         if (!text.empty()) findings.push_back({who, text, false});
     };
-    for (const std::string& problem : runtime.TakeProblems()) complain("problem", problem);
-    complain("shader compiler", sim::Compiler().Complaints());
-    complain("kernel compiler", sim::KernelCompiler().Complaints());
-    complain("still alive", runtime.Alive());
-    if (sim::MemoryLayout().alive.Total() != 0)
-        complain("still alive", "objects of the memory-layout module");
-    if (findings.empty()) findings.push_back({"end", "nothing is alive, and nobody complains", true});
+    for (const std::string& problem : runtime.TakeProblems()) report("problem", problem);
+    report("shader compiler", sim::Compiler().Problems());
+    report("kernel compiler", sim::KernelCompiler().Problems());
+    report("still alive", runtime.Alive());
+    if (sim::MemoryLayout().alive.Total() != 0) report("still alive", "objects of the memory-layout module");
+    if (findings.empty())
+        findings.push_back({"end", "all objects are released, and no problems are reported", true});
     return findings;
 }
 
-// Answers whether all are right.
+// Returns whether all are right.
 bool Print(const std::vector<frame::Finding>& findings) {
     for (const auto& [step, text, isRight] : findings)
         std::printf("%-6s %-17s %s\n", isRight ? "ok" : "WRONG", step.c_str(), text.c_str());
@@ -117,7 +117,7 @@ int main(int count, char** arguments) {
         return EXIT_FAILURE;
     }
     const sim::Machine machine;
-    // These keep the modules loaded, with what they have to tell, when the driver lets go of them.
+    // These keep the modules and their findings loaded when the driver unloads them.
     sim::Compiler(), sim::KernelCompiler(), sim::MemoryLayout();
     sim::ChoosePasses({.antiAliases = true, .sharpens = true});
     sim::Runtime runtime;

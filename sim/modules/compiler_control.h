@@ -15,14 +15,14 @@
 
 namespace sim {
 
-// The beginning of every kernel that the stand-in makes. In those of graphics stages their width follows, in
-// 32 bits.
+// The beginning of every kernel that the stand-in makes. In kernels of graphics stages, their width follows
+// in 32 bits.
 struct KernelMark {
     static constexpr u64 Magic = 0x4C454E52454B;  // "KERNEL"
     u64 magic = Magic;
     u8 shaderKind;  // 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute, 13 mesh, 14 amplification
     u8 compileMode;
-    u16 walkerBits;        // the lowest of its walker's dword 3: dispatches have to keep them
+    u16 walkerBits;        // the lowest bits of its walker's dword 3, which dispatches have to keep
     u16 scratchKilobytes;  // that a thread spills
     u16 textureTable;      // see `ShaderTraits`
     u64 code;              // CityHash64 of the shader's code
@@ -38,13 +38,13 @@ unsigned CompilerSlot() {
 }
 
 struct CompilerControl {
-    // Called with the slot by each entry: before a program is made, after one was taken back. May throw and
+    // Called with the slot by each entry: before a program is made, and after one was released. May throw and
     // wait.
     std::function<void(unsigned slot)> onCall;
     // Called with each record that an entry has filled, to change it.
     std::function<void(unsigned slot, void* record)> onProgram;
     bool refusesToInitialize = false;
-    bool addsRootArgument = false;  // an address of its own, behind those of the parameters
+    bool addsRootArgument = false;  // an address of its own, after those of the parameters
 
     std::array<std::atomic<unsigned>, 52> calls{};
     template <auto Entry>
@@ -52,7 +52,7 @@ struct CompilerControl {
         return calls[CompilerSlot<Entry>()];
     }
 
-    // What the module was last called with. Pointers in it are as they were.
+    // What the module was last called with. Pointers in it may be dangling.
     struct Inputs {
         siblings::CompilerOpenArgs open;
         ddi::PlatformDescription platform;
@@ -62,17 +62,17 @@ struct CompilerControl {
         siblings::GraphicsCompileInputs graphics;
         siblings::LinkedCompileInput linked;
         siblings::PipelineDescription pipeline;
-        std::vector<u32> signatureFlags;                // of its ranges and root views
-        std::vector<siblings::OptionEntry> rootValues;  // of a compute or else a pixel shader
+        std::vector<u32> signatureFlags;                // of the ranges and root views of a root signature
+        std::vector<siblings::OptionEntry> rootValues;  // passed for a compute or a pixel shader
     } last{};
 
-    // What the driver has not given back, and what it gave back in a wrong way, in words. Empty when all is
-    // well.
-    std::string Complaints() const {
+    // Describes what the driver has not released, and what it released in a wrong way. Empty if all is well.
+    std::string Problems() const {
         const std::lock_guard lock(mutex);
         std::string text = misuse;
         for (const auto& [slot, count] : live) {
-            if (count != 0) text += std::to_string(count) + " left for slot " + std::to_string(slot) + "; ";
+            if (count != 0)
+                text += std::to_string(count) + " not released for slot " + std::to_string(slot) + "; ";
         }
         return text;
     }
@@ -87,8 +87,8 @@ struct CompilerControl {
         misuse.clear();
     }
 
-    mutable std::mutex mutex;      // over what follows and `last`
-    std::map<unsigned, int> live;  // by the slot that takes them back
+    mutable std::mutex mutex;      // guards `last` and what follows
+    std::map<unsigned, int> live;  // how many results are not released, by the slot that releases them
     std::string misuse;
 };
 

@@ -17,7 +17,7 @@ struct DisassemblerControl {
     std::atomic<u32> platform = 0;  // of the last context
 };
 
-// The module, in the process as long as one lives.
+// Keeps the module loaded as long as it exists.
 class Disassembler {
   public:
     Disassembler() { control_->failingCall = 0; }

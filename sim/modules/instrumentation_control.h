@@ -10,15 +10,15 @@
 namespace sim {
 
 struct InstrumentationControl {
-    u32 answer = 0;  // to the driver that wants to attach
-    // What the tool wants to hear of. Set before an adapter opens.
+    u32 answer = 0;  // what the driver gets when it attaches
+    // The callbacks that the tool registers. Set them before an adapter is opened.
     siblings::VtrakEntries entries{};
     siblings::OpenVtrakArguments opened{};
 
     static constexpr u64 Context = 0x7001;
 };
 
-// The tool, in the process as long as one lives.
+// Keeps the tool loaded as long as it exists.
 class InstrumentationTool {
   public:
     InstrumentationTool() : module_(platform::Module::Load("Vtrak")) {

@@ -17,21 +17,21 @@ namespace sim {
 struct BinaryForm {
     bool takesAddresses = false;  // of its buffers, in place of their views
     bool argumentsComeFirst = false;
-    bool isForMetaCommand = false;  // it asks for views alone, as KZ kernels do
+    bool isForMetaCommand = false;  // it has a binding table, as KZ kernels do
 };
 
 struct KernelCompilerControl {
     enum class Call { Initialize, Compile, Release };
 
-    // The binary of an OpenCL C text, as an application or a plug-in would bring it along. Throws when the
-    // text does not compile.
+    // The binary of an OpenCL C text, as an application or a plug-in would supply it. Throws if the text does
+    // not compile.
     std::vector<u8> (*Precompile)(const std::string& text, const std::string& options, BinaryForm form);
 
-    // What a compile allocates depends on what the build folder holds. Tests that let each allocation fail in
-    // turn leave it out here.
+    // Runs each compile. Its allocations depend on what is in the build folder, so tests that make each
+    // allocation fail in turn exclude them here.
     void (*runCompiler)(const std::function<void()>& compile) = [](const auto& compile) { compile(); };
 
-    // Called by each entry: before it does anything, but after a release. May throw.
+    // Called by each entry at its start, except that a release calls it at its end. May throw.
     std::function<void(Call)> onCall;
     // Called with what a compile has made, to change it.
     std::function<void(siblings::KernelBinaryRecord&, siblings::SignatureProgram&)> onKernel;
@@ -41,7 +41,7 @@ struct KernelCompilerControl {
     std::atomic<unsigned> initializations = 0;
     std::atomic<unsigned> closings = 0;
     std::atomic<unsigned> compiles = 0;
-    // Those compiles that the build folder had no result for.
+    // The number of compiles that had to run clang, because the build folder had no result for them.
     std::atomic<unsigned> clangRuns = 0;
 
     // What the module was last called with.
@@ -55,14 +55,15 @@ struct KernelCompilerControl {
         const void* released;
     } last{};
 
-    // What the compiler has said of texts that it refused. Left there, it is a complaint.
+    // Returns and clears the errors of texts that did not compile. Errors that no test takes count as
+    // problems.
     std::string TakeErrors() {
         const std::lock_guard lock(mutex);
         return std::exchange(errors, {});
     }
 
     // Empty when all is well.
-    std::string Complaints() const {
+    std::string Problems() const {
         const std::lock_guard lock(mutex);
         return errors + misuse + (live != 0 ? std::to_string(live) + " kernels were not released; " : "");
     }

@@ -8,22 +8,22 @@
 #include "platform/module.h"
 #include "siblings/skm.h"
 
-// What a test sees of the memory-layout module, and how it makes the module behave otherwise.
+// What a test can see and change of the stand-in memory-layout module.
 
 namespace sim {
 
-// What the module tells the kernel-mode driver in the `driverProtection` of a range that it reserves for an
-// auxiliary surface: no tiles are ever mapped there, so it comes with memory.
+// The `driverProtection` with which the module reserves the range of an auxiliary surface. No tiles are ever
+// mapped there, so the kernel-mode driver provides memory with the range.
 inline constexpr u64 RangeWithMemory = 1;
 inline bool NeedsRangeWithMemory(const siblings::SkmResourceInfo& layout) {
     return (layout.flags0 & (siblings::SkmFlags0::HierarchicalDepth | siblings::SkmFlags0::Compression)) != 0;
 }
 
 struct MemoryLayoutControl {
-    // What the front end's feature table says needs no switch here.
+    // Features in the front end's feature table have no switch here.
     struct Switches {
-        u32 contextFeatures = 0;  // read when an adapter opens
-        bool largePages = false;  // surfaces from 2 MiB on that no processor sees have a size unit of 2 MiB
+        u32 contextFeatures = 0;       // read when an adapter opens
+        bool largePages = false;       // a size unit of 2 MiB for GPU-only surfaces of at least 2 MiB
         bool translationTable = true;  // devices get one
     };
 
@@ -44,7 +44,7 @@ struct MemoryLayoutControl {
     // commands.
     std::atomic<u64> initialWorkAddress = 0;
 
-    // The n-th call from now that can fail does so, counted from 1.
+    // Which of the next calls fails, counted from 1. Calls that cannot fail do not count.
     std::atomic<u32> callsToFailure = 0;
     std::atomic<Failure> failure = Failure::None;
 
@@ -66,7 +66,7 @@ struct MemoryLayoutControl {
         callsToFailure = number;
     }
 
-    // As after loading, apart from what is alive.
+    // Resets the log and everything that a test can set.
     void Reset() {
         FailCall(0, Failure::None);
         records = false;
@@ -79,7 +79,7 @@ struct MemoryLayoutControl {
 
 using MemoryLayoutControlEntry = MemoryLayoutControl*();
 
-// Loads the module when no adapter has, and keeps it loaded.
+// Loads the module if no adapter has loaded it yet, and keeps it loaded.
 inline MemoryLayoutControl& MemoryLayout() {
     static const platform::Module module = [] {
         platform::Module loaded = platform::Module::Load("qrdskm64.dll");

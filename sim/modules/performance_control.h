@@ -9,7 +9,7 @@
 
 namespace sim {
 
-// For qrdml64.dll, the metrics module. Its queries are 8 bytes: their begin writes 1 there and their end 2.
+// For qrdml64.dll, the metrics module. Each query has 8 bytes: its begin writes 1 to them, and its end 2.
 struct CounterControl {
     u64 versionAndClass = 0;  // of the last context
     int contexts = 0;

@@ -11,7 +11,7 @@
 
 namespace sim {
 
-// A kernel of an answer, before it is handed out.
+// A kernel in the answer to a query, before the driver gets it.
 struct PluginKernel {
     siblings::QnetKernelKind kind{};
     std::string text;
@@ -24,13 +24,14 @@ struct PluginKernel {
 
 struct PluginSettings {
     enum class Call { SetEngine, Query, Release };
-    // Whether a convolution wants its filter reordered, and where in the answer that kernel stands.
+    // Whether a convolution needs its filter reordered, and whether that kernel is the first or the last in
+    // the answer.
     enum class Reorder { None, First, Last };
 
     Reorder reorder = Reorder::None;
     bool precompiles = false;  // all kernels but the reorder
     std::vector<std::string> missingExports;
-    // Called by each entry: before it does anything, but after a release. May throw.
+    // Called by each entry: by a query before it returns its answer, by the others at their end. May throw.
     std::function<void(Call)> onCall;
     // Called with each answer, to change or to clear it.
     std::function<void(std::vector<PluginKernel>&)> onAnswer;
@@ -51,11 +52,12 @@ struct PluginSettings {
 };
 
 struct PluginControl : PluginSettings {
-    // Tests that let each allocation of the driver fail in turn leave the plug-in's out here.
+    // Runs the plug-in's work. Tests that make each allocation of the driver fail in turn exclude the
+    // plug-in's here.
     void (*runOutsideDriver)(const std::function<void()>& work) = [](const auto& work) { work(); };
 
     // Empty when all is well.
-    std::string Complaints() const {
+    std::string Problems() const {
         return misuse +
                (liveAnswers != 0 ? std::to_string(liveAnswers) + " answers were not released; " : "");
     }

@@ -11,7 +11,7 @@
 #include "siblings/video.h"
 #include "sim/called_slot.h"
 
-// What a test sees of the stand-in video module, and how it makes the module behave otherwise.
+// What a test can see and change of the stand-in video module.
 
 namespace sim {
 
@@ -20,19 +20,19 @@ struct VideoControl {
 
     // Calls of each slot of the module's device-core table.
     std::array<std::atomic<int>, Slots> calls{};
-    // What its entries answer: a result or a private size.
+    // What its entries return: a result or a private size.
     std::atomic<u64> answer = 0;
     std::atomic<bool> throws = false;    // each of its entries, once it has counted the call
     std::function<void()> whileFilling;  // runs while its device-core table is half done
-    // Asked for each table but the device-core one, which is always filled.
+    // Called to fill each table except the device-core one, which the module always fills.
     std::function<HRESULT(u32 type, void* table, std::size_t size)> fillTable;
     u64 ddiVersion = 0;  // as the module was opened with
     std::size_t deviceCoreSize = 0;
     void* libraryDestination = nullptr;  // where it was last told to serialize its part of a library
-    u32 (*calledSlot)() = nullptr;       // that of the runtime's call on this thread
-    std::atomic<int> strayCalls = 0;     // which came from an entry of another slot
+    u32 (*calledSlot)() = nullptr;       // returns the slot that the runtime is calling on this thread
+    std::atomic<int> strayCalls = 0;     // calls of another slot than the one that the runtime called
 
-    // The slots that were called since the last time, once for each call.
+    // Returns the slots that were called since the last TakeCalls, once for each call.
     std::vector<std::size_t> TakeCalls() {
         std::vector<std::size_t> slots;
         for (std::size_t i = 0; i < Slots; ++i)
@@ -51,7 +51,7 @@ struct VideoControl {
 
 using VideoControlEntry = VideoControl*();
 
-// Loads the module when no adapter has, and keeps it loaded.
+// Loads the module if no adapter has loaded it yet, and keeps it loaded.
 inline VideoControl& Video() {
     static const platform::Module module = platform::Module::Load("qrd12dxva64.dll");
     auto* entry = module.Entry<VideoControlEntry>("GetVideoControl");

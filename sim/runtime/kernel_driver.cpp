@@ -31,10 +31,10 @@ constexpr u32 AllSignalFlags = 0x7, AllContextFlags = 0x1F;               // sig
 constexpr u32 AllHardwareQueueFlags = 0x1F, NullRendering = 1;            // hardware queues, batches
 constexpr u32 LastMarkerMode = 3;
 
-// What all kernel-mode drivers have reserved; the rest is the driver's.
+// The bytes that all simulated kernel-mode drivers have reserved. Any other reserved memory is the driver's.
 std::atomic<u64> reservedHere = 0;
 
-// The page behind the last one stays without access.
+// Leaves the page after the last one inaccessible, so that an overrun is noticed.
 u8* TakeMemory(u64 size) {
     auto* const memory = static_cast<u8*>(platform::ReserveMemory(size + PageSize));
     if (memory == nullptr) throw BRIVO::Exception(E_OUTOFMEMORY);
@@ -106,7 +106,7 @@ KernelDriver::Allocation& KernelDriver::AllocationOf(u32 handle) {
 
 u64 KernelDriver::LayoutSize(const void* privateData, u32 privateDataSize) {
     if (privateData == nullptr || privateDataSize != sizeof(siblings::SkmResourceInfo)) {
-        Refuse("An allocation is described by " + std::to_string(privateDataSize) + " bytes.");
+        Refuse("The private data of an allocation has " + std::to_string(privateDataSize) + " bytes.");
     }
     const auto* layout = static_cast<const siblings::SkmResourceInfo*>(privateData);
     const u64 size = layout->mainSize + layout->firstAuxSize + layout->secondAuxSize;
@@ -137,7 +137,7 @@ HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
         }
         const u8* data = static_cast<const u8*>(description.privateData);
         allocation.privateData.assign(data, data + description.privateDataSize);
-        // It may write there too, so constant memory does not do.
+        // A kernel-mode driver may write there, so the driver must not pass constant memory.
         std::ranges::copy(allocation.privateData, const_cast<u8*>(data));
         allocation.memory = allocation.ownsMemory
                                 ? TakeMemory(allocation.size)
@@ -166,20 +166,21 @@ HRESULT KernelDriver::Deallocate(const ddi::DeallocateArguments* arguments) {
         addresses.FreeAllocation(handle);
         allocations_.erase(handle);
         gpu.memory.Forget(allocation.memory, allocation.size);
-        if (allocation.sharesAddress) HandOverAddress(allocation);
+        if (allocation.sharesAddress) TransferAddress(allocation);
         if (allocation.ownsMemory) FreeMemory(allocation);
     }
     return S_OK;
 }
 
-// The same memory has one address, whichever of its allocations is left.
-void KernelDriver::HandOverAddress(const Allocation& allocation) {
+// Several allocations of the same memory share one address. If one of them is freed, another one takes it
+// over.
+void KernelDriver::TransferAddress(const Allocation& allocation) {
     for (auto& [handle, other] : allocations_) {
         if (other.memory == allocation.memory && other.sharesAddress) return ShareAddress(handle, other);
     }
 }
 
-// Another device that has opened the allocation keeps the memory.
+// Frees the memory, unless another device has opened the allocation: then that one owns the memory.
 void KernelDriver::FreeMemory(const Allocation& allocation) {
     for (auto& [handle, other] : allocations_) {
         if (other.memory != allocation.memory) continue;
@@ -241,7 +242,8 @@ HRESULT KernelDriver::MakeAllResident(u32 pagingQueue, u32 count, const u32* all
 
 HRESULT KernelDriver::MakeResident(ddi::MakeResidentArguments* arguments) {
     RefuseFlags("MakeResident", arguments->flags, CannotTrimFurther | MustSucceed);
-    if (arguments->flags == MustSucceed) Refuse("MakeResident must succeed, though it could trim further.");
+    if (arguments->flags == MustSucceed)
+        Refuse("MakeResident has the flag MustSucceed without CannotTrimFurther.");
     return MakeAllResident(arguments->pagingQueue, arguments->count, arguments->allocations,
                            &arguments->pagingFenceValue);
 }
@@ -267,7 +269,7 @@ HRESULT KernelDriver::Reclaim(u32 pagingQueue, ddi::ReclaimArguments* arguments)
 }
 
 HRESULT KernelDriver::UpdateAllocationProperty(ddi::UpdateAllocationPropertyArguments* arguments) {
-    constexpr HRESULT StatusPending{0x103};  // this callback alone answers it
+    constexpr HRESULT StatusPending{0x103};  // only this callback returns it
     RefuseFlags("An allocation's property", arguments->flags, AllPropertyFlags);
     RefuseFlags("The set of an allocation's properties", arguments->properties, AllProperties);
     if (arguments->properties == 0) Refuse("No property of an allocation is set.");
@@ -280,16 +282,16 @@ HRESULT KernelDriver::UpdateAllocationProperty(ddi::UpdateAllocationPropertyArgu
 
 HRESULT KernelDriver::ReserveGpuAddress(ddi::ReserveGpuAddressArguments* arguments) {
     if (arguments->reservationType > LastReservationType) {
-        Refuse("There is no reservation of type " + std::to_string(arguments->reservationType) + ".");
+        Refuse("Unknown reservation type " + std::to_string(arguments->reservationType) + ".");
     }
     const auto address = addresses.Reserve(arguments->size, arguments->minimum, arguments->maximum);
     if (!address) throw BRIVO::Exception(E_OUTOFMEMORY);
     arguments->address = *address;
-    if (arguments->driverProtection == RangeWithMemory) PutMemoryBehind(*address, arguments->size);
+    if (arguments->driverProtection == RangeWithMemory) BackWithMemory(*address, arguments->size);
     return Page(arguments->pagingQueue, &arguments->pagingFenceValue);
 }
 
-void KernelDriver::PutMemoryBehind(u64 address, u64 size) {
+void KernelDriver::BackWithMemory(u64 address, u64 size) {
     std::vector<u8>& memory = memoryOfRanges_[address];
     memory.assign(size, 0);
     addresses.Map(address, size, memory.data(), 0);
@@ -327,7 +329,7 @@ HRESULT KernelDriver::MapGpuAddress(ddi::MapGpuAddressArguments* arguments) {
 
 HRESULT KernelDriver::FreeGpuAddress(const ddi::FreeGpuAddressArguments* arguments) {
     if (!addresses.Contains(arguments->address, arguments->size)) {
-        Refuse("The GPU addresses from " + Hex(arguments->address) + " on are not taken.");
+        Refuse("The GPU addresses from " + Hex(arguments->address) + " on are not reserved.");
     }
     FreeRange(arguments->address);
     return S_OK;
@@ -335,7 +337,7 @@ HRESULT KernelDriver::FreeGpuAddress(const ddi::FreeGpuAddressArguments* argumen
 
 GpuMemory::Run KernelDriver::Reach(u64 address) {
     const auto place = addresses.Find(address);
-    if (!place) throw GpuFault("Nothing lies at the GPU address " + Hex(address) + ".");
+    if (!place) throw GpuFault("No memory is mapped at the GPU address " + Hex(address) + ".");
     if (place->allocation != 0) {
         const Allocation& allocation = allocations_.at(place->allocation);
         const bool isPaged = allocation.usableFrom.fence == 0 || IsReached(allocation.usableFrom);
@@ -384,7 +386,7 @@ HRESULT KernelDriver::DestroyPagingQueue(const ddi::DestroyPagingQueueArguments*
 
 HRESULT KernelDriver::CreateFence(ddi::CreateFenceArguments* arguments) {
     if (arguments->type != ddi::CreateFenceArguments::MonitoredFence) {
-        Refuse("There are no fences of type " + std::to_string(arguments->type) + ".");
+        Refuse("Unknown fence type " + std::to_string(arguments->type) + ".");
     }
     RefuseFlags("A fence", arguments->flags, AllFenceFlags);
     for (const u64 word : arguments->reserved) RefuseUnlessZero("A fence", {word});
@@ -426,10 +428,10 @@ void KernelDriver::FinishPaging() {
 HRESULT KernelDriver::WaitFromCpu(const ddi::WaitFromCpuArguments* arguments) {
     RefuseFlags("A wait of the processor", static_cast<u32>(arguments->flags), WaitForAny);
     RefuseUnlessZero("A wait of the processor", {arguments->flags >> 32, arguments->event});
-    const bool wasHeld = std::exchange(isGpuHeld, false);
+    const bool wasPaused = std::exchange(isGpuPaused, false);
     for (u32 i = 0; i < arguments->count; ++i) FinishPagingOf(arguments->fences[i]);
     RunGpu();
-    isGpuHeld = wasHeld;
+    isGpuPaused = wasPaused;
 
     std::unique_lock lock(mutex, std::adopt_lock);
     const bool isReached = fenceMoved_.wait_for(lock, std::chrono::seconds(5), [&] {
@@ -439,13 +441,13 @@ HRESULT KernelDriver::WaitFromCpu(const ddi::WaitFromCpuArguments* arguments) {
         return true;
     });
     lock.release();
-    if (!isReached) Refuse("The driver waits for a fence value that never comes.");
+    if (!isReached) Refuse("The driver waits for a fence value that is never signalled.");
     return S_OK;
 }
 
 // Contexts and hardware queues
 
-// Their handles have 64 bits: one that is cut to 32 names nothing.
+// Their handles have 64 bits, so that one truncated to 32 bits is invalid.
 constexpr u64 WideHandles = u64{0x5C} << 32;
 
 KernelDriver::Engine& KernelDriver::EngineOf(u64 handle) {
@@ -455,7 +457,7 @@ KernelDriver::Engine& KernelDriver::EngineOf(u64 handle) {
 HRESULT KernelDriver::CreateContext(ddi::CreateContextArguments* arguments) {
     RefuseFlags("A context", arguments->flags, AllContextFlags);
     if (arguments->node != 0 || arguments->engineAffinity > 1)
-        Refuse("A context is on an engine that is not there.");
+        Refuse("A context is on an engine that does not exist.");
     arguments->context = WideHandles + ++lastHandle_;
     engines_[arguments->context] = {};
     return S_OK;
@@ -483,7 +485,7 @@ HRESULT KernelDriver::CreateHardwareQueue(ddi::CreateHardwareQueueArguments* arg
 }
 
 HRESULT KernelDriver::Submit(const ddi::SubmitArguments* arguments) {
-    if (arguments->contextCount != 1) Refuse("A batch goes to one context.");
+    if (arguments->contextCount != 1) Refuse("A batch must be submitted to one context.");
     RefuseFlags("A batch", arguments->flags, NullRendering);
     for (const u32 word : arguments->reserved) RefuseUnlessZero("A batch", {word});
     RefuseUnlessZero("A batch", {arguments->syncToken, arguments->reservedAtEnd});
@@ -559,7 +561,7 @@ HRESULT KernelDriver::ReportHardwareMarkers(const ddi::HardwareMarkerArguments* 
     return S_OK;
 }
 
-// Does the first piece of work; false when it has to wait.
+// Does the first piece of work in the queue. Returns false if it has to wait.
 bool KernelDriver::Step(Engine& engine, std::deque<Work>& queue) {
     const Work& work = queue.front();
     if (const auto* wait = std::get_if<Wait>(&work)) {
@@ -573,7 +575,7 @@ bool KernelDriver::Step(Engine& engine, std::deque<Work>& queue) {
         if (fences_.contains(signal->fence)) Set(signal->fence, signal->value);
     } else if (const auto* update = std::get_if<AddressUpdate>(&work)) {
         for (const ddi::GpuAddressOperation& operation : update->operations) Apply(operation);
-    } else if (isGpuHeld) {
+    } else if (isGpuPaused) {
         return false;
     } else {
         if (watchesBatches_) CheckWaitingBatches();
@@ -601,7 +603,7 @@ void KernelDriver::RunGpu() {
     WatchWaitingBatches();
 }
 
-// Nobody but the GPU itself may write into commands that wait to run.
+// Remembers the commands that wait to run, for CheckWaitingBatches: only the GPU itself may change them.
 void KernelDriver::WatchWaitingBatches() {
     for (auto& [handle, engine] : engines_) {
         for (auto work = engine.work.rbegin(); work != engine.work.rend(); ++work) {
@@ -620,7 +622,7 @@ void KernelDriver::CheckWaitingBatches() {
         for (Work& work : engine.work) {
             auto* batch = std::get_if<Batch>(&work);
             if (batch == nullptr || !batch->words) continue;
-            // Either may end early, in memory that was not resident.
+            // Either list of words may end early, in memory that was not resident.
             const std::vector<u32> before = *std::exchange(batch->words, std::nullopt);
             const std::vector<u32> now = WordsOfBatch(*this, batch->address);
             const auto [inBefore, inNow] = std::ranges::mismatch(before, now);

@@ -22,7 +22,7 @@ struct SkmMappingOperation;
 
 namespace sim {
 
-// The record that raises one fence behind the work of one context. It refers to what it gets.
+// The record that signals one fence after the work of one context. It points to the arguments.
 ddi::SignalFromGpuArguments SignalOf(const u32& fence, const u64& context, const u64& value);
 ddi::SignalFromGpuArguments SignalOf(const u32& fence, const u64& context, u64&& value) = delete;
 
@@ -46,7 +46,7 @@ class KernelDriver final : public GpuMemory {
         bool isResident = true;
         bool hasGpuAddress = false;
         bool sharesAddress = false;  // the GPU reaches it under the processor's address
-        FencePoint usableFrom{};     // on a paging fence
+        FencePoint usableFrom{};     // the value of a paging fence from which on the GPU may use it
     };
 
     KernelDriver();
@@ -56,7 +56,7 @@ class KernelDriver final : public GpuMemory {
 
     template <class Description>
     HRESULT Allocate(ddi::AllocateArguments<Description>* arguments);
-    // The same memory for another device.
+    // Opens the same memory for another device.
     u32 OpenAllocation(u32 handle, u64 runtimeResource);
     HRESULT Deallocate(const ddi::DeallocateArguments* arguments);
     HRESULT Lock(ddi::LockArguments* arguments);
@@ -71,7 +71,8 @@ class KernelDriver final : public GpuMemory {
     HRESULT MapGpuAddress(ddi::MapGpuAddressArguments* arguments);
     HRESULT FreeGpuAddress(const ddi::FreeGpuAddressArguments* arguments);
     HRESULT UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arguments);
-    // What an escape holds where the kernel-mode driver keeps the page tables of tiles itself; else null.
+    // Returns the mapping operation in an escape, or null. The driver sends such escapes if the kernel-mode
+    // driver itself keeps the page tables of tiles.
     static siblings::SkmMappingOperation* MappingOperationIn(const ddi::EscapeArguments& escape);
     HRESULT CarryOut(siblings::SkmMappingOperation& operation);
 
@@ -93,12 +94,12 @@ class KernelDriver final : public GpuMemory {
     HRESULT HardwareSignal(const ddi::HardwareSignalArguments* arguments);
     HRESULT ReportHardwareMarkers(const ddi::HardwareMarkerArguments* arguments);
 
-    // "2 allocations, 1 fence": what the driver has made and not given back. Empty when nothing is.
+    // Lists what the driver has not released: "2 allocations, 1 fence". Empty if there is nothing.
     std::string Alive() const;
     const Allocation& FindAllocation(u32 handle);
-    // Writes down what the driver did wrong and refuses the call.
+    // Records what the driver did wrong, and refuses the call.
     [[noreturn]] void Refuse(std::string problem);
-    // For what the platform reserves in a record.
+    // Refuses the call if a reserved word of its record is not 0.
     void RefuseUnlessZero(const char* what, std::initializer_list<u64> reserved);
     void RefuseFlags(const char* what, u32 flags, u32 known);
 
@@ -112,13 +113,13 @@ class KernelDriver final : public GpuMemory {
     std::vector<std::string> problems;
     u32 runtimePagingQueue;     // the runtime's own
     u8 freshMemory = 0;         // what new allocations are full of
-    bool isPagingSlow = false;  // paging is done only when somebody waits for it
-    bool isGpuHeld = false;     // batches run only when somebody waits for them
+    bool isPagingSlow = false;  // paging finishes only when something waits for it
+    bool isGpuPaused = false;   // batches run only when the processor waits for a fence
 
   private:
     struct Fence {
         std::unique_ptr<u64> value;
-        bool isOwned;  // by a queue, and gone with it
+        bool isOwned;  // by a queue, and destroyed with it
     };
     struct PagingQueue {
         u32 fence;
@@ -127,7 +128,7 @@ class KernelDriver final : public GpuMemory {
     struct Batch {
         u64 address;
         u32 length;
-        std::optional<std::vector<u32>> words;  // as they were when it had to wait
+        std::optional<std::vector<u32>> words;  // its commands when it had to wait: they must not change
     };
     struct Wait : FencePoint {};
     struct Signal : FencePoint {};
@@ -137,7 +138,7 @@ class KernelDriver final : public GpuMemory {
     using Work = std::variant<Batch, Wait, Signal, AddressUpdate>;
     // A context, or a hardware queue of one.
     struct Engine {
-        u64 context;  // 0: it is one itself
+        u64 context;  // 0 if it is a context itself
         u32 progressFence = 0;
         std::deque<Work> work;
         GpuContext state;
@@ -145,17 +146,17 @@ class KernelDriver final : public GpuMemory {
     };
 
     Allocation& AllocationOf(u32 handle);
-    void HandOverAddress(const Allocation& allocation);
+    void TransferAddress(const Allocation& allocation);
     void FreeMemory(const Allocation& allocation);
     void ShareAddress(u32 handle, Allocation& allocation);
     void FreeRange(u64 address);
-    void PutMemoryBehind(u64 address, u64 size);
+    void BackWithMemory(u64 address, u64 size);
     u64& ValueOf(u32 fence);
     Engine& EngineOf(u64 handle);
     PagingQueue& PagingQueueOf(u32 handle);
     u32 MakeFence(u64 initialValue, bool isOwned);
     u64 LayoutSize(const void* privateData, u32 privateDataSize);
-    // Answers a paging operation: done, or to be waited for.
+    // Starts a paging operation. Returns E_PENDING if the driver has to wait for `fenceValue`.
     HRESULT Page(u32 pagingQueue, u64* fenceValue, Allocation* allocation = nullptr);
     HRESULT MakeAllResident(u32 pagingQueue, u32 count, const u32* allocations, u64* fenceValue);
     void FinishPagingOf(u32 fence);
@@ -171,7 +172,7 @@ class KernelDriver final : public GpuMemory {
     u32 lastHandle_ = 0;
     bool watchesBatches_ = false;
     std::unordered_map<u32, Allocation> allocations_;
-    std::map<u64, std::vector<u8>> memoryOfRanges_;  // by the address of a range that came with it
+    std::map<u64, std::vector<u8>> memoryOfRanges_;  // by the address of the range that was reserved with it
     std::unordered_map<u32, Fence> fences_;
     std::unordered_map<u32, PagingQueue> pagingQueues_;
     std::map<u64, Engine> engines_;

@@ -4,7 +4,7 @@
 #include "sim/modules/memory_layout_control.h"
 #include "sim/runtime/kernel_driver.h"
 
-// The part of the kernel-mode driver that changes what lies behind reserved addresses.
+// The part of the kernel-mode driver that maps and unmaps memory at reserved GPU addresses.
 
 namespace sim {
 
@@ -34,12 +34,12 @@ GpuAddressOperation Translate(const SkmMappingOperation& operation) {
     }
 }
 
-// Where an operation changes what lies behind addresses.
+// The first address that an operation remaps.
 u64 DestinationOf(const GpuAddressOperation& operation) {
     return operation.kind == GpuAddressOperation::Copy ? operation.target : operation.address;
 }
 
-// The pages of an allocation's part that is smaller than the range repeat.
+// How much of the allocation is mapped. If this is less than the range, the pages repeat.
 u64 SizeInAllocation(const GpuAddressOperation& operation) {
     return operation.allocationSize != 0 ? std::min(operation.allocationSize, operation.size)
                                          : operation.size;
@@ -85,7 +85,7 @@ void KernelDriver::ApplyUpdatesAt(u32 fence) {
 
 void KernelDriver::Check(const GpuAddressOperation& operation) {
     if (operation.kind > GpuAddressOperation::Copy) {
-        Refuse("There is no change of page tables with the number " + std::to_string(operation.kind) + ".");
+        Refuse("Unknown page-table operation " + std::to_string(operation.kind) + ".");
     }
     if (!addresses.Contains(DestinationOf(operation), operation.size)) {
         Refuse(Hex(DestinationOf(operation)) + " is not reserved.");
@@ -96,11 +96,12 @@ void KernelDriver::Check(const GpuAddressOperation& operation) {
     if (operation.kind == GpuAddressOperation::Map &&
         operation.allocationOffset + SizeInAllocation(operation) >
             AllocationOf(static_cast<u32>(operation.target)).size) {
-        Refuse("Pages behind the end of allocation " + Hex(operation.target) + " are mapped.");
+        Refuse("Pages past the end of allocation " + Hex(operation.target) + " are mapped.");
     }
 }
 
-// Beside the work of the context: the fence says when, and gets the next value behind it.
+// The update runs in parallel with the work of the context. It waits for the fence's value, unless a flag
+// says otherwise, and sets the next value when it is done.
 HRESULT KernelDriver::UpdateGpuAddress(const ddi::UpdateGpuAddressArguments* arguments) {
     RefuseUnlessZero("The update of GPU addresses", {arguments->reserved24, arguments->reserved32});
     RefuseFlags("An update of GPU addresses", arguments->flags, ddi::UpdateGpuAddressArguments::DoNotWait);
@@ -122,7 +123,7 @@ SkmMappingOperation* KernelDriver::MappingOperationIn(const ddi::EscapeArguments
     return operation->version == 2 && operation->code == 19 ? operation : nullptr;
 }
 
-// Pages change with the internal batch that the queue has open.
+// Mappings change at the end of the internal batch that the queue has open, or at once if there is none.
 HRESULT KernelDriver::CarryOut(SkmMappingOperation& operation) {
     constexpr u64 FirstReservedAddress = u64{3} << 40;
     if (operation.kind == SkmMappingOperation::ReserveRange) {
@@ -130,7 +131,7 @@ HRESULT KernelDriver::CarryOut(SkmMappingOperation& operation) {
         const u64 size = LayoutSize(&layout, sizeof layout);
         const auto address = addresses.Reserve(size, FirstReservedAddress, 0);
         layout.mappedAddress = address.value_or(0);
-        if (address && NeedsRangeWithMemory(layout)) PutMemoryBehind(*address, size);
+        if (address && NeedsRangeWithMemory(layout)) BackWithMemory(*address, size);
         return address ? S_OK : E_OUTOFMEMORY;
     }
     if (operation.kind == SkmMappingOperation::ReleaseRange) {

@@ -12,7 +12,7 @@ namespace sim {
 
 namespace {
 
-// Other arguments than pointers to records leave no trace.
+// Only arguments that point to records are logged.
 template <class Argument>
 void AppendRecord(std::vector<u8>& bytes, Argument argument) {
     if constexpr (std::is_class_v<std::remove_pointer_t<Argument>>) {
@@ -326,7 +326,7 @@ HRESULT Runtime::HardwareSubmit(const ddi::HardwareSubmitArguments* arguments) {
 }
 
 u32 Runtime::KernelQueueOf(u64 pagingQueue) {
-    // One that the driver has created itself keeps the handle of the kernel-mode driver, which checks it.
+    // A queue that the driver has created itself has a handle of the kernel-mode driver, which checks it.
     if (pagingQueue == static_cast<u32>(pagingQueue)) return static_cast<u32>(pagingQueue);
     if (pagingQueue != PagingQueueHandle) kernel.Refuse("The runtime has no such paging queue.");
     return kernel.runtimePagingQueue;
@@ -359,12 +359,12 @@ HRESULT Runtime::Escape(ddi::EscapeArguments* arguments) {
 HRESULT Runtime::QueryAdapterInfo(ddi::QueryAdapterInfoArguments* arguments) {
     constexpr u32 Registry = 1, AdapterKey = 1, TranslatesPath = 1;
     if (arguments->type != Registry || arguments->recordSize != sizeof(ddi::RegistryQuery))
-        kernel.Refuse("An unknown question to the adapter.");
+        kernel.Refuse("Unknown adapter query.");
     auto* query = static_cast<ddi::RegistryQuery*>(arguments->record);
     if (query->type != AdapterKey || query->valueType != ddi::RegistryQuery::Dword)
-        kernel.Refuse("An unknown question to the registry.");
-    kernel.RefuseFlags("A question to the registry", query->flags, TranslatesPath);
-    kernel.RefuseUnlessZero("A question to the registry", {query->reserved[0]});
+        kernel.Refuse("Unknown registry query.");
+    kernel.RefuseFlags("A registry query", query->flags, TranslatesPath);
+    kernel.RefuseUnlessZero("A registry query", {query->reserved[0]});
     const auto value = driverKey.find(query->name);
     query->status = value == driverKey.end();
     if (value != driverKey.end()) query->value = value->second;

@@ -15,26 +15,27 @@
 
 namespace sim {
 
-// The runtime, with the kernel-mode driver behind it: lends the driver its callback tables, keeps a log of
-// their calls and makes chosen ones fail. Everything may be used from several threads.
+// The runtime, with the kernel-mode driver below it. Provides the callback tables, logs the calls of the
+// driver and makes chosen ones fail. Everything may be used from several threads.
 class Runtime {
   public:
     Runtime();
     Runtime(const Runtime&) = delete;
     Runtime& operator=(const Runtime&) = delete;
 
-    // The tables as the driver gets them. A test may take single callbacks away.
+    // The tables as the driver gets them. A test may remove single callbacks.
     ddi::AdapterCallbacks adapterCallbacks{};
     ddi::KernelCallbacks kernelCallbacks{};
     ddi::CoreLayerCallbacks coreLayerCallbacks{};
     ddi::ShaderCacheCallbacks shaderCacheCallbacks{};
 
-    // What requests for residency name. The kernel-mode driver knows that queue by another handle.
+    // The paging queue that the driver names in requests for residency. The kernel-mode driver has another
+    // handle for it.
     static constexpr u64 PagingQueueHandle = 0x7A6E'0000'0040;
 
     // The runtime's handle of an adapter, a device, a queue or a command list.
     u64 NewHandle();
-    // What the driver reported for the handle through an error callback; forgets it.
+    // Returns and clears the errors that the driver has reported for the handle.
     std::vector<HRESULT> TakeErrors(u64 handle);
     bool HasErrors(u64 handle);
     // The table that the driver chose for a command list.
@@ -63,29 +64,29 @@ class Runtime {
     void ClearLog();
     bool keepsLog = true;  // off for long runs
 
-    // The n-th call from now, of one callback or of any, answers `result` and does nothing. Calls that give
-    // something back are never chosen by number alone; chosen by name, they do their work all the same.
+    // Makes the n-th call from now, of one callback or of any, return `result` and do nothing. FailAny never
+    // chooses calls that release something; if Fail chooses one, it still does its work.
     void Fail(std::string_view name, u64 n = 1, HRESULT result = E_OUTOFMEMORY);
     void FailAny(u64 n, HRESULT result = E_OUTOFMEMORY);
     // How many calls FailAny could have chosen since the last ClearLog, and the name of the one that failed.
     u64 FallibleCallCount() const;
     std::string FailedCall() const;
 
-    // "2 allocations, 1 fence": what the driver has not given back. Empty when there is nothing.
+    // Lists what the driver has not released: "2 allocations, 1 fence". Empty if there is nothing.
     std::string Alive() const;
-    // What the driver did wrong, in words; forgets it.
+    // Returns and clears the descriptions of what the driver did wrong.
     std::vector<std::string> TakeProblems();
 
-    // Background work waits until it is called for, unless the runtime refuses it or runs it at once.
+    // Background work waits for RunBackgroundWork, unless the runtime refuses it or runs it at once.
     enum class Background { Keep, Refuse, RunAtOnce };
     Background background = Background::Keep;
-    std::size_t RunBackgroundWork();  // and what it asks for in turn; answers how many pieces
+    std::size_t RunBackgroundWork();  // including what it queues in turn; returns the count
     std::size_t DiscardBackgroundWork();
 
     std::unordered_map<std::string, std::vector<u8>> shaderCache;  // by key
     std::map<std::u16string, u32> driverKey;                       // registry values of the adapter's driver
     std::function<HRESULT(void* data, u32 size)>
-        escape;  // answers the driver's escapes in the kernel's place
+        escape;  // handles escapes in place of the kernel-mode driver
 
     mutable KernelDriver kernel;
 
@@ -107,8 +108,8 @@ class Runtime {
     };
 
     static Handle& Resolve(u64 handle);
-    // One callback: logged, chosen to fail or carried out by a member of the runtime or of the kernel-mode
-    // driver. Release serves those that give something back.
+    // Handles one callback: logs it, and either lets it fail or calls a member of the runtime or of the
+    // kernel-mode driver. Release is for callbacks that release something.
     template <class Owner, class... Parameters, class... Arguments>
     static HRESULT Serve(u64 handle, const char* name, HRESULT (Owner::*work)(Parameters...),
                          Arguments... arguments);

@@ -37,14 +37,14 @@ constexpr Arithmetic Binary(u32 opcode, Function) {
             }};
 }
 
-// Towards zero and into the integer's range; what is no number becomes 0.
+// Rounds towards zero and clamps to the integer's range; NaN becomes 0.
 template <class Integer>
 constexpr auto Truncate = [](f32 a) {
     using Limits = std::numeric_limits<Integer>;
     return static_cast<Integer>(std::isnan(a) ? 0 : std::clamp<double>(a, Limits::min(), Limits::max()));
 };
-constexpr auto Least = [](auto a, auto b) { return std::min(a, b); };
-constexpr auto Most = [](auto a, auto b) { return std::max(a, b); };
+constexpr auto Min = [](auto a, auto b) { return std::min(a, b); };
+constexpr auto Max = [](auto a, auto b) { return std::max(a, b); };
 constexpr auto ToFloat = [](auto a) { return static_cast<f32>(a); };
 constexpr auto ShiftRight = [](auto a, auto b) { return a >> (b & 31); };
 
@@ -61,8 +61,8 @@ constexpr Arithmetic Instructions[] = {
     Binary<u32>(0x20, std::equal_to{}),                                                 // ieq
     Binary<i32>(0x21, std::greater_equal{}),                                            // ige
     Binary<i32>(0x22, std::less{}),                                                     // ilt
-    Binary<i32>(0x24, Most),                                                            // imax
-    Binary<i32>(0x25, Least),                                                           // imin
+    Binary<i32>(0x24, Max),                                                             // imax
+    Binary<i32>(0x25, Min),                                                             // imin
     Binary<u32>(0x26, std::multiplies{}),                                               // imul, its low half
     Binary<u32>(0x27, std::not_equal_to{}),                                             // ine
     Binary<u32>(0x29, [](u32 a, u32 b) { return a << (b & 31); }),                      // ishl
@@ -81,8 +81,8 @@ constexpr Arithmetic Instructions[] = {
     Unary<f32>(0x4B, [](f32 a) { return std::sqrt(a); }),                               // sqrt
     Binary<u32>(0x4F, std::less{}),                                                     // ult
     Binary<u32>(0x50, std::greater_equal{}),                                            // uge
-    Binary<u32>(0x53, Most),                                                            // umax
-    Binary<u32>(0x54, Least),                                                           // umin
+    Binary<u32>(0x53, Max),                                                             // umax
+    Binary<u32>(0x54, Min),                                                             // umin
     Binary<u32>(0x55, ShiftRight),                                                      // ushr
     Unary<u32>(0x56, ToFloat),                                                          // utof
     Unary<f32>(0x82, [](f32 a) { return FloatToHalf(a); }),                             // f32tof16

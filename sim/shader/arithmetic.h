@@ -6,7 +6,7 @@ namespace sim::shader {
 
 // An instruction that computes each component of its result from the same component of its sources.
 struct Arithmetic {
-    enum Sources { Floats, Integers };  // which tells what negating them means
+    enum Sources { Floats, Integers };  // decides what negating a source means
 
     u32 opcode;
     u32 sourceCount;

@@ -94,7 +94,8 @@ Vector BoundMemory::TextureSize(u32 memory) {
 
 u32& BoundMemory::SharedDword(u32 memory, u64 offset) {
     if (offset / sizeof(u32) >= shared_[memory].size())
-        throw GpuFault("A kernel leaves its group-shared memory " + NameOf(declarations_[memory]) + ".");
+        throw GpuFault("A kernel accesses an address outside its group-shared memory " +
+                       NameOf(declarations_[memory]) + ".");
     return shared_[memory][offset / sizeof(u32)];
 }
 
@@ -104,8 +105,8 @@ const SurfaceView& BoundMemory::ViewOf(u32 memory) {
     const SurfaceView& view = views_[memory].emplace(Find(declaration));
     const ElementFormat* format = IsTexture(declaration) ? view.Format() : nullptr;
     if (format != nullptr && format->IsInteger() != (declaration.layout == Layout::IntegerTexture))
-        throw GpuFault("A kernel takes floats for integers, or integers for floats, in " +
-                       NameOf(declaration) + ".");
+        throw GpuFault("A kernel reads floats as integers, or integers as floats, in " + NameOf(declaration) +
+                       ".");
     return view;
 }
 

@@ -7,13 +7,13 @@
 
 namespace sim::shader {
 
-// The memory behind a program's declarations during one dispatch. A view is looked up when it is first used:
-// what a kernel does not touch need not be bound.
+// The memory that is bound to a program's declarations during one dispatch. A view is looked up when it is
+// first used: what a kernel does not touch need not be bound.
 class BoundMemory {
   public:
     BoundMemory(const DispatchMemory& dispatch, const Program& program, std::vector<RegisterRange> ranges);
 
-    // Group-shared memory holds garbage from here on.
+    // Fills group-shared memory with garbage.
     void StartGroup();
 
     // `memory` is the index of a declaration. An address is the offset of raw memory, the index of a

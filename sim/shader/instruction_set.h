@@ -2,12 +2,12 @@
 
 #include "base/types.h"
 
-// The GPU's own knowledge of shader-model-5 tokens, under the names of the assembly language. The driver has
-// its own.
+// The simulated GPU's own definitions of shader-model-5 tokens, with the names of the assembly language. The
+// driver has separate ones.
 
 namespace sim::shader {
 
-// What does more than compute a result from its sources, component by component; that is in arithmetic.cpp.
+// Declarations and instructions, without the component-wise arithmetic of arithmetic.cpp.
 enum class Op : u32 {
     Breakc = 0x03,
     Dp3 = 0x10,
@@ -89,7 +89,7 @@ struct OperandToken {
     bool IsExtended() const { return Bits(bits, 31, 1) != 0; }
 };
 
-// The token that extends it.
+// The token that extends an operand.
 struct ModifierToken {
     u32 bits;
 

@@ -11,10 +11,10 @@ namespace {
 
 constexpr u32 UnsetRegister = 0xBAADF00D;
 constexpr u32 FloatSign = 1u << 31;
-constexpr u32 MostLoopRounds = 1 << 20;  // of all threads of a group together
-constexpr u32 Returned = ~0u;            // in place of the next instruction
+constexpr u32 MaxLoopRounds = 1 << 20;  // of all threads of a group together
+constexpr u32 Returned = ~0u;           // in place of the next instruction
 
-// Counts through a box along x first.
+// The position of an index in a box, counted along x first.
 Vector PositionOf(u64 index, const u32* size) {
     return {static_cast<u32>(index % size[0]), static_cast<u32>(index / size[0] % size[1]),
             static_cast<u32>(index / size[0] / size[1]), 0};
@@ -55,7 +55,7 @@ class Group {
         }
     }
 
-    // Up to the next barrier. Returns where the thread goes on.
+    // Runs a thread up to its next barrier. Returns the instruction at which it continues.
     u32 RunThread(u32 thread, u32 next) {
         registers_ = &allRegisters_[thread * program_.registerCount];
         for (;;) {
@@ -72,7 +72,7 @@ class Group {
                     if (Holds(instruction)) next = instruction.target;
                     break;
                 case Op::Endloop:
-                    if (++loopRounds_ > MostLoopRounds)
+                    if (++loopRounds_ > MaxLoopRounds)
                         throw GpuFault("A kernel has a loop that does not end.");
                     [[fallthrough]];
                 case Op::Else:
@@ -126,7 +126,8 @@ class Group {
                 return SetResult(instruction, Everywhere(memory_.ElementCount(last.index)));
             case Op::Resinfo:
                 if (!instruction.token.ReturnsUint() || Read(operands[1])[0] != 0)
-                    throw GpuFault("A kernel asks for another size than that of the first mip in integers.");
+                    throw GpuFault(
+                        "A kernel queries something other than the integer size of the first mip.");
                 return SetResult(instruction, Swizzled(memory_.TextureSize(last.index), last));
             case Op::ImmAtomicIadd:
             case Op::ImmAtomicExch:

@@ -6,7 +6,7 @@ namespace sim::shader {
 
 // Runs all threads of all groups of a dispatch whose code is a `TokenKernel`. Groups and threads go from the
 // last to the first, each thread alone up to the next barrier, so a kernel that relies on an order or lacks a
-// barrier goes wrong. Throws GpuFault.
+// barrier gives wrong results. Throws GpuFault.
 void RunTokenKernel(const DispatchMemory& dispatch);
 
 }  // namespace sim::shader

@@ -11,7 +11,7 @@ namespace {
 
 using Layout = Declaration::Layout;
 
-constexpr u32 MostThreads = 1024, MostTemporaries = 4096;
+constexpr u32 MaxThreads = 1024, MaxTemporaries = 4096;
 
 // What an instruction's operands are, a letter for each:
 //     d  a destination      r  raw memory           t  a texture
@@ -88,14 +88,14 @@ class Decoder {
 
     Program Run() {
         const u32 version = Take();
-        Check(version == ComputeShader50 || version == ComputeShader51, "is no compute shader of model 5");
+        Check(version == ComputeShader50 || version == ComputeShader51, "is not a compute shader of model 5");
         hasRanges_ = version == ComputeShader51;
-        Check(Take() == tokens_.size(), "has another length than it says");
+        Check(Take() == tokens_.size(), "has another length than its header states");
         while (next_ < tokens_.size()) ReadInstruction();
 
         const auto [x, y, z] = program_.groupSize;
-        const u64 threads = std::max({x, y, z}) <= MostThreads ? u64{x} * y * z : 0;
-        Check(threads != 0 && threads <= MostThreads, "has groups of an impossible size");
+        const u64 threads = std::max({x, y, z}) <= MaxThreads ? u64{x} * y * z : 0;
+        Check(threads != 0 && threads <= MaxThreads, "has groups of an impossible size");
         Check(open_.empty(), "leaves a block open");
         Check(!program_.instructions.empty() && program_.instructions.back().token.Opcode() == Op::Ret,
               "does not return");
@@ -109,9 +109,9 @@ class Decoder {
         std::vector<u32> breaks;
     };
 
-    void Check(bool holds, std::string_view complaint) const {
+    void Check(bool holds, std::string_view problem) const {
         if (holds) return;
-        throw GpuFault("A kernel " + std::string(complaint) + " (token " + std::to_string(start_) + ").");
+        throw GpuFault("A kernel " + std::string(problem) + " (token " + std::to_string(start_) + ").");
     }
 
     u32 Take() {
@@ -147,7 +147,7 @@ class Decoder {
                 inputs_.push_back(OperandToken{Take()}.OperandType());
                 return true;
             case Op::DclTemps:
-                program_.registerCount = Program::FirstTemporary + std::min(Take(), MostTemporaries);
+                program_.registerCount = Program::FirstTemporary + std::min(Take(), MaxTemporaries);
                 return true;
             case Op::DclThreadGroup:
                 for (u32& size : program_.groupSize) size = Take();
@@ -173,7 +173,7 @@ class Decoder {
 
     bool Declare(Layout layout) {
         const auto registers = ClassOf(OperandToken{Take()});
-        Check(registers.has_value(), "declares what is no memory");
+        Check(registers.has_value(), "declares an operand that is not memory");
         const bool isShared = registers == RegisterClass::GroupShared, isRange = hasRanges_ && !isShared;
         Declaration declaration{*registers, layout, Take()};
         declaration.number = isRange ? Take() : declaration.name;
@@ -254,7 +254,7 @@ class Decoder {
         }
     }
 
-    // Gives the jumps their targets, as far as the newest instruction tells them.
+    // Sets the targets of jumps that are known now that the newest instruction has been read.
     void LinkBlocks() {
         std::vector<Instruction>& code = program_.instructions;
         const u32 here = static_cast<u32>(code.size()) - 1;
@@ -262,7 +262,7 @@ class Decoder {
         const Op opcode = code[here].token.Opcode();
         if (opcode == Op::Breakc) {
             const auto loop = std::find_if(open_.rbegin(), open_.rend(), isLoop);
-            Check(loop != open_.rend(), "breaks out of no loop");
+            Check(loop != open_.rend(), "has a break outside a loop");
             loop->breaks.push_back(here);
         }
         if (opcode == Op::Else || opcode == Op::Endif || opcode == Op::Endloop) {

@@ -7,7 +7,7 @@
 #include "sim/shader/arithmetic.h"
 #include "sim/shader/token_kernel.h"
 
-// A token stream, taken apart once so that threads run it quickly.
+// A token stream, decoded once so that threads run it quickly.
 
 namespace sim::shader {
 
@@ -20,7 +20,7 @@ struct Declaration {
 
     RegisterClass registers;
     Layout layout;
-    u32 name;  // in operands: the register's number, from model 5.1 on that of its range
+    u32 name;  // by which operands refer to it: the register's number, from model 5.1 on the range's
     u32 number;
     u32 space = 0;
     u32 stride = 0;

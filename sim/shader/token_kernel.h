@@ -2,8 +2,8 @@
 
 #include "base/types.h"
 
-// What the stand-in compiler makes of a token stream, and the GPU finds as the kernel's code: the compiler's
-// mark, a `TokenKernel`, its `RegisterRange`s, and the stream as it was.
+// The kernel code that the stand-in compiler makes from a token stream, and that the simulated GPU reads: the
+// compiler's mark, a `TokenKernel`, its `RegisterRange`s, and the unchanged stream.
 
 namespace sim::shader {
 
@@ -20,11 +20,11 @@ inline constexpr u32 ViewNameShift = 6;
 
 enum class RegisterClass : u32 { ShaderResource, UnorderedAccess, ConstantBuffer, GroupShared };
 
-// Where the kernel finds what is bound to some registers, as the root signature laid it down.
+// Where the kernel finds what is bound to a range of registers, as the root signature defines it.
 struct RegisterRange {
     enum class Place : u32 {
         Table,      // the argument names the first view of a descriptor table
-        Address,    // the argument is the address of a buffer, whose end nobody knows
+        Address,    // the argument is the address of a buffer of unknown size
         Constants,  // the argument is the buffer itself
     };
 

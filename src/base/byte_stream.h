@@ -29,13 +29,13 @@ class ByteWriter {
     std::size_t position_ = 0;
 };
 
-// Reads packed bytes that may be damaged. What lies past the end reads as nothing, and so does everything
-// after it: ask `IsWhole` once at the end.
+// Reads packed bytes that may be damaged. A read past the end returns null or zero, and so do all later
+// reads: check `IsWhole` once at the end.
 class ByteReader {
   public:
     explicit ByteReader(std::span<const u8> bytes) : bytes_(bytes) {}
 
-    // The next `size` bytes where they lie.
+    // Returns the next `size` bytes in place, without a copy.
     const u8* Take(u64 size) {
         if (size > bytes_.size() - position_) isWhole_ = false;
         if (!isWhole_) return nullptr;
@@ -48,7 +48,7 @@ class ByteReader {
         const u8* data = Take(sizeof(T));
         return data != nullptr ? Load<T>(data) : T{};
     }
-    // For readers that find something else wrong.
+    // Marks the data as damaged, for callers that find an error themselves.
     void Fail() { isWhole_ = false; }
     bool IsWhole() const { return isWhole_; }
     std::size_t Position() const { return position_; }

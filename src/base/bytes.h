@@ -18,7 +18,7 @@ T Load(const void* bytes, std::size_t offset = 0) {
     return value;
 }
 
-// A record of which only the first `size` bytes are given; the others are 0.
+// Loads a record of which only the first `size` bytes are given; the others become 0.
 template <class T>
 T LoadFirst(const void* bytes, std::size_t size) {
     T value{};
@@ -32,7 +32,8 @@ void Store(void* bytes, std::size_t offset, const std::type_identity_t<T>& value
     std::memcpy(static_cast<u8*>(bytes) + offset, &value, sizeof value);
 }
 
-// Returns the end of the copy. `std::ranges::copy` of g++ 12 takes constant bytes one at a time.
+// Returns the end of the copy. Does not use `std::ranges::copy`: with g++ 12, that copies const bytes one at
+// a time.
 inline u8* CopyBytes(std::span<const u8> from, void* to) {
     if (!from.empty()) std::memcpy(to, from.data(), from.size());
     return static_cast<u8*>(to) + from.size();

@@ -47,7 +47,7 @@ struct Pair {
     u64 second;
 };
 
-// Takes in 32 bytes and two seeds.
+// Hashes 32 bytes with two seeds.
 Pair Weak(const u8* at, u64 a, u64 b) {
     const u64 w = Word(at), x = Word(at + 8), y = Word(at + 16), z = Word(at + 24);
     const u64 first = a + w;

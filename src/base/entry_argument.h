@@ -16,8 +16,8 @@ class OrNull {
     Object* object_;
 };
 
-// How an argument reaches the function that does an entry's own work. Objects come as handles: the function
-// takes a reference where there must be one, and OrNull where not. All else is passed as it is.
+// How an entry passes an argument on to the function that does its work. Handles become objects: a reference
+// if the object is required, OrNull if it is optional. Everything else is passed unchanged.
 template <class Parameter>
 struct EntryArgument {
     using Passed = Parameter;

@@ -29,8 +29,9 @@ inline constexpr HRESULT DXGI_ERROR_UNSUPPORTED = MakeResult(0x887A0004);
 
 namespace BRIVO {
 
-// As a default argument, Here() is the place of the call. A function that throws for its caller takes one so.
-// Not std::source_location: it brings the names of all such callers, a tenth of the module's size.
+// A place in the source. As a default argument, Here() is the place of the call, so that a function can throw
+// on behalf of its caller. Not std::source_location: it would store the names of all such callers, a tenth of
+// the module's size.
 struct SourcePlace {
     const char* file;
     int line;
@@ -40,8 +41,8 @@ struct SourcePlace {
     }
 };
 
-// The one exception type of the driver. Thrown where a failure is seen, caught only by the guards below.
-// What callers can do wrong throws; what only the driver can do wrong is an assert.
+// The driver's exception type. Thrown where a failure is detected, and turned into a result at the driver's
+// boundary. Mistakes that callers can make throw; those that only the driver itself can make are asserts.
 class Exception {
   public:
     [[gnu::cold]] explicit Exception(HRESULT result, SourcePlace place = SourcePlace::Here()) noexcept;
@@ -53,19 +54,18 @@ class Exception {
     SourcePlace place_;
 };
 
-// Hears of every exception, if the program defines and exports it. The tests do; it must not allocate.
+// Called for every exception, if the program defines and exports it. The tests do. It must not allocate.
 extern "C" [[gnu::visibility("default")]] void VeskOnException(const Exception& exception) noexcept;
 
-// For the checks that every entry makes. Out of line, a throw costs them neither registers nor their
-// inlining.
+// Throws out of line, so that the checks in every entry need no registers for the throw and can be inlined.
 [[noreturn, gnu::cold]] void Throw(HRESULT result, SourcePlace place = SourcePlace::Here());
 
-// Raises a failing result; E_PENDING and other failures alike.
+// Throws if `result` is a failure. E_PENDING counts as one.
 inline void ThrowIfFailed(HRESULT result, SourcePlace place = SourcePlace::Here()) {
     if (Failed(result)) Throw(result, place);
 }
 
-// For work that may go on by itself: E_PENDING is as good as S_OK.
+// For operations that may complete later: E_PENDING counts as a success.
 inline void ThrowUnlessStarted(HRESULT result, SourcePlace place = SourcePlace::Here()) {
     if (result != E_PENDING) ThrowIfFailed(result, place);
 }
@@ -76,12 +76,12 @@ T* Require(T* pointer, SourcePlace place = SourcePlace::Here()) {
     return pointer;
 }
 
-// The result that stands for the exception being handled. Call it inside a catch block only.
+// The result code for the exception being handled. Call it only inside a catch block.
 [[gnu::cold]] HRESULT ResultOfCurrentException() noexcept;
 
-// Runs `body` at the border of the driver: nothing is thrown past it.
+// Runs `body` at the driver's boundary: exceptions become a result.
 template <class Body>
-HRESULT Guard(Body&& body) noexcept {
+[[nodiscard]] HRESULT Guard(Body&& body) noexcept {
     try {
         std::forward<Body>(body)();
         return S_OK;

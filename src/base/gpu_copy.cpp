@@ -26,7 +26,7 @@ void CopyWords(u8*& destination, const u8*& source, std::size_t& count, std::siz
         std::memcpy(destination, source, 4);
 }
 
-// Whole words, then the last bytes.
+// Copies whole words of 4 bytes, then the last bytes one by one.
 void CopyTail(u8* destination, const u8* source, std::size_t count) {
     CopyWords(destination, source, count, count / 4);
     for (; count != 0; --count) *destination++ = *source++;

@@ -6,33 +6,33 @@
 
 namespace BRIVO {
 
-// The form of every handle that the driver gives the runtime: memory of the runtime's, the object's address
-// in it.
+// What every handle points to: memory that the runtime provides, in which the driver stores the address of
+// the object.
 struct HandleRecord {
     void* object;
     u64 reserved[2];
 };
 static_assert(sizeof(HandleRecord) == 24);
 
-// The object behind a handle. A null handle and an empty record are both refused.
+// Returns the object behind a handle. Throws if the handle is null or its record is empty.
 template <class T>
 T& ObjectFromHandle(const HandleRecord* handle, SourcePlace place = SourcePlace::Here()) {
     return *static_cast<T*>(Require(Require(handle, place)->object, place));
 }
 
-// Null where the creation of the object has failed, and without a handle.
+// Null for a null handle, and if the creation of the object has failed.
 template <class T>
 T* ObjectIfCreated(const HandleRecord* handle) {
     return handle != nullptr ? static_cast<T*>(handle->object) : nullptr;
 }
-// Null only without a handle: that of an object whose creation has failed is refused.
+// Null only for a null handle. Throws if the creation of the object has failed.
 template <class T>
 T* ObjectIfNamed(const HandleRecord* handle, SourcePlace place = SourcePlace::Here()) {
     return handle != nullptr ? &ObjectFromHandle<T>(handle, place) : nullptr;
 }
 
-// Makes the object behind `record`. The record names it only when it is whole, and stays empty on a failure.
-// An object that needs its own record takes it as an argument.
+// Creates an object and stores its address in `record`. The record is empty until the constructor has
+// succeeded. An object that needs its own record takes it as an argument.
 template <class T, class... Arguments>
 T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
     *Require(record) = {};
@@ -41,7 +41,7 @@ T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
     return *object;
 }
 
-// Destroys the object, if there is one, then empties the record: until then the handle is good.
+// Destroys the object, if there is one, then empties the record: the destructor can still use the handle.
 template <class T>
 void DestroyThroughRecord(HandleRecord* record) {
     delete static_cast<T*>(Require(record)->object);

@@ -4,8 +4,8 @@
 
 namespace BRIVO {
 
-// What follows the first two words of the object behind a handle; null without a handle or an object. It is
-// for records with a fixed layout: the driver's own objects have none, and come from ObjectFromHandle.
+// Returns the part of an object that follows its first 16 bytes; null without a handle or an object. Only for
+// objects with a fixed layout, which the driver's own do not have: use ObjectFromHandle for those.
 inline void* GetHandleObjectMember(const HandleRecord* handle) {
     if (handle == nullptr || handle->object == nullptr) return nullptr;
     return static_cast<u64*>(handle->object) + 2;

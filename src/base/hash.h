@@ -12,7 +12,7 @@ u64 CityHash64(const void* data, std::size_t length);
 std::array<u64, 4> CityHashCrc256(const void* data, std::size_t length);
 u64 Hash128to64(u64 low, u64 high);
 
-// The runtime's name for a shader.
+// The hash by which the runtime identifies a shader.
 struct ShaderHash128 {
     u64 low;
     u64 high;
@@ -23,7 +23,7 @@ struct std::hash<ShaderHash128> {
     std::size_t operator()(const ShaderHash128& shader) const { return Hash128to64(shader.low, shader.high); }
 };
 
-// One step of the word-mixing hash. `Word` is a u32 or a vector of them: several hashes at once.
+// One step of the word-mixing hash. `Word` is a u32, or a vector of them to compute several hashes at once.
 template <class Word>
 constexpr void MixWord(Word& a, Word& b, Word& c, const Word& word) {
     a ^= word;
@@ -38,8 +38,7 @@ constexpr void MixWord(Word& a, Word& b, Word& c, const Word& word) {
     c -= a, c -= b, c ^= b >> 15;
 }
 
-// The word-mixing hash of driver state. A chain continues over as many words and bytes as its user has; its
-// value is `Value()` at the end.
+// The word-mixing hash of driver state. Mix in any number of words and bytes, then read `Value()`.
 class HashChain {
   public:
     static constexpr u64 Empty = 0x71374491'B5C0FBCF;
@@ -63,5 +62,5 @@ class HashChain {
     u32 c_;
 };
 
-// A seed of 0 means the empty value.
+// A seed of 0 means HashChain::Empty.
 u64 HashWords(const u32* words, std::size_t count, u64 seed = 0);

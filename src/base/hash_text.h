@@ -4,6 +4,6 @@
 
 #include "base/hash.h"
 
-// 32 hexadecimal digits, the low word first. The stream stays hexadecimal and goes on filling with zeros.
+// Writes 32 hexadecimal digits, the low word first. The stream stays in hexadecimal mode with zero fill.
 // Nothing uses it yet.
 void WriteHash128Hex(std::ostream& text, const ShaderHash128& hash);

@@ -4,8 +4,8 @@
 
 namespace base {
 
-// Lets one more element be added without a failure. `reserve` alone makes room for just that one, and so
-// copies the whole vector each time.
+// Makes room for one more element, so that adding it cannot fail. The capacity doubles: `reserve(size() + 1)`
+// alone would copy the whole vector each time.
 template <class T>
 void MakeRoomForOne(std::vector<T>& elements) {
     if (elements.size() == elements.capacity()) elements.reserve(2 * elements.size() + 1);

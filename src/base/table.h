@@ -6,7 +6,7 @@
 
 namespace base {
 
-// What a table has for a number from outside. Numbers behind its end count as 0.
+// Looks up a number that comes from outside the driver. Numbers past the end of the table count as 0.
 template <class T, std::size_t Count>
 constexpr T Translate(const T (&table)[Count], u32 number) {
     return table[number < Count ? number : 0];

@@ -2,8 +2,8 @@
 
 #include "blt/kernel_code.h"
 
-// This is the place for the kernels' machine code. Until there is some, each binary is a record with the
-// kernel's number, by which the simulated GPU knows what to do.
+// This is the place for the kernels' machine code. Until there is some, each binary is a KernelCode record
+// with the kernel's number, which tells the simulated GPU what to do.
 
 namespace BRIVO {
 

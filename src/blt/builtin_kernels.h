@@ -13,15 +13,16 @@ struct BuiltinKernel {
         ClearTiled = 1,
         ClearLinear = 4,
         Copy = 11,
-        CopyShiftedBytes = 18,  // reads as many bytes before its source as the vertices say
+        CopyShiftedBytes = 18,  // starts reading N bytes before its source surface; the vertices hold N
         CopySamples = 22,
-        // In the buffer, the samples of a texel stand side by side.
+        // Between a multisampled texture and a buffer, in which the samples of a texel lie side by side.
         CopySamplesToBuffer = 26,
         CopySamplesFromBuffer = 30,
-        // Groups of four: for 8 and 16 pixels, none, and for 32 pixels.
+        // Resolve kernels come in groups of four entries, by the pixels of a thread: 8, 16, an empty entry,
+        // and 32.
         FirstResolve = 36,
         LastResolve = 211,
-        CopyFromVolume = 213,  // the vertices name the depth slice
+        CopyFromVolume = 213,  // the vertices hold the depth slice
         None = BuiltinKernelCount,
     };
 };
@@ -30,7 +31,7 @@ struct BuiltinKernel {
 enum class DispatchWidthCode : u8 { Pixels32 = 1, Pixels16, Pixels8 };
 
 struct BuiltinKernelRecord {
-    std::span<const std::byte> binary;  // empty where the table has no kernel
+    std::span<const std::byte> binary;  // empty if there is no such kernel
     DispatchWidthCode width;
     u8 grfStart;  // the first register of a thread's input
 };

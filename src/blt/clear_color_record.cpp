@@ -5,7 +5,8 @@
 namespace BRIVO {
 
 Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip) {
-    constexpr u32 RowsOfPixel = 32;  // of a single sample; they come in pairs
+    // Without multisampling, a coarse pixel covers this many rows, and the number of coarse rows is even.
+    constexpr u32 RowsOfPixel = 32;
     const u32 height = std::max(layout.height >> mip, 1u);
     return {0, 0, GetAuxWidthForMip(layout, mip),
             layout.sampleCount > 1 ? base::DivideUp(height, 2) : 2 * base::DivideUp(height, 2 * RowsOfPixel)};

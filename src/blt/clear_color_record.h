@@ -10,8 +10,9 @@
 #include "resources/layout_queries.h"
 
 // What fast clears and their resolves share. A fast clear writes no pixel: it marks blocks of the compression
-// surface, and whoever draws to them or resolves them needs its color. That lies in the resource's
-// AuxStateRecord, from where the GPU copies it into surface states. Nothing is written for a `record` of 0.
+// surface, and later draws to these blocks, and their resolves, need its color. The color is stored in the
+// resource's AuxStateRecord, from where the GPU copies it into surface states. `record` is the GPU address of
+// that record. If it is 0, these functions write no commands.
 
 namespace BRIVO {
 
@@ -19,14 +20,15 @@ inline void SetClearColor(SurfaceStateDescriptor& surface, const ClearChannels& 
     base::Store<ClearChannels>(&surface.dwords[SurfaceStateDescriptor::ClearValue], 0, color);
 }
 
-// A mip in the coarse pixels in which fast clears and their resolves draw.
+// The size of a mip in the coarse pixels that fast clears and their resolves draw.
 Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip);
 
-// Notes a fast clear through this surface state. `isAll` says that no other mip can be compressed.
+// Has the GPU store a fast clear through this surface state in the record. `isAll` says that no other mip can
+// be compressed, so `isCompressed` is reset too.
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
                         const ClearChannels& color, bool isAll);
-// Notes a write through the lossless compression, of which a later resolve has to know, and the first dword
-// of its surface state.
+// Has the GPU set the record's `isCompressed` for a write through lossless compression, so that a later
+// resolve is not skipped. Also stores the first dword of the write's surface state.
 inline void EmitStoreCompression(CommandBuffer& commands, u64 record, u32 surfaceDword0) {
     if (record == 0) return;
     new (commands) std::array{
@@ -38,12 +40,12 @@ inline void MarkCompressedTarget(CommandBuffer& commands, u64 record, const Surf
     if (target.Get(State::AuxMode) == State::AuxiliaryMode::LosslessCompression)
         EmitStoreCompression(commands, record, target.dwords[0]);
 }
-// Into the surface state at a GPU address.
+// Has the GPU copy the record's clear color into the surface state at this GPU address.
 inline void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceState) {
     if (record == 0) return;
     const u64 from = record + offsetof(AuxStateRecord, clearColor);
     const u64 to = surfaceState + SurfaceStateDescriptor::ClearValue * sizeof(u32);
-    assert((from | to) % sizeof(ClearChannels) == 0);  // so no channel lies behind a carry
+    assert((from | to) % sizeof(ClearChannels) == 0);  // so the low halves of the addresses never overflow
     constexpr u32 Channels = std::tuple_size_v<ClearChannels>;
     CmdMemoryCopy copy{.destination = to, .source = from};
     auto* place = static_cast<CmdMemoryCopy*>(commands.Take(Channels * sizeof copy));

@@ -12,7 +12,7 @@ constexpr u32 DepthClearFlushMarker = 0x10;
 
 CmdDepthStencil TestsThatWrite(const ClearDepthStencilKernelParams& params) {
     constexpr u32 Replace = 2, AllBits = 0xFF;
-    CmdDepthStencil tests;  // their functions are Always
+    CmdDepthStencil tests;  // by default, all comparison functions are Always
     tests.Put(CmdDepthStencil::WritesDepth, params.clearsDepth);
     if (!params.clearsStencil) return tests;
     tests.Put(CmdDepthStencil::WritesStencil, true);
@@ -36,7 +36,8 @@ void EmitDrawState(const ClearDepthStencilKernelParams& params, KernelDispatchPa
     package.EmitStatePointers();
     new (commands) CmdDepthStencil(TestsThatWrite(params));
     new (commands) CmdSampleMask(AllSamples(view.sampleCount));
-    // What an earlier fast clear left around the rectangles keeps its depth.
+    // Sets the view's clear value, not the new depth: around the rectangles, pixels of an earlier fast clear
+    // must keep their depth.
     if (params.clearsDepth) {
         new (commands) CmdClearParameters{.depth = view.clearValue.channels[0],
                                           .isValid = view.depth.Get(Depth::HasHierarchicalDepth)};

@@ -8,9 +8,9 @@ namespace BRIVO {
 
 struct ClearDepthStencilKernelParams {
     const DepthStencilViewDescriptor& view;
-    ClearRectangles rectangles;  // some of them lie in the view
+    ClearRectangles rectangles;  // at least one lies in the view
     bool clearsDepth;
-    bool clearsStencil;  // which the view has
+    bool clearsStencil;  // only if the view has a stencil
     f32 depth;
     u8 stencil;
 };
@@ -22,7 +22,7 @@ inline SubresourceRange::Slices SlicesOf(const CmdDepthBuffer& view) {
     return {first, first + view.Get(CmdDepthBuffer::ViewExtent) + 1};
 }
 
-// Draws the rectangles into each slice at the depth, with tests that always pass and write.
+// Clears by drawing the rectangles into each slice at the new depth, with tests that always pass and write.
 void BuildClearDepthStencilKernelArgs(const ClearDepthStencilKernelParams& params,
                                       KernelDispatchPackage& package);
 

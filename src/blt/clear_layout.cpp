@@ -14,7 +14,7 @@ constexpr u32 TileWidth = 128, TileHeight = 32;  // in bytes and rows
 ClearSurfaceLayout ChooseClearLaneFormat(const State& view) {
     const u64 elements = DecodeBufferSurfaceSize(view);
     if (view.Get(State::Format) == RawFormat::Bits32) {
-        // The view may begin in the middle of a joined element.
+        // Elements are joined only if the view's address and size are multiples of the joined size.
         const u64 bytes = view.Get(State::Address) | elements * sizeof(u32);
         if (bytes % 16 == 0) return {RawFormat::Bits128, 16, 4, elements / 4};
         if (bytes % 8 == 0) return {GpuFormat::R16G16B16A16_UINT, 8, 2, elements / 2};
@@ -22,12 +22,12 @@ ClearSurfaceLayout ChooseClearLaneFormat(const State& view) {
     return {view.Get(State::Format), view.Get(State::Pitch) + 1, 1, elements};
 }
 
-// The largest rows first, then one row of tiles, then what is left.
+// Splits the buffer into rows of the largest width, then one row of tiles, then what is left.
 void SplitClearRange(ClearSurfaceLayout& layout, u32 alignment) {
-    constexpr u64 MostElements = u64{LargestTarget} * LargestTarget;
+    constexpr u64 MaxElements = u64{LargestTarget} * LargestTarget;
     const u32 texelsOfTile = base::AlignUp(TileWidth / layout.texelPitch, alignment);
     if (layout.texelCount < texelsOfTile * TileHeight ||
-        layout.texelCount * layout.lanesPerTexel >= MostElements)
+        layout.texelCount * layout.lanesPerTexel >= MaxElements)
         return;
 
     auto left = static_cast<u32>(layout.texelCount);

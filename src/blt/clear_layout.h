@@ -4,15 +4,15 @@
 
 namespace BRIVO {
 
-// How the whole of a buffer view is cleared fastest: dwords several at once, and a long buffer as a few
-// rectangles.
+// The fastest way to clear a whole buffer view: in texels of several dwords if its format, address and size
+// allow it, and as a few rectangles if it is long.
 struct ClearSurfaceLayout {
-    u32 laneFormat;     // the GPU's code of what is written
-    u32 texelPitch;     // its size
-    u32 lanesPerTexel;  // how many elements of the view that is
+    u32 laneFormat;     // the GPU's code of the format that is written
+    u32 texelPitch;     // the size of a texel in that format
+    u32 lanesPerTexel;  // how many elements of the view a texel covers
     u64 texelCount;
 
-    // One behind the other in memory; none where the buffer stays one row.
+    // The rectangles, one after the other in memory. None if the buffer is cleared as one row.
     struct Piece {
         u32 width;
         u32 height;

@@ -6,15 +6,15 @@
 
 namespace BRIVO {
 
-// What a clear covers of a view: the application's rectangles as far as they lie in it, or without any all of
-// it.
+// The part of a view that a clear covers: the application's rectangles, cut down to the view, or all of it if
+// there are none.
 class ClearRectangles {
   public:
     ClearRectangles(std::span<const ddi::Rect> rects, u32 width, u32 height)
         : rects_(rects), width_(width), height_(height) {}
 
     bool IsWholeView() const { return rects_.empty(); }
-    // As fast clears need it.
+    // Whether a single rectangle covers the whole view, as fast clears need it.
     bool CoverInOne() const {
         return IsWholeView() || (rects_.size() == 1 && Covers(rects_[0], width_, height_));
     }
@@ -33,7 +33,8 @@ class ClearRectangles {
         return isEmpty;
     }
 
-    // All slices draw these. `value` is what a Rectangle takes besides its area.
+    // Writes the vertices of the covered part, which the draws of all slices share. `value` is what the
+    // constructor of Rectangle takes besides the area.
     template <class Rectangle, class Value>
     KernelDispatchPackage::Vertices WriteClearRectVertices(KernelDispatchPackage& package,
                                                            const Value& value) const {
@@ -51,7 +52,7 @@ class ClearRectangles {
     u32 height_;
 };
 
-// The size of a mip, from a field that holds that of mip 0 less 1.
+// The size of a mip. `field` holds the size of mip 0, less 1.
 constexpr u32 MipSizeOf(u32 field, u32 mip) {
     return std::max((field + 1) >> mip, 1u);
 }

@@ -14,7 +14,7 @@ void BeginOnView(KernelDispatchPackage& package, const PipelineTemplate& pipelin
 
 template <class Draw>  // void(const State& ofSlice)
 void ForEachSlice(const State& view, Draw&& draw) {
-    draw(view);  // it is the state of its first slice as it stands
+    draw(view);  // the view's own state begins at its first slice
     const bool isVolume = view.Get(State::Type) == State::SurfaceType::Texture3D;
     const u32 first = view.Get(State::FirstSlice), last = first + view.Get(State::ViewExtent);
     for (u32 slice = first + 1; slice <= last; ++slice) {

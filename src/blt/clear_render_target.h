@@ -21,7 +21,7 @@ inline ClearRectangles RectanglesIn(const SurfaceStateDescriptor& view, std::spa
     return {rects, MipSizeOf(view.Get(State::Width), mip), MipSizeOf(view.Get(State::Height), mip)};
 }
 
-// Writes every pixel, and no command where none of the rectangles lies in the view.
+// Writes every pixel. Writes no command if none of the rectangles lies in the view.
 void BuildClearRenderTargetKernelArgs(const ClearRenderTargetKernelParams& params,
                                       const ClearRectangles& rectangles, KernelDispatchPackage& package);
 

@@ -11,10 +11,10 @@ namespace {
 
 using State = SurfaceStateDescriptor;
 using Values = KernelRectangle::Attribute;
-// Turns the values into those of a texel that holds several elements of the view.
+// Converts the clear values to those of a texel that covers several elements of the view.
 using PackLanes = void (*)(const ClearLanes&, Values&);
 
-// Begins with the first piece, so that a clear of nothing leaves no commands.
+// Writes the pipeline state only before the first draw, so that a clear of an empty area writes no commands.
 class UavClear {
   public:
     UavClear(const ClearUavKernelParams& clear, PackLanes pack, KernelDispatchPackage& package)
@@ -98,7 +98,8 @@ class UavClear {
         }
     }
 
-    // No rectangle reaches far into a buffer: each piece has a buffer of its own.
+    // A rectangle can reach only `LargestTarget` elements into a buffer, so each piece gets a surface of its
+    // own, which begins where the piece does.
     void ClearElements(u64 begin, u64 end) {
         const u32 size = surface_.Get(State::Pitch) + 1;
         for (u64 first = begin; first < end; first += LargestTarget) {
@@ -137,7 +138,7 @@ class UavClear {
     const ClearUavKernelParams& clear_;
     const PackLanes pack_;
     KernelDispatchPackage& package_;
-    State surface_;  // of the next piece
+    State surface_;  // the one that the next draw binds
     Values values_;
     bool hasBegun_ = false;
 };

@@ -15,7 +15,7 @@ struct ClearUavKernelParams {
     std::span<const ddi::Rect> rects;  // none: all of the view
 };
 
-// Clears to integers: each channel gets their low bits as they are.
+// Clears to integers: each channel gets the low bits of its value, without conversion.
 void BuildClearUavKernelArgs(const ClearUavKernelParams& clear, KernelDispatchPackage& package);
 // Clears to floats, which are given by their bits and converted to the view's format.
 void BuildClearUavKernelArgsFloat(const ClearUavKernelParams& clear, KernelDispatchPackage& package);

@@ -81,16 +81,16 @@ u32 ConvertChannel(const Packing& packing, const std::array<u32, 4>& color, u32 
     const u32 bits = packing.bits == 10 && channel == Alpha ? 2 : packing.bits;
     const u32 mask = (1u << bits) - 1;
     const f32 value = std::bit_cast<f32>(color[channel]);
-    const f32 most = static_cast<f32>(mask), mostSigned = static_cast<f32>(mask / 2);
+    const f32 most = static_cast<f32>(mask), maxSigned = static_cast<f32>(mask / 2);
     switch (packing.number) {
         case Number::Unorm:
             return Truncate(value, 0, 1, most);
         case Number::Snorm:
-            return Truncate(value, -1, 1, mostSigned) & mask;
+            return Truncate(value, -1, 1, maxSigned) & mask;
         case Number::Uint:
             return Truncate(value, 0, most, 1);
         case Number::Sint:
-            return Truncate(value, -mostSigned - 1, mostSigned, 1) & mask;
+            return Truncate(value, -maxSigned - 1, maxSigned, 1) & mask;
         case Number::Half:
             return FloatToHalf(value);
         case Number::Alpha8:
@@ -121,14 +121,14 @@ FloatClass ClassifyFloatValue(f32 value) {
 
 u16 FloatToHalf(f32 value) {
     constexpr u32 Sign = 0x8000, Infinity = 0x7C00, NotANumber = 0xFE00;
-    constexpr int MantissaBits = 10, LeastExponent = -14;
+    constexpr int MantissaBits = 10, MinExponent = -14;
     if (std::isnan(value)) return NotANumber;
     const u32 sign = std::signbit(value) ? Sign : 0;
     if (std::isinf(value)) return static_cast<u16>(sign | Infinity);
-    // The leading 1 of the mantissa adds itself to the exponent.
-    const int exponent = std::max(std::ilogb(value), LeastExponent);
+    // `mantissa` still has the leading 1 of a normal number, which raises the exponent field by 1.
+    const int exponent = std::max(std::ilogb(value), MinExponent);
     const auto mantissa = static_cast<u32>(std::ldexp(std::abs(value), MantissaBits - exponent));
-    const u32 magnitude = (static_cast<u32>(exponent - LeastExponent) << MantissaBits) + mantissa;
+    const u32 magnitude = (static_cast<u32>(exponent - MinExponent) << MantissaBits) + mantissa;
     return static_cast<u16>(sign | std::min(magnitude, Infinity - 1));
 }
 

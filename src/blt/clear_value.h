@@ -5,8 +5,7 @@
 
 #include "base/types.h"
 
-// A clear color as the bits that a format stores, for a kernel that writes them through a view of plain
-// lanes.
+// Converts a clear color to the bits that a format stores, which a kernel writes through an integer view.
 
 namespace BRIVO {
 
@@ -27,8 +26,8 @@ FloatClass ClassifyFloatValue(f32 value);
 u16 FloatToHalf(f32 value);
 u32 FloatToUnorm8(f32 value);
 
-// An element whose channels hold the low bits of integers as they are, whatever the format makes of them.
-// None for a format with channels of 32 bits: it takes the integers themselves.
+// An element whose channels hold the low bits of integers, without conversion. PackIntegers returns none for
+// a format with channels of 32 bits, which takes the integers as they are.
 struct PackedElement {
     std::array<u32, 4> dwords{};
     u32 size = 0;
@@ -39,11 +38,13 @@ std::optional<PackedElement> PackIntegers(u32 format, const std::array<u32, 4>& 
 struct ClearLanes {
     u32 viewFormat;
     u32 laneFormat;  // four unsigned lanes of 32 or of 16 bits
-    u32 packMode;    // the channels in 32 bits: 1, 2 or 4
+    u32 packMode;    // how many channels fit in 32 bits: 1, 2 or 4
 };
 
-// Both leave `color` as it is for other lanes and modes. PackClearColor finds the bits of four floats in it.
+// Converts `color`, which holds the bits of floats, to the view's format and packs it into the lanes.
 void PackClearColor(const ClearLanes& lanes, std::array<u32, 4>& color);
+// Packs `channels`, which are converted already, into the lanes. Leaves `color` as it is for other lane
+// formats and pack modes.
 void WriteClearColorLanes(const ClearLanes& lanes, std::array<u32, 4>& color,
                           const std::array<u32, 4>& channels);
 

@@ -12,13 +12,14 @@ using State = SurfaceStateDescriptor;
 
 // --- Clipping ---
 
-// The end of a range that lies inside the source, and inside the destination when it goes to `target`.
+// Cuts the end of a range, so that it lies inside the source and, moved to `target`, inside the destination.
 u32 ClipEnd(u32 begin, u32 end, u32 sourceSize, u32 target, u32 targetSize) {
     const u64 inTarget = target < targetSize ? u64{begin} + (targetSize - target) : 0;
     return static_cast<u32>(std::min<u64>({end, sourceSize, inTarget}));
 }
 
-// The box ends here.
+// If this side is a buffer, throws E_INVALIDARG unless a box that ends at these elements lies in the buffer
+// and, if it has several rows, is no wider than their pitch.
 void RequireRowsInBuffer(const CopySurface& side, u32 right, u32 bottom, u32 back) {
     if (side.IsTexture()) return;
     const u64 row = u64{right} * side.elementSize;
@@ -30,7 +31,8 @@ void RequireRowsInBuffer(const CopySurface& side, u32 right, u32 bottom, u32 bac
 
 // --- Pieces ---
 
-// A rectangle of a subresource, in the copy's elements. Rows of buffers can be very long.
+// A rectangle of a subresource, in the copy's elements. The position has 64 bits because rows of buffers can
+// be very long.
 struct Window {
     u64 x, y;
     u32 width, height;
@@ -47,7 +49,7 @@ void DrawPiece(KernelDispatchPackage& package, const PlacedSurface& target, cons
                   static_cast<f32>(source.slice));
 }
 
-// Makes linear memory that is too large for a surface state begin and end with the window.
+// If linear memory is too large for its surface state, cuts the surface down to the window.
 void CutToWindow(PlacedSurface& surface, Window& window, u32 elementSize) {
     if (surface.FitsItsState()) return;
     State& state = surface.state;
@@ -68,11 +70,11 @@ struct Span {
 
 [[gnu::cold, gnu::noinline]] void DrawLargeSurfaces(KernelDispatchPackage& package, PlacedSurface target,
                                                     PlacedSurface source, Span span, u32 elementSize) {
-    const u32 mostRows = std::max(target.pitch, source.pitch) > State::Pitch.Mask() + 1 ? 1 : LargestTarget;
-    for (u64 y = 0; y < span.height; y += mostRows) {
+    const u32 maxRows = std::max(target.pitch, source.pitch) > State::Pitch.Mask() + 1 ? 1 : LargestTarget;
+    for (u64 y = 0; y < span.height; y += maxRows) {
         for (u64 x = 0; x < span.width; x += LargestTarget) {
             const auto width = static_cast<u32>(std::min<u64>(span.width - x, LargestTarget));
-            const auto height = static_cast<u32>(std::min<u64>(span.height - y, mostRows));
+            const auto height = static_cast<u32>(std::min<u64>(span.height - y, maxRows));
             Window to{span.targetX + x, span.targetY + y, width, height};
             Window from{span.sourceX + x, span.sourceY + y, width, height};
             PlacedSurface cutTarget = target, cutSource = source;
@@ -108,7 +110,7 @@ struct Span {
 
 // --- Samples ---
 
-// The samples of depth and stencil stand side by side, so they are copied as the texels of a larger surface.
+// The samples of depth and stencil lie side by side, so they are copied as the texels of a larger surface.
 struct SampleGrid {
     u32 columns = 1, rows = 1;
 
@@ -139,7 +141,8 @@ struct SampleGrid {
     }
 };
 
-// Calls `draw` with the copy as the GPU is to see it.
+// Calls `draw` with the copy. If its samples are copied as texels, passes the equivalent copy between larger,
+// single-sampled surfaces instead.
 template <class Draw>
 void WithSamplesSpread(const CopyKernelParams& copy, Draw&& draw) {
     const SampleGrid grid(copy);

@@ -8,16 +8,16 @@ namespace BRIVO {
 
 class KernelDispatchPackage;
 
-// The formats of the two sides are matched.
+// The two sides must have been through MatchFormats.
 struct CopyKernelParams {
     const CopySurface& destination;
     const CopySurface& source;
     ddi::Box box;  // in elements of the source
-    u32 x, y, z;   // where it goes
+    u32 x, y, z;   // where the box goes in the destination
 };
 
-// The copy of a box of texels, or without one of the whole source, cut down to what lies inside both sides;
-// empty where that is nothing. Throws E_INVALIDARG where a footprint leaves its buffer.
+// Returns the copy of a box of texels, or of the whole source without one, cut down to what lies inside both
+// sides. Its box is empty if nothing does. Throws E_INVALIDARG if a footprint exceeds its buffer.
 CopyKernelParams ClipCopy(const CopySurface& destination, u32 x, u32 y, u32 z, const CopySurface& source,
                           const ddi::Box* box);
 
@@ -25,10 +25,10 @@ inline bool IsEmpty(const ddi::Box& box) {
     return box.right <= box.left || box.bottom <= box.top || box.back <= box.front;
 }
 
-// The box is not empty.
+// The box must not be empty.
 void BuildCopyKernelArgs(const CopyKernelParams& copy, KernelDispatchPackage& package);
 
-// All mips and slices that both textures have of one plane.
+// A copy of one plane: all mips and slices that both textures have.
 struct PlaneCopyParams {
     const Resource& destination;
     const Resource& source;

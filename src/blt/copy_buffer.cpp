@@ -18,7 +18,8 @@ struct BufferCopySegment {
     Area Whole() const { return {0, 0, width, rows}; }
 };
 
-// Cuts a run of elements into rectangles. The GPU draws four rows at once.
+// Cuts a run of elements into rectangles, whose heights are multiples of 4 if possible: the GPU draws four
+// rows at once.
 template <class Draw>
 void ForEachSegment(u64 offset, u64 elements, u32 elementSize, Draw&& draw) {
     constexpr u32 RowGroup = 4;
@@ -56,8 +57,8 @@ CopySetup SetupOf(const BufferCopyParams& copy, u32 kernel) {
     return {kernel, static_cast<u32>(std::min<u64>(copy.destination.Layout().width, ~0u)), 1};
 }
 
-// Wide elements fill whole cache lines of the destination. The source is described from its next whole
-// element on, and the kernel is told how far before that it begins.
+// Wide elements fill whole cache lines of the destination. The source's surface begins at the first aligned
+// element, and the kernel is told how many bytes before it the copy begins.
 void DrawShiftedSegments(const BufferCopyParams& copy, KernelDispatchPackage& package) {
     constexpr u32 CacheLine = 64;
     const Side to(copy.destination, copy.destinationOffset), from(copy.source, copy.sourceOffset);

@@ -17,11 +17,11 @@ struct BufferCopyParams {
     u64 size;  // not 0
 };
 
-// Copies a buffer: 16 bytes at once where addresses and size allow it, else single ones.
+// Copies 16 bytes at once if both addresses and the size are multiples of 16, else byte by byte.
 void BuildCopyKernelArgsFlag0Mode6(const BufferCopyParams& copy, KernelDispatchPackage& package);
-// Moves 16 bytes at once whatever the addresses, between a head and a tail of single ones.
+// Copies 16 bytes at once whatever the addresses, between a head and a tail that are copied byte by byte.
 void BuildCopyKernelArgsMode6Pair(const BufferCopyParams& copy, KernelDispatchPackage& package);
-// The same for a tile of a reserved buffer.
+// Like BuildCopyKernelArgsMode6Pair, for a tile of a reserved buffer.
 void BuildCopyBufferTileKernelArgs(const BufferCopyParams& copy, KernelDispatchPackage& package);
 
 }  // namespace BRIVO

@@ -20,7 +20,8 @@ u32 HardwareFormatOf(const CopySurface& side, u32 layoutCode) {
     return CallOutside([&] { return client->operations->GetSurfaceFormat(client, layoutCode); });
 }
 
-// Compression goes by the format of the layout, where that is one of the module's own.
+// If the layout has one of the memory-layout module's own formats, the compression depends on it. The copy
+// must then use that format or its unsigned equivalent.
 u32 MapAuxCompatibleFormat(const CopySurface& compressed, u32 format) {
     constexpr u32 LastOwnCode = 334, LastHardwareCode = 511;
     constexpr struct {
@@ -34,7 +35,7 @@ u32 MapAuxCompatibleFormat(const CopySurface& compressed, u32 format) {
     return HardwareFormatOf(compressed, code);
 }
 
-// These would not come through the sampler bit for bit.
+// Replaces formats that would not pass through the sampler bit for bit.
 u32 MapToUintFormat(u32 format) {
     switch (format) {
         case F::R16G16B16A16_SNORM:
@@ -58,7 +59,8 @@ u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& sourc
     using Mode = State::AuxiliaryMode;
     if (source.AuxMode() == Mode::HierarchicalDepth)
         return source.elementSize == 2 ? F::R16_UNORM : F::R32_FLOAT;
-    // Nothing can be drawn in a format of blocks, and what is known of a plane is its size alone.
+    // Uses the destination's format if the source has a block format, in which the GPU cannot draw, or is a
+    // plane, of which only the element size is known.
     const bool isPlain = source.blockWidth == 1 && source.plane == CopySurface::Plane::Color;
     const ddi::Format own = isPlain ? source.format : destination.format;
     const u32 format = HardwareFormatOf(source, static_cast<u32>(SurfaceFormatOf(own).layoutCode));
@@ -66,12 +68,13 @@ u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& sourc
         if (side->AuxMode() == Mode::LosslessCompression)
             return MapToUintFormat(MapAuxCompatibleFormat(*side, format));
     }
-    // Fast clears alone mark blocks of memory, whatever the format of their elements.
+    // Otherwise single-sampled surfaces have only fast clears, which mark blocks of memory, whatever the
+    // format of the elements.
     if (destination.Samples() == 1) return RawFormat::OfSize(source.elementSize);
     return format;
 }
 
-// --- Without ---
+// --- Without an auxiliary surface ---
 
 u32 TypeOf(const CopySurface& side) {
     if (side.IsTexture()) return side.layout->resourceType;
@@ -82,7 +85,8 @@ u32 TilingOf(const CopySurface& side) {
     return side.IsTexture() ? GetTilingKind(*side.layout) : TilingKind::Linear;
 }
 
-// Where an element lies depends on its size here, or it is not worth changing.
+// Whether copies must not join elements, because their size decides where they lie in memory, or because it
+// is not worthwhile.
 bool KeepsItsElements(const CopySurface& side) {
     using siblings::SkmTiling;
     if ((side.layout->flags1 & siblings::SkmFlags1::MappedByModule) != 0 ||
@@ -105,9 +109,9 @@ u32 AlignmentOf(const CopySurface& side) {
     return 2u << std::max(side.state.Get(State::HorizontalAlignment), 1u);
 }
 
-// The GPU works out where a mip lies. With joined elements it comes to the same place only if the widths of
-// all mips to the left are multiples of `step`: that of the second for the third and smaller ones, and those
-// of all larger ones in a one-dimensional texture, where mips lie in a row.
+// Whether the GPU, which computes where a mip lies, finds the same place with joined elements. For this, the
+// widths of all mips to the left must be multiples of `step`. Only the second mip lies to the left of the
+// third and smaller ones, but in a one-dimensional texture, all larger mips do.
 bool KeepsMipInPlace(const CopySurface& side, u32 step) {
     const auto hasWholeSteps = [&](u32 mip) {
         const u32 texels = std::max(static_cast<u32>(side.layout->width) >> mip, 1u);
@@ -120,7 +124,7 @@ bool KeepsMipInPlace(const CopySurface& side, u32 step) {
     return true;
 }
 
-// The size of as many elements as can be moved as one.
+// The size of the largest group of elements that can be moved as one.
 u32 Widen(const CopyKernelParams& copy) {
     const u32 samples = copy.destination.Samples(), size = copy.source.elementSize;
     const u32 edges = copy.box.left | copy.x | (copy.box.right - copy.box.left) | copy.source.width |
@@ -146,7 +150,7 @@ u32 Widen(const CopyKernelParams& copy) {
         return {FormatWithAuxiliary(destination, source), own, own};
     if (KeepsItsElements(destination) || KeepsItsElements(source)) return raw;
 
-    // Elements lie at multiples of their size.
+    // Elements must lie at multiples of their size.
     const u64 wanted = CanBeWidened(destination, source) ? Widen(copy) : raw.size;
     const auto size = 1u << std::countr_zero(wanted | destination.offset | source.offset);
     return {RawFormat::OfSize(size), size, own};

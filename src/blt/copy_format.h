@@ -10,19 +10,19 @@ struct CopyElement {
     u32 size;    // a power of two
     u32 ownSize;
 
-    // One of the surfaces' elements as it is, or in three parts.
+    // As large as one of the surfaces' elements, or a third of that if the size is not a power of two.
     static CopyElement Raw(u32 ownSize) {
         const u32 size = ownSize & -ownSize;
         return {RawFormat::OfSize(size), size, ownSize};
     }
 
-    // How many it takes to cover these.
+    // How many copy elements cover this many of the surfaces' own.
     u64 Covering(u64 ownElements) const { return OfBytes(ownElements * ownSize + size - 1); }
     u64 OfBytes(u64 bytes) const { return bytes >> std::countr_zero(size); }
 };
 
-// Surfaces with an auxiliary surface keep a format that it understands. Between others, the element is as
-// wide as the layouts and the edges of the copy allow.
+// If either side has an auxiliary surface, chooses a format that works with it. For other copies, the element
+// is as wide as the layouts and the edges of the copy allow.
 CopyElement ChooseCopyElementFormat(const CopyKernelParams& copy);
 
 }  // namespace BRIVO

@@ -6,7 +6,7 @@ namespace {
 
 using State = SurfaceStateDescriptor;
 
-siblings::SkmOffsetRequest AskForPlace(const CopySurface& texture, u32 z) {
+siblings::SkmOffsetRequest QueryPlacement(const CopySurface& texture, u32 z) {
     using Request = siblings::SkmOffsetRequest;
     constexpr u32 Faces = 6;
     const SkmResourceInfo& layout = *texture.layout;
@@ -23,9 +23,10 @@ siblings::SkmOffsetRequest AskForPlace(const CopySurface& texture, u32 z) {
 
 }  // namespace
 
-// A volume whose tiles hold several depth slices stays one. Of all others a single slice is left.
+// A volume whose tiles hold several depth slices stays a volume. All other textures are described as a single
+// two-dimensional slice.
 PlacedSurface PlaceByOffset(const CopySurface& texture, CopyRole role, const CopyElement& element, u32 z) {
-    const siblings::SkmOffsetRequest place = AskForPlace(texture, texture.isTiledVolume ? 0 : z);
+    const siblings::SkmOffsetRequest place = QueryPlacement(texture, texture.isTiledVolume ? 0 : z);
     const auto x = static_cast<u32>(element.OfBytes(place.xOffset));
     PlacedSurface placed =
         Reinterpret(texture, element, x + element.Covering(texture.width), place.yOffset + texture.height);
@@ -33,7 +34,7 @@ PlacedSurface PlaceByOffset(const CopySurface& texture, CopyRole role, const Cop
     placed.y = place.yOffset;
 
     State& state = placed.state;
-    if (placed.pitch == 0) {  // of a one-dimensional texture, which becomes a row of a plane here
+    if (placed.pitch == 0) {  // a one-dimensional texture, which is described as a two-dimensional one here
         placed.pitch = static_cast<u32>(placed.width * element.size);
         state.Set(State::Pitch, placed.pitch - 1);
     }

@@ -5,12 +5,12 @@
 
 namespace BRIVO {
 
-// One depth slice of a side of a copy, as a piece binds it. Sizes count the copy's elements.
+// The surface that a draw binds for one depth slice of one side of a copy. Sizes count the copy's elements.
 struct PlacedSurface {
     SurfaceStateDescriptor state;
-    u64 width;  // of the state; they may be more than its fields hold
+    u64 width;  // of the surface; may exceed what the state's fields can hold
     u64 height;
-    u32 pitch;  // 0 where the texture has but one row
+    u32 pitch;  // 0 if the texture has only one row
     u32 x = 0;  // where the subresource begins in it
     u32 y = 0;
     u32 slice = 0;  // for the kernel that reads volumes
@@ -23,7 +23,7 @@ struct PlacedSurface {
 
 inline constexpr u32 NoMipTail = SurfaceStateDescriptor::NoMipTail;
 
-// The state with the copy's elements, and with this size.
+// The side's surface state, with the copy's elements and this size.
 inline PlacedSurface Reinterpret(const CopySurface& side, const CopyElement& element, u64 width, u64 height) {
     using State = SurfaceStateDescriptor;
     constexpr u32 Of4 = 1, Of8 = 2, Of16 = 3;  // alignments, in elements
@@ -54,16 +54,18 @@ inline PlacedSurface PlaceDirectly(const CopySurface& texture, CopyRole role, co
         return placed;
     }
     SelectSource(placed.state, texture.mip, texture.slice);
-    // With tiles of 64 KiB, 0 means that the tail begins with the first mip.
+    // In textures with tiles of 64 KiB, 0 means that the mip tail begins with the first mip. In others, it
+    // means that there is no tail.
     if (whole.Get(State::MipTailStart) == 0 && whole.Get(State::TiledResourceMode) == 0)
         placed.state.Put(State::MipTailStart, NoMipTail);
     return placed;
 }
 
-// Asks the layout where the subresource lies, and describes that alone.
+// Asks the layout where the subresource lies, and describes only the subresource.
 PlacedSurface PlaceByOffset(const CopySurface& texture, CopyRole role, const CopyElement& element, u32 z);
 
-// Names mip and slice in the state where the GPU finds them so.
+// Selects the mip and slice in the surface state if the GPU can find the subresource by them. Otherwise
+// describes only the subresource, by its offset.
 inline PlacedSurface PlaceSurface(const CopySurface& side, CopyRole role, const CopyElement& element, u32 z) {
     using State = SurfaceStateDescriptor;
     if (!side.IsTexture()) return PlaceRows(side, element, z);

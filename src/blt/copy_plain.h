@@ -4,8 +4,8 @@
 #include "blt/copy_surface.h"
 #include "gpu/surface_formats.h"
 
-// Applications upload textures by the thousand while they load. The usual upload needs none of the choices of
-// blt/copy.h, and comes to the same piece.
+// Applications upload textures by the thousand while they load. This is a short path for the usual upload: it
+// skips the choices that blt/copy.h makes, and writes the same draw.
 
 namespace BRIVO {
 
@@ -17,8 +17,8 @@ struct PlainUpload {
     u64 offset;
     const ddi::Footprint& footprint;
 
-    // The whole footprint goes texel for texel into a tiled two-dimensional texture without auxiliary
-    // surfaces, and nothing has to be clipped or refused.
+    // Whether the whole footprint goes texel by texel into a tiled two-dimensional texture without auxiliary
+    // surfaces, with nothing to clip or refuse.
     [[gnu::always_inline]] bool IsPossible() const {
         const ResourceShape& shape = texture.Shape();
         const SurfaceFormat& format = SurfaceFormatOf(shape.format);

@@ -14,8 +14,9 @@ using ddi::Format;
 using State = SurfaceStateDescriptor;
 using Plane = CopySurface::Plane;
 
-// A fast clear alone is resolved by the barrier in front of a copy. But a copy may be the first that happens
-// to a placed texture, whose compression surface then holds the marks of another: it writes through all.
+// Copies do not read through a compression surface that has only fast clears: the barrier before the copy
+// resolves those. But they write through it, as the copy may be the first use of a placed texture, whose
+// compression surface still holds what another texture has left in that memory.
 constexpr u32 ReadByCopies = AuxMask::MultisampleControl | AuxMask::Lossless;
 constexpr u32 WrittenByCopies = AuxMask::Compressed;
 
@@ -29,12 +30,12 @@ u32 ClearChannelAsInteger(f32 value) {
     return value >= Limit ? 0x7FFFFFFF : static_cast<u32>(static_cast<i32>(std::max(value, -Limit)));
 }
 
-// These keep their depth in 24 bits, which a copy does not read through the hierarchical depth.
+// Copies do not read a depth of 24 bits through the hierarchical depth.
 bool HasDepthOf24Bits(const Resource& texture) {
     return SurfaceFormatOf(texture.Shape().format).family == Format::R24G8_TYPELESS;
 }
 
-// The sampler must read these block formats past its cache.
+// Whether the sampler must bypass its cache for this block format.
 bool NeedsCacheBypass(const CopyFormatRecord& format) {
     constexpr i32 LayoutCodes[] = {38, 40, 44, 45, 48};
     return format.properties.Get(CopyFormatRecord::IsCompressed) != 0 &&
@@ -47,7 +48,7 @@ bool IsDepthBufferOf16Bits(const Resource& texture) {
            (format == Format::R16_TYPELESS || format == Format::D16_UNORM);
 }
 
-// A stencil is compressed only where its own layout has the room for that.
+// A stencil is compressed only if its own layout has room for a compression surface.
 void AttachStencilCompression(State& state, const Resource& texture) {
     const ResourceAllocation& stencil = texture.Stencil();
     const u64 offset = GetAuxSurfaceOffset(*stencil.layout, AuxInside::Compression);

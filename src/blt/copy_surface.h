@@ -12,7 +12,7 @@ enum class CopyRole { Destination, Source };
 struct CopySurface {
     enum class Plane : u8 { Color, Depth, Stencil, Video };
 
-    // Throws E_INVALIDARG for a subresource that there is not. A buffer is one row of bytes.
+    // Throws E_INVALIDARG if the subresource does not exist. A buffer counts as one row of bytes.
     CopySurface(const Resource& resource, u32 subresource);
     CopySurface(const Resource& buffer, u64 offset, const ddi::Footprint& footprint);
 
@@ -41,7 +41,7 @@ struct CopySurface {
     u32 mip = 0;
     u32 slice = 0;
     Plane plane = Plane::Color;
-    u8 layoutPlane = 0;  // where planes share their memory: as the layout counts them, from 1
+    u8 layoutPlane = 0;  // if planes share their memory: its number in the layout, from 1
     bool isTiledVolume = false;
 
     // In a buffer
@@ -54,8 +54,8 @@ struct CopySurface {
     void SetExtent(u32 texelsAcross, u32 texelsDown, u32 slices);
 };
 
-// The block that a texel lies in, and how many blocks it takes to reach up to one. Their sizes are powers of
-// two.
+// BlockOf returns the block that contains a texel, BlocksUpTo the number of blocks that this many texels
+// need. Block sizes are powers of two.
 inline u32 BlockOf(u32 texel, u32 blockSize) {
     return texel >> std::countr_zero(blockSize);
 }
@@ -63,14 +63,14 @@ inline u32 BlocksUpTo(u32 texel, u32 blockSize) {
     return static_cast<u32>((u64{texel} + blockSize - 1) >> std::countr_zero(blockSize));
 }
 
-// How many planes the subresources of a texture count through.
+// The number of planes that have subresources of their own.
 u32 PlaneCountOf(const Resource& texture);
 
-// Makes the other side of a depth, stencil or video plane take that plane's format. Throws E_INVALIDARG where
+// Makes the other side of a depth, stencil or video plane take that plane's format. Throws E_INVALIDARG if
 // the two sides then differ in the size of their elements or in their samples.
 void MatchFormats(CopySurface& destination, CopySurface& source);
 
-// In a buffer of the GPU, that is: not in one that holds a request to the driver.
+// Whether the range lies in a GPU buffer. Buffers that hold a request to the driver do not count.
 inline bool LiesInBuffer(const Resource& buffer, u64 offset, u64 size) {
     const u64 end = buffer.IsBuffer() && buffer.Extension() == nullptr ? buffer.Shape().width : 0;
     return offset <= end && size <= end - offset;

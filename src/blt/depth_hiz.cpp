@@ -60,7 +60,8 @@ u32 DepthTypeOf(const SkmResourceInfo& layout) {
     return type == State::SurfaceType::Cube ? Depth::SurfaceType::Cube : Depth::SurfaceType::Null;
 }
 
-// Resolves see whole blocks. But from the third mip on, where one lies depends on the width of the second.
+// Rounds the width up to whole blocks, on which resolves work. Not from the third mip on: the GPU computes
+// where those lie from the width of the second.
 void SelectDepthMip(Depth& depth, const SkmResourceInfo& layout, u32 mip) {
     const auto width = static_cast<u32>(layout.width);
     depth.Set(Depth::Mip, mip);
@@ -151,7 +152,7 @@ void BuildHizDepthStencilClearKernelArgs(const ClearDepthStencilKernelParams& pa
     }
     if (params.clearsStencil) new (commands) CmdStencilBuffer(view.stencil);
 
-    // In one piece: a jump to the buffer's next chunk must not fall under the predicate.
+    // Written in one piece: a jump to the buffer's next chunk must not depend on the predicate.
     struct PredicatedClear {
         CmdSetPredicate on;
         Operation operation;

@@ -3,16 +3,17 @@
 #include "blt/clear_depth_stencil.h"
 #include "blt/subresources.h"
 
-// Work of the hierarchical-depth unit: it draws nothing, and needs nothing but commands.
+// Operations of the hierarchical-depth unit. They draw nothing, so they need no kernels, vertices or surface
+// states.
 
 namespace BRIVO {
 
 class Resource;
 
 enum class DepthHizOp {
-    ResolveDepth,      // writes the depths for which the hierarchy stands, for those who read without it
-    ResolveHierarchy,  // builds the hierarchy anew from the depths
-    None,              // of the stencil plane, which has no hierarchy
+    ResolveDepth,      // writes out the depths that only the hierarchy has, for readers that do not use it
+    ResolveHierarchy,  // rebuilds the hierarchy from the depths
+    None,              // for the stencil plane, which has no hierarchy
 };
 
 struct DepthHizOpParams {

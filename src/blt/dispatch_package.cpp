@@ -4,14 +4,14 @@
 
 namespace BRIVO {
 
-// One chunk of the heap holds 2,028 binding tables at most. Where an operation goes on in the next one, its
-// earlier pieces must be done with the base.
-void KernelDispatchPackage::MoveToNextChunk(u32 surfaces, bool isBehindPieces) {
+// One chunk of the heap holds 2,028 binding tables at most. If an operation continues in the next chunk, its
+// earlier pieces must be finished before the surface-state base moves there.
+void KernelDispatchPackage::MoveToNextChunk(u32 surfaces, bool followsOtherPieces) {
     StateHeap& heap = memory_.surfaceStates;
     commands.MakeRoom(2 * sizeof(CmdPipeFlush) +
-                      sizeof(CmdStateBases));  // so that telling the GPU cannot fail
+                      sizeof(CmdStateBases));  // so that writing the new base cannot fail
     heap.MakeRoom(BindingTableSize, surfaces * sizeof(SurfaceStateDescriptor));
-    if (isBehindPieces) EmitFlushesBeforeSurfaceStateBase(commands);
+    if (followsOtherPieces) EmitFlushesBeforeSurfaceStateBase(commands);
     EmitSurfaceStateBase(commands, heap.BaseAddress(), device_.adapter.layoutModule.Caches(),
                          device_.switches);
 }

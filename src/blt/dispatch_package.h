@@ -13,15 +13,15 @@
 
 namespace BRIVO {
 
-// The memory that a built-in operation is written to, and the steps that all of them are made of. Its kernels
-// are pixel shaders: each piece is a draw.
+// The memory that a built-in operation is written to, and the steps that all such operations consist of.
+// Their kernels are pixel shaders: each piece is a draw.
 //
 //     package.Begin(template, width, height, surfaces);   and the commands that hold for all pieces
 //     for each piece: package.Bind(...), then its commands
 //     package.End();
 //
 // Space is taken piece by piece, so there may be any number of them. An operation without pieces should not
-// begin.
+// call Begin.
 class KernelDispatchPackage {
   public:
     struct Memory {
@@ -29,13 +29,13 @@ class KernelDispatchPackage {
         StateHeap& surfaceStates;
         ChunkArena& dynamicState;
         ChunkArena& vertices;
-        ResidencyValue& residency;  // gets what else the commands need
+        ResidencyValue& residency;  // raised if the kernels' code becomes resident later
     };
     KernelDispatchPackage(Device& device, const Memory& memory)
         : commands(memory.commands), device_(device), memory_(memory) {}
 
-    // Writes the template, and the dynamic state with a viewport of this size. Each piece will bind as many
-    // surfaces.
+    // Writes the template, and the dynamic state with a viewport of this size. Each piece will bind
+    // `surfaces` surfaces.
     void Begin(const PipelineTemplate& pipeline, u32 width, u32 height, u32 surfaces);
     // Lets the GPU count vertices again.
     void End() { new (commands) CmdVertexFetchStatistics; }
@@ -46,7 +46,8 @@ class KernelDispatchPackage {
     void EmitMultisample(u32 sampleCountCode) {
         new (commands) CmdMultisample(MultisampleOf(sampleCountCode));
     }
-    // Both, and between them `shader` with the kernel's address, width and first register.
+    // Writes the state pointers, then `shader` with the kernel's address, width and first register, then the
+    // multisample command.
     void EmitDrawState(const CmdPixelShader& shader, u32 kernel, u32 sampleCountCode);
 
     // --- For a piece ---
@@ -55,8 +56,8 @@ class KernelDispatchPackage {
         u32 table;
         u64 targetState;  // the GPU address of the first surface state
     };
-    // A binding table with these surface states. It comes before the commands of its piece, as it may move
-    // the surface-state base.
+    // Makes a binding table with these surface states. Call it before the commands of the piece are written,
+    // as it may change the surface-state base.
     Binding Bind(const SurfaceStateDescriptor& target);
     Binding Bind(const SurfaceStateDescriptor& target, const SurfaceStateDescriptor& source);
 
@@ -65,7 +66,7 @@ class KernelDispatchPackage {
         u32 stride;
         u32 rectangles;
     };
-    // Room that the caller fills: new (place++) KernelRectangle(...).
+    // Reserves vertex memory, which the caller fills: new (place++) KernelRectangle(...).
     template <class Rectangle>
     Rectangle* ReserveRectangles(u32 count, Vertices& vertices) {
         const CommandSpace space =
@@ -80,7 +81,8 @@ class KernelDispatchPackage {
         return vertices;
     }
 
-    // Two flushes after which vertices are fetched anew. The second writes `marker` where nobody reads it.
+    // Two flushes, after which vertices are fetched from memory again. The second writes `marker` to an
+    // address that is never read.
     void EmitVertexFlushes(u32 marker);
     void EmitVertexBuffer(const Vertices& vertices);
     void EmitBindingTable(const Binding& binding) {
@@ -105,18 +107,18 @@ class KernelDispatchPackage {
   private:
     static constexpr u32 BindingTableSize = 32;
 
-    void ReserveKernelSurfaceStates(u32 surfaces, bool isBehindPieces) {
+    void ReserveKernelSurfaceStates(u32 surfaces, bool followsOtherPieces) {
         if (!memory_.surfaceStates.HasRoom(BindingTableSize, surfaces * sizeof(SurfaceStateDescriptor)))
             [[unlikely]]
-            MoveToNextChunk(surfaces, isBehindPieces);
+            MoveToNextChunk(surfaces, followsOtherPieces);
     }
-    [[gnu::cold]] void MoveToNextChunk(u32 surfaces, bool isBehindPieces);
+    [[gnu::cold]] void MoveToNextChunk(u32 surfaces, bool followsOtherPieces);
     template <class Pointer>
     Pointer PointerTo(u32 member) const {
         Pointer pointer;
         pointer.Put(Pointer::State, member);
         if constexpr (requires { Pointer::IsValid; }) pointer.Put(Pointer::IsValid, true);
-        pointer.dwords[Pointer::State.dword] += dynamicState_;  // which is aligned as any member is
+        pointer.dwords[Pointer::State.dword] += dynamicState_;  // aligned, so the bits below the offset stay
         return pointer;
     }
     struct StatePointers {
@@ -133,10 +135,10 @@ class KernelDispatchPackage {
 
     Device& device_;
     const Memory memory_;
-    u32 dynamicState_ = 0;  // from its base
+    u32 dynamicState_ = 0;  // its offset from the dynamic-state base
 };
 
-// Inline, a builder's commands and surface states go from registers straight to their places.
+// Inline, so that a builder's commands and surface states go straight from registers to their places.
 
 inline void KernelDispatchPackage::Begin(const PipelineTemplate& pipeline, u32 width, u32 height,
                                          u32 surfaces) {
@@ -190,9 +192,9 @@ inline void KernelDispatchPackage::EmitDrawState(const CmdPixelShader& shader, u
 }
 
 inline CmdMultisample KernelDispatchPackage::MultisampleOf(u32 sampleCountCode) {
-    constexpr u32 MostSamplesCode = 4;
+    constexpr u32 MaxSamplesCode = 4;
     CmdMultisample multisample;
-    multisample.Put(CmdMultisample::Samples, sampleCountCode <= MostSamplesCode ? sampleCountCode : 0);
+    multisample.Put(CmdMultisample::Samples, sampleCountCode <= MaxSamplesCode ? sampleCountCode : 0);
     return multisample;
 }
 
@@ -206,7 +208,8 @@ KernelDispatchPackage::Binding KernelDispatchPackage::BindAll(
     for (u32 i = 0; i < Count; ++i) {
         const u32 offset = i * sizeof(SurfaceStateDescriptor);
         base::Store<u32>(table.cpu, i * sizeof(u32), states.offset + offset);
-        ::new (states.cpu + offset) SurfaceStateDescriptor(NoFields | *surfaces[i]);  // in wide stores
+        // Joining with NoFields changes nothing, but makes the compiler use wide stores.
+        ::new (states.cpu + offset) SurfaceStateDescriptor(NoFields | *surfaces[i]);
     }
     return {table.offset, states.gpuAddress};
 }

@@ -4,8 +4,7 @@
 
 namespace BRIVO {
 
-// The code of a built-in kernel begins with its number, so that whoever runs it or lists it knows which it
-// is.
+// The code of a built-in kernel begins with its number, which identifies it when it is run or listed.
 struct KernelCode {
     static constexpr u32 Magic = 0x4C4E524B;  // "KRNL"
     u32 magic = Magic;

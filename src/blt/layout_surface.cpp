@@ -10,7 +10,8 @@ namespace {
 using State = SurfaceStateDescriptor;
 using siblings::SkmResourceType;
 
-// `texture` has what the layout decides in every view.
+// Completes a surface state for all mips and slices. `texture` has the fields that are the same in every view
+// of the texture.
 State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) {
     constexpr u8 TileModes[] = {2, 3, 1, 0, 3, 1};  // by TilingKind
     const bool isVolume = layout.resourceType == SkmResourceType::Texture3D;
@@ -59,7 +60,7 @@ u32 CacheControlOf(const SkmResourceInfo& layout) {
 }
 
 u32 GetTargetFormat(const Resource& texture, ddi::Format format) {
-    // Nothing is drawn in the extended range: its bits go as they are.
+    // The GPU cannot draw in this extended-range format, so its bits are accessed as plain UNORM.
     if (format == ddi::Format::R10G10B10_XR_BIAS_A2_UNORM) format = ddi::Format::R10G10B10A2_UNORM;
     siblings::SkmClient* client = texture.Layout().client;
     const auto code = static_cast<u32>(SurfaceFormatOf(format).layoutCode);

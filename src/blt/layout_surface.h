@@ -3,11 +3,11 @@
 #include "gpu/gpu_format.h"
 #include "resources/resource.h"
 
-// The surface states through which built-in operations reach a texture without a view of the application's.
+// The surface states through which built-in operations access a texture, without a view of the application's.
 
 namespace BRIVO {
 
-// The GPU's formats that say nothing but the size of an element.
+// The GPU's formats for elements of which only the size matters.
 struct RawFormat {
     enum : u32 {
         Bits8 = GpuFormat::R8_UINT,
@@ -26,10 +26,10 @@ struct RawFormat {
     }
 };
 
-// What every surface state of a built-in operation starts as: the constructor is InitSurfaceStateDefaults.
+// The default fields of surface states for built-in operations.
 inline constexpr SurfaceStateDescriptor BltSurfaceStateTemplate;
 
-// For codes that come from the memory-layout module: some have a bit beyond the field.
+// Sets a format code from the memory-layout module. Some codes have one bit more than the field.
 inline void SetSurfaceStateFormatCode(u32& dword0, u32 code) {
     constexpr Field Extension{0, 27, 1};
     constexpr u32 ExtensionBitOfCode = 12;
@@ -47,7 +47,7 @@ u32 GetLayoutSurfaceType(const SkmResourceInfo& layout);
 // The cache control of a layout, with the bit for protected content.
 u32 CacheControlOf(const SkmResourceInfo& layout);
 
-// The GPU's format in which resolves see a texture.
+// The GPU's format through which resolves access a texture.
 u32 GetTargetFormat(const Resource& texture, ddi::Format format);
 
 // All mips and slices of a texture's surface, without auxiliary surfaces. The format is the GPU's code.
@@ -56,7 +56,8 @@ SurfaceStateDescriptor DescribeSurface(const Resource& texture, u32 format);
 SurfaceStateDescriptor DescribeSurface(const Resource& texture, const ResourceAllocation& surface,
                                        u32 format);
 
-// Narrows a surface down to what a piece draws to, or reads. `slice` is also the depth slice of a volume.
+// These functions make a surface begin at the slice, and the mip, that a piece draws to or reads. In a
+// volume, `slice` is the depth slice.
 inline void SelectSlice(SurfaceStateDescriptor& surface, u32 slice) {
     using State = SurfaceStateDescriptor;
     const u32 following = surface.Get(State::Depth) - slice;

@@ -10,10 +10,10 @@
 
 namespace BRIVO {
 
-// The most pixels of a render target each way.
+// The largest width and height of a render target.
 inline constexpr u32 LargestTarget = 16384;
 
-// In pixels of a target; right and bottom lie outside.
+// In pixels of a target; right and bottom are exclusive.
 struct Area {
     u32 left, top, right, bottom;
 
@@ -22,7 +22,7 @@ struct Area {
     bool IsEmpty() const { return right <= left || bottom <= top; }
 };
 
-// What lies of an application's rectangle inside a view.
+// The part of an application's rectangle that lies inside a view.
 inline Area Clip(const ddi::Rect& rect, u32 width, u32 height) {
     const auto inside = [](i32 edge, u32 size) {
         return std::min(static_cast<u32>(std::max(edge, 0)), size);
@@ -35,7 +35,7 @@ inline bool Covers(const ddi::Rect& rect, u32 width, u32 height) {
     return rect.left <= 0 && rect.top <= 0 && rect.right >= i64{width} && rect.bottom >= i64{height};
 }
 
-// For work without a kernel.
+// For draws without a kernel, which need only positions.
 struct PlainRectangle {
     struct Vertex {
         f32 x, y, z, w;
@@ -61,7 +61,7 @@ struct KernelRectangle {
 #pragma GCC unroll 3  // so that the corners stay in registers
         for (u32 i = 0; i < 3; ++i) vertices[i] = {corners.vertices[i], value};
     }
-    // Each pixel gets its place in `source`, and two more coordinates.
+    // Each pixel gets its position in `source`, then `third` and `fourth`.
     KernelRectangle(const Area& area, const Area& source, f32 third, f32 fourth = 0) {
         const PlainRectangle corners(area), from(source);
 #pragma GCC unroll 3

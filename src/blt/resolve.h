@@ -7,7 +7,7 @@ namespace BRIVO {
 class Resource;
 
 struct ResolveRegion {
-    Area destination;  // both are of one size, and not empty
+    Area destination;  // both have the same size, and are not empty
     Area source;
     u32 destinationMip;
     u32 destinationFirstSlice;
@@ -24,11 +24,11 @@ struct ResolveKernelParams {
     Side source;
     std::span<const ResolveRegion> regions;  // at least one
     bool resolvesStencil;
-    bool regionGiven;  // else the one region is all of both textures
+    bool regionGiven;  // else the only region covers all of both textures
     u32 kernel;
 };
 
-// Makes one pixel of the samples of each.
+// Combines the samples of each pixel into one.
 void BuildResolveKernelArgs(const ResolveKernelParams& params, KernelDispatchPackage& package);
 
 }  // namespace BRIVO

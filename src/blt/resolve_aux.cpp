@@ -12,9 +12,10 @@ using State = SurfaceStateDescriptor;
 
 constexpr u32 AuxResolveFlushMarker = 6;
 
-// That of the AuxStateRecord is not to be trusted: a copy to one mip notes a format of its own, in which the
-// clear color of another would be wrong, and the record of a placed texture holds anything at first. Whatever
-// is written through the compression has channels of the same sizes.
+// The format to resolve in. That in the AuxStateRecord cannot be trusted: a copy to one mip notes a format of
+// its own, in which the clear color of another mip would be wrong, and the record of a placed texture holds
+// anything at first. All formats that are written through the compression have channels of the same sizes, so
+// this one suits them all.
 ddi::Format FormatOfCompression(const Resource& texture) {
     const ddi::Format cleared = texture.FastClearFormat();
     return cleared != ddi::Format::Unknown ? cleared : texture.Shape().format;
@@ -26,7 +27,7 @@ State DescribeCompressed(const Resource& texture, ddi::Format format) {
     return surface;
 }
 
-// Nothing is drawn in a format of blocks: each becomes a pixel of a plain image.
+// The GPU cannot draw in a block format, so each block becomes a pixel of a plain image.
 State AsDrawn(State surface, const SurfaceFormat& format) {
     if (!format.Is(SurfaceFormat::Compressed)) return surface;
     surface.Set(State::Type, State::SurfaceType::Texture2D);
@@ -55,7 +56,8 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
     new (package.commands) CmdPixelShader(ResolveAuxPixelShader(params.fullResolve));
     package.EmitStatePointers();
     package.EmitMultisample(whole.Get(State::SampleCount));
-    // What is compressed stays so, and the next to write may do it past the compression.
+    // Only discards start the record. They decompress nothing, and the next write may bypass the compression,
+    // so `isCompressed` must not be reset.
     const bool mayBeCompressed = texture.HasAuxiliary(AuxMask::Lossless);
     if (params.startsRecord)
         EmitStoreFastClear(package.commands, record, AsDrawn(whole, format), color, !mayBeCompressed);

@@ -11,14 +11,14 @@ class Resource;
 struct ResolveAuxSurfaceParams {
     const Resource& texture;
     SubresourceRange range;
-    bool fullResolve;  // also of lossless compression; else only of what a fast clear has marked
-    // The AuxStateRecord starts anew, with the resource's own format and clear value, but for the note that
-    // the texture may be compressed.
+    bool fullResolve;  // resolves lossless compression too; else only blocks that a fast clear has marked
+    // Resets the AuxStateRecord to the resource's own format and clear value. `isCompressed` stays as it is
+    // if the texture can have lossless compression.
     bool startsRecord;
     bool isPredicated;
 };
 
-// Writes the pixels for which the compression surface stands.
+// Writes out the pixels that only the compression surface has.
 void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, KernelDispatchPackage& package);
 
 }  // namespace BRIVO

@@ -6,7 +6,7 @@ namespace BRIVO {
 
 namespace {
 
-// The kernels stand in blocks, one for each operation; in those by samples, and then by width.
+// The kernels are grouped by operation, then by the number of samples, then by width.
 constexpr u32 PerSampleCount = 4, PerOperation = 4 * PerSampleCount;
 constexpr u32 Floats = BuiltinKernel::FirstResolve;
 constexpr u32 WithMultisampleControl = Floats + 3 * PerOperation;

@@ -2,8 +2,8 @@
 
 #include "blt/builtin_kernels.h"
 
-// The kernel for a resolve of so many samples. BuiltinKernel::None where there is none. `alternate` asks for
-// the second kernel of 16 pixels, whose places the table leaves empty.
+// These functions return the kernel for a resolve of this many samples, or BuiltinKernel::None if there is
+// none. `alternate` selects the second entry for 16 pixels, which is always empty.
 
 namespace BRIVO {
 

@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// A layout that another driver has shared may say 0.
+// At least 1: a layout that another driver has shared may say 0.
 inline u32 ArraySizeOf(const siblings::SkmResourceInfo& layout) {
     return std::max(layout.arraySize, 1u);
 }
@@ -38,7 +38,7 @@ struct SubresourceRange {
     }
 };
 
-// The indices from here on are those of the stencil or of other planes.
+// The number of subresources in a plane. Indices from this number on belong to the stencil or other planes.
 inline u32 SubresourcesOfPlane(const siblings::SkmResourceInfo& layout) {
     return (layout.highestMip + 1) * ArraySizeOf(layout);
 }

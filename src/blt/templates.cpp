@@ -8,7 +8,7 @@ namespace BRIVO {
 
 namespace {
 
-// Commands and runs of them, one behind the other.
+// Concatenates commands, and arrays of them, into one array of dwords.
 template <class... Commands>
 constexpr auto Join(const Commands&... commands) {
     std::array<u32, (sizeof(Commands) + ...) / sizeof(u32)> run{};
@@ -24,7 +24,7 @@ struct Dword {
     u32 value;
 };
 
-// The command with nothing but these dwords behind its header.
+// The command with only these dwords set after its header.
 template <class Cmd>
 constexpr Cmd Only(std::initializer_list<Dword> dwords = {}) {
     Cmd command;
@@ -46,7 +46,7 @@ constexpr CmdStageConstants NoConstants(Stage stage) {
 constexpr u32 CopyMarker = 0x00412345;  // does nothing, and shows in traces of the GPU
 constexpr CmdVertexFetchStatistics StatisticsOff{CmdVertexFetchStatistics::Off};
 
-// --- Vertices: the header of a vertex, its position twice, and with four elements what the kernel reads ---
+// --- Vertices: the header of a vertex, its position twice, and as a fourth element what the kernel reads ---
 
 constexpr VertexElement ElementOf(u32 store, u32 offset = 0) {
     VertexElement element;
@@ -102,7 +102,7 @@ constexpr auto Rasterizer(u32 flatAttributes) {
                 CmdTriangleSetup(), attributes, AttributesInOrder);
 }
 
-// Clears hand their kernel a value, copies and resolves the place in the source.
+// Clears pass a constant value to their kernel; copies and resolves pass the place in the source.
 constexpr auto FlatRasterizer = Rasterizer(0b11);
 constexpr auto FlatPixels =
     Join(PixelWindowTemplate, Only<CmdPixelShaderExtra>({{1, 0x80000100}}), NoConstants(Stage::Pixel));

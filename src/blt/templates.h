@@ -5,13 +5,13 @@
 #include "gpu/commands/draw_state.h"
 #include "gpu/commands/pipeline.h"
 
-// What each family of built-in operations sets the 3D pipeline to, whatever it then works on.
+// The 3D pipeline state that each family of built-in operations starts with.
 
 namespace BRIVO {
 
 // Turns off every stage but the pixel shader, and the counting of vertices.
 struct PipelineTemplate {
-    u32 leadingFlush;  // the flags of a CmdPipeFlush in front, or 0
+    u32 leadingFlush;  // the flags of a CmdPipeFlush before the commands, or 0
     bool flushNamesAddress;
     std::span<const u32> commands;
 };
@@ -21,11 +21,11 @@ extern const PipelineTemplate CopyTilesPipelineStateTemplate;
 extern const PipelineTemplate ClearUavPipelineStateTemplate;
 extern const PipelineTemplate ClearRtPipelineStateTemplate;
 extern const PipelineTemplate FastClearPipelineStateTemplate;  // with its pixel shader
-extern const PipelineTemplate ClearDsPipelineStateTemplate;    // likewise, and with the topology
+extern const PipelineTemplate ClearDsPipelineStateTemplate;    // with its pixel shader and the topology
 extern const PipelineTemplate ResolvePipelineStateTemplate;
 extern const PipelineTemplate AuxResolvePipelineStateTemplate;
 
-// Flags of the flushes around work on a render target, and in front of work on a depth buffer.
+// Flags of the flushes around work on a render target, and before work on a depth buffer.
 inline constexpr u32 TargetFlush =
     CmdPipeFlush::GlobalAddress | CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush;
 inline constexpr u32 DepthFlush =
@@ -49,10 +49,10 @@ struct PixelShaderTemplate {
     static constexpr u32 Runs16Wide = CmdPixelShader::Runs16Wide.Encode(true);
 
     static constexpr CmdPixelShader Of(u32 execution, u32 dispatch = 0, u32 grfStart = 0) {
-        constexpr u32 MostThreads = 64;
+        constexpr u32 MaxThreads = 64;
         CmdPixelShader shader;
         shader.dwords[3] = Plain | execution;
-        shader.dwords[6] = CmdPixelShader::Threads.Encode(MostThreads - 1) | dispatch;
+        shader.dwords[6] = CmdPixelShader::Threads.Encode(MaxThreads - 1) | dispatch;
         shader.Put(CmdPixelShader::GrfStart, grfStart);
         return shader;
     }

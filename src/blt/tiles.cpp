@@ -10,8 +10,8 @@ namespace {
 
 using State = SurfaceStateDescriptor;
 
-// A tile is copied whole, also where it reaches over the edge of its mip. Mips that have no tiles of their
-// own end where they end.
+// Rounds the size of a mip up to whole tiles, as a tile is copied whole even if it reaches over the edge.
+// Mips without tiles of their own keep their size.
 CopySurface InWholeTiles(CopySurface texture, const StandardTileShape& shape) {
     const State& state = texture.state;
     const bool ownsTiles =
@@ -42,11 +42,11 @@ void DrawStrip(const CopyTilesKernelParams& copy, const CopySurface& texture, u3
               height = std::min(shape.height, texture.height - top);
 
     const Area inBuffer{0, 0, width * texture.Samples(), height};
-    // The application's rows follow each other, whatever pitch the layout would have.
+    // The application's rows are packed, whatever pitch the layout has.
     const u32 pitch =
         BlocksUpTo(static_cast<u32>(copy.footprint.width), texture.blockWidth) * texture.elementSize;
     const u32 cacheControl = CacheControlOf(copy.buffer.Layout());
-    u64 address = copy.buffer.GpuAddress() + copy.offset + u64{strip} * TileSize;
+    u64 address = copy.buffer.GpuAddress() + copy.offset + u64{strip} * ddi::TileBytes;
     for (u32 z = front; z < std::min(front + shape.depth, texture.depth); ++z) {
         const PlacedSurface tile = PlaceByOffset(texture, copy.roleOfTexture, element, z);
         const Area inTile{tile.x + left, tile.y + top, tile.x + left + width, tile.y + top + height};
@@ -77,9 +77,9 @@ std::optional<StandardTileShape> ComputeStandardTileShape(const CopySurface& tex
         case ddi::ResourceDimension::Texture3D:
             return Deep[size];
         default:
-            return StandardTileShape{TileSize / texture.elementSize, 1, 1};
+            return StandardTileShape{ddi::TileBytes / texture.elementSize, 1, 1};
     }
-    // Samples halve the width and the height in turn.
+    // Each doubling of the samples halves the width or the height, in turn.
     const u32 halvings = texture.state.Get(State::SampleCount);
     if (halvings != 0 && texture.elementSize == Widest) return std::nullopt;
     return StandardTileShape{Flat[size].width >> (halvings + 1) / 2, Flat[size].height >> halvings / 2, 1};

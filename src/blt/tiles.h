@@ -3,29 +3,29 @@
 #include <optional>
 
 #include "blt/copy_surface.h"
+#include "ddi/tiles.h"
 
-// Copies between the tiles of a texture and a buffer, in which each tile's elements stand row by row.
+// Copies between the tiles of a texture and a buffer, in which each tile's elements are stored row by row.
 
 namespace BRIVO {
 
 class KernelDispatchPackage;
 
-inline constexpr u32 TileSize = 0x10000;
-
 // What one tile covers, in elements.
 struct StandardTileShape {
     u32 width, height, depth;
 };
-// None for elements of 96 bits, and for multisampled ones of 128.
+// Returns nothing for elements of 96 bits, and for multisampled ones of 128: they have no standard tile
+// shape.
 std::optional<StandardTileShape> ComputeStandardTileShape(const CopySurface& texture);
 
-// The layout of one slice of a tile in the buffer. The samples of a texel stand side by side there. The
-// tiles of a tiled buffer follow each other on both sides: its footprint spans all of them.
+// The layout of one slice of a tile in the buffer. The samples of a texel lie side by side there. If `tiled`
+// is a buffer, its tiles are consecutive in both buffers, so the layout spans all of them.
 siblings::OwnedLayout BuildFootprintLayout(const CopySurface& tiled, const StandardTileShape& shape);
 
-// Tiles that stand side by side in the texture, and follow one another in the buffer.
+// `stripCount` tiles that lie side by side in the texture, and one after the other in the buffer.
 struct TileRegion {
-    u32 column, row, layer;  // of the first
+    u32 column, row, layer;  // of the first tile
     u32 stripCount = 1;
 };
 

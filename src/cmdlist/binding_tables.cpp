@@ -9,7 +9,8 @@ namespace BRIVO {
 void MakeRoomForSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates) {
     StateHeap& heap = list.memory.surfaceStates;
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
-    buffer.MakeRoom(2 * sizeof(CmdPipeFlush) + sizeof(CmdStateBases));  // so that telling the GPU cannot fail
+    // Makes room for the commands before the heap takes a new chunk: writing them afterwards cannot fail.
+    buffer.MakeRoom(2 * sizeof(CmdPipeFlush) + sizeof(CmdStateBases));
     if (heap.MakeRoom(u64{entries} * sizeof(u32), u64{surfaceStates} * StateHeap::SurfaceStateSize)) {
         list.state.dirty.Set(Dirty::RenderTargets);
         EmitFlushesBeforeSurfaceStateBase(buffer);

@@ -4,12 +4,12 @@
 
 namespace BRIVO {
 
-// Makes sure that the state heap's chunk has room for so many entries of tables and surface states. Where
-// that takes a new chunk, the GPU is told, and the next draw writes its tables again.
+// Makes sure that the state heap's chunk has room for this many binding-table entries and surface states. If
+// that takes a new chunk, gives its address to the GPU, and the next draw writes all binding tables again.
 void MakeRoomForSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates);
 
-// A binding table, and room for as many surface states in its reach. Commands of the selected buffer find
-// both from here on; tables that were reserved before may be out of their reach.
+// Reserves a binding table, and makes room for surface states in the same chunk. Later commands in the
+// selected buffer can use both. If this takes a new chunk, they can no longer use tables reserved earlier.
 CommandSpace ReserveSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates);
 
 }  // namespace BRIVO

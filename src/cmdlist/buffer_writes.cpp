@@ -32,7 +32,7 @@ void EmitAtomicCopy(CommandBuffer& buffer, const HardwareSwitches& switches, u64
 
 void WriteBufferImmediate(CommandList& list, u32 count, const ddi::ImmediateWrite* writes,
                           const ddi::ImmediateWriteMode* modes) {
-    constexpr u64 LowestAddress = 256;  // what lies below is no buffer
+    constexpr u64 LowestAddress = 256;  // no buffer lies below
     if (count == 0 || writes == nullptr) return;
     FlushPendingBarriers(list);
     CommandBuffer* buffer = &list.GetCurrentCommandBuffer();

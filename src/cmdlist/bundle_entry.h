@@ -8,9 +8,9 @@
 
 namespace BRIVO {
 
-// An argument that points to an array, which the bundle copies. Arguments are counted from 0 behind the
-// list's handle. `Length` is the place of the argument that holds the number of elements, or a function that
-// makes it of all arguments.
+// An argument that points to an array, which the bundle copies. Arguments are counted from 0, without the
+// list's handle. `Length` is the number of the argument that holds the array's length, or a function that
+// computes the length from all arguments.
 template <std::size_t Place, auto Length>
 struct ArrayArgument {
     template <class... Arguments>
@@ -48,7 +48,7 @@ inline Bundle& BundleFromHandle(const HandleRecord* handle) {
 template <class Function>
 struct BundleCallBinder;
 
-// The call of a command list's entry, with its arguments.
+// A recorded call of a command list's entry, with its arguments.
 template <class... Arguments>
 struct BundleCallBinder<void (*const)(HandleRecord*, Arguments...) noexcept> : BundleCall {
     std::tuple<Arguments...> arguments;
@@ -71,12 +71,11 @@ struct BundleCallBinder<void (*const)(HandleRecord*, Arguments...) noexcept> : B
     }
 };
 
-// An entry of the bundle's own.
+// An entry that works on the bundle itself.
 template <auto Work>
 inline constexpr auto BundleEntry = ObjectEntry<Work, BundleFromHandle, ReportCommandListError>;
 
-// The bundle's form of an entry that records into a list: keeps the call for later. What is no
-// bundle keeps nothing.
+// The bundle's form of an entry that records into a list: keeps the call for later. Ignores command lists.
 template <auto Work, class... Arrays>
 inline constexpr auto ReplayedEntry = ListObjectEntry<
     BundleCallBinder<decltype(RecordingEntry<Work>)>::template Record<RecordingEntry<Work>, Arrays...>>;

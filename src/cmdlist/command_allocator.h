@@ -9,21 +9,22 @@ namespace BRIVO {
 
 class CommandList;
 
-// The memory that command lists record into, a pool for each purpose. A list gives its memory back when it is
-// closed. The memory keeps what was recorded until the application resets the allocator, and with that says
-// that the GPU is done with it.
+// The memory that command lists record into, a pool for each purpose. A list returns its memory when it is
+// closed. The pools reuse it only after the allocator is reset, with which the application confirms that the
+// GPU is done with it.
 class CommandAllocator {
   public:
     explicit CommandAllocator(const RuntimeMemory& memory);
-    // A list that is still open is left closed and empty.
+    // Abandons the lists that are still open: they become closed and empty.
     ~CommandAllocator();
 
-    // From a list's reset to its close. The application uses an allocator on one thread at a time.
+    // A list calls Attach when it is reset, and Detach when it is closed or abandoned. The application uses
+    // an allocator on one thread at a time.
     void Attach(CommandList& list);
     void Detach(CommandList& list) noexcept;
 
     void ResetCommandAllocatorPools();
-    // All but that of the generated commands, in the order in which debugging tools list their memory.
+    // All pools but `generatedCommands`, in the order in which debugging tools list their memory.
     std::array<GpuPool*, 9> ListedPools();
 
     GpuPool commands;
@@ -41,7 +42,8 @@ class CommandAllocator {
     std::vector<CommandList*> openLists_;
 };
 
-// What newer interfaces reset lists with: it stands for the allocator that the application chose last.
+// Newer versions of the driver interface pass a pool when they reset a list. The pool refers to the allocator
+// that the application set last.
 struct CommandPool {
     CommandAllocator* allocator = nullptr;
 };

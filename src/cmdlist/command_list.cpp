@@ -16,7 +16,7 @@ namespace {
 struct AbandonList {
     void operator()(CommandList* list) const { list->Abandon(); }
 };
-using Abandoner = std::unique_ptr<CommandList, AbandonList>;
+using AbandonGuard = std::unique_ptr<CommandList, AbandonList>;
 
 }  // namespace
 
@@ -66,7 +66,7 @@ void CommandList::Reset(CommandAllocator& allocator) {
     if (secondLevelBatch != nullptr) secondLevelBatch->Begin(allocator.commands, state.residency);
     allocator.Attach(*this);
     isOpen_ = true;
-    Abandoner unlessStarted(this);
+    AbandonGuard unlessStarted(this);
     EmitPreamble();
     unlessStarted.release();
     hasBeenOpen_ = true;
@@ -88,19 +88,19 @@ void CommandList::EmitPreamble() {
     BeginTimingRecord(*this);
 }
 
-// The instrumentation tool reads what the list has written.
+// Lets the instrumentation tool read what the list has written.
 void CommandList::FlushForInstrumentation() {
     SwitchCommandBuffer(BufferKind::Graphics);
     new (streams[BufferKind::Graphics]) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
 }
 
-// The next list finds the GPU as this one did.
+// Returns the GPU to the state that the next list expects.
 void CommandList::EmitClosingCommands() {
     if (state.isProtected) SetProtectedSession(*this, 0);
     if (state.isPredicated) EndPredication(*this);
     RestoreSamplePositions(*this);
     if (state.closesThroughGraphics) SwitchCommandBuffer(BufferKind::Graphics);
-    NotifyPendingResources(*this);  // the passes run with nothing that the application has left on
+    NotifyPendingResources(*this);  // protection and predication are off by now, and cannot affect the passes
     FlushPendingBarriers(*this);
     EmitCloseComputeState(*this);
     if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();
@@ -108,7 +108,7 @@ void CommandList::EmitClosingCommands() {
 }
 
 void CommandList::Close() {
-    const Abandoner atTheEnd(this);
+    const AbandonGuard atTheEnd(this);
     EmitClosingCommands();
     if (secondLevelBatch != nullptr) secondLevelBatch->Close();
     IncludePipelineResidency(*this);

@@ -19,7 +19,7 @@ namespace BRIVO {
 class SecondLevelBatch;
 struct VariantSearch;
 
-// What commands of a list point to, each sort in memory of its own.
+// The memory that a list's commands point to, with an arena for each purpose.
 struct ListMemory {
     StateHeap surfaceStates;
     ChunkArena timestamps{TimestampArena};
@@ -35,37 +35,38 @@ struct ListMemory {
     void Release() noexcept;
 };
 
-// All that a recording changes, as it is at its start. What belongs to one sort of command is a member with a
-// type of its own, beside the functions that use it.
+// All state that a recording changes, with the values that it starts with. State of one kind of command has a
+// type of its own, declared beside the functions that use it.
 struct RecordingState {
     DirtyFlags dirty;
-    const PipelineState* pipeline = nullptr;         // the application's, of either kind
+    const PipelineState* pipeline = nullptr;         // the application's, graphics or compute
     PipelineSelectRecord computeMode = ComputeMode;  // that of the last compute pipeline state
     PipelineSelection selection;
     BoundHeaps heaps{};
-    bool areHeapsSaved = false;  // setting the same ones again writes nothing
+    bool areHeapsSaved = false;  // if true, setting the same heaps again writes nothing
     RootArguments rootArguments[2] = {RootArguments(Dirty::GraphicsArguments),  // by PipelineKind
                                       RootArguments(Dirty::ComputeArguments)};
     DispatchState dispatches;
     LoadedKernels metaCommandKernels{8};
     u32 frameNumber = 0;  // the device's count of presents when the recording began
     DrawState draws;
-    std::shared_ptr<VariantSearch> variants;  // from the first pipeline state on that can have some
+    std::shared_ptr<VariantSearch> variants;  // null until a variant is first looked for
     u64 callCount = 0;                        // of draws and dispatches, only for the instrumentation tool
 
-    ResidencyValue residency;  // the queue waits for it; the list's own memory is counted in as it is taken
+    // The paging-fence value that the queue waits for before it runs the list.
+    ResidencyValue residency;
 
-    // Raise it with a change of graphics state that is undone for the next list. Close then selects the
-    // graphics buffer, in which the undoing may still wait to run.
+    // Set this with every change of graphics state that must be undone for the next list. Close writes the
+    // commands that undo it to the graphics buffer, and then selects that buffer, so that they run.
     bool closesThroughGraphics = false;
-    bool hasStageDataOfBuiltIns = false;    // no draw has divided the on-chip memory otherwise since
-    bool hasCustomSamplePositions = false;  // in the GPU, from the application or a pipeline state
+    bool hasStageDataOfBuiltIns = false;    // the on-chip memory is divided as built-in work needs it
+    bool hasCustomSamplePositions = false;  // the GPU's positions may differ from the standard ones
     bool isProtected = false;
     bool isPredicated = false;
-    bool readsPixelCountCopy = false;  // in resolves of pipeline statistics; nothing sets it yet
+    bool readsPixelCountCopy = false;  // query resolves use the count at PixelCopyOffset; nothing sets it yet
     bool hasMetaCommands = false;
     std::vector<SubmissionNote> submissionNotes;  // of meta-commands
-    u64 performanceMarker = 0;                    // goes with the queries of performance tools
+    u64 performanceMarker = 0;                    // set by a performance tool, and passed on with its queries
 
     TimingRecord timing;
     PendingPasses pendingPasses;
@@ -76,7 +77,7 @@ struct RecordingState {
 // A list of commands that the application records and then executes, maybe several times.
 class CommandList : public ListObject {
   public:
-    // A list that comes with an allocator is open, others are closed.
+    // The list starts open if it gets an allocator, and closed without one.
     explicit CommandList(const ListObject& object, CommandAllocator* allocator = nullptr);
     ~CommandList() { Abandon(); }
 
@@ -88,24 +89,25 @@ class CommandList : public ListObject {
     void Abandon() noexcept;
     bool IsOpen() const { return isOpen_; }
     bool HasBeenOpen() const { return hasBeenOpen_; }
-    // What the last closed recording left.
+    // The commands of the last recording. Empty until it is closed.
     const RecordedBatch& Batch() const { return batch_; }
     void ContinueAt(u64 address) { batch_.ContinueAt(address); }
 
-    // Selects the buffer that gets what is recorded next, with the pipeline that its sort of work runs in.
+    // Selects the buffer for the commands that follow, and the GPU pipeline that its kind of work runs in.
     void SwitchCommandBuffer(BufferKind kind) {
         if (streams.IsSelected(kind)) [[likely]]
             return;
         EmitBufferSwitchSync(*this, kind);
         streams.Select(kind);
     }
-    // The selected buffer. When there is none yet, it is that of the graphics commands.
+    // The selected buffer. Selects the graphics buffer if none is selected yet.
     CommandBuffer& GetCurrentCommandBuffer() {
         if (streams.Selected() == nullptr) [[unlikely]]
             SwitchCommandBuffer(BufferKind::Graphics);
         return *streams.Selected();
     }
-    // The same for commands that the copy engine does not know.
+    // The selected buffer, for commands that the copy engine does not know. Selects the graphics buffer
+    // instead of the copy engine's.
     CommandBuffer& GetPipelinedCommandBuffer() {
         if (streams.IsSelected(BufferKind::Copy)) SwitchCommandBuffer(BufferKind::Graphics);
         return GetCurrentCommandBuffer();
@@ -114,7 +116,7 @@ class CommandList : public ListObject {
     CommandStreams streams;
     ListMemory memory;
     RecordingState state;
-    // Null unless it is given while the list is closed; nothing sets it yet.
+    // May only be set while the list is closed; nothing sets it yet.
     std::shared_ptr<SecondLevelBatch> secondLevelBatch;
 
   private:
@@ -122,7 +124,7 @@ class CommandList : public ListObject {
     void EmitClosingCommands();
     void FlushForInstrumentation();
 
-    CommandAllocator* allocator_ = nullptr;  // the last one; it may be gone when the list is closed
+    CommandAllocator* allocator_ = nullptr;  // of the last reset; may be destroyed while the list is closed
     RecordedBatch batch_;
     bool isOpen_ = false;
     bool hasBeenOpen_ = false;

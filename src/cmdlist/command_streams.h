@@ -6,42 +6,42 @@
 
 namespace BRIVO {
 
-// A command list records into several buffers, each for its own sort of work.
+// A command list records into several buffers, each for its own kind of work.
 enum class BufferKind : u32 {
     Graphics,         // draws and their state
     Compute,          // dispatches
     BuiltIn,          // copies, clears, resolves
-    Copy,             // for the copy engine, which queues have no context for: no entry selects it
+    Copy,             // for the copy engine: no entry selects it, as queues have no context for that engine
     MachineLearning,  // the dispatches of meta-commands
 };
 inline constexpr std::size_t BufferKinds = 5;
 
-// Commands as queues hand them to the GPU.
+// A run of recorded commands, as queues submit it to the GPU.
 struct RecordedBatch {
     u64 address = 0;
     u32 length = 0;  // up to the first jump
     BufferKind firstKind{};
-    bool needsCopyEngine = false;  // for a part of it
-    void* link = nullptr;          // where the commands end: room for a CmdBatchJump
+    bool needsCopyEngine = false;  // for some of the commands
+    void* link = nullptr;          // the end of the commands, with room for a CmdBatchJump
     static constexpr u64 End = 0, Nowhere = ~u64{0};
-    u64 next = Nowhere;  // what stands there
+    u64 next = Nowhere;  // where `link` leads; Nowhere until it is written
 
     explicit operator bool() const { return link != nullptr; }
-    // Has the GPU go on at an address, or end. Nothing is written when it does so already: it may be at it.
+    // Makes the GPU continue at an address after these commands, or stop if that is `End`. Writes only if
+    // something changes: the GPU may already be running them.
     void ContinueAt(u64 address);
-    // Lets another one follow, with which this one then ends.
+    // Appends the commands of another batch.
     void Append(const RecordedBatch& other);
 };
 
-// The buffers of a list, and the order in which the GPU runs what is in them: that in which they were
-// selected. What is written to another buffer than the selected one runs when that one is next selected, and
-// never if it is not.
+// The buffers of a list. The GPU runs their commands in the order in which the buffers were selected.
+// Commands written to a buffer that is not selected run when it is next selected, if ever.
 class CommandStreams {
   public:
     CommandStreams();
 
     void Initialize(GpuPool& pool, ResidencyValue& residency);
-    // Gives back the memory and what was recorded into it.
+    // Returns the memory to its pool and drops what was recorded.
     void Release() noexcept;
 
     CommandBuffer& operator[](BufferKind kind) { return buffers_[static_cast<u32>(kind)]; }
@@ -49,16 +49,16 @@ class CommandStreams {
     CommandBuffer* Selected() const { return selected_; }
     bool IsSelected(BufferKind kind) const { return selected_ == &buffers_[static_cast<u32>(kind)]; }
     void Select(BufferKind kind);
-    // Ends the recording. Empty when no buffer was ever selected.
+    // Ends the recording and returns its commands: none if no buffer was ever selected.
     RecordedBatch Finish();
 
   private:
     BatchSegment StartOfRun(std::size_t kind) { return BatchSegment(buffers_[kind]); }
-    // Ends the run of the selected buffer, and lets it follow those before.
+    // Appends the selected buffer's run to the batch, and starts the buffer's next run.
     void AppendBatchSegment();
 
     std::array<CommandBuffer, BufferKinds> buffers_;
-    // What was written to each buffer since it was last left.
+    // For each buffer, the commands that are not yet in `batch_`.
     std::array<BatchSegment, BufferKinds> runs_;
     CommandBuffer* selected_ = nullptr;
     RecordedBatch batch_;

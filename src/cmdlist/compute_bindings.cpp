@@ -15,7 +15,7 @@ using Argument = KernelBindings::Argument;
 // A binding table for the views of one dispatch, filled from its start.
 class BindingTable {
   public:
-    // The descriptor holds half of the table's offset, so that must be a multiple of 64.
+    // The kernel descriptor holds half of the table's offset, which must therefore be a multiple of 64.
     BindingTable(CommandList& list, u32 views)
         : heap_(list.memory.surfaceStates),
           space_(ReserveSurfaceStates(list, views + Alignment / 2 / sizeof(u32), views)),
@@ -27,7 +27,7 @@ class BindingTable {
         base::Store<u32>(space_.cpu, offset_ - space_.offset + count_++ * sizeof(u32), copy.offset);
     }
 
-    void TellIn(KernelDescriptor& descriptor, bool withCount) const {
+    void WriteTo(KernelDescriptor& descriptor, bool withCount) const {
         descriptor.Set(KernelDescriptor::BindingTable, offset_ / 2);
         descriptor.Set(KernelDescriptor::BindingTableEntries, withCount ? count_ : 0);
     }
@@ -56,15 +56,15 @@ class Binder {
         table_.emplace(list, views);
     }
 
-    // Returns how many bytes the arguments take of the `room` that they have. `places` is empty, or gets
-    // theirs.
+    // Returns how many bytes of `room` the arguments take. `places`, unless it is empty, gets the offset in
+    // `to` of each dword of the root arguments.
     u32 WriteArguments(u8* to, u32 room, std::span<u32> places) {
         u32 freed = 0, end = 0;
         for (const Argument& argument : bindings_.arguments) {
             if (table_ && argument.isViewTable) {
                 const SurfaceStateDescriptor view = ViewOf(argument);
                 table_->Add(view);
-                // Among buffers, a texture has its entry in the table and nothing else.
+                // If there are buffers too, a texture gets only its entry in the table, and no argument.
                 if (hasBuffers_ && !IsBuffer(view) && argument.size == FixedArguments::SlotBytes) {
                     freed += argument.size;
                     continue;
@@ -81,8 +81,8 @@ class Binder {
         return freed != 0 ? base::AlignUp(end, RegisterBytes) : room;
     }
 
-    void TellTableIn(KernelDescriptor& descriptor) const {
-        if (table_) table_->TellIn(descriptor, bindings_.countsBindingTable);
+    void WriteTableTo(KernelDescriptor& descriptor) const {
+        if (table_) table_->WriteTo(descriptor, bindings_.countsBindingTable);
     }
 
   private:
@@ -90,7 +90,7 @@ class Binder {
         return view.Get(SurfaceStateDescriptor::Type) == SurfaceStateDescriptor::SurfaceType::Buffer;
     }
 
-    // Empty when the list has another root signature than the pipeline state.
+    // Empty if the list has no such argument: its root signature may be another than the pipeline state's.
     std::span<const u8> ValueOf(const Argument& argument, u32 size) const {
         return u64{argument.rootOffset} + size <= values_.size() ? values_.subspan(argument.rootOffset, size)
                                                                  : std::span<const u8>();
@@ -120,7 +120,8 @@ class Binder {
         }
     }
 
-    // The first root parameter is none of the kernel's, and no indirect command changes a table.
+    // Skips root parameter 0, which belongs to the extension and not to the kernel, and descriptor tables,
+    // which indirect commands cannot change.
     void NotePlaces(const Argument& argument, u32 place, std::span<u32> places) const {
         if (&argument == bindings_.arguments.data() || argument.isViewTable) return;
         const u32 first = argument.rootOffset / sizeof(u32);
@@ -141,7 +142,7 @@ ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState
                                    ArgumentPlaces wanted) {
     const KernelConstants& constants = pipeline.constants;
     const u64 rootBytes = list.state.ArgumentsOf(PipelineKind::Compute).Values().size();
-    const u64 placesStart = base::AlignUp(constants.size, 64);  // behind what the walker reads
+    const u64 placesStart = base::AlignUp(constants.size, 64);  // after what the walker reads
     const u64 placesBytes = wanted == ArgumentPlaces::Appended ? rootBytes : 0;
 
     Binder binder(list, *pipeline.compiled.bindings);
@@ -156,7 +157,7 @@ ComputeKernel BuildComputeBindings(CommandList& list, const ComputePipelineState
     ComputeKernel bound = pipeline.kernel;
     bound.walker.Set(CmdComputeWalker::IndirectData, static_cast<u32>(block.gpuAddress));
     bound.descriptor.Set(KernelDescriptor::SharedConstantsLength, argumentBytes / RegisterBytes);
-    binder.TellTableIn(bound.descriptor);
+    binder.WriteTableTo(bound.descriptor);
     return bound;
 }
 

@@ -12,12 +12,12 @@ namespace BRIVO {
 
 namespace {
 
-// Shaders find views by their offset in the heap. The size field holds a few views less than the largest
-// heap.
+// Shaders find views by their offset in the heap. The size field can count a few views less than the
+// largest heap has.
 void SetViewHeap(CmdStateBases& bases, const InternalBuffer& storage) {
-    constexpr u64 MostViews = 1 << 20;
+    constexpr u64 MaxViews = 1 << 20;
     bases.Change(CmdStateBases::BindlessSurfaceStates, storage.gpuAddress);
-    const u64 views = std::min(storage.size / sizeof(SurfaceStateDescriptor), MostViews);
+    const u64 views = std::min(storage.size / sizeof(SurfaceStateDescriptor), MaxViews);
     bases.Put(CmdStateBases::LastBindlessSurfaceState, static_cast<u32>(views - 1));
 }
 

@@ -28,12 +28,13 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
     state.indirectData = IndirectDataOf(state.walker, block.gpuAddress);
 }
 
-// Its descriptor depends on the root arguments too, and earlier dispatches keep theirs.
+// An injected kernel's descriptor depends on the root arguments, so each change of these loads a new
+// descriptor: earlier dispatches keep theirs.
 [[gnu::noinline]] void ApplyInjectedKernel(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
     const ComputeKernel bound = BuildComputeBindings(list, pipeline);
     const u32 number = LoadComputeKernel(list, bound, pipeline.mode);
-    state.pipeline = nullptr;  // whatever changes next, all of this is done again
+    state.pipeline = nullptr;  // so that the next change of any kind calls this function again
     state.walker = bound.walker;
     state.walker.Set(CmdComputeWalker::Kernel, number);
     state.indirectData = bound.walker.dwords[CmdComputeWalker::IndirectData.dword];
@@ -51,7 +52,7 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
     EmitComputeRootArguments(list, pipeline.constants);
 }
 
-// Tells the GPU what it has yet to hear. A pipeline that was bound again since the last dispatch is no news.
+// Writes the compute state that has changed. Binding the same pipeline state again is no change.
 void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline) {
     DirtyFlags& dirty = list.state.dirty;
     if (dirty.Any(Dirty::ComputeStateLost | Dirty::ComputeKernel) ||
@@ -63,11 +64,12 @@ void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline)
     dirty.Clear(ReadByDispatches);
 }
 
-// The instrumentation tool hears of the dispatch and may run a kernel of its own in it.
+// Tells the instrumentation tool of the dispatch, and lets it run a kernel of its own instead.
 [[gnu::noinline]] void Instrument(CommandList& list, const ComputePipelineState& pipeline) {
     const std::optional<u32> start = InstrumentDispatch(list, pipeline.serial);
     if (!start) return;
-    // Earlier dispatches keep their kernel, and the next one starts again with the pipeline's.
+    // Loads the tool's code as one more kernel: earlier dispatches keep theirs, and the next one loads the
+    // pipeline state's kernel again.
     ComputeKernel substitute =
         pipeline.compiled.bindings ? BuildComputeBindings(list, pipeline) : pipeline.kernel;
     substitute.descriptor.Set(KernelDescriptor::Code, *start);
@@ -75,7 +77,8 @@ void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline)
     list.state.dispatches.walker.Set(CmdComputeWalker::Kernel, kernel);
 }
 
-// Then a flag stays raised, and no dispatch takes the short way.
+// Whether every dispatch needs commands besides its walker. If so, a dirty flag stays raised, so that no
+// dispatch takes the short path.
 bool NeedsMoreThanWalker(const Device& device) {
     return device.adapter.instrumentation.IsAttached() || device.switches.registerBracketAroundWalker ||
            device.switches.flushAfterWalker;
@@ -90,8 +93,8 @@ bool NeedsMoreThanWalker(const Device& device) {
     walker.Overwrite(CmdComputeWalker::GroupsZ, z);
 }
 
-// Out of line, so that a dispatch without changes saves no register.
-[[gnu::noinline, gnu::flatten]] void DispatchBehindChanges(CommandList& list, u32 x, u32 y, u32 z) {
+// Out of line, so that a dispatch without changes need not save registers.
+[[gnu::noinline, gnu::flatten]] void FlushAndDispatch(CommandList& list, u32 x, u32 y, u32 z) {
     const ComputePipelineState* pipeline = PrepareDispatch(list);
     if (pipeline == nullptr) return;
     if (list.device.adapter.instrumentation.IsAttached()) [[unlikely]]
@@ -117,7 +120,7 @@ std::optional<u32> InstrumentDispatch(CommandList& list, u64 serial) {
 u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel, const PipelineSelectRecord& mode) {
     DirtyFlags& dirty = list.state.dirty;
     LoadedKernels& kernels = list.state.dispatches.kernels;
-    // First: should memory run out, nobody takes the halves of two kernels for one.
+    // Raised first: if memory runs out below, the next dispatch loads its kernel again.
     dirty.Set(Dirty::ComputeKernel);
     CommandBuffer& buffer = EnterComputeBuffer(list, mode);
     if (dirty.Any(Dirty::ComputeStateLost)) kernels.Forget();
@@ -143,7 +146,7 @@ void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
     if (x == 0 || y == 0 || z == 0) return;
     CommandBuffer& buffer = list.streams[BufferKind::Compute];
     if (list.state.dirty.Any(ReadByDispatches) || !buffer.HasRoom(sizeof(CmdComputeWalker)))
-        return DispatchBehindChanges(list, x, y, z);
+        return FlushAndDispatch(list, x, y, z);
     const DispatchState& state = list.state.dispatches;
     Complete(*new (buffer) CmdComputeWalker(state.walker), state, x, y, z);
 }

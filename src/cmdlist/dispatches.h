@@ -8,13 +8,13 @@ namespace BRIVO {
 
 class CommandList;
 
-// What a dispatch leaves for the next one.
+// What a list remembers from one dispatch to the next.
 struct DispatchState {
     LoadedKernels kernels{16};
     const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts
     CmdComputeWalker walker;  // complete but for the constants and the numbers of groups
-    // The walker's dword that says where its constants lie, with the bits that are the program's own. Not in
-    // the walker: a copy right after a store into it would have to wait.
+    // The walker's dword with the address of its constants and some bits of the program. Kept outside the
+    // walker, because copying that right after a store into it would stall.
     u32 indirectData = 0;
     bool isWide = false;  // groups along X and Y trade places
 };
@@ -24,17 +24,18 @@ struct DispatchState {
 u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel,
                       const PipelineSelectRecord& mode = ComputeMode);
 
-// Enters the compute buffer and brings pipeline, kernel and constants up to date: `DispatchState::walker` can
-// be written. Returns the pipeline state that it runs; null, with nothing done, when no compute one is bound.
+// Enters the compute buffer and writes the pending pipeline, kernel and constants, so that
+// `DispatchState::walker` can follow. Returns the pipeline state that the walker runs. Returns null and
+// writes nothing if no compute pipeline state is bound.
 const ComputePipelineState* PrepareDispatch(CommandList& list, RootValues rootValues = RootValues::AsSet);
 
-// Tells the instrumentation tool of the next walker. Returns where the kernel starts that the tool wants it
-// to run instead.
+// Tells the instrumentation tool of the next walker. If the tool replaces the kernel, returns where the new
+// one starts.
 std::optional<u32> InstrumentDispatch(CommandList& list, u64 serial);
 
 void Dispatch(CommandList& list, u32 x, u32 y, u32 z);
 
-// Neither mesh shaders nor rays are run; the calls only begin their sort of work.
+// Mesh shaders and rays are not run: these calls only select the command buffer for them.
 void DispatchMesh(CommandList& list, u32 x, u32 y, u32 z);
 void DispatchRays(CommandList& list, const void* description);
 

@@ -5,7 +5,7 @@
 
 namespace BRIVO {
 
-// Tells the runtime of a failure in a list or bundle; silent when there is none to tell of.
+// Reports a failure in a list or bundle to the runtime. Does nothing if the handle has no object.
 [[gnu::cold]] void ReportCommandListError(const HandleRecord* list, HRESULT result) noexcept;
 
 template <class Function>
@@ -30,7 +30,7 @@ inline constexpr auto ObjectEntry = &ObjectCall<decltype(Work)>::template Run<Wo
 inline ListObject& ListObjectFromHandle(const HandleRecord* handle) {
     return ObjectFromHandle<ListObject>(handle);
 }
-// Bundles have handles of the same kind; here they are refused.
+// Throws E_INVALIDARG for bundles, which have handles of the same kind.
 inline CommandList& ListFromHandle(const HandleRecord* handle) {
     ListObject& object = ObjectFromHandle<ListObject>(handle);
     if (object.type != ddi::CommandListType::Commands) throw Exception(E_INVALIDARG);

@@ -5,8 +5,8 @@
 
 namespace BRIVO {
 
-// What command lists and bundles have in common: what the runtime said of them. The address of the handle
-// comes first: objects of the video module can stand behind such handles too, and they begin otherwise.
+// What the runtime has told the driver about a command list or bundle. `handle` must be the first member: it
+// distinguishes the driver's own objects from those of the video module, which have the same kind of handle.
 struct ListObject {
     HandleRecord* handle;
     Device& device;

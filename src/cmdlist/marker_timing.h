@@ -9,13 +9,13 @@ namespace BRIVO {
 
 class CommandList;
 
-// What a list keeps of the timestamps that the runtime asks for when a tool measures the application: one at
-// each marker, one at the start and one at the end. They stand in chunks of memory that the kernel-mode
-// driver reads. Queues tell it where, and see to it that lists which run together have one start and one end.
+// The timestamps that a list writes while a tool measures the application: one at the start, one at each
+// marker and, with `ByRegister`, one at the end. They lie in chunks of memory that the kernel-mode driver
+// reads. Queues tell it where, and give lists that run together a common start and end.
 struct TimingRecord {
-    // ListObject::listFlags
+    // Bits of ListObject::listFlags
     static constexpr u32 Tracked = 3;
-    static constexpr u32 ByRegister = 2;  // also copies of the GPU's clock, and a start and an end
+    static constexpr u32 ByRegister = 2;  // also records the end, and copies of the GPU's clock register
 
     struct ChunkHeader {
         u32 sequence;
@@ -32,14 +32,14 @@ struct TimingRecord {
 
     std::vector<Chunk> chunks;
     std::vector<u32> markers;
-    u32 firstMarker = 0;  // markers in bundles count from the one before the bundle
+    u32 firstMarker = 0;  // the last marker before the running bundle; added to the bundle's own markers
 
     CmdRegisterStore* start[2]{};
     CmdPipeFlush* end = nullptr;
     u64 startSlot = 0;
     u64 endSlot = 0;
     bool writesStart = true;
-    u64 writtenEnd = 0;  // the slot that gets the end; 0 for none
+    u64 writtenEnd = 0;  // the slot that the end time is written to; 0 for none
 };
 
 // Writes the GPU's time when all earlier work is done.

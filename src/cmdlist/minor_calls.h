@@ -7,14 +7,16 @@
 
 namespace BRIVO {
 
-// Features that the GPU does not have: depth bounds, shading rates, acceleration structures.
+// Most of these calls are for features that the GPU does not have, like depth bounds, shading rates and
+// acceleration structures.
 void IgnoreCall(CommandList& list);
 void IgnoredRaytracingCall(CommandList& list);
 void IgnoreBundledCall(Bundle& bundle);
 void CheckHandleOnly(ListObject& list);
 void SetPipelineState1(CommandList& list, const HandleRecord* stateObject);
 
-// Protected content wants a list that has a buffer for its commands. Bundles and closed lists need none.
+// Both make sure that an open list has selected a command buffer, which protected content needs. They do
+// nothing for bundles and closed lists.
 void EnsureCommandBufferSelected(ListObject& list, const void* session);
 void EnsureCommandBufferSelectedWithFlags(ListObject& list, const void* session, u32 flags);
 

@@ -13,23 +13,24 @@ bool HasPassThatIsOn(const PassSwitches& switches, const ResourcePasses& image) 
            (image.sharpening != nullptr && switches.sharpens);
 }
 
-// Takes the memory for an image's passes before the first of their commands, so that none is cut off where
-// that would last. The sizes are generous, and leave room for restoring the bindings and closing the list.
+// Makes room for an image's passes before their first command, so that running out of memory cannot cut one
+// off half-way. The sizes are generous, and leave room for restoring the bindings and closing the list.
 void MakeRoomForPasses(CommandList& list, const Resource& image) {
-    constexpr u64 MostSlices = 2, MostDispatches = MostSlices * (5 + 2);
+    constexpr u64 MaxSlices = 2, MaxDispatches = MaxSlices * (5 + 2);
     constexpr u64 CommandsOfDispatch = 768, ConstantsOfDispatch = 4096, DescriptorsOfDispatch = 576;
-    constexpr u64 CommandsAround = 1024, CommandsOfResolves = MostSlices * 8192;
+    constexpr u64 CommandsAround = 1024, CommandsOfResolves = MaxSlices * 8192;
 
     if (CommandBuffer* selected = list.streams.Selected()) selected->MakeRoom(CommandsAround);
     list.streams[BufferKind::Graphics].MakeRoom(CommandsAround);
-    list.streams[BufferKind::Compute].MakeRoom(MostDispatches * CommandsOfDispatch + CommandsAround);
+    list.streams[BufferKind::Compute].MakeRoom(MaxDispatches * CommandsOfDispatch + CommandsAround);
     if (image.HasAuxiliary(AuxMask::FastClear | AuxMask::Lossless))
         list.streams[BufferKind::BuiltIn].MakeRoom(CommandsOfResolves + CommandsAround);
-    list.memory.constants.MakeRoom(MostDispatches * ConstantsOfDispatch);
-    list.memory.dynamicState.MakeRoom(MostDispatches * DescriptorsOfDispatch);
+    list.memory.constants.MakeRoom(MaxDispatches * ConstantsOfDispatch);
+    list.memory.dynamicState.MakeRoom(MaxDispatches * DescriptorsOfDispatch);
 }
 
-// The values of the application's root arguments stay where they are: each new signature gets new memory.
+// The application's root arguments are restored from a copy of the RootArguments object. Their values need no
+// copy, as the arguments of another signature get new memory.
 void RecordPassesAndRestoreBindings(CommandList& list) {
     RecordingState& state = list.state;
     const PipelineState* const pipeline = state.pipeline;
@@ -38,7 +39,7 @@ void RecordPassesAndRestoreBindings(CommandList& list) {
     const BoundHeaps heaps = state.heaps;
 
     NotifyPendingResources(list);
-    IncludePipelineResidency(list);  // while the passes' pipeline states are bound
+    IncludePipelineResidency(list);  // Close leaves this out if no pipeline state is bound by then
 
     state.pipeline = pipeline;
     state.computeMode = computeMode;
@@ -55,7 +56,7 @@ void QueuePasses(CommandList& list, const Resource& image) {
     if (!HasPassThatIsOn(list.device.passes, image.Passes()) ||
         base::Contains(pending.images, image.Presented()))
         return;
-    // Without memory the image is presented as it is.
+    // If memory runs out, the image is presented without the passes.
     if (Failed(Guard([&] { pending.images.push_back(image.Presented()); }))) return;
     if (list.device.hasD3D9On12) RecordPassesAndRestoreBindings(list);
 }

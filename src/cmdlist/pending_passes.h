@@ -12,10 +12,10 @@ class Resource;
 // Images that a list has moved to the present state, and whose post-processing passes it has yet to record.
 struct PendingPasses {
     std::vector<std::shared_ptr<PresentedImage>> images;  // in the order of their first barrier
-    bool areBeingRecorded = false;  // the barriers of the passes themselves count for nothing
+    bool areBeingRecorded = false;  // if true, barriers queue no images: they are the passes' own
 };
 
-// Behind a transition to the present state. Under D3D9On12 the passes are recorded here and now.
+// Called after a transition to the present state. Queues the image's passes; under D3D9On12, records them.
 void QueuePasses(CommandList& list, const Resource& image);
 // Records the passes of all queued images. The application's bindings are lost.
 void NotifyPendingResources(CommandList& list);

@@ -10,7 +10,7 @@ namespace {
 
 void EnterKernelBuffer(RecordingState& state, CommandBuffer& buffer, const HardwareSwitches& switches) {
     state.selection.SelectPipeline(GraphicsMode, buffer, switches);
-    // Also behind dispatches and at a list's start: the share of the last draw is still in force.
+    // Also after dispatches and at a list's start: the on-chip memory is still divided for the last draw.
     if (!state.hasStageDataOfBuiltIns) EmitStageDataAllocation(buffer, switches);
     state.hasStageDataOfBuiltIns = true;
 }
@@ -24,7 +24,8 @@ void EmitBufferSwitchSync(CommandList& list, BufferKind next) {
     CommandBuffer& buffer = isFirst ? list.streams[next] : *list.streams.Selected();
     state.dirty.Set(DisturbedByOtherWork | Dirty::ComputeStateLost);
     LeaveStencilCacheMode(list);
-    // Other vertices may lie where earlier lists fetched theirs. All else is invalidated by the selection.
+    // Earlier lists may have fetched other vertices from the same addresses. Selecting the pipeline
+    // invalidates all other caches.
     if (isFirst && next != BufferKind::Copy) EmitVertexFetchInvalidate(list.device, buffer);
     switch (next) {
         case BufferKind::Graphics:
@@ -62,7 +63,7 @@ void EmitCloseComputeState(CommandList& list) {
         new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0x100};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::GenericStateClear};
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
-        new (buffer) CmdComputeFrontEnd(CmdComputeFrontEnd::Least());
+        new (buffer) CmdComputeFrontEnd(CmdComputeFrontEnd::Minimal());
         new (buffer) CmdRegisterWrite{.offset = Register::CloseMarker, .value = 0};
         new (buffer) CmdComputeStateFlush;
     }

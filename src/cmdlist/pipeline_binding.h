@@ -3,22 +3,22 @@
 #include "cmdlist/command_streams.h"
 #include "pipeline/pipeline_state.h"
 
-// Which pipeline the commands of a list run in. Each buffer holds commands of one sort; what it takes to get
-// from one sort to another is written where a list switches its buffers.
+// Selects the pipeline that the commands of a list run in. Each buffer holds one kind of work; when the list
+// switches buffers, it writes the commands that prepare the GPU for the next kind.
 
 namespace BRIVO {
 
 class CommandList;
 
-// Written behind what the selected buffer holds, before `next` is selected.
+// Called before `next` is selected. Writes the commands for the switch at the end of the selected buffer.
 void EmitBufferSwitchSync(CommandList& list, BufferKind next);
-// Selects the compute buffer, and the compute pipeline in the mode that a kernel wants.
+// Selects the compute buffer, and the compute pipeline in the mode that a kernel needs.
 CommandBuffer& EnterComputeBuffer(CommandList& list, const PipelineSelectRecord& mode = ComputeMode);
-// Written at the end of a list: the next one finds the GPU as this one did.
+// Called at the end of a list. Clears the compute state and selects the graphics pipeline for the next list.
 void EmitCloseComputeState(CommandList& list);
 
-// What pipeline states have in GPU memory may still be on its way there, and the queue has to wait for that
-// too. It is counted in once, at the end of a list, so that binding one costs nothing.
+// Makes the queue also wait until the memory that pipeline states use is resident. Called at the end of a
+// list, so that binding a pipeline state costs nothing.
 void IncludePipelineResidency(CommandList& list);
 
 }  // namespace BRIVO

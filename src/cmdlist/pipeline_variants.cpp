@@ -28,7 +28,7 @@ std::optional<T> LoadInside(std::span<const u8> bytes, u64 offset) {
     return base::Load<T>(bytes.data(), offset);
 }
 
-// Where the buffer of an entry lies for the GPU. Addresses and descriptors are the application's word.
+// The GPU address of an entry's buffer. It comes from the application and may be invalid.
 std::optional<u64> BufferOf(const Entry& entry, const RootArguments& arguments, const BoundHeaps& heaps) {
     if (entry.kind == Entry::ConstantBuffer) return LoadInside<u64>(arguments.Values(), entry.rootOffset);
     const DescriptorHeap* heap = heaps[ddi::DescriptorHeapType::Views];
@@ -39,7 +39,7 @@ std::optional<u64> BufferOf(const Entry& entry, const RootArguments& arguments, 
                            view + SurfaceStateDescriptor::Address.dword * sizeof(u32));
 }
 
-// Empty where the processor cannot see it.
+// The data that an entry refers to. Empty if the CPU cannot access it.
 std::span<const u8> DataOf(const Entry& entry, const CommandList& list, const RootArguments& arguments) {
     constexpr u64 AddressMask = (u64{1} << 48) - 1;
     if (entry.kind == Entry::Constants) return arguments.Values();
@@ -67,7 +67,7 @@ void CollectTrackedRootValues(const CommandList& list, const RootArguments& argu
     }
 }
 
-// The number of values of each stage, then the values.
+// Fills `blob` with the number of values of each stage, then the values. Returns its hash.
 u64 BuildStateKeyBlob(const VariantValues& values, std::vector<u32>& blob) {
     blob.clear();
     for (const auto& stage : values.stages) blob.push_back(static_cast<u32>(stage.size()));
@@ -79,7 +79,7 @@ u64 BuildStateKeyBlob(const VariantValues& values, std::vector<u32>& blob) {
     return CityHash64(blob.data(), blob.size() * sizeof(u32));
 }
 
-// Null while there is none.
+// Null while there is no variant for the current root values.
 const PipelineState* FindVariant(CommandList& list, const PipelineVariants& variants) {
     const RootArguments& arguments = list.state.ArgumentsOf(variants.Source().mode.kind);
     if (arguments.Signature() == nullptr) return nullptr;

@@ -6,14 +6,14 @@ namespace BRIVO {
 
 class CommandList;
 
-// Whose root arguments a draw or dispatch runs with.
+// Whether the list knows the root arguments that a draw or dispatch runs with.
 enum class RootValues {
-    AsSet,        // those that the list knows
-    ChangedByGpu  // an indirect command may bring others, for which no variant is right
+    AsSet,        // they are as the application has set them
+    ChangedByGpu  // an indirect command may change them, so no variant can be used
 };
 
-// The best build of a pipeline state that there is by now: its twin, or the variant of that for the root
-// values in force. Asks for those that are missing. Only needed where the pipeline state `MayBeReplaced`.
+// Returns the best build of a pipeline state that is ready: its twin, or the variant for the current root
+// values. Requests the builds that are missing. Only needed if the pipeline state `MayBeReplaced`.
 const PipelineState& SelectPipelineVariant(CommandList& list, const PipelineState& bound,
                                            RootValues rootValues = RootValues::AsSet);
 

@@ -5,7 +5,7 @@ namespace BRIVO {
 namespace {
 
 template <class Arguments>
-void DescribeAnew(CommandList& list, const Arguments& arguments) {
+void SetIdentifierAndFlags(CommandList& list, const Arguments& arguments) {
     list.identifier = arguments.identifier;
     list.listFlags = arguments.listFlags;
 }
@@ -15,14 +15,14 @@ void DescribeAnew(CommandList& list, const Arguments& arguments) {
 void ResetCommandList(CommandList& list, const ddi::ResetCommandListArguments* arguments) {
     const CommandPool& pool = ObjectFromHandle<CommandPool>(Require(arguments)->pool);
     CommandAllocator& allocator = *Require(pool.allocator);
-    // A list's first recording keeps what was said when the list was created.
-    if (list.HasBeenOpen()) DescribeAnew(list, *arguments);
+    // The first recording keeps the identifier and flags that the list was created with.
+    if (list.HasBeenOpen()) SetIdentifierAndFlags(list, *arguments);
     list.Reset(allocator);
 }
 
 void ResetCommandList_v2(CommandList& list, const ddi::OlderResetCommandListArguments* arguments) {
     CommandAllocator& allocator = ObjectFromHandle<CommandAllocator>(Require(arguments)->allocator);
-    DescribeAnew(list, *arguments);
+    SetIdentifierAndFlags(list, *arguments);
     list.Reset(allocator);
 }
 

@@ -13,7 +13,8 @@ void WriteDescriptorTableRootArgument(CommandList& list, RootArguments& argument
                                       u64 firstDescriptor);
 void ClearRootArguments(CommandList& list);
 
-// Each of these exists once for graphics and once for compute: `RecordingEntry<ForCompute<SetRootView>>`.
+// The functions above that take `RootArguments` become entries for graphics or for compute, for example
+// `RecordingEntry<ForCompute<SetRootView>>`.
 template <class Function>
 struct RootArgumentCall;
 template <class... Arguments>

@@ -7,7 +7,8 @@
 namespace BRIVO {
 
 void RootArguments::StartWith(const RootSignature& signature, ChunkArena& memory, DirtyFlags& dirty) {
-    // Should memory run out, arguments of the new signature must not go where those of the old one lie.
+    // Unbinds first: if memory runs out below, arguments for the new signature must not be written into the
+    // old one's memory.
     Unbind(dirty);
     const u32 size = signature.ArgumentBytes();
     u8* const both = memory.Reserve(2 * size, 32).cpu;

@@ -6,14 +6,14 @@
 
 namespace BRIVO {
 
-// What shaders get with a draw or dispatch: constants, addresses and tables of descriptors, as the root
-// signature lays them out. They are kept in memory of the processor; the GPU gets copies.
+// The root arguments of draws or dispatches: constants, addresses and descriptor tables, as the root
+// signature lays them out. They are kept in CPU memory; the GPU gets copies.
 class RootArguments {
   public:
     // Every change raises `flag`.
     explicit RootArguments(Dirty flag) : flag_(flag) {}
 
-    // Arguments of another signature start as zeros.
+    // If the signature is another than before, all arguments become 0.
     void Bind(const RootSignature& signature, ChunkArena& memory, DirtyFlags& dirty) {
         if (&signature != signature_) StartWith(signature, memory, dirty);
     }
@@ -29,14 +29,14 @@ class RootArguments {
     const RootSignature* Signature() const { return signature_; }
     std::span<const u8> Values() const { return values_; }
 
-    // The place of a parameter's argument. Without a signature there is none.
+    // Returns where to write a parameter's argument. Null if no signature is bound.
     u8* Change(u32 parameter, DirtyFlags& dirty) {
         dirty.Set(flag_);
         return signature_ != nullptr ? values_.data() + signature_->ArgumentOf(parameter).offset : nullptr;
     }
 
-    // The table whose argument lies there, as the application gave it: what the compiler module makes of it
-    // is the module's secret. 0 while there is none.
+    // The descriptor table that the application has set at this offset. `Values` has it in an encoding that
+    // only the compiler module knows. 0 if none is set.
     u32 TableAt(u32 offset) const {
         return offset + sizeof(u32) <= values_.size() ? base::Load<u32>(tables_, offset) : 0;
     }
@@ -56,7 +56,7 @@ class RootArguments {
     Dirty flag_;
 };
 
-// Word by word: a wide load right after the narrow store of a single constant would have to wait for it.
+// Copies dword by dword: a wide load right after the narrow store of a single constant would stall.
 inline void CopyArguments(std::span<const u8> from, u8* to) {
     for (std::size_t i = 0; i < from.size(); i += sizeof(u32))
         base::Store<u32>(to, i, base::Load<u32>(from.data(), i));

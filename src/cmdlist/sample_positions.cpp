@@ -45,7 +45,7 @@ void SetSamplePositions(CommandList& list, u32 samplesPerPixel, u32, const ddi::
     std::optional<CmdSamplePattern>& own = list.state.draws.samplePositions;
     if (samplesPerPixel != 0) {
         const std::span<const Field> places = PlacesOf(samplesPerPixel);
-        if (places.empty()) return;  // no texture has so many
+        if (places.empty()) return;  // no texture has this sample count
         own = PatternWith(places, Require(positions));
     } else {
         own.reset();

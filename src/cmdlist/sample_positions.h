@@ -10,10 +10,10 @@ inline u64 SamplePositionCount(u32 samplesPerPixel, u32 pixelCount, const ddi::S
     return u64{samplesPerPixel} * pixelCount;
 }
 
-// In front of a draw: the application's positions, or else those of the pipeline state.
+// Called before a draw. Writes the application's positions, or else those of the pipeline state.
 void EmitSamplePattern(CommandList& list, const GraphicsPipelineState& pipeline);
 
-// Lists end with the standard pattern.
+// Called at the end of a list, as the next one expects the standard pattern.
 void RestoreSamplePositions(CommandList& list);
 
 }  // namespace BRIVO

@@ -9,18 +9,20 @@ inline void BindPipelineState(RecordingState& state, const PipelineState& pipeli
     state.pipeline = &pipeline;
     if (pipeline.mode.kind == PipelineKind::Compute) [[unlikely]]
         state.computeMode = pipeline.mode;
-    // Both: work of the other kind has to find out that it has no pipeline state any more.
+    // Raises both flags: a list has one pipeline state, so binding one for draws leaves dispatches without
+    // any, and vice versa.
     state.dirty.Set(Dirty::GraphicsPipeline | Dirty::ComputePipeline);
 }
 
-// Out of line, so that the entry saves no register.
+// Out of line, so that the entry need not save registers.
 [[gnu::noinline]] inline void ApplyPipelineState(CommandList& list, const PipelineState& pipeline) {
     const PipelineState& best = pipeline.TwinOrSelf();
-    if (list.state.draws.rootTables != nullptr) HandOnRootTables(list, best);
+    if (list.state.draws.rootTables != nullptr) TransferRootTables(list, best);
     BindPipelineState(list.state, best);
 }
 
-// The next draw or dispatch writes it. The build of its twin is asked for here.
+// Binds a pipeline state, which the next draw or dispatch writes. If it is a quick build, also requests its
+// twin: the final build that will replace it.
 inline void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
     if (pipeline.MayBeReplaced() || list.state.draws.rootTables != nullptr) [[unlikely]]
         return ApplyPipelineState(list, pipeline);

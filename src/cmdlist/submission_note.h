@@ -7,8 +7,8 @@
 
 namespace BRIVO {
 
-// For work of a list that others need not do again: `place` gets the value once the list has been submitted.
-// It outlives whoever left the note.
+// Marks work of a list that later lists need not repeat: `value` is stored in `place` once the list has been
+// submitted. `place` is shared, as the list may outlive the object that added the note.
 struct SubmissionNote {
     std::shared_ptr<std::atomic<u32>> place;
     u32 value;

@@ -22,8 +22,8 @@ namespace MLSS {
 class MlssSelectorRegistry;
 }
 
-// One opened GPU: what the front end says of it and the services that all its devices share. Built in the
-// order of the members and torn down in reverse.
+// An opened GPU: its description from the front end, and the services that all its devices share. Built in
+// the order of the members and torn down in reverse.
 struct Adapter {
     Adapter(const ddi::OpenAdapterArguments& arguments, const ddi::FrontEndAdapterBlock& frontEnd);
     Adapter(const Adapter&) = delete;
@@ -43,16 +43,16 @@ struct Adapter {
     const i64 frontEndStamp;  // both stamps are part of the keys of cached programs
     const i64 compilerStamp;
     VideoModule video;
-    // Stays empty: the operators choose their kernels by tables of their own.
+    // Stays empty: the ML operators choose their kernels from tables of their own.
     std::shared_ptr<MLSS::MlssSelectorRegistry> mlssSelectors;
 
-    // Guards the block's address space, which every new device has filled.
+    // Guards the block's address space, which is filled for every new device.
     std::mutex addressSpaceMutex;
-    // That of the newest device; devices keep their own.
+    // The version of the newest device; each device keeps its own.
     std::atomic<ddi::DdiVersion> version{ddi::DdiVersion{}};
     // The runtime's handles of the direct and the bundle command-list table.
     std::atomic<u64> runtimeListTables[2]{};
-    // The runtime asked for marker reporting.
+    // Whether the runtime has asked for marker reporting.
     std::atomic<bool> reportsMarkers = false;
 };
 

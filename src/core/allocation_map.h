@@ -9,7 +9,7 @@
 
 namespace BRIVO {
 
-// The heaps of a device that the processor has mapped, found by any GPU address in them.
+// The heaps of a device that are mapped for the CPU, found by any GPU address in them.
 class AllocationMap {
   public:
     void RegisterMappedHeap(u64 gpuAddress, u64 size, u8* cpuAddress) {
@@ -20,8 +20,8 @@ class AllocationMap {
         std::lock_guard lock(mutex_);
         heaps_.erase(gpuAddress);
     }
-    // The bytes from there to the heap's end, as the processor sees them; none when no mapped heap has the
-    // first.
+    // Returns the CPU's view of the memory from this address to the end of its heap. Empty if the address
+    // lies in no mapped heap.
     std::span<u8> FindAllocationByGpuAddress(u64 gpuAddress) const {
         std::shared_lock lock(mutex_);
         auto heap = heaps_.upper_bound(gpuAddress);

@@ -11,7 +11,8 @@ namespace {
 
 constexpr u32 Alignment = 64;
 
-// The range has 16 MiB. Neither part can take the other's, also where the system leaves gaps.
+// If the runtime maps allocations, the range has 16 MiB: room for both parts, even if the system leaves gaps.
+// Otherwise it has only 8 MiB.
 constexpr u64 ColorBytes = 8 << 20, SamplerBytes = 2 << 20;
 
 f32 SumOf(const BorderColorPool::Color& color) {
@@ -19,14 +20,15 @@ f32 SumOf(const BorderColorPool::Color& color) {
     return std::isfinite(sum) ? sum : 0;
 }
 
-// Never less than the difference of the sums.
+// The sum of the channels' differences. It is never less than the difference of the two sums, so `NearestTo`
+// can stop early.
 f32 Distance(const BorderColorPool::Color& a, const BorderColorPool::Color& b) {
     return std::abs(a[0] - b[0]) + std::abs(a[1] - b[1]) + std::abs(a[2] - b[2]) + std::abs(a[3] - b[3]);
 }
 
 }  // namespace
 
-// The colors of zeros and ones come first, at places that never change.
+// Adds the colors whose channels are all 0 or 1 first, so that their places never change.
 BorderColorPool::BorderColorPool(const RuntimeMemory& memory) : pool_(memory, MemoryKind::BorderColors) {
     arena_.Initialize(pool_);
     for (u32 i = 0; i < 16; ++i) {
@@ -65,7 +67,7 @@ bool BorderColorPool::HasRoomForColors() const {
     return colors_.size() < ColorBytes / Alignment;
 }
 
-// Looks at colors with a similar sum, up to where none can be nearer.
+// Starts at colors with a similar sum, and searches in both directions until none can be nearer.
 u32 BorderColorPool::NearestTo(const Color& color) const {
     const f32 sum = SumOf(color);
     u32 nearest = colors_.front().place;

@@ -11,18 +11,19 @@
 
 namespace BRIVO {
 
-// What samplers point to lies at the start of the dynamic state: border colors, and the samplers of root
-// signatures beside them. Equal records share a place for the life of the device. Any thread may ask.
+// Border colors, and the static samplers of root signatures, at the start of the dynamic state. Equal records
+// share a place for the life of the device. Any thread may call this.
 class BorderColorPool {
   public:
     using Color = std::array<f32, 4>;
 
     explicit BorderColorPool(const RuntimeMemory& memory);
 
-    // Places count from the dynamic-state base, in steps of 64. When the colors' part of the range is full,
-    // the nearest color that is there serves.
+    // Returns an offset from the dynamic-state base, a multiple of 64. When the part for colors is full, it
+    // is that of the nearest existing color.
     u32 GetBorderColorAddress(const Color& color);
-    // All samplers of a signature. Throws E_OUTOFMEMORY when their part is full.
+    // Returns such an offset for all static samplers of a root signature. Throws E_OUTOFMEMORY when their
+    // part is full.
     u32 GetStaticSamplersAddress(std::span<const u32> samplers);
 
     ResidencyValue Residency() const { return pool_.Residency(); }
@@ -49,7 +50,7 @@ class BorderColorPool {
     ChunkArena arena_{BorderColorArena};
     std::shared_mutex mutex_;  // guards the arena and all that follows
     std::map<std::vector<u32>, u32, Less> places_;
-    std::vector<PlacedColor> colors_;  // by their sums, once there is no room for more
+    std::vector<PlacedColor> colors_;  // sorted by `sum` once there is no room for more
     u64 samplerBytes_ = 0;
 };
 

@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// The 3D settings that a person has chosen in the control panel for the running program. What is chosen for
-// all programs lies in the registry in this layout, as far as the control panel wrote it.
+// The control panel's 3D settings for the running program. The registry value with the settings for all
+// programs has this layout, but may be shorter.
 struct ControlPanelSettings {
     u32 hasProgramSettings = 0;  // programs may have settings of their own
     u32 reserved1 = 0;
@@ -19,7 +19,7 @@ struct ControlPanelSettings {
     u32 antiAliasingLevel = 0;  // not 0: the anti-aliasing pass runs before images are presented
     u32 scalePercentage = 50;
     u32 nonNegativeLodBias = 0;
-    u32 sharpeningLevel = 0;  // not 0: so does the sharpening pass
+    u32 sharpeningLevel = 0;  // not 0: the sharpening pass runs, too
     u32 sharpeningStrength = 0;
 };
 static_assert(sizeof(ControlPanelSettings) == 56);

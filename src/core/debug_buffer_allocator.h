@@ -11,7 +11,7 @@ class KRTDebugBufferAllocator final : public KRT::UMDInterface::IDebugBufferAllo
 
     // Throws E_OUTOFMEMORY.
     bool Allocate(u64* handle, u64* gpuAddress, u64* cpuAddress, u64 size) override;
-    // Ignores what it has not handed out.
+    // Ignores handles that Allocate has not returned.
     void Free(u64 handle) override;
 
   private:

@@ -32,7 +32,7 @@ CompileSettings CompileSettingsOf(const Adapter& adapter) {
             .scale = isScaled ? static_cast<f32>(panel.scalePercentage) / 100 : 1};
 }
 
-// A GPU that reaches memory neither through mappings nor by the system's addresses is of no use.
+// Throws if the GPU can reach memory neither through mappings nor by system addresses.
 TranslationTable CreateTranslationTable(const RuntimeMemory& memory, const HardwareSwitches& switches) {
     if (!switches.mapsGpuAddresses && !switches.sharesSystemAddresses) throw Exception(E_INVALIDARG);
     return TranslationTable(memory.Layouts());

@@ -28,7 +28,7 @@ class ProgramCache;
 class QueryResolveKernelSet;
 
 // What all objects of one device share. Built in the order of the members and torn down in reverse.
-// `CreateDevice` finishes it: the last steps need a handle that is good.
+// `CreateDevice` does the last steps, which need a valid handle.
 struct Device {
     Device(Adapter& adapter, const ddi::CreateDeviceArguments& arguments,
            const PerformanceCalls& performanceCalls);
@@ -41,13 +41,14 @@ struct Device {
     HandleRecord* const handle;
     const u64 runtimeHandle;
     const ddi::DdiVersion version;
-    // The application speaks an interface below 60, itself or through D3D9On12: no pipeline state of it has
-    // derivatives, and the driver reads nothing by GPU address.
+    // The application uses an interface below 60, or D3D9On12. Its pipeline states have no variants for root
+    // arguments, and the driver reads nothing by GPU address.
     const bool isLegacy;
-    const bool hasD3D9On12;  // in the process when the device was made; it may come after the adapter
+    const bool hasD3D9On12;  // as of the device's creation: it may be loaded after the adapter is opened
     const ddi::KernelCallbacks* const kernel;
     const ddi::CoreLayerCallbacks* const coreLayer;
-    // The video module's device-core table: the entries call on through it. Slots of absent entries are null.
+    // The video module's device-core table: the device's own entries pass calls on through it. Slots of
+    // absent entries are null.
     const std::atomic<void*>* const videoTable;
 
     const RuntimeMemory memory;
@@ -55,38 +56,38 @@ struct Device {
 
     ProgramMemory programs;     // the programs of pipeline states
     GpuPool kernels;            // the driver's own programs
-    ScratchMemory scratch;      // what programs spill
-    ProgramMemory programData;  // what programs bring along to read
-    GpuPool workBuffers;        // what the programs of one pipeline state work in
+    ScratchMemory scratch;      // for what programs cannot keep in registers
+    ProgramMemory programData;  // read-only data that programs bring along
+    GpuPool workBuffers;        // work memory for the programs of pipeline states
     GpuPool debugBuffers;       // of the instrumentation tool and of the ray-tracing library
     GpuPool postSyncPool;
-    const GpuPool::Owned postSyncBuffer;  // where flushes write when nobody reads what they write
+    const GpuPool::Owned postSyncBuffer;  // the target of flush writes that are never read
 
     KernelBinaryCache kernelBinaries{kernels};
     KRTDebugBufferAllocator rayTracingDebugBuffers{debugBuffers};
-    ToolBuffers toolBuffers{debugBuffers}, toolKernels{kernels};  // what the instrumentation tool holds
+    ToolBuffers toolBuffers{debugBuffers}, toolKernels{kernels};  // buffers of the instrumentation tool
 
     const SystemRoutine systemRoutine;
     BorderColorPool borderColors;
     PerformanceInterface performance;
     const std::unique_ptr<DiskProgramCache> diskCache;
-    const std::unique_ptr<ProgramCache> programCache;  // the runtime lends its cache as a device option
+    const std::unique_ptr<ProgramCache> programCache;  // the runtime provides its cache as a device option
     const std::unique_ptr<DeviceCompilers> compilers;
     ShaderTracking shaderTracking;
     DeviceTaskRing tasks;
 
     std::shared_ptr<QueryResolveKernelSet> queryResolveKernels;
-    bool timestampQueriesStall = false;  // on any GPU; nothing sets it yet
+    bool timestampQueriesStall = false;  // even on GPUs that do not need the stall; nothing sets it yet
     AllocationMap mappedHeaps;
     PassSwitches passes;
     std::atomic<u32> presentCount = 0;
-    // An application has asked what requests the driver takes.
+    // Whether an application has queried which extension requests the driver supports.
     std::atomic<bool> hasAnsweredCapabilities = false;
 
-    // These go first, while all the rest is still there to be used.
+    // These are destroyed first, while all other members can still be used.
     ToolNotices tools{*this};
     const TranslationTable translationTable;
-    DevicePasses passObjects;            // they give their objects back through the device's entries
+    DevicePasses passObjects;            // the passes destroy their objects through the device's entries
     std::unique_ptr<VideoDevice> video;  // null below interface 30
 
     u64 PostSyncAddress() const { return postSyncBuffer->gpuAddress; }

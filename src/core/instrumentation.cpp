@@ -29,7 +29,7 @@ VtrakResult AllocateBuffer(void* device, u32 size, VtrakBuffer* buffer) {
 }
 
 VtrakResult AllocateKernelBuffer(void* device, u32 size, VtrakBuffer* buffer) {
-    constexpr u64 Prefetched = 512;  // the GPU reads on behind a kernel's end
+    constexpr u64 Prefetched = 512;  // the GPU reads ahead, beyond the end of a kernel
     if (device == nullptr || buffer == nullptr) return siblings::VtrakInvalid;
     return Allocate(static_cast<Device*>(device)->toolKernels, size + Prefetched, size, *buffer);
 }
@@ -64,7 +64,7 @@ constexpr siblings::VtrakServices Services = {
     WaitForQueue,   HasQueueReached,
 };
 
-// The tool's own numbers of the GPUs.
+// The tool's own number for the GPU.
 u32 PlatformOf(u32 productFamily) {
     switch (productFamily) {
         case 11:
@@ -156,7 +156,7 @@ bool Instrumentation::WaitForQueue(const Device& device, u64 queue, u64 fenceVal
         if (found == queues_.end()) return false;
         fence = found->second->Handle();
     }
-    // The queue may go meanwhile: only the kernel-mode driver is asked.
+    // The queue may be destroyed meanwhile, so the wait uses only the fence's handle, not its object.
     const ddi::WaitFromCpuArguments request{.count = 1, .fences = &fence, .values = &fenceValue};
     return device.kernel->WaitFromCpu(device.runtimeHandle, &request) == S_OK;
 }

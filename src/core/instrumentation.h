@@ -20,23 +20,23 @@ class Instrumentation {
 
     bool IsAttached() const { return isAttached_; }
     u64 Context() const { return context_; }
-    // What the tool wants to hear of. All entries are null without a tool.
+    // The functions by which the tool is notified. All entries are null without a tool.
     const siblings::VtrakEntries& Tool() const { return entries_; }
 
-    // The tool's name for the kernel of the compute pipeline state, or of the meta-command, with that number.
+    // The tool's identifier for the kernel of a compute pipeline state or meta-command, by its serial.
     static u64 ComputeKernelIdentifier(u64 serial) { return serial * 16 + 8; }
     void ReportKernelToInstrumentation(Device& device, u64 serial, u32 kind, u32 simdWidth, u64 identifier,
                                        std::span<const u8> code) const;
     // Tells the tool of a draw or a dispatch: of its pipeline state, its list, and its number in that list.
     void NotifyInstrumentationOfDraw(Device& device, u64 pipeline, u64 list, u64 number) const;
-    // Where the kernel starts that the tool wants to run in place of `kernel`, if there is one.
+    // Returns the start of the kernel that the tool wants to run instead of `kernel`, if there is one.
     std::optional<u32> SubstituteKernel(Device& device, u64 kernel, u64 pipeline, u64 list, u64 number) const;
 
-    // The tool waits for the work of queues by their fences.
+    // Registers a queue's fence, so that the tool can wait for the queue's work.
     void AddQueue(u64 queue, const MonitoredFence& fence);
     void RemoveQueue(u64 queue);
 
-    // Both are false for a queue that is not there.
+    // These two return false for an unknown queue. HasQueueReached writes its result to `answer`.
     bool WaitForQueue(const Device& device, u64 queue, u64 fenceValue);
     bool HasQueueReached(u64 queue, u64 fenceValue, bool* answer);
 

@@ -4,8 +4,7 @@
 
 namespace BRIVO {
 
-// Of two threads that meet here, the later one gives its buffer back: no lock is held while the runtime
-// allocates.
+// If two threads upload the same kernel, the later one frees its buffer: no lock is held while allocating.
 const InternalBuffer& KernelBinaryCache::Upload(u32 kernel, std::span<const std::byte> binary) {
     GpuPool::Owned buffer = pool_.TakeOwned(binary.size());
     std::memcpy(buffer->cpuAddress, binary.data(), binary.size());

@@ -10,8 +10,8 @@ namespace BRIVO {
 
 inline constexpr u32 BuiltinKernelCount = 362;
 
-// The code of the built-in kernels where the GPU can run it. Each is put there when it is first used, is
-// never written again, and goes with the pool.
+// The code of the built-in kernels in GPU memory. Each is uploaded when it is first used, never changed, and
+// freed with the pool.
 class KernelBinaryCache {
   public:
     explicit KernelBinaryCache(GpuPool& pool) : pool_(pool) {}

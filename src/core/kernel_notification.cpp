@@ -6,7 +6,7 @@ namespace BRIVO {
 
 namespace {
 
-// The runtime's one answer that means failure here. It must not reach the runtime as it is: it reads success.
+// Only the result 1 means failure here. It becomes E_FAIL, because the runtime would take 1 for a success.
 void RequireNotRefused(HRESULT result, SourcePlace place = SourcePlace::Here()) {
     if (result == 1) throw Exception(E_FAIL, place);
 }

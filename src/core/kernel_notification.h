@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Tells the kernel-mode driver of a device, with a context that exists only for that.
+// Notifies the kernel-mode driver of a new device, with a context that is created only for that.
 void NotifyKernelDriver(const Device& device);
 
 }  // namespace BRIVO

@@ -11,7 +11,7 @@ namespace {
 
 constexpr char PluginVersion[] = "0.0.0.0";
 
-// The plug-in knows this text as it stands, with its blanks.
+// The plug-in expects exactly this text, with its blanks.
 constexpr char PluginExtensions[] =
     "cl_khr_byte_addressable_store cl_khr_fp16 cl_khr_global_int32_base_atomics               "
     "cl_khr_global_int32_extended_atomics cl_khr_icd cl_khr_local_int32_base_atomics               "
@@ -34,7 +34,7 @@ constexpr char PluginExtensions[] =
     "cl_khr_d3d10_sharing cl_khr_d3d11_sharing cl_orvex_d3d11_nv12_media_sharing cl_orvex_unified_sharing "
     "cl_orvex_simultaneous_sharing ";
 
-// The plug-in's name for the GPU; null for a family that it does not serve.
+// The plug-in's name for the GPU; null for a family that it does not support.
 const char* PluginGenerationOf(u32 productFamily) {
     constexpr u32 Vesk[] = {20, 28, 29, 30, 31, 32};
     constexpr u32 Tovrine[] = {33, 34, 35, 36, 37, 38, 1210, 1270, 1272, 1273, 1274, 1275};
@@ -71,7 +71,7 @@ void QnetPluginState::Call(Export& entry, Arguments... arguments) {
         if (void* found = module_.Symbol(entry.name)) entry.address = found;
     }
     if (auto* function = reinterpret_cast<Function*>(entry.address.load()))
-        Guard([&] { function(arguments...); });
+        static_cast<void>(Guard([&] { function(arguments...); }));
 }
 
 void QnetPluginState::CallGetConvolutionAlt(const siblings::QnetConvolutionDesc& convolution,

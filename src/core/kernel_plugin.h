@@ -15,28 +15,28 @@ struct QnetPoolingDesc;
 
 namespace BRIVO {
 
-// The deep-learning plug-in, as one adapter uses it: the first query loads it and tells it of the GPU. Any
-// number of threads may ask at once.
+// An adapter's access to the deep-learning plug-in. The first query loads it and describes the GPU to it. Any
+// number of threads may use it at once.
 class QnetPluginState {
   public:
     QnetPluginState(const ddi::FrontEndAdapterBlock& block, u32 engineWord)
         : block_(block), engineWord_(engineWord) {}
     ~QnetPluginState() { module_.KeepLoaded(); }
 
-    // A list of kernels, which stays the plug-in's.
+    // A list of kernels, which the plug-in still owns.
     struct Answer {
         const siblings::QnetKernelAlt* list = nullptr;
         u64 count = 0;
     };
 
-    // These do nothing when the GPU's family has no plug-in, or the module is not there, is not usable or
-    // lacks the export. What the plug-in has written before it throws counts all the same.
+    // These do nothing if the plug-in does not support the GPU's family, or if the module is missing,
+    // unusable or lacks the export. If the plug-in throws, what it has written before that still counts.
     void CallGetConvolutionAlt(const siblings::QnetConvolutionDesc& convolution, Answer& answer);
     void CallGetPoolingAlt(const siblings::QnetPoolingDesc& pooling, Answer& answer);
     void CallReleaseMemory(Answer& answer);
 
   private:
-    // Its address is looked up when it is first called, and kept once it is found.
+    // An exported function. Each call looks its address up until it is found.
     struct Export {
         const char* name;
         std::atomic<void*> address = nullptr;
@@ -49,16 +49,16 @@ class QnetPluginState {
 
     const ddi::FrontEndAdapterBlock& block_;
     const u32 engineWord_;
-    std::mutex mutex_;  // held while the module is loaded and set up: others need it too
+    std::mutex mutex_;  // held while the module is loaded and set up: other threads wait for that
     bool wasLoadAttempted_ = false;
-    platform::Module module_;  // does not change after that
+    platform::Module module_;  // does not change after the first attempt
     Export convolutionEntry_{"GetConvolutionAlt"};
     Export poolingEntry_{"GetPoolingAlt"};
     Export releaseEntry_{"ReleaseMemory"};
 };
 
-// One query and its answer, which goes back to the plug-in with this object. A query never fails: whatever is
-// missing or goes wrong, there are just no kernels.
+// A query and its result. The destructor returns the result's memory to the plug-in. A query never fails: if
+// anything is missing or goes wrong, it finds no kernels.
 class PluginMemoryHolder {
   public:
     explicit PluginMemoryHolder(QnetPluginState& plugin) : plugin_(plugin) {}

@@ -41,8 +41,8 @@ LayoutBinding::LayoutBinding(Adapter& adapter, const RuntimeMemory& memory, ddi:
     const siblings::SkmDeviceBinding binding = Describe(adapter, memory, version);
     std::lock_guard lock(adapter.addressSpaceMutex);
     u8* addressSpace = reinterpret_cast<u8*>(&adapter.block) + ddi::AddressSpaceOffset;
-    // Other devices read the area without a lock: the module gets a copy, and only an answer that differs is
-    // written back.
+    // Other devices read this area without a lock. So the module gets a copy, and the area is written only if
+    // the result differs.
     alignas(u64) u8 copy[ddi::AddressSpaceSize];
     std::memcpy(copy, addressSpace, sizeof copy);
     siblings::SkmBindDescription description{&binding, copy, 0, {}};

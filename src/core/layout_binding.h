@@ -6,8 +6,8 @@ namespace BRIVO {
 
 struct Adapter;
 
-// Makes a device known to the memory-layout module, which answers with the GPU's address space. The adapter's
-// block holds it from then on.
+// Registers a device with the memory-layout module. The module returns the GPU's address space, which is
+// stored in the adapter's block.
 class LayoutBinding {
   public:
     LayoutBinding(Adapter& adapter, const RuntimeMemory& memory, ddi::DdiVersion version);

@@ -1,6 +1,7 @@
 #include "core/memory_layout_module.h"
 
 #include "gpu/hardware_switches.h"
+#include "shader/compile_platform.h"
 #include "siblings/load.h"
 
 namespace BRIVO {
@@ -8,10 +9,10 @@ namespace BRIVO {
 namespace {
 
 siblings::InitializeSkmArguments Describe(const ddi::FrontEndAdapterBlock& block) {
-    constexpr u32 Unreleased = 0x7FFFFFFE;
     ddi::PlatformDescription platform = block.platform;
-    if (platform.platformCode == Unreleased || platform.platformCode == 1277) platform.platformCode = 1274;
-    if (platform.productFamily == Unreleased || platform.productFamily == 10240)
+    if (platform.platformCode == UnnamedPlatform || platform.platformCode == 1277)
+        platform.platformCode = 1274;
+    if (platform.productFamily == UnnamedPlatform || platform.productFamily == 10240)
         platform.productFamily = 3081;
 
     siblings::InitializeSkmArguments arguments{};

@@ -9,14 +9,15 @@
 
 namespace BRIVO {
 
-// The memory-layout module of an adapter and the client that it made. No adapter opens without one.
+// The memory-layout module of an adapter, and the client object that it has created. No adapter can be opened
+// without them.
 class MemoryLayoutModule {
   public:
     explicit MemoryLayoutModule(ddi::FrontEndAdapterBlock& block);
 
     siblings::SkmClient* Client() const { return client_.get(); }
     const CacheControl& Caches() const { return caches_; }
-    // Whether the flushes between the pieces of built-in work write to a global address.
+    // Whether the flushes before built-in draws write to a global address.
     bool FlushesToGlobalAddress() const { return flushesToGlobalAddress_; }
 
   private:

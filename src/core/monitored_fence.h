@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// A value that the GPU raises and that both sides can wait for.
+// A value that the GPU raises, and for which both the GPU and the CPU can wait.
 class MonitoredFence {
   public:
     explicit MonitoredFence(const Device& device);
@@ -13,7 +13,8 @@ class MonitoredFence {
     MonitoredFence& operator=(const MonitoredFence&) = delete;
 
     u32 Handle() const { return fence_.fence; }
-    // The GPU raises the value at any time. What follows a true answer may reuse the memory that it has read.
+    // The GPU may raise the value at any time. After a true result, memory that the GPU has read may be
+    // reused.
     bool HasReached(u64 value) const { return __atomic_load_n(fence_.value, __ATOMIC_ACQUIRE) >= value; }
     void WaitFor(u64 value) const;
 

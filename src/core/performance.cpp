@@ -16,17 +16,17 @@ void RequireSuccess(bool isDone, SourcePlace place = SourcePlace::Here()) {
     if (!isDone) throw Exception(E_FAIL, place);
 }
 
-// The memory that queries need; none where the module does not take part.
+// Returns the size of the memory that the queries need; 0 if they are disabled.
 u64 SizeOf(const siblings::PerformanceEntries& module, const siblings::PerformanceQueryRequest& request) {
     constexpr u32 SizeOfQuery = 1;
     if (request.isDisabled != 0) return 0;
-    u32 parameters[SizeOfQuery + 1]{};  // a module that cannot tell all of them takes no queries
+    u32 parameters[SizeOfQuery + 1]{};  // a module that cannot return all of them supports no queries
     for (u32 i = 0; i < std::size(parameters); ++i)
         RequireSuccess(module.GetParameter != nullptr && module.GetParameter(i, &parameters[i]) == 0);
     return u64{parameters[SizeOfQuery]} * request.count;
 }
 
-// The tools' own classes of GPUs.
+// The tools' own class for the GPU.
 u32 DeviceClass(u32 productFamily) {
     switch (productFamily) {
         case 12:
@@ -63,7 +63,7 @@ PerformanceCounterBuffer::PerformanceCounterBuffer(const Device& device,
 PerformanceInterface::PerformanceInterface(const Device& device, const PerformanceCalls& calls)
     : device_(device) {
     if (!device.switches.performanceModules) return;
-    // Without a tool the device works as ever.
+    // Failures are ignored: the device also works without a tool.
     static_cast<void>(Guard([&] {
         if (CreateContext()) OfferCalls(calls);
     }));

@@ -19,7 +19,7 @@ class PerformanceCounterBuffer {
     PerformanceCounterBuffer(const Device& device, const siblings::PerformanceQueryRequest& request);
 
     const u32 count;
-    const bool isRegistered;  // with the module; else there is no memory either
+    const bool isRegistered;  // whether the module knows the queries; if not, they have no memory
     const siblings::PerformanceCommand::QueryMemory& Memory() const { return memory_; }
 
   private:
@@ -36,7 +36,7 @@ struct PerformanceCalls {
     const void* ofQueues;
 };
 
-// A device's side of the GPU performance tools. Off until such a tool has found the device and enabled it.
+// A device's interface to GPU performance tools. Off until such a tool has found the device and enabled it.
 class PerformanceInterface {
   public:
     PerformanceInterface(const Device& device, const PerformanceCalls& calls);
@@ -49,7 +49,7 @@ class PerformanceInterface {
     void Enable(u64 toolContext);
     // Throws E_ACCESSDENIED while no tool has enabled it.
     void RequireEnabled() const;
-    // Tells the tool that the device ends, and takes no call of it afterwards.
+    // Tells the tool that the device is being destroyed, and refuses its calls from then on.
     void Close() noexcept;
 
     // The functions of the module that knows the GPU's counters.
@@ -58,13 +58,14 @@ class PerformanceInterface {
 
     u64 CreateHandle();
     HRESULT DestroyHandle(u64 handle);
-    // False for a handle that is not there; throws E_FAIL when the module refuses the submission.
+    // Returns false for an unknown handle. Throws E_FAIL if the module refuses the submission.
     bool CheckSubmission(u64 handle) const;
 
-    // Whom the tool wants to be called, by the number that it uses.
-    enum Event : u32 { QueueCreated = 1, ListCreated = 2, Destroyed = 4 };  // a list, or the device
+    // What the tool can ask to be notified of, by the numbers that it uses. `Destroyed` is for lists and for
+    // the device.
+    enum Event : u32 { QueueCreated = 1, ListCreated = 2, Destroyed = 4 };
     void SetCallback(u32 event, u64 callback);
-    // What the tool throws is not a failure of the driver's work, which is done.
+    // Ignores exceptions from the tool: the driver's own work is already done.
     void Notify(Event event, const HandleRecord* handle, u32 kind = 0) const noexcept;
 
   private:
@@ -79,7 +80,7 @@ class PerformanceInterface {
     u64 context_ = 0;
     siblings::PerformanceInterfaceBlock block_{};
 
-    // The tool calls on threads of its own.
+    // The tool calls the driver on its own threads.
     std::atomic<bool> isOpened_ = false;
     std::atomic<bool> isEnabled_ = false;
     std::atomic<u64> toolContext_ = 0;

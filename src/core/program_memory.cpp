@@ -9,10 +9,10 @@ struct ProgramMemory::Block {
     Block(GpuPool& ofPool, u64 size) : pool(ofPool), memory(pool.AllocateBlock(size)) {}
     Block(const Block&) = delete;
     Block& operator=(const Block&) = delete;
-    // The GPU is done with programs whose pipeline states are gone.
+    // The GPU no longer uses programs whose pipeline states are destroyed.
     ~Block() {
         pool.Return(memory);
-        static_cast<void>(Guard([this] { pool.RecycleBlocks(); }));  // else the next one does it
+        static_cast<void>(Guard([this] { pool.RecycleBlocks(); }));  // if it fails, the next block does it
     }
 
     GpuPool& pool;
@@ -21,12 +21,12 @@ struct ProgramMemory::Block {
 };
 
 void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& place, LastPlace* last) {
-    constexpr u64 LeastBlock = 0x10000;
+    constexpr u64 MinBlock = 0x10000;
     u64 size = 0;
     for (const std::span<const u8> piece : pieces) size += RoomFor(piece);
     if (size == 0) return;
 
-    std::shared_ptr<Block> replaced;  // may end here, and not under the lock
+    std::shared_ptr<Block> replaced;  // destroyed only after the lock is released
     std::unique_lock lock(mutex_);
     if (auto shared = last != nullptr ? last->block.lock() : nullptr) {
         place = {last->gpuAddress, size, std::move(shared)};
@@ -35,8 +35,8 @@ void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& plac
     if (newest_.use_count() <= 1 || newest_->used + size > newest_->memory->size) {
         std::shared_ptr<Block> next = std::move(newest_);
         lock.unlock();
-        next.reset();  // one that nobody uses is what the pool hands out again
-        next = std::make_shared<Block>(pool_, std::max(size, LeastBlock));
+        next.reset();  // if the old block is unused, the pool can reuse it
+        next = std::make_shared<Block>(pool_, std::max(size, MinBlock));
         lock.lock();
         replaced = std::exchange(newest_, std::move(next));
     }

@@ -8,8 +8,8 @@
 
 namespace BRIVO {
 
-// GPU memory for what pipeline states have compiled. That is little for each, and many are made at once: they
-// share allocations. One that nobody uses any more is kept for the next.
+// GPU memory for the compiled programs of pipeline states. They are small, and many are created at once, so
+// they share allocations. Unused allocations are kept for later programs.
 class ProgramMemory {
   public:
     ProgramMemory(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified)
@@ -18,21 +18,22 @@ class ProgramMemory {
     struct Place {
         u64 gpuAddress = 0;
         u64 size = 0;
-        std::shared_ptr<const InternalBuffer> block;  // for as long as the GPU reads there
+        std::shared_ptr<const InternalBuffer> block;  // held for as long as the GPU reads there
     };
-    // Each piece lies `RoomFor` bytes behind the one before. With `last` they are not put anywhere a second
-    // time while their first place is in use. No bytes get no place.
+    // Copies the pieces to GPU memory, each `RoomFor` bytes after the previous one. If `last` is not
+    // null, it remembers their place: while that is in use, later calls return it and copy nothing. If all
+    // pieces are empty, `place` stays unchanged.
     void Put(std::span<const std::span<const u8>> pieces, Place& place, LastPlace* last = nullptr);
     void Put(std::span<const u8> bytes, Place& place, LastPlace* last = nullptr) {
         Put({&bytes, 1}, place, last);
     }
 
     static u64 RoomFor(std::span<const u8> piece) {
-        constexpr u64 Alignment = 64, Prefetched = 512;  // the GPU reads on behind the end
+        constexpr u64 Alignment = 64, Prefetched = 512;  // the GPU reads ahead, beyond the end
         return piece.empty() ? 0 : base::AlignUp(piece.size() + Prefetched, Alignment);
     }
 
-    // Places are addressed from its base.
+    // Addresses of places count from the base of this window.
     ddi::AddressWindow Window() const { return pool_.Window(); }
     ResidencyValue Residency() const { return pool_.Residency(); }
 
@@ -44,7 +45,7 @@ class ProgramMemory {
     std::shared_ptr<Block> newest_;
 };
 
-// Where one program lies: its kernels, and what it has brought along to read.
+// Where the kernels of a program and its read-only data are stored.
 struct ProgramPlaces {
     ProgramMemory::Place code;
     ProgramMemory::Place data;

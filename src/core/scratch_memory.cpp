@@ -5,7 +5,7 @@
 namespace BRIVO {
 
 u64 TrackedBufferTable::Find(GpuPool& pool, u32 code, u64 size) {
-    const std::lock_guard lock(mutex_);  // held over the allocation: others with this need wait for it
+    const std::lock_guard lock(mutex_);  // also held while allocating: threads with the same need wait
     for (const Buffer& buffer : std::views::reverse(buffers_)) {
         if (buffer.code == code && buffer.memory->size >= size) return buffer.memory->gpuAddress;
     }

@@ -8,12 +8,11 @@
 
 namespace BRIVO {
 
-// Scratch buffers that programs with the same need share: the GPU never runs more of their threads than one
-// has room for.
+// Scratch buffers, shared by programs with the same need: each has room for all threads that the GPU can run.
 class TrackedBufferTable {
   public:
-    // The address of a buffer with `size` bytes for all threads. `code` is the hardware's for the need of
-    // one.
+    // Returns the address of a buffer with `size` bytes for all threads. `code` is the hardware's code for
+    // the size that one thread needs.
     u64 Find(GpuPool& pool, u32 code, u64 size);
 
   private:
@@ -30,13 +29,13 @@ class ScratchMemory {
   public:
     explicit ScratchMemory(const RuntimeMemory& memory) : pool_(memory, MemoryKind::Instructions) {}
 
-    // From the buffers that all programs of a stage share.
+    // Uses the buffers that all programs of a stage share.
     u64 Find(ddi::ShaderKind stage, u32 code, u64 size) {
         return Find(stages_[static_cast<u32>(stage)], code, size);
     }
-    // From those of one shader.
+    // Uses the buffers of one shader.
     u64 Find(TrackedBufferTable& table, u32 code, u64 size) { return table.Find(pool_, code, size); }
-    // One that is not shared.
+    // Returns a buffer that is not shared.
     GpuPool::Owned Take(u64 size) { return pool_.TakeOwned(size); }
 
     ResidencyValue Residency() const { return pool_.Residency(); }

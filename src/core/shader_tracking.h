@@ -7,16 +7,16 @@
 
 namespace BRIVO {
 
-// When a device builds variants of pipeline states for the values of their root arguments. Never, as it
-// starts: nothing sets it yet.
+// Decides when a device builds variants of pipeline states for the values of their root arguments. By default
+// never; nothing sets it yet.
 struct ShaderTracking {
-    // By `ddi::ShaderKind`, up to compute: the least that knowing a value has to be worth, by the compiler's
-    // estimate. Stages without one are not tracked.
+    // By `ddi::ShaderKind`, up to compute: the smallest benefit, by the compiler's estimate, for which a
+    // value is tracked. Stages without a threshold are not tracked.
     std::array<std::optional<u32>, 6> thresholds;
-    // Root constant-buffer views are tracked in any case.
+    // Root constant-buffer views are tracked whatever these two say.
     bool tracksRootConstants = false;
     bool tracksTables = false;
-    u32 mostVariants = 16;  // of one pipeline state
+    u32 maxVariants = 16;  // of one pipeline state
 };
 
 }  // namespace BRIVO

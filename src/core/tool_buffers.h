@@ -7,13 +7,13 @@
 
 namespace BRIVO {
 
-// Blocks of a pool that a tool holds, from any thread. It can only give back what it holds.
+// Blocks of a pool that a tool has allocated. It may call this from any thread.
 class ToolBuffers {
   public:
     explicit ToolBuffers(GpuPool& pool) : pool_(pool) {}
 
     const InternalBuffer& Allocate(u64 size);
-    // False for anything else, and for what was freed before.
+    // Returns false if the buffer is not from Allocate, or already freed.
     bool Free(const void* buffer) noexcept;
 
   private:

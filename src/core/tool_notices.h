@@ -4,8 +4,8 @@ namespace BRIVO {
 
 struct Device;
 
-// Tells the instrumentation tool of a new device, and both kinds of tools of its end. They may still use the
-// device when they hear of that.
+// Notifies the instrumentation tool of a new device, and both this tool and the performance tools of the
+// device's destruction. They may still use the device at that time.
 class ToolNotices {
   public:
     explicit ToolNotices(Device& device) : device_(device) {}
@@ -13,7 +13,7 @@ class ToolNotices {
     ToolNotices(const ToolNotices&) = delete;
     ToolNotices& operator=(const ToolNotices&) = delete;
 
-    // The device's handle is good by now.
+    // Call it once the device's handle is valid.
     void AnnounceDevice();
 
   private:

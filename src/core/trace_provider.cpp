@@ -8,7 +8,7 @@ namespace BRIVO {
 
 namespace {
 
-// Devices come and go on several threads at once.
+// Devices may be created and destroyed on several threads at once.
 std::mutex mutex;  // guards registration
 u64 registration = 0;
 

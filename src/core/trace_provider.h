@@ -20,7 +20,7 @@ struct TraceSession {
 
 // Replaces an earlier registration.
 void RegisterTraceProvider();
-// Ends it, whichever device made it.
+// Ends the registration, whichever device made it.
 void UnregisterTraceProvider();
 TraceSession CurrentTraceSession();  // nothing uses it yet
 

@@ -8,7 +8,7 @@ namespace {
 
 constexpr HRESULT E_POINTER = MakeResult(0x80004003);
 
-// The one kind of protected session that there is.
+// The only kind of protected session.
 constexpr u8 SessionType[16] = {0x4E, 0x08, 0xB0, 0x62, 0x0E, 0xC7, 0xAA, 0x4D,
                                 0xA1, 0x09, 0x30, 0xFF, 0x8D, 0x5A, 0x04, 0x82};
 

@@ -4,7 +4,8 @@
 
 namespace BRIVO {
 
-// Asked before all others: answers the capabilities of protected content, E_NOTIMPL for everything else.
+// Called first for every capability query. Handles those about protected content, and returns E_NOTIMPL
+// for all others.
 HRESULT VideoGetCaps(HandleRecord* adapter, const ddi::GetCapsArguments* query);
 
 }  // namespace BRIVO

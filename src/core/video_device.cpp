@@ -23,7 +23,7 @@ u32 QueryDriverRegistryValue(const Adapter& adapter, std::u16string_view name) {
     return query.status == 0 ? query.value : 0;
 }
 
-// The runtime's table of kernel callbacks has grown with its interfaces.
+// The size of the runtime's table of kernel callbacks, which has grown with its interfaces.
 std::size_t KernelCallbackBytes(u32 interface) {
     if (interface >= ddi::Interface60) return sizeof(siblings::VideoDeviceContext::kernelCallbacks);
     if (interface >= ddi::Interface50) return 512;
@@ -66,7 +66,8 @@ VideoDevice::VideoDevice(const Device& device) : handle_(device.handle) {
     handle_->reserved[0] = reinterpret_cast<u64>(&context_);
 }
 
-// The module gets the path of the driver's key below the machine's root; none when the key lies elsewhere.
+// Gives the module the path of the driver's registry key, relative to the machine's root. Does nothing if the
+// key lies elsewhere.
 void VideoDevice::SetVideoRegistryPath(const ddi::FrontEndAdapterBlock& block) {
     constexpr std::string_view Root = "\\REGISTRY\\MACHINE\\";
     const std::string_view key(block.driverKey, std::ranges::find(block.driverKey, '\0'));

@@ -13,8 +13,7 @@ constexpr std::size_t GetVideoDevicePrivateSize() {
     return 5544;
 }
 
-// The driver's share of video support in one device. The video module finds it at the second word of the
-// device's handle.
+// What a device provides for the video module, which finds it through the second word of the device's handle.
 class VideoDevice {
   public:
     explicit VideoDevice(const Device& device);

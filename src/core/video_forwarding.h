@@ -5,13 +5,14 @@
 
 namespace BRIVO {
 
-// The video module's entry of the slot that the runtime has called. Work that calls it itself takes one
-// behind the device.
+// The video module's entry for the slot that the runtime has called. If one of the driver's entries has to
+// call it, its second parameter is a VideoSlot.
 class VideoSlot {
   public:
     VideoSlot(Device& device, int number) : device_(device), number_(number) {}
 
-    // Calls the entry, if there is one, for its answer. The objects of the passes are none of its business.
+    // Calls the entry, if there is one, and returns its result. Calls by the post-processing passes are not
+    // passed on to the module.
     template <class Result, class... Arguments>
     Result Ask(Arguments... arguments) const {
         using VideoEntry = Result(HandleRecord*, Arguments...);
@@ -19,7 +20,7 @@ class VideoSlot {
         if (entry != nullptr && !passes::IsPassCalling()) return entry(device_.handle, arguments...);
         return Result();
     }
-    // The same after work of the driver's own, which stands whatever the module answers or throws.
+    // Calls the entry after the driver's own work, so the module's result and exceptions are ignored.
     template <class Result, class... Arguments>
     void Tell(Arguments... arguments) const noexcept {
         static_cast<void>(Guard([&] { static_cast<void>(Ask<Result>(arguments...)); }));

@@ -19,7 +19,7 @@ std::mutex loading;
 
 VideoModule::VideoModule() {
     entries.GetCaps = VideoGetCaps;
-    services.ObjectBehind[0] = services.ObjectBehind[1] = GetHandleObjectMember;
+    services.ObjectOfHandle[0] = services.ObjectOfHandle[1] = GetHandleObjectMember;
 }
 
 void VideoModule::LoadVideoModule(Adapter& adapter, HandleRecord* adapterHandle, std::size_t deviceCoreSize) {

@@ -14,7 +14,7 @@ struct CreateDeviceArguments {
     u32 interfaceVersion;
     u32 version;
     const KernelCallbacks* kernelCallbacks;
-    HandleRecord* device;  // private memory as large as CalcPrivateDeviceSize answered
+    HandleRecord* device;  // private memory, as large as CalcPrivateDeviceSize has returned
     const CoreLayerCallbacks* coreLayerCallbacks;
     u32 flags;
 };

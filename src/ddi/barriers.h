@@ -2,7 +2,7 @@
 
 #include "base/handle.h"
 
-// How an application says that it is going to use a resource in another way.
+// Barriers, with which an application announces that it is going to use a resource in another way.
 
 namespace ddi {
 
@@ -12,7 +12,7 @@ inline constexpr u32 AllSubresources = ~0u;
 
 struct ResourceState {
     enum : u32 {
-        Common = 0,  // also of what is presented
+        Common = 0,  // also the state of presented images
         VertexAndConstantBuffer = 0x1,
         IndexBuffer = 0x2,
         RenderTarget = 0x4,
@@ -41,12 +41,12 @@ struct BarrierFlags {
     static constexpr u32 EndOnly = 2;
 };
 
-// Up to interface 10, which knows no ranged barrier.
+// Up to interface 10, which has no ranged barriers.
 struct OlderResourceBarrier {
     BarrierType type;
     u32 flags;
-    const HandleRecord* resource;  // the one before, of aliasing barriers
-    u32 subresource;               // this and the states: of transitions only
+    const HandleRecord* resource;  // of aliasing barriers: the one used before
+    u32 subresource;               // this and the two states are only for transitions
     u32 stateBefore;
     u32 stateAfter;
 };
@@ -59,7 +59,7 @@ struct ResourceBarrier {
     u32 subresource;
     u32 stateBefore;
     u32 stateAfter;
-    u64 rangeEnd;  // of ranged barriers, whose range begins in place of the second state
+    u64 rangeEnd;  // of ranged barriers; the start of the range is in place of `stateAfter`
 };
 static_assert(sizeof(ResourceBarrier) == 40);
 

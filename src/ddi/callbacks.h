@@ -4,9 +4,9 @@
 
 #include "base/failure.h"
 
-// What the runtime lends the driver: its callback tables and the records that they take. The tables are read
-// by slot, so each entry stands at its slot's place; slots that the driver never calls are gaps. Handles of
-// the runtime and of the kernel-mode driver are opaque numbers.
+// The runtime's callback tables, and the records that the callbacks take. The position of an entry is its
+// slot number; slots that the driver never calls are gaps. Handles of the runtime and of the kernel-mode
+// driver are opaque numbers.
 
 namespace ddi {
 
@@ -63,7 +63,7 @@ struct UnlockArguments {
 };
 
 struct MakeResidentArguments {
-    u32 pagingQueue;  // 0 where the queue is an argument of its own
+    u32 pagingQueue;  // 0 if the queue is an argument of its own
     u32 count;
     const u32* allocations;
     const u32* priorities;
@@ -126,16 +126,16 @@ struct FreeGpuAddressArguments {
     u64 size;
 };
 
-// Changes what lies behind reserved GPU addresses, as the memory-layout module asks for it.
+// Changes the mapping of reserved GPU addresses, as the memory-layout module requests it.
 struct GpuAddressOperation {
     static constexpr u32 Map = 0;
     static constexpr u32 Unmap = 1;
     static constexpr u32 Copy = 2;
-    static constexpr u64 ReadsZero = 1u << 2;  // a protection; writes are dropped
+    static constexpr u64 ReadsZero = 1u << 2;  // a protection: reads return 0, writes are dropped
     u32 kind;
-    u64 address;  // 8; of a copy the source
+    u64 address;  // of a copy: its source
     u64 size;
-    u64 target;  // an allocation, the protection of pages without memory, or where a copy goes
+    u64 target;  // an allocation, the protection of pages without memory, or the destination of a copy
     u64 allocationOffset;
     u64 allocationSize;
     u64 reserved[2];
@@ -145,8 +145,8 @@ static_assert(sizeof(GpuAddressOperation) == 64);
 struct UpdateGpuAddressArguments {
     static constexpr u32 DoNotWait = 1;  // of `flags`
 
-    u64 context;  // the changes run beside its work
-    u32 fence;    // waited for until it has `fenceValue`, then it gets the next value
+    u64 context;  // the changes run in parallel with its work
+    u32 fence;    // the changes wait until it has `fenceValue`, then set it to the next value
     u32 count;
     const GpuAddressOperation* operations;
     u32 reserved24;
@@ -239,16 +239,17 @@ struct CreateHardwareQueueArguments {
     u64 progressGpuAddress;             // out
 };
 
-// Timestamps that a batch writes. Of one list: its markers. Of several: a record for each.
+// The timestamps that a batch writes. `markersOrLists` points to the markers of one command list, or in mode
+// 3 to a record for each of several lists.
 struct SubmitMarkers {
-    u32 mode;  // 0: there are none
+    u32 mode;  // 0: there are no timestamps
     u32 sequence;
     u32 firstMarkerOrListCount;
     u32 markerCount;
     u64 reserved0[2];
     const void* markersOrLists;
     u32 reserved1[7];
-    u32 allocationCount;  // with the timestamps
+    u32 allocationCount;  // of the memory that holds the timestamps
     const u32* allocations;
 };
 static_assert(sizeof(SubmitMarkers) == 80);
@@ -286,7 +287,7 @@ struct HardwareMarkerArguments {
     u64 queue;
     u64 progressValue;  // of the batch that comes next
     u32 chunkCount;
-    const void* const* chunks;  // with the timestamps
+    const void* const* chunks;  // the pieces of memory that hold the timestamps
     const u32* chunkSizes;
     u32 precisionBits;  // of a timestamp
     u32 mode;
@@ -328,7 +329,7 @@ struct EscapeArguments {
 };
 static_assert(sizeof(EscapeArguments) == 40);
 
-// Brings one allocation to a node of the GPU.
+// Moves one allocation to the memory of a node: one GPU of a linked adapter.
 struct UpdateAllocationPropertyArguments {
     u32 pagingQueue;
     u32 allocation;
@@ -336,7 +337,7 @@ struct UpdateAllocationPropertyArguments {
     u32 node;
     u32 flags;
     u64 pagingFenceValue;  // out
-    u32 properties;        // which of them are set
+    u32 properties;        // a bit for each property to set
 };
 static_assert(sizeof(UpdateAllocationPropertyArguments) == 40);
 
@@ -353,7 +354,7 @@ struct RegistryQuery {
     char16_t name[260];
     u32 valueType;
     u32 reserved[2];
-    u32 status;  // out: 0 when there is such a value
+    u32 status;  // out: 0 if the value exists
     u32 value;   // out
     u32 last;
 };
@@ -368,11 +369,11 @@ struct QueryAdapterInfoArguments {
 
 using Gap = void*;
 
-// D3DDDI_DEVICECALLBACKS. Called with the runtime's device handle, but for the escape, which takes the
-// adapter's.
+// D3DDDI_DEVICECALLBACKS. The first argument is the runtime's device handle, for Escape its adapter handle.
+// The driver does not call the entries "for the layout module": it only passes them to that module.
 struct KernelCallbacks {
     HRESULT (*Allocate)(u64, AllocateArguments<AllocationDescription>*);  // 0: pfnAllocateCb
-    HRESULT (*Deallocate)(u64, const DeallocateArguments*);  // 1: pfnDeallocateCb, only handed on
+    HRESULT (*Deallocate)(u64, const DeallocateArguments*);  // 1: pfnDeallocateCb, for the layout module
     Gap gap2[2];
     HRESULT (*SetDisplayMode)(u64, SetDisplayModeArguments*);  // 4: pfnSetDisplayModeCb
     Gap gap5[4];
@@ -404,7 +405,7 @@ struct KernelCallbacks {
     HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);
     // 42: pfnFreeGpuVirtualAddressCb
     HRESULT (*FreeGpuAddress)(u64, const FreeGpuAddressArguments*);
-    // 43: pfnUpdateGpuVirtualAddressCb, only handed on
+    // 43: pfnUpdateGpuVirtualAddressCb, for the layout module
     HRESULT (*UpdateGpuAddress)(u64, const UpdateGpuAddressArguments*);
     // 44: pfnCreateContextVirtualCb
     HRESULT (*CreateContext)(u64, CreateContextArguments*);
@@ -428,13 +429,13 @@ static_assert(offsetof(KernelCallbacks, CreateFence) == 24 * 8 && offsetof(Kerne
               offsetof(KernelCallbacks, Submit) == 45 * 8 &&
               offsetof(KernelCallbacks, HardwareSubmit) == 59 * 8);
 
-// 0 means accepted: exactly one of the two routines is then called once, on any thread, maybe before this
-// returns.
+// Returns 0 if the work is accepted. Then exactly one of the two routines is called once, on any thread,
+// possibly before this returns.
 using QueueBackgroundWorkCallback = HRESULT(u64 device, void (*run)(void*), void (*discard)(void*),
                                             void* context);
 
-// The table that serves devices and command lists. The first argument is the runtime's handle of what the
-// call is about.
+// The callbacks for devices and command lists. The first argument is the runtime's handle of the object that
+// the call concerns.
 struct CoreLayerCallbacks {
     void (*SetError)(u64 device, HRESULT);                             // 0
     void (*SetCommandListError)(u64 commandList, HRESULT);             // 1

@@ -2,8 +2,8 @@
 
 #include "base/handle.h"
 
-// What the runtime passes to create, reset and fill command lists, and for the memory behind them. Interfaces
-// up to 30 have forms of their own: there a list is reset with an allocator, not with a pool.
+// What the runtime passes to create, reset and fill command lists, and to create their memory. Interfaces up
+// to 30 have older forms: there a list is reset with an allocator, not with a pool.
 
 namespace ddi {
 
@@ -11,7 +11,7 @@ using BRIVO::HandleRecord;
 
 enum class CommandListType : u32 { Commands, Bundle };
 
-// The engines that a list is made for. Lists for video engines are the video module's.
+// The engines that a list is made for. Lists for video engines belong to the video module.
 struct CommandListEngines {
     static constexpr u32 Graphics = 1;
     static constexpr u32 Compute = 2;
@@ -23,7 +23,7 @@ struct CreateCommandListArguments {
     CommandListType type;
     u32 engines;
     u64 identifier;
-    u32 listFlags;  // which markers the runtime wants to hear of
+    u32 listFlags;  // which markers the runtime asks for
     u32 nodeMask;
 };
 static_assert(sizeof(CreateCommandListArguments) == 24);
@@ -36,7 +36,7 @@ struct OlderCreateCommandListArguments {
 };
 
 struct ResetCommandListArguments {
-    const HandleRecord* pool;  // a command recorder, as the platform calls it
+    const HandleRecord* pool;  // the runtime's name for it is command recorder
     u64 identifier;
     u32 listFlags;
 };

@@ -2,16 +2,16 @@
 
 #include "ddi/format.h"
 
-// How the runtime names the two sides of a copy.
+// How the runtime describes the source and the destination of a copy.
 
 namespace ddi {
 
-// In texels. `right`, `bottom` and `back` lie just outside it.
+// In texels. `right`, `bottom` and `back` are exclusive.
 struct Box {
     u32 left, top, front, right, bottom, back;
 };
 
-// The image of a subresource in a buffer.
+// How the data of a subresource are laid out in a buffer.
 struct Footprint {
     Format format;
     u32 width;  // in texels
@@ -21,7 +21,8 @@ struct Footprint {
     u32 slicePitch;
 };
 
-// What the offset in a BufferPlacement means.
+// What the offset in a BufferPlacement means: where the data described by `footprint` begin in a buffer, or
+// the number of a subresource.
 struct CopyKind {
     enum : u32 { PlacedFootprint = 1, Subresource = 64 };
     u32 kind;

@@ -2,7 +2,7 @@
 
 #include "ddi/object_types.h"
 
-// What the runtime's debugging tools are told of the memory of an object.
+// How the driver reports the memory of an object to the runtime's debugging tools.
 
 namespace ddi {
 
@@ -16,7 +16,7 @@ static_assert(sizeof(DebugAddressRange) == 24);
 struct DebugAllocation {
     u32 kind;
     u32 allocation;
-    u64 offset;  // of a placed resource in it
+    u64 offset;  // of a placed resource in the allocation
     u64 size;
 };
 static_assert(sizeof(DebugAllocation) == 24);

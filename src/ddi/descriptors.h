@@ -46,7 +46,7 @@ struct BufferViewFlags {
     static constexpr u32 Raw = 1;
 };
 
-// As a count of mips, slices or cubes in shader-resource views: all that there are from the first one on.
+// As a count of mips, slices or cubes in shader-resource views: all from the first one on.
 inline constexpr u32 AllFromFirst = ~0u;
 
 struct ShaderResourceViewDescription {
@@ -66,7 +66,7 @@ struct ShaderResourceViewDescription {
             u32 firstSlice;
             u32 mipCount;
             u32 arraySize;
-            f32 leastLod;
+            f32 minLod;
         } texture1D;
         struct {
             u32 firstMip;
@@ -74,19 +74,19 @@ struct ShaderResourceViewDescription {
             u32 mipCount;
             u32 arraySize;
             u32 plane;
-            f32 leastLod;
+            f32 minLod;
         } texture2D;
         struct {
             u32 firstMip;
             u32 mipCount;
-            f32 leastLod;
+            f32 minLod;
         } texture3D;
         struct {
             u32 firstMip;
             u32 mipCount;
             u32 firstFace;
             u32 cubeCount;
-            f32 leastLod;
+            f32 minLod;
         } cube;
         struct {
             u64 address;
@@ -95,7 +95,7 @@ struct ShaderResourceViewDescription {
 };
 static_assert(offsetof(ShaderResourceViewDescription, buffer) == 24);
 
-// One mip of a texture that is written to.
+// What a render-target or unordered-access view of a texture shows: slices of one mip.
 struct TextureTarget {
     u32 mip;
     u32 firstSlice;  // of the array, of the cubes' faces or of the volume's depth
@@ -109,7 +109,7 @@ struct UnorderedAccessViewDescription {
     ViewDimension dimension;
     union {
         struct {
-            const HandleRecord* counter;  // the buffer that holds it, or null
+            const HandleRecord* counter;  // the buffer with the view's append counter, or null
             u64 firstElement;
             u32 elementCount;
             u32 stride;

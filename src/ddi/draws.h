@@ -7,9 +7,9 @@
 
 namespace ddi {
 
-inline constexpr u32 MostVertexBufferViews = 32;
-inline constexpr u32 MostViewports = 16;  // and scissor rectangles
-inline constexpr u32 MostStreamOutputBuffers = 4;
+inline constexpr u32 MaxVertexBufferViews = 32;
+inline constexpr u32 MaxViewports = 16;  // and scissor rectangles
+inline constexpr u32 MaxStreamOutputBuffers = 4;
 
 struct PrimitiveTopology {
     enum : u32 {
@@ -45,7 +45,7 @@ static_assert(sizeof(VertexBufferView) == 16);
 struct StreamOutputBufferView {
     u64 address;
     u64 size;
-    u64 filledSizeAddress;  // there the GPU counts the bytes that it has written
+    u64 filledSizeAddress;  // where the GPU counts the bytes that it has written
 };
 static_assert(sizeof(StreamOutputBufferView) == 24);
 

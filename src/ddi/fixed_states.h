@@ -6,11 +6,11 @@
 #include "ddi/library_reference.h"
 
 // The runtime's descriptions of blending, rasterisation and depth and stencil tests, in their newest form.
-// Older forms are the same records with less at the end.
+// Older forms lack the last fields.
 
 namespace ddi {
 
-inline constexpr u32 MostRenderTargets = 8;
+inline constexpr u32 MaxRenderTargets = 8;
 
 struct Blend {
     enum : u32 {
@@ -80,7 +80,7 @@ struct TargetBlendDescription {
 struct BlendDescription {
     u32 alphaToCoverage;
     u32 independentBlend;
-    TargetBlendDescription targets[MostRenderTargets];
+    TargetBlendDescription targets[MaxRenderTargets];
     LibraryReference library;
 
     // Without independent blending the first description holds for all render targets.
@@ -129,7 +129,7 @@ struct DepthStencilDescription {
 };
 static_assert(sizeof(DepthStencilDescription) == 88 && offsetof(DepthStencilDescription, front) == 28);
 
-// How much of the descriptions older interfaces have.
+// The size of these descriptions in older interfaces.
 inline constexpr std::size_t OldestBlendBytes = 328, OldestRasterizerBytes = 48;
 inline constexpr std::size_t OldestDepthStencilBytes = 60, OlderDepthStencilBytes = 80;
 

@@ -4,8 +4,8 @@
 
 #include "base/bytes.h"
 
-// The description of one GPU that the front-end module hands over: an interface between two modules, packed,
-// with offsets that both sides rely on.
+// The description of one GPU that the front-end module passes to the driver: an interface between two
+// modules, packed, with offsets that both sides rely on.
 
 namespace ddi {
 
@@ -29,8 +29,8 @@ struct [[gnu::packed]] AddressWindow {
 };
 
 struct ModuleSwitches {
-    static constexpr u32 Performance = 1u << 9;       // the performance modules are wanted
-    static constexpr u32 BesideTheDriver = 1u << 10;  // modules are loaded from the driver's folder
+    static constexpr u32 Performance = 1u << 9;      // the performance modules are to be loaded
+    static constexpr u32 InDriverFolder = 1u << 10;  // modules are loaded from the driver's folder
 };
 
 // What has no name here is decoded in gpu/hardware_switches.cpp, and nowhere else.
@@ -49,7 +49,7 @@ struct [[gnu::packed]] FrontEndAdapterBlock {
     u8 gap4585[92];
     // Written by the adapter.
     u64 runtimeAdapter;  // 4677
-    // The GPU address space, filled by the memory-layout library when a device is bound.
+    // The windows of the GPU's address space. The memory-layout module fills them when a device is created.
     AddressWindow resourceWindow;     // 4685
     AddressWindow resourceWindow64K;  // 4701
     u8 gap4717[48];

@@ -24,7 +24,7 @@ struct IndirectArgument {
     };
     u32 type;
     u32 slot = 0;        // of a vertex buffer, or the number of a root parameter
-    u32 firstValue = 0;  // this and the count: of constants only
+    u32 firstValue = 0;  // this and the count are only for constants
     u32 valueCount = 0;
 };
 static_assert(sizeof(IndirectArgument) == 16);

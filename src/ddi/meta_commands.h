@@ -5,8 +5,8 @@
 
 #include "base/types.h"
 
-// What the runtime and the driver exchange about meta-commands, whatever the operator. The structures of the
-// single operators stand in ml/, beside their code.
+// What the runtime and the driver exchange about meta-commands, whatever the operator. The structures of each
+// operator are in ml/, beside its code.
 
 namespace ddi {
 
@@ -23,7 +23,7 @@ struct Guid {
 static_assert(sizeof(Guid) == 16);
 
 struct MetaCommandDescription {
-    // What the runtime has to set again behind a meta-command.
+    // The state that the runtime has to set again after a meta-command.
     static constexpr u32 ComputeRootSignature = 0x20, PipelineState = 0x1000;
 
     Guid Id;
@@ -40,7 +40,7 @@ enum class MetaCommandParameterType : u32 { Float = 0, Uint64 = 1, GpuDescriptor
 enum class MetaCommandParameterFlags : u32 { Input = 1, Output = 2, InputOutput = 3 };
 
 struct MetaCommandParameterDesc {
-    static constexpr u32 UnorderedAccess = 8;  // the state of every resource
+    static constexpr u32 UnorderedAccess = 8;  // the `RequiredResourceState` of all resources
 
     const char16_t* Name;
     MetaCommandParameterType Type;
@@ -50,7 +50,7 @@ struct MetaCommandParameterDesc {
 };
 static_assert(sizeof(MetaCommandParameterDesc) == 24);
 
-// The data of the capability query. A size of 0 means that the caller does not tell it.
+// The data of the capability query. A size of 0 is accepted: it means that the caller has not set the size.
 struct MetaCommandQueryData {
     Guid CommandId;
     const void* QueryInput;

@@ -6,7 +6,7 @@
 
 namespace ddi {
 
-// What a handle stands for, where the runtime names objects of several kinds.
+// The kind of object behind a handle, for calls that take objects of several kinds.
 struct HandleType {
     enum : u32 {
         CommandQueue = 19,
@@ -16,7 +16,7 @@ struct HandleType {
         Fence = 23,
         DescriptorHeap = 24,
         Heap = 25,
-        QueryHeap = 27,  // older interfaces mean a resource: `QueryHeapOrNull` tells
+        QueryHeap = 27,  // in older interfaces also a resource, see `QueryHeapOrNull`
         CommandSignature = 28,
         Resource = 34,
         CommandPool = 40,  // what a command allocator is called from interface 40 on

@@ -22,7 +22,7 @@ struct StripCut {
 };
 
 struct ViewInstancing {
-    static constexpr u32 Masking = 1;  // of `flags`: the command list says which views are drawn
+    static constexpr u32 Masking = 1;  // of `flags`: the command list selects the views that are drawn
     struct Location {
         u32 viewport;
         u32 arrayIndex;
@@ -38,7 +38,7 @@ struct CreatePipelineLibraryArguments {
     const void* serialized;
 };
 
-// In its newest form. Older interfaces end earlier.
+// In its newest form. In older interfaces the record ends earlier.
 struct PipelineStateDescription {
     using Handle = const BRIVO::HandleRecord*;
     Handle computeShader;
@@ -56,7 +56,7 @@ struct PipelineStateDescription {
     u32 stripCutValue;
     u32 topologyType;
     u32 targetCount;
-    Format targetFormats[MostRenderTargets];
+    Format targetFormats[MaxRenderTargets];
     Format depthStencilFormat;
     SampleDescription samples;
     u32 nodeMask;

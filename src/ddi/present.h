@@ -4,7 +4,7 @@
 
 #include "base/handle.h"
 
-// The runtime presents by itself. It asks the driver which allocations that takes, and on which context.
+// The runtime presents by itself. It only asks the driver for the allocations and the context.
 
 namespace ddi {
 
@@ -32,11 +32,11 @@ struct PresentDescription {
 };
 static_assert(sizeof(PresentDescription) == 72);
 
-// An element for each GPU of a linked adapter.
+// The arrays have an element for each GPU of a linked adapter.
 struct PresentOutput {
-    static constexpr std::size_t MostGpus = 65;
-    u32 sourceAllocations[MostGpus];
-    u32 destinationAllocations[MostGpus];
+    static constexpr std::size_t MaxGpus = 65;
+    u32 sourceAllocations[MaxGpus];
+    u32 destinationAllocations[MaxGpus];
     u32 addedGpuWork;
     u32 backBufferMultiplicity;
     u32 overridesSyncInterval;
@@ -53,7 +53,7 @@ static_assert(sizeof(PresentContexts) == 528);
 
 struct PresentHardwareQueues {
     u32 count;
-    u64 queues[PresentOutput::MostGpus];
+    u64 queues[PresentOutput::MaxGpus];
 };
 static_assert(sizeof(PresentHardwareQueues) == 528);
 

@@ -4,7 +4,7 @@
 
 namespace ddi {
 
-// In pixels. `right` and `bottom` lie just outside it.
+// In pixels. `right` and `bottom` are exclusive.
 struct Rect {
     i32 left;
     i32 top;

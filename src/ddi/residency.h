@@ -2,7 +2,7 @@
 
 #include "ddi/object_types.h"
 
-// How the runtime asks for objects to be in the memory of the GPU.
+// How the runtime asks the driver to make objects resident in GPU memory.
 
 namespace ddi {
 
@@ -12,7 +12,7 @@ struct MakeObjectsResident {
     u32 count;
     const TypedHandle* objects;
     u32 flags;
-    u64* pagingFenceValue;  // out: when they will be there
+    u64* pagingFenceValue;  // out: they are resident when the fence has this value
     u32 waitMask;           // out: a bit for each adapter whose fence has to be waited for
 };
 static_assert(sizeof(MakeObjectsResident) == 56);
@@ -23,7 +23,7 @@ struct EvictObjects {
     u32 flags;
 };
 
-// Their contents may be lost until they are reclaimed.
+// Objects whose contents may be lost until they are reclaimed.
 struct OfferObjects {
     u32 count;
     const TypedHandle* objects;

@@ -5,7 +5,7 @@
 #include "base/handle.h"
 #include "ddi/format.h"
 
-// How the runtime describes heaps and resources, and what it wants to know of their memory.
+// How the runtime describes heaps and resources, and what it asks about their memory.
 
 namespace ddi {
 
@@ -24,7 +24,7 @@ struct ResourceFlags {
     static constexpr u32 VideoEncodeReference = 0x1000;  // in blocks of 64 x 64 texels
 };
 
-// How a texture lies in memory: asked for in descriptions, answered in allocation infos.
+// How a texture is laid out in memory: requested in descriptions, reported in allocation infos.
 struct TextureLayout {
     enum : u32 {
         Unknown,
@@ -47,8 +47,8 @@ struct TextureLayout {
 
 // The part that all interface versions share; later ones append to it.
 struct ResourceDescription {
-    static constexpr u64 ExtensionHeapWidth = u64{1} << 63;  // marks buffers of requests to the driver
-    static constexpr u32 CentredSamples = 0xFFFFFFFE;        // two sample qualities
+    static constexpr u64 ExtensionHeapWidth = u64{1} << 63;  // marks buffers for extension requests
+    static constexpr u32 CentredSamples = 0xFFFFFFFE;        // this and the next: values of `sampleQuality`
     static constexpr u32 StandardSamples = 0xFFFFFFFF;
 
     HandleRecord* placementBuffer;  // of the heap that the resource is placed in, or null
@@ -73,13 +73,14 @@ static_assert(sizeof(ResourceDescription) == 72 && offsetof(ResourceDescription,
 struct CastableResourceDescription : ResourceDescription {
     u32 feedbackRegion[3];  // the mip region of a sampler-feedback map
     u32 castableFormatCount;
-    const Format* castableFormats;  // in which views may show the resource, whatever its own is
+    const Format* castableFormats;  // that views of the resource may have, besides its own
 };
 static_assert(sizeof(CastableResourceDescription) == 96);
 
 struct HeapDescription {
-    static constexpr u32 Primary = 0x10;   // a flag: images for the screen
-    static constexpr u32 NoCpuAccess = 0;  // a page property
+    static constexpr u32 Primary = 0x10;   // of `flags`: the heap holds images for the screen
+    static constexpr u32 NoCpuAccess = 0;  // this and the next two: values of `cpuPageProperty`
+    static constexpr u32 WriteCombined = 1;
     static constexpr u32 WriteBack = 2;
 
     u64 size;
@@ -99,7 +100,7 @@ struct ClearValue {
 };
 static_assert(sizeof(ClearValue) == 20);
 
-// Private memory that the driver wants behind the handles of a heap and of a resource.
+// The private memory that the driver needs for a heap and for a resource.
 struct HeapAndResourceSizes {
     u64 heap;
     u64 resource;
@@ -108,7 +109,7 @@ struct HeapAndResourceSizes {
 // A heap or resource that another device or process shares.
 struct OpenedAllocation {
     u32 allocation;
-    const void* privateData;  // the layout that its creator kept
+    const void* privateData;  // the layout that its creator has stored
     u32 privateDataSize;
     u64 gpuAddress;  // out
     u64 reserved[6];
@@ -130,7 +131,7 @@ struct SubresourceInfo {
     u64 offset;
     u64 rowPitch;
     u64 depthPitch;
-    u16 tileX;  // inside the tile at the offset
+    u16 tileX;  // where the subresource begins in the tile at `offset`
     u16 tileY;
     u16 reserved[2];
 };
@@ -150,7 +151,7 @@ struct ResourceAllocationInfo {
 static_assert(sizeof(ResourceAllocationInfo) == 48 &&
               offsetof(ResourceAllocationInfo, swizzleTransitions) == 40);
 
-// The same in the two oldest interfaces.
+// The allocation info of the two oldest interfaces.
 struct ResourceAllocationInfoV1 {
     u64 size;
     u64 headerSize;

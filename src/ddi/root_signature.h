@@ -4,8 +4,8 @@
 
 #include "ddi/library_reference.h"
 
-// How the runtime describes root signatures. Version 1.0, which interface 2 uses, has ranges without
-// flags; its descriptors have none that mean anything. There everything may change until it is read.
+// How the runtime describes root signatures. In version 1.0, which interface 2 uses, ranges have no flags,
+// and the flags of root views mean nothing: descriptors and data may change until they are read.
 
 namespace ddi {
 
@@ -14,7 +14,7 @@ struct DescriptorRangeType {
 };
 
 // Flags of ranges and of root views: what may change once they are bound.
-inline constexpr u32 DescriptorsAreVolatile = 1;  // of ranges
+inline constexpr u32 DescriptorsAreVolatile = 1;  // only for ranges
 inline constexpr u32 DataIsVolatile = 2;
 inline constexpr u32 DataIsStatic = 8;
 

@@ -53,7 +53,7 @@ struct StreamOutputDeclaration {
     u32 rasterizedStream;
 };
 
-// The code may be null: the output of the stage in front is streamed out.
+// If the code is null, the output of the previous stage is streamed out.
 struct CreateStreamOutputShaderArguments {
     CreateShaderArguments shader;
     StreamOutputDeclaration declaration;

@@ -4,7 +4,10 @@
 
 namespace ddi {
 
-// Places in reserved resources, counted in tiles of 64 KiB.
+// The size of a tile of a reserved resource.
+inline constexpr u32 TileBytes = 0x10000;
+
+// Places in reserved resources, counted in tiles.
 struct TileCoordinate {
     u32 x;
     u32 y;

@@ -4,7 +4,7 @@
 
 namespace ddi {
 
-// The runtime's interfaces: 12 in the upper half, the number in the name in the lower one.
+// The runtime's interfaces. The upper half is 12, the lower half is the number in the name.
 enum InterfaceVersion : u32 {
     Interface2 = 0xC0002,
     Interface10 = 0xC000A,
@@ -40,7 +40,7 @@ struct DdiVersion {
     constexpr bool HasRayTracingPipelineFlags() const { return Interface() >= Interface70; }
     constexpr bool HasHardwareQueues() const { return Interface() >= Interface50; }
     constexpr bool HasHardwareMarkers() const { return Interface() >= Interface60; }
-    // Older interfaces name nothing by its GPU address that the driver would have to read.
+    // Older interfaces pass no GPU addresses of data that the driver itself has to read.
     constexpr bool HasReadsByGpuAddress() const { return Interface() >= Interface60; }
 };
 

@@ -11,13 +11,13 @@ namespace BRIVO {
 
 namespace {
 
-// Copies what one call of the runtime wants copied. Long runs go past the caches. Single descriptors do not:
-// memory of the GPU takes them as fast, and from other memory they are soon copied on.
+// Copies the descriptors of one call. Long runs bypass the caches. Single descriptors do not: GPU memory
+// takes them just as fast, and those in other memory are soon copied again.
 class DescriptorCopier {
   public:
     DescriptorCopier() = default;
     ~DescriptorCopier() {
-        if (hasStreamed_) _mm_sfence();  // another thread may copy them on
+        if (hasStreamed_) _mm_sfence();  // another thread may read the copies next
     }
     DescriptorCopier(const DescriptorCopier&) = delete;
     DescriptorCopier& operator=(const DescriptorCopier&) = delete;
@@ -39,7 +39,7 @@ class DescriptorCopier {
     bool hasStreamed_ = false;
 };
 
-// The place of a copy in the ranges of one side. Empty ranges are passed over.
+// The position of a copy in the ranges of one side. Skips empty ranges.
 class RangeWalk {
   public:
     RangeWalk(u32 count, const u64* starts, const u32* sizes)

@@ -28,10 +28,10 @@ MemoryKind StorageKind(const DescriptorHeapDescription& description) {
 }
 
 u64 StorageSize(const DescriptorHeapDescription& description) {
-    constexpr u32 MostViewsOfShaders = 0x100000;
+    constexpr u32 MaxViewsOfShaders = 0x100000;
     const u64 size = u64{description.count} * DescriptorSizeForHeapType(description.type);
     if (description.count == 0) throw Exception(E_INVALIDARG);
-    if (StorageKind(description) == MemoryKind::Views && description.count > MostViewsOfShaders)
+    if (StorageKind(description) == MemoryKind::Views && description.count > MaxViewsOfShaders)
         throw Exception(E_OUTOFMEMORY);
     return FirstDescriptor(description.type) + size;
 }

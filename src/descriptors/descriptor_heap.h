@@ -20,17 +20,18 @@ class DescriptorHeap {
                    bool startsWithNullViews);
 
     u32 Type() const { return description_.type; }  // ddi::DescriptorHeapType
-    // Commands can use it, and it becomes resident; else it only serves copies.
+    // Whether the GPU itself reads the heap, which is then made resident. Only the driver reads other heaps.
     bool IsGpuVisible() const {
         return (description_.flags & ddi::DescriptorHeapDescription::GpuVisible) != 0;
     }
-    // The block behind the heap, null surfaces in front of views included. Its GPU address is a full one for
-    // views, and counts from the dynamic-state base for samplers.
+    // The memory of the heap. In a heap of views, null surface states lie before the first view. The GPU
+    // address is absolute for views, and an offset from the dynamic-state base for samplers.
     const InternalBuffer& Storage() const { return *storage_; }
 
-    // The runtime's handles of the first descriptor. The CPU handle is 0 where the heap has none.
+    // The runtime's handles of the first descriptor. The CPU handle is 0 if the heap is not CPU-visible.
     u64 CpuStart() const;
-    // For views, the low 32 bits are the offset in the storage. For samplers, all of it is the GPU address.
+    // For views, the low 32 bits are the offset in the storage. For samplers, the handle is the offset from
+    // the dynamic-state base.
     u64 GpuStart() const;
 
   private:

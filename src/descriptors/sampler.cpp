@@ -20,7 +20,7 @@ using Sampler = SamplerDescriptor;
 constexpr f32 LastLod = 14;
 constexpr u32 NoShadow = 1;
 
-// 8 bits behind the point; what is no number counts as 0.
+// Converts a number to fixed point, with 8 fractional bits. NaN becomes 0.
 u32 FixedPoint(f32 value, f32 least, f32 most) {
     if (std::isnan(value)) return 0;
     return static_cast<u32>(static_cast<i32>(std::clamp(value, least, most) * 256));
@@ -36,18 +36,18 @@ u32 ShadowFunctionCode(u32 comparison) {
     return base::Translate(Codes, comparison);
 }
 
-// Ratios are even; an odd one counts as the next.
+// The GPU has only even ratios, so odd ones are rounded up.
 u32 AnisotropyCode(u32 ratio) {
     return (std::clamp(ratio, 1u, 16u) + 1) / 2 - 1;
 }
 
 // A bias of 16 would read as -16.
 u32 LodBiasCode(f32 bias, const ControlPanelSettings& settings) {
-    constexpr f32 Least = -16, Most = 16 - 1.0f / 256;
-    return FixedPoint(bias, settings.nonNegativeLodBias ? 0 : Least, Most);
+    constexpr f32 Min = -16, Max = 16 - 1.0f / 256;
+    return FixedPoint(bias, settings.nonNegativeLodBias ? 0 : Min, Max);
 }
 
-// Without a filter between mips the last one counts whole until halfway to the next.
+// Without a linear filter between mips, the nearest mip is used, so a fraction below one half is dropped.
 u32 MaximumLodCode(const SamplerDescription& description) {
     const u32 lod = FixedPoint(description.maximumLod, 0, LastLod);
     const bool isCut = (description.filter & SamplerFilter::LinearMip) == 0 && (lod & 0xFF) < 0x80;
@@ -58,7 +58,7 @@ u32 ReductionOf(const SamplerDescription& description) {
     return description.filter >> SamplerFilter::ReductionPosition & 3;
 }
 
-// The control panel can force anisotropy on all that filters linearly and does not compare.
+// The control panel can force anisotropy on all samplers that filter linearly and do not compare.
 void PutFilters(Sampler& sampler, const SamplerDescription& description, u32 forcedAnisotropy) {
     const auto has = [&](u32 bits) { return (description.filter & bits) == bits; };
     const bool isAsked = has(SamplerFilter::AllLinear | SamplerFilter::Anisotropic);
@@ -112,7 +112,7 @@ bool UsesBorder(const SamplerDescription& description) {
 
 void EncodeSamplerState(Device& device, const SamplerDescription& description, SamplerDescriptor* sampler) {
     Sampler state = EncodeWithoutBorder(description, device.adapter.controlPanel);
-    *sampler = state;  // so it stays when there is no memory for the color
+    *sampler = state;  // it stays like this if there is no memory for the color
     if (!UsesBorder(description)) return;
     state.Put(Sampler::BorderColor, device.borderColors.GetBorderColorAddress(description.borderColor));
     *sampler = state;

@@ -16,7 +16,7 @@ struct SamplerDescriptor : PackedDwords<4> {
         enum : u32 { Point = 1, Linear = 3 };
     };
     static constexpr Field AnisotropicAlgorithm{0, 0, 1};
-    static constexpr Field LodBias{0, 1, 13};  // signed; levels of detail have 8 bits behind the point
+    static constexpr Field LodBias{0, 1, 13};  // signed; levels of detail have 8 fractional bits
     static constexpr Field MinFilter{0, 14, 3}, MagFilter{0, 17, 3}, MipFilter{0, 20, 2};
 
     static constexpr Field ShadowFunction{1, 1, 3};
@@ -34,7 +34,7 @@ struct SamplerDescriptor : PackedDwords<4> {
 };
 static_assert(sizeof(SamplerDescriptor) == 16);
 
-// Border colors come from the device's pool. Memory that the GPU reads is only written to, never read.
+// Border colors come from the device's pool. `sampler` may be GPU memory: it is written and never read.
 void EncodeSamplerState(Device& device, const ddi::SamplerDescription& description,
                         SamplerDescriptor* sampler);
 

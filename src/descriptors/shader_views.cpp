@@ -35,7 +35,7 @@ u32 ChannelsOf(u32 componentMapping) {
     return channels;
 }
 
-// What the format of the view lacks reads as its default; some GPUs have to be told.
+// Channels that the view's format lacks read as their defaults. Some GPUs need that written into the view.
 void ApplyDefaultChannelSelects(SurfaceStateDescriptor& view, const Device& device) {
     if (!device.switches.selectsMissingChannels) return;
     const std::array<ChannelSelect, 4> defaults = GetDefaultChannelSelect(view.Get(State::Format));
@@ -56,7 +56,7 @@ void SelectStencil(SurfaceStateDescriptor& view) {
 
 // --- Caches ---
 
-// Textures have it in their view state already.
+// Sets the cache control in a view of a buffer. Textures have it in their view state already.
 void EncodeSrvMemoryObjectControl(SurfaceStateDescriptor& view, const Resource& resource) {
     view.Set(State::CacheControl, resource.CacheControl(MemoryUsage::Texture));
 }
@@ -97,12 +97,12 @@ SurfaceStateDescriptor EncodeBufferSrvSurfaceState(const Device& device, const R
 
 // --- Shader resource views of textures ---
 
-u32 LeastLodCode(f32 lod) {
-    constexpr f32 Most = 14, HalfStep = 1.0f / 512;
-    return lod > 0 ? static_cast<u32>((std::min(lod, Most) + HalfStep) * 256) : 0;
+u32 MinLodCode(f32 lod) {
+    constexpr f32 Max = 14, HalfStep = 1.0f / 512;
+    return lod > 0 ? static_cast<u32>((std::min(lod, Max) + HalfStep) * 256) : 0;
 }
 
-// How many mips or slices a view has that may name all from its first one on.
+// The number of mips or slices in a view. `count` may stand for all from the first one on.
 [[gnu::always_inline]] inline u32 CountOf(u32 count, u32 first, u32 total) {
     if (count == ddi::AllFromFirst) [[unlikely]]
         return total - first;
@@ -114,7 +114,7 @@ template <class Range>
                                            const ResourceShape& shape) {
     view.Put(State::FirstMip, range.firstMip);
     view.Put(State::MipCount, CountOf(range.mipCount, range.firstMip, shape.mipCount) - 1);
-    view.Put(State::LeastLod, LeastLodCode(range.leastLod));
+    view.Put(State::MinLod, MinLodCode(range.minLod));
 }
 
 [[gnu::always_inline]] inline u32 CubeCountOf(const ShaderResourceViewDescription& description,
@@ -124,7 +124,7 @@ template <class Range>
     return description.cube.cubeCount;
 }
 
-// What a view shows of a texture, or of its stencil. Where the texture has plain views that is all.
+// Describes what a view shows of a texture, or of its stencil. Complete if the texture `HasPlainViews`.
 [[gnu::always_inline]] inline SurfaceStateDescriptor EncodeSrvMipAndArrayFields(
     const SurfaceStateDescriptor& texture, const ResourceShape& shape,
     const ShaderResourceViewDescription& description) {
@@ -173,8 +173,8 @@ SurfaceStateDescriptor WithAuxiliary(SurfaceStateDescriptor view, const Resource
     return isReadCompressed ? WithCompression(view, resource) : view;
 }
 
-// Where the planes of a texture share an allocation, the format tells which one is meant.
-PlaneOfView::Code PlaneSeenAs(Format format) {
+// If the planes of a texture share an allocation, the format of the view decides which one it shows.
+PlaneOfView::Code PlaneOfFormat(Format format) {
     if (SurfaceFormatOf(format).components == 2) return PlaneOfView::Chroma;
     return format == Format::R8_UNORM || format == Format::R8_UINT ? PlaneOfView::Luma : PlaneOfView::Both;
 }
@@ -182,10 +182,10 @@ PlaneOfView::Code PlaneSeenAs(Format format) {
 SurfaceStateDescriptor EncodeTextureSrvSurfaceState(const Device& device, const Resource& resource,
                                                     const ShaderResourceViewDescription& description) {
     const Format format = description.format;
-    const bool seesDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
+    const bool readsDepthOfPair = format == Format::R32_FLOAT_X8X24_TYPELESS;
     SurfaceStateDescriptor view =
         EncodeSrvMipAndArrayFields(resource.ViewState(), resource.Shape(), description);
-    if (seesDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, GpuFormat::R32_FLOAT);
+    if (readsDepthOfPair && IsDepthStencil(resource)) view.Set(State::Format, GpuFormat::R32_FLOAT);
     ApplyDefaultChannelSelects(view, device);
     EncodeCacheBypass(view, device, format);
     if (ShowsBlocks(resource, format)) return OfBlocks(view, resource, format);
@@ -193,12 +193,12 @@ SurfaceStateDescriptor EncodeTextureSrvSurfaceState(const Device& device, const 
     if (description.dimension != ViewDimension::Texture2D) return view;
     return OfVideoFormat(view, resource,
                          {.index = description.texture2D.plane,
-                          .code = PlaneSeenAs(description.format),
+                          .code = PlaneOfFormat(description.format),
                           .slice = description.texture2D.firstSlice,
                           .format = description.format});
 }
 
-bool SeesStencil(const Resource& resource, Format format) {
+bool ReadsStencil(const Resource& resource, Format format) {
     return (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT) &&
            IsDepthStencil(resource);
 }
@@ -214,7 +214,7 @@ SurfaceStateDescriptor DescribeStencilSrv(const Resource& resource,
     return view;
 }
 
-// Stands apart so that the usual view needs few registers.
+// Out of line, so that the usual view needs few registers.
 [[gnu::noinline]] SurfaceStateDescriptor DescribeUnusual(const Device& device, const Resource* resource,
                                                          const ShaderResourceViewDescription& description) {
     if (description.dimension == ViewDimension::AccelerationStructure)
@@ -222,7 +222,7 @@ SurfaceStateDescriptor DescribeStencilSrv(const Resource& resource,
     if (resource == nullptr) return NullSurfaceStates.front();
     if (description.dimension == ViewDimension::Buffer)
         return EncodeBufferSrvSurfaceState(device, *resource, description);
-    if (SeesStencil(*resource, description.format)) return DescribeStencilSrv(*resource, description);
+    if (ReadsStencil(*resource, description.format)) return DescribeStencilSrv(*resource, description);
     return EncodeTextureSrvSurfaceState(device, *resource, description);
 }
 

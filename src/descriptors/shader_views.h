@@ -14,7 +14,7 @@ void CreateConstantBufferView(Device& device, const ddi::ConstantBufferViewDescr
                               u64 slot);
 void CreateUnorderedAccessView(Device& device, const ddi::UnorderedAccessViewDescription* description,
                                u64 slot);
-// Where the GPU notes what has been sampled of a texture.
+// A view of the feedback map, in which the GPU notes what has been sampled of a texture.
 void CreateSamplerFeedbackUnorderedAccessView(Device& device, const HandleRecord* sampled,
                                               const HandleRecord* feedback, u64 slot);
 

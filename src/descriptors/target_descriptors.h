@@ -9,22 +9,22 @@ namespace BRIVO {
 
 class Resource;
 
-// What lies in descriptor heaps for render targets and depth buffers: GPU state that command lists copy when
-// the view is bound, and what clears need to know. New ones are views of nothing.
+// The descriptors of render targets and depth buffers: GPU state that command lists copy when the view is
+// bound, and what clears need to know. New ones are null views.
 
-// The one format through which a texture can be fast-cleared decides which way a view has to go.
+// Whether a texture can be fast-cleared through a view. That works through views of one format only.
 enum class FastClears : u8 {
     None,
     ThroughView,
-    ThroughOthers,  // they are resolved before something is drawn through this view
+    ThroughOthers,  // these clears are resolved before anything is drawn through this view
 };
 
-// These lie 82 bytes apart: copy what you need, and never point to a field.
+// These lie 82 bytes apart, so their fields are unaligned: copy what you need, and never point to a field.
 struct [[gnu::packed]] RenderTargetViewDescriptor {
     std::array<u32, 16> surface = SurfaceStateDescriptor().dwords;
     u64 auxStateAddress = 0;  // where the GPU keeps the clear color of a compressed target
     const Resource* resource = nullptr;
-    bool coversResource = false;  // mip 0 and every slice
+    bool coversResource = false;  // the view has mip 0 and every slice
     FastClears fastClears = FastClears::None;
 };
 static_assert(sizeof(RenderTargetViewDescriptor) == 82);
@@ -39,7 +39,7 @@ struct DepthStencilViewDescriptor {
     ddi::ClearValue clearValue{};
     u32 sampleCount = 0;
     u64 reserved = 0;
-    bool coversResource = false;  // which has no other mips
+    bool coversResource = false;  // the view has every slice, and the resource has only one mip
 };
 static_assert(sizeof(DepthStencilViewDescriptor) == 184 &&
               offsetof(DepthStencilViewDescriptor, surface) == 72 &&
@@ -47,7 +47,7 @@ static_assert(sizeof(DepthStencilViewDescriptor) == 184 &&
               offsetof(DepthStencilViewDescriptor, sampleCount) == 164 &&
               offsetof(DepthStencilViewDescriptor, coversResource) == 176);
 
-// What lies behind the handle of a target's view.
+// The descriptor that the handle of a view refers to.
 template <class Descriptor>
 const Descriptor& DescriptorAt(u64 handle) {
     return *Require(reinterpret_cast<const Descriptor*>(handle));

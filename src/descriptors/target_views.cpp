@@ -28,12 +28,13 @@ void EncodeViewSurfaceStateAux(RenderTargetViewDescriptor& view, SurfaceStateDes
     }
 }
 
-// The slices are in the surface state already.
+// Adds the mip to the surface state, which has the slices already, and finds out whether the view covers the
+// resource.
 void EncodeViewSurfaceStateArray(RenderTargetViewDescriptor& view, SurfaceStateDescriptor& surface,
                                  const Resource& resource, const ddi::TextureTarget& target) {
     surface.Set(State::TargetMip, target.mip);
     surface.Set(State::IsArray, target.firstSlice != 0 || target.sliceCount != 0);
-    // The count of a volume's slices was cut to those that it has.
+    // For a volume, the surface state has the number of slices that really exist.
     const bool isVolume = surface.Get(State::Type) == State::SurfaceType::Texture3D;
     const u32 sliceCount = isVolume ? surface.Get(State::ViewExtent) + 1 : target.sliceCount;
     view.coversResource =

@@ -10,8 +10,7 @@ namespace BRIVO {
 
 class Resource;
 
-// What the texture decides in the commands of all its depth views. The driver's own work on it needs them
-// too.
+// What the depth commands of all views of a texture have in common. Built-in operations use it too.
 CmdDepthBuffer DescribeDepthSurface(const Resource& resource, ddi::Format format);
 CmdHierDepthBuffer EncodeHierDepthBuffer(const Resource& resource);
 

@@ -12,7 +12,7 @@ using State = SurfaceStateDescriptor;
 using ddi::ViewDimension;
 using Place = siblings::SkmOffsetRequest;
 
-// More slices than there are stand for all that follow the first.
+// If the count is too large, the view has all slices from the first one on.
 void SetVolumeSlices(SurfaceStateDescriptor& view, const Resource& resource,
                      const ddi::TextureTarget& target) {
     const u32 depth = std::max(u32{resource.Shape().depthOrArraySize} >> target.mip, 1u);
@@ -34,8 +34,9 @@ void TakeTiling(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& l
         view.Set(field, plane.Get(field));
 }
 
-// The state's own offsets reach no further than a tile, in steps of 4 elements and 4 rows, by which mips and
-// planes are aligned. Linear surfaces have none.
+// Makes a view begin at a place in its surface. The address selects a tile, and the offset fields a place in
+// that tile, in steps of 4 elements and 4 rows, to which mips and planes are aligned. Linear surfaces have no
+// tiles and need only the address.
 void BeginAt(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& layout, u64 address,
              const Place& place, ddi::Format format) {
     const u32 tiles = GetTilesPerRow(layout);
@@ -63,7 +64,7 @@ void EncodeViewSurfaceStatePlane(SurfaceStateDescriptor& view, const Resource& r
             plane.format);
     view.Set(State::FirstSlice, 0);
     if (extraPlane != 0) TakeTiling(view, layout);
-    // Further slices lie the layout's array pitch apart. A single one has that field for the rows of a plane.
+    // This field is the distance between slices. With a single slice, it holds the rows of a plane instead.
     if (view.Get(State::ViewExtent) == 0) {
         const u64 planeRows = layout.pitch != 0 ? layout.planeOffset / layout.pitch : 0;
         view.Set(State::ArrayPitch, static_cast<u32>(planeRows / 4));
@@ -108,7 +109,7 @@ SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& res
                 .cubeFace = Place::NoCubeFace};
     CallOutside([&] { layout.operations->QuerySubresourceOffset(&layout, &place); });
 
-    // The GPU itself finds the mips in a tail, by their numbers from there on.
+    // The GPU itself finds the mips in a tail, by their numbers counted from its start.
     const u32 tail = view.Get(State::MipTailStart);
     const bool isInTail = view.Get(State::TiledResourceMode) != 0 && mip >= tail;
     const u32 mipOfView = isInTail ? mip - tail : 0;
@@ -117,7 +118,7 @@ SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& res
     view.Set(State::MipTailStart, isInTail ? 0 : State::NoMipTail);
     view.Set(State::FirstMip, mipOfView);
     view.Set(State::MipCount, 0);
-    view.Set(State::LeastLod, 0);
+    view.Set(State::MinLod, 0);
 
     const auto countBlocks = [&](Field size, u32 block) {
         const u32 texels = std::max((view.Get(size) + 1) >> mip, 1u);
@@ -138,7 +139,7 @@ SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& res
 SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource& resource,
                                      const PlaneOfView& plane) {
     const SurfaceFormat& format = SurfaceFormatOf(resource.Shape().format);
-    // A view whose elements are single texels shows a pair as one.
+    // An element of a packed format holds two texels, which a view in another format shows as one.
     if (format.Is(SurfaceFormat::Packed) && !SurfaceFormatOf(plane.format).Is(SurfaceFormat::Packed))
         Halve(view, State::Width);
     if (format.planes != 0) EncodeViewSurfaceStatePlane(view, resource, plane);

@@ -18,12 +18,12 @@ template <class Descriptor>
 void WriteDescriptor(u64 slot, const Descriptor& descriptor) {
     *Require(reinterpret_cast<Descriptor*>(slot)) = descriptor;
 }
-// Joined with nothing, a view leaves the registers in wide stores.
+// Joining the view with `NoFields` does not change it, but makes the compiler write it in wide stores.
 inline void WriteDescriptor(u64 slot, const SurfaceStateDescriptor& view) {
     *Require(reinterpret_cast<SurfaceStateDescriptor*>(slot)) = NoFields | view;
 }
 
-// Both describe nothing when there is nothing in the range.
+// Both return a null view if the range is empty.
 SurfaceStateDescriptor DescribeTypedBuffer(u64 address, ddi::Format format, u64 firstElement,
                                            u32 elementCount);
 inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
@@ -36,7 +36,7 @@ inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
     return view;
 }
 
-// For views of buffers. Those of textures take the mode over with all of the view state.
+// For views of buffers. Those of textures get the mode with the rest of the view state.
 inline void EncodeTiledResourceMode(SurfaceStateDescriptor& view, const Resource& buffer) {
     constexpr Field Mode = SurfaceStateDescriptor::TiledResourceMode;
     view.Set(Mode, buffer.ViewState().Get(Mode));
@@ -45,7 +45,7 @@ inline void EncodeTiledResourceMode(SurfaceStateDescriptor& view, const Resource
 inline constexpr u32 ChannelsInOrder = 0x977;  // red, green, blue and alpha
 inline constexpr u32 AllCubeFaces = 0x3F;
 
-// The GPU counts the kinds of textures in the runtime's order.
+// The GPU numbers the kinds of textures in the runtime's order.
 constexpr u32 SurfaceTypeOf(ddi::ViewDimension dimension) {
     return static_cast<u32>(dimension) - static_cast<u32>(ddi::ViewDimension::Texture1D);
 }
@@ -56,7 +56,7 @@ inline SurfaceStateDescriptor StartView(ddi::Format format, ddi::ViewDimension d
                                         u32 channels = ChannelsInOrder) {
     SurfaceStateDescriptor view = NoFields;
     view.Put(SurfaceStateDescriptor::Type, SurfaceTypeOf(dimension));
-    view.Put(SurfaceStateDescriptor::Format, GpuFormat::R8G8B8A8_UNORM);  // stays for formats without a view
+    view.Put(SurfaceStateDescriptor::Format, GpuFormat::R8G8B8A8_UNORM);  // stays if `format` has no views
     EncodeSurfaceStateFormat(view.dwords[SurfaceStateDescriptor::Format.dword], format);
     view.Put(SurfaceStateDescriptor::ChannelSelects, channels);
     return view;
@@ -69,14 +69,14 @@ inline void SetSlices(SurfaceStateDescriptor& view, u32 firstSlice, u32 sliceCou
     view.Put(SurfaceStateDescriptor::Depth, sliceCount - 1);
 }
 
-// The compression of a texture, and its clear color in the format of the view.
+// Adds the compression of a texture to a view, and its clear color in the view's format.
 SurfaceStateDescriptor WithCompression(SurfaceStateDescriptor view, const Resource& resource);
 
 // Textures of video formats hold two texels in an element, or luma and chroma in planes.
 struct PlaneOfView {
     enum Code : u32 { Both, Luma, Chroma };
     u32 index;  // as the application counts planes
-    Code code;  // as layouts do
+    Code code;  // as layouts number them
     u32 slice;
     ddi::Format format;
 };
@@ -88,11 +88,12 @@ inline bool ShowsBlocks(const Resource& resource, ddi::Format format) {
     return SurfaceFormatOf(resource.Shape().format).Is(SurfaceFormat::Compressed) &&
            !SurfaceFormatOf(format).Is(SurfaceFormat::Compressed);
 }
-// The GPU would halve the number of blocks from mip to mip, and look for all mips but the first in the wrong
-// place. So the view has the first of its mips alone, and begins there.
+// Makes a view that `ShowsBlocks` begin at its first mip and show only that. Otherwise the GPU would halve
+// the number of blocks from mip to mip, and look for all mips but the largest in the wrong place.
 SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& resource, ddi::Format format);
 
-// The slices or the plane that a view writes to. The number of the mip has its place in each kind of view.
+// Describes the slices or the plane that a view writes to. The caller sets the mip, whose field depends on
+// the kind of view.
 SurfaceStateDescriptor DescribeTextureTarget(const Resource& resource, ddi::Format format,
                                              ddi::ViewDimension dimension, const ddi::TextureTarget& target);
 

@@ -23,7 +23,8 @@ constexpr DdiVersion Versions[] = {
     DdiVersion::Of(ddi::Interface80, 91), DdiVersion::Of(ddi::Interface80, 92),
 };
 
-// How many of the versions an adapter has: all bits of a row must be set, the first row that fits counts.
+// How many of `Versions` an adapter supports: the count of the first row whose bits are all set in the
+// adapter's `interfaceSupport`.
 struct SupportedCount {
     u32 bits;
     u32 count;
@@ -36,7 +37,7 @@ constexpr SupportedCount SupportedCounts[] = {
     {InterfaceSupport::Interface20, 3},         {0, 2},
 };
 
-// One question of the runtime's; the answer is written only when its size is right.
+// One capability query of the runtime. `AnswerWhole` throws if the runtime expects another size.
 struct Question {
     const u32* info;
     void* data;
@@ -54,7 +55,7 @@ struct Question {
     }
 };
 
-// Answers that never change, and whether the runtime must expect exactly their size.
+// Answers that never change, and whether the size in the query must match.
 struct FixedAnswer {
     u32 type;
     bool isSizeChecked;
@@ -66,7 +67,7 @@ constexpr FixedAnswer FixedAnswers[] = {
     {1069, false, 1, {1}}, {1077, false, 1, {1}},  {1078, false, 4, {1, 1, 1, 1}},
 };
 
-// Swizzle patterns by index: which bits of a tile's offset are those of each coordinate.
+// Swizzle patterns by index: the bits of a tile's offset that belong to each coordinate.
 struct SwizzleMasks {
     u32 masks[4];
 };
@@ -78,10 +79,10 @@ constexpr SwizzleMasks Swizzles[] = {
     {{0x000F, 0x0A30, 0x05C0}}, {{0x020F, 0x0930, 0x04C0}}, {{0x030F, 0x0830, 0x04C0}},
 };
 constexpr u32 NoSwizzle = std::size(Swizzles);
-constexpr u32 StandardSwizzles = 3;  // the first of them
+constexpr u32 StandardSwizzles = 3;  // the first patterns are the standard ones
 
-// Options grow with the runtime: it asks for as many words as it knows. Words that are not ours stay as they
-// are.
+// Newer runtimes have more options: each asks for as many words as it knows. The words whose bits are set in
+// `untouched` are not written.
 void AnswerOptions(const Question& question, std::span<const u32> words, std::initializer_list<u32> sizes,
                    u64 untouched = 0) {
     if (std::find(sizes.begin(), sizes.end(), question.size) == sizes.end()) throw Exception(E_INVALIDARG);
@@ -242,7 +243,7 @@ HRESULT GetSupportedVersions(HandleRecord* handle, u32* count, u64* versions) {
         const SupportedCount* row = std::begin(SupportedCounts);
         while (!switches.Supports(row->bits)) ++row;
         if (versions != nullptr) {
-            // The room that the runtime has; 0 if it does not say.
+            // `*count` is the size of the runtime's array, or 0 if that is not given.
             const u32 written = *count == 0 ? row->count : std::min(*count, row->count);
             for (u32 i = 0; i < written; ++i) versions[i] = Versions[i].word;
             *count = written;

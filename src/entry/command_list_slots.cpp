@@ -41,7 +41,8 @@ ListEntries InLists() {
     return {RecordingEntry<Work>};
 }
 
-// One that bundles keep too, with a copy of each ArrayArgument, and replay into the list that executes them.
+// A call that bundles can record, too. They store it with a copy of each ArrayArgument, and replay it into
+// the list that executes them.
 template <auto Work, class... Arrays>
 ListEntries InListsAndBundles() {
     return {RecordingEntry<Work>, ReplayedEntry<Work, Arrays...>};

@@ -30,7 +30,8 @@ PassObjects ChosenPasses(const ControlPanelSettings& panel) {
     return {.antiAliasing = panel.antiAliasingLevel != 0, .sharpening = panel.sharpeningLevel != 0};
 }
 
-// The device goes on without a pass that fails.
+// Creates the device's objects of the post-processing passes. If that fails for a pass, the device works
+// without it.
 void CreateAuxPassObjects(Device& device) noexcept {
     const ControlPanelSettings& panel = device.adapter.controlPanel;
     const PassObjects chosen = ChosenPasses(panel);
@@ -52,7 +53,8 @@ void CreateAuxPassObjects(Device& device) noexcept {
     if (device.passObjects.sharpening == nullptr) device.passes.sharpens = false;
 }
 
-// The passes call entries with the device's handle, and so may those who hear of the device.
+// Does the steps that need a valid handle: the passes call entries with it, and so may tools that are
+// notified of the device.
 void FinishDevice(Device& device) {
     device.queryResolveKernels = std::make_shared<QueryResolveKernelSet>();
     CreateAuxPassObjects(device);

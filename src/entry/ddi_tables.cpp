@@ -9,7 +9,7 @@ namespace BRIVO {
 
 namespace {
 
-// The runtime's numbers of the tables.
+// The runtime's numbers for the tables.
 enum TableType : u32 {
     DeviceCore = ddi::DeviceCoreTableType,
     CommandListTable = 1,
@@ -20,7 +20,7 @@ enum TableType : u32 {
     RenderPasses = 20,
 };
 
-// How many slots the versioned tables have, from a build of an interface on; the newest first.
+// The number of slots of the versioned tables, from this build of an interface on. The newest comes first.
 struct TableSizes {
     u32 interface;
     u32 build;
@@ -35,7 +35,7 @@ constexpr TableSizes Sizes[] = {
 };
 static_assert(Sizes[0].deviceCore == std::tuple_size_v<DeviceCoreTable<void*>>);
 
-// Interfaces that came later are served like the newest one.
+// Treats newer interfaces like the newest known one.
 constexpr ddi::DdiVersion Known(ddi::DdiVersion version) {
     const u64 interface = std::min(version.Interface(), Sizes[0].interface);
     return {interface << 32 | (version.word & 0xFFFFFFFF)};

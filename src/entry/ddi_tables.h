@@ -6,12 +6,12 @@
 
 namespace BRIVO {
 
-// The size in bytes of the device-core table of a version, as the video module is asked for it.
+// The size in bytes of the device-core table of a version.
 std::size_t DeviceCoreTableSize(ddi::DdiVersion version);
 
-// Writes the table of a version whole. `table` holds at least as many slots as the version has.
+// Writes the complete table of a version. `table` must have room for all its slots.
 void FillDeviceCoreTable(ddi::DdiVersion version, void** table);
-// The first slots of the table of command lists.
+// Writes the first slots of the command-list table, as many as `table` has.
 void FillDirectListTable(ddi::DdiVersion version, std::span<void*> table);
 
 HRESULT FillDdiTable(HandleRecord* adapter, u32 type, void* table, std::size_t size, u32 commandListKind,

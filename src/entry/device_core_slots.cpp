@@ -48,7 +48,7 @@ void NoOpHandleCall(HandleRecord*) {}
 
 constexpr LastVersion LastWithoutCasts{Interface80, 7};
 
-// Shaders were created in the same way, whatever their stage.
+// The row of a creation entry for shaders. Its older forms are the same for all stages.
 template <std::size_t Number, ddi::ShaderKind Kind>
 Slot ShaderRow(const char* name) {
     return Row<Number>(name, Entry<Report, CreateShader<Kind>>,
@@ -218,7 +218,7 @@ const Slot DeviceCoreRows[] = {
     // Tools
     Row<91>("pfnGetDebugAllocationInfo", Entry<Report, GetDebugAllocationInfo>),
 
-    // Command recorders, once called command pools: what is called so now are the allocators of slots 29 to 32
+    // Command recorders. They were once called command pools, as the allocators of slots 29 to 32 are now.
     Row<92>("pfnCalcPrivateCommandPoolSize", Entry<Report, PrivateSize>),
     Row<93>("pfnCreateCommandPool", Entry<Return, CreateCommandPool>),
     Row<94>("pfnDestroyCommandPool", Entry<Report, Destroy<CommandPool>>),

@@ -20,7 +20,7 @@ struct RecordDeleter {
 };
 
 // The video module gets the device-core table of the newest interface that the adapter supports.
-void LendDeviceCoreTable(Adapter& adapter) {
+void ProvideDeviceCoreTable(Adapter& adapter) {
     struct Interface {
         u32 supportBit;
         u32 version;
@@ -36,7 +36,7 @@ void LendDeviceCoreTable(Adapter& adapter) {
     };
     for (const Interface& interface : NewestFirst) {
         if (!adapter.switches.Supports(interface.supportBit)) continue;
-        // The first build has the shortest records.
+        // The table of the interface's first build, which has the shortest records.
         FillDeviceCoreTable(ddi::DdiVersion::Of(interface.version), adapter.video.ownDeviceCore.data());
         adapter.video.services.deviceCoreTables[interface.service] = adapter.video.ownDeviceCore.data();
         return;
@@ -62,7 +62,7 @@ constexpr ddi::AdapterTable AdapterEntries = {
 };
 
 void FillAdapterDdiTable(const ddi::OpenAdapterArguments& arguments, Adapter& adapter) {
-    LendDeviceCoreTable(adapter);
+    ProvideDeviceCoreTable(adapter);
     *Require(arguments.table) = AdapterEntries;
 }
 

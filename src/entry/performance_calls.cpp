@@ -116,7 +116,7 @@ const EntryPoint BundleCalls[] = {
     KeptEntry<CopyIhvQueryHeapData, 0>,  // pfnBundleCopyIhvQueryHeapData
 };
 
-// Tools differ in where they look for the setter.
+// The setter has two slots, because tools differ in which one they use.
 const EntryPoint QueueCalls[] = {
     SetCommandQueuePerformanceContext, nullptr, nullptr, nullptr, nullptr, SetCommandQueuePerformanceContext,
 };

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// The driver's entries, by the slots that performance tools know.
+// The driver's entries for performance tools, in the slots that the tools expect.
 extern const PerformanceCalls PerformanceToolCalls;
 
 }  // namespace BRIVO

@@ -4,12 +4,12 @@
 
 #include "ddi/adapter.h"
 
-// The function tables that the runtime gets, as rows: each slot with its newest entry and the older forms
-// that earlier interfaces know. One loop fills the table of any version from them.
+// The function tables that the runtime gets, as rows: each slot with its newest entry and the older forms for
+// earlier interfaces. One loop fills the table of any version from them.
 
 namespace BRIVO {
 
-// A function as the tables hold it.
+// A function pointer as it is stored in the tables.
 struct EntryPoint {
     void* function = nullptr;
 
@@ -18,7 +18,8 @@ struct EntryPoint {
     EntryPoint(Result (*entry)(Arguments...)) : function(reinterpret_cast<void*>(entry)) {}
 };
 
-// The last version that an older form serves: an interface whole, or up to one of its builds.
+// The last version that uses an older form: an interface with all its builds, or only with those up to
+// `build`.
 struct LastVersion {
     u32 interface = 0;
     u32 build = ddi::DdiVersion::LastBuild;
@@ -45,7 +46,7 @@ struct OlderForms {
         : forms{first, second, third, fourth} {}
 };
 
-// A row of a table. One with a number alone is a slot that stays empty.
+// A row of a table. A row with only a number is an empty slot.
 template <class Entries>
 struct SlotRow {
     std::size_t number;     // a test checks it against the row's place
@@ -57,19 +58,19 @@ struct SlotRow {
 // One call in the table of command lists and in that of bundles. Only the direct entry has older forms.
 struct ListEntries {
     EntryPoint direct;
-    EntryPoint bundle = {};  // empty where bundles cannot hold the call
+    EntryPoint bundle = {};  // empty if bundles cannot record the call
 };
 
 using Slot = SlotRow<EntryPoint>;
 
-// A form of an entry, and the last version that it serves.
+// A form of an entry, and the last version that uses it.
 template <class Entry>
 struct Until {
     LastVersion last;
     Entry entry;
 };
 
-// Some entries are made for the slot that they stand in.
+// Returns the function of an entry for a slot. Some entries have a function of their own for each slot.
 template <std::size_t Number, class Entry>
 EntryPoint PointIn(Entry entry) {
     if constexpr (requires { Entry::template In<Number>; }) {
@@ -79,7 +80,7 @@ EntryPoint PointIn(Entry entry) {
     }
 }
 
-// A row with such entries.
+// Makes a row. If an entry has a function of its own for each slot, the row gets the one for `Number`.
 template <std::size_t Number, class Newest, class... Older>
 Slot Row(const char* name, Newest newest, Until<Older>... older) {
     return {Number, name, PointIn<Number>(newest), {OlderForm{older.last, PointIn<Number>(older.entry)}...}};
@@ -87,11 +88,11 @@ Slot Row(const char* name, Newest newest, Until<Older>... older) {
 
 using CommandListSlot = SlotRow<ListEntries>;
 
-// In the slot order of the newest interface; earlier ones have the first of them.
+// In the slot order of the newest interface. Earlier interfaces have only the first slots.
 extern const std::span<const Slot> DeviceCoreSlots;
 extern const std::span<const CommandListSlot> CommandListSlots;
 
-// Entries that interface 0xC0002 alone has, between slots 56 and 57.
+// Entries that only interface 0xC0002 has, between slots 56 and 57.
 inline constexpr std::size_t FirstCachedBlobSlot = 57;
 extern const std::span<const Slot> CachedBlobSlots;
 

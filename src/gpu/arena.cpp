@@ -32,8 +32,8 @@ u64 ChunkArena::Grow(u64 size, u32 alignment) {
 namespace {
 
 constexpr ChunkGrowth StateHeapGrowth{.factor = 2, .least = 0x11000, .most = 0x110000, .limit = 0x110000};
-constexpr u64 MostBindingTables = 0x10000;
-constexpr u64 MostSurfaceStates = 0x100000;
+constexpr u64 MaxBindingTables = 0x10000;
+constexpr u64 MaxSurfaceStates = 0x100000;
 
 }  // namespace
 
@@ -50,10 +50,11 @@ void StateHeap::Release() noexcept {
     surfaceStates_.used = surfaceStates_.end = 0;
 }
 
-// Either region of a chunk is at least half of it, or as large as a region can be.
+// Each region gets at least half of the chunk, up to its largest size: so the larger request decides the
+// chunk's size.
 void StateHeap::Grow(u64 bindingTableBytes, u64 surfaceStateBytes) {
-    if (bindingTableBytes > MostBindingTables - sizeof NullSurfaceStates - Tail ||
-        surfaceStateBytes > MostSurfaceStates - Tail) {
+    if (bindingTableBytes > MaxBindingTables - sizeof NullSurfaceStates - Tail ||
+        surfaceStateBytes > MaxSurfaceStates - Tail) {
         throw Exception(E_OUTOFMEMORY);
     }
     const u64 needed = std::max(bindingTableBytes, surfaceStateBytes) + sizeof NullSurfaceStates + Tail;
@@ -63,9 +64,9 @@ void StateHeap::Grow(u64 bindingTableBytes, u64 surfaceStateBytes) {
 void StateHeap::PrepareChunk(const InternalBuffer& block) {
     base_ = block.cpuAddress;
     gpuBase_ = block.gpuAddress;
-    bindingTables_.end = std::min(block.size / 2, MostBindingTables);
+    bindingTables_.end = std::min(block.size / 2, MaxBindingTables);
     surfaceStates_.used = bindingTables_.end;
-    surfaceStates_.end = std::min(block.size, bindingTables_.end + MostSurfaceStates);
+    surfaceStates_.end = std::min(block.size, bindingTables_.end + MaxSurfaceStates);
     std::memcpy(base_, NullSurfaceStates.data(), sizeof NullSurfaceStates);
     bindingTables_.used = sizeof NullSurfaceStates;
 }

@@ -36,7 +36,7 @@ class ChunkArena {
         return {base_ + offset, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
     }
 
-    // The next `size` bytes lie in one chunk.
+    // Makes sure that the next `size` bytes lie in one chunk.
     void MakeRoom(u64 size) {
         if (used_ + size > capacity_) Grow(size);
     }
@@ -55,8 +55,8 @@ class ChunkArena {
     ChunkChain chain_;
 };
 
-// Binding tables and surface states. Both parts of a chunk count their offsets from one base, which the
-// commands carry: a change of chunk needs a new state-base command.
+// Memory for binding tables and surface states. Offsets of both count from the start of their chunk, so each
+// new chunk needs a state-base command.
 class StateHeap {
   public:
     static constexpr u32 SurfaceStateSize = 64, BindingTableAlignment = 32;
@@ -64,8 +64,8 @@ class StateHeap {
     void Initialize(GpuPool& pool, ResidencyValue* residency = nullptr);
     void Release() noexcept;
 
-    // Makes sure that the next reservations, up to these sizes in all, lie in one chunk. True when that is
-    // another one than before. Throws E_OUTOFMEMORY when no chunk is large enough.
+    // Makes sure that the next reservations, up to these total sizes, lie in one chunk. Returns true if that
+    // is a new chunk. Throws E_OUTOFMEMORY if no chunk is large enough.
     bool MakeRoom(u64 bindingTableBytes, u64 surfaceStateBytes) {
         if (HasRoom(bindingTableBytes, surfaceStateBytes)) [[likely]]
             return false;
@@ -73,7 +73,7 @@ class StateHeap {
         return true;
     }
 
-    // Whether they do so already, and both parts at once where they do.
+    // Whether both fit into the current chunk. If they do, TakeRoom reserves them together.
     bool HasRoom(u64 bindingTableBytes, u64 surfaceStateBytes) const {
         return bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes);
     }
@@ -85,7 +85,7 @@ class StateHeap {
         MakeRoom(u64{entries} * sizeof(u32), 0);
         return Take(bindingTables_, u64{entries} * sizeof(u32));
     }
-    // Among the surface states, and aligned as they are.
+    // Reserves memory among the surface states, aligned as they are.
     CommandSpace ReserveStateHeapSpace(u64 size) {
         MakeRoom(0, size);
         return Take(surfaceStates_, size);

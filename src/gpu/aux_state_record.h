@@ -7,17 +7,17 @@
 
 namespace BRIVO {
 
-// What the GPU keeps of a compressed render target. Lists run in an order that nobody knows when they are
-// recorded, so only commands read and write it.
+// What the GPU remembers about a compressed render target. Only GPU commands read and write it: while lists
+// are recorded, the order in which they will run is unknown.
 struct AuxStateRecord {
     static constexpr u32 FastCleared = 0xFEEDCAFE;
 
-    u32 marker;                     // FastCleared until that clear is resolved
-    u32 isCompressed;               // 1: a write may have left lossless compression behind
-    std::array<u32, 2> surface;     // how the surface state of that clear or write began; no resolve reads it
+    u32 marker;                  // `FastCleared` from a fast clear until that is resolved
+    u32 isCompressed;            // 1: a write may have left lossless compression behind
+    std::array<u32, 2> surface;  // the start of the surface state of that clear or write; no resolve reads it
     std::array<u32, 4> clearColor;  // of the last fast clear
     u32 unused[4];
-    u64 markerOrFlag;  // on its way from the arithmetic unit to the predicate
+    u64 markerOrFlag;  // `marker | isCompressed`, computed by the GPU to load it as a predicate
 };
 static_assert(offsetof(AuxStateRecord, clearColor) == 16 && offsetof(AuxStateRecord, markerOrFlag) == 48);
 

@@ -6,10 +6,10 @@
 
 namespace BRIVO {
 
-// The module's cache-control values of an adapter, asked for once and put into GPU state ever after.
+// The cache-control values of an adapter, queried once from the memory-layout module.
 class CacheControl {
   public:
-    // The order in which the module is asked. Of two equal codes the first one's value counts.
+    // The order in which the module is queried. If a code occurs twice, its first value counts.
     static constexpr std::array<u32, 44> Usages = {
         44, 45, 46, 73, 74, 75, 49, 52, 78, 55, 51, 32, 31, 54, 56, 69, 71, 66, 72, 29,  47,  43,
         65, 68, 67, 1,  6,  48, 49, 35, 36, 37, 38, 40, 42, 41, 35, 50, 81, 79, 28, 242, 243, 62};
@@ -20,7 +20,7 @@ class CacheControl {
         for (std::size_t i = 0; i < Usages.size(); ++i) values_[i] = ask(Usages[i]);
     }
 
-    // The 7 bits that GPU commands and surface states hold. Bit 0 tells whether the memory is protected.
+    // The 7 bits that GPU commands and surface states hold. Bit 0 is set for protected memory.
     u32 operator[](MemoryUsage usage) const { return values_[Index[static_cast<u32>(usage)]] & 0x7F; }
     u32 Of(MemoryUsage usage, bool isProtected) const {
         return ((*this)[usage] & ~1u) | (isProtected ? 1 : 0);

@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// Where reserved bytes lie: for the CPU, for the GPU, and in what order they were reserved.
+// The location of reserved bytes: for the CPU, for the GPU, and in the chain of chunks.
 struct CommandSpace {
     u8* cpu = nullptr;
     u64 gpuAddress = 0;
@@ -16,25 +16,25 @@ struct CommandSpace {
     explicit operator bool() const { return cpu != nullptr; }
 };
 
-// How large the next chunk is: `factor` times the larger of what is needed and what there was before, where
-// the latter counts only between `least` and `most`.
+// The size of the next chunk: `factor` times the needed size or `factor` times the previous chunk, whichever
+// is larger. The latter is clamped to `least` and `most`.
 struct ChunkGrowth {
     u32 factor;
     u64 least;
     u64 most = LargestAllocation;
-    u64 limit = LargestAllocation;  // no chunk uses more
+    u64 limit = LargestAllocation;  // the most bytes that are used of a chunk
 
-    // Throws E_OUTOFMEMORY for more than the limit.
+    // Throws E_OUTOFMEMORY if `needed` exceeds `limit`.
     u64 NextSize(u64 needed, u64 before) const;
 };
 
 // The memory behind command buffers, heaps and arenas: blocks of a pool, one after the other. Chunks are
-// numbered from 1; number 0 stands for the time before the first.
+// numbered from 1; number 0 means that no chunk has been used yet.
 class ChunkChain {
   public:
     struct Chunk {
         const InternalBuffer* block;
-        u64 used;  // for the chain's owner
+        u64 used;  // in bytes; set and read only by the chain's owner
     };
 
     ChunkChain() = default;
@@ -42,23 +42,23 @@ class ChunkChain {
     ChunkChain(const ChunkChain&) = delete;
     ChunkChain& operator=(const ChunkChain&) = delete;
 
-    // Every chunk raises `residency`, if there is one.
+    // `residency`, unless it is null, includes every chunk that becomes current.
     void Initialize(GpuPool& pool, ResidencyValue* residency) {
         Release();
         pool_ = &pool;
         residency_ = residency;
         isPrepared_ = false;
     }
-    // Makes the first `count` chunks beforehand, as they would grow from a need of `size` bytes.
+    // Allocates the first `count` chunks in advance. The first holds `size` bytes, the others grow as usual.
     void Prepare(u64 size, u32 count, const ChunkGrowth& growth);
     bool IsPrepared() const { return isPrepared_; }
     // Returns the blocks to the pool.
     void Release() noexcept;
 
-    // Makes the next chunk current: one that is there already when it is large enough, else a new one.
-    // Throws E_OUTOFMEMORY when no chunk can hold `needed` bytes, and stays where it is.
+    // Makes the next chunk current: an existing one if it is large enough, otherwise a new one. If no chunk
+    // can hold `needed` bytes, throws E_OUTOFMEMORY and keeps the current one.
     const InternalBuffer& Advance(u64 needed, const ChunkGrowth& growth);
-    // Makes an earlier chunk current. Those behind it are used again.
+    // Makes an earlier chunk current. Those after it will be reused.
     void GoBackTo(u32 number) { current_ = number; }
     // Frees the first chunk; the others move up.
     void FreeFirst();

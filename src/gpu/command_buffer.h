@@ -6,25 +6,25 @@
 
 namespace BRIVO {
 
-// A stream of GPU commands. Where one chunk is full, the stream jumps to the next. The memory is
-// write-combined: it is only ever written.
+// A stream of GPU commands. When a chunk is full, the stream jumps to the next. The memory is write-combined:
+// it is only ever written.
 //
 // Commands are built in place: new (buffer) CmdDrawPrimitive{.vertexCount = 3};
 class CommandBuffer {
   public:
-    // Gives the memory back and starts an empty stream over `pool`.
+    // Returns all earlier memory and starts an empty stream with memory from `pool`.
     void Initialize(GpuPool& pool, ResidencyValue* residency = nullptr);
-    // The same with `count` chunks made beforehand, the first of twice `size`. Nothing uses it yet.
+    // The same with `count` chunks allocated in advance, the first of twice `size`. Nothing uses it yet.
     void InitializeGrowing(GpuPool& pool, u64 size, u32 count);
     void Release() noexcept;
     bool IsEmpty() const { return base_ == nullptr; }
-    // Starts again in the memory that there is, but for a first chunk that the stream has outgrown and that
-    // was not made beforehand. The GPU must be done with it.
+    // Starts an empty stream in the same memory. Frees the first chunk if there are others and they were not
+    // allocated in advance. The GPU must be done with the stream.
     void RewindBatchBufferList();
 
     bool HasRoom(u64 size) const { return used_ + size <= limit_; }
-    // The next `size` bytes come without a jump between them. Commands under a predicate need that: a false
-    // one would turn the jump off too.
+    // Makes sure that there is no jump within the next `size` bytes. Predicated commands need that: a false
+    // predicate would also skip the jump.
     void MakeRoom(u64 size) {
         if (!HasRoom(size)) [[unlikely]]
             Grow(size);
@@ -41,7 +41,7 @@ class CommandBuffer {
         return {taken, gpuBase_ + offset, static_cast<u32>(offset), chain_.Current()};
     }
     void Write(const void* commands, u64 size) { std::memcpy(Take(size), commands, size); }
-    // Where `HasRoom` says so, commands can be written first and counted afterwards.
+    // If `HasRoom` is true, commands can be written at `Next` first, and counted with `Advance` afterwards.
     u8* Next() const { return base_ + used_; }
     void Advance(u64 size) { used_ += size; }
 
@@ -57,19 +57,19 @@ class CommandBuffer {
     ChunkChain chain_;
 };
 
-// One run of a command buffer, which the GPU can be sent to. Settled runs are linked in the order in which
-// they are to be carried out.
+// A segment of a command buffer that the GPU can jump to. Settled segments are linked in the order in which
+// they are to run.
 class BatchSegment {
   public:
     explicit BatchSegment(CommandBuffer& buffer);
 
-    // Ends the run here.
+    // Ends the segment at the current end of the buffer.
     void Settle();
-    // Where the settled run ends. There is room for a CmdBatchJump to what comes next.
+    // Returns the end of the settled segment, which has room for a CmdBatchJump to the next one.
     void* Link() const;
 
     u64 GpuAddress() const;
-    // Bytes of the run in its first chunk.
+    // Bytes of the segment in its first chunk.
     u32 FirstLength() const;
 
   private:

@@ -13,10 +13,10 @@ using FrontEnd = CmdComputeFrontEnd;
 
 // How many sets of constants the GPU holds on the chip.
 u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
-    constexpr u32 Reserved = 64, Most = 128;
+    constexpr u32 Reserved = 64, Max = 128;
     const u32 registers = stageDataBytes / RegisterBytes;
     if (registersOfOne == 0 || registers <= Reserved) return 1;
-    return std::clamp((registers - Reserved) / registersOfOne, 1u, Most);
+    return std::clamp((registers - Reserved) / registersOfOne, 1u, Max);
 }
 
 }  // namespace
@@ -55,11 +55,11 @@ u32 LoadedKernels::EmitComputeState(const ComputeKernel& kernel, const Target& t
 
 bool LoadedKernels::CanShare(const CmdComputeFrontEnd& frontEnd) const {
     const auto isSame = [&](Field field) { return frontEnd.Get(field) == frontEnd_.Get(field); };
-    return kernelCount_ != 0 && kernelCount_ < mostKernels_ && isSame(FrontEnd::ScratchOfThread) &&
+    return kernelCount_ != 0 && kernelCount_ < maxKernels_ && isSame(FrontEnd::ScratchOfThread) &&
            isSame(FrontEnd::ThreadLimit);
 }
 
-// The stage data of all kernels must fit: as many entries as the neediest allows, as large as the largest.
+// The stage data must suit all kernels: the smallest number of entries, each of the largest size.
 void LoadedKernels::Share(const CmdComputeFrontEnd& frontEnd) {
     constexpr Field Entries = FrontEnd::StageDataEntries, EntrySize = FrontEnd::StageDataEntrySize;
     frontEnd_.Set(Entries, std::min(frontEnd.Get(Entries), frontEnd_.Get(Entries)));
@@ -68,10 +68,9 @@ void LoadedKernels::Share(const CmdComputeFrontEnd& frontEnd) {
         frontEndCommand_->dwords[field.dword] = frontEnd_.dwords[field.dword];
 }
 
-// Another front-end state for the same array of descriptors.
+// Writes another front-end state, but keeps the array of descriptors.
 void LoadedKernels::ChangeScratch(const CmdComputeFrontEnd& frontEnd, CommandBuffer& buffer) {
-    const u32 kernelCount =
-        std::exchange(kernelCount_, 0);  // should memory run out, the next one starts over
+    const u32 kernelCount = std::exchange(kernelCount_, 0);  // after a failure, the next kernel starts over
     EmitCsStall(buffer);
     frontEndCommand_ = new (buffer) CmdComputeFrontEnd(frontEnd);
     new (buffer) CmdComputeStateFlush;
@@ -83,7 +82,7 @@ void LoadedKernels::ChangeScratch(const CmdComputeFrontEnd& frontEnd, CommandBuf
 void LoadedKernels::StartOver(const CmdComputeFrontEnd& frontEnd, const Target& target) {
     kernelCount_ = 0;
     CommandBuffer& buffer = target.buffer;
-    const CommandSpace kernels = target.dynamicState.Reserve(mostKernels_ * sizeof(KernelDescriptor), 64);
+    const CommandSpace kernels = target.dynamicState.Reserve(maxKernels_ * sizeof(KernelDescriptor), 64);
 
     EmitWriteFlushIfRequired(buffer, target.switches);
     EmitCsStall(buffer);

@@ -13,14 +13,14 @@ struct CompiledCsProgram;
 
 namespace BRIVO {
 
-// A kernel as dispatches use it: commands made when its program was placed in GPU memory.
+// The commands that dispatches use to start a kernel, made when its program is placed in GPU memory.
 struct ComputeKernel {
     void TakeCommandsOf(const siblings::CompiledCsProgram& program);
-    // In which its groups find the local memory that they need.
+    // The pipeline mode to select for the kernel. It depends on whether thread groups need local memory.
     const PipelineSelectRecord& Mode() const {
         return descriptor.Get(KernelDescriptor::LocalMemory) != 0 ? ComputeModeWithLocalMemory : ComputeMode;
     }
-    // Divides that much on-chip memory into entries that hold the kernel's constants.
+    // Divides `stageDataBytes` of on-chip memory into entries that hold the kernel's constants.
     void DivideStageData(u32 stageDataBytes, u32 constantBytes);
 
     CmdComputeFrontEnd frontEnd;
@@ -28,26 +28,27 @@ struct ComputeKernel {
     CmdComputeWalker walker;
 };
 
-// For all threads that the GPU can run.
+// The scratch memory for all threads that the GPU can run.
 u64 ScratchBytesFor(const HardwareSwitches& switches, u32 bytesOfThread);
 
-// The kernels that walkers of a command list can start. Those with the same demands share one front-end
-// state: a new one only adds its descriptor.
+// The kernels that walkers of a command list can start. Those with the same requirements share one front-end
+// state: another such kernel only adds its descriptor.
 class LoadedKernels {
   public:
     struct Target {
         CommandBuffer& buffer;
         ChunkArena& dynamicState;
         const HardwareSwitches& switches;
-        u64 postSyncAddress;  // gets what nobody reads
+        u64 postSyncAddress;  // written to, but never read
     };
 
-    // That many share one array of descriptors.
-    explicit constexpr LoadedKernels(u32 mostKernels) : mostKernels_(mostKernels) {}
+    // Up to `maxKernels` share one array of descriptors.
+    explicit constexpr LoadedKernels(u32 maxKernels) : maxKernels_(maxKernels) {}
 
     // Returns the number under which walkers find the kernel.
     u32 EmitComputeState(const ComputeKernel& kernel, const Target& target);
-    // What other work does to the GPU's state ends the sharing.
+    // Call it after other work has changed the GPU's state: the next kernel then writes a new front-end
+    // state.
     void Forget() { kernelCount_ = 0; }
     bool WereUsed() const { return frontEndCommand_ != nullptr; }
 
@@ -57,17 +58,19 @@ class LoadedKernels {
     void ChangeScratch(const CmdComputeFrontEnd& frontEnd, CommandBuffer& buffer);
     void StartOver(const CmdComputeFrontEnd& frontEnd, const Target& target);
 
-    // The commands in force. Their memory is only written: their values are kept here.
+    // The commands that were written last, to be patched for further kernels. `frontEnd_` is a copy of the
+    // front-end command, because command memory is never read.
     CmdComputeFrontEnd frontEnd_;
     CmdComputeFrontEnd* frontEndCommand_ = nullptr;
     CmdKernelDescriptorLoad* loadCommand_ = nullptr;
     KernelDescriptor* kernels_ = nullptr;
     u32 kernelsAddress_ = 0;
     u32 kernelCount_ = 0;
-    u32 mostKernels_;
+    u32 maxKernels_;
 };
 
-// The walker's dword that names the constants. Its lowest bits are the program's.
+// Returns the walker's dword `IndirectData` with the address of the constants. Keeps the flags of the program
+// in its lowest bits.
 inline u32 IndirectDataOf(const CmdComputeWalker& walker, u64 constants) {
     constexpr Field IndirectData = CmdComputeWalker::IndirectData;
     return IndirectData.Replace(walker.dwords[IndirectData.dword], static_cast<u32>(constants));
@@ -85,13 +88,14 @@ inline CmdComputeWalker* EmitComputeWalker(CommandBuffer& buffer, const CmdCompu
     return written;
 }
 
-// Some GPUs need it before they load kernel descriptors. `postSyncAddress` gets what nobody reads.
+// Writes a dummy atomic, which some GPUs need before they load kernel descriptors. `postSyncAddress` is
+// written to, but never read.
 inline void EmitScratchAtomicIfRequired(CommandBuffer& buffer, const HardwareSwitches& switches,
                                         u64 postSyncAddress) {
     if (switches.scratchAtomicAroundWalker) new (buffer) CmdMemoryAtomic{.destination = postSyncAddress};
 }
 
-// Some GPUs need it behind a walker.
+// Some GPUs need a flush after a kernel that uses neither local memory nor a barrier.
 inline void EmitComputeStateFlushIfNeeded(CommandBuffer& buffer, const KernelDescriptor& kernel,
                                           const HardwareSwitches& switches) {
     if (switches.flushAfterWalker && !kernel.SharesBetweenThreads()) new (buffer) CmdComputeStateFlush;

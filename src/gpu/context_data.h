@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// What the kernel-mode driver gets with the creation of a context.
+// What the kernel-mode driver is passed when a context is created.
 struct [[gnu::packed]] ContextPrivateData {
     u64 engineArea = 0;
     u32 instances = 0;
@@ -17,7 +17,7 @@ struct [[gnu::packed]] ContextPrivateData {
     u32 instancesAgain = 0;
     u8 queueFlag = 0;
     u8 reserved45[24]{};
-    u8 isAnnounced = 0;  // the application's profile wants it
+    u8 isAnnounced = 0;  // the application's profile asks for it
     u8 reserved70[14]{};
     u32 always7 = 7;
     u8 reserved88[8]{};

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Makes what `context` does next wait until the fence has reached the value.
+// Makes the next work of `context` wait until the fence has reached the value.
 inline void WaitForFenceFromGpu(const ddi::KernelCallbacks& kernel, u64 runtimeDevice, u64 context, u32 fence,
                                 u64 value) {
     const ddi::WaitFromGpuArguments request{

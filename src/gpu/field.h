@@ -12,7 +12,7 @@ namespace BRIVO {
 // Programs get their constants in whole registers.
 inline constexpr u32 RegisterBytes = 32;
 
-// `width` bits from bit `position` on, in one dword. What does not fit is cut off.
+// `width` bits from bit `position` on, in one dword. Bits of a value that do not fit are cut off.
 struct Field {
     u8 dword;
     u8 position;
@@ -26,17 +26,17 @@ struct Field {
     constexpr u32 Replace(u32 word, u32 value) const { return (word & ~Mask()) | Encode(value); }
 };
 
-// An aligned offset or size in bytes. It is stored unshifted, and the bits below `position` belong to others.
+// An aligned offset or size in bytes, stored unshifted. The bits below `position` belong to other fields.
 struct OffsetField : Field {
     constexpr OffsetField(u8 inDword, u8 firstBit, u8 lastBit = 31)
         : Field{inDword, firstBit, static_cast<u8>(lastBit + 1 - firstBit), firstBit} {}
 };
 
-// A GPU address in two dwords. The bits below `position` belong to others.
+// A GPU address in two dwords. The bits below `position` belong to other fields.
 struct AddressField {
     u8 dword;
     u8 position = 0;
-    u8 lastBit = 63;  // 63: with copies of bit 47 above it; 47: without
+    u8 lastBit = 63;  // 47; or 63 if copies of bit 47 are stored above it
 
     constexpr u64 Mask() const { return ~u64{0} >> (63 - lastBit) >> position << position; }
 };
@@ -45,13 +45,14 @@ struct AddressField {
 template <std::size_t Count>
 struct PackedDwords {
     constexpr u32 Get(Field field) const { return field.Decode(dwords[field.dword]); }
-    // Into a field that is still 0.
+    // Fills a field that is still 0.
     constexpr void Put(Field field, u32 value) { dwords[field.dword] |= field.Encode(value); }
-    // Whatever the field held before.
+    // Replaces what the field held before.
     constexpr void Set(Field field, u32 value) {
         dwords[field.dword] = field.Replace(dwords[field.dword], value);
     }
-    // The rest of the dword becomes 0. Nothing is read: the only way to patch a command in command memory.
+    // Sets the field, and the rest of the dword to 0. Reads nothing: the only way to patch a command in
+    // command memory.
     constexpr void Overwrite(Field field, u32 value) { dwords[field.dword] = field.Encode(value); }
 
     constexpr u64 Get(AddressField field) const { return Qword(field.dword) & field.Mask(); }
@@ -72,7 +73,7 @@ struct PackedDwords {
 // A command that starts as its header and zeros.
 template <u32 Header, std::size_t Count>
 struct Command : PackedDwords<Count> {
-    static constexpr Field Length{0, 0, 8};  // the dwords behind the first two
+    static constexpr Field Length{0, 0, 8};  // the number of dwords after the first two
     static_assert(Length.Decode(Header) + 2 == Count);
 
     constexpr Command() : PackedDwords<Count>{{Header}} {}

@@ -4,8 +4,7 @@
 
 namespace BRIVO {
 
-// The GPU's own codes of surface formats, by the runtime's names. Formats that it does not tell apart share
-// one.
+// The GPU's own codes of surface formats, by the runtime's names. Formats that it treats alike share a code.
 struct GpuFormat {
     enum : u16 {
         R32G32B32A32_FLOAT = 0x000,

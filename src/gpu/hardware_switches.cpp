@@ -11,7 +11,8 @@ u64 WorkGroupThreads(u64 threads, u64 row, u64 parts) {
     return row != 0 && parts != 0 ? threads / row * row * 8 / parts : 0;
 }
 
-// Both go by the two words that tell the GPU's size.
+// `first` and `second` are the first two feature words, here and in GetScratchMultiplier. They tell the GPU's
+// size.
 UrbTable SelectUrbConfig(u32 first, u32 second, u32 platformCode) {
     using base::Bit;
     const bool isSmallProduct = platformCode == 19 || platformCode == 20;
@@ -138,10 +139,10 @@ u32 HardwareSwitches::StageDataSize(u32 base) const {
 }
 
 u32 HardwareSwitches::StageDataEntries() const {
-    constexpr u32 Most = 352;
+    constexpr u32 Max = 352;
     constexpr u32 Reserved = 32768;
-    if (sliceCount == 0 || StageDataSize() / sliceCount < Reserved) return Most;
-    return std::min((StageDataSize() / sliceCount - Reserved) / 64 & ~0x7Fu, Most);
+    if (sliceCount == 0 || StageDataSize() / sliceCount < Reserved) return Max;
+    return std::min((StageDataSize() / sliceCount - Reserved) / 64 & ~0x7Fu, Max);
 }
 
 }  // namespace BRIVO

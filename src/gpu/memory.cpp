@@ -18,14 +18,14 @@ constexpr u64 LowDynamicStateEnd = 16u << 20;
 
 // How a kind of memory is allocated.
 struct KindRow {
-    MemoryUsage usage = MemoryUsage::Unspecified;  // the pool's own then
+    MemoryUsage usage = MemoryUsage::Unspecified;  // if unspecified, that of the pool
     std::optional<AddressRange> range;             // that its GPU addresses count from
-    bool lowPart = false;                          // of the range
+    bool lowPart = false;                          // in the low part of the range, for border colors
     u64 protection = 1;
     ResidencyPriority priority = ResidencyPriority::High;
     bool cpuVisible = true;
     bool resident = true;
-    u64 heapStep = 0;  // heap memory in steps of so many bytes, and aligned to them
+    u64 heapStep = 0;  // if not 0, memory of the process: its alignment, and the unit of its size
 };
 
 constexpr KindRow Kinds[] = {
@@ -51,7 +51,7 @@ const KindRow& RowOf(MemoryKind kind) {
     return Kinds[static_cast<std::size_t>(kind)];
 }
 
-// A plain buffer in the module's terms
+// Describes a plain buffer to the memory-layout module.
 siblings::SkmLayoutDescription DescribeBuffer(MemoryKind kind, MemoryUsage usage, u64 size) {
     siblings::SkmLayoutDescription description{
         .resourceType = siblings::SkmResourceType::Buffer,
@@ -144,7 +144,7 @@ void AllocateFromRuntime(const RuntimeMemory& memory, MemoryKind kind, MemoryUsa
     if (row.cpuVisible && buffer.cpuAddress == nullptr) Lock(memory, buffer);
 }
 
-// Takes what a failed allocation has left, too.
+// Also frees what a failed allocation has left behind.
 void FreeInternalBuffer(const RuntimeMemory& memory, const KindRow& row, const InternalBuffer& buffer) {
     if (row.heapStep != 0) return ::operator delete(buffer.cpuAddress, std::align_val_t{row.heapStep});
     if (buffer.cpuAddress != nullptr) memory.Unlock(buffer.allocation);

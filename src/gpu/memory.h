@@ -9,15 +9,15 @@ namespace BRIVO {
 
 // The kinds of memory that the driver allocates for itself.
 enum class MemoryKind : u8 {
-    Buffer,        // GPU and CPU; what for, the pool says
-    ModestBuffer,  // the same at ordinary priority
-    GpuBuffer,     // the same without a CPU address where the runtime maps allocations
+    Buffer,        // for the GPU and the CPU; the pool sets its usage
+    ModestBuffer,  // the same with normal priority
+    GpuBuffer,     // the same without a CPU address, if the runtime maps allocations
     Instructions,  // compiled programs and their scratch memory
     DynamicState,  // addressed from the dynamic-state base, as are the next three
     Constants,     // of shaders
-    BorderColors,  // at the very start of that range
-    Samplers,      // a heap of them; the runtime makes it and the next resident
-    Views,         // a heap of them, anywhere
+    BorderColors,  // at the very start of the dynamic state
+    Samplers,      // a heap of samplers; the runtime makes this kind and the next resident
+    Views,         // a heap of views, anywhere
     Cpu,           // heap memory in whole pages
     CpuPage,       // always one page
     CpuRecord,     // heap memory in steps of 32 bytes
@@ -30,13 +30,13 @@ struct InternalBuffer {
     u32 allocation = 0;
     u64 gpuAddress = 0;  // from the base of the kind's address range, if it has one
     u8* cpuAddress = nullptr;
-    u64 size = 0;  // never less than was asked for
+    u64 size = 0;  // at least the requested size
     siblings::SkmResourceInfo* layout = nullptr;
     u8* systemMemory = nullptr;
-    u64 pagingFenceValue = 0;  // from which on it is resident
+    u64 pagingFenceValue = 0;  // it is resident once the paging fence has this value
 };
 
-// The value of the device's paging fence from which on all of some allocations are resident.
+// All allocations that it includes are resident once the device's paging fence has this value.
 struct ResidencyValue {
     u64 value = 0;
     void Include(const InternalBuffer& buffer) {
@@ -54,15 +54,15 @@ struct InternalBufferDeleter {
 };
 using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDeleter>;
 
-// Kinds of a fixed purpose have their own usage. Throws E_OUTOFMEMORY whatever failed.
-// A `priority` overrides that of the kind: nothing sets it yet.
+// `usage` is ignored except for `Buffer`, `ModestBuffer` and `GpuBuffer`. Any failure throws E_OUTOFMEMORY. A
+// `priority` overrides that of the kind: nothing sets it yet.
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
                                            u64 size, std::optional<ResidencyPriority> priority = {});
 
-// What an allocation of `size` bytes comes to before anybody rounds it further.
+// The size to which the driver rounds an allocation. The memory-layout module may round it further.
 u64 RoundedSize(MemoryKind kind, u64 size);
 
-// The address range that GPU addresses of this kind count from; from 0 without an end when there is none.
+// The address range that GPU addresses of this kind count from. The whole address space if the kind has none.
 ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind);
 
 }  // namespace BRIVO

@@ -4,13 +4,13 @@
 
 namespace BRIVO {
 
-// What a piece of memory is used for, in the memory-layout module's codes. The module answers a cache-control
-// value for those that CacheControl asks about.
+// What a piece of memory is used for, in the memory-layout module's codes. `CacheControl` asks the module how
+// some of them are cached.
 enum class MemoryUsage : u32 {
     Unspecified = 0,
     CommandBuffer = 1,
     ArgumentBuffer = 6,
-    DebugBuffer = 21,  // and what flushes write for nobody
+    DebugBuffer = 21,  // also for writes of flushes that are never read
     RootArguments = 28,
     Compression = 29,
     DepthBuffer = 31,

@@ -38,8 +38,8 @@ BlockSet CompareBlocks(const PipelineBlocks& next, const PipelineBlocks& previou
     return set;
 }
 
-void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
-                           const PipelineBlocks* previous) {
+void EncodeAnyBlocks(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
+                     const PipelineBlocks* previous) {
     if (set.Has(Block::Instancing)) {
         for (u32 i = 0; i < next.instancing.count; ++i) {
             if (!IsInForce(next.instancing, i, previous)) new (buffer) auto(next.instancing.commands[i]);

@@ -27,7 +27,7 @@ enum class Block : u32 {
     PixelShaderExtra,
     AttributeSetup,
     AttributeSwizzle,
-    StageData,  // the four commands go together
+    StageData,  // one command for each of four stages, always written together
     Clip,
     Raster,
     TriangleSetup,
@@ -35,7 +35,7 @@ enum class Block : u32 {
     SamplePattern,
     SampleMask,
     PixelBlend,
-    // These are only compared: a command list has its own ways to write them.
+    // These are only compared here: command lists write them in their own way.
     VertexElements,
     BlendTable,
     DepthStencil,
@@ -58,19 +58,19 @@ struct InstancingCommands {
     InstancingCommands() { std::construct_at(commands); }
 
     u32 count = 1;
-    union {  // those behind the last one hold anything
-        CmdVertexFetchInstancing commands[MostVertexElements];
+    union {  // only the first `count` are defined
+        CmdVertexFetchInstancing commands[MaxVertexElements];
     };
 };
 
-// The depth-stencil command but for the reference, and what is known of its stencil writes.
+// The depth-stencil command without the reference value, and what is known of its stencil writes.
 struct PreparedDepthStencil {
     CmdDepthStencil command;
-    u32 stencilWritesRef0 = 0;    // the buffer can change while the reference is 0
-    u32 stencilWritesRef255 = 0;  // or 255
+    u32 stencilWritesRef0 = 0;    // not 0 if stencil writes can change the buffer while the reference is 0
+    u32 stencilWritesRef255 = 0;  // the same while the reference is 255
     u32 shaderGivesReference = 0;
 
-    // The command for this reference. It writes no stencil where that could not change the buffer.
+    // The command for this reference. It writes no stencil if that cannot change the buffer.
     CmdDepthStencil With(u8 reference) const {
         CmdDepthStencil copy = command;
         copy.Put(CmdDepthStencil::FrontReference, reference);
@@ -82,7 +82,7 @@ struct PreparedDepthStencil {
     }
 };
 
-// What comes from the state objects of a graphics pipeline state, fitted to its programs.
+// The commands that come from the state objects of a graphics pipeline state, adapted to its shaders.
 struct FixedFunctionBlocks {
     CmdVertexFetch vertexFetch;
     CmdClip clip;
@@ -98,7 +98,7 @@ struct FixedFunctionBlocks {
     InstancingCommands instancing;
 };
 
-// All commands of a graphics pipeline state, complete and with every workaround of the GPU in them.
+// All commands of a graphics pipeline state, complete and with all workarounds for the GPU.
 struct PipelineBlocks : FixedFunctionBlocks {
     CmdVertexShader vertexShader;
     CmdVertexFetchSystemValues systemValues;
@@ -115,19 +115,19 @@ struct PipelineBlocks : FixedFunctionBlocks {
     CmdPixelShaderExtra pixelShaderExtra;
     CmdAttributeSetup attributeSetup;
     CmdAttributeSwizzle attributeSwizzle;
-    std::array<CmdStageData, 4> stageData;  // of the stages in front of the rasterizer
+    std::array<CmdStageData, 4> stageData;  // of the stages before the rasterizer
     std::vector<u32>
         streamOutDeclarations;  // a `CmdStreamOutDecls` with its rows; empty without stream output
 };
 
-// What has to be written to get from `previous` to `next`.
+// Returns the blocks that must be written to change from `previous` to `next`.
 BlockSet CompareBlocks(const PipelineBlocks& next, const PipelineBlocks& previous);
 
-// The blocks that are one plain copy each, in their order. The two calls in between stand for those that are
-// not.
-template <class Visit, class BeforeGeometry, class BehindStreamOut>
+// Visits the blocks that are written as plain copies, in their order. Calls `beforeGeometry` and
+// `afterStreamOut` at the two places where other commands may have to be written in between.
+template <class Visit, class BeforeGeometry, class AfterStreamOut>
 [[gnu::always_inline]] inline void ForEachPlainBlock(Visit visit, BeforeGeometry beforeGeometry,
-                                                     BehindStreamOut behindStreamOut) {
+                                                     AfterStreamOut afterStreamOut) {
     using B = PipelineBlocks;
     visit(Block::VertexFetch, &B::vertexFetch);
     visit(Block::VertexShader, &B::vertexShader);
@@ -140,7 +140,7 @@ template <class Visit, class BeforeGeometry, class BehindStreamOut>
     beforeGeometry();
     visit(Block::GeometryShader, &B::geometryShader);
     visit(Block::StreamOut, &B::streamOut);
-    behindStreamOut();
+    afterStreamOut();
     visit(Block::PixelShader, &B::pixelShader);
     visit(Block::PixelWindow, &B::pixelWindow);
     visit(Block::PixelShaderExtra, &B::pixelShaderExtra);
@@ -156,12 +156,12 @@ template <class Visit, class BeforeGeometry, class BehindStreamOut>
     visit(Block::PixelBlend, &B::pixelBlend);
 }
 
-void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
-                           const PipelineBlocks* previous);
+void EncodeAnyBlocks(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
+                     const PipelineBlocks* previous);
 
 // Writes the blocks of `set` up to the pixel-blend command. Instancing commands that `previous` has too are
-// left out; it is null where the GPU's state is not known.
-// Mostly only the usual blocks differ, and there is room for all of them: then the buffer is asked once.
+// left out; `previous` is null if the GPU's state is unknown. If only the usual blocks differ, one test for
+// room is enough.
 [[gnu::always_inline]] inline void EncodeTransitionBlocks(CommandBuffer& buffer, const PipelineBlocks& next,
                                                           BlockSet set, const PipelineBlocks* previous) {
     using enum Block;
@@ -174,7 +174,7 @@ void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, Bl
     };
     ForEachPlainBlock(count, [] {}, [] {});
     if ((set.bits & ~Usual.bits) != 0 || !buffer.HasRoom(usualBytes)) [[unlikely]]
-        return EncodeBlocksOfAnySort(buffer, next, set, previous);
+        return EncodeAnyBlocks(buffer, next, set, previous);
     u8* const start = buffer.Next();
     u8* end = start;
     const auto copy = [&](Block block, auto member) __attribute__((always_inline)) {
@@ -186,11 +186,11 @@ void EncodeBlocksOfAnySort(CommandBuffer& buffer, const PipelineBlocks& next, Bl
     buffer.Advance(end - start);
 }
 
-// What differed from the pipeline states that were last bound in front of one. Any number of threads use it
-// without a lock; it forgets instead of growing.
+// Remembers the blocks in which a pipeline state differs from those that were bound before it. Any number of
+// threads can use it without a lock. It never grows: new entries replace old ones.
 class TransitionCache {
   public:
-    // `compare` is called when the answer for the predecessor with this serial is not there.
+    // `serial` is that of the previous pipeline state. Calls `compare` if the result is not in the cache.
     template <class Compare>
     BlockSet Find(u64 serial, Compare&& compare) const {
         const std::atomic_ref slot(slots_[serial % std::size(slots_)]);

@@ -8,7 +8,7 @@ namespace BRIVO {
 
 namespace {
 
-// The on-chip memory is divided anew: no work may be under way, and nothing stay in the caches.
+// A switch divides the on-chip memory anew: before it, all work must be finished and the caches flushed.
 void EmitPipelineSwitchFlushes(CommandBuffer& buffer) {
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::ReadInvalidate};
@@ -30,7 +30,7 @@ bool PipelineSelection::SelectPipeline(const PipelineSelectRecord& mode, Command
             CmdPipelineSelect{pipeline | (isForMachineLearning ? CmdPipelineSelect::ForMachineLearning : 0)};
     }
     if (entersCompute && switches.frontEndStateOnSelect) {
-        new (buffer) CmdComputeFrontEnd(CmdComputeFrontEnd::Least());
+        new (buffer) CmdComputeFrontEnd(CmdComputeFrontEnd::Minimal());
         new (buffer) CmdComputeStateFlush;
     }
     if (mode.memoryDivision != selected_.memoryDivision)

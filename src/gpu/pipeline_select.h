@@ -13,7 +13,7 @@ struct PipelineSelectRecord {
     PipelineKind kind;
     u32 memoryDivision;  // the value of Register::PipelineMode
 
-    // Bytes that shader stages have for the data that they hand on, on one slice.
+    // The on-chip memory of one slice for the data that shader stages pass on, in bytes.
     u32 StageDataSize() const {
         constexpr Field StageDataUnits{0, 1, 7};
         constexpr u32 UnitBytes = 8192;
@@ -25,12 +25,13 @@ inline constexpr PipelineSelectRecord GraphicsMode{PipelineKind::Graphics, 0x600
 inline constexpr PipelineSelectRecord ComputeMode{PipelineKind::Compute, 0x60000160};
 inline constexpr PipelineSelectRecord ComputeModeWithLocalMemory{PipelineKind::Compute, 0x60000121};
 
-// What is selected where a command list has got to. Lists begin and end with the graphics pipeline. How the
-// one before has divided the on-chip memory is unknown, so the first selection always writes its flushes.
+// The pipeline that is selected at the current end of a command list. Lists begin and end with the graphics
+// pipeline. How the previous list has divided the on-chip memory is unknown, so the first selection always
+// writes its flushes.
 class PipelineSelection {
   public:
-    // Writes what it takes to go on in `mode`; false when that is nothing. With `isForMachineLearning` it
-    // also writes the selection, marked, where the pipeline is selected already. Nothing sets it yet.
+    // Switches to `mode`. Returns false if it is selected already, and writes nothing then.
+    // `isForMachineLearning` makes it always write the selection, with a mark; nothing sets it yet.
     bool SelectPipeline(const PipelineSelectRecord& mode, CommandBuffer& buffer,
                         const HardwareSwitches& switches, bool isForMachineLearning = false);
     const PipelineSelectRecord& Selected() const { return selected_; }
@@ -39,7 +40,7 @@ class PipelineSelection {
     PipelineSelectRecord selected_{PipelineKind::Graphics, 0};
 };
 
-// Gives the geometry of built-in work its share of the on-chip memory, whatever pipeline ran before.
+// Divides the on-chip memory among the shader stages for built-in draws: only the vertex stage gets a share.
 void EmitStageDataAllocation(CommandBuffer& buffer, const HardwareSwitches& switches);
 
 }  // namespace BRIVO

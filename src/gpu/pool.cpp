@@ -18,7 +18,7 @@ const InternalBuffer* GpuPool::AllocateBlock(u64 size) {
 
 const InternalBuffer* GpuPool::TakeCachedBlock(u64 size) {
     std::lock_guard lock(mutex_);
-    // A list that has become empty stays until a search comes past it: mostly its blocks come back first.
+    // An empty list is only erased by a later search: usually its blocks come back before that.
     for (auto entry = cached_.lower_bound(size); entry != cached_.end(); entry = cached_.erase(entry)) {
         std::vector<const InternalBuffer*>& blocks = entry->second;
         if (blocks.empty()) continue;
@@ -52,7 +52,7 @@ void GpuPool::RecycleBlocks() {
         cached_[returned_.back()->size].push_back(returned_.back());
         returned_.pop_back();
     }
-    hasReturned_.store(false, std::memory_order_relaxed);  // not before: memory may run out on the way
+    hasReturned_.store(false, std::memory_order_relaxed);  // not earlier: the loop may run out of memory
 }
 
 }  // namespace BRIVO

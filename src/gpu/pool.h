@@ -11,8 +11,8 @@
 namespace BRIVO {
 
 // Allocations of one kind, kept for reuse. A block that its user returns is handed out again only after the
-// next RecycleBlocks, when the pool's owner knows that the GPU is done with it. Blocks are never split. They
-// end with the pool, returned or not.
+// next RecycleBlocks, when the pool's owner knows that the GPU is done with it. Blocks are never split. The
+// pool frees all of them in the end, returned or not.
 class GpuPool {
   public:
     GpuPool(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified,
@@ -21,8 +21,8 @@ class GpuPool {
     GpuPool(const GpuPool&) = delete;
     GpuPool& operator=(const GpuPool&) = delete;
 
-    // A kept block of that size, else the smallest larger one, else a new one; null for size 0. The block
-    // stays at its address until it is freed.
+    // Returns a kept block of that size, else the smallest larger one, else a new one; null for size 0. The
+    // pointer is valid until the block is freed.
     const InternalBuffer* AllocateBlock(u64 size);
     void Return(const InternalBuffer* block) noexcept;
     void FreeBlock(const InternalBuffer* block) noexcept;
@@ -36,14 +36,14 @@ class GpuPool {
     // A block that is freed with its owner.
     Owned TakeOwned(u64 size) { return {AllocateBlock(size), Freer{this}}; }
 
-    // Every block there is, in the order in which they were made.
+    // Visits all blocks, in the order in which they were allocated.
     template <class Visitor>
     void ForEachBlock(Visitor&& visit) const {
         std::lock_guard lock(mutex_);
         for (const auto& block : blocks_) visit(std::as_const(*block));
     }
 
-    // From when on all blocks that the pool has made so far are resident.
+    // The paging fence has this value once all blocks that the pool has allocated so far are resident.
     ResidencyValue Residency() const { return {pagingFenceValue_.load(std::memory_order_relaxed)}; }
 
     ddi::AddressWindow Window() const { return WindowOf(memory_, kind_); }
@@ -59,8 +59,8 @@ class GpuPool {
 
     mutable std::mutex mutex_;  // guards blocks_, returned_ and cached_
     std::vector<InternalBufferOwner> blocks_;
-    std::atomic<u64> pagingFenceValue_ = 0;  // raised with the lock, read without
-    std::atomic<bool> hasReturned_ = false;  // spares RecycleBlocks the lock where there is nothing to do
+    std::atomic<u64> pagingFenceValue_ = 0;        // raised with the lock, read without
+    std::atomic<bool> hasReturned_ = false;        // spares RecycleBlocks the lock if there is nothing to do
     std::vector<const InternalBuffer*> returned_;  // has room for every block, so that returning cannot fail
     std::map<u64, std::vector<const InternalBuffer*>> cached_;  // by size
 };

@@ -10,17 +10,17 @@
 
 namespace BRIVO {
 
-// Address space of the process, reserved once and handed out page by page, for allocations that GPU and CPU
-// see under one address. Split into ranges that lie one behind the other.
+// Address space of the process, reserved once and handed out page by page, for allocations that have the same
+// address on GPU and CPU. Split into consecutive ranges.
 class RangeHeap {
   public:
     explicit RangeHeap(std::initializer_list<u64> rangeSizes);
     RangeHeap(const RangeHeap&) = delete;
     RangeHeap& operator=(const RangeHeap&) = delete;
 
-    // Zeroed memory, `size` raised to whole pages; null when the range cannot hold it.
+    // Zeroed memory, `size` raised to whole pages; null if the range cannot hold it.
     u8* Allocate(u64 size, std::size_t range = 0);
-    // Takes what Allocate gave; anything else is ignored.
+    // Frees memory from Allocate; ignores any other address.
     void Free(u8* address);
 
     u64 Base() const { return reinterpret_cast<u64>(memory_.get()); }

@@ -10,16 +10,16 @@
 
 namespace BRIVO {
 
-// Parts of the GPU's address space that commands address from a base of their own. Where the runtime does not
+// Parts of the GPU's address space that commands address from a base of their own. If the runtime does not
 // map allocations, they are ranges of the process's address space.
 enum class AddressRange { Instructions, DynamicState };
 
-// What has the lowest is evicted first.
+// Allocations with the lowest priority are evicted first.
 enum class ResidencyPriority : u32 { Low = 0x50000000, Normal = 0x78000000, High = 0xA0000000 };
 
-// A device's way to the memory of its GPU: the runtime's callbacks in the form that the device's interface
-// wants, its paging queue and the memory-layout module. Results are the runtime's; a pending one is waited
-// for.
+// A device's access to GPU memory: the runtime's callbacks in the form that the device's interface needs, a
+// paging queue and the memory-layout module. The functions return the runtime's results. Those that map
+// memory or make it resident wait until that is complete.
 class RuntimeMemory {
   public:
     struct Host {
@@ -44,7 +44,7 @@ class RuntimeMemory {
     HRESULT DeallocateResource(u64 runtimeResource) const;
     [[nodiscard]] HRESULT Lock(u32 allocation, void** data) const;
     HRESULT Unlock(u32 allocation) const;
-    // Address and paging fence value are in `request` afterwards. The paging queue is filled in here.
+    // Sets the paging queue in `request`, and returns the address and the paging fence value there.
     [[nodiscard]] HRESULT MapGpuVirtualAddress(ddi::MapGpuAddressArguments* request) const;
     [[nodiscard]] HRESULT MakeResident(u32 allocation, u64* pagingFenceValue) const;
     HRESULT Evict(u32 allocation) const;
@@ -54,9 +54,9 @@ class RuntimeMemory {
     // addresses of the process.
     bool MapsGpuAddresses() const { return host_.switches->mapsGpuAddresses; }
     ddi::AddressWindow Window(AddressRange range) const;
-    // For allocations that belong to none of the ranges.
+    // The addresses for an allocation that belongs to neither AddressRange.
     ddi::AddressWindow WindowFor(const siblings::SkmResourceInfo& layout) const;
-    // The heap behind a range; null where the runtime maps allocations.
+    // The heap of a range; null if the runtime maps allocations.
     RangeHeap* SystemMemory(AddressRange range) const {
         return range == AddressRange::Instructions ? instructionHeap_.get() : dynamicStateHeap_.get();
     }

@@ -8,7 +8,7 @@
 
 namespace BRIVO {
 
-// The command with the cache control of every kind of state, changing no address yet.
+// Returns the command with the cache control of every kind of state. It changes no address yet.
 inline CmdStateBases EncodeStateBases(const CacheControl& caches) {
     CmdStateBases bases;
     bases.Put(CmdStateBases::GeneralStateCache, caches[MemoryUsage::GeneralState]);
@@ -21,21 +21,22 @@ inline CmdStateBases EncodeStateBases(const CacheControl& caches) {
     return bases;
 }
 
-// Work that is under way ends with the surface states that it has, and none of them stays cached.
+// Waits for work that uses the old surface states, and removes them from the caches.
 inline void EmitFlushesBeforeSurfaceStateBase(CommandBuffer& buffer) {
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::StateInvalidate |
                                        CmdPipeFlush::TextureInvalidate};
 }
 
-// Binding tables and surface states are in another place from here on.
+// Sets the base address of binding tables and surface states.
 inline void EmitSurfaceStateBase(CommandBuffer& buffer, u64 address, const CacheControl& caches,
                                  const HardwareSwitches& switches) {
     CmdStateBases bases = EncodeStateBases(caches);
     bases.Change(CmdStateBases::SurfaceStates, address);
     if (switches.shortStateBases) {
         bases.Set(CmdStateBases::Length, CmdStateBases::ShortLength);
-        bases.Set(CmdStateBases::BindlessSurfaceStatesCache, 0);  // what follows the command does nothing
+        // The GPU takes the cut-off dwords for commands. They must be 0, which is a no-op.
+        bases.Set(CmdStateBases::BindlessSurfaceStatesCache, 0);
     }
     new (buffer) CmdStateBases(bases);
 }

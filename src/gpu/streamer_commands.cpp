@@ -3,11 +3,11 @@
 namespace BRIVO {
 
 void EmitMemoryWrite(CommandBuffer& buffer, u64 destination, std::span<const u32> values) {
-    constexpr std::size_t MostValues = 1022;  // the length in the header has 10 bits
-    while (values.size() > MostValues) {
-        EmitMemoryWrite(buffer, destination, values.first(MostValues));
-        values = values.subspan(MostValues);
-        destination += MostValues * sizeof(u32);
+    constexpr std::size_t MaxValues = 1022;  // the length in the header has 10 bits
+    while (values.size() > MaxValues) {
+        EmitMemoryWrite(buffer, destination, values.first(MaxValues));
+        values = values.subspan(MaxValues);
+        destination += MaxValues * sizeof(u32);
     }
     if (values.size() == 1) {
         new (buffer) CmdMemoryWrite{.destination = destination, .value = values[0]};

@@ -10,7 +10,7 @@
 
 namespace BRIVO {
 
-// Some GPUs need the value loaded back before anything else happens.
+// Stores a register in memory. Some GPUs need the value loaded back before anything else happens.
 inline CmdRegisterStore* EmitRegisterStore(CommandBuffer& buffer, const HardwareSwitches& switches,
                                            u32 offset, u64 destination) {
     auto* store = new (buffer) CmdRegisterStore{.offset = offset, .destination = destination};
@@ -20,17 +20,18 @@ inline CmdRegisterStore* EmitRegisterStore(CommandBuffer& buffer, const Hardware
     return store;
 }
 
-// Both halves of a register of 64 bits. These stores are not loaded back.
+// Loads both halves of a 64-bit register.
 inline void EmitWideRegisterLoad(CommandBuffer& buffer, u32 offset, u64 source) {
     new (buffer) CmdRegisterLoad{.offset = offset, .source = source};
     new (buffer) CmdRegisterLoad{.offset = offset + 4, .source = source + 4};
 }
+// Stores both halves of a 64-bit register, and never loads them back.
 inline void EmitWideRegisterStore(CommandBuffer& buffer, u32 offset, u64 destination) {
     new (buffer) CmdRegisterStore{.offset = offset, .destination = destination};
     new (buffer) CmdRegisterStore{.offset = offset + 4, .destination = destination + 4};
 }
 
-// Several dwords, where their count is known beforehand.
+// Writes `Count` dwords to memory. If the count is not a constant, use EmitMemoryWrite.
 template <u32 Count>
 struct CmdMemoryWrites {
     u32 header = 0x10000001 + Count;
@@ -40,22 +41,22 @@ struct CmdMemoryWrites {
 
 void EmitMemoryWrite(CommandBuffer& buffer, u64 destination, std::span<const u32> values);
 
-// Later commands wait until all earlier work is done.
+// Makes later commands wait until all earlier work is done.
 inline void EmitCsStall(CommandBuffer& buffer) {
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
 }
 
-// Some GPUs need an empty flush in front of others.
+// Some GPUs need an empty flush before a flush that invalidates read caches.
 inline void EmitEmptyPipeFlushIfRequired(CommandBuffer& buffer, const HardwareSwitches& switches) {
     if (switches.emptyFlushFirst) new (buffer) CmdPipeFlush{};
 }
 
-// Some need all writes flushed before the compute state changes.
+// Some GPUs need all writes flushed before the compute state changes.
 inline void EmitWriteFlushIfRequired(CommandBuffer& buffer, const HardwareSwitches& switches) {
     if (switches.writeFlushBeforeCompute) new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
 }
 
-// `postSyncAddress` gets what nobody reads, where the GPU needs a write with this flush.
+// If the GPU needs a write with this flush, it goes to `postSyncAddress`, which is never read.
 void EmitVertexFetchInvalidate(CommandBuffer& buffer, const HardwareSwitches& switches, u64 postSyncAddress);
 
 }  // namespace BRIVO

@@ -8,7 +8,7 @@
 #include "gpu/gpu_format.h"
 #include "gpu/surface_state.h"
 
-// What the driver knows of each format of the runtime, and of the GPU's own surface-format codes.
+// The properties of the runtime's formats, and of the GPU's own surface-format codes.
 
 namespace BRIVO {
 
@@ -21,7 +21,7 @@ struct SurfaceFormat {
     };  // Packed: two texels share an element
     enum Use : u8 { View = 1, Vertex = 2, Samples = 4, All = 7 };
 
-    i16 layoutCode;          // the memory-layout module's number of it
+    i16 layoutCode;          // the memory-layout module's code for it
     ddi::Format family : 8;  // the typeless format that it can be cast through
     u8 components;
     u8 planes;  // 0 for one plane, else 2 or 3
@@ -36,7 +36,7 @@ struct SurfaceFormat {
     u32 BytesPerElement() const { return bits < 8 ? 1 : bits / 8; }
     u32 BlockWidth() const { return Is(Compressed) ? 4 : Is(Packed) ? 2 : 1; }
     u32 BlockHeight() const { return Is(Compressed) ? 4 : 1; }
-    // The stencil of these lies in a surface of its own.
+    // Whether the format has a stencil, which then lies in a surface of its own.
     bool HasStencil() const {
         return family == ddi::Format::R32G8X24_TYPELESS || family == ddi::Format::R24G8_TYPELESS;
     }
@@ -51,14 +51,14 @@ inline const SurfaceFormat& SurfaceFormatOf(ddi::Format format) {
     return SurfaceFormatTable[number < SurfaceFormatCount ? number : SurfaceFormatCount];
 }
 
-// What copies know of a format, in two words.
+// The properties of a format that copies need, in two words.
 struct CopyFormatRecord {
     static constexpr Field Components{0, 0, 3}, Planes{0, 3, 2}, Bits{0, 5, 9};
     static constexpr Field IsCompressed{0, 14, 1}, IsPacked{0, 15, 1}, IsInteger{0, 16, 1}, IsSrgb{0, 17, 1};
     static constexpr Field BlockWidth{0, 18, 4}, BlockHeight{0, 22, 4}, BlockDepth{0, 26, 4};
 
     i32 formatIndex = 0;           // SurfaceFormat::layoutCode
-    PackedDwords<1> properties{};  // the two highest bits are the owner's
+    PackedDwords<1> properties{};  // the two highest bits are not set here
 };
 
 inline void MergeFormatTableBits(ddi::Format format, CopyFormatRecord& record) {
@@ -77,14 +77,15 @@ inline void MergeFormatTableBits(ddi::Format format, CopyFormatRecord& record) {
     record.properties.Set(Record::BlockDepth, 1);
 }
 
-// 0 for a format that has none, but also for R32G32B32A32_FLOAT: ask for the format's support first.
+// Returns 0 if the GPU has no such format, but also for R32G32B32A32_FLOAT: check the format's support first.
 u32 GetHardwareSurfaceFormat(ddi::Format format);
-// Both leave the dword as it is for formats that cannot be used that way.
+// Leaves the dword unchanged if views cannot have the format.
 inline void EncodeSurfaceStateFormat(u32& dword0, ddi::Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     if ((row.uses & SurfaceFormat::View) != 0)
         dword0 = SurfaceStateDescriptor::Format.Replace(dword0, row.hardwareCode);
 }
+// Leaves the dword unchanged if vertex elements cannot have the format.
 void EncodeVertexElementFormat(u32& dword, ddi::Format format);
 
 u32 GetFormatSupportFlags(ddi::Format format);
@@ -105,11 +106,12 @@ enum ChannelSelect : u8 {
 // What the view of a format reads as red, green, blue and alpha.
 std::array<ChannelSelect, 4> GetDefaultChannelSelect(u32 hardwareCode);
 
-// One channel of a clear color as the GPU's clear takes it. Integers saturate at 32 bits, not at the
-// channel's.
+// Converts one channel of a clear color to the form that the GPU's clears take. Integers saturate at 32 bits,
+// not at the width of the channel.
 u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value);
 bool HasIntegerChannels(u32 hardwareCode);
-// All four. Inline, as a call returns them in two halves, and a load of the whole would wait for both stores.
+// Converts all four channels. Inline, because a call would return them in two registers. The caller would
+// store these one by one, and loading all 16 bytes at once would then stall.
 using ClearChannels = std::array<u32, 4>;
 inline ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels) {
     if (!HasIntegerChannels(hardwareCode)) [[likely]]
@@ -118,7 +120,7 @@ inline ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels) {
     return {channel(0), channel(1), channel(2), channel(3)};
 }
 
-// Four bits for each vertex element: the components that it provides.
+// Packs the component masks of vertex elements into four bits each.
 std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks);
 
 }  // namespace BRIVO

@@ -7,8 +7,8 @@
 
 namespace BRIVO {
 
-// The GPU's description of a surface or a buffer: what views are, and what built-in kernels read and write
-// through. A new one describes nothing; reading through it gives 0.
+// The GPU's description of a surface or a buffer, for views and for built-in kernels. By default it is a null
+// surface, which reads as 0.
 struct SurfaceStateDescriptor : PackedDwords<16> {
     struct SurfaceType {
         enum : u32 { Texture1D, Texture2D, Texture3D, Cube, Buffer, Null = 7 };
@@ -54,7 +54,7 @@ struct SurfaceStateDescriptor : PackedDwords<16> {
     static constexpr Field AuxPitch{6, 3, 9};  // in tiles
     static constexpr Field AuxArrayPitch{6, 16, 15};
 
-    static constexpr Field LeastLod{7, 0, 12};
+    static constexpr Field MinLod{7, 0, 12};
     static constexpr Field ChannelSelects{7, 16, 12};  // what red, green, blue and alpha read, 3 bits each
 
     static constexpr AddressField Address{8}, AuxAddress{10, 12};
@@ -65,8 +65,8 @@ struct SurfaceStateDescriptor : PackedDwords<16> {
 
     constexpr bool IsNull() const { return Get(Type) == SurfaceType::Null; }
 
-    // Joins two parts of a description; every field is 0 in one of them. The result lies in wide registers:
-    // writing it dword by dword would take as long as all the rest of a view.
+    // Joins two partial descriptions; every field must be 0 in one of them. Uses wide registers: writing the
+    // result dword by dword would take as long as the rest of a view's creation.
     friend SurfaceStateDescriptor operator|(const SurfaceStateDescriptor& a,
                                             const SurfaceStateDescriptor& b) {
         SurfaceStateDescriptor both;
@@ -104,10 +104,11 @@ inline u64 DecodeBufferSurfaceSize(const SurfaceStateDescriptor& buffer) {
            1;
 }
 
-// A part of a description, to be joined with the others.
+// An empty partial description, to be filled and joined with others.
 inline constexpr SurfaceStateDescriptor NoFields{std::array<u32, 16>{}};
 
-// Nothing, for 1, 2, 4, 8 and 16 samples. They stand in front of descriptors and binding tables.
+// Null surfaces for 1, 2, 4, 8 and 16 samples. They are stored at the start of each heap of views, and of
+// each chunk of a StateHeap.
 inline constexpr std::array<SurfaceStateDescriptor, 5> NullSurfaceStates = [] {
     std::array<SurfaceStateDescriptor, 5> states{};
     for (u32 i = 0; i < states.size(); ++i) states[i].Set(SurfaceStateDescriptor::SampleCount, i);

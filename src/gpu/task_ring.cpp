@@ -22,8 +22,9 @@ bool DeviceTaskRing::RequestDeviceTask(Queue queue, Routine* run, Routine* disca
     return !CancelDeviceTask(queue, serial);
 }
 
-// Takes back a task that the runtime refused. When an earlier call has already taken it, another task is left
-// over in its place; that one is discarded and the refused one counts as accepted.
+// Removes a task for which the runtime has refused a callback. Each callback takes the next task in line, so
+// an earlier one may have taken this task. Then another task lacks a callback: discards one, and returns
+// false.
 bool DeviceTaskRing::CancelDeviceTask(Queue queue, u64 serial) {
     {
         std::lock_guard lock(mutex_);

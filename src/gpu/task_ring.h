@@ -9,8 +9,8 @@
 
 namespace BRIVO {
 
-// Work that may run in the background, on threads of the runtime's. For each task that was accepted the
-// runtime calls once, and has the oldest task run or discarded.
+// Work that may run in the background, on the runtime's threads. The runtime calls back once for each
+// accepted task. Each callback runs or discards the next task.
 class DeviceTaskRing {
   public:
     using Routine = void(void* context);
@@ -19,7 +19,7 @@ class DeviceTaskRing {
 
     DeviceTaskRing(const ddi::CoreLayerCallbacks& callbacks, u64 runtimeDevice)
         : callbacks_(callbacks), runtimeDevice_(runtimeDevice) {}
-    // Discards what is still waiting.
+    // Discards the tasks that are still waiting.
     ~DeviceTaskRing();
     DeviceTaskRing(const DeviceTaskRing&) = delete;
     DeviceTaskRing& operator=(const DeviceTaskRing&) = delete;
@@ -31,8 +31,8 @@ class DeviceTaskRing {
         return mode != 2 && mode != 3;
     }
 
-    // Exactly one of the routines is then called with `context`, maybe before this returns. False: refused,
-    // none of them is called. Never call this with a lock that they take.
+    // Returns false if the task is refused. Otherwise exactly one of the routines is called with `context`,
+    // possibly before this returns. Never call this while holding a lock that they take.
     bool RequestDeviceTask(Queue queue, Routine* run, Routine* discard, void* context);
 
   private:

@@ -6,7 +6,7 @@ namespace BRIVO {
 
 namespace {
 
-// One of the module's requests: 1 when the commands were written.
+// Serves a request of the memory-layout module. Returns 1 if the commands were written.
 template <class Emit>
 u32 Write(void* target, Emit&& emit) {
     if (target == nullptr) return 0;

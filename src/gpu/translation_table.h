@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// What the memory-layout module gets as the queue whose commands it writes: SkmBatchContext::queue and the
-// argument of WriteInitialWork.
+// Where the memory-layout module writes GPU commands. It gets this as a `queue`, in SkmBatchContext or as the
+// argument of WriteInitialWork, and passes it to the queue callbacks.
 struct TranslationTableTarget {
     CommandBuffer& commands;
     const HardwareSwitches& switches;
@@ -15,7 +15,7 @@ struct TranslationTableTarget {
 };
 
 // A device's page tables of reserved resources. The memory-layout module keeps them, and changes them with
-// GPU commands that it has written into the batch of a queue.
+// GPU commands in the batch of a queue, which it writes through the callbacks below.
 class TranslationTable {
   public:
     explicit TranslationTable(siblings::SkmClient& client);
@@ -23,7 +23,7 @@ class TranslationTable {
     TranslationTable(const TranslationTable&) = delete;
     TranslationTable& operator=(const TranslationTable&) = delete;
 
-    // Their `queue` is a TranslationTableTarget.
+    // The callbacks' first argument, `queue`, must point to a TranslationTableTarget.
     static const siblings::SkmQueueCallbacks& QueueCallbacks();
 
     // Null when the module has none for this GPU.

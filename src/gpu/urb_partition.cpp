@@ -11,17 +11,17 @@ enum : u32 { VertexShare, HullShare, DomainShare, GeometryShare, StageCount };
 using PerStage = std::array<u32, StageCount>;
 
 constexpr u32 PushConstantBytes = 32768;  // at the start of the buffer
-// Shares are reckoned in chunks of this size, also where the GPU's own are smaller.
+// Shares are counted in chunks of this size, even if the GPU's own are smaller.
 constexpr u32 UsualChunkBytes = 8192, UnitBytes = 64, UnitsOfChunk = UsualChunkBytes / UnitBytes;
 
 struct UrbConfig {
     u32 kilobytes;
     u32 chunkBytes;
-    u32 leastVertexEntries;
-    PerStage mostEntries;
+    u32 minVertexEntries;
+    PerStage maxEntries;
     u32 firstChunk = PushConstantBytes / chunkBytes;
-    u32 budget = kilobytes * 1024 / chunkBytes - firstChunk;     // in chunks
-    u32 room = kilobytes * 1024 / UsualChunkBytes - firstChunk;  // what there really is for the shares
+    u32 budget = kilobytes * 1024 / chunkBytes - firstChunk;     // in chunks of `chunkBytes`
+    u32 room = kilobytes * 1024 / UsualChunkBytes - firstChunk;  // in chunks of `UsualChunkBytes`
 };
 constexpr UrbConfig Configs[] = {
     // by UrbTable
@@ -32,16 +32,16 @@ constexpr UrbConfig Configs[] = {
     {128, 4096, 32, {352, 128, 208, 128}},     {192, 4096, 32, {704, 256, 416, 256}},
 };
 
-// Small entries come in groups.
+// The number of entries must be a multiple of this. `size` is that of an entry.
 u32 GroupOf(u32 size) {
     return size < 9 ? 8 : 1;
 }
 
-u32 LeastEntries(const UrbConfig& config, u32 stage, u32 size) {
-    return std::max(GroupOf(size), stage == VertexShare ? config.leastVertexEntries : 0);
+u32 MinEntries(const UrbConfig& config, u32 stage, u32 size) {
+    return std::max(GroupOf(size), stage == VertexShare ? config.minVertexEntries : 0);
 }
 
-// What each stage gets of the chunks that are left when all have the least that they need.
+// Divides the chunks that are left when each stage has its minimum.
 PerStage ExtraChunks(const UrbEntrySizes& sizes, u32 left) {
     const auto part = [left](f32 fraction) { return static_cast<u32>(fraction * static_cast<f32>(left)); };
     const bool tessellates = sizes[HullShare] != 0 && sizes[DomainShare] != 0;
@@ -58,8 +58,8 @@ PerStage ExtraChunks(const UrbEntrySizes& sizes, u32 left) {
     return extra;
 }
 
-// One chunk at a time, for as long as a stage can use more.
-void HandOutRest(PerStage& shares, const PerStage& caps, u32 budget) {
+// Hands out one chunk at a time, as long as a stage can use more.
+void DistributeRest(PerStage& shares, const PerStage& caps, u32 budget) {
     u32 used = shares[VertexShare] + shares[HullShare] + shares[DomainShare] + shares[GeometryShare];
     for (u32 before = 0; before != used;) {
         before = used;
@@ -69,8 +69,8 @@ void HandOutRest(PerStage& shares, const PerStage& caps, u32 budget) {
     }
 }
 
-// Where some entries are very large there is less than the caps promise: first the vertex stage makes room.
-void TakeBack(PerStage& shares, const PerStage& least, u32 room) {
+// With very large entries, the shares can exceed the buffer: takes chunks back, first from the vertex stage.
+void ReclaimChunks(PerStage& shares, const PerStage& least, u32 room) {
     const u32 used = std::accumulate(shares.begin(), shares.end(), 0u);
     u32 missing = used - std::min(used, room);
     for (const u32 stage : {VertexShare, DomainShare, HullShare, GeometryShare}) {
@@ -80,10 +80,10 @@ void TakeBack(PerStage& shares, const PerStage& least, u32 room) {
     }
 }
 
-PerStage ShareOut(const UrbConfig& config, const UrbEntrySizes& sizes, u32 budget) {
+PerStage DistributeChunks(const UrbConfig& config, const UrbEntrySizes& sizes, u32 budget) {
     const auto capOf = [&](u32 stage) {
         const u32 size = config.chunkBytes == UsualChunkBytes ? sizes[stage] : 1;
-        return std::min(base::DivideUp(size * config.mostEntries[stage], UnitsOfChunk), budget);
+        return std::min(base::DivideUp(size * config.maxEntries[stage], UnitsOfChunk), budget);
     };
     if (sizes[HullShare] == 0 && sizes[DomainShare] == 0 && sizes[GeometryShare] == 0)
         return {capOf(VertexShare)};
@@ -91,22 +91,22 @@ PerStage ShareOut(const UrbConfig& config, const UrbEntrySizes& sizes, u32 budge
     PerStage caps, least, shares;
     u32 left = budget;
     for (u32 stage = 0; stage < StageCount; ++stage) {
-        least[stage] = base::DivideUp(LeastEntries(config, stage, sizes[stage]) * sizes[stage], UnitsOfChunk);
+        least[stage] = base::DivideUp(MinEntries(config, stage, sizes[stage]) * sizes[stage], UnitsOfChunk);
         caps[stage] = std::max(capOf(stage), least[stage]);
         left -= std::min(left, least[stage]);
     }
     const PerStage extra = ExtraChunks(sizes, left);
     for (u32 stage = 0; stage < StageCount; ++stage)
         shares[stage] = std::min(least[stage] + extra[stage], caps[stage]);
-    HandOutRest(shares, caps, budget);
-    TakeBack(shares, least, config.room);
+    DistributeRest(shares, caps, budget);
+    ReclaimChunks(shares, least, config.room);
     return shares;
 }
 
 u32 EntriesIn(const UrbConfig& config, u32 stage, u32 chunks, u32 size) {
     const u32 wholeGroups = ~(GroupOf(size) - 1);
-    const u32 fitting = std::min(chunks * UnitsOfChunk / size & wholeGroups, config.mostEntries[stage]);
-    return std::max(fitting, LeastEntries(config, stage, size)) & wholeGroups;
+    const u32 fitting = std::min(chunks * UnitsOfChunk / size & wholeGroups, config.maxEntries[stage]);
+    return std::max(fitting, MinEntries(config, stage, size)) & wholeGroups;
 }
 
 }  // namespace
@@ -114,7 +114,7 @@ u32 EntriesIn(const UrbConfig& config, u32 stage, u32 chunks, u32 size) {
 std::array<CmdStageData, 4> ProgramUrbAllocation(UrbTable table, const UrbEntrySizes& sizes) {
     const UrbConfig& config = Configs[static_cast<u32>(table)];
     u32 start = config.firstChunk;
-    const PerStage shares = ShareOut(config, sizes, config.budget);
+    const PerStage shares = DistributeChunks(config, sizes, config.budget);
 
     std::array<CmdStageData, 4> commands;
 #pragma GCC unroll 4

@@ -5,12 +5,13 @@
 #include "gpu/commands/graphics.h"
 #include "gpu/hardware_switches.h"
 
-// The stages in front of the rasterizer hand their results on through the unified return buffer (URB), memory
-// on the chip. Each pipeline divides it among those that it has.
+// The stages before the rasterizer pass their results on through the unified return buffer (URB), which is
+// on-chip memory. Each pipeline divides it among its stages.
 
 namespace BRIVO {
 
-// In units of 64 bytes, by `Stage`; 0 for a stage that is absent. The vertex stage never is.
+// The size of one entry of each `Stage`, in units of 64 bytes; 0 for an absent stage. The vertex stage is
+// always present.
 using UrbEntrySizes = std::array<u32, 4>;
 
 std::array<CmdStageData, 4> ProgramUrbAllocation(UrbTable table, const UrbEntrySizes& sizes);

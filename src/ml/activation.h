@@ -30,7 +30,7 @@ enum class ActivationFunction : u32 {
     None,
 };
 
-// Creation structures have no gaps, so these stand on any multiple of 4 bytes.
+// Creation structures have no padding, so an activation in one may lie at any multiple of 4 bytes.
 #pragma pack(push, 4)
 struct MetaCommandActivation {
     u64 Function;
@@ -55,24 +55,25 @@ struct Activation {
     bool operator==(const Activation&) const = default;
 };
 
-// With both parameters as the application gave them.
+// Keeps both parameters as the application gave them, even those that the function does not take.
 inline Activation ActivationOf(const MetaCommandOptionalActivation& activation) {
     if (!activation.IsPresent()) return {};
     return {activation.Code(), activation.First, activation.Second};
 }
-// With 0 for the parameters that the function does not take.
+// Returns 0 for the parameters that the function does not take.
 Activation DecodeOptionalActivation(const MetaCommandOptionalActivation& activation);
 
-// Kernels apply an activation to each element as they write it, which rules out those that need a whole row.
+// Whether the function needs a whole row of elements. Kernels support no such function: they apply functions
+// to single elements as they write them.
 bool NeedsWholeRow(ActivationFunction function);
 bool IsActivationSupported(const MetaCommandOptionalActivation& activation);
 
 // The macro that selects the function in a kernel's text.
 std::string_view ActivationFunctionName(ActivationFunction function);
-// The function's number in the kernels that select it at run time; 0 when they do not have it.
+// The number by which the Winograd kernels select the function at run time; 0 if it has none.
 u32 MapActivationToKernelCode(ActivationFunction function);
 
-// The options that kernels/activation.clh reads; none without an activation.
+// Defines the options that kernels/activation.clh reads, or none if there is no activation.
 void DefineActivation(BuildOptions& options, const Activation& activation);
 
 }  // namespace BRIVO

@@ -8,7 +8,8 @@
 
 namespace BRIVO {
 
-// Writes the options with which a kernel is compiled. Equal kernels give equal texts, whatever the locale.
+// Builds the text of a kernel's compile options. The locale does not change how numbers are written, so equal
+// options always give the same text.
 class BuildOptions {
   public:
     // " -DNAME" and " -DNAME=value".

@@ -4,7 +4,7 @@
 #include "ml/record_kernel.h"
 #include "ml/tensor.h"
 
-// Moves tensors into the persistent resource as they are, with the gaps that their strides leave.
+// Copies tensors into the persistent resource as they are, with the gaps that their strides leave.
 
 namespace BRIVO {
 
@@ -21,7 +21,8 @@ struct CopyConstants {
 
 MlKernel PrepareTensorCopyKernel(Device& device, TensorDataType type);
 
-// `source` and `destination` are surfaces; `offset` counts elements of the destination.
+// `source` and `destination` are surfaces as in MlKernelDispatch. `offset` is where the copy begins in the
+// destination, in elements.
 void RecordTensorCopy(CommandList& list, const MlKernel& kernel, const TensorShape& tensor, u32 source,
                       u32 destination, u32 offset);
 

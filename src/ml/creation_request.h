@@ -5,11 +5,11 @@
 
 namespace BRIVO {
 
-// The creation structure as the application handed it over: nothing in it has been looked at.
+// The creation structure as the application passed it, not validated yet.
 struct CreationRequest {
     const void* parameters;
     std::size_t size;
-    bool isLegacy;  // it came with the operator's first GUID, and has that one's form
+    bool isLegacy;  // for the operator's first GUID, whose structure has an older form
     MlHardware hardware;
 
     template <class Description>
@@ -20,7 +20,8 @@ struct CreationRequest {
     }
 
   private:
-    // The padding behind the last field becomes zeros: descriptions are hashed whole.
+    // Also clears the padding after the last field, because the shader cache hashes all bytes of a
+    // description.
     void CopyTo(void* description, std::size_t packedBytes, std::size_t wholeBytes) const;
 };
 

@@ -4,13 +4,14 @@
 
 #include "ml/tensor.h"
 
-// Most tensors are dense: four dimensions in NCHW order, without gaps and without demands on alignment. One
-// pass tells, and such a tensor keeps every rule about strides: it is aligned, addressable, not empty and not
-// broadcast.
+// Most tensors are dense: four dimensions in NCHW order, without gaps or alignment requirements. One pass
+// recognizes them, and they satisfy every rule about strides: they are aligned, addressable, not empty and
+// not broadcast.
 
 namespace BRIVO {
 
-// False, and no change, for any other tensor. A dense one gets what `FillPackedTensorStrides` would give it.
+// Fills in the strides of a dense tensor as `FillPackedTensorStrides` would. Returns false and changes
+// nothing for any other.
 inline bool CompleteIfDense(MetaCommandTensorDesc& tensor) {
     u64 strides[OperatorDimensions];
     u64 count = 1,

@@ -6,16 +6,17 @@
 #include "base/failure.h"
 #include "ml/tensor.h"
 
-// What the descriptions of all operators have in common. Each is a template over the form of its tensors, so
-// that one structure serves creation, the capability query and the first GUID: the tensors, then
-// `Attributes`. `Tensors()` lists the tensors in their order, with null for the absent ones.
+// What the descriptions of all operators have in common. Each is a template over the type of its tensors, so
+// that one structure serves creation, the capability query and the operator's first GUID, whose tensors have
+// an older form. Its tensors come first, then `Attributes`. `Tensors()` lists the tensors in their order,
+// with null for the absent ones.
 
 namespace BRIVO {
 
 template <class Tensor, std::size_t Count>
 using TensorList = std::array<const Tensor*, Count>;
 
-// The bytes of a description in the application's memory, where it ends with its last field.
+// The size of a description in the application's memory, where it has no padding at its end.
 template <class Description>
 constexpr std::size_t PackedSize() {
     if constexpr (requires { sizeof(Description::Attributes); }) {
@@ -25,7 +26,7 @@ constexpr std::size_t PackedSize() {
     }
 }
 
-// Callers that give 0 as the size of their memory do not tell it.
+// A given size of 0 means that the caller did not state it.
 constexpr bool IsTooSmall(std::size_t givenSize, std::size_t neededSize) {
     return givenSize != 0 && givenSize < neededSize;
 }
@@ -37,7 +38,7 @@ Description ReadDescription(const void* bytes) {
     return description;
 }
 
-// Whether the test holds for one, or for all, of the tensors that are present.
+// Whether the test holds for any of the tensors. AnyTensor and AllTensors skip absent tensors.
 template <class Tensor, std::size_t Count, class Test>
 bool AnyTensor(const TensorList<Tensor, Count>& tensors, Test test) {
     return std::ranges::any_of(tensors,
@@ -67,12 +68,12 @@ inline bool IsNchw(const TensorShape& tensor) {
     return GetTensorLayout(tensor) == TensorLayout::Nchw;
 }
 
-// Kernels know no other types.
+// Whether kernels can compute with the type: they support only these two.
 constexpr bool IsFloatingPoint(TensorDataType type) {
     return type == TensorDataType::Float32 || type == TensorDataType::Float16;
 }
 
-// All tensors have four dimensions and the operator's precision, which is one that kernels know.
+// Whether all tensors have four dimensions and the operator's precision, and kernels support that precision.
 template <class Description>
 bool HasUniformTensors(const Description& description) {
     const TensorDataType precision = description.Attributes.Precision;
@@ -83,8 +84,8 @@ bool HasUniformTensors(const Description& description) {
     return IsFloatingPoint(precision);
 }
 
-// Stands for a broadcast in the rules that creation and the query share. The strides are what a query asks
-// for, so there a tensor must come without any.
+// Whether the strides rule out the tensor. At creation it must not be broadcast. In a query it must have no
+// strides at all, because the query's result says which ones are allowed.
 inline bool HasRefusedStrides(const MetaCommandQueryTensorDesc& tensor) {
     return TensorHasStrides(tensor);
 }
@@ -92,7 +93,7 @@ inline bool HasRefusedStrides(const MetaCommandTensorDesc& tensor) {
     return IsTensorBroadcasted(tensor);
 }
 
-// Checks return their verdict and do not throw: a refusal is an ordinary answer to a query.
+// Validation functions return an HRESULT and do not throw: "not supported" is an ordinary result of a query.
 constexpr HRESULT SupportedIf(bool isSupported) {
     return isSupported ? S_OK : DXGI_ERROR_UNSUPPORTED;
 }

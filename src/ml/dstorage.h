@@ -13,13 +13,13 @@ extern const OperatorParameters DStorageParameters;
 
 HRESULT QueryDStorageLimits(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);
 
-// It knows the sizes of its buffers, and has no kernel: an execution is refused. Nothing uses it yet.
+// Knows the sizes of its buffers but has no kernel, so it refuses to execute. Nothing uses it yet.
 class DStorageMetaCommand final : public MetaCommand {
   public:
     explicit DStorageMetaCommand(u32 streams) : MetaCommand(DStorageParameters), streams_(streams) {}
 
-    // Only an execution has buffers. They are counted without the numbers that stand between them in its
-    // list.
+    // Ignores the stage, because only an execution has buffers. Returns one size for each buffer, and none
+    // for the integers that lie between the buffers in the parameter list.
     RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const override;
     std::size_t SizeCount(ddi::MetaCommandStage stage) const override;
     void Execute(CommandList& list, MetaCommandResources resources) const override;

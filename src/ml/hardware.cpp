@@ -11,14 +11,14 @@ namespace {
 
 // Devices that cannot run the KZ convolution kernels although their family can. None is known.
 constexpr std::array<u16, 0> DevicesWithoutKz{};
-constexpr std::array<u16, 0> EarlyDevicesWithoutKz{};  // count in the families 1270 and 1271 only
+constexpr std::array<u16, 0> EarlyDevicesWithoutKz{};  // checked only in the families 1270 and 1271
 
 }  // namespace
 
 MlHardware MlHardwareOf(const Adapter& adapter) {
     const ddi::PlatformDescription& platform = adapter.block.platform;
-    return {.productFamily = platform.platformCode,
-            .renderCoreFamily = static_cast<i32>(platform.productFamily),
+    return {.platformCode = platform.platformCode,
+            .productFamily = static_cast<i32>(platform.productFamily),
             .deviceId = platform.deviceId,
             .hasMvnSwitch = adapter.switches.meanVarianceNormalization,
             .tensorAlignment = adapter.switches.tensorAlignment,
@@ -30,7 +30,7 @@ bool IsKzConvolutionPlatform(const MlHardware& hardware) {
     const auto isAmong = [&](const auto& devices) {
         return std::ranges::count(devices, hardware.deviceId) != 0;
     };
-    switch (hardware.productFamily) {
+    switch (hardware.platformCode) {
         case 1270:
         case 1271:
             return !isAmong(EarlyDevicesWithoutKz) && !isAmong(DevicesWithoutKz);

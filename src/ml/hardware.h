@@ -6,21 +6,22 @@ namespace BRIVO {
 
 struct Adapter;
 
-// What decides which operators, layouts and kernels a GPU has.
+// The properties of a GPU that decide which operators, tensor layouts and kernels it supports.
 struct MlHardware {
-    u32 productFamily;
-    i32 renderCoreFamily;
+    u32 platformCode;
+    i32 productFamily;
     u16 deviceId;
     bool hasMvnSwitch;
     u64 tensorAlignment;  // of the first element, in bytes
     u32 coreFamily;
     u32 tier;
 
-    // With kernels that take NHWC tensors for pooling and for grouped convolutions.
-    bool IsPluginFamily() const { return productFamily >= 1270; }
-    // With LSTM, normalization and the convolutions of NHWC input.
-    bool HasModernRenderCore() const { return renderCoreFamily >= 15; }
-    bool HasMvn() const { return HasModernRenderCore() && hasMvnSwitch; }
+    // Whether the deep-learning plug-in is used on this GPU. Only such GPUs support NHWC pooling and grouped
+    // convolutions.
+    bool IsPluginPlatform() const { return platformCode >= 1270; }
+    // Whether the GPU supports LSTM, normalization and convolutions of NHWC input.
+    bool IsModernFamily() const { return productFamily >= 15; }
+    bool HasMvn() const { return IsModernFamily() && hasMvnSwitch; }
 };
 
 MlHardware MlHardwareOf(const Adapter& adapter);

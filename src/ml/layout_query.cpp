@@ -8,7 +8,7 @@ TensorLayoutRequirements UsualRequirements(const TensorShape& tensor, const MlHa
                                           .BaseAlignmentInBytes = hardware.tensorAlignment,
                                           .StrideAlignment = {1, 1, 1, 1}};
     requirements.SetStrides(StrideRule::Any);
-    // Only dimensions with a stride count, and most tensors of a query have none.
+    // Only dimensions that have a stride are counted. Most tensors of a query have no strides.
     for (std::size_t i = 0; i < tensor.Dimensions(); ++i) {
         if (tensor.Stride[i] != 0) requirements.PhysicalSizeInElements *= tensor.Size[i];
     }

@@ -5,8 +5,8 @@
 #include "ml/hardware.h"
 
 // Before it creates an operator, an application may propose combinations of tensor layouts, the candidates.
-// The driver answers with a record for each one that it supports, the best one first. A description that it
-// cannot run gets no records, which is no failure. Nothing here allocates.
+// The driver returns a record for each one that it supports, the best one first. If it does not support the
+// operator as described, the query succeeds without any records. Nothing here allocates.
 
 namespace BRIVO {
 
@@ -43,7 +43,7 @@ struct LayoutSupportRecord {
     RequirementsOfTensors<TensorCount> Tensors;  // zeros for an absent one
 };
 
-// The input: the operator's description follows at once.
+// The input. The operator's description follows directly after it.
 template <std::size_t TensorCount>
 struct MetaCommandLayoutQuery {
     LayoutCandidate<TensorCount> Candidates[MaxLayoutCandidates];
@@ -56,14 +56,14 @@ struct MetaCommandLayoutQueryResult {
     u64 RecordCount;
 };
 
-// What holds for a tensor unless its operator says otherwise: any strides, in any alignment.
+// The default requirements for a tensor: any strides, in any alignment.
 TensorLayoutRequirements UsualRequirements(const TensorShape& tensor, const MlHardware& hardware);
 
 constexpr LayoutSupport SupportIf(bool isSupported) {
     return isSupported ? LayoutSupport::LayoutSupported : LayoutSupport::None;
 }
 
-// The candidate has NCHW for all tensors that are present.
+// Whether the candidate has NCHW for all tensors that are present.
 template <std::size_t TensorCount>
 bool IsAllNchw(const LayoutCandidate<TensorCount>& candidate,
                const TensorList<TensorShape, TensorCount>& tensors) {
@@ -73,11 +73,13 @@ bool IsAllNchw(const LayoutCandidate<TensorCount>& candidate,
     return true;
 }
 
-// Answers the query of one operator. Its `Rules` are made from a valid description and the hardware:
+// Answers the query of one operator. `Rules` is a class of that operator. It is constructed from a valid
+// description and the hardware, and has these members:
 //   Rules::Description                              the operator's query structure
-//   Rules::Validate(description, hardware)          its verdict on the description
-//   rules.Judge(candidate, requirements, isFirst)   the candidate's support; changes the usual requirements.
-//                                                   `isFirst`: no other one has been accepted so far
+//   Rules::Validate(description, hardware)          fails if the description is not supported
+//   rules.Evaluate(candidate, tensors, isFirst)     returns the candidate's support, and adapts `tensors`,
+//                                                   which hold the default requirements. `isFirst`: no
+//                                                   candidate has been accepted so far
 template <class Rules>
 HRESULT AnswerLayoutQuery(const ddi::MetaCommandQueryData& data, const MlHardware& hardware) {
     using Description = typename Rules::Description;
@@ -100,11 +102,11 @@ HRESULT AnswerLayoutQuery(const ddi::MetaCommandQueryData& data, const MlHardwar
             usual.Tensors[i] = UsualRequirements(*tensor, hardware);
     }
     const Rules rules{description, hardware};
-    std::size_t best = 0;  // the last one that is preferred, or else the first
+    std::size_t best = 0;  // the last record that is preferred, or else the first record
     for (u64 i = 0; i < std::min<u64>(query.CandidateCount, MaxLayoutCandidates); ++i) {
         LayoutSupportRecord<TensorCount> record = usual;
         record.CandidateIndex = i;
-        record.Support = rules.Judge(query.Candidates[i], record.Tensors, result.RecordCount == 0);
+        record.Support = rules.Evaluate(query.Candidates[i], record.Tensors, result.RecordCount == 0);
         if (record.Support == LayoutSupport::None) continue;
         if (record.Support == LayoutSupport::LayoutPreferred) best = result.RecordCount;
         result.Records[result.RecordCount++] = record;

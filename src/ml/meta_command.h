@@ -16,10 +16,10 @@ class MetaCommandResources {
     MetaCommandResources(const void* handles, bool isSizeKnown)
         : handles_(handles), isSizeKnown_(isSizeKnown) {}
 
-    // As kernels take it: the low half of the handle.
+    // Returns the low half of the resource's handle, which is what kernels take.
     u32 operator[](std::size_t index) const { return base::Load<u32>(handles_, index * sizeof(u64)); }
     bool IsBound(std::size_t index) const { return base::Load<u64>(handles_, index * sizeof(u64)) != 0; }
-    // Callers that do not tell the size of their parameters are trusted with the contents too.
+    // Throws E_INVALIDARG for a null handle, unless the caller did not state the size of its parameters.
     void RequireBound(std::size_t index) const {
         if (isSizeKnown_ && !IsBound(index)) throw Exception(E_INVALIDARG);
     }
@@ -47,13 +47,13 @@ class MetaCommand {
         return parameters_.Of(stage).size() * sizeof(u64);
     }
 
-    // The sizes of all resources of a stage. Never asked for the creation stage.
+    // The sizes of all resources of a stage. Never called for the creation stage.
     virtual RequiredSizes GetRequiredParameterInfo(ddi::MetaCommandStage stage) const = 0;
-    // How many of those sizes the stage has.
+    // How many sizes GetRequiredParameterInfo returns for the stage.
     virtual std::size_t SizeCount(ddi::MetaCommandStage stage) const { return parameters_.Of(stage).size(); }
     virtual void Initialize(CommandList&, MetaCommandResources) const {}
     virtual void Execute(CommandList& list, MetaCommandResources resources) const = 0;
-    // Comes before the destructor, which could not tell of a failure. The main kernel goes first.
+    // Called before the destructor, which could not report a failure. Releases the main kernel first.
     virtual HRESULT ReleaseKernels() { return S_OK; }
 
   protected:
@@ -63,7 +63,7 @@ class MetaCommand {
     const OperatorParameters& parameters_;
 };
 
-// The entries of command lists.
+// The command-list entries for meta-commands.
 void InitializeMetaCommand(CommandList& list, const MetaCommand& command, const void* parameters,
                            std::size_t size);
 void ExecuteMetaCommand(CommandList& list, const MetaCommand& command, const void* parameters,

@@ -69,7 +69,7 @@ constexpr Operator MetaCommandGuidTable[] = {
 };
 // clang-format on
 
-// For each kind, the lists of its stages.
+// Returns the parameter lists of all operators: for each kind, one list for each stage.
 std::vector<ParameterList> MakeParameterLists() {
     std::vector<ParameterList> lists;
     for (const Operator& op : MetaCommandGuidTable) {

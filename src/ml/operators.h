@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// The first GUIDs of an operator take an older form of its creation structure.
+// The `Legacy` kinds are the operators' first GUIDs, which take an older form of the creation structure.
 enum class MetaCommandKind : u32 {
     LegacyConvolution,
     LegacyGemm,
@@ -15,10 +15,10 @@ enum class MetaCommandKind : u32 {
     Pooling,
     Lstm,
     DStorageCustom,  // is listed and described, but cannot be created
-    Video,           // the video module's
+    Video,           // belongs to the video module
 };
 
-// All that the driver has for one GUID.
+// Everything that the driver knows about one GUID.
 struct Operator {
     using Create = void(HandleRecord*, const OperatorParameters&, Device&, const CreationRequest&);
     using Query = HRESULT(const ddi::MetaCommandQueryData&, const MlHardware&);
@@ -37,7 +37,7 @@ struct Operator {
 
 // In the order of the kinds.
 std::span<const Operator> Operators();
-// Null for a GUID that is not among them.
+// Returns null for a GUID that Operators() does not have.
 const Operator* IdentifyMetaCommandGuid(const ddi::Guid& id);
 
 // The names in the list live as long as the driver is loaded.

@@ -7,8 +7,8 @@
 
 #include "ddi/meta_commands.h"
 
-// The lists by which applications lay out their parameter structures, written as those structures are:
-// records within records, fields without gaps.
+// The parameter lists, by which applications lay out their parameter structures. They mirror those
+// structures: records within records, fields without gaps.
 
 namespace BRIVO {
 
@@ -46,7 +46,7 @@ constexpr ParameterField Float(std::string_view name) {
 constexpr ParameterField Record(std::string_view name, ParameterFields members, u32 length = 0) {
     return {.name = name, .length = length, .members = members.data(), .memberCount = members.size()};
 }
-// The members of a record, without a name in front of theirs.
+// Lists the members as if they were fields of the surrounding record: their names get no prefix of their own.
 constexpr ParameterField Inline(ParameterFields members) {
     return Record("", members);
 }
@@ -66,7 +66,7 @@ constexpr ParameterField InOut(std::string_view name) {
 }
 inline constexpr ParameterField Persistent = InOut("PersistentResource"),
                                 Temporary = InOut("TemporaryResource");
-// All that the first GUIDs get at initialization.
+// The only resource that operators of the first GUIDs get at initialization.
 inline constexpr ParameterField OnlyPersistent[] = {Persistent};
 
 inline constexpr ParameterField TensorFields[] = {Integer("DataType"),
@@ -89,7 +89,8 @@ inline constexpr ParameterField OptionalActivationFields[] = {Inline(ActivationF
 
 }  // namespace parameter
 
-// A list as the runtime gets it: one description for each single parameter.
+// A parameter list as the runtime gets it: records and arrays are resolved into single parameters, with one
+// description for each.
 class ParameterList {
   public:
     explicit ParameterList(ParameterFields fields);

@@ -12,7 +12,8 @@ class PersistentLayout {
   public:
     static constexpr u64 Alignment = 64;
 
-    // Returns where the piece begins, in elements of that type. Refuses what kernels could not reach.
+    // Returns the offset of the piece, in elements of that type. Throws DXGI_ERROR_UNSUPPORTED if the
+    // resource would reach 4 GiB.
     u32 Reserve(u64 bytes, TensorDataType type) {
         const u64 offset = bytes_;
         bytes_ += base::AlignUp(bytes, Alignment);

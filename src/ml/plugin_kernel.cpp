@@ -41,8 +41,8 @@ ThreadGroups PluginGroupsOf(const QnetKernelAlt& kernel) {
     return {groups(0), groups(1), groups(2)};
 }
 
-// The plug-in is updated apart from the driver, and may then send the same code with other options. So they
-// are the kernel's key in the cache, not the operator's description.
+// The plug-in is updated apart from the driver, and may then return the same code with other options. So the
+// kernel's key in the cache is the options, not the operator's description.
 MlKernel BuildPluginKernel(Device& device, const QnetKernelAlt& kernel, std::string_view moreOptions) {
     const std::span code(kernel.Code, kernel.CodeSize);
     BuildOptions options;

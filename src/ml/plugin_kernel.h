@@ -5,11 +5,11 @@
 #include "ml/tensor.h"
 #include "siblings/kernel_plugin.h"
 
-// What the operators share that take kernels from the deep-learning plug-in.
+// Helper functions for all operators that use kernels of the deep-learning plug-in.
 
 namespace BRIVO {
 
-// The plug-in is told no strides, so it can only serve tensors without gaps, in one of its two formats.
+// Whether the tensor is in one of the plug-in's two formats and has no gaps: the plug-in gets no strides.
 bool CanPluginAddress(const TensorShape& tensor);
 
 siblings::QnetSizes PluginSizesOf(const TensorShape& tensor);
@@ -17,11 +17,12 @@ siblings::QnetPair PluginPairOf(const PerSpatialAxis& values);
 siblings::QnetDataType PluginTypeOf(const TensorShape& tensor);
 siblings::QnetFormat PluginFormatOf(const TensorShape& tensor);
 
-// It has code, and groups that can be dispatched. The next two take only such kernels.
+// Whether the kernel has code and a valid work-group size. PluginGroupsOf and BuildPluginKernel take only
+// such kernels.
 bool IsPluginKernelUsable(const siblings::QnetKernelAlt& kernel);
 ThreadGroups PluginGroupsOf(const siblings::QnetKernelAlt& kernel);
-// Source is compiled with its own options, then `moreOptions`; a binary takes neither. The result points to
-// nothing of the plug-in's.
+// A kernel that is source is compiled with the options that the plug-in returned, then `moreOptions`. For a
+// binary, both are ignored. The result does not point into the plug-in's memory.
 MlKernel BuildPluginKernel(Device& device, const siblings::QnetKernelAlt& kernel,
                            std::string_view moreOptions = {});
 

@@ -10,14 +10,15 @@ namespace {
 
 using KernelState = MlKernel::DispatchState;
 
-// A kernel of the plug-in may have other parameters than its operator passes.
+// Returns where the argument is written. Throws if the kernel has no such parameter: a kernel of the plug-in
+// may have fewer than the operator passes.
 u8* PlaceOf(const KernelState& kernel, u8* arguments, std::size_t argument, std::size_t size) {
     if (argument >= kernel.argumentCount || kernel.argumentOffsets[argument] + size > kernel.argumentBytes)
         throw Exception(E_FAIL);
     return arguments + kernel.argumentOffsets[argument];
 }
 
-// Returns the block's GPU address.
+// Writes a block with the kernel's arguments and its payload. Returns the block's GPU address.
 u32 WriteMetaCommandRootConstants(CommandList& list, const KernelState& kernel,
                                   const MlKernelDispatch& dispatch) {
     const CommandSpace block =
@@ -40,14 +41,14 @@ void SelectPipelineFor(const ComputeKernel& kernel, CommandList& list) {
     list.state.metaCommandKernels.Forget();
 }
 
-// Returns the number under which the walker finds the kernel.
+// Emits the kernel's descriptor. Returns its index, by which the walker command refers to the kernel.
 u32 BindMlKernelComputeState(CommandList& list, const ComputeKernel& kernel) {
     return list.state.metaCommandKernels.EmitComputeState(
         kernel, {list.streams[BufferKind::MachineLearning], list.memory.dynamicState, list.device.switches,
                  list.device.PostSyncAddress()});
 }
 
-// The instrumentation tool hears of the dispatch and may run a kernel of its own in it.
+// Tells the instrumentation tool of the dispatch. The tool may replace the kernel with one of its own.
 [[gnu::noinline]] u32 BindInstrumented(CommandList& list, const MlKernel& kernel) {
     ComputeKernel commands = kernel.State().commands;
     if (const auto substitute = InstrumentDispatch(list, kernel.KernelId()))

@@ -16,17 +16,17 @@ struct ThreadGroups {
     bool operator==(const ThreadGroups&) const = default;
 };
 
-// One run of a kernel. Its parameters are the buffers, then 32-bit values.
+// One dispatch of a kernel. The kernel's parameters are the surfaces, then the constants.
 struct MlKernelDispatch {
     std::span<const u32> surfaces;  // the low halves of the buffers' descriptor handles
     std::span<const u32> constants;
     ThreadGroups groups;
-    bool flushBefore = false;  // it reads what earlier kernels have written
+    bool flushBefore = false;  // needed if the kernel reads what earlier ones have written
 };
 
-// Comes before the kernels of each initialisation and execution.
+// Call this before recording the kernels of an initialization or an execution.
 void BeginMetaCommandRecording(CommandList& list);
-// Takes no lock and allocates nothing outside growth.
+// Takes no lock, and allocates only when the list's memory has to grow.
 void RecordMlKernelDispatch(CommandList& list, const MlKernel& kernel, const MlKernelDispatch& dispatch);
 
 }  // namespace BRIVO

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// The buffers of a dispatch whose kernel has optional ones.
+// Collects the surfaces of a dispatch, for kernels that take some buffers only if the operator has them.
 class SurfaceList {
   public:
     SurfaceList& Add(u32 surface) {
@@ -16,7 +16,7 @@ class SurfaceList {
     std::span<const u32> All() const { return {surfaces_.data(), count_}; }
 
   private:
-    std::array<u32, MlKernel::MostSurfaces> surfaces_{};
+    std::array<u32, MlKernel::MaxSurfaces> surfaces_{};
     u32 count_ = 0;
 };
 

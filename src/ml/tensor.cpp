@@ -14,22 +14,22 @@ struct LayoutOrders {
     TensorLayout layout;
     Order four;
     Order five;
-    Order fiveFilled;  // in which missing strides are worked out
+    Order fiveFilled;  // the order for filling in missing strides
 };
 
-// A tensor that fits several layouts has the first of them.
+// A tensor that fits several layouts counts as the first of them.
 constexpr LayoutOrders Layouts[] = {
     {TensorLayout::Nchw, {0, 1, 2, 3}, {0, 1, 2, 3, 4}, {0, 1, 2, 3, 4}},
     {TensorLayout::Nhwc, {0, 2, 3, 1}, {0, 2, 3, 4, 1}, {0, 2, 3, 4, 1}},
     {TensorLayout::Nhcw, {0, 2, 1, 3}, {0, 2, 3, 1, 4}, {0, 3, 2, 1, 4}},
 };
 
-// A dimension that says nothing of the layout.
+// Whether the dimension does not matter for the layout.
 bool IsUnit(const TensorShape& tensor, std::size_t dimension) {
     return tensor.Size[dimension] == 1 && tensor.Stride[dimension] == 0;
 }
 
-// Every operator asks all of this for each of its tensors, so loops over dimensions are unrolled.
+// Every operator runs these functions on each of its tensors, so the loops over dimensions are unrolled.
 template <class Test>
 bool AnyDimension(const TensorShape& tensor, Test test) {
 #pragma GCC unroll 5
@@ -49,7 +49,8 @@ void ForEachDimension(const TensorShape& tensor, Visit visit) {
     }
 }
 
-// Five dimensions are compared in pairs of neighbours: behind a unit dimension any stride will do.
+// Compares the stride of each dimension with that of the next one. After a unit dimension in the middle,
+// whose stride is 0, the next stride is not checked, and all later ones must be 0.
 bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
     std::size_t place = 0;
     while (place + 1 < order.size() && IsUnit(tensor, order[place])) ++place;
@@ -133,16 +134,16 @@ bool AreUnitSizeStridesAscending(const TensorShape& tensor) {
 }
 
 [[gnu::flatten]] bool IsTensorAddressable(const TensorShape& tensor) {
-    constexpr u64 Most = std::numeric_limits<i32>::max();
+    constexpr u64 Max = std::numeric_limits<i32>::max();
     u64 count = 1, span = 1;
-    u64 allBits = 0;  // a product can only overflow when one of its factors has left a high bit here
+    u64 allBits = 0;  // all factors and products: none can wrap around unless a factor exceeds Max
     ForEachDimension(tensor, [&](std::size_t i) {
         const u64 size = tensor.Size[i], stride = tensor.Stride[i];
         count *= size;
         span += size * stride - stride;
         allBits |= size | stride | size * stride | count;
     });
-    return (allBits | span) <= Most;
+    return (allBits | span) <= Max;
 }
 
 std::span<const u8> DimensionOrder(const TensorShape& tensor, TensorLayout layout) {

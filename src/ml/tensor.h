@@ -6,18 +6,18 @@
 
 #include "base/types.h"
 
-// How applications describe a tensor, and what follows from such a description. Nothing here fails or reads
-// more than the five dimensions that a description has room for.
+// How applications describe a tensor, and functions that derive values from such a description. None of them
+// fails, or reads more than the five dimensions that a description has room for.
 
 namespace BRIVO {
 
-// Also the precision of an operator.
+// The type of a tensor's elements, or the precision of an operator.
 enum class TensorDataType : u64 { Float32, Float16, Uint32, Int32, Uint16, Int16, Uint8, Int8 };
 
 enum class TensorFlags : u64 {
     None,
     Static,   // the same contents in every execution
-    Managed,  // handed over at initialization and kept in the persistent resource
+    Managed,  // copied into the persistent resource at initialization
 };
 
 // The order of the dimensions in memory, outermost first.
@@ -32,13 +32,13 @@ inline constexpr std::size_t MaxTensorDimensions = 5;
 
 using PerDimension = std::array<u64, MaxTensorDimensions>;
 
-// Strides, paddings and sizes of a window that moves over an image.
+// The axes of an image, for the strides, paddings and sizes of a window that moves over it.
 namespace Spatial {
 inline constexpr std::size_t Y = 0, X = 1;
 }
 using PerSpatialAxis = std::array<u64, 3>;
 
-// A tensor in a capability query, and the head of one at creation.
+// A tensor as a capability query describes it. The description at creation begins with the same fields.
 struct MetaCommandQueryTensorDesc {
     TensorDataType DataType;
     TensorFlags Flags;
@@ -84,12 +84,12 @@ static_assert(sizeof(MetaCommandQueryTensorDesc) == 104 && sizeof(MetaCommandQue
 static_assert(sizeof(MetaCommandTensorDesc) == 160 && sizeof(MetaCommandOptionalTensorDesc) == 168);
 static_assert(sizeof(LegacyTensorDesc) == 112 && sizeof(LegacyOptionalTensorDesc) == 120);
 
-// Bytes of an element; 0 for what is no type.
+// The size of an element in bytes; 0 for an unknown type.
 u64 TensorDataTypeSize(TensorDataType type);
 
 // These are 0 for a tensor without dimensions.
 u64 TensorElementCount(const TensorShape& tensor);
-u64 TensorMaxExtent(const TensorShape& tensor);       // the largest size times stride, 1 at least
+u64 TensorMaxExtent(const TensorShape& tensor);       // the largest size times stride, or 1 if that is 0
 u64 TensorSpanInElements(const TensorShape& tensor);  // from the first element to the last
 u64 TensorSpanBytes(const TensorShape& tensor);
 u64 TensorDenseBytes(const TensorShape& tensor);  // of the elements without gaps
@@ -100,19 +100,20 @@ inline u64 OptionalSpanBytes(const MetaCommandOptionalTensorDesc& tensor) {
 bool TensorHasStrides(const TensorShape& tensor);
 bool IsTensorBroadcasted(const TensorShape& tensor);
 bool IsTensorStrideAligned(const MetaCommandTensorDesc& tensor);
-// Of the dimensions of size 1 that have a stride, no outer one has a smaller stride than an inner one.
+// Whether the strides of the dimensions of size 1 never get smaller from the innermost one outwards. Missing
+// strides are ignored.
 bool AreUnitSizeStridesAscending(const TensorShape& tensor);
-// Kernels count elements in 32-bit integers. False for a tensor that is too large for them, in its elements
-// or in the memory that it covers; for all others none of the products above overflows.
+// Whether kernels, which count elements in 32-bit integers, can address the tensor: its elements and the
+// memory that it covers. If so, none of the sizes above overflows.
 bool IsTensorAddressable(const TensorShape& tensor);
 
 // These three take a layout other than `Other`, and a tensor of four or five dimensions.
 std::span<const u8> DimensionOrder(const TensorShape& tensor, TensorLayout layout);  // outermost first
-bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout);  // those of 0 do not count
+bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout);  // ignores strides that are 0
 void CompleteStrides(TensorShape& tensor, TensorLayout layout);             // as FillPackedTensorStrides does
 
 TensorLayout GetTensorLayout(const TensorShape& tensor);
-// Gives dimensions of size 1 that came without a stride the one that they have in a packed tensor.
+// Fills in the missing strides of dimensions of size 1, as in a packed tensor.
 void FillPackedTensorStrides(TensorShape& tensor);
 
 MetaCommandTensorDesc ConvertLegacyTensorDesc(const LegacyTensorDesc& legacy);

@@ -4,7 +4,7 @@
 
 #include "ml/build_options.h"
 
-// How kernels are told of their tensors; see kernels/indexing.clh.
+// Build options that describe tensors to kernels; see kernels/indexing.clh.
 
 namespace BRIVO {
 
@@ -23,16 +23,16 @@ struct IndexedTensor {
 
 enum class TensorOption { PlaneSize, FeatureCount, BatchCount, Pitches, Offset };
 
-// "-DNAME_SIZE_X=..." and so on: those that `which` lists, in its order.
+// Defines "-DNAME_SIZE_X=..." and so on, for the options in `which` and in their order.
 void DefineIndexedTensor(BuildOptions& options, std::string_view name, const IndexedTensor& tensor,
                          std::initializer_list<TensorOption> which);
-// For a work-group that is one row of `width` work-items.
+// Defines the size of a work-group that is one row of `width` work-items.
 void DefineWorkGroupRow(BuildOptions& options, u32 width);
 void DefineUnitType(BuildOptions& options, TensorDataType type);
 // "-DNAME_TYPE=float" or half, for each name.
 void DefineElementTypes(BuildOptions& options, std::initializer_list<std::string_view> names,
                         TensorDataType type);
-// Nothing for a layout other than NCHW and NHWC.
+// Defines nothing for a layout other than NCHW and NHWC.
 void DefineOutputLayout(BuildOptions& options, TensorLayout layout);
 
 }  // namespace BRIVO

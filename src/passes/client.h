@@ -9,7 +9,7 @@
 
 namespace BRIVO::passes {
 
-// All that a pass gets of the driver.
+// Everything that a pass gets from the driver.
 struct Host {
     Handle device;
     u64 runtimeDevice;
@@ -24,7 +24,7 @@ class Client {
   public:
     explicit Client(const Host& host) : host_(host) {}
 
-    // Throws the failure that the entry reports. One that it returns is the caller's to look at.
+    // Throws if the entry reports a failure to the runtime. If it returns one, the caller must check that.
     template <class Result, class... Parameters>
     [[nodiscard]] Result Call(DeviceSlot<Result(Parameters...)> slot,
                               std::type_identity_t<Parameters>... arguments) const {
@@ -41,7 +41,7 @@ class Client {
         }
     }
 
-    // A failure is one of the list, unless a ReportedFailure takes it.
+    // A failure makes the whole list fail, unless a ReportedFailure catches it.
     template <class... Parameters>
     void Record(Handle list, ListSlot<void(Parameters...)> slot,
                 std::type_identity_t<Parameters>... arguments) const {
@@ -52,11 +52,12 @@ class Client {
     // The format of the views through which kernels write an image.
     ddi::Format StorageFormat(ddi::Format format) const;
 
-    // Returns when they are resident. When it throws, they are not.
+    // Returns when the objects are resident. If it throws, they are not.
     void MakeResident(std::span<const ddi::TypedHandle> objects) const;
     void Evict(std::span<const ddi::TypedHandle> objects) const noexcept;
 
-    // Several lists may present one image at once, and each object is to be made resident once.
+    // Held while objects are made resident: several lists may present one image at once, and each object must
+    // be made resident only once.
     mutable std::mutex residencyMutex;
 
   private:

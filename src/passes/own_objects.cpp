@@ -11,7 +11,6 @@ namespace {
 
 constexpr u32 HeapAlignment = 0x10000;
 constexpr u32 HeapOfTextures = 2, HeapOfBuffers = 4;
-constexpr u32 WriteCombined = 1;
 
 ddi::ResourceDescription BufferOf(u64 size) {
     return {.dimension = ddi::ResourceDimension::Buffer, .width = size, .height = 1};
@@ -32,7 +31,8 @@ void OwnObjects::Destroy(const Object& object) const {
     client_.Call(object.destroy, object.Own());
 }
 
-// The object has its place before it is created: nothing can fail between that and its being remembered.
+// Adds the object's entry before the object is created, so that nothing can fail between its creation and its
+// registration.
 OwnObjects::Object& OwnObjects::Add(std::size_t privateSize, DestroySlot destroy) {
     if (privateSize < sizeof(HandleRecord)) throw Exception(E_FAIL);
     objects_.push_back({std::make_unique<u64[]>(base::DivideUp(privateSize, sizeof(u64))), destroy});
@@ -49,7 +49,7 @@ Handle OwnObjects::Create(SizeSlot size, CreateSlot<Description> create, Destroy
 }
 
 Handle OwnObjects::CreateRootSignature(Bindings bindings) {
-    constexpr u32 Append = ~0u, Never = 1, Version11 = 2;
+    constexpr u32 Append = ~0u, Version11 = 2;
     constexpr u32 Clamp = ddi::TextureAddressMode::Clamp;
     const ddi::DescriptorRange ranges[] = {
         {.type = ddi::DescriptorRangeType::UnorderedAccess,
@@ -67,7 +67,7 @@ Handle OwnObjects::CreateRootSignature(Bindings bindings) {
                                           .addressV = Clamp,
                                           .addressW = Clamp,
                                           .maximumAnisotropy = 1,
-                                          .comparisonFunction = Never,
+                                          .comparisonFunction = ddi::Comparison::Never,
                                           .minimumLod = std::numeric_limits<f32>::lowest(),
                                           .maximumLod = std::numeric_limits<f32>::max()};
     const ddi::RootSignatureDescription description{bindings.constants != 0 ? 2u : 1u, parameters, 1,
@@ -108,7 +108,7 @@ Committed OwnObjects::CreateCommitted(ddi::HeapDescription heap, ddi::ResourceDe
     resource.depthOrArraySize = resource.mipCount = 1;
     resource.sampleCount = 1;
     resource.flags = ddi::ResourceFlags::UnorderedAccess;
-    resource.initialState = ddi::ResourceState::UnorderedAccess;  // the state that it starts in
+    resource.initialState = ddi::ResourceState::UnorderedAccess;
     ddi::ResourceAllocationInfo info{};
     client_.Call(pfn::CheckResourceAllocationInfo_v3, &resource, OptimisedForWriting, HeapAlignment, OneNode,
                  &info);
@@ -139,8 +139,8 @@ Committed OwnObjects::CreateBuffer(u64 size) {
 }
 
 Committed OwnObjects::CreateZeroedBuffer(u64 size) {
-    const Committed buffer =
-        CreateCommitted({.cpuPageProperty = WriteCombined, .flags = HeapOfBuffers}, BufferOf(size));
+    const Committed buffer = CreateCommitted(
+        {.cpuPageProperty = ddi::HeapDescription::WriteCombined, .flags = HeapOfBuffers}, BufferOf(size));
     void* memory = nullptr;
     ThrowIfFailed(client_.Call(pfn::MapHeap, buffer.heap, &memory));
     std::memset(memory, 0, size);
@@ -148,7 +148,7 @@ Committed OwnObjects::CreateZeroedBuffer(u64 size) {
     return buffer;
 }
 
-// The runtime is called under the lock: another list must not go on before the paging has ended either.
+// Holds the lock until the paging has ended, because other lists must wait for that too.
 bool OwnObjects::MakeResident() noexcept {
     return !Failed(Guard([&] {
         const std::lock_guard lock(client_.residencyMutex);

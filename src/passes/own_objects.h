@@ -17,7 +17,8 @@ struct Committed {
 };
 
 // The objects that a pass has made for a device or for an image. The runtime never sees them: their private
-// memory is here. They are evicted and destroyed together, the newest first. Creations throw their failure.
+// memory is here. They are evicted and destroyed together, the newest first. The functions that create
+// objects throw if they fail.
 class OwnObjects {
   public:
     explicit OwnObjects(const Client& client) : client_(client) {}
@@ -25,7 +26,8 @@ class OwnObjects {
     OwnObjects(const OwnObjects&) = delete;
     OwnObjects& operator=(const OwnObjects&) = delete;
 
-    // One table, of views to write and then of views to read; behind it the constants of b0, if any.
+    // A descriptor table of views to write and then of views to read, followed by the constants of b0, if
+    // any.
     struct Bindings {
         u32 writtenViews;
         u32 readViews;
@@ -40,16 +42,16 @@ class OwnObjects {
     Committed CreateBuffer(u64 size);
     Committed CreateZeroedBuffer(u64 size);
 
-    // Names objects that one call makes resident.
+    // Adds objects that one call makes resident together.
     void AddResidencyGroup(std::initializer_list<ddi::TypedHandle> objects) { groups_.emplace_back(objects); }
-    // Before each use. After a failure, the next call goes on with what is missing.
+    // Call this before each use. After a failure, the next call continues with what is missing.
     [[nodiscard]] bool MakeResident() noexcept;
 
   private:
     struct Object {
         std::unique_ptr<u64[]> memory;
         DestroySlot destroy{};
-        Handle resource = nullptr;  // behind its heap; the two have an entry of their own
+        Handle resource = nullptr;  // if this is a heap, the resource in it; both are destroyed together
         bool exists = false;
 
         Handle Own() const { return reinterpret_cast<Handle>(memory.get()); }

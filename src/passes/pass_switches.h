@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// Which of the two post-processing passes run on the images of a device. Creating a multisampled resource can
-// end them for good, while other threads record.
+// Which of the two post-processing passes run on the images of a device. The switches are atomic because
+// creating a multisampled resource can turn passes off for good while other threads record.
 struct PassSwitches {
     PassSwitches(u32 antiAliasingLevel, u32 sharpeningLevel)
         : antiAliases(antiAliasingLevel != 0),

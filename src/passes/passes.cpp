@@ -25,10 +25,10 @@ u64 ReportedRoom(bool isWanted) {
     return isWanted ? base::AlignUp(RoomOf<Object>, 16) : 0;
 }
 
-// Hands out the private memory behind a handle record.
-class RoomBehind {
+// Creates objects in the private memory that follows a handle record.
+class MemoryAfterHandle {
   public:
-    explicit RoomBehind(HandleRecord* handle) : next_(reinterpret_cast<u8*>(handle + 1)) {}
+    explicit MemoryAfterHandle(HandleRecord* handle) : next_(reinterpret_cast<u8*>(handle + 1)) {}
 
     // Null on a failure.
     template <class Object, class... Arguments>
@@ -70,7 +70,7 @@ u64 PassObjects::GetResourceObjectSize() const {
 
 void DevicePasses::CreateDeviceObjects(PassObjects wanted, const passes::Host& host,
                                        u32 strengthPercentage) noexcept {
-    RoomBehind room(host.device);
+    MemoryAfterHandle room(host.device);
     if (wanted.antiAliasing) antiAliasing = room.Create<AuxPassA::DeviceObject>(host);
     if (wanted.sharpening) sharpening = room.Create<AuxPassB::DeviceObject>(host, strengthPercentage);
 }
@@ -85,7 +85,7 @@ void ResourcePasses::CreateResourceObjects(PassObjects wanted, const DevicePasse
                                            const ddi::ResourceDescription& description) noexcept {
     if (!passes::Image::Suits(description)) return;
     const passes::Image image(resource, description);
-    RoomBehind room(resource);
+    MemoryAfterHandle room(resource);
     if (wanted.antiAliasing)
         antiAliasing = room.CreateIfSuited<AuxPassA::ResourceObject>(device.antiAliasing, image);
     if (wanted.sharpening)

@@ -2,9 +2,9 @@
 
 #include "base/handle.h"
 
-// What the rest of the driver keeps of the two passes. Their objects lie in the runtime's private memory,
-// behind the handle record of the device or resource. A pass whose object cannot be made is left out, and
-// nobody hears of it.
+// How the rest of the driver holds the two passes. Their objects follow the handle record of the device or
+// resource, in the runtime's private memory. If a pass's object cannot be created, the pass is left out,
+// without an error.
 
 namespace ddi {
 struct ResourceDescription;
@@ -24,7 +24,7 @@ namespace passes {
 struct Host;
 }
 
-// Which passes keep an object behind a handle, and the room that the runtime is asked for.
+// Which passes keep an object with a handle, and the private memory that the runtime must provide for them.
 struct PassObjects {
     bool antiAliasing = false;
     bool sharpening = false;
@@ -39,7 +39,7 @@ struct DevicePasses {
     DevicePasses& operator=(const DevicePasses&) = delete;
     ~DevicePasses();
 
-    // The device's handle must be good by now, and stay so until this is destroyed.
+    // The device's handle must be valid from now until this object is destroyed.
     void CreateDeviceObjects(PassObjects wanted, const passes::Host& host, u32 strengthPercentage) noexcept;
 
     AuxPassA::DeviceObject* antiAliasing = nullptr;
@@ -55,7 +55,7 @@ struct ResourcePasses {
     void CreateResourceObjects(PassObjects wanted, const DevicePasses& device, HandleRecord* resource,
                                const ddi::ResourceDescription& description) noexcept;
     void DestroyResourceObjects() noexcept;
-    // They leave their own pipeline state, descriptor heap and compute root signature bound.
+    // The passes leave their own pipeline state, descriptor heap and compute root signature bound.
     void RecordPasses(HandleRecord* list) const;
 
     AuxPassA::ResourceObject* antiAliasing = nullptr;

@@ -12,8 +12,8 @@ inline ddi::ResourceBarrier AfterWritesTo(Handle resource) {
     return {.type = ddi::BarrierType::UnorderedAccess, .resource = resource};
 }
 
-// Records a pass into a list of the application. A call that fails throws, and the runtime hears nothing.
-// What was recorded up to there still runs.
+// Records a pass into a list of the application. A call that fails throws, and the runtime is not told. What
+// was recorded before it still runs.
 class Recorder {
   public:
     Recorder(const Client& client, Handle list, Handle rootSignature, const ViewTables& views)
@@ -23,7 +23,7 @@ class Recorder {
         Record(pfn::SetDescriptorHeaps, 1, &heap);
     }
 
-    // For calls that must run all or none: a failure among them is one of the list, which then never runs.
+    // For calls that must all run or none: if one fails, the whole list fails and never runs.
     Recorder Indivisible() const {
         Recorder recorder = *this;
         recorder.mayStop_ = false;

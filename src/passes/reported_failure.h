@@ -4,8 +4,8 @@
 
 namespace BRIVO::passes {
 
-// Many entries of the device return no result and tell the runtime of a failure. Where a pass has called
-// them, that would be taken for the application's: while one of these lives, it gets its thread's reports.
+// While it exists, receives the failures that entries report to the runtime on this thread. Many entries
+// report failures only there, and the runtime would blame the application for those of a pass.
 class ReportedFailure {
   public:
     ReportedFailure();
@@ -15,7 +15,7 @@ class ReportedFailure {
 
     HRESULT Result() const { return result_; }
 
-    // False when no pass is calling: the failure is the runtime's to hear.
+    // Returns false if no pass is calling: then the runtime must be told of the failure.
     static bool Keep(HRESULT result) noexcept;
 
   private:
@@ -23,8 +23,8 @@ class ReportedFailure {
     HRESULT result_ = S_OK;
 };
 
-// Whether the entry that runs on this thread was called by a pass. What the application has asked of the next
-// object is not for it, and the video module hears nothing of its objects.
+// Whether the entry that runs on this thread was called by a pass. Such calls ignore the application's
+// pending requests, and the video module is not told of their objects.
 bool IsPassCalling() noexcept;
 
 }  // namespace BRIVO::passes

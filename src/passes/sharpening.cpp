@@ -24,7 +24,7 @@ DeviceObject::DeviceObject(const passes::Host& host, u32 strengthPercentage)
         pipelines[i] = objects.CreatePipeline(rootSignature, CodeOf(Kernel{i}));
 }
 
-// No kernel of this pass packs words by itself.
+// This pass has no kernel that packs the channels itself, so views must be able to write the format.
 bool ResourceObject::Suits(const DeviceObject& device, const passes::Image& image) {
     return image.format != ddi::Format::R10G10B10A2_UNORM ||
            device.client.StorageFormat(image.format) == image.format;

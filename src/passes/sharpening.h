@@ -25,7 +25,7 @@ class ResourceObject {
     static bool Suits(const DeviceObject& device, const passes::Image& image);
     ResourceObject(const DeviceObject& device, const passes::Image& image);
 
-    // Takes the image in the state in which it is presented, and leaves it so.
+    // Expects the image in the state for presenting, and returns it to that state.
     void RecordPass(passes::Handle list);
 
   private:

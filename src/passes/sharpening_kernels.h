@@ -20,7 +20,7 @@ inline constexpr u32 KernelCount = 3;
 
 inline constexpr u32 GroupSide = 32;  // in pixels
 
-// Its token stream.
+// The kernel's token stream.
 std::span<const u32> CodeOf(Kernel kernel);
 
 }  // namespace BRIVO::AuxPassB

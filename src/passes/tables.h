@@ -14,7 +14,7 @@
 #include "ddi/shaders.h"
 #include "ddi/version.h"
 
-// The entries that the passes call. Whatever the application speaks, they speak this one interface.
+// The entries that the passes call. The passes always use this one interface, whichever the application uses.
 
 namespace BRIVO::passes {
 

@@ -8,16 +8,17 @@
 
 namespace BRIVO {
 
-// Through which a build that waits for a thread of the runtime's learns that its pipeline state is gone.
+// Shared by a pipeline state and its queued builds, so that a build can see whether the state still exists.
 struct AsyncMeta {
-    // Held for the whole of a build, over calls of the compiler and the runtime: that is what the pipeline
-    // state's destruction waits for.
+    // Held during a whole build, including its calls to the compiler and the runtime, so that the pipeline
+    // state's destructor can wait for a running build by locking it.
     std::mutex mutex;
     bool hasOwner = true;
 };
 
-// `build` runs later or at once, unless its pipeline state goes first or the runtime will not have it. Nobody
-// hears of a failure: draws go on with what they have.
+// Queues `build`, which may also run before this returns. It is dropped if its pipeline state is destroyed
+// first or the runtime refuses the task. If the build fails, nothing is reported: draws keep using the
+// programs that they have.
 void PostBuild(DeviceTaskRing& tasks, DeviceTaskRing::Queue queue, std::shared_ptr<AsyncMeta> meta,
                std::function<void()> build);
 

@@ -8,14 +8,14 @@ using ddi::ColorChannel;
 
 namespace {
 
-// The GPU's codes, by the runtime's numbers.
+// The GPU's codes for blend factors and operations, indexed by the runtime's numbers for them.
 constexpr u8 Factors[] = {0x11, 0x11, 0x01, 0x02, 0x12, 0x03, 0x13, 0x04, 0x14, 0x05, 0x15,
                           0x06, 0x11, 0x11, 0x07, 0x17, 0x09, 0x19, 0x0A, 0x1A, 0x08, 0x18};
 constexpr u8 Operations[] = {0, 0, 1, 2, 3, 4};
 constexpr u8 LogicOperations[] = {0x0, 0xF, 0xC, 0x3, 0xA, 0x5, 0x8, 0x7,
                                   0xE, 0x1, 0x6, 0x9, 0x4, 0x2, 0xD, 0xB};
 
-// The minimum and the maximum are taken of the values themselves, but the GPU applies factors to them too.
+// Direct3D ignores the factors for a minimum or maximum, but the GPU does not, so they are set to one.
 u32 ColorFactor(u32 factor, u32 operation) {
     const bool hasFactors =
         operation != ddi::BlendOperation::Minimum && operation != ddi::BlendOperation::Maximum;
@@ -52,7 +52,7 @@ TargetBlend EncodeTarget(const ddi::TargetBlendDescription& target) {
 
 ddi::BlendDescription WithoutIdleBlending(ddi::BlendDescription description) {
     for (auto& target :
-         std::span(description.targets, description.independentBlend != 0 ? ddi::MostRenderTargets : 1)) {
+         std::span(description.targets, description.independentBlend != 0 ? ddi::MaxRenderTargets : 1)) {
         if (BlendsToSource(target, target.writeMask)) target.blendEnable = 0;
     }
     return description;
@@ -65,7 +65,7 @@ PreparedBlend EncodeBlendState(const ddi::BlendDescription& description) {
     table.common.Put(BlendStateBlock::Common::AlphaToCoverage, description.alphaToCoverage);
     table.common.Put(BlendStateBlock::Common::HasOwnAlphaFactors, true);
     bool writesTarget = false;
-    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) {
+    for (u32 i = 0; i < ddi::MaxRenderTargets; ++i) {
         table.targets[i] = EncodeTarget(description.Of(i));
         writesTarget |= description.Of(i).writeMask != 0;
     }

@@ -49,7 +49,7 @@ void CommandSignature::Classify(const ArgumentLayout& layout) {
         if (argument.type >= Argument::VertexBufferView && argument.type <= Argument::DispatchMesh)
             isSimple = false;
         if (argument.type != Argument::VertexBufferView) continue;
-        if (argument.slot >= ddi::MostVertexBufferViews) throw Exception(E_INVALIDARG);
+        if (argument.slot >= ddi::MaxVertexBufferViews) throw Exception(E_INVALIDARG);
         vertexBufferSlots |= 1u << argument.slot;
     }
 }

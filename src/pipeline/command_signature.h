@@ -10,16 +10,16 @@ namespace BRIVO {
 
 struct ArgumentLayout;
 
-// How the argument records of indirect commands are laid out, and the kernels that turn such records into
-// GPU commands. It never changes.
+// How the argument records of indirect commands are laid out, and the kernels that turn such records into GPU
+// commands. Never changes after construction.
 class CommandSignature {
   public:
     CommandSignature(Device& device, const ddi::CommandSignatureDescription& description);
 
     enum Variant : u32 {
         General,
-        WideDispatch,    // for pipeline states whose groups along X and Y trade places
-        VertexAndPixel,  // tells no other stage of the root arguments that it changes
+        WideDispatch,    // for pipeline states that swap the group counts of X and Y
+        VertexAndPixel,  // passes changed root arguments to these two stages only
         VariantCount
     };
     struct PatchKernel {
@@ -31,12 +31,12 @@ class CommandSignature {
     const PatchKernel& KernelOf(Variant variant) const { return *patchKernels_[variant]; }
     const InternalBuffer& DescriptorMemory() const { return descriptors_->Block(); }
 
-    // The first patch of the root descriptor that lies there, or RunTimeParameters::NoPatch.
+    // The index of the first patch of the root descriptor at `rootOffset`, or RunTimeParameters::NoPatch.
     u32 LookupRootPatchIndex(u32 rootOffset) const;
 
     const u32 byteStride;
-    bool isSimple = true;      // it changes nothing that is bound
-    bool firstIsDraw = false;  // one without indices
+    bool isSimple = true;      // it changes no bindings
+    bool firstIsDraw = false;  // a non-indexed one
     bool hasDrawIndexed = false;
     bool hasDispatch = false;
     bool hasRootArguments = false;

@@ -31,12 +31,13 @@ void AppendDwords(std::vector<u32>& dwords, const Record& record) {
     dwords.insert(dwords.end(), added.begin(), added.end());
 }
 
-// Takes the dwords of an argument record one after the other, and notes where each goes.
+// Builds the commands, then goes through the dwords of an argument record in order and adds a patch for each:
+// where in the commands or root arguments it is copied to.
 class TemplateBuilder {
   public:
     explicit TemplateBuilder(const RootSignature* rootSignature) : rootSignature_(rootSignature) {}
 
-    // Answers where the command begins.
+    // Returns the offset at which the command begins.
     template <class Command>
     u32 Append(const Command& command) {
         const u32 start = built_.Bytes();
@@ -49,7 +50,8 @@ class TemplateBuilder {
         for (const std::size_t offset : offsets)
             built_.commandPatches.push_back({command + static_cast<u32>(offset), TakeDword()});
     }
-    // Arguments of other sorts are passed over, and take nothing of the record.
+    // Adds patches for root constants and root views. Ignores arguments of other types, and consumes none of
+    // the record for them.
     void PatchRootArgument(const IndirectArgument& argument) {
         if (argument.type == IndirectArgument::Constants) {
             PatchRootDwords(OffsetOf(argument) + u64{argument.firstValue} * sizeof(u32), argument.valueCount);
@@ -104,7 +106,8 @@ void AppendStageConstants(TemplateBuilder& builder, DrawPatchHeader& header, con
     }
 }
 
-// Some GPUs take up a stage's new constants only with this command; all need it for a table of constants.
+// Some GPUs apply a stage's new constants only when a binding-table command follows. All GPUs need one for
+// the stages that may read their constants through a binding table.
 void AppendBindingTables(TemplateBuilder& builder, DrawPatchHeader& header, const Device& device,
                          std::span<const Stage> stages) {
     header.hasPixelBindingTable = device.switches.bindingTablesByCommand;
@@ -119,12 +122,12 @@ void AppendBindingTables(TemplateBuilder& builder, DrawPatchHeader& header, cons
     }
 }
 
-// Answers where the state of the first buffer lies.
+// Returns the offset of the first buffer's state.
 u32 AppendVertexBuffers(TemplateBuilder& builder, const Device& device, const ArgumentLayout& layout) {
     using State = VertexBufferState;
     const auto count = static_cast<u32>(
         std::ranges::count(layout.arguments, IndirectArgument::VertexBufferView, &IndirectArgument::type));
-    if (count > ddi::MostVertexBufferViews) throw Exception(E_INVALIDARG);
+    if (count > ddi::MaxVertexBufferViews) throw Exception(E_INVALIDARG);
 
     if (device.switches.emptyFlushFirst) builder.Append(CmdPipeFlush{});
     CmdPipeFlush invalidate{.flags = CmdPipeFlush::VertexFetchInvalidate};
@@ -154,7 +157,7 @@ u32 AppendIndexBuffer(TemplateBuilder& builder, DrawPatchHeader& header, const D
     return start;
 }
 
-// Where the commands of a draw's template begin.
+// The offsets of the parts of a draw's template that its arguments patch.
 struct DrawCommandPlaces {
     u32 nextVertexBuffer = 0;
     u32 indexBuffer = 0;

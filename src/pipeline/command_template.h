@@ -25,20 +25,21 @@ struct ArgumentLayout {
 
 // The commands that one argument record becomes, and where its values go.
 struct CommandTemplate {
-    std::vector<u32> commands;  // what is patched is 0
+    std::vector<u32> commands;  // the bits that are patched are 0
     std::vector<PatchEntry> commandPatches;
     std::vector<PatchEntry> rootPatches;
     std::vector<u32> header;  // a DispatchPatchHeader or a DrawPatchHeader
-    // From the offset of a root descriptor among the root arguments to the first of its two patches.
+    // Maps a root descriptor's offset among the root arguments to the index of the first of its two patches.
     std::map<u32, u32> rootDescriptorIndex;
 
     u32 Bytes() const { return static_cast<u32>(commands.size() * sizeof(u32)); }
 };
 
-// Both throw E_INVALIDARG for an argument that has no place to go. In a wide dispatch the groups along X and
-// Y trade places.
+// Throws E_INVALIDARG if the root signature has no place for an argument. `isWide` swaps the group counts of
+// X and Y.
 CommandTemplate BuildDispatchTemplate(const Device& device, const ArgumentLayout& layout, bool isWide);
-// `stages` are those that are told of changed root arguments.
+// Throws E_INVALIDARG for the same reason, and for too many vertex buffers. `stages` are those that get the
+// changed root arguments.
 CommandTemplate BuildDrawTemplate(const Device& device, const ArgumentLayout& layout,
                                   std::span<const Stage> stages);
 

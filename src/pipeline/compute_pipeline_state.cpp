@@ -30,7 +30,8 @@ ComputeTarget TargetOf(const RootSignature* signature, u64 runtimeHandle, const 
     return target;
 }
 
-// Twins and variants are built for pipeline states that exist: a request is never meant for them.
+// An application's request to inject a kernel is for a new pipeline state, never for the twin or a variant of
+// an existing one.
 ComputeProgramState CompileProgram(Device& device, const ComputeShader& shader,
                                    const RootSignature* signature, const ComputeTarget& target) {
     if (!target.isRebuilt) {
@@ -89,7 +90,8 @@ void ComputePipelineState::PlaceScratch(u32 bytesOfThread) {
     const u64 size = ScratchBytesFor(device.switches, bytesOfThread);
     if (size == 0) return;
     const u32 code = kernel.frontEnd.Get(CmdComputeFrontEnd::ScratchOfThread);
-    // The system routine may save a kernel that those of other shaders would then overwrite.
+    // With the system routine, a kernel can be preempted. Kernels of other shaders would then overwrite its
+    // scratch memory if they shared it.
     const u64 address = device.switches.systemRoutine ? device.scratch.Find(shader.buffers, code, size)
                                                       : device.scratch.Find(shader.kind, code, size);
     kernel.frontEnd.Set(CmdComputeFrontEnd::Scratch, static_cast<u32>(address));
@@ -98,7 +100,8 @@ void ComputePipelineState::PlaceScratch(u32 bytesOfThread) {
 void ComputePipelineState::CollectConstants(const CompiledCsProgram& program) {
     const std::span<const u8> defaults = BytesOf(program.defaultConstants);
     const u32 driverBytes = program.tail.driverConstantSlots * RegisterBytes;
-    const u32 restBytes = driverBytes + program.defaultConstants.count;  // zeros, where it brings none
+    // Default constants that have a size but no data are 0.
+    const u32 restBytes = driverBytes + program.defaultConstants.count;
     constants.size = std::max<u32>(program.constantBytes, restBytes);
     constants.argumentBytes = constants.size - restBytes;
     constants.rest.resize(base::AlignUp(restBytes, RegisterBytes));

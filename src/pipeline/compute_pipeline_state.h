@@ -9,17 +9,16 @@ namespace BRIVO {
 
 class RootSignature;
 
-// What a kernel finds in memory when it starts: root arguments, then values of the driver, then constants of
-// its program.
+// The constants of a kernel: root arguments, then values from the driver, then those of the program itself.
 struct KernelConstants {
     u32 size = 0;
     u32 argumentBytes = 0;
-    std::vector<u8> rest;  // in whole registers, complete but for the next value
-    // Where in `rest` the address of the bound heap of views goes.
+    std::vector<u8> rest;  // all but the root arguments, in whole registers
+    // Where in `rest` a command list writes the address of the bound view heap, if the program needs it.
     std::optional<u32> heapAddress;
 };
 
-// One kernel, with everything that dispatches need of it ready to be copied.
+// One kernel with the commands and constants that a dispatch needs, ready for command lists to copy.
 class ComputePipelineState final : public PipelineState {
   public:
     // `signature` may be null.
@@ -31,9 +30,9 @@ class ComputePipelineState final : public PipelineState {
 
     ComputeKernel kernel;
     KernelConstants constants;
-    bool isWide;  // groups along X and Y trade places
+    bool isWide;  // the group counts of X and Y are swapped
 
-    // What it is made from, which outlives it.
+    // What it is made from. The shader and the root signature outlive it.
     const ComputeShader& shader;
     const RootSignature* const signature;
     const u64 runtimeHandle;

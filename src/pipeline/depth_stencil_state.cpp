@@ -11,7 +11,7 @@ namespace {
 
 using Function = CmdDepthStencil::Function;
 
-// The GPU's codes, by the runtime's numbers.
+// The GPU's codes for comparisons and stencil operations, indexed by the runtime's numbers for them.
 constexpr u8 Functions[] = {Function::Never,    Function::Never,        Function::Less,
                             Function::Equal,    Function::LessEqual,    Function::Greater,
                             Function::NotEqual, Function::GreaterEqual, Function::Always};
@@ -20,7 +20,8 @@ constexpr u8 StencilOperations[] = {0, 0, 1, 2, 3, 4, 7, 5, 6};
 enum class StencilReference { Any, Lowest, Highest };
 enum class Outcome { Passes, Fails, Varies };
 
-// How the stencil test ends, whatever the buffer holds. It varies where that decides.
+// The result of the stencil test if it does not depend on the contents of the stencil buffer, otherwise
+// `Varies`.
 Outcome OutcomeOf(u32 function, u8 readMask, StencilReference reference) {
     const auto when = [&](bool isDecided, Outcome outcome) {
         return isDecided || readMask == 0 ? outcome : Outcome::Varies;
@@ -66,7 +67,7 @@ bool WritesStencil(const DepthStencilDescription& description, StencilReference 
            (description.backFaceEnable != 0 && FaceWrites(description, description.back, reference));
 }
 
-// A test that always passes is none, and what is equal need not be written.
+// A test that always passes is switched off, and a depth that equals the stored one is not written.
 void EncodeDepth(const DepthStencilDescription& description, CmdDepthStencil& command) {
     const u32 function = base::Translate(Functions, description.depthFunction);
     command.Put(CmdDepthStencil::DepthFunction, function);

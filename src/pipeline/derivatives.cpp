@@ -11,7 +11,7 @@ using Reference = siblings::ProgramConstantEntry;
 
 namespace {
 
-// Data that the application has declared static is not looked at for each draw.
+// Data that the application has declared static is not tracked.
 bool IsStatic(const Reference& reference, const RootSignature* signature) {
     const ddi::RootParameter* parameter =
         signature != nullptr ? signature->ParameterAt(reference.rootSignatureBufferOffsetInBytes) : nullptr;
@@ -29,7 +29,7 @@ bool IsTracked(const Reference& reference, const ShaderTracking& tracking) {
     return reference.kind == Reference::ConstantBuffer;
 }
 
-// The first of `items` that `isWanted`, or `added` behind them.
+// Returns the first item for which `isWanted` holds. If there is none, appends `added` and returns that.
 template <class T, class Test>
 T& FindOrAdd(std::vector<T>& items, T added, Test isWanted) {
     const auto found = std::ranges::find_if(items, isWanted);
@@ -66,7 +66,7 @@ TrackedRootTable BuildShaderDerivativeInfo(const Device& device, ddi::ShaderKind
     const std::optional<u32> threshold = tracking.thresholds[static_cast<u32>(kind)];
     if (!threshold) return {};
 
-    // A report that any value would help names none to look for.
+    // An entry with `anyValue` names no value to look for.
     std::vector<Reference> references(program.constants.data,
                                       program.constants.data + program.constants.count);
     std::erase_if(references, [&](const Reference& reference) {
@@ -75,7 +75,8 @@ TrackedRootTable BuildShaderDerivativeInfo(const Device& device, ddi::ShaderKind
     });
 
     TrackedRootTable table;
-    for (const Reference& reference : references) CandidateOf(table, reference);  // in the compiler's order
+    for (const Reference& reference : references)
+        CandidateOf(table, reference);  // adds the candidates in the compiler's order
     std::ranges::stable_sort(references, std::greater(),
                              [](const Reference& reference) { return reference.weight; });
     for (const Reference& reference : references) {

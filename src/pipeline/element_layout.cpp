@@ -7,7 +7,7 @@ namespace BRIVO {
 
 namespace {
 
-constexpr u32 MostVertexBuffers = 32;
+constexpr u32 MaxVertexBuffers = 32;
 
 VertexElement EncodeElement(const ddi::InputElement& given) {
     using Store = VertexElement::Store;
@@ -32,14 +32,15 @@ CmdVertexFetchInstancing EncodeInstancing(const ddi::InputElement& element) {
     return command;
 }
 
-// What an application writes into a request. The list's offset counts from the start of the payload.
+// How an application's request lists its input elements. `elementsOffset` counts from the start of the
+// payload.
 struct RequestPayload {
     u64 reserved;
     u64 elementsOffset;
     u32 elementCount;
 };
 struct RequestElement {
-    static constexpr u32 Append = 0xFFFFFFFF;  // of `offset`
+    static constexpr u32 Append = 0xFFFFFFFF;  // as `offset`: right after the slot's previous element
     u32 semantic[3];
     ddi::Format format;
     u32 slot;
@@ -49,7 +50,8 @@ struct RequestElement {
 };
 static_assert(sizeof(RequestElement) == 32);
 
-// The room that an appended element takes. Formats that no vertex has count too, by their place in the list.
+// The size of an element in bytes, needed to place the elements that are appended after it. A row of the
+// table is for all formats up to `lastFormat`, so the table also covers formats that vertices cannot have.
 u32 ElementSize(ddi::Format format) {
     constexpr struct {
         u32 lastFormat, size;
@@ -64,13 +66,13 @@ u32 ElementSize(ddi::Format format) {
 }  // namespace
 
 ElementLayout::ElementLayout(std::span<const ddi::InputElement> elements) {
-    if (elements.size() > MostVertexElements) throw Exception(E_INVALIDARG);
-    std::ranges::fill(vertexElementsCommand.elements, VertexElement());  // for inputs that have none
+    if (elements.size() > MaxVertexElements) throw Exception(E_INVALIDARG);
+    std::ranges::fill(vertexElementsCommand.elements, VertexElement());  // for registers without an element
     if (elements.empty()) return;
     u32 registers = 0;
     instancingCommands.count = 0;
     for (const ddi::InputElement& element : elements) {
-        if (element.inputRegister >= MostVertexElements || element.slot >= MostVertexBuffers)
+        if (element.inputRegister >= MaxVertexElements || element.slot >= MaxVertexBuffers)
             throw Exception(E_INVALIDARG);
         vertexElementsCommand.elements[element.inputRegister] = EncodeElement(element);
         instancingCommands.commands[instancingCommands.count++] = EncodeInstancing(element);
@@ -83,15 +85,15 @@ std::vector<ddi::InputElement> ReadExtensionElements(const ExtensionRequest& req
     const auto payload = request.Read<RequestPayload>(ExtensionRequest::PayloadOffset);
     if (payload.elementCount == 0) return {};
     const u64 start = ExtensionRequest::PayloadOffset + payload.elementsOffset;
-    if (payload.elementCount > MostVertexElements || start < payload.elementsOffset)
+    if (payload.elementCount > MaxVertexElements || start < payload.elementsOffset)
         throw Exception(E_INVALIDARG);
     const u8* list = request.Bytes(start, payload.elementCount * sizeof(RequestElement));
 
     std::vector<ddi::InputElement> elements;
-    u32 ends[MostVertexBuffers]{};
+    u32 ends[MaxVertexBuffers]{};
     for (u32 i = 0; i < payload.elementCount; ++i) {
         const auto given = base::Load<RequestElement>(list, i * sizeof(RequestElement));
-        if (given.slot >= MostVertexBuffers) throw Exception(E_INVALIDARG);
+        if (given.slot >= MaxVertexBuffers) throw Exception(E_INVALIDARG);
         const u32 size = ElementSize(given.format);
         const u32 appended = size != 0 ? base::AlignUp(ends[given.slot], std::min(size, 4u)) : 0;
         const u32 offset = given.offset == RequestElement::Append ? appended : given.offset;

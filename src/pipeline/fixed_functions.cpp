@@ -20,7 +20,7 @@ const siblings::ProgramHead* HeadOrNull(const StageProgram<Record>& stage) {
     return stage != nullptr ? &stage->Compiled().head : nullptr;
 }
 
-// The program gets the elements that it reads, side by side.
+// Keeps only the elements that the program reads, and renumbers them without gaps.
 void KeepUsedElements(const ElementLayout& layout, u32 used, PipelineBlocks& blocks) {
     u32 count = 0;
     for (u32 rest = used; rest != 0; rest &= rest - 1)
@@ -52,7 +52,7 @@ void FitClipToPrograms(const GraphicsProgramState& programs, CmdClip& clip) {
         clip.Set(CmdClip::InterpolatesLinearly, pixel->usesLinearInterpolation != 0);
 }
 
-// A pixel shader that writes only through views has to run even where no sample is written.
+// A pixel shader that writes only through views has to run even if the sample mask is 0.
 u32 SampleMask(u32 given, const CmdPixelShaderExtra& pixel) {
     const bool runsForViews = pixel.Get(CmdPixelShaderExtra::AccessesViews) != 0 &&
                               pixel.Get(CmdPixelShaderExtra::WritesNoTarget) != 0;
@@ -69,7 +69,7 @@ PreparedBlend BlendThatProgramsExpect(const PipelineCreateArgs& arguments,
 
 void WriteOnlyBoundTargets(u32 targetCount, PreparedBlend& blend) {
     bool writesTarget = false;
-    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) {
+    for (u32 i = 0; i < ddi::MaxRenderTargets; ++i) {
         TargetBlend& target = blend.blendStateTable.targets[i];
         if (i >= targetCount) target.Put(TargetBlend::KeptChannels, ddi::ColorChannel::All);
         writesTarget |= target.Get(TargetBlend::KeptChannels) != ddi::ColorChannel::All;
@@ -77,16 +77,16 @@ void WriteOnlyBoundTargets(u32 targetCount, PreparedBlend& blend) {
     blend.pixelBlendCommand.Set(CmdPixelBlend::WritesTarget, writesTarget);
 }
 
-// The upper four targets are the lower four again, without blending.
+// Copies the lower four targets to the upper four, without blending.
 void MirrorTargets(BlendStateBlock& table) {
-    constexpr u32 Half = ddi::MostRenderTargets / 2;
+    constexpr u32 Half = ddi::MaxRenderTargets / 2;
     for (u32 i = 0; i < Half; ++i) {
         table.targets[Half + i] = table.targets[i];
         table.targets[Half + i].Set(TargetBlend::Blends, false);
     }
 }
 
-// The program has no second color after all.
+// Replaces a destination factor that reads the second source color: the program does not write one.
 void ReplaceDestinationFactor(PreparedBlend& blend) {
     constexpr struct {
         u32 given, inTable, inCommand;
@@ -99,7 +99,7 @@ void ReplaceDestinationFactor(PreparedBlend& blend) {
     }
 }
 
-// Whether stencil values would change with the outcome of the depth test.
+// Whether stencil values depend on the result of the depth test.
 bool StencilFollowsDepth(const CmdDepthStencil& command) {
     const auto isSet = [&](Field field) { return command.Get(field) != 0; };
     constexpr CmdDepthStencil::Face Front = CmdDepthStencil::Front, Back = CmdDepthStencil::Back;
@@ -107,7 +107,7 @@ bool StencilFollowsDepth(const CmdDepthStencil& command) {
     return isSet(Front.pass) || isSet(Back.pass) || isSet(Front.depthFail) || isSet(Back.depthFail);
 }
 
-// Pixels at the depth that is there already are left out.
+// Makes the depth test also reject pixels whose depth equals the stored one.
 void MakeDepthTestStrict(CmdDepthStencil& command) {
     using Function = CmdDepthStencil::Function;
     if (command.Get(CmdDepthStencil::TestsDepth) == 0 || StencilFollowsDepth(command)) return;
@@ -194,7 +194,7 @@ bool BlendsAdditively(const PipelineCreateArgs& arguments, const GraphicsProgram
     if (programs.vertex == nullptr || programs.vertex->Compiled().allowsAnyOrder == 0 ||
         arguments.blend == nullptr)
         return false;
-    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) {
+    for (u32 i = 0; i < ddi::MaxRenderTargets; ++i) {
         if (!Adds(arguments.blend->description.Of(i))) return false;
     }
     if (arguments.depthStencilFormat == ddi::Format::Unknown || arguments.depthStencil == nullptr)

@@ -4,14 +4,14 @@
 #include "pipeline/pipeline_create_args.h"
 #include "shader/graphics_programs.h"
 
-// The commands of a graphics pipeline state that come from its state objects, fitted to its programs. They
-// are written into blocks that have their defaults and the commands of the stages.
+// Encodes the commands that come from the state objects of a graphics pipeline state, adapted to its
+// programs. `blocks` must already have their defaults and the commands of the shader stages.
 
 namespace BRIVO {
 
 void EncodeVertexFetch(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                        PipelineBlocks& blocks);
-// Answers whether all samples lie in the center of their pixel.
+// Returns whether all samples lie in the center of their pixel.
 bool EncodeRasterization(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                          PipelineBlocks& blocks);
 void EncodePipelineBlendState(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,

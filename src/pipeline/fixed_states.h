@@ -18,7 +18,7 @@ struct BlendState {
     using Description = ddi::BlendDescription;
     explicit BlendState(const Description& given);
 
-    const Description description;  // without the blending that changes no written channel
+    const Description description;  // with blending disabled where it has no effect
     const PreparedBlend prepared;
 };
 

@@ -72,16 +72,16 @@ GraphicsCompileArgs SourceOf(const PipelineCreateArgs& arguments, const BuildReq
     return source;
 }
 
-// A command that a program brings.
+// Copies a command out of a compiled program.
 template <class Command, class Record>
 void Take(Command& command, const Record& program, std::size_t offset) {
     command = base::Load<Command>(&program, offset);
 }
 
 CmdVertexFetchPacking PackComponents(const CompiledVsProgram& program) {
-    std::array<u8, MostVertexElements> used{};
+    std::array<u8, MaxVertexElements> used{};
     u8* next = used.data();
-    for (u32 first = 0; first < used.size(); first += sizeof(u64)) {  // few are read: eight at a time
+    for (u32 first = 0; first < used.size(); first += sizeof(u64)) {  // eight masks at once, as most are 0
         for (u64 masks = base::Load<u64>(program.componentMasks, first); masks != 0; masks >>= 8) {
             if (const u8 mask = static_cast<u8>(masks); mask != 0) *next++ = mask;
         }
@@ -91,8 +91,8 @@ CmdVertexFetchPacking PackComponents(const CompiledVsProgram& program) {
     return command;
 }
 
-// A command counts all threads of its stage, but those of pixels for a part of the GPU. Where it is not known
-// for which, there is room for all that the GPU can run.
+// The thread count in a stage's command covers the whole GPU, but that of the pixel stage only one part of
+// it. If the number of parts is unknown, there is scratch memory for all threads that the GPU can run.
 u64 ScratchBytesOf(const HardwareSwitches& switches, Stage stage, u32 threads, u32 bytesOfThread) {
     if (stage != Stage::Pixel) return u64{threads} * bytesOfThread;
     const u32 parts = switches.pixelScratchMultiplier;
@@ -161,7 +161,7 @@ std::unique_ptr<PipelineState> GraphicsPipelineState::Rebuild(const BuildRequest
     return std::make_unique<GraphicsPipelineState>(device, arguments, request);
 }
 
-// Gives a program its memory, and tells its command and its constants where that is.
+// Puts a program into GPU memory, and its addresses into the stage's command and constants.
 template <class Record, class ShaderCommand>
 void GraphicsPipelineState::PlaceStage(Stage stage, const SharedProgram<Record>& shared,
                                        ShaderCommand& command) {

@@ -9,11 +9,11 @@
 
 namespace BRIVO {
 
-// The kernels of a pipeline as the instrumentation tool numbers them. The last ones go by their place in the
-// stage's command.
+// The kernels of a pipeline, as the instrumentation tool numbers them. Those of the domain and pixel stages
+// are in the order of the stage's command.
 enum class GraphicsKernel : u32 { Vertex, Geometry, Hull, Domain0, Domain1, Pixel0, Pixel1, Pixel2 };
 
-// 0 for a kernel that the command does not start.
+// The SIMD width of a kernel; 0 if the command does not start it.
 u32 PixelKernelWidth(const CmdPixelShader& command, u32 kernel);
 
 // The programs of up to five stages and the fixed functions around them, with everything that draws need
@@ -23,7 +23,8 @@ class GraphicsPipelineState final : public PipelineState {
     GraphicsPipelineState(Device& device, PipelineCreateArgs arguments, const BuildRequest& request);
     ~GraphicsPipelineState() override;
 
-    // What has to be written where `previous` is in force. No lock, no allocation.
+    // The blocks that a command list must write when it switches from `previous` to this pipeline state.
+    // Takes no lock and allocates nothing.
     BlockSet DiffStateGroups(const GraphicsPipelineState& previous) const {
         return transitions_.Find(previous.serial, [&] { return CompareBlocks(blocks, previous.blocks); });
     }
@@ -34,7 +35,7 @@ class GraphicsPipelineState final : public PipelineState {
     }
 
     bool Runs(GraphicsKernel kernel) const { return base::Bit(kernels_, static_cast<u32>(kernel)); }
-    // The instrumentation tool's name for it.
+    // The instrumentation tool's identifier for the kernel.
     u64 KernelIdentifier(GraphicsKernel kernel) const { return serial * 16 + static_cast<u32>(kernel); }
 
     // Where a stage's kernels and its data lie. Pipeline states with the same program share them.
@@ -43,19 +44,20 @@ class GraphicsPipelineState final : public PipelineState {
 
     // Sets of `StageBit`s.
     u32 stages = 0;               // those that have a kernel
-    u32 stagesWithConstants = 0;  // of these, the ones with a block, a root buffer or a binding table
-    bool isPlain = false;         // a vertex and a pixel shader that get the root arguments and nothing else
+    u32 stagesWithConstants = 0;  // those whose `ConstantsOf` are not empty
+    bool isPlain = false;         // a vertex and a pixel shader that get only root arguments
     bool usesViewInstancing = false;
-    bool stepsByInstance = false;          // some of its vertex elements do
+    bool stepsByInstance = false;          // some vertex elements advance with the instance
     bool hasCenteredSamples = false;       // `blocks.samplePattern` is not the standard one
-    bool needsDummyPixelConstant = false;  // on this GPU the pixel stage must not go without constants
+    bool needsDummyPixelConstant = false;  // the GPU cannot start the pixel stage without a constant
     bool hasTrackedPixelShader = false;    // see TrackedPixelShaders
     bool blendsAdditively = false;         // the order of draws does not matter
 
-    // In it the shaders find the records of indirect draws. Nothing sets it yet.
+    // The root parameter through which shaders read the records of indirect draws. Nothing sets it yet.
     std::optional<u32> reservedRootParameter;
 
-    // These come first: while the programs are found, the memory of the rest is on its way to the processor.
+    // Declared before the large members: while the programs are looked up, the processor already fetches the
+    // rest of the object.
     const PipelineCreateArgs arguments;
     const GraphicsProgramState programs;
 
@@ -79,7 +81,7 @@ class GraphicsPipelineState final : public PipelineState {
 
     u32 kernels_ = 0;  // a bit for each `GraphicsKernel`
     struct StageState {
-        StageState() {}  // with the defaulted one, g++ clears the whole object first
+        StageState() {}  // with a defaulted constructor, g++ would clear the whole object first
 
         StageConstants constants;
         ProgramPlaces places;
@@ -88,7 +90,7 @@ class GraphicsPipelineState final : public PipelineState {
     std::array<GpuPool::Owned, 2> workBuffers_;
 };
 
-// Null for none, and for one of the other kind.
+// Null if there is no pipeline state, or it is not a graphics one.
 inline const GraphicsPipelineState* AsGraphics(const PipelineState* pipeline) {
     if (pipeline == nullptr || pipeline->mode.kind != PipelineKind::Graphics) return nullptr;
     return static_cast<const GraphicsPipelineState*>(pipeline);

@@ -16,7 +16,7 @@ struct ShaderRequest {
     u64 gap0;
     u64 codeOffset;
     u64 codeSize;
-    // Only in the second form
+    // Only with ExtensionFunction::Shader2.
     InjectedKernelKind kind;
     u64 optionsOffset;
 };

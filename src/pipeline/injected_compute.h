@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "shader/compute_source.h"
 
 namespace BRIVO {
@@ -7,8 +9,9 @@ namespace BRIVO {
 struct Device;
 class RootSignature;
 
-// What the application has asked this thread's next compute pipeline state to run in place of its shader.
-// The request is gone afterwards, whatever comes of it. `signature` may be null.
+// Compiles the kernel that the application has requested for this thread's next compute pipeline state, in
+// place of its shader. Returns nothing without a request. The request is dropped even if this fails.
+// `signature` may be null.
 std::optional<ComputeProgramState> CompileInjectedKernel(Device& device, const RootSignature* signature);
 
 }  // namespace BRIVO

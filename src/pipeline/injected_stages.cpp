@@ -10,7 +10,7 @@ namespace BRIVO {
 
 namespace {
 
-// In the order of the request.
+// The stages whose shaders a request can replace, in the order of its containers.
 constexpr struct {
     Stage stage;
     ddi::ShaderKind kind;
@@ -47,7 +47,8 @@ InjectedStages::InjectedStages(const ShaderCompiler& compiler, const RootSignatu
     }
 }
 
-// All else that the shader object says stays, its stream output for one.
+// Only the code of a shader is replaced. The rest of the pipeline's own shader object still applies, for
+// example its stream output.
 void InjectedStages::ApplyInjectedStages(GraphicsCompileArgs& source) {
     for (std::size_t i = 0; i < std::size(InjectableStages); ++i) {
         if (!stages_[i]) continue;

@@ -13,21 +13,21 @@ class RootSignature;
 class ShaderCompiler;
 
 // The shaders that an application's request brings for the stages of one graphics pipeline state; maybe none.
-// They are needed only until its programs are compiled.
+// Must exist until the programs of the pipeline state are compiled.
 class InjectedStages {
   public:
-    // Throws E_INVALIDARG for a container that is not whole or has no shader. `signature` may be null.
+    // Throws E_INVALIDARG for a container that is incomplete or has no shader. `signature` may be null.
     InjectedStages(const ShaderCompiler& compiler, const RootSignature* signature,
                    const ExtensionRequest& request);
 
-    // Puts them in place of the pipeline's own; `source` then points into this object.
+    // Replaces the pipeline's own shaders in `source`, which then points into this object.
     void ApplyInjectedStages(GraphicsCompileArgs& source);
 
   private:
     struct Injected {
         std::vector<u32> tokens;
         u64 moduleShader;
-        std::shared_ptr<const void> memory;  // what the module holds for it
+        std::shared_ptr<const void> memory;  // what the compiler module has allocated for the shader
         StageSource source;
     };
     std::array<std::optional<Injected>, std::size(Stages)> stages_;  // in the order of the request

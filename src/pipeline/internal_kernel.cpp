@@ -70,7 +70,8 @@ void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches&
     if (postSyncAddress != 0) EmitComputeStateFlushIfNeeded(buffer, commands_.descriptor, switches);
 }
 
-// Work counts while it runs.
+// Running threads still change the counter of compute invocations, so both functions first wait until all
+// threads have finished.
 void EmitSaveComputeInvocations(CommandBuffer& buffer) {
     EmitCsStall(buffer);
     EmitWideRegisterCopy(buffer, Register::ComputeInvocations, SavedComputeInvocations);

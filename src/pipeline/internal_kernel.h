@@ -11,21 +11,22 @@ namespace BRIVO {
 
 struct Device;
 
-// A compute shader of the driver's own in GPU memory, with the commands that run it. Neither the program nor
-// its signature is needed afterwards.
+// One of the driver's own compute shaders in GPU memory, with the commands that run it. Neither the program
+// nor its signature is needed after construction.
 class InternalKernel {
   public:
-    // Its descriptor goes into `descriptors`, which is dynamic state and outlives it.
+    // The kernel's descriptor is stored in `descriptors`, which is dynamic state and must outlive the kernel.
     InternalKernel(Device& device, const siblings::CompiledCsProgram& program,
                    const siblings::SignatureProgram& signature, PooledLinearBuffer& descriptors);
 
-    // The constants of one dispatch: root arguments that are still 0, then what the program has brought.
+    // Reserves and fills memory for the constants of one dispatch: the root arguments, which are 0 until the
+    // caller writes them, then the program's own constants.
     CommandSpace ReserveConstants(ChunkArena& memory) const;
     u32 OffsetOf(u32 parameter) const { return parameterOffsets_[parameter]; }
 
-    // Loads the kernel in place of all others, and starts a row of groups whatever the predicate says. The
-    // compute pipeline is selected, in `ComputeMode`. With a `postSyncAddress` the walker gets the
-    // workarounds of an application's dispatch.
+    // Dispatches a row of `groups` thread groups, whatever the predicate is. Loads the kernel's descriptor in
+    // place of those that were loaded before. The compute pipeline must be selected in `ComputeMode`. If
+    // `postSyncAddress` is not 0, also emits the GPU workarounds that an application's dispatches get.
     void EmitDispatch(CommandBuffer& buffer, const HardwareSwitches& switches, const CommandSpace& constants,
                       u32 groups, u64 postSyncAddress = 0) const;
 
@@ -39,7 +40,8 @@ class InternalKernel {
     std::vector<u32> parameterOffsets_;
 };
 
-// These two stand around such dispatches: pipeline statistics count the application's threads alone.
+// Write these before and after dispatches of internal kernels, so that pipeline statistics count only the
+// application's threads.
 void EmitSaveComputeInvocations(CommandBuffer& buffer);
 void EmitRestoreComputeInvocations(CommandBuffer& buffer);
 

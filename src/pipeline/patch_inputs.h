@@ -18,7 +18,7 @@ inline constexpr Stage StagesWithTables[] = {Stage::Hull, Stage::Geometry};
 template <class T>
 using ForEachStageWithTable = std::array<T, std::size(StagesWithTables)>;
 
-// One dword of an argument record goes into the template, or into the root arguments. In bytes.
+// One dword to copy from an argument record into the commands or root arguments. Offsets are in bytes.
 struct PatchEntry {
     u32 destination;
     u32 source;
@@ -65,39 +65,41 @@ struct DrawPatchHeader {
 static_assert(sizeof(DrawPatchHeader) == 43 * sizeof(u32) &&
               offsetof(DrawPatchHeader, pixelBindingTable) == 31 * sizeof(u32));
 
-// The root parameters of both shaders.
+// The root parameters of both patch shaders.
 struct PatchParameter {
     enum : u32 { CreationTable, Arguments, Count, InheritedRootTable, Commands, RootTables, RunTime };
 };
 
 // The binding tables through which one stage reads its constants, a table for each command.
 struct ConstantTableRow {
-    // From the table of one command to that of the next, and likewise for their surface states.
+    // The distance from one command's table to the next one's, and likewise for their surface states.
     static constexpr u32 TableStride = 32, StateStride = 128;
 
-    u32 firstTable;  // as a `CmdBindingTable` names it; 0 where the stage has none
-    // Where the second entry is a root view that the commands change:
-    u32 viewPatch;       // its patch index, else RunTimeParameters::NoPatch
+    u32 firstTable;  // in the form that `CmdBindingTable` takes; 0 if the stage has no table
+    // Only for tables whose second entry is a root view that the commands change:
+    u32 viewPatch;       // the index of the view's patch; RunTimeParameters::NoPatch for other tables
     u32 viewOffset;      // what to add to its address
-    u32 firstViewState;  // where its surface state lies, counted from the commands' root arguments
+    u32 firstViewState;  // the offset of its first surface state from the commands' root arguments
 };
 
 struct RunTimeParameters {
     static constexpr u32 NoPatch = static_cast<u32>(-2);
     static constexpr u32 NoPlace = static_cast<u32>(-1);
-    // The halves of a dword with the lengths of two buffers.
+    // The halves of a dword that holds the lengths of two constant buffers: 0 and 1, or 2 and 3.
     static constexpr Field FirstLength{0, 0, 16}, SecondLength{0, 16, 16};
-    // Beside the length of an inline root table. Not 0 where a root view that the commands change takes the
-    // table's place: its patch index plus 1. The table's address is then what to add to the view's.
+    // The upper half of `g_IRTL_ReadLength`. Not 0 if the table is replaced by a root view that the commands
+    // change. It is then the view's patch index plus 1, and `g_IRTLBufferAddress` holds an offset to add to
+    // the view's address.
     static constexpr Field InlineViewPatch{0, 16, 16};
 
     u32 g_UseCountBuffer;
     u32 g_MaxCommandCount;
-    SplitQword g_RootTableBufferAddress;  // as the generated commands name it
-    u32 g_RootTableBufferStride;          // of dispatches
-    u32 g_OmitBBE;                        // no batch end behind the last command
+    SplitQword g_RootTableBufferAddress;  // in the form that the generated commands take
+    u32 g_RootTableBufferStride;          // only for dispatches
+    u32 g_OmitBBE;                        // no batch end after the last command
 
-    // Draws. The inline root table (IRTL) is a stage's own block, in buffer 2; a root view is pushed in 3.
+    // Draws. The inline root table (IRTL) is a stage's own constant block and uses buffer 2; a pushed root
+    // view uses buffer 3.
     ForEachStage<u32> g_IRTL_ReadLength;
     ForEachStage<SplitQword> g_IRTLBufferAddress;
     ForEachStage<u32> g_PushRootView_PatchIndex;
@@ -115,15 +117,15 @@ struct RunTimeParameters {
     u32 g_WalkerRight;
     u32 g_WalkerBottom;
 
-    // The kernel lays its arguments out in its own way. Behind the inherited constants there is then, for
-    // each dword of the root arguments, its place among them, or `NoPlace`.
+    // Set if the kernel has its own argument layout. The inherited constants are then followed by a table:
+    // for each dword of the root arguments, its offset in that layout, or `NoPlace`.
     u32 g_HasArgumentPlaces;
 
-    // Draws whose stages read through binding tables. Their calls come in parts.
-    u32 g_FirstCommand;  // so many of the count buffer's commands belong to earlier parts
+    // Draws whose stages read constants through binding tables. Such a call is split into parts.
+    u32 g_FirstCommand;  // the number of commands in earlier parts
     ForEachStageWithTable<ConstantTableRow> g_ConstantTables;
 
-    u32 reserved[12];  // for mesh and ray dispatches, of which none are generated
+    u32 reserved[12];  // for mesh and ray dispatches, which are not generated
 };
 static_assert(sizeof(RunTimeParameters) == 336 &&
               offsetof(RunTimeParameters, g_PushRootView_Inherited) == 144 &&

@@ -34,11 +34,12 @@ u32 OffsetOf(Member Record::* member) {
                             reinterpret_cast<const u8*>(&record));
 }
 
-// A dword of a member of the header, or of the run-time parameters.
+// Reads a dword of a member of the header.
 template <class Header, class Member>
 Uint Fixed(Member Header::* member, u32 dword = 0) {
     return g_CreateTimeConstants.Load(OffsetOf(member) + dword * DwordBytes);
 }
+// Reads a dword of a member of the run-time parameters.
 template <class Member>
 Uint Given(Member Parameters::* member, u32 dword = 0) {
     return RunTimeConstants.Get(OffsetOf(member) / DwordBytes + dword);
@@ -53,7 +54,7 @@ Uint2 Advance(const Uint2& address, const Uint& bytes) {
     return {low, address.Y() + Uint(low < bytes)};
 }
 
-// The command of this thread.
+// The command that this thread writes, and the argument record that it is made from.
 struct Slot {
     Uint number;
     Uint start;   // in the command buffer
@@ -64,7 +65,8 @@ struct Slot {
     void Store(const Uint& offset, const V& value) const {
         g_CommandBuffer.Store(start + offset, value);
     }
-    // Not what the slot holds: that may be of an earlier execution.
+    // Writes the template's dword at `offset` with `bits` added. Does not read the dword in the slot: it may
+    // be left from an earlier execution.
     void AddToTemplate(const Uint& offset, const Uint& bits) const {
         Store(offset, g_CommandBufferTemplate.Load(offset) | bits);
     }
@@ -79,7 +81,7 @@ void ForEachPatch(const ByteAddressBuffer& patches, const Uint& count, const Vis
     });
 }
 
-// Threads without a command end here. The batch end goes behind the last one.
+// Ends threads that have no command. Writes the batch end after the last command.
 template <class Header>
 Slot TakeSlot() {
     NumThreads(PatchThreadsOfGroup, 1, 1);
@@ -97,7 +99,7 @@ Slot TakeSlot() {
     return {number, number * slotBytes, number * Fixed(&Header::argumentStride)};
 }
 
-// Slots begin as zeros.
+// Skips the template's zeros: the command list has cleared the slots.
 template <class Header>
 void WriteCommands(const Slot& slot) {
     For(0, Fixed(&Header::templateBytes), DwordBytes, [&](const Uint& offset) {
@@ -108,7 +110,8 @@ void WriteCommands(const Slot& slot) {
                  [&](const Uint& to, const Uint& from) { slot.AddToTemplate(to, slot.Argument(from)); });
 }
 
-// Answers the address of the command's own root arguments.
+// Writes the command's own copy of the root arguments, with the values from its argument record. Returns the
+// address of the copy.
 Uint2 WriteRootArguments(const Slot& slot, const Uint& bytes, const Uint& patches) {
     const Uint start = slot.number * bytes;
     For(0, bytes, Uint4::Components * DwordBytes, [&](const Uint& offset) {
@@ -137,7 +140,7 @@ void PatchDispatches() {
     slot.Store(Fixed(&Header::walkerBottom), Given(&Parameters::g_WalkerBottom));
 }
 
-// The root view whose low half a patch brings.
+// Reads a root view from the argument record. `patch` is the index of the patch for its low half.
 Uint2 ViewOfPatch(const Slot& slot, const Uint& patch) {
     const Uint source =
         g_RootTableBufferPatch.Load(patch * sizeof(PatchEntry) + offsetof(PatchEntry, source));
@@ -148,7 +151,8 @@ Uint2 AddressIn(const Uint2& view, const Uint& offset) {
     return Advance(view, offset) & Uint2(~(RegisterBytes - 1), ~0u);
 }
 
-// Nothing is pushed of a null view: it loses its length.
+// Writes the address of a root view's data to `addressField`. For a null view, also sets its part of
+// `lengths` to 0, so that nothing is pushed.
 void PushView(const Slot& slot, const Uint& addressField, const Uint2& view, const Uint& offset, Field length,
               Variable<Uint>& lengths) {
     slot.Store(addressField, AddressIn(view, offset));
@@ -185,7 +189,8 @@ void PatchStageConstants(const Slot& slot, u32 stage, const Uint2& rootArguments
     slot.Store(Fixed(&Header::lengthsOf2And3, stage), Uint(lengths));
 }
 
-// The list has written the table of each command, but for the address of a view that the command brings.
+// The command list has already written the binding table of each command. Only the address of a root view
+// that the command changes is missing.
 void PatchConstantTable(const Slot& slot, u32 row) {
     using Row = ConstantTableRow;
     using State = SurfaceStateDescriptor;

@@ -5,8 +5,8 @@
 #include "ddi/root_signature.h"
 
 // The shaders that turn argument records into GPU commands, one thread for each record. A thread copies the
-// signature's template into its slot and patches it; where the command changes root arguments, it gets a copy
-// of the list's and patches that too.
+// signature's template into its slot and patches it. If the command changes root arguments, the thread also
+// writes a patched copy of the list's root arguments for it.
 
 namespace BRIVO {
 
@@ -15,7 +15,7 @@ inline constexpr u32 PatchThreadsOfGroup = 16;
 std::span<const u32> DispatchPatchShader();
 std::span<const u32> DrawPatchShader();
 
-// By `PatchParameter`.
+// The root signature of both shaders. `PatchParameter` has the numbers of its parameters.
 const ddi::RootSignatureDescription& PatchShaderBindings();
 
 }  // namespace BRIVO

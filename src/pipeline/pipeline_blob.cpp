@@ -10,11 +10,12 @@ using siblings::CompiledCsProgram;
 
 namespace {
 
-// Offsets count from the start of the blob. What the other kind of pipeline has is 0, and so are the gaps.
-// Sizes of programs and flags that follow from them are there for others to read: older blobs have zeros.
+// Offsets count from the start of the blob. Gaps, and the fields of the other kind of pipeline, are 0. The
+// driver itself never reads the sizes of programs and the flags for wide dispatches, which are 0 in older
+// blobs.
 struct BlobHeader {
     enum Kind : u32 { Graphics, Compute };
-    u32 kind;  // any other value means Compute too
+    u32 kind;  // any value but Graphics means Compute
 
     CompactGraphicsArgs values;
     u32 viewCount;
@@ -25,7 +26,7 @@ struct BlobHeader {
     u64 multisampleOffset;
     u64 depthStencilOffset;
     u64 vertexFetchOffset;
-    u64 secondVertexFetchOffset;  // the same: only the elements in force are kept
+    u64 secondVertexFetchOffset;  // equal to the first: only one set of elements is stored
     u64 programOffsets[std::size(Stages)];
     u8 gap168[24];
     u64 instructionBytes;
@@ -95,7 +96,7 @@ class SectionReader {
     std::span<const u8> rest_;
 };
 
-// Writes or reads the sections in front of the programs.
+// Writes or reads the sections before the programs.
 template <class Sections, class Header, class Blocks>
 void PassFixedFunctions(Sections& sections, Header& header, Blocks& blocks) {
     const auto pass = [&](auto&... parts) { (sections.Pass(&parts, sizeof parts), ...); };
@@ -113,7 +114,7 @@ void PassFixedFunctions(Sections& sections, Header& header, Blocks& blocks) {
     pass(blocks.vertexFetch, unused);
 }
 
-// Between the header and `StoredGraphics`, either way.
+// Copies from the header to `StoredGraphics`, or back.
 template <class From, class To>
 void CopyGraphicsValues(const From& from, To& to) {
     to.values = from.values;
@@ -128,7 +129,7 @@ bool IsWide(const Record& program) {
     return program.tail.dispatchMode == siblings::ProgramTail::WideDispatch;
 }
 
-// Records have room for commands that follow from the whole pipeline.
+// Fills in the commands of a program's record that depend on the whole pipeline.
 template <class Record>
 void AddPipelineCommands(Record& program, Stage stage, const StoredGraphics& pipeline) {
     if constexpr (requires { program.urb; })
@@ -146,7 +147,7 @@ void AddPipelineCommands(Record& program, Stage stage, const StoredGraphics& pip
     }
 }
 
-// A stage that is absent leaves a record without a kernel.
+// An absent stage is written as a record without a kernel.
 template <class Record>
 void WriteStage(SectionWriter& sections, BlobHeader& header, Stage stage, const StageProgram<Record>& program,
                 const StoredGraphics& pipeline) {
@@ -195,7 +196,7 @@ bool HaveTheirHeaders(const Commands&... commands) {
     return (IsHeaderOf<Commands>(base::Load<u32>(&commands)) && ...);
 }
 
-// They go into command buffers as they are: another header would make other commands of them.
+// The commands go into command buffers as they are, so with a wrong header the GPU would run another command.
 bool AreTheRightCommands(const FixedFunctionBlocks& blocks, u32 elementBytes) {
     const CmdVertexElements& elements = blocks.vertexElements;
     return HaveTheirHeaders(blocks.pixelBlend, blocks.clip, blocks.raster, blocks.triangleSetup,
@@ -216,9 +217,9 @@ void ReadStage(std::span<const u8> bytes, StageProgram<Record>& stage) {
 }
 
 void ReadGraphics(std::span<const u8> blob, const BlobHeader& header, StoredGraphics& pipeline) {
-    RequireOfBlob(header.values.targetCount <= ddi::MostRenderTargets &&
+    RequireOfBlob(header.values.targetCount <= ddi::MaxRenderTargets &&
                   header.elementBytes <= sizeof(CmdVertexElements) &&
-                  header.instancingCount <= MostVertexElements);
+                  header.instancingCount <= MaxVertexElements);
     CopyGraphicsValues(header, pipeline);
     SectionReader sections(blob);
     PassFixedFunctions(sections, header, pipeline.blocks);

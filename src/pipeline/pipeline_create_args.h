@@ -18,11 +18,11 @@ class RootSignature;
 struct CompactGraphicsArgs {
     u32 topologyType;
     u32 targetCount;
-    ddi::SampleDescription samples;  // as they are drawn: the control panel may have changed them
+    ddi::SampleDescription samples;  // as drawn: the control panel may override the application
     u32 sampleMask;
     u32 stripCutValue;
     ddi::Format depthStencilFormat;
-    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
+    std::array<ddi::Format, ddi::MaxRenderTargets> targetFormats;
 };
 static_assert(sizeof(CompactGraphicsArgs) == 60);
 
@@ -43,8 +43,8 @@ struct PipelineCreateArgs : CompactGraphicsArgs {
     std::vector<ddi::ViewInstancing::Location> views;
     u32 viewFlags;
     u64 runtimeHandle;
-    bool isSingleSampled;              // whatever the application asked for
-    bool hasExtensionRequest = false;  // the application has more to say than the runtime knows
+    bool isSingleSampled;              // forced by the driver, whatever the application asked for
+    bool hasExtensionRequest = false;  // the application has sent a request for this pipeline state
 
     void SetValues(const CompactGraphicsArgs& values) { CompactGraphicsArgs::operator=(values); }
     bool HasMeshStages() const { return amplificationShader != nullptr || meshShader != nullptr; }

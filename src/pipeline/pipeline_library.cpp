@@ -9,7 +9,7 @@ namespace BRIVO {
 namespace {
 
 struct LibraryRecord {
-    u64 handle;  // of the pipeline state that was stored; nobody reads it
+    u64 handle;  // of the pipeline state that was stored; never read
     u64 offset;  // of its blob in the payload
 };
 
@@ -19,7 +19,7 @@ u64 BlobOffsetOf(std::span<const u8> records, std::size_t index) {
 
 }  // namespace
 
-// The blobs themselves are looked at when they are used: most of a large library never is.
+// The blobs themselves are checked only when they are used: most of a large library never is.
 PipelineLibrary::PipelineLibrary(std::span<const u8> serialized) {
     if (serialized.empty()) return;
     base::ByteReader reader(serialized);
@@ -40,7 +40,7 @@ u32 PipelineLibrary::SerializedCount() const {
     return static_cast<u32>(records_.size() / sizeof(LibraryRecord));
 }
 
-// The bytes are the application's: they may have changed since they were checked.
+// The bytes are the application's: they may have changed since the constructor checked them.
 std::span<const u8> PipelineLibrary::BlobOf(u32 index) const {
     if (index >= SerializedCount()) return {};
     return payload_.subspan(std::min<u64>(BlobOffsetOf(records_, index), payload_.size()));

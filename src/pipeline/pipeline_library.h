@@ -11,16 +11,17 @@ namespace BRIVO {
 // the bytes that it was created from, which the runtime keeps alive; the others were added since. The runtime
 // makes one call at a time.
 //
-// Serialized it is a count, a record for each index, and the payload with their blobs.
+// Its serialized form is a count, a record for each index, and the payload with their blobs.
 class PipelineLibrary {
   public:
-    // Empty for a new library. Throws E_INVALIDARG when a record or the header of a blob lies outside.
+    // `serialized` is empty for a new library. Throws E_INVALIDARG if a record or the header of a blob lies
+    // outside it.
     explicit PipelineLibrary(std::span<const u8> serialized);
 
     // The payload from the blob of `index` on. Empty for an index that was not serialized.
     std::span<const u8> BlobOf(u32 index) const;
 
-    // An index that is taken keeps what it has. `pipeline` may be destroyed afterwards.
+    // Does nothing if the index is already in use. `pipeline` may be destroyed afterwards.
     void Add(u32 index, const HandleRecord* pipeline);
 
     // Both throw E_INVALIDARG when an index below the last one has no pipeline state.

@@ -47,7 +47,7 @@ void PipelineState::DetachAsyncBuildRecord() {
     meta_->hasOwner = false;
 }
 
-// Once in a pipeline state's life, whatever comes of it.
+// Requests the build only once for each pipeline state, even if it fails.
 void PipelineState::SubmitAsyncCompile() const noexcept {
     if (isSubmitted_.exchange(true)) return;
     static_cast<void>(Guard([this] {

@@ -16,60 +16,62 @@ class PipelineVariants;
 struct StoredPipeline;
 struct VariantValues;
 
-// How well programs are compiled. A quick build is there at once, and a twin with the final programs takes
-// over when it is ready.
+// How thoroughly programs are compiled. A quick build can be used at once; a twin with the final programs
+// replaces it when it is ready.
 struct BuildMode {
     enum : u32 { Final = 0, Quick = 3 };
 };
 
-// What a pipeline state is built as.
+// How to build a pipeline state.
 struct BuildRequest {
     u32 mode = BuildMode::Final;
     bool isTwin = false;
     const VariantValues* variant = nullptr;  // the root values that its programs may take for granted
-    const StoredPipeline* stored = nullptr;  // of the same kind: nothing is compiled then
+    const StoredPipeline* stored = nullptr;  // of the same kind; if set, nothing is compiled
     InjectedStages* injected = nullptr;
 };
 
-// The object behind a pipeline-state handle, in what both kinds have in common. Command lists on any number
-// of threads share it; its twin and its variants live as long as it does.
+// The object behind a pipeline-state handle: the part that both kinds have in common. Command lists on any
+// number of threads share it; its twin and its variants live as long as it does.
 class PipelineState {
   public:
     virtual ~PipelineState();
     PipelineState(const PipelineState&) = delete;
     PipelineState& operator=(const PipelineState&) = delete;
 
-    // Whether `TwinOrSelf` or `Variants` may have a better one: the only test that most draws need.
+    // Whether `TwinOrSelf` or `Variants` may return a better pipeline state. Most draws need only this test.
     bool MayBeReplaced() const { return mayBeReplaced_; }
-    // The twin once it is built. The first call asks the runtime for that build.
+    // Returns the twin once it is built, and this object until then. The first call requests the build.
     const PipelineState& TwinOrSelf() const { return buildMode_ == BuildMode::Final ? *this : FindTwin(); }
-    // Null where no root values are tracked. A variant has those of the state that it is a variant of.
+    // Null if no root values are tracked. A variant shares those of the pipeline state that it comes from.
     const PipelineVariants* Variants() const { return variants_; }
 
-    // `Quick` only while the programs are not the final ones.
+    // The mode of its programs: `Final` even for a quick build, if the final programs existed already.
     u32 CurrentBuildMode() const { return buildMode_; }
     u64 StateHash() const;
 
     PipelineSelectRecord mode;
-    const u64 serial;  // from 1 on, never the same for two
+    const u64 serial;  // unique, counted from 1
     Device& device;
 
   protected:
     PipelineState(Device& device, PipelineSelectRecord mode, const BuildRequest& request);
 
-    // The last step of a constructor: a quick build gets a twin, and a final one may get variants.
+    // A derived class's constructor ends with one of these at most: ExpectTwin for a quick build,
+    // AllowVariants for a final one.
     void ExpectTwin(u32 buildMode);
     void AllowVariants(TrackedRootTables tables);
-    // The first step of a destructor: waits for a build that is running, and ends those that have not begun.
+    // Every derived class's destructor must call this first. Waits for a running build, and cancels those
+    // that have not begun.
     void DetachAsyncBuildRecord();
 
-    // Tells the instrumentation tool, if there is one.
+    // Reports a kernel to the instrumentation tool, if there is one.
     void ReportKernel(u32 kind, u32 simdWidth, u64 identifier, std::span<const u8> code) const;
 
   private:
     friend class PipelineVariants;
 
-    // Another one from the same description.
+    // Builds another pipeline state from the same description.
     virtual std::unique_ptr<PipelineState> Rebuild(const BuildRequest& request) const = 0;
     const PipelineState& FindTwin() const {
         if (const PipelineState* twin = twin_.load(std::memory_order_acquire)) return *twin;
@@ -86,7 +88,7 @@ class PipelineState {
     mutable std::atomic<const PipelineState*> twin_ = nullptr;
     const PipelineVariants* variants_ = nullptr;
 
-    std::shared_ptr<AsyncMeta> meta_;  // null where nothing is built in the background
+    std::shared_ptr<AsyncMeta> meta_;  // null if nothing is built in the background
     mutable std::unique_ptr<PipelineState> ownTwin_;
     std::unique_ptr<PipelineVariants> ownVariants_;
 };

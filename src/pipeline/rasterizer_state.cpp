@@ -20,7 +20,7 @@ CmdRaster EncodeRasterizerState(const ddi::RasterizerDescription& description) {
     raster.Set(CmdRaster::BackFillMode, fillMode);
     raster.Set(CmdRaster::FrontIsCounterClockwise, description.frontCounterClockwise != 0);
     raster.Set(CmdRaster::CullMode,
-               culls ? description.cullMode : ddi::CullMode::None);  // the GPU's numbers too
+               culls ? description.cullMode : ddi::CullMode::None);  // the GPU uses the same numbers
     raster.Set(CmdRaster::Scissors, description.scissor);
     raster.Set(CmdRaster::Multisamples, description.multisample);
     raster.Set(CmdRaster::AntialiasesLines, description.antialiasedLines);
@@ -35,7 +35,7 @@ CmdRaster EncodeRasterizerState(const ddi::RasterizerDescription& description) {
     return raster;
 }
 
-// 0 makes the thinnest lines that there are.
+// A width of 0 gives the thinnest lines that the GPU can draw.
 u32 LineWidth(const ddi::RasterizerDescription& description) {
     constexpr u32 Quadrilateral = 179, Antialiased = 512;  // 1.4 and 4 pixels
     if (description.multisample != 0) return Quadrilateral;

@@ -11,13 +11,13 @@ namespace {
 
 using ddi::RootParameter;
 
-// Constants and root views. What a parameter of an unknown type holds enters no hash.
+// Whether the parameter holds constants or a root view. The contents of unknown types are not hashed.
 template <class Parameter>
 bool NamesRegister(const Parameter& parameter) {
     return parameter.type >= Parameter::Constants && parameter.type <= Parameter::UnorderedAccessView;
 }
 
-// In version 1.0 only constants have a third word.
+// Whether the parameter has `use.extra`. In version 1.0 only constants have it.
 template <class Parameter>
 bool HasExtraWord(const Parameter& parameter) {
     return std::is_same_v<Parameter, RootParameter> || parameter.type == Parameter::Constants;
@@ -102,7 +102,7 @@ void RootSignature::CopyParameters(std::span<const Parameter> parameters) {
     for (const Parameter& parameter : parameters) {
         if (parameter.type == Parameter::DescriptorTable) rangeCount += parameter.table.rangeCount;
     }
-    ranges_.reserve(rangeCount);  // the parameters point into them
+    ranges_.reserve(rangeCount);  // must not move later: the parameters point into it
     parameters_.reserve(parameters.size());
     for (const Parameter& parameter : parameters) {
         RootParameter copy{.type = parameter.type, .table = {}, .visibility = parameter.visibility};
@@ -118,7 +118,7 @@ void RootSignature::CopyParameters(std::span<const Parameter> parameters) {
     }
 }
 
-// Programs find the samplers side by side from the first one on.
+// Programs expect the static samplers side by side in memory.
 void RootSignature::PlaceSamplers(Device& device) {
     constexpr std::size_t Stride = 8;  // in words
     if (staticSamplers_.empty()) return;

@@ -10,36 +10,38 @@ namespace BRIVO {
 
 struct Device;
 
-// What shaders find through their root arguments, and how the arguments lie in memory.
+// What shaders can access through their root arguments, and the memory layout of these arguments.
 class RootSignature {
   public:
-    // `Range` tells the version of the description.
+    // `Range` is the type of descriptor ranges, which depends on the version of the description.
     template <class Range>
     RootSignature(Device& device, const ddi::BasicRootSignatureDescription<Range>& description);
 
-    // Where the argument of one parameter goes. Tables are encoded first; what is none has no encoding.
+    // The place of one parameter's argument. Arguments of descriptor tables are stored as the compiler module
+    // encodes them; for all others, `tableEncoding` is null.
     struct Argument {
         u32 offset;
         const siblings::LayoutSelector* tableEncoding;
     };
     std::span<const ddi::RootParameter> Parameters() const { return parameters_; }
-    // The compiler module may reserve one more argument, behind those of the parameters.
+    // The compiler module may reserve one more argument after those of the parameters.
     const Argument& ArgumentOf(u32 parameter) const { return arguments_[parameter]; }
-    // The parameter whose argument begins there, or null.
+    // The parameter whose argument begins at `offset`, or null.
     const ddi::RootParameter* ParameterAt(u32 offset) const;
     // The size of all arguments together, rounded up to whole GPU registers.
     u32 ArgumentBytes() const { return static_cast<u32>(base::AlignUp(Layout().argumentBytes, 32)); }
-    // How the arguments lie in memory, as the compiler module wants to be told. Empty without parameters.
+    // The memory layout of the arguments, as the compiler module takes it. Empty without parameters.
     const siblings::SignatureProgram& Layout() const { return layout_.record; }
 
-    // What programs count the places of static samplers from; 0 without any.
+    // The place of the first static sampler, as programs take it: the others follow in memory. 0 if there are
+    // none.
     u32 FirstStaticSampler() const { return samplerValues_.empty() ? 0 : samplerValues_.front(); }
 
-    // A hash of all that shapes programs: a part of their keys.
+    // A hash of everything in the description that affects programs. It is part of their keys.
     u64 DescriptionHash() const { return descriptionHash_; }
-    // The same hash with the flags, which those keys leave out.
+    // `DescriptionHash` plus the description's flags, which it leaves out.
     u64 Identity() const { return descriptionHash_ + description_.flags; }
-    // A hash of what shaders can see. Which stages see a parameter does not matter to it.
+    // A hash of what shaders can access, regardless of which stages see a parameter.
     u64 SignatureHash() const;
 
   private:
@@ -49,7 +51,7 @@ class RootSignature {
     void LayOut(const ShaderCompiler& compiler);
 
     const u64 descriptionHash_;
-    // The description in its newest form. The compiler module may hold on to it.
+    // The description in its newest form. The compiler module may keep pointers to it.
     std::vector<ddi::RootParameter> parameters_;
     std::vector<ddi::DescriptorRange> ranges_;
     const std::vector<ddi::StaticSampler> staticSamplers_;

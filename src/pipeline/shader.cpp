@@ -15,7 +15,7 @@ const siblings::SignatureProgram* LayoutFor(const ddi::CreateShaderArguments& ar
     return &ObjectFromHandle<const RootSignature>(arguments.rootSignature).Layout();
 }
 
-// Null where the library has none that is sound: the shader is then compiled.
+// Null if the library has no valid program: the shader is then compiled.
 std::shared_ptr<const Program<siblings::CompiledCsProgram>> ProgramFromLibrary(
     const ddi::CreateShaderArguments& arguments) {
     const auto& [handle, index] = arguments.library;
@@ -26,7 +26,7 @@ std::shared_ptr<const Program<siblings::CompiledCsProgram>> ProgramFromLibrary(
     return std::make_shared<Program<siblings::CompiledCsProgram>>(std::move(*program));
 }
 
-// The width that the application's profile has for a compute or a pixel shader.
+// Applies the SIMD width that the application's profile sets for a compute or pixel shader.
 template <class Source>
 void ApplyForcedSimdWidth(const ApplicationProfile& profile, Source& source) {
     if (const u32* simdWidth = profile.ShaderSimdOverrides.Find(source.shaderHash))
@@ -48,7 +48,8 @@ ComputeSource SourceOf(const ApplicationProfile& profile, const ddi::CreateShade
     return source;
 }
 
-// The signatures lie elsewhere each time, and the code declares the same inputs and outputs.
+// Leaves out the input and output signatures: their addresses vary, and the code declares the same inputs and
+// outputs.
 u64 HashCreation(const ddi::CreateShaderArguments& arguments, u64 more = 0) {
     const u64 parts[] = {arguments.hash.low, arguments.hash.high, arguments.creationFlags, more};
     return CityHash64(parts, sizeof parts);

@@ -12,18 +12,18 @@ struct Device;
 // 0 without code.
 u64 HashShaderCode(const u32* code);
 
-// What the compiler module makes of a shader, and the share in its memory.
+// A shader as the compiler module has prepared it, and a share in the memory that it takes there.
 struct ModuleShader {
     u64 name;
     std::shared_ptr<const void> memory;
 };
-// For a graphics stage. `signature` stands in for the root signature of the arguments, and may be null.
+// For graphics stages. `signature` is used instead of the root signature in `arguments`, and may be null.
 ModuleShader CreateModuleShader(const ShaderCompiler& compiler, ddi::ShaderKind kind,
                                 const siblings::SignatureProgram* signature,
                                 const ddi::CreateShaderArguments& arguments);
 
-// The object behind a shader handle. What it is made from belongs to the runtime and outlives it; so does the
-// root signature.
+// The object behind a shader handle. What a shader is made from belongs to the runtime and outlives the
+// shader. The root signature outlives it too.
 struct Shader {
     const ddi::ShaderKind kind;
 };
@@ -33,12 +33,12 @@ struct ComputeShader : Shader {
     ComputeShader(const Device& device, const ddi::CreateShaderArguments& arguments);
 
     const ComputeSource source;
-    mutable TrackedBufferTable buffers;  // where it cannot share its scratch memory with other shaders
+    mutable TrackedBufferTable buffers;  // its own scratch memory, if it cannot share that of other shaders
 };
 
-// The compiler module looks at the others beforehand. Their programs depend on the other stages and on the
-// state objects, so they are made with the pipeline state, and only through that one do they come out of a
-// library.
+// The compiler module prepares graphics shaders in advance. Their programs depend on the other stages and on
+// the state objects, so they are compiled with the pipeline state, and a pipeline library has them only as a
+// part of one.
 struct GraphicsShader : Shader {
     GraphicsShader(Device& device, ddi::ShaderKind kind, const ddi::CreateShaderArguments& arguments);
     // A geometry shader, or only a declaration of stream output.
@@ -55,7 +55,7 @@ struct GraphicsShader : Shader {
     StreamOutput streamOutput_;
     std::vector<u32> bytecodeCopy_;
 
-    std::shared_ptr<const void> memory_;  // what the module holds for it
+    std::shared_ptr<const void> memory_;  // what the compiler module has allocated for the shader
 };
 
 }  // namespace BRIVO

@@ -1,5 +1,7 @@
 #include "pipeline/shader_comment.h"
 
+#include <algorithm>
+
 #include "pipeline/compute_pipeline_state.h"
 #include "pipeline/graphics_pipeline_state.h"
 #include "shader/isa_disassembler.h"
@@ -10,7 +12,7 @@ namespace {
 
 using DisassemblerContext = IsaDisassembler::Context;
 
-// Nothing is escaped: tools take the listing as it stands.
+// Nothing is escaped: tools expect the listing as it is.
 void WriteShaderCommentXml(const DisassemblerContext& context, std::string_view stage,
                            std::span<const u8> kernel, std::string& text) {
     constexpr std::string_view Header =
@@ -27,7 +29,7 @@ std::span<const u8> WidestPixelKernel(const GraphicsPipelineState& pipeline) {
     return BytesOf(pipeline.programs.pixel->Compiled().kernels[std::ranges::max({0u, 1u, 2u}, {}, widthOf)]);
 }
 
-// The pixel stage is there even without a program.
+// The pixel stage is listed even without a program.
 void RetrieveShaderCommentA(const DisassemblerContext& context, const GraphicsPipelineState& pipeline,
                             std::string& text) {
     constexpr std::string_view Names[] = {"VS", "HS", "DS", "GS", "PS"};

@@ -7,7 +7,7 @@ namespace BRIVO {
 class IsaDisassembler;
 class PipelineState;
 
-// An XML document with the listing of each stage's kernel, for tools. The disassembler is loaded.
+// An XML document with the listing of each stage's kernel, for tools. The disassembler must be loaded.
 std::string MakeShaderComment(const IsaDisassembler& disassembler, const PipelineState& pipeline);
 
 }  // namespace BRIVO

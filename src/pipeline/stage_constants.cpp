@@ -14,7 +14,7 @@ std::optional<u32> OffsetOf(const ProgramTail& program, DriverConstant constant)
     return u32{program.auxEntries.data[constant.entry].offset};
 }
 
-// A program that names an address outside the root arguments gets nothing from there.
+// Ignores a buffer whose address would lie outside the root arguments.
 StageConstants::RootBuffer RootBufferOf(siblings::RootConstantBuffer buffer, u32 argumentBytes) {
     if (buffer.registers == 0 || buffer.rootOffset + sizeof(u64) > argumentBytes) return {};
     return {buffer.rootOffset, buffer.offset, buffer.registers};

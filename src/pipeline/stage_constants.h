@@ -12,26 +12,27 @@ struct ProgramTail;
 
 namespace BRIVO {
 
-// What a pipeline state knows of the values that its programs want from the driver.
+// The values that programs need from the driver and that the pipeline state knows.
 struct DriverValues {
-    u64 dataAddress;       // of what the program has brought along to read
+    u64 dataAddress;       // of the program's own data
     u64 workAddress = 0;   // of the pipeline state's work buffer
     u32 firstSampler = 0;  // see RootSignature::FirstStaticSampler
 };
 
-// Writes them into `block`, which has the program's `driverConstantSlots`. Returns where in it the address of
-// the bound heap of views goes, if anywhere.
+// Writes those that the program uses into `block`, which has room for its `driverConstantSlots`. Returns
+// where in it the address of the bound view heap belongs, if the program needs that.
 std::optional<u32> WriteDriverConstants(const siblings::ProgramTail& program, const DriverValues& values,
                                         u8* block);
 
 // What one graphics stage's program reads besides the root arguments.
 struct StageConstants {
-    // The stage's own block, in whole registers; empty for most. It is complete but for the next values.
+    // The stage's own block, in whole registers; empty for most. Only the following values are missing.
     std::vector<u8> block;
-    // Where in the block a command list puts what only it knows.
-    std::optional<u32> heapAddress;           // 64 bits: of the bound heap of views
-    std::optional<u32> stencilReference;      // the pixel stage only
-    std::optional<std::array<u32, 3>> views;  // the vertex stage only: their number, their indices, and 0
+    // Where in the block a command list writes the values that only it knows.
+    std::optional<u32> heapAddress;       // 64 bits: the address of the bound view heap
+    std::optional<u32> stencilReference;  // the pixel stage only
+    // The vertex stage only: the number of instanced views, their indices, and a 0.
+    std::optional<std::array<u32, 3>> views;
 
     // A root constant-buffer view whose data is pushed too.
     struct RootBuffer {
@@ -39,7 +40,7 @@ struct StageConstants {
         u32 offset = 0;      // to add to that address
         u32 registers = 0;   // 0: there is none
     };
-    RootBuffer buffer3, buffer2;  // by the buffer of the constant command that they take
+    RootBuffer buffer3, buffer2;  // numbered as the buffers of the constant command that they use
 
     bool readsThroughBindingTable = false;  // hull and geometry stages only
 

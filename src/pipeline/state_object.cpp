@@ -18,7 +18,7 @@ u64 HashString(const char16_t* text) {
     return chain.Value();
 }
 
-// Goes on from `seed` over values of 32 and 64 bits. Two calls do not give what one call over both would.
+// Continues the hash `seed` with values of 32 and 64 bits. Splitting them over two calls changes the hash.
 template <class... Values>
 u64 HashValues(u64 seed, Values... values) {
     base::WordList words;

@@ -5,13 +5,13 @@
 
 namespace BRIVO {
 
-// The object behind the handle of a state object. All that such an object does is the video module's work.
+// The object behind the handle of a state object. The video module implements everything else about it.
 struct StateObjectRecord {
     u32 type;
     u64 descriptionHash;
 };
 
-// Both follow every pointer: equal descriptions have equal hashes wherever they lie.
+// Both hash what the pointers refer to, so equal descriptions have equal hashes at any address.
 u64 HashStateObjectDesc(const ddi::StateObjectDescription& description, ddi::DdiVersion version);
 u64 HashAddToStateObjectDesc(const ddi::AddToStateObjectArguments& arguments, ddi::DdiVersion version);
 

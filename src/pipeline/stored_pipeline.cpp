@@ -7,7 +7,8 @@ namespace BRIVO {
 
 namespace {
 
-// There is no room for the bindings of a kernel from source, and without them it would get wrong arguments.
+// A kernel with bindings of its own is not stored: the stored form has no room for the bindings, and without
+// them the kernel would get wrong arguments.
 StoredCompute ContentOf(const ComputePipelineState& pipeline) {
     if (pipeline.compiled.bindings != nullptr) return {};
     return {pipeline.compiled.program};

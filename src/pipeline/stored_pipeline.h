@@ -14,7 +14,7 @@ namespace BRIVO {
 class PipelineState;
 
 struct StoredCompute {
-    Program<siblings::CompiledCsProgram> program;  // without a kernel where it could not be kept
+    Program<siblings::CompiledCsProgram> program;  // without a kernel if it cannot be stored
 };
 
 // Mesh stages are not kept.
@@ -28,7 +28,7 @@ struct StoredGraphics {
     FixedFunctionBlocks blocks;
     GraphicsProgramState programs;
 
-    // Written for other readers. The driver makes these commands anew.
+    // Only written for other readers: the driver encodes these commands anew.
     std::array<CmdStageData, 4> stageData;
     struct StreamOutputCommands {
         CmdStreamOut switches;
@@ -37,7 +37,8 @@ struct StoredGraphics {
     };
     std::optional<StreamOutputCommands> streamOutput;
 
-    // Throws E_INVALIDARG when `arguments` name a stage or views that this pipeline did not have.
+    // Replaces the plain values in `arguments` by the stored ones. Throws E_INVALIDARG when `arguments` name
+    // a stage or views that this pipeline did not have.
     void PutValuesInto(PipelineCreateArgs& arguments) const;
 };
 

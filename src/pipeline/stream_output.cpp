@@ -1,5 +1,7 @@
 #include "pipeline/stream_output.h"
 
+#include <algorithm>
+
 namespace BRIVO {
 
 namespace {
@@ -12,9 +14,9 @@ struct Stream {
     u32 lastRegister = 0;
 };
 using Streams = std::array<Stream, StreamCount>;
-using Rows = std::array<std::array<u16, StreamCount>, CmdStreamOutDecls::MostRows>;
+using Rows = std::array<std::array<u16, StreamCount>, CmdStreamOutDecls::MaxRows>;
 
-// Two registers in front of a vertex's outputs that the declaration does not count. A geometry shader's
+// The number of registers before a vertex's outputs that the declaration does not count. A geometry shader's
 // program counts them itself.
 u32 HiddenRegisters(const GraphicsProgramState& programs) {
     const auto hasExtraHeader = [](const auto& stage) {
@@ -59,7 +61,8 @@ CmdStreamOut EncodeSwitches(const StreamOutput& declaration, const Streams& stre
     return command;
 }
 
-// It has a row for each entry where there is room for that; no stream needs more than its own.
+// The command has a row for each entry of the declaration if there is room, and otherwise as many as the
+// longest stream needs.
 std::vector<u32> EncodeDeclarations(std::size_t entryCount, const Streams& streams, const Rows& rows) {
     const std::size_t rowCount =
         entryCount <= rows.size() ? entryCount : std::ranges::max(streams, {}, &Stream::entries).entries;

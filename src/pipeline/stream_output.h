@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// Has the last stage in front of the rasterizer write into buffers. Throws E_INVALIDARG for a stream with
-// more entries than the GPU takes.
+// Encodes the commands that make the last stage before the rasterizer write its outputs into buffers. Throws
+// E_INVALIDARG if a stream has more entries than the GPU takes.
 void EncodeStreamOutput(const StreamOutput& declaration, const GraphicsProgramState& programs,
                         PipelineBlocks& blocks);
 

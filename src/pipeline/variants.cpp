@@ -9,14 +9,14 @@ const PipelineState* PipelineVariants::Find(u64 key, const VariantValues& values
     {
         const std::lock_guard lock(mutex_);
         if (const auto found = variants_.find(key); found != variants_.end()) return found->second.get();
-        if (variants_.size() >= source_.device.shaderTracking.mostVariants) return nullptr;
+        if (variants_.size() >= source_.device.shaderTracking.maxVariants) return nullptr;
         variants_.emplace(key, nullptr);
     }
     RequestPipelineVariantBuild(key, values);
     return nullptr;
 }
 
-// Without the lock: the runtime may build it at once.
+// Call this without the lock: the build may run at once, and takes it.
 void PipelineVariants::RequestPipelineVariantBuild(u64 key, const VariantValues& values) const {
     PostBuild(source_.device.tasks, DeviceTaskRing::Queue::Ordinary, source_.meta_,
               [this, key, values] { BuildVariant(key, values); });

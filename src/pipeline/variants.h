@@ -8,19 +8,19 @@
 
 namespace BRIVO {
 
-// Builds of one pipeline state for root values that its shaders would gain from knowing.
+// The variants of one pipeline state: builds for certain root values, which make its shaders faster.
 class PipelineVariants {
   public:
     PipelineVariants(const PipelineState& source, TrackedRootTables tables)
         : source_(source), tables_(std::move(tables)) {}
 
-    // What draws use while there is no variant for their values.
+    // The pipeline state itself, which draws use while there is no variant for their values.
     const PipelineState& Source() const { return source_; }
-    // What to look at in the root arguments, in the order of `VariantValues::stages`.
+    // The root values to check, in the order of `VariantValues::stages`.
     const TrackedRootTables& Tracked() const { return tables_; }
 
-    // The variant for `values`, which have this key. Null until it is built: the first call asks for that,
-    // unless the pipeline state has as many variants as it may. Takes a lock, so remember the answer.
+    // The variant for `values`, whose hash is `key`. Null until it is built. The first call requests the
+    // build, unless the pipeline state has as many variants as it may. Takes a lock, so remember the result.
     const PipelineState* Find(u64 key, const VariantValues& values) const;
 
   private:
@@ -30,7 +30,7 @@ class PipelineVariants {
     const PipelineState& source_;
     const TrackedRootTables tables_;
     mutable std::mutex mutex_;                                                  // guards variants_
-    mutable std::unordered_map<u64, std::unique_ptr<PipelineState>> variants_;  // null: asked for
+    mutable std::unordered_map<u64, std::unique_ptr<PipelineState>> variants_;  // null until it is built
 };
 
 }  // namespace BRIVO

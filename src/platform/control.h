@@ -9,19 +9,19 @@
 #include "platform/process.h"
 #include "platform/registry.h"
 
-// What an administrator or an installer does to the machine, and what decides who the running program is. The
+// Changes the machine as an administrator or an installer would, and the identity of the running program. The
 // driver itself never calls these.
 
 namespace platform::control {
 
-// Back to the machine as it was when the process began.
+// Restores the machine as it was when the process began.
 PLATFORM_API void Reset();
 
 PLATFORM_API void SetDriveFolder(char letter, std::string_view hostFolder);
-// Folders, as host paths, that a bare module name is looked up in after the program's own.
+// The folders, as host paths, in which a bare module name is looked up after the program's own folder.
 PLATFORM_API void SetModuleFolders(std::vector<std::string> hostFolders);
-// Names or paths that count as loaded besides the modules that really are.
-PLATFORM_API void SetPretendedModules(std::vector<std::string> paths);
+// Names or paths of modules that count as loaded, besides those that really are.
+PLATFORM_API void SetSimulatedModules(std::vector<std::string> paths);
 
 // Address space that the process has reserved and not released, in bytes.
 PLATFORM_API u64 ReservedMemory();

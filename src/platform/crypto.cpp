@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t NonceSize = 12;
 constexpr std::size_t TagSize = 16;
 
-// What each character stands for.
+// The value of each Base64 character; `NoDigit` for all others.
 constexpr u8 NoDigit = 0xFF;
 constexpr auto Base64Digits = [] {
     constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -34,7 +34,7 @@ void Require(bool success) {
     if (!success) throw std::runtime_error("The cryptography library failed.");
 }
 
-// Looked up once: that takes longer than opening a short text.
+// Looked up only once: the search takes longer than decrypting a short text.
 const EVP_CIPHER* SealCipher() {
     static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
     return cipher;

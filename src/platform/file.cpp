@@ -43,8 +43,8 @@ bool HasName(int descriptor) {
     return fstat(descriptor, &status) == 0 && status.st_nlink > 0;
 }
 
-// A whole-file lock of the host stands for the system's sharing rules: whoever has the file open holds it
-// shared, whoever forbids sharing or deletes the file holds it alone.
+// Implements the system's sharing rules with a whole-file lock of the host. An open file has a shared lock.
+// Deleting the file needs an exclusive lock. So does opening it without sharing it.
 int OpenShared(const std::string& hostPath, FileAccess access) {
     const int flags = (access == FileAccess::ReadOnly ? O_RDONLY : O_RDWR) | O_CREAT | O_CLOEXEC;
     for (;;) {
@@ -159,7 +159,7 @@ std::optional<std::string> LocalAppDataFolder() {
     if (auto folder = WithMachine([](const Machine& m) { return m.localAppDataFolder; })) return folder;
     const char* variable = std::getenv("LocalAppData");
     if (variable == nullptr) return std::nullopt;
-    return variable[0] == '/' ? SystemPath(variable) : variable;  // a shell of the host gives its own paths
+    return variable[0] == '/' ? SystemPath(variable) : variable;  // a shell of the host sets a host path
 }
 
 }  // namespace platform

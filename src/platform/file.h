@@ -16,8 +16,8 @@ namespace platform {
 enum class LockMode { Shared, Exclusive };
 enum class FileAccess { ReadWrite, ReadOnly };
 
-// An open file, made when it was missing. Others may have it open too, but nobody can
-// delete it meanwhile. Every operation names its offset: threads need not agree on a position.
+// An open file, created if it was missing. It can be opened several times, but not deleted while it is open.
+// Every operation takes an offset, so threads share no position.
 class PLATFORM_API File {
   public:
     static constexpr u32 SharingViolation = 32;
@@ -36,14 +36,14 @@ class PLATFORM_API File {
         bool operator==(const Status&) const = default;
     };
     std::optional<Status> GetStatus() const;
-    // How many bytes were read: fewer than `size` at the end of the file. None when reading failed.
+    // Returns how many bytes were read: fewer than `size` at the end of the file. None if reading failed.
     std::optional<u64> Read(u64 offset, void* data, u64 size) const;
     bool Write(u64 offset, const void* data, u64 size);
     bool SetSize(u64 size);
 
-    // A lock holds off everybody else who has the file open, in this process too, until it is released or the
-    // file is closed. It does not hold off a second request through this object. A file that is open
-    // for reading only gets shared locks only.
+    // A lock excludes all other File objects, in this process too, until it is released or the file is
+    // closed. It does not exclude a second request through this object. Files that are open for reading only
+    // can get only shared locks.
     bool TryLock(u64 offset, u64 length, LockMode mode);
     bool Unlock(u64 offset, u64 length);
 
@@ -60,10 +60,10 @@ struct FolderItem {
 };
 
 PLATFORM_API bool IsFolder(std::string_view path);
-// One level, for the current user alone. False when the parent is missing.
+// Creates one level, for the current user only. Returns false if the parent is missing.
 PLATFORM_API bool CreateFolder(std::string_view path);
 PLATFORM_API std::vector<FolderItem> ListFolder(std::string_view path);
-// False also while anybody has the file open.
+// Returns false also while the file is open anywhere.
 PLATFORM_API bool DeleteFile(std::string_view path);
 
 // The current user's folder for data that stays on this machine; none when the account has no such folder.

@@ -12,7 +12,7 @@ namespace platform {
 std::mutex machineMutex;
 Machine machine;
 
-// Every search for a module starts with it, and it never changes.
+// Read only once: every search for a module needs this path, and it never changes.
 const std::string& HostExecutablePath() {
     static const std::string executable = [] {
         std::array<char, 4096> path;
@@ -29,7 +29,7 @@ std::string RegistryPath(RegistryRoot root, std::string_view path) {
 
 namespace {
 
-// The key at `path`, made with its parents when missing.
+// Returns the key at `path`. Creates it and its parents if they are missing.
 Machine::Key& MakeKey(Machine& on, RegistryRoot root, std::string_view path) {
     while (!path.empty() && path.back() == '\\') path.remove_suffix(1);
     const auto [key, isNew] = on.registry.try_emplace(RegistryPath(root, path));
@@ -64,8 +64,8 @@ void SetModuleFolders(std::vector<std::string> hostFolders) {
     WithMachine([&](Machine& m) { m.moduleFolders = std::move(hostFolders); });
 }
 
-void SetPretendedModules(std::vector<std::string> paths) {
-    WithMachine([&](Machine& m) { m.pretendedModules = std::move(paths); });
+void SetSimulatedModules(std::vector<std::string> paths) {
+    WithMachine([&](Machine& m) { m.simulatedModules = std::move(paths); });
 }
 
 void SetExecutablePath(std::string_view path) {

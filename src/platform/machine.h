@@ -14,7 +14,7 @@
 
 namespace platform {
 
-// What the layer knows of the machine beyond the host: all of it can be set through control.h.
+// The machine's state that does not come from the host. All of it can be set through control.h.
 struct Machine {
     struct Key {
         std::vector<std::string> subkeys;
@@ -23,7 +23,7 @@ struct Machine {
 
     std::map<char, std::string> driveFolders{{'Z', "/"}};
     std::vector<std::string> moduleFolders;
-    std::vector<std::string> pretendedModules;
+    std::vector<std::string> simulatedModules;
     std::map<std::string, Key> registry;  // by root and path, in lower case
     std::optional<std::string> executablePath;
     std::optional<std::string> commandLine;

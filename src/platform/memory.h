@@ -7,7 +7,7 @@ namespace platform {
 
 inline constexpr std::size_t PageSize = 4096;
 
-// Address space without memory behind it; null when there is none. Committed pages are zero and writable.
+// Reserves address space without memory, or returns null. Committed pages are zero and writable.
 PLATFORM_API void* ReserveMemory(std::size_t size);
 PLATFORM_API bool CommitMemory(void* address, std::size_t size);
 PLATFORM_API void DecommitMemory(void* address, std::size_t size);

@@ -14,7 +14,8 @@ namespace platform {
 
 namespace {
 
-// The host path of the first loaded module, apart from the program, that `isWanted` takes; empty for none.
+// The host path of the first loaded module, apart from the program, for which `isWanted` is true; empty if
+// there is none.
 template <class Test>
 std::string FindLoadedFile(Test isWanted) {
     struct Search {
@@ -44,8 +45,8 @@ bool IsOrdinaryFile(const std::string& path) {
     return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
-// Empty when there is none. As in the system, a module that is loaded already wins, and no file is looked
-// for.
+// Returns the host path of the module to load; empty if there is none. As in the system, a module that is
+// already loaded is preferred, without a search for files.
 std::string FindModuleFile(std::string_view nameOrPath) {
     if (nameOrPath.find('\\') != nameOrPath.npos) {
         std::string file = HostPath(nameOrPath);
@@ -77,11 +78,11 @@ std::string LoadedFileNamed(std::string_view name) {
     return FindLoadedFile([name](std::string_view file) { return HasBaseName(file, name); });
 }
 
-// `isWanted` sees paths of both forms, the host's and the system's.
+// `isWanted` gets paths of both forms, the host's and the system's.
 template <class Test>
 bool IsAnyLoaded(Test isWanted) {
     return isWanted(ExecutablePath()) || !FindLoadedFile(isWanted).empty() ||
-           WithMachine([&](const Machine& m) { return std::ranges::any_of(m.pretendedModules, isWanted); });
+           WithMachine([&](const Machine& m) { return std::ranges::any_of(m.simulatedModules, isWanted); });
 }
 
 }  // namespace
@@ -127,8 +128,8 @@ std::vector<std::string> LoadedModulePaths() {
         return false;
     });
     for (std::string& path : std::span(paths).subspan(1)) path = SystemPath(path);
-    const auto pretended = WithMachine([](const Machine& m) { return m.pretendedModules; });
-    paths.insert(paths.end(), pretended.begin(), pretended.end());
+    const auto simulated = WithMachine([](const Machine& m) { return m.simulatedModules; });
+    paths.insert(paths.end(), simulated.begin(), simulated.end());
     return paths;
 }
 

@@ -7,12 +7,11 @@
 
 #include "platform/export.h"
 
-// Modules of the process. Names and paths have the system's form: drive letters, backslashes, no regard to
-// case.
+// Modules of the process. Names and paths have the system's form: drive letters, backslashes, any case.
 
 namespace platform {
 
-// A reference to a loaded module; the module goes when the last reference does.
+// A reference to a loaded module; the module is unloaded with the last reference.
 class PLATFORM_API Module {
   public:
     Module() = default;
@@ -23,8 +22,8 @@ class PLATFORM_API Module {
     }
     ~Module() { Release(); }
 
-    // A bare name is searched for in the program's folder, then in the system's; a path is taken as it
-    // stands. Empty when there is no such module.
+    // A bare name is searched for in the program's folder, then in the system's; a path is used as it is.
+    // Empty if there is no such module.
     static Module Load(std::string_view nameOrPath);
     // A module that is already in the process, by its base name; never loads.
     static Module FindLoaded(std::string_view name);
@@ -36,7 +35,7 @@ class PLATFORM_API Module {
         return reinterpret_cast<Function*>(Symbol(name));
     }
     void Release();
-    // For modules that must not go before the process does.
+    // For modules that must stay loaded until the process ends.
     void KeepLoaded() { handle_ = nullptr; }
 
   private:

@@ -6,15 +6,15 @@
 #include "base/types.h"
 #include "platform/export.h"
 
-// The driver speaks the system's paths: "C:\folder\name", UTF-8 in narrow text. Only this file knows where
-// they lie on the host: each drive letter is a folder, and Z: is the host's root.
+// The driver uses paths in the system's form: "C:\folder\name", UTF-8 in narrow text. Only this file knows
+// where they lie on the host: each drive letter is a folder, and Z: is the host's root.
 
 namespace platform {
 
 PLATFORM_API std::string HostPath(std::string_view path);
 PLATFORM_API std::string SystemPath(std::string_view hostPath);
 
-// What follows the last separator, of either kind; the stem ends before the last dot of that.
+// The name is what follows the last separator, of either kind. The stem is the name without its extension.
 PLATFORM_API std::string_view FileName(std::string_view path);
 PLATFORM_API std::string_view FileStem(std::string_view path);
 

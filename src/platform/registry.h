@@ -20,9 +20,8 @@ struct RegistryValue {
     std::vector<u8> data;  // a text includes its terminating zero
 };
 
-// A key opened for reading: what stood in it when it was opened. Names have no regard to case; subkeys and
-// values keep the order in which they were made. A backslash separates keys and may end a path; a slash is an
-// ordinary character.
+// A snapshot of a registry key, taken when it is opened. Names ignore case; subkeys and values keep their
+// order of creation. A backslash separates keys and may end a path; a slash is an ordinary character.
 class PLATFORM_API RegistryKey {
   public:
     static std::optional<RegistryKey> Open(RegistryRoot root, std::string_view path);

@@ -12,7 +12,9 @@ struct Registration {
     TraceCallback* callback;
 };
 
-std::mutex mutex;  // guards both; held around callbacks, so that none outlasts its registration
+// Guards the registrations and the last handle. Held during callbacks, so that none runs after its
+// registration has ended.
+std::mutex mutex;
 std::map<u64, Registration> registrations;
 u64 lastHandle = u64{1} << 32;
 

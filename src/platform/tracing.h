@@ -5,7 +5,7 @@
 #include "base/types.h"
 #include "platform/export.h"
 
-// Event tracing: a provider registers under its GUID, and hears when a session turns it on or off.
+// Event tracing: a provider registers under its GUID, and is called when a session turns it on or off.
 
 namespace platform {
 
@@ -13,16 +13,16 @@ using TraceGuid = std::array<u8, 16>;
 
 enum class TraceControl : u32 { Disable = 0, Enable = 1 };
 
-// Runs on the session's thread, never after the provider was unregistered. It must call nothing of this file.
+// Runs on the session's thread while the provider is registered. It must not call functions of this file.
 using TraceCallback = void(TraceControl control, u8 level, u64 matchAnyKeywords);
 
-// The handle of the registration: never 0.
+// Returns the handle of the registration, which is never 0.
 PLATFORM_API u64 RegisterTraceProvider(const TraceGuid& provider, TraceCallback* callback);
 PLATFORM_API void UnregisterTraceProvider(u64 registration);
 
 namespace control {
 
-// What a session does; the driver never calls it. Answers how many registrations heard of it.
+// Does what a tracing session would; the driver never calls it. Returns how many registrations were notified.
 PLATFORM_API std::size_t ControlTracing(const TraceGuid& provider, TraceControl control, u8 level = 0,
                                         u64 matchAnyKeywords = 0);
 

@@ -14,7 +14,7 @@ namespace platform {
 
 namespace {
 
-// Empty for what is no ordinary file.
+// Returns nothing if the path is not an ordinary file.
 std::vector<u8> ReadWholeFile(const std::string& path) {
     struct Descriptor {
         const int number;
@@ -42,7 +42,7 @@ bool WriteAll(int file, std::span<const u8> content) {
     return true;
 }
 
-// A copy in memory that nobody can change any more; -1 when it cannot be made.
+// Returns a copy in memory that cannot be changed any more; -1 if that fails.
 int MakeSealedCopy(std::span<const u8> content) {
     constexpr int Seals = F_SEAL_WRITE | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
     const int file = memfd_create("signed module", MFD_CLOEXEC | MFD_ALLOW_SEALING);
@@ -66,8 +66,8 @@ std::optional<SignedFile> SignedFile::Open(std::string_view path) {
 }
 
 Module SignedFile::Load() const {
-    // The loader knows a module by its path. So each content keeps one copy, and with it one path, for the
-    // life of the process.
+    // The loader identifies a module by its path. So each content has a single copy, with a single path, for
+    // the life of the process.
     static std::mutex mutex;
     static std::map<Digest, int> copies;
     std::lock_guard lock(mutex);

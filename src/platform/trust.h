@@ -10,11 +10,11 @@
 
 namespace platform {
 
-// A file that the machine's catalogue of signatures vouches for. What was checked is what gets loaded,
-// whatever happens to the file in between.
+// A file with a signature in the machine's catalogue. `Load` uses the content that was checked, even if the
+// file has changed since.
 class PLATFORM_API SignedFile {
   public:
-    // Nothing for a file that is missing, that nobody signed or that changed since.
+    // None if the file is missing, not signed, or changed after it was signed.
     static std::optional<SignedFile> Open(std::string_view path);
 
     // The subject of the signer's certificate: its parts in order, separated by ", ".

@@ -57,8 +57,8 @@ ApplicationProfile::ApplicationProfile(ddi::FrontEndAdapterBlock& block)
     if (const auto module = LoadModuleOfApplication(asGiven.isDiscrete)) ApplyLists(*module, block);
 }
 
-// The module's word counts more than the built-in rules, except for widths of single shaders. A list that it
-// fails to hand out changes nothing.
+// The module's lists override the built-in rules, except for the SIMD widths of single shaders. A list that
+// cannot be read changes nothing.
 void ApplicationProfile::ApplyLists(const ProfileModule& module, ddi::FrontEndAdapterBlock& block) {
     if (const auto list = module.ReadProfileParams(ProfileList::Settings))
         ApplyProfileSettingsKind3(*list, block);

@@ -14,22 +14,22 @@ namespace BRIVO {
 class ProfileModule;
 
 // What the driver does differently for the running application. Built once, while the adapter opens; after
-// that everyone reads it without a lock. The switches stand together so that a hot path touches one line.
+// that it is only read, without a lock. The switches lie together, so that a hot path touches one cache line.
 class ApplicationProfile {
   public:
-    // `block` is the adapter's own copy of the front-end's block: its setting words follow the profile.
+    // `block` is the adapter's own copy of the front end's block. The profile changes its setting words.
     explicit ApplicationProfile(ddi::FrontEndAdapterBlock& block);
 
     bool RootTableTracking = false;      // remember which table is bound to each graphics root parameter
     bool PixelShaderTracking = false;    // stencil-cache optimisation, driven by the pixel shader in use
     bool ContextCreationSwitch = false;  // the kernel-mode driver is told of new devices and contexts
-    bool NullDescriptorInit = false;     // new heaps of shader resources start as null surfaces
+    bool NullDescriptorInit = false;     // new descriptor heaps are filled with null views
     bool DepthFormatSwitch = false;      // formats in `DepthFormats` get no hierarchical depth
-    bool ArrayLayoutSwitch = false;      // no compression for arrays whose resource flags have bit 7
-    bool ResourceLayoutSwitch = false;   // restricts placed resources and reused addresses
-    bool ComputeShaderMatch = false;     // the compiler's own list of shaders runs 32 lanes wide
+    bool ArrayLayoutSwitch = false;      // no fast clears for texture arrays with unordered access
+    bool ResourceLayoutSwitch = false;   // no lossless or multisample compression for placed resources
+    bool ComputeShaderMatch = false;     // `ComputeCompiler` compiles its `ForcedSimd32Shaders` for 32 lanes
 
-    // One flag for each bit, handed to the compiler module as it stands.
+    // One flag for each bit, passed on to the compiler module.
     u32 ProfileFlags = 0;
     static constexpr u32 ExtraFormatSupportFlag = 1 << 18;
     bool ExtraFormatSupport() const { return (ProfileFlags & ExtraFormatSupportFlag) != 0; }

@@ -5,7 +5,7 @@
 #include "gpu/surface_formats.h"
 #include "profile/application_profile.h"
 
-// The rules that are built into the driver. known_applications.cpp tells which application has which number.
+// The rules that are built into the driver. The numbers of the applications are in known_applications.cpp.
 
 namespace BRIVO {
 
@@ -30,7 +30,7 @@ constexpr SwitchRule SwitchRules[] = {
     {&ApplicationProfile::ResourceLayoutSwitch, {86, 87, 88, 89, 90}},
 };
 
-constexpr Applications WantingExtraFormatSupport = {33, 34, 36, 37, 40, 41, 47, 50, 55, 56, 80};
+constexpr Applications NeedingExtraFormatSupport = {33, 34, 36, 37, 40, 41, 47, 50, 55, 56, 80};
 
 struct SimdWidth {
     u32 application;
@@ -64,7 +64,8 @@ constexpr PixelShaderKey PixelShaderKeys[] = {
 
 constexpr ddi::Format TypelessDepthFormats[] = {ddi::Format::R16_TYPELESS, ddi::Format::R32G8X24_TYPELESS};
 
-// Those programs count on more support of three packed formats than the format table may promise.
+// Whether the format table promises less for three packed formats than the applications in
+// `NeedingExtraFormatSupport` rely on.
 bool LacksFormatSupport(const HardwareSwitches& switches) {
     constexpr ddi::Format PackedFormats[] = {ddi::Format::R10G10B10A2_UNORM, ddi::Format::R10G10B10A2_UINT,
                                              ddi::Format::R11G11B10_FLOAT};
@@ -83,7 +84,7 @@ void ApplicationProfile::ApplyBuiltInRules(u32 application, const ddi::PlatformD
     if (application == 4) PixelShaders.Track(PixelShaderKeys);
     if (application == 22) DepthFormats = TypelessDepthFormats;
     if (application == 32 && !switches.needsNoContextNotification) ContextCreationSwitch = true;
-    if (base::Contains(WantingExtraFormatSupport, application) && LacksFormatSupport(switches)) {
+    if (base::Contains(NeedingExtraFormatSupport, application) && LacksFormatSupport(switches)) {
         ProfileFlags |= ExtraFormatSupportFlag;
     }
 

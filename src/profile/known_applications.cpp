@@ -166,7 +166,7 @@ void SkipLetters(std::string_view& text, std::string_view letters) {
     text.remove_prefix(std::min(text.find_first_not_of(letters), text.size()));
 }
 
-// "wow", perhaps "classic", then any number of the builds' letters and at last of m.
+// "wow", then perhaps "classic", then any number of the letters b, p, i, g, d and t, then any number of m.
 bool IsWowBuild(std::string_view name) {
     if (!name.starts_with("wow")) return false;
     name.remove_prefix(3);

@@ -8,7 +8,7 @@
 
 namespace BRIVO {
 
-// How to tell one application, whatever its file is called. The hashes are CityHash64 of the texts.
+// How to recognise one application, even if its file was renamed. The hashes are CityHash64 of the texts.
 struct ApplicationRecord {
     struct VersionText {
         const char* name;  // such as "ProductName" or "FileDescription"
@@ -23,7 +23,7 @@ struct ApplicationRecord {
 
 std::span<const ApplicationRecord> KnownApplications();
 
-// The application that calls its program so, in any case; 0 when there is none.
+// Returns the application whose program has this name, in upper or lower case; 0 if there is none.
 u32 ApplicationByProgramName(std::string_view name);
 
 }  // namespace BRIVO

@@ -6,14 +6,14 @@
 
 namespace BRIVO {
 
-// What the user's sealed store holds for one application. Finding the application means opening the name of
-// every key before its own, so that is done once for all parameters.
+// The parameters for one application in the user's encrypted store. Finding the application means decrypting
+// the names of all keys before its own, so that is done once for all parameters.
 class DailParameters {
   public:
-    // `discrete` chooses between the stores of the two kinds of adapter.
+    // `discrete` selects the store for discrete or for integrated adapters.
     DailParameters(std::string_view application, bool discrete);
 
-    // Empty when the store holds no such parameter or when anything about it does not open.
+    // Empty if the store has no such parameter, or if it cannot be decrypted.
     std::string ReadDailParameter(std::string_view name) const;
 
   private:

@@ -23,7 +23,8 @@ u64 HashText(std::string_view text) {
     return CityHash64(text.data(), text.size());
 }
 
-// Adds the tokens of `text`. Quotes hold a token together, whatever stands in it; empty tokens don't count.
+// Adds the hashes of the tokens in `text`. A quoted part is one token, even with separators in it. Empty
+// tokens are left out.
 void SplitQuotedTokens(TokenHashSet& tokens, std::string_view text, char separator) {
     for (bool quoted = false;; quoted = !quoted) {
         const std::size_t quote = text.find('"');
@@ -65,7 +66,7 @@ std::string VersionTextFolder() {
     return folder;
 }
 
-// Characters become single bytes; a text with others cannot be compared and counts as missing.
+// Narrows characters to single bytes. A text with wider characters cannot be compared and counts as missing.
 std::string NarrowVersionText(std::u16string_view text) {
     constexpr std::size_t LongestText = 255;
     text = text.substr(0, std::min(text.find(u'\0'), LongestText));
@@ -93,7 +94,7 @@ u32 FirstMatch(std::span<const ApplicationRecord> known, Test test) {
     return match != known.end() ? match->applicationId : 0;
 }
 
-// By the name of the program: a name that is spelt out counts more than a hash.
+// Identifies the application by the program's name. Names in plain text take precedence over hashes.
 u32 IdentifyApplication(std::span<const ApplicationRecord> known) {
     const std::string name = platform::ProgramName();
     if (const u32 application = ApplicationByProgramName(name)) return application;

@@ -8,14 +8,14 @@ namespace BRIVO {
 
 struct ApplicationRecord;
 
-// Who runs in this process.
+// The application that runs in this process.
 struct ProcessIdentity {
-    // The later, dearer tests run only while the earlier ones find nothing: the program's name, the paths of
-    // its modules, its version resource, its command line.
+    // Tests the program's name, the paths of its modules, its version resource and its command line, in this
+    // order. The later tests take longer, and run only if the earlier ones find nothing.
     explicit ProcessIdentity(std::span<const ApplicationRecord> known);
 
     u32 ApplicationId;    // 0 when it is no known application
-    bool D3D9On12Loaded;  // the application really speaks the older interface
+    bool D3D9On12Loaded;  // the application uses Direct3D 9, which D3D9On12 translates
 };
 
 }  // namespace BRIVO

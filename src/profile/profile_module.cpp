@@ -14,8 +14,8 @@ namespace {
 using namespace siblings;
 
 // Modules that go beyond these are faulty; the application must start all the same.
-constexpr int MostModeChanges = 4;
-constexpr int MostCallsForOneList = 4096;
+constexpr int MaxModeChanges = 4;
+constexpr int MaxCallsForOneList = 4096;
 
 // Without the padding check, a signature no longer covers the whole file.
 bool IsCertPaddingCheckDisabled() {
@@ -34,7 +34,7 @@ bool VerifySignerSubject(std::string_view subject) {
     return false;
 }
 
-// The driver does without a module that throws, as it does without one that refuses.
+// Calls the module. One that throws is treated like one that refuses.
 i32 Ask(ProfileModuleEntry* entry, ProfileModuleRequest& request) {
     constexpr i32 Refusal = -1;
     try {
@@ -44,23 +44,23 @@ i32 Ask(ProfileModuleEntry* entry, ProfileModuleRequest& request) {
     }
 }
 
-// Where the module asks for another mode, `mode` is that one afterwards.
+// If the module asks for another mode, changes `mode` to that.
 i32 QueryAvailableProfile(ProfileModuleEntry* getAvailableProfile, const std::string& application,
                           u32& mode) {
     u64 areaOfModule = 0;
     ProfileModuleRequest request{.mode = mode, .processName = application.c_str(), .payload = &areaOfModule};
     const i32 status = Ask(getAvailableProfile, request);
-    if (status == AskInOtherMode) mode = request.mode;
+    if (status == RetryInOtherMode) mode = request.mode;
     return status;
 }
 
 // The mode in which the module serves the application; 0 when it does not.
 u32 AgreeOnMode(ProfileModuleEntry* getAvailableProfile, const std::string& application) {
     u32 mode = ProfileModuleRequest::FirstMode;
-    for (int change = 0; change <= MostModeChanges; ++change) {
+    for (int change = 0; change <= MaxModeChanges; ++change) {
         if (mode != ProfileModuleRequest::FirstMode && mode != ProfileModuleRequest::ListMode) return 0;
         const i32 status = QueryAvailableProfile(getAvailableProfile, application, mode);
-        if (status != AskInOtherMode) return status == 0 ? mode : 0;
+        if (status != RetryInOtherMode) return status == 0 ? mode : 0;
     }
     return 0;
 }
@@ -94,7 +94,7 @@ std::optional<std::vector<Entry>> ProfileModule::Pull(ProfileList list, std::siz
         .mode = ProfileModuleRequest::ListMode, .processName = application_.c_str(), .payload = &listRequest};
     std::vector<Entry> pulled;
     pulled.reserve(expectedCount);
-    for (int call = 0; call < MostCallsForOneList; ++call) {
+    for (int call = 0; call < MaxCallsForOneList; ++call) {
         const i32 count = Ask(getParams_, request);
         if (count < 0 || count > Capacity) return std::nullopt;
         for (const Entry& entry : std::span(entries, entries + count)) pulled.push_back(entry);

@@ -9,15 +9,15 @@
 
 namespace BRIVO {
 
-// The application-profile module, accepted for the running application. It stays loaded for the life of the
-// process: code that it hands out is used in place.
+// The application-profile module, once it is accepted for the running application. It stays loaded until the
+// process ends, because the shader code that it returns is used in place.
 class ProfileModule {
   public:
     // Nothing when the installation does not trust the file or when the module has no lists for
     // `application`.
     static std::optional<ProfileModule> LoadProfileModule(std::string_view path, std::string application);
 
-    // A whole list, of settings or of shaders; nothing when the module fails on the way.
+    // Read a whole list, of settings or of shaders. Return nothing if the module fails before the list's end.
     std::optional<std::vector<siblings::ProfileParamEntry>> ReadProfileParams(
         siblings::ProfileList list) const;
     std::optional<std::vector<siblings::ProfileShaderEntry>> ReadProfileHashParams(

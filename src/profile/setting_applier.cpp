@@ -9,8 +9,7 @@ namespace BRIVO {
 
 namespace {
 
-// Finds settings by the hashes of their names, which serve as hashes of the table too. Setting i is bit i of
-// a row of words.
+// A hash table of settings, whose keys are the hashes of their names. Setting i is bit i of a row of words.
 template <u32 Count>
 class SettingTable {
   public:
@@ -29,7 +28,7 @@ class SettingTable {
         struct {
             u32 named, values;
         } words[WordCount + 1]{};
-        // From the last entry to the first, so that the first of equal names stays.
+        // From the last entry to the first, so that the first of several entries for one name wins.
         for (auto entry = list.rbegin(); entry != list.rend(); ++entry) {
             const u32 setting = slots_[SlotOf(entry->nameHash)], bit = 1u << setting % 32;
             auto& word = words[setting / 32];
@@ -44,10 +43,10 @@ class SettingTable {
 
   private:
     static constexpr u32 WordCount = (Count + 31) / 32;
-    static constexpr u16 Unknown = WordCount * 32;  // a setting behind the last word; it marks free slots
+    static constexpr u16 Unknown = WordCount * 32;  // a setting after the last word; marks free slots
     static constexpr std::size_t SlotCount = std::bit_ceil(3 * Count);
 
-    // Where the name stands, or the free slot where it would.
+    // The slot of the name, or the free slot that it would get.
     constexpr std::size_t SlotOf(u64 nameHash) const {
         std::size_t slot = nameHash % SlotCount;
         while (slots_[slot] != Unknown && nameHashes_[slots_[slot]] != nameHash)

@@ -11,7 +11,8 @@ namespace BRIVO {
 // several entries for one bit the first decides, and unknown names are ignored.
 using ProfileSettings = std::span<const siblings::ProfileParamEntry>;
 
-// By the number of the list: the block's setting words, the three words behind them, the profile's own word.
+// List 3 changes the block's setting words, list 4 the three words after them, and list 5 the profile's own
+// flags.
 void ApplyProfileSettingsKind3(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
 void ApplyProfileSettingsKind4(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
 void ApplyProfileSettingsKind5(ProfileSettings list, u32& profileFlags);

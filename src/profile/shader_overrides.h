@@ -12,9 +12,9 @@ template <class Value>
 class ShaderOverrides {
   public:
     void MakeRoomFor(std::size_t more) { values_.reserve(values_.size() + more); }
-    // The first value of a shader stays.
+    // Does nothing if the shader already has a value.
     void AddReplacementEntry(const ShaderHash128& shader, Value value) { values_.try_emplace(shader, value); }
-    // The last value of a shader wins.
+    // Replaces the value that the shader may already have.
     void Replace(const ShaderHash128& shader, Value value) { values_.insert_or_assign(shader, value); }
     void Remove(const ShaderHash128& shader) { values_.erase(shader); }
 

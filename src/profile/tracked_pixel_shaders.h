@@ -19,9 +19,10 @@ class TrackedPixelShaders {
   public:
     void Track(std::span<const PixelShaderKey> keys) { keys_ = keys; }
 
-    // Whether `code`, the whole of a new pixel shader, is one of them. The shader object keeps the answer.
+    // Whether `code`, the whole of a new pixel shader, is one of the tracked shaders. The shader object
+    // stores the result.
     bool Match(const u32* code);
-    // Until one of them was created, every pixel shader counts as one of them.
+    // Whether a pixel shader counts as tracked. Until one has matched, all of them do.
     bool Counts(bool isMatch) const { return isMatch || !anyMatched_.load(std::memory_order_relaxed); }
 
   private:

@@ -20,7 +20,7 @@ struct LinkedLists {
     u64 residencyValue = 0;
 };
 
-// The commands of all lists become one stream, whatever followed each of them before.
+// Links the commands of all lists into one stream, whatever followed each of them before.
 LinkedLists LinkCommandListChains(std::span<const HandleRecord* const> lists) {
     LinkedLists linked;
     CommandList* last = nullptr;
@@ -83,7 +83,7 @@ void CommandQueue::Execute(std::span<const HandleRecord* const> lists) {
     instrumentation_.NotifyInstrumentationOfSubmit();
 }
 
-// Nothing of a call runs unless all of it can.
+// Throws if any list of the call cannot run, so that none of them does.
 void CommandQueue::Check(std::span<const HandleRecord* const> lists) {
     for (const HandleRecord* handle : lists) {
         const CommandList& list = ListFromHandle(handle);
@@ -92,8 +92,8 @@ void CommandQueue::Check(std::span<const HandleRecord* const> lists) {
     }
 }
 
-// A list has only one end to link to the next. One that stands in the call several times is therefore
-// submitted alone each time; all others go together with their neighbours.
+// A list has only one end to link to the next. One that appears several times in the call is therefore
+// submitted alone each time; all others are submitted together with their neighbors.
 void CommandQueue::SubmitInOrder(std::span<const HandleRecord* const> lists) {
     if (lists.size() == 1) return ExecuteCommandList(lists);
     sortedLists_.assign(lists.begin(), lists.end());
@@ -110,7 +110,7 @@ void CommandQueue::SubmitInOrder(std::span<const HandleRecord* const> lists) {
     }
 }
 
-// Submits the first list with commands. The others run behind it, through their links.
+// Submits the first list with commands. The others run after it, through their links.
 void CommandQueue::ExecuteCommandList(std::span<const HandleRecord* const> lists) {
     const auto [first, hasMetaCommands, residencyValue] = LinkCommandListChains(lists);
     if (first == nullptr) return;
@@ -126,10 +126,10 @@ void CommandQueue::ExecuteCommandList(std::span<const HandleRecord* const> lists
     if (hasMetaCommands) KeepSubmissionNotes(lists);
 }
 
-// What the lists were recorded into may still be on its way into the GPU's memory.
+// Makes the context wait until the memory that the lists use is resident.
 void CommandQueue::WaitForMemory(const EngineContext& context, u64 residencyValue) const {
     const RuntimeMemory& memory = device.memory;
-    // Others may have the kernel-mode driver raise it right now.
+    // Atomic: the kernel-mode driver may raise the value at any time, for work of other threads.
     const u64 reached = __atomic_load_n(memory.PagingFenceValue(), __ATOMIC_ACQUIRE);
     if (residencyValue > reached) context.WaitQueueFenceOnGpu(memory.PagingFence(), residencyValue);
 }

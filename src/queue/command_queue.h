@@ -10,31 +10,31 @@
 
 namespace BRIVO {
 
-// Gives the GPU the work of command lists. The runtime makes one call at a time.
+// Submits command lists to the GPU. The runtime makes one call at a time.
 class CommandQueue {
   public:
     // `runtimeQueue` is 0 when the runtime did not name the queue.
     CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags);
-    // The contexts go before the fences and the memory that their work has used.
+    // Destroys the contexts before the fences and the memory that their work has used.
     ~CommandQueue() { engines_.DestroyContexts(); }
 
-    // Runs closed lists one after the other. One may stand there several times, but none may still be running
-    // from an earlier call: its end is written anew.
+    // Runs closed lists one after the other. A list may appear several times, but none may still be running
+    // from an earlier call: its end is written again.
     void Execute(std::span<const HandleRecord* const> lists);
 
-    // Changes page tables between what was submitted before and what comes after. In tile_mappings.cpp.
+    // Changes page tables between earlier submissions and later ones. Defined in tile_mappings.cpp.
     void ChangeTiles(const siblings::SkmTileRequest& request, BufferKind kind);
-    // The sort of work that the last submission began with.
+    // The kind of work that the last submission began with.
     BufferKind LastKind() const { return engines_.LastKind(); }
 
     const EngineContext& GraphicsContext() { return engines_.ContextOf(BufferKind::Graphics); }
-    // What the queue's own commands lie in.
+    // The memory of the queue's own commands.
     const GpuPool& InternalMemory() const { return internalBatch_.Memory(); }
 
     Device& device;
-    // A handle of the performance tool that follows the queue. It calls on threads of its own.
+    // A handle of the performance tool that follows the queue. Atomic: the tool calls on its own threads.
     std::atomic<u64> performanceContext = 0;
-    bool isMarked = false;  // the application wants the kernel-mode driver to know its lists
+    bool isMarked = false;  // as the application asked; the kernel-mode driver is told with each batch
 
   private:
     void ProgramInitialState();
@@ -44,7 +44,7 @@ class CommandQueue {
     SubmitPrivateData PrivateDataFor(BufferKind kind) const;
     void WaitForMemory(const EngineContext& context, u64 residencyValue) const;
 
-    // The GPU saves here what it interrupts. Empty where it needs no memory for that.
+    // Where the GPU saves the work that it interrupts. Empty if it needs no memory for that.
     GpuPool contextSavePool_;
     GpuPool::Owned contextSave_;
     InternalBatch internalBatch_;
@@ -52,7 +52,7 @@ class CommandQueue {
     TileUpdateBatch tileUpdates_{device};
     MarkerReport markers_;
     QueueInstrumentation instrumentation_;
-    std::vector<const HandleRecord*> sortedLists_;  // of one call; kept for its memory
+    std::vector<const HandleRecord*> sortedLists_;  // used within one call; kept to reuse its memory
 };
 
 // The entries of the queue's table

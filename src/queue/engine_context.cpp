@@ -8,7 +8,7 @@ namespace BRIVO {
 
 namespace {
 
-// The tables of older runtimes end before the callback that makes them.
+// The callback tables of older runtimes have no function that creates hardware queues.
 bool UsesHardwareQueues(const Device& device) {
     return device.switches.hardwareQueues && device.version.HasHardwareQueues();
 }

@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// Work in this context is done in the order in which it came. Where the system has hardware queues, it goes
-// through one of them.
+// A context on the GPU, which runs its work in the order of submission. If the system has hardware queues,
+// the work goes through one of them.
 class EngineContext {
   public:
     // `runtimeQueue` is 0 when the runtime did not name the queue.
@@ -18,7 +18,7 @@ class EngineContext {
     void WaitQueueFenceOnGpu(u32 fence, u64 value) const;
     void SignalQueueFenceOnGpu(u32 fence, u64 value) const;
 
-    // As the runtime knows them. There may be no hardware queue: then it is 0.
+    // The runtime's handles. That of the hardware queue is 0 if there is none.
     u64 ContextHandle() const { return handle_.context; }
     u64 HardwareQueue() const { return hardwareQueue_; }
 
@@ -33,7 +33,7 @@ class EngineContext {
     void CreateHardwareQueue();
 
     const Device& device_;
-    u8 engineArea_[20]{};  // the kernel-mode driver's
+    u8 engineArea_[20]{};  // used by the kernel-mode driver
     Handle handle_;
     u64 hardwareQueue_ = 0;
     u64 nextProgressValue_ = 1;

@@ -5,7 +5,7 @@
 
 namespace BRIVO {
 
-// Tells the runtime of a failure in a queue; silent when there is none to tell of.
+// Reports a failure in a queue to the runtime. Does nothing if the handle has no object.
 [[gnu::cold]] void ReportQueueError(const HandleRecord* queue, HRESULT result) noexcept;
 
 inline CommandQueue& QueueFromHandle(const HandleRecord* handle) {

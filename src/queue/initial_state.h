@@ -5,7 +5,8 @@
 
 namespace BRIVO {
 
-// The state in which every list finds the GPU. `contextSaveAddress` is 0 where no memory is needed for that.
+// Writes the GPU state that every list expects. `contextSaveAddress` is 0 if the GPU needs no memory to save
+// interrupted work.
 void EmitInitialState(CommandBuffer& buffer, const Device& device, u64 contextSaveAddress);
 
 }  // namespace BRIVO

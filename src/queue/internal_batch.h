@@ -11,20 +11,20 @@ namespace BRIVO {
 
 // Commands of the driver's own, which a queue runs between those of the application.
 //
-// Memory is used again when the GPU is done with all of a record. A GPU that is always behind is never done
-// with the newest one, so three records take turns. None is waited for: the queue may itself be waiting for
-// something that the calling thread has yet to do.
+// Each batch is written into one of three records. The memory of a record is reused once the GPU is done with
+// all of its batches. A busy GPU may never be done with the newest record, so the records take turns. The CPU
+// waits for none: the queue may itself be waiting for something that the calling thread has yet to do.
 class InternalBatch {
   public:
     explicit InternalBatch(const Device& device);
 
-    // What is written from here on belongs to the next batch.
+    // Begins the next batch, and returns the buffer for its commands.
     CommandBuffer& BeginInternalBatch();
     void SubmitInternalBatch(EngineContext& context, const SubmitPrivateData& privateData);
     void Wait() const { Current().fence.WaitFor(Current().lastValue); }
     const GpuPool& Memory() const { return pool_; }
 
-    // The fence gets the value behind this one at the end of the batch that has begun.
+    // The GPU raises this fence to `LastValue() + 1` at the end of the batch that has begun.
     u32 Fence() const { return Current().fence.Handle(); }
     u64 LastValue() const { return Current().lastValue; }
 
@@ -38,7 +38,7 @@ class InternalBatch {
         CommandBuffer commands;
         const MonitoredFence fence;
         u64 lastValue = 0;      // of the last batch that was submitted
-        u64 lastSignalled = 0;  // less where the signal behind that batch failed
+        u64 lastSignalled = 0;  // lower than `lastValue` if the signal after that batch failed
     };
     const InternalBatchRecord& Current() const { return records_[current_]; }
 

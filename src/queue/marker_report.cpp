@@ -10,7 +10,7 @@ bool IsTracked(const CommandList& list) {
     return (list.listFlags & TimingRecord::Tracked) != 0;
 }
 
-// Writes a command of the list again, or makes it do nothing.
+// Rewrites a recorded command, or overwrites it with no-ops.
 template <class Command>
 void Rewrite(Command* place, const Command& command, bool isNeeded) {
     if (isNeeded) {
@@ -20,7 +20,7 @@ void Rewrite(Command* place, const Command& command, bool isNeeded) {
     }
 }
 
-// What a list does already is not written again: it may be running.
+// WriteStart and WriteEnd write only if something changes: the list may already be running.
 void WriteStart(CommandList& list, bool isNeeded) {
     TimingRecord& timing = list.state.timing;
     if (std::exchange(timing.writesStart, isNeeded) == isNeeded) return;
@@ -52,8 +52,8 @@ void MarkerReport::GatherListMarkers(std::span<const HandleRecord* const> lists,
     AddChunks(first.state.timing, false);
 }
 
-// Lists that run together are timed like one: from the start of the first to the end of the last, and the end
-// stands where the first list keeps its place. Those without markers don't count.
+// Lists that run together are timed as one, from the start of the first to the end of the last. The end time
+// goes to the first list's slot. Lists without markers are left out.
 void MarkerReport::GatherAllMarkers(std::span<const HandleRecord* const> lists) {
     marked_.clear();
     for (const HandleRecord* handle : lists) {
@@ -92,7 +92,7 @@ void MarkerReport::AddChunks(const TimingRecord& timing, bool dropsStart) {
     }
 }
 
-// The fields that both ways of submitting have.
+// Fills the fields that both kinds of submission share.
 template <class Record>
 void MarkerReport::Describe(Record& record) const {
     record.mode = mode_;

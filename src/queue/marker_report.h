@@ -7,8 +7,8 @@ namespace BRIVO {
 // What the kernel-mode driver is told of the timestamps that a batch writes.
 class MarkerReport {
   public:
-    // For a batch of these lists. The first one with commands decides whether there is anything to tell.
-    // Unless the markers of all lists are asked for, only its own are told.
+    // Collects the markers for a batch of these lists. `first` is the first list with commands, and decides
+    // whether anything is reported. Without `ofAllLists`, only the markers of `first` are reported.
     void GatherListMarkers(std::span<const HandleRecord* const> lists, const CommandList& first,
                            bool ofAllLists);
 
@@ -35,7 +35,7 @@ class MarkerReport {
     Mode mode_ = None;
     u32 sequence_ = 0;
     std::vector<ListMarkers> lists_;
-    std::vector<CommandList*> marked_;  // of all lists; only while they are gathered
+    std::vector<CommandList*> marked_;  // the lists that have markers; used only while these are collected
     std::vector<u32> allocations_;
     std::vector<const void*> chunks_;
     std::vector<u32> chunkSizes_;

@@ -2,8 +2,8 @@
 
 #include "ddi/present.h"
 
-// Entries of command lists that name a queue. The runtime presents by itself: the list only sees to it that
-// the image holds plain pixels.
+// Entries of command lists that also take a queue. The runtime itself presents the image: the list only makes
+// sure that it holds plain pixels.
 
 namespace BRIVO {
 

@@ -8,15 +8,17 @@
 
 namespace BRIVO {
 
-// The contexts of a queue, and which of them runs each sort of work. This GPU has only the first one.
+// The contexts of a queue, and which of them runs each kind of work. This GPU has only the first one, which
+// runs all work but that for the copy engine.
 class QueueEngines {
   public:
     // `runtimeQueue` is 0 when the runtime did not name the queue.
     QueueEngines(const Device& device, u64 runtimeQueue, u8 queueFlag);
 
-    // Throws E_INVALIDARG where there is none.
+    // Throws E_INVALIDARG if there is no context for this kind of work.
     EngineContext& ContextOf(BufferKind kind);
-    // The context for the next submission, which waits for the last one where that went to another.
+    // Returns the context for the next submission. If the last submission went to another context, this one
+    // waits for it.
     EngineContext& Enter(BufferKind kind);
     BufferKind LastKind() const { return lastKind_; }
 

@@ -30,7 +30,7 @@ void QueueInstrumentation::Announce(std::span<const HandleRecord* const> lists) 
     if (notify == nullptr) return;
     std::vector<u64> identifiers;
     for (const HandleRecord* list : lists) identifiers.push_back(ListFromHandle(list).identifier);
-    // The tool knows the driver's objects by their addresses only.
+    // The cast is safe: the tool uses the device's address only as an identifier.
     notify(const_cast<Device*>(&device_), queue_, identifiers.data(), static_cast<u32>(identifiers.size()),
            queue_, nextValue_);
 }

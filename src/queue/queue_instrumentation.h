@@ -8,8 +8,7 @@
 
 namespace BRIVO {
 
-// What the instrumentation tool is told of a queue: which lists it runs, and when they are done. Nothing
-// happens without a tool.
+// Tells the instrumentation tool, if there is one, which lists a queue runs and when they are done.
 class QueueInstrumentation {
   public:
     QueueInstrumentation(const Device& device, const EngineContext& context);
@@ -18,13 +17,13 @@ class QueueInstrumentation {
     QueueInstrumentation& operator=(const QueueInstrumentation&) = delete;
 
     void Announce(std::span<const HandleRecord* const> lists) const;
-    // Raises the queue's fence behind all that was submitted.
+    // Has the GPU signal the queue's fence after all that was submitted.
     void NotifyInstrumentationOfSubmit();
 
   private:
     const Device& device_;
     const EngineContext& context_;
-    const u64 queue_;  // the tool's name of the queue
+    const u64 queue_;  // the number by which the tool knows the queue
     std::optional<MonitoredFence> fence_;
     u64 nextValue_ = 1;
 };

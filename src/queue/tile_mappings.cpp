@@ -9,7 +9,8 @@ namespace {
 
 using siblings::SkmTileRequest;
 
-// Other resources have no page tables of their own: their tiles would be somebody else's addresses.
+// Throws E_INVALIDARG unless the resource is reserved: others have no page tables of their own, so their
+// tiles would be addresses of other memory.
 siblings::SkmResourceInfo* ReservedLayout(const Resource& resource) {
     if (!resource.IsReserved()) throw Exception(E_INVALIDARG);
     return &resource.Layout();
@@ -21,7 +22,7 @@ void BackWithHeap(SkmTileRequest& request, const Heap& heap) {
     request.heapHasNoLayout = heap.Layout() == nullptr;
 }
 
-// An auxiliary surface stands in for the heap where the resource has one.
+// If the resource has an auxiliary surface, that stands in for the heap.
 void BackWithoutHeap(SkmTileRequest& request, Resource& resource, const RuntimeMemory& memory) {
     request.heapIsPlaceholder = true;
     if (resource.HasAuxiliary(AuxMask::HierarchicalDepth) && resource.HierarchicalDepth()) {
@@ -35,7 +36,7 @@ void BackWithoutHeap(SkmTileRequest& request, Resource& resource, const RuntimeM
     }
 }
 
-// The module calls it for each change of page tables.
+// Called by the module for each change of page tables.
 HRESULT CollectTileOperation(void* device, siblings::SkmMappingOperation* operation) {
     const bool isBatched = operation->IsWellFormed() && operation->ChangesPages() &&
                            !static_cast<Device*>(device)->switches.tileUpdatesDirect;
@@ -44,7 +45,7 @@ HRESULT CollectTileOperation(void* device, siblings::SkmMappingOperation* operat
     return Guard([&] { static_cast<TileUpdateBatch*>(operation->context->batch)->Append(*operation); });
 }
 
-// What is still in the batch when the module fails is dropped.
+// If the module fails, the changes that are still in the batch are dropped.
 void CarryOut(Device& device, const SkmTileRequest& request, siblings::SkmBatchContext& context) {
     siblings::SkmClient& client = device.memory.Layouts();
     const HRESULT result = CallOutside([&] {
@@ -69,7 +70,7 @@ void CommandQueue::ChangeTiles(const SkmTileRequest& request, BufferKind kind) {
     context.queue = &target;
     context.batchFence = internalBatch_.Fence();
     context.batchFenceValue = internalBatch_.LastValue();
-    // Also after a failure: the module counts on what it has written so far.
+    // Submitted even after a failure: the module relies on the commands that it has written so far.
     const HRESULT result = Guard([&] { CarryOut(device, request, context); });
     internalBatch_.SubmitInternalBatch(engine, PrivateDataFor(kind));
     ThrowIfFailed(result);

@@ -5,7 +5,7 @@
 #include "queue/command_queue.h"
 
 // The queue's entries that give tiles of reserved resources their memory. The memory-layout module knows
-// where the tiles lie, refuses those that lie nowhere, and answers with changes of page tables.
+// where the tiles lie, refuses tiles that do not exist, and calls back with the changes of page tables.
 
 namespace BRIVO {
 

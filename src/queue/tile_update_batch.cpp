@@ -68,8 +68,8 @@ void TileUpdateBatch::FinishTileUpdateBatch() {
     FlushTileUpdateBatch(1);
 }
 
-void TileUpdateBatch::FlushTileUpdateBatch(u32 leastCount) {
-    const auto isDue = [leastCount](const List& list) { return list.count >= leastCount; };
+void TileUpdateBatch::FlushTileUpdateBatch(u32 minCount) {
+    const auto isDue = [minCount](const List& list) { return list.count >= minCount; };
     if (std::ranges::none_of(*lists_, isDue)) return;
 
     context_->SignalQueueFenceOnGpu(fence_.Handle(), nextValue_);
@@ -77,12 +77,12 @@ void TileUpdateBatch::FlushTileUpdateBatch(u32 leastCount) {
     for (List& list : *lists_) {
         if (isDue(list) && !Failed(result)) result = HandOver(list);
     }
-    // Also after a failure: what was handed over before it must not overtake later work.
+    // Also after a failure: later work must not overtake the changes that were already handed over.
     if (device_.switches.fenceOnTileUpdate) context_->WaitQueueFenceOnGpu(fence_.Handle(), nextValue_++);
     ThrowIfFailed(result);
 }
 
-// A list that is refused signals nothing, so its value is not counted.
+// If the list is refused, it does not signal the fence, so `nextValue_` stays as it is.
 HRESULT TileUpdateBatch::HandOver(List& list) {
     const bool isFenced = device_.switches.fenceOnTileUpdate;
     const siblings::SkmTileBatch batch{.context = context_->ContextHandle(),

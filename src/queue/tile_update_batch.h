@@ -7,19 +7,20 @@
 
 namespace BRIVO {
 
-// Changes of page tables on their way to the device's translation table, which takes many at a time.
+// Collects changes of page tables for the device's translation table, which takes many at a time.
 //
-// They are not made by the queue's context. The tile-mapping fence puts them between its submissions: the
-// context signals a value, each list of changes waits for one and signals the next, and the context waits for
-// the last. Where the memory-layout module orders them through the queue's internal batch, nobody waits.
+// The changes are not made by the queue's context, so the tile-mapping fence orders them among its
+// submissions: the context signals a value, each list of changes waits for one and signals the next, and the
+// context waits for the last. Without `fenceOnTileUpdate` nothing waits: the queue's internal batch orders
+// the changes instead.
 class TileUpdateBatch {
   public:
     explicit TileUpdateBatch(const Device& device);
     ~TileUpdateBatch();
 
-    // Starts with empty lists. `context` is the one among whose work the changes take place.
+    // Starts with empty lists. The changes take place among the work of `context`.
     void Begin(const EngineContext& context);
-    // An operation that maps, unmaps or copies pages. Full lists are handed over first.
+    // Adds an operation that maps, unmaps or copies pages. Gives full lists to the translation table first.
     void Append(const siblings::SkmMappingOperation& operation);
     // Hands over what is left. Without any change, the fence is not touched.
     void FinishTileUpdateBatch();
@@ -29,8 +30,8 @@ class TileUpdateBatch {
     using Lists = std::array<List, 2>;
 
     void Append(u32 list, const siblings::SkmTileUpdate& update, u64 driverProtection, const void* tag);
-    // Hands over the lists that have at least so many entries, if there are any.
-    void FlushTileUpdateBatch(u32 leastCount);
+    // Hands over the lists that have at least this many entries, if there are any.
+    void FlushTileUpdateBatch(u32 minCount);
     HRESULT HandOver(List& list);
 
     const Device& device_;

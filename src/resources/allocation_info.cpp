@@ -21,13 +21,14 @@ void MakeRoomFor(ddi::ResourceAllocationInfo& info, const ddi::ResourceAllocatio
     if (needs > has) info.size += needs - has;
 }
 
-// Nobody knows yet whether the resource will be placed. If that costs it its lossless compression, it may get
-// a clear color in its stead.
+// Returns enough memory for the resource whether it is placed or not, which is not known yet. A placed
+// resource may lose its lossless compression and get a clear color instead.
 ddi::ResourceAllocationInfo MeasureAnywhere(const Device& device, const ddi::ResourceDescription& description,
                                             bool isForDisplay) {
     ddi::ResourceAllocationInfo info = Measure(device, description, {.isPresentable = isForDisplay});
     if (isForDisplay) {
-        // The creation leaves the tiling of images for the screen to the module.
+        // When an image for the screen is created, the memory-layout module chooses its tiling, which may
+        // need more memory.
         MakeRoomFor(info, Measure(device, description, {.isKept = true, .isPresentable = true}));
     } else if (device.switches.noFastClearWithLossless && device.adapter.profile.ResourceLayoutSwitch) {
         MakeRoomFor(info, Measure(device, description, {.isPlaced = true}));
@@ -64,7 +65,8 @@ ddi::ResourceAllocationInfo ReportAllocation(const Device& device, const Allocat
                                              bool isForDisplay) {
     ddi::ResourceAllocationInfo info = MeasureAnywhere(device, question.description, isForDisplay);
     if (question.mayLoseSamples) {
-        // Without its samples a tiny target grows: it gets compression and a clear color.
+        // A tiny render target may grow when it becomes single-sampled: it then gets compression and a clear
+        // color.
         ddi::ResourceDescription singleSampled = question.description;
         singleSampled.sampleCount = 1;
         MakeRoomFor(info, MeasureAnywhere(device, singleSampled, isForDisplay));

@@ -6,25 +6,25 @@ namespace BRIVO {
 
 struct Device;
 
-// The control panel's choice for multisampled resources. 0 leaves a resource as it is.
+// The sample count that the control panel forces on a resource with `sampleCount` samples; 0 if none.
 u32 ForcedSampleCount(const Device& device, u32 sampleCount);
 
-// An application may ask for a mip count that the runtime does not know of: see ExtensionFunction::MipCount.
-// The request keeps waiting on this thread for the creation.
+// Applies the mip count that an application has requested past the runtime (ExtensionFunction::MipCount). The
+// request stays pending on this thread, for the creation of the resource.
 void OverrideMipCount(ddi::ResourceDescription& description);
 
-// The runtime's question how much memory a resource takes. What changes in a device's life is read when it is
-// put, so that it has the same answer at any time.
+// The runtime's question how much memory a resource takes. Settings that may change during a device's life
+// are read here, so that the answer is always the same.
 struct AllocationQuestion {
     AllocationQuestion(const Device& device, const ddi::ResourceDescription& description,
                        u64 alignmentRestriction);
 
     ddi::ResourceDescription description;
-    u64 alignmentRestriction;  // alignments stay below it, unless it is 0
+    u64 alignmentRestriction;  // the largest alignment to report; 0 for no limit
     bool mayLoseSamples;       // the resource may be created with a single sample
 };
 
-// Never less than a creation lays out.
+// Returns at least as much memory as the creation will need.
 ddi::ResourceAllocationInfo ReportAllocation(const Device& device, const AllocationQuestion& question,
                                              bool isForDisplay = false);
 

@@ -18,7 +18,7 @@ using ddi::ResourceDescription;
 using ddi::ResourceFlags;
 using ddi::TextureLayout;
 
-// A resource whose heap is still to be made goes again when that fails.
+// Destroys a new resource again if the creation of its heap fails.
 class UnfinishedResource {
   public:
     explicit UnfinishedResource(HandleRecord* handle) : handle_(handle) {}
@@ -34,8 +34,8 @@ class UnfinishedResource {
     HandleRecord* handle_;
 };
 
-// Whichever of the two fails, the runtime finds both empty. A handle has memory only where its object was
-// described.
+// Empties both handles, so that the runtime finds them empty after any failure. A handle has memory only if
+// its object is described.
 void ClearRecords(const HeapAndResource& wanted) {
     if (wanted.heapDescription != nullptr && wanted.heap != nullptr) *wanted.heap = {};
     if (wanted.description != nullptr && wanted.resource != nullptr) *wanted.resource = {};
@@ -58,8 +58,10 @@ void MakeSingleSampled(ResourceDescription& description) {
     description.sampleQuality = 0;
 }
 
-// The passes work on single-sampled images. An application that samples more itself does without them.
-void SettleMultisampling(PassSwitches& passes, ResourceDescription& description) {
+// The passes work on single-sampled images. When an application creates a multisampled resource,
+// anti-aliasing either replaces its multisampling or is switched off for good. Sharpening is always switched
+// off.
+void AdjustMultisampling(PassSwitches& passes, ResourceDescription& description) {
     if (description.sampleCount <= 1) return;
     passes.sharpens = false;
     if (!passes.antiAliases) return;
@@ -67,9 +69,9 @@ void SettleMultisampling(PassSwitches& passes, ResourceDescription& description)
     passes.antiAliases = false;
 }
 
-// What the driver makes in place of what was asked for.
+// Returns the description of what the driver creates for a request.
 ResourceDescription Adjust(Device& device, ResourceDescription description, bool isPresentable) {
-    SettleMultisampling(device.passes, description);
+    AdjustMultisampling(device.passes, description);
     if (isPresentable && (device.passes.antiAliases || device.passes.sharpens))
         description.flags |= ResourceFlags::ShaderResource | ResourceFlags::UnorderedAccess;
     const u32 forced = ForcedSampleCount(device, description.sampleCount);
@@ -81,8 +83,9 @@ ResourceDescription Adjust(Device& device, ResourceDescription description, bool
     return description;
 }
 
-// Lossless compression goes by the channels of a format: views with others would read something else.
-bool HasViewsPastCompression(const HeapAndResource& wanted) {
+// Whether the resource may have views that would misread its lossless compression, which depends on the
+// channels of the format.
+bool HasIncompatibleViews(const HeapAndResource& wanted) {
     const ddi::Format family = SurfaceFormatOf(wanted.description->format).family;
     return std::ranges::any_of(wanted.castableFormats, [&](ddi::Format format) {
         return SurfaceFormatOf(format).family != family || !SuitsLosslessCompression(format);
@@ -135,7 +138,7 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
                           .isReserved = isReserved,
                           .isPresentable = isPresentable,
                           .isCpuVisible = IsCpuVisible(heap, description.placementBuffer),
-                          .hasViewsPastCompression = HasViewsPastCompression(wanted),
+                          .hasIncompatibleViews = HasIncompatibleViews(wanted),
                           .clearValue = wanted.clearValue,
                           .question = &question});
     if (heap == nullptr) return isExtension;
@@ -144,7 +147,8 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
     const Heap::Options options{.runtimeResource = wanted.runtimeResource, .isExtension = isExtension};
     CreateThroughRecord<Heap>(wanted.heap, device, *heap, options, &resource);
     unfinished.Keep();
-    // Switches only ever go off, so the runtime was asked for this much room at least.
+    // The switches of the passes are only ever turned off, so the resource's private memory has room for
+    // these objects.
     const PassObjects objects = NeedsAuxPassObjects(device.passes, device.hasD3D9On12, heap, description);
     resource.CreatePasses(objects, asked);
     return isExtension;

@@ -14,22 +14,23 @@ struct HeapAndResource {
     const ddi::HeapDescription* heapDescription;
     HandleRecord* heap;
     u64 runtimeResource;
-    ddi::ResourceDescription* description;  // the driver writes down what it made of it
+    ddi::ResourceDescription* description;  // the driver may change it
     const ddi::ClearValue* clearValue;
     u64 protectedSession;
     HandleRecord* resource;
-    std::span<const ddi::Format> castableFormats = {};  // of views, beside those of the resource's group
+    // The formats that views may have besides those of the resource's own family.
+    std::span<const ddi::Format> castableFormats = {};
 };
 
-// The private memory behind both handles: their records, and the objects of the post-processing passes.
+// The sizes of the private memory for both handles: their records, and the objects of the post-processing
+// passes.
 ddi::HeapAndResourceSizes CalcHeapAndResourceSize(const Device& device, const ddi::HeapDescription* heap,
                                                   const ddi::ResourceDescription* resource);
 
-// On a failure both handles stay empty. Answers whether the resource is the driver's alone: a buffer for
-// requests to it.
+// Returns whether the resource is a buffer for requests to the driver. On a failure both handles stay empty.
 bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted);
 
-// Takes over what another device shares.
+// Creates a heap and a resource for an allocation that another device shares.
 void CreateOpened(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* heap,
                   u64 runtimeResource, u64 protectedSession, HandleRecord* resource);
 

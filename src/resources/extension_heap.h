@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// Memory of the process in whole pages, zero at first. Whoever may still read it shares it.
+// Process memory in whole pages, initially zero. Shared by everything that may still read it.
 class ExtensionPages {
   public:
     explicit ExtensionPages(u64 size);
@@ -22,12 +22,12 @@ class ExtensionPages {
     u64 size_;
 };
 
-// What stands in for GPU memory behind a buffer through which an application sends requests to the driver.
-// Shared by the heap and the buffer.
+// Takes the place of GPU memory in a buffer through which an application sends requests to the driver. Shared
+// by the heap and the buffer.
 class ExtensionHeap {
   public:
     explicit ExtensionHeap(u64 size) : pages_(std::make_shared<ExtensionPages>(size)) {}
-    // A request of this thread that still waits to be taken goes with its heap.
+    // Also drops the request that is pending on this thread, if there is one.
     ~ExtensionHeap();
     ExtensionHeap(const ExtensionHeap&) = delete;
     ExtensionHeap& operator=(const ExtensionHeap&) = delete;

@@ -34,7 +34,7 @@ static_assert(sizeof(RequestHeader) == ExtensionRequest::PayloadOffset);
 
 constexpr struct {
     u32 function;
-    u32 leastSize;
+    u32 minSize;
 } Functions[] = {
     {ExtensionFunction::PipelineState, 312}, {ExtensionFunction::Shader, 56},
     {ExtensionFunction::Queue, 48},          {ExtensionFunction::PipelineState2, 136},
@@ -58,7 +58,7 @@ void DescribeGpu(const Device& device, u8* answer) {
     std::memcpy(answer, words, sizeof words);
 }
 
-// A request for capabilities, in its first form or in its second. False when there is nothing to answer.
+// Answers a request for capabilities, in its first or second form. Returns false for any other request.
 bool AnswerCapabilities(const Device& device, const RequestHeader& header, u8* request) {
     constexpr u32 SizeOfFirst = 108, SizeOfSecond = 256, LargerGpu = 1210;
     const ddi::FrontEndAdapterBlock& block = device.adapter.block;
@@ -84,7 +84,7 @@ HRESULT SetPendingExtensionRequest(const std::shared_ptr<ExtensionPages>& pages,
                                    const RequestHeader& header) {
     for (const auto& known : Functions) {
         if (known.function != header.function) continue;
-        if (header.size < known.leastSize) return E_OUTOFMEMORY;
+        if (header.size < known.minSize) return E_OUTOFMEMORY;
         waitingRequest.emplace(pages, header.function);
         isTakenByLayout = false;
         return S_OK;
@@ -141,7 +141,7 @@ void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>&
     base::Store<HRESULT>(request, offsetof(RequestHeader, result), result);
 }
 
-// The value is accepted, and nothing in this driver depends on it.
+// Accepts the value of a `CommandListValue` request, but nothing in this driver depends on it.
 void ProcessCopiedExtensionCall(const ExtensionPages& pages) {
     const auto header = base::Load<RequestHeader>(pages.Data());
     if (!header.CallsFunction()) throw Exception(E_INVALIDARG);

@@ -24,11 +24,11 @@ struct ExtensionFunction {
         Queue2 = 20000,
         Shader2 = 20001,
         MipCount = 20002,
-        CommandListValue = 20009,  // comes as the source of a copy
+        CommandListValue = 20009,  // sent as the source of a copy in a command list
     };
 };
 
-// A request that waits. The application can still write into it: copy each field once.
+// A pending request. The application can still write into it, so read each field only once.
 class ExtensionRequest {
   public:
     static constexpr std::size_t PayloadOffset = 32;
@@ -37,12 +37,12 @@ class ExtensionRequest {
         : pages_(std::move(pages)), function_(function) {}
 
     u32 Function() const { return function_; }
-    // The size that the application declares may lie: what the pages hold is what can be read.
+    // Throws E_INVALIDARG beyond the end of the pages. The size that the application declares is not trusted.
     const u8* Bytes(u64 offset, u64 size) const {
         if (offset > pages_->Size() || size > pages_->Size() - offset) throw Exception(E_INVALIDARG);
         return pages_->Data() + offset;
     }
-    // All that the pages hold from there on.
+    // The payload from `offset` to the end of the pages.
     std::span<const u8> PayloadFrom(u64 offset) const {
         const u64 size = pages_->Size() - PayloadOffset;
         if (offset > size) throw Exception(E_INVALIDARG);
@@ -63,23 +63,23 @@ class ExtensionRequest {
     u32 function_;
 };
 
-// The request that waits on this thread; none for what a pass creates. Takers look whether it is one of
-// theirs, and drop it when they have done what it says.
+// The request that is pending on this thread; none while a post-processing pass calls the driver. Users must
+// check that the request is for them, and drop it after they have carried it out.
 const std::optional<ExtensionRequest>& WaitingExtensionRequest();
 void DropExtensionRequest();
 
-// Whether the request that waits is for the next pipeline state of this kind.
+// Whether the pending request is for the next pipeline state of this kind.
 bool IsRequestWaitingForGraphicsPipeline();
 bool IsRequestWaitingForComputePipeline();
 
-// A request for a graphics pipeline state serves the first input layout that is created, and waits on for the
-// pipeline state itself. Both answer nothing when there is none.
+// A request for a graphics pipeline state applies to the next input layout that is created, and stays pending
+// for the pipeline state itself. Both functions return nothing if there is no such request.
 const ExtensionRequest* TakeExtensionRequestForLayout();
 std::optional<ExtensionRequest> TakeExtensionRequestForPipeline();
 
 // Reads the request at the start of the pages. Its result is written there.
 void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages);
-// The same for a request that a command list is to copy. Throws E_INVALIDARG when it is none.
+// The same for a request that a command list is to copy. Throws E_INVALIDARG if the pages hold no request.
 void ProcessCopiedExtensionCall(const ExtensionPages& pages);
 
 }  // namespace BRIVO

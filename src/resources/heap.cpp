@@ -19,9 +19,9 @@ using siblings::SkmResourceInfo;
 
 constexpr HRESULT NoAddress = MakeResult(0xC02625E4);
 
-// Flags of the third word
-constexpr u32 WhereAllocationLies = 1u << 18 | SkmFlags2::RefusedOnce;
-constexpr u32 SharedWithResource = WhereAllocationLies | SkmFlags2::CpuCacheable | SkmFlags2::NotCpuVisible;
+// Bits of `flags2`
+constexpr u32 AllocationPlacement = 1u << 18 | SkmFlags2::RefusedOnce;
+constexpr u32 SharedWithResource = AllocationPlacement | SkmFlags2::CpuCacheable | SkmFlags2::NotCpuVisible;
 
 SkmLayoutDescription DescribeBuffer(u64 size, u32 flags2) {
     return {.resourceType = siblings::SkmResourceType::Buffer,
@@ -49,17 +49,18 @@ void TakeFlags(u32& word, u32 from, u32 mask) {
     word = (word & ~mask) | (from & mask);
 }
 
-// Memory that is not resident cannot be locked. The kernel-mode driver moves some of it on request.
-bool CanBeBroughtBack(const SkmResourceInfo& layout) {
+// Whether the kernel-mode driver can move this memory on request. Memory that is not resident must be moved
+// before it can be locked.
+bool CanBeMoved(const SkmResourceInfo& layout) {
     constexpr u32 Fixed1 = 1u << 12;
-    constexpr u32 Fixed2 = WhereAllocationLies | 1u << 20 | SkmFlags2::NotCpuVisible | 1u << 30;
+    constexpr u32 Fixed2 = AllocationPlacement | 1u << 20 | SkmFlags2::NotCpuVisible | 1u << 30;
     return (layout.flags0 & SkmFlags0::OnScreen) == 0 && (layout.flags1 & Fixed1) == 0 &&
            (layout.flags2 & Fixed2) == 0;
 }
 
-void BringToNode(const Device& device, const SkmResourceInfo& layout, u32 allocation) {
+void MoveToNode(const Device& device, const SkmResourceInfo& layout, u32 allocation) {
     constexpr u32 NodeBits = 0x1F, SegmentsAndPreference = 6;
-    constexpr HRESULT StatusPending{0x103};  // what this callback answers in place of E_PENDING
+    constexpr HRESULT StatusPending{0x103};  // this callback returns it in place of E_PENDING
     const u32 node = layout.context->nodeOrdinal & NodeBits;
     ddi::UpdateAllocationPropertyArguments arguments{.pagingQueue = device.memory.PagingQueue(),
                                                      .allocation = allocation,
@@ -71,8 +72,8 @@ void BringToNode(const Device& device, const SkmResourceInfo& layout, u32 alloca
     ThrowIfFailed(isPending ? device.memory.WaitForPagingFence(arguments.pagingFenceValue) : result);
 }
 
-// The kernel-mode driver learns from a resource's record what the allocation is for, and from the same record
-// how large it is to be: while it looks, the record has the heap's size.
+// Gives the resource's record the heap's size while the memory is allocated: the kernel-mode driver reads
+// both the purpose and the size of an allocation from that record.
 class SizedAsHeap {
   public:
     SizedAsHeap(SkmResourceInfo& record, SkmResourceInfo& heap)
@@ -96,8 +97,8 @@ class SizedAsHeap {
     const u32 alignment_;
 };
 
-// Auxiliary surfaces inside the record are found behind its main surface, also by those who open the
-// allocation: it keeps its sizes where they fill the heap.
+// Whether the record keeps its own sizes while the memory is allocated, which it can if it fills the heap. A
+// device that opens the allocation finds the auxiliary surfaces inside it by the size of the main surface.
 bool KeepsSizes(const SkmResourceInfo& record, const SkmResourceInfo& heap) {
     constexpr u64 AllocationStep = 64 << 10;
     return (record.flags1 & SkmFlags1::AuxInside) != 0 &&
@@ -124,7 +125,8 @@ Heap::Heap(Device& device, Resource& opened, u64 runtimeResource) : Heap(device,
     opened.PlaceIn(*this);
 }
 
-// The runtime's size may hold no more than the main surface.
+// Makes the heap large enough for the whole resource: the size that the runtime gives may cover only the main
+// surface.
 void Heap::AllocateMemory(const ddi::HeapDescription& description, Resource* resource) {
     SkmLayoutDescription buffer = DescribeBuffer(description.size, FlagsOf(device_, description));
     if (resource != nullptr) {
@@ -140,10 +142,10 @@ void Heap::MapOpenedAllocation(const Resource& opened) {
     const SkmResourceInfo& resource = opened.Layout();
     const u32 flags2 = FlagsOf(device_, {});
     layout_ = siblings::CreateLayout(device_.memory.Layouts(), DescribeBuffer(opened.Size(), flags2));
-    TakeFlags(layout_->flags2, resource.flags2, WhereAllocationLies);
+    TakeFlags(layout_->flags2, resource.flags2, AllocationPlacement);
     TakeFlags(layout_->flags3, resource.flags3, siblings::SkmFlags3::UncompressedPolicy);
     MapForGpu(opened.Allocation(), nullptr);
-    allocation_ = opened.Allocation();  // the runtime's own when opening fails
+    allocation_ = opened.Allocation();  // set last: if opening fails, the runtime frees it
 }
 
 void Heap::RequestAllocation(Resource* resource) {
@@ -206,7 +208,7 @@ HRESULT Heap::FreeMemory() noexcept {
                                  : device_.memory.FreeGpuMemory(allocation);
 }
 
-// The processor's address
+// Mapping for the processor
 
 u8* Heap::MapHeapMemory() {
     u8* address = cpuAddress_;
@@ -217,8 +219,8 @@ u8* Heap::MapHeapMemory() {
 u8* Heap::Lock(u32 allocation) const {
     void* data = nullptr;
     HRESULT result = device_.memory.Lock(allocation, &data);
-    if (result == E_FAIL && CanBeBroughtBack(*layout_)) {
-        BringToNode(device_, *layout_, allocation);
+    if (result == E_FAIL && CanBeMoved(*layout_)) {
+        MoveToNode(device_, *layout_, allocation);
         result = device_.memory.Lock(allocation, &data);
     }
     ThrowIfFailed(result);

@@ -7,18 +7,18 @@
 
 namespace BRIVO {
 
-// The object behind a heap handle: an allocation of the runtime's under one GPU address. A heap for requests
-// to the driver has memory of the process instead.
+// The object behind a heap handle: an allocation from the runtime, mapped at one GPU address. A heap for
+// requests to the driver has process memory instead.
 class Heap {
   public:
     struct Options {
-        u64 runtimeResource = 0;   // whose allocation it is in the runtime's books
+        u64 runtimeResource = 0;   // the runtime's resource that the allocation belongs to
         bool isExtension = false;  // for requests to the driver
     };
 
     // With a resource, the heap is made large enough for it and the resource is placed at its start.
     Heap(Device& device, const ddi::HeapDescription& description, const Options& options, Resource* resource);
-    // Around the allocation that an opened resource came with.
+    // For the allocation of a resource that another device shares.
     Heap(Device& device, Resource& opened, u64 runtimeResource);
     ~Heap() { FreeMemory(); }
     Heap(const Heap&) = delete;
@@ -30,9 +30,9 @@ class Heap {
     u64 Size() const { return size_; }
     const ExtensionHeap* Extension() const { return extension_.get(); }
 
-    // The processor's address of the memory. It stays mapped until the heap goes.
+    // Returns the memory's address for the processor. It stays mapped until the heap is destroyed.
     u8* MapHeapMemory();
-    // Gives the memory back before the object goes, and answers how that went.
+    // Frees the memory before the object is destroyed, and returns the result.
     HRESULT FreeMemory() noexcept;
 
   private:

@@ -32,7 +32,7 @@ u32 RowUnit(const SkmResourceInfo& layout, i32 tileMode) {
     return layout.client->operations->GetPlatform(layout.client)->tileModes[tileMode].rowUnit;
 }
 
-// Alignments count texels, but blocks where the GPU takes them that way.
+// Converts an alignment from texels to blocks if the GPU expects blocks.
 u32 AlignmentInElements(const SkmResourceInfo& layout, u32 alignment, u8 siblings::SkmFormat::* divisor) {
     if (ProductFamily(layout) < 12 || Has(layout.flags3, In64KTiles)) return alignment;
     return alignment / std::max<u32>(layout.context->formats->formats[layout.format].*divisor, 1);
@@ -60,7 +60,7 @@ u32 CodeOfBytes(u32 alignment) {
     }
 }
 
-// How many columns of samples stand side by side in the tiles of a depth or stencil surface.
+// The number of sample columns side by side in the tiles of a depth or stencil surface.
 u32 SampleColumns(const SkmResourceInfo& layout) {
     if (!Has(layout.flags0, SkmFlags0::DepthOrStencil) || !Has(layout.flags3, In64KTiles)) return 1;
     const u32 features = layout.context->features;
@@ -167,7 +167,8 @@ bool HasTileWalkTiling(const SkmResourceInfo& layout, u32 footprintDepth) {
 }
 
 u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip) {
-    constexpr u32 BitsOfPixel = 2048;  // of a single sample; they come in pairs
+    // The part of a row that a coarse pixel covers without multisampling. Coarse pixels come in pairs.
+    constexpr u32 BitsOfPixel = 2048;
     const u32 width = std::max(static_cast<u32>(layout.width) >> mip, 1u);
     switch (layout.sampleCount) {
         case 1:

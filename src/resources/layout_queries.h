@@ -2,14 +2,14 @@
 
 #include "siblings/skm_allocation.h"
 
-// What surface states, copies and the layout of resources need to know of a laid-out surface. The numbers of
-// an auxiliary surface that lives inside the record's allocation come from the same queries.
+// Queries about a laid-out surface, for surface states, copies and the layout of resources. They also cover
+// auxiliary surfaces inside the record's allocation.
 
 namespace BRIVO {
 
 using siblings::SkmResourceInfo;
 
-// The codes of the GPU's surface states.
+// These functions return the codes of a layout's tiling and alignments for the GPU's surface states.
 u32 GetTileModeCode(const SkmResourceInfo& layout);
 u32 GetTileWalkCode(const SkmResourceInfo& layout);
 u32 GetHAlignCode(const SkmResourceInfo& layout);
@@ -21,15 +21,16 @@ struct TilingKind {
 };
 u32 GetTilingKind(const SkmResourceInfo& layout);
 
-// A volume in tiles of 64 KiB, each of which holds several depth slices. A footprint with depth makes a
-// volume of the memory that it lies in.
+// Whether the surface is a volume in tiles of 64 KiB, each of which holds several depth slices. With a
+// footprint of several slices, any surface counts as a volume.
 bool HasTileWalkTiling(const SkmResourceInfo& layout, u32 footprintDepth = 0);
 // The width of a mip in the coarse pixels that a resolve of its compression draws.
 u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip);
 
-// For the auxiliary surface inside the allocation if there is one, else for the surface itself.
-u32 GetQPitch(const SkmResourceInfo& layout);        // the tiles in one row of them
-u32 GetSurfacePitch(const SkmResourceInfo& layout);  // the rows from one array slice to the next
+// The names of these two mislead. They describe the auxiliary surface inside the allocation if there is one,
+// else the surface itself.
+u32 GetQPitch(const SkmResourceInfo& layout);        // the number of tiles in a row
+u32 GetSurfacePitch(const SkmResourceInfo& layout);  // the number of rows from one array slice to the next
 // For the surface itself, whatever else lies inside its allocation.
 u32 GetTilesPerRow(const SkmResourceInfo& layout);  // 0 for a linear one
 u32 GetTileSize(const SkmResourceInfo& layout);     // in bytes

@@ -60,7 +60,7 @@ void ClearOutFlagIfLayoutRestricted(const HardwareSwitches& switches, bool lossl
     if (lossless && switches.noFastClearWithLossless) fastClear = false;
 }
 
-// A depth of 32 bits lies without its stencil.
+// 32-bit depth is laid out without its stencil.
 u32 LayoutCodeOf(Format format) {
     const bool isDepthOfPair =
         format >= Format::R32G8X24_TYPELESS && format <= Format::R32_FLOAT_X8X24_TYPELESS;
@@ -260,15 +260,15 @@ bool Builder::CanBeCompressed() const {
 }
 
 bool Builder::HasFastClear() const {
-    const bool isArrayToSpare = profile_.ArrayLayoutSwitch && description_.depthOrArraySize > 1 &&
-                                Has(ResourceFlags::UnorderedAccess);
+    const bool isExcludedArray = profile_.ArrayLayoutSwitch && description_.depthOrArraySize > 1 &&
+                                 Has(ResourceFlags::UnorderedAccess);
     return CanBeCompressed() && !options_.isPresentable && Has(ResourceFlags::RenderTarget) &&
-           !isArrayToSpare && (format_.bits == 32 || format_.bits == 64 || format_.bits == 128) &&
+           !isExcludedArray && (format_.bits == 32 || format_.bits == 64 || format_.bits == 128) &&
            !base::Contains(NeverFastCleared, description_.format);
 }
 
 bool Builder::HasLosslessCompression() const {
-    constexpr u32 MostSubresources = 1024;
+    constexpr u32 MaxSubresources = 1024;
     const u32 subresources = (request_.main.highestMip + 1) * description_.depthOrArraySize;
     const bool isShared = device_.version.HasUnorderedAccessFlag() && Has(ResourceFlags::UnorderedAccess);
     return CanBeCompressed() && !IsDepthStencil() &&
@@ -276,10 +276,10 @@ bool Builder::HasLosslessCompression() const {
            SuitsLosslessCompression(description_.format) &&
            (description_.layout == TextureLayout::Unknown || description_.layout == TextureLayout::TiledY) &&
            !(IsPlaced() && profile_.ResourceLayoutSwitch) && description_.width >= 16 &&
-           description_.height >= 16 && subresources <= MostSubresources;
+           description_.height >= 16 && subresources <= MaxSubresources;
 }
 
-// What they look like
+// Descriptions of the auxiliary surfaces
 
 SkmLayoutDescription Builder::LikeMain(u32 type, u32 format, u32 flags0, MemoryUsage usage) const {
     const SkmLayoutDescription& main = request_.main;
@@ -350,7 +350,8 @@ void Builder::DescribeSingleSampledCompression() {
     bool lossless = HasLosslessCompression();
     bool fastClear = HasFastClear();
     ClearOutFlagIfLayoutRestricted(device_.switches, lossless, fastClear);
-    // Only now: a clear color in its stead would take more room than the runtime has been told.
+    // Applied after ClearOutFlagIfLayoutRestricted, so that a resource does not get a fast clear in place of
+    // its lossless compression: the clear color takes more memory than the runtime has been told.
     lossless = lossless && options_.allowsLosslessCompression;
     const u32 mask = (fastClear ? AuxMask::FastClear : 0) | (lossless ? AuxMask::Lossless : 0);
     if (mask == 0) return;

@@ -16,7 +16,7 @@ struct AuxSurface {
     enum : u32 { HierarchicalDepth, Stencil, Compression, ClearColor, Count };
 };
 
-// Which of them it has, and of which kind.
+// The auxiliary surfaces that a resource has, and their kinds.
 struct AuxMask {
     static constexpr u32 HierarchicalDepth = 1;
     static constexpr u32 Stencil = 2;
@@ -29,9 +29,9 @@ struct AuxMask {
 };
 
 struct LayoutOptions {
-    bool isKept = false;  // by a resource; else the layout only answers how much memory one takes
+    bool isKept = false;  // a resource keeps the layout; else only its size is needed
     bool isReserved = false;
-    bool isPlaced = false;  // though the description names no buffer yet
+    bool isPlaced = false;  // even if the description names no buffer yet
     bool isPresentable = false;
     bool allowsAuxiliaries = true;  // other than the stencil
     bool allowsCompression = true;  // of colors; depth buffers keep their hierarchical depth
@@ -47,8 +47,8 @@ struct LayoutRequestSlot {
     bool isInsideMain = false;
 };
 
-// What the memory-layout module is asked to lay out for one resource. Descriptions of surfaces that it does
-// not have are never written: there is one request for each resource, and most have a single surface.
+// What the memory-layout module is asked to lay out for one resource. To save time, the descriptions of
+// absent surfaces are never written: most resources have a single surface.
 struct LayoutRequest {
     LayoutRequest() : main{} {}
 
@@ -60,17 +60,18 @@ struct LayoutRequest {
     u32 textureLayout = 0;  // as the runtime asked for it
 };
 
-// Whether textures of this format get it where nothing else forbids it.
+// Whether textures of this format can have lossless compression.
 bool SuitsLosslessCompression(ddi::Format format);
 
 LayoutRequest RequestLayout(const Device& device, const ddi::ResourceDescription& description,
                             const LayoutOptions& options);
 
-// What stands in a buffer for the sake of a copy: texels row by row, or plain bytes.
+// For copies from or to a buffer: its content as rows of texels, or as plain bytes.
 LayoutRequest RequestLinearImage(ddi::Format format, u32 width, u32 height);
 LayoutRequest RequestLinearBytes(u64 width, u32 height);
 
-// Some GPUs want the rows of tiled surfaces that are marked so in whole tiles. No resource is marked.
+// Rounds the height of a tiled surface up to whole tiles if the surface is marked for that and the GPU needs
+// it. No resource is marked.
 void RoundSurfaceFieldTo32(const HardwareSwitches& switches, siblings::SkmLayoutDescription& description);
 
 }  // namespace BRIVO

@@ -6,25 +6,27 @@ namespace BRIVO {
 
 class Resource;
 
-// What command lists keep of an image until they record its passes. The application may destroy it before.
+// A command list's reference to an image until it records the image's passes. The application may destroy the
+// image before that.
 class PresentedImage {
   public:
     explicit PresentedImage(const Resource& image) : image_(&image) {}
 
-    // Calls `use` with the image, which cannot go meanwhile; does nothing when it is gone.
+    // Calls `use` with the image, which cannot be destroyed meanwhile. Does nothing if it is destroyed
+    // already.
     template <class Use>
     void UseIfAlive(const Use& use) const {
         const std::lock_guard lock(mutex_);
         if (image_ != nullptr) use(*image_);
     }
-    // Returns when nobody uses it any more.
+    // Waits until the image is not in use, then drops the reference.
     void Forget() {
         const std::lock_guard lock(mutex_);
         image_ = nullptr;
     }
 
   private:
-    mutable std::mutex mutex_;  // guards image_, and the image behind it while it is used
+    mutable std::mutex mutex_;  // guards image_, and keeps the image alive while it is used
     const Resource* image_;
 };
 

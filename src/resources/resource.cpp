@@ -75,12 +75,12 @@ LayoutOptions OptionsOfLayout(const Device& device, const Resource::Options& opt
             .isReserved = options.isReserved,
             .isPresentable = options.isPresentable,
             .allowsAuxiliaries = !options.isCpuVisible,
-            .allowsLosslessCompression = !options.hasViewsPastCompression,
+            .allowsLosslessCompression = !options.hasIncompatibleViews,
             .isProtected = options.protectedSession != 0,
             .protection = device.adapter.video.NumberOf(options.protectedSession)};
 }
 
-// Clears of a depth buffer are expected to use its far end.
+// Without a clear value, a depth buffer is expected to be cleared to the far end.
 ddi::ClearValue ChooseClearValue(const Device& device, const ddi::ResourceDescription& description,
                                  const ddi::ClearValue* given) {
     if (given == nullptr) {
@@ -175,7 +175,7 @@ void Resource::KeepInside(u32 surface, AuxInside which) {
 
 // Placement
 
-// The surfaces of a reserved resource that queues map tiles to.
+// Reserves addresses for the surfaces to which queues map tiles.
 void Resource::ReserveAddresses() {
     reservedSurfaces_[0].emplace(device_, Layout());
     gpuAddress_ = Layout().mappedAddress;
@@ -184,7 +184,7 @@ void Resource::ReserveAddresses() {
         reservedSurfaces_[1].emplace(device_, *Auxiliary(surface).layout);
         AuxiliaryOf(surface).gpuAddress = Auxiliary(surface).layout->mappedAddress;
     }
-    // No tiles are mapped to a stencil. Without an address it counts as absent, as in an opened resource.
+    // Queues map no tiles to the stencil, so a reserved resource has none, like an opened one.
     auxMask_ &= ~AuxMask::Stencil;
     ReleaseAllocation(AuxSurface::Stencil);
     DescribeViews();
@@ -217,7 +217,8 @@ void Resource::Place(u64 address, u32 allocation, u64 offset) {
     DescribeViews();
 }
 
-// Auxiliary surfaces stay where the heap is mapped.
+// Gives the main surface and each plane an address range of its own. Auxiliary surfaces stay where the heap
+// is mapped.
 void Resource::PlaceSwizzled(u64 address, u32 allocation, u64 offset) {
     for (u32 surface = MainSurface; surface <= extraPlaneCount_; ++surface) {
         surfaces_[surface].gpuAddress = ReserveVirtualRange(surface, address, allocation, offset);
@@ -233,7 +234,8 @@ u64 Resource::ReserveVirtualRange(u32 surface, u64 address, u32 allocation, u64 
     return range.Address();
 }
 
-// Compression survives in memory that others share only as far as the GPU and the application allow it.
+// A resource without an allocation of its own keeps its compression only as far as the hardware switches and
+// the application's profile allow.
 void Resource::DropUnsupportedCompression() {
     if (!device_.switches.compressesPlacedResources) {
         auxMask_ &= ~(AuxMask::Compressed | AuxMask::ClearColor);
@@ -250,7 +252,7 @@ void Resource::ReleaseAllocation(u32 surface) {
     layouts_[FirstAuxiliary + surface].reset();
 }
 
-// Memory that the processor reaches may hold anything. Other memory comes cleared.
+// Memory that the processor can access may have any content. Other memory is cleared already.
 void Resource::ClearMemoryRange(u64 offset, u64 size) const {
     if (!device_.switches.heapsAlwaysCpuVisible || allocation_ == 0) return;
     void* memory = nullptr;
@@ -279,7 +281,8 @@ void Resource::DescribeViews() {
     const bool hasPlainViews = auxMask_ == 0 && Layout().sampleCount <= 1 && format.planes == 0 &&
                                !format.Is(SurfaceFormat::Packed) && !format.HasStencil() &&
                                !gpu.textureCacheBit && !gpu.selectsMissingChannels;
-    // Formats with texels as large as a block stand in front of all that have blocks.
+    // Of a compressed texture, only views in block formats are plain. These have higher numbers than all
+    // formats whose texels are as large as a block.
     if (hasPlainViews)
         firstPlainFormat_ =
             format.Is(SurfaceFormat::Compressed) ? ddi::Format::BC1_TYPELESS : ddi::Format::Unknown;
@@ -305,7 +308,7 @@ u32 Resource::CacheControl(MemoryUsage usage) const {
     const bool isShared = (shape_.flags & DisplayedTarget) == DisplayedTarget;
     if (isShared && (usage == MemoryUsage::Texture || usage == MemoryUsage::RenderTarget))
         usage = MemoryUsage::SharedRenderTarget;
-    // The display reads its images past the caches. It never reads a depth buffer.
+    // The display bypasses the caches when it reads images. It never reads a depth buffer.
     const bool isDepth = usage == MemoryUsage::DepthBuffer || usage == MemoryUsage::StencilBuffer ||
                          usage == MemoryUsage::HierarchicalDepth;
     constexpr u32 Displayed = siblings::SkmFlags0::Presentable | siblings::SkmFlags0::Scanout;
@@ -330,7 +333,7 @@ void Resource::CreatePasses(PassObjects wanted, const ddi::ResourceDescription& 
     if (Failed(result)) passes_.DestroyResourceObjects();
 }
 
-// The end
+// Release
 
 HRESULT Resource::ReleaseAllocations() noexcept {
     if (presented_) presented_->Forget();

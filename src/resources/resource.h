@@ -21,7 +21,7 @@ class Heap;
 
 // One surface of a resource.
 struct ResourceAllocation {
-    siblings::SkmResourceInfo* layout = nullptr;  // the main surface's for one that lies inside it
+    siblings::SkmResourceInfo* layout = nullptr;  // the main surface's layout if this one lies inside it
     u64 gpuAddress = 0;
     u64 offset = 0;  // from the start of the main surface
     u64 size = 0;
@@ -29,7 +29,7 @@ struct ResourceAllocation {
     explicit operator bool() const { return layout != nullptr; }
 };
 
-// What a resource is: as the runtime described it, apart from what the driver changed.
+// The runtime's description of a resource, with the driver's changes.
 struct ResourceShape {
     u64 width;
     u32 height;
@@ -44,7 +44,7 @@ struct ResourceShape {
 };
 
 // The object behind a resource handle. Its surfaces are laid out when it is made and get their addresses when
-// it is placed in memory. Nothing but the tile placeholder changes after that, so it is read without a lock.
+// it is placed in memory. Nothing but the tile placeholder changes after that, so reading needs no lock.
 class Resource {
   public:
     struct Options {
@@ -53,9 +53,9 @@ class Resource {
         bool isReserved = false;
         bool isPresentable = false;
         bool isCpuVisible = false;
-        bool hasViewsPastCompression = false;  // in formats that its lossless compression does not suit
+        bool hasIncompatibleViews = false;  // in formats that its lossless compression does not suit
         const ddi::ClearValue* clearValue = nullptr;
-        const AllocationQuestion* question = nullptr;  // what the runtime may ask of its memory; copied
+        const AllocationQuestion* question = nullptr;  // what `AllocationInfo` answers; copied
     };
 
     // Placed in the buffer that the description names; without one, its heap places it.
@@ -92,8 +92,8 @@ class Resource {
     const ResourceAllocation& HierarchicalDepth() const { return Auxiliary(AuxSurface::HierarchicalDepth); }
     const ResourceAllocation& Stencil() const { return Auxiliary(AuxSurface::Stencil); }
     const ResourceAllocation& Compression() const { return Auxiliary(AuxSurface::Compression); }
-    // The format of the views through which the texture can be fast-cleared: its one clear color has one
-    // meaning. Unknown where there are no such views.
+    // The only format of views through which the texture can be fast-cleared: its one clear color is valid
+    // for no other. Unknown if there is no such format.
     ddi::Format FastClearFormat() const;
     // The clear color's surface, where the GPU also keeps the state of the compression. 0 without one.
     u64 AuxStateAddress() const { return auxStateAddress_; }
@@ -102,21 +102,22 @@ class Resource {
     u32 ExtraPlaneCount() const { return extraPlaneCount_; }
     const ResourceAllocation& ExtraPlane(u32 index) const { return surfaces_[FirstExtraPlane + index]; }
 
-    // All that the texture decides in a view through which shaders read it, to be joined with the view's own
-    // fields: type, format, channels, mips and slices. A buffer decides only the tiled-resource mode.
+    // The fields of a shader-resource view that depend only on the texture. A view adds its own: type,
+    // format, channels, mips and slices. For a buffer, only the tiled-resource mode is set.
     const SurfaceStateDescriptor& ViewState() const { return viewState_; }
     const SurfaceStateDescriptor& StencilViewState() const { return stencilViewState_; }
-    // Nothing else comes into such a view: no auxiliary surface, no samples, a texel in every element.
+    // Whether views need only these fields and their own: the texture has no auxiliary surface, one sample,
+    // and a texel in every element.
     bool HasPlainViews() const { return firstPlainFormat_ != NoPlainFormat; }
-    // Not of formats that show the blocks of a compressed texture as texels.
+    // The same for one format. False for formats that show the blocks of a compressed texture as texels.
     bool HasPlainViews(ddi::Format format) const { return format >= firstPlainFormat_; }
     // Adds the hierarchical depth or the compression to a view; `mode` is a
     // SurfaceStateDescriptor::AuxiliaryMode.
     void AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const;
-    // For views that use the memory in this way.
+    // The cache control of views that use the memory in this way.
     u32 CacheControl(MemoryUsage usage) const;
 
-    // Worked out when it is asked for, always with the same answer.
+    // Computed at each call, always with the same result.
     ddi::ResourceAllocationInfo AllocationInfo() const;
     HandleRecord* Handle() const { return handle_; }
     const Heap* GetHeap() const { return heap_; }  // null for reserved resources
@@ -126,24 +127,23 @@ class Resource {
     const Resource* PlacedIn() const { return placedIn_; }
     u64 PlacementOffset() const { return placementOffset_; }
 
-    // What the post-processing passes keep for an image that is presented. It goes without what cannot be
-    // made.
+    // Creates the post-processing passes' objects for an image that is presented. Leaves out those that fail.
     void CreatePasses(PassObjects wanted, const ddi::ResourceDescription& description) noexcept;
     const ResourcePasses& Passes() const { return passes_; }
     const std::shared_ptr<PresentedImage>& Presented() const { return presented_; }  // null without passes
 
-    // Queues map its tiles to heaps.
+    // Whether the resource is reserved: it has addresses, and queues map its tiles to heaps.
     bool IsReserved() const { return reservedSurfaces_[0].has_value(); }
     TilePlaceholder& Placeholder() { return placeholder_; }
 
-    // For its heap: the room that it takes, and how it gets into the memory.
+    // For the resource's heap: the size that the resource needs, and the functions that place it in memory.
     u64 Size() const { return size_; }
     void PlaceIn(const Heap& heap);
     void PlaceIn(std::shared_ptr<ExtensionHeap> heap);
-    // Maps an image for the screen, and answers whether it is one.
+    // Maps the resource if it is an image for the screen, and returns whether it is.
     bool MapForScreen(siblings::SkmMapRequest& request);
 
-    // Gives addresses and memory back before the object goes, and answers how that went.
+    // Releases addresses and memory before the object is destroyed. Returns the first failure.
     HRESULT ReleaseAllocations() noexcept;
 
   private:
@@ -169,7 +169,7 @@ class Resource {
     void ClearMemoryRange(u64 offset, u64 size) const;
     void DescribeViews();
 
-    // What barriers and draws read stands together in the first 64 bytes.
+    // The members that barriers and draws read lie together in the first 64 bytes.
     u64 gpuAddress_ = 0;
     u64 auxStateAddress_ = 0;
     u32 auxMask_ = 0;
@@ -193,13 +193,13 @@ class Resource {
     const Heap* heap_ = nullptr;
     const Resource* placedIn_ = nullptr;
     u64 placementOffset_ = 0;
-    std::optional<AllocationQuestion> question_;  // none for opened resources: their layout answers
+    std::optional<AllocationQuestion> question_;  // none for opened resources, whose layout has the answer
     std::shared_ptr<ExtensionHeap> extension_;
     ResourcePasses passes_;
     std::shared_ptr<PresentedImage> presented_;
 
     TilePlaceholder placeholder_;
-    // Mappings end before the layouts that they are for.
+    // The mappings are declared after the layouts that they use, so that the mappings are released first.
     std::array<siblings::OwnedLayout, SurfaceCount> layouts_;
     std::array<std::optional<SwizzledRange>, FirstAuxiliary> ranges_;
     std::array<std::optional<ReservedSurface>, 2> reservedSurfaces_;

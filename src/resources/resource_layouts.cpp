@@ -57,7 +57,7 @@ void PlaceAuxiliaries(ResourceLayouts& layouts) {
         info.auxiliarySize = base::AlignUp(info.auxiliarySize + size, layout->alignment);
         if (surface != AuxSurface::ClearColor) info.auxiliaryAlignment = layout->alignment;
     }
-    // What is reported before a creation must hold what the creation lays out.
+    // The size that is reported before a creation must be enough for what the creation lays out.
     info.auxiliarySize = std::max(info.auxiliarySize, end - info.size);
 }
 

@@ -7,11 +7,11 @@ namespace BRIVO {
 
 // The surfaces of one resource, laid out, and what the runtime is told of them.
 struct ResourceLayouts {
-    ResourceLayouts() {}  // with the defaulted one, g++ clears the whole object first
+    ResourceLayouts() {}  // with a defaulted constructor, g++ would clear the whole object first
 
     siblings::OwnedLayout main;  // null when the module cannot lay the resource out: then the rest is empty
     std::array<siblings::OwnedLayout, 2> planes;
-    // Those with memory of their own; it starts at the offset from the start of the main surface.
+    // Only auxiliary surfaces with memory of their own. Offsets count from the start of the main surface.
     std::array<siblings::OwnedLayout, AuxSurface::Count> auxiliaries;
     std::array<u64, AuxSurface::Count> auxOffsets{};
     ddi::ResourceAllocationInfo info{};

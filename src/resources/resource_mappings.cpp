@@ -54,7 +54,7 @@ HRESULT ForwardTileOperation(const Device& device, SkmMappingOperation* operatio
     return device.kernel->Escape(device.adapter.block.runtimeAdapter, &arguments);
 }
 
-// Lets the module map or unmap a surface. It wants an empty request, as no tiles are named.
+// Has the module map or unmap a surface. The request is empty because no tiles are named.
 bool ChangeSurface(Device& device, SkmResourceInfo& layout,
                    decltype(siblings::SkmClientOperations::MapReserved) change) {
     siblings::SkmTileRequest request{};

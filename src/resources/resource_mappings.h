@@ -2,14 +2,15 @@
 
 #include "siblings/skm.h"
 
-// GPU addresses that a resource holds beside those of its heap. They go with the object that holds them;
-// Release gives them back before, and answers how that went.
+// GPU addresses that a resource holds besides those of its heap. They are released with the object that holds
+// them, or earlier by Release, which returns the result.
 
 namespace BRIVO {
 
 struct Device;
 
-// A range of its own: textures in the standard swizzle need their pages in the order that the module wants.
+// A separate range for a texture in the standard swizzle, whose pages must be mapped in the order that the
+// memory-layout module gives.
 class SwizzledRange {
   public:
     SwizzledRange(Device& device, const siblings::SkmResourceInfo& layout);
@@ -18,7 +19,7 @@ class SwizzledRange {
     SwizzledRange& operator=(const SwizzledRange&) = delete;
 
     u64 Address() const { return address_; }
-    // The surface lies `offset` bytes behind the start of the allocation, whose own address is `heapAddress`.
+    // The surface lies `offset` bytes after the start of the allocation, whose own address is `heapAddress`.
     void Map(const siblings::SkmResourceInfo& layout, u32 allocation, u64 offset, u64 heapAddress);
     HRESULT Release() noexcept;
 
@@ -44,9 +45,9 @@ class ReservedSurface {
     siblings::SkmResourceInfo* layout_;
 };
 
-// What the module asks for while it maps a surface: a SkmMappingCallback that needs no queue. It reserves and
-// releases addresses; pages change only in the batches of a queue. Where the kernel-mode driver carries out
-// every operation itself, all of them go there.
+// The callback through which the module maps a surface without a queue: a SkmMappingCallback. It reserves and
+// releases addresses; pages change only in the batches of a queue. If the kernel-mode driver carries out all
+// operations itself, they are passed on to it.
 HRESULT ChangeReservedRange(void* device, siblings::SkmMappingOperation* operation);
 
 // An image for the screen, which the module maps itself.

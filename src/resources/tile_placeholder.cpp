@@ -1,6 +1,7 @@
 #include "resources/tile_placeholder.h"
 
 #include "base/bytes.h"
+#include "ddi/tiles.h"
 
 namespace BRIVO {
 
@@ -8,15 +9,15 @@ namespace {
 
 u64 SizeFor(siblings::SkmClient& client, const siblings::SkmResourceInfo& resource) {
     constexpr u32 OfPlaceholder = 0x4000000;
-    constexpr u64 TileSize = 64 << 10;
     const u64 size =
         CallOutside([&] { return client.operations->GetMappingSize(&client, &resource, OfPlaceholder); });
-    return base::AlignUp(size, TileSize);
+    return base::AlignUp(size, ddi::TileBytes);
 }
 
 }  // namespace
 
-// The lock is held while the runtime allocates: another queue has nothing to do but wait for the same memory.
+// Holds the lock while the runtime allocates: another queue that gets here needs the same memory and must
+// wait anyway.
 const InternalBuffer& TilePlaceholder::Get(const RuntimeMemory& memory,
                                            const siblings::SkmResourceInfo& resource) {
     std::lock_guard lock(mutex_);

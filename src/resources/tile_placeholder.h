@@ -10,9 +10,9 @@ namespace BRIVO {
 // mapped without one. Made when it is first needed, on whichever queue.
 class TilePlaceholder {
   public:
-    // Resident. Throws E_OUTOFMEMORY.
+    // Returns the memory, which is resident. Throws E_OUTOFMEMORY if it cannot be allocated.
     const InternalBuffer& Get(const RuntimeMemory& memory, const siblings::SkmResourceInfo& resource);
-    // Evicts and frees it, and answers how that went.
+    // Evicts and frees the memory, and returns the result.
     HRESULT Release(const RuntimeMemory& memory) noexcept;
 
   private:

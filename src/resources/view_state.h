@@ -5,12 +5,12 @@
 
 namespace BRIVO {
 
-// All that a texture decides in the surface states of its views. Asked for once, as the answers come from
-// another module.
+// Encodes the fields of a view's surface state that depend only on the texture. Resources keep the result,
+// because it takes calls to another module.
 SurfaceStateDescriptor EncodeViewSurfaceStateLayout(const siblings::SkmResourceInfo& layout, u64 gpuAddress,
                                                     u32 cacheControl);
 
-// The fields of a view that say how its auxiliary surface lies, as its seventh dword has them.
+// The pitches of an auxiliary surface, as encoded in the seventh dword of a surface state.
 u32 DescribeAuxiliaryPitches(const siblings::SkmResourceInfo& layout);
 
 }  // namespace BRIVO

@@ -40,7 +40,8 @@ u8 WrittenChannels(const TargetBlendDescription& target, ddi::Format format) {
     return FormatChannelMask(format) & target.writeMask;
 }
 
-// One description for several targets: those where it changes nothing get one of their own.
+// Does the work of `RemoveNoOpBlending` if all targets share one description. If blending changes nothing for
+// only some of them, each target gets a description of its own.
 bool RemoveSharedNoOpBlending(ddi::BlendDescription& blend, RenderTargets targets) {
     const TargetBlendDescription shared = blend.targets[0];
     if (shared.blendEnable == 0) return false;
@@ -63,7 +64,7 @@ bool RemoveSharedNoOpBlending(ddi::BlendDescription& blend, RenderTargets target
     return true;
 }
 
-// A blend equation is tried with whole numbers: the shader's output against this content of the target.
+// Evaluates a blend equation with small integers in place of the shader's output and the target's content.
 class BlendTrial {
   public:
     BlendTrial(const TargetBlendDescription& target, bool keepsAlpha)
@@ -83,7 +84,7 @@ class BlendTrial {
                terms.destinationAlpha == 0;
     }
 
-    // Numbers that stand for no number in particular.
+    // Stand for arbitrary values.
     static constexpr int AnyColor = 2, TargetColor = 3, AnyAlpha = 4, TargetAlpha = 5;
 
   private:
@@ -107,7 +108,9 @@ class BlendTrial {
     const bool keepsAlpha_;
 };
 
-// By the outputs of the shader that leave the target as it is, or that need no blending.
+// The compiler module's numbers for kinds of blending. In their names, the words before `Keeps` say which
+// shader outputs leave the target unchanged, and those before `Passes` which outputs replace it as if
+// blending were off.
 enum BlendClass : u32 {
     Unknown,
     AlphaZeroKeepsOnePasses,
@@ -182,16 +185,16 @@ bool RemoveNoOpBlending(ddi::BlendDescription& blend, RenderTargets targets) {
     return isChanged;
 }
 
-std::array<u8, ddi::MostRenderTargets> ComputeOutputChannelMasks(const ddi::BlendDescription& blend,
-                                                                 RenderTargets targets) {
-    std::array<u8, ddi::MostRenderTargets> masks{};
+std::array<u8, ddi::MaxRenderTargets> ComputeOutputChannelMasks(const ddi::BlendDescription& blend,
+                                                                RenderTargets targets) {
+    std::array<u8, ddi::MaxRenderTargets> masks{};
     for (u32 i = 0; i < targets.count; ++i) {
         const TargetBlendDescription& target = blend.Of(i);
         masks[i] = WrittenChannels(target, targets.formats[i]);
         if (blend.alphaToCoverage != 0 || (target.blendEnable != 0 && AnyColorFactor(target, IsSourceAlpha)))
             masks[i] |= ColorChannel::Alpha;
     }
-    if (blend.alphaToCoverage != 0) masks[0] |= ColorChannel::Alpha;  // also without a target
+    if (blend.alphaToCoverage != 0) masks[0] |= ColorChannel::Alpha;  // even if there is no render target
 
     const TargetBlendDescription& first = blend.targets[0];
     if (!UsesSecondSource(first)) return masks;
@@ -204,11 +207,11 @@ std::array<u8, ddi::MostRenderTargets> ComputeOutputChannelMasks(const ddi::Blen
     return masks;
 }
 
-std::array<u32, ddi::MostRenderTargets> ComputeBlendClasses(const ddi::BlendDescription& blend,
-                                                            RenderTargets targets) {
-    std::array<u32, ddi::MostRenderTargets> classes{};
+std::array<u32, ddi::MaxRenderTargets> ComputeBlendClasses(const ddi::BlendDescription& blend,
+                                                           RenderTargets targets) {
+    std::array<u32, ddi::MaxRenderTargets> classes{};
     bool readsSecondAlpha = false;
-    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) {
+    for (u32 i = 0; i < ddi::MaxRenderTargets; ++i) {
         const TargetBlendDescription& target = blend.Of(i);
         if (target.blendEnable == 0 || target.operation != BlendOperation::Add ||
             target.alphaOperation != BlendOperation::Add) {

@@ -8,7 +8,8 @@ namespace BRIVO {
 
 inline constexpr u32 UnnamedPlatform = 0x7FFFFFFE;
 
-// Two products are compiled for as another one. The adapter itself keeps what they are.
+// Returns the platform to compile for: two products are treated as a third one. The adapter's own description
+// keeps their real codes.
 inline ddi::PlatformDescription PlatformToCompileFor(ddi::PlatformDescription platform) {
     if (platform.platformCode == UnnamedPlatform || platform.platformCode == 1277) {
         platform.platformCode = 1274;

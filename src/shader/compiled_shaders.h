@@ -11,7 +11,7 @@ namespace BRIVO {
 
 struct ProgramKey {
     u64 stageKey;          // under which the runtime's cache has the program
-    u64 creationHash = 0;  // what that key leaves out of the shader's creation
+    u64 creationHash = 0;  // of what the shader was created with, as far as `stageKey` leaves it out
 
     u64 Whole() const { return stageKey ^ creationHash; }
 };
@@ -20,8 +20,8 @@ struct ProgramKey {
 template <class Record>
 class CompiledShaderMap {
   public:
-    // The program under `key`: from this map, from `cache`, or made by `make`. One thread looks for it and
-    // makes it; who wants the same program meanwhile waits. When that fails, the next one tries again.
+    // Returns the program under `key`: from this map, from `cache`, or made by `make`. Threads that need the
+    // same program wait for the first thread. If that one fails, the next thread tries again.
     template <class Make>
     const SharedProgram<Record>& StoreCompiledShader(const ProgramCache& cache, u64 pipeline, ProgramKey key,
                                                      Make&& make) {
@@ -35,7 +35,7 @@ class CompiledShaderMap {
         return *entry.shared;
     }
 
-    // The same for those who only want it if there is one; else null.
+    // The same without compiling: null if neither this map nor `cache` has the program.
     const SharedProgram<Record>* LookupCompiledShader(const ProgramCache& cache, u64 pipeline,
                                                       ProgramKey key) {
         Entry& entry = GetCompileOnceEntry(key);
@@ -52,7 +52,7 @@ class CompiledShaderMap {
 
   private:
     struct Entry {
-        Entry() {}  // with the defaulted one, g++ clears the whole object first
+        Entry() {}  // with a defaulted constructor, g++ would clear the whole object first
 
         std::mutex mutex;
         std::atomic<bool> isReady = false;
@@ -69,12 +69,12 @@ class CompiledShaderMap {
         return entries_[key.Whole()];
     }
 
-    std::mutex mutex_;  // guards entries_, for no longer than one look into it
+    std::mutex mutex_;  // guards entries_; held only for one lookup
     KeyTable<Entry> entries_;
 };
 
-// All graphics programs of a device. Pipelines with a mesh shader are compiled as a whole, so the maps of its
-// two stages stay empty.
+// All graphics programs of a device. Pipelines with a mesh shader are compiled as a whole, so the maps of the
+// mesh and amplification stages stay empty.
 class CompiledShaders {
   public:
     template <class Record>

@@ -20,7 +20,7 @@ void Prepare(CompilerHolder<Entries>& holder, const ddi::FrontEndAdapterBlock& b
     holder = {.status = status,
               .interfaceVersion = CompilerOpenArgs::Version,
               .platform = block.platform,
-              .isInDriverStore = AreBesideTheDriver(block)};
+              .isInDriverStore = AreInDriverFolder(block)};
     std::memcpy(holder.features, block.features, sizeof holder.features);
     std::memcpy(holder.hardware, block.hardware, sizeof holder.hardware);
 }
@@ -44,7 +44,7 @@ bool Open(Holder& holder, const ddi::FrontEndAdapterBlock& block, const char* ex
     return true;
 }
 
-// Gives the module back what it has made, if it wants it back. It may change its copy of `value`.
+// Has the module release what it has made, if it has an entry for that. It may change its copy of `value`.
 template <class Holder, class Value, class... More>
 void InvokeOptionalCallback(Holder& holder, Value value, More... more) {
     if (holder.entries.Release != nullptr)
@@ -68,7 +68,7 @@ struct OclRelease {
     }
 
     OclCompilerHolder& holder;
-    HRESULT* result = nullptr;  // for an owner that wants to know
+    HRESULT* result = nullptr;  // gets the module's result unless it is null
 };
 
 struct KzResult {

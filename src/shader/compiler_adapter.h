@@ -15,9 +15,9 @@ struct KernelProgram;
 template <class Record>
 struct Program;
 
-// The compiler adapter module, as one adapter uses it: each of its two interfaces is opened by the first
-// compile that needs it. Any number of threads may compile at once. Whatever the module throws is E_FAIL, and
-// so is an interface that refuses to be initialised.
+// One adapter's access to the compiler adapter module. Each of the module's two interfaces is opened by the
+// first compile that needs it. Any number of threads may compile at once. Throws E_FAIL if the module throws
+// or an interface cannot be initialised.
 class CompilerAdapter {
   public:
     CompilerAdapter(const ddi::FrontEndAdapterBlock& block, u8* status, bool isInstrumented);
@@ -25,8 +25,8 @@ class CompilerAdapter {
     CompilerAdapter& operator=(const CompilerAdapter&) = delete;
     ~CompilerAdapter();
 
-    // Nothing without the module, and when it makes no kernel that the driver can dispatch. `isOpenClSource`
-    // asks for a kernel that takes its buffers as views.
+    // Returns nothing if the module is missing or makes no kernel that the driver can dispatch.
+    // `isOpenClSource` asks for a kernel that takes its buffers as views.
     std::optional<Program<KernelProgram>> CompileOpenClKernelSource(std::span<const u8> code,
                                                                     const std::string& options,
                                                                     bool isOpenClSource);
@@ -37,19 +37,19 @@ class CompilerAdapter {
     u32 PlatformCode() const { return openCl_.platform.platformCode; }
 
   private:
-    // Both are false without the module.
+    // Both return false if the module is missing.
     bool OpenCompilerOclModule();
     bool OpenCompilerSprvModule();
 
     const ddi::FrontEndAdapterBlock& block_;
     const bool isInstrumented_;
-    std::mutex mutex_;  // held while an interface is opened: others need it too
+    std::mutex mutex_;  // held while an interface is opened, so that other threads wait for it
     siblings::OclCompilerHolder openCl_;
     siblings::SprvCompilerHolder spirV_;
 };
 
-// Lets go of a kernel's memory, whether it is the module's or came from a cache. Unlike just dropping it,
-// this tells when the module fails to take it back.
+// Releases a kernel's memory, whether it belongs to the module or came from a cache. Unlike dropping the
+// pointer, this returns the module's failure to take the memory back.
 HRESULT ReleaseKernelProgram(std::shared_ptr<const void> memory);
 
 }  // namespace BRIVO

@@ -13,7 +13,8 @@ using siblings::CsCompileOptions;
 
 namespace {
 
-// Shaders whose programs are compiled for every pipeline state, by the hash of their code.
+// Shaders whose programs are never cached but compiled anew for every pipeline state, by the hash of their
+// code.
 constexpr u64 NoCacheShaderSet[] = {0xF4796335ED72DB42, 0x7F278343531CC4D3, 0x2DF144A3271C736C,
                                     0x558CF7F55EC5359A, 0x5A32DE663BF28346, 0x246A50AB665B496F};
 
@@ -24,7 +25,8 @@ constexpr ShaderHash128 ForcedSimd32Shaders[] = {
     {0xD5173D7F73F1BEB2, 0x6E2FF2F049B5E8A5},
 };
 
-// The key of the runtime's cache leaves out some of what the compiler is given. This one has it all.
+// The key of a program in `compiled_`. It covers everything that the compiler is given, while `programKey`,
+// the key in the runtime's cache, leaves some of it out.
 u64 WholeKey(u64 programKey, const ComputeSource& source, const ComputeTarget& target) {
     const u64 parts[] = {programKey,
                          source.shaderHash.low,
@@ -37,7 +39,7 @@ u64 WholeKey(u64 programKey, const ComputeSource& source, const ComputeTarget& t
     return CityHash64(parts, sizeof parts);
 }
 
-// What is left of a program's constants behind the root arguments and those that the driver writes.
+// The size of a program's constants without the root arguments and those that the driver writes.
 u32 DefaultConstantBytes(const CompiledCsProgram& program, const siblings::SignatureProgram* signature) {
     const u64 arguments = signature != nullptr ? base::AlignUp<u64>(signature->argumentBytes, 32) : 0;
     const u64 others = u64{program.tail.driverConstantSlots} * 32 + arguments;
@@ -53,7 +55,7 @@ ComputeProgramState ComputeCompiler::CompileComputeShader(const ComputeSource& s
     const auto* stored = target.stored != nullptr ? target.stored : source.fromLibrary.get();
     const bool isStored = stored != nullptr && !target.isRebuilt;
     const u32 compileMode = isCached ? target.compileMode : 0;
-    // The cache comes first: what it has needs no entry in the map.
+    // The cache is searched first: a program found there needs no entry in `compiled_`.
     if (isCached && (compileMode != 0 || !isStored)) {
         const u64 finalKey = HashComputeProgramKey(source, target, 0);
         auto cached = cache_.LoadProgramFromShaderCache<CompiledCsProgram>(pipeline, finalKey);
@@ -72,7 +74,8 @@ ComputeProgramState ComputeCompiler::CompileComputeShader(const ComputeSource& s
         auto program = Place(CompileSource(source, target, compileMode), target);
         CompiledCsProgram& record = program.record;
         record.head.programKey = key;
-        // The module laid the constants out for the shader's signature, which may have more arguments.
+        // The module laid the constants out for the shader's root signature, which may have more arguments
+        // than the pipeline state's.
         const u32 given = DefaultConstantBytes(record, source.signature);
         if (given < record.defaultConstants.count) record.defaultConstants.count = given;
         return program;
@@ -110,7 +113,7 @@ Program<CompiledCsProgram> ComputeCompiler::CompileInternalKernel(
     });
 }
 
-// All that the compiler is given, and no address of this process.
+// Hashes all that the compiler is given, but no addresses: they differ from process to process.
 u64 ComputeCompiler::HashInternalKernelKey(std::span<const u32> code,
                                            const siblings::SignatureProgram& signature,
                                            const siblings::InternalKernelPatches& patches) const {
@@ -139,7 +142,7 @@ u64 ComputeCompiler::HashComputeProgramKey(const ComputeSource& source, const Co
     *end++ = sizeof(CompiledCsProgram);
     for (const i64 stamp : settings_.moduleStamps) add64(static_cast<u64>(stamp));
     add64(source.bytecodeHash);
-    *end++ = 0;  // an option of the shader that nobody sets
+    *end++ = 0;  // an option of the shader that nothing sets
     if (target.signature != nullptr) add64(target.signatureHash);
     if (!target.options.empty()) add64(CityHash64(target.options.data(), target.options.size_bytes()));
     *end++ = compileMode;

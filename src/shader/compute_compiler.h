@@ -14,15 +14,15 @@ class ComputeCompiler {
                     const CompileSettings& settings)
         : compiler_(compiler), cache_(cache), settings_(settings) {}
 
-    // The final program when there is one, else one of the wanted mode. A program that is still in use,
-    // or in the runtime's cache, is not compiled again.
+    // Returns the final program if there is one already, else one in the compile mode of `target`. A program
+    // that is still in use, or in the runtime's cache, is not compiled again.
     ComputeProgramState CompileComputeShader(const ComputeSource& source, const ComputeTarget& target);
 
-    // Lays a program from anywhere else out for its pipeline state. Caches never see it.
+    // Lays out a program for the root signature of `target`. Does not cache the result.
     Program<siblings::CompiledCsProgram> Place(const Program<siblings::CompiledCsProgram>& program,
                                                const ComputeTarget& target) const;
 
-    // A shader of the driver's own, with the patches built in.
+    // Returns the program of one of the driver's own shaders, compiled with the data of `patches` built in.
     Program<siblings::CompiledCsProgram> CompileInternalKernel(
         std::span<const u32> code, const siblings::SignatureProgram& signature,
         const siblings::InternalKernelPatches& patches) const;
@@ -34,8 +34,8 @@ class ComputeCompiler {
                               u32 compileMode) const;
     Program<siblings::CompiledCsProgram> CompileSource(const ComputeSource& source,
                                                        const ComputeTarget& target, u32 compileMode) const;
-    // The cache's program is the one that runs. A replacement that the module refuses fails the creation all
-    // the same, as it does with a cold cache.
+    // Called when the program comes from a cache. Compiles the replacement shader, if there is one, only to
+    // check it: if the module refuses it, the creation must fail as it would without the cache.
     void TryReplacement(const ComputeSource& source, const ComputeTarget& target, u32 compileMode) const {
         if (source.replacementBytecode != nullptr) CompileSource(source, target, compileMode);
     }

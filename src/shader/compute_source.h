@@ -8,14 +8,14 @@ namespace BRIVO {
 
 struct KernelBindings;
 
-// A compute shader object, as far as its programs depend on it.
+// The parts of a compute shader object that its programs depend on.
 struct ComputeSource {
     const void* bytecode = nullptr;
     u64 bytecodeHash = 0;
     ShaderHash128 shaderHash{};
     u32 creationFlags = 0;
     const siblings::SignatureProgram* signature = nullptr;  // of the root signature that it was created with
-    u64 signatureIdentity = 0;                              // likewise; see RootSignature::Identity
+    u64 signatureIdentity = 0;  // of the same root signature; see RootSignature::Identity
     // What the application's profile has for the shader.
     u32 simdWidth = 0;
     const void* replacementBytecode = nullptr;
@@ -23,7 +23,7 @@ struct ComputeSource {
     std::shared_ptr<const Program<siblings::CompiledCsProgram>> fromLibrary;
 };
 
-// What a pipeline state adds.
+// What a pipeline state adds to its shader's `ComputeSource`.
 struct ComputeTarget {
     const siblings::SignatureProgram* signature = nullptr;
     u64 signatureHash = 0;  // of its root signature's description; 0 without one
@@ -31,17 +31,18 @@ struct ComputeTarget {
     u64 runtimePipeline = 0;  // the runtime's handle
     u32 compileMode = 0;      // not 0 for a quick program that a final one replaces later
     std::span<const siblings::OptionEntry> options{};
-    bool isRebuilt = false;  // from the code, even where the shader has a stored program
-    // What a pipeline library or a cached blob has for it. It goes before the shader's.
+    bool isRebuilt = false;  // compiled from the code, even if the shader has a stored program
+    // The program from a pipeline library or a cached blob. Preferred to `ComputeSource::fromLibrary`.
     const Program<siblings::CompiledCsProgram>* stored = nullptr;
 };
 
 struct ComputeProgramState {
     Program<siblings::CompiledCsProgram> program;
     u32 compileMode = 0;  // 0 when this is the final program already
-    // The application has brought it in place of the shader: it cannot be made again, and is never stored.
+    // The application has supplied the program in place of the shader's. It cannot be compiled again, and is
+    // never stored.
     bool isInjected = false;
-    std::shared_ptr<const KernelBindings> bindings;  // null where it reads root arguments as they are
+    std::shared_ptr<const KernelBindings> bindings;  // null if it reads root arguments as they are
 };
 
 }  // namespace BRIVO

@@ -5,14 +5,14 @@
 
 namespace BRIVO {
 
-// The driver's own disk cache, as one device uses it: kernel sets go there, and no other program. It is
-// opened by the first of these calls. Without a disk cache every set is missing and none is stored.
+// The driver's own disk cache, as one device uses it: kernel sets go there, and no other program. The first
+// load or store opens it. Without a disk cache every set is missing and none is stored.
 class DiskProgramCache {
   public:
     explicit DiskProgramCache(const ddi::FrontEndAdapterBlock& adapter) : adapter_(adapter) {}
 
     std::optional<Program<KernelSet>> LoadProgramFromDiskCache(u64 setKey);
-    // Does not wait for the file, and nobody hears of a failure.
+    // Ignores failures.
     void StoreProgramToDiskCache(u64 setKey, const KernelSet& set);
 
   private:

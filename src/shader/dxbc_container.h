@@ -14,13 +14,13 @@ namespace BRIVO {
 // The data of each chunk by its four-character code. Of two chunks with the same code the later one counts.
 using DxbcChunkIndex = std::map<u32, std::span<const u8>>;
 
-// Nothing when the bytes are no container, or one that reaches beyond them.
+// Returns nothing if the bytes are no container or a truncated one.
 std::optional<DxbcChunkIndex> IndexDxbcChunks(std::span<const u8> container);
 // `tag` has four characters. Null when there is no such chunk.
 const std::span<const u8>* FindDxbcChunk(const DxbcChunkIndex& index, const char* tag);
 
-// A copy of the container's token stream, as long as it says itself. Throws E_INVALIDARG when there is no
-// whole one.
+// Returns a copy of the container's token stream, whose length is in its own header. Throws E_INVALIDARG if
+// there is no complete one.
 std::vector<u32> ReadDxbcShaderChunk(std::span<const u8> container);
 
 }  // namespace BRIVO

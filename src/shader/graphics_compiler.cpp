@@ -10,7 +10,7 @@ using namespace siblings;
 
 namespace {
 
-// What a stage is told of a neighbour that has no program yet.
+// The linkage that the compiler gets for stages that have no program yet.
 constexpr u8 NoVertexLinkage[sizeof(CompiledVsProgram) - offsetof(CompiledVsProgram, isLinked)]{};
 constexpr GeometryLinkage NoLinkage{};
 constexpr PixelLinkage NoPixelLinkage{};
@@ -29,7 +29,7 @@ Program<Record> CompileStage(const ShaderCompiler& compiler, const GraphicsCompi
     if constexpr (std::is_same_v<Record, CompiledPsProgram>)
         return Compile<&E::CompilePsStage>(compiler, inputs);
     if constexpr (std::is_same_v<Record, CompiledPreGsLinkProgram>) {
-        Program<Record> link;  // the module holds nothing for it
+        Program<Record> link;  // needs no release: the module allocates nothing for it
         compiler.CallCompilerEntry<&E::CompilePreGsLinkStage>(inputs, &link.record);
         return link;
     }
@@ -40,7 +40,8 @@ UrbEntrySizes EntrySizes(u32 vertex, u32 hull, u32 domain, u32 geometry) {
     return {std::max(1u, inWholeUnits(vertex)), inWholeUnits(hull), inWholeUnits(domain), geometry};
 }
 
-// The cache's value of a whole pipeline has its shares of the return buffer in it.
+// Writes each stage's share of the return buffer (URB) into its record. Pipelines that are compiled as a
+// whole are cached with these shares.
 void ProgramUrbPartition(UrbTable table, PipelineStageDescs& stages) {
     const auto shares =
         ProgramUrbAllocation(table, EntrySizes(stages.vertex.entrySize, stages.hull.entrySize,
@@ -63,8 +64,8 @@ StageProgram<Record> StageOf(const Program<PipelineStageDescs>& pipeline, const 
 
 }  // namespace
 
-// Goes through the stages from the last to the first: what a program reads shapes the one that feeds it, and
-// is a part of its key.
+// Goes through the stages from the last to the first: the inputs of a program shape the outputs of the one
+// before it, and are part of that one's key.
 class GraphicsCompiler::StageWalk {
   public:
     enum class Missing { Stop, Compile };
@@ -73,7 +74,7 @@ class GraphicsCompiler::StageWalk {
               Missing missing)
         : owner_(owner), source_(source), inputs_(inputs), missing_(missing) {}
 
-    // False when it has stopped.
+    // Returns false if it has stopped at a missing program.
     bool Fill(GraphicsProgramState& programs) {
         ForgetLinkage();
         const bool hasGeometry = source_.geometry != nullptr && source_.geometry->HasCode();

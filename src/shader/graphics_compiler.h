@@ -14,8 +14,8 @@ class GraphicsCompiler {
                      const CompileSettings& settings, UrbTable urbTable)
         : compiler_(compiler), cache_(cache), settings_(settings), urbTable_(urbTable) {}
 
-    // The final programs when all of them are there, else those of the wanted mode. Each stage is compiled
-    // once for all pipeline states that agree in what it depends on.
+    // Returns the final programs if all of them exist already, else programs in the compile mode of `source`.
+    // Each stage is compiled once for all pipeline states that agree in what it depends on.
     GraphicsProgramState CompileGraphicsShaders(const GraphicsCompileArgs& source);
 
   private:
@@ -30,7 +30,7 @@ class GraphicsCompiler {
     CompiledShaders shaders_;
 };
 
-// How large the entries are that the stages hand on.
+// The sizes of the entries that each stage passes to the next.
 UrbEntrySizes EntrySizesOf(const GraphicsProgramState& programs);
 
 }  // namespace BRIVO

@@ -1,5 +1,7 @@
 #include "shader/graphics_inputs.h"
 
+#include <algorithm>
+
 #include "base/bytes.h"
 #include "shader/blend_analysis.h"
 
@@ -7,7 +9,7 @@ namespace BRIVO {
 
 using siblings::CompileFlag;
 using siblings::GraphicsCompileInputs;
-using BlendClasses = std::array<u32, ddi::MostRenderTargets>;
+using BlendClasses = std::array<u32, ddi::MaxRenderTargets>;
 
 namespace {
 
@@ -43,7 +45,7 @@ void DescribeVariant(const VariantValues& variant, GraphicsCompileInputs& inputs
     inputs.arrays = {arraysOf(Vertex), arraysOf(Hull), arraysOf(Domain), arraysOf(Geometry), arraysOf(Pixel)};
 }
 
-bool IsWrittenPlainly(const ddi::TargetBlendDescription& target) {
+bool IsPlainTarget(const ddi::TargetBlendDescription& target) {
     return target.blendEnable == 0 && target.logicOpEnable == 0 && target.writeMask == ddi::ColorChannel::All;
 }
 
@@ -51,10 +53,10 @@ u32 BlendFlags(const ddi::BlendDescription& blend) {
     u32 flags = 0;
     if ((blend.alphaToCoverage & 1) != 0) flags |= CompileFlag::AlphaToCoverage;
     if (!UsesSecondSource(blend.targets[0])) flags |= CompileFlag::HasOneSource;
-    if (!IsWrittenPlainly(blend.targets[0])) return flags;
+    if (!IsPlainTarget(blend.targets[0])) return flags;
 #pragma GCC unroll 7
-    for (u32 i = 1; i < ddi::MostRenderTargets; ++i) {
-        if (IsWrittenPlainly(blend.targets[i])) flags |= CompileFlag::FirstPlainTarget << i;
+    for (u32 i = 1; i < ddi::MaxRenderTargets; ++i) {
+        if (IsPlainTarget(blend.targets[i])) flags |= CompileFlag::FirstPlainTarget << i;
     }
     return flags;
 }
@@ -75,15 +77,15 @@ u32 OtherFlags(const GraphicsCompileInputs& inputs, const CompileSettings& setti
     return flags;
 }
 
-// Answers whether `RemoveNoOpBlending` has changed the state.
+// Returns whether `RemoveNoOpBlending` has changed the state.
 bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& inputs,
                       BlendClasses& classes) {
     static constexpr ddi::BlendDescription NoBlendState{};
     const RenderTargets targets{source.targetFormats, source.targetCount};
     const auto describe = [&](const ddi::BlendDescription& blend) {
         std::memcpy(&inputs.blend, &blend, sizeof blend);
-        base::Store<std::array<u8, ddi::MostRenderTargets>>(inputs.outputChannels, 0,
-                                                            ComputeOutputChannelMasks(blend, targets));
+        base::Store<std::array<u8, ddi::MaxRenderTargets>>(inputs.outputChannels, 0,
+                                                           ComputeOutputChannelMasks(blend, targets));
         inputs.flags = BlendFlags(blend);
     };
     const ddi::BlendDescription& given = source.blend != nullptr ? *source.blend : NoBlendState;
@@ -99,7 +101,7 @@ bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& 
     return isReplaced;
 }
 
-// What both records have, but for the place of the blend classes.
+// Fills what both records share, except for the blend classes: they have another place in each.
 bool DescribeCommon(const GraphicsCompileArgs& source, const CompileSettings& settings,
                     GraphicsCompileInputs& inputs, BlendClasses& classes) {
     DescribeShaders(source, inputs);
@@ -116,7 +118,7 @@ bool DescribeCommon(const GraphicsCompileArgs& source, const CompileSettings& se
     inputs.sampleMask = source.sampleMask;
 
     const bool isBlendReplaced = DescribeBlending(source, inputs, classes);
-    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) inputs.words2034[i] = GraphicsCompileInputs::Word2034;
+    for (u32 i = 0; i < ddi::MaxRenderTargets; ++i) inputs.words2034[i] = GraphicsCompileInputs::Word2034;
     inputs.word2098 = GraphicsCompileInputs::Word2098;
     inputs.scale = settings.scale;
     inputs.flags |= OtherFlags(inputs, settings);
@@ -175,7 +177,7 @@ siblings::PipelineDescription DescribePipeline(const siblings::LinkedCompileInpu
                                               .targetCount = common.targetCount,
                                               .viewInstancing = common.viewInstancing,
                                               .sampleMask = common.sampleMask};
-    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) {
+    for (u32 i = 0; i < ddi::MaxRenderTargets; ++i) {
         description.targetFormats[i] = common.targetFormats[i];
         description.outputChannels[i] = common.outputChannels[i];
     }

@@ -3,8 +3,9 @@
 #include "shader/compile_settings.h"
 #include "shader/graphics_source.h"
 
-// Fills the records in which the compiler module is told of a graphics pipeline. They start as zeros, and
-// point into `source`. Both functions answer whether `RemoveNoOpBlending` has changed the blend state.
+// Fills the records that describe a graphics pipeline to the compiler module. The records must be zero
+// before, and point into `source` afterwards. The two Prepare functions return whether `RemoveNoOpBlending`
+// has changed the blend state.
 
 namespace BRIVO {
 

@@ -12,12 +12,12 @@ constexpr u32 StageBit(Stage stage) {
     return 1u << Positions[static_cast<u32>(stage)];
 }
 
-// A program that several pipeline states may use. They share its copy in GPU memory too, and so going from
-// one of them to another writes no command for its stage.
+// A program that several pipeline states may use. They also share its copy in GPU memory, so switching
+// between them writes no command for the program's stage.
 template <class Record>
 struct SharedProgram {
     explicit SharedProgram(Program<Record> given) : program(std::move(given)) {}
-    // Records are large: the one that `get` returns is made where it stays.
+    // Constructs the record that `get` returns in place, because records are large.
     explicit SharedProgram(std::invocable auto get) : program(get()) {}
 
     Program<Record> program;
@@ -32,7 +32,7 @@ using StageProgram = std::shared_ptr<const SharedProgram<Record>>;
 
 // The programs of a graphics pipeline state; null for the stages that it does not have.
 struct GraphicsProgramState {
-    GraphicsProgramState() {}  // with the defaulted one, g++ clears the whole object first
+    GraphicsProgramState() {}  // with a defaulted constructor, g++ would clear the whole object first
 
     StageProgram<siblings::CompiledVsProgram> vertex;
     StageProgram<siblings::CompiledHsProgram> hull;

@@ -18,7 +18,7 @@ struct StreamOutput {
     u32 rasterizedStream;
 };
 
-// A shader object, as far as its programs depend on it.
+// The parts of a shader object that its programs depend on.
 struct StageSource {
     u64 moduleShader = 0;  // the compiler module's name for it
     u64 bytecodeHash = 0;  // 0 without code
@@ -39,7 +39,7 @@ struct GraphicsCompileArgs {
     const ddi::DepthStencilDescription* depthStencil;
     u32 topologyType;
     u32 targetCount;
-    std::array<ddi::Format, ddi::MostRenderTargets> targetFormats;
+    std::array<ddi::Format, ddi::MaxRenderTargets> targetFormats;
     ddi::ViewInstancing viewInstancing;
     ddi::SampleDescription samples;
     u32 sampleMask;
@@ -48,8 +48,8 @@ struct GraphicsCompileArgs {
     u64 runtimePipeline;  // the runtime's handle
     u32 compileMode;      // not 0 for quick programs that final ones replace later
     const VariantValues* variant;
-    const GraphicsProgramState* stored;  // what a pipeline library or a cached blob has for it
-    u32 injectedStages;                  // a set of `StageBit`s; with any, no cache is asked or told
+    const GraphicsProgramState* stored;  // the programs that a pipeline library or a cached blob has for it
+    u32 injectedStages;                  // a set of `StageBit`s; unless it is empty, no cache is used
 };
 
 }  // namespace BRIVO

@@ -26,7 +26,7 @@ class WorkSizes {
         }
     }
 
-    // Each sort of value goes through the dimensions by itself.
+    // Returns the value for the next dimension. Each kind of value counts its own dimensions.
     u32 Next(DataParameterToken::Parameter parameter) {
         const u32 dimension = dimensions_[parameter]++;
         if (dimension >= 3) return 1;
@@ -66,22 +66,24 @@ void UseFixedArguments(const FixedArguments& layout, CompiledCsProgram& program,
     SetArgumentBytes(program, layout.Bytes(KernelArgumentCount(bindings)));
 }
 
-// The values of the driver get a register of their own behind the arguments.
+// Adds a register after the arguments for the values that the driver writes.
 void AppendDriverValues(CompiledCsProgram& program, KernelBindings& bindings) {
     const u32 start = ArgumentBytesOf(program);
     for (KernelBindings::Patch& patch : bindings.patches) patch.offset += start;
     SetArgumentBytes(program, start + RegisterBytes);
 }
 
-// A KZ thread has one register to itself, and names views by their offsets.
+// A KZ thread has one register of constants to itself, and the kernel names views by their offsets in the
+// heap.
 void BindAsKz(CompiledCsProgram& program, KernelBindings& bindings) {
     constexpr Field Length = KernelDescriptor::ConstantsLength;
     program.interfaceDescriptor[Length.dword] = Length.Replace(program.interfaceDescriptor[Length.dword], 1);
     bindings.takesHeapOffsets = true;
 }
 
-// From here on, dispatches trust the bindings and the program. The constants are the arguments and the
-// payload, whatever else the record says.
+// Checks the program and the bindings, and cuts off what lies outside the program's room for arguments:
+// dispatches do not check this again. The constants are the arguments and the payload, whatever else the
+// record says.
 Program<CompiledCsProgram> Finish(CompiledCsProgram program, std::shared_ptr<const void> memory,
                                   KernelBindings& bindings) {
     if (!CanBeDispatched(program)) throw Exception(E_OUTOFMEMORY);
@@ -96,7 +98,7 @@ Program<CompiledCsProgram> Finish(CompiledCsProgram program, std::shared_ptr<con
     }
     program.defaultConstants.count = program.constantBytes - room;
     program.tail = {};
-    program.head.moduleProgram = 0;  // the shader compiler has no part in it
+    program.head.moduleProgram = 0;  // the shader compiler holds no memory for it
     return {program, std::move(memory)};
 }
 
@@ -168,9 +170,9 @@ Program<CompiledCsProgram> CompileInjectedKernelContainer(const ShaderCompiler& 
                                                           const KernelSourceDesc& source) {
     const std::vector<u32> code = ReadDxbcShaderChunk(source.code);
     const CsCompileOptions controls = ControlsFrom(source.options);
-    const ShaderHash128 nameless{};
+    const ShaderHash128 noHash{};
     return Compile<&ShaderCompilerEntryTable::CompileCsProgram>(
-        compiler, code.data(), &nameless, signature, u32{0}, source.options.empty() ? nullptr : &controls);
+        compiler, code.data(), &noHash, signature, u32{0}, source.options.empty() ? nullptr : &controls);
 }
 
 }  // namespace BRIVO

@@ -4,8 +4,8 @@
 #include "shader/kernel_bindings.h"
 #include "shader/program.h"
 
-// Kernels that an application brings for a compute pipeline state, in place of its shader. No cache sees
-// them.
+// Kernels that an application brings for a compute pipeline state, in place of its shader. They are never
+// cached.
 
 namespace BRIVO {
 
@@ -34,7 +34,8 @@ Program<siblings::CompiledCsProgram> CompileKzKernel(CompilerAdapter& compiler,
                                                      const KernelSourceDesc& source, KernelBindings& bindings,
                                                      u32 threadLimit);
 
-// Compiles the shader in a container like any other; a few options reach the compiler.
+// Compiles the shader in a container like any other. Of the options, only those for the SIMD width, the
+// register count and the order of threads reach the compiler.
 Program<siblings::CompiledCsProgram> CompileInjectedKernelContainer(
     const ShaderCompiler& compiler, const siblings::SignatureProgram* signature,
     const KernelSourceDesc& source);

@@ -65,7 +65,7 @@ std::string_view IsaDisassembler::Context::Disassemble(std::span<const u8> kerne
     return listing;
 }
 
-// Never twice, whatever came of the first time.
+// Calls the module only once, even if that fails.
 void IsaDisassembler::Context::Release() {
     if (!std::exchange(isReleased_, true)) CallDisassembler(owner_.releaseContext_, context_);
 }

@@ -28,7 +28,7 @@ class IsaDisassembler {
 
         // The listing is good until the next call.
         std::string_view Disassemble(std::span<const u8> kernel) const;
-        // Unlike the destructor it tells of a failure.
+        // Unlike the destructor, this throws if the module fails.
         void Release();
 
       private:

@@ -6,15 +6,15 @@
 
 namespace BRIVO {
 
-// What a kernel gets for a root table of views: it takes the table's first view as one of its parameters.
+// What a kernel gets for a root argument that is a descriptor table. Kernels use only the table's first view.
 enum class ViewBinding : u8 {
     AsGiven,         // the root argument
     ByAddress,       // the GPU address of the view's buffer
-    ByBindingTable,  // the next entry of its binding table
+    ByBindingTable,  // the next entry of the kernel's binding table
 };
 
-// An injected kernel knows nothing of root signatures. This is how the root arguments become its own: root
-// parameter 1 is its first, and so on; parameter 0 stands for the extension.
+// How root arguments become the arguments of an injected kernel, which knows nothing of root signatures. Root
+// parameter 1 is the kernel's first argument, and so on. Parameter 0 belongs to the extension.
 struct KernelBindings {
     struct Argument {
         u32 rootOffset;
@@ -22,7 +22,7 @@ struct KernelBindings {
         bool isViewTable;
         u32 kernelOffset;
     };
-    // A value that the kernel wants among its arguments.
+    // A constant value that the driver writes among the kernel's arguments.
     struct Patch {
         u32 offset;
         u32 value;
@@ -31,8 +31,8 @@ struct KernelBindings {
     std::vector<Argument> arguments;  // by root parameter
     std::vector<Patch> patches;
     ViewBinding views = ViewBinding::AsGiven;
-    bool takesHeapOffsets = false;    // in place of the bindless names of views
-    bool countsBindingTable = false;  // its descriptor says how many entries there are
+    bool takesHeapOffsets = false;    // the kernel names a view by its offset in the heap
+    bool countsBindingTable = false;  // the kernel's descriptor says how many entries the table has
 };
 
 }  // namespace BRIVO

@@ -15,21 +15,21 @@ class KernelBuilder {
     KernelBuilder(CompilerAdapter& compiler, const ProgramCache& cache)
         : compiler_(compiler), cache_(cache) {}
 
-    // OpenCL C source. False when the cache has no such kernel; what `take` is shown lasts only for that
-    // call.
+    // For OpenCL C source. Calls `take` with the cached kernel, which is valid only during the call. Returns
+    // false if the cache has none.
     bool TakeFromCache(const KernelCode& code, std::span<const u8> key,
                        std::invocable<const KernelProgram&> auto take) const {
-        return cache_.LookAtProgram<KernelProgram>(NoPipeline, HashMlKernelProgramKey(code, key),
-                                                   [&](const KernelProgram& program) {
-                                                       if (!CanRun(program)) return false;
-                                                       take(program);
-                                                       return true;
-                                                   });
+        return cache_.VisitProgram<KernelProgram>(NoPipeline, HashMlKernelProgramKey(code, key),
+                                                  [&](const KernelProgram& program) {
+                                                      if (!CanRun(program)) return false;
+                                                      take(program);
+                                                      return true;
+                                                  });
     }
     Result CompileAndStore(const KernelCode& code, std::span<const u8> key, const std::string& options) const;
 
-    // KZ source or a precompiled kernel, from the cache if it is there. The options say which, and are the
-    // key.
+    // For KZ source and precompiled kernels, which the options tell apart. Uses the cache, with the options
+    // as key.
     Result BuildKzShader(const KernelCode& code, std::string options) const;
 
   private:

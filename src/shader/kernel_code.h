@@ -13,7 +13,7 @@ enum class MlKernelCodeKind : u32 {
     Binary = 5,
 };
 
-// Over the whole words of a kernel's code.
+// Hashes a kernel's code up to its last whole 32-bit word.
 u64 HashWords64(std::span<const u8> code);
 
 // The text or the binary of one kernel. The bytes are only read while the kernel is built.

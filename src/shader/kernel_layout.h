@@ -8,7 +8,7 @@
 namespace BRIVO {
 
 u32 ArgumentBytesOf(const siblings::CompiledCsProgram& program);
-// Moves the payload behind that many bytes.
+// Reserves that many bytes for the arguments and moves the payload after them.
 void SetArgumentBytes(siblings::CompiledCsProgram& program, u64 bytes);
 
 // Whether it has code and commands, and sizes that agree with each other and that the GPU can take.
@@ -18,15 +18,15 @@ bool CanBeDispatched(const KernelProgram& program);
 inline u64 ArgumentCountOf(const KernelProgram& program) {
     return program.signature.parameterOffsetBytes / sizeof(u64);
 }
-// Where the compiler has put an argument.
+// The offset at which the compiler has placed an argument.
 inline u64 ArgumentOffsetOf(const KernelProgram& program, u64 argument) {
     return base::Load<u64>(program.signature.parameterOffsets, argument * sizeof(u64));
 }
 
-// KZ kernels and precompiled ones have their arguments in places that follow from their number alone.
+// The arguments of KZ and precompiled kernels, whose offsets depend only on their index.
 struct FixedArguments {
     static constexpr u32 SlotBytes = 8;
-    static constexpr u32 DriverValueBytes = 24;  // sizes of the dispatch, in front of the arguments
+    static constexpr u32 DriverValueBytes = 24;  // the sizes of the dispatch; they come before the arguments
 
     u64 OffsetOf(u64 argument) const { return (comeFirst ? 0 : DriverValueBytes) + argument * SlotBytes; }
     u64 Bytes(u64 count) const { return base::AlignUp(OffsetOf(count), comeFirst ? 64 : 32); }

@@ -11,7 +11,7 @@ namespace BRIVO {
 
 namespace {
 
-// From this GPU on, the module knows from its opening which one it compiles for.
+// From this platform code on, no option names the GPU: the module was told of it when it was opened.
 constexpr u32 FirstWithoutTarget = 1270;
 
 const struct {
@@ -41,8 +41,7 @@ void AppendCrossCompileOptions(u32 platformCode, std::string& options) {
     const auto* target = std::ranges::find_if(
         Targets, [&](const auto& each) { return base::Contains(each.platformCodes, platformCode); });
     const bool hasTarget = target != std::end(Targets);
-    if (!hasTarget && platformCode < FirstWithoutTarget)
-        throw Exception(DXGI_ERROR_UNSUPPORTED);  // not supported platform for DX CrossCompiler
+    if (!hasTarget && platformCode < FirstWithoutTarget) throw Exception(DXGI_ERROR_UNSUPPORTED);
     options += " -kzc -I . -I .\\include\\kz ";
     if (hasTarget) options += target->option;
 }

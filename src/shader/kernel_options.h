@@ -9,16 +9,16 @@
 
 namespace BRIVO {
 
-// The decimal number behind the first `name` in the text, as in "-DLWS_SIZE_X="; 0 when the name is not
-// there. Throws E_INVALIDARG when what follows is no such number.
+// Returns the decimal number after the first `name` in the text, as in "-DLWS_SIZE_X="; 0 if the name does
+// not occur. Throws E_INVALIDARG if no such number follows.
 i32 ParseIntegerOption(std::string_view name, std::string_view options);
 
-// Says that the code is KZ source, and for which GPU. Throws DXGI_ERROR_UNSUPPORTED for one that the KZ
-// compiler does not know.
+// Appends the options for compiling KZ source for this GPU. Throws DXGI_ERROR_UNSUPPORTED if the KZ compiler
+// does not know the GPU.
 void AppendCrossCompileOptions(u32 platformCode, std::string& options);
 bool HasCrossCompileOptions(std::string_view options);
 
-// Says that the code is a precompiled kernel.
+// Marks the code as a precompiled kernel.
 inline constexpr std::string_view BinaryOption = " -clbin ";
 
 }  // namespace BRIVO

@@ -9,12 +9,13 @@
 
 namespace BRIVO {
 
-// Values under keys that are hashes already. A value never moves and is never removed. Unlike a map of nodes
-// it reads no other value when it adds one or grows: most of them are far from the processor's cache.
+// A hash table whose keys are hashes already. Its values never move and are never removed. Unlike a
+// node-based map, it adds values and grows without reading the existing values, most of which are not in the
+// processor's cache.
 template <class Value>
 class KeyTable {
   public:
-    // A new value, default-initialized, if the key has none yet.
+    // Returns the value of `key`. If there is none yet, adds a default-initialized one.
     Value& operator[](u64 key) {
         if (count_ >= slots_.size() / 2) Grow();
         Slot& slot = SlotOf(key);
@@ -45,8 +46,8 @@ class KeyTable {
     }
 
     void Grow() {
-        constexpr std::size_t LeastSlots = 64, Growth = 4;
-        std::vector<Slot> others(std::max(LeastSlots, Growth * slots_.size()));
+        constexpr std::size_t MinSlots = 64, Growth = 4;
+        std::vector<Slot> others(std::max(MinSlots, Growth * slots_.size()));
         slots_.swap(others);
         for (const Slot& slot : others) {
             if (slot.value != nullptr) SlotOf(slot.key) = slot;

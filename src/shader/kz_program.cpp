@@ -49,7 +49,7 @@ void FillKernelDispatchState(const KzKernelDescription& kernel, u32 threadLimit,
 CompiledCsProgram MakeKzProgram(const KzKernelDescription& kernel, u32 threadLimit) {
     CompiledCsProgram program{};
     program.head.programKey = kernel.programKey;
-    // Each thread gets all that its size code promises.
+    // The scratch size is rounded up to the power of two that the command's size code stands for.
     if (kernel.scratchBytes != 0)
         program.head.scratchBytes =
             static_cast<u32>(std::min<u64>(u64{KiB} << SizeExponent(kernel.scratchBytes), ~0u));

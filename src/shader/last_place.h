@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// Where some bytes of a program were last put into GPU memory. They stay there for as long as anybody uses
-// the block. Only `ProgramMemory` looks into it, under its lock.
+// Where a part of a program was last placed in GPU memory. It stays there as long as the block is in use.
+// Only `ProgramMemory` accesses this, under its lock.
 struct LastPlace {
     u64 gpuAddress = 0;
     std::weak_ptr<const InternalBuffer> block;

@@ -10,7 +10,7 @@ using namespace siblings;
 
 namespace {
 
-// None without any entry.
+// Returns nothing if there are no entries.
 std::optional<u64> HashOptionEntryArrays(const PerStage<StageArrays>& arrays) {
     base::WordList words;
     for (const StageArrays& stage :
@@ -22,12 +22,12 @@ std::optional<u64> HashOptionEntryArrays(const PerStage<StageArrays>& arrays) {
 u32 HashLinkedInputWord(const LinkedCompileInput& input) {
     const GraphicsCompileInputs& common = input.common;
     base::WordList words;
-    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) words.Add(common.words2034[i]);
+    for (u32 i = 0; i < ddi::MaxRenderTargets; ++i) words.Add(common.words2034[i]);
     for (const u8 channels : common.outputChannels) words.Add(channels);
     for (const u8 byte : common.targetBytes) words.Add(byte);
     words.Add(input.stencilReadMask);
     words.Add(input.stencilWriteMask);
-    for (u32 i = 0; i < ddi::MostRenderTargets; ++i) words.Add(input.blendClasses[i]);
+    for (u32 i = 0; i < ddi::MaxRenderTargets; ++i) words.Add(input.blendClasses[i]);
 
     const ddi::ViewInstancing views = common.viewInstancing;
     words.Add(views.count);

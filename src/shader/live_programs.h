@@ -8,13 +8,13 @@
 
 namespace BRIVO {
 
-// The programs that a device has compiled and that somebody still uses. An entry ends with its last user; the
-// map outlives them all.
+// The compiled programs of a device that are still in use. An entry is removed with its last user. The map
+// must outlive all users.
 template <class Record>
 class LivePrograms {
   public:
-    // The program under `key`, or the one that `make` returns. Who wants the same program meanwhile waits.
-    // When `make` fails, the next one tries again.
+    // Returns the program under `key`, or makes it with `make`. Other threads that need the same program
+    // wait. If `make` fails, the next of them tries again.
     template <class Make>
     Program<Record> GetOrMake(u64 key, Make&& make) {
         const std::shared_ptr<Entry> entry = EntryOf(key);
@@ -49,7 +49,7 @@ class LivePrograms {
         return entry;
     }
 
-    // A new entry may have taken the key already.
+    // Called when an entry is destroyed. A new entry may have taken the key already, and then stays.
     void Forget(u64 key) {
         const std::lock_guard lock(mutex_);
         const auto found = entries_.find(key);

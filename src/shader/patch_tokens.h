@@ -11,11 +11,11 @@ struct KernelNeeds {
     bool argumentsComeFirst = false;
     bool hasStatelessBuffers = false;
     bool hasStatefulBuffers = false;
-    std::vector<siblings::DataParameterToken> workSizes;  // in the order of the list
+    std::vector<siblings::DataParameterToken> workSizes;  // in the order of the patch tokens
 };
 
-// The list may come from a precompiled kernel of the application: it ends with the first token that is not
-// whole.
+// Reads the kernel's list of patch tokens up to the first incomplete one. A precompiled kernel's list comes
+// from the application.
 KernelNeeds ScanKernelPatchTokens(const siblings::KernelBinaryRecord& kernel);
 
 }  // namespace BRIVO

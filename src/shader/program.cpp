@@ -11,7 +11,7 @@ Program<KernelBinaryRecord> BuildKernelBinaryRecord(const ShaderCompiler& compil
     const KernelBinaryRecord source{.program = program.record,
                                     .instrumentationContext = instrumentationContext};
     if (program.record.head.moduleProgram == 0) return {source, program.memory};
-    struct Memory {  // the kernel's goes back first
+    struct Memory {  // members are destroyed in reverse order: the kernel's memory is released first
         std::shared_ptr<const void> program, kernel;
     };
     auto made = MakeProgram<&ShaderCompilerEntryTable::ReleaseKernelCsProgram>(compiler, [&](auto kernel) {

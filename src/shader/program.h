@@ -5,13 +5,13 @@
 
 #include "shader/shader_compiler.h"
 
-// Compiled programs and who owns what they point at.
+// Compiled programs, and the ownership of what they point to.
 
 namespace BRIVO {
 
-// A record that the compiler module or a shader cache filled, with a share in the memory behind it. Copies
-// share that memory, also when their records are changed; the last one gives it back to where it came from.
-// The compiler outlives them all.
+// A record that the compiler module or a shader cache has filled, and a share in the memory that it points
+// to. Copies share that memory, even if their records are changed. The last copy returns it to where it came
+// from. The compiler must outlive all programs.
 template <class Record>
 struct Program {
     Record record{};
@@ -23,7 +23,8 @@ std::span<const u8> BytesOf(const siblings::Array<const u8, Count>& buffer) {
     return {buffer.data, buffer.data != nullptr ? buffer.count : 0};
 }
 
-// A record as an argument of the module's entries, which take it whole or from its module part on.
+// Passes a record to the module's entries. Some take the whole record, others only its module part and what
+// follows.
 template <class Record>
 struct RecordArgument {
     Record* record;
@@ -35,7 +36,7 @@ struct RecordArgument {
     }
 };
 
-// What the module holds for one record until `Release` is called.
+// Owns what the module holds for one record, and gives it back through `Release`.
 template <auto Release, class Record>
 class ModuleMemory {
   public:
@@ -72,7 +73,7 @@ Record RecordOf(siblings::Release<Record>* ShaderCompilerEntryTable::*);
 template <class Record>
 Record RecordOf(siblings::ReleaseShader<Record>* ShaderCompilerEntryTable::*);
 
-// Has the module fill an empty record, in a call that `fill` makes. The module gets it back through
+// Makes a program. `fill` calls the module, which fills an empty record and later gets it back through
 // `Release`.
 template <auto Release, class Fill>
 auto MakeProgram(const ShaderCompiler& compiler, Fill&& fill) {
@@ -106,15 +107,15 @@ template <> inline constexpr auto ReleaseOf<&ShaderCompilerEntryTable::CreateDev
 // clang-format on
 
 // `Compile<&ShaderCompilerEntryTable::CompileVsStage>(compiler, &inputs)`: calls the entry with these
-// arguments and an empty record behind them.
+// arguments, followed by an empty record to fill.
 template <auto Entry, class... Arguments>
 auto Compile(const ShaderCompiler& compiler, Arguments... arguments) {
     return MakeProgram<ReleaseOf<Entry>>(
         compiler, [&](auto record) { compiler.CallCompilerEntry<Entry>(arguments..., record); });
 }
 
-// The form of a compute program that dispatches use, laid out for `signature`. A program from a cache has
-// that form. It may point into the memory of `program`, and so keeps that alive.
+// Converts a compute program to the form that dispatches use, laid out for `signature`. A program from a
+// cache has that form already. The result may point into the memory of `program`, and keeps it alive.
 Program<siblings::KernelBinaryRecord> BuildKernelBinaryRecord(
     const ShaderCompiler& compiler, const siblings::SignatureProgram* signature,
     const Program<siblings::CompiledCsProgram>& program, u64 instrumentationContext = 0);

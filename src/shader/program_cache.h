@@ -11,8 +11,8 @@ namespace BRIVO {
 
 class DiskProgramCache;
 
-// The runtime's cache of compiled programs, as one device uses it: what was compiled once is not compiled
-// again in the next process. Its failures are nobody's failures; the program is then compiled.
+// One device's access to the runtime's cache of compiled programs, which outlives the process. If the cache
+// fails, the program is compiled.
 class ProgramCache {
   public:
     ProgramCache(u64 runtimeDevice, ddi::DdiVersion version, bool isInstrumented,
@@ -21,13 +21,13 @@ class ProgramCache {
           isEnabled_(IsShaderCacheEnabledFor(version, isInstrumented)),
           disk_(disk) {}
 
-    // Handed over by the runtime at any time; null takes them away.
+    // The runtime may hand over its callbacks at any time. Null removes them.
     void SetCallbacks(const ddi::ShaderCacheCallbacks* callbacks);
 
     template <class T>
     struct Answer {
         std::optional<Program<T>> program;
-        bool isMissing = false;  // the cache would take the program
+        bool isMissing = false;  // the cache works, but has no usable program: a new one should be stored
     };
     // `pipeline` is the runtime's handle of the pipeline state that the program is for, or 0.
     template <class T>
@@ -39,10 +39,10 @@ class ProgramCache {
         answer.isMissing = !answer.program && (result == S_OK || result == DXGI_ERROR_NOT_FOUND);
         return answer;
     }
-    // For those who keep little of a program: `use` sees it where the cache has put it, unchecked, and says
-    // whether it is good. False also when there is none.
+    // The same without a copy: passes the program, unchecked, to `use`, which returns whether it is usable.
+    // Returns false if the program is not usable or the cache has none.
     template <class T, class Use>
-    bool LookAtProgram(u64 pipeline, u64 key, Use&& use) const {
+    bool VisitProgram(u64 pipeline, u64 key, Use&& use) const {
         Value value;
         T program{};
         return LoadProgramFromRuntimeCache(pipeline, key, value) == S_OK &&
@@ -54,7 +54,7 @@ class ProgramCache {
             Guard([&] { StoreProgramToRuntimeCache(pipeline, key, SerializeStageDescs(program)); }));
     }
 
-    // The program from the cache, or the one that `make` returns, which the cache then gets.
+    // Returns the program from the cache. If there is none, calls `make` and stores what that returns.
     template <class T, class Make>
     Program<T> LoadOrMake(u64 pipeline, u64 key, Make&& make) const {
         Answer<T> cached = LoadProgramFromShaderCache<T>(pipeline, key);
@@ -65,7 +65,7 @@ class ProgramCache {
     }
 
   private:
-    // Old runtimes have no such cache, and a tool that looks at kernels wants to see them compiled.
+    // Old runtimes have no shader cache, and an instrumentation tool needs to see every kernel compiled.
     static bool IsShaderCacheEnabledFor(ddi::DdiVersion version, bool isInstrumented) {
         return version.HasShaderCache() && !isInstrumented;
     }

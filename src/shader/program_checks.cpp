@@ -25,9 +25,9 @@ bool AreDriverConstantsInside(const ProgramTail& tail) {
 
 template <class Record>
 bool IsSound(const Record& program) {
-    constexpr u32 MostScratchBytes = 1024 << 11, MostSlots = 4095;
-    return HasKernel(program) && program.head.scratchBytes <= MostScratchBytes &&
-           program.tail.driverConstantSlots <= MostSlots && AreDriverConstantsInside(program.tail);
+    constexpr u32 MaxScratchBytes = 1024 << 11, MaxSlots = 4095;
+    return HasKernel(program) && program.head.scratchBytes <= MaxScratchBytes &&
+           program.tail.driverConstantSlots <= MaxSlots && AreDriverConstantsInside(program.tail);
 }
 
 template <class Record>
@@ -63,9 +63,9 @@ bool IsUsable(const CompiledPsProgram& program) {
 }
 
 bool IsUsable(const CompiledCsProgram& program) {
-    constexpr u32 MostConstantBytes = 0x1FFE0;
+    constexpr u32 MaxConstantBytes = 0x1FFE0;
     const u64 knownBytes = u64{program.tail.driverConstantSlots} * SlotBytes + program.defaultConstants.count;
-    return IsSound(program) && program.constantBytes <= MostConstantBytes &&
+    return IsSound(program) && program.constantBytes <= MaxConstantBytes &&
            knownBytes <= program.constantBytes && IsHeaderOf<CmdComputeFrontEnd>(program.frontEnd[0]) &&
            IsHeaderOf<CmdComputeWalker>(program.walker[0], CmdComputeWalker::IsPredicated.Mask() |
                                                                CmdComputeWalker::IsIndirect.Mask());

@@ -12,7 +12,7 @@ using namespace siblings;
 
 namespace {
 
-// What a program points at, in the order in which it is stored. Root constants come behind it.
+// Visits what a program points to, in the order in which it is stored. Root constants are stored after that.
 template <class Record, class Visit>
 void ForEachBuffer(Record& program, Visit&& visit) {
     for (auto& kernel : program.kernels) visit(kernel);
@@ -25,7 +25,7 @@ template <class Record>
 inline constexpr bool StoresConstants =
     !std::is_same_v<Record, CompiledAsProgram> && !std::is_same_v<Record, CompiledMsProgram>;
 
-// A buffer that has a length but no bytes keeps its room: readers go by the length.
+// Writes a buffer that has a length but no data as zeros: readers go by the length.
 struct WriteBuffer {
     ByteWriter& writer;
     template <class T, class Count>
@@ -46,7 +46,7 @@ struct FindBuffer {
     }
 };
 
-// A stored record still names memory of the process that stored it.
+// Reads a record and clears what refers to memory of the process that stored it.
 template <class Record>
 void ReadRecord(ByteReader& reader, Record& program) {
     program = reader.Read<Record>();
@@ -76,7 +76,7 @@ void FindProgram(ByteReader& reader, CompiledCsProgram& program, u64 defaultCons
     FindBuffer{reader}(program.head.constants);
 }
 
-// The kernel sizes that a pipeline's value begins with say which of its stages follow.
+// A stored pipeline begins with the kernel sizes of all stages. They show which of the stages follow.
 template <class Stages, class Visit>
 void ForEachKernelSize(Stages& stages, Visit&& visit) {
     const auto visitKernels = [&](auto& stage) {
@@ -131,7 +131,7 @@ void FindValue(ByteReader& reader, CompiledCsProgram& program) {
     FindProgram(reader, program, defaultConstantBytes);
 }
 
-// Absent stages that share the return buffer keep their command for it.
+// Absent stages that have a share of the return buffer still store their command for it.
 void WriteValue(ByteWriter& writer, const PipelineStageDescs& stages) {
     ForEachKernelSize(stages, [&](const auto& size) {
         if constexpr (requires { size.count; }) {
@@ -243,8 +243,7 @@ void FindValue(ByteReader& reader, KernelSet& set) {
     DeserializeKernelSet(reader, set);
 }
 
-// `find` makes a program of stored bytes and lets it point into them: here into a copy that belongs to the
-// program.
+// Copies the stored bytes and has `find` make a program that points into the copy, which it then owns.
 template <class T, class Find>
 std::optional<Program<T>> ReadIntoOwnMemory(std::span<const u8> stored, Find&& find) {
     std::optional<Program<T>> program(std::in_place);
@@ -278,7 +277,7 @@ std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> st
             FindProgram(reader, program);
         }
     };
-    // Much more may follow that is not this program's.
+    // `stored` may be much longer than the program: finds its end first, so that only the program is copied.
     Record record;
     ByteReader measure(stored);
     find(measure, record);

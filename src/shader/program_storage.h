@@ -8,9 +8,9 @@
 #include "shader/program.h"
 #include "siblings/compiler_adapter.h"
 
-// The flat form in which shader caches and pipeline libraries keep programs: a record as it stands, then what
-// it points at. Lengths travel inside the record. Stored bytes may be damaged; what is not whole reads as
-// nothing.
+// The flat form in which shader caches and pipeline libraries store programs: the record as it is, then the
+// data that it points to, whose lengths are in the record. Stored bytes may be damaged; an incomplete program
+// is read as none.
 
 namespace BRIVO {
 
@@ -18,8 +18,8 @@ namespace BRIVO {
 template <class Record>
 void SerializeCompiledProgram(base::ByteWriter& writer, const Record& program);
 
-// The program that `stored` begins with, in memory of its own. How many default constants a compute program
-// has is not in its record. Ask `IsUsable` before anything is made of it.
+// Returns the program at the start of `stored`, with memory of its own. The size of a compute program's
+// default constants is stored elsewhere and must be given. Check the program with `IsUsable` before using it.
 template <class Record>
 std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored,
                                                           u64 defaultConstantBytes = 0);
@@ -60,7 +60,7 @@ template <class T>
 std::vector<u8> SerializeStageDescs(const T& program);
 template <class T>
 std::optional<Program<T>> DeserializeStageDescs(std::span<const u8> value);
-// Without a copy: `program` then points into `value`. False when that is not whole.
+// The same without a copy: `program` points into `value`. Returns false if that is incomplete.
 bool ViewStageDescs(std::span<const u8> value, KernelProgram& program);
 
 }  // namespace BRIVO

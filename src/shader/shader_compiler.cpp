@@ -37,7 +37,7 @@ void ShaderCompiler::InitPlatform(const ddi::FrontEndAdapterBlock& block, u32 pr
 }
 
 ShaderCompiler::~ShaderCompiler() {
-    // Nobody is left who could be told of a failure.
+    // A failure cannot be reported any more.
     static_cast<void>(Guard([this] { CallCompilerEntry<&ShaderCompilerEntryTable::Close>(&object_); }));
 }
 

@@ -19,8 +19,9 @@ class ShaderCompiler {
     ~ShaderCompiler();
 
     // Calls an entry of the module, as in
-    // `CallCompilerEntry<&ShaderCompilerEntryTable::ReleaseSignatureProgram>(&program)`. The compiler's
-    // handle is passed by itself to the entries that take it. Any failure of the module is E_FAIL.
+    // `CallCompilerEntry<&ShaderCompilerEntryTable::ReleaseSignatureProgram>(&program)`. Passes the
+    // compiler's handle first to the entries that take it. Throws E_FAIL if the module throws or lacks the
+    // entry.
     template <auto Entry, class... Arguments>
     auto CallCompilerEntry(Arguments... arguments) const {
         const auto entry = object_.entries.*Entry;

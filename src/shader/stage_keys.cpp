@@ -16,7 +16,7 @@ void MixArray(HashChain& chain, const siblings::Array<const T>& array) {
     if (array.count != 0) chain.HashBytes(array.data, std::size_t{array.count} * sizeof(T));
 }
 
-// What every stage but the linked ones ends with.
+// Mixes in what the state of every stage except the hull stage ends with.
 void MixCommonState(HashChain& chain, const GraphicsCompileInputs& inputs) {
     MixArray(chain, inputs.commonArray);
     if (inputs.deviceOption != 0) chain.Mix64(inputs.deviceOptionWord);
@@ -30,7 +30,7 @@ void MixViewLocations(HashChain& chain, const GraphicsCompileInputs& inputs) {
     }
 }
 
-// The chain of some words that mostly are the `Usual` ones, whose chain the compiler works out.
+// Hashes words that usually equal `Usual`. The hash of those is computed at compile time.
 template <u32... Usual>
 HashChain ChainOfMostly(decltype(Usual)... words) {
     constexpr auto chainOf = [](auto... each) {
@@ -53,14 +53,14 @@ class PixelStateWords {
     static constexpr std::size_t FixedWords = 21, WordsOfTarget = 14;
 
     std::size_t count_ = 0;
-    u32 words_[FixedWords + WordsOfTarget * ddi::MostRenderTargets];
+    u32 words_[FixedWords + WordsOfTarget * ddi::MaxRenderTargets];
 };
 
 PixelStateWords::PixelStateWords(const GraphicsCompileInputs& inputs) {
     u32* next = words_;
     const auto add = [&](auto... words) { ((*next++ = words), ...); };
     const auto flags = [all = inputs.flags](unsigned first, u32 mask = 1) { return all >> first & mask; };
-    const u32 targetCount = std::min<u32>(u32{inputs.targetCount}, ddi::MostRenderTargets);
+    const u32 targetCount = std::min<u32>(u32{inputs.targetCount}, ddi::MaxRenderTargets);
 
     add(inputs.rasterizer.forcedSampleCount, inputs.rasterizer.antialiasedLines);
     add(inputs.blend.alphaToCoverage, inputs.blend.independentBlend);
@@ -79,8 +79,8 @@ PixelStateWords::PixelStateWords(const GraphicsCompileInputs& inputs) {
     count_ = next - words_;
 }
 
-// A chain takes one word after the other, and an application has thousands of pipeline states with a few
-// pixel states. So each thread remembers where the last ones have led.
+// Hashing takes one word after the other, and an application has thousands of pipeline states with only a few
+// different pixel states. So each thread remembers the hashes of the last ones.
 HashChain ChainOf(const PixelStateWords& state) {
     struct Known {
         PixelStateWords state;
@@ -200,7 +200,8 @@ bool HasPlainGeometry(const GraphicsCompileInputs& inputs) {
     return inputs.geometryLinkage == nullptr || inputs.geometryLinkage->flag == 0;
 }
 
-// A part that nothing was mixed into is absent: it leaves its field as it was and does not count.
+// The parts of a stage's key. A part with the value `HashChain::Empty` is absent: it is left out of the key,
+// and its field in the record stays as it was.
 struct StageParts {
     u64 state;
     u64 arrays;

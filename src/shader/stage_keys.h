@@ -3,8 +3,9 @@
 #include "siblings/compile_inputs.h"
 
 // Keys of stage programs: two pipeline states share a compiled stage exactly when its keys are equal. Each
-// function reads what its stage depends on and fills the stage's `StageHashRecord`, whose `bytecodeHash` is
-// there already. Later stages go first: a program's linkage enters the keys of the stages before it.
+// function fills its stage's `StageHashRecord`, whose `bytecodeHash` must be set, from everything that the
+// stage depends on. Call them from the last stage to the first: a program's linkage is part of the keys of
+// the stages before it.
 
 namespace BRIVO {
 

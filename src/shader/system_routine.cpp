@@ -7,7 +7,7 @@
 namespace BRIVO {
 
 void SystemRoutine::Release::operator()(siblings::CompilerDeviceContext* routine) const {
-    // Nobody is left who could be told of a failure.
+    // A failure cannot be reported any more.
     static_cast<void>(Guard(
         [&] { compiler->CallCompilerEntry<&ShaderCompilerEntryTable::DestroyDeviceContext>(&routine); }));
 }
@@ -16,13 +16,13 @@ SystemRoutine::SystemRoutine(const ShaderCompiler& compiler, GpuPool& kernels, b
     : routine_(nullptr, Release{&compiler}), memory_(nullptr, {&kernels}) {
     if (!isNeeded) return;
     constexpr u32 Kind = 2;
-    constexpr u64 LeastSize = 12288;
-    constexpr u64 Prefetched = 512;  // the GPU reads on behind the end
+    constexpr u64 MinSize = 12288;
+    constexpr u64 Prefetched = 512;  // the GPU reads ahead, past the end
 
     siblings::CompilerDeviceContext* routine = nullptr;
     compiler.CallCompilerEntry<&ShaderCompilerEntryTable::CreateDeviceContext>(Kind, &routine);
     routine_.reset(Require(routine));
-    memory_ = kernels.TakeOwned(std::max(LeastSize, u64{routine->size} + Prefetched));
+    memory_ = kernels.TakeOwned(std::max(MinSize, u64{routine->size} + Prefetched));
     std::memcpy(memory_->cpuAddress, routine->data, routine->size);
 
     commands_.flush.flags = CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush;

@@ -16,12 +16,12 @@ class ShaderCompiler;
 struct PreemptionCommands {
     CmdPipeFlush flush;
     CmdSystemRoutine systemRoutine;
-    CmdContextSaveBase contextSaveBase;  // of the queue that writes it
+    CmdContextSaveBase contextSaveBase;  // each queue fills in its own address
 };
 static_assert(sizeof(PreemptionCommands) == 48);
 
-// The routine with which GPU threads save and restore what they hold. It comes from the compiler module; not
-// every GPU needs one.
+// The routine with which GPU threads save their state when they are preempted, and restore it later. It comes
+// from the compiler module; not every GPU needs one.
 class SystemRoutine {
   public:
     SystemRoutine(const ShaderCompiler& compiler, GpuPool& kernels, bool isNeeded);

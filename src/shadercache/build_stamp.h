@@ -4,7 +4,7 @@
 
 namespace ShaderCache {
 
-// "Mar 32023095809": 3 March 2023, 09:58:09. A cache takes no file of another build.
+// "Mar 32023095809": 3 March 2023, 09:58:09. By default, a cache discards the files of other builds.
 using BuildStamp = std::array<char, 15>;
 
 extern const BuildStamp ThisBuild;

@@ -11,20 +11,20 @@ namespace ShaderCache {
 
 using CacheFileOpenMode = platform::FileAccess;
 
-// An open cache file. Every read and write names its offset. What fails raises a CacheFileException.
+// An open cache file. Reads and writes take their offset. Throws a CacheFileException if an operation fails.
 class CacheFile {
   public:
     explicit CacheFile(std::string_view path, CacheFileOpenMode mode = CacheFileOpenMode::ReadWrite);
 
     Utils::FileLock& GetFileLock() { return lock_; }
 
-    // Size and time of the last write, by which a change is noticed, whoever makes it. None when the
-    // system does not tell.
+    // The file's size and the time of its last write, which show changes by any process. Nothing if the
+    // system cannot tell.
     std::optional<platform::File::Status> GetStatus() const { return file_.GetStatus(); }
     u64 GetSize() const;
     u64 Read(u64 offset, std::span<u8> data) const;  // how much was read: less at the end of the file
-    // What would have made the file longer, but does not fit on the disk, is taken back: a
-    // CacheFileFullException then says that the file is as it was.
+    // If a write that would make the file longer fails, the file is cut at `offset` again and a
+    // CacheFileFullException is thrown.
     void Write(u64 offset, std::span<const u8> data);
     void SetEndOfFile(u64 size);
 

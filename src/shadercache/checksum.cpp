@@ -22,8 +22,7 @@ u64 Finish(u32 a, u32 b, u32 c, std::span<const u8> rest) {
     return u64{b} << 32 | c;
 }
 
-// Each step of a checksum waits for the one before it, but steps of different texts do not wait for each
-// other.
+// Each step of a checksum depends on the one before it, so several texts are processed side by side.
 constexpr std::size_t Lanes = 8;
 using Words [[gnu::vector_size(Lanes * sizeof(u32))]] = u32;
 
@@ -50,7 +49,8 @@ u64 ChecksumOf(std::span<const u8> data) {
 }
 
 std::vector<u64> ChecksumsOf(std::span<const std::span<const u8>> texts) {
-    std::vector<std::size_t> bySize(texts.size());  // neighbours are of much the same length
+    // Sorted, so that texts that are processed side by side have similar lengths.
+    std::vector<std::size_t> bySize(texts.size());
     std::iota(bySize.begin(), bySize.end(), 0);
     std::ranges::sort(bySize, {}, [&](std::size_t i) { return texts[i].size(); });
 

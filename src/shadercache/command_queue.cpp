@@ -7,7 +7,7 @@
 
 namespace ShaderCache {
 
-CommandQueue::CommandQueue(Patience patience) : patience_(patience) {
+CommandQueue::CommandQueue(Timeouts timeouts) : timeouts_(timeouts) {
     std::lock_guard lock(mutex_);
     EnsureCommandThread();
 }
@@ -22,11 +22,11 @@ CommandQueue::~CommandQueue() {
 }
 
 std::future<bool> CommandQueue::EnqueueCommand(Command command) {
-    constexpr std::size_t MostWaiting = 1001;
+    constexpr std::size_t MaxWaiting = 1001;
     QueuedCommand waiting{std::move(command), {}};
     std::future<bool> result = waiting.result.get_future();
     std::lock_guard lock(mutex_);
-    if (commands_.size() < MostWaiting) {
+    if (commands_.size() < MaxWaiting) {
         EnsureCommandThread();
         commands_.push_back(std::move(waiting));
         workArrived_.notify_all();
@@ -51,7 +51,7 @@ void CommandQueue::CommandQueueThread() {
     std::unique_lock lock(mutex_);
     for (std::size_t count = 0;; ++count) {
         const auto hasWork = [this] { return !commands_.empty() || isStopping_; };
-        workArrived_.wait_for(lock, patience_.withoutWork, hasWork);
+        workArrived_.wait_for(lock, timeouts_.withoutWork, hasWork);
         if (commands_.empty()) break;
 
         QueuedCommand& first = commands_.front();  // stays in its place while others are appended
@@ -61,7 +61,7 @@ void CommandQueue::CommandQueueThread() {
         commands_.pop_front();
 
         const auto total = std::accumulate(lastTimes.begin(), lastTimes.end(), std::chrono::nanoseconds(0));
-        if (isStopping_ && total >= patience_.atTheEnd) commands_.clear();
+        if (isStopping_ && total >= timeouts_.atTheEnd) commands_.clear();
         if (commands_.empty()) drained_.notify_all();
     }
     isRunning_ = false;

@@ -18,18 +18,19 @@ class CommandQueue {
   public:
     using Command = std::function<bool()>;
 
-    struct Patience {
+    struct Timeouts {
         std::chrono::milliseconds withoutWork = std::chrono::seconds(10);
-        // When the last three commands took longer than this, the destructor drops those that wait.
+        // When the last three commands together took this long, the destructor drops those that wait.
         std::chrono::milliseconds atTheEnd = std::chrono::seconds(3);
     };
 
-    explicit CommandQueue(Patience patience);
+    explicit CommandQueue(Timeouts timeouts);
     CommandQueue(const CommandQueue&) = delete;
     CommandQueue& operator=(const CommandQueue&) = delete;
     ~CommandQueue();
 
-    // What the command returns; false when it throws. A full queue drops the command: its promise is broken.
+    // The future gets what the command returns, or false if it throws. If the queue is full, the command is
+    // dropped, and the future reports a broken promise.
     std::future<bool> EnqueueCommand(Command command);
     void WaitUntilDrained();
 
@@ -41,9 +42,9 @@ class CommandQueue {
 
     void EnsureCommandThread();
     void CommandQueueThread();
-    static std::chrono::nanoseconds ProcessCommand(QueuedCommand& queued);  // answers how long it took
+    static std::chrono::nanoseconds ProcessCommand(QueuedCommand& queued);  // returns its duration
 
-    const Patience patience_;
+    const Timeouts timeouts_;
     std::mutex mutex_;  // guards all below
     std::condition_variable workArrived_;
     std::condition_variable drained_;

@@ -21,7 +21,7 @@ enum class StoreMode : u32 {
 
 struct ShaderCacheConfig {
     ShaderCache::ExecutionMode ExecutionMode = ShaderCache::ExecutionMode::Immediate;
-    u64 MaxCacheFileSize = 0x10000000;  // larger files are not loaded, and none grows beyond
+    u64 MaxCacheFileSize = 0x10000000;  // larger files are not loaded, and no file grows beyond this size
     ShaderCache::EvictionPolicyKind EvictionPolicyKind = ShaderCache::EvictionPolicyKind::None;
     ShaderCache::StoreMode StoreMode = ShaderCache::StoreMode::Compressed;
     bool CompareBuildStamp = true;

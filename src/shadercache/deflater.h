@@ -9,8 +9,8 @@
 
 namespace ShaderCache {
 
-// Compresses one text after the other. It keeps its working memory: getting that anew costs more than a text
-// does.
+// Compresses one text after the other. It keeps its working memory: allocating that takes longer than
+// compressing a text.
 class Deflater {
   public:
     Deflater();
@@ -18,7 +18,7 @@ class Deflater {
     Deflater& operator=(const Deflater&) = delete;
     ~Deflater();
 
-    // Puts the zlib stream of `data` behind what `out` holds.
+    // Appends the zlib stream of `data` to `out`.
     void Append(std::span<const u8> data, std::vector<u8>& out);
 
   private:

@@ -15,7 +15,7 @@ using ShaderCache::ApiClient;
 using ShaderCache::DeviceIdentifier;
 using ShaderCache::IShaderCache;
 
-// The open caches of the process. Each belongs to the devices that use it.
+// The open caches of the process. Each stays open as long as a device uses it.
 using ShaderCacheRegistry = std::map<std::pair<DeviceIdentifier, ApiClient>, std::weak_ptr<IShaderCache>>;
 
 std::shared_ptr<IShaderCache> GetOrCreateShaderCache(const DeviceIdentifier& device, ApiClient client,
@@ -37,12 +37,13 @@ std::shared_ptr<IShaderCache> GetOrCreateShaderCache(const DeviceIdentifier& dev
 
 void OpenShaderCacheForDevice(ShaderCacheSlot& slot, const ddi::FrontEndAdapterBlock& adapter) {
     std::call_once(slot.opened, [&] {
-        // Services of the system neither read nor write cache files; nor does who cannot say who it is.
+        // System services do not use cache files, nor do processes whose account is unknown.
         if (platform::ProcessAccount() != platform::Account::Ordinary) return;
         const DeviceIdentifier device{adapter.platform.deviceId,
                                       adapter.platform.revisionId,
                                       {adapter.pciAddress[0], adapter.pciAddress[1], adapter.pciAddress[2]}};
-        Guard([&] { slot.cache = GetOrCreateShaderCache(device, ApiClient::D3D12, slot.rootFolder); });
+        static_cast<void>(
+            Guard([&] { slot.cache = GetOrCreateShaderCache(device, ApiClient::D3D12, slot.rootFolder); }));
     });
 }
 

@@ -16,7 +16,7 @@ namespace BRIVO {
 struct ShaderCacheSlot {
     std::once_flag opened;  // successfully or not: a device tries once
     std::shared_ptr<ShaderCache::IShaderCache> cache;
-    std::optional<std::string> rootFolder;  // in place of the user's own
+    std::optional<std::string> rootFolder;  // used in place of the user's folder for cache files
 };
 
 // Any use of the slot begins with this; only the first call does anything.

@@ -26,7 +26,7 @@ struct [[gnu::packed]] DeviceIdentifier {
     u16 revisionId = 0;
     PciBusAddress location;
 
-    std::string ToString() const;  // part of the text behind the cache file's name
+    std::string ToString() const;  // part of the text whose hash names the cache file
     bool operator==(const DeviceIdentifier&) const = default;
     std::strong_ordering operator<=>(const DeviceIdentifier& other) const { return Rank() <=> other.Rank(); }
 

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-// What can go wrong inside the disk cache. Nothing of it leaves the cache: its users see a miss.
+// The exceptions of the disk cache. They never reach the driver, which sees a miss instead.
 
 namespace ShaderCache {
 

@@ -8,7 +8,7 @@ namespace ShaderCache::EvictionPolicy {
 
 namespace {
 
-// `Pop` is the way in which such a queue gives out a region.
+// `Pop` is the function of the queue that takes out a region for reuse.
 template <class Queue, std::optional<EvictionEntry> (Queue::*Pop)(u64 recordSize)>
 class BucketedEvictionPolicy : public IEvictionPolicy {
   public:
@@ -60,13 +60,13 @@ class BucketedEvictionPolicy : public IEvictionPolicy {
 
   private:
     Queue dead_;
-    std::unordered_set<u64> deadMarks_;  // offsets of dead entries that the file still holds for live
+    std::unordered_set<u64> deadMarks_;  // offsets of dead entries that the file does not mark as dead yet
 };
 
 using RandomizedBucketedEvictionPolicy =
     BucketedEvictionPolicy<RandomizedBucketedEvictionQueue, &RandomizedBucketedEvictionQueue::PopRandom>;
 
-// The generation is a clock of use: it moves with every flush and every region that is given out.
+// The generation serves as a clock: every flush and every reused region advances it.
 class LRUBucketedEvictionPolicy final
     : public BucketedEvictionPolicy<LRUBucketedEvictionQueue, &LRUBucketedEvictionQueue::PopFromBucket> {
   public:
@@ -101,7 +101,7 @@ class LRUBucketedEvictionPolicy final
 
     u32 generation_ = 0;
     std::vector<Key> used_;  // since the last flush
-    // A key is stamped once in the life of the policy.
+    // All keys that were ever in `used_`: a key gets a new generation only for its first use.
     std::unordered_set<Key, ShortHashOfKey, SameShortHash> everUsed_;
 };
 

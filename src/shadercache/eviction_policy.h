@@ -11,9 +11,9 @@ namespace ShaderCache::EvictionPolicy {
 
 // Where a new entry goes.
 struct Placement {
-    Region region;  // no offset: behind the last entry of the file
+    Region region;  // with offset 0: to be appended after the last entry of the file
     u32 generation = 0;
-    std::optional<Key> victim;  // who lived in the region until now
+    std::optional<Key> victim;  // the key of the entry that the region held until now
 };
 
 // Decides where new entries are written once there is space to use again, and which entries give way to them.
@@ -29,11 +29,11 @@ class IEvictionPolicy {
     virtual void OnDeadSpace(const Region& /*region*/) {}
     // The entry's dead mark is written with the next flush.
     virtual void OnEntryRemoved(const Region& /*region*/) {}
-    // The key was used; its entry is stamped with the next flush.
+    // The key was used: the next flush writes a new generation into its entry.
     virtual void QueueForUpdate(const Key& /*key*/) {}
     virtual bool HasPendingWork() const { return false; }
     virtual void FlushPendingUpdates(EntryTable& /*entries*/, CacheFile& /*file*/) {}
-    // A place for a record, while the file may grow by one of `room` bytes.
+    // Returns a place for a record. `room` is the size of the largest record that can still be appended.
     virtual Placement Allocate(const Key& /*key*/, u64 recordSize, u64 /*room*/) {
         return {.region = {.recordSize = recordSize}};
     }

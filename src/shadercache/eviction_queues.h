@@ -17,7 +17,7 @@ namespace ShaderCache {
 // The place of an entry in the file.
 struct Region {
     u64 offset = 0;      // of the entry's header; 0 is no place
-    u64 recordSize = 0;  // how long a record it holds
+    u64 recordSize = 0;  // the length of the longest record that fits
 
     explicit operator bool() const { return offset != 0; }
 };
@@ -25,10 +25,10 @@ struct Region {
 // The longest compressed data that a record holds.
 u64 CompressedSizeIn(u64 recordSize);
 
-// The class of compressed data of `size` bytes, and what they are lengthened to, so that their region serves
-// the whole class later.
 inline constexpr std::size_t SizeBucketCount = 40;
+// The size class of `size` bytes of compressed data.
 std::size_t SizeBucketIndex(u64 size);
+// The size that such data is padded to, so that its region can later hold any data of the class.
 u64 SizeBucketCapacity(u64 size);
 
 struct EvictionEntry {
@@ -37,17 +37,17 @@ struct EvictionEntry {
     u32 generation = 0;
 };
 
-// Gives out the regions that were not used for longest first.
+// Returns the least recently used regions first.
 class LRUBucketedEvictionQueue {
   public:
     void Insert(const EvictionEntry& entry);
-    // Takes a region out of the smallest class that has one for such a record.
+    // Removes and returns a region that can hold the record, from the smallest class that has one.
     std::optional<EvictionEntry> PopFromBucket(u64 recordSize);
     std::optional<EvictionEntry> Remove(const Region& region);
     void Restamp(const Region& region, u32 generation);
 
   private:
-    // The last used first; among equals the order of insertion.
+    // By generation, the last used regions first; those of one generation in the order of insertion.
     using Bucket = std::multimap<u32, EvictionEntry, std::greater<>>;
 
     EvictionEntry Take(Bucket& bucket, Bucket::iterator position);
@@ -56,7 +56,7 @@ class LRUBucketedEvictionQueue {
     std::unordered_map<u64, Bucket::iterator> byOffset_;
 };
 
-// Gives out any region of the very class that the record belongs to.
+// Returns random regions, and only from the size class of the record.
 class RandomizedBucketedEvictionQueue {
   public:
     void Insert(const EvictionEntry& entry);

@@ -13,13 +13,13 @@ namespace ShaderCache {
 namespace {
 
 void LockOrThrow(Utils::FileLockGuard& lock) {
-    constexpr std::chrono::milliseconds Patience{1000};
-    if (!lock.LockWholeFile(Patience, Utils::FileLockMode::Exclusive)) {
+    constexpr std::chrono::milliseconds Timeout{1000};
+    if (!lock.LockWholeFile(Timeout, Utils::FileLockMode::Exclusive)) {
         throw ShaderCacheFileBackedException("Failed locking file.");
     }
 }
 
-// A file that is shorter by now was cut by somebody who does not ask for its lock.
+// Throws if the file has become shorter than `size`: a process has cut it without taking its lock.
 Buffer ReadWhole(const CacheFile& file, u64 size) {
     Buffer image(size);
     if (file.Read(0, {image.Data(), size}) != size) throw ShaderCacheFileBackedCorruptedCacheFileException();
@@ -59,7 +59,8 @@ bool ShaderCacheFileBacked::DoInitialize(const std::string& applicationName,
     return true;
 }
 
-// Inflating takes longest, and others would give up on the file meanwhile: it is locked only to be read.
+// Holds the file's lock only while it reads the file: inflating takes longest, and other processes would give
+// up waiting.
 void ShaderCacheFileBacked::LoadAtOpening() {
     const std::lock_guard operation(writing_);
     Utils::FileLockGuard lock(file_->GetFileLock());
@@ -79,7 +80,7 @@ ShaderCacheFileBacked::FileSession::FileSession(ShaderCacheFileBacked& cache)
 }
 
 ShaderCacheFileBacked::FileSession::~FileSession() {
-    // What a failed write left behind is found out by loading the file again.
+    // After a failed write `seen_` stays empty, so that the file is loaded again.
     if (std::uncaught_exceptions() == 0) cache_.seen_ = cache_.file_->GetStatus();
 }
 
@@ -157,8 +158,8 @@ bool ShaderCacheFileBacked::LoadFromFile(const std::string& path) {
     file_ = std::make_unique<CacheFile>(path);
     isInitialised_ = true;
     seen_.reset();
-    servicedKeys_.clear();
-    nextServicedKey_ = 0;
+    loadedKeys_.clear();
+    nextLoadedKey_ = 0;
 
     Utils::FileLockGuard lock(file_->GetFileLock());
     LockOrThrow(lock);
@@ -173,19 +174,19 @@ bool ShaderCacheFileBacked::LoadFromFile(const std::string& path) {
     if (size == 0 || hasWrongChecksum) throw ShaderCacheFileBackedException("Failed deserializing.");
     policy_->ForgetRegions();
     TakeEntries(std::move(contents.entries));
-    for (const auto& [key, entry] : entries_) servicedKeys_.push_back(key);
+    for (const auto& [key, entry] : entries_) loadedKeys_.push_back(key);
     return true;
 }
 
 bool ShaderCacheFileBacked::GetNextEntry(Key& key, Buffer& data) {
     const std::lock_guard operation(writing_);
-    while (nextServicedKey_ < servicedKeys_.size()) {
-        const Key& next = servicedKeys_[nextServicedKey_++];
+    while (nextLoadedKey_ < loadedKeys_.size()) {
+        const Key& next = loadedKeys_[nextLoadedKey_++];
         if (!DoFind(next, data)) continue;  // evicted since
         key = next;
         return true;
     }
-    nextServicedKey_ = 0;
+    nextLoadedKey_ = 0;
     return false;
 }
 
@@ -203,7 +204,8 @@ std::optional<Buffer> ShaderCacheFileBacked::ReadFileImage() {
     policy_->ForgetRegions();
     const u64 size = file_->GetSize();
     if (size > GetConfiguration().MaxCacheFileSize) {
-        // The file is nobody's any more. What was read from it before serves on.
+        // A file that has become too large is not used any more. What was read from it before stays in
+        // memory.
         for (auto& [key, entry] : entries_) entry.region = {};
         end_ = size;
         return std::nullopt;
@@ -233,7 +235,7 @@ void ShaderCacheFileBacked::TakeEntries(std::vector<StoredEntry> stored) {
             continue;
         }
         const auto [place, isNew] = entries.try_emplace(each.header.key);
-        if (!isNew) policy_->OnEntryRemoved(place->second.region);  // the last entry of a key holds
+        if (!isNew) policy_->OnEntryRemoved(place->second.region);  // the last entry of a key counts
         place->second = {std::move(each.data), region, each.header.generation};
         policy_->OnEntryLoaded(place->first, region, place->second.generation);
     }
@@ -268,7 +270,7 @@ EvictionPolicy::Placement ShaderCacheFileBacked::FindPlace(const Key& key, u64 r
     if (known == entries_.end() || !known->second.region) return AllocatePlace(key, recordSize);
     Region& region = known->second.region;
     if (region.recordSize >= recordSize) return {.region = region, .generation = known->second.generation};
-    // Should the new entry never be written, nothing is better than old data.
+    // If the new entry cannot be written, no entry is better than old data.
     MarkEntryDead(*file_, region.offset);
     policy_->OnEntryRemoved(region);
     region = {};
@@ -309,9 +311,9 @@ void ShaderCacheFileBacked::WriteAt(const EvictionPolicy::Placement& place, cons
     } catch (const CacheFileFullException&) {
         {
             const std::lock_guard lock(tableMutex_);
-            entries_.erase(key);  // the file has no older one either
+            entries_.erase(key);  // the file has no older entry of this key either
         }
-        seen_ = file_->GetStatus();  // still what the members say: the next store need not load it
+        seen_ = file_->GetStatus();  // the members still match the file: the next store need not load it
         throw;
     }
     if (!isAppended) return;

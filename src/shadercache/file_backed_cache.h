@@ -18,9 +18,9 @@
 
 namespace ShaderCache {
 
-// A cache in one file, which any number of processes use at once. All that the file holds is in memory too:
-// lookups never touch the file. Whoever writes locks the whole file and first loads it again when another
-// process has changed it.
+// A cache in one file, which any number of processes use at once. Everything in the file is also in memory,
+// so lookups never touch the file. A writer locks the whole file, and first loads it again if another process
+// has changed it.
 class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServicing {
   public:
     ShaderCacheFileBacked(const DeviceIdentifier& device, ApiClient client, const ShaderCacheConfig& config);
@@ -30,8 +30,8 @@ class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServ
     bool GetNextEntry(Key& key, Buffer& data) override;
 
   private:
-    // Exclusive use of the file. While it lasts, the members below are what the file holds. Its user has
-    // locked `writing_`.
+    // Locks the file against other processes. While a session exists, the members below match the file. The
+    // caller must hold `writing_`.
     class FileSession {
       public:
         explicit FileSession(ShaderCacheFileBacked& cache);
@@ -71,21 +71,21 @@ class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServ
     const DeviceIdentifier device_;
     const ApiClient client_;
     std::atomic<bool> isInitialised_ = false;
-    std::atomic<bool> isFull_ = false;  // for good
+    std::atomic<bool> isFull_ = false;  // set when the file is full, and never reset
     std::unique_ptr<CacheFile> file_;
 
-    // One operation at a time changes anything. This mutex is taken before the file's lock, that one before
-    // the table's.
+    // Held by every operation that changes anything. Taken before the file's lock, and that before
+    // `tableMutex_`.
     std::mutex writing_;
     std::optional<platform::File::Status> seen_;  // the file as this cache last read or wrote it
     u64 end_ = 0;                                 // of the file's entries
-    bool endIsDamaged_ = false;                   // something lies behind it that nobody can read
+    bool endIsDamaged_ = false;                   // unreadable data follows
     std::unique_ptr<EvictionPolicy::IEvictionPolicy> policy_;
     Deflater deflater_;
-    std::vector<Key> servicedKeys_;  // what LoadFromFile found
-    std::size_t nextServicedKey_ = 0;
+    std::vector<Key> loadedKeys_;  // what LoadFromFile found
+    std::size_t nextLoadedKey_ = 0;
 
-    std::shared_mutex tableMutex_;  // for lookups beside the one operation that writes
+    std::shared_mutex tableMutex_;  // guards `entries_`; lookups take only this lock
     EntryTable entries_;
 };
 

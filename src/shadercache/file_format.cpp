@@ -15,7 +15,7 @@ bool CacheFileHeader::IsCompatible(const DeviceIdentifier& current, bool compare
 
 namespace {
 
-// Where the sizes of a record stand in it.
+// The offset of the `RecordSizes` in a record.
 std::size_t SizesOffset(BufferType type) {
     return type == BufferType::Compressed ? sizeof(u64) : 0;
 }
@@ -55,7 +55,8 @@ void EncodedEntry::SetGeneration(u32 generation) {
     base::Store<u32>(block_.data(), offsetof(ShaderHeader, generation), generation);
 }
 
-// The entries go first: those of another build must never stand behind this one's header.
+// Removes the entries before it writes the header: entries of another build must never follow this build's
+// header.
 void RewriteHeader(CacheFile& file, const DeviceIdentifier& device) {
     const CacheFileHeader header{.device = device};
     file.SetEndOfFile(sizeof header);
@@ -76,12 +77,12 @@ namespace {
 
 // How much data the entries of a file may have. Programs take a few times their compressed size; a file that
 // claims much more would only fill the memory of every process that opens it.
-u64 MostData(u64 fileSize) {
+u64 MaxData(u64 fileSize) {
     constexpr u64 Ratio = 16, AlwaysAllowed = 64 << 20;
     return std::max(fileSize * Ratio, AlwaysAllowed);
 }
 
-StoredEntry ReadEntry(std::span<const u8> file, u64 offset, u64 mostData, Inflater& inflater) {
+StoredEntry ReadEntry(std::span<const u8> file, u64 offset, u64 maxData, Inflater& inflater) {
     const std::span<const u8> rest = file.subspan(offset);
     if (rest.size() <= sizeof(ShaderHeader)) {
         throw DeserializationErrorException("Shader header or shader blob corrupted!");
@@ -105,7 +106,7 @@ StoredEntry ReadEntry(std::span<const u8> file, u64 offset, u64 mostData, Inflat
 
     const std::span<const u8> data = record.subspan(dataAt, sizes.data);
     const u64 size = type == BufferType::Raw ? sizes.data : base::Load<u64>(record.data());
-    require(size <= mostData);
+    require(size <= maxData);
     entry.data = type == BufferType::Raw ? Buffer(data) : inflater.Uncompress(data, size);
     return entry;
 }
@@ -125,11 +126,11 @@ FileContents ReadEntries(std::span<const u8> file) {
     FileContents contents;
     std::vector<StoredEntry>& entries = contents.entries;
     Inflater inflater;
-    u64 mostData = MostData(file.size());
+    u64 maxData = MaxData(file.size());
     try {
         for (; contents.end < file.size(); contents.end = entries.back().End()) {
-            entries.push_back(ReadEntry(file, contents.end, mostData, inflater));
-            mostData -= entries.back().data.Size();
+            entries.push_back(ReadEntry(file, contents.end, maxData, inflater));
+            maxData -= entries.back().data.Size();
         }
     } catch (const SerializableStructureException& error) {
         contents.damage = error.what();

@@ -12,8 +12,8 @@
 #include "shadercache/device_identifier.h"
 #include "shadercache/key.h"
 
-// The bytes of a cache file: its header, then entries back to back up to the end. An entry is a header of its
-// own and a record: the data, raw or compressed, behind their sizes. All integers are little-endian.
+// The format of a cache file: its header, then the entries, one directly after the other. An entry is a
+// header of its own and a record with the data, raw or compressed. All integers are little-endian.
 
 namespace ShaderCache {
 
@@ -44,10 +44,10 @@ struct [[gnu::packed]] ShaderHeader {
 static_assert(sizeof(ShaderHeader) == 70 && offsetof(ShaderHeader, generation) == 40 &&
               offsetof(ShaderHeader, flags) == 61);
 
-// A record is these two sizes, the data and the padding; in front of a compressed one stands the size (u64)
-// that its data have when they are inflated.
+// A record is these two sizes, the data and the padding. A compressed record begins with the uncompressed
+// size of its data (u64), before these.
 struct [[gnu::packed]] RecordSizes {
-    u64 padding = 0;  // zero bytes behind the data
+    u64 padding = 0;  // zero bytes after the data
     u64 data = 0;
 };
 
@@ -70,10 +70,10 @@ class EncodedEntry {
     std::vector<u8> block_;
 };
 
-// Leaves a file of this build without entries.
+// Removes all entries and writes the header of this build.
 void RewriteHeader(CacheFile& file, const DeviceIdentifier& device);
 
-// These change one field of an entry in its place.
+// These overwrite one field of an entry in the file: its flags or its generation.
 void MarkEntryDead(CacheFile& file, u64 entryOffset);
 void StampEntry(CacheFile& file, u64 entryOffset, u32 generation);
 
@@ -90,13 +90,13 @@ struct StoredEntry {
 struct FileContents {
     std::vector<StoredEntry> entries;   // all before the first damaged one
     u64 end = sizeof(CacheFileHeader);  // where they end: the size of the file when it is sound
-    std::string damage;                 // what is wrong there; empty when only a checksum does not fit
+    std::string damage;                 // the error there; empty if the file is sound or a checksum is wrong
 };
 
-// The entries of a file of any device and build.
+// Reads the entries of a file. Ignores the file's header, so it may be of any device and build.
 FileContents ReadEntries(std::span<const u8> file);
 
-// Why the file is not one of this device and build; empty when it is.
+// Returns why the file is not one of this device and build, or an empty text if it is.
 std::string CheckFileHeader(std::span<const u8> file, const DeviceIdentifier& device, bool compareBuildStamp);
 
 }  // namespace ShaderCache

@@ -18,7 +18,7 @@ bool FileLock::Lock(u64 offset, u64 length, std::chrono::milliseconds timeout, F
     if (!Claim({offset, length}, deadline)) return false;
     while (!file_.TryLock(offset, length, mode)) {
         if (std::chrono::steady_clock::now() >= deadline) {
-            GiveUp({offset, length});
+            Unclaim({offset, length});
             return false;
         }
         std::this_thread::sleep_for(PollingInterval);
@@ -28,7 +28,7 @@ bool FileLock::Lock(u64 offset, u64 length, std::chrono::milliseconds timeout, F
 
 bool FileLock::Unlock(u64 offset, u64 length) {
     if (!file_.Unlock(offset, length)) return false;
-    GiveUp({offset, length});
+    Unclaim({offset, length});
     return true;
 }
 
@@ -52,7 +52,7 @@ bool FileLock::Claim(const Range& range, std::chrono::steady_clock::time_point d
     return true;
 }
 
-void FileLock::GiveUp(const Range& range) {
+void FileLock::Unclaim(const Range& range) {
     std::lock_guard lock(mutex_);
     std::erase(claimed_, range);
     released_.notify_all();
@@ -66,7 +66,7 @@ FileLockGuard::~FileLockGuard() {
 
 bool FileLockGuard::Lock(u64 offset, u64 length, std::chrono::milliseconds timeout, FileLockMode mode) {
     std::lock_guard lock(mutex_);
-    regions_.reserve(regions_.size() + 1);  // what is locked must be remembered
+    regions_.reserve(regions_.size() + 1);  // so that push_back cannot fail
     if (!lock_.Lock(offset, length, timeout, mode)) return false;
     regions_.push_back({offset, length});
     return true;

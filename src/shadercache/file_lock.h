@@ -14,8 +14,8 @@ namespace Utils {
 
 using FileLockMode = platform::LockMode;
 
-// The locks of one open file. A range that is held makes every other request for a part of it wait, also one
-// through the same file.
+// The locks of one open file. While a range is locked, every other request for a part of it waits, also
+// requests through the same object.
 class FileLock {
   public:
     explicit FileLock(platform::File& file) : file_(file) {}
@@ -33,15 +33,15 @@ class FileLock {
     };
 
     bool Claim(const Range& range, std::chrono::steady_clock::time_point deadline);
-    void GiveUp(const Range& range);
+    void Unclaim(const Range& range);
 
     platform::File& file_;
     std::mutex mutex_;
     std::condition_variable released_;
-    std::vector<Range> claimed_;  // held, or asked for through this file
+    std::vector<Range> claimed_;  // locked through this object, or being waited for
 };
 
-// Releases at its end what it locked.
+// Unlocks in its destructor what it has locked.
 class FileLockGuard {
   public:
     explicit FileLockGuard(FileLock& lock) : lock_(lock) {}
@@ -54,7 +54,7 @@ class FileLockGuard {
     bool LockWholeFile(std::chrono::milliseconds timeout, FileLockMode mode);
     // False unless the guard holds the whole file.
     bool UnlockWholeFile();
-    // The guard must outlive the future's result.
+    // The guard must exist until the future is ready.
     std::future<bool> LockAsync(std::chrono::milliseconds timeout, FileLockMode mode);
 
   private:

@@ -7,8 +7,8 @@ namespace ShaderCache {
 // Makes every missing folder of `path`, for the current user alone.
 bool CreateDirectoryTree(const std::string& path);
 
-// Deletes the files that were not used for longest until the folder keeps its budget. The file `ownName`
-// neither counts nor goes. False when the folder stays above its budget.
+// Deletes the least recently used files until the folder is within its budget. The file `ownName` is neither
+// counted nor deleted. Returns false if the folder stays above its budget.
 bool RemoveStaleCacheFiles(const std::string& folder, const std::string& ownName);
 
 }  // namespace ShaderCache

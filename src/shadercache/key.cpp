@@ -17,7 +17,8 @@ std::string HexadecimalDigits(std::span<const u8> bytes) {
     return text;
 }
 
-// Two digits for each byte. What is no digit ends its byte's number; bytes without digits stay zero.
+// Reads each byte from two hexadecimal digits. Any other character ends the number of its byte; bytes without
+// digits stay zero.
 template <std::size_t Size>
 std::array<u8, Size> BytesOfDigits(std::string_view text) {
     std::array<u8, Size> bytes = {};

@@ -30,7 +30,7 @@ const char* NameOf(ApiClient client) {
     return "";
 }
 
-// `path` without "." and ".."; nothing lies above its drive.
+// Returns `path` with "." and ".." resolved. A ".." at the root of the drive is dropped.
 std::string Canonical(const std::string& path) {
     std::vector<std::string> parts;
     std::istringstream text(path);

@@ -14,7 +14,7 @@ namespace ShaderCache {
 // The folder of the current user's cache files. None when the user has no folder for local data.
 std::optional<std::string> GetShaderCacheRootPath();
 
-// The name of the cache file: a hash of everything that must not share a file.
+// The name of the cache file: a hash of the arguments, so that each combination has a file of its own.
 std::string BuildShaderCacheFileTag(std::string_view applicationName, ApiClient client,
                                     const DeviceIdentifier& device);
 

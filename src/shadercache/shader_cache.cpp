@@ -12,7 +12,7 @@ std::future<bool> Ready(bool result) {
 
 IShaderCache::IShaderCache(const ShaderCacheConfig& config)
     : config_(config), statistics_(config.StatisticsEnabled) {
-    if (config.ExecutionMode == ExecutionMode::Queued) queue_.emplace(CommandQueue::Patience());
+    if (config.ExecutionMode == ExecutionMode::Queued) queue_.emplace(CommandQueue::Timeouts());
 }
 
 bool IShaderCache::Initialize(const std::string& applicationName,

@@ -12,12 +12,12 @@
 
 namespace ShaderCache {
 
-// The result of an operation that is over.
+// A future that already has its result.
 std::future<bool> Ready(bool result);
 
-// What every disk cache shares: operations that never throw, and the choice to run those that write at once
-// or on the cache's own thread. A derived class does the work; its destructor waits until the queue is
-// drained, while it is whole.
+// The base of all disk caches. Its operations never throw; those that write run at once or on the cache's own
+// thread, as configured. A derived class does the work. Its destructor must call WaitUntilQueueDrained,
+// because queued operations still use it.
 class IShaderCache {
   public:
     explicit IShaderCache(const ShaderCacheConfig& config);
@@ -31,12 +31,12 @@ class IShaderCache {
     bool IsAvailable() const;
     bool Find(const Key& key, Buffer& data);
 
-    // Callers may drop the futures: what was asked for happens all the same.
+    // Callers may drop the futures: the operations are carried out all the same.
     std::future<bool> Store(const Key& key, Buffer data);   // true for a new key
     std::future<bool> Update(const Key& key, Buffer data);  // true for a known key
     std::future<bool> MarkForEviction(const Key& key);
-    std::future<bool> QueueForUpdate(const Key& key);  // the key was used
-    std::future<bool> MarkForUpdate();                 // writes what evictions and uses left to be written
+    std::future<bool> QueueForUpdate(const Key& key);  // records that the key was used
+    std::future<bool> MarkForUpdate();                 // writes the pending marks of evictions and uses
     void WaitUntilQueueDrained();
 
     const ShaderCacheConfig& GetConfiguration() const { return config_; }

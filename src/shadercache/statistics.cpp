@@ -35,7 +35,7 @@ ShaderCacheStatistics::~ShaderCacheStatistics() {
     try {
         platform::CreateFolder(Folder);
         std::ofstream(platform::HostPath(ReportPath()), std::ios::app) << Report();
-    } catch (...) {  // a report that cannot be written is no reason to disturb anybody
+    } catch (...) {  // a missing report must not disturb the application
     }
 }
 

@@ -16,14 +16,15 @@ namespace ShaderCache {
 // off, it does nothing at all.
 class ShaderCacheStatistics {
   public:
-    enum class Operation { Find, Store, Evict };  // the last one: finding a place, by eviction if need be
+    // `Evict` is the search for an entry's place in the file, whether or not another entry is evicted for it.
+    enum class Operation { Find, Store, Evict };
 
     explicit ShaderCacheStatistics(bool enabled) : enabled_(enabled) {}
     ShaderCacheStatistics(const ShaderCacheStatistics&) = delete;
     ShaderCacheStatistics& operator=(const ShaderCacheStatistics&) = delete;
     ~ShaderCacheStatistics();
 
-    // Runs `work`, which tells whether it succeeded, and records its time.
+    // Runs `work`, which returns whether it succeeded, and records its time.
     template <class Work>
     bool Measure(Operation operation, Work&& work) {
         if (!enabled_) return work();
@@ -33,7 +34,7 @@ class ShaderCacheStatistics {
         return succeeded;
     }
     void RecordTime(Operation operation, std::chrono::nanoseconds time, bool succeeded);
-    // `size` bytes take up `storedSize` in the file, `padding` of them in vain.
+    // `size` bytes of data take up `storedSize` bytes in the file, `padding` of them unused.
     void RecordEntry(const Key& key, u64 size, u64 storedSize, u64 padding);
     void RecordEviction(const Key& key);
 

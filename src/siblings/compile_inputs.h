@@ -4,12 +4,12 @@
 #include "ddi/pipeline_state.h"
 #include "siblings/compiled_programs.h"
 
-// What the shader-compiler module is told besides a shader's code. Everything here shapes the program that it
-// makes.
+// What the shader-compiler module gets besides a shader's code. All of it can change the resulting program.
 
 namespace siblings {
 
-// A value that the driver knows when it builds a variant of a pipeline state.
+// A value that a shader finds through its root arguments. The driver passes such values to the module when it
+// builds a variant of a pipeline state for them.
 struct OptionEntry {
     u32 kind;  // as in ProgramConstantEntry
     u32 rootOffset;
@@ -20,7 +20,7 @@ struct OptionEntry {
 
 struct [[gnu::packed]] CsCompileOptions {
     ShaderHash128 shader;
-    // 0 leaves them to the compiler.
+    // 0 lets the compiler choose.
     u32 simdWidth;      // 16
     u32 registerCount;  // 20
     u8 gap24[8];
@@ -33,7 +33,7 @@ struct [[gnu::packed]] CsCompileOptions {
     u64 compileContext;  // 115
     u8 walkTilesAlongY;  // 123
     u8 gap124;
-    // 0 for the final program.
+    // 0 for the final program, else for a quick one that the final program replaces later.
     u32 compileMode;  // 125
 };
 static_assert(sizeof(CsCompileOptions) == 129 && offsetof(CsCompileOptions, entries) == 32 &&
@@ -48,8 +48,10 @@ struct CompileFlag {
     enum : u32 {
         CullsConservatively = 1u << 1,
         AlphaToCoverage = 1u << 2,
-        HasOneSource = 1u << 3,      // blending reads no second color
-        FirstPlainTarget = 1u << 4,  // from target 1 on: written whole and unblended, as target 0 is
+        HasOneSource = 1u << 3,  // blending reads no second color
+        // `FirstPlainTarget << i`, for i from 1 on: render targets 0 and i are both written in all channels,
+        // without blending or a logic operation.
+        FirstPlainTarget = 1u << 4,
         TestsStencil = 1u << 12,
         CoversAllSamples = 1u << 15,
         OnlyStencil = 1u << 16,
@@ -64,7 +66,7 @@ struct CompileFlag {
 struct [[gnu::packed]] StageHashRecord {
     u64 bytecodeHash;  // 0: no shader
     u64 gap8[2];
-    u64 stageStateKey;  // of all that follows and the bytecode
+    u64 stageStateKey;  // a hash of `bytecodeHash` and all fields below
     u64 signature;
     u64 arrays;
     u64 buffers;
@@ -90,7 +92,7 @@ struct [[gnu::packed]] PerStage {
 };
 
 struct [[gnu::packed]] GraphicsCompileInputs {
-    // What the driver always passes there.
+    // What the driver always passes in the words at these offsets.
     static constexpr u32 Word2034 = 15, Word2098 = 384;
     ddi::RasterizerDescription rasterizer;
     ddi::BlendDescription blend;                // 64
@@ -108,7 +110,7 @@ struct [[gnu::packed]] GraphicsCompileInputs {
     u32 pixelSimdWidth;  // 1392
     u8 byte1396;
     f32 scale;  // 1397
-    // What the module made when the shader objects were created.
+    // The `moduleProgram` that the module returned for each shader object.
     PerStage<u64> shaders;  // 1401
     u64 amplificationShader;
     u64 meshShader;
@@ -130,7 +132,7 @@ struct [[gnu::packed]] GraphicsCompileInputs {
     u64 instrumentationContext;  // 2102
     u8 isInstrumented;
     u32 flags;  // 2111
-    // 0 for the final programs.
+    // 0 for the final programs, else for quick ones that the final programs replace later.
     u8 compileMode;  // 2115
     u8 byte2116;
     u16 word2117;
@@ -160,7 +162,7 @@ static_assert(offsetof(GraphicsCompileInputs, viewInstancing) == 1340 &&
               offsetof(GraphicsCompileInputs, hullLinkage) == 2388 &&
               offsetof(GraphicsCompileInputs, preGsLink) == 2420);
 
-// All stages of a mesh pipeline are compiled in one go.
+// The inputs for a mesh pipeline, whose stages are all compiled by one call.
 struct [[gnu::packed]] LinkedCompileInput {
     GraphicsCompileInputs common;
     u32 releaseMask;  // 2436

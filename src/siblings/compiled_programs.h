@@ -5,8 +5,8 @@
 #include "base/types.h"
 
 // The programs that the shader-compiler module makes. The driver reads them, keeps them in shader caches and
-// copies their GPU commands as they stand. What a program points at belongs to it.
-// Bytes named like a question answer yes with any value but 0.
+// copies their GPU commands unchanged. What a program points at belongs to it. Bytes with names such as
+// `isValid` are true for any value but 0.
 
 namespace siblings {
 
@@ -18,7 +18,7 @@ struct [[gnu::packed]] Array {
 
 using Kernel = Array<const u8>;
 
-// A root constant that shapes a program.
+// A root constant on which a program depends.
 struct [[gnu::packed]] ProgramConstantEntry {
     static constexpr u32 Table = 0;
     static constexpr u32 Constants = 1;
@@ -57,10 +57,10 @@ struct DriverConstant {
 struct [[gnu::packed]] RootConstantBuffer {
     u16 rootOffset;
     u32 offset;
-    u16 registers;  // of 32 bytes; 0 for none
+    u16 registers;  // its length in units of 32 bytes; 0 if the program has no such buffer
 };
 
-// What all programs begin with, but for the stages that have a share of the return buffer.
+// The start of all programs. For stages with a share of the return buffer, a UrbPacket comes before it.
 struct [[gnu::packed]] ProgramHead {
     // Scratch memory of each thread.
     u32 scratchBytes;
@@ -68,7 +68,7 @@ struct [[gnu::packed]] ProgramHead {
     u32 word8;
     Array<const ProgramConstantEntry> constants;  // 12
     Array<const void> gap24[3];
-    // Where a program chooses the slice of the render targets.
+    // How a program selects the slice of the render targets.
     u8 writesArrayIndex;  // 60
     u8 writesViewportIndex;
     u8 usesViewIndex;
@@ -91,10 +91,10 @@ struct [[gnu::packed]] UrbPacket {
     u32 allocation;
 };
 
-// What all programs have behind their kernels.
+// What all programs have after their kernels.
 struct [[gnu::packed]] ProgramTail {
     Array<const ProgramAuxEntry> auxEntries;
-    // Slots of 32 bytes.
+    // The size of the program's driver constants, in units of 32 bytes.
     u32 driverConstantSlots;  // 12
     DriverConstant heapBase;  // 16
     DriverConstant addressA;
@@ -110,14 +110,14 @@ struct [[gnu::packed]] ProgramTail {
     u8 gap63[9];
     u32 dispatchMode;  // 72
     RootConstantBuffer rootConstantBuffers[2];
-    // A hull or geometry program may find its constants through its binding table.
+    // Whether a hull or geometry program reads its constants through its binding table.
     u8 readsThroughBindingTable;
     static constexpr u32 WideDispatch = 2;
 };
 static_assert(sizeof(ProgramTail) == 93 && offsetof(ProgramTail, hasStateHeader) == 37 &&
               offsetof(ProgramTail, data) == 47 && offsetof(ProgramTail, dispatchMode) == 72);
 
-// What neighbouring stages of a pipeline know of each other.
+// What neighbouring stages of a pipeline need to know about each other.
 struct [[gnu::packed]] StageLinkage {
     u8 isValid;
     u8 areas[2][128];
@@ -150,7 +150,7 @@ struct [[gnu::packed]] CompiledVsProgram {
     // A bit for each vertex element that the program reads.
     u32 usedElements;       // 197
     u8 componentMasks[32];  // 201
-    // Draws that only add may be done in any order.
+    // Whether draws with purely additive blending may run in any order.
     u8 allowsAnyOrder;  // 233
     u8 gap234[18];
     ProgramTail tail;  // 252
@@ -257,7 +257,7 @@ struct [[gnu::packed]] CompiledCsProgram {
 static_assert(sizeof(CompiledCsProgram) == 383 && offsetof(CompiledCsProgram, kernels) == 257 &&
               offsetof(CompiledCsProgram, constantBytes) == 281 && offsetof(CompiledCsProgram, tail) == 290);
 
-// A compute program as a pipeline state or an internal kernel keeps it.
+// A compute program as a pipeline state or an internal kernel stores it.
 struct [[gnu::packed]] KernelBinaryRecord {
     CompiledCsProgram program;
     u8 gap383[16];
@@ -287,7 +287,7 @@ struct [[gnu::packed]] CompiledMsProgram {
 };
 static_assert(sizeof(CompiledMsProgram) == 263 && offsetof(CompiledMsProgram, tail) == 142);
 
-// What the stages in front of a geometry shader hand on. Points at nothing.
+// What the stages before a geometry shader pass on. It contains no pointers.
 struct [[gnu::packed]] CompiledPreGsLinkProgram {
     u8 isValidA;
     u8 isValidB;
@@ -328,7 +328,7 @@ struct [[gnu::packed]] SignatureProgram {
     u64 stageKeys[5];  // 48
     u64 gap88;
     u64 argumentBytes;  // 96
-    // There is one offset more than parameters.
+    // Whether `parameterOffsets` has one element more than the root signature has parameters.
     u8 hasExtraOffset;
 };
 static_assert(sizeof(SignatureProgram) == 105 && offsetof(SignatureProgram, stageKeys) == 48 &&

@@ -29,7 +29,7 @@ struct SignatureRequest {
     bool isRootSignature;
 };
 
-// Chooses what a value of a root signature is encoded for.
+// Selects whether a value of a root signature is encoded for views or for samplers.
 struct LayoutSelector {
     u64 words[2];
     static constexpr LayoutSelector Views() { return {{0, 1}}; }
@@ -42,10 +42,10 @@ struct InternalKernelPatches {
     const void* commandPatches;
     const void* rootArgumentPatches;  // or null
     const void* header;
-    u32 bytes[4];  // of each of them; the kernel finds them in t0 to t3
+    u32 bytes[4];  // the sizes of these four buffers, which the kernel reads as t0 to t3
 };
 
-// The module may work in it. It begins with the kernel's bindings.
+// Working memory for the module. It begins with the kernel's bindings.
 struct InternalKernelScratch {
     SignatureProgram signature;
     u8 rest[23];
@@ -72,7 +72,7 @@ struct CompilerObject;
 template <class Record>
 struct ModulePart;
 
-// What a compile entry has filled stays the module's until the release entry of the same kind gets it back.
+// The module owns what a compile entry has filled in, until the release entry of the same kind gets it back.
 template <class Record>
 using CompileShader = void(CompilerHandle, const void* code, const ShaderHash128*, const SignatureProgram*,
                            u32 creationFlags, ModulePart<Record>*);
@@ -102,7 +102,7 @@ using CompileKernel = void(CompilerHandle, const void* code, InternalKernelScrat
 using InitializeCompiler = bool(const PlatformRecord*, const CompilerPlatformArgs*,
                                 const CompilerInitOptions*, CompilerObject*);
 
-// Read by slot. Entries may throw, and are called from many threads at once.
+// The position of an entry is its slot number. Entries may throw, and are called from many threads at once.
 struct ShaderCompilerEntryTable {
     InitializeCompiler* Initialize;                                   // 0
     void (*Close)(CompilerObject*);                                   // 1
@@ -162,7 +162,7 @@ static_assert(offsetof(ShaderCompilerEntryTable, ReleaseGsProgram) == 11 * 8 &&
 struct CompilerObject {
     CompilerHandle handle;
     ShaderCompilerEntryTable entries;
-    u8* status;  // a byte that is the module's to use
+    u8* status;  // a byte for the module's own use
     const void* adapter;
 };
 

@@ -2,7 +2,7 @@
 
 #include "siblings/compiler.h"
 
-// The compiler adapter module, OmniBridgeModule64.dll: makes compute programs of kernel source and of
+// The compiler adapter module, OmniBridgeModule64.dll: makes compute programs from kernel source and from
 // precompiled kernels. It has two interfaces, one for OpenCL and one for SPIR-V, which compiles KZ source.
 // Entries may throw, and are called from many threads at once.
 
@@ -13,7 +13,7 @@ template <class Entries>
 struct CompilerHolder {
     CompilerHandle handle;
     Entries entries;
-    u8* status;  // the module's to use
+    u8* status;  // for the module's own use
     u32 interfaceVersion;
     AdapterHardwareRecord features;
     AdapterHardwareBlock hardware;
@@ -38,7 +38,7 @@ struct [[gnu::packed]] CompileStatistics {
     u32 word;
 };
 
-// What a compiled kernel asks of the driver: a list of these, each followed by its own fields.
+// What a compiled kernel needs from the driver: a list of these, each followed by its own fields.
 struct PatchToken {
     enum Type : u32 { DataParameter = 17, ThreadPayload = 22, StatelessBuffer = 30 };
     Type type;
@@ -75,7 +75,7 @@ struct OclEntries {
     // Returns 0 when it has worked.
     u32 (*Initialize)(const PlatformRecord*, const CompilerPlatformArgs*, const CompilerInitOptions*,
                       OclCompilerHolder*);
-    // Whether it has worked shows in the record alone.
+    // The result means nothing. The compile has succeeded if the record holds a usable kernel.
     u32 (*Compile)(CompilerHandle, const OclCompileRequest*, SignatureProgram*, KernelBinaryRecord*,
                    CompileStatistics*);
     void* gap2;
@@ -104,7 +104,7 @@ struct KzArgument {
     u8 gap2[10];
 };
 
-// Where in its constants a kernel wants a value of its own.
+// The place of one of the kernel's own values in its constants.
 struct KzPayloadRange {
     u8 isUsed;
     u32 offset;
@@ -113,7 +113,7 @@ struct KzPayloadRange {
 
 struct [[gnu::packed]] KzKernelDescription {
     u8 gap0[12];
-    // Bit 0 goes into the kernel's descriptor.
+    // Bit 0 becomes `KernelDescriptor::KernelFlag`.
     u8 flags;  // 12
     u8 gap13[7];
     u32 scratchBytes;  // 20
@@ -146,7 +146,7 @@ static_assert(sizeof(KzArgument) == 12 && sizeof(KzKernelDescription) == 320 &&
               offsetof(KzKernelDescription, kernel) == 88 && offsetof(KzKernelDescription, payload) == 128 &&
               offsetof(KzKernelDescription, payloadRanges) == 272);
 
-// The module's, until it is released.
+// Owned by the module. Valid until it is released.
 struct KzCompileResult {
     u8 gap0[32];
     const KzKernelDescription* description;

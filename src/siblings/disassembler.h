@@ -2,7 +2,7 @@
 
 #include "base/types.h"
 
-// The module that turns the machine code of a kernel into a listing. Its entries answer 0 for success.
+// The module that turns the machine code of a kernel into a listing. Its entries return 0 for success.
 
 namespace siblings {
 

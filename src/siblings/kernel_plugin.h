@@ -5,8 +5,9 @@
 
 #include "base/types.h"
 
-// The deep-learning plug-in, which is installed apart from the driver. It is told an operation and answers
-// with a list of kernels for it. Its descriptions have no strides: it takes all tensors for packed.
+// The deep-learning plug-in, which is installed apart from the driver. It gets the description of an
+// operation and returns a list of kernels for it. Its descriptions have no strides: it assumes that all
+// tensors are packed.
 
 namespace siblings {
 
@@ -58,7 +59,8 @@ static_assert(sizeof(QnetConvolutionDesc) == 232 && offsetof(QnetConvolutionDesc
               offsetof(QnetConvolutionDesc, InputType) == 188 &&
               offsetof(QnetConvolutionDesc, BiasFormat) == 212);
 
-enum class QnetPoolingFunction : u32 { Maximum = 511, Average = 1023 };  // of the cells inside the image
+// The maximum or the average of those cells of a window that lie inside the image.
+enum class QnetPoolingFunction : u32 { Maximum = 511, Average = 1023 };
 
 struct QnetPoolingDesc {
     u32 Batch;
@@ -80,7 +82,7 @@ static_assert(sizeof(QnetPoolingDesc) == 176 && offsetof(QnetPoolingDesc, Window
 
 enum class QnetKernelKind : u32 { WeightReorder = 1, Convolution = 2 };
 
-// One kernel of an answer. All that it points to is the plug-in's until the list is released.
+// One kernel of the returned list. What it points to is valid until the list is released.
 struct QnetKernelAlt {
     static constexpr u32 Precompiled = 1;  // any other form is OpenCL C source
 

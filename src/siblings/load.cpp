@@ -8,24 +8,24 @@ namespace siblings {
 
 namespace {
 
-std::string PathBesideTheDriver(std::string_view name) {
+std::string PathInDriverFolder(std::string_view name) {
     static const char inThisModule = 0;
     return platform::FolderOfModuleAt(&inThisModule) + std::string(name);
 }
 
 }  // namespace
 
-bool AreBesideTheDriver(const ddi::FrontEndAdapterBlock& block) {
-    return (block.moduleSwitches & ddi::ModuleSwitches::BesideTheDriver) != 0;
+bool AreInDriverFolder(const ddi::FrontEndAdapterBlock& block) {
+    return (block.moduleSwitches & ddi::ModuleSwitches::InDriverFolder) != 0;
 }
 
 platform::Module LoadDriverStoreLibrary(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
-    return platform::Module::Load(AreBesideTheDriver(block) ? PathBesideTheDriver(name) : std::string(name));
+    return platform::Module::Load(AreInDriverFolder(block) ? PathInDriverFolder(name) : std::string(name));
 }
 
 i64 GetModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name) {
-    return platform::ModificationTime(AreBesideTheDriver(block) ? PathBesideTheDriver(name)
-                                                                : platform::PathOfLoadedModule(name));
+    return platform::ModificationTime(AreInDriverFolder(block) ? PathInDriverFolder(name)
+                                                               : platform::PathOfLoadedModule(name));
 }
 
 }  // namespace siblings

@@ -5,12 +5,12 @@
 #include "ddi/front_end_block.h"
 #include "platform/module.h"
 
-// How the driver finds the other modules of its family: by bare name, or beside its own file when the
-// front-end says so.
+// How the driver finds its sibling modules: by bare name, or in the folder of its own file if the front end
+// asks for that.
 
 namespace siblings {
 
-bool AreBesideTheDriver(const ddi::FrontEndAdapterBlock& block);
+bool AreInDriverFolder(const ddi::FrontEndAdapterBlock& block);
 
 // Empty when there is no such module.
 platform::Module LoadDriverStoreLibrary(const ddi::FrontEndAdapterBlock& block, std::string_view name);

@@ -3,11 +3,11 @@
 #include "ddi/adapter.h"
 
 // GPU performance tools reach the driver through two modules: qrdml64.dll, which knows the GPU's counters and
-// writes the commands that read them, and qrdmd64.dll, which hands the driver's functions to the tool.
+// writes the commands that read them, and qrdmd64.dll, which passes the driver's functions to the tool.
 
 namespace siblings {
 
-// A request for GPU commands. The module first says how long they are, then writes them.
+// A request for GPU commands. The module first returns their length, then writes them.
 struct PerformanceCommand {
     enum Kind : u32 {
         Query = 20000,
@@ -18,7 +18,7 @@ struct PerformanceCommand {
     };
     enum Engine : u32 { Graphics = 0, Compute = 3 };
 
-    // Memory of query results: for both sides, and as the module registered it.
+    // Memory of query results: its two addresses, and its registration with the module.
     struct QueryMemory {
         u64 gpuAddress;
         u64 cpuAddress;
@@ -37,7 +37,7 @@ struct PerformanceCommand {
         struct {
             QueryMemory memory;
             u32 index;
-            u64 marker;  // that the list had last
+            u64 marker;  // the last one that the list has set before the query
             u8 phase;    // 1 begin, 0 end
         } query;
         struct {
@@ -59,11 +59,11 @@ struct PerformanceCommand {
 
 struct PerformanceRegistration {
     u64 context;
-    u32 kind;  // PerformanceCommand::Query for memory, 30000 for a handle of the tool's
+    u32 kind;  // PerformanceCommand::Query for memory, 30000 for a handle of the tool
     u32 count;
 };
 
-// Filled when a context is made; 0 is success everywhere. Entries that the module does not have stay null.
+// Filled when a context is created. Entries return 0 on success; those that the module lacks stay null.
 struct PerformanceEntries {
     void* gap0;
     u32 (*WriteCommands)(const PerformanceCommand*);                            // 1
@@ -104,7 +104,7 @@ using CreatePerformanceContextEntry = u32(u64 versionAndDevice, const Performanc
                                           u64* context, void* device);
 using DeletePerformanceContextEntry = u32(u64 context);
 
-// What the tool may call of the driver.
+// The driver's functions that the tool may call.
 struct PerformanceInterfaceBlock {
     u32 magic = 0xFFABCDFF;
     u32 version = 2;
@@ -125,7 +125,7 @@ struct OpenPerformanceArguments {
 
 using OpenPerformanceEntry = u32(const OpenPerformanceArguments*);
 
-// What the tool hands to its own callbacks of created queues and lists.
+// What the driver passes to the tool's callbacks.
 struct PerformanceObject {
     u64 context;
     const ddi::HandleRecord* handle;
@@ -138,11 +138,11 @@ struct PerformanceQueryHandle : ddi::HandleRecord {
 };
 static_assert(sizeof(PerformanceQueryHandle) == 528);
 
-// The calls of the device table.
+// Arguments of the functions in the device table.
 struct PerformanceQueryRequest {
     ddi::HandleRecord* queries;  // out
     u32 kind;                    // 0
-    u32 isDisabled;              // no memory, and unknown to the module
+    u32 isDisabled;              // the queries get no memory and are not registered with the module
     u32 count;
     u32 reserved[5];
 };
@@ -170,7 +170,7 @@ struct PerformanceParameter {
     u64 value;
 };
 
-// The calls of command lists
+// Arguments of the functions for command lists.
 struct PerformanceMarker {
     u32 kind;
     u32 reserved4;
@@ -190,7 +190,7 @@ struct PerformanceOverride {
 struct PerformanceCopy {
     const ddi::HandleRecord* source;
     const ddi::HandleRecord* destination;
-    u32 arguments[3];  // the fifth to seventh dword
+    u32 arguments[3];  // passed to the module unchanged
 };
 
 }  // namespace siblings

@@ -4,26 +4,27 @@
 
 #include "base/hash.h"
 
-// The application-profile module. An installation names it for each application; it hands out lists of
-// parameters for the running one, a few entries at a time.
+// The application-profile module. An installation names such a module for each application. The module
+// returns lists of parameters for the running application, a few entries at a time.
 
 namespace siblings {
 
 struct ProfileModuleRequest {
     static constexpr u32 ListMode = 1;
     static constexpr u32 FirstMode = 2;
-    u32 mode;  // in and out when availability is asked for
+    u32 mode;  // also an output when availability is queried
     u32 reserved;
     const char* processName;
     void* payload;  // 8 bytes for the module's own use, or a ProfileListRequest
 };
 static_assert(sizeof(ProfileModuleRequest) == 24);
 
-// Both entries answer with a status; that of a list request is the number of entries when it is not negative.
+// The type of both exports. They return a status; for a list request, a status that is not negative is the
+// number of entries.
 using ProfileModuleEntry = i32(ProfileModuleRequest*);
 inline constexpr char GetAvailableProfileName[] = "DynAIL12DLLGetAvailableProfile";
 inline constexpr char GetParamsName[] = "DynAil12DLLGetParams";
-inline constexpr i32 AskInOtherMode = static_cast<i32>(0x80000001);
+inline constexpr i32 RetryInOtherMode = static_cast<i32>(0x80000001);
 
 struct ProfileParamEntry {
     u64 nameHash;
@@ -38,8 +39,9 @@ struct ProfileShaderEntry {
 };
 static_assert(sizeof(ProfileShaderEntry) == 24);
 
-// The first list holds a `ProfileShaderEntry` with the number of lanes for each shader, the last one with the
-// address of its code or 0. The others hold a `ProfileParamEntry` for each setting.
+// The two shader lists hold a `ProfileShaderEntry` for each shader. Its value is the number of lanes to
+// compile the shader for, or the address of the code that replaces it (0: the shader keeps its own). The
+// other lists hold a `ProfileParamEntry` for each setting.
 enum class ProfileList : u32 {
     ShaderSimdWidths = 1,
     Settings = 3,

@@ -4,12 +4,12 @@
 
 namespace siblings {
 
-// Number and names of the settings that profile modules know. A name is only ever seen as a hash; installed
-// modules speak of it, so it never changes.
+// Number and names of the settings that profile modules know. A name is only ever seen as a hash. Only
+// eight are known. The others are placeholders, to be replaced by those of the profile module that is used.
 inline constexpr u32 ProfileSettingCount = 2434;
 
 constexpr u64 ProfileSettingHash(u32 setting) {
-    switch (setting) {  // names that are older than the rule below
+    switch (setting) {  // the known ones
         case 1:
             return 0xd6dc04a14beb1f10;
         case 2:
@@ -27,6 +27,7 @@ constexpr u64 ProfileSettingHash(u32 setting) {
         case 2432:
             return 0x8d9ca82a469eaefa;
     }
+    // Placeholders: splitmix64 from the seed 0.
     u64 hash = (setting + 1) * 0x9e3779b97f4a7c15;
     hash = (hash ^ hash >> 30) * 0xbf58476d1ce4e5b9;
     hash = (hash ^ hash >> 27) * 0x94d049bb133111eb;

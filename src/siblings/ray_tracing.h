@@ -2,7 +2,7 @@
 
 #include "base/types.h"
 
-// What the ray-tracing library asks of its host.
+// What the ray-tracing library needs from its host.
 
 namespace KRT::UMDInterface {
 

@@ -7,8 +7,8 @@
 #include "ddi/tiles.h"
 
 // The memory-layout module, qrdskm64.dll: lays out surfaces and buffers and owns the page tables of reserved
-// resources. Its objects start with a pointer to a table of operations; the operations stand at fixed slots
-// and take the object first.
+// resources. Its objects start with a pointer to a table of operations; the operations have fixed slots and
+// take the object as their first argument.
 
 namespace siblings {
 
@@ -19,41 +19,41 @@ struct SkmTranslationTable;
 // Bits of the four flag words of descriptions and records. The module knows more of them.
 struct SkmFlags0 {
     static constexpr u32 RowsIn32s = 1u << 0;
-    static constexpr u32 Compression = 1u << 1;  // a compression surface, or one that carries it
+    static constexpr u32 Compression = 1u << 1;  // a compression surface, or a surface that contains one
     static constexpr u32 ClearState = 1u << 2;
     static constexpr u32 Depth = 1u << 6;
     static constexpr u32 Presentable = 1u << 7;
-    static constexpr u32 Timestamps = 1u << 9;  // beside Measurements
+    static constexpr u32 Timestamps = 1u << 9;  // together with Measurements
     static constexpr u32 HierarchicalDepth = 1u << 10;
     static constexpr u32 ClearColorInside = 1u << 12;
-    static constexpr u32 AnyUse = 1u << 18;  // heaps, buffers, and tiles of 64 KiB that other adapters read
+    static constexpr u32 AnyUse = 1u << 18;  // heaps, buffers, cross-adapter textures in 64-KiB tiles
     static constexpr u32 Overlay = 1u << 19;
     static constexpr u32 Scanout = 1u << 20;  // the display reads it
     static constexpr u32 StandardTileShape = 1u << 21;
     static constexpr u32 Measurements = 1u << 22;  // by the GPU: counters and timestamps
-    static constexpr u32 OfResource = 1u << 23;    // and no auxiliary surface with a flag of its own
+    static constexpr u32 OfResource = 1u << 23;    // not set for auxiliary surfaces with a flag of their own
     static constexpr u32 SeparateStencil = 1u << 29;
-    static constexpr u32 OfDriver = 1u << 30;  // its own buffers, but for Measurements
+    static constexpr u32 OfDriver = 1u << 30;  // the driver's own buffers, except for Measurements
 
     static constexpr u32 DepthOrStencil = Depth | SeparateStencil;
     static constexpr u32 OnScreen = Presentable | Overlay;  // the module maps these itself
 };
 
 struct SkmFlags1 {
-    static constexpr u32 OfResource = 1u << 2;      // where the first word has it too
+    static constexpr u32 OfResource = 1u << 2;      // set together with SkmFlags0::OfResource
     static constexpr u32 MappedByModule = 1u << 3;  // a reserved resource
     static constexpr u32 Heap = 1u << 4;
-    static constexpr u32 AuxInside = 1u << 5;  // auxiliary surfaces live in the record's own allocation
+    static constexpr u32 AuxInside = 1u << 5;  // auxiliary surfaces lie in the record's own allocation
     static constexpr u32 NoDepthResolves = 1u << 30;
 };
 
 struct SkmFlags2 {
-    static constexpr u32 CpuCacheable = 1u << 2;  // resources take over what their heap says
-    static constexpr u32 SystemMemory = 1u << 5;  // laid over memory of the caller's
+    static constexpr u32 CpuCacheable = 1u << 2;  // resources take it over from their heap
+    static constexpr u32 SystemMemory = 1u << 5;  // uses memory that the caller provides
     static constexpr u32 Linear = 1u << 19;
-    static constexpr u32 MainSurface = 1u << 21;  // or a buffer of the driver's own
+    static constexpr u32 MainSurface = 1u << 21;  // or one of the driver's own buffers
     static constexpr u32 NotCpuVisible = 1u << 24;
-    static constexpr u32 RefusedOnce = 1u << 25;  // the memory, as first described
+    static constexpr u32 RefusedOnce = 1u << 25;  // a first attempt to allocate the memory has failed
     static constexpr u32 StandardSwizzle = 1u << 26;
 };
 
@@ -68,11 +68,11 @@ struct SkmTiling {  // in the fourth word
     static constexpr u32 Tiles64K = Tiles64KMode1 | Tiles64KMode2;
 };
 
-struct SkmFlags3 {  // the rest of that word
+struct SkmFlags3 {  // the other bits of the fourth word
     static constexpr u32 UncompressedPolicy = 1u << 19;
-    static constexpr u32 Placed = 1u << 22;             // in a heap; with SizeOnly, perhaps
-    static constexpr u32 ResidentOnRequest = 1u << 23;  // of the runtime; else the driver asks for it at once
-    static constexpr u32 SizeOnly = 1u << 24;           // no such surface will be made
+    static constexpr u32 Placed = 1u << 22;             // in a heap; with SizeOnly: possibly in a heap
+    static constexpr u32 ResidentOnRequest = 1u << 23;  // made resident when the runtime asks, else at once
+    static constexpr u32 SizeOnly = 1u << 24;           // only the size is needed: the surface is not created
 };
 
 struct SkmResourceType {
@@ -84,7 +84,7 @@ struct SkmSamplePattern {
     enum : u32 { None, Standard, Centred };
 };
 
-// The module's formats that say nothing but the size of an element.
+// The module's formats that define only the size of an element.
 struct SkmFormatCode {
     enum : u32 { Bits8 = 325, Bits16 = 326, Bits32 = 328, Bits64 = 330, Bits128 = 332 };
 };
@@ -127,13 +127,12 @@ static_assert(offsetof(SkmLayoutDescription, usage) == 36 && offsetof(SkmLayoutD
               offsetof(SkmLayoutDescription, systemMemory) == 104 &&
               offsetof(SkmLayoutDescription, byte132) == 132);
 
-// Asks a record where something lies. The first answers go with SubresourcePlacement, the last three with the
-// other kinds.
+// Asks a record for a location. SubresourcePlacement fills the first outputs, the other kinds the last three.
 struct SkmOffsetRequest {
     static constexpr u32 SubresourcePlacement = 1;
-    // The size comes back as the offset.
+    // Returns the size in `offset`.
     static constexpr u32 StandardSwizzleSize = 4;
-    // In the record of a plane of its own.
+    // For a plane that has its own record.
     static constexpr u32 PlanePlacement = 5;
     static constexpr u32 NoCubeFace = 7;
     u32 kind;
@@ -193,7 +192,7 @@ struct SkmFormat {
     u32 surfaceFormat;  // the GPU's code
     u32 bitsPerElement;
     u8 reserved8[7];
-    u8 verticalDivisor;    // 15: of alignments; the height of a block
+    u8 verticalDivisor;    // 15: the height of a block, by which alignments are divided
     u8 horizontalDivisor;  // 16
     u8 reserved17[3];
 };
@@ -222,7 +221,7 @@ struct SkmCachePolicy {
     const SkmCachePolicyOperations* operations;
 };
 
-// What the module knows of all surfaces of an adapter.
+// What the module knows about all surfaces of an adapter.
 struct SkmContext {
     u64 reserved0;
     const SkmFormatTable* formats;
@@ -282,7 +281,7 @@ struct SkmResourceInfo {
     // Array pitch of the auxiliary surface inside, in rows.
     u32 auxArrayPitch;  // 776
     u8 reserved780[132];
-    // The pitch of that surface, in bytes.
+    // Pitch of the auxiliary surface inside, in bytes.
     u64 auxPitch;  // 912
     u64 reserved920;
     u64 firstAuxSize;  // 928
@@ -304,7 +303,7 @@ struct SkmResourceInfo {
     u64 reserved2032[2];
     SkmClient* client;  // 2048
     u64 reserved2056;
-    // Exchanged between the records of a heap and of its resource.
+    // Copied from a heap's record to its resource's before memory is allocated, and back afterwards.
     u64 heapWord;  // 2064
     u8 reserved2072[40];
     u32 presentSource;  // 2112
@@ -357,8 +356,8 @@ struct SkmFeatureTable {
 };
 static_assert(sizeof(SkmFeatureTable) == 224 && offsetof(SkmFeatureTable, addresses) == 0x50);
 
-// Handed over when a device is created: the runtime's callbacks and the address-space area that the module
-// fills.
+// What the module gets when a device is created: the runtime's callbacks and, in SkmBindDescription, the
+// windows of the GPU's address space.
 struct SkmDeviceBinding {
     u64 runtimeAdapter;
     u64 runtimeDevice;
@@ -386,7 +385,7 @@ static_assert(sizeof(SkmDeviceBinding) == 216 && offsetof(SkmDeviceBinding, runt
 
 struct [[gnu::packed]] SkmBindDescription {
     const SkmDeviceBinding* binding;
-    const void* addressSpace;  // in and out
+    const void* addressSpace;  // the windows; the module fills them or sets another pointer
     u8 zero;
     u8 bindingBytes[3];
 };
@@ -415,7 +414,8 @@ struct SkmResidencyNotification {
     u64 pagingQueue;
 };
 
-// What the caller of a tile mapping lends the operations that come of it. Both words are null outside queues.
+// The driver passes this to the module when it requests a mapping, and gets it back with each
+// SkmMappingOperation. Both pointers are null if the request does not come from a queue.
 struct SkmBatchContext {
     void* queue;
     void* batch;
@@ -443,8 +443,9 @@ struct SkmReleaseRangeRequest {
     u64 zero;
 };
 
-// Updates of page tables: the runtime's record with the addresses of two arrays, and carried out when `fence`
-// has reached `fenceValue`; the fence then gets the next value.
+// Updates of page tables. This is the runtime's UpdateGpuAddressArguments, with `driverProtections` in one of
+// its reserved places. The updates are carried out when `fence` has reached `fenceValue`; then the fence gets
+// the next value.
 struct SkmTileBatch {
     u64 context;
     u32 fence;
@@ -536,8 +537,8 @@ struct SkmTileRequest {
     const ddi::TileRegionSize* sizes;  // null: one tile each, or all tiles when there are no starts
     u32 heapAllocation;
     const SkmResourceInfo* heap;
-    bool heapIsPlaceholder;  // no heap was given: it is the module's to use, and no tile gets pages of it
-    bool heapHasNoLayout;    // one was given, but it is no memory of the GPU's
+    bool heapIsPlaceholder;  // no heap was given: `heap` only stands in for one, and no tile gets its pages
+    bool heapHasNoLayout;    // one was given, but it is not GPU memory
     u32 rangeCount;
     const u32* rangeFlags;       // ddi::TileRangeFlags; null: none
     const u32* rangeOffsets;     // in tiles of the heap
@@ -549,7 +550,7 @@ using UpdateTileMappingsEntry = HRESULT(SkmClient*, u64 runtimeAdapter, void* de
                                         u32 one, SkmBatchContext*, const void* queueCallbacks,
                                         SkmMappingCallback*, const void* zero, u64, u64);
 
-// A presentable surface, whose pages the module maps itself. The second address is a separate stencil's.
+// Asks the module to map a presentable surface. The second address is that of a separate stencil.
 struct SkmMapRequest {
     u32 pagingQueue;
     u64 base;
@@ -581,11 +582,11 @@ struct SkmClientOperations {
     void* gap18;
     bool (*IsPlanarFormat)(SkmClient*, u32 format);  // 19
     bool (*IsBlockFormat)(SkmClient*, u32 format);   // 20
-    // Answers the GPU's code.
+    // Returns the GPU's code.
     u32 (*GetSurfaceFormat)(SkmClient*, u32 format);                             // 21
     bool (*QueryFeatureFlag)(SkmClient*, u32 kind, u32 index, const u32* word);  // 22
     void* gap23[7];
-    // Null when it cannot.
+    // Returns null if it fails.
     SkmResourceInfo* (*CreateLayout)(SkmClient*, const SkmLayoutDescription*);          // 30
     SkmResourceInfo* (*OpenLayout)(SkmClient*, const void* privateData, void* device);  // 31
     void* gap32[2];
@@ -593,7 +594,7 @@ struct SkmClientOperations {
     void* gap35[2];
     SkmTranslationTable* (*CreateTranslationTable)(SkmClient*, const SkmQueueCallbacks*, u32 flags);  // 37
     void* gap38[2];
-    // Takes null too.
+    // The table may be null.
     void (*DestroyTranslationTable)(SkmClient*, SkmTranslationTable*);  // 40
     void* gap41;
     HRESULT (*MapGpuAddress)(SkmClient*, SkmMapRequest*, u32 count, SkmResourceInfo* const* layouts);  // 42

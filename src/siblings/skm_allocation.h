@@ -6,7 +6,7 @@
 #include "base/failure.h"
 #include "siblings/skm.h"
 
-// What allocating the memory of a layout needs to know of it.
+// The properties of a layout that are needed to allocate its memory.
 
 namespace siblings {
 
@@ -17,7 +17,8 @@ inline u64 GetAllocationSize(const SkmResourceInfo& layout) {
     return size;
 }
 
-// The address of memory that the caller provided, as the runtime takes it; 0 without any.
+// Returns the address of memory that the caller has provided, or 0. The runtime expects the unused high bits
+// to repeat the highest used one.
 inline u64 GetSystemMemoryAddress(const SkmResourceInfo& layout) {
     constexpr unsigned WideAddressesBit = 19;
     const u32 features = layout.client->operations->GetAddressFeatures(layout.client)->addresses;
@@ -25,7 +26,7 @@ inline u64 GetSystemMemoryAddress(const SkmResourceInfo& layout) {
     return static_cast<u64>(static_cast<i64>(layout.systemMemory << unused) >> unused);
 }
 
-// The driver's own word in a mapping request: how the GPU may cache the memory.
+// Returns the `driverProtection` of a mapping request, which tells how the GPU may cache the memory.
 inline u32 GetCachePolicyIndex(const SkmResourceInfo& layout) {
     constexpr i32 FirstPlatformWithPolicies = 1272;
     if (layout.client->operations->GetPlatform(layout.client)->platformCode < FirstPlatformWithPolicies)
@@ -42,7 +43,7 @@ struct LayoutDeleter {
             BRIVO::Guard([layout] { layout->client->operations->DestroyLayout(layout->client, layout); }));
     }
 };
-// A layout record of the driver's own, given back to the module with its owner.
+// A layout record that the driver owns. Its deleter returns it to the module.
 using OwnedLayout = std::unique_ptr<SkmResourceInfo, LayoutDeleter>;
 
 // Throws E_OUTOFMEMORY when the module has no layout for the description.

@@ -17,10 +17,10 @@ struct VideoEntries {
 };
 static_assert(sizeof(VideoEntries) == 72);
 
-// What the driver lends the module.
+// What the driver provides for the module.
 struct DriverServices {
     void* gap0;
-    void* (*ObjectBehind[2])(const ddi::HandleRecord*);
+    void* (*ObjectOfHandle[2])(const ddi::HandleRecord*);
     void* const* deviceCoreTables[6];  // for interfaces 30 to 80; one of them is set
 };
 static_assert(sizeof(DriverServices) == 72);
@@ -43,7 +43,7 @@ struct VideoDeviceCreation {
 static_assert(sizeof(VideoDeviceCreation) == 96 && offsetof(VideoDeviceCreation, pagingQueue) == 48 &&
               offsetof(VideoDeviceCreation, adapterCallbacks) == 80);
 
-// What the module finds of a device, at the second word of its handle.
+// What the module finds through the second word of a device's handle.
 struct alignas(16) VideoDeviceContext {
     u8 reserved0[9];
     u8 withoutHevc;  // 9

@@ -4,8 +4,8 @@
 
 #include "base/types.h"
 
-// The GPU instrumentation tool, Vtrak. The driver never loads it: it attaches to the one that somebody has
-// loaded into the process. The first argument of most calls is the driver's device object.
+// The GPU instrumentation tool, Vtrak. The driver never loads it: it attaches to the tool if that is already
+// in the process. The first argument of most calls is the driver's device object.
 
 namespace siblings {
 
@@ -29,7 +29,7 @@ struct VtrakKernelReport {
 };
 static_assert(offsetof(VtrakKernelReport, size) == 24 && offsetof(VtrakKernelReport, word80) == 80);
 
-// Filled by the tool; what it does not want to hear of stays null.
+// Filled by the tool. Entries that it does not need stay null.
 struct VtrakEntries {
     void (*DeviceCreated)(void* device);
     void (*DeviceDestroyed)(void* device);
@@ -54,7 +54,7 @@ struct VtrakBuffer {
 
 enum VtrakResult : u32 { VtrakOk = 0, VtrakFailed = 1, VtrakInvalid = 2, VtrakNoMemory = 3 };
 
-// What the driver lends the tool. Queues are named as in NotifySubmit.
+// What the driver provides for the tool. Queues are identified as in NotifySubmit.
 struct VtrakServices {
     VtrakResult (*AllocateBuffer)(void* device, u32 size, VtrakBuffer*);
     VtrakResult (*AllocateKernelBuffer)(void* device, u32 size, VtrakBuffer*);

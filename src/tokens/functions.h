@@ -2,7 +2,7 @@
 
 #include "tokens/values.h"
 
-// The built-in functions of shaders. `Min`, `Max`, `Clamp` and `Select` stand with the operators.
+// The built-in functions of shaders, except `Min`, `Max`, `Clamp` and `Select`: values.h has them.
 
 namespace tokens {
 
@@ -31,7 +31,7 @@ Floats<Count> Sqrt(const Floats<Count>& value) {
     return Function<Floats<Count>>(Opcode::Sqrt, value.Source());
 }
 
-// To the nearest integer, halves to the even one.
+// Rounds to the nearest integer, and halves to the even one.
 template <u32 Count>
 Floats<Count> Round(const Floats<Count>& value) {
     return Function<Floats<Count>>(Opcode::RoundToEven, value.Source());
@@ -52,7 +52,7 @@ inline Float Dot(const Float3& a, const Float3& b) {
     return Float(Writer::Current().Compute(Opcode::Dot3, 1, {a.Source(), b.Source()}));
 }
 
-// The bits of a half-precision number lie in the low 16.
+// Each component holds a half-precision number in its low 16 bits.
 template <u32 Count>
 Uints<Count> F32ToF16(const Floats<Count>& value) {
     return Function<Uints<Count>>(Opcode::FloatToHalf, value.Source());

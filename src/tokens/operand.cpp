@@ -12,7 +12,7 @@ constexpr u32 ByMask = 0 << 2, BySwizzle = 1 << 2, BySelection = 2 << 2;
 constexpr u32 ComponentShift = 4, FileShift = 12, IndexCountShift = 20;
 constexpr u32 HasExtension = 1u << 31;
 
-// The token that extends it
+// The extension token, which holds the modifier
 constexpr u32 ModifierExtension = 1, ModifierShift = 6;
 
 u32 ComponentBits(const Operand& operand) {

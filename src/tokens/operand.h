@@ -15,10 +15,11 @@ struct Operand {
     RegisterFile file;
     Form form = Form::Source;
     u32 count = 4;                              // of the components in use
-    std::array<u32, 4> components{0, 1, 2, 3};  // which they are; of a literal, their bits
+    std::array<u32, 4> components{0, 1, 2, 3};  // their numbers, or the bits of a literal
     std::vector<u32> indices;
     Modifier modifier = Modifier::None;
-    std::shared_ptr<const void> lease;  // a temporary register is taken as long as an operand names it
+    // Keeps a temporary register from being reused while an operand names it.
+    std::shared_ptr<const void> lease;
 
     static Operand Literal(u32 bits) {
         return {.file = RegisterFile::Literal, .count = 1, .components = {bits, bits, bits, bits}};
@@ -26,7 +27,8 @@ struct Operand {
 
     // `length` components from the `first` on. Beyond its end an operand repeats its last component.
     Operand Slice(u32 first, u32 length) const;
-    // Its components moved up, to be read by an instruction that writes from component `first` on.
+    // Returns the operand with its components shifted, as the source of an instruction that writes from
+    // component `first` on.
     Operand MovedTo(u32 first) const;
     Operand In(Form newForm) const;
     Operand AsDestination() const { return In(Form::Destination); }

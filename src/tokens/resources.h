@@ -6,7 +6,7 @@
 //
 //     constexpr RWTexture2D<Float4> Target{0};  // u0
 //
-// A read outside a view gives 0, and a store there is dropped. The atomics return what was there before.
+// A read outside a view returns 0, and a store there is dropped. The atomics return what was there before.
 
 namespace tokens {
 
@@ -148,7 +148,8 @@ struct RWStructuredBuffer : WritableStructures<V> {
     Uint Count() const { return this->template Read<Uint>(Opcode::BufferSize, {}); }
 };
 
-// Memory of one group. It holds garbage when the group starts, and nothing may be touched outside it.
+// Memory that the threads of a group share. Its content is undefined when the group starts, and accesses
+// outside it are not allowed.
 template <class V>
 struct GroupShared : WritableStructures<V> {
     constexpr GroupShared(u32 number, u32 count)

@@ -4,8 +4,8 @@
 
 #include "tokens/values.h"
 
-// The statements of a shader. A body is called once, to write its instructions; C++'s own `if` and `for`
-// decide and unroll while the shader is written.
+// The statements of a shader. A body is called once, to write its instructions; C++'s own `if` and `for` run
+// while the shader is written, so they choose instructions and unroll loops.
 
 namespace tokens {
 
@@ -24,7 +24,8 @@ void BreakIf(const Bool& condition);
 // for (i = first; i < end; i += step)
 void For(const Uint& first, const Uint& end, const Uint& step, const std::function<void(const Uint&)>& body);
 
-// Waits for all threads of the group and for what they wrote to group-shared memory. All have to reach it.
+// Waits for all threads of the group and for what they wrote to group-shared memory. All threads have to
+// reach the barrier.
 void GroupBarrier();
 
 }  // namespace tokens

@@ -12,7 +12,7 @@ struct OperatorRow {
     Opcode ofFloat, ofInt, ofUint;
 };
 
-// Where the types of a shader rule an operator out, its row repeats a neighbor.
+// For types that an operator does not support, its row repeats the opcode of another type.
 using enum Opcode;
 constexpr OperatorRow Operators[] = {
     {Operator::Add, Add, IntAdd, IntAdd},

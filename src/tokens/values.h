@@ -28,21 +28,21 @@ enum class Operator {
     NotEqual,
 };
 
-// What the templates below leave to the writer.
+// The parts of the class templates below that need no template arguments.
 Operand Apply(Operator operation, Scalar type, const Operand& left, const Operand& right);
 Operand Convert(const Operand& value, Scalar from, Scalar to);
 Operand Join(std::initializer_list<Operand> parts);
 Operand Copy(const Operand& value);
 void Assign(const Operand& variable, const Operand& value);
 
-// A number of C++ that a value of this type holds without losing its fraction.
+// A C++ type whose numbers a value of type `Type` can hold without losing their fraction.
 template <class Number, Scalar Type>
 concept LiteralOf = (Type == Scalar::Bool) == std::same_as<Number, bool> &&
                     (std::integral<Number> || std::is_enum_v<Number> ||
                      (Type == Scalar::Float && std::floating_point<Number>));
 
-// One to four components that never change. A value keeps its register as long as the C++ object lives, so
-// what a loop reads from outside stays what it is.
+// One to four components that never change. A value keeps its register as long as the C++ object exists, so a
+// loop can read values from outside.
 template <Scalar Type, u32 Count>
 class Value {
   public:
@@ -68,9 +68,9 @@ class Value {
     Value(const Value& other) : operand_(other.Now()) {}
     Value& operator=(const Value&) = delete;
 
-    // For the next instruction.
+    // The operand for the next instruction only.
     const Operand& Source() const { return operand_; }
-    // For any later one: a variable may have changed by then.
+    // The operand for any later instruction. Copies a variable, because it may have changed by then.
     Operand Now() const { return isVariable_ ? Copy(operand_) : operand_; }
 
     Component operator[](u32 component) const { return Component(Now().Slice(component, 1)); }

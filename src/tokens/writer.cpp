@@ -46,7 +46,8 @@ Operand Writer::NewTemporary(u32 count) {
     return Operand{.file = RegisterFile::Temporary, .indices = {*number}, .lease = number}.Slice(0, count);
 }
 
-// From model 5.1 on, a view's register is named by the range that declares it. Here each has its own.
+// From model 5.1 on, a view's register is named by the range that declares it. Here each view has a range of
+// its own.
 bool Writer::HasRanges(const Binding& binding) const {
     return model_ == ShaderModel::V5_1 && binding.file != RegisterFile::GroupShared;
 }
@@ -78,7 +79,7 @@ void Writer::Emit(Opcode opcode, const std::vector<Operand>& operands, u32 contr
 Operand Writer::Compute(Opcode opcode, u32 count, const std::vector<Operand>& sources, u32 controls) {
     const Operand result = NewTemporary(count);
     std::vector<Operand> operands;
-    // A product has two halves, and the high one comes first.
+    // An integer product has two halves. The high one comes first, and is dropped.
     if (opcode == Opcode::IntMultiply)
         operands.push_back({.file = RegisterFile::Null, .form = Operand::Form::Whole});
     operands.push_back(result.AsDestination());

@@ -32,7 +32,7 @@ class Writer {
     void SetGroupSize(u32 x, u32 y, u32 z) { groupSize_ = {x, y, z}; }
     // The lowest temporary register that no operand names any more.
     Operand NewTemporary(u32 count);
-    // What is used is declared, and nothing else.
+    // Returns the operand for a binding, and declares the binding on first use.
     Operand Use(const Binding& binding);
     Operand UseInput(RegisterFile file);
 

@@ -8,7 +8,7 @@
 namespace BRIVO {
 namespace {
 
-TEST(Exceptions, NameThePlaceThatCalledTheCheck) {
+TEST(Exceptions, RecordWhereTheCheckWasCalled) {
     const std::pair<int, void (*)()> cases[] = {
         {__LINE__, [] { throw Exception(E_FAIL); }},      {__LINE__, [] { ThrowIfFailed(E_FAIL); }},
         {__LINE__, [] { Require<int>(nullptr); }},        {__LINE__, [] { ObjectFromHandle<int>(nullptr); }},

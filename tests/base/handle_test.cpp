@@ -5,7 +5,7 @@
 namespace BRIVO {
 namespace {
 
-TEST(Handles, GiveAMemberOnlyOfAnObject) {
+TEST(Handles, HaveNoMemberWithoutAnObject) {
     alignas(16) u8 object[24];
     const HandleRecord full{object}, empty{};
     EXPECT_EQ(GetHandleObjectMember(&full), &object[16]);

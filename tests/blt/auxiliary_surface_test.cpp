@@ -5,7 +5,7 @@
 #include "tests/scene.h"
 #include "tests/target_views.h"
 
-// What a texture holds is one thing to those who go through its auxiliary surfaces and to those who do not.
+// A texture has the same contents whether or not it is accessed through its auxiliary surfaces.
 
 namespace sim {
 namespace {
@@ -17,7 +17,7 @@ constexpr u32 Target = ResourceFlags::RenderTarget, Depth = ResourceFlags::Depth
 
 class AuxiliarySurfaces : public ModelTest {
   protected:
-    // All of a mip, as the driver clears fastest.
+    // Clears a whole mip, so that the driver can use a fast clear.
     void Clear(const CommandList& list, ModelResource& texture, u32 mip = 0) {
         const ddi::TextureTarget all{mip, 0, texture.Description().depthOrArraySize};
         if (IsDepth(texture)) return ClearDepth(app->device, list, texture, all, ClearFlags::Depth, 1, 0);
@@ -42,7 +42,7 @@ class AuxiliarySurfaces : public ModelTest {
         return IsDepth(texture) ? State::DepthWrite : State::RenderTarget;
     }
 
-    // Both in memory and read through copies.
+    // Compares all contents, both in memory and read through copies.
     void ExpectContents(const char* when) {
         EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
         for (ModelResource& resource : resources) {
@@ -58,7 +58,7 @@ constexpr TextureShape Cleared[] = {{Format::D32_FLOAT, 40, 24, 2, 2, 0, Depth},
                                     {Format::R8G8B8A8_UNORM, 40, 24, 2, 2, 0, Target},
                                     {Format::R16G16_UNORM, 40, 24, 2, 2, 0, Target}};
 
-TEST_F(AuxiliarySurfaces, KeepNoOlderClearBehindAWriterThatIsDone) {
+TEST_F(AuxiliarySurfaces, KeepNoFastClearThatWasOverwritten) {
     enum Writer { Copy, WholeCopy, Resolve, CopyQueue };
     for (const TextureShape& shape : Cleared) {
         for (const Writer writer : {Copy, WholeCopy, Resolve, CopyQueue}) {
@@ -98,7 +98,7 @@ TEST_F(AuxiliarySurfaces, KeepNoOlderClearBehindAWriterThatIsDone) {
     }
 }
 
-TEST_F(AuxiliarySurfaces, OfPlacedTexturesForgetWhoseMemoryItWas) {
+TEST_F(AuxiliarySurfaces, OfPlacedTexturesIgnoreEarlierUsesOfTheirMemory) {
     enum First { Copy, WholeCopy, Discard, CopyQueue };
     const Resource buffer(app->device, DescribeBuffer(1 << 20));
     for (const TextureShape& shape : Cleared) {
@@ -144,9 +144,9 @@ TEST_F(AuxiliarySurfaces, OfPlacedTexturesForgetWhoseMemoryItWas) {
     }
 }
 
-// One subresource after the other becomes valid. Until then no resolve may trust what lies there. The
-// platform can give committed textures memory that it has not cleared either.
-TEST_F(AuxiliarySurfaces, MayHoldAnythingAtFirst) {
+// Subresources become valid one after the other. Until then no resolve may rely on their auxiliary surfaces.
+// Committed textures, too, can get memory that was not cleared.
+TEST_F(AuxiliarySurfaces, MayHaveAnyInitialContent) {
     using BRIVO::AuxSurface;
     const ModelResource memory(app->device, DescribeBuffer(1 << 18), random);
     for (const TextureShape& shape : Cleared) {
@@ -174,7 +174,7 @@ TEST_F(AuxiliarySurfaces, MayHoldAnythingAtFirst) {
 }
 
 // Shaders go on reading the first slice without a barrier.
-TEST_F(AuxiliarySurfaces, ADiscardedSliceLeavesTheOthersToTheirReaders) {
+TEST_F(AuxiliarySurfaces, DiscardingASliceKeepsTheOthersReadable) {
     ModelResource& texture = NewTexture({Format::R16G16_UNORM, 64, 64, 2, 1, 0, Target});
     const PixelSurface first(Inside(texture).ViewState().dwords, PixelSurface::Use::Source);
     Gpu& gpu = runtime.kernel.gpu;
@@ -198,8 +198,8 @@ TEST_F(AuxiliarySurfaces, ADiscardedSliceLeavesTheOthersToTheirReaders) {
     EXPECT_EQ(reads, 2u);
 }
 
-// Who opens a shared texture writes past its compression.
-TEST_F(AuxiliarySurfaces, OfDiscardedTexturesStandAsideForOtherDevices) {
+// Another device that opens a shared texture writes it without its compression.
+TEST_F(AuxiliarySurfaces, OfDiscardedTexturesDoNotHideWritesOfOtherDevices) {
     const TextureShape shape{Format::R16G16_UNORM, 40, 24, 2, 1, 0, Target};
     for (const bool isWhole : {false, true}) {
         SCOPED_TRACE(isWhole);
@@ -218,7 +218,7 @@ TEST_F(AuxiliarySurfaces, OfDiscardedTexturesStandAsideForOtherDevices) {
     }
 }
 
-TEST_F(AuxiliarySurfaces, ServeViewsOfAllFormatsOfTheirTexture) {
+TEST_F(AuxiliarySurfaces, SupportViewsInAllFormatsOfTheirTexture) {
     constexpr Format None = Format::Unknown, Unorm = Format::R8G8B8A8_UNORM,
                      Srgb = Format::R8G8B8A8_UNORM_SRGB, Typeless = Format::R8G8B8A8_TYPELESS;
     const struct {
@@ -243,7 +243,7 @@ TEST_F(AuxiliarySurfaces, ServeViewsOfAllFormatsOfTheirTexture) {
     ExpectContents("resolved");
 }
 
-// The clear comes while the view is bound already.
+// The view is already bound when the clear comes.
 TEST_F(AuxiliarySurfaces, DrawsThroughAnotherFormatKeepWhatWasCleared) {
     const Scene scene(*app);
     ModelResource& target = NewTexture({Format::R8G8B8A8_UNORM, 40, 24, 1, 1, 0, Target});
@@ -266,7 +266,7 @@ TEST_F(AuxiliarySurfaces, DrawsThroughAnotherFormatKeepWhatWasCleared) {
     ExpectContents("drawn to");
 }
 
-TEST_F(AuxiliarySurfaces, AFastClearLeavesOtherMipsToTheirOwnResolve) {
+TEST_F(AuxiliarySurfaces, AFastClearResolvesNoOtherMips) {
     ModelResource& texture = NewTexture({Format::R16G16_UNORM, 40, 24, 2, 3, 0, Target});
     const CommandList list = NewList();
     ClearTarget(app->device, list, texture, {1, 0, 2}, {1, 0.25f}, {{3, 2, 9, 9}});

@@ -134,7 +134,7 @@ TEST_F(BufferCopies, FromARequestAnswerItAndCopyNothing) {
     constexpr HRESULT Unanswered = 77;
     struct Request {
         u32 function;
-        char text[21];  // the last byte gives way to the size
+        char text[21];  // the size overwrites the last byte
     };
     const struct {
         Request request;

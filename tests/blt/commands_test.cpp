@@ -101,10 +101,10 @@ TEST(BuiltInTemplates, HaveTheirWords) {
     }
 }
 
-// Addresses are taken from the draw: the tests of the bytes that it moves prove them.
+// The expected addresses are taken from the draw itself. Tests that compare the moved bytes check them.
 class BuiltInCommands : public ModelTest {
   protected:
-    // From the last command of the switch to built-in work on, without jumps and base addresses.
+    // The dwords that follow the switch to built-in work, without jumps and base addresses.
     Words Recorded() {
         Words words;
         for (const KeptCommand& command : runtime.kernel.gpu.commands) {

@@ -84,7 +84,7 @@ TEST_F(BuiltInWork, ReportsEachFailureAndLeavesNothing) {
         list.Call(slot::CopyBufferRegion, {buffer.Handle(), 8}, {buffer.Handle(), 0}, 4);
         list.Close();
         if (!list.TakeErrors().empty() || !app->Execute({&list}).empty()) return;
-        EXPECT_EQ(Load<u32>(buffer.GpuAddress() + 8), 77u) << "a failure nobody heard of";
+        EXPECT_EQ(Load<u32>(buffer.GpuAddress() + 8), 77u) << "an unreported failure";
     };
     FailEachCallback(scenario);
     FailEachAllocation(scenario);

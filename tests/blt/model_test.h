@@ -13,7 +13,7 @@ using ddi::Format;
 using ddi::ResourceFlags;
 using ddi::TextureLayout;
 
-// A texture in one line of a table.
+// A texture description that fits into one line of a table.
 struct TextureShape {
     Format format;
     u32 width;
@@ -44,7 +44,7 @@ struct TextureShape {
     TextureShape AsVolume() const { return As(ddi::ResourceDimension::Texture3D); }
 };
 
-// Resources with models, and a look at the rectangles that were drawn for them.
+// Resources with models, and access to the rectangles that were drawn for them.
 class ModelTest : public ApplicationTest {
   protected:
     ModelResource& NewBuffer(u64 size) {
@@ -55,7 +55,7 @@ class ModelTest : public ApplicationTest {
         return resources.emplace_back(app->device, shape.Description(), random, clearValue);
     }
 
-    // The bytes that should have changed have, and no others.
+    // Expects that exactly the bytes that should have changed did.
     void ExpectModels() {
         for (std::size_t i = 0; i < resources.size(); ++i)
             EXPECT_EQ(resources[i].FirstDifference(), "") << "resource " << i;
@@ -66,7 +66,7 @@ class ModelTest : public ApplicationTest {
         ExpectModels();
     }
 
-    // Ends all copies into textures: behind this barrier memory has what went through lossless compression.
+    // Ends all copies into textures. The barrier also resolves what they wrote through lossless compression.
     void EndCopies(const CommandList& list) {
         using State = ddi::ResourceState;
         for (const ModelResource& texture : resources) {
@@ -76,7 +76,7 @@ class ModelTest : public ApplicationTest {
     }
 
     RectangleDraw Piece(std::size_t number) { return {runtime.kernel, runtime.kernel.gpu.draws.at(number)}; }
-    // Width, height and size of an element of each rectangle of the last run.
+    // The width, height and element size of each rectangle of the last run.
     using Sizes = std::vector<std::array<u32, 3>>;
     Sizes PieceSizes() {
         Sizes sizes;

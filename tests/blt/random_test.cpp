@@ -20,7 +20,7 @@ TEST_P(RandomSequence, AgreesWithThePlainModel) {
     AddSurfaceDraws(transfers);
     const CommandList list = NewList();
     for (u32 round = 0; round < 3; ++round) {
-        // Many lists are short, and each lies where the one before it lay.
+        // Many lists are short, and each reuses the memory of the one before it.
         for (u32 i = 0; i < 8; ++i) {
             for (u32 calls = transfers.Below(2) == 0 ? 1 : transfers.Below(16); calls != 0; --calls)
                 transfers.RecordOne(list);
@@ -43,14 +43,14 @@ TEST_F(PredicatedTransfers, RunOnlyWhenThePredicateLetsThem) {
         AddTargetOperations(transfers);
         AddShaderCopies(transfers);
         const CommandList list = NewList();
-        for (const bool letsWorkRun : {false, true, false}) {
+        for (const bool runsWork : {false, true, false}) {
             std::map<ModelResource*, std::vector<ModelSubresource>> before;
             for (auto* kind : {&transfers.buffers, &transfers.textures}) {
                 for (ModelResource& resource : *kind) before[&resource] = resource.subresources;
             }
-            predicates.Set(list, letsWorkRun);
+            predicates.Set(list, runsWork);
             for (u32 i = 0; i < 30; ++i) transfers.RecordOne(list);
-            if (letsWorkRun) continue;
+            if (runsWork) continue;
             for (auto& [resource, subresources] : before) resource->subresources = subresources;
         }
         Run(list);
@@ -72,7 +72,7 @@ TEST_F(OtherLists, AgreeWithThePlainModelAsFarAsTheirEngineGoes) {
         const CommandList list(app->device, app->pool, ddi::CommandListType::Commands, engines);
         for (u32 i = 0; i < 60; ++i) {
             transfers.RecordOne(list);
-            // Allowed there too.
+            // Barriers are allowed on copy queues too.
             if (engines == Engines::Copy)
                 Transition(list, transfers.OneOf(transfers.buffers).resource, State::CopyDestination,
                            State::Common);
@@ -84,7 +84,7 @@ TEST_F(OtherLists, AgreeWithThePlainModelAsFarAsTheirEngineGoes) {
 
 using RecordingTransfers = ApplicationTest;
 
-TEST_F(RecordingTransfers, AsksForNothingInTheSecondFrame) {
+TEST_F(RecordingTransfers, AllocatesNothingInTheSecondFrame) {
     RandomTransfers transfers(*app, 300);
     AddTargetOperations(transfers);
     AddShaderCopies(transfers);
@@ -106,7 +106,7 @@ TEST_F(RecordingTransfers, AsksForNothingInTheSecondFrame) {
 
 using DrawsAmongTransfers = ApplicationTest;
 
-TEST_F(DrawsAmongTransfers, FindAllTheirStateAgain) {
+TEST_F(DrawsAmongTransfers, KeepTheirState) {
     RandomTransfers transfers(*app, 100, 2);
     AddTargetOperations(transfers);
     RandomDraws caller(*app, 100);
@@ -120,7 +120,7 @@ TEST_F(DrawsAmongTransfers, FindAllTheirStateAgain) {
     EXPECT_THAT(transfers.Differences(), testing::IsEmpty());
 }
 
-// RANDOM_TRANSFERS_SEEDS=200 in the environment runs more than those of every day.
+// RANDOM_TRANSFERS_SEEDS=200 in the environment runs more seeds than by default.
 u32 SeedCount() {
     const char* wanted = std::getenv("RANDOM_TRANSFERS_SEEDS");
     return wanted != nullptr ? static_cast<u32>(std::stoul(wanted)) : 48;

@@ -7,8 +7,8 @@
 #include "tests/model_targets.h"
 #include "tests/target_views.h"
 
-// Layouts that the driver never asks for, but that the memory-layout module may answer with or another driver
-// may share. The tests rewrite the record of an ordinary texture.
+// Layouts that the driver never asks for, but that the memory-layout module may return or another driver may
+// share. The tests rewrite the record of an ordinary texture.
 
 namespace sim {
 namespace {
@@ -48,7 +48,7 @@ TEST_F(RareLayouts, TheDepthsOfCubesAreResolvedFaceByFace) {
     EXPECT_EQ(last->Get(CmdDepthBuffer::ViewExtent), 0x7FFu);
 }
 
-// The depth unit knows no volumes: it gets a null surface for each depth slice, and could resolve none.
+// The depth unit does not support volumes: it gets a null surface for each slice, and can resolve none.
 TEST_F(RareLayouts, TheDepthsOfVolumesAreWalkedMipByMip) {
     ModelResource& volume = NewTexture({Format::D16_UNORM, 16, 16, 1, 3, 0, ResourceFlags::DepthStencil});
     siblings::SkmResourceInfo& layout = Inside(volume).Layout();
@@ -100,7 +100,7 @@ TEST_F(RareLayouts, CompressedBlocksAreResolvedAsPixels) {
     list.Call(slot::DiscardResource, texture.Handle(), nullptr);
     RunAndCompare(list);
 
-    // No view can fast-clear blocks, so the test leaves the mark of one, and runs the list again.
+    // No view can fast-clear blocks, so the test sets the mark of one itself, and runs the list again.
     FastClearMark::Of(runtime.kernel, Piece(0).SurfaceState(0), Piece(0).Target())->Set(true);
     app->Execute({&list});
     FillModel(texture, {0, 0, 1}, {}, std::span(reinterpret_cast<const u8*>(Bits.channels), 8));

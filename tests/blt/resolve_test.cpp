@@ -15,7 +15,7 @@ using Resolves = ModelTest;
 
 constexpr u32 Target = ResourceFlags::RenderTarget, Depth = ResourceFlags::DepthStencil;
 
-TEST_F(Resolves, InEveryModeWholeAndByRegion) {
+TEST_F(Resolves, WorkInEveryModeWholeAndByRegion) {
     const struct {
         Format texture;
         Format resolve;
@@ -56,7 +56,7 @@ TEST_F(Resolves, InEveryModeWholeAndByRegion) {
     }
 }
 
-TEST_F(Resolves, ComeToTheseNumbers) {
+TEST_F(Resolves, GiveTheseValues) {
     const struct {
         Format format;
         ResolveMode mode;
@@ -82,7 +82,8 @@ TEST_F(Resolves, ComeToTheseNumbers) {
     }
 }
 
-// The entries ask for one region of one slice. A list that never runs tells the model what is meant.
+// The entries resolve only one region of one slice, so the test calls the builder itself. The list `meant`
+// never runs: its calls update the model.
 TEST_F(Resolves, OfSeveralRegionsTakeEachOfTheirSlices) {
     using BRIVO::ObjectFromHandle;
     constexpr Format Color = Format::R32_UINT;

@@ -14,7 +14,7 @@ using TargetClears = ModelTest;
 
 constexpr u32 Target = ResourceFlags::RenderTarget, Depth = ResourceFlags::DepthStencil;
 
-// All of the view; inside, partly and wholly outside, turned over; nothing at all.
+// All of the view; rectangles inside it, partly and wholly outside, and inverted; nothing at all.
 const Rects Places[] = {{},
                         {{1, 0, 3, 2}, {-7, -7, 1, 1}, {5, 3, 99999, 99999}, {300, 0, 400, 9}, {4, 4, 2, 2}},
                         {{-9, 0, 0, 9}}};
@@ -45,8 +45,8 @@ TEST_F(TargetClears, WriteTheirRectanglesInTheirSlices) {
     }
 }
 
-// Nothing but a clear in each list, and the same memory behind all of them.
-TEST_F(TargetClears, FindTheirOwnRectanglesInEachList) {
+// Each list has nothing but a clear, and reuses the memory of the one before it.
+TEST_F(TargetClears, UseTheRectanglesOfTheirOwnList) {
     ModelResource &target = NewTexture({Format::R32_UINT, 70, 40, 1, 1, 0, Target}),
                   &other = NewTexture({Format::R8G8B8A8_UNORM, 33, 9, 1, 1, 0, Target});
     const CommandList list = NewList();
@@ -130,7 +130,7 @@ TEST_F(TargetClears, ReachAllOf2048Slices) {
     RunAndCompare(list);
 }
 
-TEST_F(TargetClears, OfViewsOfNothingRecordNothing) {
+TEST_F(TargetClears, OfNullViewsRecordNothing) {
     alignas(8) u8 descriptor[256];
     const auto handle = reinterpret_cast<u64>(descriptor);
     const ddi::RenderTargetViewDescription target{.dimension = ddi::ViewDimension::Texture2D};

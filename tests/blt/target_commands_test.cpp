@@ -11,10 +11,10 @@ namespace {
 using ddi::ClearFlags;
 using State = ddi::ResourceState;
 
-// No pixel shows whether the GPU's caches were flushed, so the flushes are compared in their places.
+// Pixels don't show whether the GPU's caches were flushed, so the tests compare the flushes and their order.
 class TargetCommands : public ModelTest {
   protected:
-    // The flags of flushes, draws, and operations on the hierarchical depth.
+    // Describes a recording as text: the flags of flushes, draws, and operations on the hierarchical depth.
     std::string Outline(const std::function<void(const CommandList&)>& record) {
         const CommandList list = NewList();
         record(list);

@@ -128,13 +128,13 @@ TEST_F(TextureCopies, GoBetweenShapesWithElementsOfOneSize) {
     }
 }
 
-TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
+TEST_F(TextureCopies, UseTheWidestElementsThatEdgesAndLayoutsAllow) {
     constexpr Format Srgb = Format::R8G8B8A8_UNORM_SRGB;
     const struct {
         TextureShape shape;
         u32 mip, left, width;
         u32 drawn, format;
-        Format source = Format::Unknown;  // where it is another
+        Format source = Format::Unknown;  // if it differs
     } cases[] = {
         {{Format::R8_UINT, 256, 4}, 0, 0, 64, 4, 0x002},
         {{Format::R8_UINT, 256, 4}, 0, 2, 64, 32, 0x10D},
@@ -164,8 +164,8 @@ TEST_F(TextureCopies, MoveElementsAsWideAsEdgesAndLayoutsAllow) {
     }
 }
 
-// A box sends an upload the long way.
-TEST_F(TextureCopies, ThatArePlainUploadsComeToTheSamePiece) {
+// A copy with a box does not take the driver's short way for uploads.
+TEST_F(TextureCopies, ThatArePlainUploadsDrawTheSameAsWithABox) {
     for (const u32 layout : {Any, Large, u32{TextureLayout::TiledX}}) {
         ModelResource& texture = NewTexture({Format::R16G16_FLOAT, 50, 30, 3, 2, layout});
         const CopySide image{NewBuffer(4096), 512, {{Format::R16G16_FLOAT, 20, 10, 1, 256}}};
@@ -178,7 +178,7 @@ TEST_F(TextureCopies, ThatArePlainUploadsComeToTheSamePiece) {
     }
 }
 
-TEST_F(TextureCopies, TakeFootprintsThatNoSurfaceStateHolds) {
+TEST_F(TextureCopies, SupportFootprintsThatNoSurfaceStateCanDescribe) {
     ModelResource &texture = NewTexture({Format::R32_UINT, 8, 3, 3}), &buffer = NewBuffer(1 << 20);
     const CommandList list = NewList();
     CopyRegion(list, {texture, 0}, {}, {buffer, 0, {{Format::R32_UINT, 8, 3, 1, 300032}}});
@@ -188,7 +188,7 @@ TEST_F(TextureCopies, TakeFootprintsThatNoSurfaceStateHolds) {
     RunAndCompare(list);
 }
 
-TEST_F(TextureCopies, GoThroughTheCompressionAndTellItsRecord) {
+TEST_F(TextureCopies, GoThroughTheCompressionAndUpdateItsRecord) {
     const ddi::ClearValue color{Format::R8G8B8A8_UINT, {1.5f, -2.5f, NAN, 3e9f}};
     ModelResource& texture = NewTexture({Format::R8G8B8A8_UINT, 32, 32, 1, 1, Any, Target}, &color);
     const CommandList list = NewList();
@@ -210,7 +210,7 @@ TEST_F(TextureCopies, GoThroughTheCompressionAndTellItsRecord) {
     RunAndCompare(end);
 }
 
-// Nobody resolves them there: the common state is where they are left.
+// Copy queues leave textures in the common state, with no barrier that could resolve them.
 TEST_F(TextureCopies, OnCopyQueuesLeavePlainPixels) {
     constexpr TextureShape Shape{Format::R16G16B16A16_UNORM, 64, 48, 1, 1, Any, Target};
     ModelResource &whole = NewTexture(Shape), &region = NewTexture(Shape), &source = NewTexture(Shape);
@@ -221,8 +221,8 @@ TEST_F(TextureCopies, OnCopyQueuesLeavePlainPixels) {
     RunAndCompare(list);
 }
 
-// The model knows no third plane. These two are tiles of 64 KiB without gaps, so all of their memory is
-// copied.
+// The model does not support a third plane. These two textures are tiles of 64 KiB without gaps, so all of
+// their memory can be compared.
 TEST_F(TextureCopies, OfOpaqueVideoTakeAllPlanes) {
     using Memory = std::array<u8, 512 * 256 * 2>;
     const TextureShape shape{Format::Opaque420, 512, 256, 1, 1, Large};
@@ -233,7 +233,7 @@ TEST_F(TextureCopies, OfOpaqueVideoTakeAllPlanes) {
     EXPECT_TRUE(Load<Memory>(copy.resource.GpuAddress()) == Load<Memory>(source.resource.GpuAddress()));
 }
 
-TEST_F(TextureCopies, WriteNothingOutsideTheirSides) {
+TEST_F(TextureCopies, WriteNothingOutsideTheirRegions) {
     ModelResource &to = NewTexture({Format::R32_UINT, 10, 10, 2}),
                   &from = NewTexture({Format::R32_UINT, 20, 6, 2});
     const CommandList list = NewList();
@@ -280,7 +280,7 @@ TEST_F(TextureCopies, ThatCannotBeMadeAreRefused) {
 }
 
 // More pieces than one chunk of the heap has binding tables for.
-TEST_F(TextureCopies, OfThousandsOfSlicesMissNone) {
+TEST_F(TextureCopies, CopyAllOfThousandsOfSlices) {
     for (const TextureShape& shape : {TextureShape{Format::R8_UINT, 2, 1, 2048, 12, Rows}.AsVolume(),
                                       TextureShape{Format::R8_UINT, 3, 2, 2048, 12, Large}.AsVolume(),
                                       TextureShape{Format::R32_UINT, 3, 2, 2048, 2}}) {

@@ -17,7 +17,7 @@ struct Extent {
 
 class TileCopies : public ModelTest {
   protected:
-    // In the buffer, a tile's elements stand row by row, each with all its samples.
+    // In the buffer, a tile's elements are stored row by row, each with all its samples.
     static void CopyInModel(ModelResource& texture, const Extent& shape, const ddi::TileCoordinate& tile,
                             u8* bytes, u32 flags) {
         ModelSubresource& model = texture[tile.subresource];
@@ -95,7 +95,7 @@ TEST_F(TileCopies, WalkRowsSubresourcesAndBoxes) {
     ExpectTiles(volume, {16, 16, 16}, {4, true, 2, 1, 2}, {{0, 1, 0}, {1, 1, 0}, {0, 1, 1}, {1, 1, 1}});
 }
 
-TEST_F(TileCopies, BringTilesAtTheEdgeBackUnchanged) {
+TEST_F(TileCopies, RestoreTilesAtTheEdgeUnchanged) {
     const TextureShape shape{Format::R32_UINT, 130, 200, 2, 4, Large};  // the last two mips share a tile
     ModelResource &source = NewTexture(shape), &destination = NewTexture(shape);
     const Resource buffer(app->device, DescribeBuffer(14 * TileSize));
@@ -110,8 +110,8 @@ TEST_F(TileCopies, BringTilesAtTheEdgeBackUnchanged) {
     EXPECT_EQ(source.FirstDifference(), "");
 }
 
-// The tiles are mapped backwards, every other one to nothing. An ordinary texture gets the same calls, and
-// then holds in each tile what the heap should.
+// The tiles are mapped in reverse order, every other one to nothing. An ordinary texture gets the same calls,
+// and then has in each tile what the heap should have.
 TEST_F(TileCopies, OfReservedTexturesGoWhereTheTilesAreMapped) {
     constexpr u32 Tiles = 8;
     const TextureShape shapes[] = {{Format::R32_UINT, 256, 256, 2, 1, Large},
@@ -168,7 +168,7 @@ TEST_F(TileCopies, ObeyThePredicate) {
     RunAndCompare(list);
 }
 
-// CopyTiles asks for one at a time.
+// CopyTiles copies one strip at a time, so the test calls the builder itself.
 TEST_F(TileCopies, OfARegionTakeItsStripsInTurn) {
     using BRIVO::ObjectFromHandle;
     ModelResource &volume = NewTexture(TextureShape{Format::R32_UINT, 96, 64, 16, 1, Large}.AsVolume()),

@@ -162,7 +162,7 @@ TEST_F(UavClears, PutTheLowBitsOfIntegersIntoTheirChannels) {
     }
 }
 
-TEST_F(UavClears, OfAViewOfNothingDrawNothing) {
+TEST_F(UavClears, OfANullViewDrawNothing) {
     const CommandList list = NewList();
     ClearUav(app->device, list, NewBuffer(64), Elements(Format::R32_TYPELESS, 0, 0), {Values, FirstValue});
     RunAndCompare(list);

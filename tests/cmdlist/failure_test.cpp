@@ -8,7 +8,7 @@ namespace {
 
 using testing::IsEmpty;
 
-// An application that runs out of memory and goes on, with what it has and with the list that failed.
+// An application that runs out of memory and continues, also with the list that failed.
 class RecordingFailure : public sim::ApplicationTest {
   protected:
     static constexpr u32 ManyConstants = 60;
@@ -21,7 +21,7 @@ class RecordingFailure : public sim::ApplicationTest {
         return std::make_unique<sim::RootSignature>(device, description);
     }
 
-    // Enough of it that every sort of the list's memory grows, in calls of every sort.
+    // Records enough that every kind of the list's memory grows, in calls of every kind.
     static void Record(const sim::CommandList& list, const sim::RootSignature& small,
                        const sim::RootSignature& large, const sim::PipelineState& pipeline) {
         const ddi::SamplePosition position{-8, 7};
@@ -37,7 +37,7 @@ class RecordingFailure : public sim::ApplicationTest {
     }
     static constexpr u32 Dispatches = 70;
 
-    void GoOn(bool recordsAgain) {
+    void Continue(bool recordsAgain) {
         const auto small = SignatureOf(app->device, 0), large = SignatureOf(app->device, ManyConstants);
         if (small->Result() != S_OK || large->Result() != S_OK) return;
         const sim::Shader shader(app->device, *large, {1, 2});
@@ -53,7 +53,7 @@ class RecordingFailure : public sim::ApplicationTest {
         Record(list, *small, *large, pipeline);
         const bool hasFailed = !list.TakeErrors().empty();
         list.WriteImmediate(app->buffer.Address(), 1);
-        EXPECT_THAT(list.TakeErrors(), testing::ElementsAre(E_INVALIDARG)) << "it is closed, come what may";
+        EXPECT_THAT(list.TakeErrors(), testing::ElementsAre(E_INVALIDARG)) << "it is closed in any case";
         if (hasFailed && recordsAgain) {
             list.Reset(pool);
             Record(list, *small, *large, pipeline);
@@ -68,8 +68,8 @@ class RecordingFailure : public sim::ApplicationTest {
 
 TEST_F(RecordingFailure, LeavesAListThatCanBeUsedAgainOrDestroyedLast) {
     for (const bool recordsAgain : {true, false}) {
-        FailEachCallback([&] { GoOn(recordsAgain); });
-        FailEachAllocation([&] { GoOn(recordsAgain); });
+        FailEachCallback([&] { Continue(recordsAgain); });
+        FailEachAllocation([&] { Continue(recordsAgain); });
     }
 }
 

@@ -13,7 +13,7 @@ namespace {
 using BRIVO::BufferKind;
 using testing::ElementsAre;
 
-// What entries that draw, copy and clear have in common, called as they call it.
+// The work that entries for draws, copies and clears have in common, called as they call it.
 class PipelineBinding : public sim::ApplicationTest {
   protected:
     static BRIVO::CommandList& Inside(const sim::CommandList& list) {
@@ -21,7 +21,7 @@ class PipelineBinding : public sim::ApplicationTest {
     }
 };
 
-TEST_F(PipelineBinding, FollowsTheSortOfWork) {
+TEST_F(PipelineBinding, FollowsTheKindOfWork) {
     const sim::CommandList list = NewList();
     for (const BufferKind kind :
          {BufferKind::BuiltIn, BufferKind::Graphics, BufferKind::Compute, BufferKind::BuiltIn})
@@ -107,8 +107,8 @@ TEST_F(PipelineBinding, FlushesAroundNewHeapsOfKernelsWhereTheGpuNeedsIt) {
     }
 }
 
-// A table that does not fit is in another place, and the GPU is told.
-TEST_F(PipelineBinding, TellsWhereBindingTablesAre) {
+// A table that does not fit goes to another chunk, and the GPU is told its address.
+TEST_F(PipelineBinding, SetsTheBaseAddressOfBindingTables) {
     for (const bool isShort : {false, true}) {
         SCOPED_TRACE(isShort);
         StartOn(sim::FrontEnd().With(sim::Switch::ShortStateBases, isShort));

@@ -17,7 +17,7 @@ using Recording = sim::ApplicationTest;
 using RecordingInOlderInterfaces = sim::SimulatorTest;
 using RecordingThreads = sim::ApplicationTest;
 
-TEST_F(Recording, TellsTheListOfMistakes) {
+TEST_F(Recording, ReportsErrorsForTheList) {
     const sim::CommandList list = NewList();
     const auto reset = [&](const BRIVO::HandleRecord* pool) {
         const ddi::ResetCommandListArguments arguments{.pool = pool};
@@ -35,7 +35,8 @@ TEST_F(Recording, TellsTheListOfMistakes) {
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG)) << "no state object";
 
     app->device.Entry(slot::CloseCommandList)(nullptr);
-    EXPECT_THAT(runtime.TakeErrors(app->device.RuntimeHandle()), IsEmpty()) << "there is nobody to tell";
+    EXPECT_THAT(runtime.TakeErrors(app->device.RuntimeHandle()), IsEmpty())
+        << "there is no list to report it for";
 }
 
 TEST_F(Recording, WritesInTheOrderOfTheStream) {
@@ -71,7 +72,7 @@ TEST_F(Recording, CopiesValuesAsAWhole) {
     resource.Unmap();
 }
 
-TEST_F(Recording, OfBundlesIsReplayedWithWhatTheCallerHadThen) {
+TEST_F(Recording, OfBundlesIsReplayedWithTheStateOfTheCaller) {
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
     std::vector<ddi::ImmediateWrite> writes = {{app->buffer.Address(), 1}, {app->buffer.Address() + 4, 2}};
     bundle.Call(slot::WriteBufferImmediate, 2, writes.data(), nullptr);
@@ -136,7 +137,7 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
     EXPECT_THAT(CommandsNamed("CmdSamplePattern"), testing::IsEmpty()) << "no texture has so many samples";
 }
 
-TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
+TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoAfterOtherWork) {
     const ddi::SamplePosition position{-8, 7};
     const sim::CommandList list = NewList();
     list.Close();
@@ -152,7 +153,7 @@ TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoBehindOtherWork) {
     EXPECT_EQ(last, 0x008844CCu);
 }
 
-TEST_F(Recording, EndsWithTheStandardSamplePositionsThatWereSetBehindOtherWork) {
+TEST_F(Recording, EndsWithTheStandardSamplePositionsThatWereSetAfterOtherWork) {
     const ddi::SamplePosition position{-8, 7};
     const sim::CommandList list = NewList();
     list.Call(slot::SetSamplePositions, 1, 1, &position);
@@ -203,7 +204,7 @@ TEST_F(Recording, EndsWithItsAllocator) {
     EXPECT_EQ(app->buffer.At<u32>(), 0u);
 }
 
-TEST_F(Recording, OfNothingTakesBundlesToo) {
+TEST_F(Recording, OfEmptyCallsSupportsBundles) {
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
     BRIVO::HandleRecord session{};
     app->device.Entry(slot::NoOpTable20Entry0)(bundle.Handle(), 1);
@@ -215,7 +216,7 @@ TEST_F(Recording, OfNothingTakesBundlesToo) {
     EXPECT_THAT(bundle.TakeErrors(), ElementsAre(E_INVALIDARG));
 }
 
-TEST_F(Recording, OfNothingLeavesNothingToRunUnlessABufferIsAskedFor) {
+TEST_F(Recording, OfEmptyCallsWritesNothingUnlessABufferIsRequested) {
     const sim::DescriptorHeap heap(app->device, ddi::DescriptorHeapType::Views, 8);
     BRIVO::HandleRecord* const handle = heap.Handle();
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
@@ -225,7 +226,7 @@ TEST_F(Recording, OfNothingLeavesNothingToRunUnlessABufferIsAskedFor) {
         const sim::CommandList list = NewList();
         list.Close();
         const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle()};
-        list.Call(slot::ResetCommandList, &reset);  // and no call of the runtime's behind it
+        list.Call(slot::ResetCommandList, &reset);  // without the calls that the runtime makes after it
         list.Call(slot::ExecuteBundle, bundle.Handle());
         list.Call(slot::BuildRaytracingAccelerationStructure, nullptr);
         list.Call(slot::CopyRaytracingAccelerationStructure, nullptr);
@@ -247,7 +248,7 @@ TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     for (const auto* part : {&enter, &leave, &enter, &leave})
         expected.insert(expected.end(), part->begin(), part->end());
     for (const auto& command : runtime.kernel.gpu.commands) {
-        if (command->Name() == "CmdRegisterWrite") headers.clear();  // behind what every list begins with
+        if (command->Name() == "CmdRegisterWrite") headers.clear();  // ignores what every list begins with
         if (command->Name() == "CmdRegisterWrite" || command->Name() == "CmdBatchEnd") continue;
         headers.push_back((*command)[0]);
         if (command->Name() == "CmdPipeFlush") headers.push_back(command->Get(&BRIVO::CmdPipeFlush::flags));

@@ -29,7 +29,7 @@ class AdapterTest : public sim::SimulatorTest {
         control::SetModuleFolders({folder});
     }
 
-    // Tries to open an adapter, and sees to it that a refusal changes nothing.
+    // Tries to open an adapter, and expects that a refusal changes nothing.
     HRESULT Open(const sim::Driver& driver = sim::Driver()) {
         ddi::AdapterTable table{};
         ddi::OpenAdapterArguments arguments{runtime.NewHandle(), &frontEnd, &runtime.adapterCallbacks,
@@ -72,13 +72,13 @@ TEST_F(AdapterTest, IsRefusedWithoutTheModulesThatItNeeds) {
     EXPECT_EQ(Open(), S_OK) << "video comes later";
 }
 
-TEST_F(AdapterTest, FindsItsModulesBesideItselfWhenToldTo) {
+TEST_F(AdapterTest, LoadsItsModulesFromItsOwnFolderIfTheFrontEndSaysSo) {
     Uninstall("qrd12dxva64.dll");
     const auto beside = machine.DriveC() / "modules" / "driver.so";
     std::filesystem::copy(sim::Driver::File(), beside);
     control::SetModuleFolders({});
     EXPECT_EQ(Open(sim::Driver(beside)), E_FAIL);
-    frontEnd.With(sim::Switch::ModulesBesideTheDriver);
+    frontEnd.With(sim::Switch::ModulesInDriverFolder);
     EXPECT_EQ(Open(sim::Driver(beside)), S_OK);
 }
 
@@ -88,7 +88,7 @@ TEST_F(AdapterTest, IsRefusedWhenTheCompilerModuleFails) {
     sim::Compiler().Forget();
 }
 
-TEST_F(AdapterTest, TheLayoutModuleHearsOfGpusThatItKnows) {
+TEST_F(AdapterTest, TheLayoutModuleIsToldOfGpusThatItKnows) {
     using Gpu = std::pair<u32, u32>;  // platform code and product family
     const std::pair<Gpu, Gpu> cases[] = {{{1270, 15}, {1270, 15}},
                                          {{1277, 15}, {1274, 15}},
@@ -144,7 +144,6 @@ TEST_F(AdapterTest, PrivateDeviceMemoryFollowsTheControlPanel) {
     EXPECT_EQ(privateSize(), Handle + AntiAliasing) << "chosen for all programs";
 }
 
-// Its clients know the driver by one name alone.
 TEST(Driver, ExportsOneFunction) {
     const std::string exports = "nm --dynamic --defined-only --format=just-symbols ";
     EXPECT_EQ(sim::RunCommand(exports + sim::Quoted(sim::Driver::File())).output, "OpenAdapter_Vesk\n");

@@ -21,14 +21,14 @@ constexpr ddi::DdiVersion Version(u64 interface, u64 build = 0) {
     return {interface << 32 | build << 16};
 }
 
-// Both sides of every border at which devices differ.
+// The versions before and after each change in how a device is made.
 constexpr ddi::DdiVersion BorderVersions[] = {Version(ddi::Interface10), Version(ddi::Interface20),
                                               Version(ddi::Interface30), Version(ddi::Interface40),
                                               Version(ddi::Interface80, 92)};
 
-void ExpectModulesQuiet() {
+void ExpectModulesClean() {
     EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
-    EXPECT_EQ(sim::Compiler().Complaints(), "");
+    EXPECT_EQ(sim::Compiler().Problems(), "");
 }
 
 sim::FrontEnd WithSystemRoutine(bool sharesAddresses) {
@@ -73,7 +73,7 @@ TEST_F(DeviceTest, SurvivesEachFailingCallback) {
             },
             Failure);
     });
-    ExpectModulesQuiet();
+    ExpectModulesClean();
 }
 
 TEST_F(DeviceTest, SurvivesEachFailingAllocation) {
@@ -87,7 +87,7 @@ TEST_F(DeviceTest, SurvivesEachFailingAllocation) {
             EXPECT_THAT(device.Result(), AnyOf(S_OK, E_OUTOFMEMORY, E_FAIL));
         });
     }
-    ExpectModulesQuiet();
+    ExpectModulesClean();
 }
 
 struct Refusal {
@@ -101,8 +101,9 @@ TEST_F(DeviceTest, IsRefused) {
     const Refusal refusals[] = {
         {"older interface", [](auto&, auto&) {}, Version(0xB0030), E_INVALIDARG},
         {"newer interface", [](auto&, auto&) {}, Version(0xD0030), E_INVALIDARG},
-        {"no way to memory", [](auto&, auto& frontEnd) { frontEnd.Without(sim::Switch::MapsGpuAddresses); },
-         sim::Device::Newest, E_INVALIDARG},
+        {"no GPU address mapping",
+         [](auto&, auto& frontEnd) { frontEnd.Without(sim::Switch::MapsGpuAddresses); }, sim::Device::Newest,
+         E_INVALIDARG},
         {"no escape",
          [](auto& runtime, auto& frontEnd) {
              runtime.kernelCallbacks.Escape = nullptr;
@@ -122,7 +123,7 @@ TEST_F(DeviceTest, IsRefused) {
             EXPECT_FALSE(device.IsCreated());
             EXPECT_EQ(runtime.CallCount("QueryAdapterInfo"), 0u) << "no video part was made";
         }
-        sim::ExpectQuiet(runtime);
+        sim::ExpectClean(runtime);
     }
 }
 
@@ -133,7 +134,7 @@ TEST_F(DeviceTest, NeedsNoEscapeWhereTheKernelModeDriverNeedsNone) {
     EXPECT_EQ(sim::Device(adapter).Result(), S_OK);
 }
 
-TEST_F(DeviceTest, LendsItsEscapeToTheLayoutModuleFromFamily12On) {
+TEST_F(DeviceTest, ProvidesItsEscapeToTheLayoutModuleFromFamily12On) {
     for (const u32 family : {11, 12}) {
         SCOPED_TRACE(family);
         sim::Runtime runtime;
@@ -152,7 +153,7 @@ TEST_F(DeviceTest, LendsItsEscapeToTheLayoutModuleFromFamily12On) {
 
 TEST_F(DeviceTest, AnnouncesItselfForSomeApplications) {
     platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");
-    platform::control::SetPretendedModules({"dwm.exe", "dwmredir.dll", "dwmcore.dll"});
+    platform::control::SetSimulatedModules({"dwm.exe", "dwmredir.dll", "dwmcore.dll"});
     sim::Runtime runtime;
     sim::FrontEnd frontEnd;
     const sim::Adapter adapter(runtime, frontEnd.With(sim::Switch::HardwareQueues));
@@ -168,7 +169,7 @@ TEST_F(DeviceTest, AnnouncesItselfForSomeApplications) {
     EXPECT_EQ(runtime.PrivateData("CreateContext")[0], expected);
     EXPECT_EQ(runtime.CallCount("DestroyContext"), 1u);
 
-    // 1 would read as success outside.
+    // The caller would take 1 for success.
     runtime.Fail("CreateContext", 1, 1);
     EXPECT_EQ(sim::Device(adapter).Result(), E_FAIL);
 }
@@ -197,7 +198,7 @@ TEST_F(DeviceTest, StartsSubmissionsWithItsSystemRoutine) {
     EXPECT_STREQ(reinterpret_cast<const char*>(routine->memory), "the module's own routine");
 }
 
-TEST_F(DeviceTest, EndsThoughTheCompilerThrows) {
+TEST_F(DeviceTest, IsDestroyedEvenIfTheCompilerThrows) {
     sim::Runtime runtime;
     {
         const sim::Adapter adapter(runtime, WithSystemRoutine(false));
@@ -205,11 +206,11 @@ TEST_F(DeviceTest, EndsThoughTheCompilerThrows) {
         sim::Compiler().onCall = [](unsigned) { throw std::runtime_error("at the end"); };
     }
     sim::Compiler().Forget();
-    sim::ExpectQuiet(runtime);
-    ExpectModulesQuiet();
+    sim::ExpectClean(runtime);
+    ExpectModulesClean();
 }
 
-TEST_F(DeviceTest, QueuesGiveUpTheirContextBeforeWhatItUses) {
+TEST_F(DeviceTest, QueuesDestroyTheirContextBeforeWhatItUses) {
     sim::Runtime runtime;
     const sim::Adapter adapter(runtime);
     const sim::Device device(adapter);
@@ -221,7 +222,7 @@ TEST_F(DeviceTest, QueuesGiveUpTheirContextBeforeWhatItUses) {
     EXPECT_EQ(runtime.CallNames().front(), "DestroyContext");
 }
 
-TEST_F(DeviceTest, TheNewestOneHoldsTheTraceProviderUntilAnyEnds) {
+TEST_F(DeviceTest, TheNewestOneHasTheTraceProviderUntilAnyIsDestroyed) {
     const auto registrations = [] {
         return platform::control::ControlTracing(BRIVO::TraceProviderGuid, platform::TraceControl::Enable);
     };
@@ -237,7 +238,7 @@ TEST_F(DeviceTest, TheNewestOneHoldsTheTraceProviderUntilAnyEnds) {
     EXPECT_EQ(registrations(), 0u);
 }
 
-TEST(TraceProviderTest, KnowsWhatTheSessionAsksFor) {
+TEST(TraceProviderTest, KnowsTheSettingsOfTheSession) {
     using platform::TraceControl;
     const auto after = [](TraceControl control, u8 level, u64 keywords) {
         platform::control::ControlTracing(BRIVO::TraceProviderGuid, control, level, keywords);
@@ -250,7 +251,7 @@ TEST(TraceProviderTest, KnowsWhatTheSessionAsksFor) {
     BRIVO::UnregisterTraceProvider();
 }
 
-TEST_F(DeviceTest, LendsItselfToTheVideoModule) {
+TEST_F(DeviceTest, IsPassedToTheVideoModule) {
     sim::Runtime runtime;
     runtime.driverKey[u"DisableVp9Codec"] = 0x101;
     sim::FrontEnd frontEnd;
@@ -292,10 +293,10 @@ TEST_F(DeviceTest, TheVideoModuleMayCallTheNewestInterfaceOfTheAdapter) {
             EXPECT_EQ(services.deviceCoreTables[table][i], device.core.At(i)) << i;
 
         const BRIVO::HandleRecord empty{};
-        for (const auto objectBehind : services.ObjectBehind) {
-            EXPECT_EQ(objectBehind(device.Handle()), static_cast<u8*>(device.Handle()->object) + 16);
-            EXPECT_EQ(objectBehind(&empty), nullptr);
-            EXPECT_EQ(objectBehind(nullptr), nullptr);
+        for (const auto objectOfHandle : services.ObjectOfHandle) {
+            EXPECT_EQ(objectOfHandle(device.Handle()), static_cast<u8*>(device.Handle()->object) + 16);
+            EXPECT_EQ(objectOfHandle(&empty), nullptr);
+            EXPECT_EQ(objectOfHandle(nullptr), nullptr);
         }
     }
 }

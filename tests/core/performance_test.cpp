@@ -62,7 +62,7 @@ TEST_F(PerformanceTest, WaitsForATool) {
     EXPECT_EQ(CallDevice(tool::CreateQueries, &request), E_INVALIDARG);
 }
 
-TEST_F(PerformanceTest, HasClassesOfItsOwnForTheGpus) {
+TEST_F(PerformanceTest, GetsItsOwnClassesForTheGpus) {
     for (const auto& [family, deviceClass] : std::map<u32, u64>{{12, 1}, {15, 4}, {16, 4}, {17, 0}}) {
         const sim::Adapter adapter(runtime, frontEnd.With(sim::BlockWord::ProductFamily, family));
         const sim::Device device(adapter);
@@ -70,7 +70,7 @@ TEST_F(PerformanceTest, HasClassesOfItsOwnForTheGpus) {
     }
 }
 
-TEST_F(PerformanceTest, AnswersParameters) {
+TEST_F(PerformanceTest, ReportsParameters) {
     const sim::Adapter adapter(runtime, frontEnd);
     const sim::Device device(adapter);
     Enable();
@@ -123,7 +123,7 @@ TEST_F(PerformanceTest, QueriesRunInListsAndBundles) {
     EXPECT_EQ(CallDevice(tool::DestroyQueries, queries, u64{0}), S_OK);
 }
 
-TEST_F(PerformanceTest, ToolsMayCleanUpWhenTheirDeviceGoes) {
+TEST_F(PerformanceTest, ToolsMayCleanUpWhenTheirDeviceIsDestroyed) {
     const sim::Adapter adapter(runtime, frontEnd);
     const sim::Device device(adapter);
     Enable();
@@ -136,11 +136,11 @@ TEST_F(PerformanceTest, ToolsMayCleanUpWhenTheirDeviceGoes) {
     EXPECT_EQ(CallDevice(tool::SetValue, &callback), S_OK);
 }
 
-TEST_F(PerformanceTest, ToolsAreRefusedOnceTheyHaveHeardOfTheEnd) {
+TEST_F(PerformanceTest, ToolsAreRefusedAfterTheyWereNotifiedOfTheDestruction) {
     static HRESULT answer;
     answer = S_OK;
-    const sim::InstrumentationTool nextToHear;
-    nextToHear->entries.DeviceDestroyed = [](void*) { answer = CallDevice(tool::CheckNothing, 0, 1); };
+    const sim::InstrumentationTool laterTool;
+    laterTool->entries.DeviceDestroyed = [](void*) { answer = CallDevice(tool::CheckNothing, 0, 1); };
     const sim::Adapter adapter(runtime, frontEnd);
     {
         const sim::Device device(adapter);
@@ -240,16 +240,16 @@ TEST_F(PerformanceTest, MarkersLeaveThePipelineAsItIs) {
     EXPECT_THAT(pipelines, ElementsAre(2, 0)) << "compute for the first marker, 3D for the next list";
 }
 
-TEST_F(PerformanceTest, ToolsHearOfListsAndOfTheEnd) {
-    static std::vector<std::pair<char, const HandleRecord*>> heard;
-    heard.clear();
+TEST_F(PerformanceTest, ToolsAreNotifiedOfListsAndOfTheDestruction) {
+    static std::vector<std::pair<char, const HandleRecord*>> notifications;
+    notifications.clear();
     siblings::PerformanceNotification* const notify[] = {
         [](const siblings::PerformanceObject* object, u32 type) {
-            heard.emplace_back(static_cast<char>('0' + type), object->handle);
-            throw std::runtime_error("a fault of the tool, which costs no list");
+            notifications.emplace_back(static_cast<char>('0' + type), object->handle);
+            throw std::runtime_error("a fault of the tool");
         },
         [](const siblings::PerformanceObject* object, u32) {
-            heard.emplace_back('-', object->handle);
+            notifications.emplace_back('-', object->handle);
             throw std::runtime_error("another one");
         }};
     const sim::Adapter adapter(runtime, frontEnd);
@@ -270,9 +270,9 @@ TEST_F(PerformanceTest, ToolsHearOfListsAndOfTheEnd) {
         runtimeDevice = device.RuntimeHandle();
     }
     EXPECT_THAT(runtime.TakeErrors(runtimeDevice), testing::IsEmpty());
-    EXPECT_THAT(
-        heard, ElementsAre(std::pair('0', handles[0]), std::pair('1', handles[1]), std::pair('-', handles[1]),
-                           std::pair('-', handles[0]), std::pair('-', ofDevice)));
+    EXPECT_THAT(notifications, ElementsAre(std::pair('0', handles[0]), std::pair('1', handles[1]),
+                                           std::pair('-', handles[1]), std::pair('-', handles[0]),
+                                           std::pair('-', ofDevice)));
 }
 
 TEST_F(PerformanceTest, ToolsFollowQueues) {
@@ -310,10 +310,10 @@ TEST_F(PerformanceTest, ToolsFollowQueues) {
     BRIVO::HandleRecord* const noList = nullptr;
     queue.Call(slot::ExecuteCommandLists, 1, &noList);
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), ElementsAre(E_INVALIDARG))
-        << "the tool is not asked";
+        << "the tool is not called";
 
     EXPECT_EQ(CallDevice(tool::DestroyHandle, &request.handle), S_OK);
-    EXPECT_EQ(CallDevice(tool::DestroyHandle, &request.handle), S_OK) << "it is gone already";
+    EXPECT_EQ(CallDevice(tool::DestroyHandle, &request.handle), S_OK) << "it is destroyed already";
     queue.Execute({&list});
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty());
 }

@@ -14,7 +14,7 @@ class VideoModuleTest : public SimulatorTest {
   protected:
     VideoModuleTest() { Video().Reset(); }
 
-    // The module hears of both.
+    // Creates and destroys a fence. The video module is told of both.
     static HRESULT MakeFence(const Device& device) {
         const PrivateMemory fence;
         const BRIVO::FenceArguments arguments{};
@@ -24,7 +24,7 @@ class VideoModuleTest : public SimulatorTest {
     }
 };
 
-TEST_F(VideoModuleTest, NobodyCallsATableThatItIsStillFilling) {
+TEST_F(VideoModuleTest, ATableIsNotCalledWhileTheModuleFillsIt) {
     const Adapter adapter(runtime);
     const Device device(adapter);
     Video().whileFilling = [&] { MakeFence(device); };
@@ -34,7 +34,7 @@ TEST_F(VideoModuleTest, NobodyCallsATableThatItIsStillFilling) {
     EXPECT_THAT(Video().TakeCalls(), ElementsAre(slot::CreateFence.number, slot::DestroyFence.number));
 }
 
-TEST_F(VideoModuleTest, ItsFaultsAreFailuresOnlyWhereItsAnswerIsWanted) {
+TEST_F(VideoModuleTest, ItsFaultsAreFailuresOnlyWhereItsResultIsNeeded) {
     const Adapter adapter(runtime);
     const Device device(adapter);
     ASSERT_EQ(adapter.LoadVideoModule(), S_OK);
@@ -55,8 +55,8 @@ TEST_F(VideoModuleTest, ItsFaultsAreFailuresOnlyWhereItsAnswerIsWanted) {
     EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), ElementsAre(E_FAIL));
 }
 
-// Devices live before it is loaded and after.
-TEST_F(VideoModuleTest, HearsNothingOfWhatThePassesMake) {
+// One device is made before the module is loaded, one after that.
+TEST_F(VideoModuleTest, IsNotCalledForObjectsOfThePasses) {
     ChoosePasses({.antiAliases = true, .sharpens = true});
     const Adapter adapter(runtime);
     {

@@ -4,7 +4,7 @@
 #include "ddi/callbacks.h"
 #include "queue/marker_report.h"
 
-// The tables that the runtime lends, and what the driver passes to their callbacks.
+// The tables that the runtime provides, and what the driver passes to their callbacks.
 
 namespace ddi {
 namespace {

@@ -133,7 +133,8 @@ constexpr Place CommandsDocumented[] = {
     {AT(PresentDurationArguments, closestLarger), 20},
 };
 
-// No page shows these: their places follow from older forms, from neighbours and from what works.
+// The platform does not document these. Their offsets follow from older forms, from neighbouring records and
+// from what works.
 constexpr Place CommandsWithoutPage[] = {
     {SIZE(OlderCreateCommandQueueArguments), 24},  // D3D12DDIARG_CREATECOMMANDQUEUE_0001
     {AT(OlderCreateCommandQueueArguments, queue), 0},

@@ -83,7 +83,8 @@ constexpr Place ObjectsDocumented[] = {
     {AT(DepthStencilViewDescription, arraySize), 28},
 };
 
-// No page shows these: their places follow from older forms, from neighbours and from what works.
+// The platform does not document these. Their offsets follow from older forms, from neighbouring records and
+// from what works.
 constexpr Place ObjectsWithoutPage[] = {
     {SIZE(BufferPlacement), 16},  // D3D12DDIARG_HRESOURCE_PLACEMENT
     {AT(BufferPlacement, resource), 0},
@@ -152,21 +153,21 @@ constexpr Place ObjectsWithoutPage[] = {
     {AT(ShaderResourceViewDescription, texture1D.firstSlice), 28},
     {AT(ShaderResourceViewDescription, texture1D.mipCount), 32},
     {AT(ShaderResourceViewDescription, texture1D.arraySize), 36},
-    {AT(ShaderResourceViewDescription, texture1D.leastLod), 40},
+    {AT(ShaderResourceViewDescription, texture1D.minLod), 40},
     {AT(ShaderResourceViewDescription, texture2D.firstMip), 24},
     {AT(ShaderResourceViewDescription, texture2D.firstSlice), 28},
     {AT(ShaderResourceViewDescription, texture2D.mipCount), 32},
     {AT(ShaderResourceViewDescription, texture2D.arraySize), 36},
     {AT(ShaderResourceViewDescription, texture2D.plane), 40},
-    {AT(ShaderResourceViewDescription, texture2D.leastLod), 44},
+    {AT(ShaderResourceViewDescription, texture2D.minLod), 44},
     {AT(ShaderResourceViewDescription, texture3D.firstMip), 24},
     {AT(ShaderResourceViewDescription, texture3D.mipCount), 28},
-    {AT(ShaderResourceViewDescription, texture3D.leastLod), 32},
+    {AT(ShaderResourceViewDescription, texture3D.minLod), 32},
     {AT(ShaderResourceViewDescription, cube.firstMip), 24},
     {AT(ShaderResourceViewDescription, cube.mipCount), 28},
     {AT(ShaderResourceViewDescription, cube.firstFace), 32},
     {AT(ShaderResourceViewDescription, cube.cubeCount), 36},
-    {AT(ShaderResourceViewDescription, cube.leastLod), 40},
+    {AT(ShaderResourceViewDescription, cube.minLod), 40},
     {AT(ShaderResourceViewDescription, accelerationStructure.address), 24},
     {SIZE(UnorderedAccessViewDescription), 56},  // D3D12DDIARG_CREATE_UNORDERED_ACCESS_VIEW_0002
     {AT(UnorderedAccessViewDescription, resource), 0},

@@ -215,7 +215,8 @@ constexpr Place PipelinesDocumented[] = {
     {LENGTH(PipelineStateBytesWithoutMesh), 200},   // D3D12DDIARG_CREATE_PIPELINE_STATE_0033
 };
 
-// No page shows these: their places follow from older forms, from neighbours and from what works.
+// The platform does not document these. Their offsets follow from older forms, from neighbouring records and
+// from what works.
 constexpr Place PipelinesWithoutPage[] = {
     // D3D12DDIARG_CREATE_GEOMETRY_SHADER_WITH_STREAM_OUTPUT_0026
     {SIZE(CreateStreamOutputShaderArguments), 96},

@@ -5,10 +5,10 @@
 #include <cstddef>
 #include <span>
 
-// Where the platform documents the fields of the records that the runtime or the kernel-mode driver fills or
-// reads, and how large the records are. The numbers are those of its pages, never of the driver's headers.
+// The offsets and sizes that the platform documents for the records that the runtime or the kernel-mode
+// driver fills or reads. The numbers come from its documentation, never from the driver's headers.
 
-// One that continues an older record is no standard layout; it lies as the platform's all the same.
+// A struct that extends an older one has no standard layout, but `offsetof` works for its fields anyway.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
 #define AT(record, field) #record "." #field, offsetof(record, field)

@@ -9,7 +9,7 @@ using testing::IsEmpty;
 
 constexpr u32 Sizes[] = {64, 16, 82, 184};
 
-// Ranges of either side, by descriptor number, and the descriptors that arrive, in order.
+// The source or the destination ranges of a copy, by descriptor number.
 struct Ranges {
     std::vector<u32> starts;
     std::vector<u32> sizes;  // empty: one descriptor each, and no list of sizes
@@ -18,7 +18,7 @@ struct CopyCase {
     const char* what;
     Ranges destination;
     Ranges source;
-    std::vector<std::pair<u32, u32>> copied;  // where to, where from
+    std::vector<std::pair<u32, u32>> copied;  // destination and source of each
 };
 
 struct DescriptorCopyTest : sim::DescriptorTest {};
@@ -102,7 +102,7 @@ TEST_F(DescriptorCopyTest, ReportsWhatItCannotCopy) {
     device->Call(slot::CopyDescriptorsSimple, 1u, 0, from[0], 0u);
     device->Call(slot::CopyDescriptorsSimple, 1u, to[0], 0, 0u);
     EXPECT_TRUE(destination == before);
-    copy(2, to, 0);  // what stands before the range that is missing has arrived
+    copy(2, to, 0);  // copies what comes before the missing range
     EXPECT_FALSE(destination == before);
     EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG,
                                       E_INVALIDARG));

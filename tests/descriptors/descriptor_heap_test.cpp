@@ -7,8 +7,8 @@ using sim::DescriptorHeapType;
 
 struct DescriptorHeapTest : sim::DescriptorTest {};
 
-TEST_F(DescriptorHeapTest, ViewsLieBehindNullSurfacesForEverySampleCount) {
-    constexpr u32 Count = 1024;  // these alone fill whole pages: no rounding makes room for the others
+TEST_F(DescriptorHeapTest, ViewsFollowNullSurfacesForEverySampleCount) {
+    constexpr u32 Count = 1024;  // these fill whole pages, so rounding leaves no room for the null surfaces
     const Heap heap(*this, {DescriptorHeapType::Views, Count, CpuVisible | GpuVisible});
     ASSERT_EQ(heap.Result(), S_OK);
     const u64 base = heap.GpuStart() >> 32 << 12;
@@ -62,7 +62,7 @@ TEST_F(DescriptorHeapTest, IsRefused) {
     EXPECT_THAT(Errors(), testing::ElementsAre(E_INVALIDARG, E_INVALIDARG));
 }
 
-TEST_F(DescriptorHeapTest, GivesBackWhatItGotWhenACallFails) {
+TEST_F(DescriptorHeapTest, ReleasesEverythingWhenACallFails) {
     sim::ForEachFailingCall([this](sim::Runtime& failing) {
         const sim::Adapter otherAdapter(failing);
         const sim::Device other(otherAdapter);

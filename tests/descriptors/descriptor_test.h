@@ -44,7 +44,7 @@ class DescriptorTest : public DeviceTest {
         HRESULT result_;
     };
 
-    // What the GPU finds at an address.
+    // Reads GPU memory.
     template <class T>
     T GpuRead(u64 address) {
         const auto place = runtime.kernel.addresses.Find(address);

@@ -8,7 +8,7 @@ namespace {
 
 struct DescriptorThreadsTest : sim::DescriptorTest {};
 
-// Every thread fills its part of two heaps. All of them know the same texture and the same border colors.
+// Every thread fills its part of two heaps. All of them use the same texture and the same border colors.
 TEST_F(DescriptorThreadsTest, WriteViewsAndSamplersAtOnce) {
     constexpr u32 Threads = 8, Each = 200, Colors = 50;
     const sim::Resource texture(*device, sim::DescribeTexture(ddi::Format::R8G8B8A8_UNORM, 64, 64));

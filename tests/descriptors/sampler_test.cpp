@@ -132,13 +132,13 @@ TEST_F(SamplerTest, EqualBorderColorsShareARecord) {
         places.push_back(sampler[2] & ~1u);
         EXPECT_EQ((GpuRead<std::array<f32, 4>>(DynamicStateBase() + places.back())), color);
     }
-    // Behind the sixteen colors that every device has.
+    // After the sixteen colors that every device has.
     EXPECT_THAT(places, ElementsAre(16 * 64, 17 * 64, 16 * 64, 18 * 64));
     EXPECT_EQ((GpuRead<std::array<f32, 4>>(DynamicStateBase() + 9 * 64)), (std::array<f32, 4>{1, 0, 0, 1}));
 }
 
-// An application that fades a color makes new ones for ever.
-TEST_F(SamplerTest, TheNearestBorderColorServesWhenThereIsNoRoomForAnother) {
+// An application that fades a border color never stops making new ones.
+TEST_F(SamplerTest, TheNearestBorderColorIsUsedWhenThereIsNoRoomForAnother) {
     SamplerDescription description = Plain();
     description.addressW = Border;
     const auto colorFor = [&](const std::array<f32, 4>& color) {
@@ -150,7 +150,7 @@ TEST_F(SamplerTest, TheNearestBorderColorServesWhenThereIsNoRoomForAnother) {
     for (u32 i = 0; i < 200'000; ++i) colorFor({static_cast<f32>(i), 0.5f, 0, 1});
     EXPECT_THAT(Errors(), testing::IsEmpty());
     EXPECT_EQ(colorFor({70.25f, 0.75f, 0, 1}), (std::array<f32, 4>{70, 0.5f, 0, 1}));
-    EXPECT_EQ(colorFor({0, 0, 0, 1}), (std::array<f32, 4>{0, 0, 0, 1})) << "as static samplers want it";
+    EXPECT_EQ(colorFor({0, 0, 0, 1}), (std::array<f32, 4>{0, 0, 0, 1})) << "as static samplers need it";
 
     for (u32 i = 0; i < 1000; ++i) {
         const ddi::StaticSampler sampler{.mipLodBias = static_cast<f32>(i) / 128, .maximumLod = 3};

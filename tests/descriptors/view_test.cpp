@@ -21,7 +21,7 @@ constexpr Words Nothing = {0xE31D4000, 0, 0, 0, 0, 0, 0, 0x09770000};
 constexpr u32 InOrder = 0x1688;  // the component mapping of most views
 constexpr ddi::ClearValue Clear{Format::Unknown, {1.5f, 2, 300, 4}};
 
-// A surface state, with addresses from that of the resource on.
+// The expected surface state. Its addresses are relative to that of the resource.
 struct Expected {
     std::array<u32, 8> dwords;
     u64 address = 0;
@@ -352,7 +352,7 @@ TEST_F(ViewTest, TexturesAndBuffersAreWritten) {
     Check<Uav>(slot::CreateUnorderedAccessView, cases);
 }
 
-TEST_F(ViewTest, CountersStandBesideTheirBuffers) {
+TEST_F(ViewTest, CountersArePartOfTheViewsOfTheirBuffers) {
     const sim::Resource buffer(*device, sim::DescribeBuffer(0x1000)),
         counter(*device, sim::DescribeBuffer(0x3000));
     const Uav view{.resource = buffer.Handle(),
@@ -421,7 +421,7 @@ TEST_F(ViewTest, TexturesAndBuffersAreDrawnTo) {
     Check<Rtv>(slot::CreateRenderTargetView, cases);
 }
 
-// What stands behind the surface state: for clears, and for the command lists.
+// The fields that follow the surface state. Clears and command lists use them.
 TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
     struct Case {
         const char* what;
@@ -471,7 +471,7 @@ struct DepthCase {
     const char* what;
     ResourceDescription resource;
     Depth view;
-    std::array<u32, 8> depth;  // addresses count from that of the resource
+    std::array<u32, 8> depth;  // addresses are relative to that of the resource
     std::array<u32, 5> stencil;
     std::array<u32, 5> hierarchicalDepth;
     bool coversResource = true;
@@ -612,7 +612,7 @@ TEST_F(ViewTest, ACountOfAllEndsWithTheTexture) {
     }
 }
 
-TEST_F(ViewTest, ViewsOfNothingReadAsNothing) {
+TEST_F(ViewTest, ViewsOfNothingAreNullSurfaces) {
     const sim::Resource buffer(*device, sim::DescribeBuffer(0x1000));
     const auto inBuffer = [&](auto view) {
         view.resource = buffer.Handle();
@@ -730,7 +730,7 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
     Check<Uav>(slot::CreateUnorderedAccessView, writes);
 }
 
-TEST_F(SwitchedViewTest, BuffersInTilesSaySoInEveryView) {
+TEST_F(SwitchedViewTest, TiledBuffersAreMarkedInEveryView) {
     ResourceDescription description =
         sim::DescribeBuffer(0x20000, ResourceFlags::UnorderedAccess | ResourceFlags::RenderTarget);
     description.layout = TextureLayout::Undefined64K;

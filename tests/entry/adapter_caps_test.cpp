@@ -11,7 +11,7 @@ using testing::ElementsAreArray;
 
 constexpr u32 Kept = 0xCDCDCDCD;
 
-// One question to the adapter and what it leaves in the runtime's memory.
+// The result of a query, and what it leaves in the runtime's memory.
 struct Caps {
     HRESULT result;
     std::vector<u32> words;
@@ -105,7 +105,7 @@ TEST_F(AdapterCaps, SharedAddressesAreNoted) {
 TEST_F(AdapterCaps, RefuseWhatTheyDoNotKnow) {
     for (const u32 type : {999, 1008, 1011, 1058, 1079}) EXPECT_EQ(Ask(type, 4).result, E_INVALIDARG) << type;
     EXPECT_EQ(Ask(1010, 4).result, E_NOTIMPL);
-    // Types that want exactly one size.
+    // Types that accept exactly one size.
     for (const u32 type : {1000, 1001, 1004, 1006, 1009, 1012, 1059, 1060, 1061, 1062, 1067, 1074}) {
         const Caps caps = Ask(type, 24);
         EXPECT_EQ(caps.result, E_INVALIDARG) << type;
@@ -126,7 +126,7 @@ TEST_F(AdapterCaps, FirstOptionsGrowWithTheRuntime) {
     EXPECT_THAT(Ask(1004, 36).words, ElementsAre(2, 0, 1, 1, 1, 1, 16, 16, 128));
 }
 
-TEST_F(AdapterCaps, SecondOptionsKeepWordsThatAreNotOurs) {
+TEST_F(AdapterCaps, SecondOptionsKeepWordsThatTheDriverDoesNotSet) {
     const std::vector<u32> newest = {3, 3, 3, 0, 1, 1, 2, 0, 1,    1, 7,    1,    0,    1, 0, 0,
                                      0, 0, 0, 0, 0, 0, 1, 0, Kept, 0, Kept, Kept, Kept, 1, 0};
     for (const u32 size : {28, 36, 52, 60, 68, 72, 92, 100, 104, 108, 116, 120, 124}) {

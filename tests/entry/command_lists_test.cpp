@@ -51,7 +51,7 @@ TEST_F(CommandListCreation, LeavesVideoToItsModuleInOlderInterfacesToo) {
     EXPECT_THAT(Video().TakeCalls(), testing::ElementsAre(slot::CreateCommandList.number));
 }
 
-TEST_F(CommandListCreation, WantsArgumentsForThePrivateSize) {
+TEST_F(CommandListCreation, NeedsArgumentsForThePrivateSize) {
     const ddi::CreateCommandListArguments arguments{};
     EXPECT_EQ(device->Call(slot::CalcPrivateCommandListSize, &arguments), 24u);
     EXPECT_EQ(device->Call(slot::CalcPrivateCommandListSize, nullptr), 0u);

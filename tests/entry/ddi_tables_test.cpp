@@ -125,7 +125,7 @@ TEST_F(DdiTables, HoldTheFormsOfTheirVersion) {
     EXPECT_EQ(list(v28, Reset), list(newest, Reset));
 }
 
-// Calls every entry without a handle. Answers the slots that are empty.
+// Calls every entry without a handle. Returns the slots that are empty.
 std::set<std::size_t> CallAllWithNothing(const sim::FunctionTable& table) {
     using AnyEntry = HRESULT(void*, void*, void*, void*, void*, void*);
     std::set<std::size_t> empty;
@@ -139,7 +139,7 @@ std::set<std::size_t> CallAllWithNothing(const sim::FunctionTable& table) {
     return empty;
 }
 
-TEST(SlotRows, StandWhereTheirNumbersSay) {
+TEST(SlotRows, AreAtTheIndexOfTheirNumber) {
     const auto expectInOrder = [](const auto& rows, std::size_t place = 0) {
         for (const auto& row : rows) ASSERT_EQ(row.number, place++) << row.name;
     };

@@ -32,7 +32,7 @@ class DebugAllocations : public DeviceTest, public testing::WithParamInterface<b
         return memory;
     }
 
-    // The kernel-mode driver has the same allocation at both ends of each range.
+    // Expects that the kernel-mode driver has the given allocation at both ends of each range.
     void ExpectTrue(const Memory& memory) {
         ASSERT_EQ(memory.ranges.size(), memory.allocations.size());
         const std::lock_guard lock(runtime.kernel.mutex);

@@ -17,7 +17,7 @@ class DeviceTest : public SimulatorTest {
     }
 
     ~DeviceTest() override {
-        EXPECT_EQ(Video().strayCalls, 0) << "calls at another slot of the video module";
+        EXPECT_EQ(Video().strayCalls, 0) << "calls to a wrong slot of the video module";
     }
 
     std::vector<HRESULT> Errors() { return runtime.TakeErrors(device->RuntimeHandle()); }

@@ -29,7 +29,7 @@ TEST_F(SmallEntries, CreationsWithoutArgumentsAreRefused) {
     EXPECT_EQ(older.Call(slot::OlderCreateCommandQueue, nullptr), E_INVALIDARG);
 }
 
-TEST_F(SmallEntries, PrivateSizesHoldTheVideoModulesShare) {
+TEST_F(SmallEntries, PrivateSizesIncludeTheVideoModulesShare) {
     const u32 arguments[8] = {};
     sim::Video().answer = 100;
     for (const auto slot : {slot::CalcPrivateCommandAllocatorSize, slot::CalcPrivateCommandListSize,
@@ -49,10 +49,10 @@ TEST_F(SmallEntries, PrivateSizesHoldTheVideoModulesShare) {
     EXPECT_EQ(device->Call(slot::CalcPrivateOpenedHeapAndResourceSizes, nullptr, 0).resource, 100u);
 }
 
-TEST_F(SmallEntries, SomeAreTheVideoModulesAlone) {
+TEST_F(SmallEntries, SomeOnlyCallTheVideoModule) {
     const void* arguments = &Kept;
     HandleRecord session{};
-    sim::Video().answer = static_cast<u32>(E_FAIL);  // nobody listens
+    sim::Video().answer = static_cast<u32>(E_FAIL);  // the driver ignores it
     EXPECT_EQ(device->Call(slot::GetImplicitPhysicalAdapterMask), 0u);
     EXPECT_EQ(device->Call(slot::GetPresentPrivateDriverDataSize, arguments), 0u);
     EXPECT_EQ(device->Call(slot::CreateProtectedResourceSession, arguments, &session, u64{1}), S_OK);
@@ -81,11 +81,11 @@ TEST_F(SmallEntries, ProtectedSessionsArePlaceholders) {
     device->Call(slot::FillProtectedSessionSupportFlags, 0, &count, entries);
     EXPECT_THAT(entries, ElementsAre(3, 3, 3, 0));
     EXPECT_EQ(device->Call(slot::ProtectedSessionQueryStub), 2u);
-    EXPECT_THAT(Errors(), IsEmpty()) << "nobody hears of the count that was missing";
+    EXPECT_THAT(Errors(), IsEmpty()) << "the missing count is not reported";
     EXPECT_THAT(sim::Video().TakeCalls(), IsEmpty());
 }
 
-TEST_F(SmallEntries, FencesKeepWhatTheRuntimeSaid) {
+TEST_F(SmallEntries, FencesKeepTheFlagsOfTheRuntime) {
     BRIVO::FenceEntry entries[3] = {};
     entries[1].flags = 2;
     BRIVO::FenceArguments arguments{2, entries};
@@ -149,7 +149,7 @@ TEST_F(SmallEntries, TiledResourcesHaveFewerSampleCounts) {
     }
 }
 
-TEST_F(SmallEntries, OneGpuStandsBehindTheFirstNode) {
+TEST_F(SmallEntries, OnlyTheFirstNodeHasAGpu) {
     std::array<u32, 4> map;
     for (const u32 count : {0u, 1u, 3u}) {
         map.fill(Kept);

@@ -11,7 +11,7 @@ namespace {
 using testing::ElementsAre;
 using VideoShares = DeviceTest;
 
-TEST_F(VideoShares, LieBehindTheDriversInALibrary) {
+TEST_F(VideoShares, FollowTheDriversInALibrary) {
     Video().answer = 100;
     {
         const PipelineLibrary library(*device);
@@ -46,7 +46,7 @@ TEST_F(VideoShares, AreAllButTheRecordOfAStateObject) {
     EXPECT_THAT(Video().TakeCalls(), ElementsAre(105, 106, 107, 107, 108, 109, 115, 116));
 }
 
-TEST_F(VideoShares, EndWithAMetaCommandThatCannotBeMade) {
+TEST_F(VideoShares, AreDestroyedWithAMetaCommandThatCannotBeCreated) {
     const u8 tooShort[8]{};
     const MetaCommand command(*device, guid::Gemm, tooShort, sizeof tooShort);
     EXPECT_EQ(command.Result(), E_INVALIDARG);

@@ -23,7 +23,7 @@ Settings SettingsOf(const Host& host, u32 width, u32 height) {
 }
 
 Outcome PlayOn(sim::Runtime& runtime, const Host& host, u32 width, u32 height) {
-    runtime.kernel.isGpuHeld = runtime.kernel.isPagingSlow = host.isGpuLate;
+    runtime.kernel.isGpuPaused = runtime.kernel.isPagingSlow = host.isGpuLate;
     return Play(runtime, SettingsOf(host, width, height));
 }
 
@@ -67,7 +67,7 @@ using CommandsOfFrame = sim::SimulatorTest;
 TEST_F(CommandsOfFrame, PrintByNamedFields) {
     sim::ChoosePasses({.antiAliases = true, .sharpens = true});
     ASSERT_EQ(Play(runtime, {.width = 12, .height = 8}).result, S_OK);
-    // Their templates have a few bits whose meaning nobody has told us.
+    // Their templates have a few bits whose meaning is unknown.
     const std::set<std::string_view> withOtherBits = {
         "CmdVertexShader", "CmdHullShader",    "CmdDomainShader",   "CmdGeometryShader",   "CmdPixelShader",
         "CmdClip",         "CmdTriangleSetup", "CmdAttributeSetup", "CmdPixelShaderExtra", "CmdPixelWindow"};
@@ -79,9 +79,9 @@ TEST_F(CommandsOfFrame, PrintByNamedFields) {
 
 using FailingFrame = Frame;
 
-// A failure that the driver gets over may cost the frame a pass, but nothing else; any other must
-// reach the application.
-TEST_P(FailingFrame, IsRightOrSaysThatItFailed) {
+// A failure that the driver can work around may cost the frame a post-processing pass, but nothing else. Any
+// other failure must be reported to the application.
+TEST_P(FailingFrame, IsRightOrReportsItsFailure) {
     u32 failures = 0;
     sim::ForEachFailingCall([&](sim::Runtime& failing) {
         const Outcome outcome = PlayOn(failing, GetParam(), 12, 8);

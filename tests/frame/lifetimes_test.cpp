@@ -9,7 +9,7 @@
 namespace sim {
 namespace {
 
-using frame::Made;
+using frame::Checked;
 
 constexpr ddi::RootParameter Parameters[] = {{.type = ddi::RootParameter::Constants, .use = {.extra = 4}},
                                              {.type = ddi::RootParameter::ConstantBufferView}};
@@ -38,16 +38,16 @@ class Lifetimes : public ApplicationTest {
 
 TEST_F(Lifetimes, LeaveNothingOnTheDevice) {
     const Device& device = app->device;
-    const Made<RootSignature> signature(device, Signature);
-    const Made<GraphicsPipeline> pipeline(device, signature);
+    const Checked<RootSignature> signature(device, Signature);
+    const Checked<GraphicsPipeline> pipeline(device, signature);
     const frame::Picture picture = {8, 8, std::vector<u32>(64)};
 
-    ExpectNothingLeftOf("a queue", [&] { const Made<CommandQueue> queue(device); });
+    ExpectNothingLeftOf("a queue", [&] { const Checked<CommandQueue> queue(device); });
     ExpectNothingLeftOf("an allocator, a pool, a list and a bundle", [&] {
-        const Made<CommandAllocator> allocator(device);
-        const Made<CommandPool> pool(device, allocator);
-        const Made<CommandList> list(device, pool);
-        const Made<CommandList> bundle(device, pool, ddi::CommandListType::Bundle);
+        const Checked<CommandAllocator> allocator(device);
+        const Checked<CommandPool> pool(device, allocator);
+        const Checked<CommandList> list(device, pool);
+        const Checked<CommandList> bundle(device, pool, ddi::CommandListType::Bundle);
         bundle.Close();
         list.WriteImmediate(app->buffer.Address(), 7);
         list.Call(slot::ExecuteBundle, bundle.Handle());
@@ -55,44 +55,45 @@ TEST_F(Lifetimes, LeaveNothingOnTheDevice) {
         app->Execute({&list});
     });
     ExpectNothingLeftOf("descriptor heaps", [&] {
-        for (const u32 type : {0, 1, 2, 3}) const Made<DescriptorHeap> heap(device, type, 100);
+        for (const u32 type : {0, 1, 2, 3}) const Checked<DescriptorHeap> heap(device, type, 100);
     });
     ExpectNothingLeftOf("a query heap", [&] {
-        const Made<QueryHeap> heap(device, ddi::QueryHeapDescription{ddi::QueryHeapType::Timestamp, 100, 1});
+        const Checked<QueryHeap> heap(device,
+                                      ddi::QueryHeapDescription{ddi::QueryHeapType::Timestamp, 100, 1});
     });
-    ExpectNothingLeftOf("a root signature", [&] { const Made<RootSignature> other(device, Signature); });
+    ExpectNothingLeftOf("a root signature", [&] { const Checked<RootSignature> other(device, Signature); });
     ExpectNothingLeftOf("a command signature", [&] {
-        const Made<CommandSignature> signatureOfDraws(
+        const Checked<CommandSignature> signatureOfDraws(
             device, 20, std::vector<ddi::IndirectArgument>{{ddi::IndirectArgument::DrawIndexed}});
     });
     ExpectNothingLeftOf("a compute pipeline state", [&] {
         const Shader shader(device, signature, {1});
-        const Made<PipelineState> state(device, signature, shader);
+        const Checked<PipelineState> state(device, signature, shader);
     });
     ExpectNothingLeftOf("graphics pipeline states", [&] {
-        const Made<GraphicsPipeline> plain(device, signature);
-        const Made<GraphicsPipeline> tessellated(
+        const Checked<GraphicsPipeline> plain(device, signature);
+        const Checked<GraphicsPipeline> tessellated(
             device, signature,
             GraphicsDescription{
                 .hull = ShaderTraits{3}, .domain = ShaderTraits{4}, .geometry = ShaderTraits{5}});
-        const Made<GraphicsPipeline> ofMeshes(
+        const Checked<GraphicsPipeline> ofMeshes(
             device, signature,
             GraphicsDescription{
                 .vertex = std::nullopt, .amplification = ShaderTraits{6}, .mesh = ShaderTraits{7}});
     });
     ExpectNothingLeftOf("a pipeline library", [&] {
-        const Made<PipelineLibrary> library(device);
+        const Checked<PipelineLibrary> library(device);
         library.Add(pipeline, 0);
         const std::vector<u8> stored = library.Serialize();
-        const Made<PipelineLibrary> loaded(device, std::span<const u8>(stored));
+        const Checked<PipelineLibrary> loaded(device, std::span<const u8>(stored));
     });
     ExpectNothingLeftOf("resources", [&] {
         const frame::MappedBuffer buffer(device, 5000);
         const auto texture =
             DescribeTexture(ddi::Format::R8G8B8A8_UNORM, 64, 64, ddi::ResourceFlags::RenderTarget);
-        const Made<Resource> committed(device, texture);
-        const Made<Resource> reserved(device, texture, Resource::Reserved{});
-        const Made<Resource> heap(device, ddi::HeapDescription{.size = 1 << 20}, Resource::HeapOnly{});
+        const Checked<Resource> committed(device, texture);
+        const Checked<Resource> reserved(device, texture, Resource::Reserved{});
+        const Checked<Resource> heap(device, ddi::HeapDescription{.size = 1 << 20}, Resource::HeapOnly{});
     });
     ExpectNothingLeftOf("a meta-command", [&] { const frame::EdgeFilter filter(device, picture); });
 }

@@ -9,10 +9,10 @@
 
 namespace frame_test {
 
-// A queue with what the runtime does to it past the driver: it waits for fences and signals them.
+// A queue that can also wait for fences and signal them, which the runtime does without the driver.
 class FencedQueue : public sim::CommandQueue {
   public:
-    // Only while no other thread creates one.
+    // Must not be called while another thread creates a queue.
     explicit FencedQueue(const sim::Device& device);
 
     void Wait(u32 fence, u64 value) const;
@@ -23,8 +23,8 @@ class FencedQueue : public sim::CommandQueue {
     u64 engine_;  // its hardware queue, or else its context
 };
 
-// Resources that all threads use, in turns. A turn is recorded behind the one before it, which keeps the
-// models in order; when it is submitted is open, and a fence keeps the queues in order.
+// Resources that all threads use, in turns. Turns are recorded one after the other, which keeps the models in
+// order. They may be submitted in any order, since a fence keeps the queues in order.
 class SharedResources {
   public:
     SharedResources(const sim::Application& app, u32 seed, bool hasMultisampling);
@@ -39,7 +39,7 @@ class SharedResources {
     sim::KernelDriver& kernel_;
     u32 fence_;  // counts the turns that have run
 
-    std::mutex mutex_;  // guards the two behind it
+    std::mutex mutex_;  // guards the next two members
     u32 recordedTurns_ = 0;
     sim::RandomTransfers transfers_;
     std::condition_variable turnIsOver_;
@@ -64,7 +64,7 @@ struct Adder {
 
 struct RandomApplication {
     const sim::Application& app;
-    const bool hasMultisampling;  // it ends the post-processing passes
+    const bool hasMultisampling;  // it turns off the post-processing passes
     const u32 seed;
     const Adder adder{app.device};
     SharedResources shared{app, ~seed, hasMultisampling};

@@ -3,8 +3,8 @@
 #include "tests/fixture.h"
 #include "tests/frame/random_recorder.h"
 
-// Where the features meet. The seed decides all that is recorded; only the order of the threads is left open.
-// RANDOM_APPLICATION_SEEDS=500 in the environment runs more than the few seeds of every day.
+// Tests all features together. The seed determines all that is recorded, but not the order in which the
+// threads run. RANDOM_APPLICATION_SEEDS=500 in the environment runs more seeds than by default.
 
 namespace frame_test {
 namespace {
@@ -14,7 +14,7 @@ u32 SeedCount() {
     return wanted != nullptr ? static_cast<u32>(std::stoul(wanted)) : 4;
 }
 
-// With any of the switches that change what lists and queues write, but not what comes of it.
+// An adapter with a random choice of switches that change what lists and queues write, but no results.
 sim::FrontEnd RandomAdapter(u32 seed) {
     using enum sim::Switch;
     std::mt19937 random(seed);
@@ -60,7 +60,7 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
     if (seed % 3 != 0) {  // twins take over from the pipeline states, at once or in the second round
         using enum sim::Runtime::Background;
         runtime.background = seed % 3 == 1 ? RunAtOnce : Keep;
-        sim::LendShaderCache(app->device);
+        sim::ProvideShaderCache(app->device);
         app->device.SetBackgroundProcessingMode(0);
     }
     RandomApplication application{*app, hasMultisampling, seed};
@@ -73,19 +73,19 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
 
     for (u32 round = 0; round < Rounds && !HasFailure(); ++round) {
         runtime.kernel.gpu.Forget();
-        runtime.kernel.isGpuHeld = isGpuLate;
+        runtime.kernel.isGpuPaused = isGpuLate;
         runtime.kernel.isPagingSlow = round == seed / 4 % Rounds;
         {
             std::vector<std::jthread> threads;
             for (u32 i = 0; i < Threads; ++i) {
-                // Each finds in its queue the state that another has left there.
+                // Each thread gets a queue with the state that another one has left there.
                 const FencedQueue& queue = queues[(i + round) % Threads];
                 const u32 turn = round * RandomRecorder::TurnsInRound * Threads + i;
                 threads.emplace_back(
                     [&, i, turn] { recorders[i].RecordAndExecute(queue, {turn, turn + Threads}); });
             }
         }
-        runtime.kernel.isGpuHeld = runtime.kernel.isPagingSlow = false;
+        runtime.kernel.isGpuPaused = runtime.kernel.isPagingSlow = false;
         frame::WaitForGpu(app->device);
         ASSERT_THAT(runtime.TakeProblems(), testing::IsEmpty());
 

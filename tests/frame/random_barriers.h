@@ -2,11 +2,12 @@
 
 #include "tests/random_transfers.h"
 
-// Each records one of its kind on the resources of `transfers`, and does the same to their models.
+// Each function records random work of one kind on the resources of `transfers`, and applies it to their
+// models.
 
 namespace frame_test {
 
-// No predicate skips it. Bundles can have it too: there, dispatches have the buffers' first half.
+// Predicates don't skip these writes. In bundles, they leave the first half of the buffers to dispatches.
 void WriteImmediately(sim::RandomTransfers& transfers, const sim::CommandList& list, bool isInBundle);
 void CopyAtomically(sim::RandomTransfers& transfers, const sim::CommandList& list);
 // Barriers of all types, whole and split, on buffers: they change no byte.

@@ -52,7 +52,7 @@ RandomPresents::Texels RandomPresents::Clear(const sim::CommandList& list, const
     return texels;
 }
 
-// Whatever a buffer holds by then.
+// Uploads whatever a buffer holds by then.
 RandomPresents::Texels RandomPresents::Upload(const sim::CommandList& list, const sim::Resource& image) {
     constexpr u32 RowBytes = Width * sizeof(u32);
     sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);

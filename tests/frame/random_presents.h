@@ -9,11 +9,12 @@ class RandomPresents {
   public:
     explicit RandomPresents(sim::RandomTransfers& transfers);
 
-    // Leaves an image in the present state: the list's Close records its passes.
+    // Paints an image and leaves it in the present state, so that the list's Close records the passes.
     void Paint(const sim::CommandList& list);
-    // Those that earlier lists have painted.
+    // Presents the images that earlier lists have painted.
     void Present(const sim::CommandList& list, const sim::CommandQueue& queue);
-    // When the GPU is done: each image is what the passes make of its pixels when nothing else goes on.
+    // Call it when the GPU is done. Compares each image with what the passes make of the same pixels in a
+    // list without other work.
     void Check(bool arePassesOn);
 
   private:
@@ -27,7 +28,7 @@ class RandomPresents {
     sim::RandomTransfers& transfers_;
     const sim::Device& device_ = transfers_.app.device;
     std::deque<sim::Resource> images_;
-    std::vector<Texels> painted_;  // of the first images
+    std::vector<Texels> painted_;  // the texels that were painted into the first images
     std::size_t presented_ = 0;
 };
 

@@ -13,7 +13,7 @@ void RandomQueries::Toggle(const sim::CommandList& list, Counts now) {
     if (series.open != 0) return End(list, series, now);
     const u32 first = static_cast<u32>(series.ended.size());
     const bool areMany = series.type == ddi::QueryType::Occlusion && random_.Below(3) == 0;
-    series.open = std::min(areMany ? ManyQueries : 1, MostQueries - first);
+    series.open = std::min(areMany ? ManyQueries : 1, MaxQueries - first);
     series.atBegin = now;
     for (u32 i = 0; i < series.open; ++i)
         list.Call(slot::BeginQuery, series.heap.Handle(), series.type, first + i);
@@ -56,7 +56,7 @@ void RandomQueries::End(const sim::CommandList& list, Series& series, Counts now
 
 void RandomQueries::TakeTime(const sim::CommandList& list) {
     const u32 added = random_.Below(3) == 0 ? ManyQueries : 1, count = CountToResolve(times_, added);
-    if (times_.ended.size() + added > MostQueries) return;
+    if (times_.ended.size() + added > MaxQueries) return;
     for (u32 i = 0; i < added; ++i) {
         list.Call(slot::EndQuery, times_.heap.Handle(), times_.type, static_cast<u32>(times_.ended.size()));
         times_.ended.push_back({});
@@ -65,7 +65,7 @@ void RandomQueries::TakeTime(const sim::CommandList& list) {
                                 count);
 }
 
-// Some earlier ones, also of other lists, are resolved once more.
+// Returns `least` and up to two more: earlier queries, also of other lists, which are resolved once more.
 u32 RandomQueries::CountToResolve(const Series& series, u32 least) {
     return least + std::min(random_.Below(3), static_cast<u32>(series.ended.size()));
 }
@@ -90,7 +90,7 @@ void RandomQueries::Check() {
     for (const std::span<const u64> times : std::exchange(resolvedTimes_, {})) {
         EXPECT_NE(times.front(), 0u);
         EXPECT_EQ(std::ranges::adjacent_find(times, std::greater_equal()), times.end())
-            << "time stands still";
+            << "timestamps do not increase";
     }
     std::fill_n(results_.As<u8>(), std::exchange(usedBytes_, 0), 0);
     for (Series& series : series_) series.ended.clear();

@@ -16,8 +16,8 @@ class RandomQueries {
   public:
     explicit RandomQueries(sim::RandomTransfers& random) : random_(random) {}
 
-    // Begins queries of one type, or ends and resolves them. Now and then they are enough for the driver's
-    // kernels.
+    // Begins queries of one type, or ends and resolves them. Sometimes there are so many that the driver
+    // resolves them with a kernel.
     void Toggle(const sim::CommandList& list, Counts now);
     void EndAll(const sim::CommandList& list, Counts now);
     void TakeTime(const sim::CommandList& list);
@@ -34,21 +34,21 @@ class RandomQueries {
     void Check();
 
   private:
-    static constexpr u32 MostQueries = 256, ManyQueries = 24, ResultBytes = 0x40000;
+    static constexpr u32 MaxQueries = 256, ManyQueries = 24, ResultBytes = 0x40000;
 
     struct Series {
         Series(const sim::Device& device, ddi::QueryHeapType heapType, ddi::QueryType ofType)
-            : type(ofType), heap(device, {heapType, MostQueries}) {}
+            : type(ofType), heap(device, {heapType, MaxQueries}) {}
 
         const ddi::QueryType type;
         const sim::QueryHeap heap;
         std::vector<Counts> ended;  // what each has counted
-        u32 open = 0;               // they follow those
+        u32 open = 0;               // the number of open queries, which follow the ended ones
         Counts atBegin{};
     };
 
     void End(const sim::CommandList& list, Series& series, Counts now);
-    // The last `count` that have ended. Answers where their results go.
+    // Resolves the last `count` queries that have ended, and returns the offset of their results.
     u32 Resolve(const sim::CommandList& list, const Series& series, u32 count, u32 resultBytes);
     u32 CountToResolve(const Series& series, u32 least);
 

@@ -19,7 +19,7 @@ constexpr u32 EnginesOfLists[] = {Engines::Graphics, Engines::Compute, Engines::
 constexpr u32 ListsWithTurns[RandomRecorder::TurnsInRound] = {0, 4};
 constexpr u32 CallsInGraphicsList = 120, CallsInOtherList = 15;
 
-// A record of both signatures for draws. The plain one reads only its end.
+// An argument record that suits both signatures for draws. The plain signature reads only its end.
 struct DrawRecord {
     ddi::VertexBufferView vertices;
     u32 constants[2];
@@ -88,7 +88,7 @@ void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
 }
 
-// Nothing else in the list can do what its start or end has missed.
+// Records a single call, so that no other one can make up for what the list's start or end has missed.
 void RandomRecorder::RecordOnly(List list) {
     using R = RandomRecorder;
     constexpr void (R::* Kinds[])(List) = {&R::Copy, &R::Add, &R::ClearScene, &R::DrawOnce, &R::DrawOnce};
@@ -97,7 +97,7 @@ void RandomRecorder::RecordOnly(List list) {
 
 void RandomRecorder::RecordOne(List list) {
     using R = RandomRecorder;
-    // Each type of list can do what the one before it can.
+    // Each type of list can also do everything that the previous type can.
     constexpr std::size_t OfCopyLists = 7, OfComputeLists = 9;
     // clang-format off
     constexpr void (R::*Kinds[])(List) = {
@@ -113,7 +113,7 @@ void RandomRecorder::RecordOne(List list) {
     (this->*Kinds[Below(static_cast<u32>(kinds))])(list);
 }
 
-// What this thread has made goes on to the others, and theirs comes here.
+// Copies data of this thread to the shared resources, and data of the other threads back.
 void RandomRecorder::TakeTurn(List list, u32 turn) {
     constexpr u32 Operations = 8;
     EndPredication(list);
@@ -128,13 +128,14 @@ void RandomRecorder::TakeTurn(List list, u32 turn) {
         draws_.ResumeAll(list);
         shared.states.UseAll(list, common, ResourceState::CopySource);
         sim::CopyBytes(list, own, size * Below(8), common, size * Below(2), size);
-        // The list is the last of its call: what decays then goes to the next queue without a barrier.
+        // The list is the last one of its call, so the next queue can use what decays then without a barrier.
         shared.states.Decay();
         shared.states.Rest(list);
     });
 }
 
-// Half of them are written by the GPU, in front of the call that reads them. A bundle has no barriers.
+// Half of the time the GPU writes the arguments, before the call that reads them. It never does in bundles,
+// which have no barriers.
 template <class Arguments>
 ddi::BufferPlacement RandomRecorder::Place(List list, const Arguments& arguments) {
     const auto dwords = std::bit_cast<std::array<u32, sizeof arguments / sizeof(u32)>>(arguments);
@@ -185,7 +186,7 @@ void RandomRecorder::ExecuteBundle(List list) {
 }
 
 void RandomRecorder::DrawIndirectly(List list) {
-    if (!draws_.DrawsPlainly()) return;
+    if (!draws_.HasPlainPipeline()) return;
     const bool changes = Below(2) == 0, isCounted = Below(2) == 0;
     std::array<DrawRecord, 3> records;
     const u32 count = isCounted ? Below(records.size() + 1) : records.size();
@@ -216,24 +217,24 @@ void RandomRecorder::DrawIndirectly(List list) {
 
 // --- Dispatches, on the buffers that the copies and clears work on ---
 
-// What is bound once serves all dispatches, whatever else comes between them. Those of a bundle, which has no
-// barriers, work on dwords of their own.
+// Binds everything once for several dispatches, with other work between them. Dispatches in a bundle, which
+// has no barriers, work on dwords of their own.
 void RandomRecorder::Add(List list) {
     using R = RandomRecorder;
     constexpr std::size_t OfComputeLists = 5;
     constexpr void (R::* Between[])(List) = {&R::Copy,         &R::CopyTiles,      &R::TakeTime,
                                              &R::SetPredicate, &R::RecordBarriers, &R::ToggleQuery,
                                              &R::Transfer,     &R::Discard};
-    constexpr u32 MostGroups = 60;
+    constexpr u32 MaxGroups = 60;
     sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);
-    const u32 first = IsInBundle() ? std::exchange(bundledDwords_, bundledDwords_ + MostGroups)
-                                   : Below(buffer[0].width / sizeof(u32) - MostGroups);
+    const u32 first = IsInBundle() ? std::exchange(bundledDwords_, bundledDwords_ + MaxGroups)
+                                   : Below(buffer[0].width / sizeof(u32) - MaxGroups);
     Adder::Arguments addition{first, 1 + Below(1000)};
     application_.adder.Bind(list, buffer.resource.GpuAddress(), addition);
     for (u32 left = IsInBundle() ? 1 : 1 + Below(3); left != 0; --left) {
         if (!IsInBundle() && Below(2) == 0)
             (this->*Between[Below(engines_ == Engines::Compute ? OfComputeLists : std::size(Between))])(list);
-        addition.groups = {1 + Below(MostGroups), 1, 1};
+        addition.groups = {1 + Below(MaxGroups), 1, 1};
         if (!IsInBundle()) sim::AwaitUnorderedAccess(list);
         DispatchAddition(list, buffer, addition);
         if (!IsInBundle()) sim::AwaitUnorderedAccess(list);
@@ -260,7 +261,7 @@ void RandomRecorder::DispatchAddition(List list, sim::ModelResource& buffer, Add
     addedGroups_ += addition.groups[0];
 }
 
-// The model does not know how many groups that takes.
+// Skipped while statistics are counted: the model does not know how many groups a convolution takes.
 void RandomRecorder::Convolve(List list) {
     if (edgeFilter_ || draws_.isSkipped || queries_.AreStatisticsOpen()) return;
     edgeFilter_.emplace(device_, picture_).Record(list);
@@ -293,7 +294,7 @@ void RandomRecorder::RecordBarriers(List list) {
     frame_test::RecordBarriers(transfers_, list);
 }
 
-// Without the clear behind it, nobody knows what the subresource holds.
+// Skipped under a false predicate: without the clear after it, the contents of the subresource are undefined.
 void RandomRecorder::Discard(List list) {
     if (!draws_.isSkipped) DiscardBetweenClears(transfers_, list);
 }

@@ -16,8 +16,8 @@ class RandomRecorder {
 
     RandomRecorder(RandomApplication& application, u32 seed);
 
-    // Records its lists anew and executes them, with changes of tile mappings in between. Some have a turn on
-    // the shared resources.
+    // Records its lists anew and executes them, with changes of tile mappings in between. Some lists take a
+    // turn on the shared resources.
     void RecordAndExecute(const FencedQueue& queue, std::array<u32, TurnsInRound> turns);
     // Compares with the models, when the GPU is done. `draws` may hold those of other recorders too.
     void Check(std::vector<sim::Draw> draws);
@@ -57,7 +57,7 @@ class RandomRecorder {
 
     void DispatchAddition(List list, sim::ModelResource& buffer, Adder::Arguments addition);
     void EndPredication(List list);
-    // Under a false predicate, the models stay as they are.
+    // Calls `record`, but leaves the models unchanged while a predicate skips the work.
     void Predicated(const std::function<void()>& record);
     void ResumeDraws(List list) const;
     Counts Counted() const;
@@ -73,7 +73,7 @@ class RandomRecorder {
     const sim::CommandSignature plainDraws_, changingDraws_;
     const frame::MappedBuffer arguments_{device_, ArgumentBytes};
     u32 usedArgumentBytes_ = 0;
-    u32 bundledDwords_ = 0;  // from the start of the buffers on, that dispatches of the open bundle work on
+    u32 bundledDwords_ = 0;  // how many dwords of each buffer dispatches of the open bundle use
     u64 addedGroups_ = 0, addedTriangles_ = 0;
 
     const frame::Picture picture_ = frame::HardEdgedPicture(12, 8);

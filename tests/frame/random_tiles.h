@@ -5,16 +5,16 @@
 
 namespace frame_test {
 
-// A reserved buffer or texture of a few tiles. A queue maps them to those of a heap at random, and lists copy
-// between them and the buffers of `transfers`.
+// A reserved buffer or texture of a few tiles. A queue maps these to tiles of a heap at random, and lists
+// copy between the resource and the buffers of `transfers`.
 class RandomTiles {
   public:
     RandomTiles(sim::RandomTransfers& transfers, bool isBuffer);
 
-    // Behind all that the queue has been given.
+    // Changes mappings at random, after all work that the queue has been given.
     void Remap(const sim::CommandQueue& queue);
     void Copy(const sim::CommandList& list);
-    // When the GPU is done. Of a texture it compares only the sum of each tile's texels.
+    // Call it when the GPU is done. For a texture, it compares only the sums of each tile's texels.
     bool IsHeapAsModel() const;
 
     // The model: the elements of each tile of the heap, row by row.

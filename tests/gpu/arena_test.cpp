@@ -11,7 +11,7 @@ struct ArenaTest : GpuTest {
     DeviceMemory memory{runtime};
 };
 
-// Marks what was reserved, and finds it untouched when everything is reserved.
+// Marks each reservation, and expects that no later one has overwritten it.
 class Reservations {
   public:
     void Add(const CommandSpace& space, u64 size) {
@@ -36,7 +36,7 @@ class Reservations {
     std::vector<Entry> spaces_;
 };
 
-TEST_F(ArenaTest, ReservationsNeverMeet) {
+TEST_F(ArenaTest, ReservationsNeverOverlap) {
     for (const ArenaPolicy& policy :
          {DoublingArena, SteadyArena, RecordArena, TimestampArena, BorderColorArena}) {
         GpuPool pool(memory, MemoryKind::DynamicState);

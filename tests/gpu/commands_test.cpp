@@ -53,7 +53,7 @@ TEST(Commands, AreTheWordsThatTheGpuExpects) {
          {0x781A0009, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
         {Words(CmdBindingTable{CmdBindingTable::Header(Stage::Pixel), 64}), {0x782A0000, 64}},
         {Words(CmdPushConstantSpace{CmdPushConstantSpace::Header(Stage::Geometry), 1}), {0x79150000, 1}},
-        {Words(CmdComputeFrontEnd::Least()), {0x70000007, 0, 0, 0x100, 0, 0, 0, 0, 0}},
+        {Words(CmdComputeFrontEnd::Minimal()), {0x70000007, 0, 0, 0x100, 0, 0, 0, 0, 0}},
         {Words(With<CmdContextSaveBase>(CmdContextSaveBase::Address, HighAddress)),
          {0x61040001, 0x1000, 0x8000}},
         {Words(With<CmdStencilBuffer>(CmdStencilBuffer::Address, HighAddress)),
@@ -78,7 +78,7 @@ TEST(Commands, AreTheWordsThatTheGpuExpects) {
     EXPECT_EQ(Alu::Instruction(Alu::Store, 2, Alu::Accumulator), 0x18000831u);
 }
 
-// Other tests pass when this finds nothing, so it must miss no bit.
+// Other tests rely on these comparisons, so they must not miss a bit.
 TEST(Commands, DifferByTheNamesOfTheirFields) {
     const CmdDepthBuffer expected = CmdDepthBuffer::Null();
     CmdDepthBuffer depth = expected;

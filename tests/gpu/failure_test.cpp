@@ -67,7 +67,7 @@ TEST(MemoryFailureTest, SurvivesALayoutModuleWithoutMemory) {
         const HRESULT result = Guard([&] { UseMemory(runtime, {}); });
         hasFailed = layouts.failure == sim::MemoryLayoutControl::Failure::None;
         EXPECT_EQ(result, hasFailed ? E_OUTOFMEMORY : S_OK);
-        sim::ExpectQuiet(runtime);
+        sim::ExpectClean(runtime);
         EXPECT_EQ(layouts.alive.Total(), 0);
     }
     layouts.Reset();

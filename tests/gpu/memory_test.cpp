@@ -73,7 +73,7 @@ TEST_F(MemoryTest, DescribesAndMapsEachKind) {
     const struct {
         Kind kind;
         Usage usage;
-        std::array<u32, 5> words;  // as the module hears it: the usage, then the flags
+        std::array<u32, 5> words;  // as the module gets them: the usage, then the flags
         ddi::AddressWindow window;
         u64 protection = 1;
         // clang-format off

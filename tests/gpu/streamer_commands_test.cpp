@@ -8,7 +8,7 @@ namespace {
 struct StreamerCommandsTest : GpuTest {
     StreamerCommandsTest() { buffer.Initialize(pool); }
 
-    // What `target` holds after the GPU ran what was written.
+    // Runs the recorded commands on the GPU, and returns what `target` then holds.
     template <class Record>
     std::array<u32, 8> Run(Record&& record) {
         BatchSegment segment(buffer);

@@ -18,7 +18,7 @@ using F = ddi::Format;
 constexpr f32 Infinity = std::numeric_limits<f32>::infinity();
 constexpr f32 NaN = std::numeric_limits<f32>::quiet_NaN();
 
-TEST(SurfaceFormats, EveryFormatAnswersItsSupport) {
+TEST(SurfaceFormats, EveryFormatReportsItsSupport) {
     const struct {
         F format;
         u32 hardwareCode, support;
@@ -47,7 +47,7 @@ TEST(SurfaceFormats, EveryFormatAnswersItsSupport) {
     }
 }
 
-// Both sides keep their own table.
+// The driver and the module each have a table of their own.
 TEST(SurfaceFormats, TheMemoryLayoutModuleKnowsTheSameElements) {
     const sim::Machine machine;
     sim::FrontEnd frontEnd;

@@ -20,7 +20,7 @@ struct TaskRingTest : testing::Test {
         if (!isAccepted) delete task;
         return isAccepted;
     }
-    // Writes down that the task ran or was discarded.
+    // Notes that the task ran or was discarded.
     template <char Sign>
     static void Note(void* context) {
         const std::unique_ptr<Task> task(static_cast<Task*>(context));
@@ -55,8 +55,8 @@ TEST_F(TaskRingTest, LeavesNothingOfARefusedTask) {
     EXPECT_THAT(notes, ElementsAre("+a"));
 }
 
-// The runtime carries out an accepted request while it refuses another: the first one's call takes whichever
-// task is next, which may be the refused one.
+// The runtime may carry out an accepted request while it refuses another one. The call for the first request
+// then takes the next task, which may be that of the refused request.
 TEST_F(TaskRingTest, CallsOneRoutineOfEachTaskWhenARefusalComesLate) {
     ring.SetMode(0);
     Post(Queue::Ordinary, "a");

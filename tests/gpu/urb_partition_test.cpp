@@ -30,7 +30,7 @@ TEST(UrbPartitionTest, SharesTheBufferAmongTheStages) {
     }
 }
 
-// Each has room for all its entries, also where those of the hull stage are very large.
+// Each stage has room for all its entries, even if those of the hull stage are very large.
 TEST(UrbPartitionTest, StagesDoNotOverlap) {
     constexpr u32 ChunkBytes = 8192, UnitBytes = 64;
     constexpr u32 Kilobytes[] = {192, 192, 384, 384, 336, 384, 384, 192, 128, 192};  // by table

@@ -34,7 +34,7 @@ TEST_F(PluginConvolutionTest, RunsItsKernelsWhereverTheTensorsLie) {
         u64 persistentBytes;
     } cases[] = {
         {"halves, copied", Reorder::None, false, {.type = Half}, 256},
-        {"copied behind the bias", Reorder::None, false, {.bias = Managed}, 64 + 448},
+        {"copied after the bias", Reorder::None, false, {.bias = Managed}, 64 + 448},
         {"reordered first", Reorder::First, false, {.type = Half, .bias = Managed}, 0},
         {"reordered last, with a static bias", Reorder::Last, false, {.filter = Managed, .bias = Static}, 0},
         {"a binary", Reorder::Last, true, {.bias = Static}, 0},
@@ -89,7 +89,7 @@ TEST_F(PluginConvolutionTest, IsToldTheConvolution) {
                 testing::ElementsAre(0, 1, 1, 1, 1, 20, 7, 2, 20, 0x40000000, 0x3F000000, 127));
 }
 
-TEST_F(PluginConvolutionTest, GetsTheActivationsThatItHas) {
+TEST_F(PluginConvolutionTest, GetsOnlyTheActivationsThatItSupports) {
     using enum ActivationFunction;
     std::vector<ActivationFunction> taken;
     for (const MetaCommandOptionalActivation& activation : AllActivations()) {
@@ -100,7 +100,7 @@ TEST_F(PluginConvolutionTest, GetsTheActivationsThatItHas) {
                                             ScaledTanh, Sigmoid, Tanh));
 }
 
-TEST_F(PluginConvolutionTest, TheDriversOwnKernelsRunWhenItsAnswerIsOfNoUse) {
+TEST_F(PluginConvolutionTest, TheDriversOwnKernelsRunWhenItsAnswerIsUnusable) {
     using Answer = std::vector<sim::PluginKernel>;
     const std::pair<const char*, void (*)(Answer&)> cases[] = {
         {"no kernels", [](Answer& kernels) { kernels.clear(); }},
@@ -110,14 +110,14 @@ TEST_F(PluginConvolutionTest, TheDriversOwnKernelsRunWhenItsAnswerIsOfNoUse) {
         {"too many weights", [](Answer& kernels) { kernels.front().reorderedWeightBytes = ~u64{0}; }},
     };
     plugin.reorder = Reorder::First;
-    for (const auto& [what, spoil] : cases) {
-        plugin.onAnswer = spoil;
+    for (const auto& [what, damage] : cases) {
+        plugin.onAnswer = damage;
         EXPECT_FALSE(RunsOnPlugin(Offered())) << what;
     }
     plugin.onAnswer = nullptr;
     plugin.precompiles = true;
     EXPECT_FALSE(RunsOnPlugin(Offered({.bias = Managed})))
-        << "a binary cannot find the filter behind the bias";
+        << "a binary cannot find the filter after the bias";
 }
 
 TEST_F(PluginConvolutionTest, TheLastKernelOfAKindThatCanBeDispatchedRuns) {

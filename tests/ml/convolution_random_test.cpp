@@ -2,7 +2,7 @@
 
 #include "tests/ml/convolutions.h"
 
-// Each new shape costs a run of the compiler, the first time: that is why there are not more of them.
+// Each new shape takes a run of the compiler, so the tests use only a few.
 
 namespace ml_test {
 namespace {
@@ -89,7 +89,7 @@ class LayerDice {
 
 class RandomConvolutionTest : public ConvolutionFixture {
   protected:
-    // Answers how many were accepted.
+    // Returns how many layers were accepted.
     u32 ExpectRightOrRefused(GpuFamily family, Layer (LayerDice::*roll)(), u32 count) {
         RestartOn(family);
         u32 accepted = 0;

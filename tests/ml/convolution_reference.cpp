@@ -6,7 +6,8 @@ namespace ml_test {
 
 namespace {
 
-// The elements without gaps, channels last: the layers of the tuning tables have many millions of terms.
+// The elements without gaps, channels last, which is fast to read: the layers of the tuning tables have many
+// millions of terms.
 struct ChannelsLast {
     explicit ChannelsLast(const TensorData& data)
         : channels(data.Shape().Size[1]), height(data.Shape().Size[2]), width(data.Shape().Size[3]) {

@@ -5,11 +5,12 @@
 
 namespace ml_test {
 
-// Where Winograd's transformed weights are kept as halves: its way back magnifies their rounding.
+// The error of each term if Winograd's transformed weights are stored as halves: the inverse transform
+// magnifies their rounding.
 inline constexpr double HalfWinogradTermError = 0x1p-9;
 
-// What a convolution makes of its tensors, by its definition; `bias` is not read when the description has
-// none. `termError` is by how much of its size the kernel may miss each product.
+// Computes a convolution by its definition. `bias` is not read if the description has none. `termError` is
+// the relative error that the kernel may make in each product.
 std::function<Expected(const Index&)> ConvolutionReference(const ConvolutionCreateDesc& convolution,
                                                            const TensorData& input, const TensorData& filter,
                                                            const TensorData& bias, double termError = 0);

@@ -90,7 +90,7 @@ const ConvolutionRoute ConvolutionRoutes[] = {
      "convolution_fp16", "4; 1x1x2 | 4x3x1; 4x3x1", 128 + 6'144, 0},
     {"Kz1x1NarrowBatch", WithKz, ForKz(Pointwise({.input = {2, 16, 258, 7}, .filters = 16, .activation = Rectified})),
      "convolution_fp16", "; 1 | 1x129x2; 1x129x2", 512, 0},
-    // Whole blocks make the mask longer than the padded image is wide and high.
+    // The mask covers whole blocks, so it is larger than the padded image.
     {"Kz3x3", WithKz, ForKz({.input = {1, 16, 3, 177}, .filters = 32, .filter = Managed, .bias = Managed}),
      "kz_convolution_3x3_wLeftOver", "2 1 13; 12x3x1; 12x3x1", 448 + 64 + 9'216, 0},
     {"Kz3x3Batch", WithKz,
@@ -118,7 +118,7 @@ TEST_P(ConvolutionRouteTest, Convolves) {
 INSTANTIATE_TEST_SUITE_P(, ConvolutionRouteTest, testing::ValuesIn(ConvolutionRoutes),
                          [](const auto& row) { return row.param.name; });
 
-// Each of these is one step away from a fast kernel, which would get it wrong.
+// Each case differs in one detail from what a fast kernel can compute.
 TEST_F(ConvolutionTest, LeavesToTheDirectKernelWhatOthersCannotDo) {
     const Layer kz = ForKz({.input = {1, 16, 4, 161}, .filters = 16, .bias = None});
     const Layer product = Pointwise({.input = {1, 8, 16, 17}, .filter = Static});
@@ -204,8 +204,8 @@ TEST_F(ConvolutionTest, RefusesSizesThatDisagreeOrOverflow) {
          [](auto& d) { d.Attributes.Stride[0] = 0x100000001; }},
         {"a padded copy whose size wraps", DXGI_ERROR_UNSUPPORTED,
          [](auto& d) {
-             constexpr u64 Most = 0x7FFFFFFF;  // sides of 2 to the 32nd
-             d.Attributes.StartPadding = {Most, Most}, d.Attributes.EndPadding = {Most - 6, Most - 6};
+             constexpr u64 Max = 0x7FFFFFFF;  // sides of 2 to the 32nd
+             d.Attributes.StartPadding = {Max, Max}, d.Attributes.EndPadding = {Max - 6, Max - 6};
          }},
     };
     for (const auto& [what, result, change] : cases) {
@@ -214,13 +214,13 @@ TEST_F(ConvolutionTest, RefusesSizesThatDisagreeOrOverflow) {
         EXPECT_EQ(Create(sim::guid::Convolution, convolution).Result(), result) << what;
         EXPECT_FALSE(IsOffered(sim::guid::Convolution, convolution)) << what;
     }
-    // The query does not know what memory a kernel takes beside the tensors.
+    // The query does not know how much memory a kernel needs in addition to the tensors.
     ConvolutionCreateDesc copiedToFiveGigabytes = DescribeConvolution();
     copiedToFiveGigabytes.Attributes.EndPadding = {20'000, 20'000};
     EXPECT_EQ(Create(sim::guid::Convolution, copiedToFiveGigabytes).Result(), DXGI_ERROR_UNSUPPORTED);
 }
 
-// It selects its function at run time, so all of them share one compiled kernel.
+// The kernel selects the function at run time, so all activations share one compiled kernel.
 TEST_F(ConvolutionTest, WinogradAppliesEachActivationThatItHas) {
     using enum ActivationFunction;
     RestartOn(ModernCore);
@@ -282,7 +282,7 @@ TEST_F(ConvolutionTest, EveryListPreparesAStaticFilterUntilOneThatDoesIsSubmitte
     EXPECT_EQ(Execute(operation).size(), 2u);
 
     Initialize(operation);
-    app->Execute({&list});  // prepares the filter for the initialization before
+    app->Execute({&list});  // prepares the filter of the earlier initialization
     EXPECT_EQ(Execute(operation).size(), 3u);
 }
 
@@ -380,7 +380,7 @@ TEST_F(ConvolutionTest, GivesItsKernelsTheirOptions) {
 
 TEST_F(ConvolutionTest, CompilesNothingTwice) {
     RestartOn(WithKz);
-    sim::LendShaderCache(app->device);
+    sim::ProvideShaderCache(app->device);
     for (const Layer& layer : {Layer{.bias = Managed}, ForKz({.input = {1, 16, 3, 177}, .filters = 32})}) {
         EXPECT_EQ(ExpectRightConvolution(DescribeLayer(layer)).texts.size(), layer.bias ? 4u : 3u);
         EXPECT_EQ(ExpectRightConvolution(DescribeLayer(layer)).texts.size(), 0u);
@@ -411,7 +411,7 @@ TEST(ConvolutionTuning, KnowsTheMeasuredLayersByTheirHashes) {
     for (const auto& [layer, platform, hash] : gemmBased) {
         EXPECT_EQ(GemmBasedTuningKey(shape(layer), platform), hash);
         EXPECT_TRUE(IsTunedForGemmBased(hash));
-        EXPECT_FALSE(IsTunedForGemmBased(GemmBasedTuningKey(shape(layer), {platform.productFamily, 12, 2})));
+        EXPECT_FALSE(IsTunedForGemmBased(GemmBasedTuningKey(shape(layer), {platform.platformCode, 12, 2})));
     }
 }
 

@@ -26,7 +26,7 @@ struct Layer {
     MetaCommandOptionalActivation activation = NoActivation;
     u64 gap = 0;  // see Packed
 };
-// With an output of all the windows that fit.
+// Its output has an element for every window that fits.
 ConvolutionCreateDesc DescribeLayer(const Layer& layer);
 
 struct GpuFamily {

@@ -10,7 +10,8 @@
 
 namespace ml_test {
 
-// Without scale or activation; transposed where `transposes` has a 'T', as in "NT".
+// A matrix product without scale or activation. An operand is transposed if its letter in `transposes` is a
+// 'T', as in "NT".
 struct Product {
     u64 m = 5, n = 7, k = 3;
     std::string_view transposes = "NN";
@@ -41,7 +42,7 @@ PoolingQueryDesc ForQuery(const PoolingCreateDesc& pooling);
 MvnQueryDesc ForQuery(const MvnCreateDesc& mvn);
 LstmQueryDesc ForQuery(const LstmCreateDesc& lstm);
 
-// What a GEMM makes of its operands; `c` is not read when the description has none.
+// Computes a GEMM by its definition. `c` is not read if the description has none.
 std::function<Expected(const Index&)> GemmReference(const GemmCreateDesc& gemm, const TensorData& a,
                                                     const TensorData& b, const TensorData& c);
 

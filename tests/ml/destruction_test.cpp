@@ -10,7 +10,7 @@ using Call = sim::KernelCompilerControl::Call;
 
 class MetaCommandDestructionTest : public MlTest {
   protected:
-    // The names of the operator's kernels as the compiler module gets them back. It fails to take the first.
+    // The names of the operator's kernels in the order of their release. The first release fails.
     template <class Description>
     std::string ReleasesOf(const ddi::Guid& id, const Description& description) {
         std::map<u64, std::string> names;
@@ -32,7 +32,7 @@ class MetaCommandDestructionTest : public MlTest {
     }
 
   private:
-    // With a mark for an LSTM's kernel that starts from the states of an earlier step.
+    // Adds a '+' for an LSTM's kernel that starts from the states of an earlier step.
     std::string NameOfLastKernel() const {
         constexpr std::string_view Keyword = "__kernel void ";
         const std::string &code = compiler.last.code, &options = compiler.last.options;

@@ -13,7 +13,8 @@ using Type = ddi::MetaCommandParameterType;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr ddi::Guid Stranger{0x1E52EBAB, 0x25BA, 0x463A, {0xA2, 0x85, 0x0A, 0x78, 0x8E, 0xEF, 0x5D, 0x02}};
+constexpr ddi::Guid UnknownOperator{
+    0x1E52EBAB, 0x25BA, 0x463A, {0xA2, 0x85, 0x0A, 0x78, 0x8E, 0xEF, 0x5D, 0x02}};
 
 std::string Narrow(std::u16string_view text) {
     return {text.begin(), text.end()};
@@ -90,7 +91,7 @@ TEST_F(EnumerationTest, WritesNoMoreThanItIsAskedFor) {
     EXPECT_EQ(app->device.Call(slot::EnumerateMetaCommands, nullptr, listed.data()), E_INVALIDARG);
 }
 
-// Each field gets its own offset for a value, through the list, and is then read through the structure.
+// Sets each field to its own offset, as the parameter list gives it. The tests then read the fields by name.
 template <class Description>
 struct Filled : Description {
     Filled(const std::vector<Parameter>& list, std::size_t count) {
@@ -219,7 +220,7 @@ TEST_F(EnumerationTest, DecompressionSizesItsFourBuffersAndIsNeverExecuted) {
     EXPECT_EQ(record.object, nullptr);
 }
 
-TEST_F(EnumerationTest, AWrongQuestionWritesNothing) {
+TEST_F(EnumerationTest, AnInvalidQueryWritesNothing) {
     const std::tuple<ddi::Guid, Stage, HRESULT> cases[] = {
         {guid::Gemm, Stage::Execution, DXGI_ERROR_UNSUPPORTED},
         {guid::Gemm, Stage{3}, DXGI_ERROR_UNSUPPORTED},
@@ -227,7 +228,7 @@ TEST_F(EnumerationTest, AWrongQuestionWritesNothing) {
         {guid::DStorageCustom, Stage::Initialization, S_OK},
         {guid::DStorageCustom, Stage{3}, DXGI_ERROR_UNSUPPORTED},
         {guid::Video, Stage{3}, S_OK},
-        {Stranger, Stage::Creation, S_OK},
+        {UnknownOperator, Stage::Creation, S_OK},
     };
     for (const auto& [id, stage, result] : cases) {
         std::array<Parameter, 16> parameters{};
@@ -256,7 +257,7 @@ TEST_F(EnumerationTest, AnAdapterWithoutMetaCommandsOffersNone) {
     EXPECT_EQ(sim::MetaCommand(app->device, guid::Gemm, &gemm, sizeof gemm).Result(), DXGI_ERROR_UNSUPPORTED);
 }
 
-TEST_F(EnumerationTest, TheVideoModuleHearsOfWhatMayBeItsOwn) {
+TEST_F(EnumerationTest, TheVideoModuleIsCalledForMetaCommandsThatMayBeItsOwn) {
     sim::Video().Reset();
     ASSERT_EQ(app->adapter.LoadVideoModule(), S_OK);
     sim::Video().answer = 100;
@@ -268,7 +269,7 @@ TEST_F(EnumerationTest, TheVideoModuleHearsOfWhatMayBeItsOwn) {
         std::vector<std::size_t> calls;
     } cases[] = {{guid::Gemm, 38228, S_OK, {101, 102, 103}},
                  {guid::Video, 100, DXGI_ERROR_UNSUPPORTED, {101, 102}},
-                 {Stranger, 0, DXGI_ERROR_UNSUPPORTED, {102}},
+                 {UnknownOperator, 0, DXGI_ERROR_UNSUPPORTED, {102}},
                  {guid::DStorageCustom, 0, DXGI_ERROR_UNSUPPORTED, {}}};
     for (const auto& each : cases) {
         EXPECT_EQ(app->device.Call(slot::CalcPrivateMetaCommandSize, each.id, 1, &gemm, sizeof gemm),
@@ -279,7 +280,7 @@ TEST_F(EnumerationTest, TheVideoModuleHearsOfWhatMayBeItsOwn) {
     }
     u32 count = 0;
     app->device.Call(slot::EnumerateMetaCommands, &count, nullptr);
-    app->device.Call(slot::EnumerateMetaCommandParameters, Stranger, Stage::Creation, &count, nullptr);
+    app->device.Call(slot::EnumerateMetaCommandParameters, UnknownOperator, Stage::Creation, &count, nullptr);
     EXPECT_THAT(sim::Video().TakeCalls(), ElementsAre(99, 100));
     sim::Video().Reset();
 }

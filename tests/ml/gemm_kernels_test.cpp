@@ -55,7 +55,7 @@ TEST_F(GemmKernelTest, MultipliesATransposedMatrixByAVector) {
                        BuildGemvKernelConstants(gemm, {19, 1, 7, false}), {1, 4, 6});
 }
 
-// Each is chosen for a large shape. It runs on the same rows and columns with short sums.
+// Each kernel is chosen for a large shape, but runs with short sums on as many rows and columns.
 TEST_F(GemmKernelTest, ConvolutionsHaveKernelsOfTheirOwn) {
     const struct {
         u64 m, n, k;

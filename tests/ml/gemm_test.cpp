@@ -11,7 +11,7 @@ using enum TensorFlags;
 
 class GemmTest : public MlTest {
   protected:
-    // Runs the product and compares it with the reference. Answers its one dispatch.
+    // Runs the product and compares it with the reference. Returns its only dispatch.
     sim::Dispatch ExpectRightProduct(const GemmCreateDesc& gemm, bool isLegacy = false) {
         Operation operation =
             isLegacy ? Create(sim::guid::LegacyGemm, Legacy(gemm)) : Create(sim::guid::Gemm, gemm);
@@ -33,7 +33,7 @@ GemmCreateDesc Scaled(GemmCreateDesc gemm, f32 alpha = -0.75f, f32 beta = 1.5f) 
     return gemm;
 }
 
-// One product for each kernel that an application can reach, and each way in which it reaches it.
+// One product for each kernel that an application can reach, and for each way to reach it.
 struct Route {
     const char* name;
     Product product;
@@ -145,7 +145,7 @@ TEST_F(GemmTest, FillsInTheStridesOfDimensionsOfOne) {
     ExpectRightProduct(gemm);
 }
 
-TEST_F(GemmTest, FindsTurnedColumnsThatLieApartInTheirBatch) {
+TEST_F(GemmTest, ReadsTransposedColumnsWithGapsInTheirBatch) {
     GemmCreateDesc gemm = DescribeGemm({1, 4, 6, "TT", Float, false, 2, 3});
     gemm.ADesc = Strided({2, 3, 6, 1}, {40, 9, 1, 1});
     ExpectRightProduct(gemm);
@@ -159,7 +159,7 @@ TEST_F(GemmTest, TheFirstGuidReadsManagedOperandsWhereTheyAre) {
               DXGI_ERROR_UNSUPPORTED);
 }
 
-TEST_F(GemmTest, TellsTheSizesOfItsResources) {
+TEST_F(GemmTest, ReportsTheSizesOfItsResources) {
     constexpr u64 NoAnswer = sim::MetaCommand::NoAnswer;
     const auto sizes = [](const Operation& operation, Stage stage, u32 count) {
         std::vector<u64> answers;

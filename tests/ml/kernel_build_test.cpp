@@ -8,7 +8,7 @@ namespace BRIVO {
 namespace {
 
 using enum MlKernelCodeKind;
-using state_test::LendShaderCache;
+using state_test::ProvideShaderCache;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -21,7 +21,7 @@ constexpr const char* KzFill = R"(
 
 class KernelBuildTest : public KernelTest {
   protected:
-    KernelBuildTest() { LendShaderCache(app->device); }
+    KernelBuildTest() { ProvideShaderCache(app->device); }
 
     void ExpectFills(const MlKernel& kernel) {
         sim::KernelBuffers buffers(app->device);
@@ -41,7 +41,7 @@ TEST_F(KernelBuildTest, TheModuleGetsTextOptionsAndCommandLine) {
     EXPECT_EQ(compiler.last.commandLine.size(), 135u);
     EXPECT_TRUE(compiler.last.isOpenClSource);
 
-    // The build folder has it now.
+    // The compiled kernel is in the build folder now.
     runtime.shaderCache.clear();
     compiler.clangRuns = 0;
     Build(Fill, " -DUNUSED=1");
@@ -71,7 +71,7 @@ TEST_F(KernelBuildTest, AKernelIsFoundAgainByItsCodeItsKeyAndTheGpu) {
 
     for (const u32 platformCode : {1210, 33, 1210}) {
         StartOn(sim::FrontEnd().With(sim::BlockWord::PlatformCode, platformCode));
-        LendShaderCache(app->device);
+        ProvideShaderCache(app->device);
         build(Fill, "of a GPU");
     }
     EXPECT_EQ(compiler.compiles, 7u);
@@ -101,7 +101,7 @@ TEST_F(KernelBuildTest, KzSourceIsCompiledForTheAdaptersGpu) {
         {24, " -mcpu=ZUV "}, {29, " -mcpu=WOFTA "}, {1210, " -mcpu=PRESK "}, {1274, ""}};
     for (const auto& [platformCode, target] : targets) {
         StartOn(sim::FrontEnd().With(sim::BlockWord::PlatformCode, platformCode));
-        LendShaderCache(app->device);
+        ProvideShaderCache(app->device);
         compiler.compiles = 0;
         for (int i = 0; i < 2; ++i) {
             const MlKernel kernel(Inside(), Code(KzFill, KzSource), "-DLWS_SIZE_Z=2 -I \" \"");
@@ -152,7 +152,7 @@ TEST_F(KernelBuildTest, CodeThatGivesNoKernelIsRefusedAndNotStored) {
         {Code("__kernel void broken() { nothing(); }x"), "", E_FAIL, "error"},
         {Code("void absent(void); __kernel void calls() { absent(); }"), "", E_FAIL, "absent"},
         {Code("broken", KzSource), "", DXGI_ERROR_UNSUPPORTED, "error"},
-        {Code(Fill, Binary), " -DCL_BIN=1", DXGI_ERROR_UNSUPPORTED, "no precompiled kernel"},
+        {Code(Fill, Binary), " -DCL_BIN=1", DXGI_ERROR_UNSUPPORTED, "not a precompiled kernel"},
         {Code(Fill, MlKernelCodeKind{1}), "", DXGI_ERROR_UNSUPPORTED, ""},
     };
     for (const auto& [code, options, result, error] : cases) {

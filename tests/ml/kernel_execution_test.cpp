@@ -2,7 +2,7 @@
 
 #include "tests/ml/kernel_test.h"
 
-// What the simulated GPU makes of kernels from source. All numeric tests of operators rely on it.
+// Tests how the simulated GPU runs kernels from source. All numeric tests of operators rely on it.
 
 namespace BRIVO {
 namespace {
@@ -107,8 +107,8 @@ TEST_F(KernelExecutionTest, AKernelThatBreaksTheRulesEndsTheBatch) {
         {2, 56, 57, "reads 32 bytes at offset 228"},
         {3, 24, 25, "writes 160 bytes at offset 100"},
         {4, 3, 4, "writes 4 bytes"},
-        {5, 4, 2, "item (2, 0, 0) of group (0, 0, 0) does not meet the others"},
-        {6, 3, 4, "an item that is not there"},
+        {5, 4, 2, "item (2, 0, 0) of group (0, 0, 0) does not reach the barrier"},
+        {6, 3, 4, "an item that does not exist"},
     };
     for (const auto& [what, lastGood, firstBad, problem] : cases) {
         const sim::CommandList good = NewList(), bad = NewList();

@@ -60,7 +60,7 @@ TEST_F(KernelRecordingTest, ArgumentsThatTheKernelHasNoPlaceForAreRefused) {
     EXPECT_EQ(Guard([&] { Record(list, kernel, {{}}, std::vector<u32>(20)); }), E_FAIL);
 }
 
-TEST_F(KernelRecordingTest, TheInstrumentationToolHearsOfKernelsAndReplacesThem) {
+TEST_F(KernelRecordingTest, TheInstrumentationToolIsToldOfKernelsAndReplacesThem) {
     static std::vector<u64> told;
     static u32 substitute;
     told.clear();

@@ -26,7 +26,7 @@ sim::FrontEnd Family(u32 product, u32 renderCore = 15) {
 // The records are read by their offsets here, as an application does.
 class LayoutQueryTest : public sim::ApplicationTest {
   protected:
-    static constexpr std::size_t Most = 16, BlockWords = 13;
+    static constexpr std::size_t Max = 16, BlockWords = 13;
 
     LayoutQueryTest() : ApplicationTest(Family(1270)) {}
 
@@ -36,19 +36,19 @@ class LayoutQueryTest : public sim::ApplicationTest {
         return app->adapter.Call(&ddi::AdapterTable::GetCaps, &arguments);
     }
 
-    // A candidate has a digit for each tensor: 0 for NCHW, 2 for NHWC. The answer has each record's
-    // candidate, and a '!' when it is preferred.
+    // A candidate has a digit for each tensor: 0 for NCHW, 2 for NHWC. The returned text has the candidate of
+    // each record, with a '!' if it is preferred.
     template <class Description>
     std::string Query(const ddi::Guid& id, const Description& description,
                       const std::vector<std::string>& candidates, u64 claimedCount = 0) {
         const std::size_t tensors = description.Tensors().size();
-        std::vector<u8> input(sizeof(u64) * (Most * tensors + 1));
+        std::vector<u8> input(sizeof(u64) * (Max * tensors + 1));
         for (std::size_t i = 0; i < candidates.size() * tensors; ++i)
             base::Store<u64>(input.data(), sizeof(u64) * i, candidates[i / tensors].at(i % tensors) - '0');
         base::Store<u64>(input.data(), input.size() - sizeof(u64), std::max(claimedCount, candidates.size()));
         std::ranges::copy(BytesOf(description), std::back_inserter(input));
         recordWords_ = 2 + BlockWords * tensors;
-        output_.assign(Most * recordWords_ + 1, Untouched);
+        output_.assign(Max * recordWords_ + 1, Untouched);
 
         sim::TakeAllocationCount();
         EXPECT_EQ(Ask({id, input.data(), input.size(), output_.data(), output_.size() * sizeof(u64)}), S_OK);
@@ -63,7 +63,7 @@ class LayoutQueryTest : public sim::ApplicationTest {
         return answer;
     }
 
-    // Spoils valid descriptions, and has creation judge each that is still offered.
+    // Changes valid descriptions, and expects that creation accepts each that the query still offers.
     template <class Description>
     void ExpectOffersKept(const ddi::Guid& id, const std::string& layouts,
                           void (*create)(const CreationRequest&), std::initializer_list<Description> valid) {
@@ -101,7 +101,7 @@ class LayoutQueryTest : public sim::ApplicationTest {
     }
 
   private:
-    // As the query promised. Managed tensors are no promise.
+    // Gives the tensor the layout that the query has offered. The offer does not hold for managed tensors.
     static void LayOut(Tensor& tensor, char layout) {
         const auto& size = tensor.Size;
         tensor =
@@ -209,7 +209,7 @@ TEST_F(LayoutQueryTest, ConvolutionPrefersNhwcWhereAFastKernelTakesIt) {
     EXPECT_EQ(Query(guid::Convolution, ForQuery(wide), {"2002"}), "");
 }
 
-TEST_F(LayoutQueryTest, ConvolutionSaysWhatItNeedsOfItsTensors) {
+TEST_F(LayoutQueryTest, ConvolutionReportsItsRequirementsForTensors) {
     EXPECT_EQ(
         Query(guid::Convolution, ForQuery(DescribeConvolution({1, 3, 5, 7}, 4, 3, Half)), {"2002", "0000"}),
         "0! 1 ");
@@ -223,10 +223,10 @@ TEST_F(LayoutQueryTest, ConvolutionSaysWhatItNeedsOfItsTensors) {
 
 TEST_F(LayoutQueryTest, StaysInsideTheCallersMemory) {
     const std::string all =
-        Query(guid::Gemm, ForQuery(DescribeGemm()), std::vector<std::string>(Most, "0000"), 1000);
+        Query(guid::Gemm, ForQuery(DescribeGemm()), std::vector<std::string>(Max, "0000"), 1000);
     EXPECT_THAT(all, testing::EndsWith(" 14 15 "));
 
-    constexpr u64 Size = sizeof(u64) * (4 * Most + 1) + PackedSize<GemmQueryDesc>();
+    constexpr u64 Size = sizeof(u64) * (4 * Max + 1) + PackedSize<GemmQueryDesc>();
     Words input(Size / sizeof(u64)), output(6920 / sizeof(u64), Untouched);
     EXPECT_EQ(Ask({guid::Gemm, input.data(), Size - 1, output.data(), 6920}), E_INVALIDARG);
     EXPECT_EQ(Ask({guid::Gemm, input.data(), Size, output.data(), 6919}), E_INVALIDARG);

@@ -10,13 +10,13 @@ namespace {
 
 using testing::ElementsAre;
 
-// `tensors` has a letter for each optional one that is there: B for the two biases or b for their sums, h and
-// c for the initial states, Y for the sequence, H and C for the last states.
+// `tensors` has a letter for each optional tensor that is present: B for the two biases or b for their sums,
+// h and c for the initial states, Y for the sequence, H and C for the last states.
 struct Network {
     LstmDirection direction = LstmDirection::Forward;
     std::string tensors = "Y";
     u64 steps = 3, batch = 2, inputs = 5, cells = 3;
-    bool hasGaps = false;  // others in each tensor
+    bool hasGaps = false;  // of another size in each tensor
 };
 
 LstmCreateDesc DescribeNetwork(const Network& network) {
@@ -163,7 +163,7 @@ TEST_F(LstmTest, TakesFromTheShaderCacheOnlyTheKernelsThatAreEqual) {
         ExpectRightLstm(lstm);
         return sim::KernelCompiler().compiles - before;
     };
-    sim::LendShaderCache(app->device);
+    sim::ProvideShaderCache(app->device);
     const LstmCreateDesc twoWays = DescribeNetwork({LstmDirection::Bidirectional, "H"});
     EXPECT_EQ(compilesOf(twoWays), 6u);
     EXPECT_EQ(compilesOf(twoWays), 0u);
@@ -238,7 +238,7 @@ TEST(LstmOptions, TellTheKernelsOfALaterStepWhereTheStatesAre) {
             " -DOUTPUT_TYPE=float");
 }
 
-TEST_F(LstmTest, TellsItsSizesAndNeedsItsInputs) {
+TEST_F(LstmTest, ReportsItsSizesAndNeedsItsInputs) {
     Operation operation = Create(sim::guid::Lstm, DescribeNetwork({LstmDirection::Forward, "BhH"}));
     EXPECT_THAT(SizesOf(operation, Stage::Initialization), ElementsAre(120, 240, 144, 96, 24, 0, 0, 0, 0, 0));
     EXPECT_THAT(SizesOf(operation, Stage::Execution),
@@ -261,7 +261,7 @@ TEST_F(LstmTest, RefusesWhatDoesNotFitTogether) {
         {"a short sequence", [](auto& d) { d.SequenceOutputDesc.Size[0] = 2; }},
         {"too few cells", [](auto& d) { d.CellSingleOutputDesc.Size[3] = 2; }},
         {"a softmax", [](auto& d) { d.Attributes.Activation[5] = Activated(ActivationFunction::Softmax); }},
-        {"more sums than kernels count", [](auto& d) { d = DescribeNetwork({{}, "H", 1, 1 << 29, 1, 1}); }},
+        {"more sums than kernels can count", [](auto& d) { d = DescribeNetwork({{}, "H", 1, 1 << 29, 1, 1}); }},
     });
     // clang-format on
 }
@@ -269,14 +269,14 @@ TEST_F(LstmTest, RefusesWhatDoesNotFitTogether) {
 TEST_F(LstmTest, RandomShapesAreOfferedAndRight) {
     for (int i = 0; i < 6 && !HasFailure(); ++i) {
         Network network{LstmDirection{Between(0, 2)},
-                        Toss() ? "Y" : "H",
+                        RandomBool() ? "Y" : "H",
                         Between(1, 4),
                         Between(1, 3),
                         Between(1, 6),
                         Between(1, 10),
-                        Toss()};
+                        RandomBool()};
         for (const char letter : std::string_view("BbhcYHC")) {
-            if (Toss()) network.tensors += letter;
+            if (RandomBool()) network.tensors += letter;
         }
         SCOPED_TRACE(std::to_string(i) + " " + network.tensors);
         const LstmCreateDesc lstm = DescribeNetwork(network);

@@ -22,18 +22,18 @@ Mutator::Mutator(const std::vector<ddi::MetaCommandParameterDesc>& parameters) {
         const std::u16string_view wide = parameter.Name;
         const std::string name(wide.begin(), wide.end());
         const std::string last = name.substr(name.rfind('.') + 1);
-        const std::string sort = last.substr(0, last.find('['));
+        const std::string kind = last.substr(0, last.find('['));
         // Each activation is another kernel to compile, and none of them decides what memory is touched.
         const bool isActivation = name.find("Activation") != std::string::npos;
         if (parameter.Type != ddi::MetaCommandParameterType::Uint64 || isActivation) continue;
-        const bool mattersLittle = last.ends_with("[4]") || sort.find("Alignment") != std::string::npos;
-        fields_.insert(fields_.end(), mattersLittle ? 1 : 4, {name, sort, parameter.StructureOffset});
+        const bool isMinor = last.ends_with("[4]") || kind.find("Alignment") != std::string::npos;
+        fields_.insert(fields_.end(), isMinor ? 1 : 4, {name, kind, parameter.StructureOffset});
     }
 }
 
 std::string Mutator::Mutate(std::vector<u8>& description, u32 seed) const {
     std::mt19937 random(seed);
-    std::string story;
+    std::string changes;
     for (u32 left = 1 + random() % 3; left > 0; --left) {
         const Field& chosen = fields_[random() % fields_.size()];
         const u64 before = base::Load<u64>(description.data(), chosen.offset);
@@ -41,14 +41,14 @@ std::string Mutator::Mutate(std::vector<u8>& description, u32 seed) const {
         const bool othersFollow = random() % 3 == 0;
         for (const Field& field : fields_) {
             const bool isChosen =
-                field.offset == chosen.offset || (othersFollow && field.sort == chosen.sort);
+                field.offset == chosen.offset || (othersFollow && field.kind == chosen.kind);
             if (!isChosen || before == after || base::Load<u64>(description.data(), field.offset) != before)
                 continue;
             base::Store<u64>(description.data(), field.offset, after);
-            story += " " + field.name + " = " + std::to_string(after);
+            changes += " " + field.name + " = " + std::to_string(after);
         }
     }
-    return story;
+    return changes;
 }
 
 }  // namespace ml_test

@@ -45,7 +45,7 @@ class MvnTest : public OperatorTest {
   protected:
     MvnTest() { Restart(WithWorkGroups(256)); }
 
-    // The inputs lie around `middle`. Answers the one dispatch.
+    // Compares the result for inputs around `middle` with the reference. Returns the only dispatch.
     sim::Dispatch ExpectRightNormalization(const MvnCreateDesc& mvn, double middle = 0) {
         Operation operation = Create(sim::guid::Mvn, mvn);
         if (operation.Result() != S_OK) throw std::runtime_error("The normalization is refused.");
@@ -122,7 +122,7 @@ TEST_F(MvnTest, KeepsItsPrecisionAroundALargeMean) {
     ExpectRightNormalization(DescribeNormalization({}), 3000);
 }
 
-// Only the kernels between which it changes have to wait for each other.
+// Kernels have to wait for each other only when the division changes between them.
 TEST_F(MvnTest, SeveralInARowDivideTheOnChipMemoryOnce) {
     const MvnCreateDesc mvn = DescribeNormalization({});
     Operation operations[] = {Create(sim::guid::Mvn, mvn), Create(sim::guid::Mvn, mvn),
@@ -136,7 +136,7 @@ TEST_F(MvnTest, SeveralInARowDivideTheOnChipMemoryOnce) {
         if (command->Get(&BRIVO::CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode)
             divisions.push_back(command->Get(&BRIVO::CmdRegisterWrite::value));
     }
-    // The first and the last two are those of the list's start and end.
+    // The first comes from the start of the list, the last two from its end.
     EXPECT_THAT(divisions, ElementsAre(0x60000060, 0x60000121, 0x60000160, 0x60000060));
 }
 
@@ -194,7 +194,7 @@ TEST_F(MvnTest, GivesItsKernelItsOptions) {
         " -DBIAS_FEATURE_PITCH=1 -DBIAS_BATCH_PITCH=0 -DBIAS_PER_ELEM=0");
 }
 
-TEST_F(MvnTest, TellsItsSizesAndNeedsInputAndOutput) {
+TEST_F(MvnTest, ReportsItsSizesAndNeedsInputAndOutput) {
     MvnCreateDesc mvn = DescribeNormalization({.scale = {1, 3, 1, 1}, .bias = {1, 1, 5, 7}});
     mvn.ScaleDesc.Flags = mvn.BiasDesc.Flags = TensorFlags::Managed;
     Operation operation = Create(sim::guid::Mvn, mvn);
@@ -210,7 +210,7 @@ TEST_F(MvnTest, RefusesWhatDoesNotFitTogether) {
         {"an output of another size", [](auto& d) { d.OutputDesc = Packed({2, 3, 5, 4}); }},
         {"a scale for some channels", [](auto& d) { d.ScaleDesc = Present(Packed({1, 2, 1, 1})); }},
         {"a bias that is too wide", [](auto& d) { d.BiasDesc = Present(Packed({1, 3, 1, 6})); }},
-        {"more elements than kernels count", [](auto& d) { d.InputDesc = d.OutputDesc = Packed({2, 3, 1 << 15, 1 << 15}); }},
+        {"more elements than kernels can count", [](auto& d) { d.InputDesc = d.OutputDesc = Packed({2, 3, 1 << 15, 1 << 15}); }},
     });
     // clang-format on
 }
@@ -221,12 +221,12 @@ TEST_F(MvnTest, RandomShapesAreOfferedAndRight) {
         const Index size = {Between(1, 2), Between(1, 4), Between(1, 9), Between(1, 20)};
         const auto part = [&] {
             Index sizes = size;
-            for (u64& each : sizes) each = Toss() ? each : 1;
+            for (u64& each : sizes) each = RandomBool() ? each : 1;
             return Between(0, 3) != 0 ? sizes : Index{};
         };
         MvnCreateDesc mvn =
-            DescribeNormalization({size, part(), part(), Toss(), Toss() ? Float : Half, Between(0, 2),
-                                   TensorFlags{Between(0, 2)}, TensorFlags{Between(0, 2)}});
+            DescribeNormalization({size, part(), part(), RandomBool(), RandomBool() ? Float : Half,
+                                   Between(0, 2), TensorFlags{Between(0, 2)}, TensorFlags{Between(0, 2)}});
         mvn.Attributes.Activation = AllActivations()[Between(0, AllActivations().size() - 1)];
         EXPECT_TRUE(IsOffered(sim::guid::Mvn, mvn));
         ExpectRightNormalization(mvn);

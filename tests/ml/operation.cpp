@@ -232,7 +232,7 @@ void MlTest::ExpectFailuresLeaveNothing(const ddi::Guid& id, const std::vector<u
     views.reset();
     HRESULT result = S_OK;
     const auto scenario = [&] {
-        sim::LendShaderCache(app->device);
+        sim::ProvideShaderCache(app->device);
         runtime.shaderCache.clear();
         const sim::MetaCommand command(app->device, id, description.data(), description.size());
         result = command.Result();
@@ -266,8 +266,8 @@ void MlTest::ExpectFailuresLeaveNothing(const ddi::Guid& id, const std::vector<u
         EXPECT_TRUE(failing <= calls || result == S_OK);
         calls += failing == calls;  // it may have been cut short
         Stop();
-        sim::ExpectQuiet(runtime);
-        EXPECT_EQ(sim::KernelCompiler().Complaints(), "");
+        sim::ExpectClean(runtime);
+        EXPECT_EQ(sim::KernelCompiler().Problems(), "");
     }
     Restart();
 }

@@ -11,17 +11,17 @@ namespace ml_test {
 
 using Stage = ddi::MetaCommandStage;
 
-// A buffer whose view has exactly the size asked for, between two stretches that nothing may write. Fresh,
-// all of it reads as NaN in either precision.
+// A buffer whose view has exactly the requested size, between two guard areas that nothing may write. At
+// first, all of it reads as NaN in either precision.
 class GuardedBuffer {
   public:
     GuardedBuffer(const sim::Device& device, u64 size, const sim::ViewHeap& heap, u32 view);
     ~GuardedBuffer();
 
     std::span<u8> Bytes() const;
-    // Takes the present contents for those that have to stay.
+    // Remembers the present contents, which must not change from now on.
     void Remember();
-    // They may change from now on.
+    // Allows these bytes to change from now on.
     void Release(std::span<const u8> bytes);
     bool IsIntact() const;
 
@@ -51,8 +51,9 @@ class Views {
     std::deque<GuardedBuffer> buffers_;
 };
 
-// One operator as an application uses it, knowing only what the driver's tables tell: each resource is as
-// large as the driver asks. Resources go by the names of the parameter lists, without "Resource" at the end.
+// One operator as an application uses it, which knows only what the driver's entries return: each resource
+// has the size that the driver requires. Resources have the names of the parameter lists, without "Resource"
+// at the end.
 //
 //     Operation gemm(app->device, views, sim::guid::Gemm, BytesOf(description));
 //     const TensorData a = gemm.Input("A", description.ADesc), ...;
@@ -69,11 +70,11 @@ class Operation {
     u64 RequiredSize(std::string_view resource) const;  // at execution
     u64 LargestRequiredSize() const;
 
-    // Fills the resource with random values. Execution does not get a managed one, unless this GUID's
-    // initialization has no parameter for it.
+    // Fills the resource with random values. A managed resource is not passed to the execution, unless this
+    // GUID's initialization has no parameter for it.
     TensorData Input(std::string_view resource, const Tensor& tensor, const Range& values = {});
-    // The elements of the tensor may change, but not the gaps between them. An output that is not named so
-    // may change all over, like the persistent and the temporary resource.
+    // The elements of the tensor may change, but not the gaps between them. An output for which this is not
+    // called may change everywhere, like the persistent and the temporary resource.
     TensorData Output(std::string_view resource, const Tensor& tensor);
     std::span<u8> Bytes(std::string_view resource);
 
@@ -82,7 +83,7 @@ class Operation {
     void Initialize(const sim::CommandList& list);
     void Execute(const sim::CommandList& list);
 
-    // Nothing has changed, since the last recording, that must not.
+    // Expects that the last recording has changed nothing that must not change.
     void ExpectIntact() const;
 
   private:
@@ -111,7 +112,8 @@ class MlTest : public sim::ApplicationTest {
   protected:
     explicit MlTest(const sim::FrontEnd& frontEnd = {});
 
-    // Starts a new application, on that adapter. Operations and lists must be gone.
+    // Starts a new application, on an adapter with this front end. Operations and lists must be destroyed
+    // before.
     void Restart(const sim::FrontEnd& frontEnd = {});
 
     template <class Description>
@@ -119,8 +121,8 @@ class MlTest : public sim::ApplicationTest {
         return {app->device, *views, id, BytesOf(description)};
     }
 
-    // Each in a list of its own, and with a look at what it has changed. They answer the dispatches of the
-    // last list.
+    // Record each stage into a list of its own, run it, and check what it has changed. Return the dispatches
+    // of the last list.
     std::vector<sim::Dispatch> Initialize(Operation& operation) {
         return RunAlone(operation, &Operation::Initialize);
     }
@@ -131,8 +133,8 @@ class MlTest : public sim::ApplicationTest {
     // What a list reports when one resource of the execution is missing.
     std::vector<HRESULT> ErrorsWithout(Operation& operation, std::size_t resource) const;
 
-    // Changes a few parameters of valid descriptions, `count` times. Creation must refuse, or give an
-    // operator that stays inside its resources; some of both must happen.
+    // Changes a few parameters of valid descriptions, `count` times. Creation must either refuse them or
+    // return an operator that stays inside its resources, and each must happen several times.
     void ExpectMutationsRefusedOrHarmless(const ddi::Guid& id,
                                           const std::vector<std::vector<u8>>& descriptions, u32 count);
     // Each callback, allocation and call of the compiler module fails in turn during creation and recording.

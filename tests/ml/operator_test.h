@@ -10,7 +10,7 @@ namespace ml_test {
 // What tests expect of every operator that they run.
 class OperatorTest : public MlTest {
   protected:
-    // The capability query has a record for the description in these layouts, all NCHW by default.
+    // Whether the capability query has a record for the description in these layouts, all NCHW by default.
     template <class Description, std::size_t Count = std::tuple_size_v<decltype(Description().Tensors())>>
     bool IsOffered(const ddi::Guid& id, const Description& description, LayoutCandidate<Count> layouts = {}) {
         constexpr u32 MetaCommandCaps = 1068;
@@ -25,7 +25,7 @@ class OperatorTest : public MlTest {
         return output.RecordCount != 0;
     }
 
-    // Neither the query nor creation takes it.
+    // Expects that neither the query nor creation accepts the description after any of these changes.
     template <class Description>
     void ExpectRefused(const ddi::Guid& id, const Description& valid,
                        std::initializer_list<std::pair<const char*, void (*)(Description&)>> changes) {
@@ -48,7 +48,7 @@ class OperatorTest : public MlTest {
         InitializeAndExecute(operation);
         const std::vector<u8> first = contents();
         const std::vector<sim::Dispatch> dispatches = Execute(operation);
-        EXPECT_TRUE(contents() == first) << "the second execution gives other numbers";
+        EXPECT_TRUE(contents() == first) << "the second execution gives other results";
         return dispatches;
     }
 
@@ -61,7 +61,7 @@ class OperatorTest : public MlTest {
     }
 
     u64 Between(u64 least, u64 most) { return least + random_() % (most - least + 1); }
-    bool Toss() { return Between(0, 1) != 0; }
+    bool RandomBool() { return Between(0, 1) != 0; }
 
   private:
     std::mt19937 random_{1};

@@ -16,7 +16,7 @@ class PluginPoolingTest : public PoolingTest {
     using Call = sim::PluginSettings::Call;
     using Answer = std::vector<sim::PluginKernel>;
 
-    // Runs the pooling, and tells whose kernel it was.
+    // Runs the pooling, and returns whether the kernel was the plug-in's.
     bool TakesPluginKernel(const PoolingCreateDesc& pooling = DescribePooling(Nhwc)) {
         ExpectRightPooling(pooling);
         return sim::KernelCompiler().last.code.find("pooling_gpu") == std::string::npos;
@@ -65,7 +65,7 @@ TEST_F(PluginPoolingTest, IsNotAskedWhatItCannotDo) {
     EXPECT_THAT(plugin.engines, IsEmpty());
 }
 
-TEST_F(PluginPoolingTest, TheDriversKernelStandsInWhateverItLacks) {
+TEST_F(PluginPoolingTest, TheDriversKernelReplacesWhateverItLacks) {
     const std::pair<const char*, std::function<void()>> cases[] = {
         {"no engine", [&] { plugin.missingExports = {"SetEngine"}; }},
         {"no pooling", [&] { plugin.missingExports = {"GetPoolingAlt"}; }},
@@ -75,12 +75,12 @@ TEST_F(PluginPoolingTest, TheDriversKernelStandsInWhateverItLacks) {
         {"an empty group", [&] { plugin.onAnswer = [](Answer& answer) { answer[0].localSize[1] = 0; }; }},
         {"no module", [&] { machine.UninstallModule(siblings::QnetPluginModule); }},
     };
-    for (const auto& [what, spoil] : cases) {
+    for (const auto& [what, damage] : cases) {
         SCOPED_TRACE(what);
         Restart();
-        spoil();
+        damage();
         EXPECT_FALSE(TakesPluginKernel());
-        EXPECT_EQ(plugin.Complaints(), "");
+        EXPECT_EQ(plugin.Problems(), "");
         plugin.Forget();
     }
 }
@@ -102,7 +102,7 @@ TEST_F(PluginPoolingTest, ItsExportsAreLookedUpUntilTheyAreFound) {
     EXPECT_EQ(plugin.liveAnswers, 0u);
 }
 
-TEST_F(PluginPoolingTest, ServesThoughItsReleaseThrowsOrIsMissing) {
+TEST_F(PluginPoolingTest, WorksEvenIfItsReleaseThrowsOrIsMissing) {
     ThrowAt(Call::Release);
     EXPECT_TRUE(TakesPluginKernel());
     Restart();
@@ -120,7 +120,7 @@ TEST_F(PluginPoolingTest, ItsLastUsableKernelIsTaken) {
 }
 
 TEST_F(PluginPoolingTest, OtherOptionsMissTheCache) {
-    sim::LendShaderCache(app->device);
+    sim::ProvideShaderCache(app->device);
     const auto compilesOfOne = [&] {
         EXPECT_EQ(Create(sim::guid::Pooling, DescribePooling(Nhwc)).Result(), S_OK);
         return sim::KernelCompiler().compiles.exchange(0);

@@ -26,7 +26,7 @@ std::function<Expected(const Index&)> PoolingReference(const PoolingAttributes& 
         for (u64 i = 0; i < attributes.WindowSize[0]; ++i) {
             Sum sumOfRow, squaresOfRow;
             for (u64 j = 0; j < attributes.WindowSize[1]; ++j) {
-                // In front of the image they wrap around.
+                // Before the start of the image, the coordinates wrap around to large values.
                 const u64 y = index[2] * attributes.Stride[0] + i - attributes.StartPadding[0];
                 const u64 x = index[3] * attributes.Stride[1] + j - attributes.StartPadding[1];
                 if (y >= input.Shape().Size[2] || x >= input.Shape().Size[3]) continue;

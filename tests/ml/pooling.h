@@ -4,7 +4,7 @@
 
 namespace ml_test {
 
-// Pairs are {y, x}. The output has the usual size, with a last window that is not whole when `roundsUp`.
+// Pairs are {y, x}. The output has the usual size. With `roundsUp`, the last window may be incomplete.
 struct Windows {
     PoolingFunction function = PoolingFunction::Maximum;
     Index input = {2, 3, 7, 9};
@@ -18,7 +18,7 @@ PoolingCreateDesc DescribeWindows(const Windows& windows);
 
 class PoolingTest : public OperatorTest {
   protected:
-    // Runs it and compares it with the reference. Answers its one dispatch.
+    // Runs it and compares it with the reference. Returns its only dispatch.
     sim::Dispatch ExpectRightPooling(const PoolingCreateDesc& pooling, bool isLegacy = false);
     Range pixels;
 };

@@ -18,7 +18,7 @@ TEST_F(PoolingTest, ReducesWindowsWhereverTheyLie) {
     const std::pair<const char*, Windows> cases[] = {
         {"inside", {Maximum, {2, 3, 7, 8}}},
         {"uneven padding", {Average, {2, 3, 7, 9}, {3, 4}, {2, 3}, {1, 2}, {2, 0}}},
-        {"padding is no maximum", {Maximum, {1, 4, 3, 3}, {2, 2}, {1, 1}, {1, 1}, {1, 1}}},
+        {"padding does not count for the maximum", {Maximum, {1, 4, 3, 3}, {2, 2}, {1, 1}, {1, 1}, {1, 1}}},
         {"over the edge", {.function = Average, .input = {1, 2, 8, 9}, .roundsUp = true}},
         {"only padding", {Maximum, {1, 2, 2, 2}, {2, 2}, {1, 1}, {3, 0}, {0, 3}}},
         {"halves", {.function = L2, .start = {1, 1}, .roundsUp = true, .type = Half, .gap = 1}},
@@ -61,7 +61,7 @@ TEST_F(PoolingTest, GivesItsKernelItsOptions) {
         " -DUNIT_TYPE=float -DINPUT0_TYPE=float -DOUTPUT_TYPE=float -DFILTER_TYPE=float -DBIAS_TYPE=float");
 }
 
-// Creation lets no such input through.
+// Creation refuses such inputs, so the test runs the kernel itself.
 TEST_F(PoolingTest, ItsKernelTakesThePlanesFirstInOtherLayouts) {
     PoolingCreateDesc pooling = DescribeWindows({.input = {2, 24, 7, 9}});
     pooling.InputDesc = Strided({2, 24, 7, 9}, {1512, 9, 216, 1});
@@ -85,7 +85,7 @@ TEST_F(PoolingTest, ItsKernelTakesThePlanesFirstInOtherLayouts) {
     ExpectElements(data[1], PoolingReference(pooling.Attributes, data[0]));
 }
 
-TEST_F(PoolingTest, TellsItsSizesAndNeedsBothTensors) {
+TEST_F(PoolingTest, ReportsItsSizesAndNeedsBothTensors) {
     Operation operation = Create(sim::guid::Pooling, DescribePooling());
     EXPECT_THAT(SizesOf(operation, Stage::Initialization), ElementsAre(1152, 0, 0));
     EXPECT_THAT(SizesOf(operation, Stage::Execution), ElementsAre(1152, 288, 0, 0));
@@ -102,7 +102,7 @@ TEST_F(PoolingTest, RefusesWhatDoesNotFitTogether) {
         {"an empty input", [](auto& d) { d.InputDesc.Size[2] = 0; }},
         {"no function", [](auto& d) { d.Attributes.Function = PoolingFunction{3}; }},
         {"an empty window", [](auto& d) { d.Attributes.WindowSize[1] = 0; }},
-        {"steps beyond what kernels count", [](auto& d) { d.Attributes.Stride[0] = 1 << 30; }},
+        {"steps beyond the limit of kernels", [](auto& d) { d.Attributes.Stride[0] = 1 << 30; }},
         {"padding beyond it", [](auto& d) { d.Attributes.StartPadding[1] = u64{1} << 32; }},
     });
     // clang-format on
@@ -117,9 +117,9 @@ TEST_F(PoolingTest, RandomShapesAreOfferedAndRight) {
                               {Between(1, 3), Between(1, 3)},
                               {Between(0, 2), Between(0, 2)},
                               {Between(0, 2), Between(0, 2)},
-                              Toss(),
-                              Toss() ? Float : Half,
-                              Toss() ? Nchw : Nhwc};
+                              RandomBool(),
+                              RandomBool() ? Float : Half,
+                              RandomBool() ? Nchw : Nhwc};
         const PoolingCreateDesc pooling = DescribeWindows(windows);
         EXPECT_TRUE(IsOffered(sim::guid::Pooling, pooling, {windows.inputLayout, windows.outputLayout}));
         ExpectRightPooling(pooling);

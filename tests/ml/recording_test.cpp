@@ -96,7 +96,7 @@ TEST_F(MetaCommandRecordingTest, MixesWithDrawsInListsAndBundles) {
     tiled.operation.Initialize(list);
     draw(list);
     tiled.operation.Execute(list);
-    list.Call(slot::SetPipelineState, scene.pipeline.Handle());  // as the runtime does behind a meta-command
+    list.Call(slot::SetPipelineState, scene.pipeline.Handle());  // as the runtime does after a meta-command
     draw(list);
     list.Call(slot::ExecuteBundle, bundle.Handle());
     vector.operation.Execute(list);
@@ -128,7 +128,7 @@ TEST_F(MetaCommandRecordingTest, AMarkedSelectionIsWrittenEvenInTheComputePipeli
     EXPECT_THAT(selections, ElementsAre(0x69041312, 0x69049312, 0x69041310));
 }
 
-TEST_F(MetaCommandRecordingTest, BundlesKeepParametersWhoseSizeIsNotTold) {
+TEST_F(MetaCommandRecordingTest, BundlesKeepParametersOfUnknownSize) {
     Gemm gemm(app->device, *views, DescribeGemm());
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle), list = NewList();
     std::vector<u64> handles = gemm.operation.Handles(Stage::Execution);
@@ -180,13 +180,13 @@ TEST_F(MetaCommandRecordingTest, AnEqualOperatorIsNotCompiledAgain) {
     };
     GemmCreateDesc activated = WithManagedB();
     activated.Attributes.Activation = Activated(ActivationFunction::Relu);
-    sim::LendShaderCache(app->device);
+    sim::ProvideShaderCache(app->device);
     EXPECT_EQ(compilesOf(WithManagedB()), 2u);
     EXPECT_EQ(compilesOf(WithManagedB()), 0u);
     EXPECT_EQ(compilesOf(activated), 1u) << "the copy kernel is the same";
 
     Restart();  // the runtime's cache is all that a later process has of this one
-    sim::LendShaderCache(app->device);
+    sim::ProvideShaderCache(app->device);
     EXPECT_EQ(compilesOf(WithManagedB()), 0u);
 }
 

@@ -204,14 +204,14 @@ Expected Sum::Through(const MetaCommandOptionalActivation& activation) const {
 }
 
 void ExpectElements(const TensorData& data, const std::function<Expected(const Index&)>& reference) {
-    constexpr u64 MostReports = 3;
+    constexpr u64 MaxReports = 3;
     const bool isHalf = data.Shape().DataType == Half;
     u64 wrong = 0;
     ForEachIndex(data.Shape(), [&](const Index& index) {
         const auto [value, tolerance] = reference(index);
         const double rounding =
             isHalf ? HalfEpsilon * std::abs(value) + SmallestHalf : FloatEpsilon * std::abs(value);
-        if (std::abs(data(index) - value) <= tolerance + rounding || ++wrong > MostReports) return;
+        if (std::abs(data(index) - value) <= tolerance + rounding || ++wrong > MaxReports) return;
         ADD_FAILURE() << "element " << testing::PrintToString(index) << " is " << data(index) << ", not "
                       << value;
     });

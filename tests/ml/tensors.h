@@ -19,14 +19,14 @@ using Index = std::array<u64, 4>;  // also sizes and strides: batch, channel, he
 inline constexpr auto Float = TensorDataType::Float32, Half = TensorDataType::Float16;
 inline constexpr auto Nchw = TensorLayout::Nchw, Nhwc = TensorLayout::Nhwc;
 
-// `gap` elements lie unused behind each row, plane and image.
+// `gap` elements are unused after each row, plane and image.
 Tensor Packed(const Index& size, TensorDataType type = Float, TensorLayout layout = Nchw, u64 gap = 0);
 Tensor Strided(const Index& size, const Index& stride, TensorDataType type = Float);
 Tensor WithFlags(Tensor tensor, TensorFlags flags);
 MetaCommandOptionalTensorDesc Present(const Tensor& tensor);
 MetaCommandOptionalTensorDesc Absent();
 
-// The same tensor for a first GUID, and without its strides for a query.
+// The same tensor in the form of the first GUIDs, and in that of a query, which has no strides.
 LegacyTensorDesc Legacy(const Tensor& tensor);
 LegacyOptionalTensorDesc Legacy(const MetaCommandOptionalTensorDesc& tensor);
 MetaCommandQueryTensorDesc ForQuery(const Tensor& tensor);
@@ -42,7 +42,7 @@ inline constexpr MetaCommandOptionalActivation NoActivation{{}, 1};
 std::span<const MetaCommandOptionalActivation> AllActivations();
 double Activate(const MetaCommandOptionalActivation& activation, double x);
 
-// A creation structure as it lies in the application's memory, and not a byte more.
+// The exact bytes of a creation structure in the application's memory.
 template <class Description>
 std::vector<u8> BytesOf(const Description& description) {
     const auto* bytes = reinterpret_cast<const u8*>(&description);
@@ -65,7 +65,7 @@ class TensorData {
     double operator()(const Index& index) const;
     double operator()(u64 n, u64 c, u64 h, u64 w) const { return (*this)({n, c, h, w}); }
     void Set(const Index& index, double value) const;
-    // The gaps keep what they hold.
+    // Leaves the gaps unchanged.
     void FillRandomly(u32 seed, const Range& values = {}) const;
     // The bytes of an element; throws when they are outside the memory.
     std::span<u8> Element(const Index& index) const;
@@ -75,7 +75,7 @@ class TensorData {
     std::span<u8> memory_;
 };
 
-// What an element should be, and by how much rounding on the way may have moved it.
+// The expected value of an element, and the largest error that rounding may cause.
 struct Expected {
     double value;
     double tolerance = 0;
@@ -85,11 +85,11 @@ struct Expected {
 class Sum {
   public:
     Sum() = default;
-    // For a kernel that misses each term by up to that share of it.
+    // For a kernel with a relative error of up to `termError` in each term.
     explicit Sum(double termError) : termError_(termError) {}
 
     void Add(double term);
-    void Add(const Sum& part);  // that the kernel has summed up by itself
+    void Add(const Sum& part);  // a partial sum that the kernel computes separately
     void AddProducts(const double* left, const double* right, u64 count);
     Expected Result() const;
     Expected Through(const MetaCommandOptionalActivation& activation) const;
@@ -102,7 +102,8 @@ class Sum {
     u64 termsOfLongestPart_ = 0;
 };
 
-// Allows for the rounding to the tensor's type too. Reports the first few elements that differ.
+// Compares all elements with the reference, and allows for the rounding to the tensor's type too. Reports the
+// first few that differ.
 void ExpectElements(const TensorData& data, const std::function<Expected(const Index&)>& reference);
 
 }  // namespace ml_test

@@ -46,7 +46,7 @@ void SetType(Description& description, TensorDataType type) {
     }
 }
 
-TEST(MetaCommandValidation, DenseTensorsTakeAShortWayToTheSameAnswer) {
+TEST(MetaCommandValidation, TheFastPathForDenseTensorsGivesTheSameResult) {
     std::mt19937 random(7);
     const auto oneOf = [&](std::initializer_list<u64> values) {
         return values.begin()[random() % values.size()];
@@ -93,18 +93,18 @@ TEST(MetaCommandValidation, Gemm) {
         {"a softplus of no steepness", S_OK, [](auto& d) { d.Attributes.Activation = Activated(Softplus, NAN); }},
         {"halves", S_OK, [](auto& d) { SetType(d, Half); }},
         {"halves without C", Unsupported, [](auto& d) { SetType(d, Half), d.CDesc.IsNull = 1; }},
-        {"turned halves", Unsupported, [](auto& d) { d = DescribeGemm({5, 7, 3, "TN", Half, true}); }},
-        {"turned halves times a column", Unsupported, [](auto& d) { d = DescribeGemm({5, 1, 3, "TN", Half}); }},
+        {"transposed halves", Unsupported, [](auto& d) { d = DescribeGemm({5, 7, 3, "TN", Half, true}); }},
+        {"transposed halves times a column", Unsupported, [](auto& d) { d = DescribeGemm({5, 1, 3, "TN", Half}); }},
         {"integers", Unsupported, [](auto& d) { SetType(d, TensorDataType::Uint32); }},
         {"C of another type", Unsupported, [](auto& d) { d.CDesc.DataType = Half; }},
-        {"only B turned", Unsupported, [](auto& d) { d = DescribeGemm({5, 7, 3, "NT"}); }},
+        {"only B transposed", Unsupported, [](auto& d) { d = DescribeGemm({5, 7, 3, "NT"}); }},
         {"no transform", Unsupported, [](auto& d) { d.Attributes.ATransform = MatrixTransform{2}; }},
         {"channels", Unsupported, [](auto& d) { d = DescribeGemm({.channels = 2}); }},
         {"a batch", Unsupported, [](auto& d) { d = DescribeGemm({.batch = 2}); }},
         {"broadcast A", Unsupported, [](auto& d) { d.ADesc.Stride[2] = 0; }},
         {"broadcast C", S_OK, [](auto& d) { d.CDesc.Stride[2] = 0; }},
         {"broadcast C with gaps", Unsupported, [](auto& d) { d.CDesc.Stride = {0, 0, 0, 2}; }},
-        {"broadcast C, turned A", Unsupported, [](auto& d) { d = DescribeGemm({5, 7, 3, "TN", Float, true}), d.CDesc.Stride[2] = 0; }},
+        {"broadcast C, transposed A", Unsupported, [](auto& d) { d = DescribeGemm({5, 7, 3, "TN", Float, true}), d.CDesc.Stride[2] = 0; }},
         {"C in descending order", Unsupported, [](auto& d) { d.CDesc.Stride[0] = 1; }},
         {"gaps in a row", Unsupported, [](auto& d) { d.BDesc.Stride = {42, 42, 14, 2}; }},
         {"columns first", Unsupported, [](auto& d) { d.OutputDesc.Stride = {35, 35, 1, 5}; }},
@@ -115,7 +115,7 @@ TEST(MetaCommandValidation, Gemm) {
         {"B too short", E_INVALIDARG, [](auto& d) { d.BDesc.Size[2] = 2; }},
         {"C of one row", E_INVALIDARG, [](auto& d) { d.CDesc.Size[2] = 1; }},
         {"one B for a batch", E_INVALIDARG, [](auto& d) { d = DescribeGemm({1, 7, 3, "NT", Float, false, 2}), d.BDesc.Size[0] = 1; }},
-        {"more elements than kernels count", Unsupported, [](auto& d) { d = DescribeGemm({1 << 16, 1 << 15, 2}); }},
+        {"more elements than kernels can count", Unsupported, [](auto& d) { d = DescribeGemm({1 << 16, 1 << 15, 2}); }},
     });
 }
 

@@ -21,7 +21,7 @@ constexpr u32 Untouched = 0xABCDABCD;
 // What the kernels work on for an image, bound as they expect it.
 struct Surfaces {
     static constexpr u32 Writable = ddi::ResourceFlags::UnorderedAccess;
-    static constexpr u32 GuardDwords = 4096;  // behind each list
+    static constexpr u32 GuardDwords = 4096;  // after each list
 
     Surfaces(const sim::Device& onDevice, const Image& image)
         : device(onDevice),
@@ -196,11 +196,11 @@ TEST_F(AntiAliasingKernelsTest, FullListsLoseBlendsButHarmNothingAndTheNextFrame
     };
     const Image first = Draw(crowded, Format::R8G8B8A8_UNORM, 45, 37);
     const Surfaces surfaces(app->device, first);
-    u32 mostRecordsWanted = 0;
+    u32 maxRecordsWanted = 0;
     for (const Image& image : {first, Draw(Noise(1), first.format, first.width, first.height)}) {
         ASSERT_TRUE(AntiAlias(image).hasOverflowed);
         RunPass(surfaces, image);
-        mostRecordsWanted = std::max(mostRecordsWanted, recordsWanted);
+        maxRecordsWanted = std::max(maxRecordsWanted, recordsWanted);
 
         // No list leads to a record that was never written.
         const auto expectSound = [&](u64 link) {
@@ -218,7 +218,7 @@ TEST_F(AntiAliasingKernelsTest, FullListsLoseBlendsButHarmNothingAndTheNextFrame
              {ArgumentBuffer::CandidateCounter, ArgumentBuffer::QuadCounter, ArgumentBuffer::RecordCounter})
             EXPECT_EQ(surfaces.Argument(counter), 0u);
     }
-    EXPECT_GT(mostRecordsWanted, surfaces.pixels / 2);
+    EXPECT_GT(maxRecordsWanted, surfaces.pixels / 2);
     const Image next = Draw(Shapes(), first.format, first.width, first.height);
     ExpectReference(RunPass(surfaces, next), next);
 }

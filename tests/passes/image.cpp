@@ -59,7 +59,7 @@ bool Differs(const Image& a, const Image& b, std::size_t texel, double share) {
     return false;
 }
 
-// A number from 0 to 1 that depends on nothing else.
+// A pseudo-random number from 0 to 1 that depends only on the arguments.
 double Random(u32 x, u32 y, u32 which) {
     u64 bits = (u64{x} << 40 | u64{y} << 16 | which) + 1;
     for (int round = 0; round < 3; ++round) bits = (bits ^ bits >> 29) * 0x9E3779B97F4A7C15;

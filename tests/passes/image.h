@@ -8,7 +8,7 @@
 
 #include "ddi/format.h"
 
-// Images in the memory of the test, with conversions that owe nothing to the driver or the simulator.
+// Images in the memory of the test, with conversions that use no code of the driver or the simulator.
 
 namespace passes_test {
 
@@ -39,7 +39,8 @@ double FromHalf(u32 bits);
 
 // How many pixels differ: in a color channel by more than one step of the format, or in alpha at all.
 u32 CountDifferences(const Image& a, const Image& b);
-// Whether no pixel differs so. Color channels may be off by this share of their value besides.
+// Whether no pixel differs in the sense of CountDifferences. Color channels may in addition be off by `share`
+// of their value.
 testing::AssertionResult IsNear(const Image& image, const Image& expected, double share = 0);
 
 // --- Pictures ---
@@ -47,7 +48,7 @@ testing::AssertionResult IsNear(const Image& image, const Image& expected, doubl
 // A color for every point of the plane. Pixel (x, y) is the square from there to (x + 1, y + 1).
 using Picture = std::function<Color(double x, double y)>;
 
-// With `samples` x `samples` points in each pixel.
+// Draws a picture. Each pixel is the mean of `samples` x `samples` points.
 Image Draw(const Picture& picture, ddi::Format format, u32 width, u32 height, u32 samples = 1);
 
 // Bands, light and dark in turn, that rise by `slope` for each pixel to the right, or downwards.

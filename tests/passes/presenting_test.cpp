@@ -10,7 +10,7 @@
 #include "tests/random_draws.h"
 #include "tokens/shader.h"
 
-// The passes as an application meets them: chosen in the control panel, and run by a barrier.
+// Tests the passes as they affect an application: chosen in the control panel, and run by a barrier.
 
 namespace passes_test {
 namespace {
@@ -54,7 +54,7 @@ class PresentingTest : public sim::ApplicationTest {
         list.Call(slot::ResourceBarrier, 1, &barrier);
     }
 
-    // Answers how many dispatches that took.
+    // Returns how many dispatches the present took.
     std::size_t Present(const sim::Resource& image) {
         const sim::CommandList list = NewList();
         Move(list, image);
@@ -73,8 +73,8 @@ class PresentingTest : public sim::ApplicationTest {
             image);
     }
 
-    // What the runtime was asked to make resident for the passes, which alone set that flag, less what it was
-    // asked to evict.
+    // The number of allocations that were made resident for the passes, which alone set that flag, less those
+    // that were evicted.
     i64 ResidentCount() const {
         i64 count = 0;
         for (const sim::Runtime::Call& call : runtime.Calls()) {
@@ -88,7 +88,7 @@ class PresentingTest : public sim::ApplicationTest {
         return count;
     }
 
-    // A device, an image and one present of it, with a failure somewhere.
+    // Creates a device and an image, and presents it once. Any of this may fail.
     void PresentOnNewDevice() {
         const sim::Device device(app->adapter);
         if (!device.IsCreated()) return;
@@ -97,9 +97,9 @@ class PresentingTest : public sim::ApplicationTest {
             dispatchCounts.insert(image.Result() == S_OK ? TryToPresent(device, image) : 0);
             EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), IsEmpty());
         }
-        runtime.TakeErrors(device.RuntimeHandle());  // giving back the image itself can fail
+        runtime.TakeErrors(device.RuntimeHandle());  // destroying the image can itself fail
     }
-    // 0 also when the application's own objects fail.
+    // Returns the number of dispatches, 0 also if the application's own objects fail.
     std::size_t TryToPresent(const sim::Device& device, const sim::Resource& image) {
         const sim::CommandAllocator allocator(device);
         if (allocator.Result() != S_OK) return 0;
@@ -122,8 +122,8 @@ class PresentingTest : public sim::ApplicationTest {
 
     struct SortOfFailure {
         const char* name;
-        std::function<void(u32 n)> letFail;
-        std::function<bool(u32 n)> endFailing;  // answers whether there was an n-th
+        std::function<void(u32 n)> injectFailure;
+        std::function<bool(u32 n)> endFailing;  // returns whether there was an n-th
     };
     u32 compilerCalls = 0;
     const std::array<SortOfFailure, SortsOfFailure> sorts{{
@@ -243,7 +243,7 @@ TEST_F(PresentingTest, ImagesGetThePassesThatSuitThem) {
     }
 }
 
-TEST_F(PresentingTest, OtherStatesOtherListsAndForgottenRecordingsGetNoPass) {
+TEST_F(PresentingTest, OtherStatesOtherListsAndResetRecordingsGetNoPass) {
     Choose(Both);
     const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
     const sim::CommandList list = NewList();
@@ -258,7 +258,7 @@ TEST_F(PresentingTest, OtherStatesOtherListsAndForgottenRecordingsGetNoPass) {
     EXPECT_THAT(Run(compute).dispatches, IsEmpty());
 }
 
-TEST_F(PresentingTest, AnImageThatIsGoneByTheCloseGetsNoPass) {
+TEST_F(PresentingTest, AnImageThatIsDestroyedBeforeTheCloseGetsNoPass) {
     Choose(Both);
     std::optional<sim::Resource> image(std::in_place, app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8),
                                        ScreenMemory);
@@ -291,12 +291,12 @@ TEST_F(PresentingTest, WithoutPassesTheCommandsAreThoseOfAnyImage) {
 class PresentingUnderD3D9On12Test : public PresentingTest {
   protected:
     PresentingUnderD3D9On12Test() {
-        platform::control::SetPretendedModules({"C:\\Windows\\d3d9on12.dll"});
+        platform::control::SetSimulatedModules({"C:\\Windows\\d3d9on12.dll"});
         Choose(Both);
     }
 };
 
-TEST_F(PresentingUnderD3D9On12Test, DrawsBehindPassesFindTheirState) {
+TEST_F(PresentingUnderD3D9On12Test, DrawsAfterPassesHaveTheirState) {
     const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 2, 2));
     sim::RandomDraws caller(*app, 7);
     const sim::CommandList list = NewList();
@@ -310,7 +310,7 @@ TEST_F(PresentingUnderD3D9On12Test, DrawsBehindPassesFindTheirState) {
     caller.Check(gpu.draws);
 }
 
-TEST_F(PresentingUnderD3D9On12Test, ADispatchBehindPassesFindsItsState) {
+TEST_F(PresentingUnderD3D9On12Test, ADispatchAfterPassesHasItsState) {
     using ddi::RootParameter;
     const sim::Device& device = app->device;
     const ddi::DescriptorRange range{.type = ddi::DescriptorRangeType::UnorderedAccess, .count = 1};
@@ -354,7 +354,7 @@ TEST_F(PresentingTest, APassThatCannotBecomeResidentWaitsForTheNextFrame) {
     EXPECT_EQ(ResidentCount(), 0);
 }
 
-// The parameter chooses the sort.
+// The parameter selects the sort of failure.
 class EachFailureTest : public PresentingTest, public testing::WithParamInterface<std::size_t> {};
 
 TEST_P(EachFailureTest, CostsOnePassAtMost) {
@@ -364,7 +364,7 @@ TEST_P(EachFailureTest, CostsOnePassAtMost) {
     for (u32 n = 1; wasReached && !HasFailure(); ++n) {
         SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " fails");
         runtime.ClearLog();
-        sort.letFail(n);
+        sort.injectFailure(n);
         PresentOnNewDevice();
         wasReached = sort.endFailing(n);
         EXPECT_EQ(ResidentCount(), 0);
@@ -377,14 +377,14 @@ TEST_P(EachFailureTest, CostsOnePassAtMost) {
 
 INSTANTIATE_TEST_SUITE_P(OfOneSort, EachFailureTest, testing::Range<std::size_t>(0, SortsOfFailure));
 
-// Failures that fall inside the recording of the passes. The parameter tells whether D3D9On12 is there.
+// Failures that fall inside the recording of the passes. The parameter says whether D3D9On12 is loaded.
 class CutOffPassTest : public PresentingTest, public testing::WithParamInterface<bool> {
   protected:
     using Texels = std::vector<u64>;
     static constexpr u32 Width = 12, Height = 10;
 
     CutOffPassTest() {
-        if (GetParam()) platform::control::SetPretendedModules({"C:\\Windows\\d3d9on12.dll"});
+        if (GetParam()) platform::control::SetSimulatedModules({"C:\\Windows\\d3d9on12.dll"});
         wholeResults.insert(first.texels);
         for (const Chosen chosen : {Chosen{2}, Chosen{0, 1, 50}, Both}) {
             Choose(chosen);
@@ -393,8 +393,8 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
         nextResult = Presented(next).texels;
     }
 
-    // A frame with the n-th failure behind some dispatches of the application, and a frame without. Answers
-    // whether there was an n-th.
+    // Presents a frame with the n-th failure after some dispatches of the application, and then a frame
+    // without failures. Returns whether there was an n-th.
     bool PresentWithFailure(const SortOfFailure& sort, u32 n, u32 dispatchesBefore) {
         const sim::Device& device = app->device;
         const ddi::RootParameter constant{.type = ddi::RootParameter::Constants, .use = {0, 0, 1}};
@@ -414,8 +414,8 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
         }
 
         runtime.ClearLog();
-        sort.letFail(n);
-        Move(list, image, ResourceState::Common, ResourceState::Common);  // by itself, this needs nothing
+        sort.injectFailure(n);
+        Move(list, image, ResourceState::Common, ResourceState::Common);  // needs no commands of its own
         if (!GetParam()) list.Close();
         const bool wasReached = sort.endFailing(n);
         if (GetParam()) {
@@ -439,7 +439,7 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
 
     void FailEach(const SortOfFailure& sort, u32 dispatchesBefore) {
         for (u32 n = 1; !HasFailure(); ++n) {
-            SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " behind " << dispatchesBefore);
+            SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " after " << dispatchesBefore);
             if (!PresentWithFailure(sort, n, dispatchesBefore)) break;
         }
     }

@@ -29,7 +29,7 @@ struct Point {
     Point operator+(Point other) const { return {x + other.x, y + other.y}; }
     Point operator*(i32 factor) const { return {x * factor, y * factor}; }
 };
-// A side of a pixel is named by the way to the neighbor there.
+// The sides of a pixel, as offsets to the neighbors.
 constexpr Point Left{-1, 0}, Right{1, 0}, Top{0, -1}, Bottom{0, 1};
 constexpr Point Sides[] = {Left, Right, Top, Bottom};
 
@@ -162,7 +162,7 @@ class AntiAliasing {
     }
 
     void Record(Point p, const Color& color, double weight) {
-        constexpr u32 MostLinks = 32;
+        constexpr u32 MaxLinks = 32;
         const bool isWide = IsWideRange(image_.format);
         Color& sum = sums_[{p.x, p.y}];
         for (u32 i = 0; i < 3; ++i) {
@@ -172,7 +172,7 @@ class AntiAliasing {
         }
         sum[3] += weight;
         ++records_;
-        result_.hasOverflowed |= ++quads_[{p.x / 2, p.y / 2}] > MostLinks;
+        result_.hasOverflowed |= ++quads_[{p.x / 2, p.y / 2}] > MaxLinks;
     }
 
     void Resolve() {

@@ -31,12 +31,12 @@ class BackgroundBuildTest : public PipelineTest, public testing::WithParamInterf
     BackgroundBuildTest() { Start(); }
     void Start(const sim::FrontEnd& frontEnd = {}) {
         StartOn(frontEnd);
-        LendShaderCache(app->device);
+        ProvideShaderCache(app->device);
         app->device.SetBackgroundProcessingMode(0);
     }
     AnyPipeline NewPipeline() const { return {app->device, GetParam()}; }
 
-    // How the kernel was compiled that work with this pipeline state runs.
+    // The build mode of the kernel that work with this pipeline state runs.
     u32 ModeInUse(const AnyPipeline& pipeline) {
         const auto& used =
             BRIVO::ObjectFromHandle<BRIVO::PipelineState>(pipeline.state->Handle()).TwinOrSelf();
@@ -78,24 +78,24 @@ TEST_P(BackgroundBuildTest, ThereIsNoQuickBuildWhereNoTwinCouldFollow) {
     EXPECT_EQ(runtime.RunBackgroundWork(), 0u);
 }
 
-TEST_P(BackgroundBuildTest, ABuildThatComesToNothingCostsOnlyTheTwin) {
-    enum Mishap { Refused, Discarded, CompilerFails };
-    for (const Mishap mishap : {Refused, Discarded, CompilerFails}) {
-        SCOPED_TRACE(mishap);
+TEST_P(BackgroundBuildTest, AFailedBuildCostsOnlyTheTwin) {
+    enum BuildFailure { Refused, Discarded, CompilerFails };
+    for (const BuildFailure buildFailure : {Refused, Discarded, CompilerFails}) {
+        SCOPED_TRACE(buildFailure);
         const AnyPipeline pipeline = NewPipeline();
-        runtime.background = mishap == Refused ? Background::Refuse : Background::Keep;
+        runtime.background = buildFailure == Refused ? Background::Refuse : Background::Keep;
         ModeInUse(pipeline);
         runtime.background = Background::Keep;
         sim::Compiler().onCall = [](unsigned) { throw std::runtime_error("from the module"); };
-        EXPECT_EQ(mishap == Discarded ? runtime.DiscardBackgroundWork() : runtime.RunBackgroundWork(),
-                  mishap == Refused ? 0u : 1u);
+        EXPECT_EQ(buildFailure == Discarded ? runtime.DiscardBackgroundWork() : runtime.RunBackgroundWork(),
+                  buildFailure == Refused ? 0u : 1u);
         sim::Compiler().onCall = nullptr;
         EXPECT_EQ(ModeInUse(pipeline), BuildMode::Quick);
         EXPECT_EQ(runtime.RunBackgroundWork(), 0u) << "it is not tried again";
     }
 }
 
-TEST_P(BackgroundBuildTest, NothingIsBuiltForAPipelineStateThatHasGone) {
+TEST_P(BackgroundBuildTest, NothingIsBuiltForADestroyedPipelineState) {
     ModeInUse(NewPipeline());
     sim::Compiler().onCall = [](unsigned slot) { ADD_FAILURE() << "slot " << slot; };
     EXPECT_EQ(runtime.RunBackgroundWork(), 1u);
@@ -106,17 +106,17 @@ TEST_P(BackgroundBuildThreads, DestructionWaitsForARunningBuild) {
     AnyPipeline pipeline = NewPipeline();
     ModeInUse(pipeline);
     std::latch hasBegun(1);
-    std::atomic<bool> isFirstCall = true, hasGone = false;
+    std::atomic<bool> isFirstCall = true, isDestroyed = false;
     sim::Compiler().onCall = [&](unsigned) {
         if (!isFirstCall.exchange(false)) return;
         hasBegun.count_down();
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        EXPECT_FALSE(hasGone);
+        EXPECT_FALSE(isDestroyed);
     };
     std::thread worker([this] { runtime.RunBackgroundWork(); });
     hasBegun.wait();
     pipeline.state.reset();
-    hasGone = true;
+    isDestroyed = true;
     worker.join();
     sim::Compiler().onCall = nullptr;
 }

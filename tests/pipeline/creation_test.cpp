@@ -13,7 +13,7 @@ using testing::IsEmpty;
 
 using CreationTest = PipelineTest;
 
-TEST_F(CreationTest, ShadersOfAllStagesAreTheCompilersUntilTheyGo) {
+TEST_F(CreationTest, ShadersOfAllStagesKeepTheirCompilerObjects) {
     const struct {
         slot::CreateShaderSlot create;
         unsigned compileSlot;
@@ -31,11 +31,11 @@ TEST_F(CreationTest, ShadersOfAllStagesAreTheCompilersUntilTheyGo) {
         const sim::Shader shader(app->device, signature, {stage.create.number}, stage.create);
         EXPECT_THAT(runtime.TakeErrors(app->device.RuntimeHandle()), IsEmpty());
         EXPECT_EQ(sim::Compiler().calls[stage.compileSlot], 1u) << stage.create.number;
-        EXPECT_NE(sim::Compiler().Complaints(), "");
+        EXPECT_NE(sim::Compiler().Problems(), "");
     }
 }
 
-TEST_F(CreationTest, TellsOfMistakes) {
+TEST_F(CreationTest, ReportsErrors) {
     const sim::Device& device = app->device;
     const sim::PrivateMemory memory;
 

@@ -20,7 +20,7 @@ class DispatchTest : public PipelineTest {
     const sim::RootSignature signature{app->device, Signature};
 };
 
-TEST_F(DispatchTest, FindsWhatWasBound) {
+TEST_F(DispatchTest, ReadsWhatWasBound) {
     const sim::DescriptorHeap views(app->device, ddi::DescriptorHeapType::Views, 8);
     const sim::DescriptorHeap samplers(app->device, ddi::DescriptorHeapType::Samplers, 4);
     for (u32 i = 0; i < 8; ++i) *reinterpret_cast<u32*>(views.CpuStart() + i * 64) = 0x100 + i;
@@ -57,7 +57,7 @@ TEST_F(DispatchTest, FindsWhatWasBound) {
 }
 
 // Programs ask for values that only the driver knows, each at a place of their choice.
-TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
+TEST_F(DispatchTest, PassesDriverValuesToKernels) {
     static constexpr siblings::ProgramAuxEntry places[] = {{8, {}}, {0, {}}, {16, {}}};
     static constexpr u8 data[] = {0xAB, 0xCD};
     sim::Compiler().onProgram = [](unsigned slot, void* record) {
@@ -91,7 +91,7 @@ TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
 
     const auto& dispatches = Run(recorder);
     ASSERT_THAT(dispatches, SizeIs(2));
-    constexpr u32 Values = 64;  // behind the root arguments
+    constexpr u32 Values = 64;  // after the root arguments
     EXPECT_EQ(Load<u64>(dispatches[0].indirectData + Values + 8), 0u);
     const sim::Dispatch& dispatch = dispatches[1];
     EXPECT_EQ(Load<u64>(dispatch.indirectData + Values + 8), dispatch.bases.bindlessSurfaceState.address);
@@ -100,11 +100,10 @@ TEST_F(DispatchTest, TellsKernelsWhereThingsAre) {
     const u64 sampler = dispatch.bases.dynamicState + ConstantOf(dispatch, Values + 16);
     const u64 border = dispatch.bases.dynamicState + (Load<u32>(sampler + 8) & 0xFFFFC0);
     EXPECT_EQ(Load<f32>(border), 1.0f);
-    EXPECT_EQ(Load<u32>(sampler + 32 + 4) >> 8 & 0xFFF, 3u << 8)
-        << "the second sampler lies behind the first";
+    EXPECT_EQ(Load<u32>(sampler + 32 + 4) >> 8 & 0xFFF, 3u << 8) << "the second sampler follows the first";
 }
 
-// The constants that a dispatch was recorded with stay its own.
+// A dispatch keeps the constants that it was recorded with.
 TEST_F(DispatchTest, KeepsItsConstantsAndPipeline) {
     const sim::Shader first(app->device, signature, {1}), second(app->device, signature, {2});
     const sim::PipelineState one = NewPipeline(first), other = NewPipeline(second);
@@ -156,8 +155,8 @@ TEST_F(DispatchTest, IsReplayedFromBundles) {
         EXPECT_EQ(ConstantOf(dispatches[0], static_cast<u32>(offset)), static_cast<u32>(value));
 }
 
-// Other work in between takes the GPU's compute state away.
-TEST_F(DispatchTest, ComesBackAfterOtherWork) {
+// Other work in between overwrites the GPU's compute state.
+TEST_F(DispatchTest, RestoresItsStateAfterOtherWork) {
     const sim::Shader shader(app->device, signature, {1});
     const sim::PipelineState pipeline = NewPipeline(shader);
     const Recorder recorder(*app);

@@ -3,14 +3,14 @@
 namespace state_test {
 namespace {
 
-// Everything that a first dispatch takes, from an adapter on. Returns the failures that somebody was told of.
+// Does all that a first dispatch needs, starting with an adapter. Returns the failures that were reported.
 std::vector<HRESULT> RunDispatch(sim::Runtime& runtime) {
     const auto failed = [](const auto& object) { return object.Result() != S_OK; };
     const sim::Adapter adapter(runtime);
     if (failed(adapter)) return {adapter.Result()};
     const sim::Device device(adapter);
     if (failed(device)) return {device.Result()};
-    LendShaderCache(device);
+    ProvideShaderCache(device);
     const sim::CommandQueue queue(device);
     if (failed(queue)) return {queue.Result()};
     const sim::CommandAllocator allocator(device);
@@ -47,11 +47,11 @@ std::vector<HRESULT> RunDispatch(sim::Runtime& runtime) {
 void ExpectDispatchOrFailure(sim::Runtime& runtime) {
     const std::vector<HRESULT> failures = RunDispatch(runtime);
     if (failures.empty()) {
-        EXPECT_EQ(runtime.kernel.gpu.dispatches.size(), 1u) << "a failure nobody heard of";
+        EXPECT_EQ(runtime.kernel.gpu.dispatches.size(), 1u) << "an unreported failure";
     } else {
         EXPECT_THAT(failures, testing::Each(testing::AnyOf(E_OUTOFMEMORY, E_FAIL)));
     }
-    EXPECT_EQ(sim::Compiler().Complaints(), "");
+    EXPECT_EQ(sim::Compiler().Problems(), "");
 }
 
 using FailureTest = sim::SimulatorTest;
@@ -75,7 +75,7 @@ TEST_F(FailureTest, OfTheCompilerModuleLeavesNothing) {
         runtime.kernel.gpu.Forget();
         runtime.shaderCache.clear();
         ExpectDispatchOrFailure(runtime);
-        sim::ExpectQuiet(runtime);
+        sim::ExpectClean(runtime);
     }
     EXPECT_GT(calls, 10);
 }

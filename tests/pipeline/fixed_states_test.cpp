@@ -46,7 +46,7 @@ TEST_F(FixedStateTest, BlendStatesHaveTheirWords) {
         {"minimum and maximum", {1, 0, 5, 6, 4, 5, 6, 5, 4, 15}, {0x842C2180, 0x5000000B}, 0x61084280},
         {"a logic operation", {0, 1, 2, 1, 1, 2, 1, 1, 10, 15}, {0x06203100, 0xB0000008}, 0x41886280},
         {"nothing written", {0, 0, 2, 1, 1, 2, 1, 1, 4, 0}, {0x0620310F, 0x50000008}, 0x01886280},
-        {"numbers behind the tables",
+        {"numbers past the end of the tables",
          {0, 0, 99, 1, 99, 2, 1, 1, 99, 15},
          {0x46203100, 0x00000008},
          0x418C6280},
@@ -279,7 +279,8 @@ TEST_F(FixedStateTest, AnExtensionRequestServesOneLayoutAndItsPipeline) {
     EXPECT_THAT(places(requested), ElementsAre(0, 0, 0, 4, 2, 0, 2, 0, 2, 9, 2, 10));
     EXPECT_EQ(requested.pixelBlend.Get(CmdPixelBlend::WritesTarget), 1u)
         << "it may have more targets than the runtime knows";
-    EXPECT_EQ(Blocks(description).pixelBlend.Get(CmdPixelBlend::WritesTarget), 0u) << "the request is gone";
+    EXPECT_EQ(Blocks(description).pixelBlend.Get(CmdPixelBlend::WritesTarget), 0u)
+        << "the request is used up";
 
     const sim::RootSignature signature(app->device, Signature);
     send(400, 3);

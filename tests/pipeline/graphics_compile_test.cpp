@@ -32,10 +32,10 @@ class GraphicsCompileTest : public PipelineTest {
         BlocksOf(app->device, description);
         return TakeCompiles();
     }
-    // With the runtime's cache as the last one has left it.
+    // Starts with the runtime's cache as the last process has left it.
     void StartNextProcess() {
         StartOn();
-        LendShaderCache(app->device);
+        ProvideShaderCache(app->device);
     }
 };
 using GraphicsCompileThreads = GraphicsCompileTest;
@@ -120,7 +120,7 @@ TEST_F(GraphicsCompileTest, ADamagedCacheValueMeansACompileAtWorst) {
     const auto whole = runtime.shaderCache;
     const auto createFromCache = [&] {
         const sim::Device device(app->adapter);
-        LendShaderCache(device);
+        ProvideShaderCache(device);
         const BRIVO::PipelineBlocks blocks = BlocksOf(device, description);
         EXPECT_EQ(blocks.vertexShader.dwords[0], 0x78100007u);
         EXPECT_EQ(blocks.attributeSetup.dwords[0], 0x781F0004u);
@@ -182,7 +182,7 @@ TEST_F(GraphicsCompileTest, TheCompilerIsToldOfTheFixedFunctions) {
         ElementsAre(0x101FE8, 0x12, 3, 4, 4, 0x55));
 }
 
-// Nothing here has its default. The record is looked at by the module's offsets.
+// No field has its default value. The record is read at the offsets that the module uses.
 TEST_F(GraphicsCompileTest, TheCompilerIsGivenTheWholeDescription) {
     GraphicsDescription all = AllStages();
     all.blend = {{.independentBlend = 1,

@@ -11,7 +11,7 @@ using testing::ElementsAre;
 
 using GraphicsCreationTest = PipelineTest;
 
-// What an older runtime has behind the end of its shorter description.
+// Adds what an older runtime may have after the end of its shorter description.
 template <class Description>
 Description WithGarbageFrom(Description description, std::size_t end) {
     std::memset(reinterpret_cast<u8*>(&description) + end, 0xEE, sizeof description - end);
@@ -43,8 +43,8 @@ TEST_F(GraphicsCreationTest, OlderDescriptionsEndEarlier) {
         device.Call(slot::DestroyPipelineState, pipeline.Handle());
     }
 
-    const auto expectZerosBehind = [this]<class State>(u32 interface, auto create, slot::DestroySlot destroy,
-                                                       const State& given, std::size_t end) {
+    const auto expectZerosAfter = [this]<class State>(u32 interface, auto create, slot::DestroySlot destroy,
+                                                      const State& given, std::size_t end) {
         const sim::Device device(app->adapter, ddi::DdiVersion::Of(interface, 8));
         const sim::PrivateMemory state;
         const auto description = WithGarbageFrom(given.description, end - sizeof(u32));
@@ -55,13 +55,13 @@ TEST_F(GraphicsCreationTest, OlderDescriptionsEndEarlier) {
         EXPECT_THAT(Words(words.begin() + count, words.end()), testing::Each(0u));
         device.Call(destroy, state.Handle());
     };
-    expectZerosBehind(ddi::Interface2, slot::CreateBlendState, slot::DestroyBlendState, BlendState({}), 328);
-    expectZerosBehind(ddi::Interface2, slot::CreateRasterizerState, slot::DestroyRasterizerState,
-                      RasterizerState({}), 48);
-    expectZerosBehind(ddi::Interface2, slot::CreateDepthStencilState, slot::DestroyDepthStencilState,
-                      DepthStencilState({}), 60);
-    expectZerosBehind(ddi::Interface10, slot::CreateDepthStencilState, slot::DestroyDepthStencilState,
-                      DepthStencilState({}), 80);
+    expectZerosAfter(ddi::Interface2, slot::CreateBlendState, slot::DestroyBlendState, BlendState({}), 328);
+    expectZerosAfter(ddi::Interface2, slot::CreateRasterizerState, slot::DestroyRasterizerState,
+                     RasterizerState({}), 48);
+    expectZerosAfter(ddi::Interface2, slot::CreateDepthStencilState, slot::DestroyDepthStencilState,
+                     DepthStencilState({}), 60);
+    expectZerosAfter(ddi::Interface10, slot::CreateDepthStencilState, slot::DestroyDepthStencilState,
+                     DepthStencilState({}), 80);
 }
 
 TEST_F(GraphicsCreationTest, StreamOutputIsDeclaredInOlderInterfacesToo) {
@@ -142,13 +142,13 @@ TEST_F(GraphicsCreationTest, KnowsWhenTheOrderOfDrawsDoesNotMatter) {
         << "depth is written";
 }
 
-// Pipelines with all that there is, and their twins. What has failed is tried again, as an application would.
+// Creates pipelines with every feature, and their twins. Repeats what has failed, as an application would.
 class GraphicsFailureTest : public PipelineTest {
   protected:
     void CreatePipelines() {
         runtime.shaderCache.clear();
         runtime.background = sim::Runtime::Background::RunAtOnce;
-        LendShaderCache(app->device);
+        ProvideShaderCache(app->device);
         app->device.SetBackgroundProcessingMode(0);
         const sim::RootSignature signature(app->device, Signature);
         if (signature.Result() != S_OK) return;
@@ -201,7 +201,7 @@ TEST_F(GraphicsFailureTest, OfTheCompilerModuleLeavesNothing) {
         CreatePipelines();
         Stop();
         sim::Compiler().onCall = nullptr;
-        EXPECT_EQ(sim::Compiler().Complaints(), "");
+        EXPECT_EQ(sim::Compiler().Problems(), "");
     }
     EXPECT_GT(calls, 30);
 }

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using Entries = siblings::ShaderCompilerEntryTable;
 
-// The blocks of `set`, one behind the other.
+// The blocks of `set`, one after the other.
 Words Written(const sim::Device& device, const PipelineBlocks& next, BlockSet set,
               const PipelineBlocks* previous) {
     GpuPool pool(ObjectFromHandle<Device>(device.Handle()).memory, MemoryKind::Cpu);
@@ -34,7 +34,7 @@ class GraphicsStageTest : public PipelineTest {
         return ObjectFromHandle<Device>(app->device.Handle()).programs.Window().base;
     }
 
-    // The kernel that a command starts is the one of these traits and this width.
+    // Expects that a command starts the kernel with these traits and this width.
     template <class Command>
     void ExpectKernel(const Command& command, u32 kernel, const ShaderTraits& traits, u32 width = 8) {
         const u64 address = InstructionBase() + command.Get(Command::Kernels[kernel]);
@@ -104,7 +104,7 @@ TEST_F(GraphicsStageTest, OnlyWhatDiffersIsWritten) {
     EXPECT_THAT(headersAfterFirst({.streamOutput = {{.rasterizedStream = 1}}}), ElementsAre(0x781E0003));
 }
 
-TEST_F(GraphicsStageTest, EveryKernelLiesWhereItsCommandSays) {
+TEST_F(GraphicsStageTest, EveryKernelIsAtTheAddressInItsCommand) {
     const GraphicsDescription description{.hull = ShaderTraits{3},
                                           .domain = ShaderTraits{.name = 4, .widths = 8 + 4},
                                           .geometry = ShaderTraits{5},
@@ -123,7 +123,7 @@ TEST_F(GraphicsStageTest, EveryKernelLiesWhereItsCommandSays) {
     ExpectKernel(blocks.pixelShader, 1, *description.pixel, 32);
     ExpectKernel(blocks.pixelShader, 2, *description.pixel, 16);
 
-    // Debugging tools are told of each stage, and the GPU can read on behind every kernel.
+    // Debugging tools are told of each stage, and the GPU can read past the end of every kernel.
     ddi::DebugAddressRange ranges[6]{};
     u32 rangeCount = 6, allocationCount = 0;
     app->device.Call(slot::GetDebugAllocationInfo,
@@ -135,7 +135,7 @@ TEST_F(GraphicsStageTest, EveryKernelLiesWhereItsCommandSays) {
               Inside(pipeline).programs.vertex->Compiled().kernels[0].count + 512);
 }
 
-TEST_F(GraphicsStageTest, AProgramIsPlacedAgainWhenItsMemoryHasGone) {
+TEST_F(GraphicsStageTest, AProgramIsPlacedAgainWhenItsMemoryWasFreed) {
     const sim::RootSignature signature(app->device, Signature);
     Blocks({});
     const sim::GraphicsPipeline other(app->device, signature,
@@ -162,7 +162,7 @@ TEST_F(GraphicsStageTest, ProgramsGetTheirConstants) {
     EXPECT_EQ(constants.heapAddress, offsetof(DriverConstants, heapAddress));
     EXPECT_EQ(constants.stencilReference, offsetof(DriverConstants, stencilReference));
     EXPECT_THAT(WordsOf(constants.buffer3), ElementsAre(32, 64, 2));
-    EXPECT_EQ(constants.buffer2.registers, 0u) << "its address would lie behind the root arguments";
+    EXPECT_EQ(constants.buffer2.registers, 0u) << "its address would be past the end of the root arguments";
 
     constexpr u32 ViewsAt = offsetof(DriverConstants, views);
     EXPECT_THAT(Inside(pipeline).ConstantsOf(Stage::Vertex).views,
@@ -170,7 +170,7 @@ TEST_F(GraphicsStageTest, ProgramsGetTheirConstants) {
     EXPECT_EQ(Inside(pipeline).stagesWithConstants, StageBit(Stage::Vertex) | StageBit(Stage::Pixel));
 }
 
-// No compile asks for such memory yet, but a stored pipeline can.
+// No compile asks for a work buffer yet, but a stored pipeline can.
 TEST_F(GraphicsStageTest, ProgramsFindTheFirstWorkBuffer) {
     const sim::RootSignature signature(app->device, Signature);
     const sim::GraphicsPipeline pipeline(app->device, signature,
@@ -185,7 +185,8 @@ TEST_F(GraphicsStageTest, ProgramsFindTheFirstWorkBuffer) {
 
 class ScratchMemoryTest : public GraphicsStageTest, public testing::WithParamInterface<u32> {};
 
-// A command counts pixel threads for a part of the GPU: an eighth, or nobody knows for which.
+// The pixel stage's command has the thread count of one part of the GPU. The parameter selects a GPU with
+// eight parts, or with an unknown number of them.
 INSTANTIATE_TEST_SUITE_P(, ScratchMemoryTest, testing::Values(1u << 31, 0));
 
 TEST_P(ScratchMemoryTest, ServesAllThreadsOfItsStage) {
@@ -223,9 +224,9 @@ TEST_P(ScratchMemoryTest, ServesAllThreadsOfItsStage) {
 
 TEST_F(GraphicsStageTest, StreamOutputHasItsWords) {
     const sim::StreamOutput output{{{0, 0, 1, 0xF}, {0, 0, ddi::StreamOutputEntry::Gap, 3}}, {32}};
-    const PipelineBlocks behindShader = Blocks({.geometry = ShaderTraits{}, .streamOutput = output});
-    EXPECT_THAT(WordsOf(behindShader.streamOut), ElementsAre(0x781E0003, 0x82000000, 0x20, 0x20, 0));
-    EXPECT_THAT(behindShader.streamOutDeclarations, ElementsAre(0x79170005, 1, 2, 0x001F, 0, 0x0BF3, 0));
+    const PipelineBlocks afterShader = Blocks({.geometry = ShaderTraits{}, .streamOutput = output});
+    EXPECT_THAT(WordsOf(afterShader.streamOut), ElementsAre(0x781E0003, 0x82000000, 0x20, 0x20, 0));
+    EXPECT_THAT(afterShader.streamOutDeclarations, ElementsAre(0x79170005, 1, 2, 0x001F, 0, 0x0BF3, 0));
 
     const PipelineBlocks streams =
         Blocks({.streamOutput = {{{{1, 3, 6, 1}, {9, 2, 0, 2}}, {1, 2, 3, 4, 5}, ~0u}}});

@@ -28,7 +28,7 @@ inline BRIVO::PipelineBlocks BlocksOf(const sim::Device& device, const GraphicsD
     return Inside(pipeline).blocks;
 }
 
-// With every stage in front of the rasterizer.
+// A pipeline with every stage before the rasterizer.
 inline GraphicsDescription AllStages() {
     return {.hull = ShaderTraits{3}, .domain = ShaderTraits{4}, .geometry = ShaderTraits{5}};
 }
@@ -37,7 +37,7 @@ inline GraphicsDescription MeshStages() {
     return {.vertex = std::nullopt, .amplification = ShaderTraits{6}, .mesh = ShaderTraits{7}};
 }
 
-// Has the stand-in compiler's programs of one entry changed.
+// Lets `change` modify the programs that one entry of the simulated compiler returns.
 template <auto Entry, class Record>
 void ChangePrograms(void (*change)(Record&)) {
     sim::Compiler().onProgram = [change](unsigned slot, void* record) {

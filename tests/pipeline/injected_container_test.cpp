@@ -28,7 +28,7 @@ u64 CodeOfChunk(u32 place) {
 using InjectedContainerTest = InjectionTest;
 
 TEST_F(InjectedContainerTest, ItsShaderRunsInPlaceOfTheApplicationsOnce) {
-    LendShaderCache(app->device);
+    ProvideShaderCache(app->device);
     app->device.SetBackgroundProcessingMode(0);
     Objects objects(app->device);
     const struct {
@@ -69,7 +69,7 @@ TEST_F(InjectedContainerTest, OptionsSteerTheCompiler) {
                   E_INVALIDARG);
 }
 
-TEST_F(InjectedContainerTest, ARefusedRequestIsGoneToo) {
+TEST_F(InjectedContainerTest, ARefusedRequestIsUsedUpToo) {
     Objects objects(app->device);
     const struct {
         u64 field, value;
@@ -81,7 +81,7 @@ TEST_F(InjectedContainerTest, ARefusedRequestIsGoneToo) {
         {Injection::CodeSizeField, 0, E_INVALIDARG},
         {Injection::CodeSizeField, 57, E_INVALIDARG},  // one more than the pages hold
         {Injection::CodeSizeField, 56 + (u64{1} << 32), E_INVALIDARG},
-        {Injection::OptionsOffsetField, 4096 - 32, E_INVALIDARG},  // no zero ends them
+        {Injection::OptionsOffsetField, 4096 - 32, E_INVALIDARG},  // they have no terminating zero
     };
     for (const auto& [field, value, result] : cases) {
         objects.Ask({Injection::Container, ContainerOf({"SHEX"})});

@@ -63,7 +63,7 @@ class InjectedKernelTest : public InjectionTest {
 };
 
 TEST_F(InjectedKernelTest, EveryKindFindsItsArguments) {
-    LendShaderCache(app->device);
+    ProvideShaderCache(app->device);
     Objects objects(app->device);
     const struct {
         Injection injection;
@@ -147,7 +147,7 @@ TEST_F(InjectedKernelTest, IndirectDispatchesBringTheirOwnArguments) {
     EXPECT_THAT(outputs[2].Read(), ElementsAre(3001, 3002, 3003, 3004));
 }
 
-TEST_F(InjectedKernelTest, AFailingCompileLeavesNothingInTheWayOfTheNext) {
+TEST_F(InjectedKernelTest, AFailedCompileDoesNotAffectTheNext) {
     Objects objects(app->device);
     for (const auto kind : {Injection::OpenClSource, Injection::Kz, Injection::OpenClBinary}) {
         EXPECT_EQ(objects.Inject({kind, BytesOfText("nonsense")}).Result(), E_OUTOFMEMORY);
@@ -281,7 +281,7 @@ TEST_F(InjectedKernelTest, DamagedTokenListsAreRefusedOrHarmless) {
     EXPECT_EQ(results, (std::set{S_OK, E_INVALIDARG}));
 }
 
-TEST_F(InjectedKernelTest, EachInterfaceHearsOfTheGpuInItsOwnWay) {
+TEST_F(InjectedKernelTest, EachInterfaceGetsItsOwnDescriptionOfTheGpu) {
     const struct {
         u32 platformCode;
         Injection::Kind kind;
@@ -315,7 +315,7 @@ TEST_F(InjectedKernelTest, AnInterfaceIsOpenedOnceItAgreesAndClosedWithTheAdapte
 }
 
 TEST_F(InjectedKernelTest, FailuresLeaveNothingAlive) {
-    // Each lets the n-th of something fail, none for 0, and tells how many there were.
+    // `plan` makes the n-th allocation or call fail, none if n is 0. `count` returns how many there were.
     u64 moduleCalls = 0;
     const struct {
         std::function<void(u64 n)> plan;

@@ -82,7 +82,7 @@ class InjectedStagesTest : public InjectionTest {
 
 TEST_F(InjectedStagesTest, RunInPlaceOfTheApplicationsOnceAndReachNoCache) {
     const sim::Scene scene(*app);
-    LendShaderCache(app->device);
+    ProvideShaderCache(app->device);
     app->device.SetBackgroundProcessingMode(0);
     BRIVO::RequestBuffer request(app->device);
     const struct {
@@ -111,7 +111,7 @@ TEST_F(InjectedStagesTest, RunInPlaceOfTheApplicationsOnceAndReachNoCache) {
 }
 
 TEST_F(InjectedStagesTest, GoIntoAPipelineWithAMeshShader) {
-    LendShaderCache(app->device);
+    ProvideShaderCache(app->device);
     const sim::RootSignature signature(app->device, Signature);
     const sim::GraphicsParts parts(app->device, signature, MeshStages());
     const sim::PipelineState cached(app->device, parts.Description());
@@ -124,7 +124,7 @@ TEST_F(InjectedStagesTest, GoIntoAPipelineWithAMeshShader) {
     EXPECT_EQ(runtime.shaderCache.size(), 1u);
 }
 
-TEST_F(InjectedStagesTest, ARefusedRequestIsGoneToo) {
+TEST_F(InjectedStagesTest, ARefusedRequestIsUsedUpToo) {
     const sim::Scene scene(*app);
     const sim::GraphicsParts parts(app->device, scene.signature, {});
     BRIVO::RequestBuffer request(app->device);
@@ -147,7 +147,7 @@ TEST_F(InjectedStagesTest, FailuresLeaveNothing) {
     const sim::GraphicsParts parts(app->device, signature, AllStages());
     BRIVO::RequestBuffer request(app->device);
     u64 calls = 0;
-    // Each lets the n-th of something fail, and answers how many there were since it was last asked.
+    // Each makes the n-th call or allocation fail, and returns how many there were since it was last called.
     const std::function<u64(u64)> mishaps[] = {
         [&](u64 n) {
             sim::Compiler().onCall = [&calls, n](unsigned) {
@@ -161,7 +161,7 @@ TEST_F(InjectedStagesTest, FailuresLeaveNothing) {
             return count;
         },
     };
-    const std::string held = sim::Compiler().Complaints();
+    const std::string held = sim::Compiler().Problems();
     for (const auto& fail : mishaps) {
         u64 failures = 0;
         for (u64 n = 1;; ++n) {
@@ -170,7 +170,7 @@ TEST_F(InjectedStagesTest, FailuresLeaveNothing) {
             const HRESULT result = sim::PipelineState(app->device, parts.Description()).Result();
             const bool hasFailed = fail(0) >= n;
             EXPECT_THAT(result, testing::AnyOf(S_OK, E_FAIL, E_OUTOFMEMORY));
-            EXPECT_EQ(sim::Compiler().Complaints(), held) << n;
+            EXPECT_EQ(sim::Compiler().Problems(), held) << n;
             failures += result != S_OK;
             if (hasFailed) continue;
             EXPECT_EQ(result, S_OK);
@@ -181,8 +181,9 @@ TEST_F(InjectedStagesTest, FailuresLeaveNothing) {
     sim::Compiler().onCall = nullptr;
 }
 
-// What the application asks for now counts, and what it has asked for before is stored with the rest.
-TEST_F(InjectedStagesTest, GoBeforeALibrarysProgramsAndIntoALibrary) {
+// A new request takes precedence over the library's programs. Programs that were injected earlier are stored
+// in the library.
+TEST_F(InjectedStagesTest, TakePrecedenceOverALibraryAndAreStoredInIt) {
     const sim::Scene scene(*app);
     const sim::GraphicsParts parts(app->device, scene.signature, {});
     BRIVO::RequestBuffer request(app->device);

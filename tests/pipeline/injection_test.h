@@ -22,7 +22,7 @@ inline Bytes BytesOfText(const char* text) {
     return {text, text + std::strlen(text) + 1};
 }
 
-// A compute shader whose pipeline states get something else to run.
+// A compute shader whose pipeline states run injected code instead.
 class InjectionTest : public PipelineTest {
   protected:
     // The first parameter stands for the extension; the others are the kernel's.
@@ -39,7 +39,7 @@ class InjectionTest : public PipelineTest {
         explicit Objects(const sim::Device& ofDevice, std::span<const RootParameter> parameters = WithTables)
             : device(ofDevice), signature(device, {static_cast<u32>(parameters.size()), parameters.data()}) {}
 
-        // The code ends with the request's pages.
+        // Places the code so that it ends with the request's pages.
         void Write(const Injection& injection) {
             constexpr u64 Payload = 32, Options = 64, End = 4096;
             const u64 code = End - injection.code.size();

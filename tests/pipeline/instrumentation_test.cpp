@@ -7,16 +7,16 @@ namespace {
 using testing::ElementsAre;
 using testing::SizeIs;
 
-using ToldDispatch = std::array<u64, 3>;  // pipeline, command list, number
+using ReportedDispatch = std::array<u64, 3>;  // pipeline, command list, number
 
 std::vector<siblings::VtrakKernelReport> reports;
-std::vector<ToldDispatch> dispatchesToldOf;
+std::vector<ReportedDispatch> reportedDispatches;
 
 class KernelInstrumentationTest : public PipelineTest {
   protected:
     KernelInstrumentationTest() {
         reports.clear();
-        dispatchesToldOf.clear();
+        reportedDispatches.clear();
         Stop();
         tool.emplace();
         (*tool)->entries.ReportKernel = [](void*, const siblings::VtrakKernelReport* report,
@@ -26,7 +26,7 @@ class KernelInstrumentationTest : public PipelineTest {
             reports.push_back(*report);
         };
         (*tool)->entries.NotifyDraw = [](void*, u64 pipeline, u64 list, u64 number) {
-            dispatchesToldOf.push_back({pipeline, list, number});
+            reportedDispatches.push_back({pipeline, list, number});
         };
     }
     ~KernelInstrumentationTest() override { Stop(); }  // before the tool goes
@@ -39,13 +39,13 @@ TEST_F(KernelInstrumentationTest, ReplacesTheKernelOfOneDispatch) {
     (*tool)->entries.SubstituteKernel = [](void*, u64 kernel, u64 pipeline, u64, u64 list, u64 number,
                                            u32* start) {
         EXPECT_EQ(kernel, reports.at(0).identifier);
-        EXPECT_EQ(dispatchesToldOf.back(), (ToldDispatch{pipeline, list, number}));
+        EXPECT_EQ(reportedDispatches.back(), (ReportedDispatch{pipeline, list, number}));
         EXPECT_EQ(*start, ~0u);
         if (number == 2) *start = substitute | 0x3F;
     };
     StartOn();
     const sim::RootSignature signature(app->device, Signature);
-    // The GPU fetches what the tool names, so it has to be a kernel.
+    // The GPU runs the code that the tool names, so it has to be a real kernel.
     const sim::Shader toolShader(app->device, signature, {2});
     const sim::PipelineState toolPipeline(app->device, signature, toolShader);
     const Recorder toolRecorder(*app);
@@ -53,7 +53,7 @@ TEST_F(KernelInstrumentationTest, ReplacesTheKernelOfOneDispatch) {
     toolRecorder.Dispatch();
     substitute = Run(toolRecorder).at(0).OfKernel(BRIVO::KernelDescriptor::Code);
     reports.clear();
-    dispatchesToldOf.clear();
+    reportedDispatches.clear();
 
     const sim::Shader shader(app->device, signature, {1});
     const sim::PipelineState pipeline(app->device, signature, shader);
@@ -74,9 +74,10 @@ TEST_F(KernelInstrumentationTest, ReplacesTheKernelOfOneDispatch) {
     EXPECT_EQ(KernelOf(dispatches[2]).code, shader.CodeHash());
     for (const sim::Dispatch& dispatch : dispatches) EXPECT_EQ(ConstantOf(dispatch), 7u);
 
-    const u64 serial = reports[0].pipeline, list = dispatchesToldOf.at(0)[1];
-    EXPECT_THAT(dispatchesToldOf, ElementsAre(ToldDispatch{serial, list, 1}, ToldDispatch{serial, list, 2},
-                                              ToldDispatch{serial, list, 3}));
+    const u64 serial = reports[0].pipeline, list = reportedDispatches.at(0)[1];
+    EXPECT_THAT(reportedDispatches,
+                ElementsAre(ReportedDispatch{serial, list, 1}, ReportedDispatch{serial, list, 2},
+                            ReportedDispatch{serial, list, 3}));
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-// What programs and GPUs ask of the state around a kernel.
+// Tests what programs and GPUs need of the state around a kernel.
 class KernelPipelineTest : public PipelineTest {
   protected:
     // Dispatches 2 x 3 x 1 groups of a program for each change.
@@ -44,7 +44,7 @@ class KernelPipelineTest : public PipelineTest {
 constexpr auto Unchanged = [](CompiledCsProgram&) {};
 
 TEST_F(KernelPipelineTest, ConstantsThatAProgramDoesNotBringAreZerosAlsoFromTheCache) {
-    LendShaderCache(app->device);
+    ProvideShaderCache(app->device);
     sim::Compiler().onProgram = [](unsigned slot, void* program) {
         if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CreateKernelFromCsProgram>())
             static_cast<CompiledCsProgram*>(program)->defaultConstants = {};
@@ -78,7 +78,7 @@ TEST_F(KernelPipelineTest, FollowsTheProgram) {
             command->Get(&CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode)
             divisions.push_back(command->Get(&CmdRegisterWrite::value));
     }
-    // The first is that of the calls with which the runtime clears a list's state.
+    // The first one comes from the calls with which the runtime clears a list's state.
     EXPECT_THAT(divisions, ElementsAre(0x60000060, 0x60000160, 0x60000121, 0x60000160, 0x60000060));
 }
 
@@ -134,8 +134,8 @@ TEST_F(KernelPipelineTest, ScratchMemoryOfAShaderServesAllItsPipelineStatesWhate
     });
 }
 
-// Several share a block of memory, until one does not fit in any more.
-TEST_F(KernelPipelineTest, LargeKernelsLieWholeInMemoryWithRoomBehindThem) {
+// Several kernels share a block of memory, until one no longer fits.
+TEST_F(KernelPipelineTest, LargeKernelsAreContiguousInMemoryWithRoomAfterThem) {
     static const std::vector<u8> code(24 * 1024, 0x5A);
     constexpr u32 Prefetched = 512;
     sim::Compiler().onProgram = [](unsigned, void* program) {

@@ -11,7 +11,7 @@ using testing::IsEmpty;
 
 class LibraryDamageTest : public PipelineTest {
   protected:
-    // Loads one entry and records work with it. It is not run: a GPU may refuse what damage has made of it.
+    // Loads one entry and records work with it. It is not run: the GPU may refuse damaged commands.
     HRESULT Use(const TwoKinds& parts, const Bytes& serialized, u32 index) {
         const sim::PipelineLibrary library(app->device, serialized);
         if (library.Result() != S_OK) return library.Result();
@@ -74,7 +74,7 @@ TEST_F(LibraryDamageTest, ChangedBytesGiveAnErrorOrAPipelineState) {
     list = &recording;
     const Bytes whole = parts.Serialized();
     const u64 second = BlobAt(whole, TwoKinds::Graphics);
-    // Most of a library is never looked at: every other change goes where there is a value.
+    // Most bytes of a library are never read, so every other change goes to a byte that is not 0.
     std::vector<u64> places[2];
     for (u64 i = 0; i + sizeof(u32) <= whole.size(); ++i) {
         if (whole[i] != 0) places[i >= second].push_back(i);

@@ -13,7 +13,8 @@ using testing::IsEmpty;
 
 class LibraryTest : public PipelineTest {
   protected:
-    // Without the places of kernels and of their data, which two pipeline states need not share.
+    // Draws with a pipeline state. Leaves out the addresses of kernels and of their data, which may differ
+    // between equal pipeline states.
     sim::Draw DrawWith(const sim::Scene& scene, HandleRecord* pipeline, const GraphicsDescription& traits) {
         const sim::CommandList list = NewList();
         scene.Bind(list);
@@ -42,7 +43,7 @@ class LibraryTest : public PipelineTest {
         return draw;
     }
 
-    // The kernel, how it is started, and all that it finds.
+    // The kernel of a dispatch, how it is started, and the constants that it gets.
     auto DispatchWith(const sim::RootSignature& signature, HandleRecord* pipeline) {
         const Recorder recorder(*app);
         recorder.List().Call(slot::SetPipelineState, pipeline);
@@ -66,7 +67,7 @@ class LibraryTest : public PipelineTest {
 
 TEST_F(LibraryTest, ItsGraphicsPipelinesDrawAsTheOriginalsWithoutTheCompiler) {
     std::vector<GraphicsDescription> descriptions = sim::VariedPipelines();
-    descriptions.emplace_back(sim::Scene::Description()).streamOutput.emplace();  // of nothing
+    descriptions.emplace_back(sim::Scene::Description()).streamOutput.emplace();  // with no entries
     for (const u32 backgroundMode : {0, 2}) {  // quick programs, and final ones
         Bytes serialized;
         StartOn();
@@ -131,7 +132,7 @@ TEST_F(LibraryTest, QuickProgramsGiveWayToFinalOnes) {
     for (const u32 index : {TwoKinds::Compute, TwoKinds::Graphics}) {
         for (const u32 expected : {BuildMode::Quick, BuildMode::Final}) {  // the twin has filled the cache
             StartOn();
-            LendShaderCache(app->device);
+            ProvideShaderCache(app->device);
             app->device.SetBackgroundProcessingMode(0);
             const TwoKinds parts(app->device);
             const sim::PipelineLibrary library(app->device, serialized);
@@ -170,8 +171,8 @@ TEST_F(LibraryTest, HasTheLayoutThatFilesRelyOn) {
     EXPECT_EQ(pixel + 592 + base::Load<u32>(pixel, 225), library.data() + library.size());
 }
 
-// Others read sizes, flags and commands there that the driver makes anew.
-TEST_F(LibraryTest, SaysWhatItsProgramsTakeAndHowTheyShareTheGpu) {
+// Other readers of a library use these sizes, flags and commands. The driver itself computes them again.
+TEST_F(LibraryTest, RecordsTheSizesAndFlagsOfItsPrograms) {
     sim::Compiler().onProgram = [](unsigned slot, void* program) {
         if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>())
             static_cast<siblings::CompiledCsProgram*>(program)->tail.dispatchMode =

@@ -5,7 +5,7 @@
 
 namespace state_test {
 
-// How often the compiler module was called, for whatever reason.
+// The number of all calls of the compiler module.
 inline unsigned CompilerCalls() {
     unsigned all = 0;
     for (const auto& calls : sim::Compiler().calls) all += calls;

@@ -28,9 +28,9 @@ inline const RootParameter Parameters[] = {
 };
 inline const ddi::RootSignatureDescription Signature{std::size(Parameters), Parameters, 0, nullptr, 0};
 
-using sim::LendShaderCache;
+using sim::ProvideShaderCache;
 
-// What an application binds and dispatches.
+// Records what an application binds and dispatches.
 class Recorder {
   public:
     explicit Recorder(const sim::Application& app) : Recorder(app.device, app.pool) {}
@@ -66,7 +66,7 @@ class Recorder {
     sim::CommandList list_;
 };
 
-// An application that dispatches, and a look at what the GPU was given.
+// An application that dispatches, and access to what the GPU was given.
 class PipelineTest : public sim::ApplicationTest {
   protected:
     const std::vector<sim::Dispatch>& Run(const Recorder& recorder) {

@@ -17,7 +17,7 @@ unsigned Compiles() {
 // A device with the runtime's shader cache, and one shader. Several of them, one after another, are like
 // processes that follow each other.
 struct Process {
-    explicit Process(const sim::Application& app) : device(app.adapter) { LendShaderCache(device); }
+    explicit Process(const sim::Application& app) : device(app.adapter) { ProvideShaderCache(device); }
     HRESULT CreatePipeline() const { return sim::PipelineState(device, signature, shader).Result(); }
 
     sim::Device device;
@@ -49,7 +49,7 @@ TEST_F(ProgramReuseTest, AnotherRootSignatureMeansAnotherProgram) {
     EXPECT_EQ(Compiles(), 2u);
 }
 
-// The key of the runtime's cache has less; here there is none.
+// The device has no runtime cache, whose keys cover less of what the compiler is given.
 TEST_F(ProgramReuseTest, PipelineStatesShareAProgramOnlyWhenTheCompilerIsGivenTheSame) {
     const struct {
         u32 word;
@@ -61,10 +61,10 @@ TEST_F(ProgramReuseTest, PipelineStatesShareAProgramOnlyWhenTheCompilerIsGivenTh
     const sim::RootSignature firstSignature(app->device, Signature);
     const sim::Shader firstShader(app->device, firstSignature, {code[2]});
     const sim::PipelineState first(app->device, firstSignature, firstShader);
-    const std::string held = sim::Compiler().Complaints();
+    const std::string held = sim::Compiler().Problems();
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
-        EXPECT_EQ(sim::Compiler().Complaints(), held) << "a program has outlived its last user";
+        EXPECT_EQ(sim::Compiler().Problems(), held) << "a program has outlived its last user";
         const sim::RootSignature signature(
             app->device, {std::size(Parameters), Parameters, 0, nullptr, row.signatureFlags});
         const ddi::CreateShaderArguments arguments{
@@ -84,7 +84,7 @@ TEST_F(ProgramReuseTest, PipelineStatesShareAProgramOnlyWhenTheCompilerIsGivenTh
 TEST_F(ProgramReuseTest, AStoredProgramThatTheCompilerCannotHaveMadeIsCompiledAgain) {
     using siblings::CompiledCsProgram;
     static constexpr siblings::ProgramAuxEntry Places[] = {{24, {}}, {28, {}}};
-    constexpr auto wantAddressAt = [](CompiledCsProgram& program, u8 place) {
+    constexpr auto requestAddressAt = [](CompiledCsProgram& program, u8 place) {
         program.constantBytes += 32;
         program.tail.driverConstantSlots = 1;
         program.tail.auxEntries = {Places, std::size(Places)};
@@ -95,8 +95,9 @@ TEST_F(ProgramReuseTest, AStoredProgramThatTheCompilerCannotHaveMadeIsCompiledAg
         std::function<void(CompiledCsProgram&)> change;
         bool isTaken;
     } cases[] = {
-        {"an address at the end of its constants", [=](auto& program) { wantAddressAt(program, 0); }, true},
-        {"one that sticks out", [=](auto& program) { wantAddressAt(program, 1); }, false},
+        {"an address at the end of its constants", [=](auto& program) { requestAddressAt(program, 0); },
+         true},
+        {"an address past their end", [=](auto& program) { requestAddressAt(program, 1); }, false},
         {"no kernel", [](auto& program) { program.kernels[0].count = 0; }, false},
         {"another command for the front end", [](auto& program) { program.frontEnd[0] = 0; }, false},
         {"another one for the walker", [](auto& program) { program.walker[0] += 1; }, false},

@@ -48,7 +48,7 @@ TEST_F(RootSignatureTest, KeepsTheArgumentThatTheCompilerAdds) {
     sim::Compiler().addsRootArgument = true;
     const sim::RootSignature signature(app->device, {1, Parameters});
     const auto& object = BRIVO::ObjectFromHandle<BRIVO::RootSignature>(signature.Handle());
-    EXPECT_EQ(object.ArgumentOf(1).offset, 16u) << "behind three constants";
+    EXPECT_EQ(object.ArgumentOf(1).offset, 16u) << "after three constants";
     EXPECT_EQ(object.ArgumentBytes(), 32u);
 }
 

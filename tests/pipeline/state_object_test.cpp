@@ -21,7 +21,7 @@ class StateObject : public sim::DeviceObject {
     u64 Hash() const { return BRIVO::ObjectFromHandle<BRIVO::StateObjectRecord>(Handle()).descriptionHash; }
 };
 
-// A subobject of each type, with names of their own and `garbage` between and behind the fields.
+// A subobject of each type, with its own copies of the names, and `garbage` between and after the fields.
 struct RayPipeline {
     RayPipeline(const sim::Device& device, u8 garbage)
         : signature(device, Signature), collection(device, ddi::StateObjectDescription{1, 0, nullptr}) {
@@ -70,7 +70,7 @@ struct RayPipeline {
                                 {Subobject::Type{7}, nullptr}};
 };
 
-// Each list goes on from the hash of those before it.
+// The hash of each list continues from that of the lists before it.
 u64 ChainedHash(const std::vector<std::vector<u32>>& lists) {
     u64 hash = 0;
     for (const auto& words : lists) hash = HashWords(words.data(), words.size(), hash);
@@ -86,7 +86,7 @@ std::vector<u32> Halves(std::initializer_list<u64> values) {
 
 using StateObjectTest = PipelineTest;
 
-TEST_F(StateObjectTest, TheHashIsOfWhatADescriptionSaysWhereverItLies) {
+TEST_F(StateObjectTest, TheHashDependsOnTheContentOfADescriptionNotItsAddress) {
     const RayPipeline first(app->device, 0x11), second(app->device, 0xEE);
     const u64 hit = ChainedHash({{0x00690068, 0x0074}}), go = ChainedHash({{0x006F0067}});
     const u64 signature =

@@ -55,8 +55,8 @@ class VariantTest : public PipelineTest {
         runtime.RunBackgroundWork();
         return quick.TwinOrSelf();
     }
-    // For each tracked value of a pixel shader: kind, root offset, table offset, its own offset, what it may
-    // be.
+    // For each tracked value of a pixel shader: kind, root offset, table offset, its own offset, and its
+    // possible values.
     std::vector<Words> TrackedValues() {
         const sim::GraphicsPipeline pipeline(app->device, signature, {.pixel = ShaderTraits{++shaders}});
         const PipelineState& final = FinalOf(pipeline);
@@ -92,7 +92,7 @@ TEST_F(VariantTest, OnlyValuesThatAreWorthItAreTracked) {
 
 TEST_F(VariantTest, IsBuiltOnceForItsValuesInTheBackground) {
     tracking.thresholds.fill(0);
-    tracking.mostVariants = 2;
+    tracking.maxVariants = 2;
     const sim::Shader shader(app->device, signature, {1});
     const sim::PipelineState compute(app->device, signature, shader);
     const sim::GraphicsPipeline graphics(app->device, signature);
@@ -117,7 +117,7 @@ TEST_F(VariantTest, IsBuiltOnceForItsValuesInTheBackground) {
     }
 }
 
-TEST_F(VariantTest, IsNotBuiltForAPipelineStateThatHasGone) {
+TEST_F(VariantTest, IsNotBuiltForADestroyedPipelineState) {
     tracking.thresholds.fill(0);
     FinalOf(sim::GraphicsPipeline(app->device, signature));
     {

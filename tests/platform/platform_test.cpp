@@ -23,7 +23,7 @@ TEST_F(PlatformTest, PathsGoToTheHostAndBack) {
     EXPECT_EQ(Narrow(Wide("Grüße €😀")), "Grüße €😀");
 }
 
-TEST_F(PlatformTest, RegistryKeysHaveNoRegardToCaseAndKeepTheirOrder) {
+TEST_F(PlatformTest, RegistryKeysIgnoreCaseAndKeepTheirOrder) {
     control::SetRegistryDword(RegistryRoot::LocalMachine, "Software\\Orvex\\A", "Level", 3);
     control::SetRegistryText(RegistryRoot::LocalMachine, "software\\orvex\\b/c", "Name", "x");
     control::SetRegistryDword(RegistryRoot::LocalMachine, "SOFTWARE\\Orvex\\a", "LEVEL", 4);
@@ -46,7 +46,7 @@ TEST_F(PlatformTest, RegistryKeysHaveNoRegardToCaseAndKeepTheirOrder) {
 TEST_F(PlatformTest, ModulesAreFoundByNameAmongTheLoadedOnes) {
     EXPECT_TRUE(IsModuleLoaded("TEST_platform")) << "the program itself counts";
     EXPECT_FALSE(IsModuleLoaded("dwm.exe"));
-    control::SetPretendedModules({"C:\\Windows\\dwm.exe"});
+    control::SetSimulatedModules({"C:\\Windows\\dwm.exe"});
     EXPECT_TRUE(IsModuleLoaded("DWM.exe"));
     EXPECT_FALSE(IsModuleLoaded("wm.exe"));
     EXPECT_TRUE(IsModuleLoadedWithAnyExtension("DWM"));

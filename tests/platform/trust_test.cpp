@@ -37,7 +37,7 @@ TEST(CryptoTest, Base64) {
 }
 
 TEST(CryptoTest, SealedTextOpensOnlyUnchangedAndUnderItsKey) {
-    // A published vector: sixteen zero bytes under a zero key and nonce.
+    // A published test vector: sixteen zero bytes under a zero key and nonce.
     const auto known = DecodeBase64("AAAAAAAAAAAAAAAA0NHIp5mZa/AmW5i11Iq5Gc6nQD1NYGtuB07F07rznRg=");
     SealKey key = {};
     EXPECT_EQ(Unseal(key, *known), std::string(16, '\0'));
@@ -57,12 +57,12 @@ TEST(CryptoTest, SealedTextOpensOnlyUnchangedAndUnderItsKey) {
     EXPECT_FALSE(Unseal(key, sealed));
 }
 
-TEST(SignedFileTest, WhatWasCheckedIsWhatIsLoaded) {
+TEST(SignedFileTest, TheContentThatWasCheckedIsLoaded) {
     const sim::Machine machine;
     const std::string path = "C:\\module.dll";
     const std::filesystem::path file = machine.DriveC() / "module.dll";
     std::filesystem::copy_file(sim::Machine::ModuleFolder() + "/dynail12.dll", file);
-    EXPECT_FALSE(SignedFile::Open(path)) << "nobody signed it yet";
+    EXPECT_FALSE(SignedFile::Open(path)) << "it is not signed yet";
     control::SignFile(path, "Somebody");
 
     const auto signedFile = SignedFile::Open(path);

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The word of the adapter's settings that stands `offset` bytes into the front end's block, as the
+// The word of the adapter's settings that lies `offset` bytes into the front end's block, as the
 // memory-layout module sees it.
 u32 SettingWord(std::size_t offset) {
     return base::Load<u32>(sim::MemoryLayout().lastInitialization.settings,

@@ -99,10 +99,10 @@ TEST_F(BuiltInRulesTest, DepthFormatsOfOneProgramReplaceTheList) {
     EXPECT_THAT(adapter.profile.DepthFormats, ElementsAre(ddi::Format{53}, ddi::Format{19}));
 }
 
-TEST_F(BuiltInRulesTest, TheLayerForTheOlderInterfaceIsNoticedByItsWholeName) {
-    control::SetPretendedModules({"C:\\Windows\\d3d9on12x.dll"});
+TEST_F(BuiltInRulesTest, TheLayerForTheOlderInterfaceIsRecognizedByItsWholeName) {
+    control::SetSimulatedModules({"C:\\Windows\\d3d9on12x.dll"});
     EXPECT_FALSE(OpenedAdapter().profile.Identity.D3D9On12Loaded);
-    control::SetPretendedModules({"C:\\Windows\\D3D9on12.dll"});
+    control::SetSimulatedModules({"C:\\Windows\\D3D9on12.dll"});
     EXPECT_TRUE(OpenedAdapter().profile.Identity.D3D9On12Loaded);
 }
 
@@ -119,13 +119,12 @@ TEST(TrackedPixelShadersTest, EveryShaderCountsUntilOneMatches) {
     EXPECT_FALSE(shaders.Counts(false));
 }
 
-// A profile module that turns on the lowest profile flag, so that a test sees at once whether it was
-// believed.
+// A profile module that turns on the lowest profile flag, which shows whether the driver has accepted it.
 class ProfileModuleTest : public testing::Test {
   protected:
     ProfileModuleTest() { installed.profile.profileFlags = {{0x1bf784c23fd6fcc1, 1}}; }
 
-    static bool IsBelieved(const ddi::FrontEndAdapterBlock& block = {}) {
+    static bool IsTrusted(const ddi::FrontEndAdapterBlock& block = {}) {
         return OpenedAdapter(block).profile.ProfileFlags == 1;
     }
 
@@ -136,10 +135,10 @@ class ProfileModuleTest : public testing::Test {
 
 TEST_F(ProfileModuleTest, IsAskedForTheProgramByItsName) {
     control::SetExecutablePath("C:\\Games\\GAME.exe");
-    EXPECT_TRUE(IsBelieved()) << "the store has no regard to case";
+    EXPECT_TRUE(IsTrusted()) << "the store ignores case";
     EXPECT_EQ(module.application, "GAME");
     control::SetExecutablePath("C:\\Games\\Game2.exe");
-    EXPECT_FALSE(IsBelieved());
+    EXPECT_FALSE(IsTrusted());
 }
 
 TEST_F(ProfileModuleTest, IsNotEvenLoadedWithoutTrust) {
@@ -154,7 +153,7 @@ TEST_F(ProfileModuleTest, IsNotEvenLoadedWithoutTrust) {
     const struct {
         const char* what;
         std::function<void()> change;
-        bool isBelieved;
+        bool isTrusted;
     } steps[] = {
         {"padding check off", [&] { padding("0"); }, false},
         {"padding check 00", [&] { padding("00"); }, true},
@@ -166,18 +165,18 @@ TEST_F(ProfileModuleTest, IsNotEvenLoadedWithoutTrust) {
         {"another signer", [&] { sign("XX, Somebody"); }, false},
         {"the signer's name within another", [&] { sign("A " + signer); }, false},
         {"one more part of the subject", [&] { sign(signer + ", Unit"); }, true},
-        {"the setting is gone", [&] { control::SetInstallationText("ProfileModuleSigner", ""); }, false},
+        {"the setting is removed", [&] { control::SetInstallationText("ProfileModuleSigner", ""); }, false},
         {"the alternate signer",
          [&] { control::SetInstallationText("ProfileModuleAlternateSigner", signer); }, true},
         {"a changed byte", [&] { std::ofstream(installed.moduleFile, std::ios::app) << 'x'; }, false},
         {"signed again", [&] { sign(signer); }, true},
         {"no file", [&] { std::filesystem::remove(installed.moduleFile); }, false},
     };
-    for (const auto& [what, change, isBelieved] : steps) {
+    for (const auto& [what, change, isTrusted] : steps) {
         change();
         module.availabilityRequests = 0;
-        EXPECT_EQ(IsBelieved(), isBelieved) << what;
-        EXPECT_EQ(module.availabilityRequests != 0, isBelieved) << what;
+        EXPECT_EQ(IsTrusted(), isTrusted) << what;
+        EXPECT_EQ(module.availabilityRequests != 0, isTrusted) << what;
     }
 }
 
@@ -185,28 +184,27 @@ TEST_F(ProfileModuleTest, AModuleWithoutTheEntriesIsRefused) {
     std::filesystem::copy_file(sim::Machine::ModuleFolder() + "/zsb64.dll", installed.moduleFile,
                                std::filesystem::copy_options::overwrite_existing);
     control::SignFile(sim::InstalledProfile::ModulePath, sim::InstalledProfile::Signer);
-    EXPECT_FALSE(IsBelieved());
+    EXPECT_FALSE(IsTrusted());
 }
 
 TEST_F(ProfileModuleTest, TheStoreDecidesWhetherItIsUsed) {
     const std::string path = sim::InstalledProfile::ModulePath;
-    const auto isBelievedWith = [&](std::string_view status, const std::string& modulePath,
-                                    const platform::SealKey& key = StoreKey) {
+    const auto isTrustedWith = [&](std::string_view status, const std::string& modulePath,
+                                   const platform::SealKey& key = StoreKey) {
         control::DeleteRegistryKey(RegistryRoot::CurrentUser, "SOFTWARE\\ORVEX");
         sim::StoreModulePath(key, "Game", status, modulePath);
-        return IsBelieved();
+        return IsTrusted();
     };
-    for (const char* status : {"1", "2", "3"}) EXPECT_TRUE(isBelievedWith(status, path)) << status;
-    for (const char* status : {"", "0", "4", "01", "1 "})
-        EXPECT_FALSE(isBelievedWith(status, path)) << status;
-    EXPECT_FALSE(isBelievedWith("1", ""));
-    EXPECT_FALSE(isBelievedWith("1", "c" + path.substr(1)));
-    EXPECT_FALSE(isBelievedWith("1", "Z:" + installed.moduleFile.string()));
-    EXPECT_FALSE(isBelievedWith("1", path, {9})) << "sealed under another key";
+    for (const char* status : {"1", "2", "3"}) EXPECT_TRUE(isTrustedWith(status, path)) << status;
+    for (const char* status : {"", "0", "4", "01", "1 "}) EXPECT_FALSE(isTrustedWith(status, path)) << status;
+    EXPECT_FALSE(isTrustedWith("1", ""));
+    EXPECT_FALSE(isTrustedWith("1", "c" + path.substr(1)));
+    EXPECT_FALSE(isTrustedWith("1", "Z:" + installed.moduleFile.string()));
+    EXPECT_FALSE(isTrustedWith("1", path, {9})) << "sealed under another key";
 
     sim::StoreModulePath(StoreKey, "Game", "0", path);
     sim::StoreModulePath(StoreKey, "Game", "1", path);
-    EXPECT_FALSE(IsBelieved()) << "only the first key of a program counts";
+    EXPECT_FALSE(IsTrusted()) << "only the first key of a program counts";
 }
 
 TEST_F(ProfileModuleTest, TheFirstTextOfAParametersNameCounts) {
@@ -236,29 +234,29 @@ TEST_F(ProfileModuleTest, TheFirstTextOfAParametersNameCounts) {
 TEST_F(ProfileModuleTest, DiscreteAdaptersHaveAStoreOfTheirOwn) {
     ddi::FrontEndAdapterBlock discrete = {};
     base::Store<u32>(&discrete, 624, 1 << 6);
-    EXPECT_FALSE(IsBelieved(discrete));
+    EXPECT_FALSE(IsTrusted(discrete));
     sim::StoreModulePath(StoreKey, "Game", "1", sim::InstalledProfile::ModulePath, true);
-    EXPECT_TRUE(IsBelieved(discrete));
+    EXPECT_TRUE(IsTrusted(discrete));
 }
 
 TEST_F(ProfileModuleTest, AgreesOnTheModeThatHasLists) {
     const struct {
         const char* what;
         std::function<i32(u32& mode)> availability;
-        bool isBelieved;
+        bool isTrusted;
         int requests;
     } cases[] = {
         {"first mode 2, then 1", module.availability, true, 2},
         {"content with mode 2", [](u32&) { return 0; }, false, 1},
-        {"wants mode 3", [](u32& mode) { return mode = 3, siblings::AskInOtherMode; }, false, 1},
+        {"needs mode 3", [](u32& mode) { return mode = 3, siblings::RetryInOtherMode; }, false, 1},
         {"has nothing", [](u32&) { return -1; }, false, 1},
         {"throws", [](u32&) -> i32 { throw 1; }, false, 1},
-        {"never agrees", [](u32& mode) { return mode ^= 3, siblings::AskInOtherMode; }, false, 5},
+        {"never agrees", [](u32& mode) { return mode ^= 3, siblings::RetryInOtherMode; }, false, 5},
     };
-    for (const auto& [what, availability, isBelieved, requests] : cases) {
+    for (const auto& [what, availability, isTrusted, requests] : cases) {
         module.availability = availability;
         module.availabilityRequests = 0;
-        EXPECT_EQ(IsBelieved(), isBelieved) << what;
+        EXPECT_EQ(IsTrusted(), isTrusted) << what;
         EXPECT_EQ(module.availabilityRequests, requests) << what;
     }
 }

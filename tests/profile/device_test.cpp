@@ -11,7 +11,7 @@ class ProfileOfDeviceTest : public state_test::PipelineTest {
   protected:
     ~ProfileOfDeviceTest() override { Stop(); }  // before the profile goes
 
-    // Lets another program start.
+    // Ends the application, and installs the profile of another program.
     void Install(const char* program) {
         Stop();
         installed_.emplace(program);

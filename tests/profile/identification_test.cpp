@@ -88,9 +88,9 @@ TEST_F(IdentificationTest, LaterTestsRunOnlyWhileEarlierOnesFindNothing) {
     control::SetVersionText("\\StringFileInfo\\040704E4\\ProductName", u"Game");
     EXPECT_EQ(Identify(known), 3u);
 
-    control::SetPretendedModules({"C:\\some game\\ENGINE.dll"});
+    control::SetSimulatedModules({"C:\\some game\\ENGINE.dll"});
     EXPECT_EQ(Identify(known), 3u) << "module paths keep their case";
-    control::SetPretendedModules({"C:\\x\\engine.dll", "C:\\Some Game\\other.dll"});
+    control::SetSimulatedModules({"C:\\x\\engine.dll", "C:\\Some Game\\other.dll"});
     EXPECT_EQ(Identify(known), 4u) << "the first record wins, not the first module";
 
     control::SetExecutablePath("C:\\Games\\Prog.exe");

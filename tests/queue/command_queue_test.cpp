@@ -9,7 +9,7 @@ using testing::IsSupersetOf;
 
 using NewQueue = sim::ApplicationTest;
 
-TEST_F(NewQueue, HasGivenTheGpuTheStateThatListsStartFrom) {
+TEST_F(NewQueue, SetsTheStateThatListsStartFrom) {
     using Words = std::vector<u32>;
     runtime.kernel.gpu.Forget();
     const sim::CommandQueue queue(app->device);

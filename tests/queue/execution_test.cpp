@@ -14,7 +14,7 @@ class Execution : public sim::ApplicationTest {
         EXPECT_THAT(Errors(), IsEmpty());
         EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
     }
-    // Writes n values into the buffer, each as large as its place.
+    // Writes n values into the buffer, each of which is its own index.
     void RecordWrites(const sim::CommandList& list, u32 n) const {
         for (u32 i = 0; i < n; ++i) list.WriteImmediate(app->buffer.Address() + 4 * i, i);
         list.Close();
@@ -56,7 +56,7 @@ TEST_F(Execution, RunsListsInOrderAndEachAloneAfterwards) {
     ExpectNoErrors(first);
 }
 
-TEST_F(Execution, RunsAListAsOftenAsItStandsInTheCall) {
+TEST_F(Execution, RunsAListAsOftenAsItOccursInTheCall) {
     const sim::CommandList a = NewList(), b = NewList(), c = NewList();
     u32 name = 'A';
     for (const sim::CommandList* list : {&a, &b, &c}) {
@@ -65,9 +65,9 @@ TEST_F(Execution, RunsAListAsOftenAsItStandsInTheCall) {
     }
     const auto orderOf = [&](std::initializer_list<const sim::CommandList*> lists) {
         runtime.kernel.gpu.Forget();
-        runtime.kernel.isGpuHeld = true;
+        runtime.kernel.isGpuPaused = true;
         app->queue.Execute(lists);
-        runtime.kernel.isGpuHeld = false;
+        runtime.kernel.isGpuPaused = false;
         runtime.kernel.RunGpu();
         std::string order;
         for (const auto& write : CommandsNamed("CmdMemoryWrite")) order += static_cast<char>((*write)[3]);
@@ -87,14 +87,14 @@ TEST_F(Execution, RunsNothingOfACallWithAListThatIsOpen) {
     EXPECT_EQ(app->buffer.At<u32>(4), 0u);
 }
 
-TEST_F(Execution, OfAListThatStillWaitsIsNoticedByTheGpu) {
+TEST_F(Execution, OfAListThatIsStillQueuedIsDetected) {
     const sim::CommandList a = NewList(), b = NewList();
     RecordWrites(a, 1);
     RecordWrites(b, 1);
-    runtime.kernel.isGpuHeld = true;
+    runtime.kernel.isGpuPaused = true;
     app->queue.Execute({&a});
     app->queue.Execute({&a, &b});
-    runtime.kernel.isGpuHeld = false;
+    runtime.kernel.isGpuPaused = false;
     runtime.kernel.RunGpu();
     EXPECT_THAT(runtime.TakeProblems(), ElementsAre(testing::HasSubstr("changed while it waited")));
 }
@@ -223,7 +223,7 @@ TEST_F(Execution, UsesTheMemoryOfALongListAgain) {
     ExpectNoErrors(list);
 }
 
-TEST_F(Execution, WaitsForMemoryThatIsOnItsWay) {
+TEST_F(Execution, WaitsForMemoryThatIsBeingPagedIn) {
     const sim::CommandList older = NewList();
     older.WriteImmediate(app->buffer.Address() + 4, 1);
     older.Close();
@@ -253,20 +253,20 @@ TEST_F(Execution, KeepsWhatTheGpuMayStillRead) {
     const sim::CommandList list = NewList();
     list.WriteImmediate(app->buffer.Address(), 1);
     list.Close();
-    runtime.kernel.isGpuHeld = true;
+    runtime.kernel.isGpuPaused = true;
     app->queue.Execute({&list});
     list.Reset(app->pool);  // without the allocator: the first recording has yet to run
     list.WriteImmediate(app->buffer.Address() + 4, 2);
     list.Close();
     app->queue.Execute({&list});
     EXPECT_EQ(app->buffer.At<u32>(), 0u);
-    runtime.kernel.isGpuHeld = false;
+    runtime.kernel.isGpuPaused = false;
     runtime.kernel.RunGpu();
     EXPECT_THAT((app->buffer.At<std::array<u32, 2>>()), ElementsAre(1, 2));
     ExpectNoErrors(list);
 }
 
-TEST_F(Execution, GoesOnAfterAnyFailure) {
+TEST_F(Execution, ContinuesAfterAnyFailure) {
     constexpr u32 Count = 1000;  // more than one chunk of command memory
     const auto scenario = [&] {
         const sim::CommandList list = NewList();

@@ -6,7 +6,7 @@ namespace {
 
 constexpr u32 WriteCount = 1000;  // more than one chunk of command memory
 
-// Records and executes a list. Returns the failures that the driver told of, each as often as it did.
+// Records and executes a list. Returns the failures that the driver has reported, each as often as it did.
 std::vector<HRESULT> RunFrame(sim::Runtime& runtime, const sim::FrontEnd& frontEnd,
                               const sim::Buffer& buffer) {
     const auto failed = [](const auto& object) { return object.Result() != S_OK; };
@@ -45,14 +45,14 @@ u32 CountWrites(const sim::Buffer& buffer) {
     return right;
 }
 
-TEST(Failures, AreToldOnceAndLeaveNothing) {
+TEST(Failures, AreReportedOnceAndLeaveNothing) {
     const sim::Machine machine;
     const auto scenario = [](const sim::FrontEnd& frontEnd) {
         return [frontEnd](sim::Runtime& runtime) {
             const sim::Buffer buffer(runtime, 4096);
             const std::vector<HRESULT> failures = RunFrame(runtime, frontEnd, buffer);
             if (failures.empty()) {
-                EXPECT_EQ(CountWrites(buffer), WriteCount) << "a failure nobody heard of";
+                EXPECT_EQ(CountWrites(buffer), WriteCount) << "an unreported failure";
             } else {
                 EXPECT_THAT(failures, testing::ElementsAre(testing::AnyOf(E_OUTOFMEMORY, E_FAIL)));
             }

@@ -22,7 +22,7 @@ class Markers : public sim::ApplicationTest {
   protected:
     explicit Markers(const sim::FrontEnd& frontEnd = {}) : ApplicationTest(frontEnd) {}
 
-    // Lists that track markers: with bit 1 also their start and end.
+    // Records a list that tracks markers; with bit 1 of `tracking`, also its start and end.
     void Record(const sim::CommandList& list, u32 tracking, std::initializer_list<u64> markers) {
         const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .listFlags = tracking};
         list.Call(slot::ResetCommandList, &reset);
@@ -99,7 +99,7 @@ struct HardwareMarkers : Markers {
     HardwareMarkers() : Markers(sim::FrontEnd().With(sim::Switch::HardwareQueues)) {}
 };
 
-TEST_F(HardwareMarkers, AreReportedInFrontOfTheirBatch) {
+TEST_F(HardwareMarkers, AreReportedBeforeTheirBatch) {
     Record(first, 1, {5, 6});
     runtime.ClearLog();
     app->queue.Execute({&first});
@@ -114,7 +114,7 @@ TEST_F(HardwareMarkers, AreReportedInFrontOfTheirBatch) {
     EXPECT_EQ(static_cast<const Chunk*>(report.chunks[0])->slotCount, 3u);
 }
 
-TEST_F(HardwareMarkers, AreKeptFromARuntimeThatHasNoCallForThem) {
+TEST_F(HardwareMarkers, AreNotReportedToARuntimeWithoutACallForThem) {
     const sim::Device older(app->adapter, ddi::DdiVersion::Of(ddi::Interface50, 4));
     const sim::CommandAllocator allocator(older);
     const sim::CommandPool pool(older, allocator);

@@ -32,7 +32,7 @@ TEST_F(TileMappings, TakeEffectInTheOrderOfTheQueue) {
                 list.Close();
                 app->queue.Execute({&list});
             };
-            runtime.kernel.isGpuHeld = true;
+            runtime.kernel.isGpuPaused = true;
             exchange(10);
             MapTile(buffer, 0, heap, 1);
             exchange(20);
@@ -45,7 +45,7 @@ TEST_F(TileMappings, TakeEffectInTheOrderOfTheQueue) {
             Copy(buffer, {0}, other, {1}, {1});
             exchange(60);
             EXPECT_THAT(NumbersIn(buffer, 2), ElementsAre(0, 0)) << "nothing has happened yet";
-            runtime.kernel.isGpuHeld = false;
+            runtime.kernel.isGpuPaused = false;
             runtime.kernel.RunGpu();
 
             EXPECT_THAT((Load<std::array<u32, 6>>(results.GpuAddress())), ElementsAre(0, 2, 3, 0, 0, 20));
@@ -90,7 +90,7 @@ TEST_F(TileMappings, AReservedDepthBufferTakesItsFastClear) {
     }
 }
 
-TEST_F(TileMappings, BehindAGpuThatNeverCatchesUpNeedNoMoreAndMoreMemory) {
+TEST_F(TileMappings, NeedNoMoreAndMoreMemoryWhileTheGpuLagsBehind) {
     constexpr u64 Lag = 10;
     StartOn(sim::FrontEnd().With(sim::Switch::TileUpdatesInBatches));
     const u64 context = runtime.ArgumentsOf<ddi::CreateContextArguments>("CreateContext").back().context;
@@ -99,7 +99,7 @@ TEST_F(TileMappings, BehindAGpuThatNeverCatchesUpNeedNoMoreAndMoreMemory) {
     ddi::CreateContextArguments keeper{};
     kernel.CreateFence(&gate);
     kernel.CreateContext(&keeper);
-    const auto letThrough = [&](u64 count) {
+    const auto openGate = [&](u64 count) {
         const ddi::SignalFromGpuArguments signal = sim::SignalOf(gate.fence, keeper.context, count);
         kernel.SignalFromGpu(&signal);
     };
@@ -114,13 +114,13 @@ TEST_F(TileMappings, BehindAGpuThatNeverCatchesUpNeedNoMoreAndMoreMemory) {
         kernel.WaitFromGpu(&wait);
         MapTile(buffer, 0, heap, i % 7);
         if (i <= Lag) continue;
-        letThrough(i - Lag);
+        openGate(i - Lag);
         ASSERT_THAT(NumbersIn(buffer, 1), ElementsAre((i - Lag) % 7 + 1));
     }
     EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
     EXPECT_EQ(runtime.CallCount("WaitFromCpu"), 0u);
 
-    letThrough(Count);
+    openGate(Count);
     const ddi::DestroyContextArguments ofKeeper{keeper.context};
     kernel.DestroyContext(&ofKeeper);
     const ddi::DestroyFenceArguments ofGate{gate.fence};
@@ -172,14 +172,14 @@ TEST_F(TileMappings, OutsideTheirHeapOrResourceChangeNothing) {
     const sim::Resource buffer = ReserveBuffer(3), texture = Reserve(description);
     const u32 zeros[2] = {};
     const std::tuple<const char*, HRESULT, std::function<void()>> cases[] = {
-        {"behind the heap", E_FAIL, [&] { Update(buffer, {{0}}, {{2}}, &heap, {{0, 3, 2}}); }},
-        {"far behind the heap", E_FAIL, [&] { Update(buffer, {{0}}, {{2}}, &heap, {{0, ~0u, 2}}); }},
+        {"past the end of the heap", E_FAIL, [&] { Update(buffer, {{0}}, {{2}}, &heap, {{0, 3, 2}}); }},
+        {"far past the end of the heap", E_FAIL, [&] { Update(buffer, {{0}}, {{2}}, &heap, {{0, ~0u, 2}}); }},
         {"pages without a heap", E_FAIL, [&] { Update(buffer, {{0}}, {{1}}, nullptr, {{0, 0, 1}}); }},
-        {"behind the buffer", E_FAIL, [&] { Update(buffer, {{2}}, {{2}}, &heap, {{0, 0, 2}}); }},
-        {"beside the texture", E_FAIL,
+        {"past the end of the buffer", E_FAIL, [&] { Update(buffer, {{2}}, {{2}}, &heap, {{0, 0, 2}}); }},
+        {"outside the texture", E_FAIL,
          [&] { Update(texture, {{1}}, {{2, 1, 2, 1, 1}}, &heap, {{0, 0, 2}}); }},
         {"no such mip", E_FAIL, [&] { Update(texture, {{0, 0, 0, 1}}, {{1}}, &heap, {{0, 0, 1}}); }},
-        {"copy from behind the source", E_FAIL, [&] { Copy(texture, {0}, buffer, {2}, {2}); }},
+        {"copy from past the end of the source", E_FAIL, [&] { Copy(texture, {0}, buffer, {2}, {2}); }},
         {"not reserved", E_INVALIDARG, [&] { MapTile(heap, 0, heap, 1); }},
         {"copy from what is not reserved", E_INVALIDARG, [&] { Copy(buffer, {0}, heap, {0}, {1}); }},
         {"no resource", E_INVALIDARG,

@@ -9,7 +9,7 @@ struct Extent {
     u32 width, height, depth;
 };
 
-// A resource, and the tiles of its mips as an application counts them. The packed mips are the last one.
+// A resource, and the tiles of its mips as an application counts them. The last entry is for all packed mips.
 struct Shape {
     const char* name;
     ddi::ResourceDescription description;
@@ -133,7 +133,7 @@ class TileModel : public TileTest {
         Update(resource, starts, sizes, &heap, ranges);
     }
 
-    // Where each tile lies, found by giving all of them the heap's tiles in order.
+    // Finds where each tile lies, by mapping all of them to the heap's tiles in order.
     std::vector<u64> PlacesOfTiles(const Shape& shape, const NumberedHeap& heap) {
         const sim::Resource resource = Reserve(shape.description);
         const u32 first = 0;

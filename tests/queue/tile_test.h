@@ -75,7 +75,7 @@ class TileTest : public sim::ApplicationTest {
         app->queue.Call(slot::CopyTileMappings, to.Handle(), &start, from.Handle(), &sourceStart, &size, 0);
     }
 
-    // The first word of so many pieces of 64 KiB.
+    // The first words of the first `count` tiles.
     std::vector<u32> NumbersIn(const sim::Resource& resource, u64 count) {
         std::vector<u32> numbers;
         for (u64 i = 0; i < count; ++i) numbers.push_back(Load<u32>(resource.GpuAddress() + i * TileSize));

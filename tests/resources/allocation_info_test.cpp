@@ -20,7 +20,7 @@ using ddi::ResourceDimension;
 using ddi::ResourceFlags;
 using ddi::TextureLayout;
 
-// Asks what resources will take, through the device's table.
+// Asks through the device's table how much memory resources will need.
 class AllocationInfoTest : public sim::SimulatorTest {
   protected:
     AllocationInfoTest() { control.records = true; }
@@ -71,7 +71,7 @@ TEST_F(AllocationInfoTest, ARenderTargetCarriesItsCompression) {
     EXPECT_THAT(info.swizzleTransitions, testing::Each(0xFF));
 }
 
-TEST_F(AllocationInfoTest, InTheStandardSwizzleCompressionStandsApart) {
+TEST_F(AllocationInfoTest, InTheStandardSwizzleCompressionHasItsOwnSurfaces) {
     ResourceDescription description = Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget);
     description.layout = TextureLayout::Standard64K;
     const ResourceAllocationInfo info = Check(description);
@@ -123,7 +123,7 @@ TEST_F(AllocationInfoTest, AuxiliarySurfacesDependOnTheResource) {
     EXPECT_EQ(Check(description).auxiliaryAlignment, 1u);
 }
 
-TEST_F(AllocationInfoTest, LayoutsAreNamedAsTheyCameOut) {
+TEST_F(AllocationInfoTest, TheChosenLayoutIsReported) {
     const struct {
         ResourceDimension dimension;
         Format format;
@@ -170,7 +170,7 @@ TEST_F(AllocationInfoTest, ImagesForTheScreenGetTheRoomThatTheirCreationTakes) {
         LayOut(driverDevice.memory.Layouts(), RequestLayout(driverDevice, description, creation)).info.size;
     EXPECT_GE(Check(description, ForDisplay).size, taken);
 
-    // Asking for the display takes only the fast clears away.
+    // Asking for a displayable image only removes the fast clears.
     ResourceDescription tiled = Texture(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget);
     tiled.layout = TextureLayout::TiledY;
     EXPECT_EQ(RequestLayout(driverDevice, tiled, {.isPresentable = true}).auxMask,
@@ -191,7 +191,7 @@ TEST(LayoutRequestTest, SomeGpusRoundTheHeightOfMarkedTiledSurfaces) {
     EXPECT_EQ(heightOf({}, Marked, siblings::SkmTiling::Y), 33u);
 }
 
-TEST(LayoutRequestTest, FootprintsAreLinearAndHaveNothingBeside) {
+TEST(LayoutRequestTest, FootprintsAreLinearAndHaveNoOtherSurfaces) {
     const auto words = [](const LayoutRequest& request) {
         const siblings::SkmLayoutDescription& main = request.main;
         EXPECT_EQ(request.planeCount | request.auxMask, 0u);
@@ -240,7 +240,7 @@ TEST_F(AllocationInfoTest, TheOldestInterfacesHaveARecordOfTheirOwn) {
     EXPECT_THAT(v1.swizzleTransitions1To4, testing::Each(0xFF));
 }
 
-TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
+TEST_F(AllocationInfoTest, TheUsageOfAResourceDecidesItsAuxiliaries) {
     using M = AuxMask;
     constexpr u32 CompressedInside = M::FastClear | M::Lossless | M::InsideMain | M::ClearColor;
     constexpr u32 Target = ResourceFlags::RenderTarget;
@@ -282,7 +282,7 @@ TEST_F(AllocationInfoTest, WhatAResourceIsForDecidesItsAuxiliaries) {
     }
 }
 
-TEST_F(AllocationInfoTest, ApplicationProfilesTakeAuxiliariesAway) {
+TEST_F(AllocationInfoTest, ApplicationProfilesRemoveAuxiliaries) {
     Device& driverDevice = ObjectFromHandle<Device>(device.Handle());
     ApplicationProfile& profile = driverDevice.adapter.profile;
     const auto maskOf = [&](const ResourceDescription& description) {
@@ -308,8 +308,8 @@ TEST_F(AllocationInfoTest, ApplicationProfilesTakeAuxiliariesAway) {
     EXPECT_EQ(maskOf(target), 0u);
 }
 
-// Every dimension, sample count, plane and auxiliary surface, with each way of keeping it.
-TEST_F(AllocationInfoTest, WhatACreationLaysOutFitsIntoWhatWasReported) {
+// Covers every dimension, sample count, plane and auxiliary surface, with each set of layout options.
+TEST_F(AllocationInfoTest, ACreationFitsIntoTheReportedSize) {
     control.records = false;
     Device& driverDevice = ObjectFromHandle<Device>(device.Handle());
     siblings::SkmClient& client = driverDevice.memory.Layouts();

@@ -84,7 +84,7 @@ TEST_F(ExtensionRequestTest, TheNextResourceOfTheThreadGetsTheMipCount) {
     };
     const u64 plainSize = sizeOf();
     EXPECT_EQ(request.AskForMips(5), S_OK);
-    EXPECT_GT(sizeOf(), plainSize) << "a question leaves the request waiting";
+    EXPECT_GT(sizeOf(), plainSize) << "a size query keeps the request";
     std::thread([&] { EXPECT_EQ(MipsOfNextResource(), 1u); }).join();
     sim::ChoosePasses({.antiAliases = true});
     const sim::Adapter other(runtime);
@@ -143,7 +143,7 @@ TEST_F(ExtensionRequestThreadsTest, AWaitingRequestOutlivesItsHeap) {
     request = std::make_unique<RequestBuffer>(*device);
     ASSERT_EQ(request->AskForMips(4), S_OK);
     request.reset();
-    EXPECT_EQ(MipsOfNextResource(), 1u) << "on its own thread it goes with the heap";
+    EXPECT_EQ(MipsOfNextResource(), 1u) << "on its own thread it ends with the heap";
 }
 
 }  // namespace

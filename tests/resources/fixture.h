@@ -18,7 +18,7 @@ using sim::DescribeTexture;
 
 inline constexpr u64 MiB = 1 << 20;
 
-// A test that makes resources. It ends without errors.
+// A test that makes resources. No error may be left at its end.
 class ResourceTest : public sim::DeviceTest {
   protected:
     explicit ResourceTest(const sim::FrontEnd& frontEnd = {}) : DeviceTest(frontEnd) { runtime.ClearLog(); }
@@ -28,7 +28,7 @@ class ResourceTest : public sim::DeviceTest {
     static const Resource& Inside(const sim::Resource& resource) {
         return ObjectFromHandle<Resource>(resource.Handle());
     }
-    // The byte that the GPU finds at an address.
+    // The byte at a GPU address.
     u8& Reach(u64 address) {
         std::lock_guard lock(runtime.kernel.mutex);
         return *runtime.kernel.Reach(address).memory;

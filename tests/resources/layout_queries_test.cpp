@@ -13,7 +13,7 @@ namespace {
 
 using namespace siblings;
 
-// A record of the memory-layout module whose fields a test sets as it likes.
+// A record of the memory-layout module whose fields the tests change as they need.
 class LayoutQueriesTest : public testing::Test {
   protected:
     void Open(i32 productFamily = 12, bool hasNewerTiling = false, bool hasWideAddresses = false) {

@@ -23,7 +23,7 @@ class RequestBuffer {
     T Read(u64 offset) const {
         return base::Load<T>(bytes_, offset);
     }
-    // The result that the driver wrote.
+    // Sends a request, and returns the result that the driver has written.
     HRESULT Send(u32 function, const char* kindAndTag, u32 size) {
         Write<u32>(0, function);
         std::memcpy(bytes_ + 4, "DX12ORVX", 8);

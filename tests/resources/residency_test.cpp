@@ -39,7 +39,7 @@ class ResidencyTest : public ResourceTest {
         const ddi::EvictObjects request{Count(), objects.data(), 0};
         return device->Call(slot::Evict, &request);
     }
-    // Kinds and counts of what the layout module heard.
+    // The kinds and counts of the notifications that the layout module got.
     std::vector<std::pair<u32, u32>> TakeNotifications() {
         std::vector<std::pair<u32, u32>> found;
         for (const auto& notification : std::exchange(layouts.log.notifications, {}))
@@ -75,7 +75,7 @@ TEST_F(ResidencyTest, ObjectsGoInBatches) {
     Reach(resources[16]->GpuAddress()) = 1;
 }
 
-// The runtime's number for query heaps also stands for resources.
+// The runtime also passes resources with the type of query heaps.
 TEST_F(ResidencyTest, QueryHeapsAndResourcesAreToldApart) {
     const sim::QueryHeap queries(*device, {ddi::QueryHeapType::Timestamp, 16});
     objects = {{queries.Handle(), HandleType::QueryHeap},
@@ -100,7 +100,7 @@ TEST_F(ResidencyTest, TheCallerWaitsForTheLastPendingBatch) {
     const auto calls = runtime.ArgumentsOf<ddi::MakeResidentArguments>("MakeResident");
     EXPECT_EQ(fenceValue, calls.back().pagingFenceValue);
 
-    // The second batch is there at once; the first is not.
+    // The second batch is resident at once; the first is not.
     runtime.ClearLog();
     Evict();
     runtime.Fail("MakeResident", 2, S_OK);
@@ -110,7 +110,7 @@ TEST_F(ResidencyTest, TheCallerWaitsForTheLastPendingBatch) {
     SlowDownPaging(false);
 }
 
-TEST_F(ResidencyTest, OfferedObjectsAreReclaimedWithAnAnswerForEach) {
+TEST_F(ResidencyTest, OfferedObjectsAreReclaimedWithAResultForEach) {
     const sim::Resource placed(*device, DescribeBuffer(4096), *resources[0], 0);
     objects.insert(objects.begin() + 1, {placed.Handle(), HandleType::Resource});
     const ddi::OfferObjects offer{Count(), objects.data(), 1};
@@ -130,7 +130,7 @@ TEST_F(ResidencyTest, OfferedObjectsAreReclaimedWithAnAnswerForEach) {
     EXPECT_THAT(TakeNotifications(), testing::IsEmpty());
 }
 
-TEST_F(ResidencyTest, TheFirstObjectDecidesWhoAnswers) {
+TEST_F(ResidencyTest, TheFirstObjectDecidesWhichModuleIsCalled) {
     sim::Video().Reset();
     objects.insert(objects.begin(), {resources[0]->Handle(), 30});
     EXPECT_EQ(MakeResident(), S_OK);
@@ -149,7 +149,7 @@ TEST_F(ResidencyTest, TheFirstObjectDecidesWhoAnswers) {
     EXPECT_EQ(MakeResident(), S_OK);
 }
 
-TEST_F(ResidencyTest, LockingBringsAHeapBack) {
+TEST_F(ResidencyTest, LockingMakesAHeapResident) {
     const sim::Resource buffer(*device, DescribeBuffer(4096), sim::UploadMemory);
     objects = {{buffer.Heap(), HandleType::Heap}};
     Evict();
@@ -182,7 +182,7 @@ TEST_F(ResidencyTest, DebuggingToolsCountAndRead) {
     const sim::Resource& buffer = *resources[0];
     const sim::Resource placed(*device, DescribeBuffer(4096), buffer, 4096);
     EXPECT_EQ(ask({buffer.Heap(), HandleType::Heap}, {0, 0}, false), (Counts{1, 1}));
-    // Also the type of query heaps.
+    // Resources may also come with the type of query heaps.
     EXPECT_EQ(ask({placed.Handle(), HandleType::QueryHeap}, {0, 0}, false), (Counts{1, 0}));
     EXPECT_EQ(ask({placed.Handle(), HandleType::QueryHeap}, {0, 0}, true), (Counts{0, 0}));
     EXPECT_EQ(ask({placed.Handle(), 26}, {5, 6}, false), (Counts{5, 6}));

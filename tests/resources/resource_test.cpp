@@ -18,7 +18,7 @@ ddi::ResourceDescription DescribeSwizzled(Format format, u32 flags = 0) {
 
 constexpr ddi::HeapDescription ScreenMemory{.memoryPool = 1, .flags = ddi::HeapDescription::Primary};
 
-// Heaps and resources of every kind, some in use.
+// Makes heaps and resources of every kind, and uses some of them.
 void MakeOneOfEach(const sim::Device& device) {
     const sim::Resource heap(device, {.size = MiB, .cpuPageProperty = 1}, sim::Resource::HeapOnly{});
     const sim::Resource buffer(device, DescribeBuffer(4 * MiB), sim::UploadMemory);
@@ -38,7 +38,7 @@ void MakeOneOfEach(const sim::Device& device) {
 
 class ResourceVersionsTest : public testing::TestWithParam<ddi::DdiVersion> {};
 
-TEST_P(ResourceVersionsTest, EveryKindIsMadeAndGoesAgain) {
+TEST_P(ResourceVersionsTest, EveryKindIsCreatedAndDestroyed) {
     const sim::Machine machine;
     for (const bool sharesAddresses : {false, true}) {
         sim::Runtime runtime;
@@ -50,14 +50,14 @@ TEST_P(ResourceVersionsTest, EveryKindIsMadeAndGoesAgain) {
             MakeOneOfEach(device);
             EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty());
         }
-        sim::ExpectQuiet(runtime);
+        sim::ExpectClean(runtime);
         EXPECT_EQ(sim::MemoryLayout().alive.Total(), 0);
     }
 }
 
 INSTANTIATE_TEST_SUITE_P(, ResourceVersionsTest, testing::Values(Oldest, Middle, sim::Device::Newest));
 
-TEST(ResourceFailureTest, NothingStaysWhenAnythingFails) {
+TEST(ResourceFailureTest, NothingIsLeftWhenAnythingFails) {
     const sim::Machine machine;
     const auto scenario = [](sim::Runtime& runtime) {
         {
@@ -118,7 +118,7 @@ TEST_F(ResourceTest, MappedHeapsAreNotRememberedUnderD3D9On12) {
     EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress()).data(), nullptr);
 }
 
-TEST_F(ResourceTest, HeapsAreDescribedByWhoReachesThem) {
+TEST_F(ResourceTest, HeapsAreDescribedByTheirProcessorAccess) {
     const struct {
         u32 cpuPageProperty, flags;
         u32 thirdWord;
@@ -133,7 +133,7 @@ TEST_F(ResourceTest, HeapsAreDescribedByWhoReachesThem) {
     }
 }
 
-TEST_F(ResourceTest, RefusedMemoryIsAskedForOnceMore) {
+TEST_F(ResourceTest, RefusedMemoryIsRequestedOnceMore) {
     runtime.Fail("Allocate", 1, E_INVALIDARG);
     const sim::Resource committed(*device, DescribeBuffer(MiB));
     runtime.Fail("Allocate", 1, E_INVALIDARG);
@@ -220,7 +220,7 @@ TEST_F(ResourceTest, OpenedFormatsAreTheFirstOfTheirLayout) {
 }
 
 // The runtime rounds the size of the heap up.
-TEST_F(ResourceTest, WhoOpensAnAllocationFindsTheCompressionBehindTheSurface) {
+TEST_F(ResourceTest, AnOpenedAllocationHasItsCompressionAfterTheSurface) {
     const auto description = DescribeTexture(Format::R8G8B8A8_UINT, 300, 200, ResourceFlags::RenderTarget);
     const sim::Resource made(*device, description, {.size = 5 * 65536, .memoryPool = 1});
     std::lock_guard lock(runtime.kernel.mutex);
@@ -315,7 +315,8 @@ TEST_F(UncompressedPlacementTest, PlacedResourcesLoseAllCompression) {
                                buffer, 0);
     EXPECT_EQ(Inside(placed).Auxiliaries(), 0u);
     EXPECT_EQ(Inside(placed).AuxStateAddress(), 0u);
-    EXPECT_EQ(layouts.alive.layouts, before + 1) << "those of the compression and the clear color are gone";
+    EXPECT_EQ(layouts.alive.layouts, before + 1)
+        << "those of the compression and the clear color are released";
 }
 
 TEST_F(ResourceTest, PlanesOfTheStandardSwizzleHaveRangesOfTheirOwn) {
@@ -437,7 +438,7 @@ struct RestrictedCompressionTest : ResourceTest {
     }
 };
 
-// A clear color in place of the compression would need room that the runtime was not told of.
+// A clear color in place of the compression would need room that was not reported to the runtime.
 TEST_F(RestrictedCompressionTest, ViewsWithOtherChannelsLeaveATextureWithoutCompression) {
     const struct {
         Format own;
@@ -457,7 +458,7 @@ TEST_F(RestrictedCompressionTest, ViewsWithOtherChannelsLeaveATextureWithoutComp
     }
 }
 
-// A placed texture gets a clear color in place of lossless compression; one without its samples gets both.
+// A placed texture gets a clear color in place of lossless compression; one that loses its samples gets both.
 TEST_F(RestrictedCompressionTest, PlacedNeighborsNeverOverlap) {
     Inside().adapter.profile.ResourceLayoutSwitch = true;
     Inside().passes.antiAliases = true;
@@ -559,8 +560,8 @@ TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
     EXPECT_EQ(sizes(nullptr, image).resource, 24u);
     EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u);
 
-    // The layer comes after the adapter has opened.
-    platform::control::SetPretendedModules({"C:\\Windows\\d3d9on12.dll"});
+    // The layer is loaded after the adapter was opened.
+    platform::control::SetSimulatedModules({"C:\\Windows\\d3d9on12.dll"});
     device.emplace(*adapter);
     PassSwitches& underLayer = Inside().passes;
     underLayer.antiAliases = true;
@@ -572,7 +573,7 @@ TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
     EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u + 384);
 }
 
-TEST_F(PassesTest, MultisampledResourcesEndThePasses) {
+TEST_F(PassesTest, MultisampledResourcesDisableThePasses) {
     EXPECT_EQ(SampleCountMadeOf(1), 1u);
     EXPECT_TRUE(passes.antiAliases && passes.sharpens);
     EXPECT_EQ(SampleCountMadeOf(4), 4u);

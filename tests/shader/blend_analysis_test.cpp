@@ -8,7 +8,7 @@ namespace {
 using ddi::Format;
 using ddi::TargetBlendDescription;
 using testing::ElementsAre;
-using Formats = std::array<Format, ddi::MostRenderTargets>;
+using Formats = std::array<Format, ddi::MaxRenderTargets>;
 
 constexpr Format FourChannels = Format::R8G8B8A8_UNORM, TwoChannels = Format::R16G16_FLOAT;
 

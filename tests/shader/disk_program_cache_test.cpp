@@ -30,7 +30,7 @@ class DiskProgramCacheTest : public sim::ApplicationTest {
 
 TEST_F(DiskProgramCacheTest, TheNextProcessFindsAKernelSet) {
     {
-        state_test::LendShaderCache(app->device);
+        state_test::ProvideShaderCache(app->device);
         const sim::RootSignature signature(app->device, state_test::Signature);
         const sim::Shader shader(app->device, signature, {1});
         EXPECT_EQ(sim::PipelineState(app->device, signature, shader).Result(), S_OK);

@@ -6,8 +6,8 @@
 #include "shader/linked_key.h"
 #include "shader/stage_keys.h"
 
-// Keys outlive the driver that made them in the runtime's cache. Here they are worked out a second time, word
-// by word and by the offsets of the compiler's records, over records full of noise.
+// Keys in the runtime's cache outlive the driver that made them. These tests compute them a second time, word
+// by word and by the offsets of the compiler's records, for records full of random values.
 
 namespace BRIVO {
 namespace key_words_test {

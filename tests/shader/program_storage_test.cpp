@@ -10,8 +10,8 @@ namespace {
 
 using namespace siblings;
 
-// Bytes that programs of a test point at: a kernel of 100, data of 30, two driver constants and one root
-// constant.
+// The bytes that the programs of these tests point to: a kernel of 100 bytes, 30 bytes of data, two driver
+// constants and one root constant.
 struct Buffers {
     std::vector<u8> kernel = std::vector<u8>(100);
     std::vector<u8> data = std::vector<u8>(30, 2);
@@ -38,7 +38,7 @@ std::size_t KernelCount() {
     return std::size(Record{}.kernels);
 }
 
-// Stored programs come from files: whatever is missing at their end, nothing outside is read.
+// Stored programs come from files. If their end is missing, nothing outside them may be read.
 template <class T>
 void ExpectMissWhenCutShort(const std::vector<u8>& value) {
     for (std::size_t size = 0; size < value.size(); size += 1 + value.size() / 97) {
@@ -54,7 +54,7 @@ using StageRecords =
                    CompiledPsProgram, CompiledAsProgram, CompiledMsProgram>;
 TYPED_TEST_SUITE(StageStorageTest, StageRecords);
 
-TYPED_TEST(StageStorageTest, ComesBackInMemoryOfItsOwn) {
+TYPED_TEST(StageStorageTest, IsLoadedIntoMemoryOfItsOwn) {
     constexpr bool hasConstants =
         !std::is_same_v<TypeParam, CompiledAsProgram> && !std::is_same_v<TypeParam, CompiledMsProgram>;
     std::optional<Program<TypeParam>> loaded;
@@ -75,7 +75,7 @@ TYPED_TEST(StageStorageTest, ComesBackInMemoryOfItsOwn) {
     EXPECT_EQ(program.tail.data.data[29], 2);
     EXPECT_EQ(u32{program.tail.auxEntries.data[1].offset}, 24u);
     EXPECT_EQ(u32{program.head.bindingCount}, 9u);
-    EXPECT_EQ(u64{program.head.moduleProgram}, 0u) << "the compiler module has no part in it";
+    EXPECT_EQ(u64{program.head.moduleProgram}, 0u) << "the compiler module is not involved";
     if (hasConstants) {
         EXPECT_EQ(u32{program.head.constants.data->value}, 77u);
     } else {
@@ -121,8 +121,8 @@ TEST(ProgramStorageTest, BuffersFollowInTheirOrderAndOneWithoutBytesKeepsItsRoom
     EXPECT_EQ(std::vector(value.begin() + 8 + 383, value.end()), buffers);
 }
 
-// The sizes that a pipeline's value begins with, then the stages. Absent ones leave the eight bytes of their
-// share of the return buffer, where they have one.
+// The value begins with sizes, followed by the stages. An absent stage leaves only the eight bytes of its
+// share of the return buffer, if it has one.
 TEST(ProgramStorageTest, APipelineKeepsThePresentStages) {
     constexpr std::size_t vertexSize = 398 + 193, pixelSize = 592 + 3 * 100 + 93, geometrySize = 1664 + 193;
     const Buffers buffers;
@@ -212,7 +212,7 @@ TEST(ProgramStorageTest, KernelSetsKeepTheirNames) {
 }
 
 // A pipeline library lies in memory of the application, which may write there at any time.
-TEST(ProgramStorageTest, LengthsThatChangeMeanwhileAreNeverBelieved) {
+TEST(ProgramStorageTest, LengthsThatChangeMeanwhileAreNeverTrusted) {
     const Buffers buffers;
     const auto record = buffers.Fill<CompiledVsProgram>();
     std::vector<u8> stored(1000);

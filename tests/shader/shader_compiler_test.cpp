@@ -65,9 +65,9 @@ TEST_F(ShaderCompilerTest, FailsWithoutAWorkingModule) {
     EXPECT_EQ(Open(), E_FAIL);
     sim::Compiler().onCall = nullptr;
 
-    ddi::FrontEndAdapterBlock besideTheDriver{};
-    besideTheDriver.moduleSwitches = ddi::ModuleSwitches::BesideTheDriver;
-    EXPECT_EQ(Open(besideTheDriver), E_FAIL) << "there is none in the driver's own folder";
+    ddi::FrontEndAdapterBlock inDriverFolder{};
+    inDriverFolder.moduleSwitches = ddi::ModuleSwitches::InDriverFolder;
+    EXPECT_EQ(Open(inDriverFolder), E_FAIL) << "there is none in the driver's own folder";
     platform::control::SetModuleFolders({});
     EXPECT_EQ(Open(), E_FAIL);
 }
@@ -80,7 +80,7 @@ TEST_F(ShaderCompilerTest, AFailureOfTheModuleIsAFailedCall) {
                   compiler.CallCompilerEntry<&ShaderCompilerEntryTable::QueryRootLayoutOffset>(5u, &selector);
               }),
               E_FAIL);
-    // Closing fails as well; nobody is told.
+    // Closing fails as well, but that is not reported.
 }
 
 // A program with a head and one word.
@@ -126,7 +126,7 @@ TEST_F(ShaderCompilerTest, GivesBackEveryKindOfProgram) {
     const auto kernel = BuildKernelBinaryRecord(compiler, nullptr, compute);
     const auto context = Compile<&E::CreateDeviceContext>(compiler, 2u);
     EXPECT_NE(context.record->size, 0u);
-    EXPECT_NE(sim::Compiler().Complaints(), "") << "all of it is the driver's until the end of this test";
+    EXPECT_NE(sim::Compiler().Problems(), "") << "the driver keeps all of it until the end of this test";
 }
 
 TEST_F(ShaderCompilerTest, ACopyOfAProgramKeepsItsMemory) {
@@ -141,9 +141,9 @@ TEST_F(ShaderCompilerTest, ACopyOfAProgramKeepsItsMemory) {
     }
     const siblings::Kernel kernel = copy.record.kernels[0];
     EXPECT_EQ(base::Load<sim::KernelMark>(kernel.data).code, CityHash64(Code, sizeof Code));
-    EXPECT_NE(sim::Compiler().Complaints(), "");
+    EXPECT_NE(sim::Compiler().Problems(), "");
     copy = {};
-    EXPECT_EQ(sim::Compiler().Complaints(), "");
+    EXPECT_EQ(sim::Compiler().Problems(), "");
 }
 
 }  // namespace

@@ -116,7 +116,7 @@ TEST_F(StageKeysTest, EqualContentsAtOtherAddressesAreEqual) {
     EXPECT_EQ(Difference(inputs_, changed), "");
 }
 
-// More states than a thread remembers, each asked for again soon and late.
+// Uses more states than a thread remembers, and asks for each again, soon and later.
 TEST_F(StageKeysTest, APixelStateHasItsStoredHashWhateverCameBefore) {
     for (u32 step = 0; step < 100; ++step) {
         const u32 targets = step / 2 % 9, samples = step / 2 % 2 + 1;
@@ -134,7 +134,7 @@ TEST_F(StageKeysTest, APixelStateHasItsStoredHashWhateverCameBefore) {
     }
 }
 
-TEST_F(StageKeysTest, AbsentPartsLeaveNoTrace) {
+TEST_F(StageKeysTest, AbsentPartsDoNotAffectTheKey) {
     GraphicsCompileInputs inputs{};
     inputs.word2098 = 384;
     inputs.scale = 1.0f;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr u64 FixedSize = sizeof(ShaderHeader) + CompressedRecordOverhead;
 
-TEST_F(CacheTest, WhatOneStoresOthersFind) {
+TEST_F(CacheTest, EntriesOfOneCacheAreFoundByOthers) {
     const auto first = Open(), second = Open();
     EXPECT_EQ(std::filesystem::file_size(FileOnHost()), EmptyFileSize);
     EXPECT_TRUE(first->Store(KeyOf(1), BytesOf("abcd")).get());
@@ -141,7 +141,7 @@ TEST_F(CacheTest, WaitsASecondForTheFile) {
 TEST_F(CacheTest, StaysUnavailableWithoutItsFile) {
     Open();
     const int holder = open(FileOnHost().c_str(), O_RDWR);
-    ASSERT_EQ(flock(holder, LOCK_EX), 0) << "somebody who does not share the file";
+    ASSERT_EQ(flock(holder, LOCK_EX), 0) << "a process that does not share the file";
     const auto refused = Open({.EvictionPolicyKind = EvictionPolicyKind::LRUBucketed});
     EXPECT_THROW(CacheFile{PathOfFile()}, CacheFileSharedOpeningFailedException);
     close(holder);
@@ -156,7 +156,7 @@ TEST_F(CacheTest, StaysUnavailableWithoutItsFile) {
     EXPECT_FALSE(Open()->IsAvailable());
 }
 
-TEST_F(CacheTest, AFileIsOpenedInItsModeOrTellsWhyNot) {
+TEST_F(CacheTest, AFileIsOpenedInItsModeOrReportsWhyNot) {
     Open()->Store(KeyOf(1), DataOf(1, 100));
     const std::vector<u8> before = ReadFile();
     CacheFile file(PathOfFile(), CacheFileOpenMode::ReadOnly);
@@ -234,9 +234,9 @@ TEST_F(CacheTest, UpdatedEntriesKeepTheirPlaceWhileTheyFit) {
 TEST_F(CacheTest, ToolsWalkTheFileOfAnyDevice) {
     for (const u64 key : {1, 2}) Open()->Store(KeyOf(key), DataOf(key, 100));
     const std::vector<u8> sound = ReadFile();
-    const auto walk = [&](const std::vector<u8>& file, u64 mostBytes = 1 << 20) -> std::string {
+    const auto walk = [&](const std::vector<u8>& file, u64 maxBytes = 1 << 20) -> std::string {
         WriteFile(file);
-        ShaderCacheFileBacked cache({}, ApiClient::D3D12, {.MaxCacheFileSize = mostBytes});
+        ShaderCacheFileBacked cache({}, ApiClient::D3D12, {.MaxCacheFileSize = maxBytes});
         try {
             EXPECT_TRUE(cache.LoadFromFile(PathOfFile()));
         } catch (const ShaderCacheFileBackedException& error) {

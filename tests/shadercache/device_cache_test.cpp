@@ -53,7 +53,7 @@ TEST_F(DeviceCacheThreadsTest, DevicesOfOneAdapterShareACache) {
         ShaderCache::BuildShaderCacheFileTag("My.Game", ShaderCache::ApiClient::D3D12, ShaderCache::Device)));
     ShaderCacheSlot later;
     OpenShaderCacheForDevice(later, adapter_);
-    EXPECT_EQ(later.cache.use_count(), 1) << "the cache went with its last device";
+    EXPECT_EQ(later.cache.use_count(), 1) << "the cache is destroyed with its last device";
     Buffer found;
     EXPECT_TRUE(FindInShaderCache(later, KeyOf(1), found));
 }

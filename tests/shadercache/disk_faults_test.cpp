@@ -9,13 +9,12 @@
 
 namespace {
 
-std::atomic<off_t> earlyEnd = 0;  // 0: files end where they do
+std::atomic<off_t> earlyEnd = 0;  // 0: files end where they really end
 std::atomic<u32> reads = 0;
 
 }  // namespace
 
-// Stands in front of the system's: it counts, and can let a file end before the size that it had a moment
-// ago.
+// Replaces the system's function. Counts the calls, and can make a file end earlier than its size says.
 extern "C" [[gnu::visibility("default")]] ssize_t pread(int file, void* data, size_t size, off_t offset) {
     ++reads;
     if (const off_t end = earlyEnd; end != 0) size = std::min<size_t>(size, std::max<off_t>(end - offset, 0));
@@ -40,7 +39,7 @@ TEST_F(CacheTest, AFileThatIsReadShortIsLeftAsItIsAndReadAgain) {
     for (const u64 number : {1, 2}) EXPECT_TRUE(Has(*next, KeyOf(number), DataOf(number, 500))) << number;
 }
 
-// While it lasts, writes end at an offset as they do on a full disk: half done, then with an error.
+// While it exists, writes end at an offset as on a full disk: first incomplete, then with an error.
 class FullDisk {
   public:
     explicit FullDisk(u64 end) {
@@ -69,7 +68,7 @@ TEST_F(CacheTest, AFullDiskLosesNothingButTheNewEntry) {
     EXPECT_FALSE(storeOnFullDisk());
     reads = 0;
     EXPECT_FALSE(storeOnFullDisk());
-    EXPECT_EQ(reads, 0u) << "the file is as it was, so nobody loads it again";
+    EXPECT_EQ(reads, 0u) << "the file has not changed, so it is not loaded again";
     EXPECT_EQ(ReadFile(), file);
     EXPECT_FALSE(Has(*cache, KeyOf(2), DataOf(2, 1000)));
     EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 1000)).get());

@@ -50,7 +50,7 @@ TEST(EvictionTest, TheLeastRecentlyUsedRegionThatFitsGoesFirst) {
     EXPECT_EQ(PopOffset(queue, 1500), 4u);
 }
 
-TEST(EvictionTest, ARandomRegionComesFromTheVeryClass) {
+TEST(EvictionTest, ARandomRegionComesFromTheSameSizeClass) {
     RandomizedBucketedEvictionQueue queue;
     for (u64 offset = 1; offset <= 8; ++offset) queue.Insert(EntryAt(offset, 2047));
     queue.Insert(EntryAt(9, 1500));

@@ -30,7 +30,7 @@ inline Buffer BytesOf(std::string_view text) {
     return Buffer({reinterpret_cast<const u8*>(text.data()), text.size()});
 }
 
-// Data that belong to `number` alone and say so in every word. Hardly compressible.
+// Data that differ for each `number` in every word, and can hardly be compressed.
 inline Buffer DataOf(u64 number, u64 size) {
     Buffer data(size);
     for (u64 i = 0; i < size; ++i) {
@@ -59,7 +59,7 @@ class CacheTest : public testing::Test {
     }
     void WriteFile(const std::vector<u8>& bytes) const {
         std::filesystem::create_directories(FolderOnHost());
-        std::filesystem::remove(FileOnHost());  // much faster than a file that is written anew in its place
+        std::filesystem::remove(FileOnHost());  // much faster than overwriting it
         std::ofstream file(FileOnHost(), std::ios::binary);
         file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     }

@@ -10,7 +10,7 @@
 namespace ShaderCache {
 namespace {
 
-TEST(BufferTest, StorageGoesBackWhereItCameFrom) {
+TEST(BufferTest, StorageIsReleasedToItsOwner) {
     int released = 0;
     u8 storage[4] = {1, 2, 3, 4};
     {
@@ -50,7 +50,7 @@ TEST(BufferTest, ShrinksInPlaceAndAllocatesWhatItIsNotGiven) {
 
 class PlacesTest : public testing::Test {
   protected:
-    // A file in the cache folder; it takes no room on the disk.
+    // Makes a file in the cache folder that takes no room on the disk.
     void MakeFile(const std::string& name, u64 megabytes, time_t accessed) {
         const std::string path = machine_.DriveC() / "cache" / name;
         std::ofstream(path).close();
@@ -95,7 +95,7 @@ TEST_F(PlacesTest, TheEnvironmentNamesTheLocalDataOnAnyDrive) {
     unsetenv("LocalAppData");
 }
 
-TEST_F(PlacesTest, FileNamesHashAllThatTellsCachesApart) {
+TEST_F(PlacesTest, FileNamesHashAllThatDistinguishesCaches) {
     const std::u16string text =
         u"DeviceId=1234_DeviceRevisionId=000A_DevicePciAddr=0.2.0_AppName=game_ApiClient=";
     u32 client = 0;
@@ -136,7 +136,7 @@ TEST_F(PlacesTest, AFolderAboveItsBudgetLosesWhatWasNotReadForLongest) {
     MakeFile("c", 1, 300);
     clean({"b", "c"});
     MakeFile("d", 300, 200);
-    clean({"b", "c"});           // of the same time the last name goes
+    clean({"b", "c"});           // if the times are equal, the last name is removed
     MakeFile("e", 4 << 10, 50);  // a size beyond 32 bits
     clean({"b", "c"});
 

@@ -25,7 +25,7 @@ class SharedCacheTest : public CacheTest {
   protected:
     static constexpr u64 KeyCount = 50;
     static constexpr u64 EnoughHits = 20;
-    static constexpr milliseconds Patience{20000};
+    static constexpr milliseconds Timeout{20000};
 
     // CACHE_TEST_SECONDS makes the whole test longer.
     static milliseconds TimeForEach() {
@@ -33,10 +33,10 @@ class SharedCacheTest : public CacheTest {
         return seconds != nullptr ? milliseconds(std::atoi(seconds) * 1000 / 12) : milliseconds(200);
     }
 
-    // Does anything that a cache can do, at random. False when a key ever gives data that are not its own.
+    // Does anything that a cache can do, at random. Returns false if a key ever gives data of another.
     bool Work(const ShaderCacheConfig& config, u32 seed, Common& common) {
         // Ends a process that is stuck.
-        alarm(static_cast<unsigned>((TimeForEach() + 2 * Patience) / std::chrono::seconds(1)));
+        alarm(static_cast<unsigned>((TimeForEach() + 2 * Timeout) / std::chrono::seconds(1)));
         std::mt19937 random(seed);
         auto cache = Open(config);
         while (!common.isOver) {
@@ -88,7 +88,7 @@ int StatusOf(pid_t process) {
     return status;
 }
 
-// Without violent ends the file stays sound as well.
+// If no process is killed, the file stays valid as well.
 TEST_F(SharedCacheTest, KeysGiveTheirOwnDataWhateverProcessesDoAndWheneverTheyDie) {
     void* shared = mmap(nullptr, sizeof(Common), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     std::mt19937 random(1);
@@ -101,7 +101,7 @@ TEST_F(SharedCacheTest, KeysGiveTheirOwnDataWhateverProcessesDoAndWheneverTheyDi
         for (int i = 0; i < 3; ++i) processes.push_back(Start(config, random(), common));
         const auto start = steady_clock::now();
         const auto lasts = [start](milliseconds time) { return steady_clock::now() < start + time; };
-        while (lasts(TimeForEach()) || (common.hits < EnoughHits && lasts(Patience))) {
+        while (lasts(TimeForEach()) || (common.hits < EnoughHits && lasts(Timeout))) {
             std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
             if (!withKills) continue;
             pid_t& victim = processes[random() % processes.size()];

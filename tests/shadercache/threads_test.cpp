@@ -8,7 +8,7 @@
 #include "sim/allocations.h"
 #include "tests/shadercache/fixture.h"
 
-// Where threads meet. These run with the thread sanitizer, too.
+// Tests with several threads, which also run with the thread sanitizer.
 
 namespace ShaderCache {
 namespace {
@@ -23,7 +23,7 @@ class FileLockThreadsTest : public testing::Test {
     Utils::FileLock lock_{file_}, otherLock_{other_};
 };
 
-TEST_F(FileLockThreadsTest, WhoeverHoldsTheFileKeepsOthersWaiting) {
+TEST_F(FileLockThreadsTest, TheHolderOfTheFileKeepsOthersWaiting) {
     for (Utils::FileLock* waiting : {&lock_, &otherLock_}) {  // through the same open file, and another one
         Utils::FileLockGuard second(*waiting);
         std::future<bool> granted;
@@ -96,7 +96,7 @@ TEST(CommandQueueThreadsTest, RunsInOrderAndDropsWhatIsTooMuch) {
     EXPECT_THROW(results[1001].get(), std::future_error);
 }
 
-TEST(CommandQueueThreadsTest, ItsThreadComesBackAfterARest) {
+TEST(CommandQueueThreadsTest, ItsThreadIsStartedAgainAfterAPause) {
     CommandQueue queue({.withoutWork = milliseconds(1)});
     std::vector<std::thread::id> threads;
     for (int i = 0; i < 3; ++i) {
@@ -140,13 +140,13 @@ TEST_F(CacheThreadsTest, OneCacheServesManyThreads) {
                                        .MaxCacheFileSize = 60'000,
                                        .EvictionPolicyKind = EvictionPolicyKind::LRUBucketed};
         const auto cache = Open(config), other = Open(config);
-        std::atomic<int> strangers = 0;
+        std::atomic<int> mismatches = 0;
         const auto work = [&](IShaderCache& used, u64 start) {
             for (u64 i = start; i < start + 150; ++i) {
                 const u64 key = i % 70;
                 Buffer found;
                 if (used.Find(KeyOf(key), found)) {
-                    strangers += found != DataOf(key, 900);
+                    mismatches += found != DataOf(key, 900);
                     used.QueueForUpdate(KeyOf(key));
                 } else {
                     used.Store(KeyOf(key), DataOf(key, 900));
@@ -158,7 +158,7 @@ TEST_F(CacheThreadsTest, OneCacheServesManyThreads) {
         std::vector<std::thread> threads;
         for (u64 i = 0; i < 4; ++i) threads.emplace_back(work, std::ref(i == 3 ? *other : *cache), i * 17);
         for (std::thread& thread : threads) thread.join();
-        EXPECT_EQ(strangers, 0);
+        EXPECT_EQ(mismatches, 0);
     }
     EXPECT_EQ(ReadEntries(ReadFile()).end, ReadFile().size());
 }

@@ -54,7 +54,7 @@ std::string FaultOf(const std::vector<Step>& steps) {
     return "none";
 }
 
-TEST(GpuCachesTest, RefuseOnlyWhatWouldGoWrong) {
+TEST(GpuCachesTest, RefuseOnlyRealHazards) {
     using enum Cache;
     const Step submission = [](GpuCaches& caches) { caches.BeginSubmission(); };
     const Step stall = Flush(Flags::Stall);
@@ -67,12 +67,13 @@ TEST(GpuCachesTest, RefuseOnlyWhatWouldGoWrong) {
         const char* fault;
     } cases[] = {
         {{Reads(State), stall, StreamerWrites(), Reads(State)},
-         "CmdDrawPrimitive at 0x40 finds old bytes at 0x0, in the state cache since CmdDrawPrimitive at "
+         "CmdDrawPrimitive at 0x40 reads stale bytes at 0x0, in the state cache since CmdDrawPrimitive at "
          "0x10."},
         {{Reads(State), StreamerWrites(4), Reads(State)}, "none"},
-        {{Reads(State), StreamerWrites(4), Reads(State, 4)}, "old bytes at 0x4"},
-        {{Reads(State), stall, StreamerWrites(), Flush(Flags::TextureInvalidate), Reads(State)}, "old bytes"},
-        {{Reads(State), stall, StreamerWrites(), submission, Reads(State)}, "old bytes"},
+        {{Reads(State), StreamerWrites(4), Reads(State, 4)}, "stale bytes at 0x4"},
+        {{Reads(State), stall, StreamerWrites(), Flush(Flags::TextureInvalidate), Reads(State)},
+         "stale bytes"},
+        {{Reads(State), stall, StreamerWrites(), submission, Reads(State)}, "stale bytes"},
         {{Reads(State), stall, StreamerWrites(), Flush(Flags::StateInvalidate), Reads(State)}, "none"},
 
         {{Writes(RenderTargets), Reads(Textures)},
@@ -98,7 +99,7 @@ TEST(GpuCachesTest, RefuseOnlyWhatWouldGoWrong) {
 
         {{storesLate, streamerReads}, "does not wait for CmdDrawPrimitive at 0x10, which writes"},
         {{storesLate, stall, streamerReads}, "none"},
-        {{works, changesModes}, "does not wait for CmdDrawPrimitive at 0x10, which may still be at work"},
+        {{works, changesModes}, "does not wait for CmdDrawPrimitive at 0x10, which may still be running"},
         {{works, stall, changesModes}, "none"},
     };
     for (const auto& [steps, fault] : cases)

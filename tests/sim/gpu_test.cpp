@@ -81,7 +81,7 @@ TEST_F(GpuTest, FollowsCallsAndJumps) {
 
 TEST_F(GpuTest, RefusesAJumpUnderAPredicate) {
     memory.Put(CmdSetPredicate{CmdSetPredicate::On}, CmdBatchJump{.target = Elsewhere});
-    EXPECT_THAT([&] { Run(); }, testing::ThrowsMessage<GpuFault>(HasSubstr("under a predicate")));
+    EXPECT_THAT([&] { Run(); }, testing::ThrowsMessage<GpuFault>(HasSubstr("must not be predicated")));
 }
 
 TEST_F(GpuTest, DrawsCarryTheStateInForceAndObeyThePredicate) {
@@ -141,17 +141,18 @@ TEST_F(GpuTest, RefusesWhatNoCommandStreamMayHold) {
     };
     EXPECT_EQ(fault(CmdBatchEnd{}), "none");
     EXPECT_THAT(fault(CmdPipelineSelect{}, u32{0x7FFF0000}),
-                HasSubstr("no command 0x7FFF0000 at 0x10004, behind CmdPipelineSelect"));
-    EXPECT_THAT(fault(u32{0x7B000004}), HasSubstr("no command 0x7B000004")) << "a wrong length";
+                HasSubstr("Unknown command 0x7FFF0000 at 0x10004, after CmdPipelineSelect"));
+    EXPECT_THAT(fault(u32{0x7B000004}), HasSubstr("Unknown command 0x7B000004")) << "a wrong length";
     EXPECT_THAT(fault(CmdBatchJump{.target = 0x900}), HasSubstr("outside"));
     EXPECT_THAT(fault(CmdMemoryWrite{.destination = 0x900}), HasSubstr("outside"));
     EXPECT_THAT(
         fault(CmdMemoryWrite{.destination = Data}, CmdMemoryWrite{.destination = Data}, CmdBatchEnd{}),
-        HasSubstr("The length of the submission leaves out CmdMemoryWrite"));
-    EXPECT_THAT(fault(CmdPipelineSelect{}, CmdDrawPrimitive{}), HasSubstr("leaves out CmdDrawPrimitive"));
+        HasSubstr("The length of the submission does not include CmdMemoryWrite"));
+    EXPECT_THAT(fault(CmdPipelineSelect{}, CmdDrawPrimitive{}),
+                HasSubstr("does not include CmdDrawPrimitive"));
     EXPECT_THAT(
         fault(CmdPipelineSelect{CmdPipelineSelect::Compute}, CmdBatchJump{.target = TestMemory::Base}),
-        HasSubstr("never ends"));
+        HasSubstr("does not end"));
 }
 
 }  // namespace

@@ -109,7 +109,7 @@ TEST_F(MemoryLayoutTest, LayoutsFollowTheRules) {
     }
 }
 
-// The bytes of a surface that subresources have taken, found the way the GPU finds them.
+// The bytes of a surface that subresources have taken, addressed as the GPU does it.
 class TakenBytes {
   public:
     TakenBytes(const SkmResourceInfo& layout, const TileShape& tile)

@@ -62,7 +62,7 @@ TEST(RuntimeTest, MapsAllocationsInsideTheWindow) {
     client.Free(first);
     client.Free(second);
     EXPECT_FALSE(runtime.kernel.addresses.Find(low));
-    ExpectQuiet(runtime);
+    ExpectClean(runtime);
 }
 
 TEST(RuntimeTest, ContextsKeepTheirOrderAcrossFences) {
@@ -97,7 +97,7 @@ TEST(RuntimeTest, ChosenCallsFail) {
     runtime.Fail("Deallocate");
     EXPECT_EQ(client.Free(allocation), E_OUTOFMEMORY);
     EXPECT_THAT(runtime.CallNames(), ElementsAre("Allocate", "Allocate", "Deallocate"));
-    ExpectQuiet(runtime);
+    ExpectClean(runtime);
 
     ForEachFailingCall([](Runtime& each) {
         Client again{each};
@@ -108,7 +108,7 @@ TEST(RuntimeTest, ChosenCallsFail) {
     });
 }
 
-TEST(RuntimeTest, SlowPagingIsDoneWhenSomebodyWaits) {
+TEST(RuntimeTest, SlowPagingFinishesWhenItIsWaitedFor) {
     Runtime runtime;
     runtime.kernel.isPagingSlow = true;
     Client client{runtime};

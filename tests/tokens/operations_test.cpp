@@ -5,8 +5,8 @@
 namespace tokens {
 namespace {
 
-// The writer and the GPU could agree on a wrong opcode: so the outside translator has to take each operation
-// for what it is meant to be, too.
+// The writer and the simulated GPU could agree on a wrong opcode. So an independent translator, too, has to
+// recognize each operation.
 class OperationsTest : public ShaderTest {
   protected:
     template <class Number>

@@ -36,7 +36,7 @@ TEST_F(ProgramsTest, LoopsAndBranchesNest) {
     EXPECT_NE(results[10], 106u);
 }
 
-TEST_F(ProgramsTest, WhatWasTakenFromAVariableStaysWhenItChanges) {
+TEST_F(ProgramsTest, AValueReadFromAVariableStaysWhenTheVariableChanges) {
     RunShader(WriteShader([] {
         Variable<Uint3> variable(Uint3(1, 2, 3));
         const Uint3 copy = variable;
@@ -52,7 +52,7 @@ TEST_F(ProgramsTest, WhatWasTakenFromAVariableStaysWhenItChanges) {
     EXPECT_THAT(Results(11), ElementsAre(3, 1, 2, 3, 30, 10, 1, 2, 5, 6, 7));
 }
 
-// A shader may have 4096.
+// A shader may have 4096 registers.
 TEST_F(ProgramsTest, RegistersAreUsedAgain) {
     const auto code = WriteShader([] {
         const Uint step = Input.Get(0) + 1;
@@ -170,7 +170,7 @@ TEST_F(ProgramsTest, TexturesEndWithTheirViews) {
     }
 }
 
-// Memory holds other numbers: a clear marks the auxiliary surface, and a write through compression changes
+// Memory itself holds other numbers: a clear only marks the auxiliary surface, and compression changes the
 // bytes.
 TEST_F(ProgramsTest, TexturesAreReadThroughTheirAuxiliarySurfaces) {
     using State = ddi::ResourceState;
@@ -214,10 +214,10 @@ TEST_F(ProgramsTest, WhatAGpuCannotDoEndsTheBatch) {
         {"t4, which its root signature lacks", [] { ByteAddressBuffer(4).Load(0); }},
         {"a texture where it expects a buffer", [] { ByteAddressBuffer(2).Load(0); }},
         {"a buffer where it expects a texture", [] { Texture2D<Float>(3).Load(0); }},
-        {"takes floats for integers", [] { Texture2D<Uint>(2).Load(0); }},
+        {"reads floats as integers", [] { Texture2D<Uint>(2).Load(0); }},
         {"view of an sRGB format", [] { RWTexture2D<Float4>(1).Store(0, 0); }},
         {"odd offset in u0", [] { Output.Store(2, 0); }},
-        {"leaves its group-shared memory g0", [] { GroupShared<Uint>(0, 4).Store(4, 0); }},
+        {"outside its group-shared memory g0", [] { GroupShared<Uint>(0, 4).Store(4, 0); }},
         {"barrier that not all threads",
          [] {
              NumThreads(2, 1, 1);

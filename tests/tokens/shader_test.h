@@ -37,7 +37,7 @@ class ShaderTest : public sim::ApplicationTest {
     };
     static constexpr u64 RootConstantBufferOffset = 0x8000;  // in the application's buffer
 
-    // Returns what the GPU complained of.
+    // Returns the problems that the GPU has reported.
     std::vector<std::string> Dispatch(std::span<const u32> code, std::array<u32, 4> input = {},
                                       std::array<u32, 3> groups = {1, 1, 1}) {
         const sim::ComputePipeline pipeline(app->device, signature, code);
@@ -56,7 +56,7 @@ class ShaderTest : public sim::ApplicationTest {
         return runtime.TakeProblems();
     }
 
-    // Has the shader checked and run.
+    // Checks the shader, and runs it.
     void RunShader(std::span<const u32> code, std::array<u32, 4> input = {},
                    std::array<u32, 3> groups = {1, 1, 1}) {
         EXPECT_TRUE(sim::IsValidShader(code));

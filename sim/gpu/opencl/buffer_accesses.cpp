@@ -4,7 +4,7 @@
 
 namespace sim::opencl {
 
-// Of the notes for a large buffer, only the pages that are used take memory.
+// With calloc, the notes for a large buffer take memory only for the pages that are used.
 BufferAccesses::BufferAccesses(u64 gpuAddress, HostRange memory)
     : gpuAddress_(gpuAddress),
       memory_(memory),
@@ -12,7 +12,7 @@ BufferAccesses::BufferAccesses(u64 gpuAddress, HostRange memory)
     if (notes_ == nullptr) throw std::bad_alloc();
 }
 
-// Dwords that lie together and were used alike go in one piece.
+// Adjacent dwords that were accessed in the same way are reported together.
 void BufferAccesses::PassOn(GpuMemory& cache) const {
     const u8* const all = notes_.get();
     const u8* const end = all + (memory_.size + 3) / sizeof(u32);

@@ -8,8 +8,8 @@
 
 namespace sim::opencl {
 
-// What a kernel does to a buffer. It works on the host's memory itself, and notes the dwords that it touches;
-// the data-port cache hears of them when all groups have run.
+// The accesses of a kernel to a buffer. The kernel works directly on the host's memory and notes the dwords
+// that it accesses. When all groups have run, PassOn reports them to the data-port cache.
 class BufferAccesses {
   public:
     BufferAccesses(u64 gpuAddress, HostRange memory);

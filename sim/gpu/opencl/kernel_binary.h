@@ -28,7 +28,7 @@ struct KernelArgument {
     u16 offset;  // in the constants of a dispatch
 };
 
-// How the argument for a buffer names it.
+// How the argument for a buffer identifies the buffer.
 enum class Addressing : u32 {
     Bindless,   // the offset of its view in the bound heap, times 64
     Stateless,  // its address
@@ -36,26 +36,27 @@ enum class Addressing : u32 {
     BindingTable,
 };
 
-// The "instructions" of a kernel that was compiled from source, as they stand in GPU memory. They are also
-// what a precompiled kernel is.
+// The "instructions" of a kernel that was compiled from source, as they are stored in GPU memory. A
+// precompiled kernel has the same form.
 struct KernelBinary {
     static constexpr u64 Magic = 0x4C434E45504F;  // "OPENCL"
     LibraryName library;
     u32 localSize[3];
     // The work-items that a hardware thread runs: its sub-group. A KZ thread is a single item.
     u32 itemsPerThread;
-    u64 magic = Magic;  // where all sorts of code have theirs
+    u64 magic = Magic;  // at the same offset in all kinds of code
     Addressing addressing;
-    u32 argumentsComeFirst;  // in the constants, in front of the values of the driver
+    u32 argumentsComeFirst;  // in the constants, before the driver's values
     u32 argumentCount;
     u32 usesBarrier;
-    KernelArgument arguments[MostArguments];
+    KernelArgument arguments[MaxArguments];
 
     u32 ItemCount() const { return localSize[0] * localSize[1] * localSize[2]; }
 };
 
-// Behind the arguments, each thread has the local IDs of its items: 16 bits each, all X, all Y, all Z, each
-// row in whole registers. A KZ thread has its three IDs in 32 bits each, in one register.
+// After the arguments, the constants have the local IDs of each thread's items, in 16 bits each: a row with
+// all X, one with all Y and one with all Z, each in whole registers. A KZ thread, which is a single item, has
+// its three IDs in one register, in 32 bits each.
 inline constexpr u32 RegisterBytes = 32;
 
 // The library stays loaded for the process.

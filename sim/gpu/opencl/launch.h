@@ -6,8 +6,8 @@
 
 namespace sim::opencl {
 
-inline constexpr u32 MostArguments = 64;
-inline constexpr u32 MostWorkItems = 1024;  // of one group
+inline constexpr u32 MaxArguments = 64;
+inline constexpr u32 MaxWorkItems = 1024;  // of one group
 // Not a power of two, or the tops of all stacks would compete for the same cache lines.
 inline constexpr u64 StackBytes = 256 * 1024 + 320;
 
@@ -18,7 +18,7 @@ struct HostRange {
 
 struct WorkItemPlace {
     u32 localId[3];
-    u32 subGroup;  // the items of one stand side by side
+    u32 subGroup;  // its items are adjacent
 };
 
 struct KernelFault {
@@ -28,20 +28,20 @@ struct KernelFault {
     HostRange access;
 };
 
-// Where the host's calling convention wants a kernel's arguments: each sort in its registers, and what they
-// cannot hold on the stack.
+// The arguments of a kernel, as the host's calling convention passes them: each kind in its registers, and
+// the rest on the stack.
 struct HostArguments {
     u64 integers[6];
     double reals[8];
     struct Stack {
-        u64 words[MostArguments];
+        u64 words[MaxArguments];
     } stack;
 };
 
 struct Launch {
     HostArguments arguments;
-    HostRange buffers[MostArguments];
-    u8* notes[MostArguments];  // a byte for each dword of a buffer; see BufferAccesses
+    HostRange buffers[MaxArguments];
+    u8* notes[MaxArguments];  // a byte for each dword of a buffer; see BufferAccesses
     u32 bufferCount;
 
     u32 groupCount[3];
@@ -56,7 +56,7 @@ struct Launch {
 // What every compiled kernel exports as "RunWorkGroup". One group runs at a time, and ends at its first
 // fault.
 using RunWorkGroupEntry = KernelFault(const Launch*);
-// And as "LocalMemoryBytes".
+// What every compiled kernel also exports, as "LocalMemoryBytes".
 using LocalMemoryBytesEntry = u64();
 
 }  // namespace sim::opencl

@@ -13,7 +13,7 @@ namespace {
 
 // Only the pages that are used take memory.
 u8* Stacks() {
-    static void* const stacks = mmap(nullptr, MostWorkItems * StackBytes, PROT_READ | PROT_WRITE,
+    static void* const stacks = mmap(nullptr, MaxWorkItems * StackBytes, PROT_READ | PROT_WRITE,
                                      MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (stacks == MAP_FAILED) throw GpuFault("The host has no room for the stacks of work-items.");
     return static_cast<u8*>(stacks);
@@ -36,7 +36,8 @@ class KernelRun {
     }
 
     void RunGroups() {
-        // The stacks and each kernel's local memory exist once.
+        // Runs one dispatch at a time: all use the same stacks, and those of one kernel the same local
+        // memory.
         static std::mutex mutex;
         const std::lock_guard lock(mutex);
         auto* runWorkGroup = FindInLibrary<RunWorkGroupEntry>(kernel_.library, "RunWorkGroup");
@@ -70,7 +71,7 @@ class KernelRun {
 
     template <class T>
     T Constant(u32 offset, u32 end) const {
-        if (offset + sizeof(T) > end) Fail("it reads behind its constants");
+        if (offset + sizeof(T) > end) Fail("it reads past the end of its constants");
         return base::Load<T>(constants_.data(), offset);
     }
 
@@ -83,7 +84,8 @@ class KernelRun {
 
     // The walker says how many threads a group has, and which lanes of the last one run.
     void FindWorkItems() {
-        if (threadCount_ != (walker_[4] >> 8 & 0x3F) + 1) Fail("walker and descriptor count other threads");
+        if (threadCount_ != (walker_[4] >> 8 & 0x3F) + 1)
+            Fail("walker and descriptor have different thread counts");
         for (u32 thread = 0; thread < threadCount_; ++thread) {
             const u32 mask = thread + 1 == threadCount_ ? walker_[14] : ~0u;
             for (u32 lane = 0; lane < kernel_.itemsPerThread && base::Bit(mask, lane); ++lane) {
@@ -113,13 +115,13 @@ class KernelRun {
         return found_.ViewNamed(Constant<u32>(argument.offset, sharedBytes_), Cache::DataPort);
     }
 
-    // Returns the kernel's pointer to it.
+    // Adds the buffer to the launch, and returns the kernel's pointer to it.
     u64 Bind(const SurfaceView& buffer) {
         HostRange range{};
         if (buffer.Size() != 0) {
             const GpuMemory::Run run = memory_.Reach(buffer.Address());
             if (run.memory == nullptr || run.size < buffer.Size())
-                Fail("the buffer at " + Hex(buffer.Address()) + " does not lie in one piece of memory");
+                Fail("the buffer at " + Hex(buffer.Address()) + " is not contiguous in memory");
             range = {reinterpret_cast<u64>(run.memory), buffer.Size()};
         }
         launch_.notes[launch_.bufferCount] = accesses_.emplace_back(buffer.Address(), range).Notes();
@@ -146,17 +148,17 @@ class KernelRun {
         }
     }
 
-    // An access is told by the buffer that it misses most narrowly.
+    // Describes an access by the buffer that is closest to it.
     std::string DescribeAccess(HostRange access) const {
         const std::string bytes = std::to_string(access.size) + " bytes ";
         std::string place = "outside its memory";
-        u64 leastDistance = u64{1} << 35;
+        u64 minDistance = u64{1} << 35;
         for (u32 i = 0; i < launch_.bufferCount; ++i) {
             const HostRange buffer = launch_.buffers[i];
             const i64 offset = static_cast<i64>(access.start - buffer.start);
             const u64 distance = offset < 0 ? -offset : offset - std::min<u64>(offset, buffer.size);
-            if (distance >= leastDistance) continue;
-            leastDistance = distance;
+            if (distance >= minDistance) continue;
+            minDistance = distance;
             place = "at offset " + std::to_string(offset) + " of buffer " + std::to_string(i) +
                     ", which has " + std::to_string(buffer.size);
         }
@@ -176,9 +178,9 @@ class KernelRun {
             case KernelFault::Write:
                 return who + " writes " + DescribeAccess(fault.access);
             case KernelFault::NoSuchItem:
-                return who + " asks for the value of an item that is not there";
+                return who + " reads the value of an item that does not exist";
             default:
-                return who + " does not meet the others at a barrier";
+                return who + " does not reach the barrier at which the others wait";
         }
     }
 
@@ -188,7 +190,7 @@ class KernelRun {
     const Command& walker_;
     const KernelBinary kernel_;
     const u32 sharedBytes_;  // of the constants: the arguments
-    const u32 threadBytes_;  // what each thread has behind them
+    const u32 threadBytes_;  // what each thread has after them
     const u32 threadCount_;
 
     std::vector<u8> constants_;

@@ -95,7 +95,7 @@ std::vector<f32> PlainEdges(const Picture& picture) {
     std::vector<f32> edges(picture.pixels.size());
     for (u32 pixel = 0; pixel < edges.size(); ++pixel) {
         for (u32 tap = 0; tap < Side * Side; ++tap) {
-            // Left of the picture and above it, these wrap around.
+            // Left of the picture and above it, these coordinates wrap around to large values.
             const u32 x = pixel % picture.width + tap % Side - Side / 2;
             const u32 y = pixel / picture.width + tap / Side - Side / 2;
             if (x < picture.width && y < picture.height)

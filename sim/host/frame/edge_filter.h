@@ -26,19 +26,19 @@ class EdgeFilter {
     // In the order of the execution's parameters.
     enum Parameter : u32 { Input, Filter, Bias, Output, Persistent, Temporary, ParameterCount };
 
-    // Null where the driver asks for none.
+    // Returns null if the driver needs no buffer for the parameter.
     f32* AddBuffer(Parameter parameter);
 
     const sim::Device& device_;
     const std::size_t pixelCount_;
-    const Made<sim::MetaCommand> command_;
+    const Checked<sim::MetaCommand> command_;
     const ShaderViews views_;
     std::deque<MappedBuffer> buffers_;
     u64 handles_[ParameterCount] = {};
     const f32* output_;
 };
 
-// The same on the processor.
+// Computes the same edges on the processor.
 std::vector<f32> PlainEdges(const Picture& picture);
 
 }  // namespace frame

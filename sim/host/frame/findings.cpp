@@ -21,7 +21,7 @@ std::string Text(const Pieces&... pieces) {
     return text.str();
 }
 
-// Looks only at the pixels for which `expected(x, y)` knows a color.
+// Checks only the pixels for which `expected(x, y)` returns a color.
 template <class Expected>
 Finding CheckPixels(const char* step, const char* what, const Picture& picture, const Expected& expected) {
     u32 all = 0, right = 0;
@@ -44,8 +44,9 @@ Finding CheckBackground(const Picture& image, const Picture& uploaded) {
 }
 
 Finding CheckOverlay(const Picture& image, const Picture& uploaded) {
-    return CheckPixels("upload, dispatch", "of the picture were laid over them by an indirect dispatch",
-                       image, [&](u32 x, u32 y) -> std::optional<u32> {
+    return CheckPixels("upload, dispatch",
+                       "of the uploaded picture were copied over them by an indirect dispatch", image,
+                       [&](u32 x, u32 y) -> std::optional<u32> {
                            if (uploaded.At(x, y) == Transparent) return std::nullopt;
                            return uploaded.At(x, y);
                        });
@@ -71,11 +72,11 @@ Finding CheckDraws(const sim::Gpu& gpu) {
 Finding CheckQuery(u64 passedSamples) {
     u64 triangles = 0;
     for (const Model& model : DrawnModels) triangles += model.vertices / 3 * model.instances;
-    return {"query", Text(passedSamples, " samples have passed, for ", triangles, " triangles"),
+    return {"query", Text(passedSamples, " samples passed, for ", triangles, " triangles"),
             passedSamples == triangles};
 }
 
-// Its numbers are small integers: no order of the sums rounds them.
+// All values are small integers, so the sums are exact in any order.
 Finding CheckConvolution(const std::vector<f32>& edges, const Picture& uploaded) {
     const auto found = std::ranges::count_if(edges, [](f32 edge) { return edge != 0; });
     return {"convolution", Text("a 3 x 3 filter finds an edge at ", found, " pixels"),
@@ -115,7 +116,7 @@ std::vector<Finding> CheckPasses(const Outcome& outcome) {
     }
     return {
         {"anti-aliasing", Text(blended, " pixels at edges are blended with the other side"), blended != 0},
-        {"sharpening", Text(sharpened, " pixels at edges stand out more"), sharpened != 0},
+        {"sharpening", Text(sharpened, " pixels at edges have more contrast"), sharpened != 0},
         {"both passes", Text(elsewhere, " pixels away from edges have changed"), elsewhere == 0}};
 }
 

@@ -16,7 +16,7 @@ struct Finding {
 
 // One finding for each step of the application. The frame must have been played to its end on that GPU.
 std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu);
-// Each pass has done its work at the edges of the image, and nothing else has changed.
+// Checks that each pass has changed the edges of the image, and that nothing else has changed.
 std::vector<Finding> CheckPasses(const Outcome& outcome);
 
 }  // namespace frame

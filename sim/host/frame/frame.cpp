@@ -24,7 +24,7 @@ Outcome PlayOn(const sim::Adapter& adapter, const Settings& settings) {
     const sim::Device presenting(adapter, settings.version);
     Require(presenting.Result());
     const Outcome outcome = RenderAndPresent(rendering, presenting, settings);
-    // Giving the objects back can go wrong too.
+    // Destroying the objects can fail too.
     RequireNoErrors(rendering);
     RequireNoErrors(presenting);
     return outcome;

@@ -27,7 +27,7 @@ struct Outcome {
     std::optional<std::vector<f32>> edges;  // none where the interface has no meta-commands
 };
 
-// From opening the adapter to closing it.
+// Plays the frame, from opening the adapter to closing it.
 Outcome Play(sim::Runtime& runtime, const Settings& settings);
 
 }  // namespace frame

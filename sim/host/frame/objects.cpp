@@ -23,7 +23,7 @@ void RequireNoErrors(const sim::Device& device) {
 }
 
 MappedBuffer::MappedBuffer(const sim::Device& device, u64 size, u32 flags)
-    : Made(device, sim::DescribeBuffer(size, flags), sim::UploadMemory) {
+    : Checked(device, sim::DescribeBuffer(size, flags), sim::UploadMemory) {
     Require(device.Call(slot::MapHeap, Heap(), &memory_));
 }
 
@@ -74,17 +74,17 @@ u32 RecordPresent(const sim::Device& device, const sim::CommandList& list, const
     const bool isAnswered = output.sourceAllocations[0] != sim::Unwritten<u32>();  // else there was an error
     if (isAnswered && (output.overridesSyncInterval != 0 || output.backBufferMultiplicity != 0 ||
                        contexts.furtherContextCount != 0))
-        throw std::runtime_error("A present comes with more than was asked for.");
+        throw std::runtime_error("A present asks for more than the presented image.");
     return output.sourceAllocations[0];
 }
 
 void WaitForGpu(const sim::Device& device) {
     sim::KernelDriver& kernel = device.GetRuntime().kernel;
     const std::lock_guard lock(kernel.mutex);
-    const bool wasHeld = std::exchange(kernel.isGpuHeld, false);
+    const bool wasPaused = std::exchange(kernel.isGpuPaused, false);
     kernel.FinishPaging();
     kernel.RunGpu();
-    kernel.isGpuHeld = wasHeld;
+    kernel.isGpuPaused = wasPaused;
 }
 
 }  // namespace frame

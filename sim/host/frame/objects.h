@@ -3,31 +3,32 @@
 #include "sim/pipelines.h"
 #include "sim/resource.h"
 
-// The simulator's objects as an application wants them: whole, or not at all.
+// The simulator's objects for an application: each is either complete or throws Failure.
 
 namespace frame {
 
-// Ends the frame.
+// Thrown to end the frame.
 struct Failure {
     HRESULT result;
 };
 
 void Require(HRESULT result);
-// Entries without a result report their errors for the device.
+// Throws Failure if the driver has reported an error for the device, as entries without a result do.
 void RequireNoErrors(const sim::Device& device);
 
 // Throws Failure unless the driver has made the object.
 template <class Object>
-struct Made : Object {
+struct Checked : Object {
     template <class... Arguments>
-    explicit Made(const sim::Device& device, const Arguments&... arguments) : Object(device, arguments...) {
+    explicit Checked(const sim::Device& device, const Arguments&... arguments)
+        : Object(device, arguments...) {
         RequireNoErrors(device);
         if constexpr (requires(const Object& object) { object.Result(); }) Require(this->Result());
     }
 };
 
-// A buffer that the processor reaches as long as it lives.
-class MappedBuffer : public Made<sim::Resource> {
+// A buffer that stays mapped for the processor.
+class MappedBuffer : public Checked<sim::Resource> {
   public:
     MappedBuffer(const sim::Device& device, u64 size, u32 flags = 0);
     ~MappedBuffer() { Unmap(); }
@@ -42,9 +43,10 @@ class MappedBuffer : public Made<sim::Resource> {
 };
 
 // A heap of views that shaders see.
-class ShaderViews : public Made<sim::DescriptorHeap> {
+class ShaderViews : public Checked<sim::DescriptorHeap> {
   public:
-    ShaderViews(const sim::Device& device, u32 count) : Made(device, ddi::DescriptorHeapType::Views, count) {}
+    ShaderViews(const sim::Device& device, u32 count)
+        : Checked(device, ddi::DescriptorHeapType::Views, count) {}
 
     u64 CpuHandle(u32 index) const { return CpuStart() + OffsetOf(index); }
     u64 GpuHandle(u32 index) const { return GpuStart() + OffsetOf(index); }
@@ -70,16 +72,16 @@ class List {
 
   private:
     const sim::Device& device_;
-    const Made<sim::CommandAllocator> allocator_;
-    const Made<sim::CommandPool> pool_;
-    const Made<sim::CommandList> list_;
+    const Checked<sim::CommandAllocator> allocator_;
+    const Checked<sim::CommandPool> pool_;
+    const Checked<sim::CommandList> list_;
 };
 
-// Answers the allocation that the runtime is to put on the screen.
+// Returns the allocation that the driver tells the runtime to display.
 u32 RecordPresent(const sim::Device& device, const sim::CommandList& list, const sim::CommandQueue& queue,
                   const sim::Resource& image);
 
-// Fences are the runtime's: it waits without the driver.
+// Waits without calling the driver: fences belong to the runtime.
 void WaitForGpu(const sim::Device& device);
 
 inline constexpr ddi::Format PixelFormat = ddi::Format::R8G8B8A8_UNORM;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr u32 Sun = 0xFF50C8F0, FarMountain = 0xFF8C6E5A, NearMountain = 0xFF3C4628, Sail = 0xFFE6EBEB;
 
-// Both coordinates count heights of the picture, from its upper left corner.
+// Both coordinates start in the upper left corner. Their unit is the height of the picture.
 u32 ColorAt(f32 x, f32 y) {
     if (x > 0.22f && y < 0.9f && x - 0.22f < (y - 0.3f) * 0.3f) return Sail;
     if (y > 0.6f + std::abs(x - 1.05f) * 0.27f) return NearMountain;

@@ -18,7 +18,7 @@ struct Picture {
 
 inline constexpr u32 Transparent = 0;
 
-// A sun, two mountains and a sail in front of nothing. No pixel is blended with its neighbors.
+// A sun, two mountains and a sail on a transparent background. No pixel is blended with its neighbors.
 Picture HardEdgedPicture(u32 width, u32 height);
 
 }  // namespace frame

@@ -6,7 +6,7 @@
 
 namespace frame {
 
-// The target is cleared to the sky, and from the horizon down to the haze.
+// The colors to which the target is cleared, above the horizon and below it.
 inline constexpr u32 Sky = 0xFFC88C50, Haze = 0xFFD2AA82;
 constexpr u32 HorizonOf(u32 height) {
     return height * 5 / 8;
@@ -40,12 +40,13 @@ class Renderer {
 
     const sim::Device& device_;
     const ddi::Rect whole_;
-    const Made<sim::CommandQueue> queue_{device_};
-    const Made<sim::Resource> target_, scene_;
-    const Made<sim::DescriptorHeap> targetViews_{device_, ddi::DescriptorHeapType::RenderTargets, 1u};
-    const Made<sim::RootSignature> signature_{device_, ddi::RootSignatureDescription{}};
-    const Made<sim::GraphicsPipeline> opaque_, blended_;
-    const Made<sim::QueryHeap> queries_{device_, ddi::QueryHeapDescription{ddi::QueryHeapType::Occlusion, 1}};
+    const Checked<sim::CommandQueue> queue_{device_};
+    const Checked<sim::Resource> target_, scene_;
+    const Checked<sim::DescriptorHeap> targetViews_{device_, ddi::DescriptorHeapType::RenderTargets, 1u};
+    const Checked<sim::RootSignature> signature_{device_, ddi::RootSignatureDescription{}};
+    const Checked<sim::GraphicsPipeline> opaque_, blended_;
+    const Checked<sim::QueryHeap> queries_{device_,
+                                           ddi::QueryHeapDescription{ddi::QueryHeapType::Occlusion, 1}};
     const MappedBuffer queryResult_{device_, sizeof(u64)};
     const List list_{device_}, bundle_{device_, ddi::CommandListType::Bundle};
 };

@@ -21,15 +21,15 @@ namespace {
 namespace fs = std::filesystem;
 using Words = std::vector<std::string>;
 
-// The build provides KERNEL_FLAGS, with which the built-in functions were compiled too. They have every load
-// and store preceded by a call, which work_group.cpp answers.
+// The build provides KERNEL_FLAGS, with which the built-in functions were compiled too. They insert a call
+// before every load and store, to a function of work_group.cpp.
 constexpr const char* OpenClFlags =
     KERNEL_FLAGS " -finclude-default-header -fdeclare-opencl-builtins -Dcl_khr_subgroup_shuffle=1";
-// The last -x holds.
+// The last -x takes effect.
 constexpr const char* KzFlags = KERNEL_FLAGS " -x c++ -std=c++20 -fno-rtti";
 constexpr const char* CommonFlags =
     " -emit-obj"
-    // A barrier changes also what such a pointer points at; and a GPU needs no vector to be aligned.
+    // Other items may change `restrict` memory at a barrier. And a GPU needs no aligned vectors.
     " -Drestrict= -D__restrict= -fmax-type-align=4"
     " -mllvm -asan-instrumentation-with-call-threshold=0 -mllvm -asan-stack=0 -mllvm -asan-globals=0"
     // Starting clang takes longer than most compiles, so the one run also prints the kernel's signature.
@@ -59,7 +59,7 @@ bool IsForKzCodeGenerator(const std::string& word) {
            word == "-Qunused-arguments" || word.starts_with("-mcpu=") || word.starts_with("-Qxkz_");
 }
 
-// What the options mean for the host: those that choose a language or a GPU, or name folders, mean nothing.
+// Keeps the options that matter on the host: not those that choose a language or a GPU, or name folders.
 Words OptionsForClang(std::string_view options) {
     const Words words = Split(options);
     Words kept;
@@ -72,7 +72,7 @@ Words OptionsForClang(std::string_view options) {
         } else if (word.starts_with("-D") || word.starts_with("-cl-")) {
             kept.push_back(word);
         } else if (!IsForKzCodeGenerator(word)) {
-            throw CompileError("There is no option " + word);
+            throw CompileError("Unknown option " + word);
         }
     }
     return kept;
@@ -119,16 +119,16 @@ LibraryName NameOf(std::string_view text, const Words& options) {
     return {{hash[0], hash[1]}};
 }
 
-// Where one compile works. Others see its results only when they are whole.
-class Workshop {
+// The temporary folder of one compile. Its results are moved out of it when they are complete.
+class CompileFolder {
   public:
-    Workshop() {
+    CompileFolder() {
         fs::create_directories(KERNEL_CACHE_FOLDER);
         std::string pattern = KERNEL_CACHE_FOLDER "/compiling-XXXXXX";
         if (mkdtemp(pattern.data()) == nullptr) throw CompileError("Cannot make " + pattern);
         folder_ = pattern;
     }
-    ~Workshop() {
+    ~CompileFolder() {
         std::error_code ignored;
         fs::remove_all(folder_, ignored);
     }
@@ -162,21 +162,20 @@ class Workshop {
 };
 
 void Build(const LibraryName& library, std::string_view text, const Words& options) {
-    const Workshop workshop;
-    WriteFile(workshop / "kernel.cl", text);
+    const CompileFolder folder;
+    WriteFile(folder / "kernel.cl", text);
     Words command{CLANG_PROGRAM};
     for (const Words& more : {ToolchainFor(text).arguments, options})
         command.insert(command.end(), more.begin(), more.end());
     command.insert(command.end(), {"kernel.cl", "-o", "kernel.o"});
-    KernelSignature signature = ReadSignature(workshop.Run(command));
-    workshop.Run({LINKER_PROGRAM, "-shared", "-z", "noexecstack", "--defsym=Kernel=\"" + signature.name + '"',
-                  "kernel.o", WORK_GROUP_FILE, "-o", "kernel.so"});
+    KernelSignature signature = ReadSignature(folder.Run(command));
+    folder.Run({LINKER_PROGRAM, "-shared", "-z", "noexecstack", "--defsym=Kernel=\"" + signature.name + '"',
+                "kernel.o", WORK_GROUP_FILE, "-o", "kernel.so"});
 
     signature.binary.library = library;
-    WriteFile(workshop / "binary",
-              {reinterpret_cast<const char*>(&signature.binary), sizeof signature.binary});
-    fs::rename(workshop / "kernel.so", library.Path(".so"));
-    fs::rename(workshop / "binary", library.Path(".binary"));
+    WriteFile(folder / "binary", {reinterpret_cast<const char*>(&signature.binary), sizeof signature.binary});
+    fs::rename(folder / "kernel.so", library.Path(".so"));
+    fs::rename(folder / "binary", library.Path(".binary"));
 }
 
 }  // namespace

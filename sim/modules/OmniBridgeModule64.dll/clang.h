@@ -11,13 +11,13 @@ struct CompileError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Has clang compile the one kernel of a text for the host, unless the build folder has the result already;
-// `clangRuns` counts the times that it has not. The binary lacks the places and the form of its arguments.
-// Any number of threads and processes may do this at once. Throws CompileError.
+// Compiles the one kernel of a text for the host with clang, unless the build folder already has the result;
+// `clangRuns` counts the runs of clang. The offsets and the addressing of the arguments are left for the
+// caller to set. Any number of threads and processes may call this at once. Throws CompileError.
 KernelBinary CompileForHost(std::string_view text, std::string_view options,
                             std::atomic<unsigned>& clangRuns);
 
-// The number that the options give a macro; `absent` when they do not.
+// The number that the options define a macro as; `absent` if they do not define it.
 u32 DefinedValue(std::string_view options, std::string_view macro, u32 absent);
 
 }  // namespace sim::opencl

@@ -11,7 +11,7 @@ using namespace siblings;
 
 namespace {
 
-constexpr u32 MostThreads = 64;
+constexpr u32 MaxThreads = 64;
 // The driver's values: the size of a group, then that of the dispatch.
 constexpr u32 LocalSizeOffset = 0, GlobalSizeOffset = 12, DriverValueBytes = 24;
 
@@ -26,26 +26,26 @@ void LayOutArguments(KernelBinary& binary, ArgumentLayout layout) {
 }
 
 void CheckLimits(const KernelBinary& binary) {
-    const auto isSize = [](u32 size) { return size >= 1 && size <= MostWorkItems; };
+    const auto isSize = [](u32 size) { return size >= 1 && size <= MaxWorkItems; };
     const u32 lanes = binary.itemsPerThread;
     if (lanes != 1 && lanes != 8 && lanes != 16 && lanes != 32)
-        throw CompileError("There are no such sub-groups.");
+        throw CompileError("The GPU does not have sub-groups of this size.");
     if (!std::ranges::all_of(binary.localSize, isSize) ||
-        binary.ItemCount() > std::min(MostThreads * lanes, MostWorkItems)) {
+        binary.ItemCount() > std::min(MaxThreads * lanes, MaxWorkItems)) {
         throw CompileError("The GPU cannot run groups of this size.");
     }
-    if (binary.argumentCount > MostArguments) throw CompileError("A kernel has too many parameters.");
+    if (binary.argumentCount > MaxArguments) throw CompileError("A kernel has too many parameters.");
 }
 
 u32 LocalMemoryOf(const KernelBinary& binary) {
-    constexpr u64 Most = 64 * 1024;
+    constexpr u64 Max = 64 * 1024;
     u64 bytes;
     try {
         bytes = FindInLibrary<LocalMemoryBytesEntry>(binary.library, "LocalMemoryBytes")();
     } catch (const std::runtime_error& error) {
         throw CompileError(error.what());
     }
-    if (bytes > Most) throw CompileError("The GPU has less local memory.");
+    if (bytes > Max) throw CompileError("The GPU has less local memory.");
     return static_cast<u32>(bytes);
 }
 
@@ -81,7 +81,7 @@ KernelBinary MakeBinary(std::string_view text, std::string_view options, KernelF
 KernelBinary ReadBinary(std::string_view bytes) {
     if (bytes.size() < sizeof(KernelBinary) ||
         base::Load<u64>(bytes.data(), offsetof(KernelBinary, magic)) != KernelBinary::Magic)
-        throw CompileError("This is no precompiled kernel.");
+        throw CompileError("This is not a precompiled kernel.");
     const auto binary = base::Load<KernelBinary>(bytes.data());
     CheckLimits(binary);
     return binary;
@@ -94,7 +94,7 @@ CompiledKernel::CompiledKernel(const KernelBinary& binary)
     MakePatchTokens();
 }
 
-// A driver that still reads any of it finds garbage.
+// Clears the memory, so that a driver that still reads it gets wrong data.
 CompiledKernel::~CompiledKernel() {
     explicit_bzero(&binary_, sizeof binary_);
     explicit_bzero(payload_.data(), payload_.size());

@@ -11,9 +11,9 @@ namespace sim::opencl {
 
 // Where the arguments lie in a kernel's constants.
 enum class ArgumentLayout {
-    Packed,  // the compiler's own choice, which it tells the driver
-    Fixed,   // 8 bytes for each, behind the values of the driver
-    First,   // the same in front of them
+    Packed,  // the compiler's own choice, which it reports to the driver
+    Fixed,   // 8 bytes for each, after the driver's values
+    First,   // 8 bytes for each, before the driver's values
 };
 
 struct KernelForm {

@@ -7,7 +7,7 @@
 #include "sim/modules/kernel_compiler_control.h"
 
 // The stand-in for the compiler adapter module. Its kernels are really compiled, for the host, and the
-// simulated GPU runs them. It knows what the driver holds of it.
+// simulated GPU runs them. It keeps track of what the driver has not released.
 
 namespace sim::opencl {
 
@@ -19,25 +19,26 @@ namespace {
 std::vector<u8> Precompile(const std::string& text, const std::string& options, BinaryForm form);
 
 KernelCompilerControl control{Precompile};
-// By the name that the driver gives back; guarded by the control's mutex.
-std::map<const void*, std::shared_ptr<const void>> loans;
+// What the driver has not released, by the pointer that it passes to the release; guarded by the control's
+// mutex.
+std::map<const void*, std::shared_ptr<const void>> unreleased;
 
 void Enter(Call call) {
     if (control.onCall) control.onCall(call);
 }
 
-void Lend(const void* name, std::shared_ptr<const void> memory) {
+void Register(const void* name, std::shared_ptr<const void> memory) {
     const std::lock_guard lock(control.mutex);
-    loans.emplace(name, std::move(memory));
-    control.live = loans.size();
+    unreleased.emplace(name, std::move(memory));
+    control.live = unreleased.size();
 }
 
-void TakeBack(const void* name) {
+void Unregister(const void* name) {
     {
         const std::lock_guard lock(control.mutex);
         control.last.released = name;
-        if (loans.erase(name) == 0) control.misuse += "a kernel was released that is not the module's; ";
-        control.live = loans.size();
+        if (unreleased.erase(name) == 0) control.misuse += "a kernel was released that is not the module's; ";
+        control.live = unreleased.size();
     }
     Enter(Call::Release);
 }
@@ -80,7 +81,7 @@ std::vector<u8> Precompile(const std::string& text, const std::string& options, 
     return {bytes, bytes + sizeof binary};
 }
 
-// The handle is all that later calls have: it holds the number of the GPU's threads.
+// Later calls get only the handle, so it contains the number of the GPU's threads.
 template <class Holder>
 u32 Initialize(const ddi::PlatformDescription* platform, const CompilerPlatformArgs* arguments,
                Holder* holder) {
@@ -114,17 +115,17 @@ u32 CompileOcl(CompilerHandle handle, const OclCompileRequest* request, Signatur
         return MakeBinary(code, options, {addressing, ArgumentLayout::Packed}, control.clangRuns);
     });
     if (kernel == nullptr) return 1;
-    Lend(kernel.get(), kernel);
+    Register(kernel.get(), kernel);
     kernel->Describe(*record, *signature, static_cast<u16>(handle));
     if (control.onKernel) control.onKernel(*record, *signature);
     return 0;
 }
 
 void ReleaseOcl(KernelBinaryRecord* record, OclCompilerHolder*, SignatureProgram*, u8*) {
-    TakeBack(reinterpret_cast<const void*>(record->program.head.moduleProgram));
+    Unregister(reinterpret_cast<const void*>(record->program.head.moduleProgram));
 }
 
-// There is a result to release also when the compile fails.
+// Even a failed compile returns a result that must be released.
 void CompileKz(CompilerHandle, const u8* source, u32 sourceBytes, const char* optionText, u64 optionBytes,
                u64, u64, const KzCompileResult** result) {
     const std::string_view code(reinterpret_cast<const char*>(source), sourceBytes),
@@ -133,18 +134,18 @@ void CompileKz(CompilerHandle, const u8* source, u32 sourceBytes, const char* op
         Compile(code, options, [&] { return MakeBinary(code, options, KzForm, control.clangRuns); });
     if (kernel == nullptr) {
         const auto failure = std::make_shared<KzCompileResult>();
-        Lend(failure.get(), failure);
+        Register(failure.get(), failure);
         *result = failure.get();
         return;
     }
     KzKernelDescription& description = kernel->DescribeKz();
     if (control.onKzKernel) control.onKzKernel(description);
-    Lend(&kernel->kzResult, kernel);
+    Register(&kernel->kzResult, kernel);
     *result = &kernel->kzResult;
 }
 
 void ReleaseKz(const KzCompileResult** result, SprvCompilerHolder*) {
-    TakeBack(*result);
+    Unregister(*result);
 }
 
 template <class Holder>

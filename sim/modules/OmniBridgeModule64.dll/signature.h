@@ -8,12 +8,12 @@ namespace sim::opencl {
 
 struct KernelSignature {
     std::string name;
-    // Kinds and sizes of the arguments, whether it has barriers, and the size of a group if the text requires
-    // one.
+    // Has only the kinds and sizes of the arguments, whether the kernel uses barriers, and the size of a
+    // group if the text requires one.
     KernelBinary binary{};
 };
 
-// Finds it in the intermediate form of a text, as clang prints it. Throws CompileError.
+// Reads the signature from the intermediate code that clang prints for a text. Throws CompileError.
 KernelSignature ReadSignature(std::string_view module);
 
 }  // namespace sim::opencl

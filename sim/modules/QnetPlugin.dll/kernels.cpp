@@ -39,7 +39,7 @@ KERNEL plugin_pooling(const __global TYPE* src, __global int* workspace, __globa
 }
 )";
 
-// A reordered filter lies backwards, so that one which has missed its reorder gives wrong sums.
+// The reorder reverses the filter, so that a missing reorder gives wrong sums.
 constexpr char ReorderText[] = R"(
 KERNEL plugin_reorder(const __global TYPE* wei, __global TYPE* reordered) {
     TAKE_PLACE(WEI);
@@ -112,7 +112,7 @@ PluginKernel KernelOver(const QnetSizes& sizes, const char* text, const Options&
         .localSize = {GroupWidth, 1, 1}};
 }
 
-// The scaled forms of two functions come with their parameters, the plain ones with zeros.
+// Tanh and Elu have a scaled and a plain form. In the plain form, the second parameter is 0.
 const char* ActivatedSum(const QnetConvolutionDesc& convolution) {
     const bool isScaled = convolution.ActivationBeta != 0;
     switch (convolution.Activation) {

@@ -2,7 +2,7 @@
 
 #include "sim/modules/plugin_control.h"
 
-// The plug-in's kernels: one work-item for each element, and none of the driver's texts.
+// The plug-in's own kernels, with one work-item for each element. They share no code with the driver's.
 
 namespace sim {
 

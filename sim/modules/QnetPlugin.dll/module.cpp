@@ -6,7 +6,7 @@
 #include "kernels.h"
 #include "sim/modules/kernel_compiler_control.h"
 
-// The stand-in for the deep-learning plug-in. It serves every operation that it is asked for.
+// The stand-in for the deep-learning plug-in. It has kernels for every request.
 
 namespace {
 
@@ -50,7 +50,7 @@ QnetKernelAlt EntryOf(const sim::PluginKernel& kernel, const std::vector<u8>& co
 
 void HandOut(std::vector<sim::PluginKernel> kernels, const QnetKernelAlt** list, u64* count) {
     if (control.engines.empty()) control.misuse += "a query came before the engine was set; ";
-    if (*list != nullptr || *count != 0) control.misuse += "a query began with a result; ";
+    if (*list != nullptr || *count != 0) control.misuse += "a query started with a result already set; ";
     if (control.onCall) control.onCall(Call::Query);
     if (control.onAnswer) control.onAnswer(kernels);
     if (kernels.empty()) return;
@@ -98,7 +98,7 @@ void OnRelease(const QnetKernelAlt** list, u64* count) {
         const std::size_t released = answers.remove_if([&](const Answer& answer) {
             return answer.list.data() == *list && answer.list.size() == static_cast<u32>(*count);
         });
-        if (released == 0) control.misuse += "a list was released that is not handed out; ";
+        if (released == 0) control.misuse += "a list was released that the module did not return; ";
         control.liveAnswers -= released;
         if (control.onCall) control.onCall(Call::Release);
     };
@@ -107,7 +107,7 @@ void OnRelease(const QnetKernelAlt** list, u64* count) {
 
 }  // namespace
 
-// The loader asks for the address of such an export at each look-up, so a test can have it missing.
+// The loader resolves such an export at each look-up, so a test can make it disappear.
 #define OPTIONAL_EXPORT(name, function)                                            \
     extern "C" decltype(function)* Resolve##name() {                               \
         return base::Contains(control.missingExports, #name) ? nullptr : function; \

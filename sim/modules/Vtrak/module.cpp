@@ -1,6 +1,6 @@
 #include "sim/modules/instrumentation_control.h"
 
-// The stand-in instrumentation tool: asks for what the test wants to hear of.
+// The stand-in instrumentation tool: registers the callbacks that the test has chosen.
 
 namespace {
 

@@ -41,7 +41,7 @@ u64 SerializeLibrary(void*, void*, void* destination) {
 template <std::size_t... Slots>
 void FillDeviceCore(void** table, std::size_t count, std::index_sequence<Slots...>) {
     void* const entries[] = {reinterpret_cast<void*>(CountCall<Slots>)...};
-    std::fill_n(table, count, entries[0]);  // until all is in place, nobody may call anything
+    std::fill_n(table, count, entries[0]);  // the driver must not call any entry before the table is complete
     if (control.whileFilling) control.whileFilling();
     std::copy_n(entries, count, table);
     if (count > SerializeLibrarySlot) table[SerializeLibrarySlot] = reinterpret_cast<void*>(SerializeLibrary);

@@ -6,7 +6,7 @@
 
 namespace layout {
 
-// The windows of the GPU's address space, as they stand in the front end's adapter block from
+// The windows of the GPU's address space, as they are stored in the front end's adapter block from
 // ddi::AddressSpaceOffset on.
 using AddressSpace = std::array<u8, ddi::AddressSpaceSize>;
 AddressSpace MakeAddressSpace();

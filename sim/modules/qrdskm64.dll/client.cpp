@@ -21,7 +21,8 @@ Client& Of(SkmClient* client) {
     return *static_cast<Client*>(client);
 }
 
-// A usage's cache control is twice its place in this list: 7 bits, of which the lowest is the caller's.
+// The cache control of a usage is twice its index in this list. It has 7 bits, of which the caller sets the
+// lowest.
 constexpr u32 Usages[] = {0,  1,  6,  28, 29, 31, 32, 35, 36, 37, 38, 40,  41, 42, 43,
                           44, 45, 46, 47, 48, 49, 50, 51, 52, 54, 55, 56,  62, 65, 66,
                           67, 68, 69, 71, 72, 73, 74, 75, 78, 79, 81, 242, 243};
@@ -73,7 +74,7 @@ HRESULT MapGpuAddress(SkmClient* client, SkmMapRequest* request, u32 count, SkmR
     return result;
 }
 
-// The pages go with their allocation.
+// Unmaps nothing: the pages are unmapped when their allocation is freed.
 HRESULT UnmapGpuAddress(SkmClient*, const SkmUnmapRequest* request, u32, SkmResourceInfo* const*) {
     Record([&](auto& log) { log.unmappings.push_back(*request); });
     return IsMadeToFail() ? E_FAIL : S_OK;

@@ -10,7 +10,7 @@
 
 namespace layout {
 
-// What one adapter holds of the module.
+// The module's object for one adapter.
 class Client : public siblings::SkmClient {
   public:
     explicit Client(const siblings::InitializeSkmArguments& arguments);

@@ -6,7 +6,7 @@ namespace layout {
 
 extern sim::MemoryLayoutControl control;
 
-// Every call that can fail asks this first. Throws when a test wants the module to.
+// Every call that can fail checks this first. Throws if a test has asked for an exception.
 bool IsMadeToFail();
 
 template <class Append>

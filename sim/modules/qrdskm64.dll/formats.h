@@ -14,7 +14,7 @@ struct Format {
 };
 
 const Format& FormatOf(u32 code);
-// The same as records refer to it.
+// The same formats, in the table that records point to.
 const siblings::SkmFormatTable& RecordFormats();
 
 }  // namespace layout

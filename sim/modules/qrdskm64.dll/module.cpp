@@ -11,7 +11,8 @@ bool IsMadeToFail() {
     if (control.failure == sim::MemoryLayoutControl::Failure::None) return false;
     if (control.callsToFailure.fetch_sub(1) != 1) return false;
     const auto failure = control.failure.exchange(sim::MemoryLayoutControl::Failure::None);
-    if (failure == sim::MemoryLayoutControl::Failure::Throw) throw std::runtime_error("as a test asked");
+    if (failure == sim::MemoryLayoutControl::Failure::Throw)
+        throw std::runtime_error("as the test requested");
     return true;
 }
 

@@ -56,8 +56,8 @@ void LayOutAuxInside(SkmResourceInfo& record, const Surface& surface) {
     record.firstAuxSize = record.colorAuxSize + record.auxStateSize;
 }
 
-// The GPU takes those of depth and stencil buffers for granted. It finds all others in surface states, so
-// they may differ, and do from texture to texture.
+// The GPU has fixed alignments for depth and stencil buffers. All others are in surface states, so they can
+// be chosen freely: here they differ from texture to texture.
 void ChooseAlignments(SkmResourceInfo& record) {
     constexpr u32 Columns[] = {4, 16, 8}, Rows[] = {8, 4, 4};
     const bool isStencil = (record.flags0 & SkmFlags0::SeparateStencil) != 0;
@@ -97,7 +97,7 @@ void ChooseUnits(SkmResourceInfo& record, u32 baseAlignment) {
     }
 }
 
-// Fills what follows from the description part of a record. False when there is no such surface.
+// Computes the rest of a record from its description part. Returns false if there can be no such surface.
 bool LayOut(SkmResourceInfo& record, u32 baseAlignment) {
     record.bitsPerElement = FormatOf(record.format).bits;
     if (record.bitsPerElement == 0 || record.width == 0 || record.highestMip > 14) return false;
@@ -122,7 +122,7 @@ u32 GetArrayPitch(const SkmResourceInfo* record) {
     return IsBuffer(*record) ? 0 : Surface(*record).ArrayPitch();
 }
 
-// The size of what has pages, without what an allocation of its own would be rounded up by.
+// The size that is mapped, without the padding of a separate allocation.
 u64 MappedSize(const SkmResourceInfo& record) {
     return std::min(AlignUp(record.mainSize, Page64K), GetAllocationSize(record));
 }
@@ -203,16 +203,16 @@ constexpr SkmResourceInfoOperations Operations{.GetArrayPitch = GetArrayPitch,
                                                .GetPhysicalMipHeight = GetPhysicalMipHeight,
                                                .GetMipPacking = GetMipPacking};
 
-// Private data comes from another process.
+// Checks private data, because it comes from another process.
 bool IsPlausible(const SkmResourceInfo& record) {
-    constexpr u32 Longest = 16384, MostSamples = 16;
+    constexpr u32 Longest = 16384, MaxSamples = 16;
     constexpr u64 LargestBuffer = u64{1} << 40;
     const bool isSurface = record.resourceType >= 1 && record.resourceType <= 4;
     if (!isSurface && !IsBuffer(record)) return false;
     const u32 samples = std::max(record.sampleCount, 1u);
     return record.width <= (IsBuffer(record) ? LargestBuffer : Longest) && record.height != 0 &&
            record.height <= Longest && record.depth <= Longest && record.arraySize <= Longest &&
-           std::has_single_bit(samples) && samples <= MostSamples && record.alignment <= Page2M;
+           std::has_single_bit(samples) && samples <= MaxSamples && record.alignment <= Page2M;
 }
 
 }  // namespace

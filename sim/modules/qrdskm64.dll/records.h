@@ -7,7 +7,7 @@ namespace layout {
 // Null when the description cannot be laid out.
 siblings::SkmResourceInfo* CreateRecord(siblings::SkmClient* client, const siblings::SkmContext* context,
                                         const siblings::SkmLayoutDescription& description);
-// From a record that came from elsewhere; only its description part is believed.
+// Creates a record from the private data of another process, of which only the description part is trusted.
 siblings::SkmResourceInfo* OpenRecord(siblings::SkmClient* client, const siblings::SkmContext* context,
                                       const void* privateData);
 void DestroyRecord(siblings::SkmResourceInfo* record);

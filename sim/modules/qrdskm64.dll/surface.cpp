@@ -110,7 +110,7 @@ u32 Surface::RowsOf(u32 mip) const {
     return AlignUp(Elements(mip).height, alignment);
 }
 
-// Each mip leaves the next one its place.
+// Where a mip begins depends on the sizes of all mips before it.
 Surface::Corner Surface::CornerOf(u32 mip) const {
     Corner corner{};
     for (u32 before = 0; before < std::min(mip, MipTailStart()); ++before) {

@@ -4,7 +4,7 @@
 
 // How surfaces lie in memory.
 //
-// A surface is a grid of tiles, one row of tiles after the other; a tile's bytes stand in it row by row.
+// A surface is a grid of tiles, one row of tiles after the other; a tile's bytes are stored row by row.
 // Linear surfaces have tiles of 64 bytes and one row.
 //
 // - A mip begins at a multiple of the record's alignments. The second lies below the first, the third beside
@@ -16,9 +16,10 @@
 // - With tiles of 64 KiB, mips lie below each other in whole tiles. Those of at most half a tile each way
 //   share one, the mip tail: the first takes the lower half of its rows, the next the lower half of what is
 //   left, and so on.
-// - The chroma plane of a planar surface lies below the luma plane and is as high. With tiles of 64 KiB
-//   it has those of its own elements, which are twice as large, and neither plane has a mip tail.
-// - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, stand
+// - The chroma plane of a planar surface lies below the luma plane and is as high. With tiles of 64 KiB,
+//   its tiles have the shape for its own elements, which are twice as large, and neither plane has a mip
+//   tail.
+// - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, lie
 //   side by side: 2 x 1, 2 x 2, 4 x 2 or 4 x 4 elements make a texel.
 // - One element of a compression or hierarchical-depth surface covers 8 x 4 texels, one of the control
 //   surface of a multisampled surface a single texel.
@@ -51,7 +52,7 @@ struct TileMode {
 
 const Tile& TileOf(i32 mode);
 
-// A place in a surface: where its tile starts, and the way from there.
+// A place in a surface: where its tile starts, and the offset from there.
 struct Place {
     u64 tileOffset = 0;
     u32 x = 0;  // in bytes, from the start of the row of tiles
@@ -65,11 +66,11 @@ class Surface {
     explicit Surface(const SkmResourceInfo& record);
 
     Extent Texels(u32 mip) const;
-    Extent Samples(u32 mip) const;  // with the samples that stand side by side
+    Extent Samples(u32 mip) const;  // with the samples that lie side by side
     Extent Tiles(u32 mip) const;    // of a slice
 
     u64 Pitch() const;       // in bytes
-    u32 ArrayPitch() const;  // in rows, or in elements where there is but one
+    u32 ArrayPitch() const;  // in rows, or in elements if the surface is a single row
     u32 PlaneTop() const;    // the first row of the chroma plane
     u64 Size() const;
 

@@ -97,7 +97,7 @@ bool AppendBox(std::vector<u64>& offsets, const SkmResourceInfo& record, const d
     return true;
 }
 
-// Without a count, all tiles up to the end.
+// Appends `count` tiles, or all up to the end if there is no count.
 bool AppendRun(std::vector<u64>& offsets, const SkmResourceInfo& record, const ddi::TileCoordinate& start,
                std::optional<u32> count) {
     TileWalk tile(record, start);
@@ -108,8 +108,8 @@ bool AppendRun(std::vector<u64>& offsets, const SkmResourceInfo& record, const d
     return true;
 }
 
-// The places of all tiles that the regions name, in the order in which pages are given to them. Nothing when
-// one of them does not exist.
+// The places of all tiles that the regions name, in the order in which pages are given to them. Returns
+// nothing if one of them does not exist.
 std::optional<std::vector<u64>> TilesOf(const SkmResourceInfo& record, u32 regionCount,
                                         const ddi::TileCoordinate* starts, const ddi::TileRegionSize* sizes) {
     std::vector<u64> offsets;
@@ -167,7 +167,7 @@ HRESULT Carry(const MappingTarget& target, const SkmTileRequest& request, const 
     return target.callback(target.device, &operation);
 }
 
-// Deals the pages of the request's ranges out to the tiles, in order.
+// Assigns the pages of the request's ranges to the tiles, in order.
 std::vector<TileChange> GivePages(const SkmTileRequest& request, const std::vector<u64>& tiles) {
     std::vector<TileChange> changes;
     changes.reserve(tiles.size());
@@ -206,8 +206,8 @@ bool OvertakesItself(const std::vector<TileChange>& copies) {
     return false;
 }
 
-// What a queue's batch gets for a request: commands like no other request's, and the GPU forgets the old
-// pages.
+// Writes the GPU's part of a request into the queue's batch: a register value that no other request has, and
+// the flush that discards the old address translations.
 bool WriteIntoBatch(const SkmQueueCallbacks& callbacks, void* queue) {
     constexpr u64 GeneralRegisterPair = 0x00002604'00002600;
     static std::atomic<u64> lastRequest;
@@ -216,7 +216,7 @@ bool WriteIntoBatch(const SkmQueueCallbacks& callbacks, void* queue) {
            callbacks.Epilog(queue) != 0;
 }
 
-// Neighbours that continue each other become one operation.
+// Combines adjacent changes into one operation.
 HRESULT CarryAll(const MappingTarget& target, const SkmTileRequest& request,
                  const std::vector<TileChange>& changes) {
     void* queue = target.context != nullptr && !changes.empty() ? target.context->queue : nullptr;

@@ -4,7 +4,7 @@
 
 namespace layout {
 
-// Where a request for tiles goes: each step of it is the callback's to carry out.
+// Where a request for tiles is carried out: `callback` is called for each step of it.
 struct MappingTarget {
     void* device;
     siblings::SkmBatchContext* context;
@@ -12,7 +12,7 @@ struct MappingTarget {
     const siblings::SkmQueueCallbacks* queueCallbacks = nullptr;
 };
 
-// The GPU addresses of a reserved resource, without pages behind them.
+// Reserve and release the GPU addresses of a reserved resource, without mapping pages.
 HRESULT ReserveRange(const MappingTarget& target, siblings::SkmResourceInfo* layout);
 HRESULT ReleaseRange(const MappingTarget& target, siblings::SkmResourceInfo* layout);
 

@@ -88,7 +88,7 @@ HRESULT TranslationTable::MapPages(const SkmMapPagesRequest& request) {
     return result == E_PENDING ? WaitForPaging(arguments.pagingFenceValue) : result;
 }
 
-// What the kernel-mode driver is asked for where it keeps the page tables of tiles itself.
+// Translates an update for a kernel-mode driver that keeps the page tables of tiles itself.
 SkmMappingOperation Translate(const SkmTileUpdate& update, u64 driverProtection, SkmBatchContext& caller) {
     SkmMappingOperation operation{
         .version = SkmMappingOperation::Version, .code = SkmMappingOperation::Code, .context = &caller};
@@ -131,7 +131,7 @@ HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch, SkmBatchContext
     return S_OK;
 }
 
-// Every callback once, so that the queue's batch leaves the dwords 1 to 7 behind.
+// Calls every callback once, so that the queue's batch writes the dwords 1 to 7.
 void TranslationTable::WriteInitialWork(void* queue) const {
     constexpr u64 GeneralRegisterPair = 0x00002604'00002600;
     const u64 address = control.initialWorkAddress;

@@ -8,8 +8,8 @@ siblings::SkmTranslationTable* CreateTranslationTable(const siblings::SkmDeviceB
                                                       const siblings::SkmQueueCallbacks& callbacks);
 void DestroyTranslationTable(siblings::SkmTranslationTable* table);
 
-// A reservation goes through the driver, which names no layout on the way back: the one that this thread is
-// at.
+// The layout for which this thread is reserving a range. The reservation goes through the driver, which does
+// not pass the layout back.
 inline thread_local const siblings::SkmResourceInfo* LayoutBeingReserved = nullptr;
 
 }  // namespace layout

@@ -6,7 +6,7 @@
 #include "sim/modules/compiler_control.h"
 #include "sim/modules/disassembler_control.h"
 
-// The stand-in disassembler module: tells what the stand-in compiler has marked a kernel with.
+// The stand-in disassembler module: prints the mark that the stand-in compiler has put into a kernel.
 
 namespace {
 

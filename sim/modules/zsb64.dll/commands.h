@@ -8,11 +8,11 @@ namespace sim {
 
 using namespace siblings;
 
-// The lowest bits of the walker's dword 3, which are the compiler's.
+// The lowest bits of the walker's dword 3, which the compiler sets.
 inline constexpr u32 WalkerBits = 0x2A;
 
-// One hardware thread for each group, and one register of constants for it. No shader runs in another width
-// than 8, 16 and 32, whatever is asked for.
+// One hardware thread for each group, and one register of constants for it. The width is 8, 16 or 32: 16 if
+// any other is asked for.
 inline void Encode(CompiledCsProgram& program, u32 simdWidth, u32 maximumThreads, u64 argumentBytes) {
     const u32 width = simdWidth == 8 || simdWidth == 32 ? simdWidth : 16;
     const u32 arguments = static_cast<u32>((argumentBytes + 31) / 32);

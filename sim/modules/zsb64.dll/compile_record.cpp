@@ -6,7 +6,8 @@ namespace sim {
 
 namespace {
 
-// What has neither addresses nor gaps, by offset and size. The states of blending follow in a row.
+// The parts of the record without pointers and padding, by offset and size. The blend states of the targets
+// are described below.
 constexpr struct {
     u32 offset, size;
 } Plain[] = {

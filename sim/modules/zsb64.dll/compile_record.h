@@ -4,8 +4,8 @@
 
 namespace sim {
 
-// A hash of all that a graphics program is compiled from but its shaders' code, wherever it lies: equal
-// records at other addresses have the same hash.
+// A hash of everything that a graphics program is compiled from, except the code of its shaders. Equal
+// records have equal hashes, even if they point to different addresses.
 u64 HashOf(const siblings::GraphicsCompileInputs& record);
 
 }  // namespace sim

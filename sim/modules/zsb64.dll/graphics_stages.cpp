@@ -1,8 +1,11 @@
 #include "sim/modules/zsb64.dll/graphics_stages.h"
 
+#include <algorithm>
+
 #include "base/bytes.h"
 
-// The commands are written in numbers: the driver's names for their fields are no witness of themselves.
+// The commands are written as numbers: with the driver's own field declarations, errors in these would not be
+// noticed.
 
 namespace sim {
 
@@ -12,7 +15,7 @@ namespace {
 
 constexpr u32 Threads = 4;  // of every stage
 
-// Not in the order of the values, as a compiler would not have them either.
+// Not in the order of the fields, because a real compiler's list would not be either.
 constexpr ProgramAuxEntry ConstantPlaces[] = {
     {offsetof(DriverConstants, views) + 8},    {offsetof(DriverConstants, views) + 4},
     {offsetof(DriverConstants, views)},        {offsetof(DriverConstants, stencilReference)},
@@ -20,7 +23,7 @@ constexpr ProgramAuxEntry ConstantPlaces[] = {
     {offsetof(DriverConstants, dataAddress)},  {offsetof(DriverConstants, heapAddress)},
 };
 
-DriverConstant Want(ProgramTail& tail, u32 offset) {
+DriverConstant RequestConstant(ProgramTail& tail, u32 offset) {
     tail.auxEntries = {ConstantPlaces, std::size(ConstantPlaces)};
     tail.driverConstantSlots = sizeof(DriverConstants) / 32;
     const auto place =
@@ -43,10 +46,10 @@ void EncodeCommon(Record& program, const StageJob& job) {
     tail.rootConstantBuffers[1] = Pushed(traits.buffer2);
     tail.readsThroughBindingTable = traits.readsThroughBindingTable != 0;
     if (traits.readsDriverConstants == 0) return;
-    tail.heapBase = Want(tail, offsetof(DriverConstants, heapAddress));
-    tail.addressA = Want(tail, offsetof(DriverConstants, dataAddress));
-    tail.addressC = Want(tail, offsetof(DriverConstants, workAddress));
-    tail.valueD = Want(tail, offsetof(DriverConstants, firstSampler));
+    tail.heapBase = RequestConstant(tail, offsetof(DriverConstants, heapAddress));
+    tail.addressA = RequestConstant(tail, offsetof(DriverConstants, dataAddress));
+    tail.addressC = RequestConstant(tail, offsetof(DriverConstants, workAddress));
+    tail.valueD = RequestConstant(tail, offsetof(DriverConstants, firstSampler));
     tail.data = {job.keep(&job.codeHash, sizeof job.codeHash), sizeof job.codeHash};
 }
 
@@ -63,7 +66,7 @@ u32 EntrySize(const StageJob& job, u32 usual) {
     return job.traits.entrySize != 0 ? job.traits.entrySize : usual;
 }
 
-// The stage in front is compiled for the inputs that this one reads.
+// The stage before this one is compiled for the inputs that this one reads.
 template <class Linkage>
 void Link(Linkage& linkage, u8* area, const StageJob& job) {
     linkage.isValid = job.traits.inputs != 0;
@@ -93,7 +96,8 @@ void Encode(CompiledVsProgram& program, const StageJob& job) {
     if (!job.hasViews && job.traits.readsViewIndex == 0) return;
     program.head.usesViewIndex = 1;
     for (u32 i = 0; i < 3; ++i)
-        program.tail.stageConstants[i] = Want(program.tail, offsetof(DriverConstants, views) + 4 * i);
+        program.tail.stageConstants[i] =
+            RequestConstant(program.tail, offsetof(DriverConstants, views) + 4 * i);
 }
 
 void Encode(CompiledHsProgram& program, const StageJob& job) {
@@ -153,7 +157,8 @@ void Encode(CompiledPsProgram& program, const StageJob& job) {
     program.setupBackend[1] = std::popcount(job.traits.inputs) << 22;
     Link(program.linkage, program.linkage.area, job);
     if (job.traits.readsDriverConstants != 0)
-        program.tail.stageConstants[0] = Want(program.tail, offsetof(DriverConstants, stencilReference));
+        program.tail.stageConstants[0] =
+            RequestConstant(program.tail, offsetof(DriverConstants, stencilReference));
 }
 
 void Encode(CompiledAsProgram& program, const StageJob& job) {

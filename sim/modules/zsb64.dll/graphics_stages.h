@@ -9,7 +9,7 @@
 
 namespace sim {
 
-// Those in the code of a shader, which may be null.
+// The traits in the code of a shader, which may be null.
 ShaderTraits TraitsOf(const void* code);
 
 struct StageJob {

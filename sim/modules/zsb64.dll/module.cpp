@@ -12,8 +12,8 @@
 #include "sim/modules/zsb64.dll/graphics_stages.h"
 #include "sim/modules/zsb64.dll/token_kernels.h"
 
-// The stand-in for the shader-compiler module. Its kernels tell what they were made from, and it knows what
-// the driver holds of it.
+// The stand-in for the shader-compiler module. Its kernels contain hashes of what they were made from, and it
+// keeps track of what the driver has not released.
 
 namespace sim {
 
@@ -21,7 +21,7 @@ namespace {
 
 CompilerControl control;
 
-// What one call has made. Records that the driver keeps hold its name.
+// What one call has made. The driver's records identify it by `name`.
 struct Product {
     u64 name = reinterpret_cast<u64>(this);
     u64 code = 0;
@@ -30,7 +30,7 @@ struct Product {
     CompilerDeviceContext context{};
     RegisterRanges ranges;  // of a signature
 
-    // Who still reads here after giving it back finds nothing.
+    // Clears the memory, so that a driver that reads it after the release gets wrong data.
     ~Product() {
         for (std::vector<u8>& buffer : buffers) {
             if (!buffer.empty()) explicit_bzero(buffer.data(), buffer.size());
@@ -43,34 +43,34 @@ struct Product {
     }
 };
 
-struct Loan {
+struct Unreleased {
     std::unique_ptr<Product> product;
     unsigned releaseSlot;
 };
-std::map<u64, Loan> loans;  // under the control's mutex
+std::map<u64, Unreleased> unreleased;  // guarded by the control's mutex
 
 void Enter(unsigned slot) {
     ++control.calls[slot];
     if (control.onCall) control.onCall(slot);
 }
 
-void Lend(std::unique_ptr<Product> product, unsigned releaseSlot) {
+void Register(std::unique_ptr<Product> product, unsigned releaseSlot) {
     const std::lock_guard lock(control.mutex);
     int& live = control.live[releaseSlot];
     const u64 name = product->name;
-    loans.emplace(name, Loan{std::move(product), releaseSlot});
+    unreleased.emplace(name, Unreleased{std::move(product), releaseSlot});
     ++live;
 }
 
-void TakeBack(u64 name, unsigned slot) {
+void Unregister(u64 name, unsigned slot) {
     const std::lock_guard lock(control.mutex);
-    const auto found = loans.find(name);
-    if (found == loans.end() || found->second.releaseSlot != slot) {
-        control.misuse += "slot " + std::to_string(slot) + " was given what is not its own; ";
+    const auto found = unreleased.find(name);
+    if (found == unreleased.end() || found->second.releaseSlot != slot) {
+        control.misuse += "slot " + std::to_string(slot) + " released an object that is not its own; ";
         return;
     }
     --control.live[slot];
-    loans.erase(found);
+    unreleased.erase(found);
 }
 
 struct KnownShader {
@@ -80,16 +80,16 @@ struct KnownShader {
 KnownShader FindShader(u64 name) {
     if (name == 0) return {};
     const std::lock_guard lock(control.mutex);
-    const auto found = loans.find(name);
-    if (found != loans.end()) return {found->second.product->code, found->second.product->traits};
+    const auto found = unreleased.find(name);
+    if (found != unreleased.end()) return {found->second.product->code, found->second.product->traits};
     control.misuse += "a shader was compiled after its release; ";
     return {};
 }
 
 RegisterRanges RangesOfSignature(u64 name) {
     const std::lock_guard lock(control.mutex);
-    const auto found = loans.find(name);
-    return found != loans.end() ? found->second.product->ranges : RegisterRanges();
+    const auto found = unreleased.find(name);
+    return found != unreleased.end() ? found->second.product->ranges : RegisterRanges();
 }
 
 // What a graphics program depends on besides what all stages share.
@@ -164,7 +164,7 @@ class Compilation {
     }
     void Read(const PipelineDescription* description) { Remember(control.last.pipeline, *description); }
     void Read(InternalKernelScratch* scratch) { Read(&std::as_const(*scratch).signature); }
-    // They become constants of the program, behind its root arguments.
+    // They become constants of the program, after its root arguments.
     void Read(const InternalKernelPatches* patches) {
         const u32 start = static_cast<u32>(base::AlignUp(argumentBytes_, 32));
         builtIn_ = BuildIn(*patches, start, ranges_);
@@ -211,7 +211,7 @@ class Compilation {
     void Fill(KernelBinaryRecord* kernel) {
         if (computeProgram_ == nullptr) return FillCompute(kernel->program);
         record_ = kernel;
-        kernel->program = *computeProgram_;  // and goes on pointing into that one's memory
+        kernel->program = *computeProgram_;  // and still points into that one's memory
         kernel->program.head.moduleProgram = product_->name;
     }
     void Fill(SignatureProgram* signature);
@@ -297,7 +297,8 @@ class Compilation {
     const SignatureRequest* signature_ = nullptr;
 };
 
-// Constants take what they need, everything else an address; the order is that of the parameters.
+// Lays out the root arguments in the order of the parameters. Constants take their own size, everything else
+// that of an address.
 void Compilation::Fill(SignatureProgram* signature) {
     constexpr u32 Constants = 1;
     const u32 count = base::Load<u32>(signature_->description);
@@ -341,7 +342,8 @@ struct Compile<Entry, ReleaseEntry> {
         if (control.onProgram && compilation.Record() != nullptr) {
             control.onProgram(CompilerSlot<Entry>(), compilation.Record());
         }
-        if constexpr (ReleaseEntry != nullptr) Lend(compilation.TakeProduct(), CompilerSlot<ReleaseEntry>());
+        if constexpr (ReleaseEntry != nullptr)
+            Register(compilation.TakeProduct(), CompilerSlot<ReleaseEntry>());
     }
 };
 
@@ -367,8 +369,8 @@ struct Release;
 template <class... Parameters, void (*ShaderCompilerEntryTable::*Entry)(Parameters...)>
 struct Release<Entry> {
     static void Run(Parameters... arguments) {
-        TakeBack(NameIn(std::get<sizeof...(Parameters) - 1>(std::tuple(arguments...))),
-                 CompilerSlot<Entry>());
+        Unregister(NameIn(std::get<sizeof...(Parameters) - 1>(std::tuple(arguments...))),
+                   CompilerSlot<Entry>());
         Enter(CompilerSlot<Entry>());
     }
 };

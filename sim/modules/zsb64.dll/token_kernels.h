@@ -16,7 +16,7 @@ using RegisterRanges = std::vector<shader::RegisterRange>;
 
 // `argument` is where the parameter's argument lies in the constants.
 void AddRanges(RegisterRanges& ranges, const ddi::RootParameter& parameter, u32 argument);
-// What the application promises of the parameter's ranges, or of its view.
+// Adds the flags of the parameter's ranges, or of its root view.
 void AddFlags(std::vector<u32>& flags, const ddi::RootParameter& parameter);
 
 // The four buffers of an internal kernel as constants that begin at `start`. Its t0 to t3 are found there,
@@ -29,7 +29,7 @@ std::span<const u32> TokensOf(const void* code);
 // Replaces what follows the mark in a kernel's code.
 void PutTokenKernel(std::vector<u8>& code, std::span<const u32> tokens, const RegisterRanges& ranges);
 
-// Lets the program's descriptor ask for the group-shared memory and the barriers that the shader uses.
+// Makes the program's descriptor ask for the group-shared memory and the barriers that the shader uses.
 void AskForSharing(siblings::CompiledCsProgram& program, std::span<const u32> tokens);
 
 }  // namespace sim

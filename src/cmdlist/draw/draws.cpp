@@ -19,7 +19,8 @@ namespace BRIVO {
 
 namespace {
 
-// One step in front of a draw. It may raise the flags of later ones.
+// One step before a draw: calls `Emit` if any of `Flags` is raised, and then clears them. `Emit` may raise
+// the flags of later steps.
 template <Dirty Flags, auto Emit>
 [[gnu::always_inline]] inline void Flush(CommandList& list) {
     if (!list.state.dirty.Any(Flags)) return;
@@ -59,10 +60,11 @@ void FlushRenderTargets(CommandList& list) {
     Flush<Dirty::RenderTargets, BindRenderTargets>(list);
 }
 
-// What many draws change has its step in FlushDrawState, all the rest in ReissueDirtyState.
-constexpr Dirty Often = Dirty::GraphicsPipeline | Dirty::GraphicsStateLost | Dirty::DepthStencil |
-                        Dirty::IndexBuffer | Dirty::VertexBuffers | Dirty::FirstVertexBuffer | Constants;
-constexpr Dirty Seldom = ReadByDraws - Often;
+// State that many draws change is written by FlushDrawState itself, the rest by ReissueDirtyState.
+constexpr Dirty WrittenOften = Dirty::GraphicsPipeline | Dirty::GraphicsStateLost | Dirty::DepthStencil |
+                               Dirty::IndexBuffer | Dirty::VertexBuffers | Dirty::FirstVertexBuffer |
+                               Constants;
+constexpr Dirty WrittenRarely = ReadByDraws - WrittenOften;
 
 [[gnu::noinline]] void ReissueDirtyState(CommandList& list) {
     Flush<Dirty::SamplePattern, EmitSamplePattern>(list);
@@ -87,8 +89,9 @@ constexpr Dirty Seldom = ReadByDraws - Often;
         if (!FlushPipelineState(list, rootValues)) return false;
         if (!dirty.Any(ReadByDraws)) return true;
     }
-    // Constants in binding tables may take the state heap to another chunk, and the render targets with it.
-    if (dirty.Any(Seldom) || ReadsThroughBindingTables(*list.state.draws.pipeline)) ReissueDirtyState(list);
+    // Constants in binding tables may start a new chunk of the state heap: then the targets are bound again.
+    if (dirty.Any(WrittenRarely) || ReadsThroughBindingTables(*list.state.draws.pipeline))
+        ReissueDirtyState(list);
     Flush<Dirty::DepthStencil, EmitDepthStencil>(list);
     Flush<Dirty::IndexBuffer, EmitIndexBuffer>(list);
     Flush<Dirty::VertexBuffers | Dirty::FirstVertexBuffer, EmitVertexBuffers>(list);
@@ -99,8 +102,8 @@ constexpr Dirty Seldom = ReadByDraws - Often;
 }  // namespace
 
 template <u32 Access>
-void DrawBehindChanges(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance,
-                       i32 baseVertex) {
+void FlushAndDraw(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance,
+                  i32 baseVertex) {
     if (!FlushDrawState(list, RootValues::AsSet)) return;
     const auto draw = [&] {
         EmitDraw(list, Access, vertices, instances, startVertex, startInstance, baseVertex);
@@ -110,8 +113,8 @@ void DrawBehindChanges(CommandList& list, u32 vertices, u32 instances, u32 start
     draw();
 }
 
-template void DrawBehindChanges<CmdDrawPrimitive::Sequential>(CommandList&, u32, u32, u32, u32, i32);
-template void DrawBehindChanges<CmdDrawPrimitive::Indexed>(CommandList&, u32, u32, u32, u32, i32);
+template void FlushAndDraw<CmdDrawPrimitive::Sequential>(CommandList&, u32, u32, u32, u32, i32);
+template void FlushAndDraw<CmdDrawPrimitive::Indexed>(CommandList&, u32, u32, u32, u32, i32);
 
 bool PrepareDraw(CommandList& list, RootValues rootValues) {
     return FlushDrawState(list, rootValues);

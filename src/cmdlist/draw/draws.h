@@ -5,18 +5,19 @@
 
 namespace BRIVO {
 
-// Selects the graphics commands and tells the GPU all that it has yet to hear, so that a draw command can
-// follow. The instrumentation tool hears of one draw. False, and nothing is written, while no graphics
-// pipeline state with a vertex shader is bound.
+// Selects the graphics buffer and writes all pending state, so that a draw command can follow. The
+// instrumentation tool is told of one draw. Returns false and writes nothing while no graphics pipeline state
+// with a vertex shader is bound.
 bool PrepareDraw(CommandList& list, RootValues rootValues = RootValues::AsSet);
 
-// The part of that which concerns render targets and constants.
+// Writes only the pending render targets and constants.
 void EmitGraphicsStageBindings(CommandList& list);
-// All binding tables of a draw have to lie in one chunk of the state heap. In a new one that function writes
-// them all again. The caller may take so many entries and surface states for itself.
+// Makes room for all binding tables of a draw, which must lie in one chunk of the state heap. If this takes a
+// new chunk, EmitGraphicsStageBindings writes all of them again. `moreEntries` and `moreStates` are for the
+// caller's own tables.
 void MakeRoomForBindingTables(CommandList& list, u32 moreEntries = 0, u32 moreStates = 0);
 
-// --- Direct draws. One without changes is a test and a command, and is inline in its entry. ---
+// --- Direct draws. Without pending state a draw is one test and one command, inlined into its entry. ---
 
 [[gnu::always_inline]] inline void EmitDraw(CommandList& list, u32 access, u32 vertices, u32 instances,
                                             u32 startVertex, u32 startInstance, i32 baseVertex) {
@@ -26,8 +27,8 @@ void MakeRoomForBindingTables(CommandList& list, u32 moreEntries = 0, u32 moreSt
 }
 
 template <u32 Access>
-void DrawBehindChanges(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance,
-                       i32 baseVertex);
+void FlushAndDraw(CommandList& list, u32 vertices, u32 instances, u32 startVertex, u32 startInstance,
+                  i32 baseVertex);
 
 template <u32 Access>
 [[gnu::always_inline]] inline void Draw(CommandList& list, u32 vertices, u32 instances, u32 startVertex,
@@ -35,7 +36,7 @@ template <u32 Access>
     if (vertices == 0 || instances == 0) return;
     if (list.state.dirty.Any(ReadByDraws) ||
         !list.streams[BufferKind::Graphics].HasRoom(sizeof(CmdDrawPrimitive))) [[unlikely]]
-        return DrawBehindChanges<Access>(list, vertices, instances, startVertex, startInstance, baseVertex);
+        return FlushAndDraw<Access>(list, vertices, instances, startVertex, startInstance, baseVertex);
     EmitDraw(list, Access, vertices, instances, startVertex, startInstance, baseVertex);
 }
 

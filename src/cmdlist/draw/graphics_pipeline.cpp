@@ -15,7 +15,7 @@ void ReemitGraphicsState(CommandList& list, const GraphicsPipelineState& pipelin
     list.state.selection.SelectPipeline(pipeline.mode, list.streams[BufferKind::Graphics],
                                         list.device.switches);
     StageBindings& bindings = list.state.draws.bindings;
-    for (const Stage stage : Stages) bindings.stagesTold |= StageBit(stage);
+    for (const Stage stage : Stages) bindings.stagesWithGpuConstants |= StageBit(stage);
     bindings.stagesWithTables = StageBit(Stage::Hull) | StageBit(Stage::Geometry);
     list.state.dirty.Set(Dirty::StageBlocks | Dirty::ViewInstances | Dirty::StencilCacheMode);
     EmitGraphicsPipelineState(list, pipeline, nullptr);
@@ -31,7 +31,7 @@ void SwitchTo(CommandList& list, const GraphicsPipelineState& pipeline) {
     EmitGraphicsPipelineState(list, pipeline, &previous);
 }
 
-// In a new binding table: earlier draws keep their null target.
+// If the null target changes, the targets are bound again in a new binding table: earlier draws keep theirs.
 void FixNullRenderTarget(CommandList& list, const GraphicsPipelineState& pipeline) {
     if (NullTargetOf(pipeline) != list.state.draws.targets.nullTarget)
         list.state.dirty.Set(Dirty::RenderTargets);
@@ -66,7 +66,7 @@ void FlushAnyPipelineState(CommandList& list, const GraphicsPipelineState& bound
     if ((pipeline.stages & ~list.state.draws.bindings.stagesWithSpace) != 0)
         AllocatePushConstants(list, pipeline.stages);
 
-    // The flag stays raised where every draw has to come this way.
+    // Dirty::GraphicsPipeline stays raised if every draw must call this function.
     if (list.device.adapter.instrumentation.IsAttached()) {
         InstrumentDraw(list, pipeline);
     } else if (!bound.MayBeReplaced()) {

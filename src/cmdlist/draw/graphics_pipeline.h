@@ -8,18 +8,20 @@
 
 namespace BRIVO {
 
-// What a list writes in its own way, and what follows from blocks that seldom differ.
+// Writes the vertex elements if they are in `set`, and raises the flags of the list's state that depends on
+// other blocks in `set`.
 void EmitOwnBlocks(CommandList& list, const GraphicsPipelineState& pipeline, BlockSet set);
 
-// `previous` is null where the GPU's state is not known.
+// Writes what differs from `previous`, the pipeline state that the GPU has. Writes everything if `previous`
+// is null, because the GPU's state is unknown.
 [[gnu::always_inline]] inline void EmitGraphicsPipelineState(CommandList& list,
                                                              const GraphicsPipelineState& pipeline,
                                                              const GraphicsPipelineState* previous) {
     const BlockSet set = previous != nullptr ? pipeline.DiffStateGroups(*previous) : BlockSet::All();
     BlockSet copied = set;
-    copied.Remove(Block::SamplePattern);  // the application's own positions come first
+    copied.Remove(Block::SamplePattern);  // the application's own positions take precedence
 
-    // Should memory run out, nobody takes the halves of two pipelines for one.
+    // If memory runs out below, the next draw writes the whole pipeline state again.
     list.state.dirty.Set(Dirty::GraphicsStateLost);
     EncodeTransitionBlocks(list.streams[BufferKind::Graphics], pipeline.blocks, copied,
                            previous != nullptr ? &previous->blocks : nullptr);
@@ -33,9 +35,10 @@ void EmitOwnBlocks(CommandList& list, const GraphicsPipelineState& pipeline, Blo
 
 void FlushAnyPipelineState(CommandList& list, const GraphicsPipelineState& bound, RootValues rootValues);
 
-// Selects the graphics commands and writes the bound pipeline state, or its twin or variant: what differs
-// from the one that the GPU has, or all of it behind other work. Raises the flags of the state that follows
-// from it. False, and nothing is done, while no graphics pipeline state with a vertex shader is bound.
+// Selects the graphics buffer and writes the bound pipeline state, or the twin or variant that replaces it.
+// Writes only what differs from the last one, unless other work has run since. Raises the flags of the state
+// that depends on the pipeline state.
+// Returns false and does nothing while no graphics pipeline state with a vertex shader is bound.
 [[gnu::always_inline]] inline bool FlushPipelineState(CommandList& list, RootValues rootValues) {
     const GraphicsPipelineState* pipeline = AsGraphics(list.state.pipeline);
     if (pipeline == nullptr || !pipeline->Has(Stage::Vertex)) return false;
@@ -45,7 +48,7 @@ void FlushAnyPipelineState(CommandList& list, const GraphicsPipelineState& bound
         FlushAnyPipelineState(list, *pipeline, rootValues);
         return true;
     }
-    // Both have the same constants.
+    // Both pipeline states are plain: they read only the root arguments, so no constants change.
     if (pipeline != draws.pipeline) EmitGraphicsPipelineState(list, *pipeline, draws.pipeline);
     list.state.dirty.Clear(Dirty::GraphicsPipeline);
     return true;

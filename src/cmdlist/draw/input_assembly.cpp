@@ -53,7 +53,7 @@ void IaSetIndexBuffer(CommandList& list, const ddi::IndexBufferView* view) {
 
 void IaSetVertexBuffers(CommandList& list, u32 firstSlot, u32 count, const ddi::VertexBufferView* views) {
     if (count == 0) return;
-    if (u64{firstSlot} + count > ddi::MostVertexBufferViews) throw Exception(E_INVALIDARG);
+    if (u64{firstSlot} + count > ddi::MaxVertexBufferViews) throw Exception(E_INVALIDARG);
     InputAssembly& input = list.state.draws.input;
     const u32 slots = ~0u >> (32 - count) << firstSlot;
     if (views != nullptr) {

@@ -11,7 +11,7 @@ void IaSetVertexBuffers(CommandList& list, u32 firstSlot, u32 count, const ddi::
 
 void EmitTopology(CommandList& list);
 void EmitIndexBuffer(CommandList& list);
-// The slots that have changed, and the first one behind built-in work.
+// Writes the slots that have changed, and slot 0 after built-in work.
 void EmitVertexBuffers(CommandList& list);
 
 }  // namespace BRIVO

@@ -12,7 +12,7 @@ struct InstrumentedDraw {
     const GraphicsPipelineState& pipeline;
     const u64 number;
 
-    // Writes a stage's command again, with the kernels that the tool wants in it.
+    // Writes a stage's command again, with the tool's own kernels in it.
     template <class ShaderCommand>
     void Emit(Stage stage, ShaderCommand command, GraphicsKernel first) const {
         if (!pipeline.Has(stage)) return;

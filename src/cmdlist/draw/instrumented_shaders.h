@@ -4,8 +4,8 @@
 
 namespace BRIVO {
 
-// Tells the instrumentation tool of the next draw, and lets it run kernels of its own in that draw. The
-// pipeline state's commands have been written.
+// Tells the instrumentation tool of the next draw, and lets it run kernels of its own in that draw. Called
+// after the pipeline state's commands have been written.
 void InstrumentDraw(CommandList& list, const GraphicsPipelineState& pipeline);
 
 }  // namespace BRIVO

@@ -8,7 +8,7 @@ namespace BRIVO {
 void OmSetBlendFactor(CommandList& list, const std::array<f32, 4>* factor);
 void OmSetStencilRef(CommandList& list, u32 reference);
 
-// Puts a state where the GPU reads it, and points the GPU there.
+// Writes a state to GPU memory, and the command that points to it.
 template <class Pointer, class State>
 [[gnu::always_inline]] inline void EmitDynamicState(CommandList& list, const State& state) {
     const CommandSpace space = list.memory.dynamicState.Reserve(sizeof state, 64);
@@ -23,7 +23,7 @@ void EmitBlendFactor(CommandList& list);
 [[gnu::always_inline]] inline void EmitBlendState(CommandList& list, const GraphicsPipelineState& pipeline) {
     EmitDynamicState<CmdBlendStatePointer>(list, pipeline.blocks.blendTable);
 }
-// The pipeline state's tests with the list's reference.
+// Writes the pipeline state's depth and stencil tests, with the list's stencil reference.
 void EmitDepthStencil(CommandList& list, const GraphicsPipelineState& pipeline);
 
 }  // namespace BRIVO

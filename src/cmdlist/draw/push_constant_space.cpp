@@ -47,9 +47,9 @@ void AllocatePushConstants(CommandList& list, u32 stages) {
 }
 
 void RenewPixelPushConstants(CommandList& list) {
-    constexpr u32 MostCommands = 50;
+    constexpr u32 MaxCommands = 50;
     StageBindings& bindings = list.state.draws.bindings;
-    if (++bindings.pixelCommands < MostCommands) return;
+    if (++bindings.pixelCommands < MaxCommands) return;
     new (list.streams[BufferKind::Graphics])
         CmdPushConstantSpace{CmdPushConstantSpace::Header(Stage::Pixel), bindings.pixelSpace};
     bindings.pixelCommands = 0;

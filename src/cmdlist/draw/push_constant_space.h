@@ -6,10 +6,12 @@
 
 namespace BRIVO {
 
-// Shares them out anew among these stages (`StageBit`s) and all that have had a share in the list.
+// Divides the space anew, among `stages` (a set of `StageBit`s) and the stages that already have a share in
+// this list.
 void AllocatePushConstants(CommandList& list, u32 stages);
 
-// Called in front of each command for the constants of a pixel shader, on GPUs that forget its share.
+// Writes the pixel stage's share again now and then, for GPUs that forget it. Called before each command for
+// the constants of a pixel shader.
 void RenewPixelPushConstants(CommandList& list);
 
 }  // namespace BRIVO

@@ -41,7 +41,7 @@ void OmSetRenderTargets(CommandList& list, u32 count, const u64* targets, u32 is
     list.state.dirty.Set(Dirty::RenderTargets);
     saved.count = 0;
     saved.meetsFastClearsOfOthers = false;
-    for (u32 i = 0; i < std::min(count, RenderTargetSlots::Most); ++i) {
+    for (u32 i = 0; i < std::min(count, RenderTargetSlots::Max); ++i) {
         const u64 handle = isOneRange != 0 ? *Require(targets) + i * sizeof(RenderTargetViewDescriptor)
                                            : Require(targets)[i];
         const auto& view = DescriptorAt<RenderTargetViewDescriptor>(handle);
@@ -80,7 +80,7 @@ void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline)
         slot.surfaceAddress = state.gpuAddress;
         MarkCompressedTarget(buffer, slot.auxStateAddress, State(slot.surface));
     }
-    entries[RenderTargetSlots::Most] = targets.nullTarget = NullTargetOf(pipeline);
+    entries[RenderTargetSlots::Max] = targets.nullTarget = NullTargetOf(pipeline);
     if (list.state.draws.samplesDepth && targets.hasDepthStencil) {
         const CommandSpace state = heap.Reserve();
         ::new (state.cpu) State(targets.depthSurface);

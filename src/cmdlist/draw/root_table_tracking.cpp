@@ -13,14 +13,14 @@ class RootTableTracker {
     void Remember(const RootSignature& signature, u32 parameter, const GraphicsPipelineState& pipeline,
                   u32 table) {
         tables_[KeyOf(signature, parameter, nullptr)] = table;
-        if (const GraphicsShader* shader = ShaderSeeing(signature, parameter, pipeline))
+        if (const GraphicsShader* shader = ShaderReading(signature, parameter, pipeline))
             tables_[KeyOf(signature, parameter, shader)] = table;
     }
 
     std::optional<u32> Find(const RootSignature& signature, u32 parameter,
                             const GraphicsPipelineState& pipeline) const {
         const auto found =
-            tables_.find(KeyOf(signature, parameter, ShaderSeeing(signature, parameter, pipeline)));
+            tables_.find(KeyOf(signature, parameter, ShaderReading(signature, parameter, pipeline)));
         return found != tables_.end() ? std::optional(found->second) : std::nullopt;
     }
 
@@ -32,9 +32,9 @@ class RootTableTracker {
         return {parameter, shader, shader != nullptr ? 0 : signature.Identity()};
     }
 
-    // Null where all stages see the parameter, or one that the pipeline state does not have.
-    static const GraphicsShader* ShaderSeeing(const RootSignature& signature, u32 parameter,
-                                              const GraphicsPipelineState& pipeline) {
+    // Null if all stages see the parameter, or only a stage that the pipeline state does not have.
+    static const GraphicsShader* ShaderReading(const RootSignature& signature, u32 parameter,
+                                               const GraphicsPipelineState& pipeline) {
         const PipelineCreateArgs& arguments = pipeline.arguments;
         const GraphicsShader* const byVisibility[] = {nullptr,
                                                       arguments.vertexShader,
@@ -69,7 +69,7 @@ void SetGraphicsRootDescriptorTable(CommandList& list, u32 parameter, u64 firstD
         RememberTable(list, parameter, static_cast<u32>(firstDescriptor));
 }
 
-void HandOnRootTables(CommandList& list, const PipelineState& next) {
+void TransferRootTables(CommandList& list, const PipelineState& next) {
     RootArguments& arguments = list.state.ArgumentsOf(PipelineKind::Graphics);
     RootTableTracker* tracker = list.state.draws.rootTables.get();
     const RootSignature* signature = arguments.Signature();

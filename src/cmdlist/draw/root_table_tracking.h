@@ -2,15 +2,14 @@
 
 #include "cmdlist/command_list.h"
 
-// Some applications count on their descriptor tables outliving a change of the root signature. For them a
-// list remembers each table with the shader that sees it, and a new pipeline state gets the tables of the
-// last one.
+// Some applications expect their descriptor tables to survive a change of the root signature. For them a list
+// remembers each table with the shader that sees it, and hands the tables on to the next pipeline state.
 
 namespace BRIVO {
 
 void SetGraphicsRootDescriptorTable(CommandList& list, u32 parameter, u64 firstDescriptor);
 
-// Called while the last pipeline state is still bound, once a table is remembered.
-void HandOnRootTables(CommandList& list, const PipelineState& next);
+// Called before `next` is bound, if any table is remembered.
+void TransferRootTables(CommandList& list, const PipelineState& next);
 
 }  // namespace BRIVO

@@ -18,7 +18,7 @@ void Push(CmdStageConstants& command, PushedBuffer buffer, u64 address, u64 regi
     command.addresses[buffer] = PushAddress(address);
 }
 
-// Left out while the application has given no address.
+// Does nothing while the application has set no address.
 void PushRootView(CmdStageConstants& command, PushedBuffer buffer, const StageConstants::RootBuffer& view,
                   std::span<const u8> arguments) {
     if (view.registers == 0 || view.rootOffset + sizeof(u64) > arguments.size()) return;
@@ -28,8 +28,8 @@ void PushRootView(CmdStageConstants& command, PushedBuffer buffer, const StageCo
 
 using BindingTables = std::array<u32, std::size(Stages)>;  // by `Stage`; 0 for none
 
-// The pointers to the tables of constants, and to none where there was one. Some GPUs take up a stage's new
-// constants only with this command.
+// Points each stage to its table of constants, or to none if it no longer has one. Some GPUs apply a stage's
+// new constants only with this command: for them, the pixel stage gets the table of its render targets again.
 void EmitGraphicsBindings(CommandList& list, u32 stages, const BindingTables& tables) {
     StageBindings& bindings = list.state.draws.bindings;
     for (const Stage stage : Stages) {
@@ -115,11 +115,11 @@ ConstantTable BuildConstantTable(StateHeap& heap, const CmdStageConstants& comma
     return {CmdBindingTable::Table.Encode(table.offset), add(StageBuffer)};
 }
 
-// A stage that has left the pipeline gets one empty command.
+// A stage that the pipeline state lacks gets one empty command if the GPU may still have constants for it.
 void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline) {
     StageBindings& bindings = list.state.draws.bindings;
-    const u32 stages = pipeline.stages | bindings.stagesTold;
-    bindings.stagesTold = stages;
+    const u32 stages = pipeline.stages | bindings.stagesWithGpuConstants;
+    bindings.stagesWithGpuConstants = stages;
     bindings.cacheControl = CmdStageConstants::CacheControl.Encode(
         list.device.adapter.layoutModule.Caches()[MemoryUsage::ConstantBuffer]);
     BindingTables tables{};
@@ -135,7 +135,7 @@ void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline)
         new (list.streams[BufferKind::Graphics]) CmdStageConstants(command);
     }
     EmitGraphicsBindings(list, stages, tables);
-    bindings.stagesTold = pipeline.stages;
+    bindings.stagesWithGpuConstants = pipeline.stages;
 }
 
 }  // namespace BRIVO

@@ -3,40 +3,42 @@
 #include "cmdlist/command_list.h"
 #include "pipeline/graphics_pipeline_state.h"
 
-// What the stages of a draw read: the root arguments, which all share, a block of their own with the values
-// that only the driver knows, and the data of root constant-buffer views. A draw that is recorded keeps what
-// it was given: every change goes into new memory.
+// The constants that the stages of a draw read: the root arguments, which all stages share; a block for each
+// stage, with values that only the driver knows; and the data of root constant-buffer views. Recorded draws
+// keep theirs: every change goes into new memory.
 
 namespace BRIVO {
 
 // Gives the GPU a copy of the root arguments.
 void UploadRootArguments(CommandList& list);
-// A new block for each stage that has one.
+// Writes a new block of constants for each stage that has one.
 void PrepareStageConstants(CommandList& list, const GraphicsPipelineState& pipeline);
 
-// Whether a stage gets its constants through a binding table, and what that takes of the state heap at most.
+// Whether a stage reads its constants through a binding table.
 inline bool ReadsThroughBindingTables(const GraphicsPipelineState& pipeline) {
     return pipeline.stagesWithConstants != 0 &&
            (pipeline.ConstantsOf(Stage::Hull).readsThroughBindingTable ||
             pipeline.ConstantsOf(Stage::Geometry).readsThroughBindingTable);
 }
+// The most binding tables for constants that a draw needs, and the entries of each.
 inline constexpr u32 ConstantTables = 2, ConstantTableEntries = 2;
 
 // The buffers of `CmdStageConstants`. The first one is not used.
 enum PushedBuffer : u32 { RootBuffer = 1, StageBuffer, ViewBuffer };
 CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline, Stage stage);
 
-// Through it a stage reads the first two buffers that `command` would push.
+// A binding table through which a stage reads the first two buffers that `CmdStageConstants` would push.
 struct ConstantTable {
     u32 pointer;           // for a `CmdBindingTable`
-    u64 stageBufferState;  // the GPU address of the second one's surface state
+    u64 stageBufferState;  // the GPU address of the second buffer's surface state
 };
 ConstantTable BuildConstantTable(StateHeap& heap, const CmdStageConstants& command);
 
-// Tells each stage where its constants lie. The state heap has room for the tables.
+// Tells each stage where its constants lie. The state heap must have room for the binding tables.
 void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline);
 
-// The same for a plain pipeline state behind a plain one.
+// A short form of EmitPushConstants for when `DrawState::isPlain` is set: there are only a vertex and a pixel
+// shader, which read only the root arguments.
 [[gnu::always_inline]] inline void PushRootArguments(CommandList& list) {
     const StageBindings& bindings = list.state.draws.bindings;
     const auto registers =

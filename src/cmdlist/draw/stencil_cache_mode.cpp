@@ -24,8 +24,8 @@ bool HasHierarchicalDepth(const CmdDepthBuffer& depth) {
            depth.Get(CmdDepthBuffer::Type) != CmdDepthBuffer::SurfaceType::Null;
 }
 
-// The pixel shader runs where and when it normally would.
-bool RunsPixelShaderPlainly(const PipelineBlocks& blocks) {
+// Whether the pixel shader is on, and no setting changes where or when it runs.
+bool RunsPixelShaderNormally(const PipelineBlocks& blocks) {
     constexpr u32 NeverDispatched = 1, TestsBeforeShader = 2;
     return blocks.pixelShaderExtra.Get(CmdPixelShaderExtra::IsOn) != 0 &&
            blocks.pixelWindow.Get(CmdPixelWindow::ForcedDispatch) != NeverDispatched &&
@@ -42,7 +42,7 @@ bool UsesStencilLate(const PipelineBlocks& blocks, const RenderTargetSlots& targ
     return targets.stencil.Get(CmdStencilBuffer::IsEnabled) != 0 && (testsOwnReference || writes);
 }
 
-// Only behind the pixel shader is it known whether a pixel stays.
+// Whether pixels may still be dropped once the pixel shader has run.
 bool MayDropPixels(const PipelineBlocks& blocks) {
     using Extra = CmdPixelShaderExtra;
     using Blend = BlendStateBlock::Common;
@@ -67,7 +67,7 @@ void UpdateStencilCacheOptimisation(CommandList& list, const GraphicsPipelineSta
     const DrawState& draws = list.state.draws;
     const bool isWanted = profile.PixelShaders.Counts(pipeline.hasTrackedPixelShader) &&
                           HasHierarchicalDepth(draws.targets.depth) &&
-                          RunsPixelShaderPlainly(pipeline.blocks) &&
+                          RunsPixelShaderNormally(pipeline.blocks) &&
                           UsesStencilLate(pipeline.blocks, draws.targets) && MayDropPixels(pipeline.blocks);
     if (isWanted != draws.isStencilCacheOptimized) EmitDrawSyncCommand(list, isWanted);
 }

@@ -17,7 +17,7 @@ void Enable(CmdStreamOutBuffer& command, const ddi::StreamOutputBufferView& view
     command.Put(Buffer::Offset, Buffer::FromMemory);
 }
 
-// The command cannot say that a buffer has no room at all.
+// Whether the buffer has room for a dword: the command cannot express a size of 0.
 bool CanBeWritten(const ddi::StreamOutputBufferView& view) {
     return view.address != 0 && view.size >= sizeof(u32);
 }
@@ -25,7 +25,7 @@ bool CanBeWritten(const ddi::StreamOutputBufferView& view) {
 }  // namespace
 
 void SoSetTargets(CommandList& list, u32 firstSlot, u32 count, const ddi::StreamOutputBufferView* views) {
-    if (u64{firstSlot} + count > ddi::MostStreamOutputBuffers) throw Exception(E_INVALIDARG);
+    if (u64{firstSlot} + count > ddi::MaxStreamOutputBuffers) throw Exception(E_INVALIDARG);
     StreamOutputTargets& targets = list.state.draws.streamOutput;
     for (u32 i = 0; i < count; ++i) {
         const u32 slot = firstSlot + i;
@@ -41,7 +41,7 @@ void SoSetTargets(CommandList& list, u32 firstSlot, u32 count, const ddi::Stream
 void EmitStreamOutputBuffers(CommandList& list) {
     StreamOutputTargets& targets = list.state.draws.streamOutput;
     CommandBuffer& buffer = list.streams[BufferKind::Graphics];
-    for (u32 slot = 0; slot < ddi::MostStreamOutputBuffers; ++slot) {
+    for (u32 slot = 0; slot < ddi::MaxStreamOutputBuffers; ++slot) {
         if (!base::Bit(targets.changedSlots | targets.enabledSlots, slot)) continue;
         CmdStreamOutBuffer command;
         command.Put(CmdStreamOutBuffer::Slot, slot);

@@ -7,8 +7,8 @@ namespace BRIVO {
 // Null views unbind.
 void SoSetTargets(CommandList& list, u32 firstSlot, u32 count, const ddi::StreamOutputBufferView* views);
 
-// Every draw binds the targets anew, so that it goes on where the last one has stopped: the flag stays raised
-// while there are any.
+// Binds the targets. Every draw does this again, to continue where the last one stopped, so
+// Dirty::StreamOutput stays raised while any target is bound.
 void EmitStreamOutputBuffers(CommandList& list);
 
 }  // namespace BRIVO

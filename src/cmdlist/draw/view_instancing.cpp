@@ -11,7 +11,7 @@ ActiveViews ActiveViewsOf(const CommandList& list, const GraphicsPipelineState& 
     const u32 mask =
         arguments.viewFlags == ddi::ViewInstancing::Masking ? list.state.draws.viewInstanceMask : ~0u;
     ActiveViews views{.count = 0};
-    for (u32 index = 0; index < std::min<u64>(arguments.views.size(), ActiveViews::Most); ++index) {
+    for (u32 index = 0; index < std::min<u64>(arguments.views.size(), ActiveViews::Max); ++index) {
         if (base::Bit(mask, index)) views.Add(index);
     }
     return views;
@@ -33,7 +33,7 @@ void ApplyViewInstancing(CommandList& list, const GraphicsPipelineState& pipelin
 
 void ShowViews(CommandList& list, ActiveViews views) {
     list.state.draws.views = views;
-    list.state.dirty.Set(Dirty::StageBlocks | Dirty::ViewInstances);  // the next draw goes back to all
+    list.state.dirty.Set(Dirty::StageBlocks | Dirty::ViewInstances);  // the next draw shows all views again
     EmitGraphicsStageBindings(list);
 }
 

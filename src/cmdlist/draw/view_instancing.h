@@ -4,7 +4,7 @@
 
 // With view instancing the GPU draws each instance once for each active view. The vertex shader finds the
 // view from the instance's number and from a list of the views among its constants. Vertex elements that step
-// by instance would run ahead, so draws that fetch some are recorded once for each view.
+// by instance would advance too fast, so draws that fetch such elements are recorded once for each view.
 
 namespace BRIVO {
 
@@ -12,14 +12,14 @@ void SetViewInstanceMask(CommandList& list, u32 mask);
 
 bool UsesViewInstancing(const GraphicsPipelineState& pipeline);
 ActiveViews ActiveViewsOf(const CommandList& list, const GraphicsPipelineState& pipeline);
-// The draws that follow are for all active views: they multiply their instances by the count.
+// Makes the draws that follow show all active views: they multiply their instances by the number of views.
 void ApplyViewInstancing(CommandList& list, const GraphicsPipelineState& pipeline);
 
-// The commands that follow draw these views. The list is ready to draw.
+// Makes the commands that follow draw only these views. The list must be ready to draw.
 void ShowViews(CommandList& list, ActiveViews views);
 
-// Where only the GPU knows the number of instances, it is given the work once for each active view: `record`
-// writes it. The list is ready to draw.
+// Calls `record` once for each active view. For draws whose number of instances only the GPU knows, and for
+// those with vertex elements that step by instance. The list must be ready to draw.
 template <class Record>
 void DrawPerView(CommandList& list, Record&& record) {
     const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;

@@ -13,7 +13,7 @@ namespace {
 template <class State>
 struct Array {
     Array(CommandList& list, u32 alignment)
-        : space(list.memory.dynamicState.Reserve(ddi::MostViewports * sizeof(State), alignment)) {}
+        : space(list.memory.dynamicState.Reserve(ddi::MaxViewports * sizeof(State), alignment)) {}
 
     void Put(u32 index, const State& state) const { ::new (space.cpu + index * sizeof(State)) State(state); }
     template <class Pointer>
@@ -46,7 +46,7 @@ ClipViewport ClipViewportOf(const ddi::Viewport& viewport) {
     return state;
 }
 
-// The picture keeps its size and loses what lies outside.
+// Drops the pixels beyond the limit, without scaling the image.
 void CutOff(ClipViewport::Range& pixels, u32 limit) {
     pixels.maximum = std::min(pixels.maximum, static_cast<f32>(limit) - 1);
 }
@@ -60,10 +60,10 @@ void BuildViewports(const Array<ClipViewport>& states, const Viewports& given) {
         }
         states.Put(i, state);
     }
-    for (u32 i = given.count; i < ddi::MostViewports; ++i) states.Put(i, {});
+    for (u32 i = given.count; i < ddi::MaxViewports; ++i) states.Put(i, {});
 }
 
-// By a whole pixel at least.
+// Whether the viewport reaches at least a whole pixel past the extent.
 bool ReachesPast(const ddi::Viewport& viewport, Extent extent) {
     return viewport.left + viewport.width >= static_cast<f32>(extent.width + 1) ||
            viewport.top + viewport.height >= static_cast<f32>(extent.height + 1);
@@ -88,7 +88,7 @@ ScissorRectangle ScissorRectangleOf(const ddi::Rect& rectangle) {
     constexpr i32 Last = CmdDrawingRectangle::LastPixel;
     constexpr ScissorRectangle Nothing{Last, Last, 0, 0};
     const auto [left, top, right, bottom] = rectangle;
-    // One that ends at 0 has no pixel either, wherever it begins.
+    // A rectangle that ends at 0 is empty too, even if it begins at a negative coordinate.
     if (right <= std::max(left, 0) || bottom <= std::max(top, 0) || left > Last || top > Last) return Nothing;
     const auto pixel = [=](i32 coordinate) { return static_cast<u16>(std::clamp(coordinate, 0, Last)); };
     return {pixel(left), pixel(top), pixel(right - 1), pixel(bottom - 1)};
@@ -104,7 +104,7 @@ ddi::Rect ClampScissorsToRenderTarget(ddi::Rect rectangle, Extent target) {
 }  // namespace
 
 void RsSetViewports(CommandList& list, u32 count, const ddi::Viewport* viewports) {
-    if (count > ddi::MostViewports) throw Exception(E_INVALIDARG);
+    if (count > ddi::MaxViewports) throw Exception(E_INVALIDARG);
     Viewports& saved = list.state.draws.viewports;
     saved.count = count;
     for (u32 i = 0; i < count; ++i)
@@ -113,7 +113,7 @@ void RsSetViewports(CommandList& list, u32 count, const ddi::Viewport* viewports
 }
 
 void RsSetScissorRects(CommandList& list, u32 count, const ddi::Rect* rectangles) {
-    if (count > ddi::MostViewports) throw Exception(E_INVALIDARG);
+    if (count > ddi::MaxViewports) throw Exception(E_INVALIDARG);
     Scissors& saved = list.state.draws.scissors;
     if (count != 0) std::copy_n(Require(rectangles), count, saved.rectangles);
     saved.count = count;
@@ -131,7 +131,7 @@ void EncodeViewportState(CommandList& list) {
     const Array<ClipViewport> clips(list, 64);
     BuildViewports(clips, given);
     const Array<DepthRange> ranges(list, 32);
-    for (u32 i = 0; i < ddi::MostViewports; ++i) {
+    for (u32 i = 0; i < ddi::MaxViewports; ++i) {
         const ddi::Viewport& viewport = given.viewports[i];
         ranges.Put(i,
                    i < given.count ? DepthRange{viewport.minimumDepth, viewport.maximumDepth} : DepthRange{});
@@ -140,7 +140,7 @@ void EncodeViewportState(CommandList& list) {
     ranges.EmitPointer<CmdDepthRangePointer>(list);
 }
 
-// A pixel shader that writes through views has work to do outside the target too.
+// A pixel shader that writes through views must also run outside the target.
 bool ClampsScissors(const GraphicsPipelineState& pipeline) {
     return pipeline.blocks.pixelShaderExtra.Get(CmdPixelShaderExtra::AccessesViews) == 0;
 }
@@ -151,7 +151,7 @@ void EncodeScissorState(CommandList& list, const GraphicsPipelineState& pipeline
     const Array<ScissorRectangle> states(list, 32);
     for (u32 i = 0; i < given.count; ++i)
         states.Put(i, ScissorRectangleOf(ClampScissorsToRenderTarget(given.rectangles[i], target)));
-    for (u32 i = given.count; i < ddi::MostViewports; ++i) states.Put(i, ScissorRectangleOf({}));
+    for (u32 i = given.count; i < ddi::MaxViewports; ++i) states.Put(i, ScissorRectangleOf({}));
     states.EmitPointer<CmdScissorStatePointer>(list);
 }
 

@@ -8,7 +8,7 @@ void RsSetViewports(CommandList& list, u32 count, const ddi::Viewport* viewports
 void RsSetScissorRects(CommandList& list, u32 count, const ddi::Rect* rectangles);
 
 // Some GPUs need viewports that stay inside the depth buffer while only its stencil is tested. Raises
-// Dirty::Viewports when that asks for other ones than the GPU has.
+// Dirty::Viewports if the GPU's viewports must change for that.
 void CompareViewportLimit(CommandList& list, const GraphicsPipelineState& pipeline);
 inline void RefreshViewportState(CommandList& list, const GraphicsPipelineState& pipeline) {
     if (list.device.switches.tracksViewportExtent) CompareViewportLimit(list, pipeline);

@@ -31,7 +31,7 @@ ConstantTableRow BuildTableRow(CommandList& list, const IndirectCall& call, Stag
 }  // namespace
 
 GeneratedTables BuildGeneratedTables(CommandList& list, const IndirectCall& call) {
-    assert(call.maximumCount <= MostCommandsWithTables);
+    assert(call.maximumCount <= MaxCommandsWithTables);
     const u32 tables = ConstantTables * call.maximumCount;
     const u32 rootBytes = call.signature.rootArgumentSize * call.maximumCount;
     MakeRoomForBindingTables(

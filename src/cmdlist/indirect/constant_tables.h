@@ -9,17 +9,17 @@
 
 namespace BRIVO {
 
-// Binding tables have 64 KiB, so longer calls come in parts.
-inline constexpr u32 MostCommandsWithTables = 256;
+// A chunk of the state heap has at most 64 KiB for binding tables, so longer calls are recorded in parts.
+inline constexpr u32 MaxCommandsWithTables = 256;
 
 struct GeneratedTables {
-    // Room for those of all commands. It lies in the state heap: the patch kernel writes surface states
-    // behind it.
+    // Room for the root arguments of all commands. It lies in the state heap, because the patch kernel finds
+    // the surface states that it changes by their offset from here.
     u64 rootArguments;
     ForEachStageWithTable<ConstantTableRow> rows{};
 };
 
-// The list is ready to draw, and is so afterwards.
+// The list must be ready to draw, and still is afterwards.
 GeneratedTables BuildGeneratedTables(CommandList& list, const IndirectCall& call);
 
 }  // namespace BRIVO

@@ -16,8 +16,8 @@ namespace BRIVO {
 
 namespace {
 
-// From here on the detour through a kernel is faster than loading registers.
-constexpr u32 FewestGenerated = 12;
+// From this many commands on, generating them with a kernel is faster than loading registers.
+constexpr u32 MinGenerated = 12;
 
 IndirectCall::Place Resolve(ddi::BufferPlacement placement) {
     const u64 buffer = ObjectFromHandle<Resource>(placement.resource).GpuAddress();
@@ -29,14 +29,14 @@ bool IsUnrolled(const CommandList& list, const IndirectCall& call) {
     const SecondLevelBatch* batch = list.secondLevelBatch.get();
     if (batch != nullptr && batch->ChoosesPath()) [[unlikely]]
         return batch->PrefersUnrolled(call);
-    return !call.count && call.maximumCount < FewestGenerated;
+    return !call.count && call.maximumCount < MinGenerated;
 }
 
 RootValues RootValuesOf(const IndirectCall& call) {
     return call.signature.isSimple ? RootValues::AsSet : RootValues::ChangedByGpu;
 }
 
-// The tool hears of the call as of one dispatch. It cannot have its own kernel run in it.
+// Reports the whole call to the instrumentation tool as one dispatch, whose kernel the tool cannot replace.
 void InstrumentIndirectDispatch(CommandList& list, u64 serial) {
     const Instrumentation& tool = list.device.adapter.instrumentation;
     const u64 number = list.state.callCount++;
@@ -58,7 +58,7 @@ void ExecuteIndirectPerView(CommandList& list, const IndirectCall& call) {
     DrawPerView(list, [&] { RecordGeneratedDraws(list, call); });
 }
 
-// Another root signature than the pipeline state's has no place for it.
+// Does nothing if the bound root signature is not the pipeline state's, and so lacks the reserved parameter.
 void StoreReservedRootAddress(CommandList& list, const GraphicsPipelineState& pipeline, u64 address) {
     if (!pipeline.reservedRootParameter) [[likely]]
         return;
@@ -68,7 +68,7 @@ void StoreReservedRootAddress(CommandList& list, const GraphicsPipelineState& pi
         SetRootView(list, arguments, *pipeline.reservedRootParameter, address);
 }
 
-// Behind the indirect call, so that direct draws need not look.
+// Called after the indirect call: direct draws expect 0 in the reserved root parameter, and do not set it.
 void ClearReservedRootSlot(CommandList& list, const GraphicsPipelineState& pipeline) {
     StoreReservedRootAddress(list, pipeline, 0);
 }
@@ -76,21 +76,21 @@ void ClearReservedRootSlot(CommandList& list, const GraphicsPipelineState& pipel
 void ExecuteDraws(CommandList& list, const IndirectCall& call) {
     const GraphicsPipelineState* pipeline = AsGraphics(list.state.pipeline);
     if (pipeline == nullptr || ActiveViewsOf(list, *pipeline).count == 0) return;
-    const bool showsRecords = pipeline->blendsAdditively && call.signature.firstIsDraw;
-    StoreReservedRootAddress(list, *pipeline, showsRecords ? call.arguments.address : 0);
+    const bool passesRecords = pipeline->blendsAdditively && call.signature.firstIsDraw;
+    StoreReservedRootAddress(list, *pipeline, passesRecords ? call.arguments.address : 0);
     if (PrepareDraw(list, RootValuesOf(call)))
         IsUnrolled(list, call) ? ExecuteIndirectDraws(list, call) : ExecuteIndirectPerView(list, call);
     ClearReservedRootSlot(list, *pipeline);
 }
 
-// Neither mesh shaders nor rays are run. The call only begins its sort of work, and the tool hears of it.
+// Mesh shaders and rays are not run: the call only selects the graphics buffer and is reported to the tool.
 void ExecuteWithoutCommands(CommandList& list) {
     list.SwitchCommandBuffer(BufferKind::Graphics);
     const PipelineState* pipeline = list.state.pipeline;
     if (pipeline == nullptr || !list.device.adapter.instrumentation.IsAttached()) return;
     const GraphicsPipelineState* graphics = AsGraphics(pipeline);
     if (graphics == nullptr) return InstrumentIndirectDispatch(list, pipeline->serial);
-    list.state.dirty.Set(Dirty::GraphicsStateLost);  // the GPU gets its shaders without the rest
+    list.state.dirty.Set(Dirty::GraphicsStateLost);  // only the shaders are written, not the other state
     InstrumentDraw(list, *graphics);
 }
 

@@ -14,8 +14,8 @@ namespace {
 
 using PatchKernel = CommandSignature::PatchKernel;
 
-// Two changes of the pipeline, the patch kernel's dispatch and the flushes behind it.
-constexpr u32 MostGenerationBytes = 1024;
+// Two changes of the pipeline, the patch kernel's dispatch and the flushes after it.
+constexpr u32 MaxGenerationBytes = 1024;
 
 // Where the root arguments of the generated commands come from and where they go.
 struct RootTables {
@@ -23,9 +23,9 @@ struct RootTables {
     u64 generated;
 };
 
-// Each slot ends the batch until the kernel has written it, and so does the dword behind the last one.
+// Each slot begins with a batch end until the kernel has written it. Another batch end follows the last slot.
 u64 ReserveGeneratedCommandSlots(ChunkArena& memory, u32 slotBytes, u32 count) {
-    constexpr u64 Prefetched = 4096;  // the GPU reads on behind the end
+    constexpr u64 Prefetched = 4096;  // the GPU reads ahead past the end
     const u64 end = u64{slotBytes} * count;
     memory.MakeRoom(end + sizeof(CmdBatchEnd) + Prefetched);
     const CommandSpace slots = memory.Reserve(end + sizeof(CmdBatchEnd));
@@ -48,17 +48,18 @@ void FillGenerationConstants(u8* constants, const InternalKernel& kernel, const 
     parameters.g_UseCountBuffer = static_cast<bool>(call.count);
     parameters.g_FirstCommand = call.firstCommand;
     parameters.g_MaxCommandCount = call.maximumCount;
-    // When the list runs again with a smaller count, the slots behind it still hold commands.
+    // The kernel writes a batch end after the last command: if the list runs again with a smaller count, the
+    // slots beyond that still hold commands.
     parameters.g_OmitBBE = false;
     base::Store<RunTimeParameters>(constants, kernel.OffsetOf(PatchParameter::RunTime), parameters);
 }
 
-// Has `emit` write into the selected buffer what runs patch kernels. Behind that the GPU is in `mode` again,
-// and can read what they have written.
+// Has `emit` write the commands that run patch kernels into the selected buffer. After them the GPU is in
+// `mode` again and can read what the kernels have written.
 template <class Emit>
 void EmitGenerationBracket(CommandList& list, const PipelineSelectRecord& mode, const Emit& emit) {
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
-    buffer.MakeRoom(MostGenerationBytes);  // no failure leaves the wrong pipeline selected
+    buffer.MakeRoom(MaxGenerationBytes);  // so that no failure leaves the wrong pipeline selected
     EmitSaveComputeInvocations(buffer);
     list.state.selection.SelectPipeline(ComputeMode, buffer, list.device.switches);
     emit(buffer);
@@ -83,7 +84,7 @@ void RecordCommandGeneration(CommandList& list, const IndirectCall& call, const 
         EmitGenerationBracket(list, mode, [&](CommandBuffer& buffer) { batch->EmitCall(buffer); });
 }
 
-// Answers where the commands will be.
+// Records the dispatch of the patch kernel, and returns the address that it will write the commands to.
 u64 RecordIndirectExecution(CommandList& list, const IndirectCall& call, CommandSignature::Variant variant,
                             const PipelineSelectRecord& mode, RootTables tables,
                             const RunTimeParameters& parameters) {
@@ -104,7 +105,8 @@ void EmitGeneratedCommandCall(CommandList& list, u64 slots) {
     new (list.GetCurrentCommandBuffer()) CmdBatchJump{CmdBatchJump::Call, slots};
 }
 
-// The kernel would read and write beyond root arguments that are smaller than the signature's.
+// Throws E_INVALIDARG if the root arguments are smaller than the signature's: the kernel would access memory
+// beyond them.
 void RequireRootArguments(const CommandSignature& signature, u64 bytes) {
     if (signature.hasRootArguments && bytes < signature.rootArgumentSize) throw Exception(E_INVALIDARG);
 }
@@ -121,7 +123,7 @@ void CallGeneratedDraws(CommandList& list, const IndirectCall& call, CommandSign
     const DrawState& draws = list.state.draws;
     const u64 slots = RecordIndirectExecution(list, call, variant, draws.pipeline->mode,
                                               {draws.bindings.rootArguments, rootArguments}, parameters);
-    // The kernel may have written surface states.
+    // The kernel may have changed surface states that the GPU has cached.
     if (call.signature.hasRootArguments && ReadsThroughBindingTables(*draws.pipeline))
         new (list.GetCurrentCommandBuffer()) CmdPipeFlush{.flags = CmdPipeFlush::StateInvalidate};
     EmitGeneratedCommandCall(list, slots);
@@ -139,12 +141,12 @@ void RecordDrawsWithPushedArguments(CommandList& list, const IndirectCall& call)
 }
 
 void RecordDrawsWithTables(CommandList& list, const IndirectCall& call) {
-    // What is too long for one piece is refused in parts too, before they have eaten all memory.
+    // Refuses a call that would be too long in one piece, before its parts use up all memory.
     const u64 slotBytes = call.signature.KernelOf(CommandSignature::General).templateSize;
     if (slotBytes * call.maximumCount > LargestAllocation) throw Exception(E_OUTOFMEMORY);
 
-    for (u32 first = 0; first < call.maximumCount; first += MostCommandsWithTables) {
-        const IndirectCall part = call.Part(first, MostCommandsWithTables);
+    for (u32 first = 0; first < call.maximumCount; first += MaxCommandsWithTables) {
+        const IndirectCall part = call.Part(first, MaxCommandsWithTables);
         const GeneratedTables tables = BuildGeneratedTables(list, part);
         RunTimeParameters parameters = DescribeGeneratedDraws(list, call.signature, tables.rootArguments);
         parameters.g_ConstantTables = tables.rows;
@@ -175,7 +177,7 @@ void RecordGeneratedDispatches(CommandList& list, const IndirectCall& call,
                                              ? list.state.ArgumentsOf(PipelineKind::Compute).Values().size()
                                              : constantBytes);
 
-    // Walkers count from the window's base; the patch kernel wants whole addresses.
+    // Walkers hold offsets from the window's base; the patch kernel needs whole addresses.
     const u64 window = WindowOf(list.device.memory, MemoryKind::Constants).base;
     const u64 constants =
         list.memory.constants.Reserve(u64{constantBytes} * call.maximumCount, 64).gpuAddress;

@@ -3,8 +3,8 @@
 #include "cmdlist/command_list.h"
 #include "cmdlist/indirect/indirect_call.h"
 
-// The list reserves a slot for each possible command, has the signature's patch kernel fill the slots, and
-// calls them. The kernel runs each time that the list does. The list is ready for that sort of work.
+// Reserves a slot for each possible command, has the signature's patch kernel fill the slots, and calls them.
+// The kernel runs each time that the list does. The list must be ready to draw or dispatch.
 
 namespace BRIVO {
 

@@ -4,11 +4,12 @@
 #include "pipeline/command_signature.h"
 #include "pipeline/patch_inputs.h"
 
-// What generated commands have to say of the state in force. Their own root arguments begin at `rootTables`.
+// The patch kernel's parameters that depend on the list's state. The root arguments of the generated commands
+// begin at `rootTables`.
 
 namespace BRIVO {
 
-// Only needed where the signature changes root arguments. The list is ready to draw.
+// Only needed if the signature changes root arguments. The list must be ready to draw.
 RunTimeParameters DescribeGeneratedDraws(CommandList& list, const CommandSignature& signature,
                                          u64 rootTables);
 RunTimeParameters DescribeGeneratedDispatches(const CmdComputeWalker& walker, u64 rootTables);

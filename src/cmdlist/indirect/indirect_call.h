@@ -7,7 +7,7 @@
 namespace BRIVO {
 
 struct IndirectCall {
-    // A buffer is known by its own address. All 0 for none.
+    // `buffer` is the start address of the buffer in which `address` lies. Both are 0 for none.
     struct Place {
         u64 buffer = 0;
         u64 address = 0;
@@ -19,9 +19,9 @@ struct IndirectCall {
     u32 maximumCount;
     Place arguments;
     Place count;
-    u32 firstCommand = 0;  // where this is a part of the application's call
+    u32 firstCommand = 0;  // its number in the application's call, of which this may be a later part
 
-    // At most so many commands, from `first` on.
+    // The part of the call that starts at command `first` and has at most `most` commands.
     IndirectCall Part(u32 first, u32 most) const {
         const Place records{arguments.buffer, arguments.address + u64{first} * signature.byteStride};
         return {signature, std::min(most, maximumCount - first), records, count, first};

@@ -33,7 +33,7 @@ void SecondLevelBatch::TrackIndirectArgumentBarriers(std::span<const ddi::Resour
     for (const ddi::ResourceBarrier& barrier : barriers) {
         if (barrier.type != ddi::BarrierType::Transition) continue;
         const Resource& resource = ObjectFromHandle<Resource>(barrier.resource);
-        // Also as one of several states that read.
+        // IndirectArgument may be one of several read states.
         if (((barrier.stateBefore | barrier.stateAfter) & ddi::ResourceState::IndirectArgument) != 0)
             transitioned_.insert(resource.GpuAddress());
     }
@@ -43,7 +43,7 @@ CommandBuffer& SecondLevelBatch::UpdateIndirectBatch(const IndirectCall& call) {
     const auto ifTransitioned = [&](u64 buffer) { return transitioned_.contains(buffer) ? buffer : 0; };
     const u64 arguments = ifTransitioned(call.arguments.buffer), count = ifTransitioned(call.count.buffer);
     if (entries_.empty() || arguments != 0 || count != 0) {
-        // Whatever can fail comes before the running batch is ended.
+        // All that can fail comes before the current batch is ended.
         base::MakeRoomForOne(entries_);
         buffer_.MakeRoom(sizeof(CmdBatchEnd));
         if (!entries_.empty() && mode_ == Mode::Learning && call.signature.isSimple)

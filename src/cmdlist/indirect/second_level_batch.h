@@ -7,15 +7,15 @@
 
 namespace BRIVO {
 
-// Gathers the patch kernels of consecutive indirect calls in a side buffer, so that they run together at the
-// first of them, and the pipeline changes once. A batch lasts until a call uses a buffer that a barrier has
-// transitioned since.
+// Gathers the patch kernels of consecutive indirect calls in a side buffer, so that all of them run at the
+// first call, and the pipeline changes only once. A batch lasts until a call uses a buffer that a barrier has
+// transitioned since the batch began.
 class SecondLevelBatch {
   public:
     enum class Mode {
-        ByCount,    // the usual rule says which calls are unrolled
-        Learning,   // those whose buffers cut a small batch short in an earlier recording
-        Unrolling,  // all that can be
+        ByCount,    // the usual rule decides which calls are unrolled
+        Learning,   // unrolls calls whose buffers ended a small batch early in an earlier recording
+        Unrolling,  // unrolls all calls that can be
     };
     // A batch of up to `limit` commands is small.
     SecondLevelBatch(Mode mode, u32 limit) : mode_(mode), limit_(limit) {}
@@ -29,15 +29,17 @@ class SecondLevelBatch {
 
     void TrackIndirectArgumentBarriers(std::span<const ddi::ResourceBarrier> barriers);
 
-    // Takes the call into the running batch or into a new one. Answers where its patch kernel is dispatched.
+    // Adds the call to the current batch or to a new one. Returns the buffer into which its patch kernel is
+    // to be dispatched.
     CommandBuffer& UpdateIndirectBatch(const IndirectCall& call);
-    // Whether the list runs the batch yet, and the command that does.
+    // Whether the list already calls the current batch.
     bool IsCalled() const { return isCalled_; }
+    // Writes the command that calls the current batch.
     void EmitCall(CommandBuffer& caller);
 
   private:
     struct Entry {
-        u64 endingBuffers[2]{};  // of the arguments and the count that ended it; or 0
+        u64 endingBuffers[2]{};  // the argument and count buffers whose transition ended the batch, or 0
         u64 commands = 0;
     };
 
@@ -46,11 +48,11 @@ class SecondLevelBatch {
     const Mode mode_;
     const u32 limit_;
     CommandBuffer buffer_;
-    u64 start_ = 0;  // of the running batch
+    u64 start_ = 0;  // of the current batch
     bool isCalled_ = false;
     std::vector<Entry> entries_;
-    std::set<u64> transitioned_;  // addresses of buffers, since the running batch began
-    std::set<u64> unrolled_;      // likewise; they outlast a reset
+    std::set<u64> transitioned_;  // addresses of buffers, since the current batch began
+    std::set<u64> unrolled_;      // addresses of buffers; kept when the list is reset
 };
 
 }  // namespace BRIVO

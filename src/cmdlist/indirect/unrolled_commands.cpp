@@ -17,11 +17,11 @@ constexpr u32 WideDispatchRegisters[] = {Register::GroupsY, Register::GroupsX, R
 // Numbers of general registers.
 enum : u32 { CommandCount = 0, CommandsNeeded = 1, IsWithinCount = 5, ApplicationPredicate = 6 };
 
-// The longest block: a count's test, five loads, and a walker with all that may stand around it.
-constexpr u32 MostBlockBytes = 384;
+// The longest block: a test of the count, five loads, and a walker with all commands that may surround it.
+constexpr u32 MaxBlockBytes = 384;
 
-// What follows is skipped unless the count includes command `number`, and still obeys the application's
-// predicate. The count is loaded each time: the bracket around a walker overwrites its register.
+// Skips the commands that follow unless the count includes command `number`. They still obey the
+// application's predicate. Loads the count each time: commands around a walker may overwrite its register.
 void BeginCountedBlock(CommandBuffer& buffer, u64 countAddress, u32 number) {
     using Alu = CmdAluProgram;
     using Register::General, Register::PredicateResult;
@@ -45,7 +45,7 @@ void EndCountedBlock(CommandBuffer& buffer) {
                                  .destination = Register::PredicateResult};
 }
 
-// The last load waits for all of them.
+// Loads an argument record into `registers`. Only the last load is synchronous: it waits for all of them.
 void LoadArgumentRecord(CommandBuffer& buffer, u64 record, std::span<const u32> registers) {
     for (const u32 offset : registers.first(registers.size() - 1)) {
         new (buffer) CmdRegisterLoad{CmdRegisterLoad::Asynchronous, offset, record};
@@ -57,7 +57,7 @@ void LoadArgumentRecord(CommandBuffer& buffer, u64 record, std::span<const u32> 
 template <class EmitWork>
 void EmitUnrolledBlock(CommandBuffer& buffer, const IndirectCall& call, u32 number,
                        std::span<const u32> registers, const EmitWork& emitWork) {
-    buffer.MakeRoom(MostBlockBytes);
+    buffer.MakeRoom(MaxBlockBytes);
     if (call.count) BeginCountedBlock(buffer, call.count.address, number);
     LoadArgumentRecord(buffer, call.arguments.address + u64{number} * call.signature.byteStride, registers);
     emitWork();

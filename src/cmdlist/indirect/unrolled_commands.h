@@ -3,8 +3,8 @@
 #include "cmdlist/command_list.h"
 #include "cmdlist/indirect/indirect_call.h"
 
-// One block of commands for each possible draw or dispatch of a simple signature. The list is ready for that
-// sort of work.
+// Writes a block of commands for each possible draw or dispatch of a simple signature. The list must be ready
+// to draw or dispatch.
 
 namespace BRIVO {
 

@@ -7,7 +7,8 @@ namespace BRIVO {
 
 namespace {
 
-// Each buffer of a copy list begins by switching the predicate off. That must have run before one is set.
+// Each buffer of a copy list begins with commands that switch predication off. Selects the buffers, so that
+// these commands run before a predicate is set.
 void RunCopyListPreambles(CommandList& list) {
     list.SwitchCommandBuffer(BufferKind::Graphics);
     list.SwitchCommandBuffer(BufferKind::BuiltIn);

@@ -7,15 +7,15 @@ namespace BRIVO {
 
 class Resource;
 
-// Draws, dispatches, clears and copies that follow are skipped where the 64 bits at `offset` are as
-// `operation` says. The GPU reads them once, when it gets here. Without a buffer nothing is skipped any more.
+// Makes the GPU skip the draws, dispatches, clears and copies that follow if the 64 bits at `offset` meet the
+// condition `operation`. It reads them once, at this command. Without a buffer, ends the predication.
 void SetPredication(CommandList& list, OrNull<const Resource> buffer, u64 offset,
                     ddi::PredicationOperation operation);
 
-// The predicate is a register, which outlives the list.
+// Ends the predication. Lists must not end without this: the predicate is a register, which keeps its value.
 void EndPredication(CommandList& list);
 
-// What follows runs whatever a predicate said before.
+// Makes the commands that follow run, whatever the predicate was before.
 void EmitPredicationOff(CommandBuffer& buffer);
 
 }  // namespace BRIVO

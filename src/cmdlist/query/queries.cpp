@@ -62,8 +62,8 @@ enum class Moment { Begin, End };
     WriteQueryTimestamp(list, address);
 }
 
-// Occlusion queries stand around single draws, thousands in a frame: they take a short way that calls
-// nothing.
+// Applications put occlusion queries around single draws, thousands in a frame. So these take a short path
+// without function calls.
 [[gnu::always_inline]] inline void WriteQuery(CommandList& list, const QueryHeap& heap, ddi::QueryType type,
                                               u32 index, Moment moment) {
     if (type > ddi::QueryType::BinaryOcclusion) return WriteAnyQuery(list, heap, type, index, moment);

@@ -5,8 +5,8 @@
 
 namespace BRIVO {
 
-// The GPU writes its counters into the query's slot when it gets here. Types that the driver does not know
-// are ignored.
+// The GPU writes its counters into the query's slot when it reaches this command. Types that the driver does
+// not know are ignored.
 void BeginQuery(CommandList& list, const QueryHeap& heap, ddi::QueryType type, u32 index);
 void EndQuery(CommandList& list, const QueryHeap& heap, ddi::QueryType type, u32 index);
 

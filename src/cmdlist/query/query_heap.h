@@ -6,11 +6,11 @@
 
 namespace BRIVO {
 
-// The memory that queries write to. Nobody clears it. A heap of an unknown type has none.
+// The memory that queries write to. It is never cleared. A heap of an unknown type has none.
 class QueryHeap {
   public:
-    // The first word of every query heap. That of a resource is its GPU address, which is never this: some
-    // calls name both kinds of object by the same type.
+    // Every query heap begins with this value, and a resource with its GPU address, which is never this. So
+    // calls that take handles of either can tell them apart.
     static constexpr u64 Mark = ~u64{0};
 
     QueryHeap(const RuntimeMemory& memory, const ddi::QueryHeapDescription& description);
@@ -28,11 +28,11 @@ class QueryHeap {
   private:
     const u64 mark_ = Mark;
     u64 bytes_;
-    InternalBuffer buffer_;  // what `memory_` says, at hand for each query; empty without memory
+    InternalBuffer buffer_;  // a copy of `*memory_`, for quick access; empty without memory
     InternalBufferOwner memory_{nullptr, {}};
 };
 
-// Null where the handle is that of a resource.
+// Null if the handle is that of a resource.
 inline const QueryHeap* QueryHeapOrNull(const HandleRecord* handle) {
     const void* object = &ObjectFromHandle<const std::byte>(handle);
     return base::Load<u64>(object) == QueryHeap::Mark ? static_cast<const QueryHeap*>(object) : nullptr;

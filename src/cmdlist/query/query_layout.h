@@ -35,7 +35,7 @@ struct QueryLayout {
     std::span<const u32> counters;  // their registers
 
     constexpr u32 EndOffset() const { return kind == QueryKind::Timestamp ? 0 : slotBytes / 2; }
-    // Pipeline statistics keep the pixel shaders' counter a second time, behind the others.
+    // Pipeline statistics store the counter of pixel shaders a second time, after the others.
     constexpr u64 PixelCopyOffset() const { return counters.size() * sizeof(u64); }
     constexpr u64 ResultBytes() const { return (counters.empty() ? 1 : counters.size()) * sizeof(u64); }
 };
@@ -60,7 +60,7 @@ constexpr const QueryLayout& LayoutOfQuery(ddi::QueryType type) {
     return number < std::size(QueryLayouts) ? QueryLayouts[number] : NoQueryLayout;
 }
 
-// Queries that lie in a row, and where their results go.
+// Consecutive queries, and where their results go.
 struct QueryRange {
     u64 slots;
     u64 results;

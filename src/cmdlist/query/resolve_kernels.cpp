@@ -11,7 +11,7 @@ const InternalKernel& QueryResolveKernelSet::PrepareQueryResolvePackage(Device& 
                                                                         ResidencyValue& residency) {
     const bool isOcclusion = kind == QueryKind::Occlusion;
     std::optional<InternalKernel>& kernel = isOcclusion ? occlusion_ : timestamp_;
-    // Held while the compiler and the runtime are called: lists of several threads build a kernel once.
+    // Held while the compiler and the runtime are called, so that several threads build each kernel once.
     const std::lock_guard lock(mutex_);
     if (!kernel) Build(device, isOcclusion ? OcclusionResolveShader() : TimestampResolveShader(), kernel);
     residency.Include(descriptors_->Block());
@@ -27,9 +27,9 @@ void QueryResolveKernelSet::Build(Device& device, std::span<const u32> code,
     const ShaderCompiler& compiler = device.adapter.compiler;
     const siblings::SignatureRequest request{&QueryResolveBindings(), nullptr, false};
     const auto bindings = Compile<&ShaderCompilerEntryTable::CreateSignatureProgram>(compiler, &request);
-    const ShaderHash128 nameless{};
+    const ShaderHash128 noHash{};
     const auto compiled = Compile<&ShaderCompilerEntryTable::CompileCsProgram>(
-        compiler, code.data(), &nameless, &bindings.record, u32{0}, nullptr);
+        compiler, code.data(), &noHash, &bindings.record, u32{0}, nullptr);
     const auto placed = device.compilers->compute.Place(compiled, {.signature = &bindings.record});
     kernel.emplace(device, placed.record, bindings.record, *descriptors_);
 }
@@ -45,10 +45,10 @@ void RecordQueryResolveKernel(CommandList& list, QueryKind kind, const QueryRang
                      base::CanonicalAddress(range.results));
     base::Store<u32>(constants.cpu, kernel.OffsetOf(Parameter::Count), range.count);
 
-    constexpr u32 MostBytes = 1024;  // two changes of the pipeline and the dispatch
+    constexpr u32 MaxBytes = 1024;  // two changes of the pipeline and the dispatch
     const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
-    buffer.MakeRoom(MostBytes);  // no failure leaves the wrong pipeline selected
+    buffer.MakeRoom(MaxBytes);  // so that no failure leaves the wrong pipeline selected
     const PipelineSelectRecord before = state.selection.Selected();
     state.selection.SelectPipeline(ComputeMode, buffer, switches);
     EmitSaveComputeInvocations(buffer);

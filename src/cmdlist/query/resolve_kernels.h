@@ -12,10 +12,10 @@ namespace BRIVO {
 class CommandList;
 
 // The kernels of one device that resolve occlusion queries and timestamps. Each is compiled when a list first
-// needs it; after a failure the next one tries again.
+// needs it; after a failure the next list tries again.
 class QueryResolveKernelSet {
   public:
-    // It stays as long as the set. Its memory is counted into `residency`.
+    // Returns a kernel, which lives as long as the set. Includes its memory in `residency`.
     const InternalKernel& PrepareQueryResolvePackage(Device& device, QueryKind kind,
                                                      ResidencyValue& residency);
 
@@ -28,8 +28,8 @@ class QueryResolveKernelSet {
     std::optional<InternalKernel> occlusion_, timestamp_;
 };
 
-// Runs the kernel in the selected buffer. Behind it the GPU has the pipeline that it had before, and the next
-// dispatch loads its own state again.
+// Runs the kernel in the selected buffer, and then selects the previous pipeline again. The next dispatch
+// loads its own state again.
 void RecordQueryResolveKernel(CommandList& list, QueryKind kind, const QueryRange& range);
 
 }  // namespace BRIVO

@@ -9,8 +9,8 @@ namespace BRIVO {
 
 namespace {
 
-// From here on a kernel is faster than the command streamer.
-constexpr u32 FewestQueriesForKernel = 20;
+// From this many queries on, a kernel is faster than the command streamer.
+constexpr u32 MinQueriesForKernel = 20;
 
 void EmitDifference(CommandBuffer& buffer, u64 begin, u64 end, u64 result) {
     using Alu = CmdAluProgram;
@@ -24,11 +24,11 @@ void EmitDifference(CommandBuffer& buffer, u64 begin, u64 end, u64 result) {
     EmitWideRegisterStore(buffer, Register::General(Difference), result);
 }
 
-// Borrows the predicate for the comparison.
+// Writes 1 if the two values differ, and else 0. Compares with the predicate register, and then restores it.
 void EmitIsDifferent(CommandBuffer& buffer, const HardwareSwitches& switches, u64 begin, u64 end,
                      u64 result) {
-    constexpr u32 Saved = Register::General(3), MostBytes = 144;
-    buffer.MakeRoom(MostBytes);  // no failure keeps it from being given back
+    constexpr u32 Saved = Register::General(3), MaxBytes = 144;
+    buffer.MakeRoom(MaxBytes);  // so that no failure keeps the predicate from being restored
     new (buffer) CmdRegisterCopy{.source = Register::PredicateResult, .destination = Saved};
     EmitWideRegisterLoad(buffer, Register::PredicateSource0, end);
     EmitWideRegisterLoad(buffer, Register::PredicateSource1, begin);
@@ -48,7 +48,7 @@ void EmitCounterDifferences(CommandList& list, const QueryLayout& layout, u64 sl
     }
 }
 
-// Each end is compared with its begin.
+// Computes each result from the query's values at its begin and at its end.
 void ResolveQueriesByMath(CommandList& list, const QueryLayout& layout, const QueryRange& range) {
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
     for (u64 i = 0; i < range.count; ++i) {
@@ -64,7 +64,7 @@ void ResolveQueriesByMath(CommandList& list, const QueryLayout& layout, const Qu
     }
 }
 
-// Timestamps lie in their heap as the application wants them.
+// Timestamps are copied: the heap holds them in the form that the application reads.
 void ResolveQueriesByCopy(CommandBuffer& buffer, const QueryRange& range) {
     for (u64 offset = 0; offset < range.count * sizeof(u64); offset += sizeof(u32))
         new (buffer) CmdMemoryCopy{.destination = range.results + offset, .source = range.slots + offset};
@@ -84,8 +84,8 @@ void ResolveQueryData(CommandList& list, const QueryHeap& heap, ddi::QueryType t
     constexpr u32 AwaitWrites = CmdPipeFlush::Stall | CmdPipeFlush::PipelineFlush;
     CommandBuffer& buffer = list.GetPipelinedCommandBuffer();
     new (buffer) CmdPipeFlush{.flags = hasKernel ? AwaitWrites : u32{CmdPipeFlush::WriteFlush}};
-    if (hasKernel && count >= FewestQueriesForKernel) {
-        EmitDataCacheFlush(buffer);  // an earlier kernel may have read the slots next to these
+    if (hasKernel && count >= MinQueriesForKernel) {
+        EmitDataCacheFlush(buffer);  // the cache holds old values if a kernel has read slots next to these
         return RecordQueryResolveKernel(list, layout.kind, range);
     }
     if (layout.kind == QueryKind::Timestamp)

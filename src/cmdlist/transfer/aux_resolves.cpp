@@ -28,7 +28,7 @@ void CloseBracket(CommandList& list, const Resource& texture, AuxResolve what, b
     if (what.fastClear) return EmitAuxStateEndMarker(list, texture, isWholeResource);
 }
 
-// Passes over all planes but the first: the others have no auxiliary surfaces.
+// Skips all planes but the first: the others have no auxiliary surfaces.
 template <class Discard>  // void(u32 subresource)
 void ForEachDiscarded(const Resource& texture, const ddi::DiscardRegion* region, Discard&& discard) {
     if (region == nullptr) return discard(AllSubresources);
@@ -43,7 +43,7 @@ void DiscardCompression(CommandList& list, const Resource& texture, const ddi::D
         (region->firstSubresource != 0 || region->subresourceCount < SubresourcesOfPlane(texture.Layout()));
     ForEachDiscarded(texture, keepsSome ? region : nullptr,
                      [&](u32 subresource) { ResolveAuxSurface(list, texture, subresource, {}); });
-    // The subresources that are kept may need all that the record says.
+    // If some subresources are kept, the record must still say whether they are fast-cleared.
     if (keepsSome || texture.AuxStateAddress() == 0) return;
     list.state.dirty.Set(Dirty::ClearColors);
     EmitStoreZeroToResource(list, texture);

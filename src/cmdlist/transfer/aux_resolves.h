@@ -4,8 +4,8 @@
 #include "ddi/barriers.h"
 #include "ddi/clears.h"
 
-// Work that brings a texture and its auxiliary surface into line, for barriers, discards and presents. The
-// application's predicate never skips it. A subresource may be ddi::AllSubresources.
+// Operations that make a texture and its auxiliary surfaces agree, for barriers, discards and presents. The
+// application's predicate never skips them. A subresource may be ddi::AllSubresources.
 
 namespace BRIVO {
 
@@ -18,18 +18,18 @@ struct AuxResolve {
     bool fastClear = false;
 };
 
-// The GPU skips it when the texture's AuxStateRecord says that there is none of that.
+// The GPU skips the resolve if the texture's AuxStateRecord says that there is nothing to write out.
 void ResolveAuxSurface(CommandList& list, const Resource& texture, u32 subresource, AuxResolve what);
 
-// In front of a write through a view that would take the clear color for another one.
+// Called before a write through a view of another format, in which the clear color would be a different one.
 inline void ResolveFastClears(CommandList& list, const Resource& texture) {
     ResolveAuxSurface(list, texture, ddi::AllSubresources, {.fastClear = true});
 }
 
 void ExecuteDepthHizOp(CommandList& list, const Resource& texture, u32 subresource, DepthHizOp operation);
 
-// The contents are of no more use, and the auxiliary surfaces may hold anything: this makes them valid.
-// Without a region, it does so for all subresources.
+// Discards the contents of a resource. Its auxiliary surfaces may hold anything before, and are valid
+// afterwards. Without a region, discards all subresources.
 void DiscardResource(CommandList& list, const HandleRecord* resource, const ddi::DiscardRegion* region);
 
 }  // namespace BRIVO

@@ -10,17 +10,18 @@ namespace BRIVO {
 class CommandList;
 class Resource;
 
-// Notes, in front of a copy or a resolve, that the resource may be compressed now, and in which format.
+// Notes that the resource may be compressed now, and in which format. Called before a copy or a resolve.
 void UpdateClearColorFormat(CommandList& list, const Resource& resource, ddi::Format format);
-// Notes the same, in the resource's own format, when a barrier ends unordered access to it.
+// Notes that the resource may be compressed now, in its own format. Called when a barrier ends unordered
+// access to it.
 void EmitDataStoreForBarrier(CommandList& list, const Resource& resource);
 
 // Notes that no fast clear is left.
 void EmitStoreZeroToResource(CommandList& list, const Resource& resource);
 
-// Brackets around draws that are to run only when the record says that there is something to resolve: a fast
-// clear (the marker), compression (the flag), or any of the two. The application's predicate does not count
-// inside, and is in force again behind them. With `isResolved` the end notes that nothing is left to do.
+// Brackets around draws that are to run only if the record says that there is something to resolve: a fast
+// clear (the marker), compression (the flag), or either of them. The application's predicate does not apply
+// inside, and is restored at the end. With `isResolved`, the end also notes that nothing is left to resolve.
 void EmitAuxStatePredicateOnMarker(CommandList& list, const Resource& resource);
 void EmitAuxStateEndMarker(CommandList& list, const Resource& resource, bool isResolved);
 void EmitAuxStatePredicateOnFlag(CommandList& list, const Resource& resource);

@@ -2,8 +2,9 @@
 
 #include "ddi/barriers.h"
 
-// Which caches a barrier flushes and invalidates. Only the state that a resource leaves counts: read caches
-// are invalidated behind reads, write caches flushed behind writes.
+// Which caches a barrier flushes and invalidates. The state before it decides: after reads the read caches
+// are invalidated, after writes the write caches are flushed. The state after it matters only if vertex fetch
+// or the command streamer reads or writes next.
 
 namespace BRIVO {
 
@@ -16,7 +17,7 @@ inline constexpr u32 ReadStates = FetchedStates | ddi::ResourceState::UnorderedA
                                   ddi::ResourceState::StreamOut | ddi::ResourceState::IndirectArgument |
                                   ddi::ResourceState::CopySource | ddi::ResourceState::ResolveSource |
                                   ddi::ResourceState::ShadingRateSource;
-// Copies and resolves draw too.
+// The states in which draws write. Copies and resolves are draws too.
 inline constexpr u32 DrawnStates = ddi::ResourceState::RenderTarget | ddi::ResourceState::CopyDestination |
                                    ddi::ResourceState::ResolveDestination | ddi::ResourceState::StreamOut;
 inline constexpr u32 WrittenStates =
@@ -29,9 +30,9 @@ struct BarrierFlushRequest {
         InvalidateVertexFetch = 1u << 1,
         FlushEverything = 1u << 5,
         FlushUnorderedAccess = 1u << 6,
-        FlushForProcessor = 1u << 7,  // writes to memory that the processor sees, or to no resource
-        // Writes to other memory: who wrote, and whether the command streamer reads next. They have the bits
-        // of the states that say so.
+        FlushForProcessor = 1u << 7,  // writes to memory that the CPU sees, and aliasing barriers
+        // Writes to memory that the CPU does not see: what wrote, and whether the command streamer reads
+        // next. These flags have the same values as the resource states.
         RenderWritten = ddi::ResourceState::RenderTarget,
         DepthWritten = ddi::ResourceState::DepthWrite,
         DataWritten = ddi::ResourceState::UnorderedAccess,
@@ -40,10 +41,11 @@ struct BarrierFlushRequest {
         Writers = RenderWritten | DepthWritten | DataWritten,
     };
     u32 needs = 0;
-    bool namesWriters = false;  // maybe none
+    bool namesWriters = false;  // `needs` says what wrote
 };
 
-// What a batch of barriers has written already, so that a run of like barriers flushes once.
+// Remembers the flushes that earlier barriers of a call have written, so that similar barriers flush only
+// once.
 class BarrierFlushTracker {
   public:
     explicit BarrierFlushTracker(CommandList& list) : list_(list) {}
@@ -82,12 +84,13 @@ class BarrierFlushTracker {
         bool isCpuVisible;
         bool operator==(const Transition&) const = default;
     };
-    static constexpr Transition NeedsNothing{1u << 31, false};  // there is no such state
+    static constexpr Transition NeedsNothing{1u << 31, false};  // no such state exists
     static_assert((NeedsNothing.states & (ReadStates | WrittenStates)) == 0);
 
     static bool MayFetchStaleVertices(u32 before, u32 after) {
         using State = ddi::ResourceState;
-        // The command streamer may write there next, or some barriers later, and invalidates nothing.
+        // The vertex-fetch cache may hold what was fetched. It is invalidated now, because the command
+        // streamer, which invalidates no cache, may overwrite that memory after this barrier or a later one.
         if ((before & FetchedStates) != 0) return true;
         return (after & State::CopyDestination) != 0 ? (before & State::StreamOut) != 0
                                                      : (after & FetchedStates) != 0;
@@ -96,12 +99,12 @@ class BarrierFlushTracker {
         const u32 drawn = (before & DrawnStates) != 0 ? Request::RenderWritten : 0u;
         return drawn | (before & Request::Writers) | (after & Request::StreamerReads);
     }
-    // Answers what need not be written again.
+    // Returns the requests that need no further flush.
     static u32 Emit(CommandList& list, u32 needs);
 
     CommandList& list_;
     u32 done_ = 0;
-    Transition settled_ = NeedsNothing;  // one that would change nothing now: as a rule, the last one
+    Transition settled_ = NeedsNothing;  // repeating this one would write nothing; usually the last one
 };
 
 }  // namespace BRIVO

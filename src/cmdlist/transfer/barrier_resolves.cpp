@@ -20,8 +20,8 @@ struct BarrierResolveRequest {
     bool markUavWritten = false;
 };
 
-// The states in which a depth buffer is used together with its hierarchy. Shaders and copies read through
-// that of single samples, but copies not of 24 bits.
+// The states in which a depth buffer is used together with its hierarchical depth. Without multisampling
+// these include reads by shaders, and by copies unless the depth has 24 bits.
 u32 DepthGroupOf(const Resource& resource) {
     constexpr u32 Tested = ResourceState::DepthWrite | ResourceState::DepthRead;
     if (resource.Layout().sampleCount > 1) return Tested;
@@ -42,13 +42,13 @@ void ClassifyDepthTransition(const Resource& resource, bool isDepthPlane, u32 be
         return state == ResourceState::Common || (state & Uses & ~group) != 0;
     };
     request.leaveDepthGroup = isInside(before) && isOutside(after);
-    // Whoever finds the buffer in the common state may write it without another barrier.
+    // In the common state, the buffer may be written without another barrier.
     const bool mayBeStale = before == ResourceState::CopyDestination ||
                             before == ResourceState::ResolveDestination || after == ResourceState::Common;
     request.enterDepthGroup = isDepthPlane && (mayBeStale || (isOutside(before) && isInside(after)));
 }
 
-// Only draws know the color of a fast clear.
+// Whether fast clears must be written out before the next use: only draws know their color.
 bool NeedsFastClearResolve(u32 before, u32 after) {
     if (after == ResourceState::CopyDestination || after == ResourceState::ResolveDestination)
         return (before & WrittenStates) != 0;
@@ -91,7 +91,7 @@ bool ResolveForTransition(CommandList& list, const Resource& resource, u32 subre
     return request.leaveDepthGroup || request.enterDepthGroup;
 }
 
-bool ResolveBehindRange(CommandList& list, const Resource& first) {
+bool ResolveAfterRange(CommandList& list, const Resource& first) {
     if (!first.HasAuxiliary(AuxMask::HierarchicalDepth)) return false;
     ExecuteDepthHizOp(list, first, 0, DepthHizOp::ResolveHierarchy);
     return true;
@@ -101,7 +101,7 @@ void FlushDepth(CommandList& list) {
     EmitFlushWithFenceWrite(list.device, list.GetCurrentCommandBuffer());
 }
 
-void ResolveBehindCopy(CommandList& list, const Resource& destination, u32 subresource) {
+void ResolveAfterCopy(CommandList& list, const Resource& destination, u32 subresource) {
     if (list.engines != ddi::CommandListEngines::Copy ||
         !destination.HasAuxiliary(AuxMask::HierarchicalDepth | AuxMask::Lossless))
         return;

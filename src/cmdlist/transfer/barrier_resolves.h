@@ -7,17 +7,17 @@ namespace BRIVO {
 class CommandList;
 class Resource;
 
-// What a barrier needs of a resource with auxiliary surfaces, behind its flushes. True where it has written
-// to a depth buffer: FlushDepth has to follow, once for any number of barriers.
+// Records the resolves that a transition needs for auxiliary surfaces. Call it after the barrier's flushes.
+// Returns true if it wrote to a depth buffer: then call FlushDepth once, after the last barrier.
 bool ResolveForTransition(CommandList& list, const Resource& resource, u32 subresource, u32 before,
                           u32 after);
-// The same behind the end of a ranged barrier.
-bool ResolveBehindRange(CommandList& list, const Resource& first);
-// What operations on depth buffers write stays in the depth cache, and shaders may read it next.
+// Records the resolves at the end of a ranged barrier, and returns the same as ResolveForTransition.
+bool ResolveAfterRange(CommandList& list, const Resource& first);
+// Writes the depth cache back to memory, where shaders may read next.
 void FlushDepth(CommandList& list);
 
-// A list for the copy engine leaves what it writes in the common state, without a barrier: what that would
-// have needed. Nothing in other lists.
-void ResolveBehindCopy(CommandList& list, const Resource& destination, u32 subresource);
+// Lists for the copy engine record no barrier after a copy, so the copy itself does the resolves that a
+// barrier to the common state would need. Does nothing in other lists.
+void ResolveAfterCopy(CommandList& list, const Resource& destination, u32 subresource);
 
 }  // namespace BRIVO

@@ -34,7 +34,7 @@ void ApplyRanged(CommandList& list, BarrierFlushTracker& tracker, const ddi::Res
     tracker.EmitBarrierFlushes(
         {(begins ? Request::FlushEverything : 0u) | (ends ? Request::InvalidateReads : 0u)});
     if (!begins && barrier.resource != nullptr)
-        tracker.isDepthWritten |= ResolveBehindRange(list, ObjectFromHandle<Resource>(barrier.resource));
+        tracker.isDepthWritten |= ResolveAfterRange(list, ObjectFromHandle<Resource>(barrier.resource));
 }
 
 void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,

@@ -6,11 +6,11 @@ namespace BRIVO {
 
 class CommandList;
 
-// Barriers take effect at once and in their order; those in front of a faulty one stay recorded.
+// Barriers take effect at once and in their order. If one is invalid, those before it stay recorded.
 void ResourceBarrier(CommandList& list, u32 count, const ddi::ResourceBarrier* barriers);
 void ResourceBarrier_v2(CommandList& list, u32 count, const ddi::OlderResourceBarrier* barriers);
 
-// Does nothing, in front of all work that barriers order: none is ever held back.
+// Called before all work that barriers order. Does nothing, as no barrier is ever held back.
 inline void FlushPendingBarriers(CommandList&) {}
 
 }  // namespace BRIVO

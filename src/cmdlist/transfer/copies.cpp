@@ -13,7 +13,7 @@ namespace BRIVO {
 
 namespace {
 
-// Either can be null, but each needs a handle.
+// The two resources of a copy. Each needs a handle, but is null if its creation has failed.
 struct SidesOfCopy {
     SidesOfCopy(const HandleRecord* destination, const HandleRecord* source)
         : to(ObjectIfCreated<const Resource>(Require(destination))),
@@ -58,7 +58,7 @@ void CopyRegion(CommandList& list, CopySurface destination, u32 x, u32 y, u32 z,
     NoteCompressedFormats(list, destination, source);
     if (!IsEmpty(copy.box)) BuildCopyKernelArgs(copy, package);
     EmitCopyFlushes(list);
-    ResolveBehindCopy(list, *destination.resource, destination.subresource);
+    ResolveAfterCopy(list, *destination.resource, destination.subresource);
 }
 
 // The box and `x` count bytes.
@@ -143,7 +143,7 @@ void ResourceCopy(CommandList& list, const HandleRecord* to, const HandleRecord*
         BuildCopyKernelArgsFlag0({destination, source, plane}, package);
         EmitCopyFlushes(list);
     }
-    ResolveBehindCopy(list, destination, ddi::AllSubresources);
+    ResolveAfterCopy(list, destination, ddi::AllSubresources);
 }
 
 }  // namespace BRIVO

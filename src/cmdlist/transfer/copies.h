@@ -3,9 +3,9 @@
 #include "ddi/command_list.h"
 #include "ddi/copies.h"
 
-// What lies outside a texture or a footprint is not copied, and nothing is with a resource whose creation
-// failed. Bytes outside a buffer, a subresource that there is not, and sides whose elements or samples differ
-// are E_INVALIDARG.
+// Copies leave out what lies outside a texture or a footprint, and do nothing with a resource whose creation
+// has failed. They throw E_INVALIDARG for bytes outside a buffer, a subresource that does not exist, and a
+// source and destination that differ in element size or sample count.
 
 namespace BRIVO {
 
@@ -20,10 +20,11 @@ void CopyTextureRegion(CommandList& list, const ddi::BufferPlacement* destinatio
                        ddi::CopyKind sourceKind, const ddi::Box* box);
 void ResourceCopy(CommandList& list, const HandleRecord* destination, const HandleRecord* source);
 
-// For other work that comes down to a copy.
+// Copies between two subresources, for resolves that need only a copy.
 void CopySubresourceRegion(CommandList& list, const Resource& destination, u32 destinationSubresource, u32 x,
                            u32 y, u32 z, const Resource& source, u32 sourceSubresource, const ddi::Box* box);
-// In front of a copy: the next resolve has to know in which format it went through the compression.
+// Called before a copy. Notes in the AuxStateRecord of each side with lossless compression that it may be
+// compressed now, so that the next resolve is not skipped.
 void NoteCompressedFormats(CommandList& list, const CopySurface& destination, const CopySurface& source);
 
 }  // namespace BRIVO

@@ -3,8 +3,8 @@
 #include "cmdlist/command_list.h"
 #include "gpu/streamer_commands.h"
 
-// The flushes that barriers consist of, and that stand around clears, copies and resolves. Those that take a
-// list write into its buffer for built-in work.
+// The flushes that barriers consist of, and those before and after clears, copies and resolves. Functions
+// that take a list write into its buffer for built-in work.
 
 namespace BRIVO {
 
@@ -17,8 +17,8 @@ inline void EmitDataCacheFlush(CommandBuffer& buffer) {
                                        CmdPipeFlush::TextureInvalidate};
 }
 
-// The write makes the GPU wait until all that is flushed has reached memory. It tells which flush was the
-// last.
+// The write makes the GPU wait until all that is flushed has reached memory. The value is the command's own
+// address, which identifies the flush.
 inline void EmitFlushWithFenceWrite(const Device& device, CommandBuffer& buffer) {
     void* place = buffer.Take(sizeof(CmdPipeFlush));
     ::new (place) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush | CmdPipeFlush::WriteData,
@@ -43,7 +43,7 @@ inline void EmitInvalidateAndFence(CommandList& list) {
     EmitFlushWithFenceWrite(list.device, buffer);
 }
 
-// Behind a clear. It writes 0.
+// The flush after a clear. Waits as EmitFlushWithFenceWrite does, but writes the value 0.
 inline void EmitClearFenceFlush(CommandList& list, u32 flushes = CmdPipeFlush::WriteFlush) {
     new (list.streams[BufferKind::BuiltIn])
         CmdPipeFlush{.flags = flushes | CmdPipeFlush::WriteData, .address = list.device.PostSyncAddress()};

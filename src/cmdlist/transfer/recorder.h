@@ -3,12 +3,12 @@
 #include "blt/dispatch_package.h"
 #include "cmdlist/transfer/flushes.h"
 
-// The one way of a built-in operation into a command list.
+// How all built-in operations are recorded into a command list.
 
 namespace BRIVO {
 
-// Selects the buffer of built-in work and answers the package that a builder writes to, after the caller's
-// own flushes. The next draw writes again what the operation disturbs.
+// Selects the buffer for built-in work and returns the package that a builder writes to, after the caller's
+// own flushes. The next draw writes the `disturbed` state again.
 inline KernelDispatchPackage BeginBuiltIn(CommandList& list, Dirty disturbed = DisturbedByBuiltIns) {
     list.SwitchCommandBuffer(BufferKind::BuiltIn);
     list.state.dirty.Set(disturbed);
@@ -20,14 +20,13 @@ inline KernelDispatchPackage BeginBuiltIn(CommandList& list, Dirty disturbed = D
              .residency = list.state.residency}};
 }
 
-// Stands before and behind a copy: earlier writes are in memory, and no cache holds older contents or
-// vertices.
+// Written before and after a copy: earlier writes reach memory, and no cache keeps older data or vertices.
 inline void EmitCopyFlushes(CommandList& list) {
     EmitCacheFlushAndInvalidate(list);
     EmitVertexFetchInvalidate(list.device, list.streams[BufferKind::BuiltIn]);
 }
 
-// Those of tile copies and decompressions, which also wait until the writes are in memory.
+// Written before and after a tile copy or a decompression. Also waits until earlier writes are in memory.
 inline void EmitFencedCopyFlushes(CommandList& list) {
     EmitInvalidateAndFence(list);
     EmitVertexFetchInvalidate(list.device, list.streams[BufferKind::BuiltIn]);

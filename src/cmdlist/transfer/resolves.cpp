@@ -32,7 +32,7 @@ struct ResolveCall {
 
 // --- With a kernel ---
 
-// Depth and stencil lie apart, so their formats stand for plain ones.
+// The formats that the kernel works in. Depth and stencil are stored apart, so each has one of its own.
 struct ResolveFormats {
     Format source;
     Format destination;
@@ -79,7 +79,7 @@ Area AreaOf(const Resource& texture, u32 subresource) {
             layout.operations->GetMipHeight(&layout, mip)};
 }
 
-// Cut down to what lies in both subresources.
+// The region to resolve, cut down to what lies in both subresources.
 ResolveRegion RegionOf(const ResolveCall& call) {
     const SubresourceRange to = SubresourceRange::One(call.destination.Layout(), call.destinationSubresource);
     const SubresourceRange from = SubresourceRange::One(call.source.Layout(), call.sourceSubresource);
@@ -130,7 +130,7 @@ void ResolveWithKernel(CommandList& list, const ResolveCall& call) {
 
 // --- As a copy ---
 
-// Without a rectangle it reaches beyond any source.
+// The box to copy. Without a rectangle it reaches beyond any source.
 ddi::Box BoxOf(const ResolveCall& call) {
     if (call.rect == nullptr) return {0, 0, 0, ~0u, ~0u, ~0u};
     const Area area = Clip(*call.rect, ~0u, ~0u);
@@ -143,21 +143,21 @@ void CopyInsteadOfResolve(CommandList& list, const ResolveCall& call) {
                           call.sourceSubresource, &box);
 }
 
-// The formats of a whole depth buffer name its stencil.
+// Returns the subresource to decompress: if the format has depth and stencil, that of the stencil.
 u32 DecompressedSubresource(const Resource& texture, u32 subresource, Format format) {
     const bool namesStencil = format == Format::D24_UNORM_S8_UINT || format == Format::D32_FLOAT_S8X24_UINT;
     const u32 ofPlane = SubresourcesOfPlane(texture.Layout());
     return namesStencil && texture.Stencil() && subresource < ofPlane ? subresource + ofPlane : subresource;
 }
 
-// The color of a fast clear is meant in the format of the call: a typeless texture has none of its own.
+// The color of a fast clear is read in the format of the call, as a typeless texture has none of its own.
 void TakeResolveFormat(CopySurface& side, Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     if (side.plane == CopySurface::Plane::Color && row.bits == 8 * side.elementSize && row.BlockWidth() == 1)
         side.format = format;
 }
 
-// The copy reads every sample through the source's auxiliary surface.
+// Decompresses with a copy, which reads every sample through the source's auxiliary surface.
 void Decompress(CommandList& list, const ResolveCall& call) {
     CopySurface destination(
         call.destination,
@@ -180,7 +180,7 @@ void Decompress(CommandList& list, const ResolveCall& call) {
 
 void Resolve(CommandList& list, const ResolveCall& call) {
     FlushPendingBarriers(list);
-    if (call.mode > ResolveMode::Average) return;  // there is no sampler feedback
+    if (call.mode > ResolveMode::Average) return;  // sampler feedback is not resolved
     if (call.source.Shape().sampleCount == 1 || list.device.passes.replacesMultisampling)
         return CopyInsteadOfResolve(list, call);
     if (call.mode == ResolveMode::Decompress) return Decompress(list, call);

@@ -3,8 +3,8 @@
 #include "ddi/clears.h"
 #include "ddi/format.h"
 
-// Resolves of multisampled textures; of others they are copies. What lies outside one of the two subresources
-// is left out, and a format that does not fit them resolves nothing.
+// Resolves of multisampled textures; other textures are copied. What lies outside one of the two subresources
+// is left out, and nothing is resolved if the format does not fit both textures.
 
 namespace BRIVO {
 
@@ -13,7 +13,7 @@ class Resource;
 
 void ResourceResolveSubresource(CommandList& list, const Resource& destination, u32 destinationSubresource,
                                 const Resource& source, u32 sourceSubresource, ddi::Format format);
-// Without a rectangle, of the whole source.
+// Without a rectangle, resolves the whole source.
 void ResourceResolveSubresourceRegion(CommandList& list, const Resource& destination,
                                       u32 destinationSubresource, u32 x, u32 y, const Resource& source,
                                       u32 sourceSubresource, const ddi::Rect* rect, ddi::Format format,

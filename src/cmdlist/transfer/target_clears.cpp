@@ -18,9 +18,9 @@ std::span<const ddi::Rect> RectsOf(u32 count, const ddi::Rect* rects) {
     return {rects, rects != nullptr ? count : 0};
 }
 
-// A resource has one color for all that is fast-cleared in it: that in its AuxStateRecord, which only a clear
-// of all slices may change, or without one the clear value that it was created with. The record is written
-// whatever a predicate says.
+// A resource has one color for all that is fast-cleared in it. It is stored in the AuxStateRecord, and only a
+// clear of all slices may change it. Without a record, it is the clear value of the resource's creation.
+// Predicated clears are never fast, because the record is written whatever the predicate says.
 bool AllowsFastClear(const CommandList& list, const RenderTargetViewDescriptor& view, const State& surface,
                      const ClearChannels& color) {
     const u32 mode = surface.Get(State::AuxMode);
@@ -40,7 +40,7 @@ void FastClearRenderTarget(CommandList& list, const ClearRenderTargetKernelParam
     EmitClearFenceFlush(list);
 }
 
-// The hierarchy knows one depth: the clear value that the resource was created with.
+// The hierarchical depth can stand for only one clear depth: the one that the resource was created with.
 bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
     return params.rectangles.CoverInOne() && params.view.depth.Get(CmdDepthBuffer::HasHierarchicalDepth) &&
            params.depth == params.view.clearValue.channels[0];

@@ -2,8 +2,8 @@
 
 #include "ddi/clears.h"
 
-// Clears of render targets and depth buffers. A view is the processor's address of a descriptor; without
-// rectangles all of it is cleared.
+// Clears of render targets and depth buffers. A view is given by the CPU address of its descriptor. Without
+// rectangles, all of it is cleared.
 
 namespace BRIVO {
 

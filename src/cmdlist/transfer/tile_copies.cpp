@@ -20,7 +20,7 @@ struct TileGrid {
         if (!standard) throw Exception(DXGI_ERROR_UNSUPPORTED);
         shape = *standard;
         footprint = BuildFootprintLayout(surface, shape);
-        const u64 width = tiled.IsBuffer() ? footprint->width : surface.width;  // may pass 32 bits
+        const u64 width = tiled.IsBuffer() ? footprint->width : surface.width;  // may exceed 32 bits
         columns = static_cast<u32>(base::DivideUp(width, shape.width));
         rows = base::DivideUp(surface.height, shape.height);
         layers = base::DivideUp(surface.depth, shape.depth);
@@ -42,7 +42,7 @@ class TileCopy {
     TileCopy(CommandList& list, const Resource& tiled, CopyRole role, const Resource& buffer, u64 offset)
         : list_(list), tiled_(tiled), role_(role), buffer_(buffer), offset_(offset) {}
 
-    // The depth of a box counts the slices of an array too.
+    // In an array, the depth of a box counts slices.
     void CopyBox(const ddi::TileCoordinate& start, const ddi::TileRegionSize& size) {
         const bool isVolume = tiled_.Shape().dimension == ddi::ResourceDimension::Texture3D;
         for (u32 z = 0; z < size.depth; ++z) {
@@ -57,7 +57,7 @@ class TileCopy {
         }
     }
 
-    // Row by row, and on through the following subresources as far as there are any.
+    // Copies tiles row by row, and continues in the following subresources while there are any.
     void CopyRun(ddi::TileCoordinate start, u32 count) {
         const u32 subresources = SubresourcesOfPlane(tiled_.Layout()) * PlaneCountOf(tiled_);
         do {
@@ -76,17 +76,18 @@ class TileCopy {
     u32 Mips() const { return tiled_.Layout().highestMip + 1; }
 
     BufferCopyParams TileOfBuffer(u32 tile) const {
-        const u64 start = u64{tile} * TileSize, size = std::min<u64>(TileSize, tiled_.Shape().width - start);
+        const u64 start = u64{tile} * ddi::TileBytes;
+        const u64 size = std::min<u64>(ddi::TileBytes, tiled_.Shape().width - start);
         if (role_ == CopyRole::Destination) return {tiled_, start, buffer_, offset_, size};
         return {buffer_, offset_, tiled_, start, size};
     }
 
     void Finish(u32 subresource) {
-        if (role_ == CopyRole::Destination) ResolveBehindCopy(list_, tiled_, subresource);
+        if (role_ == CopyRole::Destination) ResolveAfterCopy(list_, tiled_, subresource);
     }
 
     void CopyTile(const TileGrid& grid, u32 column, u32 row, u32 layer) {
-        RequireBufferRange(buffer_, offset_, TileSize);
+        RequireBufferRange(buffer_, offset_, ddi::TileBytes);
         KernelDispatchPackage package = BeginBuiltIn(list_);
         EmitFencedCopyFlushes(list_);
         EmitSurfaceStateBase(package.commands, list_.memory.surfaceStates.BaseAddress(),
@@ -99,7 +100,7 @@ class TileCopy {
                 package);
         }
         EmitFencedCopyFlushes(list_);
-        offset_ += TileSize;
+        offset_ += ddi::TileBytes;
     }
 
     CommandList& list_;

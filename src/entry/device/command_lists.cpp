@@ -36,7 +36,8 @@ void CreateList(Device& device, const ddi::CreateCommandListArguments& arguments
     device.performance.Notify(PerformanceInterface::ListCreated, handle, static_cast<u32>(arguments.type));
 }
 
-// Lists of the video module come with the same kind of handle.
+// Lists of the video module have the same kind of handle, but only the driver's own objects start with a
+// pointer to it.
 bool IsOwn(const HandleRecord* handle) {
     return handle->object != nullptr && base::Load<const HandleRecord*>(handle->object) == handle;
 }
@@ -93,7 +94,8 @@ void ResetCommandAllocator(Device&, CommandAllocator& allocator) {
 }
 
 void ResetCommandAllocator_v2(HandleRecord* handle) {
-    Guard([&] { ObjectFromHandle<CommandAllocator>(handle).ResetCommandAllocatorPools(); });
+    static_cast<void>(
+        Guard([&] { ObjectFromHandle<CommandAllocator>(handle).ResetCommandAllocatorPools(); }));
 }
 
 void CreateCommandPool(Device&, const void* arguments, HandleRecord* handle) {

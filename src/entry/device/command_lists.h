@@ -17,7 +17,7 @@ void DestroyCommandList(Device& device, VideoSlot video, HandleRecord* handle);
 void CreateCommandAllocator(Device& device, const void* arguments, HandleRecord* handle);
 void CreateCommandAllocator_v2(Device& device, const ddi::OlderCreateCommandAllocatorArguments* arguments);
 void ResetCommandAllocator(Device& device, CommandAllocator& allocator);
-// The older form knows no device.
+// The older form has no device argument.
 void ResetCommandAllocator_v2(HandleRecord* handle);
 
 void CreateCommandPool(Device& device, const void* arguments, HandleRecord* handle);

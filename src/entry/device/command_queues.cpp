@@ -7,7 +7,8 @@ namespace BRIVO {
 
 namespace {
 
-// A request to the driver can mark the next queue.
+// Takes the waiting extension request if it is for queues. Returns whether the application asks in it to mark
+// the new queue for the kernel-mode driver.
 bool TakeQueueCreationOverride() {
     constexpr u64 Value = 40;
     constexpr u32 Marked = 255;

@@ -80,7 +80,7 @@ void ReportAllocator(const Device&, const HandleRecord* handle, Report& report) 
         ReportPool(*pool, report);
 }
 
-// Several programs share an allocation.
+// Several programs share an allocation, so only this one's part is reported.
 void ReportProgram(const ProgramMemory& memory, const ProgramMemory::Place& place, Report& report) {
     if (place.block == nullptr) return;
     report.Add({place.block->allocation, place.block->layout != nullptr,
@@ -103,7 +103,7 @@ void ReportPipelineState(const Device& device, const HandleRecord* handle, Repor
     }
 }
 
-// Its template is no memory of the GPU.
+// The signature's template is not in GPU memory, and not reported.
 void ReportCommandSignature(const Device& device, const HandleRecord* handle, Report& report) {
     using enum CommandSignature::Variant;
     const auto& signature = ObjectFromHandle<CommandSignature>(handle);

@@ -32,8 +32,8 @@ std::span<const u32> VideoEnumerateDeviceOptions(const Device& device) {
     return std::span(Options).first(device.switches.Supports(InterfaceSupport::Interface50) ? 2 : 1);
 }
 
-// The values of video options. They grow with the interfaces that the adapter supports: the first row counts
-// whose bits it has. Words that are 0 are not written.
+// The values of video options. They depend on the interfaces that the adapter supports: an option has the
+// value of its first row whose bits are all set in `interfaceSupport`. A second word of 0 is not written.
 struct VideoOptionValue {
     u32 option;
     u32 supportBits;
@@ -73,7 +73,7 @@ void VideoQueryDeviceOptionSupport(u32 support, u32 id, u32& level, u32* value) 
     level = VideoOptionLevel(support, id);
 }
 
-// The runtime does not hear of data that the video part refuses.
+// Ignores invalid data: the runtime gets no error.
 void VideoSetDeviceOptionData(VideoDevice& video, u32 id, const void* data, u32 size) {
     if (id == VideoData && size == sizeof(u64) && data != nullptr) video.SetOption(base::Load<u64>(data));
 }
@@ -112,8 +112,8 @@ void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size) {
     if (device.video != nullptr) VideoSetDeviceOptionData(*device.video, id, data, size);
 }
 
-void SetBackgroundProcessingMode(Device& device, u32 mode, u32, u32* wantsMeasurements) {
-    if (wantsMeasurements != nullptr) *wantsMeasurements = 0;
+void SetBackgroundProcessingMode(Device& device, u32 mode, u32, u32* needsMeasurements) {
+    if (needsMeasurements != nullptr) *needsMeasurements = 0;
     device.tasks.SetMode(mode);
 }
 

@@ -2,19 +2,19 @@
 
 #include "core/device.h"
 
-// Extended features of a device (once its options), which the runtime asks for by number. Two are
-// the driver's own, others belong to the video part of a device.
+// Extended features of a device (formerly called options), which the runtime queries by number. Two belong to
+// the driver itself, the others to the video part of a device.
 
 namespace BRIVO {
 
 void EnumerateDeviceOptions(Device& device, u32* count, u32* ids);
-// With `value` the option's value is asked for, else its level of support.
+// Returns the option's value if `value` is not null, else its level of support.
 void QueryDeviceOptionSupport(Device& device, u32 id, u32* level, u32* value);
-// There is no option that takes a number.
+// Does nothing: no option takes a number.
 void SetDeviceOption(Device& device, u32 id, u32 value);
 void SetDeviceOptionData(Device& device, u32 id, const void* data, u32 size);
 
-// The driver makes no use of further measurements.
-void SetBackgroundProcessingMode(Device& device, u32 mode, u32 measurements, u32* wantsMeasurements);
+// Always reports that the driver needs no further measurements.
+void SetBackgroundProcessingMode(Device& device, u32 mode, u32 measurements, u32* needsMeasurements);
 
 }  // namespace BRIVO

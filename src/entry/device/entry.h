@@ -10,13 +10,13 @@ enum class OnFailure {
     Return,           // the entry returns it
     ReturnAndReport,  // the entry returns it, and it goes to the runtime's error callback
     Report,           // it goes to the runtime's error callback, the entry returns 0 or nothing
-    Drop,             // nobody hears of it
+    Drop,             // it is ignored
 };
 
-// Tells the runtime of a failure; silent when there is no device to tell of.
+// Reports a failure to the runtime. Does nothing without a device.
 [[gnu::cold]] void ReportDeviceError(const HandleRecord* device, HRESULT result) noexcept;
 
-// Calls `work` with the device. Where failures are returned it may return nothing, and this S_OK.
+// Calls `work` with the device. If the policy returns failures and `work` returns nothing, success is S_OK.
 template <OnFailure Policy, class Result, class Work>
 [[gnu::always_inline]] inline auto OnDevice(HandleRecord* handle, const Work& work) noexcept {
     constexpr bool ReturnsFailures = Policy == OnFailure::Return || Policy == OnFailure::ReturnAndReport;
@@ -75,9 +75,9 @@ struct DeviceCall<Result (*)(Device&, VideoSlot, Parameters...)> {
     }
 };
 
-// An entry of the device-core table, made from the function that does its own work: finds the device and the
-// objects behind other handles, guards the border, then passes the call on to the video module's entry of the
-// slot that it stands in. Work that takes a VideoSlot does that itself. The slot's number comes from the row.
+// An entry of the device-core table, made from the function that does its work. It finds the objects behind
+// the handles, catches exceptions, and passes the call on to the video module's entry for the same slot. A
+// function that takes a VideoSlot calls that entry itself. The slot's number comes from the row.
 template <OnFailure Policy, auto Work>
 struct EntryOfRow {
     template <int Slot>
@@ -86,7 +86,7 @@ struct EntryOfRow {
 template <OnFailure Policy, auto Work>
 inline constexpr EntryOfRow<Policy, Work> Entry;
 
-// Like `Entry`, for calls that are not the video module's business.
+// Like `Entry`, for calls that are not passed on to the video module.
 template <OnFailure Policy, auto Work>
 inline constexpr auto OwnEntry = &DeviceCall<decltype(Work)>::template Run<Policy, Work>;
 
@@ -97,14 +97,14 @@ void Destroy(Device&, HandleRecord* handle) {
     DestroyThroughRecord<Object>(handle);
 }
 
-// For calls that are the video module's business alone.
+// For calls that only the video module handles.
 template <class Result, class... Arguments>
 Result OnlyForVideo(Device&, VideoSlot video, Arguments... arguments) {
     video.Ask<Result>(arguments...);
     return Result();
 }
 
-// Private sizes: what the driver needs for a handle and, behind it, what the video module asks for.
+// Private sizes: the driver's own memory behind a handle, followed by that of the video module.
 inline std::size_t OwnPrivateSize(Device&, const void*) {
     return sizeof(HandleRecord);
 }

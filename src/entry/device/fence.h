@@ -18,7 +18,7 @@ struct FenceArguments {
     const FenceEntry* entries;
 };
 
-// What the runtime said of a fence. The GPU's own fences are the kernel-mode driver's.
+// The runtime's description of a fence. The GPU's own fences belong to the kernel-mode driver.
 struct Fence {
     explicit Fence(const FenceArguments& arguments);
 

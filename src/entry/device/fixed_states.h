@@ -9,7 +9,7 @@ namespace BRIVO {
 
 struct Device;
 
-// A blend, rasterizer or depth-stencil state. The descriptions of older interfaces end after `Bytes`.
+// Creates a blend, rasterizer or depth-stencil state. The descriptions of older interfaces end after `Bytes`.
 template <class State, std::size_t Bytes = sizeof(typename State::Description)>
 void CreateFixedState(Device&, const void* description, HandleRecord* handle) {
     *Require(handle) = {};

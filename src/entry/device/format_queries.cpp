@@ -1,6 +1,7 @@
 #include "entry/device/format_queries.h"
 
 #include "core/adapter.h"
+#include "ddi/tiles.h"
 #include "gpu/surface_formats.h"
 #include "resources/resource.h"
 #include "siblings/skm_allocation.h"
@@ -41,10 +42,10 @@ void CheckFormatSupport(Device& device, Format format, u32* support) {
 }
 
 void CheckMultisampleQualityLevels(Device&, Format format, u32 sampleCount, u32 flags, u32* levels) {
-    constexpr u32 MostSamples = 32;
+    constexpr u32 MaxSamples = 32;
     Require(levels);
     RequireFormat(format);
-    if (sampleCount > MostSamples) throw Exception(E_INVALIDARG);
+    if (sampleCount > MaxSamples) throw Exception(E_INVALIDARG);
 
     const bool isTiled = base::Bit(flags, 0);
     const bool isWide = format <= Format::R32G32B32A32_SINT;
@@ -53,13 +54,12 @@ void CheckMultisampleQualityLevels(Device&, Format format, u32 sampleCount, u32 
 }
 
 void GetMipPacking(Device&, const Resource& resource, u32* packedMips, u32* tiles) {
-    constexpr u64 TileSize = 0x10000;
     const siblings::SkmResourceInfo& layout = resource.Layout();
     Require(packedMips);
     Require(tiles);
     if (resource.IsBuffer()) {
         *packedMips = 2;
-        *tiles = static_cast<u32>(siblings::GetAllocationSize(layout) / TileSize);
+        *tiles = static_cast<u32>(siblings::GetAllocationSize(layout) / ddi::TileBytes);
     } else {
         layout.operations->GetMipPacking(&layout, packedMips, tiles);
     }

@@ -6,12 +6,12 @@ namespace BRIVO {
 
 class Heap;
 
-// The device-core entries through which the processor reaches the memory of heaps.
+// The device-core entries that map the memory of heaps for the CPU.
 
 void MapHeap(Device& device, VideoSlot video, HandleRecord* heap, void** address);
 void UnmapHeap(Device& device, VideoSlot video, HandleRecord* heap);
 
-// Mapped heaps are remembered by their GPU address until they are destroyed.
+// Ends a mapped heap's registration by its GPU address. Call this when the heap is destroyed.
 void ForgetMappedHeap(Device& device, const Heap& heap);
 
 }  // namespace BRIVO

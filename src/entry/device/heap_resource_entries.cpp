@@ -10,7 +10,7 @@ namespace BRIVO {
 
 namespace {
 
-// What the runtime has always been told for opened objects.
+// The sizes that are always reported for opened objects.
 constexpr u64 OpenedHeapSize = 144;
 constexpr u64 OpenedResourceSize = 1632;
 
@@ -67,8 +67,7 @@ void CreateHeapAndResource_v4(Device& device, const ddi::HeapDescription* heapDe
         device, {heapDescription, heap, runtimeResource, description, clearValue, 0, resource});
 }
 
-// Everything goes, whatever the runtime makes of it: its callbacks fail when the GPU is gone. The first
-// failure is told.
+// Destroys everything, even if the runtime's callbacks fail because the GPU is gone. Throws the first error.
 void DestroyHeapAndResource(Device& device, HandleRecord* heapHandle, HandleRecord* resourceHandle) {
     HRESULT first = S_OK;
     if (resourceHandle != nullptr && resourceHandle->object != nullptr) {

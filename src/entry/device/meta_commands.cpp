@@ -21,7 +21,7 @@ HRESULT DescribeMetaCommandParameters(const Operator& op, MetaCommandStage stage
     return S_OK;
 }
 
-// A creation that fails ends like a destruction: the video module hears of it, with an empty record.
+// If the creation fails, calls the video module's entry for the destruction, with an empty record.
 void CreateOwnMetaCommand(Device& device, const Operator& op, const void* parameters, std::size_t size,
                           HandleRecord* record) {
     try {
@@ -53,7 +53,7 @@ HRESULT EnumerateMetaCommands(Device& device, VideoSlot video, u32* count,
         *count = static_cast<u32>(std::ranges::count_if(
             Operators(), [&](const Operator& op) { return isOffered(op) && op.kind != Video; }));
     } else {
-        // The video module counts its operator itself, and finds the place for it begun.
+        // The video module adds its own operator to the count, and completes the description begun here.
         u32 written = 0;
         for (const Operator& op : Operators()) {
             if (written < *count && isOffered(op))
@@ -105,13 +105,13 @@ void DestroyMetaCommand(Device&, HandleRecord* record) {
 
 void GetMetaCommandRequiredParameterInfo(HandleRecord* handle, MetaCommandStage stage, u32 index,
                                          u64* size) noexcept {
-    Guard([&] {
+    static_cast<void>(Guard([&] {
         const MetaCommand& command = ObjectFromHandle<MetaCommand>(handle);
         RefuseUnless(stage == MetaCommandStage::Initialization || stage == MetaCommandStage::Execution);
         RefuseUnless(index < command.SizeCount(stage));
-        // Views of buffers count 32-bit words.
+        // Rounded up, because views of buffers count 32-bit words.
         *Require(size) = base::AlignUp(command.GetRequiredParameterInfo(stage)[index], sizeof(u32));
-    });
+    }));
 }
 
 }  // namespace BRIVO

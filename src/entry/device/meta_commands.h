@@ -3,7 +3,7 @@
 #include "core/video_forwarding.h"
 #include "ddi/meta_commands.h"
 
-// These entries see to the video module themselves: whether it hears of a call depends on the operator.
+// These entries call the video module themselves: whether it gets a call depends on the operator.
 
 namespace BRIVO {
 
@@ -18,7 +18,7 @@ HRESULT CreateMetaCommand(Device& device, VideoSlot video, ddi::Guid id, u32 nod
                           std::size_t size, HandleRecord* record, u64 runtimeHandle);
 void DestroyMetaCommand(Device& device, HandleRecord* record);
 
-// A whole entry: it comes without a device, so nobody hears of its failures.
+// A complete entry. It gets no device, so it cannot report failures.
 void GetMetaCommandRequiredParameterInfo(HandleRecord* handle, ddi::MetaCommandStage stage, u32 index,
                                          u64* size) noexcept;
 

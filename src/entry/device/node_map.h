@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Which GPU stands behind each node: the adapter's own behind the first, none behind the others.
+// Returns the GPU of each node: the adapter's own for the first, none for the others.
 void QueryNodeMap(Device& device, u32 count, u32* map);
 
 }  // namespace BRIVO

@@ -63,7 +63,7 @@ std::size_t CalcPrivateCachedPipelineStateSize(Device&, u32 handleType, const vo
 void CreatePipelineStateFromCachedBlob(Device& device, u32 handleType,
                                        const ddi::OlderCreatePipelineStateArguments* arguments,
                                        const void* blob, HandleRecord* handle) {
-    // This interface does not say how long the blob is: only the runtime can know that it is whole.
+    // This interface does not pass the length of the blob: only the runtime can know that it is complete.
     constexpr std::size_t UnknownLength = std::numeric_limits<i32>::max();
     *Require(handle) = {};
     RequirePipelineStateType(handleType);

@@ -12,11 +12,12 @@ void CreatePipelineLibrary(Device& device, const ddi::CreatePipelineLibraryArgum
                            HandleRecord* handle);
 void AddPipelineStateToLibrary(Device& device, PipelineLibrary& library, const HandleRecord* pipeline,
                                u32 index);
-// These two call the video module themselves: its part lies behind the driver's.
+// These two call the video module themselves: a serialized library holds the module's data after the
+// driver's.
 u64 CalcSerializedLibrarySize(Device& device, VideoSlot video, HandleRecord* library);
 void SerializeLibrary(Device& device, VideoSlot video, HandleRecord* library, void* destination);
 
-// Interface 2 has no libraries: it hands out single blobs and takes them back.
+// Interface 2 has no libraries: it stores each pipeline state as a blob of its own.
 void GetPipelineStateCachedBlob(Device& device, u32, const PipelineState& pipeline, std::size_t* size,
                                 void** blob);
 void FreePipelineStateCachedBlob(Device& device, u64, void* blob);

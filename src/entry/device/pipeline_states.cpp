@@ -23,7 +23,7 @@ inline const Object* ShaderIfNamed(const HandleRecord* handle, ShaderKind kind) 
     return static_cast<const Object*>(shader);
 }
 
-// A quick build is worth it where the runtime takes background work and the compiler knows the difference.
+// A quick first build is worthwhile if the runtime accepts background work and the compiler has quick builds.
 u32 FirstBuildMode(const Device& device) {
     constexpr u32 FirstFamilyWithoutQuickBuilds = 3081;
     const bool hasQuickBuilds = device.adapter.block.platform.productFamily < FirstFamilyWithoutQuickBuilds;
@@ -35,7 +35,7 @@ struct ChosenSamples {
     bool isSingleSampled;
 };
 
-// The control panel and the anti-aliasing pass change resources in the same way.
+// The samples that the control panel and the anti-aliasing pass force, as they do for resources.
 [[gnu::always_inline]] inline ChosenSamples ChooseSamples(const Device& device,
                                                           ddi::SampleDescription wanted) {
     const u32 forced = device.adapter.controlPanel.forcedSampleCount;
@@ -51,7 +51,7 @@ struct ChosenSamples {
 
 PipelineCreateArgs ArgumentsOf(const Device& device, const PipelineStateDescription& description,
                                u64 runtimeHandle) {
-    if (description.targetCount > ddi::MostRenderTargets) throw Exception(E_INVALIDARG);
+    if (description.targetCount > ddi::MaxRenderTargets) throw Exception(E_INVALIDARG);
     const ddi::ViewInstancing& views = description.viewInstancing;
     const ChosenSamples chosen = ChooseSamples(device, description.samples);
     PipelineCreateArgs arguments;
@@ -111,14 +111,15 @@ void CompilePipelineState(Device& device, const PipelineStateDescription& descri
     CreateComputePipelineState(device, description, handle, runtimeHandle, {FirstBuildMode(device)});
 }
 
-// A blob has no room for mesh stages, and knows nothing of what the application asks for now.
+// A blob cannot hold mesh stages, and does not include what a waiting extension request asks for.
 bool CanComeFromBlob(const PipelineStateDescription& description) {
     if (description.computeShader != nullptr) return !IsRequestWaitingForComputePipeline();
     return description.meshShader == nullptr && description.amplificationShader == nullptr &&
            !IsRequestWaitingForGraphicsPipeline();
 }
 
-// Not after the control panel, or the anti-aliasing pass, has come to choose otherwise.
+// Returns false if the control panel or the anti-aliasing pass now chooses other samples than when the
+// pipeline state was stored.
 bool IsSampledAsStored(const Device& device, const PipelineStateDescription& description,
                        const StoredPipeline& stored) {
     const ChosenSamples now = ChooseSamples(device, description.samples);

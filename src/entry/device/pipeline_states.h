@@ -12,8 +12,8 @@ struct Device;
 void CreatePipelineState(Device& device, const ddi::PipelineStateDescription* description,
                          HandleRecord* handle, u64 runtimeHandle);
 
-// From the blob that `blob` begins with and the objects of the description; compiled where the blob cannot
-// serve. A damaged blob, or one of another pipeline, is E_INVALIDARG.
+// Creates a pipeline state from the stored one at the start of `blob` and the objects of the description.
+// Compiles it if the blob cannot be used. Throws E_INVALIDARG if the blob is damaged or of another pipeline.
 void CreateStoredPipelineState(Device& device, const ddi::PipelineStateDescription& description,
                                std::span<const u8> blob, HandleRecord* handle, u64 runtimeHandle);
 
@@ -27,9 +27,9 @@ void CreateFromShortDescription(Device& device, const void* description, HandleR
 inline constexpr auto CreatePipelineState_v2 = CreateFromShortDescription<ddi::PipelineStateBytesWithoutMesh>;
 inline constexpr auto CreatePipelineState_v3 =
     CreateFromShortDescription<ddi::PipelineStateBytesWithoutViews>;
-// Without the runtime's handle of the pipeline state.
+// The form without the runtime's handle of the pipeline state.
 void CreatePipelineState_v4(Device& device, const void* description, HandleRecord* handle);
-// The handle stands before the description, which knows no libraries.
+// The handle comes before the description, which has no library.
 void CreatePipelineState_v5(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments);
 
 }  // namespace BRIVO

@@ -17,14 +17,15 @@ struct PresentDurationEscape {
 };
 static_assert(sizeof(PresentDurationEscape) == 32);
 
-// A device's handle record has a third word of 0, where the device itself refers to its handle.
+// Tells a device's handle record from the device object: the third word of the record is 0, that of the
+// object points to the record.
 static_assert(offsetof(HandleRecord, reserved[1]) == 2 * sizeof(u64));
 bool IsHandle(const void* device) {
     return static_cast<const HandleRecord*>(device)->reserved[1] == 0;
 }
 
 template <class T>
-const T& ObjectBehind(const void* field, bool isHandle) {
+const T& ObjectFromField(const void* field, bool isHandle) {
     return isHandle ? ObjectFromHandle<const T>(static_cast<const HandleRecord*>(field))
                     : *static_cast<const T*>(field);
 }
@@ -48,9 +49,9 @@ HRESULT SetDisplayMode(const DisplayModeArguments* arguments) {
         return E_INVALIDARG;
     return Guard([&] {
         const bool hasHandles = IsHandle(arguments->device);
-        const auto& device = ObjectBehind<Device>(arguments->device, hasHandles);
+        const auto& device = ObjectFromField<Device>(arguments->device, hasHandles);
         ddi::SetDisplayModeArguments request{
-            .allocation = ObjectBehind<Resource>(arguments->image, hasHandles).Allocation()};
+            .allocation = ObjectFromField<Resource>(arguments->image, hasHandles).Allocation()};
         ThrowIfFailed(device.kernel->SetDisplayMode(device.runtimeHandle, &request));
     });
 }
@@ -58,7 +59,7 @@ HRESULT SetDisplayMode(const DisplayModeArguments* arguments) {
 HRESULT CheckPresentDurationSupport(PresentDurationArguments* arguments) {
     return Guard([&] {
         const void* named = Require(Require(arguments)->device);
-        const auto& device = ObjectBehind<Device>(named, IsHandle(named));
+        const auto& device = ObjectFromField<Device>(named, IsHandle(named));
         PresentDurationEscape escape{.target = arguments->target, .desired = arguments->desired};
         ddi::EscapeArguments request{.device = device.runtimeHandle, .data = &escape, .size = sizeof escape};
         const auto send = device.kernel->Escape;

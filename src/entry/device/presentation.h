@@ -9,7 +9,7 @@ namespace BRIVO {
 class Resource;
 
 struct GammaCaps {
-    static constexpr u32 ControlPoints = 256;  // that the driver has; there is room for more
+    static constexpr u32 ControlPoints = 256;  // that the driver uses; there is room for more
     u32 hasScaleAndOffset;
     f32 highestValue;
     f32 lowestValue;
@@ -23,14 +23,14 @@ struct GammaCapsArguments {
 };
 HRESULT GetGammaCaps(const GammaCapsArguments* arguments);
 
-// Its record names the device and the resource by their handles, or the driver's own objects.
+// The device and the resource are either both handles or both the driver's own objects.
 struct DisplayModeArguments {
     const void* device;
     const void* image;
     u32 subresource;
 };
 static_assert(sizeof(DisplayModeArguments) == 24);
-// The display shows the image from now on.
+// Makes the display show the image.
 HRESULT SetDisplayMode(const DisplayModeArguments* arguments);
 
 struct PresentDurationArguments {

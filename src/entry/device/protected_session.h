@@ -4,14 +4,14 @@
 
 namespace BRIVO {
 
-// Stands behind the handle of a protected session: a pass, as it is called now.
+// The object behind the handle of a protected session, which is now called a pass.
 struct ProtectedSession {
     u64 reserved = 0;
     HandleRecord* handle;
 };
 
 void CreateProtectedSessionStub(Device& device, const void* arguments, HandleRecord* handle);
-// Without `entries`: how many there are.
+// Without `entries`, returns only their number.
 void FillProtectedSessionSupportFlags(Device& device, u32 node, u32* count, u64* entries);
 u32 ProtectedSessionQueryStub(Device& device);
 

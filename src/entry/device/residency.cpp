@@ -47,13 +47,13 @@ Memory ResolveResidencyEntry(const ddi::TypedHandle& object) {
     }
 }
 
-// What one call of the runtime takes.
+// The objects for one call to the runtime.
 struct Batch {
-    static constexpr u32 Most = 16;
+    static constexpr u32 Max = 16;
     u32 count = 0;
-    u32 allocations[Most];
-    SkmResourceInfo* layouts[Most];
-    u32 positions[Most];  // in the caller's list
+    u32 allocations[Max];
+    SkmResourceInfo* layouts[Max];
+    u32 positions[Max];  // in the caller's list
 };
 
 template <class Send>
@@ -67,7 +67,7 @@ void ForEachBatch(Objects objects, Send&& send) {
             batch.positions[batch.count++] = i;
         }
         const bool isLast = i + 1 == objects.size();
-        if (batch.count == Batch::Most || (isLast && batch.count != 0)) {
+        if (batch.count == Batch::Max || (isLast && batch.count != 0)) {
             send(std::as_const(batch));
             batch.count = 0;
         }
@@ -82,7 +82,7 @@ void Notify(const Device& device, u32 kind, std::size_t count, SkmResourceInfo* 
     CallOutside([&] { client.operations->NotifyResidency(&client, &notification); });
 }
 
-// The caller waits once, for the last of its batches.
+// Keeps the highest fence value of all batches, so that the caller waits only once.
 template <class Request>
 class Paging {
   public:
@@ -155,7 +155,7 @@ void ReclaimResources(Device& device, ddi::ReclaimObjects* request) {
     const u64 pagingQueue = *Require(request->pagingQueues);
     Paging paging(*request);
     ForEachBatch(objects, [&](const Batch& batch) {
-        u32 results[Batch::Most] = {};
+        u32 results[Batch::Max] = {};
         ddi::ReclaimArguments arguments{
             .count = batch.count, .allocations = batch.allocations, .results = results};
         const HRESULT result = device.coreLayer->Reclaim(device.runtimeHandle, pagingQueue, &arguments);

@@ -5,7 +5,7 @@
 
 namespace BRIVO {
 
-// The device-core entries that bring objects into the memory of the GPU and let them go.
+// The device-core entries that make objects resident in GPU memory, evict, offer and reclaim them.
 
 HRESULT MakeResident(Device& device, VideoSlot video, ddi::MakeObjectsResident* request);
 HRESULT Evict(Device& device, const ddi::EvictObjects* request);

@@ -44,7 +44,7 @@ bool IsVolume(const siblings::SkmResourceInfo& layout) {
     return layout.resourceType == siblings::SkmResourceType::Texture3D;
 }
 
-// In the standard swizzle every plane has a layout of its own, one behind the other.
+// In the standard swizzle every plane has a layout of its own, and the planes follow one another.
 ddi::SubresourceInfo FindInStandardSwizzle(const Resource& resource, const Subresource& at) {
     const u32 extraPlane = std::min(at.plane, resource.ExtraPlaneCount());
     u64 base = 0;
@@ -63,7 +63,7 @@ ddi::SubresourceInfo FindInStandardSwizzle(const Resource& resource, const Subre
             .depthPitch = IsVolume(*layout) ? request.depthPitch : 0};
 }
 
-// Others can be addressed by tiles, unless mips or samples share them.
+// Whether subresources can be addressed by tiles. They cannot if mips or samples share a tile, for example.
 bool IsAddressedByTiles(const siblings::SkmResourceInfo& layout) {
     const u32 kind = GetTilingKind(layout);
     const bool hasPlainMips =
@@ -79,7 +79,8 @@ u32 SlicesPerTile(const siblings::SkmResourceInfo& layout, bool has64KTiles) {
     return layout.bitsPerElement <= 16 ? 32 : 16;
 }
 
-// Chroma has elements of two values. Its tiles of 64 KiB are wider than the luma's if that has bytes.
+// Chroma elements hold two values. If the luma has 8 bits, chroma tiles of 64 KiB are wider, and a row has
+// half as many.
 u32 TilesPerRow(const siblings::SkmResourceInfo& layout, bool has64KTiles, bool isChroma) {
     const u32 tiles = GetTilesPerRow(layout);
     return isChroma && has64KTiles && layout.bitsPerElement == 8 ? tiles / 2 : tiles;
@@ -87,9 +88,10 @@ u32 TilesPerRow(const siblings::SkmResourceInfo& layout, bool has64KTiles, bool 
 
 ddi::SubresourceInfo FindTile(const Resource& resource, const Subresource& at) {
     const siblings::SkmResourceInfo& layout = resource.Layout();
-    const bool isStencil = resource.HasStencilFormat() && at.plane != 0;  // its tiles have no such places
+    const bool isStencil = resource.HasStencilFormat() && at.plane != 0;  // its tiles cannot be addressed
     if (isStencil || !IsAddressedByTiles(layout)) return {};
-    const bool isPlanar = SurfaceFormatOf(resource.Shape().format).planes != 0;  // layouts count those from 1
+    // Layouts of planar formats number their planes from 1.
+    const bool isPlanar = SurfaceFormatOf(resource.Shape().format).planes != 0;
     SkmOffsetRequest request{.kind = SkmOffsetRequest::SubresourcePlacement,
                              .arraySlice = at.slice,
                              .mip = at.mip,

@@ -15,14 +15,14 @@ void CreateShader(Device& device, const ddi::CreateShaderArguments* arguments, H
     }
 }
 
-// Without a hash.
+// The form without a hash.
 template <ddi::ShaderKind Kind>
 void CreateShader_v2(Device& device, const ddi::OlderCreateShaderArguments* arguments, HandleRecord* handle) {
     const ddi::CreateShaderArguments newer{*Require(arguments), {}};
     CreateShader<Kind>(device, &newer, handle);
 }
 
-// With arguments in place of a record.
+// The oldest form, with separate arguments in place of a record.
 template <ddi::ShaderKind Kind>
 void CreateShader_v3(Device& device, const u32* code, const HandleRecord* rootSignature, HandleRecord* handle,
                      const void* signatures, u32 flags) {
@@ -47,12 +47,12 @@ void CreateGeometryShaderWithStreamOutput_v3(Device& device,
 
 void DestroyShader(Device& device, HandleRecord* handle);
 
-// Without code there is nothing to make an object for.
+// Returns 0 without code: then no object is created.
 std::size_t OwnPrivateShaderSize(Device& device, const ddi::OlderCreateShaderArguments* arguments);
 std::size_t PrivateShaderSize(Device& device, VideoSlot video,
                               const ddi::OlderCreateShaderArguments* arguments);
 std::size_t CalcPrivateShaderSize_v3(Device& device, const u32* code);
-// A declaration of stream output needs none.
+// Shaders with a stream-output declaration need no code.
 std::size_t OwnStreamOutputShaderSize(Device& device, const void* arguments);
 std::size_t PrivateStreamOutputShaderSize(Device& device, VideoSlot video, const void* arguments);
 

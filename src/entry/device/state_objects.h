@@ -6,7 +6,7 @@ namespace BRIVO {
 
 struct Device;
 
-// What the driver needs for the handle of a grown state object.
+// The size of the driver's private memory for a state object that AddToStateObject creates.
 inline constexpr std::size_t GrownStateObjectBytes = 32;
 
 void CreateStateObject(Device& device, const ddi::StateObjectDescription* description, HandleRecord* handle,
@@ -14,7 +14,7 @@ void CreateStateObject(Device& device, const ddi::StateObjectDescription* descri
 void AddToStateObject(Device& device, const ddi::AddToStateObjectArguments* arguments, HandleRecord* handle,
                       u64 runtimeHandle);
 
-// The driver has neither identifiers of shaders nor sizes of their stacks.
+// Returns 0: the driver has neither identifiers of shaders nor sizes of their stacks.
 inline u64 AnswerNothingOfStateObject(HandleRecord*) noexcept {
     return 0;
 }

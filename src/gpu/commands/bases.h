@@ -2,7 +2,7 @@
 
 #include "gpu/field.h"
 
-// Commands that tell both pipelines where things lie.
+// Commands that set base addresses for both pipelines.
 
 namespace BRIVO {
 
@@ -22,7 +22,7 @@ struct CmdStateBases : Command<0x61010011, 19> {
     static constexpr OffsetField IndirectObjectsSize{14, 12}, InstructionsSize{15, 12};
     static constexpr Field LastBindlessSurfaceState{18, 12, 20};
 
-    // The GPU keeps its bases and sizes but for those that are given this way.
+    // The GPU keeps all bases and sizes that are not set with `Change`.
     constexpr void Change(AddressField base, u64 address) {
         Put(base, address);
         MarkChanged(base.dword);

@@ -6,10 +6,10 @@
 
 namespace BRIVO {
 
-// Kernels name a view by its offset in the bound heap, shifted up by this.
+// Kernels name a view by its offset in the bound heap, shifted left by this many bits.
 inline constexpr u32 BindlessShift = 6;
 
-// What the kernels that follow may use at most.
+// The limits for the kernels that follow.
 struct CmdComputeFrontEnd : Command<0x70000007, 9> {
     static constexpr Field ScratchOfThread{1, 0, 4};  // a code for its size
     static constexpr OffsetField Scratch{1, 10};
@@ -17,8 +17,8 @@ struct CmdComputeFrontEnd : Command<0x70000007, 9> {
     static constexpr Field ThreadLimit{3, 16, 16};         // less 1
     static constexpr Field StageDataEntrySize{5, 16, 16};  // in registers
 
-    // The least that the GPU takes.
-    static constexpr CmdComputeFrontEnd Least() {
+    // The smallest state that the GPU accepts.
+    static constexpr CmdComputeFrontEnd Minimal() {
         CmdComputeFrontEnd least;
         least.Put(StageDataEntries, 1);
         return least;
@@ -27,10 +27,10 @@ struct CmdComputeFrontEnd : Command<0x70000007, 9> {
 
 struct CmdComputeStateFlush : Command<0x70040000, 2> {};
 
-// A kernel as walkers start it. They name it by its place in an array in memory.
+// A kernel that walkers can start. They refer to it by its index in an array in memory.
 struct KernelDescriptor : PackedDwords<8> {
     static constexpr OffsetField Code{0, 6};      // counted from the instruction base
-    static constexpr Field KernelFlag{2, 18, 1};  // the compiler's to choose
+    static constexpr Field KernelFlag{2, 18, 1};  // set by the compiler
     static constexpr Field BindingTableEntries{4, 0, 5};
     static constexpr OffsetField BindingTable{4, 5, 15};
     static constexpr Field ConstantsLength{5, 16, 16};
@@ -56,14 +56,14 @@ struct CmdComputeWalker : Command<0x7105000D, 15> {
     static constexpr Field IsIndirect{0, 10, 1};  // the numbers of groups come from registers
     static constexpr Field Kernel{1, 0, 6};       // its number in the array of descriptors
     static constexpr Field IndirectDataSize{2, 0, 17};
-    static constexpr Field ProgramFlags{3, 0, 6};  // the compiler's to choose
+    static constexpr Field ProgramFlags{3, 0, 6};  // set by the compiler
     static constexpr OffsetField IndirectData{3, 6};
     static constexpr Field LastThread{4, 8, 6};  // of a group
     static constexpr Field SimdCode{4, 30, 2};
     static constexpr Field GroupsX{7, 0, 32}, GroupsY{10, 0, 32}, GroupsZ{12, 0, 32};
     static constexpr Field LanesOfOtherThreads{13, 0, 32}, LanesOfLastThread{14, 0, 32};  // a bit for each
 
-    // How many threads run in step; 0 for a code that means nothing.
+    // The number of lanes in a thread; 0 for an invalid code.
     u32 SimdWidth() const {
         constexpr u32 Widths[] = {8, 16, 32, 0};
         return Widths[Get(SimdCode)];

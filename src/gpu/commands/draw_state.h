@@ -3,7 +3,7 @@
 #include "gpu/commands/graphics.h"
 #include "gpu/commands/streamer.h"
 
-// The commands and states for what a command list sets besides the pipeline state.
+// The commands and states that a command list sets besides the pipeline state.
 
 namespace BRIVO {
 
@@ -34,7 +34,7 @@ static_assert(sizeof(VertexBufferState) == 16);
 // --- Stream output ---
 
 struct CmdStreamOutBuffer : Command<0x79180006, 8> {
-    static constexpr u32 FromMemory = 0xFFFFFFFF;  // of `Offset`: where the last draw has stopped
+    static constexpr u32 FromMemory = 0xFFFFFFFF;  // of `Offset`: continue where the last draw stopped
     static constexpr Field HasOffsetAddress{1, 20, 1}, WritesOffset{1, 21, 1}, CacheControl{1, 22, 7};
     static constexpr Field Slot{1, 29, 2}, IsOn{1, 31, 1};
     static constexpr AddressField Address{2, 2, 47}, OffsetAddress{5, 2, 47};
@@ -79,7 +79,7 @@ struct ColorCalculatorState {
 };
 static_assert(sizeof(ColorCalculatorState) == 24);
 
-// What a depth buffer holds where its hierarchical depth says that it was cleared.
+// The depth of those parts of a depth buffer that its hierarchical depth marks as cleared.
 struct CmdClearParameters {
     u32 header = 0x78040001;
     f32 depth = 0;

@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// Fields of one width that follow each other, through as many dwords as that takes.
+// Consecutive fields of the same width, across as many dwords as they need.
 template <std::size_t Count>
 constexpr std::array<Field, Count> Consecutive(Field first) {
     std::array<Field, Count> fields{};
@@ -78,7 +78,7 @@ struct CmdDrawingRectangle : Command<0x79000002, 4> {
     static constexpr Field Left{1, 0, 16}, Top{1, 16, 16}, Right{2, 0, 16}, Bottom{2, 16, 16};
 };
 
-// How antialiased lines are drawn. The driver knows one setting, and writes its two dwords whole.
+// How antialiased lines are drawn. The driver uses only one setting, and writes its two dwords whole.
 struct CmdLineParameters : Command<0x790A0001, 3> {
     static constexpr Field First{1, 0, 32}, Second{2, 0, 32};
 
@@ -88,7 +88,7 @@ struct CmdLineParameters : Command<0x790A0001, 3> {
     }
 };
 
-// A queue writes it once, empty.
+// Each queue writes it once, with a payload of 0, in its initial state.
 struct Cmd784C : Command<0x784C0000, 2> {};
 
 // Where the samples of a pixel lie, for every count of samples. A position counts 16ths of a pixel from its
@@ -124,7 +124,7 @@ struct CmdVertexBuffers {  // followed by a VertexBufferState for each buffer
 
 struct CmdDrawPrimitive {
     static constexpr u32 Predicated = 0x7B000105;
-    static constexpr u32 PredicatedIndirect = 0x7B000505;  // the numbers come from registers
+    static constexpr u32 PredicatedIndirect = 0x7B000505;  // the arguments come from registers
     static constexpr u32 Sequential = 0, Indexed = 0x100;
     u32 header = 0x7B000005;
     u32 access = 0;
@@ -166,7 +166,7 @@ struct CmdBindingTable : StageCommand<0x78260000> {
     static constexpr OffsetField Table{1, 5, 15};  // counted from the surface-state base
 };
 
-// A stage's share of the on-chip memory for the data that it hands on. Not for the pixel shader.
+// A stage's share of the on-chip memory for the data that it passes on. Not for the pixel shader.
 struct CmdStageData : StageCommand<0x78300000> {
     static constexpr Field Entries{1, 0, 16};
     static constexpr Field EntrySize{1, 16, 9};  // in units of 64 bytes, less 1

@@ -4,8 +4,8 @@
 
 namespace BRIVO {
 
-// Clears or resolves a rectangle of the bound depth buffer without a draw. A flush with a write follows each,
-// and one without an operation ends a run of them.
+// Clears or resolves a rectangle of the bound depth buffer without a draw. Each must be followed by a flush
+// with a write, and a series of them by `None()`.
 struct CmdHierDepthOperation : Command<0x78520003, 5> {
     static constexpr Field Samples{1, 13, 3};  // as a power of two
     static constexpr Field Stencil{1, 16, 8}, IsWholeSurface{1, 25, 1};

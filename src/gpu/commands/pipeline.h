@@ -11,9 +11,9 @@ namespace BRIVO {
 
 // --- Vertex fetch ---
 
-inline constexpr u32 MostVertexElements = 32;
+inline constexpr u32 MaxVertexElements = 32;
 
-// One input of the vertex shader. A new one reads no buffer and gives (0, 0, 0, 1).
+// One input of the vertex shader. By default it reads no buffer and is (0, 0, 0, 1).
 struct VertexElement : PackedDwords<2> {
     struct Store {
         enum : u32 { Source = 1, Zero, FloatOne, IntegerOne };
@@ -24,13 +24,13 @@ struct VertexElement : PackedDwords<2> {
     constexpr VertexElement() : PackedDwords{{0x02000000, 0x22230000}} {}
 };
 
-// Only `Size()` bytes of it are the command.
+// Only its first `Size()` bytes are part of the command.
 struct CmdVertexElements {
     CmdVertexElements() { std::construct_at(elements); }
 
     u32 header = Header(1);
-    union {  // those behind the last one hold anything
-        VertexElement elements[MostVertexElements];
+    union {  // only the first `Count()` are defined
+        VertexElement elements[MaxVertexElements];
     };
 
     static constexpr u32 Header(u32 count) { return 0x78090000 | (2 * count - 1); }
@@ -51,7 +51,7 @@ struct CmdVertexFetchSystemValues : Command<0x784A0000, 2> {};
 
 struct CmdVertexFetchPacking : Command<0x78550003, 5> {
     // For each element, a bit for each component that the shader reads.
-    static constexpr std::array Components = Consecutive<MostVertexElements>({1, 0, 4});
+    static constexpr std::array Components = Consecutive<MaxVertexElements>({1, 0, 4});
 
     constexpr CmdVertexFetchPacking() { dwords[1] = dwords[2] = dwords[3] = dwords[4] = 0xFFFFFFFF; }
 };
@@ -63,8 +63,8 @@ struct CmdVertexFetchStatistics {
 };
 
 // --- Shader stages ---
-// Kernels and scratch memory count from the instruction base. A thread has 1 KiB << `ScratchCode` of the
-// latter; `Threads` is their largest number less 1.
+// Addresses of kernels and scratch memory count from the instruction base. A thread has 1 KiB <<
+// `ScratchCode` of scratch memory; `Threads` is the largest number of threads, less 1.
 
 struct CmdVertexShader : Command<0x78100007, 9> {
     static constexpr AddressField Kernels[] = {{1, 6}};
@@ -126,8 +126,8 @@ struct CmdStreamOut : Command<0x781E0003, 5> {
 
 // Followed by two dwords for each row: one declaration of 16 bits for each of the four streams.
 struct CmdStreamOutDecls : Command<0x79170001, 3> {
-    static constexpr u32 MostRows = 128;
-    static constexpr Field Length{0, 0, 9};  // longer than that of other commands
+    static constexpr u32 MaxRows = 128;
+    static constexpr Field Length{0, 0, 9};  // one bit wider than in other commands
     static constexpr Field Buffers[] = {{1, 0, 4}, {1, 4, 4}, {1, 8, 4}, {1, 12, 4}};  // of each stream
     static constexpr Field Counts[] = {{2, 0, 8}, {2, 8, 8}, {2, 16, 8}, {2, 24, 8}};
 
@@ -136,7 +136,7 @@ struct CmdStreamOutDecls : Command<0x79170001, 3> {
     };
 };
 
-// Kernel 0 is the narrowest that runs. Beside it, kernel 1 is 32 lanes wide and kernel 2 has 16.
+// Kernel 0 is the narrowest that is enabled. Of the others, kernel 1 is 32 lanes wide and kernel 2 is 16.
 struct CmdPixelShader : Command<0x7820000A, 12> {
     static constexpr AddressField Kernels[] = {{1, 6}, {8, 6}, {10, 6}};
     static constexpr Field ScratchCode{4, 0, 4};
@@ -162,7 +162,7 @@ struct CmdPixelWindow : Command<0x78140000, 2> {
     constexpr CmdPixelWindow() { dwords[1] = 0x80000280; }
 };
 
-// What the pixel shader gets of a vertex.
+// The vertex attributes that the pixel shader receives.
 struct CmdAttributeSetup : Command<0x781F0004, 6> {
     static constexpr Field Attributes{1, 22, 6};
     static constexpr Field FlatAttributes{3, 0, 32};  // a bit for each that is not interpolated

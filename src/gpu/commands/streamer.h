@@ -3,18 +3,18 @@
 #include "gpu/field.h"
 
 // The commands that the command streamer carries out itself, whichever pipeline is selected. They consist of
-// whole dwords, and are built in place with their header and their fixed bits: name only what differs.
+// whole dwords and are built in place. Headers and fixed bits are defaults: set only the rest.
 
 namespace BRIVO {
 
-// A GPU address in two dwords. Commands differ in what they want above bit 47.
-struct JumpAddress {  // nothing
+// A GPU address in two dwords. Commands differ in what they expect above bit 47.
+struct JumpAddress {  // zeros above bit 47
     constexpr JumpAddress(u64 address = 0)
         : low(static_cast<u32>(address) & ~3u), high(static_cast<u32>(address >> 32) & 0xFFFF) {}
     u32 low;
     u32 high;
 };
-struct DataAddress {  // copies of bit 47
+struct DataAddress {  // copies of bit 47 above it
     constexpr DataAddress(u64 address = 0)
         : low(static_cast<u32>(address) & ~3u),
           high(static_cast<u32>(base::CanonicalAddress(address) >> 32)) {}
@@ -28,7 +28,7 @@ struct SplitQword {
     u32 high;
 };
 
-// Registers. A 64-bit one has its high dword 4 bytes on.
+// Registers. The high dword of a 64-bit register is 4 bytes further on.
 namespace Register {
 inline constexpr u32 QueueStart = 0x20EC;
 inline constexpr u32 CloseMarker = 0x2248;
@@ -47,7 +47,7 @@ inline constexpr u32 PreambleMode = 0x7008;
 inline constexpr u32 BindingTableMode = 0x7014;
 inline constexpr u32 BindingTableMode2 = 0x20D8;
 inline constexpr u32 PipelineMode = 0x7034;
-// For whoever needs one: no value outlives the call that wrote it.
+// General registers, for any use: their values are not kept beyond the call that writes them.
 constexpr u32 General(u32 number) {
     return 0x2600 + 8 * number;
 }
@@ -108,7 +108,7 @@ struct CmdRegisterCopy {
 };
 static_assert(sizeof(CmdRegisterCopy) == 12);
 
-// One dword; a command that does nothing fills its place up to the size of the next.
+// Writes one dword. A no-op pads it to the size of CmdMemoryWriteQword.
 struct CmdMemoryWrite {
     u32 header = 0x10000002;
     JumpAddress destination;
@@ -146,17 +146,17 @@ static_assert(sizeof(CmdAluProgram) == 20);
 
 struct CmdMemoryAtomic {
     static constexpr u32 Increment = 0x17870509;  // a dword, with a stall
-    static constexpr u32 ReadDword = 0x17870709;  // into general register 4, as the next one
+    static constexpr u32 ReadDword = 0x17870709;  // this and the next: into general register 4
     static constexpr u32 ReadQword = 0x178F2709;
     static constexpr u32 WriteQword = 0x178A2409;         // from general register 0
-    static constexpr u32 WriteWhenFinished = 0x17A40409;  // the first operand, behind all earlier work
+    static constexpr u32 WriteWhenFinished = 0x17A40409;  // writes the first operand after all earlier work
     u32 header = Increment;
     JumpAddress destination;
     u32 operands[8]{};
 };
 static_assert(sizeof(CmdMemoryAtomic) == 44);
 
-// What follows runs only where the two predicate sources are equal.
+// Sets the predicate by comparing the two predicate sources.
 struct CmdPredicate {
     static constexpr u32 WhenEqual = 0x06000082;
     static constexpr u32 WhenDifferent = 0x060000C2;
@@ -164,7 +164,7 @@ struct CmdPredicate {
 };
 static_assert(sizeof(CmdPredicate) == 4);
 
-// Whether the result of CmdPredicate counts for what follows.
+// With On, the commands that follow run only if the predicate is true.
 struct CmdSetPredicate {
     static constexpr u32 On = 0x00800003;
     static constexpr u32 Off = 0x00800000;

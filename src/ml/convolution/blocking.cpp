@@ -9,7 +9,7 @@ namespace {
 using namespace Axis;
 using namespace Spatial;
 
-// Where it can, a row of the block reads as many input pixels as a sub-group has work-items.
+// If possible, a row of the block reads as many input pixels as a sub-group has work-items.
 BfyxDispatch ChooseOutputBlock(const ConvolutionShape& shape) {
     constexpr u32 Row = BfyxDispatch::SubGroupSize, LargeFilter = 5;
     if (shape.stride == ConvAxes{2, 2}) return {5, 4, 4};
@@ -64,7 +64,8 @@ ThreadGroups WinogradGroups(const ConvolutionShape& shape, u32 tileHeight) {
 
 bool IsWinogradWorthwhile(u64 inputChannels, u64 outputChannels, u64 height, u64 width) {
     constexpr u64 LargestRatio = 4, ManyChannels = 64, SmallestImage = 14;
-    // The sides of the transformed filter: 8 values for each input channel, 3 for each output channel.
+    // The limit for each side of the transformed filter. One side has 8 values for each input channel, the
+    // other 3 for each output channel.
     constexpr u64 LargestSide = 16384;
     if (inputChannels > LargestSide / 8 || outputChannels > LargestSide / 3 / 8 * 8) return false;
     const auto [fewer, more] = std::minmax(inputChannels, outputChannels);

@@ -7,9 +7,9 @@
 
 namespace BRIVO {
 
-// convolution_gpu_bfyx_os_iyx_osv16: a work-item has a block of pixels in one channel.
+// convolution_gpu_bfyx_os_iyx_osv16: a work-item computes a block of pixels in one channel.
 struct BfyxDispatch {
-    static constexpr u32 SubGroupSize = 16;  // and the depth of a work-group
+    static constexpr u32 SubGroupSize = 16;  // also the depth of a work-group
 
     u32 outputBlockWidth;
     u32 outputBlockHeight;
@@ -21,11 +21,11 @@ struct BfyxDispatch {
 };
 BfyxDispatch ComputeBfyxDispatch(const ConvolutionShape& shape);
 
-// convolution_f32 and convolution_f16: a work-item has a pixel or two in many channels.
+// convolution_f32 and convolution_f16: a work-item computes one or two pixels in many channels.
 struct GemmLikeDispatch {
     static constexpr u32 ChannelsPerItem = 32;
 
-    u32 subGroupSize;  // and the height of a work-group
+    u32 subGroupSize;  // also the height of a work-group
     u32 pixelsPerItem;
     u32 alignedChannels;
     bool hasLeftovers;  // the last group has work-items without pixels
@@ -33,14 +33,14 @@ struct GemmLikeDispatch {
 };
 GemmLikeDispatch ComputeGemmLikeDispatch(const ConvolutionShape& shape);
 
-// fused_winograd_conv_6x3: a work-group has a tile of pixels in 16 channels.
+// fused_winograd_conv_6x3: a work-group computes a tile of pixels in 16 channels.
 struct WinogradBlocking {
     static constexpr u32 SubGroupSize = 8;  // the width and the depth of a work-group
     static constexpr u32 TileWidth = 14, TileHeight = 6, TileChannels = 16;
 };
 ThreadGroups WinogradGroups(const ConvolutionShape& shape, u32 tileHeight = WinogradBlocking::TileHeight);
 
-// Whether that kernel pays for a padded 3 x 3 convolution between so many channels, of an image so large.
+// Whether the Winograd kernel is the faster choice for a padded 3 x 3 convolution of this size.
 bool IsWinogradWorthwhile(u64 inputChannels, u64 outputChannels, u64 height, u64 width);
 
 }  // namespace BRIVO

@@ -8,7 +8,7 @@ namespace BRIVO {
 
 namespace {
 
-// The places of the resources in the lists of the two stages.
+// The indices of the resources in the parameter lists of the two stages.
 struct AtInitialization {
     static constexpr u8 Filter = 1, Bias = 2, Persistent = 3;
     static constexpr u8 LegacyPersistent = 0;
@@ -92,7 +92,7 @@ void ConvolutionMetaCommand::Initialize(CommandList& list, MetaCommandResources 
     }
     if (filter.IsManaged()) RecordFilterPreparation(list, resources[AtInitialization::Filter], persistent);
     if (kernels_.setup.Exists()) RecordMetaCommandKernel(list, kernels_.setup, {persistent});
-    // This may be another persistent resource than the one that a static filter was prepared into.
+    // The persistent resource may be a new one, so a static filter has to be prepared again.
     const u32 initialization = ++initialization_;
     if (filter.IsManaged()) filterPreparedFor_->store(initialization, std::memory_order_relaxed);
 }
@@ -105,7 +105,8 @@ bool ConvolutionMetaCommand::IsFilterPrepared(const CommandList& list, u32 initi
 void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {
     BeginMetaCommandRecording(list);
     const u32 initialization = initialization_.load(std::memory_order_relaxed);
-    // Without the filter, the initialization prepares it, also one that is recorded later and runs first.
+    // If no filter is bound, an initialization has to prepare it, even one that is recorded later but runs
+    // first.
     const bool preparesFilter = preparedFilter_ != AtExecution::Filter &&
                                 resources.IsBound(AtExecution::Filter) &&
                                 !IsFilterPrepared(list, initialization);
@@ -116,7 +117,7 @@ void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources res
         RecordMetaCommandKernel(list, kernels_.inputTransform,
                                 {resources[AtExecution::Input], resources[AtExecution::Temporary]});
 
-    std::array<u32, MlKernel::MostSurfaces> surfaces;
+    std::array<u32, MlKernel::MaxSurfaces> surfaces;
     const std::size_t count = resourceOfSurface_.size();
     for (std::size_t i = 0; i < count; ++i) surfaces[i] = resources[resourceOfSurface_[i]];
     const ConvolutionPass& main = kernels_.main;

@@ -28,12 +28,14 @@ class ConvolutionMetaCommand final : public MetaCommand {
     ConvolutionKernels kernels_;
     MlKernel copyKernel_;  // only for a managed bias, or a constant filter that is not reordered
 
-    // Places in the list of an execution's resources.
+    // Indices into the resources of an execution.
     u8 preparedFilter_;
     std::vector<u8> resourceOfSurface_;  // of the main kernel
 
-    // The one thing that recording changes: how many initializations there were. Each wants a constant filter
-    // anew. Every list prepares it, until one that does has been submitted.
+    // `initialization_` counts the initializations: after each, a constant filter has to be prepared again.
+    // `filterPreparedFor_` is the last count for which this has been done. If an execution prepares the
+    // filter, that counts only when its list is submitted; until then, every other list that executes the
+    // operator prepares the filter too. Recording changes only these two members.
     mutable std::atomic<u32> initialization_ = 1;
     const std::shared_ptr<std::atomic<u32>> filterPreparedFor_ = std::make_shared<std::atomic<u32>>(0);
 };

@@ -36,8 +36,8 @@ ConvolutionCreateDesc ConvertLegacyConvDesc(const LegacyConvolutionCreateDesc& l
                                       ConvertLegacyTensorDesc(legacy.FilterDesc),
                                       ConvertLegacyOptionalTensorDesc(legacy.BiasDesc),
                                       ConvertLegacyTensorDesc(legacy.OutputDesc), legacy.Attributes};
-    // This GUID's initialization gets no tensors to keep: the first execution prepares the filter, and the
-    // bias is read where the application has it.
+    // Operators of the first GUID get no tensors at initialization: the first execution prepares the filter,
+    // and the bias is read from the application's own buffer.
     if (convolution.FilterDesc.IsManaged()) convolution.FilterDesc.Flags = TensorFlags::Static;
     if (convolution.BiasDesc.IsManaged()) convolution.BiasDesc.Flags = TensorFlags::None;
     return convolution;
@@ -47,7 +47,7 @@ bool CheckConvStrideAlignment(const ConvolutionCreateDesc& convolution) {
     return AllTensors(convolution.Tensors(), IsTensorStrideAligned);
 }
 
-// A packed matrix for each image, of the type and in the memory of `source`.
+// Describes the memory of `source` as a packed matrix for each image.
 MetaCommandTensorDesc AsMatrices(const MetaCommandTensorDesc& source, u64 images, u64 rows, u64 columns) {
     MetaCommandTensorDesc matrices = source;
     matrices.Size = {1, images, rows, columns};

@@ -15,7 +15,7 @@ struct ConvolutionAttributes {
     PerSpatialAxis Dilation;
     PerSpatialAxis StartPadding;
     PerSpatialAxis EndPadding;
-    u64 DimensionCount;  // the spatial ones
+    u64 DimensionCount;  // of the spatial dimensions
     PerDimension OutputPadding;
     u64 GroupCount;
     MetaCommandOptionalActivation Activation;
@@ -42,28 +42,29 @@ static_assert(PackedSize<ConvolutionCreateDesc>() == 856 && PackedSize<Convoluti
 
 extern const OperatorParameters ConvolutionParameters, LegacyConvolutionParameters;
 
-// The application's description in the newest form and with all its strides. Throws when it is refused.
+// Returns the application's description, converted from the older form if it came with the first GUID, and
+// with all strides filled in. Throws if the driver does not support it.
 ConvolutionCreateDesc ImportConvolutionDesc(const CreationRequest& request);
 
 HRESULT ValidateConvolutionDesc(const ConvolutionCreateDesc& convolution, const MlHardware& hardware);
 HRESULT ValidateConvolutionMetaCommand(const ConvolutionQueryDesc& convolution, const MlHardware& hardware);
-// Takes a description that is valid otherwise. Returns E_INVALIDARG when its sizes contradict each other, and
-// DXGI_ERROR_UNSUPPORTED for what no kernel computes. The output's height and width are free: windows that
+// Takes a description that is valid otherwise. Returns E_INVALIDARG if its sizes contradict each other, and
+// DXGI_ERROR_UNSUPPORTED if no kernel can compute it. The output may have any height and width: windows that
 // reach beyond the padding find zeros there too.
 template <class Tensor>
 HRESULT CheckConvolutionSizes(const ConvolutionDesc<Tensor>& convolution);
 HRESULT QueryConvolutionLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);
 
-// The limits of all kernels but the plug-in's.
+// Whether the convolution is within the limits of the driver's own kernels.
 bool FitsOwnKernels(const TensorShape& filter, const ConvolutionAttributes& attributes);
 bool IsConvPaddingZero(const ConvolutionAttributes& attributes);
 bool HasNoOutputPadding(const ConvolutionAttributes& attributes);
-// Whether the tensor lies in memory as the GEMM-like kernels read it.
+// Whether the tensor is NCHW or NHWC and has no gaps. The elements of an NHWC tensor may overlap.
 bool IsConvTensorGemmCompatible(const TensorShape& tensor);
-// Whether it lies so and its elements do not overlap: a kernel finds them without being told a pitch.
+// Whether the tensor is GEMM-compatible and its elements do not overlap. Kernels then need no pitches for it.
 bool IsConvTensorPacked(const TensorShape& tensor);
-// The convolution as the product of its filters, one in each row, and its input, one window in each column.
-// Without an NCHW filter the operands stay empty.
+// Describes the convolution as a matrix product: A has a filter in each row, B a window of the input in each
+// column. If the filter is not NCHW, the descriptions of A, B and the output stay empty.
 GemmCreateDesc BuildGemmDescFromConvDesc(const ConvolutionCreateDesc& convolution);
 
 }  // namespace BRIVO

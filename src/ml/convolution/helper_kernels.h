@@ -5,8 +5,9 @@
 #include "ml/convolution/variants.h"
 #include "ml/convolution/weight_reorder.h"
 
-// Builds the kernels that run ahead of a main kernel. Most take their sizes as constants, so that
-// convolutions share them in the shader cache. Offsets count elements of the tensors' type.
+// Builds the kernels that run before a main kernel. Most of them take their sizes as constants, so that
+// different convolutions can use the same kernel from the shader cache. Offsets count elements of the
+// tensors' type.
 
 namespace BRIVO {
 
@@ -24,8 +25,8 @@ ConvolutionPass PrepareWinogradParamKernel(Device& device, const ConvolutionReco
 
 ConvolutionPass PrepareWeightReorderKernel(Device& device, const ConvolutionShape& shape,
                                            const WeightLayout& layout, u32 offset);
-// The transformed weights are as precise as the filter: halves would lose small ones and overflow on large
-// ones.
+// Writes the transformed weights in the filter's own type. If those of a 32-bit filter were written in half
+// precision, small ones would be lost and large ones would overflow.
 ConvolutionPass PrepareWinogradFilterKernel(Device& device, const ConvolutionShape& shape, u32 offset);
 ConvolutionPass PrepareKzWeightReorderKernel(Device& device, const ConvolutionRecord& record,
                                              const KzConvolutionParams& blocking, u32 offset);

@@ -3,15 +3,15 @@
 #include "ml/convolution/shape.h"
 #include "ml/record_kernel.h"
 
-// The small kernels that run ahead of a main kernel and need no filter: their constants, in the order of the
-// kernels' parameters, with their thread groups and the size of what they write. Offsets count elements.
+// The constants of the small kernels that run before a main kernel and need no filter, in the order of the
+// kernels' parameters, with their thread groups and the size of their output. Offsets count elements.
 
 namespace BRIVO {
 
-// Each has work-groups of one row of this many work-items.
+// The work-groups of these kernels are one row of this many work-items.
 inline constexpr u32 ConvPassGroupWidth = 16;
 
-// padding: the input with zeros around it.
+// padding: copies the input, with zeros around it.
 struct PaddingConstants {
     u32 inputOffset;
     u32 inputWidth;
@@ -40,8 +40,9 @@ struct PaddingConstants {
 };
 static_assert(sizeof(PaddingConstants) == 19 * sizeof(u32));
 
-// vector_mask: a flag for each column of the padded input, then one for each row. Those of the input itself
-// are set, so a kernel can do without the padded copy. A flag is as large as an element of the tensors.
+// vector_mask: writes a flag for each column of the padded input, then one for each row. The flags of the
+// padding are 0, so a kernel that tests them can read the input itself instead of a padded copy. A flag is as
+// large as an element of the tensors.
 struct MaskConstants {
     u32 size;
     u32 columnStart;
@@ -54,13 +55,13 @@ struct MaskConstants {
     ThreadGroups Groups() const;
 };
 static_assert(sizeof(MaskConstants) == 6 * sizeof(u32));
-// For a small image, the padded copy costs less than the tests of the flags.
+// Whether a mask is better than a padded copy. For a small image, the copy costs less than testing the flags.
 bool IsMaskWorthwhile(const ConvolutionShape& shape);
 constexpr const char* MaskTypeName(TensorDataType type) {
     return type == TensorDataType::Float32 ? "uint" : "ushort";
 }
 
-// expand2col: a matrix with one window of a packed NCHW image in each column.
+// expand2col: writes a matrix with one window of a packed NCHW image in each column.
 struct ExpandToColumnsConstants {
     u32 inputFeatures;
     u32 inputHeight;
@@ -82,8 +83,9 @@ struct ExpandToColumnsConstants {
 };
 static_assert(sizeof(ExpandToColumnsConstants) == 16 * sizeof(u32));
 
-// winograd_params, in one work-group: stores its constants where the Winograd kernel reads them. These are
-// always root constants; the four behind them may be build options.
+// winograd_params, in one work-group: stores its constants where the Winograd kernel reads them. The sizes
+// are always root constants. The four other members of WinogradParamConstants are build options in shaders of
+// the selection catalogue.
 struct WinogradParamRootConstants {
     u32 inputDepth;
     u32 outputDepth;

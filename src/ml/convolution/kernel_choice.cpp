@@ -21,14 +21,14 @@ bool IsPackedAs(const TensorShape& tensor, TensorLayout layout) {
     return IsConvTensorPacked(tensor) && GetTensorLayout(tensor) == layout;
 }
 
-// Neither the KZ kernels nor the plug-in are told any pitches.
+// Whether all tensors are packed, with NHWC images. KZ kernels and those of the plug-in take no pitches.
 bool IsAllPackedNhwc(const ConvolutionRecord& record) {
     const auto& [input, filter, bias, output, attributes] = record.description;
     return IsPackedAs(input, TensorLayout::Nhwc) && IsPackedAs(output, TensorLayout::Nhwc) &&
            IsConvTensorPacked(filter) && record.HasPackedBiasOrNone() && HasNoOutputPadding(attributes);
 }
 
-// The KZ kernels know one padding for all four sides, and the sizes of the output that follow from it.
+// The KZ kernels support only equal padding on all four sides, and the output sizes that follow from it.
 bool HasKzBorders(const ConvolutionRecord& record) {
     const ConvolutionShape& shape = record.shape;
     if (shape.HasSquareFilter(1)) return !record.paddedInputNeeded && shape.ShrinksImageBy(0);
@@ -55,7 +55,7 @@ bool IsGemmBasedConvEligible(const ConvolutionRecord& record, const MlHardware& 
     }
     if (!record.HasConstantFilter()) {
         return IsTunedForGemmBased(
-            GemmBasedTuningKey(shape, {hardware.productFamily, hardware.coreFamily, hardware.tier}));
+            GemmBasedTuningKey(shape, {hardware.platformCode, hardware.coreFamily, hardware.tier}));
     }
     const u64 m = filter.Size[Batch], n = output.Size[Height] * output.Size[Width], k = filter.Size[Channel];
     return IsPointwiseConvolution(record) &&
@@ -70,7 +70,7 @@ bool IsWinogradConvEligible(const ConvolutionRecord& record) {
 
 bool IsPluginConvEligible(const ConvolutionRecord& record, const MlHardware& hardware) {
     const bool hasChangingBias = record.HasBias() && record.description.BiasDesc.Flags == TensorFlags::None;
-    return hardware.IsPluginFamily() && record.HasConstantFilter() && !hasChangingBias &&
+    return hardware.IsPluginPlatform() && record.HasConstantFilter() && !hasChangingBias &&
            IsAllPackedNhwc(record) && SuitsPlugin(AsQuery(record));
 }
 
@@ -88,7 +88,7 @@ ConvVariant SelectDirectConvolutionKernel(const ConvolutionRecord& record, const
     constexpr i32 LastCoreWithoutGemmLike = 12;
     const ConvolutionShape& shape = record.shape;
     RefuseUnless(record.description.Attributes.GroupCount == 1);
-    const bool isGemmLike = hardware.renderCoreFamily > LastCoreWithoutGemmLike && !IsMaskNeeded(record) &&
+    const bool isGemmLike = hardware.productFamily > LastCoreWithoutGemmLike && !IsMaskNeeded(record) &&
                             shape.dilation == ConvAxes{1, 1} && shape.output.stride[Width] <= 1 &&
                             IsTunedForGemmLike(GemmLikeTuningKey(shape, record.HasBias()));
     return isGemmLike ? ConvVariant::GemmLike : ConvVariant::Default;

@@ -8,12 +8,13 @@ namespace BRIVO {
 
 enum class ConvVariant { Default, GemmLike, GemmBased, Winograd, Plugin, Kz };
 
-// The first of the fast variants that takes it; when none does, the one of the next function.
+// The first fast variant that supports the convolution, or else the result of SelectDirectConvolutionKernel.
 ConvVariant SelectConvolutionKernel(const ConvolutionRecord& record, const MlHardware& hardware);
-// GEMM-like or default, which between them take every convolution without groups.
+// Returns GemmLike or Default. Together, these support every convolution without groups.
 ConvVariant SelectDirectConvolutionKernel(const ConvolutionRecord& record, const MlHardware& hardware);
 
-// The input is the matrix of its windows as it stands.
+// Whether the windows are the single pixels of the input, so that the input itself is the matrix of its
+// windows.
 bool IsPointwiseConvolution(const ConvolutionRecord& record);
 // Whether the default variant reads a mask and the input itself, in place of a padded copy.
 bool IsMaskNeeded(const ConvolutionRecord& record);

@@ -72,7 +72,7 @@ void BuildKzDpasConvolutionOptions(BuildOptions& options, const ConvolutionRecor
     DefineKzImages(options, shape);
     DefineKzBlocks(options, shape, blocking);
     options
-        .Define("USE_RELU", record.description.Attributes.Activation.IsPresent())  // they have no other
+        .Define("USE_RELU", record.description.Attributes.Activation.IsPresent())  // it can only be ReLU
         .Define("USE_BIAS", record.HasBias())
         .Define("USE_MASK", !shape.HasSquareFilter(1))
         .Define("DEST_TYPE", type)

@@ -10,7 +10,7 @@ using namespace Axis;
 
 struct KzBlock {
     u32 width;
-    bool takesTwoRows;  // where the image has an even number of them
+    bool takesTwoRows;  // if the image has an even number of rows
 };
 
 KzBlock BlockFor1x1(const ConvolutionShape& shape, u32 ocBlock) {

@@ -5,8 +5,8 @@
 
 namespace BRIVO {
 
-// How the kernels in kernels/convolution/kz/ share the output: a work-group has a block of pixels, and each
-// of its threads one block of their channels.
+// How the kernels in kernels/convolution/kz/ divide the output: a work-group computes a block of pixels, and
+// each of its threads one block of their channels.
 struct KzConvolutionParams {
     static constexpr u32 DpasDepth = 8;  // the words that the matrix engine takes in one step
     static constexpr u32 HalvesPerWord = 2;
@@ -18,14 +18,14 @@ struct KzConvolutionParams {
     u32 blockWidth;
     u32 blockHeight;
     u32 blockWidthChunk;     // the columns of one step
-    u32 blockWidthLeftover;  // those of the last block, unless it is whole
+    u32 blockWidthLeftover;  // the columns of the last block; 0 if it is whole
     u32 maskWidth;           // the mask covers whole blocks and their windows
     u32 maskHeight;
     ThreadGroups groups;
 
-    // The mask's flags: one for each of its columns, then one for each row.
-    u32 KzConvPaddedWidth() const { return maskWidth; }
-    u32 KzConvPaddedExtent() const { return maskWidth + maskHeight; }
+    // The mask has a flag for each of its columns, followed by one for each of its rows.
+    u32 KzConvPaddedWidth() const { return maskWidth; }                // the flags of the columns
+    u32 KzConvPaddedExtent() const { return maskWidth + maskHeight; }  // all flags
 };
 // For 1 x 1 and 3 x 3 filters.
 KzConvolutionParams KzConvolutionParamsOf(const ConvolutionShape& shape);

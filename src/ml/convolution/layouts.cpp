@@ -1,7 +1,8 @@
 #include "ml/convolution/description.h"
 #include "ml/convolution/suitability.h"
 
-// NCHW input always works. NHWC input is preferred where one of the fast kernels is likely to take it.
+// NCHW input is supported for every convolution without groups. NHWC input is supported, and preferred, only
+// if one of the fast kernels is likely to take it.
 
 namespace BRIVO {
 
@@ -16,13 +17,14 @@ class ConvolutionLayoutRules {
 
     ConvolutionLayoutRules(const Description& convolution, const MlHardware& hardware)
         : convolution_(convolution),
-          hasWinograd_(hardware.HasModernRenderCore() && SuitsWinograd(convolution) &&
+          hasWinograd_(hardware.IsModernFamily() && SuitsWinograd(convolution) &&
                        !TensorHasStrides(convolution.OutputDesc) &&
                        !(convolution.BiasDesc.IsPresent() && TensorHasStrides(convolution.BiasDesc))),
-          hasPackedKernel_((hardware.IsPluginFamily() && SuitsPlugin(convolution)) ||
+          hasPackedKernel_((hardware.IsPluginPlatform() && SuitsPlugin(convolution)) ||
                            (IsKzConvolutionPlatform(hardware) && SuitsKz(convolution))) {}
 
-    LayoutSupport Judge(const LayoutCandidate<4>& candidate, RequirementsOfTensors<4>& tensors, bool) const {
+    LayoutSupport Evaluate(const LayoutCandidate<4>& candidate, RequirementsOfTensors<4>& tensors,
+                           bool) const {
         const bool isInputNhwc = candidate[Input] == TensorLayout::Nhwc;
         AlignInputRows(tensors[Input], isInputNhwc);
         if (hasPackedKernel_ && !hasWinograd_) {

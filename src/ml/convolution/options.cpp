@@ -11,7 +11,7 @@ namespace {
 
 using namespace Axis;
 
-// The groups of definitions that several kernels take.
+// Defines groups of build options that several convolution kernels share.
 class ConvOptions : public BuildOptions {
   public:
     explicit ConvOptions(const ConvolutionRecord& record) : record_(record), shape_(record.shape) {}

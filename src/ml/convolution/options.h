@@ -12,7 +12,7 @@ std::string FormatDefaultConvOptions(const ConvolutionRecord& record, const Conv
                                      bool hasMask);
 std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory);
 std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory);
-// The type's name in OpenCL C; "unknown" for what is no type.
+// The type's name in OpenCL C; "unknown" for an unknown type.
 std::string_view GetOclTypeName(TensorDataType type);
 // The whole command line of the KZ compiler.
 std::string BuildKzCompileOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory);

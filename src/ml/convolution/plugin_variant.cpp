@@ -35,7 +35,7 @@ siblings::QnetActivation PluginActivationOf(ActivationFunction function) {
     }
 }
 
-// Goes by the field even when there is no activation.
+// Whether the plug-in does not support the activation's function. Checks it even if the activation is absent.
 bool DoesPluginLack(const MetaCommandOptionalActivation& activation) {
     const ActivationFunction function = activation.Code();
     return function < ActivationFunction::None &&
@@ -90,7 +90,7 @@ std::optional<PluginAnswer> SelectPluginConvolutionKernel(std::span<const QnetKe
         }
         return found;
     };
-    // A binary cannot be told that the filter lies behind a managed bias.
+    // A binary takes no offset for the filter, but the filter has one if it lies after a managed bias.
     const auto canRun = [&](const QnetKernelAlt& kernel) {
         return IsPluginKernelUsable(kernel) &&
                !(kernel.IsPrecompiled() && record.description.BiasDesc.IsManaged());
@@ -115,7 +115,8 @@ ConvolutionKernels BuildPluginConvolutionKernel(Device& device, const Convolutio
         record,
         {.preparedFilterBytes = answer.reorder != nullptr ? answer.reorder->ReorderedWeightBytes : 0});
     const std::string offset = std::to_string(memory.filterOffset);
-    // The plug-in's texts want an expression that is no constant.
+    // The plug-in's source needs an offset that is not a constant expression, so a term that is always 0 is
+    // added.
     const std::string weights = " -DWEI_OFFSET_DML=" + (memory.filterOffset != 0 ? offset + "+" : "") +
                                 "get_local_id(2)-get_local_id(2)";
 

@@ -5,19 +5,19 @@
 
 namespace BRIVO {
 
-// A description that kernels can be chosen for, and what follows from it whichever is chosen.
+// A valid description, with the values derived from it that do not depend on the choice of a kernel.
 struct ConvolutionRecord {
     ConvolutionCreateDesc description;
     ConvolutionShape shape;
-    bool paddedInputNeeded;  // some window has pixels that are not the input's, or may have
+    bool paddedInputNeeded;  // some window reaches, or may reach, beyond the input
 
     bool HasBias() const { return description.BiasDesc.IsPresent(); }
-    // Kernels without a pitch for the bias need this.
+    // Whether the bias, if there is one, has no gaps. Some kernels take no pitch for it.
     bool HasPackedBiasOrNone() const {
         return !HasBias() || description.BiasDesc.Stride[Axis::Channel] == 1 ||
                description.BiasDesc.Size[Axis::Channel] == 1;
     }
-    // It is prepared once and kept in the persistent resource.
+    // Whether the filter never changes: it is then prepared once and kept in the persistent resource.
     bool HasConstantFilter() const { return description.FilterDesc.Flags != TensorFlags::None; }
 };
 
@@ -33,10 +33,10 @@ ConvolutionShape ShapeOfConvolution(const ConvolutionDesc<Tensor>& description) 
             .startPadding = ConvAxesOf(attributes.StartPadding),
             .endPadding = ConvAxesOf(attributes.EndPadding)};
 }
-// Takes what ImportConvolutionDesc gives. Throws when the sizes disagree or are too large for kernels.
+// Takes a result of ImportConvolutionDesc. Throws if the sizes disagree or are too large for kernels.
 ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& description);
 
-// What a variant keeps beside the application's tensors.
+// The memory that a variant needs besides the application's tensors.
 struct ConvMemoryNeeds {
     u64 maskBytes = 0;
     bool winogradParamsNeeded = false;
@@ -44,12 +44,14 @@ struct ConvMemoryNeeds {
     u64 preparedFilterBytes = 0;  // 0: the main kernel reads the filter in the order in which it is given
 };
 
-// Where it is kept. All kernels and the sizes that the application is told go by this one record.
+// Where the parts of a convolution's two resources lie. Every kernel's offsets and the sizes that the
+// application is told come from here.
 //
 //   persistent: mask, managed bias, Winograd's parameters, constant filter
 //   temporary:  transformed input, reordered filter that is not constant
 //
-// Offsets count elements of the tensors' type, and are 0 for what lies in a resource of its own.
+// Offsets count elements of the tensors' type. Those of a bias or filter that is read from the application's
+// own buffer are 0.
 struct ConvMemoryLayout {
     u32 biasDestOffset = 0;
     u32 winogradParamsOffset = 0;
@@ -57,7 +59,7 @@ struct ConvMemoryLayout {
     u64 persistentBytes = 0;
     u64 temporaryBytes = 0;
 };
-// Refuses what kernels could not reach.
+// Throws DXGI_ERROR_UNSUPPORTED if a resource would reach 4 GiB.
 ConvMemoryLayout LayOutConvolutionMemory(const ConvolutionRecord& record, const ConvMemoryNeeds& needs);
 
 }  // namespace BRIVO

@@ -2,7 +2,7 @@
 
 #include "ml/tensor.h"
 
-// The numbers of a convolution as its kernels count them, in 32 bits, whatever description they came from.
+// The sizes and attributes of a convolution, in the 32-bit integers that kernels use.
 
 namespace BRIVO {
 
@@ -61,21 +61,22 @@ constexpr std::size_t DimensionOfSpatialAxis(std::size_t axis) {
     return Axis::Height + axis;
 }
 
-// From the first pixel of the first window to the last pixel of the last one.
+// The number of pixels along the axis from the start of the first window to the end of the last one.
 u64 WindowReach(const ConvolutionShape& shape, std::size_t axis);
-// The reach with the holes behind the last pixel of a dilated window.
+// The reach, plus the holes after the last pixel of a dilated window.
 u64 WindowRoom(const ConvolutionShape& shape, std::size_t axis);
 
-// Whether the windows can do without a padded copy, when a plane has room for so many rows and columns. Their
-// room may lie in the gaps between rows and planes; the pixels that they read may not.
+// Whether the windows can read the input itself instead of a padded copy. `planeRoom` is the distance in
+// memory between two planes, in rows, and between two rows, in columns. The holes at the end of a dilated
+// window may lie in the gaps between rows or planes; the pixels that it reads may not.
 bool DoWindowsFitInput(const ConvolutionShape& shape, const ConvAxes& planeRoom);
 
-// The copy of the input in which every window finds its pixels: zeros all around, and behind them as far as
-// the windows go.
+// The height or width of the padded copy of the input: the input with its padding, and more if the windows
+// reach further.
 u64 PaddedSide(const ConvolutionShape& shape, std::size_t axis);
-// The largest u64 when there are more.
+// The number of elements in the padded copy, or the largest u64 if there are more.
 u64 PaddedInputElements(const ConvolutionShape& shape);
-// The padded copy keeps the input's sizes; only the strides tell of the padding.
+// The padded copy has the input's sizes; only its strides include the padding.
 ConvTensor PaddedInputOf(const ConvolutionShape& shape, bool isChannelsLast);
 
 }  // namespace BRIVO

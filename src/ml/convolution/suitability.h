@@ -2,8 +2,8 @@
 
 #include "ml/convolution/description.h"
 
-// Whether a fast kernel can compute a convolution, and gains by it, as far as sizes and attributes tell. The
-// capability query goes by this alone; creation also looks at how the tensors lie in memory.
+// Whether a fast kernel can compute a convolution and is worth using, judged by sizes and attributes. The
+// capability query checks only this; creation also checks how the tensors lie in memory.
 
 namespace BRIVO {
 

@@ -10,7 +10,7 @@ namespace {
 using namespace Axis;
 using namespace Spatial;
 
-// In single precision, of one square image, with square filters.
+// A layer in single precision, for one square image and with square filters.
 struct TunedLayer {
     u32 channels;
     u32 side;
@@ -45,13 +45,13 @@ const GemmLikeRow ConvGemmLikeVariantTable[] = {
     WithBias({.channels = 64, .side = 56, .filters = 16, .filterSide = 1}, false),
 };
 
-u64 OnFamily(u32 productFamily, const TunedLayer& layer) {
-    return GemmBasedTuningKey(layer.Shape(), {productFamily});
+u64 OnPlatform(u32 platformCode, const TunedLayer& layer) {
+    return GemmBasedTuningKey(layer.Shape(), {platformCode});
 }
 const u64 GemmBasedConvVariantTable[] = {
-    OnFamily(33, {.channels = 64, .side = 56, .filters = 128, .filterSide = 1}),
-    OnFamily(33, {.channels = 256, .side = 27, .filters = 128, .filterSide = 1}),
-    OnFamily(29, {.channels = 512, .side = 7, .filters = 512, .filterSide = 3, .padding = 1}),
+    OnPlatform(33, {.channels = 64, .side = 56, .filters = 128, .filterSide = 1}),
+    OnPlatform(33, {.channels = 256, .side = 27, .filters = 128, .filterSide = 1}),
+    OnPlatform(29, {.channels = 512, .side = 7, .filters = 512, .filterSide = 3, .padding = 1}),
 };
 
 u64 HashOfTuningKey(std::initializer_list<u64> words) {
@@ -60,7 +60,7 @@ u64 HashOfTuningKey(std::initializer_list<u64> words) {
 
 }  // namespace
 
-// The zeros stand for a third spatial dimension.
+// The zeros are the values of a third spatial dimension, which no supported convolution has.
 u64 GemmLikeTuningKey(const ConvolutionShape& shape, bool hasBias) {
     const ConvDimensions &input = shape.input.size, &filter = shape.filter.size, &output = shape.output.size;
     const auto padding = [&](std::size_t axis) {
@@ -82,10 +82,10 @@ bool IsTunedForGemmLike(u64 key) {
 }
 
 u64 GemmBasedTuningKey(const ConvolutionShape& shape, const TunedPlatform& platform) {
-    constexpr u32 UnmeasuredFamily = 1210, ItsTwin = 33, CoreWithTiers = 12;
+    constexpr u32 UnmeasuredPlatform = 1210, ItsTwin = 33, CoreWithTiers = 12;
     const ConvDimensions &input = shape.input.size, &filter = shape.filter.size;
     // clang-format off
-    return HashOfTuningKey({platform.productFamily == UnmeasuredFamily ? ItsTwin : platform.productFamily,
+    return HashOfTuningKey({platform.platformCode == UnmeasuredPlatform ? ItsTwin : platform.platformCode,
                             platform.coreFamily == CoreWithTiers ? platform.tier : 0,
                             OperatorDimensions, input[Channel], input[Height], input[Width],
                             shape.output.size[Channel], filter[Height], filter[Width],

@@ -2,14 +2,14 @@
 
 #include "ml/convolution/shape.h"
 
-// The layers of known networks on which a kernel was measured to beat the direct one. A table knows a layer
-// by the hash of those of its numbers that count.
+// Layers of known networks for which kernels were measured against the direct one. The tables identify a
+// layer by a hash of its relevant sizes and attributes.
 
 namespace BRIVO {
 
-// The words of the platform's description by which measurements differ.
+// The parts of the platform's description on which the measurements depend.
 struct TunedPlatform {
-    u32 productFamily;
+    u32 platformCode;
     u32 coreFamily;
     u32 tier;
 };

@@ -12,9 +12,9 @@ using enum TensorLayout;
 bool ValidateConvolutionAttributes(const ConvolutionAttributes& attributes, const MlHardware& hardware) {
     if (attributes.Mode != ConvolutionMode::CrossCorrelation) return false;
     if (attributes.Direction != ConvolutionDirection::Forward || attributes.GroupCount == 0) return false;
-    // Groups are the plug-in's, which has its own say on the activation.
+    // Only the plug-in supports groups, and it has its own rules for activations.
     return attributes.GroupCount == 1 ? IsActivationSupported(attributes.Activation)
-                                      : hardware.IsPluginFamily();
+                                      : hardware.IsPluginPlatform();
 }
 
 // The rules of both creation and the query.
@@ -35,8 +35,8 @@ bool HasKernelForLayouts(const ConvolutionCreateDesc& convolution, const MlHardw
     if (output != Nchw && output != Nhwc) return false;
     if (input == Nchw) return true;
     if (input != Nhwc) return false;
-    return hardware.HasModernRenderCore() ||
-           (hardware.IsPluginFamily() && !isHalf && output == Nhwc && (filter == Nchw || filter == Nhwc));
+    return hardware.IsModernFamily() ||
+           (hardware.IsPluginPlatform() && !isHalf && output == Nhwc && (filter == Nchw || filter == Nhwc));
 }
 
 template <class Tensor>
@@ -48,7 +48,7 @@ bool DoChannelsAgree(const ConvolutionDesc<Tensor>& convolution) {
            filter.Size[Batch] == outputs && (!bias.IsPresent() || bias.Size[Channel] == outputs);
 }
 
-// A tensor of a query that has no strides at all will get them.
+// Whether the strides are final. A tensor in a query may have none yet.
 bool HasFinalStrides(const MetaCommandQueryTensorDesc& tensor) {
     return TensorHasStrides(tensor);
 }

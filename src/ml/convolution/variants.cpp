@@ -15,7 +15,7 @@ u64 BytesOfElements(const ConvolutionRecord& record, u64 count) {
     return count * TensorDataTypeSize(record.shape.type);
 }
 
-// A flag is as large as an element of the tensors.
+// Each flag of the mask is as large as an element of the tensors.
 u64 CalcConvMaskBufferBytes(const ConvolutionRecord& record, const MaskConstants& mask) {
     return BytesOfElements(record, mask.size);
 }
@@ -24,8 +24,8 @@ u64 PaddedInputBytes(const ConvolutionRecord& record) {
     return record.paddedInputNeeded ? BytesOfElements(record, PaddedInputElements(record.shape)) : 0;
 }
 
-// The default, the GEMM-like and the Winograd kernel take the same parameters. Their options follow from the
-// description alone, which therefore stands for them in the shader cache, together with the kernel's text.
+// The default, the GEMM-like and the Winograd kernel take the same parameters. Their options depend only on
+// the description, so the key in the shader cache is the description and the kernel's text.
 template <class MakeOptions>
 ConvolutionKernels WithDirectKernel(Device& device, const ConvolutionRecord& record,
                                     const ConvMemoryLayout& memory, const KernelCode& code,
@@ -60,7 +60,7 @@ ConvolutionKernels BuildDefaultConvVariant(Device& device, const ConvolutionReco
     return kernels;
 }
 
-// Only padded convolutions come here.
+// The convolution must be padded: SuitsWinograd accepts no other.
 ConvolutionKernels BuildWinogradConvVariant(Device& device, const ConvolutionRecord& record) {
     const ConvolutionShape& shape = record.shape;
     const ConvMemoryLayout memory =
@@ -85,7 +85,7 @@ ConvolutionKernels BuildGemmBasedConvVariant(Device& device, const ConvolutionRe
     const ConvMemoryLayout memory =
         LayOutConvolutionMemory(record, {.transformedInputBytes = BytesOfElements(record, columnElements)});
 
-    // The choice of this variant has made sure that there is one.
+    // This variant is chosen only if there is a GEMM kernel for the convolution.
     GemmKernelChoice gemm =
         SelectGemmGenericKernel(BuildGemmDescFromConvDesc(record.description), GemmUse::Convolution).value();
     gemm.constants.offsets = {.a = memory.filterOffset, .c = memory.biasDestOffset};

@@ -7,11 +7,11 @@
 #include "ml/kernels/ml_kernel.h"
 #include "ml/record_kernel.h"
 
-// Each way to compute a convolution builds its kernels here, and says how they are run.
+// Builds the kernels for each way to compute a convolution, with everything that is needed to run them.
 
 namespace BRIVO {
 
-// A kernel with all that its dispatch needs but the surfaces.
+// A kernel with everything that its dispatch needs except the surfaces.
 struct ConvolutionPass {
     MlKernel kernel;
     ThreadGroups groups;
@@ -20,14 +20,14 @@ struct ConvolutionPass {
     bool Exists() const { return kernel.IsBuilt(); }
 };
 
-// What a main kernel takes its buffers for.
+// What a main kernel uses a buffer for.
 enum class ConvSurface : u8 {
     Input,
     Filter,
-    Bias,        // left out when there is none
-    BiasOrNull,  // has its place even then
+    Bias,        // left out if the convolution has none
+    BiasOrNull,  // a null handle if the convolution has none
     Output,
-    Setup,  // what that pass has written; left out without one
+    Setup,  // what the setup pass has written; left out without such a pass
 };
 
 struct ConvolutionKernels {
@@ -35,18 +35,18 @@ struct ConvolutionKernels {
     ConvolutionPass main;
     std::vector<ConvSurface> surfaces;  // of the main kernel
 
-    // Those of the variant's helpers that exist:
-    ConvolutionPass weightReorder;   // from the filter to where it is kept
-    ConvolutionPass inputTransform;  // from the input to the temporary resource: padding or expand2col
-    ConvolutionPass setup;           // into the persistent resource, once: the mask or Winograd's parameters
+    // The helpers, of which each variant has only some:
+    ConvolutionPass weightReorder;   // writes a reordered copy of the filter
+    ConvolutionPass inputTransform;  // writes the padded or expanded input into the temporary resource
+    ConvolutionPass setup;           // at initialization, writes the mask or Winograd's parameters
 };
 
-// Chooses the variant and builds it. Throws DXGI_ERROR_UNSUPPORTED when none takes the convolution.
+// Chooses the variant and builds it. Throws DXGI_ERROR_UNSUPPORTED if no variant supports the convolution.
 ConvolutionKernels BuildConvMetaCommandKernel(Device& device, const ConvolutionRecord& record,
                                               const MlHardware& hardware);
 
 ConvolutionKernels BuildGemmLikeConvVariant(Device& device, const ConvolutionRecord& record);
-// Nothing when the plug-in is not there, or has no kernels that can be used.
+// Returns nothing if the plug-in is not there, or has no kernels that can be used.
 std::optional<ConvolutionKernels> BuildPluginConvVariant(Device& device, const ConvolutionRecord& record);
 
 }  // namespace BRIVO

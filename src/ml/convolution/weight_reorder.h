@@ -9,7 +9,8 @@
 
 namespace BRIVO {
 
-// As the build options name them. Offsets count elements of the filter as it is given.
+// The values of the build options, under the same names. Offsets count elements of the given filter's
+// type, even if the reordered weights have another type.
 struct WeightReorderParams {
     u32 inputSizeX;
     u32 inputSizeY;
@@ -31,7 +32,7 @@ struct WeightReorderParams {
     u32 outputOfmPitch;
     u32 inputDimensions;
     u32 outputDimensions;
-    u32 subGroupSize;  // and the size of a work-group
+    u32 subGroupSize;  // also the size of a work-group
     u32 isHalf;
 };
 static_assert(sizeof(WeightReorderParams) == 22 * sizeof(u32));
@@ -41,8 +42,8 @@ struct WeightLayout {
 
     Family family;
     u32 subGroupSize;
-    const char* macro;   // by which reorder_weights knows it
-    u32 separation = 0;  // Winograd: the values that three weights become
+    const char* macro;   // the build option that selects it in reorder_weights
+    u32 separation = 0;  // Winograd: how many values replace three weights
 };
 
 namespace weight_layout {
@@ -53,15 +54,16 @@ inline constexpr WeightLayout InterleavedOsv16{Interleaved, 16, "OUTPUT_LAYOUT_I
 inline constexpr WeightLayout Winograd6x3{Winograd, 32, nullptr, 8};
 }  // namespace weight_layout
 
-// With both offsets 0.
+// Leaves both offsets 0.
 WeightReorderParams FillWeightReorderParams(const ConvTensor& filter, bool isHalf,
                                             const WeightLayout& layout);
 ThreadGroups WeightReorderGroups(const ConvTensor& filter, const WeightLayout& layout);
-// A multiple of 64. `type` is that of the reordered weights.
+// In bytes, rounded up to a multiple of 64. `type` is that of the reordered weights.
 u64 WeightReorderOutputSize(const ConvTensor& filter, const WeightLayout& layout, TensorDataType type);
 
-// The options of the parameters alone, and the whole text for a layout that has a macro.
+// Defines only the options for the parameters.
 void DefineWeightReorderParams(BuildOptions& options, const WeightReorderParams& params);
+// Returns all options. The layout must have a macro.
 std::string BuildWeightReorderOptions(const WeightReorderParams& params, const WeightLayout& layout);
 
 }  // namespace BRIVO

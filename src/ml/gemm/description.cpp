@@ -33,7 +33,8 @@ GemmCreateDesc ConvertLegacyGemmDesc(const LegacyGemmCreateDesc& legacy) {
     GemmCreateDesc gemm{ConvertLegacyTensorDesc(legacy.ADesc), ConvertLegacyTensorDesc(legacy.BDesc),
                         ConvertLegacyOptionalTensorDesc(legacy.CDesc),
                         ConvertLegacyTensorDesc(legacy.OutputDesc), legacy.Attributes};
-    // This GUID's initialization gets no operands to keep, so they are read where the application has them.
+    // Operators of the first GUID get no operands at initialization, so these are read from the application's
+    // own buffers.
     for (TensorShape* operand : std::initializer_list<TensorShape*>{&gemm.ADesc, &gemm.BDesc, &gemm.CDesc}) {
         if (operand->IsManaged()) operand->Flags = TensorFlags::None;
     }
@@ -51,7 +52,8 @@ void FoldVectorTranspose(TensorShape& tensor, MatrixTransform& transform) {
         return;
     }
     stride[Width] = stride[Height];
-    // The vectors of a batch stay where the application put them.
+    // Dimensions of size 1 get the stride of a tensor without gaps. The others keep the application's
+    // strides, so the vectors of a batch are still found.
     for (const std::size_t outer : {Height, Channel, Batch}) {
         if (size[outer] == 1) stride[outer] = stride[outer + 1] * size[outer + 1];
     }

@@ -33,8 +33,8 @@ struct GemmDesc {
     bool TransposesA() const { return Attributes.ATransform == MatrixTransform::Transpose; }
     bool TransposesB() const { return Attributes.BTransform == MatrixTransform::Transpose; }
 
-    // An operand is a vector when it could be one in a product that gives a vector: a column on the left and
-    // a row on the right count as matrices.
+    // A counts as a vector if it is a row or a transposed column; B, if it is a column or a transposed row.
+    // All other operands are matrices.
     bool IsMatrixA() const {
         const bool isColumn = ADesc.Size[Axis::Width] == 1;
         return ADesc.Size[Axis::Height] != 1 && (!isColumn || Attributes.ATransform == MatrixTransform::None);
@@ -43,7 +43,7 @@ struct GemmDesc {
         const bool isRow = BDesc.Size[Axis::Height] == 1;
         return BDesc.Size[Axis::Width] != 1 && (!isRow || Attributes.BTransform == MatrixTransform::None);
     }
-    // The one form that comes in batches, and whose kernel takes B for its matrix and A for its vector.
+    // The only form that can have batches. Its kernel takes B as the matrix and A as the vector.
     bool IsRowTimesTransposedMatrix() const {
         return !IsMatrixA() && IsMatrixB() && Attributes.ATransform == MatrixTransform::None && TransposesB();
     }
@@ -69,19 +69,21 @@ GemmShape ShapeOf(const GemmDesc<Tensor>& gemm) {
 
 extern const OperatorParameters GemmParameters, LegacyGemmParameters;
 
-// The application's description in the newest form and with all its strides. Throws unless kernels can run
-// it.
+// Returns the application's description, converted from the older form if it came with the first GUID, and
+// with all strides filled in. Throws if the driver does not support it.
 GemmCreateDesc ImportGemmDesc(const CreationRequest& request);
-// Makes an untransposed vector of a transposed one: both lie in memory alike.
+// Replaces transposed vectors by untransposed ones, which have the same layout in memory.
 void FoldGemmVectorTranspose(GemmCreateDesc& gemm);
 
-// Whether kernels can run these values: one rule for creation, the query and the selection catalogue.
+// Whether kernels support the attributes. Creation, the query and the selection catalogue all use this check.
 bool AreAttributesSupported(const GemmAttributes& attributes);
-// Kernels take their bounds from the output and from A, and would leave any operand that is smaller.
+// Whether the sizes of all operands match. Kernels take their bounds from the output and from A, and would
+// read beyond any operand that is smaller.
 template <class Tensor>
 bool DoSizesAgree(const GemmDesc<Tensor>& gemm);
 HRESULT ValidateGemmDesc(const GemmCreateDesc& gemm);
-// The same answer, where all tensors are known to be dense.
+// Returns the same as ValidateGemmDesc, but skips the checks that dense tensors always pass. All tensors must
+// be dense.
 HRESULT ValidateDenseGemmDesc(const GemmCreateDesc& gemm);
 HRESULT ValidateGemmMetaCommand(const GemmQueryDesc& gemm);
 HRESULT QueryGemmLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);

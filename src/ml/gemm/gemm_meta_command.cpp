@@ -7,7 +7,7 @@ namespace BRIVO {
 
 namespace {
 
-// The places of the resources in the lists of the two stages.
+// The indices of the resources in the parameter lists of the two stages.
 struct AtInitialization {
     enum : u8 { A, B, C, Persistent };
 };
@@ -43,7 +43,7 @@ GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& d
     }
 }
 
-// A GEMV kernel goes before a tiled one, most of whose work-items would have nothing to do.
+// Uses a GEMV kernel for a product with a vector: most work-items of a tiled kernel would have nothing to do.
 void GemmMetaCommand::BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm,
                                                  const PerOperand& offsets) {
     if (auto gemv = SelectMlKernelSource(gemm)) {

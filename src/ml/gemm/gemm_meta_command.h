@@ -20,12 +20,12 @@ class GemmMetaCommand final : public MetaCommand {
   private:
     // Where the managed operands lie in the persistent resource.
     struct PersistentOperands {
-        PerOperand offsets{};  // in elements; 0 for the others
+        PerOperand offsets{};  // in elements; 0 for operands that are not managed
         u64 bytes = 0;
 
         static PersistentOperands Of(const GemmCreateDesc& gemm);
     };
-    // What an initialization needs to put them there.
+    // What an initialization needs to copy the managed operands into the persistent resource.
     struct ManagedOperands {
         GemmCreateDesc gemm;
         PersistentOperands layout;
@@ -39,7 +39,7 @@ class GemmMetaCommand final : public MetaCommand {
     void ChooseSurfaces(const GemmCreateDesc& gemm, bool swapsOperands);
 
     std::array<u64, 4> bytesOfOperand_;         // A, B, C and the output
-    std::unique_ptr<ManagedOperands> managed_;  // null without any
+    std::unique_ptr<ManagedOperands> managed_;  // null if no operand is managed
 
     // The one dispatch of an execution.
     MlKernel kernel_;

@@ -12,7 +12,7 @@ using namespace kernel_text;
 
 struct TiledKernel {
     const KernelCode& (*text)();
-    GemmTiling tiling;  // as the text has it
+    GemmTiling tiling;  // must match the text
 };
 
 constexpr GemmTiling UsualTiling{.groupWidth = 8, .groupHeight = 4, .columnsPerItem = 4, .rowsPerItem = 8};
@@ -146,7 +146,7 @@ GemvRootConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const Gem
                                 .batchPitches = PitchesAlong(gemm, Batch),
                                 .termCount = shape.matrixColumns};
     if (shape.swapsOperands) {
-        // The three vectors are rows.
+        // A, C and the output are rows, so the pitch of their elements is the stride of the width.
         constants.pitches = PitchesAlong(gemm, Width);
         constants.pitches.b = static_cast<u32>(gemm.BDesc.Stride[Height]);
         for (PerOperand* values : {&constants.pitches, &constants.channelPitches, &constants.batchPitches})

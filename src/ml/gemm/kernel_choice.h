@@ -6,9 +6,9 @@
 #include "ml/record_kernel.h"
 #include "shader/kernel_code.h"
 
-// Which kernel computes a product, and with what options, constants and thread groups. Only arithmetic:
-// nothing is compiled here. The texts stand in kernels/gemm/. All operands are taken to begin where their
-// buffers do: who places them elsewhere sets the constants' `offsets`.
+// Chooses the kernel for a product, with its options, constants and thread groups. This is only arithmetic:
+// nothing is compiled here. The texts are in kernels/gemm/. Operands are assumed to begin where their buffers
+// do; for any other place, set the `offsets` of the constants.
 
 namespace BRIVO {
 
@@ -22,7 +22,7 @@ struct GemmEpilogue {
 GemmEpilogue EpilogueOf(const GemmCreateDesc& gemm);
 std::string BuildGemmEpilogueOptions(const GemmEpilogue& epilogue);
 
-// A value for each buffer of a kernel. To a GEMV kernel, `a` is the matrix and `b` the vector.
+// A value for each buffer of a kernel. For a GEMV kernel, `a` is the matrix and `b` the vector.
 struct PerOperand {
     u32 a;
     u32 b;
@@ -74,16 +74,17 @@ struct GemmKernelChoice {
 const GemmTiling& TilingOfKernel(const KernelCode& code);
 GemmKernelChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& gemm);
 
-// Convolutions with constant filters have kernels of their own, or none.
+// A convolution with a constant filter uses only the three kernels that are made for convolutions. If none of
+// them suits the shape, SelectGemmGenericKernel returns nothing.
 enum class GemmUse { MetaCommand, Convolution };
 std::optional<GemmKernelChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use);
 
-// The shapes at which those kernels pay.
+// Whether gemm_NN_2x16x4_ff, gemm_NN_2x16_ff and gemm_NN_1x16_ffx are worth using for a shape.
 bool FitsGemm2x16x4Shape(u64 m, u64 n, u64 k);
-// `mostColumns` bounds the products of 64 rows and more.
-bool FitsGemm2x16Shape(u64 m, u64 n, u64 k, u64 mostColumns = 783);
+// `maxColumns` is the limit for products of 64 rows and more.
+bool FitsGemm2x16Shape(u64 m, u64 n, u64 k, u64 maxColumns = 783);
 bool FitsGemm1x16Shape(u64 m, u64 n, u64 k);
-// Not tuning: orvexblas_gemm_buffer_NN_sp takes no other shapes.
+// Whether orvexblas_gemm_buffer_NN_sp can compute the shape at all.
 bool FitsWholeTiles(u64 m, u64 n, u64 k);
 
 // --- GEMV kernels: a matrix and a vector, or a batch of such pairs ---
@@ -114,7 +115,7 @@ struct GemvRootConstants {
 static_assert(sizeof(GemvRootConstants) == 24 * sizeof(u32));
 GemvRootConstants BuildGemvKernelConstants(const GemmCreateDesc& gemm, const GemvTiling& shape);
 
-using GemvOptionRecord = GemmEpilogue;  // the work-group of a GEMV kernel is fixed in its text
+using GemvOptionRecord = GemmEpilogue;  // no group size: GEMV kernels define it in their text
 
 struct GemvKernelChoice {
     const KernelCode& code;
@@ -124,8 +125,8 @@ struct GemvKernelChoice {
     bool swapsOperands;
 };
 
-// Chooses the kernel for a product of a matrix and a vector; none for other products. Takes descriptions
-// whose transposed vectors are folded.
+// Chooses the kernel for a product of a matrix and a vector; none for other products. Call
+// FoldGemmVectorTranspose on the description first.
 std::optional<GemvKernelChoice> SelectMlKernelSource(const GemmCreateDesc& gemm);
 
 }  // namespace BRIVO

@@ -1,6 +1,6 @@
 #include "ml/gemm/kernel_choice.h"
 
-// The limits are tuning, not need: each of these kernels is right for any shape.
+// The limits are only tuning: each of these kernels is correct for any shape.
 
 namespace BRIVO {
 
@@ -10,7 +10,8 @@ bool SuitsTwoColumns(u64 n, u64 k) {
     return n % 16 == 0 && k % 4 == 0;
 }
 
-// With more rows than terms, the two-column kernels want few columns, and two of the three sizes equal.
+// If m > k, the kernels that compute two columns per work-item are worth using only if n is small and two of
+// the three sizes are equal.
 bool IsTallAndNarrow(u64 m, u64 n, u64 k) {
     return k <= n && n < 512 && k >= 64 && (m == n || k == n);
 }
@@ -24,11 +25,11 @@ bool FitsGemm2x16x4Shape(u64 m, u64 n, u64 k) {
     return n >= 784 && k >= 64 && m >= 64 && !(m == 64 && k == 192 && n == 784);
 }
 
-bool FitsGemm2x16Shape(u64 m, u64 n, u64 k, u64 mostColumns) {
+bool FitsGemm2x16Shape(u64 m, u64 n, u64 k, u64 maxColumns) {
     if (!SuitsTwoColumns(n, k)) return false;
     if (m > k) return IsTallAndNarrow(m, n, k) && m >= 256 && m < 1024;
     if (k > n) return n >= 64 && k >= 1536 && m >= 384;
-    if (n >= 768) return k >= 64 && (m < 64 ? n >= 784 : n <= mostColumns);
+    if (n >= 768) return k >= 64 && (m < 64 ? n >= 784 : n <= maxColumns);
     return n >= 512 ? m == k : n >= 256;
 }
 

@@ -7,7 +7,7 @@ namespace {
 using namespace Axis;
 using enum MatrixTransform;
 
-// Whether there is a kernel for the transposes, in the precision asked for.
+// Whether a kernel supports the operands' transposes in the operator's precision.
 template <class Tensor>
 bool HasKernelForTransforms(const GemmDesc<Tensor>& gemm) {
     const MatrixTransform a = gemm.Attributes.ATransform, b = gemm.Attributes.BTransform;
@@ -35,7 +35,8 @@ bool HasKernelForShapes(const GemmDesc<Tensor>& gemm) {
     return HasKernelForTransforms(gemm) && (!isBatch || gemm.IsRowTimesTransposedMatrix());
 }
 
-// What creation and the query both refuse. Dense tensors need less of it, and none of the strides' rules.
+// Checks the rules that creation and the query share, except for the last ones, which are in ValidateProduct.
+// ValidateDenseGemmDesc leaves out those that dense tensors satisfy anyway.
 template <class Tensor>
 HRESULT ValidateGemmAttributes(const GemmDesc<Tensor>& gemm) {
     const bool isTransformed = gemm.Attributes.ATransform != None || gemm.Attributes.BTransform != None;
@@ -48,7 +49,7 @@ HRESULT ValidateGemmAttributes(const GemmDesc<Tensor>& gemm) {
     if (AnyTensor(gemm.Tensors(), IsEmptyTensor)) return E_INVALIDARG;
     return SupportedIf(HasKernelForShapes(gemm) && AllTensors(gemm.Tensors(), IsTensorAddressable));
 }
-// The last of them.
+// Checks the last of the rules that creation and the query share.
 template <class Tensor>
 HRESULT ValidateProduct(const GemmDesc<Tensor>& gemm) {
     if (gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose)
@@ -77,7 +78,8 @@ struct GemmLayoutRules {
     static HRESULT Validate(const Description& gemm, const MlHardware&) {
         return ValidateGemmMetaCommand(gemm);
     }
-    LayoutSupport Judge(const LayoutCandidate<4>& candidate, RequirementsOfTensors<4>& tensors, bool) const {
+    LayoutSupport Evaluate(const LayoutCandidate<4>& candidate, RequirementsOfTensors<4>& tensors,
+                           bool) const {
         tensors[B].SetStrides(StrideRule::Packed);
         return SupportIf(IsAllNchw(candidate, gemm.Tensors()));
     }

@@ -18,7 +18,7 @@ KernelBuilder BuilderOf(Device& device) {
     return {device.adapter.kernelCompiler, *device.programCache};
 }
 
-// An offset that is too large for its place is too large for any kernel: recording refuses it.
+// An offset that does not fit into 16 bits becomes the largest one, which recording refuses.
 template <class OffsetOf>
 void NoteArguments(MlKernel::DispatchState& state, u64 count, OffsetOf&& offsetOf) {
     state.argumentCount = static_cast<u32>(std::min<u64>(count, state.argumentOffsets.size()));
@@ -29,10 +29,10 @@ void NoteArguments(MlKernel::DispatchState& state, u64 count, OffsetOf&& offsetO
 }  // namespace
 
 bool MlKernel::PrepareMlKernelDispatch(Device& device, const KernelCode& code, std::span<const u8> key) {
-    if (code.kind != MlKernelCodeKind::OpenClSource) return false;  // others are kept under their options
+    if (code.kind != MlKernelCodeKind::OpenClSource) return false;  // others are cached under their options
     return BuilderOf(device).TakeFromCache(code, key, [&](const KernelProgram& program) {
         TakeOpenClProgram(device, program);
-        // The code is in GPU memory now. Of all the rest, dispatches need only this.
+        // The code is in GPU memory now. Of everything else, dispatches need only the payload.
         const std::size_t bytes = state_.payload.size();
         auto payload = std::make_shared_for_overwrite<u8[]>(bytes);
         base::CopyBytes(state_.payload, payload.get());
@@ -70,8 +70,8 @@ void MlKernel::BuildKernelOptions(Device& device, const KernelCode& code, std::s
         throw Exception(DXGI_ERROR_UNSUPPORTED);
     siblings::KernelBinaryRecord& kernel = program->record.kernel;
     const KernelNeeds needs = ScanKernelPatchTokens(kernel);
-    // A binary for a meta-command takes its buffers in one way. One that asks for both was made for other
-    // use.
+    // A binary for a meta-command takes its buffers either as addresses or as views. One that needs both was
+    // made for something else.
     if (code.kind == MlKernelCodeKind::Binary && needs.hasStatelessBuffers && needs.hasStatefulBuffers)
         throw Exception(DXGI_ERROR_UNSUPPORTED);
     const FixedArguments arguments{needs.argumentsComeFirst};

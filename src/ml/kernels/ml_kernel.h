@@ -16,7 +16,7 @@ struct KernelProgram;
 // never changes once it is built, so any number of lists may record it at once.
 class MlKernel {
   public:
-    static constexpr u32 MostSurfaces = 6;
+    static constexpr u32 MaxSurfaces = 6;
 
     // What a dispatch needs.
     struct DispatchState {
@@ -24,17 +24,17 @@ class MlKernel {
         // A block of constants holds the arguments, then the payload that the compiler has made.
         u32 argumentBytes = 0;
         std::span<const u8> payload;
-        // Where in the block the surfaces go, and the first constant behind them.
+        // The offsets of the surfaces in the block, and that of the first constant after them.
         u32 argumentCount = 0;
-        std::array<u16, MostSurfaces + 1> argumentOffsets{};
+        std::array<u16, MaxSurfaces + 1> argumentOffsets{};
     };
 
     // A kernel that the operator does not need, or builds later.
     MlKernel() = default;
 
-    // `key` stands for all that the options depend on: `makeOptions` returns their text, and is called only
-    // when the runtime's shader cache does not have the kernel. Throws E_FAIL when a text gives no kernel,
-    // DXGI_ERROR_UNSUPPORTED when KZ source or a binary gives none.
+    // `key` identifies all that the options depend on: `makeOptions` returns their text, and is called only
+    // if the runtime's shader cache does not have the kernel. Throws E_FAIL if OpenCL C gives no kernel, and
+    // DXGI_ERROR_UNSUPPORTED if KZ source or a binary gives none.
     template <std::invocable MakeOptions>
     MlKernel(Device& device, const KernelCode& code, std::span<const u8> key, MakeOptions&& makeOptions) {
         Build(device, code, key, makeOptions);
@@ -44,7 +44,7 @@ class MlKernel {
     void Build(Device& device, const KernelCode& code, std::span<const u8> key, MakeOptions&& makeOptions) {
         if (!PrepareMlKernelDispatch(device, code, key)) CompileMlKernel(device, code, key, makeOptions());
     }
-    // The options are the key.
+    // Uses the text of the options as the key.
     MlKernel(Device& device, const KernelCode& code, const std::string& options)
         : MlKernel(device, code, KeyOf(options), [&] { return options; }) {}
 
@@ -58,7 +58,8 @@ class MlKernel {
         return {reinterpret_cast<const u8*>(text.data()), text.size()};
     }
 
-    // Leaves it as one that was never built. E_FAIL when the compiler module fails to take its program back.
+    // Releases the kernel, which then counts as not built. Returns E_FAIL if the compiler module fails to
+    // release its program.
     HRESULT ReleaseMlKernelObject();
 
     bool IsBuilt() const { return code_.block != nullptr; }
@@ -81,7 +82,7 @@ class MlKernel {
     GpuPool::Owned scratch_{nullptr, {}};
 };
 
-// Releases all kernels in this order, whichever fail. Null stands for no kernel.
+// Releases all kernels in this order, even if some fail. Null pointers are skipped.
 HRESULT ReleaseMlKernels(std::initializer_list<MlKernel*> kernels);
 
 }  // namespace BRIVO

@@ -35,8 +35,8 @@ __kernel void mvn_gpu_bfyx_opt(const __global UNIT_TYPE* input, __global UNIT_TY
 
     float factor = 1.0f;
 #if NORMALIZE_VARIANCE
-    // A pass of its own: the mean of the squares less the square of the mean cancels to noise, or below 0, when
-    // the mean is large.
+    // The variance needs a pass of its own: if the mean is large, the mean of the squares less the square of the mean
+    // cancels to noise, or below 0.
     float squares = 0.0f;
     for (uint i = first; i < end; i += LWS) {
         const float deviation = input[ELEMENT(INPUT, i)] - mean;

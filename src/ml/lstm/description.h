@@ -9,7 +9,8 @@ namespace BRIVO {
 
 enum class LstmDirection : u64 { Forward, Backward, Bidirectional };
 
-// That of the gates, that of the candidate for the cell's state, and that of the state on its way out.
+// A direction has one activation for the gates, one for the candidate for the cell's state, and one for that
+// state when it is output.
 inline constexpr u32 LstmActivationsOfDirection = 3;
 
 #pragma pack(push, 4)
@@ -61,7 +62,7 @@ static_assert(PackedSize<LstmCreateDesc>() == 1964 && PackedSize<LstmQueryDesc>(
 
 extern const OperatorParameters LstmParameters;
 
-// The application's description with all its strides. Throws when it is refused.
+// Returns the application's description with all strides filled in. Throws if the driver does not support it.
 LstmCreateDesc ImportLstmDesc(const CreationRequest& request);
 
 HRESULT ValidateLstmDesc(const LstmCreateDesc& lstm, const MlHardware& hardware);

@@ -9,13 +9,13 @@ namespace BRIVO {
 
 namespace {
 
-// The kernels take the input with the steps for features.
+// Describes the input to the kernels, which treat its steps as features.
 IndexedTensor AsSequence(const TensorShape& input) {
     const auto [size, pitch, offset] = IndexedTensor::Of(input);
     return {{size.x, 1, 1, size.y}, {pitch.x, pitch.batch, pitch.feature, pitch.y}};
 }
 
-// They take a state with the directions for y and the steps for features.
+// Describes states to the kernels, which treat their directions as y and their steps as features.
 IndexedTensor AsStates(const TensorShape& states) {
     const auto [size, pitch, offset] = IndexedTensor::Of(states);
     return {{size.x, size.feature, size.batch, size.y}, {pitch.x, pitch.feature, pitch.batch, pitch.y}};
@@ -32,7 +32,7 @@ IndexedTensor GateSumsOf(const LstmShape& shape) {
     return {{gates, 1, shape.directions, shape.batch}, {1, gates, gates, gates * shape.directions}};
 }
 
-// Where a step leaves the two states for the next one.
+// Where a step leaves the hidden state for the next step. CellOutputOf returns the same for the cells' state.
 const TensorShape& HiddenOutputOf(const LstmCreateDesc& lstm) {
     return lstm.SequenceOutputDesc.IsPresent() ? lstm.SequenceOutputDesc : lstm.SingleOutputDesc;
 }
@@ -69,7 +69,7 @@ void DefineLstmActivations(BuildOptions& options, const LstmAttributes& attribut
     }
 }
 
-// The kernel takes the pitches of the sequence for both hidden outputs, unless it is told others.
+// By default, the kernel uses the pitches of the sequence output for the single output too.
 void DefineSingleOutputApart(BuildOptions& options, const LstmCreateDesc& lstm) {
     if (!lstm.SingleOutputDesc.IsPresent()) return;
     const IndexedTensor single = AsStates(lstm.SingleOutputDesc);

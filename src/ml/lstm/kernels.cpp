@@ -12,11 +12,12 @@ namespace {
 struct LstmGemmKey {
     std::array<u8, PackedSize<LstmCreateDesc>()> description;
     u32 FirstStep;
-    u64 BuildingBackward;  // both directions share this kernel
+    u64 BuildingBackward;  // always 0: both directions share this kernel
 };
 static_assert(sizeof(LstmGemmKey) == 1976);
 
-// Without the weights, the recurrence and the bias: the outputs tell all that this kernel needs of them.
+// The weights, the recurrence and the bias are left out: of them, this kernel uses only sizes that the
+// outputs have too.
 struct LstmEltKey {
     MetaCommandTensorDesc InputDesc;
     MetaCommandOptionalTensorDesc HiddenInitDesc;

@@ -7,7 +7,8 @@ namespace BRIVO {
 
 namespace {
 
-// The places of the resources in an execution's list. That of the initialization has the same inputs.
+// The indices of the resources in the parameter list of an execution. That of an initialization begins with
+// the same inputs.
 struct LstmResource {
     enum : u8 {
         Input,
@@ -34,7 +35,7 @@ u64 LstmTensorBytes(const MetaCommandTensorDesc& tensor) {
     return std::max(TensorDenseBytes(tensor), TensorSpanBytes(tensor));
 }
 
-// An absent tensor has the size of whatever its description holds.
+// For an absent tensor, returns the size that follows from its description, although that may hold anything.
 u64 LstmTensorBytes(const MetaCommandOptionalTensorDesc& tensor) {
     return tensor.IsPresent() ? LstmTensorBytes(*tensor.OrNull()) : TensorDenseBytes(tensor);
 }

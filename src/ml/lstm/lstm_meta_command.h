@@ -37,7 +37,7 @@ class LstmMetaCommand final : public MetaCommand {
     const ThreadGroups gemmGroups_;
     const ThreadGroups elementWiseGroups_;
     StepKernels gemm_;
-    std::array<StepKernels, 2> elementWise_;  // for each direction that there is
+    std::array<StepKernels, 2> elementWise_;  // for each direction that the LSTM has
 };
 
 }  // namespace BRIVO

@@ -9,11 +9,11 @@ namespace BRIVO {
 //   input               1      steps       batch       inputs
 //   weights             1      directions  gates       inputs
 //   recurrence          1      directions  gates       cells
-//   bias                1      1           directions  2 x gates, or gates when the two biases come added
+//   bias                1      1           directions  2 x gates, or gates if both biases are summed
 //   sequence output     steps  directions  batch       cells
 //   all other states    1      directions  batch       cells
 struct LstmShape {
-    // The gates of all cells lie in this order.
+    // The input gates of all cells come first, then the output gates of all cells, and so on.
     enum Gate { InputGate, OutputGate, ForgetGate, CandidateGate, GatesOfCell };
 
     template <class Tensor>

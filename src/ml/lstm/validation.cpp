@@ -33,7 +33,8 @@ bool DoLstmSizesAgree(const LstmDesc<Tensor>& lstm, const LstmShape& shape) {
            isState(lstm.CellSingleOutputDesc);
 }
 
-// A step reads the hidden state back from an output, and counts the temporary resource in 32 bits too.
+// A step reads the hidden state back from an output, so there must be one. Kernels address the temporary
+// resource in 32 bits too.
 template <class Tensor>
 bool CanKernelsRunLstm(const LstmDesc<Tensor>& lstm) {
     const LstmShape shape(lstm);
@@ -53,7 +54,7 @@ bool IsSupportedAtAll(const LstmDesc<Tensor>& lstm, const MlHardware& hardware) 
                IsFourDimensional(tensor) && !HasRefusedStrides(tensor) && !IsEmptyTensor(tensor) &&
                IsTensorAddressable(tensor);
     };
-    return hardware.HasModernRenderCore() && ValidateLstmAttributes(lstm.Attributes) &&
+    return hardware.IsModernFamily() && ValidateLstmAttributes(lstm.Attributes) &&
            AllTensors(lstm.Tensors(), isSupported) && CanKernelsRunLstm(lstm);
 }
 
@@ -64,9 +65,9 @@ struct LstmLayoutRules {
     const Description& lstm;
     const MlHardware& hardware;
 
-    // The layouts of absent tensors count too.
-    LayoutSupport Judge(const LayoutCandidate<LstmTensorCount>& candidate,
-                        RequirementsOfTensors<LstmTensorCount>&, bool) const {
+    // A candidate must have NCHW for absent tensors too.
+    LayoutSupport Evaluate(const LayoutCandidate<LstmTensorCount>& candidate,
+                           RequirementsOfTensors<LstmTensorCount>&, bool) const {
         return SupportIf(std::ranges::count(candidate, TensorLayout::Nchw) == LstmTensorCount);
     }
 };

@@ -43,7 +43,7 @@ void PlanMlssInputResource(ShaderImpl& shader, u32 operand, const TensorShape& t
     }
 }
 
-// Every kernel writes its output as it is described.
+// Unlike an input, the output needs no helper: every kernel writes it in the layout that is described.
 void PlanMlssOutputResource(ShaderImpl& shader, const TensorShape& output, PlannedBuffers& buffers) {
     if (IsKept(output)) shader.SetOutputOffset(PlaceCopy(output, buffers));
 }

@@ -151,7 +151,7 @@ const KernelGroup* FindGroup(std::string_view type) {
 }
 
 bool IsUsable(const MlssKernelEntry& entry, const MlssSettings& settings) {
-    if (settings.Platform != nullptr && settings.Platform->renderCoreFamily < entry.MinHardwareLevel)
+    if (settings.Platform != nullptr && settings.Platform->productFamily < entry.MinHardwareLevel)
         return false;
     return std::ranges::none_of(KernelGroups, [&](const KernelGroup& group) {
         return group.Excludes(static_cast<u32>(entry.Id), settings);
@@ -168,7 +168,7 @@ const MlssKernelEntry& EntryOf(KernelId id) {
 
 void MlssKernelCatalogue::BuildMlssKernelCatalogue(const MlssSettings& settings) {
     if (!entries_.empty()) return;
-    entries_.reserve(std::size(Kernels));  // all or nothing
+    entries_.reserve(std::size(Kernels));  // if this throws, the catalogue stays empty
     for (const MlssKernelEntry& entry : Kernels) {
         if (IsUsable(entry, settings)) entries_.push_back(&entry);
     }

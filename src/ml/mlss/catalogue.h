@@ -14,14 +14,14 @@ struct MlssKernelEntry {
     const KernelCode& (*Source)();  // the text, with its size and its hash
     std::string_view EntryName;     // of the function in the text
     std::string_view DisplayName;
-    i32 MinHardwareLevel;  // a render core family
+    i32 MinHardwareLevel;  // the lowest product family that can run it
     MlssKernelCaps Caps;
 };
 
-// Whatever the GPU.
+// The entry of a kernel, even if the GPU cannot run it.
 const MlssKernelEntry& EntryOf(KernelId id);
 
-// The kernels that one GPU can run and that the settings leave. Looking never changes it.
+// The kernels that a GPU can run and that the settings allow. Lookups never change it.
 class MlssKernelCatalogue {
   public:
     // Does nothing when it has entries already.
@@ -30,12 +30,12 @@ class MlssKernelCatalogue {
     const MlssKernelEntry* Find(KernelId id) const;
     std::span<const MlssKernelEntry* const> Entries() const { return entries_; }
 
-    // `type` is "convolution" or "gemm". There is a display name for each number of that group, and an empty
-    // one where the catalogue has no such kernel.
+    // Returns a display name for each kernel number of the group `type`, which is "convolution" or "gemm".
+    // The name is empty if the catalogue does not have the kernel.
     std::vector<std::string_view> ListMlssKernelNames(std::string_view type) const;
 
-    // The kernel with that display name is the only one of its group in catalogues that are built with these
-    // settings from now on. A name that no entry has forces nothing.
+    // Changes the settings so that catalogues built with them have only one kernel of the group `type`: the
+    // one with this display name. An unknown name forces nothing.
     void SetMlssKernelByType(MlssSettings& settings, std::string_view type, std::string_view name) const;
 
   private:

@@ -134,7 +134,7 @@ struct BfyxConvolutionParams {
     u32 leftovers, prefetch;
     u32 hasBias, biasPerOutput, hasMask;
     UnitWords unit;
-    ImageWords input;  // with the pitches of the padded input, also when a mask stands for it
+    ImageWords input;  // with the pitches of the padded input, also when a mask replaces it
     u32 paddedWidth, paddedHeight;
     Pitches unpadded;
     XAndY dilation;
@@ -234,7 +234,7 @@ struct GemmLikeConvolutionParams {
     u32 subGroupSize, hasLeftovers, alignedFeatures, halfFilterWidth;
     u32 hasBias, biasPerOutput;
     UnitWords unit;
-    ImageWords input;  // with its own pitches when a mask stands for the padding
+    ImageWords input;  // with its own pitches when a mask replaces the padding
     u32 inputBatches;
     XAndY dilation;
     FilterWords filter;

@@ -2,9 +2,8 @@
 
 #include "ml/mlss/shader.h"
 
-// The shaders that compute a convolution directly. Their buffers are the input, the output, the reordered
-// filter, then the bias and what the mask shader writes, where they have those. Their offsets are build
-// options.
+// The shaders that compute a convolution directly. Their buffers are the input, the output and the reordered
+// filter, then the bias and the output of the mask shader, if there are any. Their offsets are build options.
 
 namespace BRIVO::MLSS {
 
@@ -13,14 +12,15 @@ MlssShaderHandle CreateGemmLikeShader(const MlssConvolutionDesc& convolution, co
 MlssShaderHandle CreateWinogradShader(KernelId kernel, const MlssConvolutionDesc& convolution,
                                       const MlssSettings& settings);
 
-// What the three have in common.
+// The base class of these three shaders.
 class ConvolutionShader : public ShaderImpl {
   protected:
-    // Gives the input a padded copy when it needs one and there is no `mask`, and the filter its new order.
+    // Adds a helper that makes a padded copy of the input, if it needs one and there is no `mask`, and one
+    // that reorders the filter.
     ConvolutionShader(KernelId kernel, const MlssConvolutionDesc& convolution, const MlssSettings& settings,
                       OperandLayout weights, MlssShaderHandle mask);
 
-    // `offsets` are words of the block.
+    // `offsets` point to the words of `block` that hold the operands' offsets.
     template <class Block>
     void Publish(const MlssConvolutionDesc& convolution, const Block& block,
                  const ForOperands<u32*>& offsets) {

@@ -10,7 +10,7 @@ namespace {
 
 using namespace Axis;
 
-// Of a tensor that fits both orders, NCHW counts.
+// A tensor that fits both orders counts as NCHW.
 TensorLayout LayoutOf(TensorClass tensorClass) {
     if (tensorClass.LayoutClass & LayoutBits::Nchw) return TensorLayout::Nchw;
     return tensorClass.LayoutClass & LayoutBits::Nhwc ? TensorLayout::Nhwc : TensorLayout::Other;

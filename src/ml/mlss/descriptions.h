@@ -4,7 +4,7 @@
 #include "ml/convolution/shape.h"
 
 // The descriptions that selectors and shaders read: those of the operators, with all strides filled in and
-// each tensor classified. They are made only of descriptions that selectable.h lets through.
+// each tensor classified. They are made only from descriptions that pass the tests of selectable.h.
 
 namespace BRIVO::MLSS {
 
@@ -37,10 +37,11 @@ struct TensorClass {
     u8 MissingStrideMask;  // the DimensionBits along which the tensor repeats one element
 };
 
-// Every order that the strides allow. Unlike GetTensorLayout, it finds one for a broadcast tensor too.
+// Returns the LayoutBits of every layout that the strides allow. Unlike GetTensorLayout, this also finds the
+// layout of a broadcast tensor.
 u8 ClassifyTensorLayout(const TensorShape& tensor);
 TensorClass ClassifyTensorDesc(const TensorShape& tensor);
-// Whether a tensor of a known order has no gaps. True for any other.
+// Whether the tensor has no gaps. Always true if its layout is neither NCHW nor NHWC.
 bool CheckMlssTensorLayout(const TensorShape& tensor, TensorClass tensorClass);
 
 // Static and managed tensors are alike here: both have the flag Static.
@@ -54,7 +55,7 @@ struct MlssConvolutionDesc : ConvolutionCreateDesc {
     ConvTensor PaddedInputDesc;  // the input, with the strides of its padded copy when it needs one
     bool PaddingNeeded;
     bool GemmCompatible;
-    bool Pointwise;  // the input is the second operand of the product as it lies
+    bool Pointwise;  // the input can be the second operand of the product as it is
 
     bool IsNhwc(u32 operand) const { return Classes[operand].LayoutClass == LayoutBits::Nhwc; }
 };
@@ -64,7 +65,7 @@ MlssConvolutionDesc NormalizeConvolutionDesc(const ConvolutionCreateDesc& convol
 // Output = filter * input + bias.
 MlssGemmDesc MakeImplicitGemmDesc(const MlssConvolutionDesc& convolution);
 
-// What a product asks of a convolution apart from the layout of its tensors.
+// Whether a convolution can be computed as a product, apart from the layout of its tensors.
 bool HasGemmAttributes(const TensorShape& input, const ConvolutionAttributes& attributes);
 
 }  // namespace BRIVO::MLSS

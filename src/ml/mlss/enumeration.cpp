@@ -5,7 +5,8 @@ namespace BRIVO::MLSS {
 
 namespace {
 
-// Rows begin on whole dwords: the dimension whose stride is a row's pitch asks for the elements of one.
+// Rows must begin on whole dwords, so the dimension whose stride is the pitch of a row is aligned to the
+// number of elements in a dword.
 PerDimension ComputePackingFactors(TensorLayout layout, const TensorShape& tensor) {
     if (layout != TensorLayout::Nchw && layout != TensorLayout::Nhwc) return {1, 1, 1, 1, 1};
     PerDimension factors{1, 1, 1, 1};
@@ -14,7 +15,7 @@ PerDimension ComputePackingFactors(TensorLayout layout, const TensorShape& tenso
     return factors;
 }
 
-// Unlike the operators' answers, it has a fixed first word and counts the base alignment in elements.
+// Unlike the operators' records, this one has a fixed first word and counts the base alignment in elements.
 MlssCandidateTensor FillCandidateTensor(const TensorShape& tensor, TensorLayout layout, StrideRule strides,
                                         const MlssSettings& settings) {
     constexpr u64 FirstWord = 64;
@@ -38,7 +39,7 @@ struct MlssSelectorRegistry::Enumeration {
                                   &MlssCandidate::CandidateIndex) != 0;
     }
 
-    // A convolution kernel does not ask how filter and bias lie.
+    // Convolution kernels take any layout of the filter and the bias.
     ForOperands<u8> LayoutsOf(u64 combination, SelectorList selectors) const {
         ForOperands<u8> layouts{};
         for (u32 i = 0; i < Operand::Count; ++i) {

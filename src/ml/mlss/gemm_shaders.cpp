@@ -75,7 +75,8 @@ class GemmGenericShader final : public ShaderImpl {
         assert(constants.size() >= RootConstantCount());
         ShaderImpl::GetDispatchArguments(0, constants, groups, mode);
 
-        // Operands are swapped only for a convolution, which is one pair. An absent C has no strides.
+        // Convolutions swap A and B, but they have a single dispatch, for which every step is 0. The step of
+        // an absent C is always 0, as it has no strides.
         const u64 channels = gemm_.ADesc.Size[Channel];
         const auto step = [&](const TensorShape& tensor) {
             return Word(dispatch / channels * tensor.Stride[Batch] +
@@ -106,7 +107,7 @@ GemvKernelChoice PrepareTransposedGemv(const KernelCode& code, const GemmCreateD
             .constants = BuildGemvKernelConstants(gemm, shape)};
 }
 
-// One dispatch for all pairs. The first input is the matrix, the second the vector.
+// One dispatch for all pairs of a matrix and a vector. The first input is the matrix, the second the vector.
 class GemvGenericShader final : public ShaderImpl {
   public:
     GemvGenericShader(const MlssKernelEntry& entry, const MlssGemmDesc& gemm)

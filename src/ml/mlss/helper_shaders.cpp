@@ -15,7 +15,7 @@ struct TypeParams {
     u32 zero;
 };
 
-std::string WithoutFirstBlank(const BuildOptions& options) {
+std::string WithoutLeadingSpace(const BuildOptions& options) {
     return options.Text().substr(1);
 }
 
@@ -36,7 +36,7 @@ class CopyShader final : public ShaderImpl {
         constexpr std::string_view Names[] = {"float", "half", "unsigned int", "int",
                                               "",      "",     "uchar",        "char"};
         const std::string_view name = block_.params.type < std::size(Names) ? Names[block_.params.type] : "";
-        return WithoutFirstBlank(BuildOptions().Define("INPUT0_TYPE", name).Define("OUTPUT_TYPE", name));
+        return WithoutLeadingSpace(BuildOptions().Define("INPUT0_TYPE", name).Define("OUTPUT_TYPE", name));
     }
 
   private:
@@ -59,7 +59,7 @@ class MaskShader final : public ShaderImpl {
     }
 
     std::string GetBuildOptions() const override {
-        return WithoutFirstBlank(BuildOptions().Define("MASK_TYPE", MaskTypeName(type_)));
+        return WithoutLeadingSpace(BuildOptions().Define("MASK_TYPE", MaskTypeName(type_)));
     }
 
   private:
@@ -68,7 +68,7 @@ class MaskShader final : public ShaderImpl {
     MaskConstants constants_;
 };
 
-// Its sizes are build options, and only its offsets are constants.
+// Takes the sizes as build options, and only the offsets as constants.
 class Padding final : public ShaderImpl {
   public:
     explicit Padding(const MlssConvolutionDesc& convolution)

@@ -12,17 +12,17 @@ namespace BRIVO::MLSS {
 namespace {
 
 // The most that a helper may write: offsets and sizes are 32-bit words.
-constexpr u64 MostHelperBytes = std::numeric_limits<u32>::max();
+constexpr u64 MaxHelperBytes = std::numeric_limits<u32>::max();
 
 bool IsPaddedInputTooLarge(const MlssConvolutionDesc& convolution) {
-    const u64 mostElements = MostHelperBytes / TensorDataTypeSize(convolution.InputDesc.DataType);
-    return convolution.PaddingNeeded && PaddedInputElements(convolution.Shape) > mostElements;
+    const u64 maxElements = MaxHelperBytes / TensorDataTypeSize(convolution.InputDesc.DataType);
+    return convolution.PaddingNeeded && PaddedInputElements(convolution.Shape) > maxElements;
 }
 
 MlssShaderHandle UnlessTooLarge(MlssShaderHandle shader) {
     for (const u32 input : {Operand::Input, Operand::Filter}) {
         const ShaderImpl* helper = shader->GetHelperShader(input);
-        if (helper != nullptr && helper->GetOutputSizeInBytes() > MostHelperBytes) return nullptr;
+        if (helper != nullptr && helper->GetOutputSizeInBytes() > MaxHelperBytes) return nullptr;
     }
     return shader;
 }
@@ -31,7 +31,7 @@ bool IsWorthAProduct(const MlssSettings& settings, const MlssConvolutionDesc& co
     if (!convolution.GemmCompatible || settings.EnableGemmbasedConvolution != 1) return false;
     if (convolution.FilterDesc.Flags != TensorFlags::None) return convolution.Pointwise;
     const MlHardware hardware = settings.HardwareOrNone();
-    const TunedPlatform platform{hardware.productFamily, hardware.coreFamily, hardware.tier};
+    const TunedPlatform platform{hardware.platformCode, hardware.coreFamily, hardware.tier};
     return settings.EnableGemmbasedConvolutionHashTable != 1 ||
            IsTunedForGemmBased(GemmBasedTuningKey(convolution.Shape, platform));
 }

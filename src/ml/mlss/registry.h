@@ -8,7 +8,7 @@
 
 namespace BRIVO::MLSS {
 
-// The records of the operators' capability query.
+// Queries and results have the structures of the operators' capability query.
 template <class Description>
 struct MlssQuery : MetaCommandLayoutQuery<Operand::Count> {
     Description Desc;
@@ -22,10 +22,9 @@ using MlssCandidateList = MetaCommandLayoutQueryResult<Operand::Count>;
 // Any number of threads may call the const methods at once.
 class MlssSelectorRegistry {
   public:
-    // Builds the catalogue unless it has entries, and adds the selectors of its kernels behind those that are
-    // there.
+    // Builds the catalogue if it is empty, and adds the selectors of its kernels after the existing ones.
     void BuildMlssSelectors(const MlssSettings& settings);
-    // The catalogue stays.
+    // Keeps the catalogue.
     void ClearMlssSelectors() { selectors_.clear(); }
 
     const MlssKernelCatalogue& Catalogue() const { return catalogue_; }

@@ -114,7 +114,7 @@ MlssRequirement DeriveConvolutionRequirement(const MlssConvolutionDesc& convolut
 
 MlssRequirement DeriveGemmRequirement(const MlssGemmDesc& gemm) {
     MlssRequirement requirement = RequirementOfDescription(gemm);
-    // No vector is transposed any more.
+    // NormalizeGemmDesc has replaced all transposed vectors.
     requirement.features |=
         If(!gemm.IsMatrixA() && gemm.ADesc.Stride[Width] != 1, GemmFeature::StridedVectorA) |
         If(!gemm.IsMatrixB() && gemm.BDesc.Stride[Width] != 1, GemmFeature::StridedVectorB);
@@ -129,8 +129,8 @@ MlssRequirement DeriveGemmQueryRequirement(const GemmQueryDesc& gemm) {
     return RequirementOfQuery(gemm);
 }
 
-// Input and output come without strides, and there is one image. No kernel's capabilities have the batch bit
-// that the output gets, so at present this is never covered.
+// The query's input and output have no strides, and there is one image. The output gets a batch bit that no
+// kernel's capabilities have, so at present no kernel covers the requirement.
 MlssRequirement DeriveGemmBasedQueryRequirement(const ConvolutionQueryDesc& convolution) {
     const auto& [input, filter, bias, output, attributes] = convolution;
     const bool windowRepeats =

@@ -2,7 +2,7 @@
 
 #include "ml/mlss/descriptions.h"
 
-// What a description asks of a kernel and what a kernel can do are the same sixteen bytes of bits.
+// The requirements of a description and the capabilities of a kernel have the same form: sixteen bytes.
 
 namespace BRIVO::MLSS {
 
@@ -34,7 +34,7 @@ bool Covers(const MlssKernelCaps& caps, const MlssRequirement& requirement);
 MlssRequirement DeriveConvolutionRequirement(const MlssConvolutionDesc& convolution);
 MlssRequirement DeriveGemmRequirement(const MlssGemmDesc& gemm);
 
-// These ask for no layouts: each combination of the query adds its own.
+// These leave out the layouts: a query lists several combinations, and `EnumerateShaders` tries each of them.
 MlssRequirement DeriveConvolutionQueryRequirement(const ConvolutionQueryDesc& convolution);
 MlssRequirement DeriveGemmQueryRequirement(const GemmQueryDesc& gemm);
 MlssRequirement DeriveGemmBasedQueryRequirement(const ConvolutionQueryDesc& convolution);

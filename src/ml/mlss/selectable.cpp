@@ -10,13 +10,13 @@ bool IsCountable(const MetaCommandTensorDesc& tensor) {
     return IsTensorAddressable(tensor);
 }
 
-// The strides of a query are only flags.
+// In a query, a stride is only a flag: whether the tensor repeats along the dimension.
 bool IsCountable(MetaCommandQueryTensorDesc tensor) {
     tensor.Stride = {};
     return IsTensorAddressable(tensor);
 }
 
-// A type without a bit would be covered by the capabilities of every kernel.
+// Refuses types without a bit: the capabilities of every kernel would cover them.
 template <class Tensor>
 bool HasUsableTensors(const TensorList<Tensor, Operand::Count>& tensors) {
     return AllTensors(tensors, [](const Tensor& tensor) {

@@ -2,8 +2,9 @@
 
 #include "ml/mlss/descriptions.h"
 
-// What is asked of an application's description before any selector sees it. Behind these tests all tensors
-// have four dimensions, a known type and sizes that agree, and every number fits 32 bits.
+// The tests that an application's description must pass before any selector sees it. After them, all tensors
+// have four dimensions, a known type and a size that kernels can address. Except in a query, their sizes
+// agree too, and every number fits 32 bits.
 
 namespace BRIVO::MLSS {
 
@@ -12,7 +13,7 @@ bool IsConvolutionQuerySelectable(const ConvolutionQueryDesc& convolution);
 
 bool IsGemmDescSelectable(const GemmCreateDesc& gemm);
 bool IsGemmQuerySelectable(const GemmQueryDesc& gemm);
-// The rest of the test, for which transposed vectors must be folded.
+// The rest of the test for a GEMM, to be called when its transposed vectors have been folded.
 bool CanKernelsRead(const MlssGemmDesc& gemm);
 
 }  // namespace BRIVO::MLSS

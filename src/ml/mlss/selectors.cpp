@@ -32,7 +32,7 @@ bool TakesGemmLike(const SelectionCase& each) {
            IsTunedForGemmLike(GemmLikeTuningKey(convolution->Shape, convolution->BiasDesc.IsPresent()));
 }
 
-// The Winograd kernel takes no pitches, so a padded copy is the only way to an input with gaps.
+// The Winograd kernel takes no pitches, so an input with gaps needs a padded copy.
 bool HasNoGaps(const MlssConvolutionDesc& convolution) {
     const auto& classes = convolution.Classes;
     return (convolution.PaddingNeeded ||
@@ -70,8 +70,8 @@ bool HasChangingFilterAndWholeTiles(const SelectionCase& each) {
 }
 
 bool PreferGemm2x16Tile(u64 m, u64 n, u64 k) {
-    constexpr u64 MostColumns = 1023;
-    return FitsGemm2x16Shape(m, n, k, MostColumns);
+    constexpr u64 MaxColumns = 1023;
+    return FitsGemm2x16Shape(m, n, k, MaxColumns);
 }
 constexpr auto PreferGemm1x16Tile = FitsGemm1x16Shape;
 constexpr auto PreferGemm2x16x4Tile = FitsGemm2x16x4Shape;

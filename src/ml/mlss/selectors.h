@@ -2,14 +2,15 @@
 
 #include "ml/mlss/catalogue.h"
 
-// A selector says whether one kernel takes a description: its capabilities must cover the requirement, and
-// its own rule must hold. Selection and enumeration ask the same rules.
+// A selector decides whether a kernel takes a description: the kernel's capabilities must cover the
+// requirement, and the selector's own rule must hold. Selection and enumeration use the same rules.
 
 namespace BRIVO::MLSS {
 
 enum class SelectorList { Convolution, GemmBased, Gemm };
 
-// What the rules look at. A convolution selector reads the first half, a GEMM selector the second.
+// What the rules look at. Rules for convolutions read the members up to and including `product`, rules for
+// GEMM those from `product` on.
 struct MlssQueryShape {
     const TensorShape* input;
     const TensorShape* filter;
@@ -22,7 +23,7 @@ struct MlssQueryShape {
     bool BIsMatrix;
     bool transposesA;
     bool transposesB;
-    u64 columnsOfB;  // behind its transposition
+    u64 columnsOfB;  // after its transposition
 
     template <class Tensor>
     static MlssQueryShape Of(const ConvolutionDesc<Tensor>& convolution) {
@@ -55,14 +56,14 @@ struct Selector {
     SelectorList list;
     KernelId kernel;
     bool (*rule)(const SelectionCase&);
-    ForOperands<StrideRule> strides;  // what an enumeration answers
+    ForOperands<StrideRule> strides;  // what an enumeration returns for the operands
     u32 MlssSettings::* enabledBy = nullptr;
 
     bool IsRegistered(const MlssSettings& settings) const;
     bool IsSupported(const MlssKernelCaps& caps, const SelectionCase& each) const;
 };
 
-// Those of each list in the order in which they are asked.
+// The selectors of each list are in the order in which they are tried.
 std::span<const Selector> AllSelectors();
 
 }  // namespace BRIVO::MLSS

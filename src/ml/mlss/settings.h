@@ -37,7 +37,7 @@ enum class KernelId : u32 {
     ReorderWeightsKz,
 };
 
-// In place of the number of a kernel that is forced.
+// Means that no kernel is forced.
 inline constexpr u32 AnyKernel = 0xFFFFFFFF;
 
 struct MlssSettings {

@@ -7,7 +7,7 @@
 
 namespace BRIVO::MLSS {
 
-// How a kernel wants an input. All but the first and the last are written by a helper.
+// The form in which a kernel needs an input. All but the first and the last are written by a helper.
 enum class OperandLayout : u32 {
     AsDescribed,
     Columns,
@@ -28,27 +28,27 @@ enum class OperandLayout : u32 {
 
 enum class DispatchMode : u32 {
     Whole,
-    OffsetsOnly,  // updates constants that hold those of an earlier dispatch
+    OffsetsOnly,  // updates only the offsets in the constants of an earlier dispatch
 };
 
 class ShaderImpl;
 using MlssShaderHandle = std::unique_ptr<ShaderImpl>;
 
 // One kernel of the catalogue, prepared for one description: all that is needed to compile and to dispatch
-// it, and the helpers that run before it. Offsets count elements of their operand. Inputs that the shader
-// does not have answer 0 or null, and ignore what is set.
+// it, and the helpers that run before it. Offsets count elements of their operand. For inputs that the shader
+// does not have, getters return 0, null or `NoSuchOperand`, and setters do nothing.
 class ShaderImpl {
   public:
-    static constexpr u32 MostRootConstants = 24;
+    static constexpr u32 MaxRootConstants = 24;
 
     ShaderImpl(const ShaderImpl&) = delete;
     ShaderImpl& operator=(const ShaderImpl&) = delete;
     virtual ~ShaderImpl() = default;
 
-    // Compiling. Some shaders have their offsets in the options and in the block.
+    // Compiling. In some shaders, the options and the block contain the offsets, so set those first.
     const MlssKernelEntry& Entry() const { return entry_; }
     virtual std::string GetBuildOptions() const = 0;
-    std::span<const u8> GetParameterBlock() const { return parameterBlock_; }  // differs from build to build
+    std::span<const u8> GetParameterBlock() const { return parameterBlock_; }  // changes with the options
 
     // Placing operands.
     OperandLayout GetInputLayout(u32 index) const;
@@ -58,10 +58,11 @@ class ShaderImpl {
     u64 GetOutputSizeInBytes() const { return output_.bytes; }
     u32 GetOutputOffset() const { return *output_.offset; }
     void SetOutputOffset(u32 elements) { *output_.offset = elements; }
-    // The shader's first input is the description's second tensor, and the other way round.
+    // Whether the shader's first input is the description's second tensor, and the other way round.
     bool SwapsOperands() const { return swapsOperands_; }
 
-    // Helpers. The mask shader reads nothing and writes the kernel's last buffer: a mask or parameters.
+    // Helpers. The mask shader reads nothing and writes the kernel's last buffer: a mask or Winograd's
+    // parameters.
     ShaderImpl* GetHelperShader(u32 index) const;
     ShaderImpl* GetMaskShader() const { return mask_.get(); }
     bool HasInputBuffer() const { return inputs_[0].offset != nullptr; }
@@ -69,8 +70,8 @@ class ShaderImpl {
 
     // Dispatching.
     u32 BufferArgumentCount() const { return bufferArgumentCount_; }
-    // The place among the arguments for each Operand and then for the mask, as if all were there. Empty when
-    // they come in that order.
+    // The order of the buffer arguments: the rank of each Operand, then that of the mask. Absent arguments
+    // are left out. Empty if the ranks are simply 0 to 4.
     std::span<const u32> ArgumentSlots() const { return argumentSlots_; }
     u32 RootConstantCount() const { return static_cast<u32>(rootConstants_.size() / sizeof(u32)); }
     u32 DispatchCount() const { return dispatchCount_; }
@@ -102,14 +103,15 @@ class ShaderImpl {
     explicit ShaderImpl(const MlssKernelEntry& entry) : entry_(entry) {}
 
     SourceWords SourceOfEntry() const;
-    // Both are members of the shader.
+    // Both must be members of the shader, which keeps pointing to them.
     template <class Block, class Constants>
     void Expose(const Block& block, const Constants& constants) {
         parameterBlock_ = {reinterpret_cast<const u8*>(&block), sizeof block};
         if constexpr (!std::is_empty_v<Constants>)
             rootConstants_ = {reinterpret_cast<const u8*>(&constants), sizeof constants};
     }
-    // The operator's tensors as they are described, and the words that hold their offsets.
+    // Sets up the buffers for the operator's tensors as they are described. `offsets` points to the kernel's
+    // constants that take the offsets of the tensors in their buffers.
     void TakeOperands(const TensorList<MetaCommandTensorDesc, Operand::Count>& tensors,
                       const ForOperands<u32*>& offsets);
     void SetHelper(u32 index, OperandLayout layout, MlssShaderHandle helper);
@@ -132,7 +134,7 @@ class ShaderImpl {
 
 u64 PhysicalBytes(const MetaCommandTensorDesc& tensor);
 
-// For sizes, strides and attributes of a description that is selectable.
+// Narrows a size, stride or attribute of a selectable description, all of which fit.
 constexpr u32 Word(u64 value) {
     return static_cast<u32>(value);
 }

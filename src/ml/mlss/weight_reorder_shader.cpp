@@ -51,7 +51,7 @@ TensorDataType ReorderedTypeOf(const TensorShape& filter, const ReorderTarget& t
     return narrows ? TensorDataType::Float16 : filter.DataType;
 }
 
-// It has no constants: its offsets are build options too.
+// Takes no constants: the offsets are build options too.
 class WeightReorder final : public ShaderImpl {
   public:
     WeightReorder(const MetaCommandTensorDesc& filter, const ReorderTarget& target,

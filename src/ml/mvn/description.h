@@ -38,7 +38,7 @@ static_assert(PackedSize<MvnCreateDesc>() == 716 && PackedSize<MvnQueryDesc>() =
 
 extern const OperatorParameters MvnParameters;
 
-// The application's description with all its strides. Throws when it is refused.
+// Returns the application's description with all strides filled in. Throws if the driver does not support it.
 MvnCreateDesc ImportMvnDesc(const CreationRequest& request);
 
 HRESULT ValidateMvnDesc(const MvnCreateDesc& mvn, const MlHardware& hardware);

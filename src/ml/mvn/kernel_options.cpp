@@ -33,7 +33,8 @@ MvnPersistentLayout LayOutManagedTensors(const MvnCreateDesc& mvn) {
     PersistentLayout layout;
     const auto reserve = [&](const MetaCommandOptionalTensorDesc& tensor) -> u32 {
         if (!tensor.IsManaged()) return 0;
-        // Rows that overlap may reach further than any one dimension.
+        // If rows overlap, the elements may reach further than the size times the stride of any one
+        // dimension.
         const u64 elements = std::max(TensorMaxExtent(tensor), TensorSpanInElements(tensor));
         return layout.Reserve(elements * TensorDataTypeSize(tensor.DataType), tensor.DataType);
     };
@@ -41,12 +42,12 @@ MvnPersistentLayout LayOutManagedTensors(const MvnCreateDesc& mvn) {
 }
 
 u32 SelectMvnKernelVariant(const MvnCreateDesc& mvn, const HardwareSwitches& switches) {
-    constexpr u64 WidestGroup = 1024, MostItemsOfOne = 32, SumsOfOne = 2;
+    constexpr u64 WidestGroup = 1024, MaxItemsOfOne = 32, SumsOfOne = 2;
     const u64 localBytesOfOne = SumsOfOne * TensorDataTypeSize(mvn.InputDesc.DataType);
     const u64 limit = std::min<u64>({std::bit_floor(static_cast<u32>(switches.workGroupThreads)), WidestGroup,
                                      switches.localMemorySize / localBytesOfOne});
     u32 width = 1;
-    for (u64 items = DataSetSize(mvn); (items > MostItemsOfOne || width < items) && 2 * width <= limit;
+    for (u64 items = DataSetSize(mvn); (items > MaxItemsOfOne || width < items) && 2 * width <= limit;
          items /= 2)
         width *= 2;
     return width;

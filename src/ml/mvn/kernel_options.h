@@ -8,7 +8,7 @@ namespace BRIVO {
 
 struct HardwareSwitches;
 
-// Where the managed tensors lie in the persistent resource, in elements; 0 for the others.
+// Where the managed tensors lie in the persistent resource, in elements; 0 for tensors that are not managed.
 struct MvnPersistentLayout {
     u32 bias = 0;
     u32 scale = 0;
@@ -16,7 +16,9 @@ struct MvnPersistentLayout {
 };
 MvnPersistentLayout LayOutManagedTensors(const MvnCreateDesc& mvn);
 
-// How many work-items share a plane: a power of two, about as many as each of them then has elements.
+// The number of work-items that share a plane, a power of two. If the limits of a work-group allow it, each
+// work-item gets at most 32 elements, and no more elements than there are work-items. The elements that
+// remain after an even division are not counted.
 u32 SelectMvnKernelVariant(const MvnCreateDesc& mvn, const HardwareSwitches& switches);
 
 std::string FormatMvnKernelOptions(const MvnCreateDesc& mvn, const MvnPersistentLayout& persistent,

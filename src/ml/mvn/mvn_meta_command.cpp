@@ -22,7 +22,7 @@ void MvnMetaCommand::BuildMvnMetaCommandKernel(Device& device) {
     groups_ = {1, static_cast<u32>(mvn_.OutputDesc.Size[Axis::Batch] * mvn_.OutputDesc.Size[Axis::Channel])};
 }
 
-// An absent tensor has the size of whatever its description holds.
+// For an absent tensor, returns the size that follows from its description, although that may hold anything.
 RequiredSizes MvnMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage stage) const {
     const u64 input = TensorSpanBytes(mvn_.InputDesc), scale = TensorSpanBytes(mvn_.ScaleDesc),
               bias = TensorSpanBytes(mvn_.BiasDesc);

@@ -38,7 +38,7 @@ struct MvnLayoutRules {
     const Description& mvn;
     const MlHardware& hardware;
 
-    LayoutSupport Judge(const LayoutCandidate<4>& candidate, RequirementsOfTensors<4>&, bool) const {
+    LayoutSupport Evaluate(const LayoutCandidate<4>& candidate, RequirementsOfTensors<4>&, bool) const {
         return SupportIf(IsAllNchw(candidate, mvn.Tensors()));
     }
 };

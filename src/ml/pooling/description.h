@@ -15,11 +15,11 @@ struct PoolingAttributes {
     PerSpatialAxis WindowSize;
     PerSpatialAxis StartPadding;
     PerSpatialAxis EndPadding;
-    u64 DimensionCount;  // the spatial ones
+    u64 DimensionCount;  // of the spatial dimensions
     u64 BindFlags;
 };
 
-// From the first cell of a row of windows to its last one.
+// The number of cells from the start of a row of `count` windows to its end.
 inline u64 ReachOfWindows(const PoolingAttributes& attributes, std::size_t spatial, u64 count) {
     return (count - 1) * attributes.Stride[spatial] + attributes.WindowSize[spatial];
 }
@@ -52,7 +52,8 @@ static_assert(PackedSize<PoolingCreateDesc>() == 448 && PackedSize<PoolingQueryD
 
 extern const OperatorParameters PoolingParameters, LegacyPoolingParameters;
 
-// The application's description in the newest form and with all its strides. Throws when it is refused.
+// Returns the application's description, converted from the older form if it came with the first GUID, and
+// with all strides filled in. Throws if the driver does not support it.
 PoolingCreateDesc ImportPoolingDesc(const CreationRequest& request);
 
 HRESULT ValidatePoolingDesc(const PoolingCreateDesc& pooling, const MlHardware& hardware);

@@ -8,7 +8,8 @@ namespace BRIVO {
 
 namespace {
 
-// The steps of the window end with the image's last cell, and the output asks for none beyond it.
+// Whether kernels need no bounds checks: without padding, the windows of the output stay inside the image,
+// and the last one that fits ends with the image's last cell.
 bool DoWindowsCoverExactly(const PoolingCreateDesc& pooling, std::size_t spatial, std::size_t axis) {
     const PoolingAttributes& attributes = pooling.Attributes;
     const u64 side = pooling.InputDesc.Size[axis], stride = attributes.Stride[spatial];
@@ -85,7 +86,7 @@ const siblings::QnetKernelAlt* SelectPoolingPluginKernel(const PoolingCreateDesc
                                                          const MlHardware& hardware,
                                                          PluginMemoryHolder& query) {
     const bool suitsPlugin =
-        hardware.IsPluginFamily() && GetTensorLayout(pooling.InputDesc) == TensorLayout::Nhwc &&
+        hardware.IsPluginPlatform() && GetTensorLayout(pooling.InputDesc) == TensorLayout::Nhwc &&
         pooling.Attributes.Function != PoolingFunction::L2 && AllTensors(pooling.Tensors(), CanPluginAddress);
     if (!suitsPlugin) return nullptr;
     const siblings::QnetKernelAlt* last = nullptr;

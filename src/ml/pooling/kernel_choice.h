@@ -22,7 +22,7 @@ struct PoolingKernelChoice {
 PoolingKernelChoice SelectGenericPoolingKernel(const PoolingCreateDesc& pooling);
 std::string FormatPoolingKernelOptions(const PoolingCreateDesc& pooling, const PoolingKernelChoice& choice);
 
-// Null when the plug-in is not the one to ask, or has no kernel that can be used.
+// Null if the plug-in does not support such a pooling, or has no kernel that can be used.
 const siblings::QnetKernelAlt* SelectPoolingPluginKernel(const PoolingCreateDesc& pooling,
                                                          const MlHardware& hardware,
                                                          PluginMemoryHolder& query);

@@ -37,7 +37,7 @@ RequiredSizes PoolingMetaCommand::GetRequiredParameterInfo(ddi::MetaCommandStage
 
 void PoolingMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {
     enum { Input, Output };
-    constexpr u32 NullSurface = 0;  // the plug-in's kernels have a parameter between the two
+    constexpr u32 NullSurface = 0;  // the plug-in's kernels have a parameter between input and output
     resources.RequireBound(Input);
     resources.RequireBound(Output);
     SurfaceList surfaces;

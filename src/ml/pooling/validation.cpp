@@ -8,13 +8,14 @@ namespace {
 
 using enum TensorLayout;
 
-// Kernels find the cells of a window with 32-bit integers. It may lie anywhere, also outside the image.
+// Kernels compute the positions of a window's cells in 32-bit integers. A window may lie anywhere, also
+// outside the image.
 bool AreWindowsAddressable(const PoolingAttributes& attributes, std::size_t spatial, u64 count) {
-    constexpr u64 Most = std::numeric_limits<i32>::max();
+    constexpr u64 Max = std::numeric_limits<i32>::max();
     return attributes.WindowSize[spatial] != 0 &&
            std::max({attributes.WindowSize[spatial], attributes.Stride[spatial],
                      attributes.StartPadding[spatial], attributes.EndPadding[spatial],
-                     ReachOfWindows(attributes, spatial, count)}) <= Most;
+                     ReachOfWindows(attributes, spatial, count)}) <= Max;
 }
 
 bool DoPoolingSizesAgree(const PerDimension& input, const PerDimension& output,
@@ -45,10 +46,10 @@ struct PoolingLayoutRules {
     static HRESULT Validate(const Description& pooling, const MlHardware&) {
         return SupportedIf(IsSupportedAtAll(pooling));
     }
-    LayoutSupport Judge(const LayoutCandidate<2>& candidate, RequirementsOfTensors<2>& tensors,
-                        bool isFirst) const {
+    LayoutSupport Evaluate(const LayoutCandidate<2>& candidate, RequirementsOfTensors<2>& tensors,
+                           bool isFirst) const {
         const auto [input, output] = candidate;
-        const bool isForPlugin = hardware.IsPluginFamily() && input == Nhwc && output == Nhwc;
+        const bool isForPlugin = hardware.IsPluginPlatform() && input == Nhwc && output == Nhwc;
         if (input != Nchw && !isForPlugin) return LayoutSupport::None;
         for (std::size_t i = 0; i < tensors.size(); ++i) {
             if (candidate[i] == Nhwc) tensors[i].SetStrides(StrideRule::Packed);
@@ -62,7 +63,7 @@ struct PoolingLayoutRules {
 HRESULT ValidatePoolingDesc(const PoolingCreateDesc& pooling, const MlHardware& hardware) {
     const TensorLayout layout = GetTensorLayout(pooling.InputDesc);
     return SupportedIf(IsSupportedAtAll(pooling) &&
-                       (layout == Nchw || (layout == Nhwc && hardware.IsPluginFamily())));
+                       (layout == Nchw || (layout == Nhwc && hardware.IsPluginPlatform())));
 }
 
 HRESULT QueryPoolingLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware) {

@@ -1,20 +1,21 @@
 #include "passes/anti_aliasing/working_data.h"
 
-// A thread for each candidate. It blends its pixel with the neighbors, and where the pixel is the step of a
-// long edge, the pixels along that edge. Those are many for a few threads, so the group shares them as jobs.
+// One thread for each candidate. It blends the candidate's pixel with its neighbors. If the pixel is the step
+// of a long edge, the pixels along that edge are blended too. Only a few threads have such an edge, so the
+// group shares that work as jobs.
 
 namespace BRIVO::AuxPassA {
 
 namespace {
 
-constexpr u32 MostJobs = 768;
+constexpr u32 MaxJobs = 768;
 constexpr GroupShared<Uint> JobCounter{0, 1};
-constexpr GroupShared<Uint2> Jobs{1, MostJobs};  // the candidate, and a word of `Job`
+constexpr GroupShared<Uint2> Jobs{1, MaxJobs};  // the candidate, and a word of `Job`
 
 struct Job {
     static constexpr BitField Weight{0, 10}, Sign{10, 10}, Step{20, 10}, IsFirstShape{30, 1},
         IsHorizontal{31, 1};
-    static constexpr i32 Bias = 256;  // of the sign and the step
+    static constexpr i32 Bias = 256;  // added to the sign and the step, which can be negative
 };
 
 // --- Edges ---
@@ -53,7 +54,7 @@ struct Neighborhood {
 // A blend for which no record is left is dropped before any list links to it.
 void Record(const ColorPacking& packing, const Int2& pixel, const Float3& color, bool isOfLongEdge) {
     const Uint index = Arguments.InterlockedAdd(ArgumentBuffer::RecordCounter, 1);
-    If(index < Records.Count() && index <= Link::Record.Most(), [&] {
+    If(index < Records.Count() && index <= Link::Record.Max(), [&] {
         const Int2 quad = pixel >> 1;
         const Uint inQuad((pixel.X() & 1) + 2 * (pixel.Y() & 1));
         const Uint link =
@@ -181,13 +182,13 @@ void DoJob(const ColorPacking& packing, const Uint2& job) {
     const Int2 pixel =
         CandidatePixel.Unpack(job.X()) + shape.Forward() * (Int(Job::Step.Of(word)) - Job::Bias);
     const Int2 across = pixel + shape.Across() * (Int(Job::Sign.Of(word)) - Job::Bias);
-    const Float weight = Float(Job::Weight.Of(word)) / Job::Weight.Most();
+    const Float weight = Float(Job::Weight.Of(word)) / Job::Weight.Max();
     Record(packing, pixel, Lerp(Image.Load(pixel).Xyz(), Image.Load(across).Xyz(), weight), true);
 }
 
-// Every place that was taken in the queue is filled; what finds none is done at once.
+// Stores the job at its place in the queue. If the queue is full, does it at once.
 void QueueJob(const ColorPacking& packing, const Uint& place, const Uint2& job) {
-    If(place < MostJobs, [&] { Jobs.Store(place, job); }, [&] { DoJob(packing, job); });
+    If(place < MaxJobs, [&] { Jobs.Store(place, job); }, [&] { DoJob(packing, job); });
 }
 
 // The half of each side that is nearer to the step is blended, most at the step itself.
@@ -207,7 +208,7 @@ void BlendAlongEdge(const ColorPacking& packing, const Uint& candidate, const Sh
         const Float weight = Saturate(strength * Select(isAhead, 1 - coverage, coverage));
         const Uint word = ofShape | Job::Step.Holding(Uint(step + Job::Bias)) |
                           Job::Sign.Holding(Select(isAhead, Uint(Job::Bias - 1), Uint(Job::Bias + 1))) |
-                          Uint(weight * Job::Weight.Most() + 0.5f);
+                          Uint(weight * Job::Weight.Max() + 0.5f);
         QueueJob(packing, firstPlace + i, Uint2(candidate, word));
     });
 }
@@ -237,7 +238,7 @@ void Blend(const ColorPacking& packing) {
     If(item < Arguments.Load(ArgumentBuffer::ItemCount),
        [&] { BlendCandidate(packing, Candidates.Load(item)); });
     GroupBarrier();
-    For(thread, Min(JobCounter.Load(0), MostJobs), CandidatesOfGroup,
+    For(thread, Min(JobCounter.Load(0), MaxJobs), CandidatesOfGroup,
         [&](const Uint& place) { DoJob(packing, Jobs.Load(place)); });
 }
 

@@ -11,12 +11,12 @@ namespace {
 constexpr i32 InnerSide = DetectedSide / 2, GroupSide = InnerSide + 2, GroupThreads = GroupSide * GroupSide;
 
 // A side is an edge when the step of luma across it, less a share of the steps beside it, is large enough.
-constexpr f32 LeastStep = 0.07f, ContrastShare = 0.15f;
+constexpr f32 MinStep = 0.07f, ContrastShare = 0.15f;
 
 // For each thread, the steps of luma from the four pixels of its quad to the right and downwards.
 constexpr GroupShared<Float4> StepsRight{0, GroupThreads}, StepsDown{1, GroupThreads};
 
-// Pixels and quads count from the thread's own upper left pixel here.
+// The offset of a pixel from the upper left one of the thread's quad, or of a quad from the thread's own.
 using Offset = std::pair<i32, i32>;
 
 void MeasureSteps(const Int2& corner, const Uint& thread) {
@@ -48,7 +48,7 @@ class Steps {
         return quads_.at({x >> 1, y >> 1})[static_cast<u32>((x & 1) + 2 * (y & 1))];
     }
     // The largest step from any of the 2 x 2 pixels that begin with this one.
-    Float MostFrom(i32 x, i32 y) const {
+    Float MaxFrom(i32 x, i32 y) const {
         return Max(Max(At(x, y), At(x + 1, y)), Max(At(x, y + 1), At(x + 1, y + 1)));
     }
 
@@ -58,7 +58,7 @@ class Steps {
 
 Bool HasAnyStep(const Steps& right, const Steps& down) {
     const Float outer = Max(Max(right.At(-1, 0), right.At(-1, 1)), Max(down.At(0, -1), down.At(1, -1)));
-    return Max(outer, Max(right.MostFrom(0, 0), down.MostFrom(0, 0))) > 0;
+    return Max(outer, Max(right.MaxFrom(0, 0), down.MaxFrom(0, 0))) > 0;
 }
 
 Uint SideIf(const Bool& condition, u32 side) {
@@ -68,15 +68,15 @@ Uint SideIf(const Bool& condition, u32 side) {
 // The edge masks of the quad's pixels, row by row.
 Uint4 FindEdges(const Steps& right, const Steps& down) {
     const auto isEdge = [](const Float& step, const Float& beside) {
-        return step - ContrastShare * beside > LeastStep;
+        return step - ContrastShare * beside > MinStep;
     };
     std::map<Offset, Bool> toRight, below;
     for (i32 along = 0; along <= 1; ++along) {
         for (i32 across = -1; across <= 1; ++across) {
             toRight.emplace(Offset{across, along},
-                            isEdge(right.At(across, along), down.MostFrom(across, along - 1)));
+                            isEdge(right.At(across, along), down.MaxFrom(across, along - 1)));
             below.emplace(Offset{along, across},
-                          isEdge(down.At(along, across), right.MostFrom(along - 1, across)));
+                          isEdge(down.At(along, across), right.MaxFrom(along - 1, across)));
         }
     }
     const auto mask = [&](i32 x, i32 y) {
@@ -93,8 +93,8 @@ Uint InnerSides(const Int2& pixel) {
            SideIf(pixel.X() > 0, Side::Left) | SideIf(pixel.Y() > 0, Side::Top);
 }
 
-// Two edges meet wherever a pixel has a vertical and a horizontal one. The black beyond the rim alone makes
-// no candidate: it would darken the four corners of every image.
+// Two edges meet wherever a pixel has a vertical and a horizontal one. Edges against the black outside the
+// image do not suffice: they would darken the four corners of every image.
 void ListIfCorner(const Int2& pixel, const Uint& mask) {
     If((mask & (Side::Left | Side::Right)) != 0 && (mask & (Side::Top | Side::Bottom)) != 0, [&] {
         If((mask & InnerSides(pixel)) != 0, [&] {

@@ -6,7 +6,8 @@ namespace BRIVO::AuxPassA {
 
 namespace {
 
-// The shape of the dispatch tells for which kernel. The counters go on where their lists are full.
+// The shape of the dispatch shows which kernel the arguments are for. A counter keeps growing when its list
+// is full, so the length of the list limits the count.
 void BuildArguments() {
     NumThreads(1, 1, 1);
     const auto groupsFor = [](const Uint& items, u32 ofGroup) {

@@ -7,9 +7,9 @@
 // The kernels of the anti-aliasing pass. For each image they run in this order:
 //
 //     DetectEdges     finds the edges, and lists the pixels where two of them meet: the candidates
-//     BuildArguments  as 2 x 1 groups, for the next one
+//     BuildArguments  (2 x 1 groups) writes the dispatch arguments of the next kernel
 //     Blend...        records new colors for the candidates and for the long edges that start at them
-//     BuildArguments  as 1 x 2 groups, for the next one; leaves the counters at 0
+//     BuildArguments  (1 x 2 groups) writes the arguments of Resolve..., and resets the counters
 //     Resolve...      writes the average of the records of each pixel
 //
 //     t0, u0  the image                   u3  the quads that have records    u5  each quad's newest record
@@ -30,7 +30,7 @@ enum class Kernel : u32 {
 };
 inline constexpr u32 KernelCount = 8;
 
-// A group of `DetectEdges` covers a square of this many pixels.
+// The side of the square that a group of `DetectEdges` covers, in pixels.
 inline constexpr u32 DetectedSide = 28;
 
 // Where things lie in the argument buffer, in bytes. It holds zeros before the first pass.
@@ -43,7 +43,7 @@ struct ArgumentBuffer {
     static constexpr u32 Size = 64;
 };
 
-// Its token stream.
+// The kernel's token stream.
 std::span<const u32> CodeOf(Kernel kernel);
 
 }  // namespace BRIVO::AuxPassA

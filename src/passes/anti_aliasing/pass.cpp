@@ -107,8 +107,8 @@ void ResourceObject::RecordSlice(const passes::Recorder& recorder, u32 slice) co
     const auto moveImage = [&](u32 before, u32 after) {
         recorder.Barriers({passes::Transition(image_.resource, image_.Subresource(slice), before, after)});
     };
-    // All images share the counters, and only the second BuildArguments brings them back to 0. Lists make
-    // room for these commands beforehand.
+    // All images share the counters, and only the second BuildArguments resets them, so these commands must
+    // all run or none. The list has reserved memory for them.
     const passes::Recorder counting = recorder.Indivisible();
     const auto buildArguments = [&](u32 x, u32 y) {
         counting.Dispatch(device_.Pipeline(Kernel::BuildArguments), x, y);

@@ -4,7 +4,7 @@
 #include "passes/image.h"
 #include "passes/recorder.h"
 
-// The anti-aliasing pass: the objects that its kernels need, and the recording of their chain.
+// The anti-aliasing pass: creates the objects that its kernels need, and records the kernels.
 
 namespace BRIVO::AuxPassA {
 
@@ -27,11 +27,11 @@ class ResourceObject {
     static bool Suits(const DeviceObject& device, const passes::Image& image);
     ResourceObject(DeviceObject& device, const passes::Image& image);
 
-    // Takes the image in the state in which it is presented, and leaves it so.
+    // Expects the image in the state for presenting, and returns it to that state.
     void RecordPass(passes::Handle list);
 
   private:
-    // These make an intermediate, with its view in the table of each slice.
+    // These create a texture or buffer for intermediate data, and its view in the table of each slice.
     passes::Committed AddTexture(u32 view, ddi::Format format, u32 width, u32 height);
     passes::Committed AddList(u32 view, ddi::Format format, u32 elements, u32 stride);
     void RecordSlice(const passes::Recorder& recorder, u32 slice) const;

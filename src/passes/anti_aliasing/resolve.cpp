@@ -11,11 +11,11 @@ constexpr RWTexture2D<Uint> PackedTarget{0};
 
 // The weighted colors of one pixel's records, and the sum of their weights.
 Float4 SumRecords(const ColorPacking& packing, const Int2& quad, const Uint& inQuad) {
-    constexpr u32 MostLinks = 32;
+    constexpr u32 MaxLinks = 32;
     constexpr f32 LocalWeight = 0.8f, LongEdgeWeight = 1.8f;
     Variable<Float4> sum(0);
     Variable<Uint> link(Heads.Load(quad));
-    For(0, MostLinks, 1, [&](const Uint&) {
+    For(0, MaxLinks, 1, [&](const Uint&) {
         BreakIf(link == Link::None);
         const Uint2 record = Records.Load(Link::Record.Of(link));
         If(Link::PixelInQuad.Of(link) == inQuad, [&] {

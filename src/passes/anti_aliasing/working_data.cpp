@@ -15,7 +15,7 @@ Uint3 Positions() {
 }
 
 Uint3 Masks() {
-    return OfEachChannel([](const BitField& field) { return field.Most(); });
+    return OfEachChannel([](const BitField& field) { return field.Max(); });
 }
 
 }  // namespace

@@ -24,8 +24,8 @@ struct BitField {
     u32 position;
     u32 width;
 
-    constexpr u32 Most() const { return ~0u >> (32 - width); }
-    Uint Of(const Uint& word) const { return word >> position & Most(); }
+    constexpr u32 Max() const { return ~0u >> (32 - width); }
+    Uint Of(const Uint& word) const { return word >> position & Max(); }
     Uint Holding(const Uint& value) const { return value << position; }
 };
 

@@ -2,7 +2,7 @@
 #include "siblings/compiled_programs.h"
 #include "tests/cmdlist/draw/draw_test.h"
 
-// Twins and variants, as draws and dispatches take them up.
+// Draws and dispatches use twins and variants of their programs as soon as these are built.
 
 namespace draw_test {
 namespace {
@@ -10,7 +10,7 @@ namespace {
 using Entries = siblings::ShaderCompilerEntryTable;
 using Reference = siblings::ProgramConstantEntry;
 
-constexpr u32 Wanted = 7;  // the value that all of them would gain from
+constexpr u32 Wanted = 7;  // the value for which each of them could be optimized
 constexpr u32 OffsetInBuffer = 512;
 constexpr Reference References[] = {
     {.kind = Reference::Constants, .rootSignatureBufferOffsetInBytes = 4, .value = Wanted, .weight = 1},
@@ -27,7 +27,7 @@ constexpr Reference References[] = {
      .weight = 1},
 };
 
-// The parameter tells graphics from compute.
+// The parameter selects graphics if true, else compute.
 class BetterBuilds : public DrawTest, public testing::WithParamInterface<bool> {
   protected:
     BetterBuilds() { app->device.SetBackgroundProcessingMode(0); }
@@ -66,7 +66,7 @@ class BetterBuilds : public DrawTest, public testing::WithParamInterface<bool> {
                    SceneArguments::Table, table);
     }
 
-    // The kernels that ran, as letters in the order in which they first did.
+    // A letter for the kernel of each draw or dispatch: 'a' is the first kernel that ran, 'b' the second.
     std::string RunKernels() {
         const sim::Gpu& gpu = Run(*list);
         std::vector<u64> kernels;
@@ -94,7 +94,7 @@ TEST_P(BetterBuilds, TheTwinTakesOverOnceItIsBuilt) {
     EXPECT_EQ(RunKernels(), "aabb");
 }
 
-TEST_P(BetterBuilds, AVariantRunsWithItsValuesAlone) {
+TEST_P(BetterBuilds, AVariantRunsOnlyWithItsValues) {
     TrackValues();
     for (const u32 constant : {1u, Wanted, Wanted}) Set(constant), Work();
     EXPECT_EQ(runtime.RunBackgroundWork(), 1u);
@@ -123,7 +123,7 @@ TEST_P(BetterBuilds, NoVariantRunsInIndirectCommandsThatChangeRootArguments) {
     EXPECT_EQ(RunKernels(), GetParam() ? "ababc" : "abcab") << "c is the patch kernel";
 }
 
-TEST_P(BetterBuilds, ValuesAreReadFromMappedBuffersAndNowhereElse) {
+TEST_P(BetterBuilds, ValuesAreReadOnlyFromMappedBuffers) {
     constexpr u64 Size = 0x10000;
     const sim::Resource buffer(app->device, sim::DescribeBuffer(Size), sim::UploadMemory);
     u8* const memory = static_cast<u8*>(buffer.Map());
@@ -147,7 +147,7 @@ TEST_P(BetterBuilds, ValuesAreReadFromMappedBuffersAndNowhereElse) {
     }
     SetTable(scene->views.GpuStart() + 0x1000000);
     EXPECT_FALSE(isVariantAskedFor());
-    // The compiler hears where the value lies: in which argument, and there.
+    // The compiler is told where the value is: in which root argument, and where in its table or buffer.
     using testing::FieldsAre;
     const auto& values = sim::Compiler().last.rootValues;
     SetView(buffer.GpuAddress());

@@ -17,7 +17,7 @@ class DrawTest : public sim::ApplicationTest {
   protected:
     DrawTest() { Begin(); }
 
-    // On another adapter.
+    // Starts anew on another adapter.
     void StartOn(const sim::FrontEnd& frontEnd) {
         End();
         ApplicationTest::StartOn(frontEnd);
@@ -33,13 +33,13 @@ class DrawTest : public sim::ApplicationTest {
         pipelines_.clear();
         scene.reset();
     }
-    // Behind a run.
+    // Starts the next recording after a run.
     void RecordAgain() {
         list->Reset(app->pool);
         scene->Bind(*list);
     }
 
-    // It lives as long as the scene.
+    // The pipeline state lives as long as the scene.
     const sim::GraphicsPipeline& Make(const sim::GraphicsDescription& description) {
         return pipelines_.emplace_back(app->device, scene->signature, description);
     }
@@ -50,7 +50,7 @@ class DrawTest : public sim::ApplicationTest {
     void Draw() { list->Call(slot::DrawInstanced, 3, 1, 0, 0); }
     const std::vector<sim::Draw>& RunDraws() { return Run(*list).draws; }
 
-    // The names of the last run's commands between a draw and the one before it, but for jumps.
+    // The names of the last run's commands between a draw and the one before it, without jumps.
     std::vector<std::string> CommandsBefore(std::size_t draw) const {
         std::vector<std::string> names;
         std::size_t number = 0;

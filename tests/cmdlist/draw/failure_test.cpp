@@ -1,15 +1,14 @@
 #include "tests/fixture.h"
 #include "tests/random_draws.h"
 
-// A call that runs out of memory says so once and draws nothing. What it leaves half done does no harm: when
-// the application makes the call again, all draws are right.
+// A call that runs out of memory reports that once and draws nothing. What it leaves half done does no harm:
+// when the application repeats the call, all draws are right.
 
 namespace {
 
 class DrawFailures : public sim::ApplicationTest {
   protected:
-    // `count` answers how often something was done since it was last asked, and `fail` lets the n-th time
-    // fail.
+    // `count` returns how often something was done since its last call, and `fail` makes the n-th time fail.
     void FailEachInTurn(const std::function<u64()>& count, const std::function<void(u64 n)>& fail) {
         const u64 all = RecordAndCheck(count, fail, 0);
         EXPECT_GT(all, 10u);

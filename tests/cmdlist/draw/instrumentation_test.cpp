@@ -4,24 +4,24 @@
 namespace draw_test {
 namespace {
 
-// What the tool has heard and what it does.
+// What the tool was told, and the kernel that it substitutes.
 struct {
     std::vector<u64> numbers;
     std::vector<u64> kernelsOfSecondDraw;
     u32 substitute;
-} heard;
+} reported;
 
 class InstrumentedDraws : public DrawTest {
   protected:
     InstrumentedDraws() {
-        heard = {};
-        tool->entries.NotifyDraw = [](void*, u64, u64, u64 number) { heard.numbers.push_back(number); };
+        reported = {};
+        tool->entries.NotifyDraw = [](void*, u64, u64, u64 number) { reported.numbers.push_back(number); };
         tool->entries.SubstituteKernel = [](void*, u64 kernel, u64 pipeline, u64, u64, u64 number,
                                             u32* start) {
             EXPECT_EQ(kernel / 16, pipeline);
-            if (number != 1 || heard.substitute == 0) return;
-            heard.kernelsOfSecondDraw.push_back(kernel % 16);
-            *start = heard.substitute | 0x3F;
+            if (number != 1 || reported.substitute == 0) return;
+            reported.kernelsOfSecondDraw.push_back(kernel % 16);
+            *start = reported.substitute | 0x3F;
         };
         StartOn({});
     }
@@ -36,7 +36,7 @@ class InstrumentedDraws : public DrawTest {
 TEST_F(InstrumentedDraws, RunTheToolsKernelsInEveryStageOfOneDraw) {
     Draw();
     const sim::Draw plain = RunDraws().at(0);
-    heard = {.substitute = (*plain.state->Find("CmdPixelShader"))[1]};
+    reported = {.substitute = (*plain.state->Find("CmdPixelShader"))[1]};
 
     sim::GraphicsDescription description = sim::VariedPipelines()[10];
     description.pixel = {{.name = 20, .widths = 56}};
@@ -48,8 +48,8 @@ TEST_F(InstrumentedDraws, RunTheToolsKernelsInEveryStageOfOneDraw) {
     Draw();
     const std::vector<sim::Draw>& draws = RunDraws();
     ASSERT_THAT(draws, SizeIs(3));
-    EXPECT_THAT(heard.numbers, ElementsAre(0, 1, 2));
-    EXPECT_THAT(heard.kernelsOfSecondDraw, ElementsAre(0, 1, 2, 3, 4, 5, 6, 7));
+    EXPECT_THAT(reported.numbers, ElementsAre(0, 1, 2));
+    EXPECT_THAT(reported.kernelsOfSecondDraw, ElementsAre(0, 1, 2, 3, 4, 5, 6, 7));
     for (const sim::StageInputs& stage : draws[1].inputs->stages)
         EXPECT_THAT(stage.kernels, testing::Each(plain.inputs->stages[DrawInputs::Pixel].kernels.at(0)));
     EXPECT_EQ(sim::KernelOf(draws[0], DrawInputs::Pixel, 2).code, sim::CodeHashOf(*description.pixel));
@@ -73,12 +73,12 @@ TEST_F(InstrumentedDraws, FlushBeforeEachGeometryShaderWhereTheGpuNeedsIt) {
 
 TEST_F(InstrumentedDraws, NameOnlyTheKernelsThatRun) {
     Draw();
-    heard.substitute = (*RunDraws().at(0).state->Find("CmdPixelShader"))[1];
+    reported.substitute = (*RunDraws().at(0).state->Find("CmdPixelShader"))[1];
     RecordAgain();
     Bind(Make({.pixel = {{.name = 20, .widths = 16}}}));
     Draw();
     Draw();
-    EXPECT_THAT(heard.kernelsOfSecondDraw, ElementsAre(0, 5));
+    EXPECT_THAT(reported.kernelsOfSecondDraw, ElementsAre(0, 5));
 }
 
 }  // namespace

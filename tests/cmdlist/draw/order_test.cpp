@@ -19,13 +19,14 @@ sim::FrontEnd WithAllWorkarounds() {
 
 using RandomDraws = sim::ApplicationTest;
 
-TEST_F(RandomDraws, FindWhatWasLastSet) {
+TEST_F(RandomDraws, UseTheStateThatWasLastSet) {
     for (u32 seed = 1; seed <= 4 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         StartOn(seed % 2 == 0 ? WithAllWorkarounds() : sim::FrontEnd());
         sim::RandomDraws caller(*app, seed);
         const sim::CommandList list = NewList();
-        // Each list finds in the GPU what the one before has left, its memory used again, and other vertices.
+        // Each list starts with the state that the one before it has left in the GPU, reuses its memory, and
+        // has other vertices.
         for (const int calls : {1500, 10, 1, 1, 10, 200}) {
             for (u32 offset = 0; offset < 4096; offset += sizeof(u32)) ++caller.scene.data.At<u32>(offset);
             caller.Begin(list);
@@ -37,7 +38,7 @@ TEST_F(RandomDraws, FindWhatWasLastSet) {
     }
 }
 
-TEST_F(RandomDraws, DoSoInBundles) {
+TEST_F(RandomDraws, UseInBundlesTheStateThatWasLastSet) {
     sim::RandomDraws caller(*app, 5);
     caller.isInBundle = true;
     const sim::CommandList list = NewList(), bundle = NewList(ddi::CommandListType::Bundle);
@@ -69,7 +70,7 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
     }
     ASSERT_THAT(pipelines, SizeIs(14));
 
-    // Twice, since the second time the differences are remembered.
+    // Twice, since the driver remembers the differences from the first time.
     std::vector<std::size_t> order;
     for (int round = 0; round < 2; ++round) {
         for (std::size_t i = 0; i < pipelines.size() * pipelines.size(); ++i)
@@ -93,7 +94,7 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
         if (next == 0 || next == draws.size() || name == "CmdDrawPrimitive" || name == "CmdBatchJump")
             continue;
         ASSERT_NE(order[next - 1], order[next]) << name << " for the pipeline state that is in force";
-        // The shares of the stages go together, and the depth buffer goes with the null target.
+        // The shares of all stages are written together, and so are the depth buffer and the null target.
         if (name.starts_with("CmdStageData") || name.ends_with("Buffer") || name == "CmdClearParameters")
             continue;
         const auto& before = draws[next - 1].inputs->commands;
@@ -116,7 +117,7 @@ TEST_F(PipelineSwitches, CostNothingWithoutADraw) {
 
 using StateHeapGrowth = DrawTest;
 
-// The tables of the hull and geometry stages fill the chunk, while the application leaves its targets alone.
+// The tables of the hull and geometry stages fill the chunk. The application sets its targets only once.
 TEST_F(StateHeapGrowth, BindsTheTargetsAgain) {
     constexpr u32 Draws = 400;
     Bind(Make(sim::VariedPipelines()[10]));

@@ -26,7 +26,7 @@ class DrawsWithProfile : public DrawTest {
         return text;
     }
 
-    // It writes the stencil of pixels that its shader may drop.
+    // A pipeline that writes the stencil of pixels that its shader may drop.
     static sim::GraphicsDescription Optimizable() {
         constexpr u32 KillsPixels = 1 << 28;
         sim::GraphicsDescription description = sim::VariedPipelines()[6];
@@ -104,7 +104,7 @@ class RootTables : public DrawsWithProfile {
     const sim::GraphicsPipeline& other = Make(sim::VariedPipelines()[6]);
 };
 
-TEST_F(RootTables, ComeBackWithTheNextPipelineState) {
+TEST_F(RootTables, AreRestoredWithTheNextPipelineState) {
     for (const bool tracks : {false, true}) {
         profile.RootTableTracking = tracks;
         SetTable(1);
@@ -121,7 +121,7 @@ TEST_F(RootTables, NeverReplaceANewerOne) {
     const sim::PipelineState compute(app->device, scene->signature, shader);
     SetTable(1);
     Bind(compute);
-    SetTable(2);  // no shader is there to remember it with
+    SetTable(2);  // not remembered for a pixel shader: none is bound
     Bind(scene->pipeline);
     Bind(other);
     EXPECT_EQ(RunForLastTable(), sim::Scene::TableValue(Table(2)));

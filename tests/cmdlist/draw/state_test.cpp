@@ -74,7 +74,7 @@ TEST_F(DrawState, NeedsNothingButAPipelineState) {
     Bind(Make({}));
     const DrawInputs& inputs = DrawOnce();
     EXPECT_THAT(runtime.kernel.gpu.draws, SizeIs(1)) << "nothing is drawn without a vertex shader";
-    EXPECT_EQ(sim::AddressOf(inputs.targets[0]), 0u) << "that of the list before is gone";
+    EXPECT_EQ(sim::AddressOf(inputs.targets[0]), 0u) << "that of the previous list is unbound";
     EXPECT_EQ(inputs.depthAddress, 0u);
     EXPECT_THAT(inputs.stages[DrawInputs::Vertex].constants, testing::Each(IsEmpty()));
 }
@@ -102,7 +102,7 @@ TEST_F(DrawState, ScissorRectanglesNameTheirFirstAndLastPixel) {
     for (const auto& [rectangle, pixels] : cases) rectangles.push_back(rectangle);
     list->Call(slot::RsSetScissorRects, static_cast<u32>(rectangles.size()), rectangles.data());
 
-    // A view of nothing has no edge to clamp them to.
+    // A null view has no edge to clamp the rectangles to.
     const ddi::DepthStencilViewDescription none{
         nullptr, ddi::Format::D32_FLOAT, ddi::ViewDimension::Texture2D, 0, 0, 0, 1};
     app->device.Call(slot::CreateDepthStencilView, &none, scene->DepthView());
@@ -125,7 +125,7 @@ TEST_F(DrawState, ViewportsHaveGuardBands) {
     EXPECT_EQ(inputs.viewports[3], (State{0, 0, 0, 0, 0, 0, 0, 0, -1, 1, -1, 1}));
 }
 
-TEST_F(DrawState, SomeGpusKeepViewportsInsideTheStencilForAsLongAsOnlyThatIsTested) {
+TEST_F(DrawState, SomeGpusClipViewportsToTheStencilWhenOnlyThatIsTested) {
     for (const bool tracks : {false, true}) {
         StartOn(sim::FrontEnd().With(Switch::TracksViewportExtent, tracks));
         const ddi::Viewport large{4, 100, 200, 10, 0, 1};
@@ -142,7 +142,7 @@ TEST_F(DrawState, SomeGpusKeepViewportsInsideTheStencilForAsLongAsOnlyThatIsTest
         for (const sim::Draw& draw : RunDraws()) {
             lastPixels.push_back(draw.inputs->viewports[0][13]);
             EXPECT_THAT(std::span(draw.inputs->viewports[0]).first(5), ElementsAre(100, -5, 1, 104, 105))
-                << "the picture is as large as ever";
+                << "the viewport transform does not change";
         }
         const f32 cut = tracks ? sim::Scene::Width - 1 : 203;
         EXPECT_THAT(lastPixels, ElementsAre(203, cut, 203, cut, 203));
@@ -210,11 +210,11 @@ TEST_F(DrawState, StagesKeepTheirShareOfTheConstantSpace) {
         EXPECT_THAT(sharesOf(draws.at(3)), ElementsAre(shift + 6, 0x60008, 0xE0006, 0x140006, 0x1A0006));
         EXPECT_THAT(CommandsNamed("CmdPushConstantSpacePS"), SizeIs(3));
         EXPECT_THAT(CommandsNamed("CmdConstantsGS"), SizeIs(3))
-            << "at the start, with the stage, and once behind it";
+            << "at the start, with the stage, and once after it";
     }
 }
 
-TEST_F(DrawState, SomeGpusNeedHelpWithConstants) {
+TEST_F(DrawState, SomeGpusNeedWorkaroundsForConstants) {
     StartOn(sim::FrontEnd()
                 .With(Switch::RenewsPixelPushConstants)
                 .With(Switch::BindingTablesByCommand)
@@ -292,7 +292,7 @@ TEST_F(DrawState, AListThatSamplesDepthLeavesTheStencilToThePixelShader) {
     EXPECT_EQ(dwordAt(dwordAt(Last("CmdBindingTablePS")[1], DepthEntry), 3), Mark);
 }
 
-// The witness itself: a good draw with one thing taken away or changed.
+// Tests the checks of the simulated GPU, with a good draw from which one command is removed or changed.
 TEST_F(DrawState, IsRefusedByTheGpuWhenItIsIncompleteOrContradictsItself) {
     Bind(Make(sim::VariedPipelines()[3]));
     Draw();
@@ -300,18 +300,18 @@ TEST_F(DrawState, IsRefusedByTheGpuWhenItIsIncompleteOrContradictsItself) {
     const struct {
         const char* command;
         std::optional<std::pair<u32, u32>> dwordAndValue;
-        const char* complaint;
+        const char* problem;
     } cases[] = {
-        {"CmdScissorStatePointer", {}, "finds no CmdScissorStatePointer"},
+        {"CmdScissorStatePointer", {}, "has no CmdScissorStatePointer"},
         {"CmdStageDataHS", {{1, 0x20000000}}, "runs the HS without its URB share"},
         {"CmdTessellator", {{1, 0}}, "only some of the stages of tessellation"},
         {"CmdPushConstantSpaceDS", {{1, 0}}, "more constants for the DS"},
         {"CmdPushConstantSpaceDS", {{1, 8}}, "overlap"},
-        {"CmdPixelShaderExtra", {{1, 0}}, "which is off"},
+        {"CmdPixelShaderExtra", {{1, 0}}, "which is disabled"},
         {"CmdMultisample", {{1, 4}}, "no null target"},
         {"CmdVertexElements", {{1, 0x26000000}}, "a vertex element without a buffer"},  // from slot 9
     };
-    for (const auto& [name, change, complaint] : cases) {
+    for (const auto& [name, change, problem] : cases) {
         sim::Command command = *good.state->Find(name);
         Words words(command.dwords.begin(), command.dwords.end());
         if (change) words[change->first] = change->second;
@@ -322,7 +322,7 @@ TEST_F(DrawState, IsRefusedByTheGpuWhenItIsIncompleteOrContradictsItself) {
         sim::Draw bad = good;
         bad.state = state;
         EXPECT_THAT([&] { sim::ReadDrawInputs(runtime.kernel, bad); },
-                    testing::ThrowsMessage<sim::GpuFault>(testing::HasSubstr(complaint)));
+                    testing::ThrowsMessage<sim::GpuFault>(testing::HasSubstr(problem)));
     }
 }
 

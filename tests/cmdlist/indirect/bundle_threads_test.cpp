@@ -9,7 +9,7 @@ namespace {
 
 using BundleThreads = IndirectTest;
 
-TEST_F(BundleThreads, ReplayOneBundleAsTheDirectCallsWent) {
+TEST_F(BundleThreads, ReplayOneBundleLikeDirectCalls) {
     struct Recorder {
         const sim::Device& device;
         const sim::CommandAllocator allocator{device};
@@ -32,7 +32,7 @@ TEST_F(BundleThreads, ReplayOneBundleAsTheDirectCallsWent) {
             caller.Begin(*list);
 
         for (u32 i = 0; i < 600; ++i) {
-            const sim::RandomDraws::Call call = caller.Next();  // its arrays end with it
+            const sim::RandomDraws::Call call = caller.Next();  // its arrays live only as long as it does
             for (const sim::CommandList* list : {&direct, &bundle}) {
                 call(*list);
                 if (i % 7 == 0) stages[i % 3].CallIndirectly(*list, 3, i % 2 == 0);
@@ -40,7 +40,7 @@ TEST_F(BundleThreads, ReplayOneBundleAsTheDirectCallsWent) {
         }
         bundle.Close();
 
-        // They find what the bundle has set.
+        // These calls use the state that the bundle has set.
         std::vector<sim::RandomDraws::Call> later(40);
         std::ranges::generate(later, [&] { return caller.Next(); });
         const auto goOn = [&](const sim::CommandList& list) {

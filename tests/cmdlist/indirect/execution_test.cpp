@@ -56,7 +56,7 @@ class IndirectCalls : public IndirectTest {
         list.Reset(app->pool);
     }
 
-    // Answers how many patch kernels ran.
+    // Returns how many patch kernels ran.
     std::size_t ExpectAsDirect(Stage& stage, Call call, bool unrollsAll = false) {
         SCOPED_TRACE(testing::Message() << "at most " << call.maximum << ", count "
                                         << (call.count ? std::to_string(*call.count) : "none"));
@@ -109,7 +109,7 @@ TEST_F(IndirectCalls, DoWhatDirectOnesDo) {
     }
 }
 
-TEST_F(IndirectCalls, DoSoByTheThousand) {
+TEST_F(IndirectCalls, DoWhatDirectOnesDoByTheThousand) {
     for (const Arguments& arguments : {AllForDraws, AllForDispatches}) {
         Stage stage(*app, arguments);
         ExpectAsDirect(stage, {1000});
@@ -133,7 +133,7 @@ TEST_F(IndirectCalls, GiveEveryStageItsConstants) {
     }
 }
 
-// The second has a root view in its table.
+// Two of its shaders read through binding tables; the table of the second has a root view.
 sim::GraphicsDescription ReadingThroughTables() {
     sim::GraphicsDescription description = sim::Scene::Description();
     description.hull = {{.name = 40, .readsDriverConstants = 1, .readsThroughBindingTable = 1}};
@@ -154,7 +154,7 @@ TEST_F(IndirectCalls, GiveEachDrawItsOwnTablesOfConstants) {
     }
 }
 
-TEST_F(IndirectCalls, BringAViewThatTheListDoesNotHaveIntoATable) {
+TEST_F(IndirectCalls, PutAViewThatTheListHasNotBoundIntoATable) {
     Stage stage(*app, {ConstantView, Draw}, 0, ReadingThroughTables());
     const std::vector<Record> records = stage.MakeRecords(8);
     const sim::CommandList list = NewList();
@@ -181,7 +181,7 @@ TEST_F(IndirectCalls, WithTablesOfConstantsComeInParts) {
     EXPECT_THAT(list.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
 }
 
-TEST_F(IndirectCalls, FitKernelsThatAreWideOrShareMemory) {
+TEST_F(IndirectCalls, RunKernelsThatAreWideOrShareMemory) {
     sim::Compiler().onProgram = [](unsigned slot, void* record) {
         if (slot != sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>()) return;
         auto& program = *static_cast<siblings::CompiledCsProgram*>(record);
@@ -319,7 +319,7 @@ TEST_F(IndirectCalls, OfTheBundleTableLeaveAListAlone) {
     EXPECT_THAT(Run(list).draws, IsEmpty());
 }
 
-TEST_F(IndirectCalls, ShowPlainAdditiveDrawsTheirRecordsInAReservedRootArgument) {
+TEST_F(IndirectCalls, PassTheirRecordsToAdditiveDrawsInAReservedRootArgument) {
     const struct {
         Argument argument;
         bool isAdditive, isShown;
@@ -341,12 +341,12 @@ TEST_F(IndirectCalls, ShowPlainAdditiveDrawsTheirRecordsInAReservedRootArgument)
     }
 }
 
-std::vector<u64> heardNumbers;
+std::vector<u64> reportedNumbers;
 
-TEST_F(IndirectCalls, AreOneCommandEachForTheInstrumentationTool) {
+TEST_F(IndirectCalls, AreReportedToTheInstrumentationToolAsOneCommandEach) {
     const sim::InstrumentationTool tool;
-    tool->entries.NotifyDraw = [](void*, u64, u64, u64 number) { heardNumbers.push_back(number); };
-    heardNumbers.clear();
+    tool->entries.NotifyDraw = [](void*, u64, u64, u64 number) { reportedNumbers.push_back(number); };
+    reportedNumbers.clear();
     StartOn();
     {
         const sim::CommandList list = NewList();
@@ -359,12 +359,12 @@ TEST_F(IndirectCalls, AreOneCommandEachForTheInstrumentationTool) {
         }
     }
     Stop();
-    EXPECT_THAT(heardNumbers, ElementsAre(0, 1, 2, 3, 4, 5));
+    EXPECT_THAT(reportedNumbers, ElementsAre(0, 1, 2, 3, 4, 5));
 }
 
 // --- Arguments that the list itself writes ---
 
-// Every dword of the records becomes the constant.
+// Writes the constant to every dword of the records.
 void FillRecords() {
     using namespace tokens;
     NumThreads(64, 1, 1);
@@ -386,7 +386,7 @@ class WrittenArguments : public IndirectCalls {
         stage.Bind(list);
     }
 
-    // The first number of each draw, or of each dispatch but the writer's.
+    // The first argument of each draw, or of each dispatch except the writer's.
     static std::vector<u32> NumbersOf(const Work& work) {
         std::vector<u32> numbers;
         for (const sim::Draw& draw : work.draws) numbers.push_back(draw.vertexCount);
@@ -429,7 +429,7 @@ TEST_F(WrittenArguments, AreReadWhenTheirCallRuns) {
     }
 }
 
-TEST_F(WrittenArguments, AreUnrolledNextTimeWhereTheyCutASmallBatchShort) {
+TEST_F(WrittenArguments, AreUnrolledNextTimeIfTheyEndedASmallBatchEarly) {
     const Stage stage(*app, {Draw});
     for (const u32 limit : {1, 2}) {
         const sim::CommandList list = NewList();
@@ -451,7 +451,7 @@ TEST_F(WrittenArguments, AreUnrolledNextTimeWhereTheyCutASmallBatchShort) {
 
 class IndirectFailures : public IndirectTest {
   protected:
-    // A call that fails says so and does nothing; made again, it does all.
+    // A call that fails reports that and does nothing; when it is repeated, it does everything.
     u64 CallWhileFailing(const Arguments& arguments, const std::function<u64()>& count,
                          const std::function<void()>& fail) {
         StartOn();
@@ -494,7 +494,7 @@ TEST_F(IndirectFailures, OfEachAllocation) {
     FailEachInTurn(sim::TakeAllocationCount, sim::FailAllocation);
 }
 
-TEST_F(IndirectFailures, OfABundleCostItOneCall) {
+TEST_F(IndirectFailures, InABundleSkipOnlyOneCall) {
     constexpr u32 Calls = 100;
     Stage stage(*app, {Draw});
     stage.MakeRecords(1);

@@ -5,7 +5,7 @@
 #include "tests/fixture.h"
 #include "tests/scene.h"
 
-// The witness of indirect calls is the same work in direct ones.
+// The tests compare indirect calls with the same work in direct calls.
 
 namespace indirect_test {
 
@@ -53,16 +53,16 @@ class Stage {
           const sim::GraphicsDescription& description = sim::Scene::Description());
 
     bool Dispatches() const { return arguments_.back().type == Argument::Dispatch; }
-    // Other ones each time. They go into the buffer too.
+    // Makes other records each time, and writes them to the buffer.
     std::vector<Record> MakeRecords(u32 count);
     void SetCount(u32 count) const;
 
-    // All state, with root arguments that are not 0.
+    // Binds all state, with root arguments that are not 0.
     void Bind(const sim::CommandList& list) const;
     void CallIndirectly(const sim::CommandList& list, u32 maximum, bool isCounted) const;
     // Leaves the state as `Bind` does.
     void CallDirectly(const sim::CommandList& list, std::span<const Record> records) const;
-    // One draw or dispatch that shows the state in force.
+    // Records one draw or dispatch that shows the current state.
     void Probe(const sim::CommandList& list) const;
 
     const sim::Scene scene;
@@ -90,7 +90,7 @@ class IndirectTest : public sim::ApplicationTest {
         Run(list);
         return WorkOfLastRun(runtime);
     }
-    // The records in direct calls, and a probe behind them.
+    // Runs the records as direct calls, followed by a probe.
     Work DirectWork(const Stage& stage, std::span<const Record> records);
 };
 

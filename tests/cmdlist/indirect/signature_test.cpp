@@ -22,7 +22,7 @@ TEST(PatchShaders, AreValid) {
     EXPECT_TRUE(sim::IsValidShader(BRIVO::DrawPatchShader()));
 }
 
-TEST_F(CommandSignatures, GetTheKernelsThatTheyNeedAndTellOfTheirMemory) {
+TEST_F(CommandSignatures, GetTheKernelsThatTheyNeedAndReportTheirMemory) {
     const sim::RootSignature root(app->device, OneParameter);
     const std::pair<Arguments, u32> cases[] = {
         {{}, 0},
@@ -80,7 +80,7 @@ TEST_F(CommandSignatures, FindTheirOwnKernelsInTheShaderCache) {
         {{TwoConstants, Draw}, 0}, {{TwoConstants, Draw}, 4}, {{ConstantView, Draw}, 0}, {{Dispatch}, 0}};
     for (const bool isWarm : {false, true}) {
         StartOn();
-        sim::LendShaderCache(app->device);
+        sim::ProvideShaderCache(app->device);
         for (const auto& [arguments, padding] : cases) {
             const unsigned before = PatchKernelsCompiled();
             Stage stage(*app, arguments, padding);
@@ -99,7 +99,7 @@ TEST_F(CommandSignatures, FindTheirOwnKernelsInTheShaderCache) {
 TEST_F(CommandSignatures, LeaveNothingWhenSomethingFails) {
     const auto create = [&] {
         const sim::CommandSignature signature(app->device, 12, {Dispatch});
-        // E_FAIL where it was the compiler module that ran out of memory.
+        // E_FAIL if it was the compiler module that ran out of memory.
         EXPECT_THAT(signature.Result(), testing::AnyOf(S_OK, E_OUTOFMEMORY, E_FAIL));
         EXPECT_EQ(signature.Handle()->object != nullptr, signature.Result() == S_OK);
     };

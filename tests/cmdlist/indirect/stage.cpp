@@ -5,7 +5,7 @@ namespace indirect_test {
 
 namespace {
 
-constexpr u32 MostRecordBytes = 0x20000;
+constexpr u32 MaxRecordBytes = 0x20000;
 
 u32 DwordsOf(const Argument& argument) {
     constexpr u32 ByType[] = {4, 5, 3, 4, 4, 0, 2, 2, 2};
@@ -24,7 +24,7 @@ Work WorkOfLastRun(sim::Runtime& runtime) {
     Work work{.draws = gpu.draws};
     for (const sim::Dispatch& dispatch : gpu.dispatches) {
         const sim::Command& walker = *dispatch.command;
-        if (!base::Bit(walker[0], 8)) {  // the application's obey the predicate
+        if (!base::Bit(walker[0], 8)) {  // the application's dispatches obey the predicate
             ++work.patchKernels;
             continue;
         }
@@ -55,7 +55,7 @@ Stage::Stage(const sim::Application& app, const Arguments& arguments, u32 paddin
       graphics(app.device, scene.signature, description),
       shader(app.device, scene.signature, {1}),
       compute(app.device, scene.signature, shader),
-      argumentBuffer(app.device, sim::DescribeBuffer(MostRecordBytes)),
+      argumentBuffer(app.device, sim::DescribeBuffer(MaxRecordBytes)),
       countBuffer(app.device, sim::DescribeBuffer(256)),
       app_(app),
       arguments_(arguments),

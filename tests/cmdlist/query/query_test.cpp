@@ -19,7 +19,7 @@ constexpr u64 Untouched = ValueBuffer::Untouched;
 
 class Queries : public sim::ApplicationTest {
   protected:
-    // Puts values into a heap's slots, past the GPU.
+    // Writes values into a heap's slots directly, without the GPU.
     void Fill(const sim::QueryHeap& heap, const Values& values) {
         BRIVO::ResidencyValue ignored;
         const u64 address = BRIVO::ObjectFromHandle<BRIVO::QueryHeap>(heap.Handle()).Use({}, 0, 0, ignored);
@@ -50,7 +50,7 @@ TEST_F(Queries, CountTheApplicationsWorkBetweenBeginAndEnd) {
     description.geometry = {{.name = 9}};
     description.streamOutput = {{{0, 0, 0, 0xF}, {2, 1, 0, 0xF}, {3, 2, 0, 0xF}}, {16, 16, 16}};
     const sim::GraphicsPipeline streaming(app->device, work.scene.signature, description);
-    const u64 data = work.scene.data.Address() + 0x8000;  // behind the vertices
+    const u64 data = work.scene.data.Address() + 0x8000;  // after the vertices
     const ddi::StreamOutputBufferView outputs[] = {{data, 480, data}, {data, 96, data}, {data, 48, data}};
     const sim::QueryHeap timestamps(app->device, {HeapType::Timestamp, 40});
     const ValueBuffer scratch = ValueBuffer::For(app->device, 80);
@@ -144,7 +144,7 @@ TEST_F(Queries, TimestampsRiseInEveryTypeOfList) {
 }
 
 // Neighboring slots lie in the same line of the cache through which kernels read them.
-TEST_F(Queries, TheKernelFindsWhatIsNewBesideOlderResults) {
+TEST_F(Queries, TheKernelResolvesNewQueriesBesideOlderResults) {
     constexpr u32 Half = 20;
     const Work work(*app);
     const sim::QueryHeap heap(app->device, {HeapType::Timestamp, 2 * Half});
@@ -164,20 +164,20 @@ TEST_F(Queries, TheKernelFindsWhatIsNewBesideOlderResults) {
 TEST_F(Queries, ResolveAlikeByCommandsAndByKernel) {
     EXPECT_TRUE(sim::IsValidShader(BRIVO::OcclusionResolveShader()));
     EXPECT_TRUE(sim::IsValidShader(BRIVO::TimestampResolveShader()));
-    // Each pair that follows the other is a begin and an end: with a borrow, without, equal halves.
+    // Each value and the next one serve as a begin and an end: with a borrow, without one, with equal halves.
     constexpr u64 Awkward[] = {0,       0xFFFF'FFFF, 0x1'0000'0000, 0x7'0000'0000, 0x7'0000'0000,
                                ~u64{0}, 0x8000'0001};
-    constexpr u32 First = 3, Most = 65;
-    Values slots(2 * (First + Most));
+    constexpr u32 First = 3, Max = 65;
+    Values slots(2 * (First + Max));
     for (u64 i = 0; i < slots.size(); ++i) slots[i] = Awkward[i % std::size(Awkward)];
-    const sim::QueryHeap heap(app->device, {HeapType::Occlusion, First + Most});
-    const sim::QueryHeap timestamps(app->device, {HeapType::Timestamp, 2 * (First + Most)});
+    const sim::QueryHeap heap(app->device, {HeapType::Occlusion, First + Max});
+    const sim::QueryHeap timestamps(app->device, {HeapType::Timestamp, 2 * (First + Max)});
     Fill(heap, slots);
     Fill(timestamps, slots);
 
     for (const Query type : {Query::Occlusion, Query::BinaryOcclusion, Query::Timestamp}) {
         for (const auto& [count, groups] :
-             {std::pair(0u, 0u), {19, 0}, {20, 1}, {32, 1}, {33, 2}, {Most, 3}}) {
+             {std::pair(0u, 0u), {19, 0}, {20, 1}, {32, 1}, {33, 2}, {Max, 3}}) {
             SCOPED_TRACE(testing::Message() << count << " of type " << static_cast<u32>(type));
             const ValueBuffer results = ValueBuffer::For(app->device, count + 2);
             const sim::CommandList list = NewList();
@@ -235,8 +235,9 @@ TEST_F(Queries, TheKernelGetsTheWorkaroundsOfADispatch) {
     EXPECT_EQ(results.Read(), stamps);
 }
 
-// The simulated GPU gives several counters the same numbers, and needs no flush.
-TEST_F(Queries, NameTheirRegistersAndFlushes) {
+// Results don't show the registers and flushes: the simulated GPU gives several counters the same numbers,
+// and needs no flush.
+TEST_F(Queries, UseTheseRegistersAndFlushes) {
     const sim::QueryHeap heap(app->device, {HeapType::PipelineStatistics1, 1});
     const ValueBuffer results = ValueBuffer::For(app->device, 14);
     const sim::CommandList list = NewList();

@@ -61,7 +61,7 @@ class FastClears : public sim::ApplicationTest {
             BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle()).AuxStateAddress());
     }
 
-    // Runs what is recorded into a new list, and answers the draws that were not skipped.
+    // Records into a new list, runs it, and returns the number of draws that were not skipped.
     template <class Record>
     std::size_t Do(Record&& record) {
         const sim::CommandList list = NewList();
@@ -106,9 +106,9 @@ TEST_F(FastClears, LeaveMarkerAndColorAndAreResolvedOnce) {
     }
 }
 
-TEST_F(FastClears, AreResolvedForWhoeverDoesNotKnowTheirColor) {
+TEST_F(FastClears, AreResolvedForReadersWithoutTheirColor) {
     const Texture target = Target();
-    // Dword 6 of the pixel shader, and the subresources
+    // Dword 6 of CmdPixelShader for the two kinds of resolve
     constexpr u32 Partial = 0x1F800042, Full = 0x1F8000C2;
     const struct {
         u32 after;
@@ -126,7 +126,8 @@ TEST_F(FastClears, AreResolvedForWhoeverDoesNotKnowTheirColor) {
         EXPECT_EQ(Move(target, State::RenderTarget, after, subresource), draws);
         EXPECT_EQ((*CommandsNamed("CmdPixelShader").back())[6], kind);
         EXPECT_THAT(Pixels(target, 1), Each(OrangeBits));
-        // The record speaks for all subresources.
+        // The driver's record of the clear covers all subresources, so a barrier of a single one must leave
+        // it.
         if (draws > 1) {
             EXPECT_THAT(Pixels(target, 0), Each(OrangeBits));
         } else {
@@ -261,13 +262,13 @@ TEST_F(FastClears, OfDepthEndWithARangedBarrier) {
             list.Call(slot::DrawInstanced, 3, 1, 0, 0);
         });
         Move(depth, State::PixelShaderResource, State::Common);
-        // Its end builds the hierarchy of the first subresource anew.
+        // The end of a ranged barrier rebuilds the hierarchy of the first subresource.
         EXPECT_THAT(Pixels(depth, 0), Each(flags == 0 ? FarBits : Old));
         EXPECT_THAT(Pixels(depth, 1), Each(FarBits));
     }
 }
 
-// No pixel shows lossless compression, so the draws of its resolve are counted.
+// Pixels don't show lossless compression, so the test counts the draws of its resolve.
 TEST_F(FastClears, EveryWriteThroughTheCompressionIsResolvedOnce) {
     constexpr Format Color = Format::R16G16_UNORM;
     constexpr u32 Subresources = 4;
@@ -301,7 +302,7 @@ TEST_F(FastClears, AResolveThatTheGpuSkipsLeavesLaterWorkAlone) {
               draws);
 }
 
-TEST_F(FastClears, UnorderedAccessEndsTheCompressionButInInterface20) {
+TEST_F(FastClears, UnorderedAccessEndsTheCompressionExceptInInterface20) {
     for (const u32 interface : {ddi::Interface20, ddi::Interface30}) {
         Stop();
         app.emplace(runtime, sim::FrontEnd(), ddi::DdiVersion::Of(interface, 4));
@@ -366,7 +367,7 @@ TEST_F(FastClears, APartialDiscardLeavesTheOthersAndTheirRecordAlone) {
     EXPECT_EQ(RecordOf(target), record);
 }
 
-TEST_F(FastClears, PresentHandsBackPlainPixels) {
+TEST_F(FastClears, PresentLeavesPlainPixels) {
     for (const bool resolves : {false, true}) {
         StartOn(
             sim::FrontEnd().With(sim::Switch::ResolvesAtPresent, resolves).With(sim::Switch::HardwareQueues));
@@ -431,7 +432,7 @@ TEST_F(FastClears, LeaveNothingAliveWhateverFails) {
 
 TEST_F(FastClears, ResolvesAndPresentReportEachFailure) {
     StartOn(sim::FrontEnd().With(sim::Switch::ResolvesAtPresent));
-    // In a list of its own, so that it is the one to ask for all the memory that it needs.
+    // Each in a list of its own, so that it has to allocate all the memory that it needs.
     const auto succeeds = [&](const std::function<void(const sim::CommandList&)>& record) {
         const sim::CommandList list = NewList();
         if (list.Result() != S_OK || !list.TakeErrors().empty()) return false;
@@ -469,8 +470,8 @@ TEST_F(FastClears, ResolvesAndPresentReportEachFailure) {
         if (!succeeds(clear) || !succeeds(present) || !succeeds(decompress) || !succeeds(resolve) ||
             !succeeds(rest))
             return;
-        EXPECT_EQ(Pixels(target, 0)[0], GreenBits) << "a failure nobody heard of";
-        EXPECT_EQ(Pixels(target, 1)[0], OrangeBits) << "a failure nobody heard of";
+        EXPECT_EQ(Pixels(target, 0)[0], GreenBits) << "an unreported failure";
+        EXPECT_EQ(Pixels(target, 1)[0], OrangeBits) << "an unreported failure";
     };
     const auto scenario = [&] { record(), Errors(); };
     FailEachCallback(scenario);

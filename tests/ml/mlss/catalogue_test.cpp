@@ -19,7 +19,7 @@ std::vector<u32> KernelsWith(const MlssSettings& settings) {
 }
 
 TEST(MlssCatalogue, HasTheKernelsOfItsGpu) {
-    const MlHardware tooEarly{.renderCoreFamily = 11}, between{.renderCoreFamily = 14};
+    const MlHardware tooEarly{.productFamily = 11}, between{.productFamily = 14};
     EXPECT_THAT(KernelsWith({&tooEarly}), IsEmpty());
     EXPECT_THAT(KernelsWith({&between}),
                 ElementsAre(1, 7, 8, 10, 11, 12, 13, 14, 15, 16, 17, 18, 20, 21, 22, 23, 24));
@@ -38,7 +38,7 @@ TEST(MlssCatalogue, NamesTheFunctionOfEachText) {
     }
 }
 
-// The bytes in which capabilities are exchanged, against the names from which the rows are put together.
+// Checks the bytes in which capabilities are exchanged, since the rows are composed of named values.
 TEST(MlssCatalogue, HasTheseCapabilities) {
     const std::pair<std::vector<u32>, std::array<u32, 4>> rows[] = {
         {{1}, {0x001F1F00, 0x03FFFF01, 0x03030303, 0x00196DB6}},

@@ -8,12 +8,12 @@
 #include "tests/ml/mlss/selecting.h"
 #include "tests/ml/operation.h"
 
-// Shaders are compiled from their own options and run at their planned offsets, knowing only what they tell.
+// Compiles shaders with their own options and runs them at planned offsets, using only what they report.
 
 namespace ml_test {
 namespace {
 
-// What an owner of a shader has to do, with buffers of exactly the planned sizes.
+// Does what an owner of a shader has to do, with buffers of exactly the planned sizes.
 class PlannedRun {
   public:
     PlannedRun(Device& device, Views& views, const sim::CommandList& list, ShaderImpl& shader,
@@ -77,7 +77,7 @@ class PlannedRun {
         Record(shader_, buffers);
     }
 
-    // Answers the buffer in which the shader finds the operand.
+    // Returns the buffer in which the shader finds the operand.
     Views::View Prepare(u32 operand, u32 index) {
         const Tensor& tensor = *tensors_[operand];
         const bool isKept = tensor.Flags != TensorFlags::None;
@@ -129,7 +129,7 @@ struct ResultCase {
     u32 kernel;
     Operator description;
     std::vector<Setting> settings = {};
-    // Kernels that no selector gives for such a description are made directly.
+    // Kernels that no selector chooses for such a description are created directly.
     bool isSelected = true;
 };
 

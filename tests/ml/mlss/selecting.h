@@ -10,8 +10,8 @@ namespace ml_test {
 using namespace BRIVO::MLSS;
 
 // The two families for which the tuning tables have layers.
-inline constexpr MlHardware ModernGpu{.productFamily = 33, .renderCoreFamily = 15, .tensorAlignment = 64};
-inline constexpr MlHardware EarlyGpu{.productFamily = 33, .renderCoreFamily = 12, .tensorAlignment = 64};
+inline constexpr MlHardware ModernGpu{.platformCode = 33, .productFamily = 15, .tensorAlignment = 64};
+inline constexpr MlHardware EarlyGpu{.platformCode = 33, .productFamily = 12, .tensorAlignment = 64};
 
 inline constexpr Index LargeImage{1, 64, 56, 56};
 inline constexpr auto Changing = TensorFlags::None, StaticData = TensorFlags::Static,
@@ -22,7 +22,7 @@ struct Operator : std::variant<ConvolutionCreateDesc, GemmCreateDesc> {
     Operator(const Layer& layer) : variant(DescribeLayer(layer)) {}
 };
 
-// By name.
+// A setting that is set by its name.
 struct Setting {
     const char* name;
     u32 value;
@@ -31,7 +31,7 @@ inline constexpr Setting AnyShapeAsProduct{"EnableGemmbasedConvolutionHashTable"
 inline constexpr Setting NoHeuristics{"DisableKernelSelectionHeuristics", 1};
 inline constexpr Setting ManyDispatches{"EnableParallelGEMM", 1};
 
-// A registry that is built, and its settings.
+// A registry whose selectors are built, and its settings.
 struct Selecting {
     explicit Selecting(const MlHardware* gpu = &ModernGpu, const std::vector<Setting>& changes = {});
 
@@ -54,7 +54,7 @@ Operator Changed(GemmCreateDesc gemm, Change change) {
     return gemm;
 }
 
-// In the input alone; see Packed.
+// Adds gaps to the input alone; see Packed.
 Operator WithGapsInInput(const Layer& layer, u64 gap = 1);
 
 }  // namespace ml_test

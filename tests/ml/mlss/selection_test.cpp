@@ -92,8 +92,8 @@ std::vector<SelectionRow> ConvolutionSelections() {
         {"2x16x4", Pointwise(256, 28, 256), 15, 15},
         {"2x16 beyond the operators' limit", Pointwise(192, 28, 64), 14, 14},
         {"1x16", Pointwise(512, 14, 1024), 13, 13},
-        {"no tile pays", Pointwise(8, 4, 8), 1, 1},
-        {"no tile pays, anyway", Pointwise(8, 4, 8), 15, 15, {NoHeuristics}},
+        {"no tile is faster", Pointwise(8, 4, 8), 1, 1},
+        {"no tile is faster, anyway", Pointwise(8, 4, 8), 15, 15, {NoHeuristics}},
         {"tiles off", Pointwise(256, 28, 256), 1, 1, {{"EnableGemmbased1x1Convolution", 0}}},
         {"tiles off, misspelled", Pointwise(256, 28, 256), 15, 15, {{"enableGemmbased1x1Convolution", 0}}},
 
@@ -211,8 +211,8 @@ TEST(MlssSelection, RefusesWhatKernelsWouldGetWrong) {
     EXPECT_EQ(Selecting(&ModernGpu, {AnyShapeAsProduct}).KernelFor(withColumnsOf4GiB), 1u);
 }
 
-// Mostly for the sanitizers: nothing may divide by 0 or leave an array, and nothing huge may get through.
-TEST(MlssSelection, SurvivesSpoiledDescriptions) {
+// Mostly for the sanitizers: nothing may divide by 0, read outside an array or accept a huge size.
+TEST(MlssSelection, SurvivesDamagedDescriptions) {
     constexpr u64 Values[] = {0,      1, 2, 3, 5, 6, 17, 1u << 16, 0x7FFFFFFF, u64{1} << 32, u64{1} << 63,
                               ~u64{0}};
     std::vector<SelectionRow> rows = ConvolutionSelections();
@@ -221,7 +221,7 @@ TEST(MlssSelection, SurvivesSpoiledDescriptions) {
     std::mt19937 random(1);
     u32 selected = 0;
     for (u32 i = 0; i < 30000; ++i) {
-        Operator spoiled = rows[i % rows.size()].description;
+        Operator damaged = rows[i % rows.size()].description;
         std::visit(
             [&](auto& description) {
                 for (u32 changes = 1 + random() % 3; changes-- > 0;) {
@@ -230,8 +230,8 @@ TEST(MlssSelection, SurvivesSpoiledDescriptions) {
                                      Values[random() % std::size(Values)]);
                 }
             },
-            spoiled);
-        const MlssShaderHandle shader = selecting.Select(spoiled);
+            damaged);
+        const MlssShaderHandle shader = selecting.Select(damaged);
         if (shader == nullptr) continue;
         ++selected;
         const auto [x, y, z] = shader->GlobalSizes();

@@ -51,7 +51,7 @@ TEST(MlssShaders, OfADirectConvolution) {
                   "OUTPUT_HEIGHT=6 OUTPUT_FEATURE=3 OUTPUT_BATCH_PITCH=126 SUB_GROUP_SIZE=16 LAYOUT_BYXF=0 "
                   "INPUT0_TYPE=float OUTPUT_TYPE=float"));
 
-    // Whoever keeps compiled kernels by the block must see an offset in it.
+    // Compiled kernels can be cached by the parameter block, so it must contain the offsets.
     const std::vector<u8> before(shader->GetParameterBlock().begin(), shader->GetParameterBlock().end());
     shader->SetInputOffset(Operand::Bias, 7);
     EXPECT_FALSE(std::ranges::equal(before, shader->GetParameterBlock()));
@@ -154,7 +154,7 @@ TEST(MlssShaders, ReorderOnlyFloatWeightsIntoHalves) {
     }
 }
 
-TEST(MlssShaders, TellTheirBuffersAndWorkGroups) {
+TEST(MlssShaders, ReportTheirBuffersAndWorkGroups) {
     const Layer planes{.input = {1, 3, 5, 5}, .filters = 8};
     const MlssShaderHandle direct =
         Selecting().Select(Layer{.input = {1, 2, 33, 33}, .type = Half, .bias = Changing});
@@ -199,7 +199,7 @@ TEST(MlssShaders, WriteNoArgumentsForADispatchThatTheyDoNotHave) {
     for (const Operator& description :
          {Operator(Layer{}), Operator(DescribeGemm({.batch = 2, .channels = 3}))}) {
         const MlssShaderHandle shader = selecting.Select(description);
-        std::vector<u32> constants(ShaderImpl::MostRootConstants, 7);
+        std::vector<u32> constants(ShaderImpl::MaxRootConstants, 7);
         ThreadGroups groups{7, 7, 7};
         shader->GetDispatchArguments(shader->DispatchCount(), constants, groups);
         EXPECT_THAT(constants, testing::Each(7u));

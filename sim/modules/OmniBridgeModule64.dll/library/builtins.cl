@@ -12,7 +12,7 @@
 #define FOR_WIDTHS(X, ...) \
     X(2, __VA_ARGS__) X(3, __VA_ARGS__) X(4, __VA_ARGS__) X(8, __VA_ARGS__) X(16, __VA_ARGS__)
 
-// The forms of a function for vectors, from that for scalars.
+// These define the vector forms of a function from its scalar form.
 #define BY_COMPONENT(N, RESULT, CALL)                       \
     {                                                       \
         RESULT##N result;                                   \
@@ -50,7 +50,7 @@ UNARY(float, native_recip, 1 / a)
 BINARY(float, native_divide, a / b)
 BINARY(float, native_powr, pow(a, b))
 
-// These are the inner loops: whole vectors at once.
+// Inner loops call these, so they work on whole vectors at once.
 #define MULTIPLY_ADD(N, T, NAME) BUILTIN T##N NAME(T##N a, T##N b, T##N c) { return a * b + c; }
 #define MULTIPLY_ADDS(T, NAME) MULTIPLY_ADD(, T, NAME) FOR_WIDTHS(MULTIPLY_ADD, T, NAME)
 FOR_FLOATS(MULTIPLY_ADDS, mad)
@@ -169,8 +169,8 @@ static uint OwnPlace(bool inWorkGroup) {
     return inWorkGroup ? get_local_linear_id() : get_sub_group_local_id();
 }
 
-// No thread sees the registers of another: the values of a work-group travel through local memory, where the
-// variables of a kernel lie.
+// Threads cannot read each other's registers, so a work-group exchanges values through local memory, where
+// the variables of a kernel lie.
 static ulong valuesOfGroup[1024];  // as many as the largest group has items
 
 static void Offer(bool inWorkGroup, ulong value) {

@@ -5,7 +5,7 @@
 
 using namespace sim::opencl;
 
-// The linker's: the kernel's constants lie in front of its variables, which are its local memory.
+// Defined by the linker. The kernel's constants lie before its variables, which are its local memory.
 extern "C" [[gnu::visibility("hidden")]] u8 __ehdr_start[], __bss_start[], _end[];
 // The linker's name for the kernel, whatever its parameters are.
 extern "C" void Kernel(u64, u64, u64, u64, u64, u64, double, double, double, double, double, double, double,
@@ -20,8 +20,8 @@ struct WorkItem {
     Waits waits;
     u32 subGroupFirst;
     u32 subGroupSize;
-    // What it offers the others of its sub-group. Calls take turns in the two places: an item may come to the
-    // next call while others still read the last one's.
+    // The values that the item offers to the others of its sub-group. Calls alternate between the two places,
+    // because an item may reach the next call while others still read the value of the last one.
     u64 offers[2];
     u32 calls;
 };
@@ -31,10 +31,10 @@ struct Group {
     void* schedulerStackPointer;
     u32 current;
     KernelFault fault;
-    // What may be touched: the bound buffers, the running item's stack and local memory.
-    HostRange ranges[MostArguments + 2];
+    // The memory that may be accessed: the bound buffers, the running item's stack and local memory.
+    HostRange ranges[MaxArguments + 2];
     u32 rangeCount;
-    WorkItem items[MostWorkItems];
+    WorkItem items[MaxWorkItems];
 };
 [[gnu::section(".data")]] Group group;
 
@@ -53,7 +53,7 @@ void Wait(Waits waits) {
     SwitchStack(&Current().stackPointer, group.schedulerStackPointer);
 }
 
-// Does not come back.
+// Does not return.
 [[gnu::cold]] void Fail(KernelFault::Kind kind, HostRange access = {}) {
     group.fault = {kind, group.current, access};
     Wait(Waits::HasEnded);
@@ -73,7 +73,7 @@ HostRange StackOf(u32 item) {
     return {reinterpret_cast<u64>(group.launch->stacks) + item * StackBytes, StackBytes};
 }
 
-// Its stack looks as if it had called SwitchStack right in front of RunWorkItem.
+// Sets up the item's stack as if SwitchStack had been called just before RunWorkItem.
 void Prepare(u32 item, u32 subGroupFirst, u32 subGroupSize) {
     constexpr u32 SavedRegisters = 6;
     void** top = reinterpret_cast<void**>(StackOf(item).start + StackBytes);
@@ -98,8 +98,8 @@ bool WaitsAlike(u32 item, u32 other) {
     return false;
 }
 
-// Up to the next barrier of the work-group, or to the end. No other sub-group runs meanwhile, so a kernel
-// that lacks a barrier gets wrong numbers.
+// Runs a sub-group up to the next barrier of the work-group, or to the end. No other sub-group runs
+// meanwhile, so a kernel that lacks a barrier gets wrong numbers.
 bool RunSubGroup(u32 first) {
     const u32 count = group.items[first].subGroupSize;
     do {
@@ -117,7 +117,7 @@ void Start(const Launch& launch) {
     for (u32 i = 0; i < launch.bufferCount; ++i) group.ranges[i] = launch.buffers[i];
     group.ranges[launch.bufferCount + 1] = RangeOf(__bss_start, _end);
     group.rangeCount = launch.bufferCount + 2;
-    // Local memory holds nothing of use when a group starts: as floating-point numbers these are NaNs.
+    // Local memory is undefined when a group starts. As floating-point numbers, these bytes are NaNs.
     for (u8* byte = __bss_start; byte != _end; ++byte) *byte = 0xFF;
 
     for (u32 first = 0, end = 0; first < launch.itemCount; first = end) {
@@ -131,7 +131,7 @@ bool Holds(HostRange range, HostRange access) {
     return offset < range.size && access.size <= range.size - offset;
 }
 
-// The stack and local memory come behind the buffers.
+// Notes only accesses to buffers. The ranges after them are the stack and local memory.
 [[gnu::always_inline]] inline void Note(KernelFault::Kind kind, u32 range, HostRange access) {
     if (range >= group.launch->bufferCount) return;
     const u64 start = access.start - group.ranges[range].start, end = start + access.size;
@@ -167,7 +167,7 @@ extern "C" [[gnu::visibility("default")]] u64 LocalMemoryBytes() {
     return RangeOf(__bss_start, _end).size;
 }
 
-// What the compiler calls in front of each load and store, and for whole blocks.
+// The compiler inserts calls to these before each load and store, and for whole blocks.
 
 #define CHECKS(SIZE)                                                    \
     extern "C" void __asan_load##SIZE##_noabort(const void* address) {  \
@@ -219,7 +219,7 @@ extern "C" u16 __truncdfhf2(double value) {
     return static_cast<u16>(__builtin_ia32_vcvtps2ph(Floats{static_cast<float>(value)}, 0)[0]);
 }
 
-// The work-item functions. C++ names them in the object file as OpenCL C does.
+// The work-item functions. C++ mangles their names as OpenCL C does.
 
 u32 get_work_dim() {
     return 3;
@@ -264,7 +264,7 @@ u32 get_num_sub_groups() {
     return group.launch->items[group.launch->itemCount - 1].subGroup + 1;
 }
 
-// What builtins.cl makes the barriers and the functions of whole groups from.
+// builtins.cl implements barriers and the functions of whole groups with these.
 
 extern "C" void OfferAndWait(bool inWorkGroup, u64 value) {
     WorkItem& item = Current();

@@ -13,7 +13,7 @@ __kernel void expand2col(const __global UNIT_TYPE* input, __global UNIT_TYPE* ou
     const uint c = (uint)get_global_id(0) / windows, window = (uint)get_global_id(0) % windows;
     if (c >= channels) return;
 
-    // In front of the image, x and y wrap around to beyond it.
+    // Before the start of the image, x and y wrap around to values beyond its end.
     const uint top = window / outputWidth * strideY - paddingY, left = window % outputWidth * strideX - paddingX;
     for (uint tapY = 0; tapY < filterHeight; ++tapY) {
         for (uint tapX = 0; tapX < filterWidth; ++tapX) {

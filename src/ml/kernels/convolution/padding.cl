@@ -22,7 +22,8 @@ __kernel void padding(const __global INPUT0_TYPE* input, __global OUTPUT_TYPE* o
 #endif
     const uint place = get_global_id(0), image = place / batchPitch;
     if (image >= images) return;
-    // The pitches tell the order of the dimensions. In front of the input, x and y wrap around to beyond it.
+    // The order of the dimensions follows from the pitches. Before the start of the input, x and y wrap around to
+    // values beyond its end.
     const uint c = place / featurePitch % features;
     const uint y = place / yPitch % height - top, x = place / xPitch % width - left;
     const uint source = inputOffset + image * inputBatchPitch + c * inputFeaturePitch + y * inputYPitch + x * inputXPitch;

@@ -1,4 +1,4 @@
-// A * transpose(B). Each column of the output has a row of B to itself.
+// A * transpose(B). Each column of the output reads its own row of B.
 
 #define KERNEL_NAME orvexblas_gemm_buffer_NT
 #define LWG_HEIGHT 16

@@ -1,9 +1,9 @@
 #pragma once
 
-// What a KZ text, which is C++ without the standard library, needs of the machine. A kernel runs once for
+// The basic declarations for KZ texts, which are C++ without the standard library. A kernel runs once for
 // each hardware thread. The options give the size of a group, as LWS_SIZE_X, LWS_SIZE_Y and LWS_SIZE_Z.
 
-// Stands in front of the one kernel of a text. The compiler module knows it by this visibility.
+// Declares the one kernel of a text. The compiler module recognizes it by this visibility.
 #define KZ_KERNEL extern "C" [[gnu::visibility("protected")]] void
 
 using uint = unsigned int;
@@ -21,7 +21,7 @@ struct Buffer {
     unsigned char* bytes;
 };
 
-// Values side by side in registers. It has [] and arithmetic element by element; {} is all zeros.
+// A vector in registers, with [] and element-wise arithmetic; {} is all zeros.
 template <class Element, uint Count>
 using Vector [[gnu::vector_size(Count * sizeof(Element))]] = Element;
 

@@ -32,7 +32,7 @@ void StoreFloats(Buffer buffer, unsigned long offset, Vector<float, Count> value
     Store(buffer, offset, __builtin_convertvector(values, Vector<Stored, Count>));
 }
 
-// A NaN stays one.
+// NaNs stay NaNs.
 template <class Floats>
 Floats ZeroIfNegative(Floats values) {
     return values < 0.0f ? Floats{} : values;
