@@ -23,8 +23,8 @@ for preset in "${presets[@]}"; do
     echo "== $preset"
     if ! tools/build.sh "$preset" ${name:+"test_$name"}; then
         echo "The $preset build failed." >&2
-        [ "$preset" = plain ] || echo "It compiles the sources of a folder as one unit. If a name is defined twice there," \
-            "two of them have it in an unnamed namespace: such names must be unique in their folder." >&2
+        [ "$preset" = plain ] || echo "It compiles all sources of a folder as one unit, so names in unnamed namespaces" \
+            "must be unique in their folder." >&2
         exit 1
     fi
     results=$PWD/build/$preset/results.xml

@@ -28,8 +28,7 @@ struct Subject {
 
 using SetUp = Subject (*)();
 
-// The limit of the ratio: there to show a regression, some 15 % above the slowest of nine runs on an idle
-// machine.
+// The largest ratio that passes: about 15 % above the slowest of nine runs on an idle machine.
 struct AtMost {
     double ratio;
 };

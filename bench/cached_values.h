@@ -7,7 +7,7 @@
 
 namespace bench {
 
-// The least that taking programs from the runtime's cache costs any driver: the callback, and one copy of the
+// The least that any driver must do to get programs from the runtime's cache: call the callback, and copy the
 // value into memory of its own.
 class CachedValues {
   public:

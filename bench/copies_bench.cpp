@@ -22,7 +22,8 @@ struct Host : bench::Host {
     }
 };
 
-// The first copies of a device upload their kernel and allocate the list's memory.
+// Makes copies before the measurement, because the first ones upload their kernel and allocate the list's
+// memory.
 template <bench::SetUp Copies>
 Subject WarmedUp() {
     const Subject subject = Copies();

@@ -66,7 +66,8 @@ using Work = void (Recorder::*)(std::size_t) const;
 
 // --- This driver ---
 
-// Each has shaders of its own; some blend, some cull nothing, some write no depth.
+// Describes one of the pipelines. Each has its own shaders; some blend, some cull nothing, some write no
+// depth.
 sim::GraphicsDescription Material(u32 number) {
     sim::GraphicsDescription description{.vertex = {{.name = 1 + number, .inputs = 1}},
                                          .pixel = {{.name = 100 + number}},
@@ -162,7 +163,7 @@ void StoreArgumentsAndDraw(HandleRecord* handle, u32 indices, u32 instances, u32
     auto* stored = static_cast<Stored*>(list.Take(sizeof(Stored)));
     for (std::size_t i = 0; i < list.arguments.size(); ++i) {
         u32 word = list.arguments[i];
-        bench::DoNotOptimize(word);  // one by one, or the load would wait for the constant's store
+        bench::DoNotOptimize(word);  // one by one: a wide load would wait for the store of the constant
         stored->arguments[i] = word;
     }
     ::new (&stored->vertex)
@@ -216,7 +217,8 @@ struct EmptyDriver : HostWithList {
         for (u32 i = 0; i < Pipelines; ++i) recorder.pipelines[i] = &(pipelineHandles[i] = {&transitions[i]});
     }
 
-    // Stores the commands and the blend table that this driver writes when it changes to each pipeline state.
+    // Copies what this driver writes when it changes to each pipeline state: the commands and the blend
+    // table.
     void LearnTransitions() {
         runtime.kernel.gpu.keepsCommands = true;
         own.Start();
@@ -260,8 +262,8 @@ Subject InAnEmptyDriver() {
 
 // --- Threads ---
 
-// Each thread has a list and does all of the work. The measuring thread is one of them. One repetition is a
-// whole frame, which takes far longer than starting the threads.
+// Each thread records all of the draws into a list of its own. The measuring thread is one of them. One
+// repetition is a whole frame, which takes far longer than the start of the threads.
 struct Team : Host {
     static constexpr std::size_t DrawsOfFrame = 16384;
 

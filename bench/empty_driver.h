@@ -10,8 +10,8 @@
 
 namespace bench {
 
-// A floor: an empty driver, whose table slot only copies as many bytes. It reuses the same memory, so that
-// its cost does not depend on the number of repetitions.
+// The floor for a call that writes `Bytes` bytes: an empty driver, whose table slot only copies as many. It
+// reuses the same memory, so that its cost does not depend on the number of repetitions.
 template <std::size_t Bytes>
 Subject CopyThroughSlot() {
     struct alignas(64) Block {

@@ -8,7 +8,7 @@ namespace bench {
 
 using BRIVO::HandleRecord;
 
-// An entry as a bare function, looked up once.
+// An entry of the driver, looked up once and called without the checks of `sim::Device`.
 template <const auto& Slot>
 class Entry {
   public:
@@ -23,8 +23,8 @@ class Entry {
     decltype(std::declval<sim::Device>().Entry(Slot).function) function_;
 };
 
-// An application on a machine of its own, in which nothing is logged. It calls the driver's entries as the
-// runtime does, without the simulator's clients in between.
+// An application on a machine of its own, in which nothing is logged. Like the runtime, it calls the driver's
+// entries directly.
 struct Host {
     sim::Machine machine;
     sim::Runtime runtime;

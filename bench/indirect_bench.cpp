@@ -18,7 +18,7 @@ constexpr u32 BundledDraws = 100, GeneratedDraws = 10'000;
 constexpr ddi::RootParameter Constants{
     .type = ddi::RootParameter::Constants, .use = {0, 0, 4}, .visibility = 0};
 
-// A list that has drawn once.
+// An application whose list has already drawn once when a run starts.
 struct Host : bench::Host {
     sim::RootSignature signature{app.device, {1, &Constants, 0, nullptr, 0}};
     sim::GraphicsPipeline pipeline{app.device, signature};
@@ -95,8 +95,9 @@ Subject GenerateDraws() {
             .prepare = [=](std::size_t) { host->Start(); }};
 }
 
-// The size of a slot is hidden from the compiler, as it is in the driver: compilers differ in what they make
-// of a known size.
+// Prepares the memory of the generated draws like the driver: clears it, and writes a batch end for each
+// draw. The size of a draw's slot is hidden from the compiler, as in the driver, because compilers differ in
+// what they make of a known size.
 Subject FillSlots() {
     constexpr std::size_t Bytes = sizeof(BRIVO::CmdDrawPrimitive) * GeneratedDraws;
     auto memory = std::make_shared<std::vector<u8>>();

@@ -12,7 +12,7 @@ namespace {
 using bench::Subject;
 using namespace BRIVO;
 
-// A pool of heap memory, so that no call of the runtime is measured.
+// A pool on the process's heap, so that no call of the runtime is measured.
 struct Pool {
     sim::Runtime runtime;
     ddi::FrontEndAdapterBlock block{};
@@ -67,8 +67,8 @@ Subject StoreTheSameWords() {
             .prepare = [=](std::size_t n) { memory->resize(7 * n); }};
 }
 
-// Takes an existing block, and returns it. Command lists ask for about a hundred sizes at most: those of
-// single requests, and the doublings of a chunk.
+// Takes one of `Blocks` free blocks from a pool, and returns it. Command lists request about a hundred sizes
+// at most: those of single requests, and the doublings of a chunk.
 template <u32 Blocks>
 Subject ReuseOneOf() {
     constexpr u32 Sizes = std::min(Blocks, 128u);

@@ -61,7 +61,7 @@ struct WarmDevice {
     void DestroyPipelines() {
         for (HandleRecord& pipeline : pipelines) device.Call(slot::DestroyPipelineState, &pipeline);
     }
-    // If there is a library, takes entries from all over it.
+    // With a library, the pipelines use entries from all over it.
     void CreatePipelines(const HandleRecord* library = nullptr) {
         const auto create = device.Entry(slot::CreatePipelineState).function;
         ddi::PipelineStateDescription description = states.Description();
@@ -112,8 +112,8 @@ struct Host {
     }
 };
 
-// The first run of a size makes the heap grow. If it were timed, its page faults would end the search for the
-// number of repetitions at runs of a quarter of the usual length or less.
+// Creates each new number of pipelines once before it is timed, because that makes the heap grow. Its page
+// faults would end the search for the number of repetitions too early.
 template <class AnyHost, class Create>
 Subject Creations(std::shared_ptr<AnyHost> host, Create create) {
     const auto prepare = [=](std::size_t n) {

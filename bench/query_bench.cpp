@@ -3,7 +3,7 @@
 #include "gpu/commands/streamer.h"
 #include "sim/query_heap.h"
 
-// An occlusion query against an empty driver: two calls through table slots that store the same words.
+// Compares an occlusion query with an empty driver: two calls through table slots that store the same words.
 
 namespace query_bench {
 namespace {

@@ -14,7 +14,7 @@ constexpr ddi::RootParameter Constants{
     .type = ddi::RootParameter::Constants, .use = {0, 0, 4}, .visibility = 0};
 constexpr ddi::RootSignatureDescription Signature{1, &Constants, 0, nullptr, 0};
 
-// A list that has dispatched once.
+// An application whose list has already dispatched once when a run starts.
 struct Host : bench::Host {
     sim::RootSignature signature{app.device, Signature};
     sim::Shader shader{app.device, signature, {1}};

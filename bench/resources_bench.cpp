@@ -14,7 +14,7 @@ namespace {
 using bench::Subject;
 using BRIVO::HandleRecord;
 
-// Creates and destroys one resource in a heap, again and again, without the simulator's clients in between.
+// Creates and destroys one resource in a heap, again and again.
 class Placer {
   public:
     explicit Placer(const ddi::ResourceDescription& description) : description_{description} {
@@ -30,7 +30,7 @@ class Placer {
     siblings::SkmClient& Layouts() const {
         return BRIVO::ObjectFromHandle<BRIVO::Device>(device_.Handle()).memory.Layouts();
     }
-    // What the memory-layout module has to lay out for the resource.
+    // The surfaces that the memory-layout module lays out for the resource.
     std::vector<siblings::SkmLayoutDescription> Surfaces() {
         sim::MemoryLayoutControl& module = sim::MemoryLayout();
         module.Reset();

@@ -53,7 +53,7 @@ std::shared_ptr<IShaderCache> OpenCache() {
     return cache;
 }
 
-// A machine with a full cache. One for all benchmarks.
+// A machine with a full cache, which all benchmarks share.
 struct FilledCache {
     sim::Machine machine;
     std::filesystem::path path;

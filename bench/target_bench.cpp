@@ -111,7 +111,7 @@ Subject Clears() {
     return subject;
 }
 
-// Commands, dynamic state, a surface state with its table entry, and vertices.
+// What a clear writes: commands, dynamic state, a surface state with its table entry, and vertices.
 constexpr std::size_t BytesOfClear = 1060 + 256 + 68 + 96, BytesOfFastClear = 1016 + 256 + 68 + 48;
 
 BENCHMARK_AGAINST_FLOOR("transfer.barriers", Barriers, BarriersOfEmptyDriver, bench::AtMost{4.0});

@@ -4,7 +4,7 @@ if(NOT CMAKE_BUILD_TYPE)
 endif()
 # g++ copies and clears records of a few hundred bytes with string instructions that take longer to start than a call.
 set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1 -DNDEBUG -mstringop-strategy=libcall")
-# For the sanitizers. It keeps the driver's assertions and turns on those of the standard library.
+# The build type for the sanitizers. It keeps the driver's assertions and turns on those of the standard library.
 set(CMAKE_CXX_FLAGS_CHECKED "-Og -g1 -D_GLIBCXX_ASSERTIONS")
 
 set(CMAKE_CXX_STANDARD 20)
@@ -36,7 +36,7 @@ if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
   add_compile_options(-fpch-preprocess)
 endif()
-# Not mold: version 1.10 has hung on a test program, and linked another so that it could not be loaded.
+# gold, not mold: mold 1.10 has hung on a test program, and linked another so that it could not be loaded.
 find_program(GOLD ld.gold)
 if(GOLD)
   add_link_options(-fuse-ld=gold)

@@ -31,7 +31,8 @@ u64 TakeAllocationCount();
 // Makes the driver's n-th allocation from now throw std::bad_alloc; 0 cancels that.
 void FailAllocation(u64 n);
 
-// Counts what the whole program allocates and does not free from here on. Use one at a time.
+// While an object of this class exists, counts the allocations of the whole program, less those that were
+// freed. Use one at a time.
 class AllocationWatch {
   public:
     AllocationWatch();

@@ -11,7 +11,7 @@ struct Application {
                          ddi::DdiVersion version = Device::Newest)
         : runtime(host), adapter(runtime, frontEnd), device(adapter, version) {}
 
-    // Runs the lists and returns what the driver reported for the device.
+    // Runs the lists and returns the errors that the driver has reported for the device.
     std::vector<HRESULT> Execute(std::initializer_list<const CommandList*> lists) const {
         queue.Execute(lists);
         return runtime.TakeErrors(device.RuntimeHandle());

@@ -6,7 +6,7 @@ namespace sim {
 
 namespace {
 
-// Outside every address window that the driver uses.
+// The GPU addresses of these buffers, outside every address window that the driver uses.
 constexpr u64 WindowStart = 0x6000'0000'0000;
 constexpr u64 WindowEnd = 0x6FFF'FFFF'FFFF;
 

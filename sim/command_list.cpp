@@ -19,7 +19,7 @@ constexpr struct {
 constexpr ddi::CreateCommandQueueArguments QueueArguments{.flags = ddi::CommandListEngines::Graphics,
                                                           .nodeMask = FirstNode};
 
-constexpr u64 Garbage = 0xCDCDCDCD'CDCDCDCD;  // in words that are reserved
+constexpr u64 Garbage = 0xCDCDCDCD'CDCDCDCD;  // for reserved words
 
 bool HasPools(const Device& device) {
     return device.Version().Interface() > ddi::Interface30;

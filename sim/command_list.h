@@ -75,7 +75,7 @@ class CommandList {
 
     HRESULT Result() const { return object_.Result(); }
     BRIVO::HandleRecord* Handle() const { return object_.Handle(); }
-    // What the driver reported for the list since the last call.
+    // Returns and clears the errors that the driver has reported for the list.
     std::vector<HRESULT> TakeErrors() const;
 
     // Calls an entry of the list's table with the list's handle first: list.Call(slot::Dispatch, 2, 3, 4).

@@ -12,7 +12,7 @@ namespace sim {
 
 namespace {
 
-// Sizes of the driver's versioned tables, newest first.
+// The sizes in bytes of two tables, for each version that changed them, newest first.
 struct TableSizes {
     u64 from;
     u32 core;
@@ -38,7 +38,7 @@ const TableSizes& SizesOf(ddi::DdiVersion version) {
     return *sizes;
 }
 
-// How many callbacks the runtime's tables have, newest first.
+// How many callbacks the runtime's tables have, for each interface that changed this, newest first.
 struct CallbackCounts {
     u32 from;
     u32 kernel;

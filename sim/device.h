@@ -64,7 +64,7 @@ class Device {
     FunctionTable options;
     FunctionTable passExperiment;
     FunctionTable renderPasses;
-    // The adapter's handles of the two command-list tables.
+    // The runtime's handles of the two command-list tables, the same as in the adapter.
     u64 commandListTable;
     u64 bundleTable;
 

@@ -7,7 +7,7 @@
 
 namespace sim {
 
-// The driver module, loaded and opened as the front-end module does it.
+// Loads the driver module and calls its exported function, as the front-end module does.
 class Driver {
   public:
     // The module's file on the host.

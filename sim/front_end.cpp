@@ -9,7 +9,7 @@ namespace {
 constexpr char DriverKey[] = "\\REGISTRY\\MACHINE\\System\\Display\\Video\\0000";
 constexpr u32 EveryInterface = 0x7FE0;
 
-// The GPU's configuration: units of each kind.
+// How many units of each kind the GPU has.
 constexpr std::size_t UnitCountsOffset = 1124;
 constexpr u32 UnitCounts[] = {8, 16, 128, 8};
 
@@ -27,7 +27,7 @@ FrontEnd::FrontEnd() : ddi::OpenAdapterPrivateData{} {
     block.platform.revisionId = 8;
     block.platform.tier = 2;
     With(Switch::MapsGpuAddresses);
-    With(Switch::NewerTiling);  // the only scheme in which surface states name all of the simulated tiles
+    With(Switch::NewerTiling);  // only then can surface states name all kinds of simulated tiles
     With(BlockWord::InterfaceSupport, EveryInterface);
     std::memcpy(reinterpret_cast<u8*>(&block) + UnitCountsOffset, UnitCounts, sizeof UnitCounts);
     With(BlockWord::EngineCount, 8);

@@ -21,7 +21,7 @@ class FrontEnd : public ddi::OpenAdapterPrivateData {
     // The on-chip memory of the GPU that the front end describes.
     OnChipMemory OnChip() const;
 
-    // The GPU accesses the processor's memory under the same addresses.
+    // Describes a GPU that accesses the processor's memory under the same addresses.
     FrontEnd& ShareAddresses() {
         return Without(Switch::MapsGpuAddresses).With(Switch::SharesSystemAddresses);
     }

@@ -42,7 +42,7 @@ u64 CodeHashOf(const ShaderTraits& traits) {
 
 namespace {
 
-// The fixed states as the device's interface has them.
+// Return the fixed-function states in the form that they have in the device's interface.
 ddi::BlendDescription Fit(const Device& device, const ddi::BlendDescription& blend) {
     return device.Version().Interface() > ddi::Interface2 ? blend : EndingAt(328, blend);
 }

@@ -30,7 +30,7 @@ struct GraphicsDescription {
     std::optional<ShaderTraits> pixel = ShaderTraits{2};
     std::optional<ShaderTraits> amplification;
     std::optional<ShaderTraits> mesh;
-    std::optional<StreamOutput> streamOutput;  // with a geometry shader or without
+    std::optional<StreamOutput> streamOutput;  // with or without a geometry shader
     std::optional<std::vector<ddi::InputElement>> elements;
     std::optional<ddi::BlendDescription> blend = DefaultBlend();
     std::optional<ddi::RasterizerDescription> rasterizer = DefaultRasterizer();
@@ -45,8 +45,7 @@ struct GraphicsDescription {
     u32 viewFlags = 0;
 };
 
-// The shaders and state objects of one graphics pipeline, made as the runtime makes them before the pipeline
-// state.
+// The shaders and state objects of a graphics pipeline, which the runtime creates before the pipeline state.
 class GraphicsParts {
   public:
     GraphicsParts(const Device& device, const RootSignature& signature,
@@ -55,7 +54,7 @@ class GraphicsParts {
     GraphicsParts(const GraphicsParts&) = delete;
     GraphicsParts& operator=(const GraphicsParts&) = delete;
 
-    // With the handles of the parts.
+    // Describes the pipeline state, with the handles of its parts.
     const ddi::PipelineStateDescription& Description() const { return description_; }
 
   private:

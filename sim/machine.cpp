@@ -77,7 +77,7 @@ void ChoosePasses(ChosenPasses passes) {
 }  // namespace sim
 
 #ifdef __SANITIZE_ADDRESS__
-// The leak checker stumbles over the thread-local data of modules that were loaded and unloaded many times.
+// The leak checker fails on the thread-local data of modules that were loaded and unloaded many times.
 extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
     return "intercept_tls_get_addr=0";
 }

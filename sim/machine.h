@@ -35,7 +35,7 @@ void ForceSampleCount(u32 count);
 // The post-processing passes that ChoosePasses turns on in the control panel, for adapters that are opened
 // afterwards.
 struct ChosenPasses {
-    bool antiAliases = false;  // of images with a single sample
+    bool antiAliases = false;  // only images with a single sample
     bool sharpens = false;
 };
 void ChoosePasses(ChosenPasses passes);

@@ -24,7 +24,7 @@ inline constexpr ddi::Guid Video{0x9C365CB6, 0xAF13, 0x49B6, {0xBA, 0x9C, 0x4B, 
 std::vector<ddi::MetaCommandParameterDesc> ParametersOf(const Device& device, const ddi::Guid& id,
                                                         ddi::MetaCommandStage stage);
 
-// A meta-command as the runtime makes one.
+// A meta-command, created as the runtime does.
 class MetaCommand {
   public:
     MetaCommand(const Device& device, const ddi::Guid& id, const void* parameters, std::size_t size);
@@ -35,6 +35,7 @@ class MetaCommand {
     HRESULT Result() const { return result_; }  // of the creation
     BRIVO::HandleRecord* Handle() const { return memory_.Handle(); }
 
+    // What RequiredSize returns if the driver reports no size.
     static constexpr u64 NoAnswer = ~u64{0};
     u64 RequiredSize(ddi::MetaCommandStage stage, u32 index) const;
 

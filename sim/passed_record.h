@@ -39,8 +39,8 @@ T EndingAt(std::size_t size, T record) {
     return record;
 }
 
-// The copy of a record that the driver gets. Its padding is filled with garbage, and after the call the whole
-// copy is.
+// The copy of a record that the driver gets for one call. Its padding contains garbage, and the whole copy is
+// overwritten with garbage after the call.
 template <class T>
 class PassedRecord {
   public:
@@ -70,7 +70,8 @@ class PassedRecord {
     bool isNull_;
 };
 
-// Handles are not copied: the address itself is the handle.
+// Handles are not copied: the address itself is the handle. Nor are the arguments of fences, whose layout the
+// simulator does not know.
 template <class T>
 concept IsPassedRecord = std::is_class_v<T> && !std::is_same_v<T, BRIVO::HandleRecord> &&
                          !std::is_same_v<T, BRIVO::FenceArguments>;

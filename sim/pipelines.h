@@ -11,7 +11,7 @@
 
 namespace sim {
 
-// What an application makes to run shaders.
+// The objects that an application creates to run shaders.
 
 // Lets the device use the runtime's shader cache.
 void ProvideShaderCache(const Device& device);

@@ -8,7 +8,7 @@ namespace sim {
 namespace {
 
 constexpr std::size_t GuardBytes = 64;
-constexpr u8 Untouched = 0xCD;  // the driver clears what it needs cleared
+constexpr u8 Untouched = 0xCD;  // not 0, because the driver must not rely on cleared memory
 
 }  // namespace
 

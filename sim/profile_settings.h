@@ -6,8 +6,8 @@
 
 namespace sim {
 
-// The names (hashes) by which profile modules know the settings, in the order of the settings' numbers.
-// Installed modules use them, so they never change.
+// The names (hashes) by which profile modules know the settings. Element n names bit n of the adapter block,
+// counted from BlockWord::FirstSettings. The names never change, because installed modules use them.
 const std::vector<u64>& ProfileSettingNames();
 
 }  // namespace sim

@@ -14,7 +14,7 @@ bool HasSessions(const Device& device) {
     return device.Version().Interface() >= FirstWithSessions;
 }
 
-// The record as the device's version has it.
+// Returns the record in the form that it has in the device's version.
 ddi::CastableResourceDescription Fit(const Device& device, const ddi::ResourceDescription& description,
                                      const std::vector<ddi::Format>& castableFormats) {
     constexpr std::size_t WithFeedbackRegion = 84;
@@ -63,7 +63,7 @@ ddi::HeapAndResourceSizes OpenedSizesOf(const Device& device) {
     return device.Call(slot::CalcPrivateOpenedHeapAndResourceSizes, &arguments, 0);
 }
 
-constexpr u32 ReadByShaders = ddi::ResourceFlags::ShaderResource;  // unless an application denies it
+constexpr u32 ReadByShaders = ddi::ResourceFlags::ShaderResource;  // set unless the application forbids it
 
 }  // namespace
 
@@ -134,7 +134,8 @@ Resource::Resource(const Device& device, const ddi::ResourceDescription* descrip
     if (description_.layout == ddi::TextureLayout::Unknown) description_.layout = room.layout;
 }
 
-// Passes both handles. A part that is not created has a handle without private memory.
+// Passes handles for a heap and a resource, even if only one of them is created. The handle of the other one
+// has no private memory.
 void Resource::Create(const ddi::HeapDescription* heap, const ddi::ClearValue* clearValue) {
     const ddi::HeapDescription given = heap != nullptr ? OnFirstNode(*heap) : ddi::HeapDescription{};
     if (heap != nullptr) heap = &given;

@@ -41,7 +41,7 @@ class Resource {
     u64 GpuAddress() const;
     ddi::ResourceAllocationInfo AllocationInfo() const;
 
-    // The processor's address of the heap's memory; null when the driver refuses.
+    // Returns the processor's address of the heap's memory, or null if the driver refuses.
     void* Map() const;
     void Unmap() const;
     // Destroys the heap and the resource early; the destructor then has nothing left to do.

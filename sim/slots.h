@@ -73,7 +73,7 @@ inline constexpr CreateShaderSlot CreateHullShader{23};
 inline constexpr CreateShaderSlot CreateDomainShader{24};
 inline constexpr DestroySlot DestroyShader{25};
 
-// Queues and allocators, which are command pools from interface 40 on
+// Queues and allocators. From interface 40 on, the runtime calls allocators command pools.
 inline constexpr PrivateSizeSlot CalcPrivateCommandQueueSize{26};
 inline constexpr DeviceSlot<HRESULT(const ddi::CreateCommandQueueArguments*, Handle, u64 runtimeHandle)> CreateCommandQueue{27};
 inline constexpr DestroySlot DestroyCommandQueue{28};
@@ -167,7 +167,7 @@ inline constexpr DeviceSlot<HRESULT(Handle library, void* destination)> Serializ
 // Tools
 inline constexpr DeviceSlot<void(ddi::TypedHandle, u32* rangeCount, ddi::DebugAddressRange*, u32* allocationCount, ddi::DebugAllocation*)> GetDebugAllocationInfo{91};
 
-// Command recorders, whose older name is command pools
+// The driver's command pools, which the runtime calls command recorders
 inline constexpr PrivateSizeSlot CalcPrivateCommandPoolSize{92};
 inline constexpr DeviceSlot<HRESULT(const void* arguments, Handle)> CreateCommandPool{93};
 inline constexpr DestroySlot DestroyCommandPool{94};
@@ -328,8 +328,8 @@ inline constexpr FeatureSlot<HRESULT(u32 id, u32* level, u32* value)> QueryDevic
 inline constexpr FeatureSlot<HRESULT(u32 id, u32 value)> SetDeviceOption{2};
 inline constexpr FeatureSlot<HRESULT(u32 id, const void* data, u32 size)> SetDeviceOptionData{3};
 
-// The table of the pass experiment, formerly of protected sessions. The two entries that select a command
-// buffer take a list's handle.
+// The table that the runtime calls pass experiment, formerly protected sessions. The two entries that select
+// a command buffer take a list's handle.
 inline constexpr PassSlot<std::size_t(const void* arguments)> CalcPrivateProtectedSessionSize{0};
 inline constexpr PassSlot<HRESULT(const void* arguments, Handle)> CreateProtectedSessionStub{1};
 inline constexpr PassSlot<void(Handle)> DestroyProtectedSessionStub{2};
@@ -342,7 +342,7 @@ inline constexpr PassSlot<u32()> ProtectedSessionQueryStub{6};
 inline constexpr RenderPassSlot<void(u32)> NoOpTable20Entry0{0};
 inline constexpr RenderPassSlot<void()> NoOpTable20Entry1{1};
 
-// Only interface 2 has these four slots. There, MapHeap and all later slots have numbers that are higher by
+// Only interface 2 has these four slots. There, the numbers of MapHeap and all later slots are higher by
 // four, which Device::Entry takes into account.
 inline constexpr CachedBlobSlot<HRESULT(u32, Handle pipeline, std::size_t* size, void** blob)> GetPipelineStateCachedBlob{57};
 inline constexpr CachedBlobSlot<void(u64, void* blob)> FreePipelineStateCachedBlob{58};

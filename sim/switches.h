@@ -19,7 +19,7 @@ enum class Switch : u32 {
     LayoutModuleEscapes = BitAt(616, 31),
     HardwareQueues = BitAt(628, 21),
     TileUpdatesInBatches = BitAt(620, 0),
-    TileUpdatesThroughTable = BitAt(620, 1),  // else those in batches go straight to the kernel-mode driver
+    TileUpdatesThroughTable = BitAt(620, 1),  // without it, updates in batches bypass the translation table
     FenceOnTileUpdate = BitAt(952, 25),
     NewerTiling = BitAt(624, 7),
     WideAddresses = BitAt(648, 19),

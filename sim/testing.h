@@ -6,18 +6,18 @@
 #include "sim/machine.h"
 #include "sim/runtime/runtime.h"
 
-// What tests against the simulator share.
+// Helpers for tests that use the simulator.
 
 namespace sim {
 
-// Expects that the driver gave everything back and did nothing wrong.
+// Expects that the driver has released everything and has done nothing wrong.
 inline void ExpectClean(Runtime& runtime) {
     EXPECT_EQ(runtime.Alive(), "");
     EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
 }
 
-// Runs `scenario(Runtime&)` once as it is, then once for each callback that can fail, with that one failing.
-// The scenario must release everything that it creates: nothing may be alive after any run.
+// Runs `scenario(Runtime&)` once without a failure, then once for each callback that can fail, with that one
+// failing. The scenario must release everything that it creates: nothing may be alive after any run.
 template <class Scenario>
 void ForEachFailingCall(Scenario&& scenario, HRESULT result = E_OUTOFMEMORY) {
     u64 count = 0;

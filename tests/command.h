@@ -9,7 +9,7 @@ namespace sim {
 
 struct CommandResult {
     bool hasSucceeded;
-    std::string output;  // with its error messages
+    std::string output;  // standard output and standard error
 };
 CommandResult RunCommand(const std::string& command);
 

@@ -13,7 +13,7 @@ namespace {
 // Fixed in size: an allocation here would count as the driver's, and might be made to fail.
 struct Thrown {
     HRESULT result;
-    std::array<char, 256> file;  // a copy: the driver's module may be gone when it is printed
+    std::array<char, 256> file;  // a copy: the driver's module may be unloaded before the log is printed
     int line;
 };
 

@@ -2,7 +2,8 @@
 
 #include <string>
 
-// What the driver has thrown, in its module or in the parts that tests link. A test that fails prints it.
+// Logs the driver's exceptions, from its module and from the driver code that tests link directly. A test
+// that fails prints the log.
 
 namespace sim {
 

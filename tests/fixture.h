@@ -28,8 +28,8 @@ class SimulatorTest : public testing::Test {
 };
 
 // A SimulatorTest with an application that is ready to record. The application is destroyed after the members
-// of derived fixtures. A test fails if the driver has reported an error for the device that the test has not
-// taken with `Errors`.
+// of derived fixtures. An error that the driver reports for the device fails the test, unless the test takes
+// it with `Errors`.
 class ApplicationTest : public SimulatorTest {
   protected:
     explicit ApplicationTest(const FrontEnd& frontEnd = {});
@@ -48,7 +48,8 @@ class ApplicationTest : public SimulatorTest {
     const Gpu& Run(std::initializer_list<const CommandList*> lists);
     // The commands of the last run that have this name.
     std::vector<KeptCommand> CommandsNamed(std::string_view name) const;
-    // The flags of the last run's flushes, without those that begin every list.
+    // The flags of those flushes of the last run that follow its last pipeline selection. Every list begins
+    // with a selection.
     std::vector<u32> Flushes() const;
 
     // Returns the errors that the driver has reported for the device since the last call.

@@ -6,8 +6,8 @@
 
 namespace sim {
 
-// Buffers of dwords for kernels from source, each with a raw view of exactly its size in one heap. On either
-// side lies a dword that is outside the view.
+// Buffers of dwords for kernels that a test compiles from source. Each has a raw view in one heap, and a
+// further dword on either side that is outside the view.
 class KernelBuffers {
   public:
     explicit KernelBuffers(const Device& device) : device_(device), heap(device, 16) {}

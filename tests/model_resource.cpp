@@ -12,7 +12,7 @@ namespace {
 using ddi::Format;
 using ddi::ResourceDimension;
 
-// A vector of the test that is accessed like GPU memory.
+// A vector that can be accessed like GPU memory.
 class Image final : public GpuMemory {
   public:
     Image(u64 address, std::vector<u8>& bytes) : address_(address), bytes_(bytes) {}
@@ -114,7 +114,7 @@ void ModelResource::AddPlane(u32 plane, std::mt19937& random) {
         surface = DescribeLayout(*own.layout, own.gpuAddress);
         memory_.push_back({own.gpuAddress, RandomBytes(own.layout->mainSize, random)});
         kernel_.Write(own.gpuAddress, memory_.back().bytes.data(), own.layout->mainSize);
-    } else {  // chroma below the luma
+    } else {  // the chroma plane follows the luma plane in the same memory
         surface = DescribeLayout(inside.Layout(), inside.GpuAddress() + inside.Layout().planeOffset);
         surface.elementSize *= 2, surface.width /= 2, surface.height /= 2;
     }
@@ -141,7 +141,7 @@ void ModelResource::AddPlane(u32 plane, std::mt19937& random) {
     }
 }
 
-void ModelResource::ForgetGaps() {
+void ModelResource::AcceptGaps() {
     for (Memory& memory : memory_) kernel_.Read(memory.address, memory.bytes.data(), memory.bytes.size());
 }
 

@@ -28,10 +28,12 @@ struct ModelSubresource {
 
 class ModelResource {
   public:
-    // Fills all of its memory except the auxiliary surfaces with random bytes.
+    // The constructors fill the memory of the resource with random bytes, except that of its auxiliary
+    // surfaces.
     ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
                   const ddi::ClearValue* clearValue = nullptr, std::vector<ddi::Format> castableFormats = {});
-    // Places it in the buffer that spans a heap. Its auxiliary surfaces keep the bytes that are there.
+    // Places the resource in a heap, which `buffer` spans. The auxiliary surfaces keep the bytes that are
+    // there.
     ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
                   const Resource& buffer, u64 offset);
 
@@ -43,14 +45,15 @@ class ModelResource {
     // Compares the memory itself with the model. Describes the first element that differs, or the first byte
     // between elements that has changed. Empty if there is none.
     std::string FirstDifference();
-    // Accepts the present bytes between the elements: others in the same memory may have written them.
-    void ForgetGaps();
+    // Accepts the present bytes between the elements: other resources in the same memory may have written
+    // them.
+    void AcceptGaps();
 
     const Resource resource;
-    std::vector<ModelSubresource> subresources;  // numbered as the runtime does
+    std::vector<ModelSubresource> subresources;  // in the runtime's order
 
   private:
-    // The initial memory of a surface.
+    // The memory of a surface as it was at first, or at the last AcceptGaps.
     struct Memory {
         u64 address;
         std::vector<u8> bytes;

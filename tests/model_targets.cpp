@@ -87,7 +87,7 @@ ModelResource* TextureWith(RandomTransfers& transfers, u32 flag) {
     return transfers.TextureThat([&](ModelResource& any) { return (any.Description().flags & flag) != 0; });
 }
 
-// Half of the time all of mip 0, which a fast clear needs.
+// Returns all of mip 0 half of the time, because fast clears need that.
 std::pair<ddi::TextureTarget, std::vector<ddi::Rect>> RandomPlace(RandomTransfers& transfers,
                                                                   ModelResource& texture) {
     if (transfers.Below(2) == 0) return {{0, 0, texture.Description().depthOrArraySize}, {}};
@@ -198,7 +198,7 @@ void ResolveSamples(const CommandList& list, const Resolve& resolve) {
 }
 
 ddi::ResourceDescription RandomTarget(RandomTransfers& transfers, Format format, bool isMultisampled) {
-    const u32 least = isMultisampled ? 4 : 12;  // compression begins at 16
+    const u32 least = isMultisampled ? 4 : 12;  // textures are compressed from 16 x 16 texels on
     const u32 width = least + transfers.Below(isMultisampled ? 12 : 32), height = least + transfers.Below(12);
     ddi::ResourceDescription shape = DescribeTexture(
         format, width, height, IsDepth(format) ? ResourceFlags::DepthStencil : ResourceFlags::RenderTarget);

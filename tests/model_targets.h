@@ -4,7 +4,8 @@
 #include "sim/gpu/element_format.h"
 #include "tests/random_transfers.h"
 
-// Like model_transfers.h, for render targets and depth buffers. The caller records the barriers.
+// Records clears and resolves of render targets and depth buffers, and applies their effect to the models.
+// The caller records the barriers.
 
 namespace sim {
 
@@ -25,7 +26,7 @@ struct Resolve {
     u32 sourceSubresource;
     ddi::Format format;
     std::optional<ddi::ResolveMode> mode = {};  // none: resolves a whole subresource
-    std::optional<ddi::Rect> rect = {};         // its first corner lies inside the source
+    std::optional<ddi::Rect> rect = {};         // its top left corner must lie inside the source
     u32 x = 0, y = 0;
 };
 void ResolveSamples(const CommandList& list, const Resolve& resolve);
@@ -37,7 +38,7 @@ inline constexpr ddi::Format TargetFormats[] = {
     ddi::Format::D16_UNORM,           ddi::Format::D32_FLOAT,   ddi::Format::D24_UNORM_S8_UINT,
     ddi::Format::D32_FLOAT_S8X24_UINT};
 
-// Adds render targets and depth buffers, and these clears and resolves with their barriers.
+// Adds random clears and resolves with their barriers, and some render targets or depth buffers for them.
 void AddTargetOperations(RandomTransfers& transfers);
 
 }  // namespace sim

@@ -11,10 +11,10 @@
 
 namespace sim {
 
-// A subresource, or its image in a buffer.
+// One side of a copy: a subresource, or with a footprint, a place in a buffer.
 struct CopySide {
     ModelResource& resource;
-    u64 offset;  // or the number of the subresource
+    u64 offset;  // in the buffer, or the number of the subresource
     std::optional<ddi::Footprint> footprint = {};
 };
 // Rows and slices are `padding` bytes longer than they have to be.
@@ -26,7 +26,7 @@ struct Place {
 
 void CopyBytes(const CommandList& list, ModelResource& destination, u64 destinationOffset,
                ModelResource& source, u64 sourceOffset, u64 size);
-// Without a box, all of the source.
+// Copies the whole source if there is no box.
 void CopyRegion(const CommandList& list, const CopySide& destination, Place place, const CopySide& source,
                 std::optional<ddi::Box> box = {});
 void CopyWhole(const CommandList& list, ModelResource& destination, ModelResource& source);
@@ -46,8 +46,8 @@ struct UavClear {
 void ClearUav(const Device& device, const CommandList& list, ModelResource& resource,
               ddi::UnorderedAccessViewDescription view, const UavClear& clear);
 
-// Copies every subresource that has a single sample into a buffer, with a list of its own, and compares the
-// buffer with the model. Empty when they agree.
+// Copies all subresources into a buffer, with a list of its own, and describes the first difference from the
+// model. Empty if there is none, and always for multisampled resources.
 std::string ReadBackDifference(const Application& app, ModelResource& resource);
 
 }  // namespace sim

@@ -15,7 +15,7 @@ using Topology = ddi::PrimitiveTopology;
 
 constexpr ddi::RootParameter ManyConstants{
     .type = ddi::RootParameter::Constants, .use = {0, 0, 20}, .visibility = 0};
-// Each with the GPU's number for it.
+// The topologies that are tried, each with the GPU's number for it.
 const std::map<u32, u32> Topologies = {{Topology::Undefined, 1},
                                        {7, 1},
                                        {Topology::LineList, 2},
@@ -85,7 +85,7 @@ void CheckRectangles(const DrawInputs& inputs, const DrawModel& expected, bool i
         EXPECT_EQ(inputs.viewports[i][14], top);
         EXPECT_EQ(inputs.depthRanges[i], (std::array{nearest, farthest}));
 
-        std::array<i32, 4> pixels{0x3FFF, 0x3FFF, 0, 0};  // none
+        std::array<i32, 4> pixels{0x3FFF, 0x3FFF, 0, 0};  // empty
         if (i < expected.scissors.size()) {
             const ddi::Rect given = expected.scissors[i];
             pixels = {given.left, given.top, std::min(given.right, width) - 1,
@@ -414,7 +414,7 @@ void RandomDraws::CheckStages(const Draw& draw, const DrawModel& expected,
     EXPECT_EQ(draw.inputs->viewHeap, heapAddresses_[expected.heap]);
 }
 
-// What only the pipeline state decides is the same in all of its draws.
+// Expects that the commands that depend only on the pipeline state are the same in all of its draws.
 void RandomDraws::CheckPipelineCommands(const Draw& draw, const DrawModel& expected) {
     const DrawInputs& inputs = *draw.inputs;
     const std::pair build(expected.pipeline, KernelOf(draw, Stage::Vertex).compileMode);
@@ -423,7 +423,7 @@ void RandomDraws::CheckPipelineCommands(const Draw& draw, const DrawModel& expec
     for (const auto& [name, words] : inputs.commands) {
         if (name.ends_with("Buffer") || name == "CmdClearParameters" || name == "CmdSamplePattern") continue;
         if (name == "CmdDepthStencil") {
-            constexpr u32 WritesStencil = 4;  // may depend on the reference too
+            constexpr u32 WritesStencil = 4;  // may depend on the stencil reference too
             EXPECT_EQ(words[1] | WritesStencil, first.commands.at(name)[1] | WritesStencil);
         } else {
             EXPECT_EQ(words, first.commands.at(name)) << name;
@@ -472,7 +472,7 @@ u64 RandomDraws::PrimitiveCount() const {
     return count;
 }
 
-bool RandomDraws::HasAskedFor(const Draw& draw) const {
+bool RandomDraws::HasRecorded(const Draw& draw) const {
     return draw.inputs != nullptr && std::ranges::count(heapAddresses_, draw.inputs->viewHeap) != 0;
 }
 

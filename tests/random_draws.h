@@ -20,7 +20,7 @@ struct DrawModel {
     bool hasComputePipeline = false;
     u32 heap = 0;
     SceneArguments arguments{};
-    u64 table = 0;  // the handle that the argument stands for
+    u64 table = 0;  // the descriptor handle that was set; `arguments` has what shaders get
     u32 topology = 0;
     std::array<ddi::VertexBufferView, 3> vertexBuffers{};
     ddi::IndexBufferView indexBuffer{};
@@ -43,8 +43,8 @@ class RandomDraws {
 
     // Resets the model, and sets the minimum that draws need on a fresh list.
     void Begin(const CommandList& list);
-    // Returns the next call, which the model already includes. It can be made more than once, on lists and on
-    // bundles. Its arrays live as long as the returned function.
+    // Returns the next call, whose effect the model already includes. It can be made more than once, on lists
+    // and on bundles. Its arrays live as long as the returned function.
     Call Next();
     Call NextDraw();
     // Restores what compute work of the test's own has replaced: heap, root signature and pipeline state.
@@ -52,17 +52,17 @@ class RandomDraws {
     // Restores what draws of the test's own have replaced: all that Resume restores, root arguments, buffers,
     // viewports and targets.
     void ResumeAll(const CommandList& list) const;
-    // Whether a draw would run now, and only for a single view.
+    // Whether the model has a graphics pipeline state without view instancing.
     bool HasPlainPipeline() const;
-    // Adds a draw that the test records itself to the model. Requires HasPlainPipeline.
+    // Makes Check expect a draw that the test itself records. Requires HasPlainPipeline.
     void ExpectDraw(u32 vertices, u32 instances, u32 startVertex, u32 startInstance);
     // The totals of all draws that were recorded since the last check.
     u64 VertexCount() const;
     u64 PrimitiveCount() const;
-    // The number of all dispatches that the caller has ever made. Each has one group.
+    // The number of all dispatches so far that no predicate has skipped. Each has one group.
     u64 DispatchCount() const { return dispatches_; }
     // Whether the draw is one of this caller's, for tests with several callers on one GPU.
-    bool HasAskedFor(const Draw& draw) const;
+    bool HasRecorded(const Draw& draw) const;
     // Expects the draws that were recorded since the last check, and ignores the driver's own rectangles.
     void Check(const std::vector<Draw>& draws);
 

@@ -89,7 +89,7 @@ RandomTransfers::RandomTransfers(const Application& application, u32 seed, u32 p
 // A video texture is often followed by one that a plane of it can be copied to.
 Format RandomTransfers::RandomFormat() {
     const Format last = textures.empty() ? Format::Unknown : textures.back().Description().format;
-    if (SurfaceFormatOf(last).planes != 0 && Below(2) == 0) return SeenAs(last, Below(2));
+    if (SurfaceFormatOf(last).planes != 0 && Below(2) == 0) return ViewFormatOf(last, Below(2));
     const u32 kind = Below(6);
     return kind < 3 ? OneOf(UintFormats) : kind < 5 ? OneOf(OtherFormats) : OneOf(DepthFormats);
 }
@@ -365,7 +365,7 @@ std::vector<std::string> RandomTransfers::Differences() {
     for (std::deque<ModelResource>* resources : {&buffers, &textures}) {
         for (ModelResource& resource : *resources) {
             if (!states.IsActive(resource)) continue;
-            if (resource.Description().placementBuffer != nullptr) resource.ForgetGaps();
+            if (resource.Description().placementBuffer != nullptr) resource.AcceptGaps();
             std::string difference = resource.FirstDifference();
             if (difference.empty() && !(difference = ReadBackDifference(app, resource)).empty())
                 difference = "read back, " + difference;

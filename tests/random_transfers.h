@@ -23,21 +23,22 @@ class RandomTransfers {
     // difference of each resource from its model, in memory or when read back through copies.
     std::vector<std::string> Differences();
 
-    // Random choices, also for further operations. `Below` returns a number less than `count`.
+    // Random choices, also for the operations that other files add. `Below` returns a number less than
+    // `count`.
     u32 Below(u32 count) { return static_cast<u32>(random() % count); }
     template <class Range>
     auto& OneOf(Range& range) {
         return range[Below(static_cast<u32>(std::size(range)))];
     }
-    // Adds a texture. Some can be cast to formats with other channels. Compressed ones always can, since no
-    // other view shows their blocks as texels.
+    // Adds a texture. Some can be cast to formats with other channels. Block-compressed ones always can,
+    // because the shaders of the tests can access them only in that way.
     void AddTexture(const ddi::ResourceDescription& description);
     // Returns the format for a view: `own`, or one that the texture can be cast to. Unknown if `own` is
     // Unknown and there is no such format.
     ddi::Format ChooseCast(const ModelResource& texture, ddi::Format own);
     // Sometimes adds simultaneous access from several queues, if that is allowed.
     ddi::ResourceDescription WithRandomAccess(ddi::ResourceDescription shape);
-    // One of the textures that are in use. Null when none suits.
+    // Returns one of the active textures that suit. Null if there is none.
     ModelResource* TextureThat(const std::function<bool(ModelResource&)>& suits);
     ModelResource& AnyTexture() {
         return *TextureThat([](ModelResource&) { return true; });
@@ -49,7 +50,7 @@ class RandomTransfers {
     // Records barriers for all that a view covers, in all planes.
     void UseView(const CommandList& list, ModelResource& texture, const ddi::TextureTarget& view, u32 state);
 
-    // Makes the other texture of the pair active, and copies all of this one to it.
+    // Copies the whole texture to the other one of its pair, after making that one active.
     void CopyToTwin(const CommandList& list, ModelResource& source);
 
     // Sometimes uses a texture right after a write, before anything else has flushed or resolved it.
@@ -60,7 +61,7 @@ class RandomTransfers {
         std::bind_front(&RandomTransfers::CopyToTwin, this)};
     // Each records a call, or nothing when it finds no resources that suit it.
     std::vector<std::function<void(const CommandList&)>> operations;
-    static constexpr u32 CopyCount = 6;  // the first ones are copies
+    static constexpr u32 CopyCount = 6;  // how many operations at the start are copies
 
     const Application& app;
     const bool hasMultisampling;

@@ -10,7 +10,7 @@ namespace {
 using ddi::AllSubresources;
 using State = ddi::ResourceState;
 
-// From the common state, these resources can be put to any use without a barrier.
+// Whether the resource can be put to any use from the common state without a barrier.
 bool AllowsSimultaneousAccess(const ModelResource& resource) {
     const ddi::ResourceDescription& shape = resource.Description();
     return shape.dimension == ddi::ResourceDimension::Buffer ||

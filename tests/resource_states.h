@@ -16,13 +16,14 @@ class ResourceStates {
   public:
     explicit ResourceStates(std::mt19937& random) : random_(random) {}
 
-    // Call it before work that uses the subresource, or all of them, in this state.
+    // Records the barriers that must precede work that uses the subresource, or all of them, in this state.
     void Use(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state);
     void UseAll(const CommandList& list, const ModelResource& resource, u32 state) {
         Use(list, resource, ddi::AllSubresources, state);
     }
 
-    // Records the first half of a barrier to the common state. The subresource's next use records the second.
+    // Records the first half of a barrier to the common state. The subresource's next use records the second
+    // half, or else EndSplitBarrier does.
     void BeginSplitBarrier(const CommandList& list, const ModelResource& resource, u32 subresource);
     void EndSplitBarrier(const CommandList& list, const ModelResource& resource, u32 subresource);
 

@@ -116,7 +116,7 @@ std::vector<GraphicsDescription> VariedPipelines() {
 
     add();
     add().pixel = std::nullopt;
-    add().samples = {4, 1};  // at the pixel's center
+    add().samples = {4, 1};  // all samples lie at the pixel's center
     tessellate(add(), false);
 
     GraphicsDescription& blended = add();

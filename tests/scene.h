@@ -27,8 +27,8 @@ struct SceneArguments {
 
 class Scene {
   public:
-    static constexpr u32 Width = 64,
-                         Height = 48;  // of the first target and the depth buffer; the second has half
+    // The size of the first target and the depth buffer. The second target is half as wide and high.
+    static constexpr u32 Width = 64, Height = 48;
 
     explicit Scene(const Application& app);
 
@@ -39,10 +39,10 @@ class Scene {
 
     // A pipeline state that reads one element from vertex buffer 0.
     static GraphicsDescription Description();
-    // CPU handles. The views of the targets lie in a row.
+    // CPU handles of the views.
     u64 TargetView(u32 number) const;
     u64 DepthView() const { return depthViews.CpuStart(); }
-    // What shaders get for a descriptor table.
+    // The root argument that shaders get for a descriptor table.
     static u32 TableValue(u64 firstDescriptor);
 
     const Buffer data;  // 64 KiB for vertices, indices and constants; each dword holds its own offset

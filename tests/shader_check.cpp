@@ -1,6 +1,6 @@
 #include "tests/shader_check.h"
 
-#define OPENSSL_SUPPRESS_DEPRECATED  // the newer interface has no MD5 without its padding
+#define OPENSSL_SUPPRESS_DEPRECATED  // the newer interface always adds the usual padding
 #include <openssl/md5.h>
 #include <unistd.h>
 
@@ -13,7 +13,7 @@ namespace sim {
 
 namespace {
 
-// MD5, but with padding of its own.
+// The checksum of a container: MD5 with unusual padding.
 std::array<u32, 4> ChecksumOf(std::span<const u32> words) {
     constexpr std::size_t Block = 16;  // words
     constexpr u32 EndMark = 0x80;

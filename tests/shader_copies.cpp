@@ -48,7 +48,7 @@ constexpr RootParameter Parameters[] = {
 
 }  // namespace
 
-Format SeenAs(Format format, u32 plane) {
+Format ViewFormatOf(Format format, u32 plane) {
     struct Planes {
         Format format, views[2];
     };
@@ -145,7 +145,7 @@ void ShaderCopies::Copy(const CommandList& list, ModelResource& texture, bool is
     const u32 slice = index / shape.mipCount;
     const ddi::TextureTarget part{index % shape.mipCount, slice % shape.depthOrArraySize, 1,
                                   slice / shape.depthOrArraySize};
-    const Format format = transfers_.ChooseCast(texture, SeenAs(shape.format, part.plane));
+    const Format format = transfers_.ChooseCast(texture, ViewFormatOf(shape.format, part.plane));
     // In packed formats, a mip of odd width has one more pair of texels than its view shows.
     const bool hasHiddenPair =
         part.mip != 0 && BRIVO::SurfaceFormatOf(shape.format).Is(BRIVO::SurfaceFormat::Packed);

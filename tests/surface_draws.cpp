@@ -27,8 +27,8 @@ constexpr RootParameter Parameters[] = {{.type = RootParameter::ConstantBufferVi
 constexpr u32 OffsetOfTexture = 8;  // in the root arguments
 
 constexpr u32 ConstantRegisters = 4;
-constexpr u32 BufferBytes = 4096, Alignment = 32;  // of what a draw reads of a buffer
-constexpr u32 VertexBytes = 16;                    // that are streamed out
+constexpr u32 BufferBytes = 4096, Alignment = 32;  // of the part of a buffer that a draw reads
+constexpr u32 VertexBytes = 16;                    // of a vertex that is streamed out
 
 // What the pipeline state depends on.
 struct DrawKind {
@@ -71,8 +71,8 @@ class SurfaceDraws {
   private:
     static constexpr u32 ViewCount = 1024;  // more than lists in flight need
 
-    // Makes a view of the subresource. Returns false if there can be none: only planes of 2D textures that
-    // need no sampler have one.
+    // Makes a view of the subresource. Returns false if there can be none: the texture must have two
+    // dimensions and must not be block-compressed.
     bool SetView(const ModelResource& texture, u32 subresource);
     void Read(const CommandList& list, ModelResource& texture);
     void TestAndRead(const CommandList& list, ModelResource& texture);
@@ -138,7 +138,7 @@ void SurfaceDraws::Draw(const CommandList& list, bool isIndexed) {
 bool SurfaceDraws::SetView(const ModelResource& texture, u32 subresource) {
     const ddi::ResourceDescription& shape = texture.Description();
     const u32 slice = subresource / shape.mipCount, plane = slice / shape.depthOrArraySize;
-    const Format format = SeenAs(shape.format, plane);
+    const Format format = ViewFormatOf(shape.format, plane);
     if (shape.dimension != ddi::ResourceDimension::Texture2D || format == Format::Unknown) return false;
     view_ = (view_ + 1) % ViewCount;
     views_.SetTextureToRead(view_, texture.resource, format,

@@ -8,7 +8,8 @@
 #include "sim/command_list.h"
 #include "sim/resource.h"
 
-// Clears, targets and barriers in one line. Each makes its own view, which is gone before the list runs.
+// Records clears, render targets and barriers in one line of a test. The views exist only during the call,
+// not when the list runs.
 
 namespace sim {
 
@@ -31,7 +32,7 @@ void BindDepth(const Device& device, const CommandList& list, const TargetView& 
 
 void Transition(const CommandList& list, const Resource& resource, u32 before, u32 after,
                 u32 subresource = ddi::AllSubresources);
-// Records the barrier between two dispatches, or clears of views, that use the same memory.
+// Records the barrier between two dispatches, or clears of unordered-access views, that use the same memory.
 void AwaitUnorderedAccess(const CommandList& list);
 
 }  // namespace sim

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# build.sh PRESET [TARGET...]: configures a preset of CMakePresets.json, if need be, and builds it.
+# build.sh PRESET [TARGET...]: configures a preset of CMakePresets.json if that is not done yet, and builds it.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 preset=$1; shift

@@ -3,12 +3,12 @@
 # of docs/architecture.md.
 set -euo pipefail
 cd "$(dirname "$0")/.."
-rooms=$(sed -n '/^src\/$/,/^sim\//s|^  \([a-z]*\)/ .*|\1|p' docs/architecture.md | xargs)
-grep -rn '^#include "' src | awk -F'[/"]' -v rooms="$rooms" '
-    BEGIN { for (i = split(rooms, names, " "); i > 0; --i) storey[names[i]] = i }
+folders=$(sed -n '/^src\/$/,/^sim\//s|^  \([a-z]*\)/ .*|\1|p' docs/architecture.md | xargs)
+grep -rn '^#include "' src | awk -F'[/"]' -v folders="$folders" '
+    BEGIN { for (i = split(folders, names, " "); i > 0; --i) layer[names[i]] = i }
     {
         split($0, quoted, "\""); split(quoted[2], path, "/")
-        if (!($2 in storey) || !(path[1] in storey)) { print $0 ": a folder that the architecture lacks"; failed = 1 }
-        else if (storey[path[1]] > storey[$2]) { print $0 ": runs upwards"; failed = 1 }
+        if (!($2 in layer) || !(path[1] in layer)) { print $0 ": docs/architecture.md does not list this folder"; failed = 1 }
+        else if (layer[path[1]] > layer[$2]) { print $0 ": includes a higher layer"; failed = 1 }
     }
     END { exit failed }' >&2

@@ -6,9 +6,9 @@ function add(macro, name) {
     rows = rows "    " macro "(" record ", " name ");\n"
 }
 
-# Adds each name in the line that is followed by `behind`.
-function addEach(macro, behind,    rest, name) {
-    for (rest = $0; match(rest, "[A-Za-z0-9]+" behind); rest = substr(rest, RSTART + RLENGTH)) {
+# Adds each name in the line that is followed by the expression `suffix`.
+function addEach(macro, suffix,    rest, name) {
+    for (rest = $0; match(rest, "[A-Za-z0-9]+" suffix); rest = substr(rest, RSTART + RLENGTH)) {
         name = substr(rest, RSTART, RLENGTH)
         sub(/[^A-Za-z0-9].*/, "", name)
         add(macro, name)

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Installs the packages that building and testing need, if any is missing. Debian 12 and 13. Elsewhere it does
-# nothing, and CMake reports what is missing.
+# On Debian 12 and 13, installs the packages that building and testing need, if any is missing. On systems without dpkg
+# it does nothing, and CMake reports what is missing.
 set -euo pipefail
 command -v dpkg-query >/dev/null || exit 0
 packages=(g++ cmake ninja-build zlib1g-dev libssl-dev libgtest-dev libgmock-dev libbenchmark-dev clang-19 clang-format-19 binutils

@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 NullSurface = 7;
 
-// Treats each read as a write of the same bytes.
+// Reports each read to the cache as a write of the same bytes.
 class Rewriting final : public GpuMemory {
   public:
     explicit Rewriting(GpuMemory& cache) : cache_(cache) {}

@@ -2,7 +2,8 @@
 
 #include "base/types.h"
 
-// The simulated GPU decodes commands with these functions, not with the driver's own fields.
+// The simulated GPU decodes commands with these functions. With the driver's field declarations, it would
+// share the driver's mistakes.
 
 namespace sim {
 

@@ -40,7 +40,7 @@ class Piece {
 
     void Clear() { Fill(ElementFormat::Of(target_.FormatCode()).Encode(area_.first)); }
 
-    // Copies all samples. Only the kernel for volumes uses the third coordinate.
+    // Copies all samples. With `readsVolume`, the third source coordinate selects the slice.
     void Copy(bool isMultisampled, bool readsVolume) {
         const PixelSurface source = Source(1, 1);
         if (source.Samples() != target_.Samples() || isMultisampled != (source.Samples() > 1))
@@ -109,8 +109,8 @@ class Piece {
         return source;
     }
 
-    // The kernel reads and writes numbers, not bytes, so different bytes for the same number are not
-    // preserved.
+    // Converts the row to numbers and back, like the kernel. This changes some bytes: SNORM formats have two
+    // encodings of -1, for example.
     void Convert() {
         const ElementFormat& format = ElementFormat::Of(target_.FormatCode());
         if (format.IsInteger()) return;
@@ -124,9 +124,9 @@ class Piece {
 
     std::span<u8> Element(u32 x) { return {&row_[u64{x} * size_], size_}; }
 
-    // Whether the row has no memory. Such parts of a reserved buffer can be gigabytes long, so they are
-    // skipped.
-    bool IsLost(const Row& row) const {
+    // Whether no memory is mapped for the row. Such parts of a reserved buffer can be gigabytes long, so they
+    // are skipped.
+    bool IsUnmapped(const Row& row) const {
         if (target_.Described().tiling != PixelSurface::Tiling::Linear) return false;
         const GpuMemory::Run run = targets_.Reach(target_.AddressOf(row.x, row.y, 0, row.sample));
         return run.memory == nullptr && run.size >= row_.size();
@@ -139,7 +139,7 @@ class Piece {
         for (u32 sample = 0; sample < target_.Samples(); ++sample) {
             for (u32 y = area_.top; y < area_.bottom; ++y) {
                 const Row row{area_.left, y, 0, sample};
-                if (IsLost(row)) continue;
+                if (IsUnmapped(row)) continue;
                 fill(y - area_.top, sample);
                 target_.Write(targets_, row, row_);
             }
@@ -150,7 +150,7 @@ class Piece {
     GpuMemory &sources_, &targets_;
     const DrawnRectangle drawn_;
     const PixelSurface target_;
-    const DrawnRectangle area_;  // the part of it inside the target
+    const DrawnRectangle area_;  // the part of `drawn_` inside the target
     const u32 size_;             // of an element
     std::vector<u8> row_;
 };

@@ -4,8 +4,8 @@
 
 namespace sim {
 
-// Carries out the driver's own kernels that draw rectangles, by the number in their code: clears and copies
-// move real bytes.
+// Carries out draws. Lists of rectangles are the driver's own clears, copies and resolves, and change real
+// bytes. An application's draw only accesses its memory (application_draws.h).
 class BuiltinKernels {
   public:
     explicit BuiltinKernels(GpuMemory& memory) : memory_(memory) {}

@@ -45,8 +45,8 @@ void ForEachPart(u64 address, const u8* memory, u64 size, Visit&& visit) {
     }
 }
 
-// The line's other bytes may lie outside any allocation, or another thread of the application may be writing
-// there.
+// Copies the whole line that contains the part. The sanitizers must not check this: the line's other bytes
+// may lie outside any allocation, or another thread of the application may be writing them.
 [[gnu::no_sanitize("address", "thread")]] void CopyLine(const Part& part, u8* copy) {
     using Word [[gnu::may_alias]] = u64;
     const auto* from = reinterpret_cast<const Word*>(part.memory - part.Offset());
@@ -70,13 +70,14 @@ class GpuCaches::OneCache final : public GpuMemory {
             line.read = all_.now_;
             if (std::memcmp(&line.bytes[part.Offset()], part.memory, part.size) != 0)
                 all_.Fail("reads stale bytes at " + Hex(part.address) + ", in the " + kind_.name +
-                          " cache since " + line.taken.Describe());
+                          " cache since " + line.loaded.Describe());
         });
     }
 
     void NoteWrite(u64 address, const u8* memory, u64 size, const void* data) override {
         all_.ExpectWrittenBack(this, address, memory, size);
-        // Draws write after earlier draws have read through the same cache, so they need no stall.
+        // Draws run in order, so without a stall they may write what earlier draws have read through this
+        // cache. Dispatches may not.
         all_.ExpectNoReader(&kind_ != &KindOf(Cache::DataPort) ? this : nullptr, address, memory, size);
         lastWrite_ = all_.now_.number;
         ForEachPart(address, memory, size, [&](const Part& part) {
@@ -127,10 +128,10 @@ class GpuCaches::OneCache final : public GpuMemory {
     }
 
   private:
-    // The masks have a bit for each byte.
+    // `readBytes` and the masks after it have a bit for each byte.
     struct Line {
         alignas(u64) u8 bytes[LineBytes];
-        Moment taken, written, read;
+        Moment loaded, written, read;
         u64 readBytes;  // since the last stall
         u64 unwritten;  // not yet written back to memory
         u64 byLast;     // written by the last command that wrote here
@@ -143,11 +144,11 @@ class GpuCaches::OneCache final : public GpuMemory {
         std::unique_ptr<Page>& page = pages_[part.PageNumber()];
         if (page == nullptr) page = std::make_unique<Page>();
         Line& line = (*page)[part.LineInPage()];
-        if (line.taken.number <= lastEmptied_) {
+        if (line.loaded.number <= lastEmptied_) {
             CopyLine(part, line.bytes);
-            line.taken = all_.now_;
+            line.loaded = all_.now_;
         }
-        // Draws need no stall: they go through the pipeline in their order.
+        // Only dispatches need a stall: draws run in order.
         if (&kind_ == &KindOf(Cache::DataPort) && (WrittenByOthers(line) & part.Bits()) != 0)
             all_.Fail("does not wait for " + line.written.Describe() + ", which writes the bytes at " +
                       Hex(part.address));
@@ -191,15 +192,15 @@ void GpuCaches::NoteWrite(u64 address, const u8* memory, u64 size, const void*) 
     ExpectNoReader(nullptr, address, memory, size);
 }
 
-void GpuCaches::ExpectWrittenBack(const OneCache* asker, u64 address, const u8* memory, u64 size) {
+void GpuCaches::ExpectWrittenBack(const OneCache* except, u64 address, const u8* memory, u64 size) {
     for (const auto& cache : caches_) {
-        if (cache.get() != asker) cache->ExpectWrittenBack(address, memory, size);
+        if (cache.get() != except) cache->ExpectWrittenBack(address, memory, size);
     }
 }
 
-void GpuCaches::ExpectNoReader(const OneCache* writer, u64 address, const u8* memory, u64 size) {
+void GpuCaches::ExpectNoReader(const OneCache* except, u64 address, const u8* memory, u64 size) {
     for (const auto& cache : caches_) {
-        if (cache.get() != writer) cache->ExpectNoReader(address, memory, size);
+        if (cache.get() != except) cache->ExpectNoReader(address, memory, size);
     }
 }
 

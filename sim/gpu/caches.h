@@ -23,12 +23,12 @@ class GpuCaches final : public GpuMemory {
     void NoteRead(u64 address, const u8* memory, u64 size) override;
     void NoteWrite(u64 address, const u8* memory, u64 size, const void* data) override;
 
-    // The end of the previous submission has written everything back, but invalidated nothing.
+    // Writes all caches back, as the GPU does at the end of a submission, but invalidates none.
     void BeginSubmission();
-    // The accesses that follow belong to this command.
+    // Starts a command: the accesses that follow belong to it.
     void BeginCommand(const Command& command);
-    // `flags` are the bits of a CmdPipeFlush.
-    static constexpr u32 StallBit = 1u << 20;
+    static constexpr u32 StallBit = 1u << 20;  // of CmdPipeFlush
+    // `flags` are those of a CmdPipeFlush.
     void Flush(u32 flags);
     // The command starts work that runs in parallel with later commands, up to the next stall.
     void BeginWork() { lastWork_ = now_; }
@@ -44,13 +44,13 @@ class GpuCaches final : public GpuMemory {
   private:
     class OneCache;
     struct Moment {
-        u64 number = 0;  // of the command that ran, from 1 on
+        u64 number = 0;  // of the command, counted from 1
         const char* name = "";
         u64 address = 0;
         std::string Describe() const { return std::string(name) + " at " + Hex(address); }
     };
-    void ExpectWrittenBack(const OneCache* asker, u64 address, const u8* memory, u64 size);
-    void ExpectNoReader(const OneCache* writer, u64 address, const u8* memory, u64 size);
+    void ExpectWrittenBack(const OneCache* except, u64 address, const u8* memory, u64 size);
+    void ExpectNoReader(const OneCache* except, u64 address, const u8* memory, u64 size);
     [[noreturn]] void Fail(const std::string& what) const;
 
     GpuMemory& memory_;

@@ -108,8 +108,8 @@ constexpr CommandKind Kinds[] = {
 };
 static_assert(std::size(Kinds) <= MaximumCommandKinds);
 
-// Maps the upper half of a header to the number of its kind, counted from 1. Kinds with the same upper half
-// are adjacent in the table; this gives the first.
+// Maps the upper half of a header to the first kind that has it: its number, counted from 1, or 0 for none.
+// Other kinds with the same upper half follow it in the table.
 std::array<u8, 0x10000> NumberKinds() {
     std::array<u8, 0x10000> numbers{};
     for (std::size_t i = std::size(Kinds); i-- > 0;) {
@@ -144,7 +144,7 @@ u32 IndexOf(std::string_view name) {
     for (const CommandKind& kind : Kinds) {
         if (kind.name == name) return IndexOf(kind);
     }
-    throw std::invalid_argument("There is no command " + std::string(name) + ".");
+    throw std::invalid_argument("Unknown command " + std::string(name) + ".");
 }
 
 }  // namespace sim

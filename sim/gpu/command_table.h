@@ -15,7 +15,7 @@ struct CommandKind {
     using Handler = void (Gpu::*)(GpuContext&, const Command&);
     const char* name;
     u32 header;
-    u32 varying;     // bits of the header that differ from use to use
+    u32 varying;     // bits of the header that can differ between commands of this kind
     u32 lengthBits;  // low bits of the header that hold the length less 2; 0: a single dword
     Handler run;     // null: StreamWalker handles it, or it has no effect here
 
@@ -24,7 +24,7 @@ struct CommandKind {
 
 // Null for a header that no command has.
 const CommandKind* FindCommand(u32 header);
-// The number of a kind, below MaximumCommandKinds. Throws for an unknown name.
+// The index of a kind, below MaximumCommandKinds. Throws for an unknown name.
 u32 IndexOf(const CommandKind& kind);
 u32 IndexOf(std::string_view name);
 inline constexpr u32 MaximumCommandKinds = 128;

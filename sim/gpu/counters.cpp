@@ -14,7 +14,7 @@ constexpr u32 PrimitiveCounters[] = {0x2318, 0x2338, 0x2340,
                                      0x2348};  // fetched, into and out of the clipper, pixels
 constexpr u32 HullCounter = 0x2300, DomainCounter = 0x2308;
 constexpr u32 GeometryCounters[] = {0x2328, 0x2330};              // invocations, primitives
-constexpr u32 WrittenCounters = 0x5200, NeededCounters = 0x5240;  // four of each
+constexpr u32 WrittenCounters = 0x5200, NeededCounters = 0x5240;  // one for each of four streams
 
 }  // namespace
 

@@ -3,7 +3,7 @@
 #include "sim/gpu/rectangle_draw.h"
 
 // What draws and the driver's own operations do to the bound depth and stencil buffers. The hierarchical
-// depth holds the marks of fast clears, which a resolve of the depths leaves in place.
+// depth holds the marks of fast clears (fast_clears.h). A resolve of the depths leaves them in place.
 
 namespace sim {
 

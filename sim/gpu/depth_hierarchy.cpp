@@ -53,7 +53,7 @@ bool DepthHierarchy::IsValid() const {
 void DepthHierarchy::ExpectValid(const char* user) const {
     if (IsValid()) return;
     const PixelSurface::Description& surface = depth_.Described();
-    throw GpuFault(std::string(user) + " trusts a depth hierarchy that does not know the depths at " +
+    throw GpuFault(std::string(user) + " uses a hierarchical depth that does not match the depths at " +
                    Hex(surface.address) + ", mip " + std::to_string(surface.mip) + ", slice " +
                    std::to_string(surface.firstSlice) + ".");
 }

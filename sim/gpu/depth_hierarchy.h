@@ -20,7 +20,8 @@ class DepthHierarchy {
     u64 SumOfDepths() const;
 
     GpuMemory& memory_;
-    u64 address_;  // of a checksum of the depths that the hierarchy matches, after the mark of fast clears
+    // Where the checksum of the last matching depths is stored: after the mark of fast clears.
+    u64 address_;
     const PixelSurface& depth_;
 };
 

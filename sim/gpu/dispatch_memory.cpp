@@ -22,7 +22,7 @@ u32 DispatchMemory::LocalMemoryBytes() const {
     return code == 0 ? 0 : 512u << code;
 }
 
-// The constants that all threads share, followed by those of each thread.
+// The size of the constants that all threads share and of those that each thread has for itself.
 u64 DispatchMemory::ConstantBytes() const {
     constexpr u32 RegisterBytes = 32;
     const std::array<u32, 8>& words = dispatch.descriptor;

@@ -23,8 +23,8 @@ class DispatchMemory {
         return memory.Through(Cache::Constants).Load<T>(AddressOfConstants(offset, sizeof(T)));
     }
 
-    // Returns the view of the bound descriptor heap that kernels know by this name, or a later one:
-    // `following` is the distance.
+    // Returns the view that has this name in kernels, or the one that is `following` descriptors after it in
+    // the bound heap.
     SurfaceView ViewNamed(u32 name, Cache cache, u64 following = 0) const;
 
     GpuMemory& memory;

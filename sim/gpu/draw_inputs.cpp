@@ -12,14 +12,14 @@ constexpr u32 RegisterBytes = 32;
 
 // Indexed by DrawInputs::Stage.
 constexpr struct StageKind {
-    const char* suffix;  // of its commands for constants, binding tables and shares
+    const char* suffix;  // of the names of the stage's commands: "CmdConstantsVS"
     const char* shader;
     const char* onCommand;
     u32 onDword, onBit;
     u32 kernelDword;
     u32 scratchDword;
-    u32 threadsDword, threadsBit;  // their number less 1, in 9 bits
-    u32 tableDword = 0;            // has the size of its table of constants; 0 where there never is one
+    u32 threadsDword, threadsBit;  // the number of threads less 1, in 9 bits
+    u32 tableDword = 0;            // has the size of the table of constants; 0: the stage never has one
 } StageKinds[] = {
     {"VS", "CmdVertexShader", "CmdVertexShader", 7, 0, 1, 4, 7, 23},
     {"HS", "CmdHullShader", "CmdHullShader", 2, 31, 3, 5, 2, 8, 1},
@@ -110,7 +110,7 @@ class InputReader {
     std::vector<u32> KernelDwords(u32 stage, const Command& shader) const {
         if (stage == DrawInputs::Domain && FieldAt(shader[7], 3, 2) == 2) return {1, 9};
         if (stage != DrawInputs::Pixel) return {StageKinds[stage].kernelDword};
-        const u32 widths = FieldAt(shader[6], 0, 3);  // 8, 16, 32
+        const u32 widths = FieldAt(shader[6], 0, 3);  // a bit for each of 8, 16 and 32 lanes
         if (widths == 0) Refuse("has a pixel shader without a SIMD width");
         if (std::has_single_bit(widths)) return {1};
         std::vector<u32> dwords;
@@ -138,7 +138,8 @@ class InputReader {
             ReadScratch(kind, shader, instructions.Load<KernelMark>(address));
         }
         if (registers * RegisterBytes > PushSpaceOf(stage).size() * 1024)
-            Refuse(std::string("has more constants for the ") + kind.suffix + " than its share holds");
+            Refuse(std::string("has more constants for the ") + kind.suffix +
+                   " than its push-constant space holds");
         const bool readsTable = kind.tableDword != 0 && FieldAt(shader[kind.tableDword], 18, 8) != 0;
         if (readsTable && registers != 0)
             Refuse(std::string("pushes constants to the ") + kind.suffix +
@@ -183,7 +184,7 @@ class InputReader {
             if (state[0] >> 29 != Buffer) continue;
             const u32 last =
                 FieldAt(state[2], 0, 7) | FieldAt(state[2], 16, 14) << 7 | FieldAt(state[3], 21, 11) << 21;
-            if (last >= 0x10000) Refuse("has a buffer of constants that is too large");
+            if (last >= 0x10000) Refuse("has a constant buffer that is too large");
             inputs.constants[1 + entry] = Constants(u64{state[9]} << 32 | state[8], last + 1);
         }
     }
@@ -209,7 +210,7 @@ class InputReader {
             const Share share = PushSpaceOf(stage);
             const u64 kilobytes = ((u64{1} << share.size()) - 1) << share.start;
             if (share.end > 32 || (takenKilobytes & kilobytes) != 0)
-                Refuse("has shares of constants that overlap");
+                Refuse("has push-constant spaces that overlap");
             takenKilobytes |= kilobytes;
 
             if (stage == DrawInputs::Pixel || !IsOn(stage)) continue;
@@ -282,10 +283,11 @@ class InputReader {
         ReadPointedTo("CmdBlendStatePointer", 64, inputs_.blendTable);
         ReadPointedTo("CmdColorCalculatorPointer", 64, inputs_.blendFactor, 8);
         if ((Need("CmdBlendStatePointer")[1] & Need("CmdColorCalculatorPointer")[1] & 1) == 0)
-            Refuse("has a blend state that is not valid");
+            Refuse("has a blend state that is not marked as valid");
         const u32 references = Need("CmdDepthStencil")[3];
         inputs_.stencilReference = FieldAt(references, 8, 8);
-        if (FieldAt(references, 0, 8) != inputs_.stencilReference) Refuse("has two stencil references");
+        if (FieldAt(references, 0, 8) != inputs_.stencilReference)
+            Refuse("has different stencil references for front and back faces");
     }
 
     DrawInputs::SurfaceState SurfaceAt(const std::string& table, u32 entry) const {

@@ -73,8 +73,8 @@ struct DrawInputs {
 // Throws GpuFault if the state is incomplete or contradicts itself.
 DrawInputs ReadDrawInputs(class GpuMemory& memory, const Draw& draw);
 
-// Returns the names of the inputs in which two draws differ, and "numbers" if the arguments of the draw calls
-// do. Empty if the draws do the same.
+// Returns the names of the inputs in which two draws differ. "numbers" stands for the arguments of the draw
+// calls. Empty if the draws do the same.
 std::vector<std::string> Differences(const Draw& first, const Draw& second);
 
 }  // namespace sim

@@ -157,7 +157,8 @@ void PrepareTarget(GpuMemory& memory, const SurfaceState& state,
     const PixelSurface target(state, PixelSurface::Use::Target);
     const auto mark = FastClearMark::Of(memory, state, target);
     if (!mark) return;
-    // With several samples each pixel has a mark of its own.
+    // On a real GPU, a multisampled surface has a mark for each pixel, and a draw replaces those that it
+    // needs.
     mark->Validate(target.Samples() > 1 ||
                    std::ranges::any_of(rectangles, [&](auto& drawn) { return Covers(drawn, target); }));
     if (mark->IsSet()) {

@@ -22,7 +22,7 @@ class FastClearMark {
     // The pitch of the auxiliary surface is in bytes, its array pitch in rows.
     FastClearMark(class GpuMemory& memory, u64 auxiliary, u64 pitch, u32 arrayPitch,
                   const PixelSurface& surface);
-    // None without an auxiliary surface.
+    // Returns nothing if the surface state names no auxiliary surface.
     static std::optional<FastClearMark> Of(class GpuMemory& memory, const std::array<u32, 16>& state,
                                            const PixelSurface& surface);
 
@@ -43,7 +43,7 @@ class FastClearMark {
     class GpuMemory& memory_;
     u64 address_;
     u32 width_;
-    u32 channelBits_ = 0;  // of the format that goes through lossless compression
+    u32 channelBits_ = 0;  // of the surface's format; 0 without lossless compression
 };
 
 // Fills the part of the rectangle that lies inside the surface, in all samples.

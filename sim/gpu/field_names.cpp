@@ -12,7 +12,7 @@ namespace sim {
 
 namespace {
 
-// Commands whose header is followed by any number of one record.
+// Commands that consist of a header and any number of records of one type.
 constexpr struct {
     std::string_view command, record, item;
     std::size_t dwords;
@@ -49,7 +49,7 @@ class OtherBits {
     std::vector<FieldBits> rests;
 };
 
-// "{1, 0x20, 0xF (30 times)}", without the zeros at its end.
+// "Components {1, 0x20, 0xF (30 times)}", without the zeros at the end of the array.
 std::string DescribeElements(const NamedField& array, std::span<const u32> dwords) {
     constexpr std::ptrdiff_t LongestRun = 4;
     std::vector<u64> values;
@@ -66,8 +66,8 @@ std::string DescribeElements(const NamedField& array, std::span<const u32> dword
     return text.empty() ? "" : array.name + " {" + text + "}";
 }
 
-// Empty if the field is 0. Small numbers are mostly counts and shown in decimal, large ones addresses and
-// masks in hexadecimal.
+// Empty if the field is 0. Small numbers are shown in decimal, because most are counts, and large ones in
+// hexadecimal, because most are addresses or masks.
 std::string DescribeField(const NamedField& field, std::span<const u32> dwords) {
     if (field.kind == NamedField::Array) return DescribeElements(field, dwords);
     const u64 value = field.elements[0].In(dwords);

@@ -12,10 +12,10 @@
 
 namespace sim {
 
-// `command` is the name of a kind of command: "CmdStageDataVS". Lists the fields that are not 0:
+// Lists the fields that are not 0. For the command "CmdComputeWalker", for example:
 //   "IsPredicated, Kernel 3, IndirectData 0x1000; other bits: dword 5 0x20"
 std::string DescribeFields(std::string_view command, std::span<const u32> dwords);
-// "Timestamp.high", "R2", or the offset if the driver has no name for the register.
+// "Timestamp.high", "R2", or "register 0x5000" if the driver has no name for it.
 std::string RegisterName(u32 offset);
 
 // "Pitch is 0xFF, not 0x7F; Width is 0x3, not 0x4"; empty when all bits are the same.

@@ -15,7 +15,7 @@ namespace sim {
 namespace {
 
 // Registers. The high dword of a 64-bit register is 4 bytes further on.
-constexpr u32 General = 0x2600;  // 16 of 64 bits
+constexpr u32 General = 0x2600;  // 16 registers of 64 bits
 constexpr u32 AtomicResult = 0x2620;
 constexpr u32 PredicateSource0 = 0x2400;
 constexpr u32 PredicateSource1 = 0x2408;
@@ -51,7 +51,7 @@ void Gpu::Run(GpuContext& context, u64 address, u64 length) {
             current_ = std::make_shared<CommandWithWords>(command);
             commands.push_back(current_);
         }
-        // A false predicate would skip these too, and the GPU would run into whatever follows them.
+        // A false predicate would skip jumps and batch ends too, and the GPU would run past them.
         if (context.obeysPredicate && StreamWalker::Leaves(command)) {
             context.obeysPredicate = context.skips = false;
             throw GpuFault(Describe(command) + " must not be predicated.");
@@ -88,7 +88,7 @@ void Gpu::WriteWideRegister(GpuContext& context, u32 offset, u64 value) {
 void Gpu::WriteRegisters(GpuContext& context, const Command& command) {
     for (std::size_t i = 1; i + 1 < command.dwords.size(); i += 2) {
         context.registers[command[i]] = command[i + 1];
-        // This divides the on-chip memory anew, which discards the front end's state.
+        // A new division of the on-chip memory discards the front-end state.
         if (command[i] == MemoryDivision && keepsCommands)
             ChangeState(context).commands[IndexOf("CmdComputeFrontEnd")] = nullptr;
     }
@@ -305,20 +305,20 @@ void Gpu::CheckPlaces(const Draw& draw) {
     if (draw.inputs == nullptr) {  // the driver's own rectangle; those of fast clears have no kernel
         const Command* shader = draw.state->Find("CmdPixelShader");
         const u64 kernel = shader != nullptr ? shader->Address(1) & AddressMask & ~u64{63} : 0;
-        if (kernel != 0) places_.Run(draw.bases.instructions + kernel);
+        if (kernel != 0) places_.AddKernel(draw.bases.instructions + kernel);
         return;
     }
-    for (const u64 kernel : draw.inputs->kernelAddresses) places_.Run(kernel);
-    for (const auto& [start, size] : draw.inputs->scratch) places_.Spill(start, size);
+    for (const u64 kernel : draw.inputs->kernelAddresses) places_.AddKernel(kernel);
+    for (const auto& [start, size] : draw.inputs->scratch) places_.CheckScratch(start, size);
 }
 
 void Gpu::CheckPlaces(const Dispatch& dispatch) {
     const Command* frontEnd = dispatch.state->Find("CmdComputeFrontEnd");
     if (frontEnd == nullptr || dispatch.state->Find("CmdKernelDescriptorLoad") == nullptr) return;
-    places_.Run(dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u));
+    places_.AddKernel(dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u));
     const u32 word = (*frontEnd)[1], start = word & ~1023u;
     const u64 threads = ((*frontEnd)[3] >> 16) + 1;
-    if (start != 0) places_.Spill(dispatch.bases.instructions + start, threads * 1024 << (word & 15));
+    if (start != 0) places_.CheckScratch(dispatch.bases.instructions + start, threads * 1024 << (word & 15));
 }
 
 void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {

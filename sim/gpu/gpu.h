@@ -25,11 +25,11 @@ struct GpuState {
     std::map<u32, KeptCommand> streamOutputBuffers;                // by slot
     std::array<std::optional<std::array<u32, 2>>, 64> instancing;  // by vertex element
 
-    // The last command of that name; null when there was none.
+    // The last command of that name; null if there was none.
     const Command* Find(std::string_view name) const { return commands[IndexOf(name)].get(); }
 };
 
-// The base of offsets in commands. An offset past the size that was given with it is a GpuFault.
+// An address that offsets in commands count from. An offset that is not below `size` is a GpuFault.
 struct GpuBase {
     u64 address = 0;
     u64 size = ~u64{0};
@@ -54,7 +54,7 @@ struct GpuContext {
     GpuBases bases;
     bool isCompute = false;        // the selected pipeline
     bool obeysPredicate = false;   // predication is on, whether the predicate is true or false
-    bool skips = false;            // commands do nothing until the predicate is switched off
+    bool skips = false;            // predication is on and the predicate was false: commands do nothing
     bool countsStatistics = true;  // of draws
 };
 
@@ -75,7 +75,7 @@ struct Dispatch {
     KeptCommand command;
     u32 groups[3];
     std::array<u32, 8> descriptor;  // of the kernel, as it was in memory
-    u64 indirectData;               // address of the kernel's constants, and their size
+    u64 indirectData;               // the address of the kernel's constants
     u32 indirectDataSize;
     std::shared_ptr<const GpuState> state;
     GpuBases bases;
@@ -91,7 +91,7 @@ class Gpu {
   public:
     explicit Gpu(GpuMemory& uncachedMemory) : memory(uncachedMemory) {}
 
-    // Throws GpuFault; what came before the fault has been done.
+    // Throws GpuFault at the first command that fails. Those before it have run.
     void Run(GpuContext& context, u64 address, u64 length);
 
     // What ran since the last Forget. The commands include those that a predicate has skipped.
@@ -99,7 +99,7 @@ class Gpu {
     std::vector<Draw> draws;
     std::vector<Dispatch> dispatches;
     void Forget();
-    bool keepsCommands = true;  // off for long runs: nothing is collected then
+    bool keepsCommands = true;  // off for long runs: then nothing is collected, and fewer rules are checked
     bool checksDraws = true;    // off in tests that write a draw without its state
     OnChipMemory onChip;
 
@@ -143,7 +143,7 @@ class Gpu {
     void CheckPlaces(const Dispatch& dispatch);
 
     ProgramPlaces places_{memory};
-    KeptCommand current_;  // null when nothing is kept
+    KeptCommand current_;  // the running command, if `keepsCommands` is on
     u64 time_ = 0;
     u64 pixelCount_ = 0;
 };

@@ -15,7 +15,8 @@ void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
     GpuMemory& instructions = memory.Through(Cache::Instructions);
     const auto mark = instructions.Load<KernelMark>(found.CodeAddress());
     if (mark.magic == KernelMark::Magic && mark.walkerBits != ((*dispatch.command)[3] & 63))
-        throw GpuFault("The walker at " + Hex(dispatch.command->address) + " has lost bits of its program.");
+        throw GpuFault("The walker at " + Hex(dispatch.command->address) +
+                       " does not have the program flags of its kernel.");
     // The code after the compiler's mark begins with a number that identifies its kind.
     const u64 magic = instructions.Load<u64>(found.CodeAddress() + shader::TokenKernel::Offset);
     if (mark.magic != KernelMark::Magic && magic != opencl::KernelBinary::Magic)

@@ -16,7 +16,7 @@ std::string Hex(u64 value);
 // The GPU's caches, with the accesses that go through each.
 enum class Cache : u32 {
     State,         // surface states, binding tables, dynamic state, kernel descriptors
-    Constants,     // pushed ones, those of a kernel, constant buffers
+    Constants,     // pushed constants, the constants of dispatches, constant buffers
     VertexFetch,   // vertices and indices
     Instructions,  // kernels
     Textures,      // what shaders only read; sources of copies and resolves
@@ -50,8 +50,8 @@ class GpuMemory {
         Write(address, &value, sizeof value);
     }
 
-    // Report an access to the model of the caches. Read and Write do this themselves; it is needed for direct
-    // accesses to `Run::memory`. `data` is what is written.
+    // Report an access to the model of the caches. Read and Write call these. Callers that access
+    // `Run::memory` directly must do so, too. `data` is what is written.
     virtual void NoteRead(u64 /* address */, const u8* /* memory */, u64 /* size */) {}
     virtual void NoteWrite(u64 /* address */, const u8* /* memory */, u64 /* size */,
                            const void* /* data */) {}

@@ -6,11 +6,12 @@ namespace sim {
 
 struct Dispatch;
 
-// The on-chip memory of a GPU, which constants and local memory share.
+// The on-chip memory of a GPU, which constants and local memory share. `division` is the value of the
+// register that divides it between the two.
 struct OnChipMemory {
     u32 slices = 1;              // all of the same size
-    u32 unitBytes = 8192;        // of the register that divides the memory between the two
-    u32 maxConstants = 0x60000;  // in a slice
+    u32 unitBytes = 8192;        // the unit in which the register gives the constants' part of a slice
+    u32 maxConstants = 0x60000;  // the most that a slice can hold, in bytes
 
     u64 ConstantBytes(u32 division) const;
 };

@@ -17,7 +17,7 @@ u32 ElementSizeOf(u32 format) {
     constexpr u32 Sizes[] = {16, 12, 8, 4, 2, 1};
     if (format == 0x1FF) return 1;
     if (format / 64 >= std::size(Sizes))
-        throw GpuFault("A built-in kernel uses the format " + Hex(format) + ".");
+        throw GpuFault("A built-in kernel uses the unsupported format " + Hex(format) + ".");
     return Sizes[format / 64];
 }
 
@@ -26,7 +26,7 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
     constexpr Tiling Tilings[] = {Tiling::Linear, Tiling::Stencil, Tiling::X, Tiling::Y};
     const u32 type = Bits(state[0], 29, 31);
     const auto alignmentOf = [](u32 code) {
-        if (code == 0) throw GpuFault("A surface state names no alignment for its mips.");
+        if (code == 0) throw GpuFault("A surface state has no alignment for its mips.");
         return 2u << code;
     };
     if (type == Null) throw GpuFault("A built-in kernel uses a null surface.");
@@ -64,8 +64,8 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
     return surface;
 }
 
-// Simulates compression by changing every byte.
-void TurnOver(std::span<u8> bytes) {
+// Simulates compression by changing all bytes. A second call restores them.
+void FlipBytes(std::span<u8> bytes) {
     for (u8& byte : bytes) byte ^= 0xC3;
 }
 
@@ -116,7 +116,7 @@ PixelSurface::Tile PixelSurface::ChooseTile() const {
     }
 }
 
-// The second mip lies below the first, all smaller ones beside the second, below each other. Those of
+// The second mip lies below the first. All smaller ones lie beside the second, below each other. The mips of
 // one-dimensional surfaces lie in a row.
 void PixelSurface::FindMip() {
     const Description& surface = description_;
@@ -138,7 +138,7 @@ void PixelSurface::FindMip() {
 }
 
 // In tiles of 64 KiB, mips lie below each other. In the tail, each takes the lower half of the rows that are
-// left; mips for which no row is left share the first.
+// left. The last ones lie side by side in the first row.
 void PixelSurface::FindMipInTiles64K() {
     const Description& surface = description_;
     for (u32 above = 0; above < std::min(surface.mip, surface.mipTailStart); ++above)
@@ -201,7 +201,7 @@ PixelSurface PixelSurface::Compressed(bool isCompressed) const {
 void PixelSurface::Read(GpuMemory& memory, const Row& row, std::span<u8> elements) const {
     ForEachRun(row, elements.size(),
                [&](u64 address, u64 offset, u64 size) { memory.Read(address, &elements[offset], size); });
-    if (description_.isCompressed) TurnOver(elements);
+    if (description_.isCompressed) FlipBytes(elements);
 }
 
 void PixelSurface::ReadAll(GpuMemory& memory) const {
@@ -215,7 +215,7 @@ void PixelSurface::Write(GpuMemory& memory, const Row& row, std::span<const u8> 
     std::vector<u8> compressed;
     if (description_.isCompressed) {
         compressed.assign(elements.begin(), elements.end());
-        TurnOver(compressed);
+        FlipBytes(compressed);
         elements = compressed;
     }
     ForEachRun(row, elements.size(),

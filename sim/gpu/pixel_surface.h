@@ -14,7 +14,7 @@ class PixelSurface {
     enum class Tiling { Linear, X, Y, Stencil, Tiles64K };
     struct Description {
         u64 address = 0;
-        u32 format = 0;  // the GPU's code, where there is one
+        u32 format = 0;  // the GPU's code, if there is one
         u32 elementSize = 1;
         Tiling tiling = Tiling::Linear;
         bool isVolume = false;
@@ -24,15 +24,15 @@ class PixelSurface {
         u32 blockWidth = 1;  // the texels of an element
         u32 blockHeight = 1;
         u64 pitch = 0;
-        u32 arrayPitch = 0;  // in rows, or in elements where all of the surface is one row
+        u32 arrayPitch = 0;  // in rows, or in elements if the surface is a single row
         u32 mip = 0;
-        u32 mipTailStart = 15;  // counts only with tiles of 64 KiB
+        u32 mipTailStart = 15;  // used only with tiles of 64 KiB
         u32 firstSlice = 0;
         u32 columnAlignment = 16;  // of mips, in elements; the defaults are those of depth buffers
         u32 rowAlignment = 4;
         u32 samples = 1;
-        bool isDepthOrStencil = false;  // its samples lie side by side, as all do in tiles of 64 KiB
-        u32 left = 0;                   // in elements, from the address on
+        bool isDepthOrStencil = false;  // samples lie side by side, as always in tiles of 64 KiB
+        u32 left = 0;                   // where mip 0 begins, in elements from the address
         u32 top = 0;
         bool isCompressed = false;  // its bytes in memory are not those of its elements
     };
@@ -51,7 +51,7 @@ class PixelSurface {
     u64 Width() const { return width_; }
     u32 Height() const { return height_; }
 
-    // `slice` counts array or depth slices from the first one that is described.
+    // `slice` is an array or depth slice, counted from `Description::firstSlice`.
     u64 AddressOf(u32 x, u32 y, u32 slice = 0, u32 sample = 0) const;
 
     // Elements from (x, y) on to the right.
@@ -83,7 +83,7 @@ class PixelSurface {
 
     Description description_;
     Tile tile_;
-    u32 sampleColumns_ = 1;  // of the samples that lie side by side
+    u32 sampleColumns_ = 1;  // how many samples of a pixel lie side by side, and in how many rows
     u32 sampleRows_ = 1;
     u64 width_;
     u32 height_;

@@ -2,8 +2,8 @@
 
 #include "sim/gpu/gpu.h"
 
-// What the stages of a draw output. No shader runs: each stage outputs the primitives that it gets, to every
-// declared stream.
+// The primitives that a draw rasterizes and writes to stream output. No shader runs, so each stage outputs
+// the primitives that it gets, and every declared stream gets all of them.
 
 namespace sim {
 
@@ -15,7 +15,7 @@ u64 PrimitivesOf(const Draw& draw);
 struct OutputStream {
     u32 number;
     u64 primitives;              // those that fit into the buffers
-    std::array<u64, 4> bytes{};  // that they take from the start of each buffer
+    std::array<u64, 4> bytes{};  // that these primitives fill in each buffer
 };
 // Empty while stream output is off. Filled sizes are not tracked, so each draw writes from the start of the
 // buffers.

@@ -2,11 +2,11 @@
 
 namespace sim {
 
-void ProgramPlaces::Run(u64 kernel) {
+void ProgramPlaces::AddKernel(u64 kernel) {
     kernels_[kernel] = memory_.Load<u64>(kernel);
 }
 
-void ProgramPlaces::Spill(u64 start, u64 size) {
+void ProgramPlaces::CheckScratch(u64 start, u64 size) {
     memory_.Reach(start);
     memory_.Reach(start + size - 1);
     for (auto kernel = kernels_.lower_bound(start);

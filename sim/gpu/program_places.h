@@ -12,13 +12,14 @@ class ProgramPlaces {
   public:
     explicit ProgramPlaces(GpuMemory& memory) : memory_(memory) {}
 
-    void Run(u64 kernel);
+    // Notes the address of a kernel that runs.
+    void AddKernel(u64 kernel);
     // Throws GpuFault if the memory is not live, or holds a kernel that has run.
-    void Spill(u64 start, u64 size);
+    void CheckScratch(u64 start, u64 size);
 
   private:
     GpuMemory& memory_;
-    std::map<u64, u64> kernels_;  // by address, with their first bytes, to notice kernels that are gone
+    std::map<u64, u64> kernels_;  // by address; their first 8 bytes show whether they are still there
 };
 
 }  // namespace sim

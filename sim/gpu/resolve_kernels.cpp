@@ -8,12 +8,8 @@ namespace sim {
 
 namespace {
 
-enum class Input {
-    Floats,
-    ControlledFloats,
-    Integers,
-    Depth24
-};  // Controlled: with a multisample control surface
+// `ControlledFloats` have a multisample control surface.
+enum class Input { Floats, ControlledFloats, Integers, Depth24 };
 enum class Operation { Average, Minimum, Maximum };
 
 // A family has sixteen kernel numbers: four widths for each of 2, 4, 8 and 16 samples.
@@ -52,7 +48,7 @@ u32 ChannelOf(const ElementFormat& format, double number) {
                               : std::bit_cast<u32>(static_cast<f32>(number));
 }
 
-// `samples` are in the target's format.
+// `samples` were decoded with `format`.
 Channels Combine(Operation operation, const ElementFormat& format, const std::vector<Channels>& samples) {
     Channels pixel;
     for (std::size_t channel = 0; channel < pixel.size(); ++channel) {

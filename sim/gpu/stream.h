@@ -32,11 +32,11 @@ struct Command {
         At(sizeof(Record) / sizeof(u32) - 1);
         return base::Load<Record>(dwords.data()).*member;
     }
-    // Throws past the command's end.
+    // Throws if the command is shorter.
     u32 At(std::size_t i) const;
 };
 
-// "0x10040  CmdMemoryWrite  0x20000 = 7"
+// "000000010040  CmdMemoryWrite             [0x20000] = 0x7"
 std::string Describe(const Command& command);
 std::ostream& operator<<(std::ostream& out, const Command& command);
 
@@ -44,7 +44,7 @@ std::ostream& operator<<(std::ostream& out, const Command& command);
 // write those after it.
 class StreamWalker {
   public:
-    // `length` is the length of the batch up to its first jump, as submitted; 0 if it is unknown.
+    // `length` counts the bytes of the batch up to its first jump; 0 if that is unknown.
     StreamWalker(GpuMemory& memory, u64 address, u64 length);
 
     // Reads the next command, jumps and ends included. Returns false after the last one. Throws GpuFault for

@@ -39,7 +39,7 @@ class SurfaceView {
     const ElementFormat* format_ = nullptr;
     u32 width_ = 0;
     u32 height_ = 0;
-    std::array<u32, 4> selects_{};  // what each channel reads
+    std::array<u32, 4> selects_{};  // the source of each channel, as coded in the surface state
 };
 
 }  // namespace sim

@@ -21,12 +21,9 @@ constexpr char Usage[] =
     "  --picture FILE  where the PNG goes, in place of " DEFAULT_PICTURE "\n";
 
 constexpr char Legend[] =
-    "Each line has a command's GPU address, its name, and those of its fields that are not 0; a field of one "
-    "bit\n"
-    "has only its name. src/gpu/commands/ declares and describes them all. Other bits are those that "
-    "have\n"
-    "no name there. The first submission of a queue is the driver's own, with the state that all lists start "
-    "from.";
+    "Each line has a command's GPU address, its name, and those of its fields that are not 0. Of one-bit\n"
+    "fields, only the name is shown. src/gpu/commands/ describes all fields; \"other bits\" belong to none.\n"
+    "The first submission of a queue is the driver's own, with the state that all lists start from.";
 
 struct Options {
     bool printsCommands = false;
@@ -90,7 +87,7 @@ std::vector<frame::Finding> CheckEnd(sim::Runtime& runtime) {
     return findings;
 }
 
-// Returns whether all are right.
+// Prints the findings. Returns whether all of them are right.
 bool Print(const std::vector<frame::Finding>& findings) {
     for (const auto& [step, text, isRight] : findings)
         std::printf("%-6s %-17s %s\n", isRight ? "ok" : "WRONG", step.c_str(), text.c_str());
@@ -117,7 +114,7 @@ int main(int count, char** arguments) {
         return EXIT_FAILURE;
     }
     const sim::Machine machine;
-    // These keep the modules and their findings loaded when the driver unloads them.
+    // Loads these modules here too, so that they and their records remain after the driver has unloaded them.
     sim::Compiler(), sim::KernelCompiler(), sim::MemoryLayout();
     sim::ChoosePasses({.antiAliases = true, .sharpens = true});
     sim::Runtime runtime;

@@ -15,8 +15,8 @@
 
 namespace sim {
 
-// The beginning of every kernel that the stand-in makes. In kernels of graphics stages, their width follows
-// in 32 bits.
+// The beginning of every kernel that the stand-in makes. In kernels of graphics stages, their SIMD width
+// follows, in 32 bits.
 struct KernelMark {
     static constexpr u64 Magic = 0x4C454E52454B;  // "KERNEL"
     u64 magic = Magic;

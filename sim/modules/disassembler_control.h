@@ -5,7 +5,7 @@
 #include "base/types.h"
 #include "platform/module.h"
 
-// What a test sees of the stand-in disassembler module. Its listing of a kernel is one line:
+// What a test can see and change of the stand-in disassembler module. Its listing of a kernel is one line:
 //   kind 0, code 00000000075BCD15, width 16 → 128 bytes
 
 namespace sim {
@@ -13,7 +13,7 @@ namespace sim {
 struct DisassemblerControl {
     std::atomic<int> calls = 0;
     int failingCall = 0;            // counted from 1
-    std::atomic<int> contexts = 0;  // that were made, less those that were released
+    std::atomic<int> contexts = 0;  // that are not released
     std::atomic<u32> platform = 0;  // of the last context
 };
 

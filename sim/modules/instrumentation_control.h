@@ -5,7 +5,7 @@
 #include "platform/module.h"
 #include "siblings/vtrak.h"
 
-// What a test sees of the stand-in instrumentation tool.
+// What a test can see and change of the stand-in instrumentation tool.
 
 namespace sim {
 

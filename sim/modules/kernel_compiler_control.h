@@ -62,7 +62,8 @@ struct KernelCompilerControl {
         return std::exchange(errors, {});
     }
 
-    // Empty when all is well.
+    // Describes errors that no test has taken, and kernels that were released wrongly or not at all. Empty if
+    // all is well.
     std::string Problems() const {
         const std::lock_guard lock(mutex);
         return errors + misuse + (live != 0 ? std::to_string(live) + " kernels were not released; " : "");

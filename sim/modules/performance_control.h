@@ -5,7 +5,7 @@
 #include "platform/module.h"
 #include "siblings/performance.h"
 
-// What a test sees of the stand-in modules of GPU performance tools.
+// What a test can see and change of the stand-in modules of GPU performance tools.
 
 namespace sim {
 

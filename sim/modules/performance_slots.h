@@ -3,8 +3,8 @@
 #include "siblings/performance.h"
 #include "sim/function_table.h"
 
-// The entries that the driver offers a performance tool, as the tool knows them. Like in sim/slots.h, a
-// signature leaves out the handle that comes first.
+// The entries that the driver offers a performance tool, as the tool knows them. As in sim/slots.h, a
+// signature leaves out the first argument, a handle.
 
 namespace tool {
 

@@ -56,7 +56,7 @@ struct PluginControl : PluginSettings {
     // plug-in's here.
     void (*runOutsideDriver)(const std::function<void()>& work) = [](const auto& work) { work(); };
 
-    // Empty when all is well.
+    // Describes what the driver has done wrong, and what it has not released. Empty if all is well.
     std::string Problems() const {
         return misuse +
                (liveAnswers != 0 ? std::to_string(liveAnswers) + " answers were not released; " : "");

@@ -29,7 +29,7 @@ struct ShaderTraits {
     u32 magic = Magic;
 };
 
-// The block of constants that the driver fills for such a program.
+// The block of constants that the driver fills for a program with `readsDriverConstants`.
 struct DriverConstants {
     u64 heapAddress;
     u64 dataAddress;  // of the program's data: the hash of the shader's code

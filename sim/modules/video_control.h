@@ -22,7 +22,7 @@ struct VideoControl {
     std::array<std::atomic<int>, Slots> calls{};
     // What its entries return: a result or a private size.
     std::atomic<u64> answer = 0;
-    std::atomic<bool> throws = false;    // each of its entries, once it has counted the call
+    std::atomic<bool> throws = false;    // every entry throws after counting the call
     std::function<void()> whileFilling;  // runs while its device-core table is half done
     // Called to fill each table except the device-core one, which the module always fills.
     std::function<HRESULT(u32 type, void* table, std::size_t size)> fillTable;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr u64 PageSize = platform::PageSize;
 
-// Flags of the callbacks' records, as the platform has them.
+// Flags and other values in the callbacks' records, as the platform defines them.
 constexpr u32 Primary = 1, Stereo = 2, OverridesPriority = 4;             // allocations
 constexpr u32 AssumeNotInUse = 1, SynchronousDestroy = 2;                 // deallocations
 constexpr u32 CannotTrimFurther = 1, MustSucceed = 2;                     // residency
@@ -199,7 +199,7 @@ u32 KernelDriver::OpenAllocation(u32 handle, u64 runtimeResource) {
     return lastHandle_;
 }
 
-// Until an allocation is mapped, the GPU reaches it under the processor's address.
+// Lets the GPU access an allocation that the driver has not mapped, under the processor's address.
 void KernelDriver::ShareAddress(u32 handle, Allocation& allocation) {
     const u64 address = reinterpret_cast<u64>(allocation.memory);
     addresses.ReserveAt(address, allocation.size, handle);
@@ -447,7 +447,7 @@ HRESULT KernelDriver::WaitFromCpu(const ddi::WaitFromCpuArguments* arguments) {
 
 // Contexts and hardware queues
 
-// Their handles have 64 bits, so that one truncated to 32 bits is invalid.
+// Added to the handles of contexts and hardware queues, so that a handle truncated to 32 bits is invalid.
 constexpr u64 WideHandles = u64{0x5C} << 32;
 
 KernelDriver::Engine& KernelDriver::EngineOf(u64 handle) {
@@ -641,7 +641,7 @@ std::string KernelDriver::Alive() const {
     const auto isContext = [](const auto& entry) { return entry.second.context == 0; };
     const auto isFree = [](const auto& entry) { return !entry.second.isOwned; };
     add(allocations_.size(), "allocation");
-    add(addresses.UnownedRanges(), "range of GPU address");
+    add(addresses.UnownedRanges(), "GPU address range");
     add(static_cast<std::size_t>(std::count_if(fences_.begin(), fences_.end(), isFree)), "fence");
     add(pagingQueues_.size() - 1, "paging queue");
     add(static_cast<std::size_t>(std::count_if(engines_.begin(), engines_.end(), isContext)), "context");

@@ -111,8 +111,8 @@ class KernelDriver final : public GpuMemory {
     AddressSpace addresses;
     Gpu gpu{*this};
     std::vector<std::string> problems;
-    u32 runtimePagingQueue;     // the runtime's own
-    u8 freshMemory = 0;         // what new allocations are full of
+    u32 runtimePagingQueue;     // the one that the driver knows as Runtime::PagingQueueHandle
+    u8 freshMemory = 0;         // the value of each byte of a new allocation
     bool isPagingSlow = false;  // paging finishes only when something waits for it
     bool isGpuPaused = false;   // batches run only when the processor waits for a fence
 
@@ -128,7 +128,7 @@ class KernelDriver final : public GpuMemory {
     struct Batch {
         u64 address;
         u32 length;
-        std::optional<std::vector<u32>> words;  // its commands when it had to wait: they must not change
+        std::optional<std::vector<u32>> words;  // its commands, which must not change while it waits
     };
     struct Wait : FencePoint {};
     struct Signal : FencePoint {};
@@ -176,7 +176,8 @@ class KernelDriver final : public GpuMemory {
     std::unordered_map<u32, Fence> fences_;
     std::unordered_map<u32, PagingQueue> pagingQueues_;
     std::map<u64, Engine> engines_;
-    std::unordered_map<u32, std::deque<std::pair<u64, AddressUpdate>>> updatesAtFences_;  // with their values
+    // The updates that wait for a fence, by its handle, each with the value that it waits for.
+    std::unordered_map<u32, std::deque<std::pair<u64, AddressUpdate>>> updatesAtFences_;
     std::condition_variable fenceMoved_;
 };
 

@@ -49,7 +49,7 @@ u64 SizeInAllocation(const GpuAddressOperation& operation) {
 
 void KernelDriver::Apply(const GpuAddressOperation& operation) {
     if (operation.kind == GpuAddressOperation::Copy) {
-        // All of the source is read first: the two may overlap.
+        // Reads all of the source first, because the destination may overlap it.
         std::vector<AddressSpace::Place> places;
         for (u64 done = 0; done < operation.size; done += places.back().size) {
             const auto place = addresses.Find(operation.address + done);

@@ -308,7 +308,7 @@ std::vector<std::string> Runtime::TakeProblems() {
     return std::exchange(kernel.problems, {});
 }
 
-// What the kernel-mode driver leaves to the runtime
+// Callbacks that the runtime handles, at least in part
 
 HRESULT Runtime::CreateContext(ddi::CreateContextArguments* arguments) {
     KeepPrivateData("CreateContext", arguments->privateData, arguments->privateDataSize);

@@ -29,7 +29,7 @@ u64 OffsetOf(const Declaration& declaration, BoundMemory::Address address, u32 c
     const bool isStructured = declaration.layout == Layout::Structured;
     const u64 offset = isStructured ? u64{address.x} * declaration.stride + address.y : address.x;
     if (offset % sizeof(u32) != 0)
-        throw GpuFault("A kernel uses an odd offset in " + NameOf(declaration) + ".");
+        throw GpuFault("A kernel uses a misaligned offset in " + NameOf(declaration) + ".");
     return offset + component * sizeof(u32);
 }
 

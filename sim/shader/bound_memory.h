@@ -16,12 +16,12 @@ class BoundMemory {
     // Fills group-shared memory with garbage.
     void StartGroup();
 
-    // `memory` is the index of a declaration. An address is the offset of raw memory, the index of a
-    // structure and the offset in it, or the coordinates of a texel.
+    // `memory` is the index of a declaration. An address is an offset in raw memory, the index of a structure
+    // and the offset in it, or the coordinates of a texel.
     struct Address {
         u32 x, y;
     };
-    // In buffers, these touch only the components in `mask`; in textures, always the whole texel.
+    // Load and Store access the components in `mask`; in textures, always the whole texel.
     Vector Load(u32 memory, Address address, u32 mask);
     void Store(u32 memory, Address address, u32 mask, const Vector& value);
     u32 ElementCount(u32 memory);

@@ -12,7 +12,7 @@ namespace {
 constexpr u32 UnsetRegister = 0xBAADF00D;
 constexpr u32 FloatSign = 1u << 31;
 constexpr u32 MaxLoopRounds = 1 << 20;  // of all threads of a group together
-constexpr u32 Returned = ~0u;           // in place of the next instruction
+constexpr u32 Returned = ~0u;           // the next instruction of a thread that has ended
 
 // The position of an index in a box, counted along x first.
 Vector PositionOf(u64 index, const u32* size) {
@@ -55,7 +55,7 @@ class Group {
         }
     }
 
-    // Runs a thread up to its next barrier. Returns the instruction at which it continues.
+    // Runs a thread up to its next barrier or its end. Returns the instruction at which it continues.
     u32 RunThread(u32 thread, u32 next) {
         registers_ = &allRegisters_[thread * program_.registerCount];
         for (;;) {

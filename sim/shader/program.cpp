@@ -16,8 +16,8 @@ constexpr u32 MaxThreads = 1024, MaxTemporaries = 4096;
 // What an instruction's operands are, a letter for each:
 //     d  a destination      r  raw memory           t  a texture
 //     s  a source           u  structured memory    a  memory of integers
-//     0  a result that is thrown away
-// Memory in capitals has to be writable.
+//     0  a destination that must be null
+// A capital letter means that the memory must be writable.
 std::optional<std::string_view> OperandsOf(Op opcode) {
     constexpr std::pair<Op, std::string_view> Forms[] = {
         {Op::If, "s"},
@@ -194,7 +194,7 @@ class Decoder {
     Operand ReadOperand() {
         const OperandToken token{Take()};
         const ModifierToken modifier{token.IsExtended() ? Take() : 0};
-        Check(!token.HasComputedIndex(), "computes the number of a register");
+        Check(!token.HasComputedIndex(), "uses a computed register number");
         std::array<u32, 3> indices{};
         for (u32 i = 0; i < token.IndexCount(); ++i) indices[i] = Take();
 

@@ -20,7 +20,7 @@ struct Declaration {
 
     RegisterClass registers;
     Layout layout;
-    u32 name;  // by which operands refer to it: the register's number, from model 5.1 on the range's
+    u32 name;  // in operands: the number of the register or, from model 5.1 on, of its range
     u32 number;
     u32 space = 0;
     u32 stride = 0;

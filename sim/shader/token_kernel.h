@@ -15,7 +15,7 @@ struct TokenKernel {
     u32 tokenCount;
 };
 
-// Kernels name a view by its offset in the bound descriptor heap, shifted up by this.
+// Kernels name a view by its offset in the bound descriptor heap, shifted left by this.
 inline constexpr u32 ViewNameShift = 6;
 
 enum class RegisterClass : u32 { ShaderResource, UnorderedAccess, ConstantBuffer, GroupShared };

@@ -6,8 +6,8 @@
 
 namespace base {
 
-// Writes packed bytes from front to back. Without a destination it only counts them, so that one function can
-// both size and write a stored form.
+// Writes packed bytes from front to back. Without a destination it only counts them: the same function can
+// first measure the data, then write it.
 class ByteWriter {
   public:
     ByteWriter() = default;

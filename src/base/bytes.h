@@ -53,7 +53,7 @@ constexpr bool Bit(u64 word, unsigned position) {
     return (word >> position & 1) != 0;
 }
 
-// `word` with `width` bits from `position` on replaced by the low bits of `value`.
+// Returns `word` with its `width` bits from `position` on set to the low bits of `value`.
 constexpr u32 WithField(u32 word, unsigned position, unsigned width, u32 value) {
     const u32 mask = (width == 32 ? ~0u : (1u << width) - 1) << position;
     return (word & ~mask) | (value << position & mask);

@@ -29,9 +29,9 @@ inline constexpr HRESULT DXGI_ERROR_UNSUPPORTED = MakeResult(0x887A0004);
 
 namespace BRIVO {
 
-// A place in the source. As a default argument, Here() is the place of the call, so that a function can throw
-// on behalf of its caller. Not std::source_location: it would store the names of all such callers, a tenth of
-// the module's size.
+// A line of the source. As a default argument, Here() is the line of the call: exceptions show where a check
+// was called, not the check itself. Not std::source_location, which would store the names of all such
+// callers: a tenth of the module's size.
 struct SourcePlace {
     const char* file;
     int line;
@@ -42,7 +42,7 @@ struct SourcePlace {
 };
 
 // The driver's exception type. Thrown where a failure is detected, and turned into a result at the driver's
-// boundary. Mistakes that callers can make throw; those that only the driver itself can make are asserts.
+// boundary. Mistakes of callers throw it; mistakes that only the driver itself can make are asserts.
 class Exception {
   public:
     [[gnu::cold]] explicit Exception(HRESULT result, SourcePlace place = SourcePlace::Here()) noexcept;
@@ -90,7 +90,7 @@ template <class Body>
     }
 }
 
-// Calls into another module. Whatever it throws becomes E_FAIL.
+// Calls another module. If that throws anything, throws E_FAIL instead.
 template <class Call>
 decltype(auto) CallOutside(Call&& call, SourcePlace place = SourcePlace::Here()) {
     try {

@@ -20,19 +20,19 @@ T& ObjectFromHandle(const HandleRecord* handle, SourcePlace place = SourcePlace:
     return *static_cast<T*>(Require(Require(handle, place)->object, place));
 }
 
-// Null for a null handle, and if the creation of the object has failed.
+// Returns null for a null handle, and if the creation of the object has failed.
 template <class T>
 T* ObjectIfCreated(const HandleRecord* handle) {
     return handle != nullptr ? static_cast<T*>(handle->object) : nullptr;
 }
-// Null only for a null handle. Throws if the creation of the object has failed.
+// Returns null only for a null handle. Throws if the creation of the object has failed.
 template <class T>
 T* ObjectIfNamed(const HandleRecord* handle, SourcePlace place = SourcePlace::Here()) {
     return handle != nullptr ? &ObjectFromHandle<T>(handle, place) : nullptr;
 }
 
 // Creates an object and stores its address in `record`. The record is empty until the constructor has
-// succeeded. An object that needs its own record takes it as an argument.
+// succeeded. If the constructor needs the record, pass it as an argument.
 template <class T, class... Arguments>
 T& CreateThroughRecord(HandleRecord* record, Arguments&&... arguments) {
     *Require(record) = {};

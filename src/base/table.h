@@ -6,7 +6,7 @@
 
 namespace base {
 
-// Looks up a number that comes from outside the driver. Numbers past the end of the table count as 0.
+// Returns the table's entry for a number from outside the driver. Numbers past the end count as 0.
 template <class T, std::size_t Count>
 constexpr T Translate(const T (&table)[Count], u32 number) {
     return table[number < Count ? number : 0];

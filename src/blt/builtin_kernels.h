@@ -15,7 +15,8 @@ struct BuiltinKernel {
         Copy = 11,
         CopyShiftedBytes = 18,  // starts reading N bytes before its source surface; the vertices hold N
         CopySamples = 22,
-        // Between a multisampled texture and a buffer, in which the samples of a texel lie side by side.
+        // Copies between a multisampled texture and a buffer, in which the samples of a texel lie side by
+        // side.
         CopySamplesToBuffer = 26,
         CopySamplesFromBuffer = 30,
         // Resolve kernels come in groups of four entries, by the pixels of a thread: 8, 16, an empty entry,

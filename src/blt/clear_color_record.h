@@ -9,8 +9,8 @@
 #include "gpu/surface_formats.h"
 #include "resources/layout_queries.h"
 
-// What fast clears and their resolves share. A fast clear writes no pixel: it marks blocks of the compression
-// surface, and later draws to these blocks, and their resolves, need its color. The color is stored in the
+// What fast clears and their resolves share. A fast clear writes no pixel, but marks blocks of the
+// compression surface. Later draws and resolves of these blocks need the clear color. It is stored in the
 // resource's AuxStateRecord, from where the GPU copies it into surface states. `record` is the GPU address of
 // that record. If it is 0, these functions write no commands.
 
@@ -23,8 +23,8 @@ inline void SetClearColor(SurfaceStateDescriptor& surface, const ClearChannels& 
 // The size of a mip in the coarse pixels that fast clears and their resolves draw.
 Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip);
 
-// Has the GPU store a fast clear through this surface state in the record. `isAll` says that no other mip can
-// be compressed, so `isCompressed` is reset too.
+// Has the GPU note in the record that `surface` has been fast-cleared to `color`. `isAll` says that no other
+// mip can be compressed, so `isCompressed` is reset too.
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
                         const ClearChannels& color, bool isAll);
 // Has the GPU set the record's `isCompressed` for a write through lossless compression, so that a later

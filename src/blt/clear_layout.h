@@ -8,7 +8,7 @@ namespace BRIVO {
 // allow it, and as a few rectangles if it is long.
 struct ClearSurfaceLayout {
     u32 laneFormat;     // the GPU's code of the format that is written
-    u32 texelPitch;     // the size of a texel in that format
+    u32 texelPitch;     // the bytes of a texel in that format
     u32 lanesPerTexel;  // how many elements of the view a texel covers
     u64 texelCount;
 

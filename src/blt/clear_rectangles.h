@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// The part of a view that a clear covers: the application's rectangles, cut down to the view, or all of it if
-// there are none.
+// The part of a view that a clear covers: the application's rectangles, cut down to the view, or the whole
+// view if there are none.
 class ClearRectangles {
   public:
     ClearRectangles(std::span<const ddi::Rect> rects, u32 width, u32 height)

@@ -3,7 +3,7 @@
 #include "blt/clear_color_record.h"
 #include "blt/clear_rectangles.h"
 
-// The two ways to clear a render-target view, each with a draw for each of its slices.
+// The two ways to clear a render-target view. Both write one draw for each slice of the view.
 
 namespace BRIVO {
 

@@ -40,7 +40,7 @@ constexpr Packing Packings[] = {
     {{F::R32_UINT, SurfaceStateDescriptor::BytesFormat}, Number::Bits, 32},
 };
 
-// The fields of an element from its lowest bit up: their sizes, and which channels they are.
+// The sizes and channels of an element's fields, from the lowest bit up.
 struct ElementFields {
     u16 firstFormat, lastFormat;
     std::array<u8, 4> bits;

@@ -30,11 +30,11 @@ u32 FloatToUnorm8(f32 value);
 // a format with channels of 32 bits, which takes the integers as they are.
 struct PackedElement {
     std::array<u32, 4> dwords{};
-    u32 size = 0;
+    u32 size = 0;  // in bytes
 };
 std::optional<PackedElement> PackIntegers(u32 format, const std::array<u32, 4>& values);
 
-// Formats are the GPU's codes.
+// How a clear color is packed into a texel of unsigned lanes. Formats are the GPU's codes.
 struct ClearLanes {
     u32 viewFormat;
     u32 laneFormat;  // four unsigned lanes of 32 or of 16 bits
@@ -43,8 +43,8 @@ struct ClearLanes {
 
 // Converts `color`, which holds the bits of floats, to the view's format and packs it into the lanes.
 void PackClearColor(const ClearLanes& lanes, std::array<u32, 4>& color);
-// Packs `channels`, which are converted already, into the lanes. Leaves `color` as it is for other lane
-// formats and pack modes.
+// Packs `channels`, which are converted already, and stores the lanes in `color`. Leaves `color` unchanged if
+// the lane format or the pack mode is none of the above.
 void WriteClearColorLanes(const ClearLanes& lanes, std::array<u32, 4>& color,
                           const std::array<u32, 4>& channels);
 

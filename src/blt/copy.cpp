@@ -12,7 +12,8 @@ using State = SurfaceStateDescriptor;
 
 // --- Clipping ---
 
-// Cuts the end of a range, so that it lies inside the source and, moved to `target`, inside the destination.
+// Returns the end of a range, cut so that the range lies inside the source and, if it is moved to `target`,
+// inside the destination.
 u32 ClipEnd(u32 begin, u32 end, u32 sourceSize, u32 target, u32 targetSize) {
     const u64 inTarget = target < targetSize ? u64{begin} + (targetSize - target) : 0;
     return static_cast<u32>(std::min<u64>({end, sourceSize, inTarget}));

@@ -8,7 +8,7 @@ namespace BRIVO {
 
 class KernelDispatchPackage;
 
-// The two sides must have been through MatchFormats.
+// MatchFormats must have been called for the two sides.
 struct CopyKernelParams {
     const CopySurface& destination;
     const CopySurface& source;
@@ -16,8 +16,9 @@ struct CopyKernelParams {
     u32 x, y, z;   // where the box goes in the destination
 };
 
-// Returns the copy of a box of texels, or of the whole source without one, cut down to what lies inside both
-// sides. Its box is empty if nothing does. Throws E_INVALIDARG if a footprint exceeds its buffer.
+// Returns the copy of a box, or of the whole source if `box` is null, cut down to what lies inside both
+// sides. The arguments are in texels. If nothing lies inside both sides, the returned box is empty. Throws
+// E_INVALIDARG if a footprint exceeds its buffer.
 CopyKernelParams ClipCopy(const CopySurface& destination, u32 x, u32 y, u32 z, const CopySurface& source,
                           const ddi::Box* box);
 
@@ -37,7 +38,7 @@ struct PlaneCopyParams {
     struct Sides {
         CopySurface destination, source;
     };
-    // Throws what MatchFormats does.
+    // Throws E_INVALIDARG if MatchFormats does.
     Sides SidesOf(u32 mip, u32 slice) const;
 };
 void BuildCopyKernelArgsFlag0(const PlaneCopyParams& copy, KernelDispatchPackage& package);

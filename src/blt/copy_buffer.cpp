@@ -57,8 +57,9 @@ CopySetup SetupOf(const BufferCopyParams& copy, u32 kernel) {
     return {kernel, static_cast<u32>(std::min<u64>(copy.destination.Layout().width, ~0u)), 1};
 }
 
-// Wide elements fill whole cache lines of the destination. The source's surface begins at the first aligned
-// element, and the kernel is told how many bytes before it the copy begins.
+// Copies wide elements to the whole cache lines of the destination, and single bytes before and after them.
+// The source's surface begins at an aligned address, and the kernel is told how many bytes before that
+// address the copy begins.
 void DrawShiftedSegments(const BufferCopyParams& copy, KernelDispatchPackage& package) {
     constexpr u32 CacheLine = 64;
     const Side to(copy.destination, copy.destinationOffset), from(copy.source, copy.sourceOffset);

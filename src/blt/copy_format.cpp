@@ -68,8 +68,8 @@ u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& sourc
         if (side->AuxMode() == Mode::LosslessCompression)
             return MapToUintFormat(MapAuxCompatibleFormat(*side, format));
     }
-    // Otherwise single-sampled surfaces have only fast clears, which mark blocks of memory, whatever the
-    // format of the elements.
+    // Without lossless compression, single-sampled surfaces have only fast clears, which mark blocks of
+    // memory whatever the format of the elements.
     if (destination.Samples() == 1) return RawFormat::OfSize(source.elementSize);
     return format;
 }

@@ -4,11 +4,11 @@
 
 namespace BRIVO {
 
-// What a copy moves at once: several of the surfaces' own elements, one, or a part of one.
+// The unit that a copy moves: one element of the surfaces, several, or a part of one.
 struct CopyElement {
-    u32 format;  // the GPU's code
-    u32 size;    // a power of two
-    u32 ownSize;
+    u32 format;   // the GPU's code
+    u32 size;     // in bytes, a power of two
+    u32 ownSize;  // the bytes of one of the surfaces' elements
 
     // As large as one of the surfaces' elements, or a third of that if the size is not a power of two.
     static CopyElement Raw(u32 ownSize) {
@@ -16,7 +16,7 @@ struct CopyElement {
         return {RawFormat::OfSize(size), size, ownSize};
     }
 
-    // How many copy elements cover this many of the surfaces' own.
+    // The number of copy elements that cover this many elements of the surfaces.
     u64 Covering(u64 ownElements) const { return OfBytes(ownElements * ownSize + size - 1); }
     u64 OfBytes(u64 bytes) const { return bytes >> std::countr_zero(size); }
 };

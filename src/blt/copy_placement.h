@@ -5,15 +5,15 @@
 
 namespace BRIVO {
 
-// The surface that a draw binds for one depth slice of one side of a copy. Sizes count the copy's elements.
+// The surface that a draw binds for one side of a copy, and one depth slice. Sizes count the copy's elements.
 struct PlacedSurface {
     SurfaceStateDescriptor state;
     u64 width;  // of the surface; may exceed what the state's fields can hold
     u64 height;
-    u32 pitch;  // 0 if the texture has only one row
-    u32 x = 0;  // where the subresource begins in it
+    u32 pitch;  // in bytes; 0 if the texture has only one row
+    u32 x = 0;  // where the subresource begins in the surface
     u32 y = 0;
-    u32 slice = 0;  // for the kernel that reads volumes
+    u32 slice = 0;  // the depth slice, for the kernel that reads volumes
 
     bool FitsItsState() const {
         return width <= LargestTarget && height <= LargestTarget &&
@@ -23,7 +23,7 @@ struct PlacedSurface {
 
 inline constexpr u32 NoMipTail = SurfaceStateDescriptor::NoMipTail;
 
-// The side's surface state, with the copy's elements and this size.
+// Returns the surface state of one side, changed to the copy's elements and to this size.
 inline PlacedSurface Reinterpret(const CopySurface& side, const CopyElement& element, u64 width, u64 height) {
     using State = SurfaceStateDescriptor;
     constexpr u32 Of4 = 1, Of8 = 2, Of16 = 3;  // alignments, in elements

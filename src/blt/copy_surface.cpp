@@ -104,7 +104,7 @@ u32 PlaneCountOf(const Resource& texture) {
     ChoosePlane(subresource / mips / slices);
     isTiledVolume = state.Get(State::TiledResourceMode) != 0 && HasTileWalkTiling(*layout);
 
-    // Chroma that shares its memory with luma has half as many elements each way, of twice the size.
+    // Chroma that shares its memory with luma has half the width and height, and elements of twice the size.
     const bool isHalved = layoutPlane > 1 && SurfaceFormatOf(format).planes == 2;
     elementSize = layout->bitsPerElement / 8 << isHalved;
     if (plane != Plane::Color) format = UintFormatOf(elementSize);

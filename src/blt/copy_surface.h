@@ -41,7 +41,7 @@ struct CopySurface {
     u32 mip = 0;
     u32 slice = 0;
     Plane plane = Plane::Color;
-    u8 layoutPlane = 0;  // if planes share their memory: its number in the layout, from 1
+    u8 layoutPlane = 0;  // the plane's number in its layout, from 1; 0 if no other plane is in that layout
     bool isTiledVolume = false;
 
     // In a buffer

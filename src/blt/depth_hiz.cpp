@@ -18,7 +18,7 @@ using Flush = CmdPipeFlush;
 using Operation = CmdHierDepthOperation;
 using State = SurfaceStateDescriptor;
 
-constexpr u32 BlockWidth = 8;  // resolves work on whole blocks
+constexpr u32 BlockWidth = 8;  // in pixels
 
 struct NoPixelShader {
     CmdPixelWindow window = PixelWindowTemplate;
@@ -36,7 +36,8 @@ Operation OperationOn(const Area& area, u32 sampleCount) {
     return operation;
 }
 
-Flush CarryOut(const Device& device) {
+// Returns the flush that must follow each operation.
+Flush FlushWithWrite(const Device& device) {
     return {.flags = Flush::GlobalAddress | Flush::WriteData, .address = device.PostSyncAddress()};
 }
 
@@ -60,8 +61,8 @@ u32 DepthTypeOf(const SkmResourceInfo& layout) {
     return type == State::SurfaceType::Cube ? Depth::SurfaceType::Cube : Depth::SurfaceType::Null;
 }
 
-// Rounds the width up to whole blocks, on which resolves work. Not from the third mip on: the GPU computes
-// where those lie from the width of the second.
+// Resolves work on whole blocks, so the width is rounded up to them. From the third mip on it must stay as it
+// is, because the GPU computes from it where these mips lie.
 void SelectDepthMip(Depth& depth, const SkmResourceInfo& layout, u32 mip) {
     const auto width = static_cast<u32>(layout.width);
     depth.Set(Depth::Mip, mip);
@@ -133,7 +134,7 @@ void BuildDepthHizOpKernelArgs(const DepthHizOpParams& params, const Device& dev
             SelectDepthSlice(depth, layout, slice, end - slice - 1);
             new (commands) Depth(depth);
             new (commands) Operation(resolve);
-            new (commands) Flush(CarryOut(device));
+            new (commands) Flush(FlushWithWrite(device));
         }
     }
     new (commands) CmdPixelWindow(PixelWindowTemplate);
@@ -171,7 +172,7 @@ void BuildHizDepthStencilClearKernelArgs(const ClearDepthStencilKernelParams& pa
             new (commands) PredicatedClear{{isPredicated ? CmdSetPredicate::On : CmdSetPredicate::Off},
                                            ClearOf(params, area),
                                            {CmdSetPredicate::Off},
-                                           CarryOut(device)};
+                                           FlushWithWrite(device)};
         });
     }
     new (commands) Operation(Operation::None());

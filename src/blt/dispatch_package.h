@@ -29,7 +29,7 @@ class KernelDispatchPackage {
         StateHeap& surfaceStates;
         ChunkArena& dynamicState;
         ChunkArena& vertices;
-        ResidencyValue& residency;  // raised if the kernels' code becomes resident later
+        ResidencyValue& residency;  // EmitDrawState includes the kernel's code
     };
     KernelDispatchPackage(Device& device, const Memory& memory)
         : commands(memory.commands), device_(device), memory_(memory) {}
@@ -89,7 +89,7 @@ class KernelDispatchPackage {
         new (commands) CmdBindingTable{CmdBindingTable::Header(Stage::Pixel),
                                        CmdBindingTable::Table.Encode(binding.table)};
     }
-    // The topology and the draw.
+    // Writes the topology and the draw.
     void EmitRectangles(u32 count, bool isPredicated = true) {
         struct Rectangles {
             CmdTopology topology;

@@ -56,7 +56,7 @@ SurfaceStateDescriptor DescribeSurface(const Resource& texture, u32 format);
 SurfaceStateDescriptor DescribeSurface(const Resource& texture, const ResourceAllocation& surface,
                                        u32 format);
 
-// These functions make a surface begin at the slice, and the mip, that a piece draws to or reads. In a
+// These functions select the slice that a surface begins at, and the mip that a piece draws to or reads. In a
 // volume, `slice` is the depth slice.
 inline void SelectSlice(SurfaceStateDescriptor& surface, u32 slice) {
     using State = SurfaceStateDescriptor;

@@ -47,7 +47,7 @@ struct PlainRectangle {
                    {static_cast<f32>(area.left), static_cast<f32>(area.top), depth, 1}} {}
 };
 
-// Each vertex brings four dwords for the kernel.
+// Each vertex also holds four dwords for the kernel.
 struct KernelRectangle {
     using Attribute = std::array<u32, 4>;
     struct Vertex {

@@ -12,10 +12,10 @@ using State = SurfaceStateDescriptor;
 
 constexpr u32 AuxResolveFlushMarker = 6;
 
-// The format to resolve in. That in the AuxStateRecord cannot be trusted: a copy to one mip notes a format of
-// its own, in which the clear color of another mip would be wrong, and the record of a placed texture holds
-// anything at first. All formats that are written through the compression have channels of the same sizes, so
-// this one suits them all.
+// Returns the format to resolve in. The one in the AuxStateRecord cannot be used: a copy to one mip stores
+// its own format there, in which the clear color of another mip would be wrong, and the record of a placed
+// texture is not initialized. All formats that are written through the compression have channels of the same
+// sizes, so the returned one suits them all.
 ddi::Format FormatOfCompression(const Resource& texture) {
     const ddi::Format cleared = texture.FastClearFormat();
     return cleared != ddi::Format::Unknown ? cleared : texture.Shape().format;
@@ -56,8 +56,8 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
     new (package.commands) CmdPixelShader(ResolveAuxPixelShader(params.fullResolve));
     package.EmitStatePointers();
     package.EmitMultisample(whole.Get(State::SampleCount));
-    // Only discards start the record. They decompress nothing, and the next write may bypass the compression,
-    // so `isCompressed` must not be reset.
+    // Only discards reset the record. They decompress nothing, and the next write may bypass the compression,
+    // so `isCompressed` is reset only if the texture is never compressed losslessly.
     const bool mayBeCompressed = texture.HasAuxiliary(AuxMask::Lossless);
     if (params.startsRecord)
         EmitStoreFastClear(package.commands, record, AsDrawn(whole, format), color, !mayBeCompressed);

@@ -18,7 +18,7 @@ struct ResolveAuxSurfaceParams {
     bool isPredicated;
 };
 
-// Writes out the pixels that only the compression surface has.
+// Writes pixels out, so that the texture can be read without its compression surface.
 void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, KernelDispatchPackage& package);
 
 }  // namespace BRIVO

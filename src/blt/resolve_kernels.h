@@ -12,7 +12,7 @@ enum class ResolveOperation : u32 { Average, Minimum, Maximum };
 // For floating-point and normalized formats.
 u32 SelectResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
                         bool hasMultisampleControl, bool alternate = false);
-// Integers have no average.
+// For integers, which have no average.
 u32 SelectIntegerResolveKernel(u32 sampleCount, ResolveOperation operation, DispatchWidthCode width,
                                bool alternate = false);
 // For depths of 24 bits.

@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// At least 1: a layout that another driver has shared may say 0.
+// Returns at least 1, although a layout that another driver has shared may say 0.
 inline u32 ArraySizeOf(const siblings::SkmResourceInfo& layout) {
     return std::max(layout.arraySize, 1u);
 }
@@ -21,7 +21,7 @@ struct SubresourceRange {
     static SubresourceRange All(const siblings::SkmResourceInfo& layout) {
         return {0, layout.highestMip + 1, 0, ArraySizeOf(layout)};
     }
-    // The index may be one of any plane.
+    // `index` may belong to any plane.
     static SubresourceRange One(const siblings::SkmResourceInfo& layout, u32 index) {
         const u32 mips = layout.highestMip + 1;
         return {index % mips, 1, index / mips % ArraySizeOf(layout), 1};

@@ -43,7 +43,7 @@ constexpr CmdStageConstants NoConstants(Stage stage) {
     return {CmdStageConstants::Header(stage)};
 }
 
-constexpr u32 CopyMarker = 0x00412345;  // does nothing, and shows in traces of the GPU
+constexpr u32 CopyMarker = 0x00412345;  // a command without effect, to be found in traces of the GPU
 constexpr CmdVertexFetchStatistics StatisticsOff{CmdVertexFetchStatistics::Off};
 
 // --- Vertices: the header of a vertex, its position twice, and as a fourth element what the kernel reads ---

@@ -9,7 +9,7 @@
 
 namespace BRIVO {
 
-// Turns off every stage but the pixel shader, and the counting of vertices.
+// Turns off the counting of vertices, and every stage but the pixel shader.
 struct PipelineTemplate {
     u32 leadingFlush;  // the flags of a CmdPipeFlush before the commands, or 0
     bool flushNamesAddress;
@@ -74,7 +74,8 @@ inline constexpr CmdTopology RectangleTopology = [] {
     return topology;
 }();
 
-// The states that commands point to, the same for all families.
+// The dynamic state, to which commands only point. It is the same for all families, except for the size of
+// the viewport.
 struct BuiltInDynamicState {
     BlendStateBlock blend;
     alignas(32) ScissorRectangle scissor;

@@ -31,12 +31,12 @@ u32 SelectTileKernel(const CopySurface& texture, bool isDestination) {
     return texture.isTiledVolume && !isDestination ? BuiltinKernel::CopyFromVolume : BuiltinKernel::Copy;
 }
 
-// One piece for each depth slice of the tile.
-void DrawStrip(const CopyTilesKernelParams& copy, const CopySurface& texture, u32 strip,
-               KernelDispatchPackage& package) {
+// Copies tile number `index` of the region, in one piece for each depth slice.
+void DrawTile(const CopyTilesKernelParams& copy, const CopySurface& texture, u32 index,
+              KernelDispatchPackage& package) {
     const StandardTileShape& shape = copy.shape;
     const CopyElement element = CopyElement::Raw(texture.elementSize);
-    const u32 left = (copy.region.column + strip) * shape.width, top = copy.region.row * shape.height,
+    const u32 left = (copy.region.column + index) * shape.width, top = copy.region.row * shape.height,
               front = copy.region.layer * shape.depth;
     const u32 width = std::min(shape.width, texture.width - left),
               height = std::min(shape.height, texture.height - top);
@@ -46,7 +46,7 @@ void DrawStrip(const CopyTilesKernelParams& copy, const CopySurface& texture, u3
     const u32 pitch =
         BlocksUpTo(static_cast<u32>(copy.footprint.width), texture.blockWidth) * texture.elementSize;
     const u32 cacheControl = CacheControlOf(copy.buffer.Layout());
-    u64 address = copy.buffer.GpuAddress() + copy.offset + u64{strip} * ddi::TileBytes;
+    u64 address = copy.buffer.GpuAddress() + copy.offset + u64{index} * ddi::TileBytes;
     for (u32 z = front; z < std::min(front + shape.depth, texture.depth); ++z) {
         const PlacedSurface tile = PlaceByOffset(texture, copy.roleOfTexture, element, z);
         const Area inTile{tile.x + left, tile.y + top, tile.x + left + width, tile.y + top + height};
@@ -101,7 +101,7 @@ void BuildCopyTilesKernelArgs(const CopyTilesKernelParams& copy, KernelDispatchP
     BeginTileCopy(package,
                   {SelectTileKernel(texture, isDestination), static_cast<u32>(texture.layout->width),
                    texture.layout->height, isDestination ? texture.state.Get(State::SampleCount) : 0});
-    for (u32 strip = 0; strip < copy.region.stripCount; ++strip) DrawStrip(copy, texture, strip, package);
+    for (u32 index = 0; index < copy.region.tileCount; ++index) DrawTile(copy, texture, index, package);
     package.End();
 }
 

@@ -23,10 +23,10 @@ std::optional<StandardTileShape> ComputeStandardTileShape(const CopySurface& tex
 // is a buffer, its tiles are consecutive in both buffers, so the layout spans all of them.
 siblings::OwnedLayout BuildFootprintLayout(const CopySurface& tiled, const StandardTileShape& shape);
 
-// `stripCount` tiles that lie side by side in the texture, and one after the other in the buffer.
+// `tileCount` tiles that lie side by side in the texture, and one after the other in the buffer.
 struct TileRegion {
     u32 column, row, layer;  // of the first tile
-    u32 stripCount = 1;
+    u32 tileCount = 1;
 };
 
 struct CopyTilesKernelParams {

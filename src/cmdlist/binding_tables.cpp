@@ -9,7 +9,7 @@ namespace BRIVO {
 void MakeRoomForSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates) {
     StateHeap& heap = list.memory.surfaceStates;
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
-    // Makes room for the commands before the heap takes a new chunk: writing them afterwards cannot fail.
+    // Room for the commands below, so that writing them cannot fail once the heap has taken a new chunk.
     buffer.MakeRoom(2 * sizeof(CmdPipeFlush) + sizeof(CmdStateBases));
     if (heap.MakeRoom(u64{entries} * sizeof(u32), u64{surfaceStates} * StateHeap::SurfaceStateSize)) {
         list.state.dirty.Set(Dirty::RenderTargets);

@@ -5,7 +5,7 @@
 namespace BRIVO {
 
 // Makes sure that the state heap's chunk has room for this many binding-table entries and surface states. If
-// that takes a new chunk, gives its address to the GPU, and the next draw writes all binding tables again.
+// that takes a new chunk, tells the GPU its address, and the next draw writes all binding tables again.
 void MakeRoomForSurfaceStates(CommandList& list, u32 entries, u32 surfaceStates);
 
 // Reserves a binding table, and makes room for surface states in the same chunk. Later commands in the

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Writes values from the command stream itself. `modes`, one for each write, may be null.
+// Makes the GPU write each value to its address. `modes`, one for each write, may be null.
 void WriteBufferImmediate(CommandList& list, u32 count, const ddi::ImmediateWrite* writes,
                           const ddi::ImmediateWriteMode* modes);
 

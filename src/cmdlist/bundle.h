@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// A recorded call of a command list's entry. `replay` makes it on a command list.
+// A recorded call of a command list's entry. `replay` repeats it on a command list.
 struct BundleCall {
     using Replay = void(const BundleCall& call, HandleRecord* list);
     Replay* replay;

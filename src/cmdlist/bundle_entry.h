@@ -75,7 +75,8 @@ struct BundleCallBinder<void (*const)(HandleRecord*, Arguments...) noexcept> : B
 template <auto Work>
 inline constexpr auto BundleEntry = ObjectEntry<Work, BundleFromHandle, ReportCommandListError>;
 
-// The bundle's form of an entry that records into a list: keeps the call for later. Ignores command lists.
+// The bundle's form of an entry that records into a list: keeps the call for later. Does nothing for a
+// command list.
 template <auto Work, class... Arrays>
 inline constexpr auto ReplayedEntry = ListObjectEntry<
     BundleCallBinder<decltype(RecordingEntry<Work>)>::template Record<RecordingEntry<Work>, Arrays...>>;

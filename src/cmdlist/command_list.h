@@ -81,11 +81,11 @@ class CommandList : public ListObject {
     explicit CommandList(const ListObject& object, CommandAllocator* allocator = nullptr);
     ~CommandList() { Abandon(); }
 
-    // Starts a new recording. The list stays closed when that fails.
+    // Starts a new recording. If this fails, the list is closed and empty.
     void Reset(CommandAllocator& allocator);
-    // The list is closed and empty when that fails.
+    // Ends the recording. If this fails, the list is closed and empty.
     void Close();
-    // Ends an open recording without keeping anything of it, and gives the allocator its memory back.
+    // Drops an open recording, and returns its memory to the allocator.
     void Abandon() noexcept;
     bool IsOpen() const { return isOpen_; }
     bool HasBeenOpen() const { return hasBeenOpen_; }

@@ -19,16 +19,16 @@ inline constexpr std::size_t BufferKinds = 5;
 // A run of recorded commands, as queues submit it to the GPU.
 struct RecordedBatch {
     u64 address = 0;
-    u32 length = 0;  // up to the first jump
+    u32 length = 0;  // in bytes, up to the end of the first jump
     BufferKind firstKind{};
     bool needsCopyEngine = false;  // for some of the commands
     void* link = nullptr;          // the end of the commands, with room for a CmdBatchJump
     static constexpr u64 End = 0, Nowhere = ~u64{0};
-    u64 next = Nowhere;  // where `link` leads; Nowhere until it is written
+    u64 next = Nowhere;  // the target of the last ContinueAt; Nowhere if there was none
 
     explicit operator bool() const { return link != nullptr; }
-    // Makes the GPU continue at an address after these commands, or stop if that is `End`. Writes only if
-    // something changes: the GPU may already be running them.
+    // Makes the GPU jump to `address` after these commands, or stop if it is `End`. Writes only if something
+    // changes, as the GPU may already be running the commands.
     void ContinueAt(u64 address);
     // Appends the commands of another batch.
     void Append(const RecordedBatch& other);

@@ -15,7 +15,7 @@ using Argument = KernelBindings::Argument;
 // A binding table for the views of one dispatch, filled from its start.
 class BindingTable {
   public:
-    // The kernel descriptor holds half of the table's offset, which must therefore be a multiple of 64.
+    // Aligns the table to 64 bytes, because the kernel descriptor holds half of its offset in units of 32.
     BindingTable(CommandList& list, u32 views)
         : heap_(list.memory.surfaceStates),
           space_(ReserveSurfaceStates(list, views + Alignment / 2 / sizeof(u32), views)),
@@ -90,7 +90,7 @@ class Binder {
         return view.Get(SurfaceStateDescriptor::Type) == SurfaceStateDescriptor::SurfaceType::Buffer;
     }
 
-    // Empty if the list has no such argument: its root signature may be another than the pipeline state's.
+    // Empty if the list has no such argument: its root signature can differ from the pipeline state's.
     std::span<const u8> ValueOf(const Argument& argument, u32 size) const {
         return u64{argument.rootOffset} + size <= values_.size() ? values_.subspan(argument.rootOffset, size)
                                                                  : std::span<const u8>();
@@ -120,8 +120,8 @@ class Binder {
         }
     }
 
-    // Skips root parameter 0, which belongs to the extension and not to the kernel, and descriptor tables,
-    // which indirect commands cannot change.
+    // Stores in `places` where the kernel finds each dword of the argument. Skips root parameter 0, which is
+    // no argument of the kernel, and descriptor tables, which indirect commands cannot change.
     void NotePlaces(const Argument& argument, u32 place, std::span<u32> places) const {
         if (&argument == bindings_.arguments.data() || argument.isViewTable) return;
         const u32 first = argument.rootOffset / sizeof(u32);

@@ -12,8 +12,8 @@ namespace BRIVO {
 
 namespace {
 
-// Shaders find views by their offset in the heap. The size field can count a few views less than the
-// largest heap has.
+// Sets the heap in which shaders find views by their offset. The command cannot express the size of the
+// largest heaps: their last few views are left out.
 void SetViewHeap(CmdStateBases& bases, const InternalBuffer& storage) {
     constexpr u64 MaxViews = 1 << 20;
     bases.Change(CmdStateBases::BindlessSurfaceStates, storage.gpuAddress);

@@ -11,7 +11,7 @@ class CommandList;
 // The heaps that a list has bound, by their type.
 using BoundHeaps = std::array<const DescriptorHeap*, ddi::DescriptorHeapType::Count>;
 
-// The address of the bound heap of views, in the form that shaders need. 0 if there is none.
+// The canonical GPU address of the bound view heap, as shaders need it. 0 if none is bound.
 inline u64 ViewHeapAddress(const BoundHeaps& heaps) {
     const DescriptorHeap* views = heaps[ddi::DescriptorHeapType::Views];
     return views != nullptr ? base::CanonicalAddress(views->Storage().gpuAddress) : 0;

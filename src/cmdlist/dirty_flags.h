@@ -10,8 +10,8 @@ namespace BRIVO {
 
 enum class Dirty : u32 {
     // For draws
-    GraphicsPipeline = 1u << 0,   // one was bound: what differs from the last one is written
-    GraphicsStateLost = 1u << 1,  // other work has run: the whole pipeline state is written
+    GraphicsPipeline = 1u << 0,   // one was bound: the next draw writes what differs
+    GraphicsStateLost = 1u << 1,  // other work has run: the next draw writes the whole pipeline state
     DepthStencil = 1u << 2,       // the pipeline state's tests, with the stencil reference
     Topology = 1u << 3,
     IndexBuffer = 1u << 4,

@@ -77,7 +77,7 @@ void FlushDispatchState(CommandList& list, const ComputePipelineState& pipeline)
     list.state.dispatches.walker.Set(CmdComputeWalker::Kernel, kernel);
 }
 
-// Whether every dispatch needs commands besides its walker. If so, a dirty flag stays raised, so that no
+// Whether every dispatch must do more than write its walker. If so, a dirty flag stays raised, so that no
 // dispatch takes the short path.
 bool NeedsMoreThanWalker(const Device& device) {
     return device.adapter.instrumentation.IsAttached() || device.switches.registerBracketAroundWalker ||

@@ -13,18 +13,18 @@ struct DispatchState {
     LoadedKernels kernels{16};
     const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts
     CmdComputeWalker walker;  // complete but for the constants and the numbers of groups
-    // The walker's dword with the address of its constants and some bits of the program. Kept outside the
-    // walker, because copying that right after a store into it would stall.
+    // The walker's dword with the address of its constants and some bits of the program. It is kept apart,
+    // because copying the walker right after a store into it would stall.
     u32 indirectData = 0;
-    bool isWide = false;  // groups along X and Y trade places
+    bool isWide = false;  // the group counts of X and Y are swapped
 };
 
-// Enters the compute buffer and loads a kernel, also one of the driver's own. Returns the number by which a
-// walker starts it. The application's next dispatch loads its own kernel and constants again.
+// Selects the compute buffer and loads a kernel, which may be one of the driver's own. Returns the number by
+// which a walker starts it. The application's next dispatch loads its own kernel and constants again.
 u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel,
                       const PipelineSelectRecord& mode = ComputeMode);
 
-// Enters the compute buffer and writes the pending pipeline, kernel and constants, so that
+// Selects the compute buffer and writes the pending pipeline, kernel and constants, so that
 // `DispatchState::walker` can follow. Returns the pipeline state that the walker runs. Returns null and
 // writes nothing if no compute pipeline state is bound.
 const ComputePipelineState* PrepareDispatch(CommandList& list, RootValues rootValues = RootValues::AsSet);

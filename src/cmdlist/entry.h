@@ -5,7 +5,8 @@
 
 namespace BRIVO {
 
-// Reports a failure in a list or bundle to the runtime. Does nothing if the handle has no object.
+// Reports a failure in a list or bundle: to the post-processing pass that made the call, or else to the
+// runtime. Does nothing if the handle has no object.
 [[gnu::cold]] void ReportCommandListError(const HandleRecord* list, HRESULT result) noexcept;
 
 template <class Function>

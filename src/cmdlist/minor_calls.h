@@ -3,7 +3,7 @@
 #include "cmdlist/bundle.h"
 #include "cmdlist/command_list.h"
 
-// Calls that record nothing.
+// Calls that record no work.
 
 namespace BRIVO {
 
@@ -15,7 +15,7 @@ void IgnoreBundledCall(Bundle& bundle);
 void CheckHandleOnly(ListObject& list);
 void SetPipelineState1(CommandList& list, const HandleRecord* stateObject);
 
-// Both make sure that an open list has selected a command buffer, which protected content needs. They do
+// These two make sure that an open list has selected a command buffer, which protected content needs. They do
 // nothing for bundles and closed lists.
 void EnsureCommandBufferSelected(ListObject& list, const void* session);
 void EnsureCommandBufferSelectedWithFlags(ListObject& list, const void* session, u32 flags);

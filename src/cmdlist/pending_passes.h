@@ -15,7 +15,8 @@ struct PendingPasses {
     bool areBeingRecorded = false;  // if true, barriers queue no images: they are the passes' own
 };
 
-// Called after a transition to the present state. Queues the image's passes; under D3D9On12, records them.
+// Called after a transition to the present state. Queues the image's passes; under D3D9On12, records them at
+// once.
 void QueuePasses(CommandList& list, const Resource& image);
 // Records the passes of all queued images. The application's bindings are lost.
 void NotifyPendingResources(CommandList& list);

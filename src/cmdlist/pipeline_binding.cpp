@@ -10,7 +10,7 @@ namespace {
 
 void EnterKernelBuffer(RecordingState& state, CommandBuffer& buffer, const HardwareSwitches& switches) {
     state.selection.SelectPipeline(GraphicsMode, buffer, switches);
-    // Also after dispatches and at a list's start: the on-chip memory is still divided for the last draw.
+    // The on-chip memory may still be divided for the last draw, which can belong to an earlier list.
     if (!state.hasStageDataOfBuiltIns) EmitStageDataAllocation(buffer, switches);
     state.hasStageDataOfBuiltIns = true;
 }

@@ -10,7 +10,8 @@ namespace BRIVO {
 
 class CommandList;
 
-// Called before `next` is selected. Writes the commands for the switch at the end of the selected buffer.
+// Called before `next` is selected. Writes the commands that prepare the GPU for `next`: into the buffer that
+// is still selected, or into `next` itself if none is.
 void EmitBufferSwitchSync(CommandList& list, BufferKind next);
 // Selects the compute buffer, and the compute pipeline in the mode that a kernel needs.
 CommandBuffer& EnterComputeBuffer(CommandList& list, const PipelineSelectRecord& mode = ComputeMode);

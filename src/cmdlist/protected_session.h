@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Enters the protected mode of the video module's session. 0 leaves it.
+// Enters the protected mode for a session of the video module, or leaves it if `session` is 0.
 void SetProtectedSession(CommandList& list, u64 session);
 
 }  // namespace BRIVO

@@ -13,7 +13,7 @@ class RootArguments {
     // Every change raises `flag`.
     explicit RootArguments(Dirty flag) : flag_(flag) {}
 
-    // If the signature is another than before, all arguments become 0.
+    // Binding another signature than before sets all arguments to 0.
     void Bind(const RootSignature& signature, ChunkArena& memory, DirtyFlags& dirty) {
         if (&signature != signature_) StartWith(signature, memory, dirty);
     }

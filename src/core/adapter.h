@@ -46,7 +46,7 @@ struct Adapter {
     // Stays empty: the ML operators choose their kernels from tables of their own.
     std::shared_ptr<MLSS::MlssSelectorRegistry> mlssSelectors;
 
-    // Guards the block's address space, which is filled for every new device.
+    // Guards the address-space area of `block`, which each new device may update.
     std::mutex addressSpaceMutex;
     // The version of the newest device; each device keeps its own.
     std::atomic<ddi::DdiVersion> version{ddi::DdiVersion{}};

@@ -11,8 +11,9 @@ namespace {
 
 constexpr u32 Alignment = 64;
 
-// If the runtime maps allocations, the range has 16 MiB: room for both parts, even if the system leaves gaps.
-// Otherwise it has only 8 MiB.
+// The largest sizes of the pool's two parts. If the runtime maps allocations, its address range has 16 MiB:
+// room for both, even if the system leaves gaps. Otherwise it has only 8 MiB, so an allocation can fail
+// before a part is full.
 constexpr u64 ColorBytes = 8 << 20, SamplerBytes = 2 << 20;
 
 f32 SumOf(const BorderColorPool::Color& color) {

@@ -11,25 +11,25 @@
 
 namespace BRIVO {
 
-// Border colors, and the static samplers of root signatures, at the start of the dynamic state. Equal records
-// share a place for the life of the device. Any thread may call this.
+// GPU memory for border colors and for the static samplers of root signatures, at the start of the
+// dynamic-state range. Equal entries are stored once, for the life of the device. Thread-safe.
 class BorderColorPool {
   public:
     using Color = std::array<f32, 4>;
 
     explicit BorderColorPool(const RuntimeMemory& memory);
 
-    // Returns an offset from the dynamic-state base, a multiple of 64. When the part for colors is full, it
-    // is that of the nearest existing color.
+    // Returns the color's offset from the dynamic-state base, a multiple of 64. Once the part for colors is
+    // full, returns the offset of the most similar color.
     u32 GetBorderColorAddress(const Color& color);
-    // Returns such an offset for all static samplers of a root signature. Throws E_OUTOFMEMORY when their
-    // part is full.
+    // Returns the offset of a root signature's static samplers, which are stored one after the other. Throws
+    // E_OUTOFMEMORY if the part for samplers is full.
     u32 GetStaticSamplersAddress(std::span<const u32> samplers);
 
     ResidencyValue Residency() const { return pool_.Residency(); }
 
   private:
-    using Record = std::span<const u32>;  // a color bit for bit, or the samplers
+    using Record = std::span<const u32>;  // the bits of a color, or of static samplers
     struct Less {
         using is_transparent = void;
         bool operator()(Record a, Record b) const { return std::ranges::lexicographical_compare(a, b); }

@@ -19,7 +19,7 @@ struct ControlPanelSettings {
     u32 antiAliasingLevel = 0;  // not 0: the anti-aliasing pass runs before images are presented
     u32 scalePercentage = 50;
     u32 nonNegativeLodBias = 0;
-    u32 sharpeningLevel = 0;  // not 0: the sharpening pass runs, too
+    u32 sharpeningLevel = 0;  // not 0: the sharpening pass runs before images are presented
     u32 sharpeningStrength = 0;
 };
 static_assert(sizeof(ControlPanelSettings) == 56);

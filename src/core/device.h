@@ -71,7 +71,7 @@ struct Device {
     BorderColorPool borderColors;
     PerformanceInterface performance;
     const std::unique_ptr<DiskProgramCache> diskCache;
-    const std::unique_ptr<ProgramCache> programCache;  // the runtime provides its cache as a device option
+    const std::unique_ptr<ProgramCache> programCache;  // SetDeviceOptionData adds the runtime's own cache
     const std::unique_ptr<DeviceCompilers> compilers;
     ShaderTracking shaderTracking;
     DeviceTaskRing tasks;

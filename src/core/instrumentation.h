@@ -20,10 +20,10 @@ class Instrumentation {
 
     bool IsAttached() const { return isAttached_; }
     u64 Context() const { return context_; }
-    // The functions by which the tool is notified. All entries are null without a tool.
+    // The tool's functions. All are null without a tool.
     const siblings::VtrakEntries& Tool() const { return entries_; }
 
-    // The tool's identifier for the kernel of a compute pipeline state or meta-command, by its serial.
+    // The tool's identifier for a compute kernel, from the serial of its pipeline state or meta-command.
     static u64 ComputeKernelIdentifier(u64 serial) { return serial * 16 + 8; }
     void ReportKernelToInstrumentation(Device& device, u64 serial, u32 kind, u32 simdWidth, u64 identifier,
                                        std::span<const u8> code) const;

@@ -6,7 +6,8 @@ namespace BRIVO {
 
 namespace {
 
-// Only the result 1 means failure here. It becomes E_FAIL, because the runtime would take 1 for a success.
+// Throws only for the result 1, a refusal: other failures are ignored. The 1 becomes E_FAIL, because the
+// runtime would take it for a success.
 void RequireNotRefused(HRESULT result, SourcePlace place = SourcePlace::Here()) {
     if (result == 1) throw Exception(E_FAIL, place);
 }

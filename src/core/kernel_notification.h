@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Notifies the kernel-mode driver of a new device, with a context that is created only for that.
+// Notifies the kernel-mode driver of a new device, by creating a context and destroying it at once.
 void NotifyKernelDriver(const Device& device);
 
 }  // namespace BRIVO

@@ -11,7 +11,7 @@ namespace {
 
 constexpr char PluginVersion[] = "0.0.0.0";
 
-// The plug-in expects exactly this text, with its blanks.
+// The plug-in expects exactly this text, including the repeated spaces.
 constexpr char PluginExtensions[] =
     "cl_khr_byte_addressable_store cl_khr_fp16 cl_khr_global_int32_base_atomics               "
     "cl_khr_global_int32_extended_atomics cl_khr_icd cl_khr_local_int32_base_atomics               "
@@ -34,12 +34,12 @@ constexpr char PluginExtensions[] =
     "cl_khr_d3d10_sharing cl_khr_d3d11_sharing cl_orvex_d3d11_nv12_media_sharing cl_orvex_unified_sharing "
     "cl_orvex_simultaneous_sharing ";
 
-// The plug-in's name for the GPU; null for a family that it does not support.
-const char* PluginGenerationOf(u32 productFamily) {
+// The plug-in's name for the GPU's generation; null for a GPU that it does not support.
+const char* PluginGenerationOf(u32 platformCode) {
     constexpr u32 Vesk[] = {20, 28, 29, 30, 31, 32};
     constexpr u32 Tovrine[] = {33, 34, 35, 36, 37, 38, 1210, 1270, 1272, 1273, 1274, 1275};
-    if (base::Contains(Vesk, productFamily)) return " Vesk";
-    return base::Contains(Tovrine, productFamily) ? " Tovrine" : nullptr;
+    if (base::Contains(Vesk, platformCode)) return " Vesk";
+    return base::Contains(Tovrine, platformCode) ? " Tovrine" : nullptr;
 }
 
 }  // namespace

@@ -29,8 +29,8 @@ class QnetPluginState {
         u64 count = 0;
     };
 
-    // These do nothing if the plug-in does not support the GPU's family, or if the module is missing,
-    // unusable or lacks the export. If the plug-in throws, what it has written before that still counts.
+    // These do nothing if the plug-in does not support the GPU, or if the module is missing, unusable or
+    // lacks the export. If the plug-in throws, what it has written to `answer` by then still counts.
     void CallGetConvolutionAlt(const siblings::QnetConvolutionDesc& convolution, Answer& answer);
     void CallGetPoolingAlt(const siblings::QnetPoolingDesc& pooling, Answer& answer);
     void CallReleaseMemory(Answer& answer);
@@ -51,14 +51,14 @@ class QnetPluginState {
     const u32 engineWord_;
     std::mutex mutex_;  // held while the module is loaded and set up: other threads wait for that
     bool wasLoadAttempted_ = false;
-    platform::Module module_;  // does not change after the first attempt
+    platform::Module module_;  // does not change after the first attempt to load it
     Export convolutionEntry_{"GetConvolutionAlt"};
     Export poolingEntry_{"GetPoolingAlt"};
     Export releaseEntry_{"ReleaseMemory"};
 };
 
-// A query and its result. The destructor returns the result's memory to the plug-in. A query never fails: if
-// anything is missing or goes wrong, it finds no kernels.
+// A query and its result. The destructor returns the result's memory to the plug-in. A query never throws:
+// without a usable plug-in, it finds no kernels.
 class PluginMemoryHolder {
   public:
     explicit PluginMemoryHolder(QnetPluginState& plugin) : plugin_(plugin) {}

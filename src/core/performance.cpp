@@ -20,7 +20,7 @@ void RequireSuccess(bool isDone, SourcePlace place = SourcePlace::Here()) {
 u64 SizeOf(const siblings::PerformanceEntries& module, const siblings::PerformanceQueryRequest& request) {
     constexpr u32 SizeOfQuery = 1;
     if (request.isDisabled != 0) return 0;
-    u32 parameters[SizeOfQuery + 1]{};  // a module that cannot return all of them supports no queries
+    u32 parameters[SizeOfQuery + 1]{};  // only the last is used, but the module must return both
     for (u32 i = 0; i < std::size(parameters); ++i)
         RequireSuccess(module.GetParameter != nullptr && module.GetParameter(i, &parameters[i]) == 0);
     return u64{parameters[SizeOfQuery]} * request.count;

@@ -9,15 +9,16 @@ struct ProgramMemory::Block {
     Block(GpuPool& ofPool, u64 size) : pool(ofPool), memory(pool.AllocateBlock(size)) {}
     Block(const Block&) = delete;
     Block& operator=(const Block&) = delete;
-    // The GPU no longer uses programs whose pipeline states are destroyed.
+    // Lets the pool reuse the memory at once: the GPU no longer uses programs whose pipeline states are
+    // destroyed.
     ~Block() {
         pool.Return(memory);
-        static_cast<void>(Guard([this] { pool.RecycleBlocks(); }));  // if it fails, the next block does it
+        static_cast<void>(Guard([this] { pool.RecycleBlocks(); }));  // if it fails, the next block retries it
     }
 
     GpuPool& pool;
     const InternalBuffer* const memory;
-    u64 used = 0;  // guarded by the mutex
+    u64 used = 0;  // guarded by ProgramMemory::mutex_
 };
 
 void ProgramMemory::Put(std::span<const std::span<const u8>> pieces, Place& place, LastPlace* last) {

@@ -18,11 +18,11 @@ class ProgramMemory {
     struct Place {
         u64 gpuAddress = 0;
         u64 size = 0;
-        std::shared_ptr<const InternalBuffer> block;  // held for as long as the GPU reads there
+        std::shared_ptr<const InternalBuffer> block;  // keeps the memory while the GPU may read it
     };
-    // Copies the pieces to GPU memory, each `RoomFor` bytes after the previous one. If `last` is not
-    // null, it remembers their place: while that is in use, later calls return it and copy nothing. If all
-    // pieces are empty, `place` stays unchanged.
+    // Copies the pieces to GPU memory, each `RoomFor` bytes after the previous one. If `last` is not null, it
+    // remembers their place: while that is in use, later calls return it and copy nothing. If all pieces are
+    // empty, `place` stays unchanged.
     void Put(std::span<const std::span<const u8>> pieces, Place& place, LastPlace* last = nullptr);
     void Put(std::span<const u8> bytes, Place& place, LastPlace* last = nullptr) {
         Put({&bytes, 1}, place, last);
@@ -45,7 +45,7 @@ class ProgramMemory {
     std::shared_ptr<Block> newest_;
 };
 
-// Where the kernels of a program and its read-only data are stored.
+// The places of a program's kernels and of its read-only data.
 struct ProgramPlaces {
     ProgramMemory::Place code;
     ProgramMemory::Place data;

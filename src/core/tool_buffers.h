@@ -7,7 +7,7 @@
 
 namespace BRIVO {
 
-// Blocks of a pool that a tool has allocated. It may call this from any thread.
+// Blocks of a pool that a tool has allocated. Thread-safe.
 class ToolBuffers {
   public:
     explicit ToolBuffers(GpuPool& pool) : pool_(pool) {}

@@ -4,8 +4,8 @@ namespace BRIVO {
 
 struct Device;
 
-// Notifies the instrumentation tool of a new device, and both this tool and the performance tools of the
-// device's destruction. They may still use the device at that time.
+// Notifies the instrumentation tool when a device is created, and all tools when it is destroyed. They may
+// still use the device then.
 class ToolNotices {
   public:
     explicit ToolNotices(Device& device) : device_(device) {}
@@ -13,7 +13,7 @@ class ToolNotices {
     ToolNotices(const ToolNotices&) = delete;
     ToolNotices& operator=(const ToolNotices&) = delete;
 
-    // Call it once the device's handle is valid.
+    // The device's handle must be valid, because the tool may use it.
     void AnnounceDevice();
 
   private:

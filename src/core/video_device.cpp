@@ -11,7 +11,7 @@ namespace BRIVO {
 
 namespace {
 
-// A number in the driver's registry key; 0 when there is none.
+// Returns a number from the driver's registry key; 0 if it does not exist.
 u32 QueryDriverRegistryValue(const Adapter& adapter, std::u16string_view name) {
     constexpr u32 DriverKey = 1;
     ddi::RegistryQuery query{.type = DriverKey, .flags = 1, .valueType = ddi::RegistryQuery::Dword};

@@ -5,8 +5,8 @@
 
 namespace BRIVO {
 
-// The video module's entry for the slot that the runtime has called. If one of the driver's entries has to
-// call it, its second parameter is a VideoSlot.
+// The video module's entry for the slot that the runtime has called. Entries of the driver that call it
+// themselves take a VideoSlot as their second parameter.
 class VideoSlot {
   public:
     VideoSlot(Device& device, int number) : device_(device), number_(number) {}

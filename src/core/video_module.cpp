@@ -12,7 +12,7 @@ namespace BRIVO {
 
 namespace {
 
-// The modules of all adapters are loaded one after the other.
+// Held while a video module is loaded: other adapters wait for that.
 std::mutex loading;
 
 }  // namespace

@@ -41,7 +41,7 @@ struct BarrierFlags {
     static constexpr u32 EndOnly = 2;
 };
 
-// Up to interface 10, which has no ranged barriers.
+// For interfaces 2 and 10, which have no ranged barriers.
 struct OlderResourceBarrier {
     BarrierType type;
     u32 flags;
@@ -52,6 +52,7 @@ struct OlderResourceBarrier {
 };
 static_assert(sizeof(OlderResourceBarrier) == 32);
 
+// In ranged barriers, the start of the range (64 bits) is in place of `stateAfter`.
 struct ResourceBarrier {
     BarrierType type;
     u32 flags;
@@ -59,7 +60,7 @@ struct ResourceBarrier {
     u32 subresource;
     u32 stateBefore;
     u32 stateAfter;
-    u64 rangeEnd;  // of ranged barriers; the start of the range is in place of `stateAfter`
+    u64 rangeEnd;  // only for ranged barriers
 };
 static_assert(sizeof(ResourceBarrier) == 40);
 

@@ -5,8 +5,8 @@
 #include "base/failure.h"
 
 // The runtime's callback tables, and the records that the callbacks take. The position of an entry is its
-// slot number; slots that the driver never calls are gaps. Handles of the runtime and of the kernel-mode
-// driver are opaque numbers.
+// slot number; unused slots are gaps. Handles of the runtime and of the kernel-mode driver are opaque
+// numbers.
 
 namespace ddi {
 
@@ -38,14 +38,14 @@ struct AllocateArguments {
     const void* privateData;
     u32 privateDataSize;
     u64 runtimeResource;
-    u32 kernelResource;
+    u32 kernelResource;  // out
     u32 count;
     Description* descriptions;
 };
 static_assert(sizeof(AllocateArguments<AllocationDescription>) == 40);
 
 struct DeallocateArguments {
-    u64 runtimeResource;  // or 0 and a list of allocations
+    u64 runtimeResource;  // 0 if `allocations` lists what to free
     u32 count;
     const u32* allocations;
     u32 flags;
@@ -63,7 +63,7 @@ struct UnlockArguments {
 };
 
 struct MakeResidentArguments {
-    u32 pagingQueue;  // 0 if the queue is an argument of its own
+    u32 pagingQueue;  // 0 if the callback gets the queue as a separate argument
     u32 count;
     const u32* allocations;
     const u32* priorities;
@@ -126,16 +126,16 @@ struct FreeGpuAddressArguments {
     u64 size;
 };
 
-// Changes the mapping of reserved GPU addresses, as the memory-layout module requests it.
+// One change to the mapping of reserved GPU addresses. The memory-layout module passes it to the runtime.
 struct GpuAddressOperation {
     static constexpr u32 Map = 0;
     static constexpr u32 Unmap = 1;
     static constexpr u32 Copy = 2;
     static constexpr u64 ReadsZero = 1u << 2;  // a protection: reads return 0, writes are dropped
     u32 kind;
-    u64 address;  // of a copy: its source
+    u64 address;  // for Copy the source
     u64 size;
-    u64 target;  // an allocation, the protection of pages without memory, or the destination of a copy
+    u64 target;  // for Map an allocation, for Unmap a protection, for Copy the destination
     u64 allocationOffset;
     u64 allocationSize;
     u64 reserved[2];
@@ -145,7 +145,7 @@ static_assert(sizeof(GpuAddressOperation) == 64);
 struct UpdateGpuAddressArguments {
     static constexpr u32 DoNotWait = 1;  // of `flags`
 
-    u64 context;  // the changes run in parallel with its work
+    u64 context;  // the changes run in parallel with the work of this context
     u32 fence;    // the changes wait until it has `fenceValue`, then set it to the next value
     u32 count;
     const GpuAddressOperation* operations;
@@ -161,7 +161,7 @@ struct CreateFenceArguments {
     u32 type;
     u32 flags;
     u64 initialValue;
-    const volatile u64* value;  // out: what the GPU has reached
+    const volatile u64* value;  // out: points to the current value
     u64 gpuAddress;             // out
     u64 reserved[6];
     u32 fence;  // out
@@ -239,8 +239,8 @@ struct CreateHardwareQueueArguments {
     u64 progressGpuAddress;             // out
 };
 
-// The timestamps that a batch writes. `markersOrLists` points to the markers of one command list, or in mode
-// 3 to a record for each of several lists.
+// The timestamps that a batch writes. In mode 1, `markersOrLists` points to the markers of one command list;
+// in mode 3, to a record for each of several lists.
 struct SubmitMarkers {
     u32 mode;  // 0: there are no timestamps
     u32 sequence;
@@ -285,12 +285,12 @@ struct HardwareSubmitArguments {
 
 struct HardwareMarkerArguments {
     u64 queue;
-    u64 progressValue;  // of the batch that comes next
+    u64 progressValue;  // of the batch that is submitted next
     u32 chunkCount;
     const void* const* chunks;  // the pieces of memory that hold the timestamps
     const u32* chunkSizes;
     u32 precisionBits;  // of a timestamp
-    u32 mode;
+    u32 mode;           // as in SubmitMarkers
     u32 sequence;
     u32 firstMarkerOrListCount;
     u32 markerCount;
@@ -329,7 +329,8 @@ struct EscapeArguments {
 };
 static_assert(sizeof(EscapeArguments) == 40);
 
-// Moves one allocation to the memory of a node: one GPU of a linked adapter.
+// Changes properties of one allocation. `nodeMask` is the set of memory segments that it may be in, `node`
+// the preferred one.
 struct UpdateAllocationPropertyArguments {
     u32 pagingQueue;
     u32 allocation;
@@ -346,7 +347,7 @@ struct SetDisplayModeArguments {
     u32 formatAttribute;  // out
 };
 
-// A value of the driver's registry key.
+// Asks for a value of the driver's registry key.
 struct RegistryQuery {
     static constexpr u32 Dword = 4;
     u32 type;
@@ -456,8 +457,8 @@ struct CoreLayerCallbacks {
 };
 static_assert(offsetof(CoreLayerCallbacks, Allocate) == 12 * 8 && sizeof(CoreLayerCallbacks) == 18 * 8);
 
-// The runtime's cache of compiled programs, handed over as a device option. The second argument is the
-// runtime's handle of a pipeline state or 0.
+// The runtime's cache of compiled programs, which the driver gets as a device option. The second argument is
+// the runtime's handle of a pipeline state, or 0.
 struct ShaderCacheCallbacks {
     HRESULT (*Find)(u64 device, u64 pipeline, u64, const void* key, u64 keyLength, void* value, u64* length);
     HRESULT(*Store)

@@ -16,14 +16,14 @@ struct CommandListEngines {
     static constexpr u32 Graphics = 1;
     static constexpr u32 Compute = 2;
     static constexpr u32 Copy = 4;
-    static constexpr u32 Own = 0xF;
+    static constexpr u32 Own = 0xF;  // all that are not for video
 };
 
 struct CreateCommandListArguments {
     CommandListType type;
     u32 engines;
     u64 identifier;
-    u32 listFlags;  // which markers the runtime asks for
+    u32 listFlags;  // which timestamps the list writes, see `TimingRecord`
     u32 nodeMask;
 };
 static_assert(sizeof(CreateCommandListArguments) == 24);
@@ -36,7 +36,7 @@ struct OlderCreateCommandListArguments {
 };
 
 struct ResetCommandListArguments {
-    const HandleRecord* pool;  // the runtime's name for it is command recorder
+    const HandleRecord* pool;  // a `CommandPool`, which the runtime calls a command recorder
     u64 identifier;
     u32 listFlags;
 };

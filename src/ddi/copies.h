@@ -21,7 +21,7 @@ struct Footprint {
     u32 slicePitch;
 };
 
-// What the offset in a BufferPlacement means: where the data described by `footprint` begin in a buffer, or
+// What the offset in a BufferPlacement means: where data begin in a buffer, laid out as in `footprint`, or
 // the number of a subresource.
 struct CopyKind {
     enum : u32 { PlacedFootprint = 1, Subresource = 64 };

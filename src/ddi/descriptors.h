@@ -100,7 +100,7 @@ struct TextureTarget {
     u32 mip;
     u32 firstSlice;  // of the array, of the cubes' faces or of the volume's depth
     u32 sliceCount;
-    u32 plane;  // of a two-dimensional texture; others do not have it
+    u32 plane;  // only for two-dimensional textures
 };
 
 struct UnorderedAccessViewDescription {

@@ -33,10 +33,10 @@ struct ModuleSwitches {
     static constexpr u32 InDriverFolder = 1u << 10;  // modules are loaded from the driver's folder
 };
 
-// What has no name here is decoded in gpu/hardware_switches.cpp, and nowhere else.
+// Fields that have no name here are decoded only in gpu/hardware_switches.cpp.
 struct [[gnu::packed]] FrontEndAdapterBlock {
     u8 head[8];
-    // Registry key of the adapter's driver.
+    // The path of the driver's registry key.
     char driverKey[512];           // 8
     PlatformDescription platform;  // 520
     u32 features[56];              // 568
@@ -47,7 +47,7 @@ struct [[gnu::packed]] FrontEndAdapterBlock {
     u8 gap1489[24];
     u8 hardware[3072];  // 1513
     u8 gap4585[92];
-    // Written by the adapter.
+    // The runtime's handle of the adapter. The driver writes it.
     u64 runtimeAdapter;  // 4677
     // The windows of the GPU's address space. The memory-layout module fills them when a device is created.
     AddressWindow resourceWindow;     // 4685

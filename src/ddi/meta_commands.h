@@ -23,7 +23,7 @@ struct Guid {
 static_assert(sizeof(Guid) == 16);
 
 struct MetaCommandDescription {
-    // The state that the runtime has to set again after a meta-command.
+    // Bits of the two dirty states, which the runtime has to set again after a meta-command.
     static constexpr u32 ComputeRootSignature = 0x20, PipelineState = 0x1000;
 
     Guid Id;
@@ -50,7 +50,7 @@ struct MetaCommandParameterDesc {
 };
 static_assert(sizeof(MetaCommandParameterDesc) == 24);
 
-// The data of the capability query. A size of 0 is accepted: it means that the caller has not set the size.
+// The data of the capability query. A size of 0 means that the caller has not set it, and is accepted.
 struct MetaCommandQueryData {
     Guid CommandId;
     const void* QueryInput;

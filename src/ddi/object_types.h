@@ -16,10 +16,10 @@ struct HandleType {
         Fence = 23,
         DescriptorHeap = 24,
         Heap = 25,
-        QueryHeap = 27,  // in older interfaces also a resource, see `QueryHeapOrNull`
+        QueryHeap = 27,  // the handle may also be a resource's, see `QueryHeapOrNull`
         CommandSignature = 28,
         Resource = 34,
-        CommandPool = 40,  // what a command allocator is called from interface 40 on
+        CommandPool = 40,  // the runtime's name for a command allocator from interface 40 on
     };
 };
 

@@ -6,8 +6,7 @@
 #include "ddi/fixed_states.h"
 #include "ddi/library_reference.h"
 
-// How the runtime describes pipeline states. Objects are named by their handles; those that a pipeline does
-// not have are null.
+// How the runtime describes pipeline states. The handles of objects that a pipeline does not have are null.
 
 namespace ddi {
 
@@ -38,7 +37,7 @@ struct CreatePipelineLibraryArguments {
     const void* serialized;
 };
 
-// In its newest form. In older interfaces the record ends earlier.
+// The newest form. Older interfaces lack the last fields.
 struct PipelineStateDescription {
     using Handle = const BRIVO::HandleRecord*;
     Handle computeShader;
@@ -60,9 +59,9 @@ struct PipelineStateDescription {
     Format depthStencilFormat;
     SampleDescription samples;
     u32 nodeMask;
-    LibraryReference library;       // from interface 0xC000A on
-    ViewInstancing viewInstancing;  // from 0xC001E on
-    Handle meshShader;              // from 0xC0046 on
+    LibraryReference library;       // from interface 10 on
+    ViewInstancing viewInstancing;  // from interface 30 on
+    Handle meshShader;              // from interface 70 on
     Handle amplificationShader;
 };
 static_assert(sizeof(PipelineStateDescription) == 216 && offsetof(PipelineStateDescription, library) == 160);

@@ -4,7 +4,8 @@
 
 #include "base/handle.h"
 
-// The runtime presents by itself. It only asks the driver for the allocations and the context.
+// The runtime presents by itself. It only asks the driver for the allocations, and for the contexts or
+// hardware queues.
 
 namespace ddi {
 

@@ -18,10 +18,10 @@ struct ResourceFlags {
     static constexpr u32 DepthStencil = 0x2;
     static constexpr u32 CrossAdapter = 0x4;
     static constexpr u32 SimultaneousAccess = 0x8;
-    static constexpr u32 ShaderResource = 0x10;  // unless the application denies it
+    static constexpr u32 ShaderResource = 0x10;  // set unless the application denies access by shaders
     static constexpr u32 ContentProtection = 0x40;
     static constexpr u32 UnorderedAccess = 0x80;
-    static constexpr u32 VideoEncodeReference = 0x1000;  // in blocks of 64 x 64 texels
+    static constexpr u32 VideoEncodeReference = 0x1000;  // rounded up to blocks of 64 x 64 texels
 };
 
 // How a texture is laid out in memory: requested in descriptions, reported in allocation infos.
@@ -33,7 +33,7 @@ struct TextureLayout {
         Standard64K,
         TiledY = 256,
         TiledX = 257,
-        // Tiles of 64 KiB, told apart by dimension and texel size
+        // Tiles of 64 KiB, by dimension and texel size. For the two modes see siblings::SkmTiling.
         Tiles2DOf8Bits = 259,
         Tiles2DOf32Bits,
         Tiles2DOf128Bits,
@@ -45,13 +45,14 @@ struct TextureLayout {
     };
 };
 
-// The part that all interface versions share; later ones append to it.
+// The fields that all interfaces have. Later interfaces append more.
 struct ResourceDescription {
-    static constexpr u64 ExtensionHeapWidth = u64{1} << 63;  // marks buffers for extension requests
-    static constexpr u32 CentredSamples = 0xFFFFFFFE;        // this and the next: values of `sampleQuality`
+    // A bit of `width` that marks buffers for extension requests.
+    static constexpr u64 ExtensionHeapWidth = u64{1} << 63;
+    static constexpr u32 CentredSamples = 0xFFFFFFFE;  // this and the next: values of `sampleQuality`
     static constexpr u32 StandardSamples = 0xFFFFFFFF;
 
-    HandleRecord* placementBuffer;  // of the heap that the resource is placed in, or null
+    HandleRecord* placementBuffer;  // spans the heap that the resource is placed in; null if it is not placed
     u64 placementOffset;
     ResourceDimension dimension;
     u64 width;
@@ -63,17 +64,17 @@ struct ResourceDescription {
     u32 sampleQuality;
     u32 layout;
     u32 flags;
-    u32 initialState;            // from build 8 of interface 80 on: its barrier layout
+    u32 initialState;            // from build 8 of interface 80 on: the initial barrier layout
     const void* rowMajorLayout;  // row and slice pitch, or null
 };
 static_assert(sizeof(ResourceDescription) == 72 && offsetof(ResourceDescription, width) == 24 &&
               offsetof(ResourceDescription, format) == 40 && offsetof(ResourceDescription, flags) == 56);
 
-// From build 8 of interface 80 on.
+// The form from build 8 of interface 80 on.
 struct CastableResourceDescription : ResourceDescription {
     u32 feedbackRegion[3];  // the mip region of a sampler-feedback map
     u32 castableFormatCount;
-    const Format* castableFormats;  // that views of the resource may have, besides its own
+    const Format* castableFormats;  // that views may have besides the resource's own format
 };
 static_assert(sizeof(CastableResourceDescription) == 96);
 
@@ -100,7 +101,7 @@ struct ClearValue {
 };
 static_assert(sizeof(ClearValue) == 20);
 
-// The private memory that the driver needs for a heap and for a resource.
+// How many bytes of private memory the driver needs for a heap and for a resource.
 struct HeapAndResourceSizes {
     u64 heap;
     u64 resource;
@@ -126,12 +127,13 @@ struct OpenHeapAndResourceArguments {
 static_assert(sizeof(OpenHeapAndResourceArguments) == 40 &&
               offsetof(OpenHeapAndResourceArguments, initialState) == 36);
 
-// Where a subresource lies.
+// Where a subresource lies in the memory of its resource.
 struct SubresourceInfo {
     u64 offset;
     u64 rowPitch;
     u64 depthPitch;
-    u16 tileX;  // where the subresource begins in the tile at `offset`
+    // Where the subresource begins in the row of tiles at `offset`: X in bytes, Y in rows of texels.
+    u16 tileX;
     u16 tileY;
     u16 reserved[2];
 };
@@ -151,7 +153,7 @@ struct ResourceAllocationInfo {
 static_assert(sizeof(ResourceAllocationInfo) == 48 &&
               offsetof(ResourceAllocationInfo, swizzleTransitions) == 40);
 
-// The allocation info of the two oldest interfaces.
+// The allocation info of interfaces 2 and 10.
 struct ResourceAllocationInfoV1 {
     u64 size;
     u64 headerSize;

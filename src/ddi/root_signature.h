@@ -53,7 +53,7 @@ struct BasicRootParameter {
     struct RegisterUse {
         u32 shaderRegister;
         u32 registerSpace;
-        u32 extra;  // number of constants, or flags of a descriptor
+        u32 extra;  // the number of constants, or the flags of a root view
     };
 
     u32 type;

@@ -60,13 +60,13 @@ struct CreateStreamOutputShaderArguments {
 };
 static_assert(sizeof(CreateStreamOutputShaderArguments) == 96);
 
-struct OlderCreateStreamOutputShaderArguments {  // interface 0xC000A
+struct OlderCreateStreamOutputShaderArguments {  // interface 10
     OlderCreateShaderArguments shader;
     StreamOutputDeclaration declaration;
 };
 static_assert(sizeof(OlderCreateStreamOutputShaderArguments) == 80);
 
-struct OldestCreateStreamOutputShaderArguments {  // interface 0xC0002
+struct OldestCreateStreamOutputShaderArguments {  // interface 2
     const u32* code;
     const BRIVO::HandleRecord* rootSignature;
     StreamOutputDeclaration declaration;

@@ -9,10 +9,11 @@
 namespace ddi {
 
 struct StateSubobject {
+    // The comments tell what `description` points to.
     enum Type : u32 {
         Configuration = 0,               // u32 flags
         GlobalRootSignature = 1,         // its handle
-        LocalRootSignature = 2,          // likewise
+        LocalRootSignature = 2,          // its handle
         NodeMask = 3,                    // u32
         ShaderLibrary = 5,               // ShaderLibraryDescription
         ExistingCollection = 6,          // ExistingCollectionDescription

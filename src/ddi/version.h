@@ -17,7 +17,7 @@ enum InterfaceVersion : u32 {
     Interface80 = 0xC0050,
 };
 
-// The DDI version that a device negotiated: the interface and, in bits 16 to 31, the build.
+// The DDI version that a device uses: its interface in bits 32 to 63, its build in bits 16 to 31.
 struct DdiVersion {
     static constexpr u32 LastBuild = 0xFFFF;
 

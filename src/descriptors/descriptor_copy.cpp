@@ -71,7 +71,7 @@ class RangeWalk {
     const u64* const starts_;
     const u32* const sizes_;
     u32 range_ = 0;
-    u32 used_ = 0;  // descriptors of the range
+    u32 used_ = 0;  // how many descriptors of the range are copied already
 };
 
 }  // namespace

@@ -12,15 +12,16 @@ inline u32 DescriptorSizeForHeapType(u32 heapType) {
     return DescriptorSizes[heapType];
 }
 
-// Memory for descriptors of one type. Views and samplers are written straight into it, at CPU handles: plain
-// addresses.
+// Memory for descriptors of one type. CPU handles are plain addresses in this memory, to which descriptors
+// are written directly.
 class DescriptorHeap {
   public:
     DescriptorHeap(const RuntimeMemory& memory, const ddi::DescriptorHeapDescription& description,
                    bool startsWithNullViews);
 
     u32 Type() const { return description_.type; }  // ddi::DescriptorHeapType
-    // Whether the GPU itself reads the heap, which is then made resident. Only the driver reads other heaps.
+    // Whether the GPU itself reads the heap. The runtime makes such heaps resident. Other heaps are read only
+    // by the driver.
     bool IsGpuVisible() const {
         return (description_.flags & ddi::DescriptorHeapDescription::GpuVisible) != 0;
     }

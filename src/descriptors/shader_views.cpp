@@ -67,7 +67,7 @@ void EncodeUavMemoryObjectControl(SurfaceStateDescriptor& view, const Resource& 
     view.Set(State::CacheControl, resource.CacheControl(usage));
 }
 
-// Some GPUs must read these block formats past the texture cache.
+// Some GPUs must bypass the texture cache when they read these block formats.
 void EncodeCacheBypass(SurfaceStateDescriptor& view, const Device& device, Format format) {
     constexpr Format Formats[] = {Format::BC2_UNORM, Format::BC3_UNORM, Format::BC5_UNORM, Format::BC5_SNORM,
                                   Format::BC7_UNORM};
@@ -102,7 +102,7 @@ u32 MinLodCode(f32 lod) {
     return lod > 0 ? static_cast<u32>((std::min(lod, Max) + HalfStep) * 256) : 0;
 }
 
-// The number of mips or slices in a view. `count` may stand for all from the first one on.
+// The number of mips or slices in a view. `count` may be `ddi::AllFromFirst`.
 [[gnu::always_inline]] inline u32 CountOf(u32 count, u32 first, u32 total) {
     if (count == ddi::AllFromFirst) [[unlikely]]
         return total - first;
@@ -124,7 +124,8 @@ template <class Range>
     return description.cube.cubeCount;
 }
 
-// Describes what a view shows of a texture, or of its stencil. Complete if the texture `HasPlainViews`.
+// Describes what a view shows of a texture, or of its stencil. If the texture `HasPlainViews`, the result is
+// the complete view.
 [[gnu::always_inline]] inline SurfaceStateDescriptor EncodeSrvMipAndArrayFields(
     const SurfaceStateDescriptor& texture, const ResourceShape& shape,
     const ShaderResourceViewDescription& description) {

@@ -16,13 +16,13 @@ class Resource;
 enum class FastClears : u8 {
     None,
     ThroughView,
-    ThroughOthers,  // these clears are resolved before anything is drawn through this view
+    ThroughOthers,  // clears through other views are resolved before anything is drawn through this one
 };
 
 // These lie 82 bytes apart, so their fields are unaligned: copy what you need, and never point to a field.
 struct [[gnu::packed]] RenderTargetViewDescriptor {
     std::array<u32, 16> surface = SurfaceStateDescriptor().dwords;
-    u64 auxStateAddress = 0;  // where the GPU keeps the clear color of a compressed target
+    u64 auxStateAddress = 0;  // of the AuxStateRecord; 0 if the view does not use it
     const Resource* resource = nullptr;
     bool coversResource = false;  // the view has mip 0 and every slice
     FastClears fastClears = FastClears::None;

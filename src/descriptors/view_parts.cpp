@@ -25,7 +25,7 @@ void Halve(SurfaceStateDescriptor& view, Field size) {
     view.Set(size, (view.Get(size) + 1) / 2 - 1);
 }
 
-// A plane in memory of its own is tiled in its own way.
+// Gives a view the tiling of a plane that has memory of its own.
 void TakeTiling(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& layout) {
     const SurfaceStateDescriptor plane =
         CallOutside([&] { return EncodeViewSurfaceStateLayout(layout, 0, 0); });
@@ -49,7 +49,7 @@ void BeginAt(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& layo
 
 void EncodeViewSurfaceStatePlane(SurfaceStateDescriptor& view, const Resource& resource,
                                  const PlaneOfView& plane) {
-    const bool isAlone = resource.ExtraPlaneCount() != 0;  // in memory of its own
+    const bool isAlone = resource.ExtraPlaneCount() != 0;  // each plane has memory of its own
     const u32 extraPlane = std::min(plane.index, resource.ExtraPlaneCount());
     const ResourceAllocation main{.layout = &resource.Layout(), .gpuAddress = resource.GpuAddress()};
     const ResourceAllocation& surface = extraPlane != 0 ? resource.ExtraPlane(extraPlane - 1) : main;
@@ -64,7 +64,7 @@ void EncodeViewSurfaceStatePlane(SurfaceStateDescriptor& view, const Resource& r
             plane.format);
     view.Set(State::FirstSlice, 0);
     if (extraPlane != 0) TakeTiling(view, layout);
-    // This field is the distance between slices. With a single slice, it holds the rows of a plane instead.
+    // ArrayPitch is the distance between slices. With a single slice, it holds the rows of a plane instead.
     if (view.Get(State::ViewExtent) == 0) {
         const u64 planeRows = layout.pitch != 0 ? layout.planeOffset / layout.pitch : 0;
         view.Set(State::ArrayPitch, static_cast<u32>(planeRows / 4));

@@ -23,7 +23,7 @@ inline void WriteDescriptor(u64 slot, const SurfaceStateDescriptor& view) {
     *Require(reinterpret_cast<SurfaceStateDescriptor*>(slot)) = NoFields | view;
 }
 
-// Both return a null view if the range is empty.
+// These functions return a null view if the range is empty.
 SurfaceStateDescriptor DescribeTypedBuffer(u64 address, ddi::Format format, u64 firstElement,
                                            u32 elementCount);
 inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
@@ -51,7 +51,7 @@ constexpr u32 SurfaceTypeOf(ddi::ViewDimension dimension) {
 }
 static_assert(SurfaceTypeOf(ddi::ViewDimension::TextureCube) == SurfaceStateDescriptor::SurfaceType::Cube);
 
-// The first fields that a view adds to the state of its texture.
+// Starts a view with its type, format and channels. The caller joins it with the view state of the texture.
 inline SurfaceStateDescriptor StartView(ddi::Format format, ddi::ViewDimension dimension,
                                         u32 channels = ChannelsInOrder) {
     SurfaceStateDescriptor view = NoFields;
@@ -72,7 +72,7 @@ inline void SetSlices(SurfaceStateDescriptor& view, u32 firstSlice, u32 sliceCou
 // Adds the compression of a texture to a view, and its clear color in the view's format.
 SurfaceStateDescriptor WithCompression(SurfaceStateDescriptor view, const Resource& resource);
 
-// Textures of video formats hold two texels in an element, or luma and chroma in planes.
+// The plane that a view shows, if the texture has planes for luma and chroma.
 struct PlaneOfView {
     enum Code : u32 { Both, Luma, Chroma };
     u32 index;  // as the application counts planes
@@ -80,6 +80,8 @@ struct PlaneOfView {
     u32 slice;
     ddi::Format format;
 };
+// Adapts a view to a video texture, whose elements may hold two texels, or whose planes may hold luma and
+// chroma. Returns views of other textures unchanged.
 SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource& resource,
                                      const PlaneOfView& plane);
 

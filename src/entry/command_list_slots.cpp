@@ -41,8 +41,8 @@ ListEntries InLists() {
     return {RecordingEntry<Work>};
 }
 
-// A call that bundles can record, too. They store it with a copy of each ArrayArgument, and replay it into
-// the list that executes them.
+// A call that both lists and bundles can record. A bundle stores it with a copy of each ArrayArgument, and
+// replays it into the list that executes the bundle.
 template <auto Work, class... Arrays>
 ListEntries InListsAndBundles() {
     return {RecordingEntry<Work>, ReplayedEntry<Work, Arrays...>};

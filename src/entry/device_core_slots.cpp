@@ -218,7 +218,8 @@ const Slot DeviceCoreRows[] = {
     // Tools
     Row<91>("pfnGetDebugAllocationInfo", Entry<Report, GetDebugAllocationInfo>),
 
-    // Command recorders. They were once called command pools, as the allocators of slots 29 to 32 are now.
+    // Command recorders. These entries have their old name, command pools. The runtime now uses that name for
+    // the allocators of slots 29 to 32.
     Row<92>("pfnCalcPrivateCommandPoolSize", Entry<Report, PrivateSize>),
     Row<93>("pfnCreateCommandPool", Entry<Return, CreateCommandPool>),
     Row<94>("pfnDestroyCommandPool", Entry<Report, Destroy<CommandPool>>),
@@ -243,9 +244,9 @@ const Slot DeviceCoreRows[] = {
     Row<107>("pfnDestroyStateObject", Entry<Report, Destroy<StateObjectRecord>>),
     Row<108>("pfnGetRaytracingAccelerationStructurePrebuildInfo", Entry<Report, OnlyForVideo<void, const void*, void*>>),
     Row<109>("pfnCheckDriverMatchingIdentifier", Entry<Report, OnlyForVideo<u32, u32, const void*>>),
-    Row<110>("pfnGetShaderIdentifier", AnswerNothingOfStateObject),
-    Row<111>("pfnGetShaderStackSize", AnswerNothingOfStateObject),
-    Row<112>("pfnGetPipelineStackSize", AnswerNothingOfStateObject),
+    Row<110>("pfnGetShaderIdentifier", ReturnZeroForStateObject),
+    Row<111>("pfnGetShaderStackSize", ReturnZeroForStateObject),
+    Row<112>("pfnGetPipelineStackSize", ReturnZeroForStateObject),
     Row<113>("pfnSetPipelineStackSize", NoOpHandleCall),
 
     // Modes

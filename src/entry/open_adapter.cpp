@@ -36,7 +36,7 @@ void ProvideDeviceCoreTable(Adapter& adapter) {
     };
     for (const Interface& interface : NewestFirst) {
         if (!adapter.switches.Supports(interface.supportBit)) continue;
-        // The table of the interface's first build, which has the shortest records.
+        // Uses the entries for the interface's first build, whose argument records are the shortest.
         FillDeviceCoreTable(ddi::DdiVersion::Of(interface.version), adapter.video.ownDeviceCore.data());
         adapter.video.services.deviceCoreTables[interface.service] = adapter.video.ownDeviceCore.data();
         return;

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// Opens one adapter from the front-end's private block and fills the adapter table.
+// Opens the first adapter that the front end describes, and fills the adapter table.
 HRESULT OpenAdapter(ddi::OpenAdapterArguments* arguments);
 
 }  // namespace BRIVO

@@ -38,7 +38,7 @@ struct OlderForm {
     EntryPoint entry;
 };
 
-// The oldest first.
+// The oldest form comes first.
 struct OlderForms {
     OlderForm forms[4];
 
@@ -88,7 +88,7 @@ Slot Row(const char* name, Newest newest, Until<Older>... older) {
 
 using CommandListSlot = SlotRow<ListEntries>;
 
-// In the slot order of the newest interface. Earlier interfaces have only the first slots.
+// The rows are in the slot order of the newest interface. Earlier interfaces have only the first ones.
 extern const std::span<const Slot> DeviceCoreSlots;
 extern const std::span<const CommandListSlot> CommandListSlots;
 

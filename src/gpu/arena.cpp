@@ -31,7 +31,7 @@ u64 ChunkArena::Grow(u64 size, u32 alignment) {
 
 namespace {
 
-constexpr ChunkGrowth StateHeapGrowth{.factor = 2, .least = 0x11000, .most = 0x110000, .limit = 0x110000};
+constexpr ChunkGrowth StateHeapGrowth{.factor = 2, .min = 0x11000, .max = 0x110000, .limit = 0x110000};
 constexpr u64 MaxBindingTables = 0x10000;
 constexpr u64 MaxSurfaceStates = 0x100000;
 
@@ -50,8 +50,8 @@ void StateHeap::Release() noexcept {
     surfaceStates_.used = surfaceStates_.end = 0;
 }
 
-// Each region gets at least half of the chunk, up to its largest size: so the larger request decides the
-// chunk's size.
+// Each region gets half of the chunk, or as much as it can use. `StateHeapGrowth` doubles `needed`, so the
+// larger request fits into a half.
 void StateHeap::Grow(u64 bindingTableBytes, u64 surfaceStateBytes) {
     if (bindingTableBytes > MaxBindingTables - sizeof NullSurfaceStates - Tail ||
         surfaceStateBytes > MaxSurfaceStates - Tail) {

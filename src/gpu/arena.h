@@ -8,15 +8,14 @@ namespace BRIVO {
 
 struct ArenaPolicy {
     ChunkGrowth growth;
-    u32 header = 0;  // zeroed bytes at the start of each chunk, for the user
+    u32 header = 0;  // zeroed bytes at the start of each chunk, for the arena's owner
 };
-inline constexpr ArenaPolicy DoublingArena{{.factor = 2, .least = 4096, .most = 0x20000}};
-inline constexpr ArenaPolicy CommandSlotArena{{.factor = 2, .least = 8192, .most = 0x20000}};
-inline constexpr ArenaPolicy SteadyArena{{.factor = 1, .least = 4096}};
-inline constexpr ArenaPolicy RecordArena{{.factor = 1, .least = 2048}};
-inline constexpr ArenaPolicy BorderColorArena{
-    {.factor = 2, .least = 4096, .most = 0x20000, .limit = 0x800000}};
-inline constexpr ArenaPolicy TimestampArena{{.factor = 1, .least = 4096}, 16};
+inline constexpr ArenaPolicy DoublingArena{{.factor = 2, .min = 4096, .max = 0x20000}};
+inline constexpr ArenaPolicy CommandSlotArena{{.factor = 2, .min = 8192, .max = 0x20000}};
+inline constexpr ArenaPolicy SteadyArena{{.factor = 1, .min = 4096}};
+inline constexpr ArenaPolicy RecordArena{{.factor = 1, .min = 2048}};
+inline constexpr ArenaPolicy BorderColorArena{{.factor = 2, .min = 4096, .max = 0x20000, .limit = 0x800000}};
+inline constexpr ArenaPolicy TimestampArena{{.factor = 1, .min = 4096}, 16};
 
 // Memory that commands point to: state records, constants, descriptor data. Lives until it is released as a
 // whole.
@@ -40,7 +39,7 @@ class ChunkArena {
     void MakeRoom(u64 size) {
         if (used_ + size > capacity_) Grow(size);
     }
-    // Leaves the current chunk for one that holds `size` bytes; returns their offset.
+    // Changes to a chunk with room for `size` bytes. Returns their offset in it.
     [[gnu::cold, gnu::noinline]] u64 Grow(u64 size = 0, u32 alignment = 1);
     // The current chunk's header.
     u8* Header() const { return base_; }
@@ -73,7 +72,7 @@ class StateHeap {
         return true;
     }
 
-    // Whether both fit into the current chunk. If they do, TakeRoom reserves them together.
+    // Whether reservations of these sizes fit into the current chunk. If they do, TakeRoom makes both.
     bool HasRoom(u64 bindingTableBytes, u64 surfaceStateBytes) const {
         return bindingTables_.Fits(bindingTableBytes) && surfaceStates_.Fits(surfaceStateBytes);
     }
@@ -90,7 +89,7 @@ class StateHeap {
         MakeRoom(0, size);
         return Take(surfaceStates_, size);
     }
-    // One surface state.
+    // Reserves one surface state.
     CommandSpace Reserve() { return ReserveStateHeapSpace(SurfaceStateSize); }
 
     u64 BaseAddress() const { return gpuBase_; }

@@ -12,9 +12,9 @@ namespace BRIVO {
 struct AuxStateRecord {
     static constexpr u32 FastCleared = 0xFEEDCAFE;
 
-    u32 marker;                  // `FastCleared` from a fast clear until that is resolved
-    u32 isCompressed;            // 1: a write may have left lossless compression behind
-    std::array<u32, 2> surface;  // the start of the surface state of that clear or write; no resolve reads it
+    u32 marker;                     // `FastCleared` from a fast clear until that is resolved
+    u32 isCompressed;               // 1: a write may have left lossless compression behind
+    std::array<u32, 2> surface;     // the start of the surface state of the last clear or write; never read
     std::array<u32, 4> clearColor;  // of the last fast clear
     u32 unused[4];
     u64 markerOrFlag;  // `marker | isCompressed`, computed by the GPU to load it as a predicate

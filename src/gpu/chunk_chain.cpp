@@ -8,7 +8,7 @@ namespace BRIVO {
 
 u64 ChunkGrowth::NextSize(u64 needed, u64 before) const {
     if (needed > limit) throw Exception(E_OUTOFMEMORY);
-    return std::min(std::max(factor * needed, std::min(std::max(factor * before, least), most)), limit);
+    return std::min(std::max(factor * needed, std::min(std::max(factor * before, min), max)), limit);
 }
 
 void ChunkChain::Release() noexcept {

@@ -11,25 +11,25 @@ struct CommandSpace {
     u8* cpu = nullptr;
     u64 gpuAddress = 0;
     u32 offset = 0;  // in its chunk
-    u32 chunk = 0;   // counted from 1 along the chain
+    u32 chunk = 0;   // its number; the first chunk is 1
 
     explicit operator bool() const { return cpu != nullptr; }
 };
 
-// The size of the next chunk: `factor` times the needed size or `factor` times the previous chunk, whichever
-// is larger. The latter is clamped to `least` and `most`.
+// The size of the next chunk: `factor` times the needed size; or `factor` times the previous chunk's size,
+// clamped to `min` and `max`, if that is larger.
 struct ChunkGrowth {
     u32 factor;
-    u64 least;
-    u64 most = LargestAllocation;
-    u64 limit = LargestAllocation;  // the most bytes that are used of a chunk
+    u64 min;
+    u64 max = LargestAllocation;
+    u64 limit = LargestAllocation;  // the largest size; the rest of a larger block stays unused
 
     // Throws E_OUTOFMEMORY if `needed` exceeds `limit`.
     u64 NextSize(u64 needed, u64 before) const;
 };
 
-// The memory behind command buffers, heaps and arenas: blocks of a pool, one after the other. Chunks are
-// numbered from 1; number 0 means that no chunk has been used yet.
+// The memory of command buffers, state heaps and arenas: a list of blocks from a pool. Chunks are numbered
+// from 1; number 0 means that no chunk has been used yet.
 class ChunkChain {
   public:
     struct Chunk {
@@ -42,7 +42,7 @@ class ChunkChain {
     ChunkChain(const ChunkChain&) = delete;
     ChunkChain& operator=(const ChunkChain&) = delete;
 
-    // `residency`, unless it is null, includes every chunk that becomes current.
+    // Every chunk that becomes current is included in `residency`, unless that is null.
     void Initialize(GpuPool& pool, ResidencyValue* residency) {
         Release();
         pool_ = &pool;
@@ -60,7 +60,7 @@ class ChunkChain {
     const InternalBuffer& Advance(u64 needed, const ChunkGrowth& growth);
     // Makes an earlier chunk current. Those after it will be reused.
     void GoBackTo(u32 number) { current_ = number; }
-    // Frees the first chunk; the others move up.
+    // Frees the first chunk. The numbers of the others decrease by 1.
     void FreeFirst();
 
     u32 Current() const { return current_; }

@@ -6,8 +6,8 @@ namespace BRIVO {
 
 namespace {
 
-constexpr ChunkGrowth Growth{.factor = 2, .least = 0x2000, .most = 0x20000};
-// Stays free at a chunk's end. The jump to the next chunk goes there without a test.
+constexpr ChunkGrowth Growth{.factor = 2, .min = 0x2000, .max = 0x20000};
+// Stays free at a chunk's end. The jump to the next chunk is written there without a test for room.
 constexpr u64 Tail = 4096 + 2 * sizeof(CmdBatchJump);
 
 }  // namespace
@@ -69,7 +69,7 @@ void BatchSegment::Settle() {
 }
 
 void* BatchSegment::Link() const {
-    assert(lastChunk_ != 0 && "the run is settled");
+    assert(lastChunk_ != 0 && "the segment is settled");
     return buffer_->chain_[lastChunk_].block->cpuAddress + end_ - sizeof(CmdBatchJump);
 }
 
@@ -78,7 +78,7 @@ u64 BatchSegment::GpuAddress() const {
 }
 
 u32 BatchSegment::FirstLength() const {
-    assert(lastChunk_ != 0 && "the run is settled");
+    assert(lastChunk_ != 0 && "the segment is settled");
     const u64 end = firstChunk_ == lastChunk_ ? end_ : buffer_->chain_[firstChunk_].used;
     return static_cast<u32>(end - start_);
 }

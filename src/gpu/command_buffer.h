@@ -14,7 +14,7 @@ class CommandBuffer {
   public:
     // Returns all earlier memory and starts an empty stream with memory from `pool`.
     void Initialize(GpuPool& pool, ResidencyValue* residency = nullptr);
-    // The same with `count` chunks allocated in advance, the first of twice `size`. Nothing uses it yet.
+    // Also allocates `count` chunks in advance, the first of at least twice `size`. Nothing uses it yet.
     void InitializeGrowing(GpuPool& pool, u64 size, u32 count);
     void Release() noexcept;
     bool IsEmpty() const { return base_ == nullptr; }

@@ -11,7 +11,7 @@ namespace {
 
 using FrontEnd = CmdComputeFrontEnd;
 
-// How many sets of constants the GPU holds on the chip.
+// Returns how many sets of a kernel's constants fit into the on-chip memory.
 u32 StageDataEntries(u32 stageDataBytes, u32 registersOfOne) {
     constexpr u32 Reserved = 64, Max = 128;
     const u32 registers = stageDataBytes / RegisterBytes;

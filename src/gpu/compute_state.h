@@ -28,7 +28,7 @@ struct ComputeKernel {
     CmdComputeWalker walker;
 };
 
-// The scratch memory for all threads that the GPU can run.
+// Returns the size of the scratch memory for all threads that the GPU can run.
 u64 ScratchBytesFor(const HardwareSwitches& switches, u32 bytesOfThread);
 
 // The kernels that walkers of a command list can start. Those with the same requirements share one front-end
@@ -42,10 +42,10 @@ class LoadedKernels {
         u64 postSyncAddress;  // written to, but never read
     };
 
-    // Up to `maxKernels` share one array of descriptors.
+    // Up to `maxKernels` kernels share one array of descriptors.
     explicit constexpr LoadedKernels(u32 maxKernels) : maxKernels_(maxKernels) {}
 
-    // Returns the number under which walkers find the kernel.
+    // Returns the kernel's number for CmdComputeWalker::Kernel.
     u32 EmitComputeState(const ComputeKernel& kernel, const Target& target);
     // Call it after other work has changed the GPU's state: the next kernel then writes a new front-end
     // state.

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// What the kernel-mode driver is passed when a context is created.
+// The data that the kernel-mode driver gets when a context is created.
 struct [[gnu::packed]] ContextPrivateData {
     u64 engineArea = 0;
     u32 instances = 0;
@@ -17,14 +17,14 @@ struct [[gnu::packed]] ContextPrivateData {
     u32 instancesAgain = 0;
     u8 queueFlag = 0;
     u8 reserved45[24]{};
-    u8 isAnnounced = 0;  // the application's profile asks for it
+    u8 isAnnounced = 0;  // 1 if the profile asks to notify the kernel-mode driver of new contexts
     u8 reserved70[14]{};
     u32 always7 = 7;
     u8 reserved88[8]{};
 };
 static_assert(sizeof(ContextPrivateData) == 96);
 
-// Filled in for the running process.
+// Returns what depends on the running process. The caller adds the rest.
 ContextPrivateData DescribeContext();
 
 }  // namespace BRIVO

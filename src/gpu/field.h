@@ -9,7 +9,7 @@
 
 namespace BRIVO {
 
-// Programs get their constants in whole registers.
+// The size of a GPU register. Programs get their constants in whole registers.
 inline constexpr u32 RegisterBytes = 32;
 
 // `width` bits from bit `position` on, in one dword. Bits of a value that do not fit are cut off.
@@ -36,7 +36,7 @@ struct OffsetField : Field {
 struct AddressField {
     u8 dword;
     u8 position = 0;
-    u8 lastBit = 63;  // 47; or 63 if copies of bit 47 are stored above it
+    u8 lastBit = 63;  // 63 if copies of bit 47 are stored above it, else 47
 
     constexpr u64 Mask() const { return ~u64{0} >> (63 - lastBit) >> position << position; }
 };

@@ -17,7 +17,7 @@ struct InterfaceSupport {
     static constexpr u32 Interface80Build92 = 0x4000;
 };
 
-// The sizes of unified return buffer that GPUs of the family have; see urb_partition.cpp.
+// The configurations of the unified return buffer in this family of GPUs; see urb_partition.cpp.
 enum class UrbTable : u8 { A, B, C, D, E, F, G, H, I, J };
 
 // The settings that the driver takes from the front end's description of a GPU, after the application profile
@@ -30,9 +30,9 @@ struct HardwareSwitches {
     bool hardwareQueues = false;
     bool computeIsNotInterrupted = false;  // compute work is submitted without the flag `Interruptible`
     bool contextAreaOff = false;           // contexts are created without memory for their engine's state
-    bool metaCommands = false;             // else the driver supports no meta-commands
+    bool metaCommands = false;
     bool meanVarianceNormalization = false;
-    bool heapsAlwaysCpuVisible = false;  // so the driver clears auxiliary surfaces in them itself
+    bool heapsAlwaysCpuVisible = false;  // then the driver clears new auxiliary surfaces itself
     bool isDiscrete = false;             // such GPUs have application profiles of their own
     bool needsEscape = false;            // the runtime must offer the escape callback
     bool layoutModuleEscapes = false;    // the memory-layout module gets the escape callback
@@ -57,28 +57,28 @@ struct HardwareSwitches {
 
     // Tile mappings
     bool tileUpdatesInBatches = false;  // the GPU writes the page tables, by commands in the queue's batch
-    bool tileUpdatesDirect = false;     // the runtime's callback changes them at once
-    bool fenceOnTileUpdate = false;     // later work of the queue waits for the changed tables
+    bool tileUpdatesDirect = false;     // the runtime's callback changes the page tables at once
+    bool fenceOnTileUpdate = false;     // later work of the queue waits for the changed page tables
 
     // Command streamer
     bool reloadAfterRegisterStore = false;  // a stored register is loaded back before anything else happens
     bool timestampsStall = false;           // times and occlusion counts wait for all earlier work
     bool stallBeforeComputeTimestamp = false;  // a separate flush waits for dispatches; nothing sets it yet
-    bool preambleModeBit = false;              // the preamble sets bit 12 of register 0x7008
-    bool extendedQueueMode = false;            // another start value of register 0x7004
+    bool preambleModeBit = false;              // the preamble sets bit 12 of Register::PreambleMode
+    bool extendedQueueMode = false;            // another start value of Register::QueueMode
 
     // Flushes
-    bool emptyFlushFirst = false;            // an empty flush precedes each that invalidates read caches
+    bool emptyFlushFirst = false;            // flushes that invalidate read caches need an empty one first
     bool writeFlushBeforeCompute = false;    // all writes are flushed before the compute state changes
     bool flushBeforeGeometryShader = false;  // writes are flushed before geometry shaders with small entries
-    bool flushBeforeStateBases = false;      // a flush precedes new heaps while a compute pipeline is bound
-    bool stallOnHeapChange = false;          // dispatches end before new heaps invalidate the caches
+    bool flushBeforeStateBases = false;      // with a compute pipeline, a flush precedes new descriptor heaps
+    bool stallOnHeapChange = false;          // new descriptor heaps wait for earlier dispatches
     bool fenceOnVertexFetchInvalidate = false;  // the flush that invalidates vertices must also write data
 
     // 3D state
-    bool shortStateBases = false;           // 16 dwords of the command instead of 19
+    bool shortStateBases = false;           // CmdStateBases has 16 dwords instead of 19
     bool bindingTablesByCommand = false;    // a stage uses new constants only after a binding-table command
-    bool renewsPixelPushConstants = false;  // their space is set again before every 50th CmdStageConstants
+    bool renewsPixelPushConstants = false;  // CmdPushConstantSpace is repeated every 50 CmdStageConstants
     bool shiftsFirstPushConstants = false;  // the space for push constants starts at 4 KiB, not at 0
     bool dummyPixelConstantRead = false;    // pixel shaders without other inputs get a dummy constant
     bool domainShaderExtraBit = false;      // domain shaders run without their cache
@@ -95,10 +95,10 @@ struct HardwareSwitches {
     bool noFastClearWithLossless = false;       // targets with lossless compression are cleared by drawing
     bool roundsMarkedHeights = false;           // tiled surfaces with RowsIn32s have a height of whole tiles
     bool resolvesAtPresent = false;             // images are resolved before they are presented
-    bool compressesPlacedResources = false;     // else resources placed in a heap are not compressed
+    bool compressesPlacedResources = false;     // resources that are placed in a heap can be compressed
     bool textureCacheBit = false;               // some block formats bypass the texture cache
     bool selectsMissingChannels = false;        // views set the defaults of channels that their format lacks
-    bool cutsVolumesToView = false;             // writable views give a volume only the depth of the view
+    bool cutsVolumesToView = false;             // in writable views, volumes are only as deep as the view
     bool shaderInputRule = false;  // conservative rasterization with back-face culling sets a compiler flag
 
     // Sizes
@@ -107,9 +107,9 @@ struct HardwareSwitches {
     bool stageDataPerSlice = false;
     bool stageDataReduced = false;
     UrbTable urbTable = UrbTable::A;
-    u32 pixelScratchMultiplier = 0;  // pixel threads on the whole GPU for each one that a command counts
+    u32 pixelScratchMultiplier = 0;  // parts of the GPU, each with CmdPixelShader::Threads; 0: unknown
     u64 contextSaveSize = 0;
-    u64 hardwareThreads = 0;   // a shader's scratch memory serves 7 times as many threads
+    u64 hardwareThreads = 0;   // scratch memory is allocated for 7 times as many threads
     u32 threadLimit = 0;       // how many threads the GPU can run at once
     u64 workGroupThreads = 0;  // the largest work group that stays on one part of the GPU
     u64 localMemorySize = 0;

@@ -19,13 +19,13 @@ constexpr u64 LowDynamicStateEnd = 16u << 20;
 // How a kind of memory is allocated.
 struct KindRow {
     MemoryUsage usage = MemoryUsage::Unspecified;  // if unspecified, that of the pool
-    std::optional<AddressRange> range;             // that its GPU addresses count from
+    std::optional<AddressRange> range;             // GPU addresses count from its start
     bool lowPart = false;                          // in the low part of the range, for border colors
     u64 protection = 1;
     ResidencyPriority priority = ResidencyPriority::High;
     bool cpuVisible = true;
     bool resident = true;
-    u64 heapStep = 0;  // if not 0, memory of the process: its alignment, and the unit of its size
+    u64 heapStep = 0;  // not 0 for memory of the process: its alignment, and the unit of its size
 };
 
 constexpr KindRow Kinds[] = {

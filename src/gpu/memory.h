@@ -10,17 +10,17 @@ namespace BRIVO {
 // The kinds of memory that the driver allocates for itself.
 enum class MemoryKind : u8 {
     Buffer,        // for the GPU and the CPU; the pool sets its usage
-    ModestBuffer,  // the same with normal priority
-    GpuBuffer,     // the same without a CPU address, if the runtime maps allocations
+    ModestBuffer,  // like `Buffer`, but with normal priority
+    GpuBuffer,     // like `Buffer`, but without a CPU address if the runtime maps allocations
     Instructions,  // compiled programs and their scratch memory
     DynamicState,  // addressed from the dynamic-state base, as are the next three
     Constants,     // of shaders
     BorderColors,  // at the very start of the dynamic state
     Samplers,      // a heap of samplers; the runtime makes this kind and the next resident
     Views,         // a heap of views, anywhere
-    Cpu,           // heap memory in whole pages
-    CpuPage,       // always one page
-    CpuRecord,     // heap memory in steps of 32 bytes
+    Cpu,           // memory of the process, in whole pages
+    CpuPage,       // the same, always one page
+    CpuRecord,     // memory of the process, in steps of 32 bytes
 };
 
 inline constexpr u64 LargestAllocation = 0xFFFFF000;

@@ -63,7 +63,7 @@ struct InstancingCommands {
     };
 };
 
-// The depth-stencil command without the reference value, and what is known of its stencil writes.
+// The depth-stencil command without the reference value, and when its stencil writes can change the buffer.
 struct PreparedDepthStencil {
     CmdDepthStencil command;
     u32 stencilWritesRef0 = 0;    // not 0 if stencil writes can change the buffer while the reference is 0
@@ -156,6 +156,7 @@ template <class Visit, class BeforeGeometry, class AfterStreamOut>
     visit(Block::PixelBlend, &B::pixelBlend);
 }
 
+// The slow path of EncodeTransitionBlocks.
 void EncodeAnyBlocks(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet set,
                      const PipelineBlocks* previous);
 
@@ -186,7 +187,7 @@ void EncodeAnyBlocks(CommandBuffer& buffer, const PipelineBlocks& next, BlockSet
     buffer.Advance(end - start);
 }
 
-// Remembers the blocks in which a pipeline state differs from those that were bound before it. Any number of
+// Remembers in which blocks a pipeline state differs from the states that were bound before it. Any number of
 // threads can use it without a lock. It never grows: new entries replace old ones.
 class TransitionCache {
   public:
@@ -205,7 +206,7 @@ class TransitionCache {
 
   private:
     static constexpr u32 SetBits = static_cast<u32>(Block::Count);
-    mutable u64 slots_[16]{};  // no serial is 0
+    mutable u64 slots_[16]{};  // 0: empty, because serials start at 1
 };
 
 }  // namespace BRIVO

@@ -8,7 +8,8 @@ namespace BRIVO {
 
 namespace {
 
-// A switch divides the on-chip memory anew: before it, all work must be finished and the caches flushed.
+// Selecting another mode divides the on-chip memory again. Before that, all work must be finished and the
+// caches must be flushed.
 void EmitPipelineSwitchFlushes(CommandBuffer& buffer) {
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall};
     new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::ReadInvalidate};
@@ -42,11 +43,11 @@ bool PipelineSelection::SelectPipeline(const PipelineSelectRecord& mode, Command
 void EmitStageDataAllocation(CommandBuffer& buffer, const HardwareSwitches& switches) {
     constexpr u32 EntryBytes = 64, Unit = 8192, FirstUnit = 4;
     const u32 entries = switches.StageDataEntries();
-    const u32 behind = FirstUnit + (entries * EntryBytes + Unit - 1) / Unit;
+    const u32 end = FirstUnit + (entries * EntryBytes + Unit - 1) / Unit;
     new (buffer) CmdStageData{CmdStageData::Header(Stage::Vertex),
                               CmdStageData::Start.Encode(FirstUnit) | CmdStageData::Entries.Encode(entries)};
     for (const Stage stage : {Stage::Hull, Stage::Domain, Stage::Geometry})
-        new (buffer) CmdStageData{CmdStageData::Header(stage), CmdStageData::Start.Encode(behind)};
+        new (buffer) CmdStageData{CmdStageData::Header(stage), CmdStageData::Start.Encode(end)};
 }
 
 }  // namespace BRIVO

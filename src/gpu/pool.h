@@ -12,7 +12,7 @@ namespace BRIVO {
 
 // Allocations of one kind, kept for reuse. A block that its user returns is handed out again only after the
 // next RecycleBlocks, when the pool's owner knows that the GPU is done with it. Blocks are never split. The
-// pool frees all of them in the end, returned or not.
+// pool's destructor frees all of them, returned or not.
 class GpuPool {
   public:
     GpuPool(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified,

@@ -51,7 +51,7 @@ void RangeHeap::Free(u8* address) {
     for (Range& range : ranges_) {
         auto piece = range.find(address);
         if (piece == range.end() || piece->second.free) continue;
-        // Done under the lock, before another thread can take the pages again.
+        // Still under the lock: once the pages are free, another thread can get them.
         platform::DecommitMemory(address, piece->second.size);
         piece->second.free = true;
         if (const auto next = std::next(piece); next != range.end() && next->second.free) {

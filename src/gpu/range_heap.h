@@ -18,7 +18,7 @@ class RangeHeap {
     RangeHeap(const RangeHeap&) = delete;
     RangeHeap& operator=(const RangeHeap&) = delete;
 
-    // Zeroed memory, `size` raised to whole pages; null if the range cannot hold it.
+    // Returns whole pages of zeroed memory, at least `size` bytes; null if the range has no room for them.
     u8* Allocate(u64 size, std::size_t range = 0);
     // Frees memory from Allocate; ignores any other address.
     void Free(u8* address);

@@ -8,7 +8,8 @@ namespace {
 
 constexpr u64 SystemHeapSize = 0xFFFFF000;
 constexpr u64 LowRangeSize = 0x800000;
-constexpr u32 NotInUseAndAtOnce = 3;
+// Flags of a deallocation.
+constexpr u32 AssumeNotInUse = 1, SynchronousDestroy = 2;
 // Flags of an allocation.
 constexpr u32 IsPrimary = 1, IsStereo = 2, OverridesPriority = 4;
 
@@ -66,11 +67,11 @@ HRESULT RuntimeMemory::Deallocate(const ddi::DeallocateArguments& request) const
 }
 
 HRESULT RuntimeMemory::FreeGpuMemory(u32 allocation) const {
-    return Deallocate({.count = 1, .allocations = &allocation, .flags = NotInUseAndAtOnce});
+    return Deallocate({.count = 1, .allocations = &allocation, .flags = AssumeNotInUse | SynchronousDestroy});
 }
 
 HRESULT RuntimeMemory::DeallocateResource(u64 runtimeResource) const {
-    return Deallocate({.runtimeResource = runtimeResource, .flags = NotInUseAndAtOnce});
+    return Deallocate({.runtimeResource = runtimeResource, .flags = AssumeNotInUse | SynchronousDestroy});
 }
 
 HRESULT RuntimeMemory::Lock(u32 allocation, void** data) const {

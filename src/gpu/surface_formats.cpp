@@ -149,7 +149,7 @@ constexpr Row Rows[] = {
     {F::P208,                         {0, F::P208,                  0, 0,   0, 0,                 0,            0x000,                       0,              0}},
     {F::V208,                         {0, F::V208,                  0, 0,   0, 0,                 0,            0x000,                       0,              0}},
     {F::V408,                         {0, F::V408,                  0, 0,   0, 0,                 0,            0x000,                       0,              0}},
-    {DriverPrivate,                 {132, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 31,           0x000, 0,              0}},
+    {DriverPrivate,                 {132, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 31,           0x000,                       0,              0}},
 };
 // clang-format on
 
@@ -169,27 +169,31 @@ struct HardwareFormat {
     bool allowsLosslessCompression = false;
 };
 
-constexpr u16 NoAlpha[] = {0x006, 0x040, 0x041, 0x042, 0x08E, 0x08F, 0x091, 0x0D3, 0x0DD, 0x0E1, 0x0E4,
-                           0x0E9, 0x0EA, 0x0EB, 0x0EC, 0x0ED, 0x0EE, 0x100, 0x101, 0x112, 0x116, 0x119,
-                           0x11A, 0x11B, 0x146, 0x14C, 0x150, 0x152, 0x153, 0x180, 0x182, 0x183, 0x18F,
-                           0x190, 0x191, 0x193, 0x194, 0x19B, 0x19C, 0x19D, 0x1A1, 0x1A4, 0x1A5, 0x1A8,
-                           0x1A9, 0x1AA, 0x1AF, 0x1B0, 0x1B1, 0x1C8, 0x1C9};
-constexpr u16 RedGreen[] = {G::R32G32_FLOAT, G::R32G32_SINT, G::R32G32_UINT, G::R16G16_UNORM,
-                            G::R16G16_SNORM, G::R16G16_SINT, G::R16G16_UINT, G::R16G16_FLOAT,
-                            G::R8G8_UNORM,   G::R8G8_SNORM,  G::R8G8_SINT,   G::R8G8_UINT,
-                            G::BC5_UNORM,    G::BC5_SNORM,   0x1AC,          0x1AE};
-constexpr u16 Red[] = {0x088, 0x0D6, 0x0D7, 0x0D8, 0x0D9, 0x10A, 0x10B, 0x10C, 0x10D, 0x10E,
-                       0x140, 0x141, 0x142, 0x143, 0x181, 0x189, 0x199, 0x1AB, 0x1AD};
-constexpr u16 Stencil[] = {G::X32_TYPELESS_G8X24_UINT, G::X24_TYPELESS_G8_UINT};
-constexpr u16 Alpha[] = {0x090, 0x0DE, 0x0E2, 0x0E5, 0x113, 0x117, 0x144};
-constexpr u16 Unsigned[] = {G::R32G32B32A32_UINT, G::R32G32B32_UINT,   G::R16G16B16A16_UINT,
-                            G::R32G32_UINT,       G::R10G10B10A2_UINT, G::R8G8B8A8_UINT,
-                            G::R16G16_UINT,       G::R32_UINT,         G::R8G8_UINT,
-                            G::R16_UINT,          G::R8_UINT};
-constexpr u16 Signed[] = {G::R32G32B32A32_SINT, G::R32G32B32_SINT, G::R16G16B16A16_SINT, G::R32G32_SINT,
-                          G::R8G8B8A8_SINT,     G::R16G16_SINT,    G::R32_SINT,          G::R8G8_SINT,
-                          G::R16_SINT,          G::R8_SINT};
+// Codes without a name have no counterpart among the formats of the runtime.
 // clang-format off
+constexpr u16 NoAlpha[] = {
+    0x006, G::R32G32B32_FLOAT, G::R32G32B32_SINT, G::R32G32B32_UINT, 0x08E, 0x08F, 0x091,
+    G::R11G11B10_FLOAT, 0x0DD, 0x0E1, 0x0E4, G::B8G8R8X8_UNORM, G::B8G8R8X8_UNORM_SRGB, 0x0EB, 0x0EC,
+    G::R9G9B9E5_SHAREDEXP, 0x0EE, G::B5G6R5_UNORM, 0x101, 0x112, 0x116, 0x119, 0x11A, 0x11B, 0x146, 0x14C,
+    0x150, 0x152, 0x153, 0x180, 0x182, G::R8G8_B8G8_UNORM, G::G8R8_G8B8_UNORM, 0x190, 0x191, 0x193, 0x194,
+    0x19B, 0x19C, 0x19D, G::BC6H_SF16, G::BC6H_UF16, 0x1A5, 0x1A8, 0x1A9, 0x1AA, 0x1AF, 0x1B0, 0x1B1,
+    0x1C8, 0x1C9};
+constexpr u16 RedGreen[] = {
+    G::R32G32_FLOAT, G::R32G32_SINT, G::R32G32_UINT, G::R16G16_UNORM, G::R16G16_SNORM, G::R16G16_SINT,
+    G::R16G16_UINT, G::R16G16_FLOAT, G::R8G8_UNORM, G::R8G8_SNORM, G::R8G8_SINT, G::R8G8_UINT,
+    G::BC5_UNORM, G::BC5_SNORM, 0x1AC, 0x1AE};
+constexpr u16 Red[] = {
+    G::R32_FLOAT_X8X24_TYPELESS, G::R32_SINT, G::R32_UINT, G::R32_FLOAT, G::R24_UNORM_X8_TYPELESS,
+    G::R16_UNORM, G::R16_SNORM, G::R16_SINT, G::R16_UINT, G::R16_FLOAT, G::R8_UNORM, G::R8_SNORM,
+    G::R8_SINT, G::R8_UINT, 0x181, G::BC4_UNORM, G::BC4_SNORM, 0x1AB, 0x1AD};
+constexpr u16 Stencil[] = {G::X32_TYPELESS_G8X24_UINT, G::X24_TYPELESS_G8_UINT};
+constexpr u16 Alpha[] = {0x090, 0x0DE, 0x0E2, 0x0E5, 0x113, 0x117, G::A8_UNORM};
+constexpr u16 Unsigned[] = {
+    G::R32G32B32A32_UINT, G::R32G32B32_UINT, G::R16G16B16A16_UINT, G::R32G32_UINT, G::R10G10B10A2_UINT,
+    G::R8G8B8A8_UINT, G::R16G16_UINT, G::R32_UINT, G::R8G8_UINT, G::R16_UINT, G::R8_UINT};
+constexpr u16 Signed[] = {
+    G::R32G32B32A32_SINT, G::R32G32B32_SINT, G::R16G16B16A16_SINT, G::R32G32_SINT, G::R8G8B8A8_SINT,
+    G::R16G16_SINT, G::R32_SINT, G::R8G8_SINT, G::R16_SINT, G::R8_SINT};
 constexpr u16 Lossless[] = {
     G::R32G32B32A32_FLOAT, G::R32G32B32A32_SINT, G::R32G32B32A32_UINT, 0x006, G::R16G16B16A16_UNORM,
     G::R16G16B16A16_SNORM, G::R16G16B16A16_SINT, G::R16G16B16A16_UINT, G::R32G32_FLOAT, G::R32G32_SINT,

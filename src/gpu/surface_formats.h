@@ -14,15 +14,15 @@ namespace BRIVO {
 
 struct SurfaceFormat {
     enum Flag : u8 {
-        Compressed = 1,
-        Packed = 2,
+        Compressed = 1,  // an element is a block of 4 x 4 texels
+        Packed = 2,      // an element is a pair of texels
         Integer = 4,
         Srgb = 8
-    };  // Packed: two texels share an element
+    };
     enum Use : u8 { View = 1, Vertex = 2, Samples = 4, All = 7 };
 
     i16 layoutCode;          // the memory-layout module's code for it
-    ddi::Format family : 8;  // the typeless format that it can be cast through
+    ddi::Format family : 8;  // typeless; formats of the same family can be cast to each other
     u8 components;
     u8 planes;  // 0 for one plane, else 2 or 3
     u8 bits;    // of an element: a texel, a pair or a block

@@ -23,17 +23,17 @@ struct SurfaceStateDescriptor : PackedDwords<16> {
     static constexpr Field IsArray{0, 28, 1};
     static constexpr Field Type{0, 29, 3};
 
-    static constexpr Field ArrayPitch{1, 0, 15};  // in rows / 4
+    static constexpr Field ArrayPitch{1, 0, 15};  // in units of 4 rows
     static constexpr Field CacheControl{1, 24, 7};
     static constexpr Field IsProtected{1, 24, 1};
 
-    static constexpr Field Width{2, 0, 14};  // sizes and counts are all less 1
+    static constexpr Field Width{2, 0, 14};  // all sizes and counts are stored less 1
     static constexpr Field Height{2, 16, 14};
     static constexpr Field Pitch{3, 0, 18};
     static constexpr Field Depth{3, 21, 11};
 
     static constexpr Field SamplePalette{4, 0, 3};
-    static constexpr Field SampleCount{4, 3, 3};  // as a power of two
+    static constexpr Field SampleCount{4, 3, 3};  // log2 of their number
     static constexpr Field MultisampledStorage{4, 6, 1};
     static constexpr Field ViewExtent{4, 7, 11};
     static constexpr Field FirstSlice{4, 18, 11};

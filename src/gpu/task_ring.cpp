@@ -23,8 +23,8 @@ bool DeviceTaskRing::RequestDeviceTask(Queue queue, Routine* run, Routine* disca
 }
 
 // Removes a task for which the runtime has refused a callback. Each callback takes the next task in line, so
-// an earlier one may have taken this task. Then another task lacks a callback: discards one, and returns
-// false.
+// an earlier callback may have taken this one. Then a callback is missing for another task: discards the next
+// one and returns false.
 bool DeviceTaskRing::CancelDeviceTask(Queue queue, u64 serial) {
     {
         std::lock_guard lock(mutex_);

@@ -14,7 +14,7 @@ namespace BRIVO {
 class DeviceTaskRing {
   public:
     using Routine = void(void* context);
-    // Shader compiles go first.
+    // Shader compiles run before ordinary tasks.
     enum class Queue { Compile, Ordinary };
 
     DeviceTaskRing(const ddi::CoreLayerCallbacks& callbacks, u64 runtimeDevice)

@@ -46,7 +46,7 @@ u32 CopyMemory(void* target, u64 destination, u64 source) {
     });
 }
 
-// Each half of `registers` names the register for the same half of `value`.
+// Writes each half of `value` to the register whose offset is in the same half of `registers`.
 u32 WriteRegisters(void* target, u64 value, u64 registers) {
     constexpr u32 OffsetBits = 0x007FFFFC;
     return Write(target, [=](const TranslationTableTarget& to) {

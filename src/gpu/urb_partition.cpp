@@ -20,8 +20,8 @@ struct UrbConfig {
     u32 minVertexEntries;
     PerStage maxEntries;
     u32 firstChunk = PushConstantBytes / chunkBytes;
-    u32 budget = kilobytes * 1024 / chunkBytes - firstChunk;     // in chunks of `chunkBytes`
-    u32 room = kilobytes * 1024 / UsualChunkBytes - firstChunk;  // in chunks of `UsualChunkBytes`
+    u32 budget = kilobytes * 1024 / chunkBytes - firstChunk;  // in chunks of `chunkBytes`; can exceed `room`
+    u32 room = kilobytes * 1024 / UsualChunkBytes - firstChunk;  // the chunks of `UsualChunkBytes` that exist
 };
 constexpr UrbConfig Configs[] = {
     // by UrbTable
@@ -70,13 +70,13 @@ void DistributeRest(PerStage& shares, const PerStage& caps, u32 budget) {
 }
 
 // With very large entries, the shares can exceed the buffer: takes chunks back, first from the vertex stage.
-void ReclaimChunks(PerStage& shares, const PerStage& least, u32 room) {
+void ReclaimChunks(PerStage& shares, const PerStage& minimum, u32 room) {
     const u32 used = std::accumulate(shares.begin(), shares.end(), 0u);
     u32 missing = used - std::min(used, room);
     for (const u32 stage : {VertexShare, DomainShare, HullShare, GeometryShare}) {
-        const u32 given = std::min(missing, shares[stage] - least[stage]);
-        shares[stage] -= given;
-        missing -= given;
+        const u32 taken = std::min(missing, shares[stage] - minimum[stage]);
+        shares[stage] -= taken;
+        missing -= taken;
     }
 }
 
@@ -88,18 +88,18 @@ PerStage DistributeChunks(const UrbConfig& config, const UrbEntrySizes& sizes, u
     if (sizes[HullShare] == 0 && sizes[DomainShare] == 0 && sizes[GeometryShare] == 0)
         return {capOf(VertexShare)};
 
-    PerStage caps, least, shares;
+    PerStage caps, minimum, shares;
     u32 left = budget;
     for (u32 stage = 0; stage < StageCount; ++stage) {
-        least[stage] = base::DivideUp(MinEntries(config, stage, sizes[stage]) * sizes[stage], UnitsOfChunk);
-        caps[stage] = std::max(capOf(stage), least[stage]);
-        left -= std::min(left, least[stage]);
+        minimum[stage] = base::DivideUp(MinEntries(config, stage, sizes[stage]) * sizes[stage], UnitsOfChunk);
+        caps[stage] = std::max(capOf(stage), minimum[stage]);
+        left -= std::min(left, minimum[stage]);
     }
     const PerStage extra = ExtraChunks(sizes, left);
     for (u32 stage = 0; stage < StageCount; ++stage)
-        shares[stage] = std::min(least[stage] + extra[stage], caps[stage]);
+        shares[stage] = std::min(minimum[stage] + extra[stage], caps[stage]);
     DistributeRest(shares, caps, budget);
-    ReclaimChunks(shares, least, config.room);
+    ReclaimChunks(shares, minimum, config.room);
     return shares;
 }
 

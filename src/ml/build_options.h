@@ -12,7 +12,7 @@ namespace BRIVO {
 // options always give the same text.
 class BuildOptions {
   public:
-    // " -DNAME" and " -DNAME=value".
+    // Appends " -DNAME" or " -DNAME=value".
     BuildOptions& Define(std::string_view name);
     BuildOptions& Define(std::string_view name, std::string_view value);
     BuildOptions& Define(std::string_view name, f32 value);  // with six significant digits
@@ -28,7 +28,7 @@ class BuildOptions {
     std::string text_;
 };
 
-// "half" or "float", for the two types that kernels compute in.
+// The name of the type in a kernel's text: "float" or "half". Kernels compute in no other type.
 constexpr std::string_view KernelFloatType(TensorDataType type) {
     return type == TensorDataType::Float32 ? "float" : "half";
 }

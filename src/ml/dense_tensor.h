@@ -4,9 +4,9 @@
 
 #include "ml/tensor.h"
 
-// Most tensors are dense: four dimensions in NCHW order, without gaps or alignment requirements. One pass
-// recognizes them, and they satisfy every rule about strides: they are aligned, addressable, not empty and
-// not broadcast.
+// Most tensors are dense: four dimensions in NCHW order, without gaps or alignment requirements.
+// `CompleteIfDense` recognizes such a tensor in one pass over its dimensions. No further checks of its
+// strides are needed: a dense tensor is aligned, addressable, not empty and not broadcast.
 
 namespace BRIVO {
 
@@ -14,8 +14,8 @@ namespace BRIVO {
 // nothing for any other.
 inline bool CompleteIfDense(MetaCommandTensorDesc& tensor) {
     u64 strides[OperatorDimensions];
-    u64 count = 1,
-        allBits = 0;  // a product can only overflow when one of its factors has left a high bit here
+    u64 count = 1;
+    u64 allBits = 0;  // all sizes and products, ORed: a product overflows only if a factor is too large
 #pragma GCC unroll 4
     for (std::size_t i = OperatorDimensions; i-- > 0;) {
         const u64 size = tensor.Size[i], stride = tensor.Stride[i];

@@ -8,8 +8,8 @@
 
 // What the descriptions of all operators have in common. Each is a template over the type of its tensors, so
 // that one structure serves creation, the capability query and the operator's first GUID, whose tensors have
-// an older form. Its tensors come first, then `Attributes`. `Tensors()` lists the tensors in their order,
-// with null for the absent ones.
+// an older form. A description consists of its tensors, followed by `Attributes`. `Tensors()` lists the
+// tensors in their order, with null for the absent ones.
 
 namespace BRIVO {
 
@@ -68,7 +68,7 @@ inline bool IsNchw(const TensorShape& tensor) {
     return GetTensorLayout(tensor) == TensorLayout::Nchw;
 }
 
-// Whether kernels can compute with the type: they support only these two.
+// Whether the type is one of the two that kernels can compute with.
 constexpr bool IsFloatingPoint(TensorDataType type) {
     return type == TensorDataType::Float32 || type == TensorDataType::Float16;
 }

@@ -9,9 +9,9 @@ namespace BRIVO {
 
 namespace {
 
-// Devices that cannot run the KZ convolution kernels although their family can. None is known.
+// Devices that cannot run the KZ convolution kernels although their platform can. None is known.
 constexpr std::array<u16, 0> DevicesWithoutKz{};
-constexpr std::array<u16, 0> EarlyDevicesWithoutKz{};  // checked only in the families 1270 and 1271
+constexpr std::array<u16, 0> EarlyDevicesWithoutKz{};  // checked only on the platforms 1270 and 1271
 
 }  // namespace
 

@@ -2,7 +2,7 @@
 
 namespace BRIVO {
 
-TensorLayoutRequirements UsualRequirements(const TensorShape& tensor, const MlHardware& hardware) {
+TensorLayoutRequirements DefaultRequirements(const TensorShape& tensor, const MlHardware& hardware) {
     TensorLayoutRequirements requirements{.DimensionCount = OperatorDimensions,
                                           .PhysicalSizeInElements = 1,
                                           .BaseAlignmentInBytes = hardware.tensorAlignment,

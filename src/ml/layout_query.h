@@ -43,7 +43,7 @@ struct LayoutSupportRecord {
     RequirementsOfTensors<TensorCount> Tensors;  // zeros for an absent one
 };
 
-// The input. The operator's description follows directly after it.
+// The input of a query. The operator's description follows directly after it.
 template <std::size_t TensorCount>
 struct MetaCommandLayoutQuery {
     LayoutCandidate<TensorCount> Candidates[MaxLayoutCandidates];
@@ -57,7 +57,7 @@ struct MetaCommandLayoutQueryResult {
 };
 
 // The default requirements for a tensor: any strides, in any alignment.
-TensorLayoutRequirements UsualRequirements(const TensorShape& tensor, const MlHardware& hardware);
+TensorLayoutRequirements DefaultRequirements(const TensorShape& tensor, const MlHardware& hardware);
 
 constexpr LayoutSupport SupportIf(bool isSupported) {
     return isSupported ? LayoutSupport::LayoutSupported : LayoutSupport::None;
@@ -96,15 +96,15 @@ HRESULT AnswerLayoutQuery(const ddi::MetaCommandQueryData& data, const MlHardwar
     result.RecordCount = 0;
     if (Failed(Rules::Validate(description, hardware))) return S_OK;
 
-    LayoutSupportRecord<TensorCount> usual{};
+    LayoutSupportRecord<TensorCount> defaults{};
     for (std::size_t i = 0; i < TensorCount; ++i) {
         if (const TensorShape* tensor = description.Tensors()[i])
-            usual.Tensors[i] = UsualRequirements(*tensor, hardware);
+            defaults.Tensors[i] = DefaultRequirements(*tensor, hardware);
     }
     const Rules rules{description, hardware};
     std::size_t best = 0;  // the last record that is preferred, or else the first record
     for (u64 i = 0; i < std::min<u64>(query.CandidateCount, MaxLayoutCandidates); ++i) {
-        LayoutSupportRecord<TensorCount> record = usual;
+        LayoutSupportRecord<TensorCount> record = defaults;
         record.CandidateIndex = i;
         record.Support = rules.Evaluate(query.Candidates[i], record.Tensors, result.RecordCount == 0);
         if (record.Support == LayoutSupport::None) continue;

@@ -33,8 +33,9 @@ class MetaCommandResources {
 using RequiredSizes = std::array<u64, 13>;
 
 // One machine-learning operator with all its kernels. The constructor of a derived class takes
-// (const OperatorParameters&, Device&, const CreationRequest&) and throws when it refuses. Any number of
-// lists may record one object at once, so recording changes nothing in it but atomics.
+// (const OperatorParameters&, Device&, const CreationRequest&) and throws if the driver does not support the
+// operator. Several command lists may record the same object at once, so recording changes nothing in it
+// except atomics.
 class MetaCommand {
   public:
     virtual ~MetaCommand() = default;
@@ -68,7 +69,7 @@ void InitializeMetaCommand(CommandList& list, const MetaCommand& command, const 
                            std::size_t size);
 void ExecuteMetaCommand(CommandList& list, const MetaCommand& command, const void* parameters,
                         std::size_t size);
-// How much of an execution's parameters a bundle has to keep.
+// How many bytes of an execution's parameters a bundle has to keep.
 std::size_t KeptParameterBytes(const HandleRecord* command, const void* parameters, std::size_t size);
 
 }  // namespace BRIVO

@@ -12,7 +12,7 @@
 
 namespace BRIVO {
 
-// A parameter or a record of them; an array of either when it has a length.
+// A single parameter, or a record of several. If `length` is not 0, an array of them.
 struct ParameterField {
     std::string_view name;
     u32 length = 0;

@@ -136,7 +136,7 @@ bool AreUnitSizeStridesAscending(const TensorShape& tensor) {
 [[gnu::flatten]] bool IsTensorAddressable(const TensorShape& tensor) {
     constexpr u64 Max = std::numeric_limits<i32>::max();
     u64 count = 1, span = 1;
-    u64 allBits = 0;  // all factors and products: none can wrap around unless a factor exceeds Max
+    u64 allBits = 0;  // all factors and products, ORed: a product overflows only if a factor exceeds Max
     ForEachDimension(tensor, [&](std::size_t i) {
         const u64 size = tensor.Size[i], stride = tensor.Stride[i];
         count *= size;

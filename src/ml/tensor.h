@@ -89,7 +89,7 @@ u64 TensorDataTypeSize(TensorDataType type);
 
 // These are 0 for a tensor without dimensions.
 u64 TensorElementCount(const TensorShape& tensor);
-u64 TensorMaxExtent(const TensorShape& tensor);       // the largest size times stride, or 1 if that is 0
+u64 TensorMaxExtent(const TensorShape& tensor);       // the largest product size * stride, at least 1
 u64 TensorSpanInElements(const TensorShape& tensor);  // from the first element to the last
 u64 TensorSpanBytes(const TensorShape& tensor);
 u64 TensorDenseBytes(const TensorShape& tensor);  // of the elements without gaps

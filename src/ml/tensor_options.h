@@ -17,7 +17,7 @@ struct IndexedTensor {
     Axes pitch;  // in elements, like the offset
     u64 offset = 0;
 
-    // With the width for x, the height for y and the channels for features.
+    // Takes the width as x, the height as y and the channels as features.
     static IndexedTensor Of(const TensorShape& tensor);
 };
 
@@ -29,7 +29,7 @@ void DefineIndexedTensor(BuildOptions& options, std::string_view name, const Ind
 // Defines the size of a work-group that is one row of `width` work-items.
 void DefineWorkGroupRow(BuildOptions& options, u32 width);
 void DefineUnitType(BuildOptions& options, TensorDataType type);
-// "-DNAME_TYPE=float" or half, for each name.
+// Defines "-DNAME_TYPE=float" or "-DNAME_TYPE=half" for each name.
 void DefineElementTypes(BuildOptions& options, std::initializer_list<std::string_view> names,
                         TensorDataType type);
 // Defines nothing for a layout other than NCHW and NHWC.

@@ -19,7 +19,7 @@ struct Host {
     Tables tables;
 };
 
-// Uses a device as the runtime does.
+// Calls the entries of a device and of its lists, as the runtime does.
 class Client {
   public:
     explicit Client(const Host& host) : host_(host) {}

@@ -6,7 +6,7 @@
 
 namespace BRIVO::passes {
 
-// What an application presents. The passes work on the first mip of each slice.
+// An image that an application presents. The passes work on the first mip of each slice.
 struct Image {
     // Stereo images have two slices.
     static bool Suits(const ddi::ResourceDescription& description) {

@@ -16,9 +16,9 @@ struct Committed {
     ddi::TypedHandle Memory() const { return {heap, ddi::HandleType::Heap}; }
 };
 
-// The objects that a pass has made for a device or for an image. The runtime never sees them: their private
-// memory is here. They are evicted and destroyed together, the newest first. The functions that create
-// objects throw if they fail.
+// The objects that a pass has made for a device or for an image. The runtime never sees them, so this class
+// also owns their private memory. They are evicted and destroyed together, the newest first. The functions
+// that create objects throw if they fail.
 class OwnObjects {
   public:
     explicit OwnObjects(const Client& client) : client_(client) {}
@@ -26,8 +26,8 @@ class OwnObjects {
     OwnObjects(const OwnObjects&) = delete;
     OwnObjects& operator=(const OwnObjects&) = delete;
 
-    // A descriptor table of views to write and then of views to read, followed by the constants of b0, if
-    // any.
+    // What the kernels of a pass can access: a descriptor table of views to write and then of views to read,
+    // and `constants` root constants in b0.
     struct Bindings {
         u32 writtenViews;
         u32 readViews;
@@ -42,7 +42,7 @@ class OwnObjects {
     Committed CreateBuffer(u64 size);
     Committed CreateZeroedBuffer(u64 size);
 
-    // Adds objects that one call makes resident together.
+    // Adds a group of objects that one call makes resident.
     void AddResidencyGroup(std::initializer_list<ddi::TypedHandle> objects) { groups_.emplace_back(objects); }
     // Call this before each use. After a failure, the next call continues with what is missing.
     [[nodiscard]] bool MakeResident() noexcept;

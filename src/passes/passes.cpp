@@ -8,7 +8,7 @@ namespace BRIVO {
 
 namespace {
 
-// The bytes that an object may take.
+// The largest size of an object, in bytes.
 template <class Object>
 constexpr u64 RoomOf = 0;
 template <>
@@ -30,7 +30,7 @@ class MemoryAfterHandle {
   public:
     explicit MemoryAfterHandle(HandleRecord* handle) : next_(reinterpret_cast<u8*>(handle + 1)) {}
 
-    // Null on a failure.
+    // Returns null if the constructor fails.
     template <class Object, class... Arguments>
     Object* Create(Arguments&... arguments) noexcept {
         static_assert(sizeof(Object) <= RoomOf<Object> && alignof(Object) <= alignof(HandleRecord));

@@ -43,7 +43,7 @@ class Recorder {
         Record(pfn::SetPipelineState, pipeline);
         Record(pfn::Dispatch, x, y, 1);
     }
-    // The numbers of groups lie at the start of `arguments`.
+    // `arguments` starts with the numbers of thread groups.
     void DispatchIndirect(Handle pipeline, Handle signature, Handle arguments) const {
         Record(pfn::SetPipelineState, pipeline);
         Record(pfn::ExecuteIndirect, signature, 1, {arguments, 0}, {});

@@ -24,7 +24,7 @@ class ReportedFailure {
 };
 
 // Whether the entry that runs on this thread was called by a pass. Such calls ignore the application's
-// pending requests, and the video module is not told of their objects.
+// pending extension requests, and the video module is not told of their objects.
 bool IsPassCalling() noexcept;
 
 }  // namespace BRIVO::passes

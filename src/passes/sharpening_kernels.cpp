@@ -17,7 +17,7 @@ Int2 PixelOfThread() {
     return Int2(DispatchThreadId().Xy());
 }
 
-// A cross filter that takes less from the neighbors where the contrast is high already, or the pixel bright.
+// A cross filter that sharpens less where the contrast is already high or the pixel is bright.
 Float3 Sharpened(const Int2& pixel, const Float3& center) {
     const auto neighbor = [&](i32 x, i32 y) { return Image.Load(pixel + Int2(x, y)).Xyz(); };
     const Float3 left = neighbor(-1, 0), right = neighbor(1, 0), up = neighbor(0, -1), down = neighbor(0, 1);

@@ -19,7 +19,7 @@ class ViewTables {
     };
     void SetTextureToRead(Place place, Handle texture, ddi::Format format, u32 slice = 0) const;
     void SetTextureToWrite(Place place, Handle texture, ddi::Format format, u32 slice = 0) const;
-    // Without a stride the view is a raw one.
+    // Without a stride, creates a raw view.
     void SetBufferToWrite(Place place, Handle buffer, ddi::Format format, u32 elements, u32 stride = 0) const;
     void Copy(Place place, const ViewTables& from, Place source) const;
 

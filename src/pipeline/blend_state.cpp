@@ -50,7 +50,7 @@ TargetBlend EncodeTarget(const ddi::TargetBlendDescription& target) {
     return entry;
 }
 
-ddi::BlendDescription WithoutIdleBlending(ddi::BlendDescription description) {
+ddi::BlendDescription WithoutNoOpBlending(ddi::BlendDescription description) {
     for (auto& target :
          std::span(description.targets, description.independentBlend != 0 ? ddi::MaxRenderTargets : 1)) {
         if (BlendsToSource(target, target.writeMask)) target.blendEnable = 0;
@@ -83,6 +83,6 @@ PreparedBlend EncodeBlendState(const ddi::BlendDescription& description) {
 }
 
 BlendState::BlendState(const Description& given)
-    : description(WithoutIdleBlending(given)), prepared(EncodeBlendState(description)) {}
+    : description(WithoutNoOpBlending(given)), prepared(EncodeBlendState(description)) {}
 
 }  // namespace BRIVO

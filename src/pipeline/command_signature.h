@@ -24,9 +24,9 @@ class CommandSignature {
     };
     struct PatchKernel {
         InternalKernel kernel;
-        u32 templateSize;  // of the commands for one record
+        u32 templateSize;  // in bytes: the commands for one record
     };
-    // Signatures of mesh or ray dispatches have no kernel, nor have those without arguments.
+    // False for signatures without arguments, and for those of mesh or ray dispatches.
     bool HasKernel(Variant variant = General) const { return patchKernels_[variant].has_value(); }
     const PatchKernel& KernelOf(Variant variant) const { return *patchKernels_[variant]; }
     const InternalBuffer& DescriptorMemory() const { return descriptors_->Block(); }
@@ -35,13 +35,13 @@ class CommandSignature {
     u32 LookupRootPatchIndex(u32 rootOffset) const;
 
     const u32 byteStride;
-    bool isSimple = true;      // it changes no bindings
-    bool firstIsDraw = false;  // a non-indexed one
+    bool isSimple = true;      // all arguments are draws or compute dispatches
+    bool firstIsDraw = false;  // the first argument is a non-indexed draw
     bool hasDrawIndexed = false;
     bool hasDispatch = false;
     bool hasRootArguments = false;
     bool hasIndexBufferView = false;
-    u32 vertexBufferSlots = 0;  // a bit for each that it changes
+    u32 vertexBufferSlots = 0;  // a bit for each slot that the records change
     u32 rootArgumentSize = 0;
 
   private:

@@ -20,7 +20,7 @@ constexpr u32 RootDescriptorTypes[] = {IndirectArgument::ConstantBufferView,
                                        IndirectArgument::ShaderResourceView,
                                        IndirectArgument::UnorderedAccessView};
 
-// The offset of the field's dword, when its command begins at `command`.
+// Returns the offset of a field's dword in the template. Its command begins at offset `command`.
 constexpr u32 PlaceOfField(u32 command, Field field) {
     return command + field.dword * u32{sizeof(u32)};
 }
@@ -31,8 +31,7 @@ void AppendDwords(std::vector<u32>& dwords, const Record& record) {
     dwords.insert(dwords.end(), added.begin(), added.end());
 }
 
-// Builds the commands, then goes through the dwords of an argument record in order and adds a patch for each:
-// where in the commands or root arguments it is copied to.
+// Collects the commands of a template, then the patches: one for each dword of an argument record, in order.
 class TemplateBuilder {
   public:
     explicit TemplateBuilder(const RootSignature* rootSignature) : rootSignature_(rootSignature) {}
@@ -45,6 +44,7 @@ class TemplateBuilder {
         return start;
     }
 
+    // Returns the offset of the record's next dword.
     u32 TakeDword() { return std::exchange(source_, source_ + u32{sizeof(u32)}); }
     void PatchCommand(u32 command, std::initializer_list<std::size_t> offsets) {
         for (const std::size_t offset : offsets)

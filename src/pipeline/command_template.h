@@ -38,8 +38,8 @@ struct CommandTemplate {
 // Throws E_INVALIDARG if the root signature has no place for an argument. `isWide` swaps the group counts of
 // X and Y.
 CommandTemplate BuildDispatchTemplate(const Device& device, const ArgumentLayout& layout, bool isWide);
-// Throws E_INVALIDARG for the same reason, and for too many vertex buffers. `stages` are those that get the
-// changed root arguments.
+// Throws E_INVALIDARG if the root signature has no place for an argument, or if there are too many vertex
+// buffers. `stages` are those that get the changed root arguments.
 CommandTemplate BuildDrawTemplate(const Device& device, const ArgumentLayout& layout,
                                   std::span<const Stage> stages);
 

@@ -100,7 +100,7 @@ void ComputePipelineState::PlaceScratch(u32 bytesOfThread) {
 void ComputePipelineState::CollectConstants(const CompiledCsProgram& program) {
     const std::span<const u8> defaults = BytesOf(program.defaultConstants);
     const u32 driverBytes = program.tail.driverConstantSlots * RegisterBytes;
-    // Default constants that have a size but no data are 0.
+    // If the default constants have a size but no data, they are 0.
     const u32 restBytes = driverBytes + program.defaultConstants.count;
     constants.size = std::max<u32>(program.constantBytes, restBytes);
     constants.argumentBytes = constants.size - restBytes;

@@ -34,7 +34,7 @@ struct TrackedRootEntry {
     };
     u32 kind;
     u32 rootOffset;  // of the table or the view among the root arguments
-    u32 location;
+    u32 location;    // always 0
     u32 storageOffset;
     std::vector<TrackedValueCandidate> candidates;
 };

@@ -86,7 +86,7 @@ void MirrorTargets(BlendStateBlock& table) {
     }
 }
 
-// Replaces a destination factor that reads the second source color: the program does not write one.
+// Replaces a destination factor of the second source color by one, and its inverse by zero.
 void ReplaceDestinationFactor(PreparedBlend& blend) {
     constexpr struct {
         u32 given, inTable, inCommand;

@@ -47,7 +47,7 @@ class GraphicsPipelineState final : public PipelineState {
     u32 stagesWithConstants = 0;  // those whose `ConstantsOf` are not empty
     bool isPlain = false;         // a vertex and a pixel shader that get only root arguments
     bool usesViewInstancing = false;
-    bool stepsByInstance = false;          // some vertex elements advance with the instance
+    bool stepsByInstance = false;          // some vertex elements advance per instance
     bool hasCenteredSamples = false;       // `blocks.samplePattern` is not the standard one
     bool needsDummyPixelConstant = false;  // the GPU cannot start the pixel stage without a constant
     bool hasTrackedPixelShader = false;    // see TrackedPixelShaders
@@ -56,8 +56,7 @@ class GraphicsPipelineState final : public PipelineState {
     // The root parameter through which shaders read the records of indirect draws. Nothing sets it yet.
     std::optional<u32> reservedRootParameter;
 
-    // Declared before the large members: while the programs are looked up, the processor already fetches the
-    // rest of the object.
+    // Must be declared before `programs`, which are compiled from them.
     const PipelineCreateArgs arguments;
     const GraphicsProgramState programs;
 

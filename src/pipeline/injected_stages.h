@@ -12,7 +12,7 @@ class ExtensionRequest;
 class RootSignature;
 class ShaderCompiler;
 
-// The shaders that an application's request brings for the stages of one graphics pipeline state; maybe none.
+// The shaders in an application's request that replace those of one graphics pipeline state. May be empty.
 // Must exist until the programs of the pipeline state are compiled.
 class InjectedStages {
   public:

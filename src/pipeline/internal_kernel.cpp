@@ -70,7 +70,7 @@ void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches&
     if (postSyncAddress != 0) EmitComputeStateFlushIfNeeded(buffer, commands_.descriptor, switches);
 }
 
-// Running threads still change the counter of compute invocations, so both functions first wait until all
+// Running threads still change the counter of compute invocations, so it is saved and restored only after all
 // threads have finished.
 void EmitSaveComputeInvocations(CommandBuffer& buffer) {
     EmitCsStall(buffer);

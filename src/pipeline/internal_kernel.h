@@ -24,7 +24,7 @@ class InternalKernel {
     CommandSpace ReserveConstants(ChunkArena& memory) const;
     u32 OffsetOf(u32 parameter) const { return parameterOffsets_[parameter]; }
 
-    // Dispatches a row of `groups` thread groups, whatever the predicate is. Loads the kernel's descriptor in
+    // Dispatches a row of `groups` thread groups, regardless of predication. Loads the kernel's descriptor in
     // place of those that were loaded before. The compute pipeline must be selected in `ComputeMode`. If
     // `postSyncAddress` is not 0, also emits the GPU workarounds that an application's dispatches get.
     void EmitDispatch(CommandBuffer& buffer, const HardwareSwitches& switches, const CommandSpace& constants,

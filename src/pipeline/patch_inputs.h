@@ -6,7 +6,7 @@
 #include "gpu/commands/graphics.h"
 
 // What the patch shaders read besides the application's buffers. The template, the patches and the header are
-// fixed when a command signature is created; the run-time parameters come with each execution.
+// fixed when a command signature is created; the run-time parameters come with each indirect call.
 
 namespace BRIVO {
 
@@ -24,7 +24,8 @@ struct PatchEntry {
     u32 source;
 };
 
-// Members named after a part of a command hold its offset in the template.
+// Here and in DrawPatchHeader, a member that is named after a part of a command holds the offset of that part
+// in the template.
 struct DispatchPatchHeader {
     u32 slotBytes;
     u32 templateBytes;
@@ -52,7 +53,7 @@ struct DrawPatchHeader {
     ForEachStage<u32> lengthsOf0And1, lengthsOf2And3;
     u32 pixelBindingTable;
     u32 hasIndexBuffer;
-    u32 indexFormatSource;  // in the argument record
+    u32 indexFormatSource;  // the offset of the index format in the argument record
     u32 indexSize;
     u32 rootPatches;
     u32 mayBeCounted = 1;
@@ -76,10 +77,10 @@ struct ConstantTableRow {
     static constexpr u32 TableStride = 32, StateStride = 128;
 
     u32 firstTable;  // in the form that `CmdBindingTable` takes; 0 if the stage has no table
-    // Only for tables whose second entry is a root view that the commands change:
-    u32 viewPatch;       // the index of the view's patch; RunTimeParameters::NoPatch for other tables
-    u32 viewOffset;      // what to add to its address
-    u32 firstViewState;  // the offset of its first surface state from the commands' root arguments
+    // If the second entry of the tables is a root view that the commands change:
+    u32 viewPatch;       // the index of the view's patch; otherwise RunTimeParameters::NoPatch
+    u32 viewOffset;      // what to add to the view's address
+    u32 firstViewState;  // the offset of the view's first surface state from the commands' root arguments
 };
 
 struct RunTimeParameters {
@@ -87,9 +88,9 @@ struct RunTimeParameters {
     static constexpr u32 NoPlace = static_cast<u32>(-1);
     // The halves of a dword that holds the lengths of two constant buffers: 0 and 1, or 2 and 3.
     static constexpr Field FirstLength{0, 0, 16}, SecondLength{0, 16, 16};
-    // The upper half of `g_IRTL_ReadLength`. Not 0 if the table is replaced by a root view that the commands
-    // change. It is then the view's patch index plus 1, and `g_IRTLBufferAddress` holds an offset to add to
-    // the view's address.
+    // The upper half of `g_IRTL_ReadLength`. Not 0 if a root view that the commands change replaces the
+    // inline root table. It is then the view's patch index plus 1, and `g_IRTLBufferAddress` holds an offset
+    // to add to the view's address.
     static constexpr Field InlineViewPatch{0, 16, 16};
 
     u32 g_UseCountBuffer;
@@ -121,7 +122,7 @@ struct RunTimeParameters {
     // for each dword of the root arguments, its offset in that layout, or `NoPlace`.
     u32 g_HasArgumentPlaces;
 
-    // Draws whose stages read constants through binding tables. Such a call is split into parts.
+    // Draws whose stages read constants through binding tables. Long calls are split into parts.
     u32 g_FirstCommand;  // the number of commands in earlier parts
     ForEachStageWithTable<ConstantTableRow> g_ConstantTables;
 

@@ -99,7 +99,8 @@ Slot TakeSlot() {
     return {number, number * slotBytes, number * Fixed(&Header::argumentStride)};
 }
 
-// Skips the template's zeros: the command list has cleared the slots.
+// Writes the template to the slot, with the values from the argument record. Skips zeros: the command list
+// has cleared the slot.
 template <class Header>
 void WriteCommands(const Slot& slot) {
     For(0, Fixed(&Header::templateBytes), DwordBytes, [&](const Uint& offset) {

@@ -19,7 +19,7 @@ struct BlobHeader {
 
     CompactGraphicsArgs values;
     u32 viewCount;
-    u8 gap68[12];  // a pointer to the views would mean nothing to the reader
+    u8 gap68[12];  // room for a pointer to the views, which is not stored
     u32 viewFlags;
     u32 gap84;
     u64 blendOffset;

@@ -18,7 +18,7 @@ class RootSignature;
 struct CompactGraphicsArgs {
     u32 topologyType;
     u32 targetCount;
-    ddi::SampleDescription samples;  // as drawn: the control panel may override the application
+    ddi::SampleDescription samples;  // as drawn: the driver may override the application
     u32 sampleMask;
     u32 stripCutValue;
     ddi::Format depthStencilFormat;
@@ -43,7 +43,7 @@ struct PipelineCreateArgs : CompactGraphicsArgs {
     std::vector<ddi::ViewInstancing::Location> views;
     u32 viewFlags;
     u64 runtimeHandle;
-    bool isSingleSampled;              // forced by the driver, whatever the application asked for
+    bool isSingleSampled;              // only set if the driver forces a single sample
     bool hasExtensionRequest = false;  // the application has sent a request for this pipeline state
 
     void SetValues(const CompactGraphicsArgs& values) { CompactGraphicsArgs::operator=(values); }

@@ -11,7 +11,7 @@ namespace BRIVO {
 // the bytes that it was created from, which the runtime keeps alive; the others were added since. The runtime
 // makes one call at a time.
 //
-// Its serialized form is a count, a record for each index, and the payload with their blobs.
+// Its serialized form is a count, a record for each index, and a payload that contains the blobs.
 class PipelineLibrary {
   public:
     // `serialized` is empty for a new library. Throws E_INVALIDARG if a record or the header of a blob lies
@@ -24,7 +24,7 @@ class PipelineLibrary {
     // Does nothing if the index is already in use. `pipeline` may be destroyed afterwards.
     void Add(u32 index, const HandleRecord* pipeline);
 
-    // Both throw E_INVALIDARG when an index below the last one has no pipeline state.
+    // Both throw E_INVALIDARG if any index up to the last one has no pipeline state.
     u64 SerializedSize() const;
     // Returns the end of what it has written.
     u8* Serialize(u8* destination) const;

@@ -16,8 +16,8 @@ class PipelineVariants;
 struct StoredPipeline;
 struct VariantValues;
 
-// How thoroughly programs are compiled. A quick build can be used at once; a twin with the final programs
-// replaces it when it is ready.
+// How thoroughly programs are compiled. A quick build is ready sooner; a twin with the final programs
+// replaces it later.
 struct BuildMode {
     enum : u32 { Final = 0, Quick = 3 };
 };
@@ -39,14 +39,16 @@ class PipelineState {
     PipelineState(const PipelineState&) = delete;
     PipelineState& operator=(const PipelineState&) = delete;
 
-    // Whether `TwinOrSelf` or `Variants` may return a better pipeline state. Most draws need only this test.
+    // Whether a twin or a variant may replace this pipeline state. Most draws need only this test.
     bool MayBeReplaced() const { return mayBeReplaced_; }
-    // Returns the twin once it is built, and this object until then. The first call requests the build.
+    // Returns the twin of a quick build if it is ready, otherwise this object. The first call for a quick
+    // build requests the twin.
     const PipelineState& TwinOrSelf() const { return buildMode_ == BuildMode::Final ? *this : FindTwin(); }
-    // Null if no root values are tracked. A variant shares those of the pipeline state that it comes from.
+    // Null if no root values are tracked. A variant returns the variants of the pipeline state that it
+    // replaces.
     const PipelineVariants* Variants() const { return variants_; }
 
-    // The mode of its programs: `Final` even for a quick build, if the final programs existed already.
+    // The mode in which its programs were compiled. Can be `Final` even if a quick build was requested.
     u32 CurrentBuildMode() const { return buildMode_; }
     u64 StateHash() const;
 
@@ -57,8 +59,8 @@ class PipelineState {
   protected:
     PipelineState(Device& device, PipelineSelectRecord mode, const BuildRequest& request);
 
-    // A derived class's constructor ends with one of these at most: ExpectTwin for a quick build,
-    // AllowVariants for a final one.
+    // The constructor of a derived class may call one of these as its last step: ExpectTwin for a quick
+    // build, AllowVariants for a final one.
     void ExpectTwin(u32 buildMode);
     void AllowVariants(TrackedRootTables tables);
     // Every derived class's destructor must call this first. Waits for a running build, and cancels those

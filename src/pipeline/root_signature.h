@@ -24,7 +24,7 @@ class RootSignature {
         const siblings::LayoutSelector* tableEncoding;
     };
     std::span<const ddi::RootParameter> Parameters() const { return parameters_; }
-    // The compiler module may reserve one more argument after those of the parameters.
+    // `parameter` can also be one past the last: the compiler module may reserve another argument.
     const Argument& ArgumentOf(u32 parameter) const { return arguments_[parameter]; }
     // The parameter whose argument begins at `offset`, or null.
     const ddi::RootParameter* ParameterAt(u32 offset) const;
@@ -33,13 +33,13 @@ class RootSignature {
     // The memory layout of the arguments, as the compiler module takes it. Empty without parameters.
     const siblings::SignatureProgram& Layout() const { return layout_.record; }
 
-    // The place of the first static sampler, as programs take it: the others follow in memory. 0 if there are
-    // none.
+    // The place of the first static sampler, in the form that programs take. The others follow it in memory.
+    // 0 if there are none.
     u32 FirstStaticSampler() const { return samplerValues_.empty() ? 0 : samplerValues_.front(); }
 
     // A hash of everything in the description that affects programs. It is part of their keys.
     u64 DescriptionHash() const { return descriptionHash_; }
-    // `DescriptionHash` plus the description's flags, which it leaves out.
+    // `DescriptionHash` plus the description's flags, which that hash leaves out.
     u64 Identity() const { return descriptionHash_ + description_.flags; }
     // A hash of what shaders can access, regardless of which stages see a parameter.
     u64 SignatureHash() const;

@@ -9,10 +9,10 @@ namespace BRIVO {
 
 struct Device;
 
-// 0 without code.
+// Returns 0 if `code` is null.
 u64 HashShaderCode(const u32* code);
 
-// A shader as the compiler module has prepared it, and a share in the memory that it takes there.
+// A shader that the compiler module has prepared: its name there, and shared ownership of its memory.
 struct ModuleShader {
     u64 name;
     std::shared_ptr<const void> memory;
@@ -22,8 +22,8 @@ ModuleShader CreateModuleShader(const ShaderCompiler& compiler, ddi::ShaderKind 
                                 const siblings::SignatureProgram* signature,
                                 const ddi::CreateShaderArguments& arguments);
 
-// The object behind a shader handle. What a shader is made from belongs to the runtime and outlives the
-// shader. The root signature outlives it too.
+// The object behind a shader handle. The runtime keeps the code and the root signature for as long as the
+// shader exists, except for the code of a shader with stream output.
 struct Shader {
     const ddi::ShaderKind kind;
 };
@@ -37,11 +37,11 @@ struct ComputeShader : Shader {
 };
 
 // The compiler module prepares graphics shaders in advance. Their programs depend on the other stages and on
-// the state objects, so they are compiled with the pipeline state, and a pipeline library has them only as a
-// part of one.
+// the state objects, so they are compiled with the pipeline state. A pipeline library stores them only as
+// part of a pipeline state.
 struct GraphicsShader : Shader {
     GraphicsShader(Device& device, ddi::ShaderKind kind, const ddi::CreateShaderArguments& arguments);
-    // A geometry shader, or only a declaration of stream output.
+    // For a geometry shader with stream output, or for stream output alone.
     GraphicsShader(Device& device, const ddi::CreateStreamOutputShaderArguments& arguments,
                    u32 creationFlags);
     GraphicsShader(const GraphicsShader&) = delete;
@@ -51,7 +51,7 @@ struct GraphicsShader : Shader {
     bool isTracked = false;  // see TrackedPixelShaders
 
   private:
-    // The runtime does not keep these for a shader with stream output.
+    // Only for a shader with stream output: copies of what the runtime does not keep.
     StreamOutput streamOutput_;
     std::vector<u32> bytecodeCopy_;
 

@@ -19,16 +19,16 @@ struct DriverValues {
     u32 firstSampler = 0;  // see RootSignature::FirstStaticSampler
 };
 
-// Writes those that the program uses into `block`, which has room for its `driverConstantSlots`. Returns
-// where in it the address of the bound view heap belongs, if the program needs that.
+// Writes the values that the program uses into `block`, which has room for its `driverConstantSlots`. Returns
+// the offset in `block` for the address of the bound view heap, if the program needs that address.
 std::optional<u32> WriteDriverConstants(const siblings::ProgramTail& program, const DriverValues& values,
                                         u8* block);
 
 // What one graphics stage's program reads besides the root arguments.
 struct StageConstants {
-    // The stage's own block, in whole registers; empty for most. Only the following values are missing.
+    // The stage's own block of constants, in whole registers; empty for most stages.
     std::vector<u8> block;
-    // Where in the block a command list writes the values that only it knows.
+    // The offsets in `block` at which a command list writes the values that only it knows.
     std::optional<u32> heapAddress;       // 64 bits: the address of the bound view heap
     std::optional<u32> stencilReference;  // the pixel stage only
     // The vertex stage only: the number of instanced views, their indices, and a 0.
@@ -38,9 +38,9 @@ struct StageConstants {
     struct RootBuffer {
         u32 rootOffset = 0;  // of its address among the root arguments
         u32 offset = 0;      // to add to that address
-        u32 registers = 0;   // 0: there is none
+        u32 registers = 0;   // its length; 0 if there is no buffer
     };
-    RootBuffer buffer3, buffer2;  // numbered as the buffers of the constant command that they use
+    RootBuffer buffer3, buffer2;  // named after the buffers of `CmdStageConstants` that they use
 
     bool readsThroughBindingTable = false;  // hull and geometry stages only
 

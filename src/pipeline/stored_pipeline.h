@@ -6,8 +6,8 @@
 #include "pipeline/pipeline_create_args.h"
 #include "shader/graphics_programs.h"
 
-// What a pipeline library or a cached blob keeps of a pipeline state: with the objects of its description, it
-// is enough to build the state again without a compile. `pipeline_blob.h` has its form in bytes.
+// What a pipeline library or a cached blob stores of a pipeline state, so that creating it again needs no
+// compile. `pipeline_blob.h` has the binary form.
 
 namespace BRIVO {
 
@@ -17,7 +17,7 @@ struct StoredCompute {
     Program<siblings::CompiledCsProgram> program;  // without a kernel if it cannot be stored
 };
 
-// Mesh stages are not kept.
+// Mesh stages are not stored.
 struct StoredGraphics {
     CompactGraphicsArgs values;
     u32 viewCount;
@@ -37,12 +37,12 @@ struct StoredGraphics {
     };
     std::optional<StreamOutputCommands> streamOutput;
 
-    // Replaces the plain values in `arguments` by the stored ones. Throws E_INVALIDARG when `arguments` name
-    // a stage or views that this pipeline did not have.
+    // Replaces the plain values in `arguments` by the stored ones. Throws E_INVALIDARG if `arguments` have a
+    // shader whose program was not stored, or another number of views.
     void PutValuesInto(PipelineCreateArgs& arguments) const;
 };
 
-// It shares the programs with its pipeline state, and may outlive that one.
+// The stored form of one pipeline state. Shares its programs, and may outlive it.
 struct StoredPipeline {
     u32 buildMode;
     std::variant<StoredCompute, StoredGraphics> content;

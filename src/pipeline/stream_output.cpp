@@ -16,8 +16,8 @@ struct Stream {
 using Streams = std::array<Stream, StreamCount>;
 using Rows = std::array<std::array<u16, StreamCount>, CmdStreamOutDecls::MaxRows>;
 
-// The number of registers before a vertex's outputs that the declaration does not count. A geometry shader's
-// program counts them itself.
+// Without a geometry shader, a vertex's outputs may follow two registers that the declaration does not count.
+// Returns the number of these registers.
 u32 HiddenRegisters(const GraphicsProgramState& programs) {
     const auto hasExtraHeader = [](const auto& stage) {
         return stage != nullptr && stage->Compiled().hasExtraHeader != 0;

@@ -43,8 +43,8 @@ bool HasName(int descriptor) {
     return fstat(descriptor, &status) == 0 && status.st_nlink > 0;
 }
 
-// Implements the system's sharing rules with a whole-file lock of the host. An open file has a shared lock.
-// Deleting the file needs an exclusive lock. So does opening it without sharing it.
+// Implements the system's sharing rules with a whole-file lock of the host. Open files have a shared lock,
+// and DeleteFile needs an exclusive one. A program that does not share its file has an exclusive lock, too.
 int OpenShared(const std::string& hostPath, FileAccess access) {
     const int flags = (access == FileAccess::ReadOnly ? O_RDONLY : O_RDWR) | O_CREAT | O_CLOEXEC;
     for (;;) {

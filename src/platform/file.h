@@ -8,8 +8,7 @@
 #include "base/types.h"
 #include "platform/export.h"
 
-// Files and folders as the system gives them to a driver. Paths have the system's form; times count steps of
-// 100 ns since 1601.
+// Files and folders. Paths have the system's form; times count steps of 100 ns since 1601.
 
 namespace platform {
 

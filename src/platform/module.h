@@ -7,7 +7,8 @@
 
 #include "platform/export.h"
 
-// Modules of the process. Names and paths have the system's form: drive letters, backslashes, any case.
+// Modules of the process. Names and paths have the system's form, with drive letters and backslashes. Case is
+// ignored, except in `Module::Load`.
 
 namespace platform {
 

@@ -20,8 +20,8 @@ struct RegistryValue {
     std::vector<u8> data;  // a text includes its terminating zero
 };
 
-// A snapshot of a registry key, taken when it is opened. Names ignore case; subkeys and values keep their
-// order of creation. A backslash separates keys and may end a path; a slash is an ordinary character.
+// A snapshot of a registry key, taken when it is opened. Names are case-insensitive. Subkeys and values keep
+// their order of creation. A backslash separates keys and may end a path; a slash is an ordinary character.
 class PLATFORM_API RegistryKey {
   public:
     static std::optional<RegistryKey> Open(RegistryRoot root, std::string_view path);

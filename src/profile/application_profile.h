@@ -13,14 +13,15 @@ namespace BRIVO {
 
 class ProfileModule;
 
-// What the driver does differently for the running application. Built once, while the adapter opens; after
-// that it is only read, without a lock. The switches lie together, so that a hot path touches one cache line.
+// What the driver does differently for the running application. Built once, while the adapter opens. After
+// that, all threads use it without a lock, and only `PixelShaders` still changes. The switches lie together,
+// so that a hot path touches one cache line.
 class ApplicationProfile {
   public:
     // `block` is the adapter's own copy of the front end's block. The profile changes its setting words.
     explicit ApplicationProfile(ddi::FrontEndAdapterBlock& block);
 
-    bool RootTableTracking = false;      // remember which table is bound to each graphics root parameter
+    bool RootTableTracking = false;      // descriptor tables of draws survive a change of the root signature
     bool PixelShaderTracking = false;    // stencil-cache optimisation, driven by the pixel shader in use
     bool ContextCreationSwitch = false;  // the kernel-mode driver is told of new devices and contexts
     bool NullDescriptorInit = false;     // new descriptor heaps are filled with null views
@@ -29,7 +30,7 @@ class ApplicationProfile {
     bool ResourceLayoutSwitch = false;   // no lossless or multisample compression for placed resources
     bool ComputeShaderMatch = false;     // `ComputeCompiler` compiles its `ForcedSimd32Shaders` for 32 lanes
 
-    // One flag for each bit, passed on to the compiler module.
+    // Also passed on to the compiler module.
     u32 ProfileFlags = 0;
     static constexpr u32 ExtraFormatSupportFlag = 1 << 18;
     bool ExtraFormatSupport() const { return (ProfileFlags & ExtraFormatSupportFlag) != 0; }

@@ -51,8 +51,9 @@ constexpr SimdWidth SimdWidths[] = {
     {54, {0xa0c6d39759bae9f3, 0xacbe22e0d1d24769}, 16}, {54, {0x6f77dd8a9da4a1ec, 0xd6886274e15368ef}, 1},
     {65, {0xe86fe63121f4f3bc, 0xd6bb30861b91fd84}, 32}, {65, {0xef6b0f464edd8034, 0x971eb5d5511b611b}, 32},
 };
-constexpr Applications WithSimdWidthsOnOneFamily = {34, 51, 54};
-constexpr u32 ThatFamily = 1270;
+// The SIMD widths of these applications hold only for one platform.
+constexpr Applications WithSimdWidthsOnOnePlatform = {34, 51, 54};
+constexpr u32 PlatformWithSimdWidths = 1270;
 
 constexpr PixelShaderKey PixelShaderKeys[] = {
     {903, 0xdfd79d2ada363220},  {916, 0xbc88d218c7b6f6a6},   {861, 0xddc59ceeebe3b8ba},
@@ -88,8 +89,8 @@ void ApplicationProfile::ApplyBuiltInRules(u32 application, const ddi::PlatformD
         ProfileFlags |= ExtraFormatSupportFlag;
     }
 
-    const bool hasSimdWidths =
-        !base::Contains(WithSimdWidthsOnOneFamily, application) || platform.platformCode == ThatFamily;
+    const bool hasSimdWidths = !base::Contains(WithSimdWidthsOnOnePlatform, application) ||
+                               platform.platformCode == PlatformWithSimdWidths;
     for (const SimdWidth& row : SimdWidths) {
         if (row.application == application && hasSimdWidths)
             ShaderSimdOverrides.AddReplacementEntry(row.shader, row.width);

@@ -8,16 +8,17 @@
 
 namespace BRIVO {
 
-// How to recognise one application, even if its file was renamed. The hashes are CityHash64 of the texts.
+// How to recognise one application, even if its file was renamed. The hashes are CityHash64 of the texts,
+// in their original case.
 struct ApplicationRecord {
     struct VersionText {
         const char* name;  // such as "ProductName" or "FileDescription"
         u64 hash;
     };
     u32 applicationId;
-    std::initializer_list<u64> executableNames;  // without extension, in the case on disk
-    std::initializer_list<u64> modulePathParts;  // a folder or file in the path of any loaded module
-    std::initializer_list<VersionText> version;  // of the program's version resource; all of them must agree
+    std::initializer_list<u64> executableNames;    // without extension
+    std::initializer_list<u64> modulePathParts;    // folders and files in the paths of loaded modules
+    std::initializer_list<VersionText> version;    // of the program's version resource; all must match
     std::initializer_list<u64> commandLineTokens;  // in lower case
 };
 

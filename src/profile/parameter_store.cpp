@@ -21,13 +21,13 @@ std::string MakeDailApplicationKey(std::string_view application) {
     return base::Lower(application) + "dx12" + "64bit";
 }
 
-// Names and values alike are stored as Base64 of sealed text.
+// Decrypts a name or a value of the store. Both are stored as Base64 of encrypted text.
 std::string DecryptDailString(std::string_view encoded) {
     const auto sealed = platform::DecodeBase64(encoded);
     return sealed ? platform::OpenSealedText("DailStoreKey", *sealed) : std::string();
 }
 
-// The first key of the application; later ones don't count.
+// Opens the application's key. If there are several, only the first counts.
 std::optional<RegistryKey> OpenApplicationKey(std::string_view application, bool discrete) {
     const std::string root = discrete ? "SOFTWARE\\ORVEX\\ZRDX\\DAIL\\" : "SOFTWARE\\ORVEX\\VRDX\\DAIL\\";
     const auto store = RegistryKey::Open(RegistryRoot::CurrentUser, root);

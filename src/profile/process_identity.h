@@ -14,7 +14,7 @@ struct ProcessIdentity {
     // order. The later tests take longer, and run only if the earlier ones find nothing.
     explicit ProcessIdentity(std::span<const ApplicationRecord> known);
 
-    u32 ApplicationId;    // 0 when it is no known application
+    u32 ApplicationId;    // 0 for unknown applications
     bool D3D9On12Loaded;  // the application uses Direct3D 9, which D3D9On12 translates
 };
 

@@ -13,7 +13,7 @@ namespace {
 
 using namespace siblings;
 
-// Modules that go beyond these are faulty; the application must start all the same.
+// A module that exceeds these limits is faulty. The application must start all the same.
 constexpr int MaxModeChanges = 4;
 constexpr int MaxCallsForOneList = 4096;
 
@@ -54,7 +54,7 @@ i32 QueryAvailableProfile(ProfileModuleEntry* getAvailableProfile, const std::st
     return status;
 }
 
-// The mode in which the module serves the application; 0 when it does not.
+// Returns the mode in which the module serves the application; 0 if it does not.
 u32 AgreeOnMode(ProfileModuleEntry* getAvailableProfile, const std::string& application) {
     u32 mode = ProfileModuleRequest::FirstMode;
     for (int change = 0; change <= MaxModeChanges; ++change) {

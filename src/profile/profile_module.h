@@ -13,7 +13,7 @@ namespace BRIVO {
 // process ends, because the shader code that it returns is used in place.
 class ProfileModule {
   public:
-    // Nothing when the installation does not trust the file or when the module has no lists for
+    // Returns nothing if the installation does not trust the file, or if the module has no lists for
     // `application`.
     static std::optional<ProfileModule> LoadProfileModule(std::string_view path, std::string application);
 

@@ -43,7 +43,7 @@ class SettingTable {
 
   private:
     static constexpr u32 WordCount = (Count + 31) / 32;
-    static constexpr u16 Unknown = WordCount * 32;  // a setting after the last word; marks free slots
+    static constexpr u16 Unknown = WordCount * 32;  // marks free slots; `Apply` ignores its word
     static constexpr std::size_t SlotCount = std::bit_ceil(3 * Count);
 
     // The slot of the name, or the free slot that it would get.
@@ -58,7 +58,7 @@ class SettingTable {
     std::array<u64, Count> nameHashes_{};
 };
 
-// The settings, 32 to a word, that a profile may change.
+// A bit for each setting: whether profiles may change it.
 constexpr u32 ChangeableSettings[] = {
     0xffffffe6, 0xffffffff, 0x007fffff, 0xffffffff, 0xffffffff, 0xffffffff, 0xffffffff, 0x7fffffff,
     0xffffffff, 0xffffffff, 0xffffffff, 0xffffffff, 0xffffffff, 0x03ffffff, 0xffffffff, 0xffffffff,

@@ -7,12 +7,12 @@
 
 namespace BRIVO {
 
-// Lists of settings from a profile module. Each entry names one bit and carries its new value in bit 0; of
-// several entries for one bit the first decides, and unknown names are ignored.
+// Lists of settings from a profile module. Each entry names a setting, which is one bit, and has the new
+// value in bit 0. If several entries name the same setting, the first one counts. Unknown names are ignored.
 using ProfileSettings = std::span<const siblings::ProfileParamEntry>;
 
-// List 3 changes the block's setting words, list 4 the three words after them, and list 5 the profile's own
-// flags.
+// By the numbers of `ProfileList`: list 3 changes the words 0 to 76 of the block's `settings`, list 4 the
+// words 77 to 79, and list 5 the flags that the profile passes to the compiler module.
 void ApplyProfileSettingsKind3(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
 void ApplyProfileSettingsKind4(ProfileSettings list, ddi::FrontEndAdapterBlock& block);
 void ApplyProfileSettingsKind5(ProfileSettings list, u32& profileFlags);

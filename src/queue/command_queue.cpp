@@ -15,7 +15,7 @@ u64 ContextSaveSize(const HardwareSwitches& switches) {
 }
 
 struct LinkedLists {
-    const CommandList* first = nullptr;  // of those that hold commands
+    const CommandList* first = nullptr;  // the first list that has commands
     bool hasMetaCommands = false;
     u64 residencyValue = 0;
 };

@@ -13,7 +13,7 @@ namespace BRIVO {
 // Submits command lists to the GPU. The runtime makes one call at a time.
 class CommandQueue {
   public:
-    // `runtimeQueue` is 0 when the runtime did not name the queue.
+    // `runtimeQueue` is the runtime's handle of the queue, or 0 if it gave none.
     CommandQueue(Device& owner, u64 runtimeQueue, u32 creationFlags);
     // Destroys the contexts before the fences and the memory that their work has used.
     ~CommandQueue() { engines_.DestroyContexts(); }
@@ -34,7 +34,7 @@ class CommandQueue {
     Device& device;
     // A handle of the performance tool that follows the queue. Atomic: the tool calls on its own threads.
     std::atomic<u64> performanceContext = 0;
-    bool isMarked = false;  // as the application asked; the kernel-mode driver is told with each batch
+    bool isMarked = false;  // by an extension request; the kernel-mode driver is told with each batch
 
   private:
     void ProgramInitialState();

@@ -10,7 +10,7 @@ namespace BRIVO {
 // the work goes through one of them.
 class EngineContext {
   public:
-    // `runtimeQueue` is 0 when the runtime did not name the queue.
+    // `runtimeQueue` is the runtime's handle of the queue, or 0 if it gave none.
     EngineContext(const Device& device, u64 runtimeQueue, u8 queueFlag);
 
     void SubmitBatch(u64 address, u32 length, const SubmitPrivateData& privateData,

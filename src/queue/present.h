@@ -2,8 +2,8 @@
 
 #include "ddi/present.h"
 
-// Entries of command lists that also take a queue. The runtime itself presents the image: the list only makes
-// sure that it holds plain pixels.
+// Entries of command lists that also take a queue. The runtime itself presents the image: the list only
+// resolves its compression, if the GPU needs that.
 
 namespace BRIVO {
 

@@ -12,7 +12,7 @@ namespace BRIVO {
 // runs all work but that for the copy engine.
 class QueueEngines {
   public:
-    // `runtimeQueue` is 0 when the runtime did not name the queue.
+    // `runtimeQueue` is the runtime's handle of the queue, or 0 if it gave none.
     QueueEngines(const Device& device, u64 runtimeQueue, u8 queueFlag);
 
     // Throws E_INVALIDARG if there is no context for this kind of work.

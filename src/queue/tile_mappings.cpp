@@ -16,14 +16,15 @@ siblings::SkmResourceInfo* ReservedLayout(const Resource& resource) {
     return &resource.Layout();
 }
 
-void BackWithHeap(SkmTileRequest& request, const Heap& heap) {
+void SetHeap(SkmTileRequest& request, const Heap& heap) {
     request.heap = heap.Layout();
     request.heapAllocation = heap.Allocation();
     request.heapHasNoLayout = heap.Layout() == nullptr;
 }
 
-// If the resource has an auxiliary surface, that stands in for the heap.
-void BackWithoutHeap(SkmTileRequest& request, Resource& resource, const RuntimeMemory& memory) {
+// The memory-layout module needs a layout even without a heap: that of the resource's auxiliary surface or,
+// if it has none, of a placeholder.
+void SetHeapPlaceholder(SkmTileRequest& request, Resource& resource, const RuntimeMemory& memory) {
     request.heapIsPlaceholder = true;
     if (resource.HasAuxiliary(AuxMask::HierarchicalDepth) && resource.HierarchicalDepth()) {
         request.heap = resource.HierarchicalDepth().layout;
@@ -36,7 +37,7 @@ void BackWithoutHeap(SkmTileRequest& request, Resource& resource, const RuntimeM
     }
 }
 
-// Called by the module for each change of page tables.
+// The memory-layout module calls this for each change of page tables.
 HRESULT CollectTileOperation(void* device, siblings::SkmMappingOperation* operation) {
     const bool isBatched = operation->IsWellFormed() && operation->ChangesPages() &&
                            !static_cast<Device*>(device)->switches.tileUpdatesDirect;
@@ -91,9 +92,9 @@ void UpdateTileMappings(CommandQueue& queue, Resource& resource, u32 regionCount
                            .rangeTileCounts = rangeTileCounts,
                            .flags = flags};
     if (heap != nullptr) {
-        BackWithHeap(request, *heap);
+        SetHeap(request, *heap);
     } else {
-        BackWithoutHeap(request, resource, queue.device.memory);
+        SetHeapPlaceholder(request, resource, queue.device.memory);
     }
     queue.ChangeTiles(request, queue.LastKind());
 }

@@ -4,7 +4,7 @@
 #include "ddi/tiles.h"
 #include "queue/command_queue.h"
 
-// The queue's entries that give tiles of reserved resources their memory. The memory-layout module knows
+// The queue's entries that map the tiles of reserved resources to memory. The memory-layout module knows
 // where the tiles lie, refuses tiles that do not exist, and calls back with the changes of page tables.
 
 namespace BRIVO {

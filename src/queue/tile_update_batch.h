@@ -9,8 +9,8 @@ namespace BRIVO {
 
 // Collects changes of page tables for the device's translation table, which takes many at a time.
 //
-// The changes are not made by the queue's context, so the tile-mapping fence orders them among its
-// submissions: the context signals a value, each list of changes waits for one and signals the next, and the
+// The changes are made outside the queue's context, and a fence keeps them in order with its submissions: the
+// context signals a value, each list of changes waits for the newest value and signals the next one, and the
 // context waits for the last. Without `fenceOnTileUpdate` nothing waits: the queue's internal batch orders
 // the changes instead.
 class TileUpdateBatch {

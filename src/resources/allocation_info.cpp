@@ -21,8 +21,8 @@ void MakeRoomFor(ddi::ResourceAllocationInfo& info, const ddi::ResourceAllocatio
     if (needs > has) info.size += needs - has;
 }
 
-// Returns enough memory for the resource whether it is placed or not, which is not known yet. A placed
-// resource may lose its lossless compression and get a clear color instead.
+// Reports enough memory whether the resource will be placed in a buffer or not. A placed resource may get a
+// clear color in place of its lossless compression.
 ddi::ResourceAllocationInfo MeasureAnywhere(const Device& device, const ddi::ResourceDescription& description,
                                             bool isForDisplay) {
     ddi::ResourceAllocationInfo info = Measure(device, description, {.isPresentable = isForDisplay});

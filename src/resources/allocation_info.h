@@ -13,8 +13,8 @@ u32 ForcedSampleCount(const Device& device, u32 sampleCount);
 // request stays pending on this thread, for the creation of the resource.
 void OverrideMipCount(ddi::ResourceDescription& description);
 
-// The runtime's question how much memory a resource takes. Settings that may change during a device's life
-// are read here, so that the answer is always the same.
+// The runtime's question how much memory a resource takes. The constructor reads all settings that may change
+// during a device's life, so that the answer is always the same.
 struct AllocationQuestion {
     AllocationQuestion(const Device& device, const ddi::ResourceDescription& description,
                        u64 alignmentRestriction);
@@ -24,7 +24,7 @@ struct AllocationQuestion {
     bool mayLoseSamples;       // the resource may be created with a single sample
 };
 
-// Returns at least as much memory as the creation will need.
+// Reports at least as much memory as the creation will need.
 ddi::ResourceAllocationInfo ReportAllocation(const Device& device, const AllocationQuestion& question,
                                              bool isForDisplay = false);
 

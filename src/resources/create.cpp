@@ -69,7 +69,7 @@ void AdjustMultisampling(PassSwitches& passes, ResourceDescription& description)
     passes.antiAliases = false;
 }
 
-// Returns the description of what the driver creates for a request.
+// Returns the requested description with the driver's changes.
 ResourceDescription Adjust(Device& device, ResourceDescription description, bool isPresentable) {
     AdjustMultisampling(device.passes, description);
     if (isPresentable && (device.passes.antiAliases || device.passes.sharpens))

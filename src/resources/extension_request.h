@@ -8,8 +8,8 @@
 #include "resources/extension_heap.h"
 
 // Applications reach functions that the runtime does not know by writing a request into a buffer of a special
-// kind and unmapping it. The driver answers it in place, or keeps it for the next object of its kind that the
-// same thread creates.
+// kind and unmapping the buffer. The driver writes its answer there, or keeps the request for the next object
+// of the right kind that the same thread creates.
 
 namespace BRIVO {
 
@@ -63,8 +63,8 @@ class ExtensionRequest {
     u32 function_;
 };
 
-// The request that is pending on this thread; none while a post-processing pass calls the driver. Users must
-// check that the request is for them, and drop it after they have carried it out.
+// The request that is pending on this thread; none while a post-processing pass calls the driver. Callers
+// must check that the request is for them, and drop it after they have carried it out.
 const std::optional<ExtensionRequest>& WaitingExtensionRequest();
 void DropExtensionRequest();
 
@@ -77,9 +77,10 @@ bool IsRequestWaitingForComputePipeline();
 const ExtensionRequest* TakeExtensionRequestForLayout();
 std::optional<ExtensionRequest> TakeExtensionRequestForPipeline();
 
-// Reads the request at the start of the pages. Its result is written there.
+// Answers the request at the start of the pages, or keeps it pending on this thread. Writes the result into
+// the request.
 void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages);
-// The same for a request that a command list is to copy. Throws E_INVALIDARG if the pages hold no request.
+// Answers a request that a command list is to copy. Throws E_INVALIDARG if the pages hold no request.
 void ProcessCopiedExtensionCall(const ExtensionPages& pages);
 
 }  // namespace BRIVO

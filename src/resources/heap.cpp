@@ -97,8 +97,9 @@ class SizedAsHeap {
     const u32 alignment_;
 };
 
-// Whether the record keeps its own sizes while the memory is allocated, which it can if it fills the heap. A
-// device that opens the allocation finds the auxiliary surfaces inside it by the size of the main surface.
+// Whether the record keeps its own sizes while the memory is allocated. This is so if it fills the heap and
+// has auxiliary surfaces inside: a device that opens the allocation finds these by the size of the main
+// surface.
 bool KeepsSizes(const SkmResourceInfo& record, const SkmResourceInfo& heap) {
     constexpr u64 AllocationStep = 64 << 10;
     return (record.flags1 & SkmFlags1::AuxInside) != 0 &&
@@ -208,7 +209,7 @@ HRESULT Heap::FreeMemory() noexcept {
                                  : device_.memory.FreeGpuMemory(allocation);
 }
 
-// Mapping for the processor
+// --- Mapping for the processor ---
 
 u8* Heap::MapHeapMemory() {
     u8* address = cpuAddress_;

@@ -16,7 +16,7 @@ class Heap {
         bool isExtension = false;  // for requests to the driver
     };
 
-    // With a resource, the heap is made large enough for it and the resource is placed at its start.
+    // With a resource, the heap is made large enough for it, and the resource is placed at the heap's start.
     Heap(Device& device, const ddi::HeapDescription& description, const Options& options, Resource* resource);
     // For the allocation of a resource that another device shares.
     Heap(Device& device, Resource& opened, u64 runtimeResource);
@@ -51,7 +51,7 @@ class Heap {
     u32 allocation_ = 0;
     u64 gpuAddress_ = 0;
     u64 size_ = 0;
-    std::atomic<u8*> cpuAddress_ = nullptr;  // several threads may map the heap for the first time
+    std::atomic<u8*> cpuAddress_ = nullptr;  // several threads may map the heap at once
 };
 
 }  // namespace BRIVO

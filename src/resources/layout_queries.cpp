@@ -167,7 +167,8 @@ bool HasTileWalkTiling(const SkmResourceInfo& layout, u32 footprintDepth) {
 }
 
 u32 GetAuxWidthForMip(const SkmResourceInfo& layout, u32 mip) {
-    // The part of a row that a coarse pixel covers without multisampling. Coarse pixels come in pairs.
+    // Without multisampling, a coarse pixel covers this many bits of a row, and the number of coarse pixels
+    // is even.
     constexpr u32 BitsOfPixel = 2048;
     const u32 width = std::max(static_cast<u32>(layout.width) >> mip, 1u);
     switch (layout.sampleCount) {

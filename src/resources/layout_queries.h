@@ -15,7 +15,7 @@ u32 GetTileWalkCode(const SkmResourceInfo& layout);
 u32 GetHAlignCode(const SkmResourceInfo& layout);
 u32 GetVAlignCode(const SkmResourceInfo& layout);
 
-// How the built-in kernels tell tilings apart.
+// The kinds of tiling that built-in operations distinguish.
 struct TilingKind {
     enum : u32 { X, Y, Stencil, Linear, Block4K, Block64K };
 };
@@ -35,7 +35,7 @@ u32 GetSurfacePitch(const SkmResourceInfo& layout);  // the number of rows from 
 u32 GetTilesPerRow(const SkmResourceInfo& layout);  // 0 for a linear one
 u32 GetTileSize(const SkmResourceInfo& layout);     // in bytes
 
-// Surfaces that live inside the allocation of the main one.
+// Surfaces that lie inside the allocation of the main one. The offset is 0 if there is none.
 enum class AuxInside { Compression, ClearColor };
 u64 GetAuxSurfaceOffset(const SkmResourceInfo& layout, AuxInside surface);
 u64 GetAuxSurfaceSize(const SkmResourceInfo& layout, AuxInside surface);

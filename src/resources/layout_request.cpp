@@ -55,7 +55,7 @@ bool IsLosslessCompressionExcludedFormat(Format format) {
 
 constexpr Format NeverFastCleared[] = {Format::Y410, Format::Y416, Format::YUY2, Format::Y210, Format::Y216};
 
-// Some GPUs cannot fast-clear what they compress without loss.
+// Some GPUs cannot fast-clear textures with lossless compression.
 void ClearOutFlagIfLayoutRestricted(const HardwareSwitches& switches, bool lossless, bool& fastClear) {
     if (lossless && switches.noFastClearWithLossless) fastClear = false;
 }
@@ -239,7 +239,7 @@ void Builder::DescribePlanes() {
     request_.plane = plane;
 }
 
-// Which auxiliary surfaces there are
+// --- Which auxiliary surfaces there are ---
 
 bool Builder::HasHierarchicalDepth() const {
     return IsDepthStencil() && options_.allowsAuxiliaries &&
@@ -279,7 +279,7 @@ bool Builder::HasLosslessCompression() const {
            description_.height >= 16 && subresources <= MaxSubresources;
 }
 
-// Descriptions of the auxiliary surfaces
+// --- Descriptions of the auxiliary surfaces ---
 
 SkmLayoutDescription Builder::LikeMain(u32 type, u32 format, u32 flags0, MemoryUsage usage) const {
     const SkmLayoutDescription& main = request_.main;

@@ -11,7 +11,7 @@ namespace BRIVO {
 struct Device;
 struct HardwareSwitches;
 
-// The surfaces that a resource may have beside its main one.
+// The surfaces that a resource may have besides its main one.
 struct AuxSurface {
     enum : u32 { HierarchicalDepth, Stencil, Compression, ClearColor, Count };
 };
@@ -37,7 +37,7 @@ struct LayoutOptions {
     bool allowsCompression = true;  // of colors; depth buffers keep their hierarchical depth
     bool allowsLosslessCompression = true;
     bool isProtected = false;
-    u32 protection = 0;  // the protected session, as the video module names it
+    u32 protection = 0;  // the video module's number of the protected session
 };
 
 // An auxiliary surface in a request.
@@ -53,7 +53,7 @@ struct LayoutRequest {
     LayoutRequest() : main{} {}
 
     siblings::SkmLayoutDescription main;
-    siblings::SkmLayoutDescription plane;  // all planes beside the main surface look the same
+    siblings::SkmLayoutDescription plane;  // all planes besides the main surface look the same
     u32 planeCount = 0;
     std::array<LayoutRequestSlot, AuxSurface::Count> auxiliaries;
     u32 auxMask = 0;

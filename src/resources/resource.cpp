@@ -80,7 +80,7 @@ LayoutOptions OptionsOfLayout(const Device& device, const Resource::Options& opt
             .protection = device.adapter.video.NumberOf(options.protectedSession)};
 }
 
-// Without a clear value, a depth buffer is expected to be cleared to the far end.
+// Without a clear value, a depth buffer is expected to be cleared to a depth of 1.
 ddi::ClearValue ChooseClearValue(const Device& device, const ddi::ResourceDescription& description,
                                  const ddi::ClearValue* given) {
     if (given == nullptr) {
@@ -129,7 +129,7 @@ ddi::ResourceAllocationInfo Resource::AllocationInfo() const {
     return question_ ? ReportAllocation(device_, *question_) : DescribeOpened(Layout());
 }
 
-// Layouts
+// --- Layouts ---
 
 void Resource::AttachOpenedLayout(const void* privateData) {
     siblings::SkmClient& client = device_.memory.Layouts();
@@ -173,7 +173,7 @@ void Resource::KeepInside(u32 surface, AuxInside which) {
                             .size = GetAuxSurfaceSize(Layout(), which)};
 }
 
-// Placement
+// --- Placement ---
 
 // Reserves addresses for the surfaces to which queues map tiles.
 void Resource::ReserveAddresses() {
@@ -252,7 +252,8 @@ void Resource::ReleaseAllocation(u32 surface) {
     layouts_[FirstAuxiliary + surface].reset();
 }
 
-// Memory that the processor can access may have any content. Other memory is cleared already.
+// Clears a range of the resource's own allocation if the processor can access it: such memory may have any
+// content. Other allocations are cleared already.
 void Resource::ClearMemoryRange(u64 offset, u64 size) const {
     if (!device_.switches.heapsAlwaysCpuVisible || allocation_ == 0) return;
     void* memory = nullptr;
@@ -271,7 +272,7 @@ bool Resource::MapForScreen(siblings::SkmMapRequest& request) {
     return true;
 }
 
-// Views
+// --- Views ---
 
 void Resource::DescribeViews() {
     if (IsBuffer())
@@ -324,7 +325,7 @@ void Resource::AttachAuxiliary(SurfaceStateDescriptor& view, u32 mode) const {
              (HierarchicalDepth() ? HierarchicalDepth() : Compression()).gpuAddress);
 }
 
-// Passes
+// --- Passes ---
 
 void Resource::CreatePasses(PassObjects wanted, const ddi::ResourceDescription& description) noexcept {
     passes_.CreateResourceObjects(wanted, device_.passObjects, handle_, description);
@@ -333,7 +334,7 @@ void Resource::CreatePasses(PassObjects wanted, const ddi::ResourceDescription& 
     if (Failed(result)) passes_.DestroyResourceObjects();
 }
 
-// Release
+// --- Release ---
 
 HRESULT Resource::ReleaseAllocations() noexcept {
     if (presented_) presented_->Forget();

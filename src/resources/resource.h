@@ -58,9 +58,9 @@ class Resource {
         const AllocationQuestion* question = nullptr;  // what `AllocationInfo` answers; copied
     };
 
-    // Placed in the buffer that the description names; without one, its heap places it.
+    // If the description names a buffer, the resource is placed there. Otherwise its heap places it.
     Resource(Device& device, const ddi::ResourceDescription& description, const Options& options);
-    // Shared by another device: the layout comes with the allocation.
+    // For a resource that another device shares. The layout comes with the allocation.
     Resource(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* handle, u64 protectedSession);
     ~Resource();
     Resource(const Resource&) = delete;
@@ -76,7 +76,7 @@ class Resource {
 
     // The main surface
     u64 GpuAddress() const { return gpuAddress_; }
-    // The address of a range in a buffer. Throws E_INVALIDARG unless all of the range lies there.
+    // The address of a range in a buffer. Throws E_INVALIDARG unless the buffer contains the whole range.
     u64 AddressOfBytes(u64 offset, u64 size) const {
         if (!IsBuffer() || offset > shape_.width || size > shape_.width - offset)
             throw Exception(E_INVALIDARG);
@@ -95,10 +95,10 @@ class Resource {
     // The only format of views through which the texture can be fast-cleared: its one clear color is valid
     // for no other. Unknown if there is no such format.
     ddi::Format FastClearFormat() const;
-    // The clear color's surface, where the GPU also keeps the state of the compression. 0 without one.
+    // The address of the texture's AuxStateRecord, or 0 if there is none.
     u64 AuxStateAddress() const { return auxStateAddress_; }
 
-    // Planes in the standard swizzle, apart from the first one: that is the main surface.
+    // Planes in the standard swizzle, apart from the first one, which is the main surface.
     u32 ExtraPlaneCount() const { return extraPlaneCount_; }
     const ResourceAllocation& ExtraPlane(u32 index) const { return surfaces_[FirstExtraPlane + index]; }
 
@@ -106,8 +106,8 @@ class Resource {
     // format, channels, mips and slices. For a buffer, only the tiled-resource mode is set.
     const SurfaceStateDescriptor& ViewState() const { return viewState_; }
     const SurfaceStateDescriptor& StencilViewState() const { return stencilViewState_; }
-    // Whether views need only these fields and their own: the texture has no auxiliary surface, one sample,
-    // and a texel in every element.
+    // Whether a view needs only `ViewState` and its own fields: the texture has no auxiliary surface, one
+    // sample, and a texel in every element.
     bool HasPlainViews() const { return firstPlainFormat_ != NoPlainFormat; }
     // The same for one format. False for formats that show the blocks of a compressed texture as texels.
     bool HasPlainViews(ddi::Format format) const { return format >= firstPlainFormat_; }
@@ -120,7 +120,7 @@ class Resource {
     // Computed at each call, always with the same result.
     ddi::ResourceAllocationInfo AllocationInfo() const;
     HandleRecord* Handle() const { return handle_; }
-    const Heap* GetHeap() const { return heap_; }  // null for reserved resources
+    const Heap* GetHeap() const { return heap_; }  // null for reserved resources, and with an `Extension`
     // Where the application writes its requests to the driver; null for ordinary resources.
     const ExtensionHeap* Extension() const { return extension_.get(); }
     // The buffer that spans the heap of a placed resource, and where in it the resource lies.
@@ -143,7 +143,7 @@ class Resource {
     // Maps the resource if it is an image for the screen, and returns whether it is.
     bool MapForScreen(siblings::SkmMapRequest& request);
 
-    // Releases addresses and memory before the object is destroyed. Returns the first failure.
+    // Releases addresses and memory before the object is destroyed. Returns the first failure, if any.
     HRESULT ReleaseAllocations() noexcept;
 
   private:

@@ -30,7 +30,8 @@ class SwizzledRange {
     u64 address_;
 };
 
-// A surface of a reserved resource: the module gives it addresses, and pages when a queue maps tiles.
+// A surface of a reserved resource. The memory-layout module gives it addresses, and pages when a queue maps
+// tiles.
 class ReservedSurface {
   public:
     ReservedSurface(Device& device, siblings::SkmResourceInfo& layout);
@@ -45,15 +46,15 @@ class ReservedSurface {
     siblings::SkmResourceInfo* layout_;
 };
 
-// The callback through which the module maps a surface without a queue: a SkmMappingCallback. It reserves and
-// releases addresses; pages change only in the batches of a queue. If the kernel-mode driver carries out all
-// operations itself, they are passed on to it.
+// The SkmMappingCallback for surfaces that are mapped without a queue. Reserves and releases addresses, but
+// refuses to change pages: only queues do that. If the kernel-mode driver carries out all operations itself,
+// passes them on to it.
 HRESULT ChangeReservedRange(void* device, siblings::SkmMappingOperation* operation);
 
 // An image for the screen, which the module maps itself.
 class PresentableMapping {
   public:
-    // Fills the request's addresses. The second layout is a separate stencil's, or null.
+    // Fills the request's addresses. `stencil` is the layout of a separate stencil, or null.
     PresentableMapping(Device& device, siblings::SkmMapRequest& request, siblings::SkmResourceInfo* layout,
                        siblings::SkmResourceInfo* stencil);
     ~PresentableMapping() { Release(); }

@@ -7,7 +7,7 @@
 namespace BRIVO {
 
 // The memory that the memory-layout module gets in place of a heap when tiles of a reserved resource are
-// mapped without one. Made when it is first needed, on whichever queue.
+// mapped without one. Allocated by the first queue that needs it.
 class TilePlaceholder {
   public:
     // Returns the memory, which is resident. Throws E_OUTOFMEMORY if it cannot be allocated.

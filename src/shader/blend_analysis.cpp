@@ -88,7 +88,7 @@ class BlendTrial {
     static constexpr int AnyColor = 2, TargetColor = 3, AnyAlpha = 4, TargetAlpha = 5;
 
   private:
-    using Term = std::optional<int>;  // none for a factor that the trial has no value for
+    using Term = std::optional<int>;  // empty for a factor that the trial has no value for
     struct Terms {
         Term source, destination, sourceAlpha, destinationAlpha;
     };

@@ -9,7 +9,7 @@
 
 namespace BRIVO {
 
-// The formats of all eight render targets, and how many of them there are.
+// The formats of the eight possible render targets, of which the first `count` are in use.
 struct RenderTargets {
     const std::array<ddi::Format, ddi::MaxRenderTargets>& formats;
     u32 count;
@@ -31,8 +31,9 @@ bool RemoveNoOpBlending(ddi::BlendDescription& blend, RenderTargets targets);
 std::array<u8, ddi::MaxRenderTargets> ComputeOutputChannelMasks(const ddi::BlendDescription& blend,
                                                                 RenderTargets targets);
 
-// For each of the eight targets, the compiler module's number for its kind of blending: which outputs of the
-// shader keep the target as it is, and which replace it as if blending were off. 0 if none do.
+// For each of the eight targets, the compiler module's number for its kind of blending. It says which outputs
+// of the shader keep the target as it is, and which replace it as if blending were off. 0 if blending is off
+// or of no known kind.
 std::array<u32, ddi::MaxRenderTargets> ComputeBlendClasses(const ddi::BlendDescription& blend,
                                                            RenderTargets targets);
 

@@ -2,7 +2,7 @@
 
 #include "siblings/compiler.h"
 
-// What both compiler modules are told of the GPU.
+// How the driver describes the GPU to the shader compiler and to the compiler adapter.
 
 namespace BRIVO {
 

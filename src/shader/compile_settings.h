@@ -4,9 +4,9 @@
 
 namespace BRIVO {
 
-// What an adapter adds to every compile.
+// The settings that an adapter's compiles have in common.
 struct CompileSettings {
-    i64 moduleStamps[2]{};            // of the front end's and the compiler's file; part of the cache keys
+    i64 moduleStamps[2]{};  // change times of the front end's and the compiler's files; part of cache keys
     bool widensKnownShaders = false;  // compiles `ForcedSimd32Shaders` with 32 lanes; from the profile
     u64 instrumentationContext = 0;   // 0 without an instrumentation tool
     bool isInstrumented = false;

@@ -11,12 +11,12 @@ namespace BRIVO {
 
 struct ProgramKey {
     u64 stageKey;          // under which the runtime's cache has the program
-    u64 creationHash = 0;  // of what the shader was created with, as far as `stageKey` leaves it out
+    u64 creationHash = 0;  // `StageSource::creationHash`, which `stageKey` leaves out
 
     u64 Whole() const { return stageKey ^ creationHash; }
 };
 
-// The programs of one graphics stage that a device has. They stay as long as the device does.
+// The compiled programs of a device for one graphics stage. They are kept until the device is destroyed.
 template <class Record>
 class CompiledShaderMap {
   public:
@@ -27,7 +27,7 @@ class CompiledShaderMap {
                                                      Make&& make) {
         Entry& entry = GetCompileOnceEntry(key);
         if (!entry.isReady.load(std::memory_order_acquire)) {
-            // Held while the cache and the compiler are called: that is what the others wait for.
+            // Held while the cache and the compiler are called, so that other threads wait for the program.
             const std::lock_guard lock(entry.mutex);
             if (!entry.isReady)
                 entry.Keep([&] { return cache.LoadOrMake<Record>(pipeline, key.stageKey, make); });
@@ -35,7 +35,8 @@ class CompiledShaderMap {
         return *entry.shared;
     }
 
-    // The same without compiling: null if neither this map nor `cache` has the program.
+    // Like `StoreCompiledShader`, but never compiles: returns null if neither this map nor `cache` has the
+    // program.
     const SharedProgram<Record>* LookupCompiledShader(const ProgramCache& cache, u64 pipeline,
                                                       ProgramKey key) {
         Entry& entry = GetCompileOnceEntry(key);

@@ -44,7 +44,8 @@ bool Open(Holder& holder, const ddi::FrontEndAdapterBlock& block, const char* ex
     return true;
 }
 
-// Has the module release what it has made, if it has an entry for that. It may change its copy of `value`.
+// Has the module release what it has made, if it has an entry for that. The module gets a copy of `value`,
+// which it may change.
 template <class Holder, class Value, class... More>
 void InvokeOptionalCallback(Holder& holder, Value value, More... more) {
     if (holder.entries.Release != nullptr)
@@ -56,7 +57,7 @@ void Close(Holder& holder) {
     if (holder.entries.Close != nullptr) static_cast<void>(Guard([&] { holder.entries.Close(&holder); }));
 }
 
-// The deleter of what the module holds for one compile.
+// Deletes a kernel program. Before that, the module releases its own memory for the program.
 struct OclRelease {
     void operator()(KernelProgram* held) const {
         const std::unique_ptr<KernelProgram> program(held);
@@ -68,7 +69,7 @@ struct OclRelease {
     }
 
     OclCompilerHolder& holder;
-    HRESULT* result = nullptr;  // gets the module's result unless it is null
+    HRESULT* result = nullptr;  // if not null, receives the result of the release
 };
 
 struct KzResult {
@@ -120,7 +121,7 @@ std::optional<Program<KernelProgram>> CompilerAdapter::CompileOpenClKernelSource
                                                                                  const std::string& options,
                                                                                  bool isOpenClSource) {
     if (code.empty() || !OpenCompilerOclModule() || openCl_.entries.Compile == nullptr) return std::nullopt;
-    // KZ source goes without its terminating zero.
+    // KZ source is passed without its terminating zero.
     const OclCompileRequest request{{code.data(), code.size() - (HasCrossCompileOptions(options) ? 1 : 0)},
                                     {options.c_str(), options.size()},
                                     {FrontEndCommandLine.data(), FrontEndCommandLine.size()},

@@ -30,7 +30,7 @@ class CompilerAdapter {
     std::optional<Program<KernelProgram>> CompileOpenClKernelSource(std::span<const u8> code,
                                                                     const std::string& options,
                                                                     bool isOpenClSource);
-    // Null when the module makes no program; throws E_FAIL without the module.
+    // Returns null if the module makes no program. Throws E_FAIL if the module is missing.
     std::shared_ptr<const siblings::KzKernelDescription> CompileKzSource(std::span<const u8> source,
                                                                          const std::string& options);
 
@@ -48,8 +48,8 @@ class CompilerAdapter {
     siblings::SprvCompilerHolder spirV_;
 };
 
-// Releases a kernel's memory, whether it belongs to the module or came from a cache. Unlike dropping the
-// pointer, this returns the module's failure to take the memory back.
+// Releases a kernel's memory, which belongs to the module or came from a cache. Returns the module's result,
+// which would be lost if the pointer were simply dropped.
 HRESULT ReleaseKernelProgram(std::shared_ptr<const void> memory);
 
 }  // namespace BRIVO

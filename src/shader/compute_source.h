@@ -19,7 +19,7 @@ struct ComputeSource {
     // What the application's profile has for the shader.
     u32 simdWidth = 0;
     const void* replacementBytecode = nullptr;
-    // The program that a pipeline library has for it.
+    // The shader's program from a pipeline library, or null.
     std::shared_ptr<const Program<siblings::CompiledCsProgram>> fromLibrary;
 };
 
@@ -42,7 +42,7 @@ struct ComputeProgramState {
     // The application has supplied the program in place of the shader's. It cannot be compiled again, and is
     // never stored.
     bool isInjected = false;
-    std::shared_ptr<const KernelBindings> bindings;  // null if it reads root arguments as they are
+    std::shared_ptr<const KernelBindings> bindings;  // null if the program reads root arguments as they are
 };
 
 }  // namespace BRIVO

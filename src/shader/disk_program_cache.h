@@ -12,7 +12,7 @@ class DiskProgramCache {
     explicit DiskProgramCache(const ddi::FrontEndAdapterBlock& adapter) : adapter_(adapter) {}
 
     std::optional<Program<KernelSet>> LoadProgramFromDiskCache(u64 setKey);
-    // Ignores failures.
+    // Ignores failures: the set is then not stored.
     void StoreProgramToDiskCache(u64 setKey, const KernelSet& set);
 
   private:

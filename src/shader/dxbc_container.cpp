@@ -20,7 +20,7 @@ struct ChunkHeader {
 
 struct TokenHeader {
     u32 version;
-    u32 length;  // in tokens, these two included
+    u32 length;  // in 32-bit tokens, including this header
 };
 
 std::span<const u8> FindCodeChunk(std::span<const u8> container) {
@@ -66,7 +66,8 @@ std::vector<u32> ReadDxbcShaderChunk(std::span<const u8> container) {
     if (size < sizeof header || size > chunk.size()) throw Exception(E_INVALIDARG);
     std::vector<u32> tokens(header.length);
     std::memcpy(tokens.data(), chunk.data(), size);
-    base::Store<TokenHeader>(tokens.data(), 0, header);  // the application may be writing into the container
+    // The application may have changed the container meanwhile: keeps the header that was checked.
+    base::Store<TokenHeader>(tokens.data(), 0, header);
     return tokens;
 }
 

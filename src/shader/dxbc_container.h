@@ -7,7 +7,8 @@
 
 #include "base/types.h"
 
-// Shader containers that applications hand to the driver itself. Nothing in them is trusted.
+// Reads shader containers that an application passes to the driver itself. The runtime has not checked them,
+// so nothing in them is trusted.
 
 namespace BRIVO {
 
@@ -16,7 +17,7 @@ using DxbcChunkIndex = std::map<u32, std::span<const u8>>;
 
 // Returns nothing if the bytes are no container or a truncated one.
 std::optional<DxbcChunkIndex> IndexDxbcChunks(std::span<const u8> container);
-// `tag` has four characters. Null when there is no such chunk.
+// `tag` has four characters. Returns null if there is no such chunk.
 const std::span<const u8>* FindDxbcChunk(const DxbcChunkIndex& index, const char* tag);
 
 // Returns a copy of the container's token stream, whose length is in its own header. Throws E_INVALIDARG if

@@ -9,12 +9,13 @@
 
 namespace BRIVO {
 
-// For the final programs, and without the linkage between them.
+// For a pipeline without a mesh shader. Requests the final programs, and leaves out the linkage between
+// stages.
 bool PrepareGraphicsCompileInput(const GraphicsCompileArgs& source, const CompileSettings& settings,
                                  siblings::GraphicsCompileInputs& inputs);
 void SetCompileMode(siblings::GraphicsCompileInputs& inputs, u32 compileMode);
 
-// Pipelines with a mesh shader.
+// For a pipeline with a mesh shader.
 bool PrepareLinkedCompileInput(const GraphicsCompileArgs& source, const CompileSettings& settings,
                                siblings::LinkedCompileInput& input);
 siblings::PipelineDescription DescribePipeline(const siblings::LinkedCompileInput& input);

@@ -17,7 +17,7 @@ constexpr u32 StageBit(Stage stage) {
 template <class Record>
 struct SharedProgram {
     explicit SharedProgram(Program<Record> given) : program(std::move(given)) {}
-    // Constructs the record that `get` returns in place, because records are large.
+    // Constructs the program in place from the result of `get`, because records are large.
     explicit SharedProgram(std::invocable auto get) : program(get()) {}
 
     Program<Record> program;
@@ -42,13 +42,14 @@ struct GraphicsProgramState {
     StageProgram<siblings::CompiledAsProgram> amplification;
     StageProgram<siblings::CompiledMsProgram> mesh;
 
-    u32 compileMode = 0;            // 0 when these are the final programs
-    bool hasReplacedBlend = false;  // they count on `RemoveNoOpBlending` having changed the blend state
-    // Memory that the programs get to work in. Nothing sets it yet.
+    u32 compileMode = 0;  // 0 for the final programs
+    // Whether the programs were compiled for a blend state that `RemoveNoOpBlending` has changed.
+    bool hasReplacedBlend = false;
+    // The sizes of two buffers that the programs use as working memory. Nothing sets them yet.
     u64 workBytes[2]{};
 };
 
-// Calls `visit(stage, program)` from the vertex to the pixel stage, also for those that are absent.
+// Calls `visit(stage, program)` for each stage from vertex to pixel, including absent ones.
 template <class Programs, class Visit>
 void ForEachStageProgram(Programs& programs, Visit&& visit) {
     visit(Stage::Vertex, programs.vertex);

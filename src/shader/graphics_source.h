@@ -20,18 +20,18 @@ struct StreamOutput {
 
 // The parts of a shader object that its programs depend on.
 struct StageSource {
-    u64 moduleShader = 0;  // the compiler module's name for it
+    u64 moduleShader = 0;  // the compiler module's handle of the shader
     u64 bytecodeHash = 0;  // 0 without code
     ShaderHash128 shaderHash{};
-    u64 creationHash = 0;  // of what else the module was told when the shader was created
-    u32 simdWidth = 0;     // that the application's profile has for it
+    u64 creationHash = 0;  // of the shader's hash, creation flags and stream output
+    u32 simdWidth = 0;     // from the application's profile; 0 if it sets none
     const StreamOutput* streamOutput = nullptr;
 
-    // A geometry shader may be no more than a declaration of stream output.
+    // False for a geometry shader that only declares stream output.
     bool HasCode() const { return bytecodeHash != 0; }
 };
 
-// What a pipeline does not have is null.
+// Pointers are null for what the pipeline does not have.
 struct GraphicsCompileArgs {
     const StageSource *vertex, *hull, *domain, *geometry, *pixel, *amplification, *mesh;
     const ddi::RasterizerDescription* rasterizer;

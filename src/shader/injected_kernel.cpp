@@ -15,7 +15,7 @@ namespace {
 
 constexpr u32 FirstPlatformCountingBindingTables = 1274;
 
-// The sizes of a dispatch as the options give them, by dimension.
+// The sizes of a dispatch in each dimension, read from the compile options.
 class WorkSizes {
   public:
     explicit WorkSizes(std::string_view options) {
@@ -73,17 +73,17 @@ void AppendDriverValues(CompiledCsProgram& program, KernelBindings& bindings) {
     SetArgumentBytes(program, start + RegisterBytes);
 }
 
-// A KZ thread has one register of constants to itself, and the kernel names views by their offsets in the
-// heap.
+// Each thread of a KZ kernel has one register of constants of its own. The kernel names views by their
+// offsets in the heap.
 void BindAsKz(CompiledCsProgram& program, KernelBindings& bindings) {
     constexpr Field Length = KernelDescriptor::ConstantsLength;
     program.interfaceDescriptor[Length.dword] = Length.Replace(program.interfaceDescriptor[Length.dword], 1);
     bindings.takesHeapOffsets = true;
 }
 
-// Checks the program and the bindings, and cuts off what lies outside the program's room for arguments:
-// dispatches do not check this again. The constants are the arguments and the payload, whatever else the
-// record says.
+// Makes the program and its bindings safe for dispatches, which do not check them: cuts off arguments that do
+// not fit, and throws if a patch does not. The constants are the arguments and then the payload, even if the
+// record declares others.
 Program<CompiledCsProgram> Finish(CompiledCsProgram program, std::shared_ptr<const void> memory,
                                   KernelBindings& bindings) {
     if (!CanBeDispatched(program)) throw Exception(E_OUTOFMEMORY);

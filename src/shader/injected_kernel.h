@@ -24,9 +24,9 @@ struct KernelSourceDesc {
     std::string options;
 };
 
-// These two get `bindings` with the root arguments, and fill in the rest. They throw E_OUTOFMEMORY when the
-// code gives no kernel, and E_INVALIDARG for a malformed option and for more arguments than the kernel can
-// take.
+// The next two functions get `bindings` with the root arguments, and fill in the rest. They throw
+// E_OUTOFMEMORY if the code yields no kernel, and E_INVALIDARG for a malformed option or more arguments than
+// the kernel can take.
 Program<siblings::CompiledCsProgram> CompileOpenClKernel(CompilerAdapter& compiler,
                                                          const KernelSourceDesc& source,
                                                          KernelBindings& bindings);

@@ -7,7 +7,7 @@ namespace BRIVO {
 
 namespace {
 
-// The module's name for a GPU; 0 for one that it does not know.
+// The module's code for a GPU; 0 if the module does not know it.
 u32 DisassemblerPlatformCode(const ddi::PlatformDescription& gpu) {
     constexpr u32 Any = 0;
     constexpr struct {

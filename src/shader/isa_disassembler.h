@@ -10,12 +10,12 @@
 
 namespace BRIVO {
 
-// The disassembler module, as one adapter uses it. Any failure of the module is E_FAIL.
+// The disassembler module, as one adapter uses it. Throws E_FAIL if the module fails.
 class IsaDisassembler {
   public:
     explicit IsaDisassembler(const ddi::FrontEndAdapterBlock& block) : block_(block) {}
 
-    // Loads it once. After a failure the next call tries again.
+    // Loads the module, unless that is done already. After a failure the next call tries again.
     void LoadIsaDisassembler();
 
     // One thread's use of the loaded module.
@@ -26,7 +26,7 @@ class IsaDisassembler {
         Context(const Context&) = delete;
         Context& operator=(const Context&) = delete;
 
-        // The listing is good until the next call.
+        // The listing is valid until the next call.
         std::string_view Disassemble(std::span<const u8> kernel) const;
         // Unlike the destructor, this throws if the module fails.
         void Release();
@@ -39,7 +39,7 @@ class IsaDisassembler {
 
   private:
     const ddi::FrontEndAdapterBlock& block_;
-    std::mutex mutex_;  // held while the module is loaded; what follows never changes afterwards
+    std::mutex mutex_;  // held while the module is loaded; the members below never change afterwards
     platform::Module module_;
     siblings::CreateDisassemblerContext* createContext_ = nullptr;
     siblings::ReleaseDisassemblerContext* releaseContext_ = nullptr;

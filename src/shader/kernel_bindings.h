@@ -14,7 +14,8 @@ enum class ViewBinding : u8 {
 };
 
 // How root arguments become the arguments of an injected kernel, which knows nothing of root signatures. Root
-// parameter 1 is the kernel's first argument, and so on. Parameter 0 belongs to the extension.
+// parameter 1 is the kernel's first argument, and so on. Parameter 0 belongs to the extension through which
+// the application supplies the kernel.
 struct KernelBindings {
     struct Argument {
         u32 rootOffset;

@@ -12,7 +12,7 @@ u64 KernelBuilder::HashMlKernelProgramKey(const KernelCode& code, std::span<cons
         u32 platformCode;
     } head{code.hash, code.bytes.size(), compiler_.PlatformCode()};
 
-    // The description of an operator fits on the stack; option texts may not.
+    // The key is the description of an operator, which is small, or an option text, which may be long.
     u8 small[2048];
     const std::size_t size = sizeof head + base::AlignUp(key.size(), sizeof(u32));
     std::vector<u8> large(size > sizeof small ? size : 0);

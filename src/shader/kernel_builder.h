@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// Makes the programs of meta-commands, and keeps them in the runtime's shader cache. A `key` stands for all
-// that a kernel's options depend on.
+// Makes the programs of meta-commands, and keeps them in the runtime's shader cache. A `key` identifies
+// everything that a kernel's options depend on.
 class KernelBuilder {
   public:
     using Result = std::optional<Program<KernelProgram>>;
@@ -16,7 +16,7 @@ class KernelBuilder {
         : compiler_(compiler), cache_(cache) {}
 
     // For OpenCL C source. Calls `take` with the cached kernel, which is valid only during the call. Returns
-    // false if the cache has none.
+    // false if the cache has no usable kernel.
     bool TakeFromCache(const KernelCode& code, std::span<const u8> key,
                        std::invocable<const KernelProgram&> auto take) const {
         return cache_.VisitProgram<KernelProgram>(NoPipeline, HashMlKernelProgramKey(code, key),
@@ -28,8 +28,8 @@ class KernelBuilder {
     }
     Result CompileAndStore(const KernelCode& code, std::span<const u8> key, const std::string& options) const;
 
-    // For KZ source and precompiled kernels, which the options tell apart. Uses the cache, with the options
-    // as key.
+    // For KZ source or a precompiled kernel, depending on the options. Compiles it unless the cache has it.
+    // The options also serve as its key.
     Result BuildKzShader(const KernelCode& code, std::string options) const;
 
   private:

@@ -8,10 +8,11 @@
 namespace BRIVO {
 
 u32 ArgumentBytesOf(const siblings::CompiledCsProgram& program);
-// Reserves that many bytes for the arguments and moves the payload after them.
+// Reserves this many bytes for the arguments, and moves the payload after them.
 void SetArgumentBytes(siblings::CompiledCsProgram& program, u64 bytes);
 
-// Whether it has code and commands, and sizes that agree with each other and that the GPU can take.
+// Whether the program has code and valid commands, and its sizes agree with each other and are within the
+// limits of the GPU.
 bool CanBeDispatched(const siblings::CompiledCsProgram& program);
 bool CanBeDispatched(const KernelProgram& program);
 
@@ -23,15 +24,15 @@ inline u64 ArgumentOffsetOf(const KernelProgram& program, u64 argument) {
     return base::Load<u64>(program.signature.parameterOffsets, argument * sizeof(u64));
 }
 
-// The arguments of KZ and precompiled kernels, whose offsets depend only on their index.
+// Where the arguments of KZ and precompiled kernels lie. Their offsets depend only on their index.
 struct FixedArguments {
     static constexpr u32 SlotBytes = 8;
-    static constexpr u32 DriverValueBytes = 24;  // the sizes of the dispatch; they come before the arguments
+    static constexpr u32 DriverValueBytes = 24;  // the sizes of the dispatch
 
     u64 OffsetOf(u64 argument) const { return (comeFirst ? 0 : DriverValueBytes) + argument * SlotBytes; }
     u64 Bytes(u64 count) const { return base::AlignUp(OffsetOf(count), comeFirst ? 64 : 32); }
 
-    bool comeFirst = false;
+    bool comeFirst = false;  // whether the arguments come before the driver's values
 };
 
 }  // namespace BRIVO

@@ -54,7 +54,7 @@ class KeyTable {
         }
     }
 
-    std::vector<Slot> slots_;  // a power of two, and at least half of them free
+    std::vector<Slot> slots_;  // their number is a power of two, and at least half of them are free
     std::vector<std::unique_ptr<Chunk>> chunks_;
     std::size_t count_ = 0;
 };

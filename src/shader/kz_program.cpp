@@ -35,7 +35,7 @@ void FillKernelDispatchState(const KzKernelDescription& kernel, u32 threadLimit,
         walker.Put(CmdComputeWalker::LanesOfLastThread, ~0u >> (31 - (kernel.lanes - 1) % width));
         descriptor.Put(KernelDescriptor::Threads, threads);
     }
-    // A local ID has 16 bits for each lane, and at least a register.
+    // Local IDs take 16 bits for each lane, but at least one register.
     const u32 channelBytes = width * (width == 8 ? 4 : 2);
     descriptor.Put(KernelDescriptor::ConstantsLength,
                    base::DivideUp(kernel.localIdChannels * channelBytes, RegisterBytes));

@@ -18,7 +18,7 @@ class LivePrograms {
     template <class Make>
     Program<Record> GetOrMake(u64 key, Make&& make) {
         const std::shared_ptr<Entry> entry = EntryOf(key);
-        const std::lock_guard lock(entry->mutex);  // held over the compile: that is what the others wait for
+        const std::lock_guard lock(entry->mutex);  // held while `make` runs, so that other threads wait
         if (!entry->program) entry->program = make();
         return {entry->program->record, entry};
     }

@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// What a kernel from the OpenCL interface asks of the driver.
+// What a kernel from the OpenCL interface needs from the driver.
 struct KernelNeeds {
     bool argumentsComeFirst = false;
     bool hasStatelessBuffers = false;

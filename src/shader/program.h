@@ -10,8 +10,8 @@
 namespace BRIVO {
 
 // A record that the compiler module or a shader cache has filled, and a share in the memory that it points
-// to. Copies share that memory, even if their records are changed. The last copy returns it to where it came
-// from. The compiler must outlive all programs.
+// to. Copies share that memory, even if their records are changed, and the last one releases it. The compiler
+// must outlive all programs.
 template <class Record>
 struct Program {
     Record record{};
@@ -23,8 +23,8 @@ std::span<const u8> BytesOf(const siblings::Array<const u8, Count>& buffer) {
     return {buffer.data, buffer.data != nullptr ? buffer.count : 0};
 }
 
-// Passes a record to the module's entries. Some take the whole record, others only its module part and what
-// follows.
+// Passes a record to the module's entries. Some take the whole record, others only the part from its
+// `moduleProgram` on.
 template <class Record>
 struct RecordArgument {
     Record* record;
@@ -83,7 +83,7 @@ auto MakeProgram(const ShaderCompiler& compiler, Fill&& fill) {
     return Program<Record>{record, std::move(memory)};
 }
 
-// The entry that takes back what a compile entry has made.
+// The entry that releases what a compile entry has made.
 template <auto Compile>
 inline constexpr std::nullptr_t ReleaseOf = nullptr;
 // clang-format off

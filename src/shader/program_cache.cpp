@@ -36,10 +36,10 @@ void ProgramCache::StoreProgramToRuntimeCache(u64 pipeline, u64 key, std::span<c
 }
 
 template <>
-ProgramCache::Answer<KernelSet> ProgramCache::LoadProgramFromShaderCache(u64, u64 key) const {
-    Answer<KernelSet> answer{disk_ != nullptr ? disk_->LoadProgramFromDiskCache(key) : std::nullopt};
-    answer.isMissing = !answer.program;
-    return answer;
+ProgramCache::LoadResult<KernelSet> ProgramCache::LoadProgramFromShaderCache(u64, u64 key) const {
+    LoadResult<KernelSet> loaded{disk_ != nullptr ? disk_->LoadProgramFromDiskCache(key) : std::nullopt};
+    loaded.isMissing = !loaded.program;
+    return loaded;
 }
 
 template <>

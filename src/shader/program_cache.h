@@ -25,22 +25,22 @@ class ProgramCache {
     void SetCallbacks(const ddi::ShaderCacheCallbacks* callbacks);
 
     template <class T>
-    struct Answer {
+    struct LoadResult {
         std::optional<Program<T>> program;
         bool isMissing = false;  // the cache works, but has no usable program: a new one should be stored
     };
     // `pipeline` is the runtime's handle of the pipeline state that the program is for, or 0.
     template <class T>
-    Answer<T> LoadProgramFromShaderCache(u64 pipeline, u64 key) const {
+    LoadResult<T> LoadProgramFromShaderCache(u64 pipeline, u64 key) const {
         Value value;
         const HRESULT result = LoadProgramFromRuntimeCache(pipeline, key, value);
-        Answer<T> answer{result == S_OK ? DeserializeStageDescs<T>(value.bytes) : std::nullopt};
-        if (answer.program && !IsUsable(answer.program->record)) answer.program.reset();
-        answer.isMissing = !answer.program && (result == S_OK || result == DXGI_ERROR_NOT_FOUND);
-        return answer;
+        LoadResult<T> loaded{result == S_OK ? DeserializeStageDescs<T>(value.bytes) : std::nullopt};
+        if (loaded.program && !IsUsable(loaded.program->record)) loaded.program.reset();
+        loaded.isMissing = !loaded.program && (result == S_OK || result == DXGI_ERROR_NOT_FOUND);
+        return loaded;
     }
-    // The same without a copy: passes the program, unchecked, to `use`, which returns whether it is usable.
-    // Returns false if the program is not usable or the cache has none.
+    // Like `LoadProgramFromShaderCache`, but without a copy: passes the program, unchecked, to `use`, which
+    // returns whether it is usable. Returns false if the program is not usable or the cache has none.
     template <class T, class Use>
     bool VisitProgram(u64 pipeline, u64 key, Use&& use) const {
         Value value;
@@ -57,7 +57,7 @@ class ProgramCache {
     // Returns the program from the cache. If there is none, calls `make` and stores what that returns.
     template <class T, class Make>
     Program<T> LoadOrMake(u64 pipeline, u64 key, Make&& make) const {
-        Answer<T> cached = LoadProgramFromShaderCache<T>(pipeline, key);
+        LoadResult<T> cached = LoadProgramFromShaderCache<T>(pipeline, key);
         if (cached.program) return std::move(*cached.program);
         Program<T> program = make();
         if (cached.isMissing) StoreProgramInShaderCache(pipeline, key, program.record);
@@ -70,7 +70,7 @@ class ProgramCache {
         return version.HasShaderCache() && !isInstrumented;
     }
 
-    // Most programs fit into the first buffer and come back in one call.
+    // Most programs fit into `small`, and are loaded with one call.
     struct Value {
         u8 small[4096];
         std::vector<u8> large;
@@ -88,7 +88,7 @@ class ProgramCache {
 
 // Kernel sets go to the driver's own disk cache instead, whatever the runtime offers.
 template <>
-ProgramCache::Answer<KernelSet> ProgramCache::LoadProgramFromShaderCache(u64 pipeline, u64 key) const;
+ProgramCache::LoadResult<KernelSet> ProgramCache::LoadProgramFromShaderCache(u64 pipeline, u64 key) const;
 template <>
 void ProgramCache::StoreProgramInShaderCache(u64 pipeline, u64 key, const KernelSet& program) const;
 

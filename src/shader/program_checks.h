@@ -12,15 +12,15 @@ bool HasKernel(const Record& program) {
                                [](const siblings::Kernel& kernel) { return kernel.count != 0; });
 }
 
-// `varying` are the bits of the header that a program may choose.
+// Whether `header` is that of the command. `varying` are the bits that a program may set as it likes.
 template <class Command>
 bool IsHeaderOf(u32 header, u32 varying = 0) {
     const Command command{};
     return (header & ~varying) == base::Load<u32>(&command);
 }
 
-// Whether a stored program can be one that the compiler module made: it has a kernel, its commands are the
-// ones that belong there, and all that the driver writes for it stays inside the memory that it asks for.
+// Whether a stored program can be one that the compiler module made: it has a kernel, its GPU commands have
+// the right headers, and the constants that the driver writes for it lie inside its memory.
 bool IsUsable(const siblings::CompiledVsProgram& program);
 bool IsUsable(const siblings::CompiledHsProgram& program);
 bool IsUsable(const siblings::CompiledDsProgram& program);
@@ -33,7 +33,7 @@ bool IsUsable(const siblings::PipelineStageDescs& stages);
 inline bool IsUsable(const KernelProgram& program) {
     return HasKernel(program.kernel.program);
 }
-// Any bytes will do.
+// Always usable: it contains no pointers and no GPU commands.
 inline bool IsUsable(const siblings::CompiledPreGsLinkProgram&) {
     return true;
 }

@@ -25,7 +25,8 @@ template <class Record>
 inline constexpr bool StoresConstants =
     !std::is_same_v<Record, CompiledAsProgram> && !std::is_same_v<Record, CompiledMsProgram>;
 
-// Writes a buffer that has a length but no data as zeros: readers go by the length.
+// Writes the data of a buffer. If the buffer has a length but no data, writes zeros, because readers take
+// that many bytes.
 struct WriteBuffer {
     ByteWriter& writer;
     template <class T, class Count>
@@ -36,8 +37,8 @@ struct WriteBuffer {
     }
 };
 
-// Lets an array point at its elements where they are stored.
-struct FindBuffer {
+// Makes an array point to its elements in the stored bytes.
+struct ReadBuffer {
     ByteReader& reader;
     template <class T, class Count>
     void operator()(Array<T, Count>& buffer) const {
@@ -55,25 +56,25 @@ void ReadRecord(ByteReader& reader, Record& program) {
 }
 
 template <class Record>
-void FindProgram(ByteReader& reader, Record& program) {
+void ReadProgram(ByteReader& reader, Record& program) {
     ReadRecord(reader, program);
-    ForEachBuffer(program, FindBuffer{reader});
+    ForEachBuffer(program, ReadBuffer{reader});
     if constexpr (StoresConstants<Record>) {
-        FindBuffer{reader}(program.head.constants);
+        ReadBuffer{reader}(program.head.constants);
     } else {
         program.head.constants = {};
     }
 }
 
-void FindProgram(ByteReader& reader, CompiledPreGsLinkProgram& program) {
+void ReadProgram(ByteReader& reader, CompiledPreGsLinkProgram& program) {
     program = reader.Read<CompiledPreGsLinkProgram>();
 }
 
-void FindProgram(ByteReader& reader, CompiledCsProgram& program, u64 defaultConstantBytes) {
+void ReadProgram(ByteReader& reader, CompiledCsProgram& program, u64 defaultConstantBytes) {
     ReadRecord(reader, program);
     program.defaultConstants.count = static_cast<u32>(std::min<u64>(defaultConstantBytes, ~0u));
-    ForEachBuffer(program, FindBuffer{reader});
-    FindBuffer{reader}(program.head.constants);
+    ForEachBuffer(program, ReadBuffer{reader});
+    ReadBuffer{reader}(program.head.constants);
 }
 
 // A stored pipeline begins with the kernel sizes of all stages. They show which of the stages follow.
@@ -117,8 +118,8 @@ void WriteValue(ByteWriter& writer, const Record& program) {
 }
 
 template <class Record>
-void FindValue(ByteReader& reader, Record& program) {
-    FindProgram(reader, program);
+void ReadValue(ByteReader& reader, Record& program) {
+    ReadProgram(reader, program);
 }
 
 void WriteValue(ByteWriter& writer, const CompiledCsProgram& program) {
@@ -126,12 +127,12 @@ void WriteValue(ByteWriter& writer, const CompiledCsProgram& program) {
     SerializeCompiledProgram(writer, program);
 }
 
-void FindValue(ByteReader& reader, CompiledCsProgram& program) {
+void ReadValue(ByteReader& reader, CompiledCsProgram& program) {
     const u64 defaultConstantBytes = reader.Read<u64>();
-    FindProgram(reader, program, defaultConstantBytes);
+    ReadProgram(reader, program, defaultConstantBytes);
 }
 
-// Absent stages that have a share of the return buffer still store their command for it.
+// Stages that can have a share of the return buffer store its command even if they are absent.
 void WriteValue(ByteWriter& writer, const PipelineStageDescs& stages) {
     ForEachKernelSize(stages, [&](const auto& size) {
         if constexpr (requires { size.count; }) {
@@ -149,7 +150,7 @@ void WriteValue(ByteWriter& writer, const PipelineStageDescs& stages) {
     });
 }
 
-void FindValue(ByteReader& reader, PipelineStageDescs& stages) {
+void ReadValue(ByteReader& reader, PipelineStageDescs& stages) {
     ForEachKernelSize(stages, [&](auto& size) {
         const u32 stored = reader.Read<u32>();
         if constexpr (requires { size.count; }) {
@@ -160,7 +161,7 @@ void FindValue(ByteReader& reader, PipelineStageDescs& stages) {
     });
     ForEachStage(stages, [&](auto& stage) {
         if (IsPresent(stage)) {
-            FindProgram(reader, stage);
+            ReadProgram(reader, stage);
         } else if constexpr (requires { stage.urb; }) {
             stage.urb = reader.Read<UrbPacket>();
         }
@@ -178,14 +179,14 @@ void WriteValue(ByteWriter& writer, const KernelProgram& program) {
     writer.Write(program.statistics);
 }
 
-void FindValue(ByteReader& reader, KernelProgram& program) {
+void ReadValue(ByteReader& reader, KernelProgram& program) {
     KernelBinaryRecord& kernel = program.kernel;
     ReadRecord(reader, kernel.program);
     kernel.program.head.constants = {};
     kernel.patchTokens.count = reader.Read<u32>();
-    FindBuffer{reader}(kernel.patchTokens);
+    ReadBuffer{reader}(kernel.patchTokens);
     program.signature = reader.Read<SignatureProgram>();
-    ForEachBuffer(kernel.program, FindBuffer{reader});
+    ForEachBuffer(kernel.program, ReadBuffer{reader});
     program.signature.parameterOffsets = reader.Take(program.signature.parameterOffsetBytes);
     program.statistics = reader.Read<KernelProgram::Statistics>();
 }
@@ -216,7 +217,7 @@ void SerializeKernelSet(ByteWriter& writer, const KernelSet& set) {
 void DeserializeKernelSet(ByteReader& reader, KernelSet& set) {
     const auto header = reader.Read<KernelSetHeader>();
     std::ranges::copy(header.blobs, set.blobs);
-    for (auto& blob : set.blobs) FindBuffer{reader}(blob);
+    for (auto& blob : set.blobs) ReadBuffer{reader}(blob);
     set.entries.clear();
     for (u64 i = 0; i < header.entries.count && reader.IsWhole(); ++i) {
         KernelSetEntry& entry = set.entries.emplace_back();
@@ -228,9 +229,9 @@ void DeserializeKernelSet(ByteReader& reader, KernelSet& set) {
                         sizeof entry - EntryBodyOffset);
         }
         entry.name = reinterpret_cast<const char*>(name);
-        FindBuffer{reader}(entry.array12);
-        FindBuffer{reader}(entry.array16);
-        FindBuffer{reader}(entry.blob);
+        ReadBuffer{reader}(entry.array12);
+        ReadBuffer{reader}(entry.array16);
+        ReadBuffer{reader}(entry.blob);
         entry.secondBlob = reader.Take(entry.secondBlobBytes);
     }
 }
@@ -239,18 +240,19 @@ void WriteValue(ByteWriter& writer, const KernelSet& set) {
     SerializeKernelSet(writer, set);
 }
 
-void FindValue(ByteReader& reader, KernelSet& set) {
+void ReadValue(ByteReader& reader, KernelSet& set) {
     DeserializeKernelSet(reader, set);
 }
 
-// Copies the stored bytes and has `find` make a program that points into the copy, which it then owns.
-template <class T, class Find>
-std::optional<Program<T>> ReadIntoOwnMemory(std::span<const u8> stored, Find&& find) {
+// Copies the stored bytes and has `read` make a program that points into the copy, which the program then
+// owns.
+template <class T, class Read>
+std::optional<Program<T>> ReadIntoOwnMemory(std::span<const u8> stored, Read&& read) {
     std::optional<Program<T>> program(std::in_place);
     const auto memory = std::make_shared_for_overwrite<u8[]>(stored.size());
     base::CopyBytes(stored, memory.get());
     ByteReader reader({memory.get(), stored.size()});
-    find(reader, program->record);
+    read(reader, program->record);
     if (!reader.IsWhole()) return std::nullopt;
     program->memory = memory;
     return program;
@@ -270,19 +272,20 @@ void SerializeCompiledProgram(ByteWriter& writer, const Record& program) {
 template <class Record>
 std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored,
                                                           u64 defaultConstantBytes) {
-    const auto find = [=](ByteReader& reader, Record& program) {
+    const auto read = [=](ByteReader& reader, Record& program) {
         if constexpr (requires { program.defaultConstants; }) {
-            FindProgram(reader, program, defaultConstantBytes);
+            ReadProgram(reader, program, defaultConstantBytes);
         } else {
-            FindProgram(reader, program);
+            ReadProgram(reader, program);
         }
     };
-    // `stored` may be much longer than the program: finds its end first, so that only the program is copied.
+    // `stored` may be much longer than the program: finds the end of the program first, so that only that
+    // part is copied.
     Record record;
     ByteReader measure(stored);
-    find(measure, record);
+    read(measure, record);
     if (!measure.IsWhole()) return std::nullopt;
-    return ReadIntoOwnMemory<Record>(stored.first(measure.Position()), find);
+    return ReadIntoOwnMemory<Record>(stored.first(measure.Position()), read);
 }
 
 template <class T>
@@ -297,12 +300,12 @@ std::vector<u8> SerializeStageDescs(const T& program) {
 
 template <class T>
 std::optional<Program<T>> DeserializeStageDescs(std::span<const u8> value) {
-    return ReadIntoOwnMemory<T>(value, [](ByteReader& reader, T& program) { FindValue(reader, program); });
+    return ReadIntoOwnMemory<T>(value, [](ByteReader& reader, T& program) { ReadValue(reader, program); });
 }
 
 bool ViewStageDescs(std::span<const u8> value, KernelProgram& program) {
     ByteReader reader(value);
-    FindValue(reader, program);
+    ReadValue(reader, program);
     return reader.IsWhole();
 }
 

@@ -9,12 +9,12 @@
 #include "siblings/compiler_adapter.h"
 
 // The flat form in which shader caches and pipeline libraries store programs: the record as it is, then the
-// data that it points to, whose lengths are in the record. Stored bytes may be damaged; an incomplete program
-// is read as none.
+// data that it points to, whose lengths are in the record. Stored bytes may be damaged: reading an incomplete
+// program returns nothing.
 
 namespace BRIVO {
 
-// For the nine stage records.
+// Writes the record of one stage, and what it points to.
 template <class Record>
 void SerializeCompiledProgram(base::ByteWriter& writer, const Record& program);
 
@@ -54,13 +54,14 @@ struct KernelSet {
     std::vector<KernelSetEntry> entries;
 };
 
-// The values of a shader cache: one for each stage record, and for `PipelineStageDescs`, `KernelProgram`,
-// `KernelSet`.
+// Convert a program to the value that a shader cache stores, and back. `T` is the record of one stage,
+// `PipelineStageDescs`, `KernelProgram` or `KernelSet`.
 template <class T>
 std::vector<u8> SerializeStageDescs(const T& program);
 template <class T>
 std::optional<Program<T>> DeserializeStageDescs(std::span<const u8> value);
-// The same without a copy: `program` points into `value`. Returns false if that is incomplete.
+// Like `DeserializeStageDescs`, but without a copy: `program` points into `value`. Returns false if `value`
+// is incomplete.
 bool ViewStageDescs(std::span<const u8> value, KernelProgram& program);
 
 }  // namespace BRIVO

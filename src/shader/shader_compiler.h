@@ -34,7 +34,7 @@ class ShaderCompiler {
         });
     }
 
-    // Both compiler modules get its address; the driver never looks at it.
+    // A byte for the two compiler modules' own use. The driver only passes on its address.
     u8* CompilerStatusByte() { return &status_; }
 
   private:

@@ -16,7 +16,7 @@ void MixArray(HashChain& chain, const siblings::Array<const T>& array) {
     if (array.count != 0) chain.HashBytes(array.data, std::size_t{array.count} * sizeof(T));
 }
 
-// Mixes in what the state of every stage except the hull stage ends with.
+// Mixes in the last values of the state hash of every stage except the hull stage.
 void MixCommonState(HashChain& chain, const GraphicsCompileInputs& inputs) {
     MixArray(chain, inputs.commonArray);
     if (inputs.deviceOption != 0) chain.Mix64(inputs.deviceOptionWord);
@@ -100,13 +100,13 @@ HashChain ChainOf(const PixelStateWords& state) {
     return chain;
 }
 
-u64 PixelState(const GraphicsCompileInputs& inputs) {
+u64 PixelStateHash(const GraphicsCompileInputs& inputs) {
     HashChain chain = ChainOf(PixelStateWords(inputs));
     MixCommonState(chain, inputs);
     return chain.Value();
 }
 
-u64 DomainOrGeometryState(const GraphicsCompileInputs& inputs) {
+u64 DomainOrGeometryStateHash(const GraphicsCompileInputs& inputs) {
     HashChain chain = ChainOfMostly<GraphicsCompileInputs::Word2098, 0, 0>(
         inputs.word2098, inputs.viewInstancing.count, inputs.viewInstancing.flags);
     MixViewLocations(chain, inputs);
@@ -114,7 +114,7 @@ u64 DomainOrGeometryState(const GraphicsCompileInputs& inputs) {
     return chain.Value();
 }
 
-u64 HullState(const GraphicsCompileInputs& inputs) {
+u64 HullStateHash(const GraphicsCompileInputs& inputs) {
     HashChain chain;
     chain.Mix(inputs.word2098);
     MixArray(chain, inputs.commonArray);
@@ -123,7 +123,7 @@ u64 HullState(const GraphicsCompileInputs& inputs) {
     return chain.Value();
 }
 
-u64 VertexState(const GraphicsCompileInputs& inputs) {
+u64 VertexStateHash(const GraphicsCompileInputs& inputs) {
     HashChain chain = ChainOfMostly<0, 0, 0, GraphicsCompileInputs::Word2098, 0, 0>(
         inputs.flags & 1, inputs.flags >> 14 & 1, inputs.compileMode, inputs.word2098,
         inputs.viewInstancing.count, inputs.viewInstancing.flags);
@@ -132,7 +132,7 @@ u64 VertexState(const GraphicsCompileInputs& inputs) {
     return chain.Value();
 }
 
-u64 Arrays(const siblings::StageArrays& arrays) {
+u64 ArraysHash(const siblings::StageArrays& arrays) {
     HashChain chain;
     const auto mix = [&](const auto& array) {
         if (array.data == nullptr) return;
@@ -169,7 +169,8 @@ const siblings::StageLinkage* GeometryLinkage(const GraphicsCompileInputs& input
     return inputs.geometryLinkage != nullptr ? &inputs.geometryLinkage->stage : nullptr;
 }
 
-// What a stage hands on depends on the next stage that is present, `first` or a later one.
+// Mixes in the linkage of the stages from `first` on: the counts of all of them, but the areas only up to the
+// next stage that is present. That is the one that reads this stage's outputs.
 void MixLaterStages(HashChain& chain, const GraphicsCompileInputs& inputs, LaterStage first) {
     if (first <= LaterStage::Hull) MixCounts(chain, inputs.hullLinkage);
     if (first <= LaterStage::Domain) MixCounts(chain, inputs.domainLinkage);
@@ -237,7 +238,7 @@ void HashPreGsLinkKey(GraphicsCompileInputs& inputs) {
 void HashPsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     if (inputs.shaders.geometry != 0) MixPreGsLink(buffers, inputs.preGsLink);
-    HashProgramState(inputs, {PixelState(inputs), Arrays(inputs.arrays.pixel), buffers.Value(), 4},
+    HashProgramState(inputs, {PixelStateHash(inputs), ArraysHash(inputs.arrays.pixel), buffers.Value(), 4},
                      inputs.pixelHashes);
 }
 
@@ -245,24 +246,24 @@ void HashGsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Pixel);
     MixPreGsLink(buffers, inputs.preGsLink);
-    HashProgramState(inputs,
-                     {DomainOrGeometryState(inputs), Arrays(inputs.arrays.geometry), buffers.Value(), 3},
-                     inputs.geometryHashes);
+    HashProgramState(
+        inputs, {DomainOrGeometryStateHash(inputs), ArraysHash(inputs.arrays.geometry), buffers.Value(), 3},
+        inputs.geometryHashes);
 }
 
 void HashDsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Geometry);
     buffers.Mix(HasPlainGeometry(inputs));
-    HashProgramState(inputs,
-                     {DomainOrGeometryState(inputs), Arrays(inputs.arrays.domain), buffers.Value(), 2},
-                     inputs.domainHashes);
+    HashProgramState(
+        inputs, {DomainOrGeometryStateHash(inputs), ArraysHash(inputs.arrays.domain), buffers.Value(), 2},
+        inputs.domainHashes);
 }
 
 void HashHsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Domain);
-    HashProgramState(inputs, {HullState(inputs), Arrays(inputs.arrays.hull), buffers.Value(), 1},
+    HashProgramState(inputs, {HullStateHash(inputs), ArraysHash(inputs.arrays.hull), buffers.Value(), 1},
                      inputs.hullHashes);
 }
 
@@ -270,7 +271,7 @@ void HashVsProgramState(GraphicsCompileInputs& inputs) {
     HashChain buffers;
     MixLaterStages(buffers, inputs, LaterStage::Hull);
     buffers.Mix(HasPlainGeometry(inputs) && inputs.shaders.domain == 0);
-    HashProgramState(inputs, {VertexState(inputs), Arrays(inputs.arrays.vertex), buffers.Value(), 0},
+    HashProgramState(inputs, {VertexStateHash(inputs), ArraysHash(inputs.arrays.vertex), buffers.Value(), 0},
                      inputs.vertexHashes);
 }
 

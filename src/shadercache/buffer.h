@@ -16,8 +16,8 @@ class Buffer {
     Buffer() = default;
     explicit Buffer(u64 size);
     explicit Buffer(std::span<const u8> data);
-    // Takes over `data`; without a release function it must come from the process heap. Without data the
-    // buffer allocates its own.
+    // Takes over `data`, which must come from the process heap unless there is a release function. If `data`
+    // is null, allocates `size` bytes instead.
     Buffer(void* data, u64 size, ReleaseFunction release = {});
     Buffer(const Buffer& other) : Buffer(other.Bytes()) {}
     Buffer(Buffer&& other) noexcept { Swap(other); }
@@ -35,9 +35,9 @@ class Buffer {
     void Reset(void* data, u64 size, ReleaseFunction release = {}) {
         *this = Buffer(data, size, std::move(release));
     }
-    // New bytes are zero. A buffer that shrinks keeps its storage, and wipes what it cuts off.
+    // New bytes are zero. A buffer that shrinks keeps its storage, and clears what it cuts off.
     void Resize(u64 size);
-    // Gives up the bytes: they are the caller's from now on.
+    // Gives up the storage: the caller must release it.
     void* Release();
 
     bool operator==(const Buffer& other) const;

@@ -22,9 +22,9 @@ class CacheFile {
     // system cannot tell.
     std::optional<platform::File::Status> GetStatus() const { return file_.GetStatus(); }
     u64 GetSize() const;
-    u64 Read(u64 offset, std::span<u8> data) const;  // how much was read: less at the end of the file
-    // If a write that would make the file longer fails, the file is cut at `offset` again and a
-    // CacheFileFullException is thrown.
+    u64 Read(u64 offset, std::span<u8> data) const;  // returns how much was read: less at the end of the file
+    // If a write that would make the file longer fails, cuts the file at `offset` and throws a
+    // CacheFileFullException.
     void Write(u64 offset, std::span<const u8> data);
     void SetEndOfFile(u64 size);
 

@@ -7,10 +7,10 @@
 
 namespace ShaderCache {
 
-// The checksum covers whole words: up to three bytes at the end of the data take no part.
+// The checksum covers only whole 32-bit words: up to three bytes at the end of the data are left out.
 u64 ChecksumOf(std::span<const u8> data);
 
-// The checksum of each text, in about a third of the time that they take one by one.
+// Returns the checksum of each text, in about a third of the time of separate calls.
 std::vector<u64> ChecksumsOf(std::span<const std::span<const u8>> texts);
 
 }  // namespace ShaderCache

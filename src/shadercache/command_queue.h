@@ -12,15 +12,15 @@
 
 namespace ShaderCache {
 
-// Runs commands one after the other on a thread of its own, which ends when it has had nothing to do for a
-// while and comes back with the next command.
+// Runs commands one after the other on a thread of its own. The thread ends after some time without work, and
+// is started again for the next command.
 class CommandQueue {
   public:
     using Command = std::function<bool()>;
 
     struct Timeouts {
         std::chrono::milliseconds withoutWork = std::chrono::seconds(10);
-        // When the last three commands together took this long, the destructor drops those that wait.
+        // If the last three commands together took this long, the destructor drops the waiting commands.
         std::chrono::milliseconds atTheEnd = std::chrono::seconds(3);
     };
 
@@ -42,7 +42,7 @@ class CommandQueue {
 
     void EnsureCommandThread();
     void CommandQueueThread();
-    static std::chrono::nanoseconds ProcessCommand(QueuedCommand& queued);  // returns its duration
+    static std::chrono::nanoseconds ProcessCommand(QueuedCommand& queued);  // returns the time that it took
 
     const Timeouts timeouts_;
     std::mutex mutex_;  // guards all below

@@ -14,8 +14,8 @@ enum class ExecutionMode : u32 {
 enum class EvictionPolicyKind : u8 { None = 0, LRUBucketed = 1, RandomizedBucketed = 2 };
 
 enum class StoreMode : u32 {
-    Compressed = 0,  // a new entry is written once
-    Updated = 1,     // entries are written raw and may be overwritten with data of the same size
+    Compressed = 0,  // entries are compressed; storing a known key again has no effect
+    Updated = 1,     // entries are raw; storing a known key again replaces data of the same size
     InMemory = 2,    // new entries never reach the file
 };
 

@@ -11,15 +11,15 @@
 
 namespace BRIVO {
 
-// A device's share in the disk caches of the process. Devices of the same adapter share one cache, which
-// closes with the last of them.
+// A device's use of the disk caches of the process. Devices of the same adapter share one cache, which is
+// closed when the last of these devices is destroyed.
 struct ShaderCacheSlot {
-    std::once_flag opened;  // successfully or not: a device tries once
+    std::once_flag opened;  // set even if opening fails: a device tries only once
     std::shared_ptr<ShaderCache::IShaderCache> cache;
     std::optional<std::string> rootFolder;  // used in place of the user's folder for cache files
 };
 
-// Any use of the slot begins with this; only the first call does anything.
+// Must be called before the slot is used. Only the first call has an effect.
 void OpenShaderCacheForDevice(ShaderCacheSlot& slot, const ddi::FrontEndAdapterBlock& adapter);
 
 bool IsShaderCacheAvailable(const ShaderCacheSlot& slot);

@@ -20,7 +20,7 @@ struct [[gnu::packed]] PciBusAddress {
     bool operator==(const PciBusAddress&) const = default;
 };
 
-// Tells the caches of different adapters apart. Its bytes are those that the cache file holds.
+// Identifies the adapter that a cache is for. Stored in the cache file in this form.
 struct [[gnu::packed]] DeviceIdentifier {
     u16 deviceId = 0;
     u16 revisionId = 0;

@@ -10,7 +10,7 @@ namespace ShaderCache {
 
 struct ShaderCacheEntry {
     Buffer data;
-    Region region;  // none for an entry that lives in memory only
+    Region region;  // empty if the entry is only in memory
     u32 generation = 0;
 };
 

@@ -16,18 +16,19 @@ struct Placement {
     std::optional<Key> victim;  // the key of the entry that the region held until now
 };
 
-// Decides where new entries are written once there is space to use again, and which entries give way to them.
-// The defaults never evict. The cache calls one operation at a time.
+// Decides where new entries are written: at the end of the file, in space that is free again, or in place of
+// an entry that is evicted for it. The default functions never evict anything. The cache calls one operation
+// at a time.
 class IEvictionPolicy {
   public:
     virtual ~IEvictionPolicy() = default;
 
     virtual bool CanMakeRoom() const { return false; }
-    // The file is about to be loaded again: what is known of its regions holds no longer.
+    // Called before the file is loaded again. Forgets all regions of the file.
     virtual void ForgetRegions() {}
     virtual void OnEntryLoaded(const Key& /*key*/, const Region& /*region*/, u32 /*generation*/) {}
     virtual void OnDeadSpace(const Region& /*region*/) {}
-    // The entry's dead mark is written with the next flush.
+    // Called when the entry in this region is not used any more. The next flush marks it as dead in the file.
     virtual void OnEntryRemoved(const Region& /*region*/) {}
     // The key was used: the next flush writes a new generation into its entry.
     virtual void QueueForUpdate(const Key& /*key*/) {}

@@ -16,24 +16,25 @@ namespace ShaderCache {
 
 // The place of an entry in the file.
 struct Region {
-    u64 offset = 0;      // of the entry's header; 0 is no place
+    u64 offset = 0;      // of the entry's header; 0 if there is no region
     u64 recordSize = 0;  // the length of the longest record that fits
 
     explicit operator bool() const { return offset != 0; }
 };
 
-// The longest compressed data that a record holds.
+// The maximum size of compressed data in a record of this size.
 u64 CompressedSizeIn(u64 recordSize);
 
 inline constexpr std::size_t SizeBucketCount = 40;
 // The size class of `size` bytes of compressed data.
 std::size_t SizeBucketIndex(u64 size);
-// The size that such data is padded to, so that its region can later hold any data of the class.
+// The size to which `size` bytes of compressed data are padded, so that their region can later hold any data
+// of the same class.
 u64 SizeBucketCapacity(u64 size);
 
 struct EvictionEntry {
     Region region;
-    Key key;  // empty for a region that no entry lives in
+    Key key;  // empty if the region holds no entry
     u32 generation = 0;
 };
 

@@ -80,7 +80,7 @@ ShaderCacheFileBacked::FileSession::FileSession(ShaderCacheFileBacked& cache)
 }
 
 ShaderCacheFileBacked::FileSession::~FileSession() {
-    // After a failed write `seen_` stays empty, so that the file is loaded again.
+    // After an exception `seen_` usually stays empty, so that the file is loaded again.
     if (std::uncaught_exceptions() == 0) cache_.seen_ = cache_.file_->GetStatus();
 }
 
@@ -101,7 +101,7 @@ bool ShaderCacheFileBacked::DoStore(const Key& key, Buffer data) {
     if (!IsAvailable() || data.Size() == 0) return false;
 
     const std::lock_guard operation(writing_);
-    // Compressing takes longest: other processes need not wait for it.
+    // Compresses before the file is locked: that takes longest, and other processes need not wait for it.
     EncodedEntry encoded(key, data.Bytes(), mode == StoreMode::Compressed ? &deflater_ : nullptr);
     const FileSession session(*this);
     const auto known = entries_.find(key);
@@ -204,8 +204,7 @@ std::optional<Buffer> ShaderCacheFileBacked::ReadFileImage() {
     policy_->ForgetRegions();
     const u64 size = file_->GetSize();
     if (size > GetConfiguration().MaxCacheFileSize) {
-        // A file that has become too large is not used any more. What was read from it before stays in
-        // memory.
+        // A file that has become too large is not used any more. What was read from it stays in memory.
         for (auto& [key, entry] : entries_) entry.region = {};
         end_ = size;
         return std::nullopt;
@@ -216,8 +215,8 @@ std::optional<Buffer> ShaderCacheFileBacked::ReadFileImage() {
     return std::nullopt;
 }
 
-// A process that dies while it appends leaves half an entry. What lies before any damage is kept, and the
-// next append cuts the file there.
+// A process that dies while it appends an entry leaves half of it. The entries before any damage are kept,
+// and the next append cuts the file there.
 void ShaderCacheFileBacked::LoadEntries(const Buffer& image) {
     FileContents contents = ReadEntries(image.Bytes());
     TakeEntries(std::move(contents.entries));

@@ -56,13 +56,13 @@ class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServ
     void LoadEntries(const Buffer& image);
     void TakeEntries(std::vector<StoredEntry> stored);
 
-    // All that follows needs the file's lock.
+    // The functions below need the file's lock.
     bool IsFileUnchanged() const;
     void ReloadFromFile();
-    // None when there is nothing to load: the file is too large, or had to be reset.
+    // Returns nothing if there is nothing to load: the file is too large, or had to be reset.
     std::optional<Buffer> ReadFileImage();
     void ResetCorruptedFile();
-    // False when the file has no place for the entry: then it lives in memory only.
+    // Returns false if the file has no place for the entry, which is then only in memory.
     bool WriteEntry(const Key& key, Buffer data, EncodedEntry& encoded);
     EvictionPolicy::Placement FindPlace(const Key& key, u64 recordSize);
     EvictionPolicy::Placement AllocatePlace(const Key& key, u64 recordSize);
@@ -74,15 +74,15 @@ class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServ
     std::atomic<bool> isFull_ = false;  // set when the file is full, and never reset
     std::unique_ptr<CacheFile> file_;
 
-    // Held by every operation that changes anything. Taken before the file's lock, and that before
-    // `tableMutex_`.
+    // Held by every operation that changes anything. The locks are taken in this order: `writing_`, the lock
+    // of the file, `tableMutex_`.
     std::mutex writing_;
-    std::optional<platform::File::Status> seen_;  // the file as this cache last read or wrote it
-    u64 end_ = 0;                                 // of the file's entries
-    bool endIsDamaged_ = false;                   // unreadable data follows
+    std::optional<platform::File::Status> seen_;  // of the file, when this cache last read or wrote it
+    u64 end_ = 0;                                 // where the readable entries of the file end
+    bool endIsDamaged_ = false;                   // whether unreadable data follows
     std::unique_ptr<EvictionPolicy::IEvictionPolicy> policy_;
     Deflater deflater_;
-    std::vector<Key> loadedKeys_;  // what LoadFromFile found
+    std::vector<Key> loadedKeys_;  // the entries that LoadFromFile found, for GetNextEntry
     std::size_t nextLoadedKey_ = 0;
 
     std::shared_mutex tableMutex_;  // guards `entries_`; lookups take only this lock

@@ -75,8 +75,8 @@ void StampEntry(CacheFile& file, u64 entryOffset, u32 generation) {
 
 namespace {
 
-// How much data the entries of a file may have. Programs take a few times their compressed size; a file that
-// claims much more would only fill the memory of every process that opens it.
+// The maximum size of all uncompressed data in a file. Programs take a few times their compressed size; a
+// file that claims much more would only fill the memory of every process that opens it.
 u64 MaxData(u64 fileSize) {
     constexpr u64 Ratio = 16, AlwaysAllowed = 64 << 20;
     return std::max(fileSize * Ratio, AlwaysAllowed);
@@ -135,7 +135,7 @@ FileContents ReadEntries(std::span<const u8> file) {
     } catch (const SerializableStructureException& error) {
         contents.damage = error.what();
     }
-    // The checksums come last because many together take much less time.
+    // The checksums are computed last, because computing many together takes much less time.
     const std::size_t intact = CountIntact(entries);
     if (intact < entries.size()) {
         contents.end = entries[intact].offset;

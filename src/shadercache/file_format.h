@@ -37,9 +37,9 @@ struct [[gnu::packed]] ShaderHeader {
     u32 generation = 0;
     u64 recordSize = 0;
     BufferType type = BufferType::Raw;
-    u64 storedSize = 0;  // of compressed data; 0 when they are raw
+    u64 storedSize = 0;  // the size of compressed data; 0 if the data is raw
     u8 flags = 0;
-    u64 checksum = 0;  // of the data before compression; up to three bytes at their end take no part
+    u64 checksum = 0;  // of the uncompressed data; leaves out up to three bytes at its end
 };
 static_assert(sizeof(ShaderHeader) == 70 && offsetof(ShaderHeader, generation) == 40 &&
               offsetof(ShaderHeader, flags) == 61);
@@ -53,15 +53,15 @@ struct [[gnu::packed]] RecordSizes {
 
 inline constexpr u64 CompressedRecordOverhead = sizeof(u64) + sizeof(RecordSizes);
 
-// An entry as it is written: header and record in one block, so that no reader finds the one without the
-// other.
+// An entry as it is written to the file: header and record in one block, so that no reader finds one without
+// the other.
 class EncodedEntry {
   public:
     // With a deflater the record is compressed, else it is raw.
     EncodedEntry(const Key& key, std::span<const u8> data, Deflater* deflater);
 
     u64 RecordSize() const { return block_.size() - sizeof(ShaderHeader); }
-    // Lengthens the record with zero bytes.
+    // Extends the record to this size with zero bytes.
     void PadRecord(u64 recordSize);
     void SetGeneration(u32 generation);
     std::span<const u8> Bytes() const { return block_; }
@@ -89,8 +89,8 @@ struct StoredEntry {
 
 struct FileContents {
     std::vector<StoredEntry> entries;   // all before the first damaged one
-    u64 end = sizeof(CacheFileHeader);  // where they end: the size of the file when it is sound
-    std::string damage;                 // the error there; empty if the file is sound or a checksum is wrong
+    u64 end = sizeof(CacheFileHeader);  // where they end; the size of the file if nothing is damaged
+    std::string damage;                 // the error there; empty if there is none, or only a wrong checksum
 };
 
 // Reads the entries of a file. Ignores the file's header, so it may be of any device and build.

@@ -21,7 +21,7 @@ class FileLock {
     explicit FileLock(platform::File& file) : file_(file) {}
 
     bool Lock(u64 offset, u64 length, std::chrono::milliseconds timeout, FileLockMode mode);
-    bool Unlock(u64 offset, u64 length);  // exactly a range that was locked
+    bool Unlock(u64 offset, u64 length);  // must be exactly a range that was locked
     bool LockWholeFile(std::chrono::milliseconds timeout, FileLockMode mode);
     bool UnlockWholeFile();
 
@@ -38,7 +38,7 @@ class FileLock {
     platform::File& file_;
     std::mutex mutex_;
     std::condition_variable released_;
-    std::vector<Range> claimed_;  // locked through this object, or being waited for
+    std::vector<Range> claimed_;  // locked through this object, or about to be
 };
 
 // Unlocks in its destructor what it has locked.
@@ -50,9 +50,9 @@ class FileLockGuard {
     ~FileLockGuard();
 
     bool Lock(u64 offset, u64 length, std::chrono::milliseconds timeout, FileLockMode mode);
-    // False at once when the guard holds anything.
+    // Returns false at once if the guard already holds a lock.
     bool LockWholeFile(std::chrono::milliseconds timeout, FileLockMode mode);
-    // False unless the guard holds the whole file.
+    // Returns false unless LockWholeFile has locked the file.
     bool UnlockWholeFile();
     // The guard must exist until the future is ready.
     std::future<bool> LockAsync(std::chrono::milliseconds timeout, FileLockMode mode);

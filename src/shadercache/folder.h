@@ -4,7 +4,7 @@
 
 namespace ShaderCache {
 
-// Makes every missing folder of `path`, for the current user alone.
+// Creates every missing folder of `path`, with access for the current user only.
 bool CreateDirectoryTree(const std::string& path);
 
 // Deletes the least recently used files until the folder is within its budget. The file `ownName` is neither

@@ -8,8 +8,8 @@
 
 namespace ShaderCache {
 
-// Inflates one zlib stream after the other. It gets its working memory beforehand, so that a shortage of
-// memory is never taken for a damaged stream.
+// Inflates one zlib stream after the other. The constructor allocates the working memory, so that a shortage
+// of memory is never taken for a damaged stream.
 class Inflater {
   public:
     Inflater();
@@ -17,7 +17,7 @@ class Inflater {
     Inflater& operator=(const Inflater&) = delete;
     ~Inflater();
 
-    // Throws unless all of `stream` gives exactly `size` bytes.
+    // Throws unless the whole stream inflates to exactly `size` bytes.
     Buffer Uncompress(std::span<const u8> stream, u64 size);
 
   private:

@@ -31,7 +31,7 @@ struct Hash256 {
     auto operator<=>(const Hash256&) const = default;
 };
 
-// Names an entry. Its bytes are those that the cache file holds.
+// Identifies an entry. Stored in the cache file in this form.
 struct [[gnu::packed]] Key {
     Hash64 shortHash = {};  // of the content hash; 0 in an empty key
     Hash256 contentHash = {};
@@ -45,7 +45,7 @@ struct [[gnu::packed]] Key {
 };
 static_assert(sizeof(Key) == 40);
 
-// Containers take two keys with the same short hash for the same key.
+// Containers treat two keys with the same short hash as the same key.
 struct ShortHashOfKey {
     std::size_t operator()(const Key& key) const { return key.shortHash.value; }
 };

@@ -7,11 +7,11 @@
 #include "shadercache/config.h"
 #include "shadercache/device_identifier.h"
 
-// Where the cache of an application lies.
+// The location of cache files.
 
 namespace ShaderCache {
 
-// The folder of the current user's cache files. None when the user has no folder for local data.
+// The folder of the current user's cache files. Nothing if the user has no folder for local data.
 std::optional<std::string> GetShaderCacheRootPath();
 
 // The name of the cache file: a hash of the arguments, so that each combination has a file of its own.

@@ -25,8 +25,8 @@ class IShaderCache {
     IShaderCache(const IShaderCache&) = delete;
     IShaderCache& operator=(const IShaderCache&) = delete;
 
-    // False when there can be no cache for this user. A cache whose file cannot be opened exists, but is
-    // unavailable.
+    // Returns false if there can be no cache for this user. If only the file cannot be opened, returns true,
+    // but the cache is unavailable.
     bool Initialize(const std::string& applicationName, const std::optional<std::string>& rootFolder);
     bool IsAvailable() const;
     bool Find(const Key& key, Buffer& data);

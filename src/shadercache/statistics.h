@@ -12,8 +12,8 @@
 
 namespace ShaderCache {
 
-// Counts what a cache does, for analysis offline: the destructor writes a file of names and values. Switched
-// off, it does nothing at all.
+// Counts what a cache does, for offline analysis: the destructor writes a file of names and values. Does
+// nothing unless it is enabled.
 class ShaderCacheStatistics {
   public:
     // `Evict` is the search for an entry's place in the file, whether or not another entry is evicted for it.
@@ -61,7 +61,8 @@ class ShaderCacheStatistics {
     u64 entryCount_ = 0;
     std::map<u64, u64> paddingBySize_;
 
-    // A model of the file as chunks of 1 MiB: an entry that does not fit closes its chunk.
+    // A model of the file as chunks of 1 MiB: an entry that does not fit into the current chunk starts a new
+    // one.
     u64 allocatedSize_ = 0;
     u64 deadSpace_ = 0;
     u64 chunkFill_ = 0;

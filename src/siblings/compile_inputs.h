@@ -62,7 +62,7 @@ struct CompileFlag {
     };
 };
 
-// What one stage's program depends on, as hashes.
+// Hashes of what one stage's program depends on.
 struct [[gnu::packed]] StageHashRecord {
     u64 bytecodeHash;  // 0: no shader
     u64 gap8[2];
@@ -165,7 +165,7 @@ static_assert(offsetof(GraphicsCompileInputs, viewInstancing) == 1340 &&
 // The inputs for a mesh pipeline, whose stages are all compiled by one call.
 struct [[gnu::packed]] LinkedCompileInput {
     GraphicsCompileInputs common;
-    u32 releaseMask;  // 2436
+    u32 releaseMask;  // 2436: a bit for each injected stage
     u32 presenceMask;
     u8 gap2444[768];
     ddi::StencilFaceDescription stencilFaces[2];  // 3212

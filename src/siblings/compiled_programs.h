@@ -18,7 +18,8 @@ struct [[gnu::packed]] Array {
 
 using Kernel = Array<const u8>;
 
-// A root constant on which a program depends.
+// A constant that the program finds through its root arguments. If the constant has this value, a variant of
+// the program may be faster. With `anyValue`, no value is given.
 struct [[gnu::packed]] ProgramConstantEntry {
     static constexpr u32 Table = 0;
     static constexpr u32 Constants = 1;
@@ -60,7 +61,7 @@ struct [[gnu::packed]] RootConstantBuffer {
     u16 registers;  // its length in units of 32 bytes; 0 if the program has no such buffer
 };
 
-// The start of all programs. For stages with a share of the return buffer, a UrbPacket comes before it.
+// The start of all programs. For stages with a share of the URB, a UrbPacket comes before it.
 struct [[gnu::packed]] ProgramHead {
     // Scratch memory of each thread.
     u32 scratchBytes;
@@ -68,7 +69,7 @@ struct [[gnu::packed]] ProgramHead {
     u32 word8;
     Array<const ProgramConstantEntry> constants;  // 12
     Array<const void> gap24[3];
-    // How a program selects the slice of the render targets.
+    // The array index selects the slice of the render targets.
     u8 writesArrayIndex;  // 60
     u8 writesViewportIndex;
     u8 usesViewIndex;
@@ -85,7 +86,7 @@ struct [[gnu::packed]] ProgramHead {
 static_assert(sizeof(ProgramHead) == 129 && offsetof(ProgramHead, constants) == 12 &&
               offsetof(ProgramHead, programKey) == 72 && offsetof(ProgramHead, moduleProgram) == 121);
 
-// The stage's share of the return buffer, as a GPU command.
+// The stage's share of the unified return buffer (URB), as a GPU command.
 struct [[gnu::packed]] UrbPacket {
     u32 header;
     u32 allocation;
@@ -101,7 +102,8 @@ struct [[gnu::packed]] ProgramTail {
     DriverConstant addressB;
     DriverConstant addressC;
     DriverConstant valueD;
-    // What only one stage reads: the stencil reference in pixel programs, view instancing in vertex programs.
+    // Constants that only one stage reads: the stencil reference in pixel programs, view instancing in vertex
+    // programs.
     DriverConstant stageConstants[3];
     u8 gap32[5];
     u8 hasStateHeader;  // 37

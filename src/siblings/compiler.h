@@ -17,7 +17,7 @@ using PlatformRecord = ddi::PlatformDescription;
 using AdapterHardwareBlock = decltype(ddi::FrontEndAdapterBlock::hardware);
 using AdapterHardwareRecord = decltype(ddi::FrontEndAdapterBlock::features);
 
-// A block of the module's own data that the GPU needs in its state memory.
+// Data of the module that the driver copies into GPU memory.
 struct [[gnu::packed]] CompilerDeviceContext {
     const void* data;
     u32 size;
@@ -29,14 +29,15 @@ struct SignatureRequest {
     bool isRootSignature;
 };
 
-// Selects whether a value of a root signature is encoded for views or for samplers.
+// Tells `QueryRootLayoutOffset` whether to encode an offset for views or for samplers.
 struct LayoutSelector {
     u64 words[2];
     static constexpr LayoutSelector Views() { return {{0, 1}}; }
     static constexpr LayoutSelector Samplers() { return {{1, 0}}; }
 };
 
-// What an internal kernel patches: pairs of destination and source offsets in a template of GPU commands.
+// What an internal kernel generates GPU commands from: a template, and patches for it and for its root
+// arguments. A patch is a pair of offsets: where a dword goes, and where in an argument record it comes from.
 struct InternalKernelPatches {
     const void* commands;
     const void* commandPatches;
@@ -143,7 +144,7 @@ struct ShaderCompilerEntryTable {
     Release<KernelBinaryRecord>* ReleaseKernelCsProgram;                                         // 38
     void (*CreateSignatureProgram)(CompilerHandle, const SignatureRequest*, SignatureProgram*);  // 39
     Release<SignatureProgram>* ReleaseSignatureProgram;                                          // 40
-    // The driver asks for kind 2.
+    // The driver requests kind 2: the routine with which preempted GPU threads save their state.
     void (*CreateDeviceContext)(CompilerHandle, u32 kind, CompilerDeviceContext**);  // 41
     Release<CompilerDeviceContext*>* DestroyDeviceContext;                           // 42
     u32 (*QueryRootLayoutOffset)(CompilerHandle, u32 value, const LayoutSelector*);  // 43

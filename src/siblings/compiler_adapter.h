@@ -28,7 +28,7 @@ struct [[gnu::packed]] OclCompileRequest {
     Array<const u8, u64> code;
     Array<const char, u64> options;
     Array<const char, u64> commandLine;  // of the compiler's front end
-    u8 isOpenClSource;                   // buffers are then named by their views, not by addresses
+    u8 isOpenClSource;                   // the kernel then takes its buffers as views, not as addresses
     u8 zero;
 };
 static_assert(sizeof(OclCompileRequest) == 50);
@@ -64,7 +64,7 @@ static_assert(sizeof(DataParameterToken) == 20);
 struct ThreadPayloadToken {
     PatchToken token;
     u32 gap8[14];
-    u32 argumentsComeFirst;  // the values of the driver then follow them
+    u32 argumentsComeFirst;  // in the kernel's constants, before the driver's values
 };
 static_assert(offsetof(ThreadPayloadToken, argumentsComeFirst) == 64);
 
@@ -72,7 +72,7 @@ struct OclEntries;
 using OclCompilerHolder = CompilerHolder<OclEntries>;
 
 struct OclEntries {
-    // Returns 0 when it has worked.
+    // Returns 0 on success.
     u32 (*Initialize)(const PlatformRecord*, const CompilerPlatformArgs*, const CompilerInitOptions*,
                       OclCompilerHolder*);
     // The result means nothing. The compile has succeeded if the record holds a usable kernel.
@@ -104,7 +104,7 @@ struct KzArgument {
     u8 gap2[10];
 };
 
-// The place of one of the kernel's own values in its constants.
+// Where in the kernel's constants one of the `payloadValues` belongs.
 struct KzPayloadRange {
     u8 isUsed;
     u32 offset;
@@ -129,7 +129,7 @@ struct [[gnu::packed]] KzKernelDescription {
     u8 usesBarrier;  // 105
     u8 gap106[10];
     u32 localMemoryBytes;  // 116
-    // All lanes of one group.
+    // The number of lanes in a thread group.
     u32 lanes;  // 120
     u32 gap124;
     const u8* payload;  // 128
@@ -157,7 +157,7 @@ struct SprvEntries;
 using SprvCompilerHolder = CompilerHolder<SprvEntries>;
 
 struct SprvEntries {
-    // Returns 0 when it has worked.
+    // Returns 0 on success.
     u32 (*Initialize)(const PlatformRecord*, const CompilerPlatformArgs*, SprvCompilerHolder*);
     void (*Compile)(CompilerHandle, const u8* source, u32 sourceBytes, const char* options, u64 optionBytes,
                     u64, u64, const KzCompileResult**);

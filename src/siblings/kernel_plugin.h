@@ -40,7 +40,7 @@ struct QnetConvolutionDesc {
     u64 Groups;
     QnetSizes Input;
     QnetSizes Output;
-    QnetSizes Filter;  // of one group; its batch is the output channels
+    QnetSizes Filter;  // of one group; `Batch` is the number of output channels
     u64 BiasLength;
     QnetPair StartPadding;
     QnetPair EndPadding;

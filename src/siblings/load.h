@@ -12,10 +12,10 @@ namespace siblings {
 
 bool AreInDriverFolder(const ddi::FrontEndAdapterBlock& block);
 
-// Empty when there is no such module.
+// Returns an empty module if it cannot be loaded.
 platform::Module LoadDriverStoreLibrary(const ddi::FrontEndAdapterBlock& block, std::string_view name);
 
-// Time of the last change of the file that the module is loaded from; 0 when it is not there.
+// Returns when the module's file was last changed; 0 if the file is not found.
 i64 GetModuleFileStamp(const ddi::FrontEndAdapterBlock& block, std::string_view name);
 
 }  // namespace siblings

@@ -132,7 +132,7 @@ struct PerformanceObject {
 };
 using PerformanceNotification = void(const PerformanceObject*, u32 kind);
 
-// What the handle of a tool's queries points to. The module sees it too.
+// A tool's handle of its queries. The module gets it when they are released.
 struct PerformanceQueryHandle : ddi::HandleRecord {
     u8 rest[504];
 };

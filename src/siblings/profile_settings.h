@@ -4,8 +4,8 @@
 
 namespace siblings {
 
-// Number and names of the settings that profile modules know. A name is only ever seen as a hash. Only
-// eight are known. The others are placeholders, to be replaced by those of the profile module that is used.
+// The number of settings that profile modules know, and the hashes of their names. Only eight hashes are
+// known. The others are placeholders, to be replaced by those of the profile module that is used.
 inline constexpr u32 ProfileSettingCount = 2434;
 
 constexpr u64 ProfileSettingHash(u32 setting) {

@@ -6,7 +6,7 @@
 
 namespace KRT::UMDInterface {
 
-// Buffers that the GPU fills with debugging data.
+// Allocates buffers that the GPU fills with debugging data.
 class IDebugBufferAllocator {
   public:
     virtual bool Allocate(u64* handle, u64* gpuAddress, u64* cpuAddress, u64 size) = 0;

@@ -16,21 +16,21 @@ struct SkmClient;
 struct SkmResourceInfo;
 struct SkmTranslationTable;
 
-// Bits of the four flag words of descriptions and records. The module knows more of them.
+// The flags that the driver uses in descriptions and records. The module defines more.
 struct SkmFlags0 {
-    static constexpr u32 RowsIn32s = 1u << 0;
+    static constexpr u32 RowsIn32s = 1u << 0;    // some GPUs need the height rounded up to 32 rows
     static constexpr u32 Compression = 1u << 1;  // a compression surface, or a surface that contains one
     static constexpr u32 ClearState = 1u << 2;
     static constexpr u32 Depth = 1u << 6;
     static constexpr u32 Presentable = 1u << 7;
-    static constexpr u32 Timestamps = 1u << 9;  // together with Measurements
+    static constexpr u32 Timestamps = 1u << 9;  // set together with Measurements
     static constexpr u32 HierarchicalDepth = 1u << 10;
     static constexpr u32 ClearColorInside = 1u << 12;
     static constexpr u32 AnyUse = 1u << 18;  // heaps, buffers, cross-adapter textures in 64-KiB tiles
     static constexpr u32 Overlay = 1u << 19;
     static constexpr u32 Scanout = 1u << 20;  // the display reads it
     static constexpr u32 StandardTileShape = 1u << 21;
-    static constexpr u32 Measurements = 1u << 22;  // by the GPU: counters and timestamps
+    static constexpr u32 Measurements = 1u << 22;  // memory for the GPU's counters and timestamps
     static constexpr u32 OfResource = 1u << 23;    // not set for auxiliary surfaces with a flag of their own
     static constexpr u32 SeparateStencil = 1u << 29;
     static constexpr u32 OfDriver = 1u << 30;  // the driver's own buffers, except for Measurements
@@ -41,7 +41,7 @@ struct SkmFlags0 {
 
 struct SkmFlags1 {
     static constexpr u32 OfResource = 1u << 2;      // set together with SkmFlags0::OfResource
-    static constexpr u32 MappedByModule = 1u << 3;  // a reserved resource
+    static constexpr u32 MappedByModule = 1u << 3;  // surfaces of reserved resources
     static constexpr u32 Heap = 1u << 4;
     static constexpr u32 AuxInside = 1u << 5;  // auxiliary surfaces lie in the record's own allocation
     static constexpr u32 NoDepthResolves = 1u << 30;
@@ -57,7 +57,7 @@ struct SkmFlags2 {
     static constexpr u32 StandardSwizzle = 1u << 26;
 };
 
-struct SkmTiling {  // in the fourth word
+struct SkmTiling {  // in `flags3`
     static constexpr u32 Block4K = 1u << 3;
     static constexpr u32 Block64K = 1u << 4;
     static constexpr u32 Stencil = 1u << 5;
@@ -68,7 +68,7 @@ struct SkmTiling {  // in the fourth word
     static constexpr u32 Tiles64K = Tiles64KMode1 | Tiles64KMode2;
 };
 
-struct SkmFlags3 {  // the other bits of the fourth word
+struct SkmFlags3 {  // the other flags in `flags3`
     static constexpr u32 UncompressedPolicy = 1u << 19;
     static constexpr u32 Placed = 1u << 22;             // in a heap; with SizeOnly: possibly in a heap
     static constexpr u32 ResidentOnRequest = 1u << 23;  // made resident when the runtime asks, else at once
@@ -127,7 +127,8 @@ static_assert(offsetof(SkmLayoutDescription, usage) == 36 && offsetof(SkmLayoutD
               offsetof(SkmLayoutDescription, systemMemory) == 104 &&
               offsetof(SkmLayoutDescription, byte132) == 132);
 
-// Asks a record for a location. SubresourcePlacement fills the first outputs, the other kinds the last three.
+// Asks where a subresource lies. SubresourcePlacement fills the outputs `arrayElement` to `yOffset`, the
+// other kinds fill `offset` and the pitches.
 struct SkmOffsetRequest {
     static constexpr u32 SubresourcePlacement = 1;
     // Returns the size in `offset`.
@@ -152,7 +153,7 @@ struct SkmOffsetRequest {
     // Out: in rows.
     u32 yOffset;
     u64 reserved48[3];
-    // Out, as are the next two.
+    // Out, like the two pitches: in bytes.
     u64 offset;  // 72
     u64 rowPitch;
     u64 depthPitch;
@@ -174,13 +175,14 @@ struct SkmResourceInfoOperations {
     u32 (*GetArrayPitch)(const SkmResourceInfo*);                               // 11, in rows
     void (*QuerySubresourceOffset)(const SkmResourceInfo*, SkmOffsetRequest*);  // 12
     void* gap13;
-    bool (*NextMappingPiece)(const SkmResourceInfo*, SkmMappingPiece*);          // 14; true when more follow
-    bool (*IsRoundedTo64K)(const SkmResourceInfo*);                              // 15
-    bool (*IsRoundedTo2M)(const SkmResourceInfo*);                               // 16
-    u32 (*GetMipWidth)(const SkmResourceInfo*, u32 mip);                         // 17, in texels
-    u32 (*GetMipHeight)(const SkmResourceInfo*, u32 mip);                        // 18
-    u32 (*GetMipDepth)(const SkmResourceInfo*, u32 mip);                         // 19
-    u32 (*GetPhysicalMipWidth)(const SkmResourceInfo*, u32 mip);                 // 20, samples side by side
+    bool (*NextMappingPiece)(const SkmResourceInfo*, SkmMappingPiece*);  // 14; true when more follow
+    bool (*IsRoundedTo64K)(const SkmResourceInfo*);                      // 15
+    bool (*IsRoundedTo2M)(const SkmResourceInfo*);                       // 16
+    u32 (*GetMipWidth)(const SkmResourceInfo*, u32 mip);                 // 17, in texels
+    u32 (*GetMipHeight)(const SkmResourceInfo*, u32 mip);                // 18
+    u32 (*GetMipDepth)(const SkmResourceInfo*, u32 mip);                 // 19
+    // These two count the samples that lie side by side.
+    u32 (*GetPhysicalMipWidth)(const SkmResourceInfo*, u32 mip);                 // 20
     u32 (*GetPhysicalMipHeight)(const SkmResourceInfo*, u32 mip);                // 21
     void (*GetMipPacking)(const SkmResourceInfo*, u32* packedMips, u32* tiles);  // 22
 };
@@ -198,10 +200,10 @@ struct SkmFormat {
 };
 static_assert(sizeof(SkmFormat) == 20);
 
-struct SkmFeatures {  // of all surfaces of an adapter
+struct SkmFeatures {  // bits of SkmContext::features
     static constexpr u32 SampleLayoutA = 1u << 7;
     static constexpr u32 SampleLayoutB = 1u << 8;
-    static constexpr u32 RestrictedAuxiliaries = 1u << 9;  // only with SkmFlags0::StandardTileShape
+    static constexpr u32 RestrictedAuxiliaries = 1u << 9;  // compression needs SkmFlags0::StandardTileShape
     static constexpr u32 MultisampleState = 1u << 10;
 };
 
@@ -242,8 +244,7 @@ struct SkmResourceInfo {
     u32 flags0;          // 28
     u32 flags1;          // 32
     u32 flags2;          // 36
-    // The tiling.
-    u32 flags3;  // 40
+    u32 flags3;          // 40
     u32 reserved44;
     u64 width;       // 48
     u32 height;      // 56
@@ -278,10 +279,10 @@ struct SkmResourceInfo {
     u8 reserved508[168];
     u32 flags676;
     u8 reserved680[96];
-    // Array pitch of the auxiliary surface inside, in rows.
+    // With SkmFlags1::AuxInside: the array pitch of the auxiliary surface, in rows.
     u32 auxArrayPitch;  // 776
     u8 reserved780[132];
-    // Pitch of the auxiliary surface inside, in bytes.
+    // With SkmFlags1::AuxInside: the pitch of the auxiliary surface, in bytes.
     u64 auxPitch;  // 912
     u64 reserved920;
     u64 firstAuxSize;  // 928
@@ -390,7 +391,7 @@ struct [[gnu::packed]] SkmBindDescription {
     u8 bindingBytes[3];
 };
 
-// Through these the module writes GPU commands into a queue's own batch.
+// With these callbacks the module writes GPU commands into the internal batch of a queue.
 struct SkmQueueCallbacks {
     u32 (*Prolog)(void* queue);
     u32 (*WriteDwords)(void* queue, u32 count, u64 address, const u32* data);
@@ -537,8 +538,8 @@ struct SkmTileRequest {
     const ddi::TileRegionSize* sizes;  // null: one tile each, or all tiles when there are no starts
     u32 heapAllocation;
     const SkmResourceInfo* heap;
-    bool heapIsPlaceholder;  // no heap was given: `heap` only stands in for one, and no tile gets its pages
-    bool heapHasNoLayout;    // one was given, but it is not GPU memory
+    bool heapIsPlaceholder;  // the application gave no heap: `heap` is a stand-in, and no tile gets its pages
+    bool heapHasNoLayout;    // the heap is not GPU memory, so `heap` is null
     u32 rangeCount;
     const u32* rangeFlags;       // ddi::TileRangeFlags; null: none
     const u32* rangeOffsets;     // in tiles of the heap
@@ -582,7 +583,7 @@ struct SkmClientOperations {
     void* gap18;
     bool (*IsPlanarFormat)(SkmClient*, u32 format);  // 19
     bool (*IsBlockFormat)(SkmClient*, u32 format);   // 20
-    // Returns the GPU's code.
+    // Returns the GPU's code for the format.
     u32 (*GetSurfaceFormat)(SkmClient*, u32 format);                             // 21
     bool (*QueryFeatureFlag)(SkmClient*, u32 kind, u32 index, const u32* word);  // 22
     void* gap23[7];

@@ -6,7 +6,7 @@
 
 namespace siblings {
 
-// Filled by the module's open entry. An entry that stays empty is not called.
+// Filled by the module's open entry. Entries that stay null are not called.
 struct VideoEntries {
     void* gap0[4];
     HRESULT (*GetCaps)(ddi::HandleRecord* adapter, const ddi::GetCapsArguments*);  // 4
@@ -21,7 +21,7 @@ static_assert(sizeof(VideoEntries) == 72);
 struct DriverServices {
     void* gap0;
     void* (*ObjectOfHandle[2])(const ddi::HandleRecord*);
-    void* const* deviceCoreTables[6];  // for interfaces 30 to 80; one of them is set
+    void* const* deviceCoreTables[6];  // one for each interface from 30 to 80; only one is set
 };
 static_assert(sizeof(DriverServices) == 72);
 
@@ -52,7 +52,7 @@ struct alignas(16) VideoDeviceContext {
     u8 reserved12[28];
     const void* adapter;  // 40
     u64 runtimeDevice;
-    void* kernelCallbacks[65];  // 56: the runtime's table, as far as its version has it
+    void* kernelCallbacks[65];  // 56: a copy of the runtime's table, which is shorter in older versions
     u64 option;                 // 576: the value of device option 16
     VideoDeviceCreation creation;
     u8 reserved680[1036];

@@ -76,6 +76,6 @@ struct OpenVtrakArguments {
 };
 static_assert(sizeof(OpenVtrakArguments) == 48);
 
-using OpenVtrakEntry = u32(OpenVtrakArguments*);  // 0: attached
+using OpenVtrakEntry = u32(OpenVtrakArguments*);  // returns 0 on success
 
 }  // namespace siblings

@@ -52,7 +52,7 @@ inline Float Dot(const Float3& a, const Float3& b) {
     return Float(Writer::Current().Compute(Opcode::Dot3, 1, {a.Source(), b.Source()}));
 }
 
-// Each component holds a half-precision number in its low 16 bits.
+// Each component of the result has a half-precision number in its low 16 bits.
 template <u32 Count>
 Uints<Count> F32ToF16(const Floats<Count>& value) {
     return Function<Uints<Count>>(Opcode::FloatToHalf, value.Source());

@@ -74,7 +74,7 @@ enum class Opcode : u32 {
     StoreRaw = 166,
     LoadStructured = 167,
     StoreStructured = 168,
-    AtomicAdd = 180,  // the atomics return what was there before
+    AtomicAdd = 180,  // atomic operations return the previous value
     AtomicExchange = 184,
     Synchronize = 190,
 };

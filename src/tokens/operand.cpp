@@ -6,13 +6,13 @@ namespace tokens {
 
 namespace {
 
-// The first token of an operand
+// The parts of an operand's first token.
 constexpr u32 NoComponents = 0, OneComponent = 1, FourComponents = 2;
 constexpr u32 ByMask = 0 << 2, BySwizzle = 1 << 2, BySelection = 2 << 2;
 constexpr u32 ComponentShift = 4, FileShift = 12, IndexCountShift = 20;
 constexpr u32 HasExtension = 1u << 31;
 
-// The extension token, which holds the modifier
+// The parts of the extension token, which holds the modifier.
 constexpr u32 ModifierExtension = 1, ModifierShift = 6;
 
 u32 ComponentBits(const Operand& operand) {

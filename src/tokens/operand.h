@@ -14,7 +14,7 @@ struct Operand {
 
     RegisterFile file;
     Form form = Form::Source;
-    u32 count = 4;                              // of the components in use
+    u32 count = 4;                              // the number of components in use
     std::array<u32, 4> components{0, 1, 2, 3};  // their numbers, or the bits of a literal
     std::vector<u32> indices;
     Modifier modifier = Modifier::None;

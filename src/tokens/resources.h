@@ -6,7 +6,7 @@
 //
 //     constexpr RWTexture2D<Float4> Target{0};  // u0
 //
-// A read outside a view returns 0, and a store there is dropped. The atomics return what was there before.
+// A read outside a view returns 0, and a store there is dropped. Atomic operations return the previous value.
 
 namespace tokens {
 
@@ -54,7 +54,7 @@ class Texture2D : Resource {
     constexpr explicit Texture2D(u32 number)
         : Resource(TextureBinding<V>(Opcode::DeclareTexture, RegisterFile::ShaderResource, number)) {}
 
-    // From the first mip of the view.
+    // Reads the first mip of the view.
     V Load(const Int2& texel) const { return Read<V>(Opcode::LoadTexture, {Int4(texel, Int2(0)).Source()}); }
     Int2 Size() const {
         return Int2(Read(Opcode::TextureSize, 2, {Operand::Literal(0)}, Control::ReturnsUint));

@@ -28,7 +28,7 @@ inline std::vector<u32> WriteShader(const Body& shader, ShaderModel model = Shad
     return writer.Finish();
 }
 
-// Written when it is first asked for, and kept as long as the driver is loaded.
+// Returns the token stream of `Shader`, written on the first call and kept as long as the driver is loaded.
 template <void (*Shader)(), ShaderModel Model = ShaderModel::V5_0>
 std::span<const u32> CodeOf() {
     static const std::vector<u32> code = WriteShader(Shader, Model);

@@ -5,7 +5,7 @@
 
 #include "tokens/writer.h"
 
-// The values of a shader. Their operators do not compute: they write the instruction that will.
+// The values of a shader. Their operators write instructions for the GPU instead of computing a result.
 
 namespace tokens {
 
@@ -42,7 +42,7 @@ concept LiteralOf = (Type == Scalar::Bool) == std::same_as<Number, bool> &&
                      (Type == Scalar::Float && std::floating_point<Number>));
 
 // One to four components that never change. A value keeps its register as long as the C++ object exists, so a
-// loop can read values from outside.
+// loop can read values that were computed before it.
 template <Scalar Type, u32 Count>
 class Value {
   public:
@@ -51,7 +51,7 @@ class Value {
     using Component = Value<Type, 1>;
     using Condition = Value<Scalar::Bool, Count>;
 
-    // A number or a scalar stands for all components.
+    // A number or a scalar is copied to all components.
     template <LiteralOf<Type> Number>
     Value(Number number) : operand_(Operand::Literal(BitsOf(number)).Slice(0, Count)) {}
     Value(const Component& scalar) requires(Count > 1) : operand_(scalar.Now().Slice(0, Count)) {}

@@ -46,8 +46,8 @@ Operand Writer::NewTemporary(u32 count) {
     return Operand{.file = RegisterFile::Temporary, .indices = {*number}, .lease = number}.Slice(0, count);
 }
 
-// From model 5.1 on, a view's register is named by the range that declares it. Here each view has a range of
-// its own.
+// From model 5.1 on, an operand names a view by the range that declares it and by its register. Here, each
+// view has a range of its own.
 bool Writer::HasRanges(const Binding& binding) const {
     return model_ == ShaderModel::V5_1 && binding.file != RegisterFile::GroupShared;
 }

@@ -12,13 +12,13 @@ struct Binding {
     RegisterFile file;
     u32 number;
     u32 stride = 0;  // of structures, in bytes
-    u32 count = 0;   // of structures in group-shared memory, of 16-byte registers in a constant buffer
+    u32 count = 0;   // structures in group-shared memory, or 16-byte registers in a constant buffer
     ReturnType returnType = ReturnType::Float;  // of a texture
 
     bool operator==(const Binding&) const = default;
 };
 
-// Collects the tokens of one compute shader. While it lives, values, resources and statements on its thread
+// Collects the tokens of one compute shader. While it exists, values, resources and statements on its thread
 // write into it.
 class Writer {
   public:
@@ -30,14 +30,14 @@ class Writer {
     static Writer& Current();
 
     void SetGroupSize(u32 x, u32 y, u32 z) { groupSize_ = {x, y, z}; }
-    // The lowest temporary register that no operand names any more.
+    // Returns the lowest temporary register that no operand uses.
     Operand NewTemporary(u32 count);
     // Returns the operand for a binding, and declares the binding on first use.
     Operand Use(const Binding& binding);
     Operand UseInput(RegisterFile file);
 
     void Emit(Opcode opcode, const std::vector<Operand>& operands = {}, u32 controls = 0);
-    // An instruction that leaves `count` components in a new temporary register.
+    // Writes an instruction. Returns the new temporary register for the `count` components of its result.
     Operand Compute(Opcode opcode, u32 count, const std::vector<Operand>& sources, u32 controls = 0);
 
     std::vector<u32> Finish();

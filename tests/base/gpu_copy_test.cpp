@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(GpuCopy, WritesExactlyTheBytesAskedForAtEveryAlignmentAndLength) {
+TEST(GpuCopy, WritesExactlyTheRequestedBytesAtAnyAlignment) {
     constexpr u8 Untouched = 0xEE;
     constexpr std::size_t Large = 0x80001;
     std::vector<u8> source(Large + 64);

@@ -113,7 +113,7 @@ TEST(HashText, HasAllDigitsOfBothWords) {
     EXPECT_EQ(text.str(), "000000000000000100000000000000ab");
 }
 
-TEST(CityHash, GivesTheKnownValuesForEveryKindOfLength) {
+TEST(CityHash, HasTheKnownValuesForEachRangeOfLengths) {
     for (const Values& known : KnownValues) {
         std::vector<u8> data(known.length);
         for (std::size_t k = 0; k < data.size(); ++k) data[k] = static_cast<u8>(131 * k + 7 + 7 * (k / 256));
@@ -123,7 +123,7 @@ TEST(CityHash, GivesTheKnownValuesForEveryKindOfLength) {
     }
 }
 
-TEST(HashChain, GivesTheKnownValues) {
+TEST(HashChain, HasTheKnownValues) {
     const u32 words[] = {1, 2, 3};
     EXPECT_EQ(HashWords(nullptr, 0), HashChain::Empty);
     EXPECT_EQ(HashWords(words, 3), 0x32C8B2D3E2CAA1C6);

@@ -34,6 +34,7 @@ class AuxiliarySurfaces : public ModelTest {
         const ddi::DiscardRegion region{0, nullptr, subresource, 1};
         list.Call(slot::DiscardResource, texture.Handle(), &region);
     }
+    // The driver's own object behind the handle.
     static const BRIVO::Resource& Inside(const ModelResource& texture) {
         return BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle());
     }
@@ -138,7 +139,7 @@ TEST_F(AuxiliarySurfaces, OfPlacedTexturesIgnoreEarlierUsesOfTheirMemory) {
             if (first != Discard || IsDepth(texture)) {
                 ExpectContents("in the end");
             } else if (!Inside(texture).HasAuxiliary(BRIVO::AuxMask::Lossless)) {
-                EXPECT_EQ(resolves, 0u) << "of contents that are of no use";
+                EXPECT_EQ(resolves, 0u) << "although the contents were discarded";
             }
         }
     }
@@ -173,7 +174,7 @@ TEST_F(AuxiliarySurfaces, MayHaveAnyInitialContent) {
     }
 }
 
-// Shaders go on reading the first slice without a barrier.
+// Shaders keep reading the first slice without a barrier.
 TEST_F(AuxiliarySurfaces, DiscardingASliceKeepsTheOthersReadable) {
     ModelResource& texture = NewTexture({Format::R16G16_UNORM, 64, 64, 2, 1, 0, Target});
     const PixelSurface first(Inside(texture).ViewState().dwords, PixelSurface::Use::Source);

@@ -27,7 +27,7 @@ TEST_F(BufferCopies, MoveTheirBytesAtEveryAlignment) {
     RunAndCompare(list);
 }
 
-TEST_F(BufferCopies, TakeFewRectangles) {
+TEST_F(BufferCopies, UseFewRectangles) {
     const struct {
         bool isBox;
         u32 to, from, size;

@@ -1,14 +1,14 @@
 #include "blt/templates.h"
 #include "tests/blt/model_test.h"
 
-// The exact words of built-in work.
+// The exact dwords that built-in operations write.
 
 namespace sim {
 namespace {
 
 using Words = std::vector<u32>;
 
-// What follows a header in the templates, up to the last dword that is not 0.
+// The dwords after each header in the templates, up to the last one that is not 0.
 const std::map<u32, Words> Bodies = {
     {0x78090007,
      {0x02000000, 0x22220000, 0x02000000, 0x11110000, 0x02000000, 0x11110000, 0x02000010, 0x11110000}},
@@ -66,7 +66,7 @@ const Words CopyEnd =
 const Words CopyState = Join({{0x00412345, 0x680B0000}, NoStages, Cmds({0x78060003}), CopyEnd});
 const Words ClearUavState = Join({{0x680B0000}, Four, NoStages, FlatRaster, FlatEnd});
 
-TEST(BuiltInTemplates, HaveTheirWords) {
+TEST(BuiltInTemplates, HaveTheExpectedWords) {
     const struct {
         const BRIVO::PipelineTemplate& pipeline;
         u32 flush;
@@ -164,7 +164,7 @@ TEST_F(BuiltInCommands, OfACopy) {
     EXPECT_EQ(Load<decltype(state)>(Piece(0).draw.bases.dynamicState + DynamicState()), state);
 }
 
-TEST_F(BuiltInCommands, AroundACopyFollowTheGpu) {
+TEST_F(BuiltInCommands, AroundACopyDependOnTheGpu) {
     StartOn(FrontEnd().With(Switch::EmptyFlushFirst).With(Switch::FenceOnVertexFetchInvalidate));
     const CommandList list = NewList();
     CopyWhole(list, NewBuffer(64), NewBuffer(64));

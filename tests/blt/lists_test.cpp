@@ -3,7 +3,7 @@
 #include "sim/slots.h"
 #include "tests/blt/model_test.h"
 
-// Built-in work among the other work of a list.
+// Built-in operations between the other calls of a list.
 
 namespace sim {
 namespace {
@@ -52,7 +52,7 @@ TEST_F(BuiltInWork, RunsOnListsOfEveryEngineBetweenDispatches) {
 TEST_F(BuiltInWork, FindsItsKernelWhilePagingIsSlow) {
     ModelResource &to = NewBuffer(64), &from = NewBuffer(64);
     const CommandList list = NewList();
-    ClearFirstBytes(app->device, list, from);  // takes all other memory that the copy needs
+    ClearFirstBytes(app->device, list, from);  // allocates all that the copy needs, except for its kernel
     runtime.kernel.isPagingSlow = true;
     CopyWhole(list, to, from);
     Run(list);

@@ -44,7 +44,7 @@ struct TextureShape {
     TextureShape AsVolume() const { return As(ddi::ResourceDimension::Texture3D); }
 };
 
-// Resources with models, and access to the rectangles that were drawn for them.
+// Resources with models of their contents, and access to the rectangles that were drawn for them.
 class ModelTest : public ApplicationTest {
   protected:
     ModelResource& NewBuffer(u64 size) {
@@ -55,7 +55,7 @@ class ModelTest : public ApplicationTest {
         return resources.emplace_back(app->device, shape.Description(), random, clearValue);
     }
 
-    // Expects that exactly the bytes that should have changed did.
+    // Expects that each resource has the contents of its model.
     void ExpectModels() {
         for (std::size_t i = 0; i < resources.size(); ++i)
             EXPECT_EQ(resources[i].FirstDifference(), "") << "resource " << i;

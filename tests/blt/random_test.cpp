@@ -58,9 +58,9 @@ TEST_F(PredicatedTransfers, RunOnlyWhenThePredicateLetsThem) {
     }
 }
 
-using OtherLists = ApplicationTest;
+using ComputeAndCopyLists = ApplicationTest;
 
-TEST_F(OtherLists, AgreeWithThePlainModelAsFarAsTheirEngineGoes) {
+TEST_F(ComputeAndCopyLists, AgreeWithThePlainModel) {
     using Engines = ddi::CommandListEngines;
     using State = ddi::ResourceState;
     for (const u32 engines : {Engines::Compute, Engines::Copy}) {

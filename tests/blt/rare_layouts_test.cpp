@@ -19,6 +19,7 @@ using siblings::SkmResourceType;
 
 constexpr ddi::ClearValue HalfWay{.channels = {0.5f}};
 
+// The driver's own object behind the handle.
 const BRIVO::Resource& Inside(ModelResource& texture) {
     return BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle());
 }
@@ -81,7 +82,7 @@ TEST_F(RareLayouts, AnArraySizeOfZeroCountsAsOne) {
     RunAndCompare(list);
 }
 
-TEST_F(RareLayouts, CompressionGoesByTheFormatOfTheLayout) {
+TEST_F(RareLayouts, CompressedTexturesAreCopiedInTheFormatOfTheirLayout) {
     const TextureShape shape{Format::R32G32B32A32_FLOAT, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget};
     ModelResource &source = NewTexture(shape), &copy = NewTexture(shape);
     Inside(source).Layout().format = siblings::SkmFormatCode::Bits128;
@@ -113,7 +114,7 @@ TEST_F(RareLayouts, AWholeCopyReadsThroughTheCompressionOfAStencil) {
     const BRIVO::ResourceAllocation& stencil = Inside(source).Stencil();
     siblings::SkmResourceInfo& layout = *stencil.layout;
     layout.flags1 |= siblings::SkmFlags1::AuxInside;
-    layout.mainSize += 0x1000;  // past the page of the control surface in which the GPU keeps its marks
+    layout.mainSize += 0x1000;  // skips the marks that the simulated GPU stores in the next surface
     layout.auxTileMode = Inside(source).Layout().tileMode;
     layout.auxPitch = 256;
     layout.auxArrayPitch = 8;

@@ -56,7 +56,7 @@ TEST_F(Resolves, WorkInEveryModeWholeAndByRegion) {
     }
 }
 
-TEST_F(Resolves, GiveTheseValues) {
+TEST_F(Resolves, ComputeTheRightValues) {
     const struct {
         Format format;
         ResolveMode mode;

@@ -14,7 +14,7 @@ using TargetClears = ModelTest;
 
 constexpr u32 Target = ResourceFlags::RenderTarget, Depth = ResourceFlags::DepthStencil;
 
-// All of the view; rectangles inside it, partly and wholly outside, and inverted; nothing at all.
+// Clears of the whole view; of rectangles inside it, partly and wholly outside, and inverted; and of nothing.
 const Rects Places[] = {{},
                         {{1, 0, 3, 2}, {-7, -7, 1, 1}, {5, 3, 99999, 99999}, {300, 0, 400, 9}, {4, 4, 2, 2}},
                         {{-9, 0, 0, 9}}};
@@ -117,7 +117,7 @@ TEST_F(TargetClears, CopiesReadAFastDepthClearThroughTheHierarchy) {
     RunAndCompare(list);
 }
 
-// More binding tables than one chunk of the state heap holds.
+// These clears need more binding tables than one chunk of the state heap holds.
 TEST_F(TargetClears, ReachAllOf2048Slices) {
     ModelResource& target = NewTexture({Format::R32_UINT, 2, 2, 2048, 1, 0, Target});
     ModelResource& depth = NewTexture({Format::D16_UNORM, 2, 2, 2048, 1, 0, Depth});

@@ -31,7 +31,7 @@ class TargetCommands : public ModelTest {
     }
 };
 
-TEST_F(TargetCommands, HaveTheirFlushes) {
+TEST_F(TargetCommands, HaveTheExpectedFlushes) {
     ModelResource& target = NewTexture({Format::R16G16_UNORM, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget});
     ModelResource& samples =
         NewTexture({Format::R16G16_UNORM, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget, 2});

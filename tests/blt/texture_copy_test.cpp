@@ -279,7 +279,7 @@ TEST_F(TextureCopies, ThatCannotBeMadeAreRefused) {
     RunAndCompare(list);
 }
 
-// More pieces than one chunk of the heap has binding tables for.
+// These copies need more binding tables than one chunk of the state heap holds.
 TEST_F(TextureCopies, CopyAllOfThousandsOfSlices) {
     for (const TextureShape& shape : {TextureShape{Format::R8_UINT, 2, 1, 2048, 12, Rows}.AsVolume(),
                                       TextureShape{Format::R8_UINT, 3, 2, 2048, 12, Large}.AsVolume(),

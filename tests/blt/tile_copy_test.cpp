@@ -83,7 +83,7 @@ TEST_F(TileCopies, HaveTheStandardShapes) {
     }
 }
 
-TEST_F(TileCopies, WalkRowsSubresourcesAndBoxes) {
+TEST_F(TileCopies, CopyRunsAndBoxesOfTiles) {
     const TextureShape array{Format::R32G32B32A32_UINT, 128, 128, 2, 2, Large};
     const Extent tile{64, 64, 1};
     ExpectTiles(array, tile, {.tileCount = 5}, {{1, 0}, {0, 1}, {1, 1}, {0, 0, 0, 1}, {0, 0, 0, 2}});
@@ -168,8 +168,8 @@ TEST_F(TileCopies, ObeyThePredicate) {
     RunAndCompare(list);
 }
 
-// CopyTiles copies one strip at a time, so the test calls the builder itself.
-TEST_F(TileCopies, OfARegionTakeItsStripsInTurn) {
+// CopyTiles passes only single tiles to the builder, so the test calls the builder itself.
+TEST_F(TileCopies, OfARegionCopyAllItsTiles) {
     using BRIVO::ObjectFromHandle;
     ModelResource &volume = NewTexture(TextureShape{Format::R32_UINT, 96, 64, 16, 1, Large}.AsVolume()),
                   &buffer = NewBuffer(2 * TileSize);
@@ -179,18 +179,18 @@ TEST_F(TileCopies, OfARegionTakeItsStripsInTurn) {
     auto package = BeginBuiltIn(ObjectFromHandle<BRIVO::CommandList>(list.Handle()));
     BuildCopyTilesKernelArgs({surface,
                               shape,
-                              {.column = 1, .row = 1, .layer = 0, .stripCount = 2},
+                              {.column = 1, .row = 1, .layer = 0, .tileCount = 2},
                               ObjectFromHandle<BRIVO::Resource>(buffer.Handle()),
                               0,
                               *BuildFootprintLayout(surface, shape),
                               BRIVO::CopyRole::Source},
                              package);
-    for (const u32 strip : {0, 1})
-        CopyInModel(volume, {32, 32, 16}, {1 + strip, 1}, buffer[0].At(strip * TileSize), Flags::ToBuffer);
+    for (const u32 tile : {0, 1})
+        CopyInModel(volume, {32, 32, 16}, {1 + tile, 1}, buffer[0].At(tile * TileSize), Flags::ToBuffer);
     RunAndCompare(list);
 }
 
-TEST_F(TileCopies, OfBuffersEndWithThem) {
+TEST_F(TileCopies, OfBuffersEndWithTheBuffer) {
     ModelResource &tiled = NewBuffer(2 * TileSize + 100), &linear = NewBuffer(5 * TileSize);
     const ddi::TileCoordinate first{}, second{.x = 1};
     const ddi::TileRegionSize one{.tileCount = 1}, rest{.tileCount = 3};

@@ -19,7 +19,7 @@ ddi::UnorderedAccessViewDescription Elements(Format format, u32 first, u32 count
                        .flags = format == Format::R32_TYPELESS ? ddi::BufferViewFlags::Raw : 0}};
 }
 
-TEST_F(UavClears, OfBuffersTakeFewRectangles) {
+TEST_F(UavClears, OfBuffersUseFewRectangles) {
     constexpr Format Raw = Format::R32_TYPELESS;
     const UavClear dwords{Values, FirstValue};
     const struct {

@@ -21,7 +21,7 @@ class RecordingFailure : public sim::ApplicationTest {
         return std::make_unique<sim::RootSignature>(device, description);
     }
 
-    // Records enough that every kind of the list's memory grows, in calls of every kind.
+    // Records so much that each kind of the list's memory grows, in calls of every kind.
     static void Record(const sim::CommandList& list, const sim::RootSignature& small,
                        const sim::RootSignature& large, const sim::PipelineState& pipeline) {
         const ddi::SamplePosition position{-8, 7};
@@ -53,7 +53,8 @@ class RecordingFailure : public sim::ApplicationTest {
         Record(list, *small, *large, pipeline);
         const bool hasFailed = !list.TakeErrors().empty();
         list.WriteImmediate(app->buffer.Address(), 1);
-        EXPECT_THAT(list.TakeErrors(), testing::ElementsAre(E_INVALIDARG)) << "it is closed in any case";
+        EXPECT_THAT(list.TakeErrors(), testing::ElementsAre(E_INVALIDARG))
+            << "the list is closed in any case";
         if (hasFailed && recordsAgain) {
             list.Reset(pool);
             Record(list, *small, *large, pipeline);

@@ -13,7 +13,7 @@ namespace {
 using BRIVO::BufferKind;
 using testing::ElementsAre;
 
-// The work that entries for draws, copies and clears have in common, called as they call it.
+// Tests functions that the entries for draws, copies and clears share, by calling them as these entries do.
 class PipelineBinding : public sim::ApplicationTest {
   protected:
     static BRIVO::CommandList& Inside(const sim::CommandList& list) {
@@ -40,7 +40,7 @@ TEST_F(PipelineBinding, FollowsTheKindOfWork) {
     EXPECT_EQ(sim::Differences<BRIVO::CmdStageData>(shares[0]->dwords, {{0x78300000, 0x08000000 | 352}}), "");
 }
 
-TEST_F(PipelineBinding, GivesBuiltInWorkItsStageDataOnlyWhereDrawsMayHaveTakenIt) {
+TEST_F(PipelineBinding, DividesTheOnChipMemoryAgainOnlyIfDrawsMayHaveChangedIt) {
     using enum BufferKind;
     const sim::CommandList list = NewList();
     for (const BufferKind kind : {BuiltIn, Compute, BuiltIn, Graphics, Compute, BuiltIn})
@@ -72,7 +72,7 @@ TEST_F(PipelineBinding, KeepsPredicatedCopiesInOneChunk) {
     EXPECT_GT(CommandsNamed("CmdBatchJump").size(), 2u);
 }
 
-TEST_F(PipelineBinding, SetsTheSameHeapsAgainOnlyAfterNone) {
+TEST_F(PipelineBinding, SetsTheSameHeapsAgainOnlyAfterACallWithoutHeaps) {
     const sim::DescriptorHeap heap(app->device, ddi::DescriptorHeapType::Views, 8);
     BRIVO::HandleRecord* const handle = heap.Handle();
     const sim::CommandList list = NewList();
@@ -81,7 +81,7 @@ TEST_F(PipelineBinding, SetsTheSameHeapsAgainOnlyAfterNone) {
     EXPECT_EQ(CommandsNamed("CmdStateBases").size(), 2u);
 }
 
-TEST_F(PipelineBinding, FlushesAroundNewHeapsOfKernelsWhereTheGpuNeedsIt) {
+TEST_F(PipelineBinding, FlushesAroundNewHeapsOfKernelsIfTheGpuNeedsIt) {
     using BRIVO::CmdPipeFlush;
     for (const bool isNeeded : {false, true}) {
         StartOn(sim::FrontEnd()

@@ -26,7 +26,7 @@ TEST_F(Recording, ReportsErrorsForTheList) {
     };
     EXPECT_THAT(reset(nullptr), ElementsAre(E_INVALIDARG));
     list.WriteImmediate(app->buffer.Address(), 1);
-    EXPECT_THAT(list.TakeErrors(), IsEmpty()) << "the list is as it was";
+    EXPECT_THAT(list.TakeErrors(), IsEmpty()) << "the list is still open";
     list.Close();
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
     list.WriteImmediate(app->buffer.Address(), 2);
@@ -72,7 +72,7 @@ TEST_F(Recording, CopiesValuesAsAWhole) {
     resource.Unmap();
 }
 
-TEST_F(Recording, OfBundlesIsReplayedWithTheStateOfTheCaller) {
+TEST_F(Recording, OfBundlesCopiesTheArraysOfTheCaller) {
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
     std::vector<ddi::ImmediateWrite> writes = {{app->buffer.Address(), 1}, {app->buffer.Address() + 4, 2}};
     bundle.Call(slot::WriteBufferImmediate, 2, writes.data(), nullptr);
@@ -192,7 +192,7 @@ TEST_F(Recording, TakesItsMemoryFromTheAllocatorOfTheLastReset) {
     EXPECT_EQ(app->buffer.At<u32>(), 1u);
 }
 
-TEST_F(Recording, EndsWithItsAllocator) {
+TEST_F(Recording, EndsWhenItsAllocatorIsDestroyed) {
     std::optional<sim::CommandAllocator> allocator(std::in_place, app->device);
     const sim::CommandPool pool(app->device, *allocator);
     const sim::CommandList list(app->device, pool), other(app->device, pool);
@@ -204,7 +204,7 @@ TEST_F(Recording, EndsWithItsAllocator) {
     EXPECT_EQ(app->buffer.At<u32>(), 0u);
 }
 
-TEST_F(Recording, OfEmptyCallsSupportsBundles) {
+TEST_F(Recording, CallsWithoutWorkAcceptBundles) {
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
     BRIVO::HandleRecord session{};
     app->device.Entry(slot::NoOpTable20Entry0)(bundle.Handle(), 1);
@@ -216,11 +216,11 @@ TEST_F(Recording, OfEmptyCallsSupportsBundles) {
     EXPECT_THAT(bundle.TakeErrors(), ElementsAre(E_INVALIDARG));
 }
 
-TEST_F(Recording, OfEmptyCallsWritesNothingUnlessABufferIsRequested) {
+TEST_F(Recording, CallsWithoutWorkWriteNothingUnlessABufferIsRequested) {
     const sim::DescriptorHeap heap(app->device, ddi::DescriptorHeapType::Views, 8);
     BRIVO::HandleRecord* const handle = heap.Handle();
     const sim::CommandList bundle = NewList(ddi::CommandListType::Bundle);
-    bundle.Call(slot::SetDescriptorHeaps, 1, &handle);  // it uses those of the list
+    bundle.Call(slot::SetDescriptorHeaps, 1, &handle);  // ignored: a bundle uses the heaps of the list
     bundle.Close();
     for (const bool asksForBuffer : {false, true}) {
         const sim::CommandList list = NewList();
@@ -248,7 +248,8 @@ TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     for (const auto* part : {&enter, &leave, &enter, &leave})
         expected.insert(expected.end(), part->begin(), part->end());
     for (const auto& command : runtime.kernel.gpu.commands) {
-        if (command->Name() == "CmdRegisterWrite") headers.clear();  // ignores what every list begins with
+        if (command->Name() == "CmdRegisterWrite")
+            headers.clear();  // drops the commands that every list begins with
         if (command->Name() == "CmdRegisterWrite" || command->Name() == "CmdBatchEnd") continue;
         headers.push_back((*command)[0]);
         if (command->Name() == "CmdPipeFlush") headers.push_back(command->Get(&BRIVO::CmdPipeFlush::flags));

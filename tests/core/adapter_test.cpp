@@ -69,7 +69,7 @@ TEST_F(AdapterTest, IsRefusedWithoutTheModulesThatItNeeds) {
         EXPECT_EQ(Open(), E_FAIL) << name;
     }
     Uninstall("qrd12dxva64.dll");
-    EXPECT_EQ(Open(), S_OK) << "video comes later";
+    EXPECT_EQ(Open(), S_OK) << "the video module is loaded later";
 }
 
 TEST_F(AdapterTest, LoadsItsModulesFromItsOwnFolderIfTheFrontEndSaysSo) {

@@ -147,7 +147,7 @@ TEST_F(DeviceTest, ProvidesItsEscapeToTheLayoutModuleFromFamily12On) {
         const HRESULT result = sim::Device(adapter).Result();
         sim::MemoryLayout().Reset();
         EXPECT_EQ(result == E_OUTOFMEMORY && runtime.CallNames().empty(), family == 12)
-            << "refused before all else";
+            << "refused before anything else";
     }
 }
 

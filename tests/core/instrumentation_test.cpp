@@ -95,7 +95,7 @@ TEST_F(InstrumentationTest, GetsBuffers) {
     EXPECT_EQ(services.FreeBuffer(reportedDevice, &buffer), siblings::VtrakFailed) << "it is freed already";
 
     ASSERT_EQ(services.AllocateKernelBuffer(reportedDevice, 100, &buffer), siblings::VtrakOk);
-    EXPECT_EQ(services.FreeBuffer(reportedDevice, &buffer), siblings::VtrakFailed) << "of the other service";
+    EXPECT_EQ(services.FreeBuffer(reportedDevice, &buffer), siblings::VtrakFailed) << "it is a kernel buffer";
     EXPECT_EQ(services.FreeKernelBuffer(reportedDevice, &buffer), siblings::VtrakOk);
     EXPECT_EQ(services.AllocateBuffer(nullptr, 1, &buffer), siblings::VtrakInvalid);
     runtime.Fail("Allocate");

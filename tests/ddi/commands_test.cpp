@@ -14,7 +14,7 @@
 #include "entry/device/fence.h"
 #include "entry/device/presentation.h"
 
-// Queues, command lists, what is recorded and what is presented.
+// Records for queues, command lists, their commands, and presentation.
 
 namespace ddi {
 namespace {
@@ -135,7 +135,7 @@ constexpr Place CommandsDocumented[] = {
 
 // The platform does not document these. Their offsets follow from older forms, from neighbouring records and
 // from what works.
-constexpr Place CommandsWithoutPage[] = {
+constexpr Place CommandsUndocumented[] = {
     {SIZE(OlderCreateCommandQueueArguments), 24},  // D3D12DDIARG_CREATECOMMANDQUEUE_0001
     {AT(OlderCreateCommandQueueArguments, queue), 0},
     {AT(OlderCreateCommandQueueArguments, runtimeQueue), 8},
@@ -243,7 +243,7 @@ constexpr Place CommandsWithoutPage[] = {
 
 TEST(RecordPlacesTest, Commands) {
     ExpectPlaces(CommandsDocumented);
-    ExpectPlaces(CommandsWithoutPage);
+    ExpectPlaces(CommandsUndocumented);
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "ddi/residency.h"
 #include "ddi/resources.h"
 
-// Heaps, resources, residency and descriptors.
+// Records for heaps, resources, residency and descriptors.
 
 namespace ddi {
 namespace {
@@ -85,7 +85,7 @@ constexpr Place ObjectsDocumented[] = {
 
 // The platform does not document these. Their offsets follow from older forms, from neighbouring records and
 // from what works.
-constexpr Place ObjectsWithoutPage[] = {
+constexpr Place ObjectsUndocumented[] = {
     {SIZE(BufferPlacement), 16},  // D3D12DDIARG_HRESOURCE_PLACEMENT
     {AT(BufferPlacement, resource), 0},
     {AT(BufferPlacement, offset), 8},
@@ -210,7 +210,7 @@ constexpr Place ObjectsWithoutPage[] = {
 
 TEST(RecordPlacesTest, Objects) {
     ExpectPlaces(ObjectsDocumented);
-    ExpectPlaces(ObjectsWithoutPage);
+    ExpectPlaces(ObjectsUndocumented);
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "ddi/shaders.h"
 #include "ddi/state_objects.h"
 
-// Shaders, fixed-function states, root signatures and all that is made of them.
+// Records for shaders, fixed-function states, root signatures, and the objects that are made from them.
 
 namespace ddi {
 namespace {
@@ -206,7 +206,7 @@ constexpr Place PipelinesDocumented[] = {
     {AT(ShaderExportSummaryDescription, count), 0},
     {AT(ShaderExportSummaryDescription, exports), 8},
     {AT(ShaderExportSummaryDescription, flags), 16},
-    // The older forms end earlier.
+    // The sizes of older forms, which lack the last fields.
     {LENGTH(OldestBlendBytes), 328},                // D3D12DDI_BLEND_DESC
     {LENGTH(OldestRasterizerBytes), 48},            // D3D12DDI_RASTERIZER_DESC
     {LENGTH(OldestDepthStencilBytes), 60},          // D3D12DDI_DEPTH_STENCIL_DESC
@@ -217,7 +217,7 @@ constexpr Place PipelinesDocumented[] = {
 
 // The platform does not document these. Their offsets follow from older forms, from neighbouring records and
 // from what works.
-constexpr Place PipelinesWithoutPage[] = {
+constexpr Place PipelinesUndocumented[] = {
     // D3D12DDIARG_CREATE_GEOMETRY_SHADER_WITH_STREAM_OUTPUT_0026
     {SIZE(CreateStreamOutputShaderArguments), 96},
     {AT(CreateStreamOutputShaderArguments, shader), 0},
@@ -257,7 +257,7 @@ constexpr Place PipelinesWithoutPage[] = {
 
 TEST(RecordPlacesTest, Pipelines) {
     ExpectPlaces(PipelinesDocumented);
-    ExpectPlaces(PipelinesWithoutPage);
+    ExpectPlaces(PipelinesUndocumented);
 }
 
 }  // namespace

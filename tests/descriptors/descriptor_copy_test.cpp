@@ -12,7 +12,7 @@ constexpr u32 Sizes[] = {64, 16, 82, 184};
 // The source or the destination ranges of a copy, by descriptor number.
 struct Ranges {
     std::vector<u32> starts;
-    std::vector<u32> sizes;  // empty: one descriptor each, and no list of sizes
+    std::vector<u32> sizes;  // if empty, the call gets no list of sizes, and each range is one descriptor
 };
 struct CopyCase {
     const char* what;

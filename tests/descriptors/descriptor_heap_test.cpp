@@ -22,7 +22,7 @@ TEST_F(DescriptorHeapTest, ViewsFollowNullSurfacesForEverySampleCount) {
     EXPECT_EQ(GpuRead<u32>(base + 320 + Count * 64 - 4), 0x12345678u);
 }
 
-TEST_F(DescriptorHeapTest, SamplersCountFromTheDynamicStateBase) {
+TEST_F(DescriptorHeapTest, SamplerHandlesCountFromTheDynamicStateBase) {
     const Heap heap(*this, {DescriptorHeapType::Samplers, 100, CpuVisible | GpuVisible});
     ASSERT_EQ(heap.Result(), S_OK);
     base::Store<u32>(reinterpret_cast<void*>(heap.CpuStart()), 99 * 16, 0x12345678);
@@ -54,7 +54,8 @@ TEST_F(DescriptorHeapTest, IsRefused) {
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0, 0}).Result(), E_INVALIDARG);
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Count, 1, 0}).Result(), E_INVALIDARG);
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, GpuVisible}).Result(), E_OUTOFMEMORY);
-    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, 0}).Result(), S_OK) << "no shader sees it";
+    EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, 0}).Result(), S_OK)
+        << "the GPU never reads it";
     // 4 GiB and a little more
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Samplers, 0x10000001, 0}).Result(), E_OUTOFMEMORY);
     EXPECT_EQ(device->Call(slot::GetDescriptorSizeInBytes, u32{DescriptorHeapType::Count}), 0u);

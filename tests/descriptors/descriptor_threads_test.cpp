@@ -37,7 +37,7 @@ TEST_F(DescriptorThreadsTest, WriteViewsAndSamplersAtOnce) {
     for (std::thread& thread : threads) thread.join();
 
     const auto dword = [](u64 address) { return base::Load<u32>(reinterpret_cast<const void*>(address)); };
-    std::map<u32, u32> colors;  // by their places
+    std::map<u32, u32> colors;  // by the offset of the border color
     for (u32 slot = 0; slot < Threads * Each; ++slot) {
         ASSERT_EQ(dword(firstView + 64 * slot), dword(firstView));
         const u32 color = (slot % Each + slot / Each) % Colors;

@@ -88,7 +88,7 @@ TEST_F(SamplerTest, IsEncoded) {
         {"the largest bias",
          with(Point, [](auto& d) { d.mipLodBias = 16; }),
          {0x00100000 | 0xFFF << 1, 3, 1, 0x7E000}},
-        {"no numbers",
+        {"NaN",
          with(Linear, [](auto& d) { d.mipLodBias = d.minimumLod = d.maximumLod = NAN; }),
          {0x00324000, 3, 1, 0x7E000}},
     };

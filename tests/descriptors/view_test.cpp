@@ -50,7 +50,7 @@ struct ViewCase {
 
 ResourceDescription Texture(Format format, u32 flags = 0, u32 layout = TextureLayout::Unknown) {
     ResourceDescription description = sim::DescribeTexture(format, 256, 128);
-    description.flags = flags;  // no others: they decide how a view is cached
+    description.flags = flags;  // without the default flags, as flags decide how a view is cached
     description.layout = layout;
     return description;
 }
@@ -75,13 +75,13 @@ ResourceDescription Texture1D(Format format, u32 flags = 0) {
 }
 
 struct ViewTest : sim::DescriptorTest {
-    // The exact words here are those of the older tiling scheme.
+    // The expected dwords are those of GPUs with the older tiling.
     explicit ViewTest(const sim::FrontEnd& frontEnd = sim::FrontEnd().Without(sim::Switch::NewerTiling))
         : DescriptorTest(frontEnd) {}
 
     template <class View>
     Words Describe(slot::ViewSlot<View> slot, const View& view) {
-        std::array<u32, 48> descriptor;  // as large as any
+        std::array<u32, 48> descriptor;  // large enough for every kind of view
         descriptor.fill(0xDEADBEEF);
         device->Call(slot, &view, reinterpret_cast<u64>(&descriptor));
         return base::Load<Words>(descriptor.data());
@@ -121,7 +121,7 @@ Srv BufferSrv(Format format, decltype(Srv::buffer) range) {
         .format = format, .dimension = ViewDimension::Buffer, .componentMapping = InOrder, .buffer = range};
 }
 
-TEST_F(ViewTest, TexturesAreRead) {
+TEST_F(ViewTest, ShaderResourceViewsOfTexturesAreEncoded) {
     const SrvCase cases[] = {
         {"tiled",
          Texture(Format::R8G8B8A8_UNORM),
@@ -257,7 +257,7 @@ TEST_F(ViewTest, AnotherDeviceFindsTheSamplesOfADepthBuffer) {
     EXPECT_EQ(Differences<SurfaceStateDescriptor>(describe(opened), describe(made)), "");
 }
 
-TEST_F(ViewTest, BuffersAreRead) {
+TEST_F(ViewTest, ShaderResourceViewsOfBuffersAreEncoded) {
     const ResourceDescription buffer = sim::DescribeBuffer(0x10000);
     const SrvCase cases[] = {
         {"typed",
@@ -292,7 +292,7 @@ Uav TextureUav(ViewDimension dimension, Format format, const ddi::TextureTarget&
     return {.format = format, .dimension = dimension, .texture = target};
 }
 
-TEST_F(ViewTest, TexturesAndBuffersAreWritten) {
+TEST_F(ViewTest, UnorderedAccessViewsAreEncoded) {
     constexpr u32 Writable = ResourceFlags::UnorderedAccess;
     const ResourceDescription buffer = sim::DescribeBuffer(0x10000, Writable);
     const auto range = [](Format format, decltype(Uav::buffer) ofBuffer) {
@@ -363,7 +363,7 @@ TEST_F(ViewTest, CountersArePartOfTheViewsOfTheirBuffers) {
     EXPECT_EQ(base::Load<u64>(words.data(), 40), counter.GpuAddress() + 0x2000);
 }
 
-// --- What is drawn to ---
+// --- Render target views ---
 
 using Rtv = ddi::RenderTargetViewDescription;
 
@@ -373,7 +373,7 @@ Rtv TextureRtv(ViewDimension dimension, Format format, const ddi::TextureTarget&
     return {.format = format, .dimension = dimension, .texture = target};
 }
 
-TEST_F(ViewTest, TexturesAndBuffersAreDrawnTo) {
+TEST_F(ViewTest, RenderTargetViewsAreEncoded) {
     constexpr u32 Drawable = ResourceFlags::RenderTarget;
     const RtvCase cases[] = {
         {"texture",
@@ -433,7 +433,7 @@ TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
         Array(Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget), 6, 2);
     const Case cases[] = {
         {"all slices", array, {0, 0, 6}, true, true, true},
-        {"but the first", array, {0, 1, 5}, true, false, true},
+        {"all slices but the first", array, {0, 1, 5}, true, false, true},
         {"a volume to its end",
          Texture3D(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget),
          {0, 0, ~0u},
@@ -441,7 +441,7 @@ TEST_F(ViewTest, RenderTargetsKnowTheirResource) {
          true,
          false},
         {"another mip", array, {1, 0, 6}, true, false, true},
-        {"in memory that the processor sees",
+        {"linear",
          Texture(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget, TextureLayout::RowMajor),
          {0, 0, 1},
          false,
@@ -477,7 +477,7 @@ struct DepthCase {
     bool coversResource = true;
 };
 
-TEST_F(ViewTest, DepthBuffersAreBound) {
+TEST_F(ViewTest, DepthStencilViewsAreEncoded) {
     constexpr u32 DepthStencil = ResourceFlags::DepthStencil;
     const std::array<u32, 5> noStencil = {0x78060003};
     const DepthCase cases[] = {
@@ -589,7 +589,7 @@ TEST_F(ViewTest, ConstantsAndAccelerationStructuresNeedNoResource) {
               (Words{0x87FD4000, 0, 0, 0, 0, 0, 0, 0x09770000, 0x43210000, 0xFFFF8765}));
 }
 
-TEST_F(ViewTest, ACountOfAllEndsWithTheTexture) {
+TEST_F(ViewTest, ACountOfAllReachesTheEndOfTheTexture) {
     constexpr u32 All = ~0u;
     constexpr Format Format = Format::R8G8B8A8_UNORM;
     const auto cubes = [](decltype(Srv::cube) range) {
@@ -648,7 +648,7 @@ TEST_F(ViewTest, ViewsOfNothingAreNullSurfaces) {
     EXPECT_EQ(depth.surface, Nothing);
 }
 
-TEST_F(ViewTest, FeedbackIsAViewOfItsOwn) {
+TEST_F(ViewTest, ViewsOfFeedbackMapsAreEncoded) {
     const sim::Resource feedback(*device,
                                  Array(Texture(Format::R8_UINT, ResourceFlags::UnorderedAccess), 2, 3));
     const BRIVO::HandleRecord* none = nullptr;
@@ -701,7 +701,7 @@ struct SwitchedViewTest : ViewTest {
                        .With(sim::Switch::TextureCacheBit)) {}
 };
 
-TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
+TEST_F(SwitchedViewTest, ViewsFollowTheSwitchesOfTheGpu) {
     const SrvCase reads[] = {
         {"tiles of 64 KiB",
          Array(Texture(Format::R8G8B8A8_UNORM, 0, TextureLayout::Undefined64K), 1, 9),
@@ -711,7 +711,7 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
          Texture(Format::R8_UNORM),
          Texture2DSrv(Format::R8_UNORM),
          {{0x3501F000, 0x28000020, 0x7F00FF, 0xFF, 0, 0, 0, 0x8010000}}},
-        {"past the texture cache",
+        {"without the texture cache",
          Texture(Format::BC7_UNORM),
          Texture2DSrv(Format::BC7_UNORM),
          {{0x3689F200, 0x28000008, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},
@@ -722,7 +722,7 @@ TEST_F(SwitchedViewTest, GpusHaveFieldsOfTheirOwn) {
          Texture3D(Format::R32_FLOAT, ResourceFlags::UnorderedAccess),
          TextureUav(ViewDimension::Texture3D, Format::R32_FLOAT, {0, 2, 3}),
          {{0x4361F000, 0x2E000030, 0x7F00FF, 0x4003FF, 0x80100, 0, 0, 0x09770000}}},
-        {"past the texture cache",
+        {"without the texture cache",
          Texture(Format::BC7_UNORM, ResourceFlags::UnorderedAccess),
          TextureUav(ViewDimension::Texture2D, Format::BC7_UNORM, {0, 0, 1}),
          {{0x3689F200, 0x2E000008, 0x7F00FF, 0x3FF, 0, 0, 0, 0x09770000}}},

@@ -97,12 +97,12 @@ TEST_F(AdapterCaps, FixedAnswers) {
     }
 }
 
-TEST_F(AdapterCaps, SharedAddressesAreNoted) {
+TEST_F(AdapterCaps, SharedAddressesAreReported) {
     frontEnd.ShareAddresses();
     EXPECT_THAT(Ask(1059, 4).words, ElementsAre(7));
 }
 
-TEST_F(AdapterCaps, RefuseWhatTheyDoNotKnow) {
+TEST_F(AdapterCaps, RefuseUnknownTypesAndWrongSizes) {
     for (const u32 type : {999, 1008, 1011, 1058, 1079}) EXPECT_EQ(Ask(type, 4).result, E_INVALIDARG) << type;
     EXPECT_EQ(Ask(1010, 4).result, E_NOTIMPL);
     // Types that accept exactly one size.

@@ -77,7 +77,7 @@ TEST_F(DdiTables, AreFilledInExactlyTheSizeOfTheirVersion) {
     }
 }
 
-TEST_F(DdiTables, OfNoVersionNeedNoDevice) {
+TEST_F(DdiTables, NeedNoDeviceIfTheyAreTheSameInAllVersions) {
     TableMemory table;
     EXPECT_EQ(Fill(0, table, 976), E_INVALIDARG);
     EXPECT_EQ(Fill(1, table, 560), E_INVALIDARG);

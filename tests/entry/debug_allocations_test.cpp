@@ -19,7 +19,7 @@ class DebugAllocations : public DeviceTest, public testing::WithParamInterface<b
         std::vector<ddi::DebugAddressRange> ranges;
         std::vector<ddi::DebugAllocation> allocations;
     };
-    // As a tool asks: first for the counts, then for the entries.
+    // Queries an object's memory as a tool does: first the counts, then the entries.
     Memory MemoryOf(ddi::TypedHandle object) {
         u32 ranges = 0, allocations = 0;
         device->Call(slot::GetDebugAllocationInfo, object, &ranges, nullptr, &allocations, nullptr);
@@ -32,8 +32,8 @@ class DebugAllocations : public DeviceTest, public testing::WithParamInterface<b
         return memory;
     }
 
-    // Expects that the kernel-mode driver has the given allocation at both ends of each range.
-    void ExpectTrue(const Memory& memory) {
+    // Expects that the kernel-mode driver has mapped the reported allocation at both ends of each range.
+    void ExpectMapped(const Memory& memory) {
         ASSERT_EQ(memory.ranges.size(), memory.allocations.size());
         const std::lock_guard lock(runtime.kernel.mutex);
         for (std::size_t i = 0; i < memory.ranges.size(); ++i) {
@@ -64,7 +64,7 @@ TEST_P(DebugAllocations, AreThoseOfTheKernelModeDriver) {
         SCOPED_TRACE(owner.type);
         const Memory memory = MemoryOf(owner);
         EXPECT_FALSE(memory.ranges.empty());
-        ExpectTrue(memory);
+        ExpectMapped(memory);
     }
 }
 
@@ -78,7 +78,7 @@ TEST_P(DebugAllocations, OfDescriptorHeapsAreThoseThatTheGpuReads) {
         ASSERT_EQ(device->Call(slot::CreateDescriptorHeap, &description, heap.Handle()), S_OK);
         const Memory memory = MemoryOf({heap.Handle(), HandleType::DescriptorHeap});
         EXPECT_EQ(memory.ranges.size(), isForGpu ? 1u : 0u);
-        ExpectTrue(memory);
+        ExpectMapped(memory);
         device->Call(slot::DestroyDescriptorHeap, heap.Handle());
     }
 }
@@ -98,7 +98,7 @@ TEST_P(DebugAllocations, FillNoMoreThanThereIsRoomFor) {
     EXPECT_EQ(ranges[1].end, 0u);
 }
 
-TEST_P(DebugAllocations, NeedAHandleAlsoWhereThereAreNone) {
+TEST_P(DebugAllocations, NeedAHandleEvenForObjectsWithoutMemory) {
     BRIVO::HandleRecord empty{};
     for (const u32 type : {HandleType::CommandList, HandleType::Fence}) {
         u32 ranges = 5, allocations = 6;

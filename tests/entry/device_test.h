@@ -6,7 +6,7 @@
 
 namespace sim {
 
-// A device with nothing made on it, whose adapter has loaded the video module.
+// A device without any objects, whose adapter has loaded the video module.
 class DeviceTest : public SimulatorTest {
   protected:
     explicit DeviceTest(const FrontEnd& frontEnd = {}) {

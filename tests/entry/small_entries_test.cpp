@@ -115,7 +115,7 @@ TEST_F(SmallEntries, FencesKeepTheFlagsOfTheRuntime) {
     EXPECT_THAT(sim::Video().TakeCalls(), IsEmpty());
 }
 
-TEST_F(SmallEntries, FormatsOutsideTheRuntimesListAreReported) {
+TEST_F(SmallEntries, UnknownFormatsAreReportedAsErrors) {
     u32 answer = Kept;
     for (const Format format : {Format::Unknown, Format{u32(Format::B4G4R4A4_UNORM) + 1}}) {
         device->Call(slot::CheckFormatSupport, format, &answer);
@@ -175,7 +175,7 @@ TEST_F(SmallEntries, ReservedResourcesPackTheirSmallMips) {
     EXPECT_THAT(packing(texture), ElementsAre(7, 1));
 }
 
-TEST_F(SmallEntries, DisplaysShowAllocations) {
+TEST_F(SmallEntries, DisplayModesAreSetByAllocation) {
     const sim::Resource image(*device, sim::DescribeTexture(Format::R8G8B8A8_UNORM, 64, 64));
     const auto* object = &BRIVO::ObjectFromHandle<BRIVO::Resource>(image.Handle());
     BRIVO::DisplayModeArguments arguments{&BRIVO::ObjectFromHandle<BRIVO::Device>(device->Handle()), object};
@@ -192,7 +192,7 @@ TEST_F(SmallEntries, DisplaysShowAllocations) {
     EXPECT_EQ(device->Call(slot::SetDisplayMode, &arguments), E_INVALIDARG);
 }
 
-TEST_F(SmallEntries, GammaControlIsPlain) {
+TEST_F(SmallEntries, GammaControlPointsAreLinear) {
     BRIVO::GammaCaps caps;
     const BRIVO::GammaCapsArguments arguments{nullptr, &caps};
     EXPECT_EQ(device->Call(slot::GetGammaCaps, &arguments), S_OK);

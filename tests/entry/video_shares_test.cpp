@@ -28,7 +28,7 @@ TEST_F(VideoShares, FollowTheDriversInALibrary) {
     EXPECT_THAT(Video().TakeCalls(), ElementsAre(85, 86, 87, 88, 89, 90));
 }
 
-TEST_F(VideoShares, AreAllButTheRecordOfAStateObject) {
+TEST_F(VideoShares, IncludeStateObjects) {
     Video().answer = 100;
     BRIVO::HandleRecord first, grown;
     const ddi::AddToStateObjectArguments arguments{{3, 0, nullptr}, &first};

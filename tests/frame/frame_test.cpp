@@ -67,7 +67,7 @@ using CommandsOfFrame = sim::SimulatorTest;
 TEST_F(CommandsOfFrame, PrintByNamedFields) {
     sim::ChoosePasses({.antiAliases = true, .sharpens = true});
     ASSERT_EQ(Play(runtime, {.width = 12, .height = 8}).result, S_OK);
-    // Their templates have a few bits whose meaning is unknown.
+    // The templates of these commands have a few bits whose meaning is unknown.
     const std::set<std::string_view> withOtherBits = {
         "CmdVertexShader", "CmdHullShader",    "CmdDomainShader",   "CmdGeometryShader",   "CmdPixelShader",
         "CmdClip",         "CmdTriangleSetup", "CmdAttributeSetup", "CmdPixelShaderExtra", "CmdPixelWindow"};

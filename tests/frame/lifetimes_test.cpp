@@ -26,11 +26,11 @@ class Lifetimes : public ApplicationTest {
             runtime.ClearLog();
             runtime.kernel.gpu.Forget();
         };
-        repeat();  // what the device keeps for good is there now
+        repeat();  // now the device has everything that it keeps until its end
         const std::string alive = runtime.Alive();
         const AllocationWatch watch;
         repeat();
-        EXPECT_LT(watch.Growth(), Times) << "the simulator's own lists grow by less";
+        EXPECT_LT(watch.Growth(), Times) << "more than the simulator's own lists grow";
         EXPECT_EQ(runtime.Alive(), alive);
         EXPECT_THAT(Errors(), testing::IsEmpty());
     }

@@ -30,7 +30,7 @@ class SharedResources {
     SharedResources(const sim::Application& app, u32 seed, bool hasMultisampling);
     ~SharedResources();
 
-    // Waits until all earlier turns are recorded.
+    // Calls `record` when all earlier turns are recorded.
     void TakeTurn(u32 turn, const std::function<void(sim::RandomTransfers&)>& record);
     void Execute(u32 turn, const FencedQueue& queue, const std::function<void()>& execute) const;
     std::vector<std::string> Differences() { return transfers_.Differences(); }
@@ -48,7 +48,7 @@ class SharedResources {
 // A shader that adds an amount to as many dwords of a buffer as there are groups.
 struct Adder {
     enum Parameter : u32 { Constants, Buffer };
-    struct Arguments {  // as an indirect call has them
+    struct Arguments {  // in the order of an indirect call
         u32 firstDword, amount;
         std::array<u32, 3> groups;
     };

@@ -57,7 +57,7 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
     const bool hasMultisampling = base::Bit(seed, 0), isGpuLate = base::Bit(seed, 1);
     sim::ChoosePasses({.antiAliases = true, .sharpens = true});
     StartOn(RandomAdapter(seed));
-    if (seed % 3 != 0) {  // twins take over from the pipeline states, at once or in the second round
+    if (seed % 3 != 0) {  // final builds replace the quick ones, at once or in the second round
         using enum sim::Runtime::Background;
         runtime.background = seed % 3 == 1 ? RunAtOnce : Keep;
         sim::ProvideShaderCache(app->device);

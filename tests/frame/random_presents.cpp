@@ -19,7 +19,7 @@ constexpr u32 ImagesOfSwapChain = 2;
 RandomPresents::RandomPresents(sim::RandomTransfers& transfers) : transfers_(transfers) {
     const auto description =
         sim::DescribeTexture(frame::PixelFormat, Width, Height, ddi::ResourceFlags::RenderTarget);
-    // The last one is for the check.
+    // The last image is used only by Check.
     for (u32 i = 0; i <= ImagesOfSwapChain; ++i)
         images_.emplace_back(device_, description, frame::ScreenMemory);
 }
@@ -30,7 +30,7 @@ void RandomPresents::Paint(const sim::CommandList& list) {
     painted_.push_back(transfers_.Below(2) == 0 ? Clear(list, image) : Upload(list, image));
 }
 
-// Stairs of black on white, or the other way round.
+// Clears the image to black stairs on white, or white ones on black.
 RandomPresents::Texels RandomPresents::Clear(const sim::CommandList& list, const sim::Resource& image) {
     constexpr u64 Colors[] = {0xFF000000, 0xFFFFFFFF};
     const u32 ground = transfers_.Below(2), step = 2 + transfers_.Below(4);
@@ -52,7 +52,7 @@ RandomPresents::Texels RandomPresents::Clear(const sim::CommandList& list, const
     return texels;
 }
 
-// Uploads whatever a buffer holds by then.
+// Copies to the image what a buffer holds at this point of the list.
 RandomPresents::Texels RandomPresents::Upload(const sim::CommandList& list, const sim::Resource& image) {
     constexpr u32 RowBytes = Width * sizeof(u32);
     sim::ModelResource& buffer = transfers_.OneOf(transfers_.buffers);

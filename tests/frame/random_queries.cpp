@@ -65,14 +65,15 @@ void RandomQueries::TakeTime(const sim::CommandList& list) {
                                 count);
 }
 
-// Returns `least` and up to two more: earlier queries, also of other lists, which are resolved once more.
+// Returns how many queries to resolve: `least` new ones, and up to two earlier ones again, also of other
+// lists.
 u32 RandomQueries::CountToResolve(const Series& series, u32 least) {
     return least + std::min(random_.Below(3), static_cast<u32>(series.ended.size()));
 }
 
 u32 RandomQueries::Resolve(const sim::CommandList& list, const Series& series, u32 count, u32 resultBytes) {
     const u32 offset = std::exchange(usedBytes_, usedBytes_ + count * resultBytes);
-    // In between, the results may serve as predicates.
+    // Between two resolves, the results may be read as predicates.
     sim::Transition(list, results_, ResourceState::IndirectArgument, ResourceState::CopyDestination);
     list.Call(slot::ResolveQueryData, series.heap.Handle(), series.type,
               static_cast<u32>(series.ended.size()) - count, count, results_.Handle(), offset);

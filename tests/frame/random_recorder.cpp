@@ -83,7 +83,7 @@ void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
     }
     queries_.EndAll(list, Counted());
     transfers_.states.Rest(list);
-    list.Close();  // it ends a predication
+    list.Close();  // also ends a predication
     draws_.isSkipped = false;
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
 }
@@ -97,7 +97,7 @@ void RandomRecorder::RecordOnly(List list) {
 
 void RandomRecorder::RecordOne(List list) {
     using R = RandomRecorder;
-    // Each type of list can also do everything that the previous type can.
+    // Copy lists can do the first of these kinds of work, compute lists some more, and graphics lists all.
     constexpr std::size_t OfCopyLists = 7, OfComputeLists = 9;
     // clang-format off
     constexpr void (R::*Kinds[])(List) = {
@@ -134,8 +134,8 @@ void RandomRecorder::TakeTurn(List list, u32 turn) {
     });
 }
 
-// Half of the time the GPU writes the arguments, before the call that reads them. It never does in bundles,
-// which have no barriers.
+// Puts arguments into their buffer. Half of the time the GPU writes them, before the call that reads them. It
+// never does in bundles, which have no barriers.
 template <class Arguments>
 ddi::BufferPlacement RandomRecorder::Place(List list, const Arguments& arguments) {
     const auto dwords = std::bit_cast<std::array<u32, sizeof arguments / sizeof(u32)>>(arguments);
@@ -253,7 +253,7 @@ void RandomRecorder::DispatchAddition(List list, sim::ModelResource& buffer, Add
     } else if (way == 1) {
         executeIndirect(adder.ofGroups, Place(list, addition.groups));
     } else {
-        ++addition.amount;  // not the one that is set
+        ++addition.amount;  // differs from the constant that is set, which the call replaces
         executeIndirect(adder.ofArguments, Place(list, addition));
     }
     if (draws_.isSkipped) return;
@@ -261,7 +261,7 @@ void RandomRecorder::DispatchAddition(List list, sim::ModelResource& buffer, Add
     addedGroups_ += addition.groups[0];
 }
 
-// Skipped while statistics are counted: the model does not know how many groups a convolution takes.
+// Does nothing while statistics are counted: the model does not know how many groups a convolution takes.
 void RandomRecorder::Convolve(List list) {
     if (edgeFilter_ || draws_.isSkipped || queries_.AreStatisticsOpen()) return;
     edgeFilter_.emplace(device_, picture_).Record(list);
@@ -294,12 +294,12 @@ void RandomRecorder::RecordBarriers(List list) {
     frame_test::RecordBarriers(transfers_, list);
 }
 
-// Skipped under a false predicate: without the clear after it, the contents of the subresource are undefined.
+// Does nothing while a predicate skips work: a discard without the clear after it leaves undefined contents.
 void RandomRecorder::Discard(List list) {
     if (!draws_.isSkipped) DiscardBetweenClears(transfers_, list);
 }
 
-// Draws leave no pixels to compare, but they must find their targets again.
+// The contents are not checked, but later draws must still have the targets that are bound.
 void RandomRecorder::ClearScene(List list) {
     const sim::Scene& scene = draws_.scene;
     const bool isDepth = Below(2) == 0;
@@ -369,7 +369,7 @@ void RandomRecorder::Predicated(const std::function<void()>& record) {
 // --- The checks ---
 
 void RandomRecorder::Check(std::vector<sim::Draw> draws) {
-    std::erase_if(draws, [&](const sim::Draw& draw) { return !draws_.HasAskedFor(draw); });
+    std::erase_if(draws, [&](const sim::Draw& draw) { return !draws_.HasRecorded(draw); });
     draws_.Check(draws);
     EXPECT_THAT(transfers_.Differences(), IsEmpty());
     for (const RandomTiles& tiles : tiles_) EXPECT_TRUE(tiles.IsHeapAsModel());

@@ -8,8 +8,8 @@
 
 namespace frame_test {
 
-// One thread's share of the random application: resources of its own, and lists of all types in which every
-// kind of work follows every other.
+// One thread's share of the random application: resources of its own, and lists of all types, in which the
+// kinds of work follow each other in any order.
 class RandomRecorder {
   public:
     static constexpr u32 TurnsInRound = 2;
@@ -19,7 +19,8 @@ class RandomRecorder {
     // Records its lists anew and executes them, with changes of tile mappings in between. Some lists take a
     // turn on the shared resources.
     void RecordAndExecute(const FencedQueue& queue, std::array<u32, TurnsInRound> turns);
-    // Compares with the models, when the GPU is done. `draws` may hold those of other recorders too.
+    // Call it when the GPU is done. Compares all results with the models. `draws` may include those of other
+    // recorders.
     void Check(std::vector<sim::Draw> draws);
 
   private:
@@ -73,7 +74,7 @@ class RandomRecorder {
     const sim::CommandSignature plainDraws_, changingDraws_;
     const frame::MappedBuffer arguments_{device_, ArgumentBytes};
     u32 usedArgumentBytes_ = 0;
-    u32 bundledDwords_ = 0;  // how many dwords of each buffer dispatches of the open bundle use
+    u32 bundledDwords_ = 0;  // how many dwords of each buffer the open bundle's dispatches use
     u64 addedGroups_ = 0, addedTriangles_ = 0;
 
     const frame::Picture picture_ = frame::HardEdgedPicture(12, 8);

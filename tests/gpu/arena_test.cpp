@@ -63,7 +63,7 @@ TEST_F(ArenaTest, BorderColorsStayInTheLowPart) {
     EXPECT_EQ(arena.Reserve(8 << 20).offset, 0u);
 }
 
-TEST_F(ArenaTest, TimestampChunksCountInTheirHeader) {
+TEST_F(ArenaTest, TimestampChunksStartWithAZeroedHeader) {
     GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::Timestamps);
     ChunkArena arena(TimestampArena);
     for (int round = 0; round < 2; ++round) {
@@ -97,7 +97,7 @@ TEST_F(ArenaTest, StateHeapKeepsBothPartsOfAChunkApart) {
         ASSERT_EQ(surfaces.gpuAddress, base + surfaces.offset);
         ASSERT_EQ(table.offset % 32, 0u);
         ASSERT_EQ(surfaces.offset % 64, 0u);
-        ASSERT_LT(table.offset + 4 * entries, 0x10000u) << "commands hold 16 bits of it";
+        ASSERT_LT(table.offset + 4 * entries, 0x10000u) << "commands store it in 16 bits";
         reservations.Add(table, entries * 4);
         reservations.Add(surfaces, states * 64);
     }
@@ -121,7 +121,7 @@ TEST_F(ArenaTest, StateHeapStartsWithNullSurfaces) {
     }
 }
 
-TEST_F(ArenaTest, StateHeapRefusesWhatNoChunkHolds) {
+TEST_F(ArenaTest, StateHeapRefusesRequestsThatNoChunkCanHold) {
     GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::SurfaceStates);
     StateHeap heap;
     heap.Initialize(pool);

@@ -15,7 +15,7 @@ struct CommandBufferTest : GpuTest {
     DeviceMemory memory{runtime};
     GpuPool pool{memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer};
 
-    // Numbered commands, which a test finds again in the stream.
+    // Writes numbered commands, which `Follow` finds again in the stream.
     void Write(CommandBuffer& buffer, u32 first, u32 count = 1) {
         for (u32 i = first; i < first + count; ++i)
             new (buffer) CmdRegisterWrite{.offset = 0x2600, .value = i};
@@ -90,10 +90,10 @@ TEST_F(CommandBufferTest, SegmentsAreLinkedAcrossBuffers) {
     EXPECT_EQ(Follow(segments[0]), expected);
 
     ::new (segments[1].Link()) CmdBatchEnd;
-    EXPECT_EQ(Follow(segments[0]).size(), 2000u) << "a link can be taken back";
+    EXPECT_EQ(Follow(segments[0]).size(), 2000u) << "a link can be removed again";
 }
 
-TEST_F(CommandBufferTest, KeepsTheChunksThatItMakesBeforehand) {
+TEST_F(CommandBufferTest, KeepsTheChunksThatWereAllocatedInAdvance) {
     CommandBuffer buffer;
     buffer.InitializeGrowing(pool, 4096, 3);
     const u64 allocations = runtime.CallCount("Allocate"), start = buffer.Reserve(0).gpuAddress;
@@ -124,7 +124,7 @@ TEST_F(CommandBufferTest, RewindStartsAgainInTheSameMemory) {
         buffer.RewindBatchBufferList();
         if (round == 3) allocations = runtime.CallCount("Allocate");
     }
-    EXPECT_EQ(runtime.CallCount("Allocate"), allocations) << "it has settled on one chunk that holds all";
+    EXPECT_EQ(runtime.CallCount("Allocate"), allocations) << "by then, one chunk holds all commands";
 }
 
 }  // namespace

@@ -10,8 +10,8 @@
 
 namespace BRIVO {
 
-// The memory of a device that does not exist: the runtime's callbacks and the memory-layout module, bound as
-// a device binds them.
+// Gives tests a RuntimeMemory without a device. Binds the runtime's callbacks and the memory-layout module as
+// a device does.
 class DeviceMemory {
   public:
     struct Options {

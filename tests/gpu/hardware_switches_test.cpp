@@ -8,7 +8,7 @@
 namespace BRIVO {
 namespace {
 
-TEST(HardwareSwitches, OneFeatureRulesOutAnother) {
+TEST(HardwareSwitches, OneFeatureExcludesAnother) {
     for (const auto& [features, expected] : {std::pair(~(1u << 26), ~0u), {1u << 26, ~0u >> 1}}) {
         ddi::FrontEndAdapterBlock block{};
         base::Store<u32>(&block, 576, features);

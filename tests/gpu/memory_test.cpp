@@ -29,7 +29,7 @@ void ExpectOneMemory(const sim::Runtime& runtime, const RuntimeMemory& memory, M
     EXPECT_EQ(place->memory[buffer.size - 1], 0x34);
 }
 
-TEST_F(MemoryTest, EveryKindIsOneMemoryForCpuAndGpu) {
+TEST_F(MemoryTest, CpuAndGpuShareTheMemoryOfEachKind) {
     for (const Options& options : Hosts) {
         const DeviceMemory memory(runtime, options);
         for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::ModestBuffer, MemoryKind::Instructions,
@@ -45,7 +45,7 @@ TEST_F(MemoryTest, EveryKindIsOneMemoryForCpuAndGpu) {
     }
 }
 
-TEST_F(MemoryTest, AsksTheTableOfTheInterfaceVersion) {
+TEST_F(MemoryTest, UsesTheCallbacksOfTheInterfaceVersion) {
     ddi::KernelCallbacks& older = runtime.kernelCallbacks;
     ddi::CoreLayerCallbacks& newer = runtime.coreLayerCallbacks;
     const auto allocate = [this](u32 version) {
@@ -115,7 +115,7 @@ TEST_F(MemoryTest, WaitsForSlowPaging) {
     EXPECT_EQ(runtime.CallCount("WaitFromCpu"), 2u);
 }
 
-TEST_F(MemoryTest, RefusesWhatNoAllocationCanHold) {
+TEST_F(MemoryTest, RefusesSizesAboveTheLimit) {
     for (const Options& options : Hosts) {
         const DeviceMemory memory(runtime, options);
         for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::DynamicState, MemoryKind::Cpu}) {

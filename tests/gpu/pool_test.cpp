@@ -15,7 +15,7 @@ struct PoolTest : GpuTest {
 };
 using PoolThreadsTest = PoolTest;
 
-TEST_F(PoolTest, GivesBlocksThePriorityOfTheirKindUnlessItHasItsOwn) {
+TEST_F(PoolTest, BlocksHaveThePrioritySetForThePoolOrThatOfTheirKind) {
     const struct {
         MemoryKind kind;
         std::optional<ResidencyPriority> own;
@@ -75,7 +75,7 @@ TEST_F(PoolTest, FreesAnOwnedBlockWithItsOwner) {
     EXPECT_THAT(blocks, testing::ElementsAre(kept));
 }
 
-TEST_F(PoolThreadsTest, GiveABlockToOneUser) {
+TEST_F(PoolThreadsTest, NeverShareABlock) {
     runtime.keepsLog = false;
     GpuPool pool(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer);
     const auto use = [&pool](u8 mark) {

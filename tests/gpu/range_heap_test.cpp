@@ -7,7 +7,7 @@ namespace {
 
 constexpr u64 Page = 4096;
 
-TEST(RangeHeap, GivesZeroedPagesOfTheRangeAskedFor) {
+TEST(RangeHeap, ReturnsZeroedPagesOfTheRequestedRange) {
     RangeHeap heap{4 * Page, 8 * Page};
     u8* low = heap.Allocate(1, 0);
     u8* high = heap.Allocate(Page + 1, 1);
@@ -19,12 +19,12 @@ TEST(RangeHeap, GivesZeroedPagesOfTheRangeAskedFor) {
     ASSERT_EQ(heap.Allocate(2 * Page, 1), high);
     EXPECT_EQ(high[2 * Page - 1], 0);
 
-    EXPECT_EQ(heap.Allocate(4 * Page, 0), nullptr) << "a page is taken, and the other range is no substitute";
+    EXPECT_EQ(heap.Allocate(4 * Page, 0), nullptr) << "one page is in use, and the other range does not help";
     EXPECT_EQ(heap.Allocate(0), nullptr);
     EXPECT_EQ(heap.Allocate(~u64{0}), nullptr);
 }
 
-TEST(RangeHeap, JoinsWhatIsFreedInAnyOrder) {
+TEST(RangeHeap, JoinsFreedPagesInAnyOrder) {
     const int orders[][3] = {{0, 1, 2}, {0, 2, 1}, {1, 0, 2}, {1, 2, 0}, {2, 0, 1}, {2, 1, 0}};
     RangeHeap heap{8 * Page};
     for (const auto& order : orders) {

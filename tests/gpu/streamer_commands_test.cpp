@@ -37,7 +37,7 @@ TEST_F(StreamerCommandsTest, MemoryWritesTakeAnyNumberOfDwords) {
     }
 }
 
-TEST_F(StreamerCommandsTest, ARegisterIsStoredAndWhereNeededReadBack) {
+TEST_F(StreamerCommandsTest, RegistersAreStoredAndReloadedIfNeeded) {
     for (const bool reloads : {false, true}) {
         runtime.kernel.gpu.Forget();
         const auto dwords = Run([&] {

@@ -48,7 +48,7 @@ TEST(SurfaceFormats, EveryFormatReportsItsSupport) {
 }
 
 // The driver and the module each have a table of their own.
-TEST(SurfaceFormats, TheMemoryLayoutModuleKnowsTheSameElements) {
+TEST(SurfaceFormats, TheMemoryLayoutModuleHasTheSameElementSizes) {
     const sim::Machine machine;
     sim::FrontEnd frontEnd;
     const MemoryLayoutModule module(frontEnd.Block());
@@ -66,7 +66,7 @@ TEST(SurfaceFormats, TheMemoryLayoutModuleKnowsTheSameElements) {
     }
 }
 
-TEST(SurfaceFormats, CopiesGetARowInTwoWords) {
+TEST(SurfaceFormats, CopyRecordsHaveTheFormatsProperties) {
     const struct {
         F format;
         i32 index;
@@ -107,7 +107,7 @@ TEST(SurfaceFormats, EncodersKeepTheOtherBits) {
     EXPECT_THAT(EncodeVfComponentPacking(masks), testing::ElementsAre(0xF, 0x30, 0, 0));
 }
 
-TEST(SurfaceFormats, ClearChannelsBecomeTheFormatsNumbers) {
+TEST(SurfaceFormats, ClearChannelsAreConvertedToTheFormat) {
     constexpr u32 Unsigned = 0x0CB;
     constexpr u32 Signed = 0x0CA;
     const struct {

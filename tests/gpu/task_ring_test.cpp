@@ -46,7 +46,7 @@ TEST_F(TaskRingTest, RunsCompilesFirst) {
     EXPECT_EQ(notes.back(), "-d");
 }
 
-TEST_F(TaskRingTest, LeavesNothingOfARefusedTask) {
+TEST_F(TaskRingTest, NeverRunsARefusedTask) {
     ring.SetMode(1);
     Post(Queue::Ordinary, "a");
     runtime.background = sim::Runtime::Background::Refuse;
@@ -55,8 +55,8 @@ TEST_F(TaskRingTest, LeavesNothingOfARefusedTask) {
     EXPECT_THAT(notes, ElementsAre("+a"));
 }
 
-// The runtime may carry out an accepted request while it refuses another one. The call for the first request
-// then takes the next task, which may be that of the refused request.
+// While the runtime refuses a task, it may call back for another one that it has accepted. That callback
+// takes the next task, which may be the refused one.
 TEST_F(TaskRingTest, CallsOneRoutineOfEachTaskWhenARefusalComesLate) {
     ring.SetMode(0);
     Post(Queue::Ordinary, "a");

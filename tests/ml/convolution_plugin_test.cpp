@@ -12,7 +12,7 @@ class PluginConvolutionTest : public ConvolutionFixture {
   protected:
     PluginConvolutionTest() { RestartOn({1272}); }
 
-    static Layer Offered(Layer layer = {}) {
+    static Layer ForPlugin(Layer layer = {}) {
         layer.layout = layer.outputLayout = Nhwc;
         if (layer.filter == None) layer.filter = Static;
         return layer;
@@ -59,11 +59,11 @@ TEST_F(PluginConvolutionTest, RunsItsKernelsWhereverTheTensorsLie) {
         SCOPED_TRACE(each.what);
         plugin.reorder = each.reorder;
         plugin.precompiles = each.precompiles;
-        const Course course = ExpectRightConvolution(DescribeLayer(Offered(each.layer)));
-        EXPECT_EQ(course.temporaryBytes, 0u);
+        const Outcome outcome = ExpectRightConvolution(DescribeLayer(ForPlugin(each.layer)));
+        EXPECT_EQ(outcome.temporaryBytes, 0u);
         EXPECT_EQ(plugin.liveAnswers, 0u);
         if (each.reorder == Reorder::None) {
-            EXPECT_EQ(course.persistentBytes, each.persistentBytes);
+            EXPECT_EQ(outcome.persistentBytes, each.persistentBytes);
         }
     }
 }
@@ -81,7 +81,8 @@ TEST_F(PluginConvolutionTest, IsToldTheConvolution) {
                       .type = Half,
                       .bias = Static,
                       .activation = Activated(ActivationFunction::Linear, 2, 0.5f)};
-    EXPECT_EQ(Create(sim::guid::Convolution, DescribeLayer(Offered(layer))).Result(), DXGI_ERROR_UNSUPPORTED);
+    EXPECT_EQ(Create(sim::guid::Convolution, DescribeLayer(ForPlugin(layer))).Result(),
+              DXGI_ERROR_UNSUPPORTED);
     const siblings::QnetConvolutionDesc& told = plugin.convolutions.at(0);
     EXPECT_THAT((base::Load<std::array<u64, 23>>(&told)),
                 testing::ElementsAre(2, 2, 2, 6, 20, 30, 2, 8, 11, 7, 4, 3, 3, 4, 8, 1, 2, 3, 4, 2, 3, 0, 4));
@@ -94,7 +95,7 @@ TEST_F(PluginConvolutionTest, GetsOnlyTheActivationsThatItSupports) {
     std::vector<ActivationFunction> taken;
     for (const MetaCommandOptionalActivation& activation : AllActivations()) {
         SCOPED_TRACE(ActivationFunctionName(activation.Code()));
-        if (RunsOnPlugin(Offered({.activation = activation}))) taken.push_back(activation.Code());
+        if (RunsOnPlugin(ForPlugin({.activation = activation}))) taken.push_back(activation.Code());
     }
     EXPECT_THAT(taken, testing::ElementsAre(Elu, LeakyRelu, Linear, ParameterizedRelu, Relu, ScaledElu,
                                             ScaledTanh, Sigmoid, Tanh));
@@ -112,11 +113,11 @@ TEST_F(PluginConvolutionTest, TheDriversOwnKernelsRunWhenItsAnswerIsUnusable) {
     plugin.reorder = Reorder::First;
     for (const auto& [what, damage] : cases) {
         plugin.onAnswer = damage;
-        EXPECT_FALSE(RunsOnPlugin(Offered())) << what;
+        EXPECT_FALSE(RunsOnPlugin(ForPlugin())) << what;
     }
     plugin.onAnswer = nullptr;
     plugin.precompiles = true;
-    EXPECT_FALSE(RunsOnPlugin(Offered({.bias = Managed})))
+    EXPECT_FALSE(RunsOnPlugin(ForPlugin({.bias = Managed})))
         << "a binary cannot find the filter after the bias";
 }
 
@@ -128,31 +129,31 @@ TEST_F(PluginConvolutionTest, TheLastKernelOfAKindThatCanBeDispatchedRuns) {
         kernels.insert(kernels.begin(), replaced);
         kernels.push_back(idle);
     };
-    EXPECT_TRUE(RunsOnPlugin(Offered()));
+    EXPECT_TRUE(RunsOnPlugin(ForPlugin()));
 }
 
 TEST_F(PluginConvolutionTest, IsNotAskedForWhatItCannotAddressOrKeep) {
-    for (const Layer& layer : {Offered({.gap = 1}), Offered({.bias = None}), Layer{.layout = Nhwc}})
+    for (const Layer& layer : {ForPlugin({.gap = 1}), ForPlugin({.bias = None}), Layer{.layout = Nhwc}})
         EXPECT_FALSE(RunsOnPlugin(layer));
     EXPECT_TRUE(plugin.convolutions.empty());
 }
 
 TEST_F(PluginConvolutionTest, WithoutItOnlyGroupsAreRefused) {
     plugin.missingExports = {"GetConvolutionAlt"};
-    EXPECT_FALSE(RunsOnPlugin(Offered()));
+    EXPECT_FALSE(RunsOnPlugin(ForPlugin()));
 
     plugin.missingExports = {};
     machine.UninstallModule(siblings::QnetPluginModule);
     RestartOn({1272});
-    EXPECT_FALSE(RunsOnPlugin(Offered()));
-    EXPECT_EQ(
-        Create(sim::guid::Convolution, DescribeLayer(Offered({.input = {1, 4, 8, 8}, .groups = 2}))).Result(),
-        DXGI_ERROR_UNSUPPORTED);
+    EXPECT_FALSE(RunsOnPlugin(ForPlugin()));
+    EXPECT_EQ(Create(sim::guid::Convolution, DescribeLayer(ForPlugin({.input = {1, 4, 8, 8}, .groups = 2})))
+                  .Result(),
+              DXGI_ERROR_UNSUPPORTED);
 }
 
-TEST_F(PluginConvolutionTest, GetsItsAnswerBackWhenAKernelDoesNotCompile) {
+TEST_F(PluginConvolutionTest, ItsAnswerIsReleasedWhenAKernelDoesNotCompile) {
     plugin.onAnswer = [](auto& kernels) { kernels.back().text = "no kernel"; };
-    EXPECT_EQ(Create(sim::guid::Convolution, DescribeLayer(Offered())).Result(), E_FAIL);
+    EXPECT_EQ(Create(sim::guid::Convolution, DescribeLayer(ForPlugin())).Result(), E_FAIL);
     EXPECT_NE(sim::KernelCompiler().TakeErrors(), "");
     EXPECT_EQ(plugin.liveAnswers, 0u);
 }

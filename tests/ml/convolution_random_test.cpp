@@ -7,9 +7,9 @@
 namespace ml_test {
 namespace {
 
-class LayerDice {
+class RandomLayers {
   public:
-    explicit LayerDice(u32 seed) : random_(seed) {}
+    explicit RandomLayers(u32 seed) : random_(seed) {}
 
     Layer AnyLayer() {
         Layer layer{.input = {Between(1, 2), Between(1, 5), Between(1, 12), Between(1, 20)},
@@ -90,13 +90,14 @@ class LayerDice {
 class RandomConvolutionTest : public ConvolutionFixture {
   protected:
     // Returns how many layers were accepted.
-    u32 ExpectRightOrRefused(GpuFamily family, Layer (LayerDice::*roll)(), u32 count) {
-        RestartOn(family);
+    u32 ExpectRightOrRefused(GpuPlatform platform, Layer (RandomLayers::*choose)(), u32 count) {
+        RestartOn(platform);
         u32 accepted = 0;
         for (u32 seed = 0; seed < count && !HasFailure(); ++seed) {
-            SCOPED_TRACE("family " + std::to_string(family.product) + ", seed " + std::to_string(seed));
-            LayerDice dice(family.product + family.renderCore * 100 + seed);
-            const Layer layer = (dice.*roll)();
+            SCOPED_TRACE("platform " + std::to_string(platform.platformCode) + ", seed " +
+                         std::to_string(seed));
+            RandomLayers layers(platform.platformCode + platform.productFamily * 100 + seed);
+            const Layer layer = (layers.*choose)();
             if (const HRESULT result = Create(sim::guid::Convolution, DescribeLayer(layer)).Result();
                 Failed(result)) {
                 EXPECT_EQ(result, DXGI_ERROR_UNSUPPORTED);
@@ -113,15 +114,15 @@ class RandomConvolutionTest : public ConvolutionFixture {
 };
 
 TEST_F(RandomConvolutionTest, SmallShapes) {
-    EXPECT_THAT(ExpectRightOrRefused({33, 12}, &LayerDice::AnyLayer, 16),
+    EXPECT_THAT(ExpectRightOrRefused({33, 12}, &RandomLayers::AnyLayer, 16),
                 testing::AllOf(testing::Gt(3u), testing::Lt(16u)));
-    EXPECT_EQ(ExpectRightOrRefused({1272}, &LayerDice::AnyLayer, 16), 16u);
+    EXPECT_EQ(ExpectRightOrRefused({1272}, &RandomLayers::AnyLayer, 16), 16u);
 }
 
 TEST_F(RandomConvolutionTest, ShapesOfTheFastKernels) {
-    EXPECT_EQ(ExpectRightOrRefused({33}, &LayerDice::ForMask, 5), 5u);
-    EXPECT_EQ(ExpectRightOrRefused({33}, &LayerDice::ForWinograd, 5), 5u);
-    EXPECT_EQ(ExpectRightOrRefused({1274}, &LayerDice::ForKz, 6), 6u);
+    EXPECT_EQ(ExpectRightOrRefused({33}, &RandomLayers::ForMask, 5), 5u);
+    EXPECT_EQ(ExpectRightOrRefused({33}, &RandomLayers::ForWinograd, 5), 5u);
+    EXPECT_EQ(ExpectRightOrRefused({1274}, &RandomLayers::ForKz, 6), 6u);
 }
 
 TEST_F(RandomConvolutionTest, MutationsAreRefusedOrHarmless) {

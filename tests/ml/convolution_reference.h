@@ -5,8 +5,8 @@
 
 namespace ml_test {
 
-// The error of each term if Winograd's transformed weights are stored as halves: the inverse transform
-// magnifies their rounding.
+// The relative error of each product if Winograd's transformed weights are stored as halves: the inverse
+// transform magnifies their rounding.
 inline constexpr double HalfWinogradTermError = 0x1p-9;
 
 // Computes a convolution by its definition. `bias` is not read if the description has none. `termError` is

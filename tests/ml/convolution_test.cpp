@@ -12,7 +12,7 @@ using enum TensorFlags;
 
 using ConvolutionTest = ConvolutionFixture;
 
-constexpr GpuFamily FirstCore{33, 12}, ModernCore{33}, WithKz{1274};
+constexpr GpuPlatform EarlyFamily{33, 12}, ModernFamily{33}, WithKz{1274};
 constexpr auto Rectified = Activated(ActivationFunction::Relu);
 constexpr const char* DirectText = "void convolution_gpu_bfyx_os_iyx_osv16";
 
@@ -31,7 +31,7 @@ Layer ForKz(Layer layer) {
 
 struct ConvolutionRoute {
     const char* name;
-    GpuFamily family;
+    GpuPlatform platform;
     Layer layer;
     const char* kernel;
     const char* dispatches;  // of the initialization, the first execution and the second
@@ -42,46 +42,46 @@ struct ConvolutionRoute {
 };
 // clang-format off
 const ConvolutionRoute ConvolutionRoutes[] = {
-    {"PaddedCopy", FirstCore, {.input = {1, 32, 28, 28}, .filters = 64, .filter = Static},
+    {"PaddedCopy", EarlyFamily, {.input = {1, 32, 28, 28}, .filters = 64, .filter = Static},
      DirectText, "; 4x32x9 1800 | 2x14x4; 1800 | 2x14x4", 73'728, 115'200},
-    {"PaddedCopyAndChangingFilter", FirstCore,
+    {"PaddedCopyAndChangingFilter", EarlyFamily,
      {.input = {2, 3, 32, 33}, .filters = 17, .type = Half, .bias = Managed},
      DirectText, "2; 2x3x9 447 | 3x16x4; 2x3x9 447 | 3x16x4", 64, 14'280 + 1'728},
-    {"Mask", FirstCore, {.input = {1, 3, 64, 64}, .filters = 10, .filter = Managed, .bias = Managed},
+    {"Mask", EarlyFamily, {.input = {1, 3, 64, 64}, .filters = 10, .filter = Managed, .bias = Managed},
      DirectText, "1 1x3x9 9; 5x32x1; 5x32x1", 576 + 64 + 1'728, 0},
-    {"MaskUnevenAndDilated", FirstCore,
+    {"MaskUnevenAndDilated", EarlyFamily,
      {.input = {2, 2, 33, 35}, .window = {2, 3}, .start = {0, 3}, .end = {3, 1}, .dilation = {3, 2}, .type = Half,
       .bias = None, .gap = 1},
      DirectText, "5; 1x2x6 | 3x17x2; 1x2x6 | 3x17x2", 192, 384},
-    {"NoPadding", FirstCore, {.input = {1, 2, 11, 13}, .start = {}, .stride = {2, 2}, .filter = Managed},
+    {"NoPadding", EarlyFamily, {.input = {1, 2, 11, 13}, .start = {}, .stride = {2, 2}, .filter = Managed},
      DirectText, "1x2x9; 2x2x1; 2x2x1", 1'152, 0},
-    {"ChannelsLast", ModernCore,
+    {"ChannelsLast", ModernFamily,
      {.input = {2, 5, 9, 7}, .window = {5, 2}, .start = {2, 0}, .end = {0, 1}, .stride = {2, 1}, .layout = Nhwc},
      DirectText, "; 1x5x10 55 | 2x2x2; 1x5x10 55 | 2x2x2", 0, 3'520 + 3'200},
 
-    {"Pointwise2x16x4", FirstCore,
+    {"Pointwise2x16x4", EarlyFamily,
      Pointwise({.input = {1, 64, 28, 28}, .filters = 64, .filter = Static, .bias = Managed}),
      "gemm_NN_2x16x4_ff", "4; 256 | 49; 49", 256 + 16'384, 0},
-    {"Pointwise2x16", FirstCore,
+    {"Pointwise2x16", EarlyFamily,
      Pointwise({.input = {1, 8, 16, 16}, .filters = 7, .filter = Managed, .bias = Managed, .activation = Rectified}),
      "gemm_NN_2x16_ff", "1 4; 16; 16", 64 + 256, 0},
-    {"Pointwise1x16", FirstCore, Pointwise({.input = {1, 48, 14, 14}, .filters = 64, .filter = Static}),
+    {"Pointwise1x16", EarlyFamily, Pointwise({.input = {1, 48, 14, 14}, .filters = 64, .filter = Static}),
      "gemm_NN_1x16_ffx", "; 192 | 13x4x1; 13x4x1", 12'288, 0},
-    {"PointwiseFromTheTable", FirstCore, Pointwise({.input = {1, 256, 27, 27}, .filters = 128, .bias = None}),
+    {"PointwiseFromTheTable", EarlyFamily, Pointwise({.input = {1, 256, 27, 27}, .filters = 128, .bias = None}),
      "orvexblas_gemm_buffer_NN\n", "; 23x4x1; 23x4x1", 0, 0},
     {"Columns", {29}, {.input = {1, 512, 7, 7}, .filters = 512, .bias = Managed},
      "orvexblas_gemm_buffer_NN\n", "32; 1568 | 2x16x1; 1568 | 2x16x1", 2'048, 903'168},
 
-    {"GemmLike", ModernCore, Pointwise({.input = {1, 16, 56, 56}, .filters = 64, .bias = Managed}),
+    {"GemmLike", ModernFamily, Pointwise({.input = {1, 16, 56, 56}, .filters = 64, .bias = Managed}),
      "convolution_f32", "4; 8x16x1 | 2x196x1; 8x16x1 | 2x196x1", 256, 8'192},
-    {"GemmLikeWithStride", ModernCore,
+    {"GemmLikeWithStride", ModernFamily,
      {.input = {1, 3, 227, 227}, .filters = 64, .start = {}, .stride = {2, 2}, .filter = Static, .bias = None},
      "convolution_f32", "; 8x3x9 | 2x799x1; 2x799x1", 9'216, 0},
 
-    {"Winograd", ModernCore,
+    {"Winograd", ModernFamily,
      {.input = {2, 16, 17, 17}, .filters = 32, .layout = Nhwc, .filter = Static, .bias = Managed},
      "fused_winograd_conv_6x3", "2 1; 1x3x16 722 | 2x3x4; 722 | 2x3x4", 128 + 64 + 49'152, 46'208},
-    {"WinogradToPlanesWithChangingFilter", ModernCore,
+    {"WinogradToPlanesWithChangingFilter", ModernFamily,
      {.input = {1, 32, 14, 14}, .filters = 16, .start = {0, 2}, .end = {1, 1}, .layout = Nhwc,
       .outputLayout = Nchw, .filterLayout = Nhwc},
      "fused_winograd_conv_6x3", "1; 1x3x16 510 | 2x3x1; 1x3x16 510 | 2x3x1", 64, 32'640 + 49'152},
@@ -106,13 +106,13 @@ class ConvolutionRouteTest : public ConvolutionFixture,
 
 TEST_P(ConvolutionRouteTest, Convolves) {
     const ConvolutionRoute& route = GetParam();
-    RestartOn(route.family);
-    const Course course = ExpectRightConvolution(DescribeLayer(route.layer));
-    EXPECT_NE(course.texts.at(0).find(route.kernel), std::string::npos) << course.texts[0].substr(0, 200);
-    EXPECT_EQ(course.initialization + "; " + course.firstExecution + "; " + course.secondExecution,
+    RestartOn(route.platform);
+    const Outcome outcome = ExpectRightConvolution(DescribeLayer(route.layer));
+    EXPECT_NE(outcome.texts.at(0).find(route.kernel), std::string::npos) << outcome.texts[0].substr(0, 200);
+    EXPECT_EQ(outcome.initialization + "; " + outcome.firstExecution + "; " + outcome.secondExecution,
               route.dispatches);
-    EXPECT_EQ(course.persistentBytes, route.persistentBytes);
-    EXPECT_EQ(course.temporaryBytes, route.temporaryBytes);
+    EXPECT_EQ(outcome.persistentBytes, route.persistentBytes);
+    EXPECT_EQ(outcome.temporaryBytes, route.temporaryBytes);
 }
 
 INSTANTIATE_TEST_SUITE_P(, ConvolutionRouteTest, testing::ValuesIn(ConvolutionRoutes),
@@ -150,8 +150,8 @@ TEST_F(ConvolutionTest, LeavesToTheDirectKernelWhatOthersCannotDo) {
     }
 }
 
-TEST_F(ConvolutionTest, TheFirstCoreHasNoGemmLikeKernel) {
-    RestartOn(FirstCore);
+TEST_F(ConvolutionTest, TheEarlyFamilyHasNoGemmLikeKernel) {
+    RestartOn(EarlyFamily);
     const Layer tuned = Pointwise({.input = {1, 16, 56, 56}, .filters = 64, .filter = Managed, .bias = None});
     Operation operation = Create(sim::guid::Convolution, DescribeLayer(tuned));
     EXPECT_EQ(Trace(operation, &Operation::Initialize), "4x16x1");
@@ -204,7 +204,7 @@ TEST_F(ConvolutionTest, RefusesSizesThatDisagreeOrOverflow) {
          [](auto& d) { d.Attributes.Stride[0] = 0x100000001; }},
         {"a padded copy whose size wraps", DXGI_ERROR_UNSUPPORTED,
          [](auto& d) {
-             constexpr u64 Max = 0x7FFFFFFF;  // sides of 2 to the 32nd
+             constexpr u64 Max = 0x7FFFFFFF;  // makes padded sides of 2 to the 32nd
              d.Attributes.StartPadding = {Max, Max}, d.Attributes.EndPadding = {Max - 6, Max - 6};
          }},
     };
@@ -220,36 +220,36 @@ TEST_F(ConvolutionTest, RefusesSizesThatDisagreeOrOverflow) {
     EXPECT_EQ(Create(sim::guid::Convolution, copiedToFiveGigabytes).Result(), DXGI_ERROR_UNSUPPORTED);
 }
 
-// The kernel selects the function at run time, so all activations share one compiled kernel.
+// Winograd's kernel selects the function at run time, so all activations share one compiled kernel.
 TEST_F(ConvolutionTest, WinogradAppliesEachActivationThatItHas) {
     using enum ActivationFunction;
-    RestartOn(ModernCore);
+    RestartOn(ModernFamily);
     for (const MetaCommandOptionalActivation& activation : AllActivations()) {
         if (MapActivationToKernelCode(activation.Code()) == 0 && activation.Code() != Tanh) continue;
         SCOPED_TRACE(ActivationFunctionName(activation.Code()));
-        const Course course = ExpectRightConvolution(DescribeLayer(
+        const Outcome outcome = ExpectRightConvolution(DescribeLayer(
             {.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc, .activation = activation}));
-        EXPECT_EQ(course.initialization, activation.Code() != Tanh ? "1" : "");
+        EXPECT_EQ(outcome.initialization, activation.Code() != Tanh ? "1" : "");
     }
 }
 
 TEST_F(ConvolutionTest, WinogradIsAsExactForWeightsOfAnySize) {
-    RestartOn(ModernCore);
+    RestartOn(ModernFamily);
     for (const double largest : {1e-30, 1e-7, 1e-4, 1e5, 1e30}) {
         SCOPED_TRACE(largest);
         weights = {-largest, largest};
-        const Course course =
+        const Outcome outcome =
             ExpectRightConvolution(DescribeLayer({.input = {1, 16, 14, 14}, .filters = 16, .layout = Nhwc}));
-        EXPECT_NE(course.texts.at(0).find("fused_winograd_conv_6x3"), std::string::npos);
+        EXPECT_NE(outcome.texts.at(0).find("fused_winograd_conv_6x3"), std::string::npos);
     }
 }
 
 TEST_F(ConvolutionTest, TheFirstGuidPreparesAManagedFilterWhenItIsFirstExecuted) {
-    const Course course = ExpectRightConvolution(
+    const Outcome outcome = ExpectRightConvolution(
         DescribeLayer({.input = {1, 3, 64, 64}, .filters = 10, .filter = Managed, .bias = Managed}), true);
-    EXPECT_EQ(course.initialization, "9");
-    EXPECT_EQ(course.firstExecution, "1x3x9 | 5x32x1");
-    EXPECT_EQ(course.secondExecution, "5x32x1");
+    EXPECT_EQ(outcome.initialization, "9");
+    EXPECT_EQ(outcome.firstExecution, "1x3x9 | 5x32x1");
+    EXPECT_EQ(outcome.secondExecution, "5x32x1");
 }
 
 TEST_F(ConvolutionTest, AStaticFilterIsPreparedAnewAfterEachInitialization) {
@@ -282,7 +282,7 @@ TEST_F(ConvolutionTest, EveryListPreparesAStaticFilterUntilOneThatDoesIsSubmitte
     EXPECT_EQ(Execute(operation).size(), 2u);
 
     Initialize(operation);
-    app->Execute({&list});  // prepares the filter of the earlier initialization
+    app->Execute({&list});  // prepares a filter, but for the earlier initialization
     EXPECT_EQ(Execute(operation).size(), 3u);
 }
 
@@ -330,7 +330,7 @@ TEST_F(ConvolutionTest, AManagedFilterThatWasNeverInitializedIsPreparedWhereItIs
 }
 
 TEST_F(ConvolutionTest, GivesItsKernelsTheirOptions) {
-    const Course direct = ExpectRightConvolution(
+    const Outcome direct = ExpectRightConvolution(
         DescribeLayer({.input = {1, 2, 5, 20}, .filters = 40, .bias = None, .activation = Rectified}));
     EXPECT_EQ(
         direct.options.at(0),
@@ -348,7 +348,7 @@ TEST_F(ConvolutionTest, GivesItsKernelsTheirOptions) {
         " -DINPUT0_OFFSET_WITH_PADDING=0 -DOUTPUT_PADDING_X=0 -DOUTPUT_PADDING_Y=0 -DUNIT_TYPE=float");
 
     RestartOn(WithKz);
-    const Course kz = ExpectRightConvolution(
+    const Outcome kz = ExpectRightConvolution(
         DescribeLayer(ForKz({.input = {1, 16, 6, 60}, .filters = 48, .start = {}, .bias = Managed})));
     EXPECT_THAT(
         kz.options.at(0),
@@ -415,7 +415,8 @@ TEST(ConvolutionTuning, KnowsTheMeasuredLayersByTheirHashes) {
     }
 }
 
-// The tuning table has large layers only, and none in half precision: these kernels are recorded by hand.
+// The tuning table has only large layers, and none in half precision, so this test records the kernels
+// itself.
 TEST_F(ConvolutionTest, TheGemmLikeKernelsTakeAnyShape) {
     for (const TensorDataType type : {Float, Half}) {
         const ConvolutionCreateDesc convolution = DescribeLayer({.input = {2, 3, 9, 13},

@@ -45,12 +45,12 @@ ConvolutionCreateDesc DescribeLayer(const Layer& layer) {
     return convolution;
 }
 
-void ConvolutionFixture::RestartOn(GpuFamily family) {
+void ConvolutionFixture::RestartOn(GpuPlatform platform) {
     using enum sim::BlockWord;
-    constexpr sim::BlockWord Tier{548};  // the tuning table knows tier 0
+    constexpr sim::BlockWord Tier{548};  // the tuning table has only layers for tier 0
     Restart(sim::FrontEnd()
-                .With(PlatformCode, family.product)
-                .With(ProductFamily, family.renderCore)
+                .With(PlatformCode, platform.platformCode)
+                .With(ProductFamily, platform.productFamily)
                 .With(Tier, 0));
 }
 
@@ -72,14 +72,14 @@ std::string ConvolutionFixture::Trace(Operation& operation,
     return trace.erase(0, 1);
 }
 
-ConvolutionFixture::Course ConvolutionFixture::ExpectRightConvolution(
+ConvolutionFixture::Outcome ConvolutionFixture::ExpectRightConvolution(
     const ConvolutionCreateDesc& convolution, bool isLegacy) {
-    Course course{};
+    Outcome outcome{};
     sim::KernelCompilerControl& compiler = sim::KernelCompiler();
     const auto noteLastCompile = [&] {
         if (compiler.last.code.empty()) return;
-        course.texts.push_back(std::exchange(compiler.last.code, {}));
-        course.options.push_back(compiler.last.options);
+        outcome.texts.push_back(std::exchange(compiler.last.code, {}));
+        outcome.options.push_back(compiler.last.options);
     };
     compiler.last.code.clear();
     compiler.onCall = [&](auto) { noteLastCompile(); };
@@ -89,15 +89,15 @@ ConvolutionFixture::Course ConvolutionFixture::ExpectRightConvolution(
     noteLastCompile();
     if (operation.Result() != S_OK)
         throw std::runtime_error("The convolution is refused. " + compiler.TakeErrors());
-    course.persistentBytes = operation.RequiredSize("Persistent");
-    course.temporaryBytes = operation.RequiredSize("Temporary");
+    outcome.persistentBytes = operation.RequiredSize("Persistent");
+    outcome.temporaryBytes = operation.RequiredSize("Temporary");
 
     const TensorData input = operation.Input("Input", convolution.InputDesc);
     const TensorData filter = operation.Input("Filter", convolution.FilterDesc, weights);
     const TensorData bias = operation.Input("Bias", convolution.BiasDesc);
     const TensorData output = operation.Output("Output", convolution.OutputDesc);
-    course.initialization = Trace(operation, &Operation::Initialize);
-    course.firstExecution = Trace(operation, &Operation::Execute);
+    outcome.initialization = Trace(operation, &Operation::Initialize);
+    outcome.firstExecution = Trace(operation, &Operation::Execute);
     ExpectElements(output, ConvolutionReference(convolution, input, filter, bias));
 
     const std::span<u8> result = operation.Bytes("Output");
@@ -105,9 +105,9 @@ ConvolutionFixture::Course ConvolutionFixture::ExpectRightConvolution(
     for (const std::span<u8> bytes : {result, operation.Bytes("Temporary")}) {
         if (!bytes.empty()) std::memset(bytes.data(), 0xFF, bytes.size());
     }
-    course.secondExecution = Trace(operation, &Operation::Execute);
+    outcome.secondExecution = Trace(operation, &Operation::Execute);
     EXPECT_EQ(std::memcmp(first.data(), result.data(), result.size()), 0) << "the second execution differs";
-    return course;
+    return outcome;
 }
 
 }  // namespace ml_test

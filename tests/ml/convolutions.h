@@ -5,14 +5,14 @@
 
 namespace ml_test {
 
-// A convolution in few words. Pairs have y first.
+// The properties of a convolution, from which DescribeLayer makes a description. Pairs are {y, x}.
 struct Layer {
     using Pair = std::array<u64, 2>;
 
     Index input = {1, 3, 8, 8};
     u64 filters = 4;
     Pair window = {3, 3};
-    Pair start = {1, 1};  // the padding
+    Pair start = {1, 1};  // the padding before the image; `end` is that after it
     Pair end = start;
     Pair stride = {1, 1};
     Pair dilation = {1, 1};
@@ -26,27 +26,28 @@ struct Layer {
     MetaCommandOptionalActivation activation = NoActivation;
     u64 gap = 0;  // see Packed
 };
-// Its output has an element for every window that fits.
+// The output has an element for every window that fits.
 ConvolutionCreateDesc DescribeLayer(const Layer& layer);
 
-struct GpuFamily {
-    u32 product;
-    u32 renderCore = 15;
+struct GpuPlatform {
+    u32 platformCode;
+    u32 productFamily = 15;
 };
 
 class ConvolutionFixture : public OperatorTest {
   protected:
-    void RestartOn(GpuFamily family);
+    void RestartOn(GpuPlatform platform);
 
     // What the driver has done for a convolution.
-    struct Course {
+    struct Outcome {
         // The thread groups of each dispatch, as in "4x32x9 1800 | 2x14x4"; the bar is a flush.
         std::string initialization, firstExecution, secondExecution;
         u64 persistentBytes, temporaryBytes;
-        std::vector<std::string> texts, options;  // of what was compiled; the main kernel is the first
+        std::vector<std::string> texts, options;  // of each compiled kernel, the main one first
     };
-    // Executes it twice, each time on a temporary resource full of NaNs, and compares with the reference.
-    Course ExpectRightConvolution(const ConvolutionCreateDesc& convolution, bool isLegacy = false);
+    // Executes the convolution twice, each time with a temporary resource full of NaNs, and compares the
+    // output with the reference.
+    Outcome ExpectRightConvolution(const ConvolutionCreateDesc& convolution, bool isLegacy = false);
     Range weights;
     std::string Trace(Operation& operation, void (Operation::*record)(const sim::CommandList&));
 };

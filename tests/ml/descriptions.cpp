@@ -126,12 +126,12 @@ std::function<Expected(const Index&)> GemmReference(const GemmCreateDesc& gemm, 
     return [=](const Index& index) {
         const auto [batch, channel, row, column] = index;
         const GemmAttributes& attributes = gemm.Attributes;
-        const bool turnsA = attributes.ATransform != MatrixTransform::None;
-        const bool turnsB = attributes.BTransform != MatrixTransform::None;
+        const bool transposesA = attributes.ATransform != MatrixTransform::None;
+        const bool transposesB = attributes.BTransform != MatrixTransform::None;
         Sum sum;
-        for (u64 i = 0; i < gemm.ADesc.Size[turnsA ? Axis::Height : Axis::Width]; ++i) {
-            const double left = turnsA ? a(batch, channel, i, row) : a(batch, channel, row, i);
-            const double right = turnsB ? b(batch, channel, column, i) : b(batch, channel, i, column);
+        for (u64 i = 0; i < gemm.ADesc.Size[transposesA ? Axis::Height : Axis::Width]; ++i) {
+            const double left = transposesA ? a(batch, channel, i, row) : a(batch, channel, row, i);
+            const double right = transposesB ? b(batch, channel, column, i) : b(batch, channel, i, column);
             sum.Add(attributes.Alpha * left * right);
         }
         if (gemm.CDesc.IsNull == 0 && attributes.Beta != 0) sum.Add(attributes.Beta * c(index));

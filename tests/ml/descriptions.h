@@ -22,14 +22,14 @@ struct Product {
 };
 GemmCreateDesc DescribeGemm(const Product& product = {});
 
-// Square, with a bias, and padded so that the image keeps its size.
+// A convolution with square filters and a bias, padded so that the output has the size of the input.
 ConvolutionCreateDesc DescribeConvolution(const Index& input = {1, 3, 8, 8}, u64 filters = 4, u64 side = 3,
                                           TensorDataType type = Float, TensorLayout layout = Nchw);
-// The maximum of 2 x 2 windows.
+// A pooling that takes the maximum of 2 x 2 windows.
 PoolingCreateDesc DescribePooling(TensorLayout layout = Nchw);
-// With a scale and a bias for each channel.
+// A normalization with a scale and a bias for each channel.
 MvnCreateDesc DescribeMvn();
-// Forward, with a sequence for its only output.
+// A forward LSTM whose only output is the sequence.
 LstmCreateDesc DescribeLstm();
 
 // The same description in the forms of the first GUID and of a query.

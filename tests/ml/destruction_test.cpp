@@ -45,7 +45,7 @@ class MetaCommandDestructionTest : public MlTest {
     sim::KernelCompilerControl& compiler = sim::KernelCompiler();
 };
 
-TEST_F(MetaCommandDestructionTest, GivesAllKernelsBackInOrderAndReportsAFailure) {
+TEST_F(MetaCommandDestructionTest, ReleasesAllKernelsInOrderAndReportsAFailure) {
     GemmCreateDesc gemm = DescribeGemm();
     gemm.BDesc.Flags = TensorFlags::Managed;
     EXPECT_EQ(ReleasesOf(sim::guid::Gemm, gemm), "KERNEL_NAME copy");

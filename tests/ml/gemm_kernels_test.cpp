@@ -5,7 +5,7 @@
 #include "tests/ml/descriptions.h"
 #include "tests/ml/operation.h"
 
-// The kernels and the arithmetic that no GEMM of an application reaches.
+// Tests the GEMM kernels and selection rules that no application's GEMM reaches.
 
 namespace ml_test {
 namespace {

@@ -63,7 +63,7 @@ TEST_F(KernelBuildTest, AKernelIsFoundAgainByItsCodeItsKeyAndTheGpu) {
     const auto [isCompiled, first] = build(Fill, "sixsix");
     EXPECT_TRUE(isCompiled);
     EXPECT_EQ(build(Fill, "sixsix"), std::pair(false, first + 1));
-    EXPECT_FALSE(build(Fill, std::string("sixsix\0", 7)).first) << "keys are whole words";
+    EXPECT_FALSE(build(Fill, std::string("sixsix\0", 7)).first) << "zeros fill the last word of a key";
     EXPECT_TRUE(build(Fill, "sixsiy").first);
     EXPECT_TRUE(build(Fill, std::string(5000, 'a')).first);
     EXPECT_TRUE(build(Fill, std::string(4999, 'a') + 'b').first);
@@ -111,7 +111,7 @@ TEST_F(KernelBuildTest, KzSourceIsCompiledForTheAdaptersGpu) {
         EXPECT_EQ(compiler.compiles, 1u);
         EXPECT_EQ(compiler.last.options,
                   std::string("-DLWS_SIZE_Z=2 -I \" \" -kzc -I . -I .\\include\\kz ") + target);
-        EXPECT_EQ(compiler.last.code, KzFill) << "without the zero";
+        EXPECT_EQ(compiler.last.code, KzFill) << "without the terminating zero";
         EXPECT_FALSE(compiler.last.isOpenClSource);
     }
 }

@@ -10,7 +10,7 @@
 
 namespace BRIVO {
 
-// Builds and records kernels of its own, as the operators do theirs.
+// For tests that build and record kernels directly, as the operators do.
 class KernelTest : public sim::ApplicationTest {
   protected:
     // Writes `value` into as many dwords as it has work-items.

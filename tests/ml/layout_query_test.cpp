@@ -15,11 +15,11 @@ using Words = std::vector<u64>;
 constexpr u64 Alignment = 48, Any = ~u64{0}, Untouched = 0xABABABABABABABAB;
 constexpr u32 MetaCommandCaps = 1068;
 
-sim::FrontEnd Family(u32 product, u32 renderCore = 15) {
+sim::FrontEnd OnPlatform(u32 platformCode, u32 productFamily = 15) {
     using enum sim::BlockWord;
     return sim::FrontEnd()
-        .With(PlatformCode, product)
-        .With(ProductFamily, renderCore)
+        .With(PlatformCode, platformCode)
+        .With(ProductFamily, productFamily)
         .With(TensorAlignment, Alignment);
 }
 
@@ -28,7 +28,7 @@ class LayoutQueryTest : public sim::ApplicationTest {
   protected:
     static constexpr std::size_t Max = 16, BlockWords = 13;
 
-    LayoutQueryTest() : ApplicationTest(Family(1270)) {}
+    LayoutQueryTest() : ApplicationTest(OnPlatform(1270)) {}
 
     HRESULT Ask(const ddi::MetaCommandQueryData& query) {
         ddi::MetaCommandQueryData data = query;
@@ -101,7 +101,8 @@ class LayoutQueryTest : public sim::ApplicationTest {
     }
 
   private:
-    // Gives the tensor the layout that the query has offered. The offer does not hold for managed tensors.
+    // Gives the tensor the layout that the query has offered, and no flags: the offer does not hold for
+    // managed tensors.
     static void LayOut(Tensor& tensor, char layout) {
         const auto& size = tensor.Size;
         tensor =
@@ -132,7 +133,7 @@ TEST_F(LayoutQueryTest, Pooling) {
     PoolingQueryDesc pooling = ForQuery(DescribePooling());
     EXPECT_EQ(Query(guid::Pooling, pooling, {"00", "02", "20", "22"}), "3! 1 0! ");
     EXPECT_THAT((std::array{Strides(0), Strides(1), Strides(2)}), ElementsAre("pp", "ap", "aa"));
-    StartOn(Family(1210));
+    StartOn(OnPlatform(1210));
     EXPECT_EQ(Query(guid::Pooling, pooling, {"22", "02", "00"}), "1! 2 ");
     pooling.OutputDesc.Flags = TensorFlags::Managed;
     EXPECT_EQ(Query(guid::Pooling, pooling, {"00"}), "");
@@ -168,15 +169,15 @@ TEST_F(LayoutQueryTest, ConvolutionPrefersNhwcWhereAFastKernelTakesIt) {
     const ConvolutionCreateDesc wide = DescribeConvolution({1, 64, 56, 56}, 64);
     const struct {
         const char* what;
-        u32 family;
+        u32 platformCode;
         ConvolutionCreateDesc convolution;
         std::string answer;
     } cases[] = {
         {"Winograd", 33, wide, Winograd},
         {"Winograd before the plug-in", 1270, wide, Winograd},
-        {"an activation that it has", 33,
+        {"an activation that Winograd has", 33,
          as(wide, [](auto& d) { d.Attributes.Activation = Activated(ActivationFunction::Elu); }), Winograd},
-        {"one that it lacks", 33,
+        {"an activation that Winograd lacks", 33,
          as(wide, [](auto& d) { d.Attributes.Activation = Activated(ActivationFunction::Tanh); }), Plain},
         {"no padding", 33,
          as(wide, [](auto& d) { d.Attributes.StartPadding = d.Attributes.EndPadding = {}; }), Plain},
@@ -185,27 +186,27 @@ TEST_F(LayoutQueryTest, ConvolutionPrefersNhwcWhereAFastKernelTakesIt) {
         {"not square, many channels", 33, DescribeConvolution({1, 80, 56, 28}, 80), Winograd},
         {"four times the channels", 33, DescribeConvolution({1, 16, 56, 56}, 64), Plain},
         {"the plug-in", 1270, DescribeConvolution(), Packed},
-        {"not with 5 x 5", 1270, DescribeConvolution({1, 3, 20, 20}, 4, 5), Plain},
-        {"nor with 9 x 9", 1270, DescribeConvolution({1, 3, 20, 20}, 4, 9), Plain},
+        {"a 5 x 5 filter", 1270, DescribeConvolution({1, 3, 20, 20}, 4, 5), Plain},
+        {"a 9 x 9 filter", 1270, DescribeConvolution({1, 3, 20, 20}, 4, 9), Plain},
         {"KZ, too large for the plug-in", 1274, halves({1, 16, 226, 226}, 3), Packed},
-        {"a family without KZ", 1272, halves({1, 16, 226, 226}, 3), Plain},
+        {"a platform without KZ", 1272, halves({1, 16, 226, 226}, 3), Plain},
         {"a filter that changes", 1274, DescribeConvolution({1, 16, 226, 226}, 32, 3, Half), Plain},
         {"a batch too small for KZ", 1273, halves({2, 16, 256, 256}, 1), Plain},
-        {"a batch large enough", 1273, halves({2, 16, 256, 257}, 1), Packed},
+        {"a batch large enough for KZ", 1273, halves({2, 16, 256, 257}, 1), Packed},
         {"groups", 1270, as(wide, [](auto& d) { d.Attributes.GroupCount = 2, d.FilterDesc.Size[1] = 32; }),
          "3! "},
         {"groups that do not divide", 1270, as(wide, [](auto& d) { d.Attributes.GroupCount = 3; }), ""},
         {"no groups", 1270, as(wide, [](auto& d) { d.Attributes.GroupCount = 0; }), ""},
-        {"17 x 17", 1270, DescribeConvolution({1, 3, 20, 20}, 4, 17), ""},
+        {"a 17 x 17 filter", 1270, DescribeConvolution({1, 3, 20, 20}, 4, 17), ""},
     };
     for (const auto& each : cases) {
-        StartOn(Family(each.family));
+        StartOn(OnPlatform(each.platformCode));
         EXPECT_EQ(Query(guid::Convolution, ForQuery(each.convolution),
                         {"0110", "0002", "2000", "2002", "1000", "0001"}),
                   each.answer)
             << each.what;
     }
-    StartOn(Family(33, 12));
+    StartOn(OnPlatform(33, 12));
     EXPECT_EQ(Query(guid::Convolution, ForQuery(wide), {"2002"}), "");
 }
 

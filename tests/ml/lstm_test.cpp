@@ -45,7 +45,7 @@ LstmCreateDesc DescribeNetwork(const Network& network) {
     return lstm;
 }
 
-// The states after each element, by the indices of the sequence output.
+// The expected states after each element of the sequence, by the indices of the sequence output.
 struct LstmReference {
     LstmReference(const LstmCreateDesc& description, Operation& operation)
         : lstm(description),
@@ -182,7 +182,8 @@ TEST_F(LstmTest, AppliesEachActivation) {
     }
 }
 
-// The simulated GPU runs one dispatch after the other, so the numbers do not show this.
+// Checks the flushes themselves: results cannot show a missing one, because the simulated GPU runs dispatches
+// one after the other.
 TEST_F(LstmTest, EachDispatchWaitsForTheOneBefore) {
     const auto dispatches = ExpectRightLstm(DescribeNetwork({LstmDirection::Bidirectional, "H"}));
     ASSERT_EQ(dispatches.size(), 12u);

@@ -9,7 +9,7 @@ namespace {
 u64 OtherValue(u64 value, std::mt19937& random) {
     constexpr u64 Word = u64{1} << 32;
     const u64 values[] = {0, 0, 1, 2, 3, 5, 6, value - 1, value + 1, 2 * value,
-                          // Their products, or their low halves, wrap around to something small.
+                          // The products or the low halves of these values wrap around to something small.
                           1 << 16, Word / 4, Word / 2, Word - 1, Word, Word + value, (u64{1} << 62) + value,
                           u64{1} << 63, 0 - value, ~u64{0}};
     return values[random() % std::size(values)];
@@ -23,7 +23,8 @@ Mutator::Mutator(const std::vector<ddi::MetaCommandParameterDesc>& parameters) {
         const std::string name(wide.begin(), wide.end());
         const std::string last = name.substr(name.rfind('.') + 1);
         const std::string kind = last.substr(0, last.find('['));
-        // Each activation is another kernel to compile, and none of them decides what memory is touched.
+        // Activations stay unchanged: each takes another run of the compiler, and none affects which memory
+        // is accessed.
         const bool isActivation = name.find("Activation") != std::string::npos;
         if (parameter.Type != ddi::MetaCommandParameterType::Uint64 || isActivation) continue;
         const bool isMinor = last.ends_with("[4]") || kind.find("Alignment") != std::string::npos;

@@ -31,7 +31,7 @@ MvnCreateDesc DescribeNormalization(const Normalization& mvn) {
             {mvn.type, 0, mvn.hasVariance, 0.03125f, NoActivation}};
 }
 
-// A GPU whose groups may have `threads` work-items, with that much local memory.
+// A GPU whose groups may have `threads` work-items and `localBytes` of local memory.
 sim::FrontEnd WithWorkGroups(u32 threads, u32 localBytes = 65536) {
     using enum sim::BlockWord;
     return sim::FrontEnd()
@@ -122,7 +122,7 @@ TEST_F(MvnTest, KeepsItsPrecisionAroundALargeMean) {
     ExpectRightNormalization(DescribeNormalization({}), 3000);
 }
 
-// Kernels have to wait for each other only when the division changes between them.
+// Kernels have to wait for each other only if the division of the on-chip memory changes between them.
 TEST_F(MvnTest, SeveralInARowDivideTheOnChipMemoryOnce) {
     const MvnCreateDesc mvn = DescribeNormalization({});
     Operation operations[] = {Create(sim::guid::Mvn, mvn), Create(sim::guid::Mvn, mvn),

@@ -264,7 +264,7 @@ void MlTest::ExpectFailuresLeaveNothing(const ddi::Guid& id, const std::vector<u
         EXPECT_EQ(runtime.TakeErrors(app->device.RuntimeHandle()),
                   std::vector(failing <= calls && result == S_OK, E_FAIL));
         EXPECT_TRUE(failing <= calls || result == S_OK);
-        calls += failing == calls;  // it may have been cut short
+        calls += failing == calls;  // this failure may have cut the scenario short
         Stop();
         sim::ExpectClean(runtime);
         EXPECT_EQ(sim::KernelCompiler().Problems(), "");

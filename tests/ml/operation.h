@@ -73,8 +73,9 @@ class Operation {
     // Fills the resource with random values. A managed resource is not passed to the execution, unless this
     // GUID's initialization has no parameter for it.
     TensorData Input(std::string_view resource, const Tensor& tensor, const Range& values = {});
-    // The elements of the tensor may change, but not the gaps between them. An output for which this is not
-    // called may change everywhere, like the persistent and the temporary resource.
+    // Declares an output: execution may change the elements of the tensor, but not the gaps between them. An
+    // output for which this is not called may change everywhere, like the persistent and the temporary
+    // resource.
     TensorData Output(std::string_view resource, const Tensor& tensor);
     std::span<u8> Bytes(std::string_view resource);
 
@@ -130,14 +131,15 @@ class MlTest : public sim::ApplicationTest {
         return RunAlone(operation, &Operation::Execute);
     }
     std::vector<sim::Dispatch> InitializeAndExecute(Operation& operation);
-    // What a list reports when one resource of the execution is missing.
+    // Returns the errors that a list reports if one resource of the execution is missing.
     std::vector<HRESULT> ErrorsWithout(Operation& operation, std::size_t resource) const;
 
     // Changes a few parameters of valid descriptions, `count` times. Creation must either refuse them or
     // return an operator that stays inside its resources, and each must happen several times.
     void ExpectMutationsRefusedOrHarmless(const ddi::Guid& id,
                                           const std::vector<std::vector<u8>>& descriptions, u32 count);
-    // Each callback, allocation and call of the compiler module fails in turn during creation and recording.
+    // Makes each callback, allocation and call of the compiler module fail in turn during creation and
+    // recording, and expects that nothing is left behind.
     void ExpectFailuresLeaveNothing(const ddi::Guid& id, const std::vector<u8>& description);
 
     std::optional<Views> views;

@@ -7,7 +7,7 @@
 
 namespace ml_test {
 
-// What tests expect of every operator that they run.
+// Checks that the tests of all operators share.
 class OperatorTest : public MlTest {
   protected:
     // Whether the capability query has a record for the description in these layouts, all NCHW by default.
@@ -37,7 +37,8 @@ class OperatorTest : public MlTest {
         }
     }
 
-    // Initializes and executes it; a second execution must leave the same bytes in the outputs.
+    // Initializes and executes the operation, and expects that a second execution leaves the same bytes in
+    // the outputs. Returns the dispatches of the second one.
     std::vector<sim::Dispatch> RunTwice(Operation& operation, std::initializer_list<const char*> outputs) {
         const auto contents = [&] {
             std::vector<u8> bytes;

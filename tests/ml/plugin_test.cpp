@@ -131,7 +131,7 @@ TEST_F(PluginPoolingTest, OtherOptionsMissTheCache) {
     EXPECT_EQ(compilesOfOne(), 1u);
 }
 
-TEST_F(PluginPoolingTest, GetsItsAnswerBackWhateverFails) {
+TEST_F(PluginPoolingTest, ItsAnswerIsReleasedWhateverFails) {
     ExpectFailuresLeaveNothing(sim::guid::Pooling, BytesOf(DescribePooling(Nhwc)));
 }
 

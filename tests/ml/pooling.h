@@ -4,7 +4,8 @@
 
 namespace ml_test {
 
-// Pairs are {y, x}. The output has the usual size. With `roundsUp`, the last window may be incomplete.
+// The properties of a pooling. Pairs are {y, x}. The output has an element for every window that fits, and
+// with `roundsUp` also for an incomplete last one.
 struct Windows {
     PoolingFunction function = PoolingFunction::Maximum;
     Index input = {2, 3, 7, 9};
@@ -18,7 +19,7 @@ PoolingCreateDesc DescribeWindows(const Windows& windows);
 
 class PoolingTest : public OperatorTest {
   protected:
-    // Runs it and compares it with the reference. Returns its only dispatch.
+    // Runs the pooling and compares its output with the reference. Returns its only dispatch.
     sim::Dispatch ExpectRightPooling(const PoolingCreateDesc& pooling, bool isLegacy = false);
     Range pixels;
 };

@@ -12,7 +12,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// A product with its operands filled.
+// A GEMM whose operands have random values.
 struct Gemm {
     Gemm(const sim::Device& device, Views& views, const GemmCreateDesc& gemm)
         : operation(device, views, sim::guid::Gemm, BytesOf(gemm)),
@@ -114,13 +114,13 @@ TEST_F(MetaCommandRecordingTest, MixesWithDrawsInListsAndBundles) {
     for (const Gemm* gemm : {&tiled, &vector, &bundled}) gemm->ExpectDone();
 }
 
-TEST_F(MetaCommandRecordingTest, AMarkedSelectionIsWrittenEvenInTheComputePipeline) {
+TEST_F(MetaCommandRecordingTest, ASelectionForMachineLearningIsWrittenEvenInTheComputePipeline) {
     const sim::CommandList list = NewList();
     auto& inside = BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
     inside.SwitchCommandBuffer(BRIVO::BufferKind::Compute);
-    for (const bool isMarked : {true, false}) {
+    for (const bool isForMachineLearning : {true, false}) {
         inside.state.selection.SelectPipeline(BRIVO::ComputeMode, *inside.streams.Selected(),
-                                              inside.device.switches, isMarked);
+                                              inside.device.switches, isForMachineLearning);
     }
     Run(list);
     std::vector<u32> selections;
@@ -185,7 +185,7 @@ TEST_F(MetaCommandRecordingTest, AnEqualOperatorIsNotCompiledAgain) {
     EXPECT_EQ(compilesOf(WithManagedB()), 0u);
     EXPECT_EQ(compilesOf(activated), 1u) << "the copy kernel is the same";
 
-    Restart();  // the runtime's cache is all that a later process has of this one
+    Restart();  // like a later process, which finds only the runtime's cache
     sim::ProvideShaderCache(app->device);
     EXPECT_EQ(compilesOf(WithManagedB()), 0u);
 }

@@ -42,7 +42,7 @@ inline constexpr MetaCommandOptionalActivation NoActivation{{}, 1};
 std::span<const MetaCommandOptionalActivation> AllActivations();
 double Activate(const MetaCommandOptionalActivation& activation, double x);
 
-// The exact bytes of a creation structure in the application's memory.
+// The bytes of a creation structure as an application passes them: without padding at the end.
 template <class Description>
 std::vector<u8> BytesOf(const Description& description) {
     const auto* bytes = reinterpret_cast<const u8*>(&description);

@@ -16,7 +16,8 @@ using testing::ElementsAre;
 constexpr HRESULT Unsupported = DXGI_ERROR_UNSUPPORTED;
 constexpr auto Managed = TensorFlags::Managed;
 constexpr auto Transpose = MatrixTransform::Transpose;
-constexpr MlHardware Modern{1270, 15, 1, true, 16}, Old{33, 12, 1, true, 16}, OldCore{1270, 12, 1, true, 16};
+constexpr MlHardware Modern{1270, 15, 1, true, 16}, OldPlatform{33, 12, 1, true, 16},
+    OldFamily{1270, 12, 1, true, 16};
 
 template <class Description>
 struct Case {
@@ -111,7 +112,7 @@ TEST(MetaCommandValidation, Gemm) {
         {"a stride off its alignment", Unsupported, [](auto& d) { d.CDesc.StrideAlignment[2] = 2; }},
         {"three dimensions", Unsupported, [](auto& d) { d.ADesc.DimensionCount = 3, d.Attributes.ATransform = Transpose; }},
         {"a managed output", Unsupported, [](auto& d) { d.OutputDesc.Flags = Managed; }},
-        {"an empty operand goes before a missing kernel", E_INVALIDARG, [](auto& d) { d = DescribeGemm({5, 7, 3, "NT"}), d.BDesc.Size[0] = 0; }},
+        {"an empty operand is reported before a missing kernel", E_INVALIDARG, [](auto& d) { d = DescribeGemm({5, 7, 3, "NT"}), d.BDesc.Size[0] = 0; }},
         {"B too short", E_INVALIDARG, [](auto& d) { d.BDesc.Size[2] = 2; }},
         {"C of one row", E_INVALIDARG, [](auto& d) { d.CDesc.Size[2] = 1; }},
         {"one B for a batch", E_INVALIDARG, [](auto& d) { d = DescribeGemm({1, 7, 3, "NT", Float, false, 2}), d.BDesc.Size[0] = 1; }},
@@ -128,7 +129,7 @@ TEST(MetaCommandValidation, Convolution) {
         d.Attributes.Activation = Activated(Softmax);
     };
     ExpectResults(ImportConvolutionDesc, DescribeConvolution(), {
-        {"as it is", S_OK, [](auto&) {}, Old},
+        {"as it is", S_OK, [](auto&) {}, OldPlatform},
         {"a true convolution", Unsupported, [](auto& d) { d.Attributes.Mode = ConvolutionMode::Convolution; }},
         {"backward", Unsupported, [](auto& d) { d.Attributes.Direction = ConvolutionDirection::Backward; }},
         {"hardmax", Unsupported, [](auto& d) { d.Attributes.Activation = Activated(Hardmax); }},
@@ -140,24 +141,24 @@ TEST(MetaCommandValidation, Convolution) {
         {"16 x 16", S_OK, [](auto& d) { d = DescribeConvolution({1, 3, 20, 20}, 4, 16); }},
         {"17 x 3", Unsupported, [](auto& d) { d.FilterDesc = Packed({4, 3, 17, 3}); }},
         {"output padding", Unsupported, [](auto& d) { d.Attributes.OutputPadding[1] = 1; }},
-        {"to NHWC", S_OK, [](auto& d) { d.OutputDesc = Packed({1, 4, 8, 8}, Float, Nhwc); }, Old},
+        {"to NHWC", S_OK, [](auto& d) { d.OutputDesc = Packed({1, 4, 8, 8}, Float, Nhwc); }, OldPlatform},
         {"halves to NHWC, as the query offers", S_OK, [](auto& d) { d.OutputDesc = Packed({1, 4, 8, 8}, Float, Nhwc), SetType(d, Half); }},
-        {"NHWC on an old family", Unsupported, MakeNhwc, Old},
-        {"NHWC on an old core", S_OK, MakeNhwc, OldCore},
-        {"NHWC halves on an old core", Unsupported, MakeHalfNhwc, OldCore},
+        {"NHWC on an old platform", Unsupported, MakeNhwc, OldPlatform},
+        {"NHWC on an old family", S_OK, MakeNhwc, OldFamily},
+        {"NHWC halves on an old family", Unsupported, MakeHalfNhwc, OldFamily},
         {"NHWC halves", S_OK, MakeHalfNhwc},
         {"no groups", Unsupported, [](auto& d) { d.Attributes.GroupCount = 0; }},
         {"groups in NCHW", Unsupported, [](auto& d) { d.Attributes.GroupCount = 3; }},
         {"groups, with any filter and activation", S_OK, MakeGrouped},
-        {"groups on an old family", Unsupported, MakeGrouped, {33, 15}},
+        {"groups on an old platform", Unsupported, MakeGrouped, {33, 15}},
     });
 }
 
 TEST(MetaCommandValidation, Pooling) {
     ExpectResults(ImportPoolingDesc, DescribePooling(), {
-        {"as it is", S_OK, [](auto&) {}, Old},
+        {"as it is", S_OK, [](auto&) {}, OldPlatform},
         {"NHWC", S_OK, [](auto& d) { d = DescribePooling(Nhwc); }},
-        {"NHWC on an old family", Unsupported, [](auto& d) { d = DescribePooling(Nhwc); }, Old},
+        {"NHWC on an old platform", Unsupported, [](auto& d) { d = DescribePooling(Nhwc); }, OldPlatform},
         {"integers", Unsupported, [](auto& d) { SetType(d, TensorDataType::Int16); }},
         {"a broadcast output", Unsupported, [](auto& d) { d.OutputDesc.Stride[3] = 0; }},
         {"a managed output", Unsupported, [](auto& d) { d.OutputDesc.Flags = Managed; }},
@@ -168,7 +169,7 @@ TEST(MetaCommandValidation, Pooling) {
 TEST(MetaCommandValidation, Mvn) {
     ExpectResults(ImportMvnDesc, DescribeMvn(), {
         {"a managed scale", S_OK, [](auto& d) { d.ScaleDesc.Flags = Managed; }},
-        {"an old core", Unsupported, [](auto&) {}, OldCore},
+        {"an old family", Unsupported, [](auto&) {}, OldFamily},
         {"switched off", Unsupported, [](auto&) {}, {1270, 15}},
         {"across channels", Unsupported, [](auto& d) { d.Attributes.CrossChannel = 1; }},
         {"log softmax", Unsupported, [](auto& d) { d.Attributes.Activation = Activated(LogSoftmax); }},
@@ -182,7 +183,7 @@ TEST(MetaCommandValidation, Mvn) {
 TEST(MetaCommandValidation, Lstm) {
     ExpectResults(ImportLstmDesc, DescribeLstm(), {
         {"as it is", S_OK, [](auto&) {}},
-        {"an old core", Unsupported, [](auto&) {}, OldCore},
+        {"an old family", Unsupported, [](auto&) {}, OldFamily},
         {"halves", Unsupported, [](auto& d) { SetType(d, Half); }},
         {"bind flags", Unsupported, [](auto& d) { d.Attributes.BindFlags = 1; }},
         {"a peephole", Unsupported, [](auto& d) { d.PeepholeDesc = Present(Packed({1, 1, 1, 12})); }},
@@ -216,7 +217,7 @@ TEST(Tensors, HaveTheLayoutOfTheirStrides) {
         u64 dimensions;
         PerDimension size, stride;
         TensorLayout layout;
-        PerDimension filled;  // empty: as they are
+        PerDimension filled;  // the strides that are filled in; empty if none
         bool isGemmCompatible;
     } cases[] = {
         {4, {2, 3, 4, 5}, {60, 20, 5, 1}, Nchw, {}, true},

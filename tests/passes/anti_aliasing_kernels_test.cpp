@@ -18,7 +18,7 @@ using testing::Each;
 
 constexpr u32 Untouched = 0xABCDABCD;
 
-// What the kernels work on for an image, bound as they expect it.
+// The resources that the kernels use for an image, with their views in the expected order.
 struct Surfaces {
     static constexpr u32 Writable = ddi::ResourceFlags::UnorderedAccess;
     static constexpr u32 GuardDwords = 4096;  // after each list
@@ -108,7 +108,7 @@ class AntiAliasingKernelsTest : public sim::ApplicationTest {
     }
     Image RunPass(const Image& image) { return RunPass(Surfaces(app->device, image), image); }
 
-    // Rounding may move a record by a step, but seldom does.
+    // Expects the result of the reference. Rounding may change a record by one step, but rarely does.
     static void ExpectReference(const Image& result, const Image& input) {
         const AntiAliased reference = AntiAlias(input);
         ASSERT_FALSE(reference.hasOverflowed);
@@ -152,7 +152,7 @@ TEST_F(AntiAliasingKernelsTest, EqualTheReferenceOnLongEdges) {
         {"falling", Bands(-0.137, 9), 56, 31},
         {"steep", Bands(0.11, 9, true), 31, 56},
         {"steep the other way", Bands(-0.23, 9, true), 33, 41},
-        {"longer than a walk", Bands(0.0093, 9), 330, 14},
+        {"longer than the kernel measures", Bands(0.0093, 9), 330, 14},
         {"ragged", ragged, 91, 66},
     };
     for (const auto& c : cases) {

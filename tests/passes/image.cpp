@@ -23,14 +23,14 @@ struct Field {
         isHalf = format == Format::R16G16B16A16_FLOAT;
         const u32 bits = isHalf ? 16 : format == Format::R10G10B10A2_UNORM ? 10 : 8;
         shift = bits * (isBlueFirst && channel != Alpha ? 2 - channel : channel);
-        most = bits == 10 && channel == Alpha ? 3 : (1u << bits) - 1;
+        max = bits == 10 && channel == Alpha ? 3 : (1u << bits) - 1;
     }
 
-    u32 In(u64 texel) const { return static_cast<u32>(texel >> shift) & most; }
+    u32 In(u64 texel) const { return static_cast<u32>(texel >> shift) & max; }
 
     double Decode(u32 code) const {
         if (isHalf) return FromHalf(code);
-        const double value = static_cast<double>(code) / most;
+        const double value = static_cast<double>(code) / max;
         if (!isSrgb) return value;
         return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
     }
@@ -39,11 +39,11 @@ struct Field {
         if (isHalf) return ToHalf(value);
         value = std::fmin(std::fmax(value, 0), 1);
         if (isSrgb) value = value < 0.0031308 ? 12.92 * value : 1.055 * std::pow(value, 1 / 2.4) - 0.055;
-        return static_cast<u32>(value * most + 0.5);
+        return static_cast<u32>(value * max + 0.5);
     }
 
     bool isSrgb, isHalf;
-    u32 shift, most;
+    u32 shift, max;
 };
 
 bool Differs(const Image& a, const Image& b, std::size_t texel, double share) {

@@ -30,7 +30,7 @@ struct Image {
     std::vector<u64> texels;
 };
 
-// The format of the views that kernels write such an image through.
+// The format of the views through which kernels write an image of this format.
 ddi::Format WithoutSrgb(ddi::Format format);
 
 // The bits of a half-precision number, and back.
@@ -51,7 +51,8 @@ using Picture = std::function<Color(double x, double y)>;
 // Draws a picture. Each pixel is the mean of `samples` x `samples` points.
 Image Draw(const Picture& picture, ddi::Format format, u32 width, u32 height, u32 samples = 1);
 
-// Bands, light and dark in turn, that rise by `slope` for each pixel to the right, or downwards.
+// Alternating light and dark bands, which rise by `slope` for each pixel to the right. Steep ones instead
+// move to the left by `slope` for each pixel downwards.
 Picture Bands(double slope, double thickness, bool isSteep = false);
 // Thin lines, rings, discs and single pixels in several colors.
 Picture Shapes();

@@ -27,7 +27,7 @@ struct Chosen {
     u32 antiAliasing = 0, sharpening = 0, strength = 0;
 };
 constexpr Chosen Both{2, 1, 50};
-constexpr std::size_t SortsOfFailure = 4;
+constexpr std::size_t FailureKinds = 4;
 
 class PresentingTest : public sim::ApplicationTest {
   protected:
@@ -73,8 +73,8 @@ class PresentingTest : public sim::ApplicationTest {
             image);
     }
 
-    // The number of allocations that were made resident for the passes, which alone set that flag, less those
-    // that were evicted.
+    // The number of allocations that the passes have made resident, less those that were evicted. Only the
+    // passes set flag 1.
     i64 ResidentCount() const {
         i64 count = 0;
         for (const sim::Runtime::Call& call : runtime.Calls()) {
@@ -88,7 +88,7 @@ class PresentingTest : public sim::ApplicationTest {
         return count;
     }
 
-    // Creates a device and an image, and presents it once. Any of this may fail.
+    // Creates a device and an image, and presents the image once. Any of this may fail.
     void PresentOnNewDevice() {
         const sim::Device device(app->adapter);
         if (!device.IsCreated()) return;
@@ -97,7 +97,7 @@ class PresentingTest : public sim::ApplicationTest {
             dispatchCounts.insert(image.Result() == S_OK ? TryToPresent(device, image) : 0);
             EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), IsEmpty());
         }
-        runtime.TakeErrors(device.RuntimeHandle());  // destroying the image can itself fail
+        runtime.TakeErrors(device.RuntimeHandle());  // discards those of the image's destruction
     }
     // Returns the number of dispatches, 0 also if the application's own objects fail.
     std::size_t TryToPresent(const sim::Device& device, const sim::Resource& image) {
@@ -120,13 +120,13 @@ class PresentingTest : public sim::ApplicationTest {
         .size = 1 << 16, .memoryPool = 1, .flags = ddi::HeapDescription::Primary};
     std::set<std::size_t> dispatchCounts;
 
-    struct SortOfFailure {
+    struct FailureKind {
         const char* name;
         std::function<void(u32 n)> injectFailure;
         std::function<bool(u32 n)> endFailing;  // returns whether there was an n-th
     };
     u32 compilerCalls = 0;
-    const std::array<SortOfFailure, SortsOfFailure> sorts{{
+    const std::array<FailureKind, FailureKinds> kinds{{
         {"callback", [&](u32 n) { runtime.FailAny(n); },
          [&](u32 n) {
              const bool wasReached = runtime.FallibleCallCount() >= n;
@@ -229,7 +229,7 @@ TEST_F(PresentingTest, ImagesGetThePassesThatSuitThem) {
         {"a buffer", Both, sim::DescribeBuffer(64), 0},
         {"three pixels", Both, Describe(Plain, 1, 3), SharpeningDispatches},
         {"four pixels", Both, Describe(Plain, 2, 2), AllDispatches},
-        {"written as words", Both, Describe(Format::R10G10B10A2_UNORM, 8, 8), AntiAliasingDispatches},
+        {"written as packed words", Both, Describe(Format::R10G10B10A2_UNORM, 8, 8), AntiAliasingDispatches},
         {"sRGB without alpha", Both, Describe(Format::B8G8R8X8_UNORM_SRGB, 8, 8), AllDispatches},
         {"multisampled", Both, multisampled, 0},
         {"in place of multisampling", {1, 1}, multisampled, AntiAliasingDispatches},
@@ -354,28 +354,28 @@ TEST_F(PresentingTest, APassThatCannotBecomeResidentWaitsForTheNextFrame) {
     EXPECT_EQ(ResidentCount(), 0);
 }
 
-// The parameter selects the sort of failure.
+// The parameter selects the kind of failure.
 class EachFailureTest : public PresentingTest, public testing::WithParamInterface<std::size_t> {};
 
 TEST_P(EachFailureTest, CostsOnePassAtMost) {
     Choose(Both);
-    const SortOfFailure& sort = sorts[GetParam()];
+    const FailureKind& kind = kinds[GetParam()];
     bool wasReached = true;
     for (u32 n = 1; wasReached && !HasFailure(); ++n) {
-        SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " fails");
+        SCOPED_TRACE(testing::Message() << kind.name << ' ' << n << " fails");
         runtime.ClearLog();
-        sort.injectFailure(n);
+        kind.injectFailure(n);
         PresentOnNewDevice();
-        wasReached = sort.endFailing(n);
+        wasReached = kind.endFailing(n);
         EXPECT_EQ(ResidentCount(), 0);
     }
     // The application itself needs no compiler here, so such a failure never costs the frame.
     std::set<std::size_t> expected{SharpeningDispatches, AntiAliasingDispatches, AllDispatches};
-    if (sort.name != std::string_view("call of the compiler")) expected.insert(0);
-    EXPECT_EQ(dispatchCounts, expected) << sort.name;
+    if (kind.name != std::string_view("call of the compiler")) expected.insert(0);
+    EXPECT_EQ(dispatchCounts, expected) << kind.name;
 }
 
-INSTANTIATE_TEST_SUITE_P(OfOneSort, EachFailureTest, testing::Range<std::size_t>(0, SortsOfFailure));
+INSTANTIATE_TEST_SUITE_P(OfOneKind, EachFailureTest, testing::Range<std::size_t>(0, FailureKinds));
 
 // Failures that fall inside the recording of the passes. The parameter says whether D3D9On12 is loaded.
 class CutOffPassTest : public PresentingTest, public testing::WithParamInterface<bool> {
@@ -395,7 +395,7 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
 
     // Presents a frame with the n-th failure after some dispatches of the application, and then a frame
     // without failures. Returns whether there was an n-th.
-    bool PresentWithFailure(const SortOfFailure& sort, u32 n, u32 dispatchesBefore) {
+    bool PresentWithFailure(const FailureKind& kind, u32 n, u32 dispatchesBefore) {
         const sim::Device& device = app->device;
         const ddi::RootParameter constant{.type = ddi::RootParameter::Constants, .use = {0, 0, 1}};
         const sim::RootSignature signature(device, {1, &constant});
@@ -414,10 +414,10 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
         }
 
         runtime.ClearLog();
-        sort.injectFailure(n);
+        kind.injectFailure(n);
         Move(list, image, ResourceState::Common, ResourceState::Common);  // needs no commands of its own
         if (!GetParam()) list.Close();
-        const bool wasReached = sort.endFailing(n);
+        const bool wasReached = kind.endFailing(n);
         if (GetParam()) {
             list.Call(slot::Dispatch, 1, 1, 1);
             list.Close();
@@ -437,24 +437,24 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
         return wasReached;
     }
 
-    void FailEach(const SortOfFailure& sort, u32 dispatchesBefore) {
+    void FailEach(const FailureKind& kind, u32 dispatchesBefore) {
         for (u32 n = 1; !HasFailure(); ++n) {
-            SCOPED_TRACE(testing::Message() << sort.name << ' ' << n << " after " << dispatchesBefore);
-            if (!PresentWithFailure(sort, n, dispatchesBefore)) break;
+            SCOPED_TRACE(testing::Message() << kind.name << ' ' << n << " after " << dispatchesBefore);
+            if (!PresentWithFailure(kind, n, dispatchesBefore)) break;
         }
     }
 
     const Image first = Draw(Bands(0.2, 3), Format::B8G8R8A8_UNORM, Width, Height);
     const Image next = Draw(Bands(0.3, 4, true), Format::B8G8R8A8_UNORM, Width, Height);
-    std::set<Texels> wholeResults;  // of no pass, either one, and both
+    std::set<Texels> wholeResults;  // after no pass, either one, and both
     Texels nextResult;
 };
 
-TEST_P(CutOffPassTest, LeavesNoErrorAndNothingThatLasts) {
+TEST_P(CutOffPassTest, LeavesNoErrorAndDoesNotAffectTheNextFrame) {
     ASSERT_EQ(wholeResults.size(), 4u);
-    for (const SortOfFailure& sort : sorts) FailEach(sort, 1);
+    for (const FailureKind& kind : kinds) FailEach(kind, 1);
     // Now the list's first chunks of memory are nearly full.
-    FailEach(sorts.back(), 50);
+    FailEach(kinds.back(), 50);
 }
 
 INSTANTIATE_TEST_SUITE_P(AtCloseAndAtTheBarrier, CutOffPassTest, testing::Bool());

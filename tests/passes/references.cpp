@@ -75,7 +75,8 @@ class AntiAliasing {
         return std::abs(luma(p) - luma(p + side));
     }
 
-    // 1 or 0. Masks are kept for whole pairs of pixels.
+    // 1 if this side of the pixel is an edge, else 0. The kernels store masks for pairs of pixels, so a pixel
+    // just right of the image can have edges, too.
     int Edge(Point p, Point side) const {
         if (!image_.Contains(p.x & ~1, p.y) || !(Step(p, side) > 0)) return 0;
         double beside = 0;
@@ -197,7 +198,7 @@ AntiAliased AntiAlias(const Image& image) {
     return AntiAliasing(image).Run();
 }
 
-// Blue keeps the fewest bits of its mantissa.
+// The step of blue, which keeps the fewest bits of its mantissa.
 double PackedStepOf(ddi::Format format) {
     return IsWideRange(format) ? 1.0 / 32 : 1.0 / 64;
 }

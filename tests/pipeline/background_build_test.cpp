@@ -36,7 +36,7 @@ class BackgroundBuildTest : public PipelineTest, public testing::WithParamInterf
     }
     AnyPipeline NewPipeline() const { return {app->device, GetParam()}; }
 
-    // The build mode of the kernel that work with this pipeline state runs.
+    // The build mode of the kernel that a draw or dispatch with this pipeline state would run now.
     u32 ModeInUse(const AnyPipeline& pipeline) {
         const auto& used =
             BRIVO::ObjectFromHandle<BRIVO::PipelineState>(pipeline.state->Handle()).TwinOrSelf();
@@ -49,7 +49,7 @@ class BackgroundBuildTest : public PipelineTest, public testing::WithParamInterf
 };
 using BackgroundBuildThreads = BackgroundBuildTest;
 
-TEST_P(BackgroundBuildTest, TheTwinTakesOverWhenTheRuntimeHasRunIt) {
+TEST_P(BackgroundBuildTest, TheTwinTakesOverWhenItIsBuilt) {
     {
         const AnyPipeline pipeline = NewPipeline();
         EXPECT_EQ(runtime.RunBackgroundWork(), 0u) << "it has not been used yet";
@@ -62,14 +62,14 @@ TEST_P(BackgroundBuildTest, TheTwinTakesOverWhenTheRuntimeHasRunIt) {
     EXPECT_EQ(runtime.RunBackgroundWork(), 0u);
 }
 
-TEST_P(BackgroundBuildTest, TheRuntimeMayRunItAtOnce) {
+TEST_P(BackgroundBuildTest, TheRuntimeMayRunTheBuildAtOnce) {
     runtime.background = Background::RunAtOnce;
     const AnyPipeline pipeline = NewPipeline();
     ModeInUse(pipeline);
     EXPECT_EQ(ModeInUse(pipeline), BuildMode::Final);
 }
 
-TEST_P(BackgroundBuildTest, ThereIsNoQuickBuildWhereNoTwinCouldFollow) {
+TEST_P(BackgroundBuildTest, ThereIsNoQuickBuildIfNoTwinCanFollow) {
     app->device.SetBackgroundProcessingMode(2);
     EXPECT_EQ(ModeInUse(NewPipeline()), BuildMode::Final);
     runtime.shaderCache.clear();

@@ -78,7 +78,8 @@ TEST_F(CreationTest, WorksInOlderInterfaces) {
         if (interface == ddi::Interface2) {
             const ddi::OlderCreateRootSignatureArguments forSignature{&oldDescription};
             EXPECT_EQ(device.Call(slot::OlderCreateRootSignature, &forSignature, signature.Handle()), S_OK);
-            EXPECT_THAT(sim::Compiler().last.signatureFlags, ElementsAre(1, 3, 2)) << "all may change";
+            EXPECT_THAT(sim::Compiler().last.signatureFlags, ElementsAre(1, 3, 2))
+                << "everything is volatile in the old version";
             device.Call(slot::OldestCreateComputeShader, code, signature.Handle(), shader.Handle(), 7);
             const ddi::OlderCreatePipelineStateArguments forPipeline{pipeline.Handle(), description};
             EXPECT_EQ(device.Call(slot::OldestCreatePipelineState, &forPipeline), S_OK);

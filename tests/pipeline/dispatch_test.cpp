@@ -56,7 +56,7 @@ TEST_F(DispatchTest, ReadsWhatWasBound) {
     EXPECT_EQ(Load<u64>(dispatch.indirectData + 48), 0u);
 }
 
-// Programs ask for values that only the driver knows, each at a place of their choice.
+// Programs read values that only the driver knows, each at an offset that the program chooses.
 TEST_F(DispatchTest, PassesDriverValuesToKernels) {
     static constexpr siblings::ProgramAuxEntry places[] = {{8, {}}, {0, {}}, {16, {}}};
     static constexpr u8 data[] = {0xAB, 0xCD};
@@ -121,7 +121,7 @@ TEST_F(DispatchTest, KeepsItsConstantsAndPipeline) {
     recorder.Dispatch();
     recorder.SetConstant(3);
     recorder.SetPipeline(one);
-    recorder.SetSignature(signature);  // the same one keeps the arguments
+    recorder.SetSignature(signature);  // keeps the arguments, as it is the same one
     recorder.Dispatch();
     recorder.List().Call(slot::ClearRootArguments);
     recorder.Dispatch();
@@ -175,7 +175,7 @@ TEST_F(DispatchTest, RestoresItsStateAfterOtherWork) {
     }
 }
 
-// Kernels with the same demands share one front-end state, sixteen at most.
+// Up to sixteen kernels with the same needs share one front-end state.
 TEST_F(DispatchTest, LoadsSixteenKernelsAtOnce) {
     constexpr u32 Count = 17;
     const sim::Shader shader(app->device, signature, {1});

@@ -3,7 +3,7 @@
 namespace state_test {
 namespace {
 
-// Does all that a first dispatch needs, starting with an adapter. Returns the failures that were reported.
+// Creates all that a dispatch needs, from the adapter on, and runs it. Returns all reported failures.
 std::vector<HRESULT> RunDispatch(sim::Runtime& runtime) {
     const auto failed = [](const auto& object) { return object.Result() != S_OK; };
     const sim::Adapter adapter(runtime);

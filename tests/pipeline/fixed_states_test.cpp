@@ -70,7 +70,7 @@ TEST_F(FixedStateTest, BlendingFollowsTargetsAndPixelShader) {
         Blocks({.blend = Blending(onlyAlpha), .targets = {Format::R8G8B8A8_UNORM, Format::R16G16_FLOAT}})
             .blendTable;
     EXPECT_EQ(mixed.targets[0].Get(TargetBlend::Blends), 1u);
-    EXPECT_EQ(mixed.targets[1].Get(TargetBlend::Blends), 0u) << "it has no alpha";
+    EXPECT_EQ(mixed.targets[1].Get(TargetBlend::Blends), 0u) << "the second target has no alpha";
     EXPECT_EQ(Blocks({.targets = {}}).pixelBlend.Get(CmdPixelBlend::WritesTarget), 0u);
 
     ChangePrograms<&Entries::CompilePsStage, siblings::CompiledPsProgram>(
@@ -129,7 +129,7 @@ TEST_F(FixedStateTest, SamplesAndClippingFollowThePipeline) {
     EXPECT_EQ(Blocks({.pixel = ShaderTraits{.pixelControl = 0x40000004}, .sampleMask = 0})
                   .sampleMask.Get(CmdSampleMask::Mask),
               1u)
-        << "a shader that only writes views";
+        << "the shader writes only through views";
 
     constexpr ShaderTraits Choosing{.writesArrayIndex = 1, .writesViewportIndex = 1};
     EXPECT_EQ(Blocks({.vertex = Choosing}).clip.dwords[3], 0x0003FFCFu);
@@ -219,7 +219,7 @@ TEST_F(FixedStateTest, APixelShaderCanMakeTheDepthTestStrict) {
             << row.stencilChanges;
 }
 
-TEST_F(FixedStateTest, ElementsGoToTheirRegistersOrToThoseThatTheShaderReads) {
+TEST_F(FixedStateTest, ElementsAreOrderedByRegisterWithoutUnusedOnes) {
     const std::vector<ddi::InputElement> elements = {{3, 0x1010, Format::R32_UINT, 1, 5, 4},
                                                      {0, 0, Format::R32G32_FLOAT, 0, 0, 0},
                                                      {1, 8, Format::R32G32B32A32_SINT, 0, 0, 1}};
@@ -247,7 +247,7 @@ TEST_F(FixedStateTest, ElementsThatTheGpuHasNoRoomForAreRefused) {
     }
 }
 
-TEST_F(FixedStateTest, AnExtensionRequestServesOneLayoutAndItsPipeline) {
+TEST_F(FixedStateTest, AnExtensionRequestAppliesToOneLayoutAndItsPipeline) {
     struct Element {
         u32 semantic[3];
         Format format;
@@ -278,7 +278,7 @@ TEST_F(FixedStateTest, AnExtensionRequestServesOneLayoutAndItsPipeline) {
     const PipelineBlocks requested = Blocks(description);
     EXPECT_THAT(places(requested), ElementsAre(0, 0, 0, 4, 2, 0, 2, 0, 2, 9, 2, 10));
     EXPECT_EQ(requested.pixelBlend.Get(CmdPixelBlend::WritesTarget), 1u)
-        << "it may have more targets than the runtime knows";
+        << "a requested pipeline may have more targets than the runtime knows";
     EXPECT_EQ(Blocks(description).pixelBlend.Get(CmdPixelBlend::WritesTarget), 0u)
         << "the request is used up";
 

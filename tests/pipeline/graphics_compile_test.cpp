@@ -221,7 +221,7 @@ TEST_F(GraphicsCompileTest, TheCompilerIsGivenTheWholeDescription) {
               &BRIVO::ObjectFromHandle<BRIVO::RootSignature>(signature.Handle()).Layout());
 }
 
-TEST_F(GraphicsCompileThreads, ThatWantTheSameStagesWaitForOne) {
+TEST_F(GraphicsCompileThreads, ThatNeedTheSameStagesCompileThemOnce) {
     std::vector<std::jthread> threads;
     for (int i = 0; i < 8; ++i) {
         threads.emplace_back([&] {

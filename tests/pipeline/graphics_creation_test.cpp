@@ -11,7 +11,7 @@ using testing::ElementsAre;
 
 using GraphicsCreationTest = PipelineTest;
 
-// Adds what an older runtime may have after the end of its shorter description.
+// Fills the description with garbage from `end` on, where an older runtime's description ends.
 template <class Description>
 Description WithGarbageFrom(Description description, std::size_t end) {
     std::memset(reinterpret_cast<u8*>(&description) + end, 0xEE, sizeof description - end);
@@ -110,7 +110,7 @@ TEST_F(GraphicsCreationTest, RefusesWhatCannotBeAPipeline) {
     EXPECT_EQ(state.Handle()->object, nullptr);
 }
 
-TEST_F(GraphicsCreationTest, DrawsAsManySamplesAsResourcesGet) {
+TEST_F(GraphicsCreationTest, SampleCountsAreForcedAsForResources) {
     const struct {
         u32 forced;
         bool isReplacedByPass;

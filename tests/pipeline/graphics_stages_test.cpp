@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using Entries = siblings::ShaderCompilerEntryTable;
 
-// The blocks of `set`, one after the other.
+// The commands that are written for the blocks of `set`.
 Words Written(const sim::Device& device, const PipelineBlocks& next, BlockSet set,
               const PipelineBlocks* previous) {
     GpuPool pool(ObjectFromHandle<Device>(device.Handle()).memory, MemoryKind::Cpu);
@@ -87,7 +87,7 @@ TEST_F(GraphicsStageTest, OnlyWhatDiffersIsWritten) {
     const auto headersAfterFirst = [&](const GraphicsDescription& description) {
         const sim::GraphicsPipeline second(app->device, signature, description);
         const BlockSet set = Inside(second).DiffStateGroups(Inside(first));
-        EXPECT_EQ(Inside(second).DiffStateGroups(Inside(first)), set) << "as it is remembered";
+        EXPECT_EQ(Inside(second).DiffStateGroups(Inside(first)), set) << "the remembered result";
         const Words words = Written(app->device, Inside(second).blocks, set, &Inside(first).blocks);
         Words headers;
         for (std::size_t i = 0; i < words.size(); i += (words[i] & 0xFF) + 2) headers.push_back(words[i]);
@@ -218,7 +218,7 @@ TEST_P(ScratchMemoryTest, ServesAllThreadsOfItsStage) {
     }
     EXPECT_EQ(scratchOf(spilling(Bytes)), starts);
 
-    const auto closer = scratchOf(spilling(Bytes / 2));  // these threads would spill over the others
+    const auto closer = scratchOf(spilling(Bytes / 2));  // threads would overlap in a shared buffer
     for (u32 stage = 0; stage < starts.size(); ++stage) EXPECT_NE(closer[stage], starts[stage]) << stage;
 }
 

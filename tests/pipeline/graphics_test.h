@@ -21,7 +21,7 @@ inline const BRIVO::GraphicsPipelineState& Inside(const sim::PipelineState& pipe
     return BRIVO::ObjectFromHandle<BRIVO::GraphicsPipelineState>(pipeline.Handle());
 }
 
-// The commands that the driver prepares for such a pipeline.
+// The commands that the driver prepares for a pipeline state with this description.
 inline BRIVO::PipelineBlocks BlocksOf(const sim::Device& device, const GraphicsDescription& description) {
     const sim::RootSignature signature(device, Signature);
     const sim::GraphicsPipeline pipeline(device, signature, description);

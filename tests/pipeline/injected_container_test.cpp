@@ -10,7 +10,7 @@ namespace {
 using BRIVO::ExtensionFunction;
 using testing::IsEmpty;
 
-// Each chunk holds a token stream whose last token is its place in the container.
+// Each chunk holds a token stream whose last token is the chunk's index in the container.
 Bytes ContainerOf(const std::vector<const char*>& tags) {
     const u32 count = static_cast<u32>(tags.size());
     std::vector<u32> words{base::Load<u32>("DXBC"), 0, 0, 0, 0, 1, 0, count};

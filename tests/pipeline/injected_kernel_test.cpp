@@ -35,7 +35,7 @@ class InjectedKernelTest : public InjectionTest {
         buffers.heap.Bind(recorder.List());
     }
 
-    // Three dispatches, each on the output of the one before. Returns the last.
+    // Runs three dispatches, each on the output of the one before. Checks the result, and returns the last.
     sim::Dispatch ExpectAdds(const Objects& objects, const sim::PipelineState& pipeline,
                              bool byRootViews = false) {
         if (pipeline.Result() != S_OK)
@@ -67,7 +67,7 @@ TEST_F(InjectedKernelTest, EveryKindFindsItsArguments) {
     Objects objects(app->device);
     const struct {
         Injection injection;
-        const char* optionsInFront;
+        const char* firstOptions;
         u32 sizesOffset;  // of the local size in the constants
     } cases[] = {
         {Source(Injection::OpenClSource), "", 0},
@@ -77,12 +77,12 @@ TEST_F(InjectedKernelTest, EveryKindFindsItsArguments) {
         {Binary({.takesAddresses = true}), " -clbin ", 0},
         {Binary({.takesAddresses = true, .argumentsComeFirst = true}), " -clbin ", 64},
     };
-    for (const auto& [injection, optionsInFront, sizesOffset] : cases) {
-        SCOPED_TRACE(optionsInFront + std::to_string(sizesOffset));
+    for (const auto& [injection, firstOptions, sizesOffset] : cases) {
+        SCOPED_TRACE(firstOptions + std::to_string(sizesOffset));
         const sim::PipelineState pipeline = objects.Inject(injection);
         const sim::Dispatch dispatch = ExpectAdds(objects, pipeline);
         EXPECT_THAT(compiler.last.options,
-                    testing::AllOf(testing::StartsWith(optionsInFront), testing::EndsWith(Sizes)));
+                    testing::AllOf(testing::StartsWith(firstOptions), testing::EndsWith(Sizes)));
         EXPECT_THAT((Load<std::array<u32, 3>>(dispatch.indirectData + sizesOffset)), ElementsAre(2, 1, 1));
     }
     EXPECT_THAT(runtime.shaderCache, IsEmpty());
@@ -140,7 +140,8 @@ TEST_F(InjectedKernelTest, IndirectDispatchesBringTheirOwnArguments) {
     recorder.Dispatch(2);
     for (const sim::Dispatch& dispatch : Run(recorder)) {
         if (dispatch.command->Get(BRIVO::CmdComputeWalker::IsPredicated) == 0) continue;  // the patch kernel
-        EXPECT_EQ(ConstantOf(dispatch), 2u) << "the size of its groups: an argument of the extension is none";
+        EXPECT_EQ(ConstantOf(dispatch), 2u)
+            << "the group size: the extension's argument does not overwrite it";
     }
     EXPECT_THAT(outputs[0].Read(), ElementsAre(11, 12, 13, 14));
     EXPECT_THAT(outputs[1].Read(), ElementsAre(201, 202, 203, 204));
@@ -201,7 +202,7 @@ TEST_F(InjectedKernelTest, TheDescriptionOfAKzKernelBecomesItsCommands) {
         return found;
     };
     EXPECT_TRUE(hasAddend());
-    app->allocator.Reset();  // its memory is used again as it is
+    app->allocator.Reset();  // the memory is reused without being cleared
     recorder.List().Reset(app->pool);
     recorder.SetPipeline(pipeline);
     EXPECT_FALSE(hasAddend()) << "without a root signature there are no arguments";
@@ -235,7 +236,8 @@ TEST_F(InjectedKernelTest, ATextureAmongBuffersTakesNoArgument) {
     const sim::Dispatch dispatch = Run(recorder).at(0);
     EXPECT_EQ(dispatch.OfKernel(KernelDescriptor::SharedConstantsLength), 1u);
     EXPECT_EQ(ConstantOf(dispatch, 24), static_cast<u32>(buffer.handle));
-    EXPECT_EQ(ConstantOf(dispatch, 64), 1u) << "the second thread's local ID has moved up";
+    EXPECT_EQ(ConstantOf(dispatch, 64), 1u)
+        << "the second thread's local ID, after one argument instead of two";
     const u64 states = dispatch.bases.surfaceState.address,
               table = states + 2 * dispatch.OfKernel(KernelDescriptor::BindingTable);
     EXPECT_EQ(Load<u32>(states + Load<u32>(table)) >> 29, 1u) << "the texture";

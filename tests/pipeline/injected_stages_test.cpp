@@ -10,7 +10,7 @@ using BRIVO::ExtensionFunction;
 using sim::DrawInputs;
 using testing::IsEmpty;
 
-// Where a request has the offset of a stage's container; its size follows.
+// For each stage, where a request has the offset of its container. The container's size follows.
 constexpr u64 StageFields[] = {56, 104, 88, 120, 72};
 
 Bytes StageContainer(const ShaderTraits& traits) {
@@ -52,7 +52,7 @@ class InjectedStagesTest : public InjectionTest {
   protected:
     using Codes = std::array<u64, 5>;
 
-    // The code that each stage of a draw runs; 0 for stages that are off.
+    // The hash of the code that each stage of a draw runs; 0 for stages that are off.
     Codes CodesDrawnBy(const sim::Scene& scene, const sim::PipelineState& pipeline) {
         constexpr u32 OnePointPatches = 33;
         const sim::CommandList list = NewList();
@@ -148,7 +148,7 @@ TEST_F(InjectedStagesTest, FailuresLeaveNothing) {
     BRIVO::RequestBuffer request(app->device);
     u64 calls = 0;
     // Each makes the n-th call or allocation fail, and returns how many there were since it was last called.
-    const std::function<u64(u64)> mishaps[] = {
+    const std::function<u64(u64)> faults[] = {
         [&](u64 n) {
             sim::Compiler().onCall = [&calls, n](unsigned) {
                 if (++calls == n) throw std::runtime_error("from the module");
@@ -162,7 +162,7 @@ TEST_F(InjectedStagesTest, FailuresLeaveNothing) {
         },
     };
     const std::string held = sim::Compiler().Problems();
-    for (const auto& fail : mishaps) {
+    for (const auto& fail : faults) {
         u64 failures = 0;
         for (u64 n = 1;; ++n) {
             AskForStages(request, {0, 1, 2, 3, 4});

@@ -25,7 +25,7 @@ inline Bytes BytesOfText(const char* text) {
 // A compute shader whose pipeline states run injected code instead.
 class InjectionTest : public PipelineTest {
   protected:
-    // The first parameter stands for the extension; the others are the kernel's.
+    // The first root parameter belongs to the extension. The others are the kernel's arguments.
     enum KernelParameter : u32 { Input = 1, Addend, Output };
     static constexpr ddi::DescriptorRange Buffer{ddi::DescriptorRangeType::UnorderedAccess, 1, 0, 0, 0, 0};
     static constexpr RootParameter WithTables[] = {
@@ -39,7 +39,7 @@ class InjectionTest : public PipelineTest {
         explicit Objects(const sim::Device& ofDevice, std::span<const RootParameter> parameters = WithTables)
             : device(ofDevice), signature(device, {static_cast<u32>(parameters.size()), parameters.data()}) {}
 
-        // Places the code so that it ends with the request's pages.
+        // Places the code at the end of the request's pages.
         void Write(const Injection& injection) {
             constexpr u64 Payload = 32, Options = 64, End = 4096;
             const u64 code = End - injection.code.size();

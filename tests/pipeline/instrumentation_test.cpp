@@ -29,7 +29,7 @@ class KernelInstrumentationTest : public PipelineTest {
             reportedDispatches.push_back({pipeline, list, number});
         };
     }
-    ~KernelInstrumentationTest() override { Stop(); }  // before the tool goes
+    ~KernelInstrumentationTest() override { Stop(); }  // before the tool is destroyed
 
     std::optional<sim::InstrumentationTool> tool;
 };

@@ -16,10 +16,10 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-// Tests what programs and GPUs need of the state around a kernel.
+// Tests the state that programs and GPUs need around a kernel.
 class KernelPipelineTest : public PipelineTest {
   protected:
-    // Dispatches 2 x 3 x 1 groups of a program for each change.
+    // Applies each change to a program of its own, and dispatches 2 x 3 x 1 groups of that.
     using Change = void (*)(CompiledCsProgram&);
     std::vector<sim::Dispatch> Dispatch(std::initializer_list<Change> changes) {
         const sim::RootSignature signature(app->device, Signature);
@@ -43,7 +43,7 @@ class KernelPipelineTest : public PipelineTest {
 
 constexpr auto Unchanged = [](CompiledCsProgram&) {};
 
-TEST_F(KernelPipelineTest, ConstantsThatAProgramDoesNotBringAreZerosAlsoFromTheCache) {
+TEST_F(KernelPipelineTest, MissingDefaultConstantsAreZerosAlsoFromTheCache) {
     ProvideShaderCache(app->device);
     sim::Compiler().onProgram = [](unsigned slot, void* program) {
         if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CreateKernelFromCsProgram>())

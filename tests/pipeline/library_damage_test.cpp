@@ -74,7 +74,7 @@ TEST_F(LibraryDamageTest, ChangedBytesGiveAnErrorOrAPipelineState) {
     list = &recording;
     const Bytes whole = parts.Serialized();
     const u64 second = BlobAt(whole, TwoKinds::Graphics);
-    // Most bytes of a library are never read, so every other change goes to a byte that is not 0.
+    // Most bytes of a library are never read, so half of the changes go to a byte that is not 0.
     std::vector<u64> places[2];
     for (u64 i = 0; i + sizeof(u32) <= whole.size(); ++i) {
         if (whole[i] != 0) places[i >= second].push_back(i);

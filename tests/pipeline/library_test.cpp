@@ -13,8 +13,8 @@ using testing::IsEmpty;
 
 class LibraryTest : public PipelineTest {
   protected:
-    // Draws with a pipeline state. Leaves out the addresses of kernels and of their data, which may differ
-    // between equal pipeline states.
+    // Returns a draw with the pipeline state, without the addresses of kernels and of their data: these may
+    // differ between equal pipeline states.
     sim::Draw DrawWith(const sim::Scene& scene, HandleRecord* pipeline, const GraphicsDescription& traits) {
         const sim::CommandList list = NewList();
         scene.Bind(list);
@@ -43,7 +43,7 @@ class LibraryTest : public PipelineTest {
         return draw;
     }
 
-    // The kernel of a dispatch, how it is started, and the constants that it gets.
+    // Returns the kernel of a dispatch with the pipeline state, how it is started, and its constants.
     auto DispatchWith(const sim::RootSignature& signature, HandleRecord* pipeline) {
         const Recorder recorder(*app);
         recorder.List().Call(slot::SetPipelineState, pipeline);
@@ -102,7 +102,7 @@ TEST_F(LibraryTest, ItsGraphicsPipelinesDrawAsTheOriginalsWithoutTheCompiler) {
     }
 }
 
-TEST_F(LibraryTest, AComputeProgramComesThroughThePipelineStateOrThroughItsShader) {
+TEST_F(LibraryTest, AComputeProgramIsLoadedWithThePipelineStateOrWithItsShader) {
     const Bytes serialized = TwoKinds(app->device).Serialized();
     StartOn();
     const TwoKinds parts(app->device);
@@ -126,11 +126,11 @@ TEST_F(LibraryTest, AComputeProgramComesThroughThePipelineStateOrThroughItsShade
     }
 }
 
-TEST_F(LibraryTest, QuickProgramsGiveWayToFinalOnes) {
+TEST_F(LibraryTest, QuickProgramsAreReplacedByFinalOnes) {
     app->device.SetBackgroundProcessingMode(0);
     const Bytes serialized = TwoKinds(app->device).Serialized();
     for (const u32 index : {TwoKinds::Compute, TwoKinds::Graphics}) {
-        for (const u32 expected : {BuildMode::Quick, BuildMode::Final}) {  // the twin has filled the cache
+        for (const u32 expected : {BuildMode::Quick, BuildMode::Final}) {  // the second time, from the cache
             StartOn();
             ProvideShaderCache(app->device);
             app->device.SetBackgroundProcessingMode(0);
@@ -214,23 +214,24 @@ TEST_F(LibraryTest, RecordsTheSizesAndFlagsOfItsPrograms) {
     EXPECT_EQ(base::Load<u32>(geometry, 1252), 1u);
 }
 
-TEST_F(LibraryTest, KeepsWhatItWasLoadedFromAndTakesMore) {
+TEST_F(LibraryTest, KeepsItsEntriesAndTakesMore) {
     const TwoKinds parts(app->device);
     const Bytes first = parts.Serialized();
     const sim::PipelineLibrary library(app->device, first);
     const sim::PipelineState compute = library.Load(parts.Description(TwoKinds::Compute), TwoKinds::Compute);
-    EXPECT_EQ(library.Add(compute, TwoKinds::Graphics), S_OK) << "and changes nothing";
+    EXPECT_EQ(library.Add(compute, TwoKinds::Graphics), S_OK) << "the index is in use";
     EXPECT_EQ(library.Serialize(), first);
 
     EXPECT_EQ(library.Add(compute, 3), S_OK);
     EXPECT_THAT(library.Serialize(), IsEmpty()) << "index 2 is missing";
     EXPECT_THAT(Errors(), ElementsAre(E_INVALIDARG));
     EXPECT_EQ(library.Load({.vertexShader = parts.compute.Handle()}, 2).Result(), E_INVALIDARG);
-    EXPECT_EQ(library.Load(parts.Description(TwoKinds::Graphics), 2).Result(), S_OK) << "a creation fills it";
+    EXPECT_EQ(library.Load(parts.Description(TwoKinds::Graphics), 2).Result(), S_OK)
+        << "adds the new pipeline state";
     EXPECT_EQ(library.Add(compute, 2), S_OK);
     const Bytes second = library.Serialize();
     EXPECT_EQ(library.Load(parts.Description(TwoKinds::Compute), 3).Result(), S_OK)
-        << "it has no bytes to read";
+        << "an added entry has no blob yet";
 
     const sim::PipelineLibrary grown(app->device, second);
     const unsigned calls = CompilerCalls();
@@ -243,7 +244,7 @@ TEST_F(LibraryTest, KeepsWhatItWasLoadedFromAndTakesMore) {
     EXPECT_EQ(CompilerCalls(), calls);
 }
 
-TEST_F(LibraryTest, WhatAnEntryCannotServeIsCompiled) {
+TEST_F(LibraryTest, CompilesIfTheEntryCannotBeUsed) {
     const struct {
         GraphicsDescription description;
         u32 forcedBefore, forcedNow;
@@ -274,8 +275,8 @@ TEST_F(LibraryTest, WhatAnEntryCannotServeIsCompiled) {
     }
 }
 
-// The entries of the oldest table work on any device, and tests record only through the newest.
-TEST_F(LibraryTest, TheOldestInterfaceHandsOutSingleBlobsAndTakesThemBack) {
+// Calls the entries of the oldest table with the newest device: tests record only through the newest table.
+TEST_F(LibraryTest, TheOldestInterfaceStoresAndLoadsSingleBlobs) {
     constexpr u32 Type = ddi::HandleType::PipelineState;
     const auto call = [&](auto slot, auto... arguments) {
         const sim::Device oldest(app->adapter, ddi::DdiVersion::Of(ddi::Interface2));

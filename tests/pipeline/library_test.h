@@ -5,7 +5,7 @@
 
 namespace state_test {
 
-// The number of all calls of the compiler module.
+// The number of all calls to the compiler module.
 inline unsigned CompilerCalls() {
     unsigned all = 0;
     for (const auto& calls : sim::Compiler().calls) all += calls;
@@ -40,7 +40,7 @@ struct TwoKinds {
     const sim::GraphicsParts graphics{device, signature, WithAllThatIsStored()};
 };
 
-// Where the blob of an entry begins.
+// The offset of an entry's blob in a serialized library.
 inline u64 BlobAt(const Bytes& library, u32 index) {
     return 4 + 16 * base::Load<u32>(library.data()) + base::Load<u64>(library.data(), 12 + 16 * index);
 }

@@ -11,7 +11,7 @@ namespace state_test {
 using ddi::RootParameter;
 using Bytes = std::vector<u8>;
 
-// Root parameters of every sort, in this order.
+// The root parameters of `Signature`, in their order.
 enum Parameter : u32 { Constants, Views, Samplers, ConstantBuffer, Texture, EmptyTable };
 
 inline constexpr ddi::DescriptorRange Ranges[] = {

@@ -14,8 +14,7 @@ unsigned Compiles() {
     return sim::Compiler().Calls<&ShaderCompilerEntryTable::CompileCsProgram>();
 }
 
-// A device with the runtime's shader cache, and one shader. Several of them, one after another, are like
-// processes that follow each other.
+// Stands for one process: a device with the runtime's shader cache, and one shader.
 struct Process {
     explicit Process(const sim::Application& app) : device(app.adapter) { ProvideShaderCache(device); }
     HRESULT CreatePipeline() const { return sim::PipelineState(device, signature, shader).Result(); }
@@ -49,7 +48,7 @@ TEST_F(ProgramReuseTest, AnotherRootSignatureMeansAnotherProgram) {
     EXPECT_EQ(Compiles(), 2u);
 }
 
-// The device has no runtime cache, whose keys cover less of what the compiler is given.
+// Runs without the runtime's cache, whose keys leave out some of what the compiler is given.
 TEST_F(ProgramReuseTest, PipelineStatesShareAProgramOnlyWhenTheCompilerIsGivenTheSame) {
     const struct {
         u32 word;
@@ -148,7 +147,7 @@ TEST_F(ProgramReuseTest, ADamagedCacheValueMeansACompileAtWorst) {
     }
 }
 
-TEST_F(ProgramReuseThreads, ThatWantTheSameProgramWaitForOne) {
+TEST_F(ProgramReuseThreads, ThatNeedTheSameProgramCompileItOnce) {
     const Process process(*app);
     std::vector<std::thread> threads;
     for (int i = 0; i < 8; ++i) {

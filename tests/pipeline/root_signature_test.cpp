@@ -52,7 +52,7 @@ TEST_F(RootSignatureTest, KeepsTheArgumentThatTheCompilerAdds) {
     EXPECT_EQ(object.ArgumentBytes(), 32u);
 }
 
-// The first hash is a part of keys in the runtime's cache.
+// The description's hash is part of keys in the runtime's cache, so it must not change.
 TEST_F(RootSignatureTest, HashesItsWordsInOrder) {
     const ddi::DescriptorRange ranges[] = {{0, 2, 3, 4, 8, 0}, {1, 5, 6, 7, 1, 2}};
     const RootParameter parameters[] = {

@@ -11,7 +11,8 @@ using testing::ElementsAre;
 using Entries = siblings::ShaderCompilerEntryTable;
 using Reference = siblings::ProgramConstantEntry;
 
-// Constants at 0, a constant buffer at 8 and a static one at 16, a table at 24 whose second range is static.
+// Root constants at offset 0, a constant buffer at 8, a static one at 16, and at 24 a table whose second
+// range is static.
 constexpr ddi::DescriptorRange TrackedRanges[] = {{2, 1, 0, 0, 0, 0}, {2, 1, 1, 0, ddi::DataIsStatic, 1}};
 const RootParameter TrackedParameters[] = {
     {.type = RootParameter::Constants, .use = {0, 0, 2}, .visibility = 0},
@@ -20,8 +21,8 @@ const RootParameter TrackedParameters[] = {
     {.type = RootParameter::DescriptorTable, .table = {2, TrackedRanges}, .visibility = 0},
 };
 
-constexpr Reference Helps(u32 kind, u32 rootOffset, u32 bufferOffset, u32 tableOffset, u32 value,
-                          u32 weight) {
+constexpr Reference ReferenceTo(u32 kind, u32 rootOffset, u32 bufferOffset, u32 tableOffset, u32 value,
+                                u32 weight) {
     return {.kind = kind,
             .rootSignatureBufferOffsetInBytes = rootOffset,
             .constantBufferOffsetInBytes = bufferOffset,
@@ -30,11 +31,15 @@ constexpr Reference Helps(u32 kind, u32 rootOffset, u32 bufferOffset, u32 tableO
             .weight = weight};
 }
 constexpr Reference References[] = {
-    Helps(Reference::ConstantBuffer, 8, 32, 0, 7, 20), Helps(Reference::Constants, 4, 0, 0, 1, 50),
-    Helps(Reference::ConstantBuffer, 8, 32, 0, 8, 30), Helps(Reference::ConstantBuffer, 8, 32, 0, 7, 40),
-    Helps(Reference::ConstantBuffer, 8, 36, 0, 9, 10), Helps(Reference::ConstantBuffer, 8, 40, 0, 9, 9),
-    Helps(Reference::ConstantBuffer, 16, 0, 0, 1, 50), Helps(Reference::Table, 24, 4, 4, 1, 50),
-    Helps(Reference::Table, 24, 4, 64, 2, 50),
+    ReferenceTo(Reference::ConstantBuffer, 8, 32, 0, 7, 20),
+    ReferenceTo(Reference::Constants, 4, 0, 0, 1, 50),
+    ReferenceTo(Reference::ConstantBuffer, 8, 32, 0, 8, 30),
+    ReferenceTo(Reference::ConstantBuffer, 8, 32, 0, 7, 40),
+    ReferenceTo(Reference::ConstantBuffer, 8, 36, 0, 9, 10),
+    ReferenceTo(Reference::ConstantBuffer, 8, 40, 0, 9, 9),
+    ReferenceTo(Reference::ConstantBuffer, 16, 0, 0, 1, 50),
+    ReferenceTo(Reference::Table, 24, 4, 4, 1, 50),
+    ReferenceTo(Reference::Table, 24, 4, 64, 2, 50),
 };
 
 class VariantTest : public PipelineTest {
@@ -55,8 +60,8 @@ class VariantTest : public PipelineTest {
         runtime.RunBackgroundWork();
         return quick.TwinOrSelf();
     }
-    // For each tracked value of a pixel shader: kind, root offset, table offset, its own offset, and its
-    // possible values.
+    // For each tracked constant of a pixel shader: kind, root offset, table offset, offset in its buffer, and
+    // the values that are worth a variant.
     std::vector<Words> TrackedValues() {
         const sim::GraphicsPipeline pipeline(app->device, signature, {.pixel = ShaderTraits{++shaders}});
         const PipelineState& final = FinalOf(pipeline);

@@ -13,7 +13,7 @@ class PlatformTest : public testing::Test {
     void TearDown() override { control::Reset(); }
 };
 
-TEST_F(PlatformTest, PathsGoToTheHostAndBack) {
+TEST_F(PlatformTest, PathsAreConvertedToHostPathsAndBack) {
     control::SetDriveFolder('C', "/tmp/disk");
     EXPECT_EQ(HostPath("c:\\a b\\x.dll"), "/tmp/disk/a b/x.dll");
     EXPECT_EQ(SystemPath("/tmp/disk/a b/x.dll"), "C:\\a b\\x.dll");

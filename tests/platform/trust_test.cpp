@@ -36,7 +36,7 @@ TEST(CryptoTest, Base64) {
     EXPECT_EQ(EncodeBase64(Bytes("fooba")), "Zm9vYmE=");
 }
 
-TEST(CryptoTest, SealedTextOpensOnlyUnchangedAndUnderItsKey) {
+TEST(CryptoTest, SealedTextOpensOnlyUnchangedAndWithItsKey) {
     // A published test vector: sixteen zero bytes under a zero key and nonce.
     const auto known = DecodeBase64("AAAAAAAAAAAAAAAA0NHIp5mZa/AmW5i11Iq5Gc6nQD1NYGtuB07F07rznRg=");
     SealKey key = {};

@@ -99,14 +99,14 @@ TEST_F(BuiltInRulesTest, DepthFormatsOfOneProgramReplaceTheList) {
     EXPECT_THAT(adapter.profile.DepthFormats, ElementsAre(ddi::Format{53}, ddi::Format{19}));
 }
 
-TEST_F(BuiltInRulesTest, TheLayerForTheOlderInterfaceIsRecognizedByItsWholeName) {
+TEST_F(BuiltInRulesTest, D3D9On12IsRecognizedByItsWholeName) {
     control::SetSimulatedModules({"C:\\Windows\\d3d9on12x.dll"});
     EXPECT_FALSE(OpenedAdapter().profile.Identity.D3D9On12Loaded);
     control::SetSimulatedModules({"C:\\Windows\\D3D9on12.dll"});
     EXPECT_TRUE(OpenedAdapter().profile.Identity.D3D9On12Loaded);
 }
 
-TEST(TrackedPixelShadersTest, EveryShaderCountsUntilOneMatches) {
+TEST(TrackedPixelShadersTest, EveryShaderCountsAsTrackedUntilOneMatches) {
     const u32 wanted[] = {0x50, 4, 7, 9}, sameLength[] = {0x50, 4, 7, 8}, other[] = {0x50, 3, 7};
     const PixelShaderKey keys[] = {{4, HashWords(wanted, 4)}};
     TrackedPixelShaders shaders;
@@ -204,10 +204,10 @@ TEST_F(ProfileModuleTest, TheStoreDecidesWhetherItIsUsed) {
 
     sim::StoreModulePath(StoreKey, "Game", "0", path);
     sim::StoreModulePath(StoreKey, "Game", "1", path);
-    EXPECT_FALSE(IsTrusted()) << "only the first key of a program counts";
+    EXPECT_FALSE(IsTrusted()) << "only the first key of a program is used";
 }
 
-TEST_F(ProfileModuleTest, TheFirstTextOfAParametersNameCounts) {
+TEST_F(ProfileModuleTest, AParameterIsTheFirstTextWithItsName) {
     const auto sealed = [](std::string_view text) {
         return platform::EncodeBase64(platform::Seal(StoreKey, text));
     };
@@ -247,9 +247,9 @@ TEST_F(ProfileModuleTest, AgreesOnTheModeThatHasLists) {
         int requests;
     } cases[] = {
         {"first mode 2, then 1", module.availability, true, 2},
-        {"content with mode 2", [](u32&) { return 0; }, false, 1},
-        {"needs mode 3", [](u32& mode) { return mode = 3, siblings::RetryInOtherMode; }, false, 1},
-        {"has nothing", [](u32&) { return -1; }, false, 1},
+        {"agrees to mode 2", [](u32&) { return 0; }, false, 1},
+        {"asks for mode 3", [](u32& mode) { return mode = 3, siblings::RetryInOtherMode; }, false, 1},
+        {"has no profile", [](u32&) { return -1; }, false, 1},
         {"throws", [](u32&) -> i32 { throw 1; }, false, 1},
         {"never agrees", [](u32& mode) { return mode ^= 3, siblings::RetryInOtherMode; }, false, 5},
     };
@@ -261,10 +261,10 @@ TEST_F(ProfileModuleTest, AgreesOnTheModeThatHasLists) {
     }
 }
 
-TEST_F(ProfileModuleTest, AListThatFailsIsDroppedWholeAndAlone) {
+TEST_F(ProfileModuleTest, AListThatFailsIsIgnoredAndTheOthersAreUsed) {
     module.settings.assign(5, {sim::ProfileSettingNames()[1], 1});
     constexpr i32 Throws = 100;
-    for (const i32 faultyStatus : {-1, 4, 3, Throws}) {  // an error, too many entries, never an end
+    for (const i32 faultyStatus : {-1, 4, 3, Throws}) {  // an error, too many entries, a list without end
         module.listStatus = [=](ProfileList list, i32 count) {
             const bool isFaulty = list == ProfileList::Settings && count < 3;
             if (isFaulty && faultyStatus == Throws) throw std::runtime_error("a fault of the module");
@@ -293,7 +293,7 @@ TEST_F(ProfileModuleTest, SettingsSwitchSingleBits) {
         {"set", &Module::settings, {{Setting(1311), 1}}, 952, 0, 1u << 31},
         {"any odd value sets", &Module::settings, {{Setting(1311), ~0u}}, 952, 0, 1u << 31},
         {"any even value clears", &Module::settings, {{Setting(1311), 2}}, 952, ~0u, ~0u >> 1},
-        {"not for profiles", &Module::settings, {{Setting(0), 0}, {Setting(3), 0}}, 792, ~0u, ~0u},
+        {"not changeable", &Module::settings, {{Setting(0), 0}, {Setting(3), 0}}, 792, ~0u, ~0u},
         {"last", &Module::settings, {{Setting(2432), 1}, {Setting(2433), 1}}, 1096, 0, 1},
         {"name of another list", &Module::settings, {{OnlyExtended, 1}}, 1100, 0, 0},
         {"shared name, first list", &Module::settings, {{ExtendedAndSetting, 1}}, 952, 0, 1u << 31},
@@ -339,7 +339,8 @@ TEST_F(ProfileModuleTest, FlagsOfTheModuleOverrideBuiltInRules) {
 TEST_F(ProfileModuleTest, SingleShadersAreForcedToAWidthOrReplaced) {
     const u32 code = 0;
     const u64 address = reinterpret_cast<u64>(&code);
-    constexpr ShaderHash128 BuiltIn{0x22bf577afe7823ef, 0x67a4024ed0f6cb44};  // of the program below
+    constexpr ShaderHash128 BuiltIn{0x22bf577afe7823ef,
+                                    0x67a4024ed0f6cb44};  // has a built-in width for DIRT5
     sim::StoreModulePath(StoreKey, "DIRT5", "1", sim::InstalledProfile::ModulePath);
     control::SetExecutablePath("C:\\Games\\DIRT5.exe");
     module.simdWidths = {{Shader1, 0x1'00000008}, {Shader1, 16}, {BuiltIn, 16}};
@@ -347,10 +348,10 @@ TEST_F(ProfileModuleTest, SingleShadersAreForcedToAWidthOrReplaced) {
 
     const OpenedAdapter adapter;
     const ApplicationProfile& profile = adapter.profile;
-    EXPECT_THAT(profile.ShaderSimdOverrides.Find(Shader1), testing::Pointee(8)) << "the first width stays";
+    EXPECT_THAT(profile.ShaderSimdOverrides.Find(Shader1), testing::Pointee(8)) << "the first width wins";
     EXPECT_THAT(profile.ShaderSimdOverrides.Find(BuiltIn), testing::Pointee(32));
     EXPECT_EQ(profile.ShaderSimdOverrides.Find(Shader2), nullptr);
-    EXPECT_THAT(profile.ShaderReplacements.Find(Shader1), testing::Pointee(&code)) << "the last code counts";
+    EXPECT_THAT(profile.ShaderReplacements.Find(Shader1), testing::Pointee(&code)) << "the last code wins";
     EXPECT_EQ(profile.ShaderReplacements.Find(Shader2), nullptr);
 }
 

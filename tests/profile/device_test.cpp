@@ -9,7 +9,7 @@ namespace {
 
 class ProfileOfDeviceTest : public state_test::PipelineTest {
   protected:
-    ~ProfileOfDeviceTest() override { Stop(); }  // before the profile goes
+    ~ProfileOfDeviceTest() override { Stop(); }  // before the profile is removed
 
     // Ends the application, and installs the profile of another program.
     void Install(const char* program) {

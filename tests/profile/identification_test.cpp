@@ -32,7 +32,7 @@ class IdentificationTest : public testing::Test {
     sim::Machine machine;
 };
 
-TEST_F(IdentificationTest, ProgramNamesCountWholeAndInAnyCase) {
+TEST_F(IdentificationTest, ProgramNamesMatchAsAWholeAndInAnyCase) {
     const struct {
         const char* path;
         u32 application;
@@ -80,11 +80,11 @@ TEST_F(IdentificationTest, LaterTestsRunOnlyWhileEarlierOnesFindNothing) {
     EXPECT_EQ(Identify(known), 1u);
 
     control::SetVersionText("\\StringFileInfo\\040904B0\\ProductName", u"Game");
-    EXPECT_EQ(Identify(known), 3u) << "one text of two is not enough for the second";
+    EXPECT_EQ(Identify(known), 3u) << "record 2 needs both texts";
     control::SetVersionText("\\StringFileInfo\\040904B0\\CompanyName", u"Maker");
     EXPECT_EQ(Identify(known), 2u);
     control::SetVersionTranslation(std::vector<u8>{0x07, 0x04, 0xE4, 0x04});
-    EXPECT_EQ(Identify(known), 1u) << "the texts are in another language";
+    EXPECT_EQ(Identify(known), 1u) << "the resource now names another language, which has no texts";
     control::SetVersionText("\\StringFileInfo\\040704E4\\ProductName", u"Game");
     EXPECT_EQ(Identify(known), 3u);
 
@@ -94,12 +94,12 @@ TEST_F(IdentificationTest, LaterTestsRunOnlyWhileEarlierOnesFindNothing) {
     EXPECT_EQ(Identify(known), 4u) << "the first record wins, not the first module";
 
     control::SetExecutablePath("C:\\Games\\Prog.exe");
-    EXPECT_EQ(Identify(known), 7u) << "of equal program names the last wins";
+    EXPECT_EQ(Identify(known), 7u) << "if records have the same program name, the last one wins";
     control::SetExecutablePath("C:\\Games\\EldenRing.exe");
     EXPECT_EQ(Identify(known), 1u);
 }
 
-TEST_F(IdentificationTest, WithoutASetCommandLineTheProcessesOwnCounts) {
+TEST_F(IdentificationTest, TheCommandLineIsThatOfTheProcessByDefault) {
     control::Reset();
     std::string program;
     std::getline(std::ifstream("/proc/self/cmdline"), program, '\0');

@@ -44,14 +44,14 @@ TEST_F(NewQueue, SetsTheStateThatListsStartFrom) {
     EXPECT_EQ(commands, expected);
 }
 
-TEST_F(NewQueue, HasRunTheFirstWorkOfThePageTables) {
+TEST_F(NewQueue, RunsTheInitialWorkOfThePageTables) {
     sim::MemoryLayout().initialWorkAddress = app->buffer.Address();
     const sim::CommandQueue queue(app->device);
     ASSERT_EQ(queue.Result(), S_OK);
     EXPECT_THAT((app->buffer.At<std::array<u32, 7>>()), ElementsAre(1, 2, 3, 4, 5, 6, 7));
 }
 
-TEST_F(NewQueue, ThatTheRuntimeDoesNotNameGetsItsContextFromTheDevice) {
+TEST_F(NewQueue, WithoutARuntimeHandleGetsItsContextFromTheDevice) {
     StartOn(sim::FrontEnd().With(sim::Switch::HardwareQueues));
     runtime.ClearLog();
     const ddi::CreateCommandQueueArguments arguments{};

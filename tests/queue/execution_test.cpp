@@ -152,7 +152,7 @@ TEST_F(Execution, TellsTheKernelModeDriverWhatItRuns) {
     EXPECT_EQ(WordsOf(runtime.PrivateData("Submit").back()), ofBatch);
 
     std::vector<u32> context = WordsOf(runtime.PrivateData("CreateContext").back());
-    EXPECT_NE(std::exchange(context[0], 0) | std::exchange(context[1], 0), 0u) << "the driver's own area";
+    EXPECT_NE(std::exchange(context[0], 0) | std::exchange(context[1], 0), 0u) << "memory for the engine";
     ofContext[2] = ofContext[9] = ofContext[10] = 1;
     ofContext[3] = platform::ProcessId();
     ofContext[21] = 7;
@@ -172,7 +172,7 @@ TEST_F(Execution, CountsProgressOfHardwareQueues) {
     EXPECT_THAT(values, ElementsAre(1, 2, 3)) << "the first batch sets the queue's initial state";
 }
 
-TEST_F(Execution, KeepsItsPlaceAmongTheFencesOfTheRuntime) {
+TEST_F(Execution, StaysInOrderWithTheRuntimesFences) {
     const u64 context = runtime.ArgumentsOf<ddi::CreateContextArguments>("CreateContext")[0].context;
     const u64 device = app->device.RuntimeHandle(), one = 1, two = 2;
     ddi::CreateFenceArguments fence{.type = ddi::CreateFenceArguments::MonitoredFence};
@@ -202,7 +202,7 @@ TEST_F(Execution, KeepsItsPlaceAmongTheFencesOfTheRuntime) {
     runtime.kernelCallbacks.DestroyFence(device, &ofFence);
 }
 
-TEST_F(Execution, UsesTheMemoryOfALongListAgain) {
+TEST_F(Execution, ReusesTheMemoryOfALongList) {
     constexpr u32 Count = 10'000;
     const sim::CommandList list = NewList();
     RecordWrites(list, Count);
@@ -255,7 +255,7 @@ TEST_F(Execution, KeepsWhatTheGpuMayStillRead) {
     list.Close();
     runtime.kernel.isGpuPaused = true;
     app->queue.Execute({&list});
-    list.Reset(app->pool);  // without the allocator: the first recording has yet to run
+    list.Reset(app->pool);  // but not the allocator: the first recording has yet to run
     list.WriteImmediate(app->buffer.Address() + 4, 2);
     list.Close();
     app->queue.Execute({&list});

@@ -91,7 +91,7 @@ TEST_F(Markers, OfListsThatRunTogetherHaveOneStartAndOneEnd) {
     EXPECT_THAT((std::array{one.skipped, other.skipped}), ElementsAre(0, 16));
 
     Execute({&second});
-    EXPECT_GT(other.slots[Start], 0u) << "alone it has its own";
+    EXPECT_GT(other.slots[Start], 0u) << "alone, the list writes its own times";
     EXPECT_GT(other.slots[End], other.slots[Start]);
 }
 

@@ -90,7 +90,7 @@ TEST_F(TileMappings, AReservedDepthBufferTakesItsFastClear) {
     }
 }
 
-TEST_F(TileMappings, NeedNoMoreAndMoreMemoryWhileTheGpuLagsBehind) {
+TEST_F(TileMappings, NeedBoundedMemoryWhileTheGpuLagsBehind) {
     constexpr u64 Lag = 10;
     StartOn(sim::FrontEnd().With(sim::Switch::TileUpdatesInBatches));
     const u64 context = runtime.ArgumentsOf<ddi::CreateContextArguments>("CreateContext").back().context;
@@ -127,7 +127,7 @@ TEST_F(TileMappings, NeedNoMoreAndMoreMemoryWhileTheGpuLagsBehind) {
     kernel.DestroyFence(&ofGate);
 }
 
-TEST_F(TileMappingsThreads, WithoutAHeapShareOnePlaceholderThatGoesWithTheResource) {
+TEST_F(TileMappingsThreads, WithoutAHeapShareOnePlaceholderThatIsDestroyedWithTheResource) {
     sim::Resource buffer = ReserveBuffer(3);
     const sim::CommandQueue other(app->device);
     runtime.ClearLog();
@@ -224,7 +224,7 @@ TEST_F(TileMappings, ThatFailCanBeRepeated) {
         StartOn(mode.frontEnd);
         FailEachCallback([&] {
             scenario();
-            Errors();  // of the destruction
+            Errors();  // discards those of the destruction
         });
         FailEachAllocation(scenario);
     }

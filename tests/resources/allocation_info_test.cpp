@@ -153,7 +153,7 @@ TEST_F(AllocationInfoTest, TheChosenLayoutIsReported) {
     }
 }
 
-TEST_F(AllocationInfoTest, AlignmentsStayBelowTheCallersRestriction) {
+TEST_F(AllocationInfoTest, AlignmentsDoNotExceedTheCallersRestriction) {
     ResourceDescription description = Texture(Format::D24_UNORM_S8_UINT, ResourceFlags::DepthStencil);
     description.layout = TextureLayout::Undefined64K;
     EXPECT_EQ(Check(description).alignment, 65536u);
@@ -161,7 +161,7 @@ TEST_F(AllocationInfoTest, AlignmentsStayBelowTheCallersRestriction) {
     EXPECT_EQ(Check(description, 0, 1024).auxiliaryAlignment, 1024u);
 }
 
-TEST_F(AllocationInfoTest, ImagesForTheScreenGetTheRoomThatTheirCreationTakes) {
+TEST_F(AllocationInfoTest, ImagesForTheScreenGetEnoughRoomForTheirCreation) {
     constexpr u32 ForDisplay = 4;
     const Device& driverDevice = ObjectFromHandle<Device>(device.Handle());
     const ResourceDescription description = Texture(Format::B8G8R8A8_UNORM, 0, 1024, 1);
@@ -207,7 +207,8 @@ TEST(LayoutRequestTest, FootprintsAreLinearAndHaveNoOtherSurfaces) {
 
 TEST_F(AllocationInfoTest, FailuresAreReportedAndLeaveTheRecordEmpty) {
     EXPECT_EQ(Check(Texture(Format::NV11, 0)).size, 0u);
-    EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty()) << "no such layout: no error";
+    EXPECT_THAT(runtime.TakeErrors(device.RuntimeHandle()), testing::IsEmpty())
+        << "a missing layout is no error";
 
     ResourceDescription description = Texture(Format::D24_UNORM_S8_UINT, ResourceFlags::DepthStencil);
     description.dimension = ResourceDimension{6};

@@ -53,7 +53,7 @@ TEST_F(ExtensionRequestTest, CapabilitiesAreAnsweredInPlace) {
     EXPECT_EQ(request.Send(0, "RESCEXTNFUNC", 256), Unanswered);
 }
 
-TEST_F(ExtensionRequestTest, FunctionsAreTakenOrRefused) {
+TEST_F(ExtensionRequestTest, FunctionsAreAcceptedOrRefused) {
     RequestBuffer request(*device);
     const struct {
         u32 function, size;
@@ -88,7 +88,7 @@ TEST_F(ExtensionRequestTest, TheNextResourceOfTheThreadGetsTheMipCount) {
     std::thread([&] { EXPECT_EQ(MipsOfNextResource(), 1u); }).join();
     sim::ChoosePasses({.antiAliases = true});
     const sim::Adapter other(runtime);
-    const sim::Device withPasses(other);  // which make resources of their own
+    const sim::Device withPasses(other);  // its passes create resources, which must not use up the request
     EXPECT_EQ(MipsOfNextResource(), 5u);
     EXPECT_EQ(MipsOfNextResource(), 1u);
 
@@ -102,7 +102,7 @@ TEST_F(ExtensionRequestTest, TheNextQueueOfTheThreadIsMarked) {
     const sim::CommandAllocator allocator(*device);
     const sim::CommandPool pool(*device, allocator);
     const sim::CommandList list(*device, pool);
-    list.WriteImmediate(0, 0);  // leaves the memory alone, but the list has something to run
+    list.WriteImmediate(0, 0);  // writes nothing to memory, but the list has something to run
     list.Close();
     // The flags of the batch that sets a new queue's state, and of one with the list.
     const auto flagsOfBatches = [&] {
@@ -134,7 +134,7 @@ TEST(ExtensionPagesTest, ReadersStayInsideThePages) {
 
 using ExtensionRequestThreadsTest = ExtensionRequestTest;
 
-TEST_F(ExtensionRequestThreadsTest, AWaitingRequestOutlivesItsHeap) {
+TEST_F(ExtensionRequestThreadsTest, APendingRequestOutlivesItsHeap) {
     auto request = std::make_unique<RequestBuffer>(*device);
     ASSERT_EQ(request->AskForMips(4), S_OK);
     std::thread([&] { request.reset(); }).join();
@@ -143,7 +143,7 @@ TEST_F(ExtensionRequestThreadsTest, AWaitingRequestOutlivesItsHeap) {
     request = std::make_unique<RequestBuffer>(*device);
     ASSERT_EQ(request->AskForMips(4), S_OK);
     request.reset();
-    EXPECT_EQ(MipsOfNextResource(), 1u) << "on its own thread it ends with the heap";
+    EXPECT_EQ(MipsOfNextResource(), 1u) << "unless its own thread destroys the heap";
 }
 
 }  // namespace

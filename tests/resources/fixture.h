@@ -24,6 +24,7 @@ class ResourceTest : public sim::DeviceTest {
     explicit ResourceTest(const sim::FrontEnd& frontEnd = {}) : DeviceTest(frontEnd) { runtime.ClearLog(); }
     ~ResourceTest() override { EXPECT_THAT(Errors(), testing::IsEmpty()); }
 
+    // The driver's own objects behind the handles.
     Device& Inside() const { return ObjectFromHandle<Device>(device->Handle()); }
     static const Resource& Inside(const sim::Resource& resource) {
         return ObjectFromHandle<Resource>(resource.Handle());

@@ -54,7 +54,7 @@ class ResidencyTest : public ResourceTest {
     u32 waitMask = 0;
 };
 
-TEST_F(ResidencyTest, ObjectsGoInBatches) {
+TEST_F(ResidencyTest, ObjectsAreEvictedAndMadeResidentInBatches) {
     EXPECT_EQ(Evict(), S_OK);
     EXPECT_EQ(runtime.CallCount("Evict"), 2u);
     EXPECT_EQ(layouts.log.flushes, 2u);
@@ -125,7 +125,7 @@ TEST_F(ResidencyTest, OfferedObjectsAreReclaimedWithAResultForEach) {
     EXPECT_EQ(reclaim.waitMask, 1u);
     EXPECT_NE(fenceValue, 0u);
     std::vector<u32> expected(objects.size(), 0);
-    expected[1] = 7;  // has no memory of its own
+    expected[1] = 7;  // the placed buffer has no memory of its own
     EXPECT_EQ(results, expected);
     EXPECT_THAT(TakeNotifications(), testing::IsEmpty());
 }
@@ -139,7 +139,7 @@ TEST_F(ResidencyTest, TheFirstObjectDecidesWhichModuleIsCalled) {
 
     std::swap(objects.front(), objects.back());
     EXPECT_EQ(MakeResident(), E_INVALIDARG);
-    EXPECT_EQ(runtime.CallCount("MakeResident"), 1u) << "the batch before the wrong object";
+    EXPECT_EQ(runtime.CallCount("MakeResident"), 1u) << "only for the batch before the wrong object";
 
     sim::PrivateMemory empty;
     *empty.Handle() = {};
@@ -159,7 +159,7 @@ TEST_F(ResidencyTest, LockingMakesAHeapResident) {
     EXPECT_EQ(runtime.CallCount("UpdateAllocationProperty"), 1u);
     EXPECT_EQ(runtime.CallCount("WaitFromCpu"), 1u);
 
-    // Memory that the processor does not see stays where it is.
+    // Memory that the processor cannot access is not moved.
     objects = {{resources[0]->Heap(), HandleType::Heap}};
     Evict();
     void* address = nullptr;

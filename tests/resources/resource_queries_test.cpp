@@ -54,7 +54,7 @@ TEST_F(ResourceTest, SubresourcesAreFoundByTheirTiles) {
          texture(Format::NV12, 128, TextureLayout::Undefined64K),
          1,
          {0x20000, 0x10000}},
-        {"chroma in tiles as wide",
+        {"chroma in tiles as wide as those of its luma",
          texture(Format::P010, 128, TextureLayout::Undefined64K),
          1,
          {0x10000, 0x10000}},
@@ -84,7 +84,7 @@ TEST_F(ResourceTest, SubresourcesAreFoundByTheirTiles) {
     }
 }
 
-TEST_F(ResourceTest, TheOldestInterfacesLearnTheAllocationWithItsInfo) {
+TEST_F(ResourceTest, TheOldestInterfacesGetTheAllocationWithItsInfo) {
     const sim::Device older(*adapter, ddi::DdiVersion::Of(ddi::Interface10, 5));
     const sim::Resource made(
         older, DescribeTexture(Format::D24_UNORM_S8_UINT, 300, 200, ResourceFlags::DepthStencil));

@@ -71,7 +71,7 @@ TEST(ResourceFailureTest, NothingIsLeftWhenAnythingFails) {
     sim::ForEachFailingAllocation(scenario);
 }
 
-TEST_F(ResourceTest, WhatFailsInTheLayoutModuleLeavesNothing) {
+TEST_F(ResourceTest, FailuresOfTheLayoutModuleLeaveNothing) {
     const auto make = [&] {
         const int before = layouts.alive.layouts;
         MakeOneOfEach(*device);
@@ -307,7 +307,7 @@ struct UncompressedPlacementTest : ResourceTest {
     UncompressedPlacementTest() : ResourceTest(sim::FrontEnd().Without(sim::Switch::MetaCommands)) {}
 };
 
-// GPUs from before the meta-commands
+// GPUs without meta-commands do not compress placed resources.
 TEST_F(UncompressedPlacementTest, PlacedResourcesLoseAllCompression) {
     const sim::Resource buffer(*device, DescribeBuffer(4 * MiB));
     const int before = layouts.alive.layouts;
@@ -382,7 +382,7 @@ TEST_F(ResourceTest, ClearValuesFollowTheFormat) {
     EXPECT_EQ(depth.channels[0], 1.0f);
 }
 
-TEST_F(ResourceTest, ViewsFindTheLayoutEncoded) {
+TEST_F(ResourceTest, TheViewStateDescribesTheLayout) {
     ddi::ResourceDescription description =
         DescribeTexture(Format::D24_UNORM_S8_UINT, 300, 200, ResourceFlags::DepthStencil);
     description.sampleCount = 4;
@@ -458,7 +458,8 @@ TEST_F(RestrictedCompressionTest, ViewsWithOtherChannelsLeaveATextureWithoutComp
     }
 }
 
-// A placed texture gets a clear color in place of lossless compression; one that loses its samples gets both.
+// A placed texture gets a clear color in place of lossless compression. One that becomes single-sampled gets
+// both.
 TEST_F(RestrictedCompressionTest, PlacedNeighborsNeverOverlap) {
     Inside().adapter.profile.ResourceLayoutSwitch = true;
     Inside().passes.antiAliases = true;
@@ -516,7 +517,7 @@ TEST_F(VisibleHeapsTest, NothingButAuxiliarySurfacesIsCleared) {
     }
 }
 
-// Destruction
+// --- Destruction ---
 
 TEST_F(ResourceTest, DestructionGoesOnAfterAFailureAndReportsIt) {
     for (const char* callback : {"Deallocate", "FreeGpuAddress"}) {
@@ -531,7 +532,7 @@ TEST_F(ResourceTest, DestructionGoesOnAfterAFailureAndReportsIt) {
     }
 }
 
-// What the driver makes in place of what was asked for
+// --- Post-processing passes, and forced sample counts ---
 
 class PassesTest : public ResourceTest {
   protected:
@@ -539,7 +540,7 @@ class PassesTest : public ResourceTest {
         passes.antiAliases = true;
         passes.sharpens = true;
     }
-    u32 SampleCountMadeOf(u32 sampleCount) const {
+    u32 CreatedSampleCount(u32 sampleCount) const {
         ddi::ResourceDescription description =
             DescribeTexture(Format::R8G8B8A8_UNORM, 64, 64, ResourceFlags::RenderTarget);
         description.sampleCount = sampleCount;
@@ -574,15 +575,15 @@ TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
 }
 
 TEST_F(PassesTest, MultisampledResourcesDisableThePasses) {
-    EXPECT_EQ(SampleCountMadeOf(1), 1u);
+    EXPECT_EQ(CreatedSampleCount(1), 1u);
     EXPECT_TRUE(passes.antiAliases && passes.sharpens);
-    EXPECT_EQ(SampleCountMadeOf(4), 4u);
+    EXPECT_EQ(CreatedSampleCount(4), 4u);
     EXPECT_FALSE(passes.antiAliases || passes.sharpens);
 }
 
 TEST_F(PassesTest, AntiAliasingCanReplaceMultisampling) {
     passes.replacesMultisampling = true;
-    EXPECT_EQ(SampleCountMadeOf(4), 1u);
+    EXPECT_EQ(CreatedSampleCount(4), 1u);
     EXPECT_TRUE(passes.antiAliases);
     EXPECT_FALSE(passes.sharpens);
 }

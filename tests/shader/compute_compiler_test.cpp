@@ -13,8 +13,8 @@ constexpr u32 Code[] = {0x00050051, 3, 42};
 constexpr u32 OtherCode[] = {0x00050051, 3, 43};
 constexpr u32 Quick = 3;
 
-// A device with the runtime's cache. A test may have several, one after another, as processes follow each
-// other.
+// A device that uses the runtime's cache. A test may create several, one after the other, to stand for
+// several processes.
 struct Device {
     explicit Device(sim::Runtime& runtime, CompileSettings settings = {})
         : cache(runtime.NewHandle(), ddi::DdiVersion::Of(ddi::Interface20), false),
@@ -107,7 +107,7 @@ TEST_F(ComputeCompilerTest, FollowsTheApplicationsProfile) {
     EXPECT_EQ(Mark(replaced).code, CityHash64(OtherCode, sizeof OtherCode));
 }
 
-TEST_F(ComputeCompilerTest, AReplacementIsCompiledEvenWhereTheCachesProgramRuns) {
+TEST_F(ComputeCompilerTest, AReplacementIsCompiledEvenIfTheCachedProgramIsUsed) {
     Device device(runtime_);
     for (const u32 mode : {Quick, 0u}) {
         source_.replacementBytecode = nullptr;
@@ -155,8 +155,9 @@ TEST_F(ComputeCompilerTest, AStoredProgramNeedsNoCompiler) {
 
 TEST_F(ComputeCompilerTest, EachFailureOfTheModuleLeavesNothingBehind) {
     Device device(runtime_);
-    for (int failing = 1; failing <= 3;
-         ++failing) {  // the compile, the kernel, the release of what was compiled
+    // Each round lets another call of the module fail: the compile, the creation of the kernel, the release
+    // of the compiled program.
+    for (int failing = 1; failing <= 3; ++failing) {
         int call = 0;
         sim::Compiler().onCall = [&](unsigned) {
             if (++call == failing) throw std::runtime_error("from the module");

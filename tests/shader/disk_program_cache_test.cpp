@@ -50,14 +50,14 @@ TEST_F(DiskProgramCacheTest, TheNextProcessFindsAKernelSet) {
 
     const auto found = Load(Key).program;
     EXPECT_FALSE(Load(Key ^ u64{1} << 63).program);
-    Stop();  // the set has bytes of its own
+    Stop();  // the loaded set stays valid: it has memory of its own
     ASSERT_TRUE(found && found->record.entries.size() == 1);
     const KernelSetEntry& entry = found->record.entries[0];
     EXPECT_STREQ(entry.name, "gemm");
     EXPECT_THAT(std::span(entry.blob.data, entry.blob.count), testing::ElementsAreArray(Code));
 }
 
-TEST_F(DiskProgramCacheTest, ADeviceWithoutOneMissesAndGoesOn) {
+TEST_F(DiskProgramCacheTest, ADeviceWithoutADiskCacheFindsNothing) {
     platform::control::SetAccount(platform::Account::Unknown);
     Cache().StoreProgramInShaderCache(0, Key, set);
     EXPECT_FALSE(Load(Key).program);

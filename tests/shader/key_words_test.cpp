@@ -51,8 +51,9 @@ class KeyWordsTest : public testing::Test {
             return {{&options_[stage], 1}, {array12_, 1}, {array8_, 1}, {array16_, 1}};
         };
         in_.arrays = {arrays(0), arrays(1), arrays(2), arrays(3), arrays(4)};
+        // Makes about half of the linkage invalid, and half of its counts and flags 0.
         for (u8* block : blocks_) {
-            for (const u32 question : {0, 129, 257, 262}) block[question] &= 1;
+            for (const u32 offset : {0, 129, 257, 262}) block[offset] &= 1;
         }
         link_.isValidA &= 1;
         link_.isValidB &= 1;
@@ -138,7 +139,7 @@ class KeyWordsTest : public testing::Test {
     CompiledPreGsLinkProgram link_;
 };
 
-TEST_F(KeyWordsTest, OfEachStage) {
+TEST_F(KeyWordsTest, StageKeysHashTheExpectedWords) {
     constexpr struct {
         Stage stage;
         void (*hash)(GraphicsCompileInputs&);
@@ -172,7 +173,7 @@ TEST_F(KeyWordsTest, OfEachStage) {
     }
 }
 
-TEST_F(KeyWordsTest, OfAPipelineWithAMeshShader) {
+TEST_F(KeyWordsTest, MeshPipelineKeysHashTheExpectedWords) {
     const StreamOutput declaration{{{1, 2, 3, 4}}, {5, 6}, 7};
     const u32 declared[] = {1, 1, 2, 3, 4, 2, 5, 6, 7};
     StageSource shaders[7];

@@ -16,7 +16,7 @@ class ProgramCacheTest : public testing::Test {
   protected:
     ProgramCacheTest() { cache_.SetCallbacks(&runtime_.shaderCacheCallbacks); }
 
-    // A program with a kernel of `size` bytes; counts how often it is made.
+    // Returns a function that makes a program with a kernel of `size` bytes. `made_` counts its calls.
     auto Maker(u32 size = 100) {
         return [this, size] {
             ++made_;
@@ -38,7 +38,7 @@ class ProgramCacheTest : public testing::Test {
 };
 
 TEST_F(ProgramCacheTest, MakesAProgramOnce) {
-    for (const u32 size : {100u, 5000u}) {  // the second is too large for the first call
+    for (const u32 size : {100u, 5000u}) {  // loading the larger program takes two calls
         made_ = 0;
         for (int process = 0; process < 2; ++process) {
             const auto program = cache_.LoadOrMake<CompiledVsProgram>(0, size, Maker(size));
@@ -113,7 +113,7 @@ TEST(KeyTableTest, ValuesStayWhereTheyAreWhileKeysCollideAndTheTableGrows) {
     }
 }
 
-TEST_F(ProgramCacheTest, AFailedProgramIsMadeByTheNextOne) {
+TEST_F(ProgramCacheTest, AfterAFailureTheNextCallMakesTheProgram) {
     CompiledShaderMap<CompiledVsProgram> map;
     EXPECT_FALSE(map.LookupCompiledShader(cache_, 0, {5}));
     const auto fail = []() -> Program<CompiledVsProgram> { throw Exception(E_FAIL); };

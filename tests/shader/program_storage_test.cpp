@@ -38,7 +38,7 @@ std::size_t KernelCount() {
     return std::size(Record{}.kernels);
 }
 
-// Stored programs come from files. If their end is missing, nothing outside them may be read.
+// Stored programs come from files. If a file is cut short, nothing after its end may be read.
 template <class T>
 void ExpectMissWhenCutShort(const std::vector<u8>& value) {
     for (std::size_t size = 0; size < value.size(); size += 1 + value.size() / 97) {
@@ -75,7 +75,7 @@ TYPED_TEST(StageStorageTest, IsLoadedIntoMemoryOfItsOwn) {
     EXPECT_EQ(program.tail.data.data[29], 2);
     EXPECT_EQ(u32{program.tail.auxEntries.data[1].offset}, 24u);
     EXPECT_EQ(u32{program.head.bindingCount}, 9u);
-    EXPECT_EQ(u64{program.head.moduleProgram}, 0u) << "the compiler module is not involved";
+    EXPECT_EQ(u64{program.head.moduleProgram}, 0u) << "the compiler module holds no memory for it";
     if (hasConstants) {
         EXPECT_EQ(u32{program.head.constants.data->value}, 77u);
     } else {
@@ -103,7 +103,7 @@ TEST(ProgramStorageTest, AComputeProgramBeginsWithTheSizeOfItsDefaultConstants) 
     EXPECT_FALSE(DeserializeStageDescs<CompiledCsProgram>(damaged));
 }
 
-TEST(ProgramStorageTest, BuffersFollowInTheirOrderAndOneWithoutBytesKeepsItsRoom) {
+TEST(ProgramStorageTest, BuffersFollowInTheirOrderAndOneWithoutDataIsStoredAsZeros) {
     const u8 kernel[] = {1, 2}, data[] = {3};
     const ProgramAuxEntry auxEntry{4, {}};
     const ProgramConstantEntry constant{.kind = 5};
@@ -123,7 +123,7 @@ TEST(ProgramStorageTest, BuffersFollowInTheirOrderAndOneWithoutBytesKeepsItsRoom
 
 // The value begins with sizes, followed by the stages. An absent stage leaves only the eight bytes of its
 // share of the return buffer, if it has one.
-TEST(ProgramStorageTest, APipelineKeepsThePresentStages) {
+TEST(ProgramStorageTest, APipelineIsStoredWithItsPresentStages) {
     constexpr std::size_t vertexSize = 398 + 193, pixelSize = 592 + 3 * 100 + 93, geometrySize = 1664 + 193;
     const Buffers buffers;
     PipelineStageDescs stages{};
@@ -150,7 +150,7 @@ TEST(ProgramStorageTest, APipelineKeepsThePresentStages) {
     EXPECT_TRUE(DeserializeStageDescs<PipelineStageDescs>(streamOutput));
 }
 
-TEST(ProgramStorageTest, AMeshPipelineComesBackWithItsMeshProgram) {
+TEST(ProgramStorageTest, AMeshPipelineIsLoadedWithItsMeshProgram) {
     const Buffers buffers;
     PipelineStageDescs stages{};
     stages.mesh = buffers.Fill<CompiledMsProgram>();

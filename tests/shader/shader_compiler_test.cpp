@@ -17,7 +17,7 @@ class ShaderCompilerTest : public sim::SimulatorTest {
     }
 };
 
-TEST_F(ShaderCompilerTest, OpensWithWhatTheAdapterIs) {
+TEST_F(ShaderCompilerTest, PassesTheAdaptersDescriptionToTheModule) {
     ddi::FrontEndAdapterBlock block{};
     block.platform.deviceId = 0x1234;
     block.features[0] = 7;
@@ -33,7 +33,7 @@ TEST_F(ShaderCompilerTest, OpensWithWhatTheAdapterIs) {
     EXPECT_TRUE(last.initOptions.isInstrumented);
 }
 
-TEST_F(ShaderCompilerTest, CompilesForAnotherProductWhereItMust) {
+TEST_F(ShaderCompilerTest, CompilesForTwoProductsAsForAThirdOne) {
     struct Platform {
         u32 code;
         u32 family;
@@ -83,10 +83,10 @@ TEST_F(ShaderCompilerTest, AFailureOfTheModuleIsAFailedCall) {
     // Closing fails as well, but that is not reported.
 }
 
-// A program with a head and one word.
+// The code of a shader: its version, its length in words, and one more word.
 constexpr u32 Code[] = {0x00050051, 3, 42};
 
-TEST_F(ShaderCompilerTest, GivesBackEveryKindOfProgram) {
+TEST_F(ShaderCompilerTest, ReleasesEveryKindOfProgram) {
     using E = ShaderCompilerEntryTable;
     const ShaderCompiler compiler({}, 0, false);
     const ShaderHash128 hash{1, 2};

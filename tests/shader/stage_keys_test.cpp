@@ -75,7 +75,7 @@ TEST_F(StageKeysTest, AChangeReachesTheStagesThatDependOnIt) {
         {"nothing", [](auto&) {}, ""},
         {"code", [](auto& i) { i.geometryHashes.bytecodeHash = 0; }, "gl"},
         {"blend factor", [](auto& i) { i.blend.targets[1].source = 5; }, "p"},
-        {"blend factor of no target", [](auto& i) { i.blend.targets[2].source = 5; }, ""},
+        {"blend factor of an absent target", [](auto& i) { i.blend.targets[2].source = 5; }, ""},
         {"write mask", [](auto& i) { i.blend.targets[0].writeMask = 1; }, "p"},
         {"depth test", [](auto& i) { i.depthStencil.depthEnable = 1; }, ""},
         {"culling", [](auto& i) { i.rasterizer.cullMode = 2; }, ""},
@@ -101,14 +101,14 @@ TEST_F(StageKeysTest, AChangeReachesTheStagesThatDependOnIt) {
         EXPECT_EQ(Difference(inputs_, changed), c.stages) << c.what;
     }
 
-    // Without the stages between, the pixel stage is the vertex stage's neighbour.
+    // Without the stages between them, the vertex stage passes its outputs to the pixel stage.
     inputs_.shaders = {1, 0, 0, 0, 5};
     GraphicsCompileInputs changed = inputs_;
     changed.pixelLinkage = &pixelLinkage;
     EXPECT_EQ(Difference(inputs_, changed), "vhdg");
 }
 
-TEST_F(StageKeysTest, EqualContentsAtOtherAddressesAreEqual) {
+TEST_F(StageKeysTest, EqualContentsAtOtherAddressesHaveEqualKeys) {
     const siblings::OptionEntry one{1, 2, 3, 4, 5}, other = one;
     GraphicsCompileInputs changed = inputs_;
     inputs_.arrays.vertex.options = {&one, 1};
@@ -116,8 +116,8 @@ TEST_F(StageKeysTest, EqualContentsAtOtherAddressesAreEqual) {
     EXPECT_EQ(Difference(inputs_, changed), "");
 }
 
-// Uses more states than a thread remembers, and asks for each again, soon and later.
-TEST_F(StageKeysTest, APixelStateHasItsStoredHashWhateverCameBefore) {
+// Hashes more states than a thread remembers, each twice in a row and again much later.
+TEST_F(StageKeysTest, TheHashOfAPixelStateDoesNotDependOnEarlierOnes) {
     for (u32 step = 0; step < 100; ++step) {
         const u32 targets = step / 2 % 9, samples = step / 2 % 2 + 1;
         GraphicsCompileInputs inputs{.targetCount = targets, .sampleCount = samples, .flags = 1 << 20};

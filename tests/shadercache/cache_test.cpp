@@ -30,8 +30,8 @@ TEST_F(CacheTest, EntriesOfOneCacheAreFoundByOthers) {
     EXPECT_TRUE(Has(*third, KeyOf(2), DataOf(2, 5000)));
 }
 
-// Every byte of a file with three entries is altered, and the file is cut at every length. Whatever that
-// does, a key gives its own data or nothing, and the cache keeps what is stored from then on.
+// Alters every byte of a file with three entries, and cuts the file at every length. Whatever the damage, a
+// key gives its own data or nothing, and the cache keeps what is stored afterwards.
 TEST_F(CacheTest, RecoversFromAnyDamage) {
     for (const u64 key : {1, 2, 3}) Open()->Store(KeyOf(key), DataOf(key, 20 * key));
     const std::vector<u8> sound = ReadFile();
@@ -59,7 +59,7 @@ TEST_F(CacheTest, RecoversFromAnyDamage) {
     }
 }
 
-TEST_F(CacheTest, ABadChecksumCostsOnlyWhatFollowsIt) {
+TEST_F(CacheTest, AWrongChecksumLosesOnlyThatEntryAndLaterOnes) {
     for (const u64 key : {1, 2, 3}) Open()->Store(KeyOf(key), DataOf(key, 8));
     std::vector<u8> file = ReadFile();
     const std::size_t entrySize = (file.size() - EmptyFileSize) / 3;
@@ -74,7 +74,7 @@ TEST_F(CacheTest, ABadChecksumCostsOnlyWhatFollowsIt) {
     EXPECT_TRUE(Has(*Open(), KeyOf(3), DataOf(3, 8)));
 }
 
-TEST_F(CacheTest, AProcessKilledWhileItAppendsCostsOnlyItsEntry) {
+TEST_F(CacheTest, AProcessKilledWhileItAppendsLosesOnlyItsEntry) {
     Open()->Store(KeyOf(1), DataOf(1, 100));
     const std::size_t end = ReadFile().size();
     Open()->Store(KeyOf(2), DataOf(2, 1000));
@@ -88,7 +88,7 @@ TEST_F(CacheTest, AProcessKilledWhileItAppendsCostsOnlyItsEntry) {
         const std::vector<u8> file = ReadFile();
         const FileContents contents = ReadEntries(file);
         EXPECT_EQ(contents.entries.size(), 2u);
-        EXPECT_EQ(contents.end, file.size()) << "the append cuts off what is left of the other";
+        EXPECT_EQ(contents.end, file.size()) << "the append removes the incomplete entry";
     }
 }
 
@@ -105,7 +105,7 @@ TEST_F(CacheTest, TheFileNeverOutgrowsItsLimit) {
         }
         const bool lastFits = spare == entrySize;
         EXPECT_EQ(cache->IsAvailable(), lastFits);
-        EXPECT_TRUE(Has(*cache, KeyOf(2), DataOf(2, 1000))) << "it lives in memory at least";
+        EXPECT_TRUE(Has(*cache, KeyOf(2), DataOf(2, 1000))) << "it is at least in memory";
         EXPECT_EQ(Has(*Open(config), KeyOf(2), DataOf(2, 1000)), lastFits);
         cache->Store(KeyOf(3), DataOf(3, 1000));
         EXPECT_FALSE(cache->IsAvailable());
@@ -171,7 +171,7 @@ TEST_F(CacheTest, AFileIsOpenedInItsModeOrReportsWhyNot) {
                     testing::StrEq("Error opening file: C:\\nowhere\\file, error code: 3")));
 }
 
-TEST_F(CacheTest, AShortageOfMemoryCostsNoEntryOfTheFile) {
+TEST_F(CacheTest, AShortageOfMemoryLosesNoEntryOfTheFile) {
     for (const u64 key : {1, 2}) Open()->Store(KeyOf(key), DataOf(key, 100));
     const std::vector<u8> sound = ReadFile();
     for (u32 failing = 1;; ++failing) {
@@ -197,9 +197,8 @@ TEST_F(CacheTest, AShortageOfMemoryCostsNoEntryOfTheFile) {
 }
 
 TEST_F(CacheTest, PathsHaveALimitInCodeUnits) {
-    const std::string name(64, 'x');  // as long as a file name
     for (const bool fits : {true, false}) {
-        // "ü" is two bytes of text, but one unit.
+        // The path of the cache file has 260 or 261 units. The umlaut is two bytes of text, but one unit.
         const std::string folder = "C:\\" + std::string(86, 'a') + "\\" + std::string(86, 'b') + "\\ü" +
                                    std::string(fits ? 17 : 18, 'c');
         ShaderCacheFileBacked cache(Device, ApiClient::D3D12, {});
@@ -215,14 +214,16 @@ TEST_F(CacheTest, UpdatedEntriesKeepTheirPlaceWhileTheyFit) {
     EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 100)).get());
     const u64 size = std::filesystem::file_size(FileOnHost());
 
-    EXPECT_FALSE(cache->Store(KeyOf(1), DataOf(7, 100)).get()) << "a known key, though its data are replaced";
-    EXPECT_FALSE(cache->Store(KeyOf(1), DataOf(8, 99)).get()) << "other sizes are not";
+    EXPECT_FALSE(cache->Store(KeyOf(1), DataOf(7, 100)).get())
+        << "the key is known, but its data is replaced";
+    EXPECT_FALSE(cache->Store(KeyOf(1), DataOf(8, 99)).get()) << "data of another size is not stored";
     EXPECT_TRUE(Has(*Open(), KeyOf(1), DataOf(7, 100)));
     EXPECT_TRUE(cache->Update(KeyOf(1), DataOf(9, 60)).get());
     EXPECT_EQ(std::filesystem::file_size(FileOnHost()), size);
     EXPECT_TRUE(cache->Update(KeyOf(1), DataOf(1, 200)).get());
     EXPECT_GT(std::filesystem::file_size(FileOnHost()), size);
-    EXPECT_TRUE(ReadEntries(ReadFile()).entries.at(0).IsDead()) << "the place that it has outgrown";
+    EXPECT_TRUE(ReadEntries(ReadFile()).entries.at(0).IsDead())
+        << "its old place, which has become too small";
     EXPECT_FALSE(cache->Update(KeyOf(3), DataOf(3, 10)).get());
 
     for (const auto& each : {cache, Open()}) {
@@ -242,7 +243,7 @@ TEST_F(CacheTest, ToolsWalkTheFileOfAnyDevice) {
         } catch (const ShaderCacheFileBackedException& error) {
             return error.what();
         }
-        std::string found;  // in two rounds
+        std::string found;  // the numbers of the entries, from two rounds
         Key key;
         Buffer data;
         for (int round = 0; round < 2; ++round) {

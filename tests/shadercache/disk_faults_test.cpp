@@ -9,7 +9,7 @@
 
 namespace {
 
-std::atomic<off_t> earlyEnd = 0;  // 0: files end where they really end
+std::atomic<off_t> earlyEnd = 0;  // where reads find the end of a file; 0: where it really is
 std::atomic<u32> reads = 0;
 
 }  // namespace
@@ -24,7 +24,7 @@ extern "C" [[gnu::visibility("default")]] ssize_t pread(int file, void* data, si
 namespace ShaderCache {
 namespace {
 
-TEST_F(CacheTest, AFileThatIsReadShortIsLeftAsItIsAndReadAgain) {
+TEST_F(CacheTest, AFileThatIsReadIncompletelyIsNotChangedButReadAgain) {
     ASSERT_TRUE(Open()->Store(KeyOf(1), DataOf(1, 500)).get());
     const std::vector<u8> before = ReadFile();
 
@@ -75,7 +75,7 @@ TEST_F(CacheTest, AFullDiskLosesNothingButTheNewEntry) {
     for (const u64 key : {1, 2}) EXPECT_TRUE(Has(*Open(), KeyOf(key), DataOf(key, 1000)));
 }
 
-TEST_F(CacheTest, AnUpdateOnAFullDiskLeavesNeitherOldDataNorTheKeyTaken) {
+TEST_F(CacheTest, AFailedUpdateOnAFullDiskRemovesTheEntry) {
     const auto cache = Open();
     cache->Store(KeyOf(1), DataOf(1, 100));
     const auto updateOnFullDisk = [&] {

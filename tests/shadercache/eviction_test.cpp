@@ -68,7 +68,7 @@ class EvictingCacheTest : public CacheTest {
 
 constexpr u64 EntrySize = sizeof(ShaderHeader) + CompressedRecordOverhead + 1023;  // of the smallest class
 
-TEST_F(EvictingCacheTest, AFullFileGivesUpWhatWasNotUsed) {
+TEST_F(EvictingCacheTest, AFullFileEvictsWhatWasNotUsed) {
     const auto cache = Open({.MaxCacheFileSize = EmptyFileSize + 3 * EntrySize + 1,
                              .EvictionPolicyKind = EvictionPolicyKind::LRUBucketed});
     for (const u64 key : {1, 2, 3}) EXPECT_TRUE(cache->Store(KeyOf(key), DataOf(key, 900)).get());
@@ -89,11 +89,11 @@ TEST_F(EvictingCacheTest, AFullFileGivesUpWhatWasNotUsed) {
     }
 }
 
-TEST_F(EvictingCacheTest, AnEntryThatFindsNoPlaceDoesNotEndTheCache) {
+TEST_F(EvictingCacheTest, AnEntryThatDoesNotFitDoesNotDisableTheCache) {
     const auto cache = Open({.MaxCacheFileSize = EmptyFileSize + EntrySize + 1,
                              .EvictionPolicyKind = EvictionPolicyKind::LRUBucketed});
     cache->Store(KeyOf(1), DataOf(1, 900));
-    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 5000)).get()) << "it lives in memory";
+    EXPECT_TRUE(cache->Store(KeyOf(2), DataOf(2, 5000)).get()) << "it is kept in memory";
     EXPECT_TRUE(cache->Store(KeyOf(3), DataOf(3, 900)).get());
     const auto stored = StoredEntries();
     ASSERT_EQ(stored.size(), 1u);
@@ -126,7 +126,7 @@ TEST_F(EvictingCacheTest, EvictedEntriesAreMarkedDeadAndTheirPlaceIsUsedAgain) {
 
         EXPECT_TRUE(cache->MarkForEviction(KeyOf(1)).get());
         EXPECT_FALSE(Has(*cache, KeyOf(1), DataOf(1, 900)));
-        EXPECT_EQ(ReadFile(), file) << "marks wait";
+        EXPECT_EQ(ReadFile(), file) << "the mark is written later";
         EXPECT_TRUE(cache->MarkForUpdate().get());
         file[EmptyFileSize + 61] = 1;
         EXPECT_EQ(ReadFile(), file);

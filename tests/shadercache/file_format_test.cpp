@@ -66,7 +66,7 @@ TEST(FileFormatTest, EntriesHaveExactlyTheseBytes) {
                                                    "00000000");
 }
 
-TEST(FileFormatTest, ChecksumsTakeWholeWordsAloneOrSideBySide) {
+TEST(FileFormatTest, ChecksumsCoverWholeWordsAloneOrSideBySide) {
     EXPECT_EQ(ChecksumOf({}), 0x71374491B5C0FBCFu);
     EXPECT_EQ(ChecksumOf(BytesOf("abc").Bytes()), 0x71374491B5C0FBCFu);
     EXPECT_EQ(ChecksumOf(BytesOf("abcde").Bytes()), 0x79E8F94289C07BABu);
@@ -82,7 +82,7 @@ TEST(FileFormatTest, ChecksumsTakeWholeWordsAloneOrSideBySide) {
     EXPECT_EQ(ChecksumsOf(texts), expected);
 }
 
-TEST(FileFormatTest, AStreamIsInflatedWholeOrNotAtAll) {
+TEST(FileFormatTest, AStreamIsInflatedCompletelyOrNotAtAll) {
     const Buffer data = DataOf(1, 100);
     std::vector<u8> stream;
     Deflater().Append(data.Bytes(), stream);
@@ -115,7 +115,7 @@ TEST(FileFormatTest, HashesHaveTextForms) {
     EXPECT_NE(Key(Hash256{}).shortHash, Hash64{0}) << "the hash of 32 zero bytes";
 }
 
-TEST(FileFormatTest, DevicesOrderByFunctionFirst) {
+TEST(FileFormatTest, DevicesAreOrderedByPciFunctionFirst) {
     const DeviceIdentifier low{0xFFFF, 0xFFFF, {0xFF, 0xFF, 0}}, high{0, 0, {0, 0, 1}};
     EXPECT_LT(low, high);
     EXPECT_LT((DeviceIdentifier{9, 1, {}}), (DeviceIdentifier{1, 2, {}}));
@@ -196,7 +196,8 @@ TEST(FileFormatTest, DamageIsFoundWhereverItIs) {
     }
 }
 
-// Zeros take a thousandth of their size in a file, but all of it in the memory of each process that opens it.
+// Compressed zeros take a thousandth of their size in a file, but all of it in the memory of each process
+// that opens the file.
 TEST(FileFormatTest, AFileInflatesToSixteenTimesItsSizeOr64Mebibytes) {
     constexpr u64 Mebibyte = 1 << 20;
     Deflater deflater;

@@ -30,7 +30,7 @@ inline Buffer BytesOf(std::string_view text) {
     return Buffer({reinterpret_cast<const u8*>(text.data()), text.size()});
 }
 
-// Data that differ for each `number` in every word, and can hardly be compressed.
+// Data that is different for each `number`, in every word, and hardly compressible.
 inline Buffer DataOf(u64 number, u64 size) {
     Buffer data(size);
     for (u64 i = 0; i < size; ++i) {

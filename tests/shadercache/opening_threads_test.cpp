@@ -10,8 +10,8 @@ namespace {
 
 using OpeningThreadsTest = CacheTest;
 
-// Measured in the processor time of the opening thread, which a busy machine does not stretch.
-TEST_F(OpeningThreadsTest, OthersHaveTheFileWhileItIsInflated) {
+// Measures in processor time of the opening thread, which does not depend on how busy the machine is.
+TEST_F(OpeningThreadsTest, OthersCanLockTheFileWhileItIsInflated) {
     constexpr u64 Count = 16, WholeFile = ~u64{0};
     const Buffer data = BytesOf(std::string(1 << 20, 'x'));  // little to read, much to inflate
     const auto writer = Open();

@@ -45,7 +45,7 @@ TEST(BufferTest, ShrinksInPlaceAndAllocatesWhatItIsNotGiven) {
     EXPECT_NE(buffer.Data(), nullptr);
     EXPECT_EQ(buffer.Size(), 2u);
     buffer = {};
-    EXPECT_EQ(released, 1) << "its own storage goes back to the heap";
+    EXPECT_EQ(released, 1) << "storage that the buffer allocated itself is released to the heap";
 }
 
 class PlacesTest : public testing::Test {
@@ -142,7 +142,7 @@ TEST_F(PlacesTest, AFolderAboveItsBudgetLosesWhatWasNotReadForLongest) {
 
     const platform::File open("C:\\cache\\b");
     MakeFile("f", 300, 400);
-    clean({"b", "f"});  // what is open stays
+    clean({"b", "f"});  // open files stay
     const platform::File openToo("C:\\cache\\f");
     MakeFile("f", 301, 400);
     EXPECT_FALSE(RemoveStaleCacheFiles("C:\\cache", "own"));

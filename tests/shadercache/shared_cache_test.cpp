@@ -27,16 +27,16 @@ class SharedCacheTest : public CacheTest {
     static constexpr u64 EnoughHits = 20;
     static constexpr milliseconds Timeout{20000};
 
-    // CACHE_TEST_SECONDS makes the whole test longer.
-    static milliseconds TimeForEach() {
+    // How long each of the 12 runs lasts. CACHE_TEST_SECONDS sets the time of all together.
+    static milliseconds TimeOfRun() {
         const char* seconds = std::getenv("CACHE_TEST_SECONDS");
         return seconds != nullptr ? milliseconds(std::atoi(seconds) * 1000 / 12) : milliseconds(200);
     }
 
-    // Does anything that a cache can do, at random. Returns false if a key ever gives data of another.
+    // Does anything that a cache can do, at random. Returns false if a key ever gives the data of another.
     bool Work(const ShaderCacheConfig& config, u32 seed, Common& common) {
         // Ends a process that is stuck.
-        alarm(static_cast<unsigned>((TimeForEach() + 2 * Timeout) / std::chrono::seconds(1)));
+        alarm(static_cast<unsigned>((TimeOfRun() + 2 * Timeout) / std::chrono::seconds(1)));
         std::mt19937 random(seed);
         auto cache = Open(config);
         while (!common.isOver) {
@@ -88,7 +88,7 @@ int StatusOf(pid_t process) {
     return status;
 }
 
-// If no process is killed, the file stays valid as well.
+// After runs in which no process is killed, the file must also be undamaged.
 TEST_F(SharedCacheTest, KeysGiveTheirOwnDataWhateverProcessesDoAndWheneverTheyDie) {
     void* shared = mmap(nullptr, sizeof(Common), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     std::mt19937 random(1);
@@ -101,7 +101,7 @@ TEST_F(SharedCacheTest, KeysGiveTheirOwnDataWhateverProcessesDoAndWheneverTheyDi
         for (int i = 0; i < 3; ++i) processes.push_back(Start(config, random(), common));
         const auto start = steady_clock::now();
         const auto lasts = [start](milliseconds time) { return steady_clock::now() < start + time; };
-        while (lasts(TimeForEach()) || (common.hits < EnoughHits && lasts(Timeout))) {
+        while (lasts(TimeOfRun()) || (common.hits < EnoughHits && lasts(Timeout))) {
             std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
             if (!withKills) continue;
             pid_t& victim = processes[random() % processes.size()];
@@ -145,7 +145,7 @@ TEST_F(SharedCacheTest, NothingThatWasStoredIsLost) {
     for (u64 i = 0; i < 4; ++i) {
         processes.push_back(fork());
         if (processes.back() != 0) continue;
-        store(i * KeysOfEach / 2);  // half of them are the next one's too
+        store(i * KeysOfEach / 2);  // the next process stores half of these keys, too
         _exit(0);
     }
     for (const pid_t process : processes) EXPECT_EQ(StatusOf(process), 0);

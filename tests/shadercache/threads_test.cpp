@@ -70,7 +70,7 @@ TEST_F(FileLockThreadsTest, AGuardThatRunsOutOfMemoryLeavesNothingLocked) {
     }
 }
 
-TEST(CommandQueueThreadsTest, RunsInOrderAndDropsWhatIsTooMuch) {
+TEST(CommandQueueThreadsTest, RunsInOrderAndDropsCommandsWhenFull) {
     CommandQueue queue({});
     std::promise<void> start;
     std::vector<std::future<bool>> results;
@@ -111,7 +111,7 @@ TEST(CommandQueueThreadsTest, ItsThreadIsStartedAgainAfterAPause) {
     EXPECT_EQ(threads.size(), 3u);
 }
 
-TEST(CommandQueueThreadsTest, TheEndWaitsForQuickCommandsOnly) {
+TEST(CommandQueueThreadsTest, TheDestructorWaitsForQuickCommandsOnly) {
     for (const bool isSlow : {false, true}) {
         std::atomic<int> count = 0;
         {

@@ -31,7 +31,8 @@ class BuiltinKernelsTest : public testing::Test {
   protected:
     static constexpr u32 Code = 0, States = 64, Table = 256, Vertices = 512, Stream = 1024;
 
-    // Draws the rectangle (1, 2) to (16, 40); every vertex also carries its own position, or else `values`.
+    // Draws the rectangle (1, 2) to (16, 40). Every vertex also carries `values`, or its own position if that
+    // is null.
     void Draw(u32 kernel, const Surface& target, const Surface& source, const u32* values = nullptr) {
         heap.At<BRIVO::KernelCode>(Code) = {.index = kernel};
         heap.At<std::array<u32, 16>>(States) = target.State();

@@ -108,8 +108,8 @@ TEST_F(GpuTest, DrawsCarryTheStateInForceAndObeyThePredicate) {
 
 TEST_F(GpuTest, DispatchesCarryTheirKernelDescriptor) {
     const u32 bases[19] = {0x61010011, 0, 0, 0, 0, 0, static_cast<u32>(TestMemory::Base | 1)};
-    memory.Store<u32>(Data + 32, Data);       // where its code lies
-    memory.Store<u32>(Data + 32 + 6 * 4, 1);  // how many threads it has
+    memory.Store<u32>(Data + 32, Data);       // the address of the kernel
+    memory.Store<u32>(Data + 32 + 6 * 4, 1);  // the number of its threads
     const u32 offset = static_cast<u32>(Data - TestMemory::Base);
     CmdComputeWalker walker;
     walker.Put(CmdComputeWalker::Kernel, 1);

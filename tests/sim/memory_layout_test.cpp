@@ -14,7 +14,8 @@ namespace {
 
 using namespace siblings;
 
-// An adapter's client of the memory-layout module, made from what the simulated front end hands over.
+// Uses the memory-layout module through an adapter's client, which is created from the simulated front end's
+// block.
 class MemoryLayoutTest : public testing::Test {
   protected:
     ~MemoryLayoutTest() override {
@@ -246,7 +247,7 @@ struct Mapper {
 class TileMappingTest : public MemoryLayoutTest {
   protected:
     void SetUp() override {
-        // 3 x 3, 2 x 2 and 1 x 1 tiles, and a mip tail; twice
+        // Each of the two slices has mips of 3 x 3, 2 x 2 and 1 x 1 tiles, and a mip tail.
         texture =
             Create(With(Texture(2, Rgba8, 300, 300, 1, 9, 2), 0, SkmFlags1::MappedByModule, 0, Tiles64K));
         ASSERT_TRUE(client->operations->MapReserved(client, 0, &mapper, nullptr, nullptr, texture.get(),

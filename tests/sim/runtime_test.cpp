@@ -124,12 +124,12 @@ TEST(RuntimeTest, SlowPagingFinishesWhenItIsWaitedFor) {
     EXPECT_GE(*queue.fenceValue, resident.pagingFenceValue);
 }
 
-// Every thread has a context of its own, and they all wait for each other's fences.
+// Every thread has a context of its own, and the contexts take turns by means of a fence.
 TEST(RuntimeThreadsTest, ContextsOfSeveralThreadsRunTheirBatches) {
     constexpr u32 ThreadCount = 4, Rounds = 50;
     Runtime runtime;
     Buffer buffer(runtime, 4096);
-    // One command stream for each thread adds 1 to its own counter.
+    // Each thread has a command stream that adds 1 to a counter of its own.
     for (u32 i = 0; i < ThreadCount; ++i) {
         BRIVO::CmdMemoryAtomic increment{.destination = buffer.Address() + 8 * i};
         std::memcpy(&buffer.At<u8>(1024 + 64 * i), &increment, sizeof increment);

@@ -13,7 +13,7 @@ using testing::HasSubstr;
 using ProgramsTest = ShaderTest;
 
 TEST_F(ProgramsTest, LoopsAndBranchesNest) {
-    // For n from 1 on, the steps of the sequence that halves even numbers and makes 3n + 1 of odd ones.
+    // Counts the steps from each n to 1, if even numbers are halved and odd ones become 3n + 1.
     RunShader(WriteShader([] {
                   For(1, Input.Get(0), 1, [](const Uint& n) {
                       Variable<Uint> value(n), steps(0);
@@ -52,7 +52,7 @@ TEST_F(ProgramsTest, AValueReadFromAVariableStaysWhenTheVariableChanges) {
     EXPECT_THAT(Results(11), ElementsAre(3, 1, 2, 3, 30, 10, 1, 2, 5, 6, 7));
 }
 
-// A shader may have 4096 registers.
+// A shader may have at most 4096 registers.
 TEST_F(ProgramsTest, RegistersAreUsedAgain) {
     const auto code = WriteShader([] {
         const Uint step = Input.Get(0) + 1;
@@ -216,7 +216,7 @@ TEST_F(ProgramsTest, WhatAGpuCannotDoEndsTheBatch) {
         {"a buffer where it expects a texture", [] { Texture2D<Float>(3).Load(0); }},
         {"reads floats as integers", [] { Texture2D<Uint>(2).Load(0); }},
         {"view of an sRGB format", [] { RWTexture2D<Float4>(1).Store(0, 0); }},
-        {"odd offset in u0", [] { Output.Store(2, 0); }},
+        {"misaligned offset in u0", [] { Output.Store(2, 0); }},
         {"outside its group-shared memory g0", [] { GroupShared<Uint>(0, 4).Store(4, 0); }},
         {"barrier that not all threads",
          [] {
@@ -224,8 +224,8 @@ TEST_F(ProgramsTest, WhatAGpuCannotDoEndsTheBatch) {
              If(GroupThreadId().X() == 0, GroupBarrier);
          }},
     };
-    for (const auto& [complaint, shader] : faults)
-        EXPECT_THAT(Dispatch(WriteShader(shader)), ElementsAre(HasSubstr(complaint)));
+    for (const auto& [problem, shader] : faults)
+        EXPECT_THAT(Dispatch(WriteShader(shader)), ElementsAre(HasSubstr(problem)));
 }
 
 TEST(ShaderCheckTest, RefusesWhatIsNoShader) {

@@ -42,7 +42,7 @@ struct KernelBinary {
     static constexpr u64 Magic = 0x4C434E45504F;  // "OPENCL"
     LibraryName library;
     u32 localSize[3];
-    // The work-items that a hardware thread runs: its sub-group. A KZ thread is a single item.
+    // The size of a sub-group: the work-items that a hardware thread runs. 1 for KZ source.
     u32 itemsPerThread;
     u64 magic = Magic;  // at the same offset in all kinds of code
     Addressing addressing;
@@ -54,12 +54,12 @@ struct KernelBinary {
     u32 ItemCount() const { return localSize[0] * localSize[1] * localSize[2]; }
 };
 
-// After the arguments, the constants have the local IDs of each thread's items, in 16 bits each: a row with
-// all X, one with all Y and one with all Z, each in whole registers. A KZ thread, which is a single item, has
-// its three IDs in one register, in 32 bits each.
+// The constants that all threads share are followed by the local IDs of each thread's items: a row with all
+// X, one with all Y and one with all Z. An ID has 16 bits, and a row fills whole registers. A KZ thread is a
+// single item: its three IDs have 32 bits each, in one register.
 inline constexpr u32 RegisterBytes = 32;
 
-// The library stays loaded for the process.
+// The library stays loaded until the process ends.
 template <class Function>
 Function* FindInLibrary(const LibraryName& library, const char* symbol) {
     void* loaded = dlopen(library.Path(".so").c_str(), RTLD_NOW | RTLD_LOCAL);

@@ -18,7 +18,7 @@ struct HostRange {
 
 struct WorkItemPlace {
     u32 localId[3];
-    u32 subGroup;  // its items are adjacent
+    u32 subGroup;  // the items of a sub-group are adjacent in `Launch::items`
 };
 
 struct KernelFault {
@@ -53,10 +53,10 @@ struct Launch {
     u8* stacks;  // `StackBytes` for each item
 };
 
-// What every compiled kernel exports as "RunWorkGroup". One group runs at a time, and ends at its first
-// fault.
+// The function that every compiled kernel exports as "RunWorkGroup". It runs one group, up to the first
+// fault. Only one call may run at a time.
 using RunWorkGroupEntry = KernelFault(const Launch*);
-// What every compiled kernel also exports, as "LocalMemoryBytes".
+// The function that every compiled kernel exports as "LocalMemoryBytes": the local memory that a group needs.
 using LocalMemoryBytesEntry = u64();
 
 }  // namespace sim::opencl

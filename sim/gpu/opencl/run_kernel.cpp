@@ -36,8 +36,8 @@ class KernelRun {
     }
 
     void RunGroups() {
-        // Runs one dispatch at a time: all use the same stacks, and those of one kernel the same local
-        // memory.
+        // Only one dispatch runs at a time: they all use the same stacks, and each kernel has only one copy
+        // of its local memory.
         static std::mutex mutex;
         const std::lock_guard lock(mutex);
         auto* runWorkGroup = FindInLibrary<RunWorkGroupEntry>(kernel_.library, "RunWorkGroup");
@@ -189,13 +189,13 @@ class KernelRun {
     const Dispatch& dispatch_;
     const Command& walker_;
     const KernelBinary kernel_;
-    const u32 sharedBytes_;  // of the constants: the arguments
-    const u32 threadBytes_;  // what each thread has after them
+    const u32 sharedBytes_;  // of the constants that all threads share
+    const u32 threadBytes_;  // of the constants of each thread: its local IDs
     const u32 threadCount_;
 
     std::vector<u8> constants_;
     std::vector<WorkItemPlace> items_;
-    std::vector<BufferAccesses> accesses_;  // of the buffers
+    std::vector<BufferAccesses> accesses_;  // one for each buffer
     Launch launch_{};
     u32 integerCount_ = 0, realCount_ = 0, stackCount_ = 0;
 };

@@ -17,7 +17,7 @@ class EdgeFilter {
     static bool IsOffered(const sim::Device& device);
     EdgeFilter(const sim::Device& device, const Picture& picture);
 
-    // Leaves its own descriptor heap bound.
+    // Records the convolution. The filter's own descriptor heap stays bound.
     void Record(const sim::CommandList& list) const;
     // A number for each pixel, once the list has run.
     std::vector<f32> Edges() const;

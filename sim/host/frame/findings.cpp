@@ -45,7 +45,7 @@ Finding CheckBackground(const Picture& image, const Picture& uploaded) {
 
 Finding CheckOverlay(const Picture& image, const Picture& uploaded) {
     return CheckPixels("upload, dispatch",
-                       "of the uploaded picture were copied over them by an indirect dispatch", image,
+                       "of the uploaded picture were copied into the image by an indirect dispatch", image,
                        [&](u32 x, u32 y) -> std::optional<u32> {
                            if (uploaded.At(x, y) == Transparent) return std::nullopt;
                            return uploaded.At(x, y);
@@ -98,7 +98,7 @@ std::set<u32> ColorsAround(const Picture& picture, u32 x, u32 y) {
 
 }  // namespace
 
-// Where two colors meet, anti-aliasing moves a pixel towards the other one, and sharpening away from it.
+// Where two colors meet, anti-aliasing moves a pixel's color towards the other one, sharpening away from it.
 std::vector<Finding> CheckPasses(const Outcome& outcome) {
     const auto redOf = [](u32 pixel) { return static_cast<i32>(pixel & 0xFF); };
     u32 blended = 0, sharpened = 0, elsewhere = 0;

@@ -4,7 +4,7 @@
 
 #include "sim/host/frame/frame.h"
 
-// Whether a frame came out as it should.
+// Checks the result of a frame.
 
 namespace frame {
 
@@ -14,7 +14,7 @@ struct Finding {
     bool isRight;
 };
 
-// One finding for each step of the application. The frame must have been played to its end on that GPU.
+// Returns a finding for each step of the application. `gpu` must have run the frame to its end.
 std::vector<Finding> CheckSteps(const Outcome& outcome, const sim::Gpu& gpu);
 // Checks that each pass has changed the edges of the image, and that nothing else has changed.
 std::vector<Finding> CheckPasses(const Outcome& outcome);

@@ -17,14 +17,14 @@ struct Settings {
     u32 height = 64;
 };
 
-// What the application got back.
+// The results of a frame.
 struct Outcome {
     HRESULT result = S_OK;  // of the first call that failed; nothing else is filled then
     Picture before;         // the back buffer as the application left it
-    Picture after;          // and as it was presented
+    Picture after;          // the back buffer as it was presented
     bool presentsBackBuffer = false;
     u64 passedSamples = 0;                  // of the occlusion query
-    std::optional<std::vector<f32>> edges;  // none where the interface has no meta-commands
+    std::optional<std::vector<f32>> edges;  // none if the interface has no meta-commands
 };
 
 // Plays the frame, from opening the adapter to closing it.

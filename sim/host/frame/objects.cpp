@@ -74,7 +74,8 @@ u32 RecordPresent(const sim::Device& device, const sim::CommandList& list, const
     const bool isAnswered = output.sourceAllocations[0] != sim::Unwritten<u32>();  // else there was an error
     if (isAnswered && (output.overridesSyncInterval != 0 || output.backBufferMultiplicity != 0 ||
                        contexts.furtherContextCount != 0))
-        throw std::runtime_error("A present asks for more than the presented image.");
+        throw std::runtime_error(
+            "A present has another sync interval, back buffer or context than expected.");
     return output.sourceAllocations[0];
 }
 

@@ -16,7 +16,7 @@ void Require(HRESULT result);
 // Throws Failure if the driver has reported an error for the device, as entries without a result do.
 void RequireNoErrors(const sim::Device& device);
 
-// Throws Failure unless the driver has made the object.
+// An object whose constructor throws Failure if the driver cannot create it.
 template <class Object>
 struct Checked : Object {
     template <class... Arguments>
@@ -42,7 +42,7 @@ class MappedBuffer : public Checked<sim::Resource> {
     void* memory_ = nullptr;
 };
 
-// A heap of views that shaders see.
+// A shader-visible descriptor heap of views.
 class ShaderViews : public Checked<sim::DescriptorHeap> {
   public:
     ShaderViews(const sim::Device& device, u32 count)

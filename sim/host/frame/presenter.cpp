@@ -51,8 +51,8 @@ Outcome Presenter::Present() const {
     OverlayPicture();
     if (edgeFilter_) edgeFilter_->Record(*list_);
     ReadBack(list_, ResourceState::UnorderedAccess, before_);
-    list_.Transition(backBuffer_, ResourceState::CopySource,
-                     ResourceState::Common);  // this asks for the passes
+    // Common is also the state for presenting: this transition makes the driver record the passes.
+    list_.Transition(backBuffer_, ResourceState::CopySource, ResourceState::Common);
     list_.CloseAndExecute(queue_);
 
     const u32 presented = RecordPresent(device_, *presentList_, queue_, backBuffer_);

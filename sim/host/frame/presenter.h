@@ -6,7 +6,7 @@
 
 namespace frame {
 
-// The second half of the frame: lays a picture over the scene of another device, and presents that.
+// The second half of the frame: lays a picture over the scene of another device, and presents the result.
 class Presenter {
   public:
     Presenter(const sim::Device& device, const sim::Resource& scene, Picture picture);

@@ -29,7 +29,8 @@ constexpr const char* OpenClFlags =
 constexpr const char* KzFlags = KERNEL_FLAGS " -x c++ -std=c++20 -fno-rtti";
 constexpr const char* CommonFlags =
     " -emit-obj"
-    // Other items may change `restrict` memory at a barrier. And a GPU needs no aligned vectors.
+    // `restrict` is ignored, because other work-items may change such memory at a barrier. Vectors need no
+    // alignment, as on a GPU.
     " -Drestrict= -D__restrict= -fmax-type-align=4"
     " -mllvm -asan-instrumentation-with-call-threshold=0 -mllvm -asan-stack=0 -mllvm -asan-globals=0"
     // Starting clang takes longer than most compiles, so the one run also prints the kernel's signature.
@@ -125,7 +126,7 @@ class CompileFolder {
     CompileFolder() {
         fs::create_directories(KERNEL_CACHE_FOLDER);
         std::string pattern = KERNEL_CACHE_FOLDER "/compiling-XXXXXX";
-        if (mkdtemp(pattern.data()) == nullptr) throw CompileError("Cannot make " + pattern);
+        if (mkdtemp(pattern.data()) == nullptr) throw CompileError("Cannot create " + pattern);
         folder_ = pattern;
     }
     ~CompileFolder() {

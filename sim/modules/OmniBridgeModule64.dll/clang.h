@@ -17,7 +17,7 @@ struct CompileError : std::runtime_error {
 KernelBinary CompileForHost(std::string_view text, std::string_view options,
                             std::atomic<unsigned>& clangRuns);
 
-// The number that the options define a macro as; `absent` if they do not define it.
+// The number that the options define as the value of a macro; `absent` if they do not define it.
 u32 DefinedValue(std::string_view options, std::string_view macro, u32 absent);
 
 }  // namespace sim::opencl

@@ -45,7 +45,7 @@ u32 LocalMemoryOf(const KernelBinary& binary) {
     } catch (const std::runtime_error& error) {
         throw CompileError(error.what());
     }
-    if (bytes > Max) throw CompileError("The GPU has less local memory.");
+    if (bytes > Max) throw CompileError("The kernel needs more local memory than the GPU has.");
     return static_cast<u32>(bytes);
 }
 

@@ -12,7 +12,7 @@ using namespace siblings;
 
 constexpr u64 GroupWidth = 4;
 
-// SRC, DST and WEI are the tensors; a work-item's place is an element of DST.
+// SRC, DST and WEI are the tensors. TAKE_PLACE assigns the work-item an element of one of them.
 constexpr char Prologue[] = R"(
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 #define AT(T, n, c, y, x) (T##_CHANNELS_LAST ? (((n) * T##_H + (y)) * T##_W + (x)) * T##_C + (c) \

@@ -23,7 +23,7 @@ struct Answer {
 };
 
 sim::PluginControl control;
-std::mutex mutex;  // guards `answers` and what the control notes
+std::mutex mutex;  // guards `answers` and what the control records
 std::list<Answer> answers;
 
 std::vector<u8> CodeOf(const sim::PluginKernel& kernel) {

@@ -112,8 +112,8 @@ void NotifyResidency(SkmClient*, const SkmResidencyNotification* notification) {
     Record([&](auto& log) { log.notifications.push_back(*notification); });
 }
 
-// A word for each address bit: the axis, counted from 1, that it comes from, and which of the axis's bits it
-// is.
+// Writes a word for each address bit: the axis that the bit comes from, counted from 1, and from bit 8 on its
+// number among the bits of that axis.
 template <u32 Words>
 void DescribeSwizzle(SkmClient*, const u32 masks[4], u32, void* output) {
     u32 words[Words] = {};

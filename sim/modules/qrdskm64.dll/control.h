@@ -6,7 +6,8 @@ namespace layout {
 
 extern sim::MemoryLayoutControl control;
 
-// Every call that can fail checks this first. Throws if a test has asked for an exception.
+// Whether a test has chosen this call to fail. Every call that can fail asks this first. Throws if the test
+// has chosen an exception.
 bool IsMadeToFail();
 
 template <class Append>

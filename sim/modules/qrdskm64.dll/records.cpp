@@ -42,7 +42,8 @@ void LayOutBuffer(SkmResourceInfo& record) {
     record.mainSize = AlignUp(bytes, Page);
 }
 
-// The compression surface has a 32nd of the pitch and an 8th of the rows; a page of clear state follows it.
+// The compression surface has a 32nd of the pitch and an 8th of the rows. With ClearColorInside, a page with
+// the clear color follows it.
 void LayOutAuxInside(SkmResourceInfo& record, const Surface& surface) {
     const u32 slices = std::max(record.arraySize, 1u);
     const Tile& tile = TileOf(TileMode::Y);

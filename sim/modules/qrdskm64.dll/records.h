@@ -4,7 +4,7 @@
 
 namespace layout {
 
-// Null when the description cannot be laid out.
+// Returns null if the description cannot be laid out.
 siblings::SkmResourceInfo* CreateRecord(siblings::SkmClient* client, const siblings::SkmContext* context,
                                         const siblings::SkmLayoutDescription& description);
 // Creates a record from the private data of another process, of which only the description part is trusted.

@@ -19,10 +19,10 @@
 // - The chroma plane of a planar surface lies below the luma plane and is as high. With tiles of 64 KiB,
 //   its tiles have the shape for its own elements, which are twice as large, and neither plane has a mip
 //   tail.
-// - Samples are slices of their own. Those of depth and stencil surfaces, and with tiles of 64 KiB, lie
-//   side by side: 2 x 1, 2 x 2, 4 x 2 or 4 x 4 elements make a texel.
-// - One element of a compression or hierarchical-depth surface covers 8 x 4 texels, one of the control
-//   surface of a multisampled surface a single texel.
+// - Each sample has slices of its own. But in depth and stencil surfaces, and with tiles of 64 KiB, the
+//   samples of a texel lie side by side, as 2 x 1, 2 x 2, 4 x 2 or 4 x 4 elements.
+// - An element of a compression or hierarchical-depth surface covers 8 x 4 texels. The control surface of a
+//   multisampled surface has an element for each texel.
 
 namespace layout {
 
@@ -77,7 +77,7 @@ class Surface {
     bool IsOneDimensional() const { return record_.resourceType == 1; }
     bool IsVolume() const { return record_.resourceType == 3; }
     bool Has64KTiles() const { return record_.tileMode >= TileMode::Texture2D64K; }
-    // The first mip of the mip tail; one past the highest when there is none.
+    // The first mip of the mip tail; one past the highest if there is no tail.
     u32 MipTailStart() const;
 
     Place PlaceOf(u32 slice, u32 mip, u32 depthSlice, bool chroma) const;

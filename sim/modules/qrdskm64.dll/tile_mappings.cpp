@@ -34,7 +34,7 @@ HRESULT ChangeRange(SkmMappingOperation::Kind kind, const MappingTarget& target,
     return target.callback(target.device, &operation);
 }
 
-// Walks over the tiles of a resource in their order: x, y, z, mip, slice. The mips of a mip tail have one
+// Walks over the tiles of a resource in their order: x, y, z, mip, slice. The mips of a mip tail share one
 // tile.
 class TileWalk {
   public:
@@ -79,7 +79,7 @@ class TileWalk {
     ddi::TileCoordinate at_;
 };
 
-// The depth of a box counts the slices of an array where the resource is no volume.
+// Appends the tiles of a box. Its depth counts array slices if the resource is not a volume.
 bool AppendBox(std::vector<u64>& offsets, const SkmResourceInfo& record, const ddi::TileCoordinate& start,
                const ddi::TileRegionSize& size) {
     const bool isVolume = Surface(record).IsVolume();
@@ -216,7 +216,7 @@ bool WriteIntoBatch(const SkmQueueCallbacks& callbacks, void* queue) {
            callbacks.Epilog(queue) != 0;
 }
 
-// Combines adjacent changes into one operation.
+// Carries out all changes. Adjacent ones become a single operation.
 HRESULT CarryAll(const MappingTarget& target, const SkmTileRequest& request,
                  const std::vector<TileChange>& changes) {
     void* queue = target.context != nullptr && !changes.empty() ? target.context->queue : nullptr;

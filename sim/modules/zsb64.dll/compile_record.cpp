@@ -17,7 +17,7 @@ constexpr struct {
     {436, 32},    // the stencil's faces
     {496, 40},    // topology and targets
     {1340, 4},    // views
-    {1356, 45},   // up to the scale
+    {1356, 45},   // view flags, samples, output channels, scale
     {1914, 112},  // hashes of the shaders
     {2034, 68},   // blend classes
     {2110, 9},    // flags and mode

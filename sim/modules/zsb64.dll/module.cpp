@@ -92,7 +92,7 @@ RegisterRanges RangesOfSignature(u64 name) {
     return found != unreleased.end() ? found->second.product->ranges : RegisterRanges();
 }
 
-// What a graphics program depends on besides what all stages share.
+// The inputs of a graphics program that differ between the stages.
 struct StageInputs {
     u32 shaderKind;
     u64 shader;
@@ -126,7 +126,7 @@ class Compilation {
     void Read(CompilerHandle) {}
     void Read(u32 value) { hash_.Mix(value); }
     void Read(u64 value) { hash_.Mix64(value); }
-    void Read(const void* code) {  // the code comes first
+    void Read(const void* code) {  // the first pointer of this type is the code
         if (std::exchange(hasReadCode_, true) || code == nullptr) return;
         product_->traits = TraitsOf(code);
         product_->code = CityHash64(code, base::Load<u32>(code, 4) * sizeof(u32));
@@ -164,7 +164,7 @@ class Compilation {
     }
     void Read(const PipelineDescription* description) { Remember(control.last.pipeline, *description); }
     void Read(InternalKernelScratch* scratch) { Read(&std::as_const(*scratch).signature); }
-    // They become constants of the program, after its root arguments.
+    // The patches become constants of the program, after its root arguments.
     void Read(const InternalKernelPatches* patches) {
         const u32 start = static_cast<u32>(base::AlignUp(argumentBytes_, 32));
         builtIn_ = BuildIn(*patches, start, ranges_);
@@ -211,7 +211,7 @@ class Compilation {
     void Fill(KernelBinaryRecord* kernel) {
         if (computeProgram_ == nullptr) return FillCompute(kernel->program);
         record_ = kernel;
-        kernel->program = *computeProgram_;  // and still points into that one's memory
+        kernel->program = *computeProgram_;  // the copy points into the memory of the original
         kernel->program.head.moduleProgram = product_->name;
     }
     void Fill(SignatureProgram* signature);
@@ -221,7 +221,7 @@ class Compilation {
         *context = &product_->context;
     }
 
-    // What was filled, if it is a program.
+    // The program that was filled; null if the output is something else.
     void* Record() const { return record_; }
     std::unique_ptr<Product> TakeProduct() { return std::move(product_); }
 

@@ -14,13 +14,13 @@ namespace sim {
 
 using RegisterRanges = std::vector<shader::RegisterRange>;
 
-// `argument` is where the parameter's argument lies in the constants.
+// `argument` is the offset of the parameter's argument in the constants.
 void AddRanges(RegisterRanges& ranges, const ddi::RootParameter& parameter, u32 argument);
 // Adds the flags of the parameter's ranges, or of its root view.
 void AddFlags(std::vector<u32>& flags, const ddi::RootParameter& parameter);
 
-// The four buffers of an internal kernel as constants that begin at `start`. Its t0 to t3 are found there,
-// whatever the root signature says.
+// Returns the four buffers of an internal kernel as constants, which are to begin at `start`. The kernel
+// finds t0 to t3 there, whatever the root signature says.
 std::vector<u8> BuildIn(const siblings::InternalKernelPatches& patches, u32 start, RegisterRanges& ranges);
 
 // The tokens of a compute shader; none for code that is only a few made-up words.

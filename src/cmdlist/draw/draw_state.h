@@ -19,7 +19,7 @@ struct InputAssembly {
     u32 topology = ddi::PrimitiveTopology::Undefined;
     ddi::IndexBufferView indexBuffer{};
     u32 viewSlots = 0;     // a bit for each slot that has a view; the others are null
-    u32 changedSlots = 0;  // since the GPU was told
+    u32 changedSlots = 0;  // a bit for each slot that was set since the last draw
     ddi::VertexBufferView vertexBuffers[ddi::MaxVertexBufferViews];
 };
 
@@ -47,16 +47,16 @@ struct RenderTargetSlots {
     static constexpr u32 Max = 8;
     struct Slot {
         std::array<u32, 16> surface;
-        u64 auxStateAddress;                  // 0 without a clear color in GPU memory
-        u64 surfaceAddress;                   // of the surface state that the GPU has
-        const Resource* fastClearedByOthers;  // null unless views of another format may fast-clear it
+        u64 auxStateAddress;                       // 0 without a clear color in GPU memory
+        u64 surfaceAddress;                        // of the surface state that the GPU has
+        const Resource* fastClearedInOtherFormat;  // null unless views of another format may fast-clear it
     };
 
     u32 count = 0;
     u32 bindingTable = 0;  // of the pixel stage, counted from the surface-state base
-    u32 nullTarget = 0;    // the surface in `bindingTable` for draws without a target
+    u32 nullTarget = 0;    // the null surface in `bindingTable`, for draws without a target
     bool hasDepthStencil = false;
-    bool meetsFastClearsOfOthers = false;  // one of the slots has `fastClearedByOthers`
+    bool hasFastClearsOfOtherFormats = false;  // one of the slots has `fastClearedInOtherFormat`
     f32 depthClearValue = 0;
     CmdDepthBuffer depth = CmdDepthBuffer::Null();
     CmdStencilBuffer stencil;
@@ -88,8 +88,8 @@ struct StageBindings {
     u32 stagesWithSpace = 0;         // with a share of the push-constant space, which they keep
     u32 stagesWithGpuConstants = 0;  // the GPU may have constants for them
     u32 stagesWithTables = 0;        // the GPU may have a binding table of constants for them
-    u32 pixelSpace = 0;              // as in `CmdPushConstantSpace`
-    u32 pixelCommands = 0;           // commands for pixel constants since `pixelSpace` was renewed
+    u32 pixelSpace = 0;              // the pixel stage's share, as in `CmdPushConstantSpace`
+    u32 pixelCommands = 0;           // commands for pixel constants since the share was last written
     u32 cacheControl = 0;            // as in the header of `CmdStageConstants`
     u64 rootArguments = 0;           // address of the GPU's copy
     u64 blocks[std::size(Stages)];   // GPU addresses, for the stages that have a block

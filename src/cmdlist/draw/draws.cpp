@@ -83,13 +83,13 @@ constexpr Dirty WrittenRarely = ReadByDraws - WrittenOften;
 [[gnu::always_inline]] inline bool FlushDrawState(CommandList& list, RootValues rootValues) {
     FlushPendingBarriers(list);
     const DirtyFlags& dirty = list.state.dirty;
-    if (list.state.draws.targets.meetsFastClearsOfOthers && dirty.Any(Dirty::RenderTargets)) [[unlikely]]
-        ResolveFastClearsOfOthers(list);
+    if (list.state.draws.targets.hasFastClearsOfOtherFormats && dirty.Any(Dirty::RenderTargets)) [[unlikely]]
+        ResolveFastClearsOfOtherFormats(list);
     if (dirty.Any(Dirty::GraphicsPipeline | Dirty::GraphicsStateLost)) {
         if (!FlushPipelineState(list, rootValues)) return false;
         if (!dirty.Any(ReadByDraws)) return true;
     }
-    // Constants in binding tables may start a new chunk of the state heap: then the targets are bound again.
+    // Tables of constants may need a new chunk of the state heap, in which the targets must be bound again.
     if (dirty.Any(WrittenRarely) || ReadsThroughBindingTables(*list.state.draws.pipeline))
         ReissueDirtyState(list);
     Flush<Dirty::DepthStencil, EmitDepthStencil>(list);

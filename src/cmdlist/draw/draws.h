@@ -6,8 +6,8 @@
 namespace BRIVO {
 
 // Selects the graphics buffer and writes all pending state, so that a draw command can follow. The
-// instrumentation tool is told of one draw. Returns false and writes nothing while no graphics pipeline state
-// with a vertex shader is bound.
+// instrumentation tool is told of one draw. Returns false if nothing can be drawn, because no graphics
+// pipeline state with a vertex shader is bound.
 bool PrepareDraw(CommandList& list, RootValues rootValues = RootValues::AsSet);
 
 // Writes only the pending render targets and constants.

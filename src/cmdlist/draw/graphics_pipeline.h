@@ -37,8 +37,8 @@ void FlushAnyPipelineState(CommandList& list, const GraphicsPipelineState& bound
 
 // Selects the graphics buffer and writes the bound pipeline state, or the twin or variant that replaces it.
 // Writes only what differs from the last one, unless other work has run since. Raises the flags of the state
-// that depends on the pipeline state.
-// Returns false and does nothing while no graphics pipeline state with a vertex shader is bound.
+// that depends on the pipeline state. Returns false and does nothing while no graphics pipeline state with a
+// vertex shader is bound.
 [[gnu::always_inline]] inline bool FlushPipelineState(CommandList& list, RootValues rootValues) {
     const GraphicsPipelineState* pipeline = AsGraphics(list.state.pipeline);
     if (pipeline == nullptr || !pipeline->Has(Stage::Vertex)) return false;

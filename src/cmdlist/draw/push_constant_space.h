@@ -10,8 +10,8 @@ namespace BRIVO {
 // this list.
 void AllocatePushConstants(CommandList& list, u32 stages);
 
-// Writes the pixel stage's share again now and then, for GPUs that forget it. Called before each command for
-// the constants of a pixel shader.
+// Called before each command for the constants of a pixel shader. Every 50th call writes the stage's share
+// again, for GPUs that forget it.
 void RenewPixelPushConstants(CommandList& list);
 
 }  // namespace BRIVO

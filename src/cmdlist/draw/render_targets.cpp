@@ -40,25 +40,25 @@ void OmSetRenderTargets(CommandList& list, u32 count, const u64* targets, u32 is
     RenderTargetSlots& saved = list.state.draws.targets;
     list.state.dirty.Set(Dirty::RenderTargets);
     saved.count = 0;
-    saved.meetsFastClearsOfOthers = false;
+    saved.hasFastClearsOfOtherFormats = false;
     for (u32 i = 0; i < std::min(count, RenderTargetSlots::Max); ++i) {
         const u64 handle = isOneRange != 0 ? *Require(targets) + i * sizeof(RenderTargetViewDescriptor)
                                            : Require(targets)[i];
         const auto& view = DescriptorAt<RenderTargetViewDescriptor>(handle);
-        const bool meetsOthers = view.fastClears == FastClears::ThroughOthers;
+        const bool hasOtherFormat = view.fastClears == FastClears::ThroughOthers;
         saved.slots[saved.count++] = {view.surface, view.auxStateAddress, 0,
-                                      meetsOthers ? view.resource : nullptr};
-        saved.meetsFastClearsOfOthers |= meetsOthers;
+                                      hasOtherFormat ? view.resource : nullptr};
+        saved.hasFastClearsOfOtherFormats |= hasOtherFormat;
     }
     SaveDepthStencil(saved, depthStencil != nullptr ? DescriptorAt<DepthStencilViewDescriptor>(*depthStencil)
                                                     : NoDepthStencil);
     saved.hasDepthStencil = depthStencil != nullptr;
 }
 
-void ResolveFastClearsOfOthers(CommandList& list) {
+void ResolveFastClearsOfOtherFormats(CommandList& list) {
     const RenderTargetSlots& targets = list.state.draws.targets;
     for (const RenderTargetSlots::Slot& slot : std::span(targets.slots, targets.count)) {
-        if (slot.fastClearedByOthers != nullptr) ResolveFastClears(list, *slot.fastClearedByOthers);
+        if (slot.fastClearedInOtherFormat != nullptr) ResolveFastClears(list, *slot.fastClearedInOtherFormat);
     }
 }
 

@@ -15,20 +15,21 @@ inline u32 RenderTargetHandleCount(u32 count, const u64*, u32 isOneRange, const 
 
 // Resolves the fast clears of the bound targets that were made through views of another format. Called before
 // all other state of a draw is written.
-void ResolveFastClearsOfOthers(CommandList& list);
+void ResolveFastClearsOfOtherFormats(CommandList& list);
 
-// The binding table of the pixel stage: the targets, the null target, and a place for the depth buffer.
+// The pixel stage's binding table has the targets, the null target, and a place for the depth buffer.
 inline constexpr u32 PixelBindingTableEntries = RenderTargetSlots::Max + 2;
-// The null surface with as many samples as the pipeline state.
+// The offset of the null surface with the pipeline state's sample count, from the surface-state base.
 u32 NullTargetOf(const GraphicsPipelineState& pipeline);
 
 // Writes the binding table of the pixel stage, and the depth and stencil buffers. The state heap must have
 // room for the table and its surface states.
 void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline);
-// Has the GPU copy the clear colors of the bound targets into their surface states.
+// Makes the GPU copy the clear colors of the bound targets into their surface states.
 void FlushDrawRecords(CommandList& list);
 
-// The size of the depth buffer, or else of the first render target. Empty without either.
+// The size of the depth buffer, or else of the first render target. Empty if there is neither, or if that
+// target is a buffer.
 Extent ExtentOf(const RenderTargetSlots& targets);
 
 }  // namespace BRIVO

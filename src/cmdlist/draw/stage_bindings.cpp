@@ -115,7 +115,8 @@ ConstantTable BuildConstantTable(StateHeap& heap, const CmdStageConstants& comma
     return {CmdBindingTable::Table.Encode(table.offset), add(StageBuffer)};
 }
 
-// A stage that the pipeline state lacks gets one empty command if the GPU may still have constants for it.
+// Also writes an empty command for each stage that the pipeline state lacks, if the GPU may still have
+// constants for it.
 void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline) {
     StageBindings& bindings = list.state.draws.bindings;
     const u32 stages = pipeline.stages | bindings.stagesWithGpuConstants;

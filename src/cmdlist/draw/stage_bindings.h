@@ -9,7 +9,7 @@
 
 namespace BRIVO {
 
-// Gives the GPU a copy of the root arguments.
+// Copies the root arguments to GPU memory.
 void UploadRootArguments(CommandList& list);
 // Writes a new block of constants for each stage that has one.
 void PrepareStageConstants(CommandList& list, const GraphicsPipelineState& pipeline);

@@ -18,8 +18,8 @@ void ApplyViewInstancing(CommandList& list, const GraphicsPipelineState& pipelin
 // Makes the commands that follow draw only these views. The list must be ready to draw.
 void ShowViews(CommandList& list, ActiveViews views);
 
-// Calls `record` once for each active view. For draws whose number of instances only the GPU knows, and for
-// those with vertex elements that step by instance. The list must be ready to draw.
+// Calls `record` once for each active view. Used for draws whose number of instances only the GPU knows, and
+// for those with vertex elements that step by instance. The list must be ready to draw.
 template <class Record>
 void DrawPerView(CommandList& list, Record&& record) {
     const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;

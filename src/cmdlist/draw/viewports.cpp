@@ -9,7 +9,8 @@ namespace BRIVO {
 
 namespace {
 
-// The GPU always gets as many viewports and rectangles as a shader can choose from.
+// An array of viewports or scissor rectangles in GPU memory. It always has the largest size, as shaders can
+// select any element.
 template <class State>
 struct Array {
     Array(CommandList& list, u32 alignment)

@@ -15,7 +15,7 @@ inline void RefreshViewportState(CommandList& list, const GraphicsPipelineState&
 }
 void EncodeViewportState(CommandList& list);
 
-// Whether the pipeline state's scissor rectangles end at the edge of the render target.
+// Whether scissor rectangles are clamped to the render target while this pipeline state is bound.
 bool ClampsScissors(const GraphicsPipelineState& pipeline);
 void EncodeScissorState(CommandList& list, const GraphicsPipelineState& pipeline);
 

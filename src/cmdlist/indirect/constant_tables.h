@@ -19,7 +19,7 @@ struct GeneratedTables {
     ForEachStageWithTable<ConstantTableRow> rows{};
 };
 
-// The list must be ready to draw, and still is afterwards.
+// Writes the tables for all commands of a call. The list must be ready to draw, and still is afterwards.
 GeneratedTables BuildGeneratedTables(CommandList& list, const IndirectCall& call);
 
 }  // namespace BRIVO

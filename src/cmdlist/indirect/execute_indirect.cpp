@@ -58,7 +58,7 @@ void ExecuteIndirectPerView(CommandList& list, const IndirectCall& call) {
     DrawPerView(list, [&] { RecordGeneratedDraws(list, call); });
 }
 
-// Does nothing if the bound root signature is not the pipeline state's, and so lacks the reserved parameter.
+// Sets the reserved root parameter, if the pipeline state has one and its own root signature is bound.
 void StoreReservedRootAddress(CommandList& list, const GraphicsPipelineState& pipeline, u64 address) {
     if (!pipeline.reservedRootParameter) [[likely]]
         return;

@@ -19,12 +19,12 @@ struct IndirectCall {
     u32 maximumCount;
     Place arguments;
     Place count;
-    u32 firstCommand = 0;  // its number in the application's call, of which this may be a later part
+    u32 firstCommand = 0;  // how many commands of the application's call come before this part of it
 
-    // The part of the call that starts at command `first` and has at most `most` commands.
-    IndirectCall Part(u32 first, u32 most) const {
+    // The part of the call that starts at command `first` and has at most `maxCount` commands.
+    IndirectCall Part(u32 first, u32 maxCount) const {
         const Place records{arguments.buffer, arguments.address + u64{first} * signature.byteStride};
-        return {signature, std::min(most, maximumCount - first), records, count, first};
+        return {signature, std::min(maxCount, maximumCount - first), records, count, first};
     }
 };
 

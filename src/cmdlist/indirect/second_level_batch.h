@@ -13,7 +13,7 @@ namespace BRIVO {
 class SecondLevelBatch {
   public:
     enum class Mode {
-        ByCount,    // the usual rule decides which calls are unrolled
+        ByCount,    // unrolls the same calls as without a batch
         Learning,   // unrolls calls whose buffers ended a small batch early in an earlier recording
         Unrolling,  // unrolls all calls that can be
     };
@@ -52,7 +52,7 @@ class SecondLevelBatch {
     bool isCalled_ = false;
     std::vector<Entry> entries_;
     std::set<u64> transitioned_;  // addresses of buffers, since the current batch began
-    std::set<u64> unrolled_;      // addresses of buffers; kept when the list is reset
+    std::set<u64> unrolled_;      // buffers whose calls are unrolled; kept when the list is reset
 };
 
 }  // namespace BRIVO

@@ -6,7 +6,7 @@ namespace BRIVO {
 
 namespace {
 
-// In the order of the argument records.
+// The registers that the values of an argument record are loaded into, in their order.
 constexpr u32 DrawRegisters[] = {Register::VertexCount, Register::InstanceCount, Register::StartVertex,
                                  Register::StartInstance};
 constexpr u32 IndexedDrawRegisters[] = {Register::VertexCount, Register::InstanceCount, Register::StartVertex,

@@ -7,8 +7,8 @@ namespace BRIVO {
 
 namespace {
 
-// Each buffer of a copy list begins with commands that switch predication off. Selects the buffers, so that
-// these commands run before a predicate is set.
+// The buffers of a copy list begin with commands that switch predication off. Selects those that copies use,
+// so that these commands run before a predicate is set.
 void RunCopyListPreambles(CommandList& list) {
     list.SwitchCommandBuffer(BufferKind::Graphics);
     list.SwitchCommandBuffer(BufferKind::BuiltIn);

@@ -8,14 +8,15 @@ namespace BRIVO {
 class Resource;
 
 // Makes the GPU skip the draws, dispatches, clears and copies that follow if the 64 bits at `offset` meet the
-// condition `operation`. It reads them once, at this command. Without a buffer, ends the predication.
+// condition `operation`. The GPU reads them once, at this command. Without a buffer, ends the predication.
 void SetPredication(CommandList& list, OrNull<const Resource> buffer, u64 offset,
                     ddi::PredicationOperation operation);
 
-// Ends the predication. Lists must not end without this: the predicate is a register, which keeps its value.
+// Ends the predication. A list must do this before it ends: the predicate is a register, which keeps its
+// value.
 void EndPredication(CommandList& list);
 
-// Makes the commands that follow run, whatever the predicate was before.
+// Sets the predicate to true, so that all commands that follow run.
 void EmitPredicationOff(CommandBuffer& buffer);
 
 }  // namespace BRIVO

@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// The memory that queries write to. It is never cleared. A heap of an unknown type has none.
+// The memory that queries write to. It is never cleared. A heap of an unknown type has no memory.
 class QueryHeap {
   public:
     // Every query heap begins with this value, and a resource with its GPU address, which is never this. So

@@ -12,7 +12,7 @@ namespace BRIVO {
 
 enum class QueryKind : u8 { None, Occlusion, BinaryOcclusion, Timestamp, Statistics, StreamOutput };
 
-// In the order of the application's record.
+// The registers of pipeline statistics, in the order of the record that applications read.
 inline constexpr u32 StatisticsCounters[] = {
     Register::FetchedVertices,    Register::FetchedPrimitives,
     Register::VertexInvocations,  Register::GeometryInvocations,

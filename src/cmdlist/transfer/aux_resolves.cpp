@@ -28,7 +28,8 @@ void CloseBracket(CommandList& list, const Resource& texture, AuxResolve what, b
     if (what.fastClear) return EmitAuxStateEndMarker(list, texture, isWholeResource);
 }
 
-// Skips all planes but the first: the others have no auxiliary surfaces.
+// Calls `discard` for each subresource of the region, but only in the first plane: the others have no
+// auxiliary surfaces.
 template <class Discard>  // void(u32 subresource)
 void ForEachDiscarded(const Resource& texture, const ddi::DiscardRegion* region, Discard&& discard) {
     if (region == nullptr) return discard(AllSubresources);
@@ -80,7 +81,7 @@ void ExecuteDepthHizOp(CommandList& list, const Resource& texture, u32 subresour
 
 void DiscardResource(CommandList& list, const HandleRecord* handle, const ddi::DiscardRegion* region) {
     const auto* resource = ObjectIfCreated<const Resource>(Require(handle));
-    // Rectangles are only a hint.
+    // A discard of rectangles is only a hint, and ignored.
     if (resource == nullptr || (region != nullptr && region->rectCount != 0)) return;
     if (resource->HasAuxiliary(AuxMask::HierarchicalDepth)) {
         ForEachDiscarded(*resource, region, [&](u32 subresource) {

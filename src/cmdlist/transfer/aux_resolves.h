@@ -21,7 +21,7 @@ struct AuxResolve {
 // The GPU skips the resolve if the texture's AuxStateRecord says that there is nothing to write out.
 void ResolveAuxSurface(CommandList& list, const Resource& texture, u32 subresource, AuxResolve what);
 
-// Called before a write through a view of another format, in which the clear color would be a different one.
+// Called before a write through a view of another format, which would interpret the clear color differently.
 inline void ResolveFastClears(CommandList& list, const Resource& texture) {
     ResolveAuxSurface(list, texture, ddi::AllSubresources, {.fastClear = true});
 }

@@ -15,7 +15,7 @@ u32 BarrierFlushTracker::Emit(CommandList& list, u32 needs) {
     if ((needs & Request::InvalidateVertexFetch) != 0)
         EmitVertexFetchInvalidate(buffer, device.switches, device.PostSyncAddress());
     constexpr u32 WriteFlushes =
-        Request::FlushEverything | Request::FlushForProcessor | Request::Writers | Request::StreamerReads;
+        Request::FlushEverything | Request::FlushForCpu | Request::Writers | Request::StreamerReads;
     if ((needs & WriteFlushes) != 0) EmitFlushWithFenceWrite(device, buffer);
     if ((needs & Request::FlushUnorderedAccess) != 0) EmitDataCacheFlush(buffer);
 

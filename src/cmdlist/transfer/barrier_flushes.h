@@ -3,8 +3,8 @@
 #include "ddi/barriers.h"
 
 // Which caches a barrier flushes and invalidates. The state before it decides: after reads the read caches
-// are invalidated, after writes the write caches are flushed. The state after it matters only if vertex fetch
-// or the command streamer reads or writes next.
+// are invalidated, after writes the write caches are flushed. The state after it matters only for vertex
+// fetch and for reads by the command streamer.
 
 namespace BRIVO {
 
@@ -30,7 +30,7 @@ struct BarrierFlushRequest {
         InvalidateVertexFetch = 1u << 1,
         FlushEverything = 1u << 5,
         FlushUnorderedAccess = 1u << 6,
-        FlushForProcessor = 1u << 7,  // writes to memory that the CPU sees, and aliasing barriers
+        FlushForCpu = 1u << 7,  // writes to memory that the CPU sees, and aliasing barriers
         // Writes to memory that the CPU does not see: what wrote, and whether the command streamer reads
         // next. These flags have the same values as the resource states.
         RenderWritten = ddi::ResourceState::RenderTarget,
@@ -68,7 +68,7 @@ class BarrierFlushTracker {
             if (MayFetchStaleVertices(before, after)) request.needs |= Request::InvalidateVertexFetch;
         }
         if ((before & WrittenStates) != 0) {
-            request.needs |= isCpuVisible ? Request::FlushForProcessor : WritersOf(before, after);
+            request.needs |= isCpuVisible ? Request::FlushForCpu : WritersOf(before, after);
             request.namesWriters = !isCpuVisible;
         }
         EmitBarrierFlushes(request);

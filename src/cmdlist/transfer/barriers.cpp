@@ -55,7 +55,7 @@ void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,
     } else if (barrier.type == BarrierType::UnorderedAccess) {
         tracker.EmitBarrierFlushes({Request::FlushUnorderedAccess});
     } else if (barrier.type == BarrierType::Aliasing) {
-        tracker.EmitBarrierFlushes({Request::InvalidateReads | Request::FlushForProcessor});
+        tracker.EmitBarrierFlushes({Request::InvalidateReads | Request::FlushForCpu});
     }
 }
 

@@ -17,8 +17,8 @@ inline void EmitDataCacheFlush(CommandBuffer& buffer) {
                                        CmdPipeFlush::TextureInvalidate};
 }
 
-// The write makes the GPU wait until all that is flushed has reached memory. The value is the command's own
-// address, which identifies the flush.
+// Flushes the write caches. The fence write makes the GPU wait until all data has reached memory. Its value
+// is the command's own address, which identifies the flush.
 inline void EmitFlushWithFenceWrite(const Device& device, CommandBuffer& buffer) {
     void* place = buffer.Take(sizeof(CmdPipeFlush));
     ::new (place) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush | CmdPipeFlush::WriteData,

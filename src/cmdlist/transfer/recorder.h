@@ -7,8 +7,8 @@
 
 namespace BRIVO {
 
-// Selects the buffer for built-in work and returns the package that a builder writes to, after the caller's
-// own flushes. The next draw writes the `disturbed` state again.
+// Selects the buffer for built-in work, and returns the package through which a builder writes its commands
+// there. The caller writes its flushes first. The next draw writes the `disturbed` state again.
 inline KernelDispatchPackage BeginBuiltIn(CommandList& list, Dirty disturbed = DisturbedByBuiltIns) {
     list.SwitchCommandBuffer(BufferKind::BuiltIn);
     list.state.dirty.Set(disturbed);

@@ -32,7 +32,8 @@ struct ResolveCall {
 
 // --- With a kernel ---
 
-// The formats that the kernel works in. Depth and stencil are stored apart, so each has one of its own.
+// The formats in which the kernel accesses the surfaces. Depth and stencil are stored apart, so each is
+// resolved in a format of its own.
 struct ResolveFormats {
     Format source;
     Format destination;
@@ -150,7 +151,8 @@ u32 DecompressedSubresource(const Resource& texture, u32 subresource, Format for
     return namesStencil && texture.Stencil() && subresource < ofPlane ? subresource + ofPlane : subresource;
 }
 
-// The color of a fast clear is read in the format of the call, as a typeless texture has none of its own.
+// Makes a side use the format of the call, if that fits its elements. The color of a fast clear is read in
+// this format, as a typeless texture has none of its own.
 void TakeResolveFormat(CopySurface& side, Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     if (side.plane == CopySurface::Plane::Color && row.bits == 8 * side.elementSize && row.BlockWidth() == 1)

@@ -26,7 +26,7 @@ struct TileGrid {
         layers = base::DivideUp(surface.depth, shape.depth);
     }
 
-    // Throws E_INVALIDARG unless the tiles up to these all exist.
+    // Throws E_INVALIDARG unless there are at least this many columns, rows and layers.
     void Require(u64 right, u64 bottom, u64 back) const {
         if (right > columns || bottom > rows || back > layers) throw Exception(E_INVALIDARG);
     }

@@ -36,8 +36,8 @@ void CreateList(Device& device, const ddi::CreateCommandListArguments& arguments
     device.performance.Notify(PerformanceInterface::ListCreated, handle, static_cast<u32>(arguments.type));
 }
 
-// Lists of the video module have the same kind of handle, but only the driver's own objects start with a
-// pointer to it.
+// Whether a list is the driver's own. Lists of the video module have the same kind of handle, but only the
+// driver's objects start with a pointer to their handle.
 bool IsOwn(const HandleRecord* handle) {
     return handle->object != nullptr && base::Load<const HandleRecord*>(handle->object) == handle;
 }

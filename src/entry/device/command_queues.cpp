@@ -7,8 +7,8 @@ namespace BRIVO {
 
 namespace {
 
-// Takes the waiting extension request if it is for queues. Returns whether the application asks in it to mark
-// the new queue for the kernel-mode driver.
+// Takes the pending extension request if it is for queues. Returns whether it asks the driver to mark the new
+// queue for the kernel-mode driver.
 bool TakeQueueCreationOverride() {
     constexpr u64 Value = 40;
     constexpr u32 Marked = 255;

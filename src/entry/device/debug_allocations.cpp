@@ -23,7 +23,7 @@ struct DebugMemory {
     u64 offset = 0;
 };
 
-// Some of the driver's own memory is addressed from the base of a window.
+// Some GPU addresses of the driver's own memory count from the base of a window.
 DebugMemory MemoryOf(const InternalBuffer& buffer, const ddi::AddressWindow& window) {
     return {buffer.allocation, buffer.layout != nullptr, window.base + buffer.gpuAddress, buffer.size};
 }

@@ -104,7 +104,8 @@ Result OnlyForVideo(Device&, VideoSlot video, Arguments... arguments) {
     return Result();
 }
 
-// Private sizes: the driver's own memory behind a handle, followed by that of the video module.
+// The size of a handle's private memory: the driver's part, followed by the video module's. OwnPrivateSize
+// returns only the driver's.
 inline std::size_t OwnPrivateSize(Device&, const void*) {
     return sizeof(HandleRecord);
 }

@@ -16,7 +16,7 @@ void RequireFormat(Format format, SourcePlace place = SourcePlace::Here()) {
     if (format == Format::Unknown || format > Format::B4G4R4A4_UNORM) throw Exception(E_INVALIDARG, place);
 }
 
-// Formats that some applications use in more ways than the runtime demands.
+// Formats for which some applications need more support than the runtime requires.
 bool HasExtraSupport(Format format) {
     switch (format) {
         case Format::R10G10B10A2_UNORM:

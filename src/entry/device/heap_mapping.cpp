@@ -7,7 +7,7 @@ namespace BRIVO {
 
 namespace {
 
-bool IsRemembered(const Device& device, const Heap& heap) {
+bool IsRegisteredWhenMapped(const Device& device, const Heap& heap) {
     return !device.isLegacy && heap.GpuAddress() != 0;
 }
 
@@ -18,7 +18,7 @@ void MapHeap(Device& device, VideoSlot video, HandleRecord* handle, void** addre
     u8* const memory = heap.MapHeapMemory();
     *Require(address) = memory;
     if (heap.Extension() != nullptr) return;
-    if (IsRemembered(device, heap))
+    if (IsRegisteredWhenMapped(device, heap))
         device.mappedHeaps.RegisterMappedHeap(heap.GpuAddress(), heap.Size(), memory);
     video.Tell<HRESULT>(handle, address);
 }
@@ -32,8 +32,8 @@ void UnmapHeap(Device& device, VideoSlot video, HandleRecord* handle) {
     }
 }
 
-void ForgetMappedHeap(Device& device, const Heap& heap) {
-    if (IsRemembered(device, heap)) device.mappedHeaps.Remove(heap.GpuAddress());
+void UnregisterMappedHeap(Device& device, const Heap& heap) {
+    if (IsRegisteredWhenMapped(device, heap)) device.mappedHeaps.Remove(heap.GpuAddress());
 }
 
 }  // namespace BRIVO

@@ -11,7 +11,7 @@ class Heap;
 void MapHeap(Device& device, VideoSlot video, HandleRecord* heap, void** address);
 void UnmapHeap(Device& device, VideoSlot video, HandleRecord* heap);
 
-// Ends a mapped heap's registration by its GPU address. Call this when the heap is destroyed.
-void ForgetMappedHeap(Device& device, const Heap& heap);
+// Removes the heap from the device's mapped heaps. Call this before the heap is destroyed.
+void UnregisterMappedHeap(Device& device, const Heap& heap);
 
 }  // namespace BRIVO

@@ -76,7 +76,7 @@ void DestroyHeapAndResource(Device& device, HandleRecord* heapHandle, HandleReco
     }
     if (heapHandle != nullptr && heapHandle->object != nullptr) {
         Heap& heap = ObjectFromHandle<Heap>(heapHandle);
-        ForgetMappedHeap(device, heap);
+        UnregisterMappedHeap(device, heap);
         const HRESULT result = heap.FreeMemory();
         if (!Failed(first)) first = result;
         DestroyThroughRecord<Heap>(heapHandle);

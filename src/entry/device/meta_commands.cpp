@@ -53,7 +53,8 @@ HRESULT EnumerateMetaCommands(Device& device, VideoSlot video, u32* count,
         *count = static_cast<u32>(std::ranges::count_if(
             Operators(), [&](const Operator& op) { return isOffered(op) && op.kind != Video; }));
     } else {
-        // The video module adds its own operator to the count, and completes the description begun here.
+        // Also begins the description of the video module's operator, which the module completes. The count
+        // above leaves that operator out: the module adds it.
         u32 written = 0;
         for (const Operator& op : Operators()) {
             if (written < *count && isOffered(op))

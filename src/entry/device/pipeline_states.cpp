@@ -35,7 +35,8 @@ struct ChosenSamples {
     bool isSingleSampled;
 };
 
-// The samples that the control panel and the anti-aliasing pass force, as they do for resources.
+// Returns the samples to use: the control panel and the anti-aliasing pass can override the requested ones,
+// as they do for resources.
 [[gnu::always_inline]] inline ChosenSamples ChooseSamples(const Device& device,
                                                           ddi::SampleDescription wanted) {
     const u32 forced = device.adapter.controlPanel.forcedSampleCount;
@@ -111,7 +112,7 @@ void CompilePipelineState(Device& device, const PipelineStateDescription& descri
     CreateComputePipelineState(device, description, handle, runtimeHandle, {FirstBuildMode(device)});
 }
 
-// A blob cannot hold mesh stages, and does not include what a waiting extension request asks for.
+// A blob cannot hold mesh stages, and does not include what a pending extension request asks for.
 bool CanComeFromBlob(const PipelineStateDescription& description) {
     if (description.computeShader != nullptr) return !IsRequestWaitingForComputePipeline();
     return description.meshShader == nullptr && description.amplificationShader == nullptr &&

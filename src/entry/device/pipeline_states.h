@@ -17,7 +17,7 @@ void CreatePipelineState(Device& device, const ddi::PipelineStateDescription* de
 void CreateStoredPipelineState(Device& device, const ddi::PipelineStateDescription& description,
                                std::span<const u8> blob, HandleRecord* handle, u64 runtimeHandle);
 
-// The descriptions of older interfaces end after `Bytes`.
+// Creates a pipeline state from the description of an older interface, which ends after `Bytes`.
 template <std::size_t Bytes>
 void CreateFromShortDescription(Device& device, const void* description, HandleRecord* handle,
                                 u64 runtimeHandle) {
@@ -27,9 +27,9 @@ void CreateFromShortDescription(Device& device, const void* description, HandleR
 inline constexpr auto CreatePipelineState_v2 = CreateFromShortDescription<ddi::PipelineStateBytesWithoutMesh>;
 inline constexpr auto CreatePipelineState_v3 =
     CreateFromShortDescription<ddi::PipelineStateBytesWithoutViews>;
-// The form without the runtime's handle of the pipeline state.
+// This form has no runtime handle for the pipeline state.
 void CreatePipelineState_v4(Device& device, const void* description, HandleRecord* handle);
-// The handle comes before the description, which has no library.
+// In this form, a record holds the handle and the description, which has no library.
 void CreatePipelineState_v5(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments);
 
 }  // namespace BRIVO

@@ -17,8 +17,8 @@ struct PresentDurationEscape {
 };
 static_assert(sizeof(PresentDurationEscape) == 32);
 
-// Tells a device's handle record from the device object: the third word of the record is 0, that of the
-// object points to the record.
+// Distinguishes a device's handle record from the device object: the third word of the record is 0, that of
+// the object points to the record.
 static_assert(offsetof(HandleRecord, reserved[1]) == 2 * sizeof(u64));
 bool IsHandle(const void* device) {
     return static_cast<const HandleRecord*>(device)->reserved[1] == 0;

@@ -9,7 +9,7 @@ namespace BRIVO {
 class Resource;
 
 struct GammaCaps {
-    static constexpr u32 ControlPoints = 256;  // that the driver uses; there is room for more
+    static constexpr u32 ControlPoints = 256;  // reported by the driver; `positions` has room for more
     u32 hasScaleAndOffset;
     f32 highestValue;
     f32 lowestValue;
@@ -37,8 +37,8 @@ struct PresentDurationArguments {
     const void* device;  // its handle, or the object
     u32 target;
     u32 desired;
-    u32 closestSmaller;  // out; 0 when the display cannot do it
-    u32 closestLarger;   // out
+    u32 closestSmaller;  // out: a supported duration, or 0 if there is none
+    u32 closestLarger;   // out: likewise
 };
 static_assert(sizeof(PresentDurationArguments) == 24);
 HRESULT CheckPresentDurationSupport(PresentDurationArguments* arguments);

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// The object behind the handle of a protected session, which is now called a pass.
+// The object behind the handle of a protected session, which the runtime now calls a pass.
 struct ProtectedSession {
     u64 reserved = 0;
     HandleRecord* handle;

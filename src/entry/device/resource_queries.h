@@ -7,7 +7,7 @@ namespace BRIVO {
 
 class Resource;
 
-// What the runtime asks about the memory of resources: of those that it may create, and of those that exist.
+// The runtime's queries about the memory of resources: of existing ones, and of those that it may create.
 
 void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription* description,
                                  u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,

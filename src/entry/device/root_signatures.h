@@ -5,8 +5,8 @@
 
 namespace BRIVO {
 
-// `Arguments` are the newest ones or the older ones, which hold an older description. Both make the same root
-// signature.
+// Accepts the newest `Arguments` and the older ones, which hold an older description. Both create the same
+// root signature.
 template <class Arguments>
 void CreateRootSignature(Device& device, const Arguments* arguments, HandleRecord* handle) {
     CreateThroughRecord<RootSignature>(handle, device, *Require(Require(arguments)->description));

@@ -31,7 +31,7 @@ void CreateShader_v3(Device& device, const u32* code, const HandleRecord* rootSi
     CreateShader_v2<Kind>(device, &newer, handle);
 }
 
-// The form that only compute shaders had: without signatures.
+// The oldest form for compute shaders, which has no signatures.
 void CreateComputeShader_v3(Device& device, const u32* code, const HandleRecord* rootSignature,
                             HandleRecord* handle, u32 flags);
 

@@ -15,7 +15,7 @@ void AddToStateObject(Device& device, const ddi::AddToStateObjectArguments* argu
                       u64 runtimeHandle);
 
 // Returns 0: the driver has neither identifiers of shaders nor sizes of their stacks.
-inline u64 AnswerNothingOfStateObject(HandleRecord*) noexcept {
+inline u64 ReturnZeroForStateObject(HandleRecord*) noexcept {
     return 0;
 }
 

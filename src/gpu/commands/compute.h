@@ -9,7 +9,7 @@ namespace BRIVO {
 // Kernels name a view by its offset in the bound heap, shifted left by this many bits.
 inline constexpr u32 BindlessShift = 6;
 
-// The limits for the kernels that follow.
+// Sets the thread limit, the scratch memory and the on-chip memory for constants of the kernels that follow.
 struct CmdComputeFrontEnd : Command<0x70000007, 9> {
     static constexpr Field ScratchOfThread{1, 0, 4};  // a code for its size
     static constexpr OffsetField Scratch{1, 10};
@@ -19,9 +19,9 @@ struct CmdComputeFrontEnd : Command<0x70000007, 9> {
 
     // The smallest state that the GPU accepts.
     static constexpr CmdComputeFrontEnd Minimal() {
-        CmdComputeFrontEnd least;
-        least.Put(StageDataEntries, 1);
-        return least;
+        CmdComputeFrontEnd minimal;
+        minimal.Put(StageDataEntries, 1);
+        return minimal;
     }
 };
 

@@ -16,7 +16,7 @@ struct CmdTopology : Command<0x784B0000, 2> {
 
 struct CmdIndexBuffer : Command<0x780A0003, 5> {
     static constexpr Field CacheControl{1, 0, 7};
-    static constexpr Field IndexSize{1, 8, 2};  // in bytes, as a power of two
+    static constexpr Field IndexSize{1, 8, 2};  // log2 of its bytes
     static constexpr AddressField Address{2};
     static constexpr Field Size{4, 0, 32};
 };
@@ -34,7 +34,7 @@ static_assert(sizeof(VertexBufferState) == 16);
 // --- Stream output ---
 
 struct CmdStreamOutBuffer : Command<0x79180006, 8> {
-    static constexpr u32 FromMemory = 0xFFFFFFFF;  // of `Offset`: continue where the last draw stopped
+    static constexpr u32 FromMemory = 0xFFFFFFFF;  // as `Offset`: continue where the last draw stopped
     static constexpr Field HasOffsetAddress{1, 20, 1}, WritesOffset{1, 21, 1}, CacheControl{1, 22, 7};
     static constexpr Field Slot{1, 29, 2}, IsOn{1, 31, 1};
     static constexpr AddressField Address{2, 2, 47}, OffsetAddress{5, 2, 47};

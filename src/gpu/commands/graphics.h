@@ -15,7 +15,7 @@ constexpr std::array<Field, Count> Consecutive(Field first) {
     return fields;
 }
 
-// --- Depth and stencil buffers. Sizes and counts are all less 1; array pitches are in rows / 4. ---
+// --- Depth and stencil buffers. Sizes and counts are stored less 1, array pitches in units of 4 rows. ---
 
 struct CmdDepthBuffer : Command<0x78050006, 8> {
     struct SurfaceType {
@@ -29,7 +29,7 @@ struct CmdDepthBuffer : Command<0x78050006, 8> {
     static constexpr Field MipTailStart{6, 26, 4}, TiledResourceMode{6, 30, 2};
     static constexpr Field ArrayPitch{7, 0, 15}, ViewExtent{7, 21, 11};
 
-    // No depth buffer. It needs a valid format all the same.
+    // Binds no depth buffer. The GPU needs a valid format nevertheless.
     static constexpr CmdDepthBuffer Null() {
         constexpr u32 Float32 = 1;
         CmdDepthBuffer none;
@@ -78,7 +78,7 @@ struct CmdDrawingRectangle : Command<0x79000002, 4> {
     static constexpr Field Left{1, 0, 16}, Top{1, 16, 16}, Right{2, 0, 16}, Bottom{2, 16, 16};
 };
 
-// How antialiased lines are drawn. The driver uses only one setting, and writes its two dwords whole.
+// How antialiased lines are drawn. The driver uses only one setting, so the two dwords have no finer fields.
 struct CmdLineParameters : Command<0x790A0001, 3> {
     static constexpr Field First{1, 0, 32}, Second{2, 0, 32};
 
@@ -91,8 +91,8 @@ struct CmdLineParameters : Command<0x790A0001, 3> {
 // Each queue writes it once, with a payload of 0, in its initial state.
 struct Cmd784C : Command<0x784C0000, 2> {};
 
-// Where the samples of a pixel lie, for every count of samples. A position counts 16ths of a pixel from its
-// upper left corner, with X in the high four bits.
+// Where the samples of a pixel lie, for every count of samples. Positions count from the pixel's upper left
+// corner, in 16ths of a pixel, with X in the high four bits.
 struct CmdSamplePattern : Command<0x791C0007, 9> {
     static constexpr std::array Of1 = Consecutive<1>({8, 16, 8});
     static constexpr std::array Of2 = Consecutive<2>({8, 0, 8});
@@ -138,7 +138,7 @@ static_assert(sizeof(CmdDrawPrimitive) == 28);
 
 // --- Commands that exist once for each stage ---
 
-// The stages in the order in which commands name them.
+// The stages, in the order of their numbers in the GPU's commands.
 enum class Stage : u32 { Vertex, Hull, Domain, Geometry, Pixel };
 inline constexpr Stage Stages[] = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel};
 

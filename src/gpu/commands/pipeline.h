@@ -63,8 +63,8 @@ struct CmdVertexFetchStatistics {
 };
 
 // --- Shader stages ---
-// Addresses of kernels and scratch memory count from the instruction base. A thread has 1 KiB <<
-// `ScratchCode` of scratch memory; `Threads` is the largest number of threads, less 1.
+// In the commands of all stages, the addresses of kernels and scratch memory count from the instruction base.
+// A thread has 1 KiB << `ScratchCode` of scratch memory; `Threads` is the largest number of threads, less 1.
 
 struct CmdVertexShader : Command<0x78100007, 9> {
     static constexpr AddressField Kernels[] = {{1, 6}};
@@ -99,7 +99,7 @@ struct CmdDomainShader : Command<0x781D0009, 11> {
     static constexpr Field ScratchCode{4, 0, 4}, ScratchHigh{5, 0, 32};
     static constexpr OffsetField Scratch{4, 10};
     static constexpr Field IsOn{7, 0, 1}, IsCacheOff{7, 1, 1}, DispatchMode{7, 3, 2}, Threads{7, 21, 9};
-    static constexpr u32 BothKernels = 2;  // of `DispatchMode`
+    static constexpr u32 BothKernels = 2;  // as `DispatchMode`
 
     constexpr CmdDomainShader() { dwords[6] = 0x00000800, dwords[7] = 0x00000400; }
 };
@@ -136,7 +136,7 @@ struct CmdStreamOutDecls : Command<0x79170001, 3> {
     };
 };
 
-// Kernel 0 is the narrowest that is enabled. Of the others, kernel 1 is 32 lanes wide and kernel 2 is 16.
+// Kernel 0 has the smallest enabled width. Of the wider ones, kernel 1 has 32 lanes and kernel 2 has 16.
 struct CmdPixelShader : Command<0x7820000A, 12> {
     static constexpr AddressField Kernels[] = {{1, 6}, {8, 6}, {10, 6}};
     static constexpr Field ScratchCode{4, 0, 4};
@@ -189,7 +189,7 @@ struct CmdRaster : Command<0x78500003, 5> {
     static constexpr Field ClipsNear{1, 0, 1}, Scissors{1, 1, 1}, AntialiasesLines{1, 2, 1};
     static constexpr Field BackFillMode{1, 3, 2}, FrontFillMode{1, 5, 2}, DepthBiasModes{1, 7, 3};
     static constexpr Field Multisamples{1, 12, 1}, CullMode{1, 16, 2};
-    static constexpr Field ForcedSamples{1, 18, 3};  // 0: none; else 1 + their power of two
+    static constexpr Field ForcedSamples{1, 18, 3};  // 0: none; else 1 + log2 of their number
     static constexpr Field FrontIsCounterClockwise{1, 21, 1}, FollowsDirect3D{1, 23, 1};
     static constexpr Field IsConservative{1, 24, 1}, ClipsFar{1, 26, 1};
     static constexpr Field DepthBias{2, 0, 32}, SlopeScaledDepthBias{3, 0, 32}, DepthBiasClamp{4, 0, 32};
@@ -205,7 +205,7 @@ struct CmdTriangleSetup : Command<0x78130002, 4> {
 };
 
 struct CmdMultisample : Command<0x780D0000, 2> {
-    static constexpr Field Samples{1, 1, 3};  // as a power of two
+    static constexpr Field Samples{1, 1, 3};  // log2 of their number
 };
 
 struct CmdSampleMask : Command<0x78180000, 2> {

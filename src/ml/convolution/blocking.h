@@ -3,7 +3,7 @@
 #include "ml/convolution/shape.h"
 #include "ml/record_kernel.h"
 
-// How the main kernels in kernels/convolution/ share the output among their work-items.
+// How the main kernels in kernels/convolution/ divide the output among their work-items.
 
 namespace BRIVO {
 
@@ -21,7 +21,7 @@ struct BfyxDispatch {
 };
 BfyxDispatch ComputeBfyxDispatch(const ConvolutionShape& shape);
 
-// convolution_f32 and convolution_f16: a work-item computes one or two pixels in many channels.
+// convolution_f32 and convolution_f16: a work-item computes one or two pixels in 32 channels.
 struct GemmLikeDispatch {
     static constexpr u32 ChannelsPerItem = 32;
 

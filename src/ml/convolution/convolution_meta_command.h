@@ -32,10 +32,10 @@ class ConvolutionMetaCommand final : public MetaCommand {
     u8 preparedFilter_;
     std::vector<u8> resourceOfSurface_;  // of the main kernel
 
-    // `initialization_` counts the initializations: after each, a constant filter has to be prepared again.
-    // `filterPreparedFor_` is the last count for which this has been done. If an execution prepares the
-    // filter, that counts only when its list is submitted; until then, every other list that executes the
-    // operator prepares the filter too. Recording changes only these two members.
+    // Recording changes only these two members. Each initialization increments `initialization_`, and a
+    // constant filter then has to be prepared again. `filterPreparedFor_` is the value of `initialization_`
+    // for which the filter was last prepared. An execution that prepares the filter stores it only when its
+    // list is submitted; until then, every other list prepares the filter too.
     mutable std::atomic<u32> initialization_ = 1;
     const std::shared_ptr<std::atomic<u32>> filterPreparedFor_ = std::make_shared<std::atomic<u32>>(0);
 };

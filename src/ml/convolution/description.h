@@ -15,7 +15,7 @@ struct ConvolutionAttributes {
     PerSpatialAxis Dilation;
     PerSpatialAxis StartPadding;
     PerSpatialAxis EndPadding;
-    u64 DimensionCount;  // of the spatial dimensions
+    u64 DimensionCount;  // only the spatial dimensions
     PerDimension OutputPadding;
     u64 GroupCount;
     MetaCommandOptionalActivation Activation;
@@ -48,9 +48,9 @@ ConvolutionCreateDesc ImportConvolutionDesc(const CreationRequest& request);
 
 HRESULT ValidateConvolutionDesc(const ConvolutionCreateDesc& convolution, const MlHardware& hardware);
 HRESULT ValidateConvolutionMetaCommand(const ConvolutionQueryDesc& convolution, const MlHardware& hardware);
-// Takes a description that is valid otherwise. Returns E_INVALIDARG if its sizes contradict each other, and
-// DXGI_ERROR_UNSUPPORTED if no kernel can compute it. The output may have any height and width: windows that
-// reach beyond the padding find zeros there too.
+// Takes a description that is otherwise valid. Returns E_INVALIDARG if its sizes contradict each other or a
+// stride or dilation is 0, and DXGI_ERROR_UNSUPPORTED if no kernel can compute the convolution. The output
+// may have any height and width: windows that reach beyond the padding find zeros there too.
 template <class Tensor>
 HRESULT CheckConvolutionSizes(const ConvolutionDesc<Tensor>& convolution);
 HRESULT QueryConvolutionLayouts(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);

@@ -8,7 +8,7 @@
 
 namespace BRIVO {
 
-// The work-groups of these kernels are one row of this many work-items.
+// Each work-group of these kernels is one row of this many work-items.
 inline constexpr u32 ConvPassGroupWidth = 16;
 
 // padding: copies the input, with zeros around it.
@@ -83,9 +83,9 @@ struct ExpandToColumnsConstants {
 };
 static_assert(sizeof(ExpandToColumnsConstants) == 16 * sizeof(u32));
 
-// winograd_params, in one work-group: stores its constants where the Winograd kernel reads them. The sizes
-// are always root constants. The four other members of WinogradParamConstants are build options in shaders of
-// the selection catalogue.
+// winograd_params: stores its constants where the Winograd kernel reads them. Needs only one work-group. The
+// sizes are always root constants. The four other members of WinogradParamConstants are build options in
+// shaders of the selection catalogue.
 struct WinogradParamRootConstants {
     u32 inputDepth;
     u32 outputDepth;

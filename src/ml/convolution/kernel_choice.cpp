@@ -21,14 +21,16 @@ bool IsPackedAs(const TensorShape& tensor, TensorLayout layout) {
     return IsConvTensorPacked(tensor) && GetTensorLayout(tensor) == layout;
 }
 
-// Whether all tensors are packed, with NHWC images. KZ kernels and those of the plug-in take no pitches.
+// Whether all tensors are packed without output padding, and the input and the output are NHWC. KZ kernels
+// and those of the plug-in take no pitches.
 bool IsAllPackedNhwc(const ConvolutionRecord& record) {
     const auto& [input, filter, bias, output, attributes] = record.description;
     return IsPackedAs(input, TensorLayout::Nhwc) && IsPackedAs(output, TensorLayout::Nhwc) &&
            IsConvTensorPacked(filter) && record.HasPackedBiasOrNone() && HasNoOutputPadding(attributes);
 }
 
-// The KZ kernels support only equal padding on all four sides, and the output sizes that follow from it.
+// Whether KZ kernels support the padding: there must be none or, for 3 x 3 filters, one pixel on each side.
+// The output must have the size that follows from it.
 bool HasKzBorders(const ConvolutionRecord& record) {
     const ConvolutionShape& shape = record.shape;
     if (shape.HasSquareFilter(1)) return !record.paddedInputNeeded && shape.ShrinksImageBy(0);
@@ -85,10 +87,10 @@ ConvVariant SelectConvolutionKernel(const ConvolutionRecord& record, const MlHar
 }
 
 ConvVariant SelectDirectConvolutionKernel(const ConvolutionRecord& record, const MlHardware& hardware) {
-    constexpr i32 LastCoreWithoutGemmLike = 12;
+    constexpr i32 LastFamilyWithoutGemmLike = 12;
     const ConvolutionShape& shape = record.shape;
     RefuseUnless(record.description.Attributes.GroupCount == 1);
-    const bool isGemmLike = hardware.productFamily > LastCoreWithoutGemmLike && !IsMaskNeeded(record) &&
+    const bool isGemmLike = hardware.productFamily > LastFamilyWithoutGemmLike && !IsMaskNeeded(record) &&
                             shape.dilation == ConvAxes{1, 1} && shape.output.stride[Width] <= 1 &&
                             IsTunedForGemmLike(GemmLikeTuningKey(shape, record.HasBias()));
     return isGemmLike ? ConvVariant::GemmLike : ConvVariant::Default;

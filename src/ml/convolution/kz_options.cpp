@@ -9,7 +9,7 @@ namespace {
 
 using namespace Axis;
 
-constexpr u32 HalfBytes = 2;
+constexpr u32 BytesPerHalf = 2;
 
 // How the two levels of cache treat the input, the weights and the output.
 constexpr std::pair<const char*, const char*> KzCacheHintNames[] = {
@@ -65,7 +65,7 @@ void BuildKzDpasConvolutionOptions(BuildOptions& options, const ConvolutionRecor
     const std::string_view type = GetOclTypeName(shape.type);
     const u32 maskSize = blocking.KzConvPaddedExtent();
     options.Define("WEI_OFFSET", memory.filterOffset)
-        .Define("BIAS_OFFSET", memory.biasDestOffset * HalfBytes)
+        .Define("BIAS_OFFSET", memory.biasDestOffset * BytesPerHalf)
         .Define("DPAS_DEPTH", KzConvolutionParams::DpasDepth);
     for (const char* name : {"BLOCK_W_CHUNK", "MAX_DPAS_REPEAT", "DPAS_REPEAT"})
         options.Define(name, blocking.blockWidthChunk);
@@ -80,7 +80,7 @@ void BuildKzDpasConvolutionOptions(BuildOptions& options, const ConvolutionRecor
         .Append(" -DWEIGHTS_TYPE=half -DACCUMULATOR_TYPE=float")
         .Append(" -DACTIVATION_TYPE=half -DPACKED_TYPE=int -DMASK_TYPE=short")
         .Define("MASK_VECTOR_SIZE", maskSize)
-        .Define("MASK_BUFFER_SIZE", base::AlignUp(u64{maskSize} * HalfBytes, PersistentLayout::Alignment))
+        .Define("MASK_BUFFER_SIZE", base::AlignUp(u64{maskSize} * BytesPerHalf, PersistentLayout::Alignment))
         .Define("MASK_Y_BASE", blocking.KzConvPaddedWidth())
         .Define("DEVICE_SUPPORTS_LSC", 1);
     for (const auto& [cache, hint] : KzCacheHintNames) options.Define(cache, hint);

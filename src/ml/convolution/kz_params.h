@@ -6,7 +6,7 @@
 namespace BRIVO {
 
 // How the kernels in kernels/convolution/kz/ divide the output: a work-group computes a block of pixels, and
-// each of its threads one block of their channels.
+// each of its threads one block of channels of these pixels.
 struct KzConvolutionParams {
     static constexpr u32 DpasDepth = 8;  // the words that the matrix engine takes in one step
     static constexpr u32 HalvesPerWord = 2;
@@ -27,7 +27,7 @@ struct KzConvolutionParams {
     u32 KzConvPaddedWidth() const { return maskWidth; }                // the flags of the columns
     u32 KzConvPaddedExtent() const { return maskWidth + maskHeight; }  // all flags
 };
-// For 1 x 1 and 3 x 3 filters.
+// Supports only 1 x 1 and 3 x 3 filters.
 KzConvolutionParams KzConvolutionParamsOf(const ConvolutionShape& shape);
 
 }  // namespace BRIVO

@@ -48,7 +48,7 @@ class ConvolutionLayoutRules {
         return isFast ? LayoutSupport::LayoutPreferred : LayoutSupport::None;
     }
 
-    // Each row of an NCHW input, and each pixel of an NHWC one, begins on a 32-bit word.
+    // Requires that each row of an NCHW input, or each pixel of an NHWC one, begins on a 32-bit word.
     void AlignInputRows(TensorLayoutRequirements& input, bool isNhwc) const {
         const PerDimension& size = convolution_.InputDesc.Size;
         input.StrideAlignment[isNhwc ? Width : Height] =

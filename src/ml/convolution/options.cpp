@@ -38,10 +38,10 @@ class ConvOptions : public BuildOptions {
             .Define("FILTER_OFM_NUM", shape_.output.size[Channel]);
         Define("FILTER_OFFSET", memory.filterOffset);
     }
-    void BiasPlace(const ConvMemoryLayout& memory, u64 pitchOfNone) {
+    void BiasPlace(const ConvMemoryLayout& memory, u64 pitchIfAbsent) {
         Define("BIAS_OFFSET", memory.biasDestOffset);
         Define("BIAS_FEATURE_PITCH",
-               record_.HasBias() ? record_.description.BiasDesc.Stride[Channel] : pitchOfNone);
+               record_.HasBias() ? record_.description.BiasDesc.Stride[Channel] : pitchIfAbsent);
     }
     void BiasPerChannel() {
         const ConvolutionCreateDesc& convolution = record_.description;

@@ -17,7 +17,7 @@ bool DecideConvolutionInputPadding(const ConvolutionShape& shape) {
     return !DoWindowsFitInput(shape, {stride[Channel] / stride[Height], stride[Height]});
 }
 
-// If rows overlap, the elements may reach further than the size times the stride of any one dimension.
+// Takes the larger of two sizes: if rows overlap, the elements may reach further than `TensorMaxExtent`.
 u64 BytesOfKeptCopy(const TensorShape& tensor) {
     return std::max(TensorMaxExtent(tensor), TensorSpanInElements(tensor)) *
            TensorDataTypeSize(tensor.DataType);

@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-using ConvDimensions = std::array<u32, OperatorDimensions>;  // by Axis
-using ConvAxes = std::array<u32, 2>;                         // by Spatial
+using ConvDimensions = std::array<u32, OperatorDimensions>;  // indexed by Axis
+using ConvAxes = std::array<u32, 2>;                         // indexed by Spatial
 
 // A filter has its output channels in the place of the batch.
 struct ConvTensor {
@@ -47,9 +47,9 @@ struct ConvolutionShape {
     bool HasSquareFilter(u32 side) const {
         return filter.size[Axis::Height] == side && filter.size[Axis::Width] == side;
     }
-    // A window without holes that moves pixel by pixel.
+    // Whether the windows have no holes and move by one pixel.
     bool IsDense() const { return stride == ConvAxes{1, 1} && dilation == ConvAxes{1, 1}; }
-    // The output is as large as the input, less `border` in both directions.
+    // Whether the output is smaller than the input by `border` pixels in height and in width.
     bool ShrinksImageBy(u32 border) const {
         return output.size[Axis::Height] + border == input.size[Axis::Height] &&
                output.size[Axis::Width] + border == input.size[Axis::Width];
@@ -63,7 +63,7 @@ constexpr std::size_t DimensionOfSpatialAxis(std::size_t axis) {
 
 // The number of pixels along the axis from the start of the first window to the end of the last one.
 u64 WindowReach(const ConvolutionShape& shape, std::size_t axis);
-// The reach, plus the holes after the last pixel of a dilated window.
+// `WindowReach`, plus the holes after the last pixel of a dilated window.
 u64 WindowRoom(const ConvolutionShape& shape, std::size_t axis);
 
 // Whether the windows can read the input itself instead of a padded copy. `planeRoom` is the distance in
@@ -76,7 +76,7 @@ bool DoWindowsFitInput(const ConvolutionShape& shape, const ConvAxes& planeRoom)
 u64 PaddedSide(const ConvolutionShape& shape, std::size_t axis);
 // The number of elements in the padded copy, or the largest u64 if there are more.
 u64 PaddedInputElements(const ConvolutionShape& shape);
-// The padded copy has the input's sizes; only its strides include the padding.
+// Describes the padded copy. It has the input's sizes: only the strides include the padding.
 ConvTensor PaddedInputOf(const ConvolutionShape& shape, bool isChannelsLast);
 
 }  // namespace BRIVO

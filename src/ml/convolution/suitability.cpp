@@ -13,13 +13,13 @@ bool HasSquareFilter(const ConvolutionQueryDesc& convolution, u64 side) {
     return convolution.FilterDesc.Size[Height] == side && convolution.FilterDesc.Size[Width] == side;
 }
 
-// One group, and a window without holes that moves pixel by pixel.
+// Whether there is only one group, and the windows have no holes and move by one pixel.
 bool IsDense(const ConvolutionAttributes& attributes) {
     return attributes.GroupCount == 1 && attributes.Stride[Y] == 1 && attributes.Stride[X] == 1 &&
            attributes.Dilation[Y] == 1 && attributes.Dilation[X] == 1;
 }
 
-// On small images other kernels are faster.
+// On small images, other kernels are faster.
 bool IsLargeEnoughForKz(const ConvolutionQueryDesc& convolution) {
     const PerDimension& size = convolution.InputDesc.Size;
     const auto isWithin = [&](u64 height, u64 width) {

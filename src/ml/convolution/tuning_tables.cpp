@@ -82,10 +82,10 @@ bool IsTunedForGemmLike(u64 key) {
 }
 
 u64 GemmBasedTuningKey(const ConvolutionShape& shape, const TunedPlatform& platform) {
-    constexpr u32 UnmeasuredPlatform = 1210, ItsTwin = 33, CoreWithTiers = 12;
+    constexpr u32 UnmeasuredPlatform = 1210, Substitute = 33, CoreWithTiers = 12;
     const ConvDimensions &input = shape.input.size, &filter = shape.filter.size;
     // clang-format off
-    return HashOfTuningKey({platform.platformCode == UnmeasuredPlatform ? ItsTwin : platform.platformCode,
+    return HashOfTuningKey({platform.platformCode == UnmeasuredPlatform ? Substitute : platform.platformCode,
                             platform.coreFamily == CoreWithTiers ? platform.tier : 0,
                             OperatorDimensions, input[Channel], input[Height], input[Width],
                             shape.output.size[Channel], filter[Height], filter[Width],

@@ -17,7 +17,7 @@ bool ValidateConvolutionAttributes(const ConvolutionAttributes& attributes, cons
                                       : hardware.IsPluginPlatform();
 }
 
-// The rules of both creation and the query.
+// Checks the rules that creation and the query share.
 template <class Tensor>
 bool IsSupportedAtAll(const ConvolutionDesc<Tensor>& convolution, const MlHardware& hardware) {
     return ValidateConvolutionAttributes(convolution.Attributes, hardware) &&

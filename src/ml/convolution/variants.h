@@ -25,7 +25,7 @@ enum class ConvSurface : u8 {
     Input,
     Filter,
     Bias,        // left out if the convolution has none
-    BiasOrNull,  // a null handle if the convolution has none
+    BiasOrNull,  // passed even if the convolution has none
     Output,
     Setup,  // what the setup pass has written; left out without such a pass
 };

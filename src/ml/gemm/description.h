@@ -33,8 +33,8 @@ struct GemmDesc {
     bool TransposesA() const { return Attributes.ATransform == MatrixTransform::Transpose; }
     bool TransposesB() const { return Attributes.BTransform == MatrixTransform::Transpose; }
 
-    // A counts as a vector if it is a row or a transposed column; B, if it is a column or a transposed row.
-    // All other operands are matrices.
+    // A counts as a vector if it is a row or a transposed column, and B if it is a column or a transposed
+    // row. All other operands are matrices.
     bool IsMatrixA() const {
         const bool isColumn = ADesc.Size[Axis::Width] == 1;
         return ADesc.Size[Axis::Height] != 1 && (!isColumn || Attributes.ATransform == MatrixTransform::None);

@@ -49,7 +49,7 @@ HRESULT ValidateGemmAttributes(const GemmDesc<Tensor>& gemm) {
     if (AnyTensor(gemm.Tensors(), IsEmptyTensor)) return E_INVALIDARG;
     return SupportedIf(HasKernelForShapes(gemm) && AllTensors(gemm.Tensors(), IsTensorAddressable));
 }
-// Checks the last of the rules that creation and the query share.
+// Checks the last rules that creation and the query share: those for the transforms and the sizes.
 template <class Tensor>
 HRESULT ValidateProduct(const GemmDesc<Tensor>& gemm) {
     if (gemm.Attributes.ATransform > Transpose || gemm.Attributes.BTransform > Transpose)

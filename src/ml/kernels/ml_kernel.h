@@ -48,7 +48,7 @@ class MlKernel {
     MlKernel(Device& device, const KernelCode& code, const std::string& options)
         : MlKernel(device, code, KeyOf(options), [&] { return options; }) {}
 
-    // The bytes of a record that has no padding, or zeros there.
+    // The bytes of a record. Any padding in it must be 0.
     template <class Record>
     static std::span<const u8> KeyOf(const Record& record) {
         static_assert(std::is_trivially_copyable_v<Record>);
@@ -63,7 +63,7 @@ class MlKernel {
     HRESULT ReleaseMlKernelObject();
 
     bool IsBuilt() const { return code_.block != nullptr; }
-    // The instrumentation tool's number for it. Only kernels from OpenCL C have one.
+    // The number by which the instrumentation tool knows the kernel. Only kernels from OpenCL C have one.
     u64 KernelId() const { return kernelId_; }
     const DispatchState& State() const { return state_; }
 

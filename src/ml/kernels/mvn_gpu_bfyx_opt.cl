@@ -1,5 +1,6 @@
-// Normalizes one plane, the data set, in each work-group; then scales, shifts and activates it. The work-items take
-// the elements in turn: ITEMS_NUM each, and the first LEFTOVERS of them one more.
+// Normalizes one plane, the data set, in each work-group, then scales and shifts it and applies the
+// activation. The work-items take the elements in turn: ITEMS_NUM each, and one more for each of the first
+// LEFTOVERS work-items.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 

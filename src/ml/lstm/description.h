@@ -9,8 +9,8 @@ namespace BRIVO {
 
 enum class LstmDirection : u64 { Forward, Backward, Bidirectional };
 
-// A direction has one activation for the gates, one for the candidate for the cell's state, and one for that
-// state when it is output.
+// Each direction has one activation for the gates, one for the candidate state, and one for the cell's state
+// when it is output.
 inline constexpr u32 LstmActivationsOfDirection = 3;
 
 #pragma pack(push, 4)

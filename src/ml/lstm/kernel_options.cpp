@@ -9,13 +9,13 @@ namespace BRIVO {
 
 namespace {
 
-// Describes the input to the kernels, which treat its steps as features.
+// Describes the input for the kernels, which treat its steps as features.
 IndexedTensor AsSequence(const TensorShape& input) {
     const auto [size, pitch, offset] = IndexedTensor::Of(input);
     return {{size.x, 1, 1, size.y}, {pitch.x, pitch.batch, pitch.feature, pitch.y}};
 }
 
-// Describes states to the kernels, which treat their directions as y and their steps as features.
+// Describes states for the kernels, which treat their directions as y and their steps as features.
 IndexedTensor AsStates(const TensorShape& states) {
     const auto [size, pitch, offset] = IndexedTensor::Of(states);
     return {{size.x, size.feature, size.batch, size.y}, {pitch.x, pitch.feature, pitch.batch, pitch.y}};
@@ -32,7 +32,8 @@ IndexedTensor GateSumsOf(const LstmShape& shape) {
     return {{gates, 1, shape.directions, shape.batch}, {1, gates, gates, gates * shape.directions}};
 }
 
-// Where a step leaves the hidden state for the next step. CellOutputOf returns the same for the cells' state.
+// Returns the output from which the next step reads the hidden state. CellOutputOf does the same for the
+// cells' state.
 const TensorShape& HiddenOutputOf(const LstmCreateDesc& lstm) {
     return lstm.SequenceOutputDesc.IsPresent() ? lstm.SequenceOutputDesc : lstm.SingleOutputDesc;
 }
@@ -69,8 +70,9 @@ void DefineLstmActivations(BuildOptions& options, const LstmAttributes& attribut
     }
 }
 
-// By default, the kernel uses the pitches of the sequence output for the single output too.
-void DefineSingleOutputApart(BuildOptions& options, const LstmCreateDesc& lstm) {
+// Describes the single output only if its pitches differ from those of the sequence output, which the kernel
+// uses by default.
+void DefineSingleOutput(BuildOptions& options, const LstmCreateDesc& lstm) {
     if (!lstm.SingleOutputDesc.IsPresent()) return;
     const IndexedTensor single = AsStates(lstm.SingleOutputDesc);
     if (single.pitch != AsStates(HiddenOutputOf(lstm)).pitch)
@@ -114,7 +116,7 @@ std::string FormatLstmEltKernelOptions(const LstmCreateDesc& lstm, LstmStep step
         .Define("GEMM_OFFSET_Z", LstmShape::CandidateGate * shape.cells)
         .Define("GEMM_OFFSET_O", LstmShape::OutputGate * shape.cells);
     DefineLstmTensor(options, "OUTPUT", AsStates(HiddenOutputOf(lstm)));
-    DefineSingleOutputApart(options, lstm);
+    DefineSingleOutput(options, lstm);
     DefineLstmTensor(options, "OUTPUT_CELL", CellOutputOf(lstm));
     options.Define("OUTPUT_SEQUENCE_ENABLED", lstm.SequenceOutputDesc.IsPresent())
         .Define("OUTPUT_SINGLE_ENABLED", lstm.SingleOutputDesc.IsPresent())

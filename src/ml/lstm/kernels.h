@@ -3,8 +3,8 @@
 #include "ml/kernels/ml_kernel.h"
 #include "ml/lstm/kernel_options.h"
 
-// Builds the two kernels of a step. Their long build options are written only if the shader cache does not
-// have the kernel.
+// Builds the two kernels of a step. The text of their build options is long, so it is built only if the
+// shader cache does not have the kernel.
 
 namespace BRIVO {
 

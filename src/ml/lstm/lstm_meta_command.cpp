@@ -7,8 +7,8 @@ namespace BRIVO {
 
 namespace {
 
-// The indices of the resources in the parameter list of an execution. That of an initialization begins with
-// the same inputs.
+// The indices of the resources in the parameter list of an execution. The list of an initialization begins
+// with the same inputs.
 struct LstmResource {
     enum : u8 {
         Input,

@@ -8,8 +8,8 @@
 
 namespace BRIVO {
 
-// Each step of each direction is two dispatches: one sums up what goes into the gates, the other updates the
-// cells.
+// Records two dispatches for each step and direction: one computes the sums that the gates take, the other
+// updates the cells.
 class LstmMetaCommand final : public MetaCommand {
   public:
     LstmMetaCommand(const OperatorParameters& parameters, Device& device, const CreationRequest& request);

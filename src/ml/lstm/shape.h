@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// The numbers that the sizes of an LSTM's tensors are made of:
+// The numbers that determine the sizes of an LSTM's tensors, which are, outermost dimension first:
 //
 //   input               1      steps       batch       inputs
 //   weights             1      directions  gates       inputs

@@ -45,7 +45,7 @@ bool CanKernelsRunLstm(const LstmDesc<Tensor>& lstm) {
            std::ranges::none_of(activations, NeedsWholeRow, &MetaCommandActivation::Code);
 }
 
-// The rules of both creation and the query.
+// Checks the rules that creation and the query share.
 template <class Tensor>
 bool IsSupportedAtAll(const LstmDesc<Tensor>& lstm, const MlHardware& hardware) {
     const auto isSupported = [&](const Tensor& tensor) {

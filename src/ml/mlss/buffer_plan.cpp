@@ -15,7 +15,7 @@ bool IsKept(const TensorShape& tensor) {
     return tensor.Flags != TensorFlags::None;
 }
 
-// These return the region's offset in elements of the tensor, whatever type a helper writes.
+// The next three functions return the region's offset in elements of the tensor, not of what a helper writes.
 u32 PlaceRegion(u64 bytes, const TensorShape& tensor, PersistentLayout& buffer) {
     const u64 firstByte = buffer.Reserve(bytes, TensorDataType::Uint8);
     const u64 elementSize = TensorDataTypeSize(tensor.DataType);

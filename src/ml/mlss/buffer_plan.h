@@ -9,11 +9,10 @@ struct PlannedBytes {
     u64 temporary;
 };
 
-// Lays out the persistent and the temporary buffer of a shader, and sets the offsets in the shader and its
-// helpers. The mask comes first. Then each operand gets a region if a helper writes it, or if its tensor is
-// static or managed, and therefore copied. The mask and everything that comes from a static or managed tensor
-// go into the persistent buffer, the rest into the temporary one. `tensors` are those of the description for
-// which the shader was selected. Throws DXGI_ERROR_UNSUPPORTED when a buffer would reach 4 GiB.
+// Lays out a shader's two buffers, and sets the offsets in the shader and its helpers. The persistent buffer
+// has the output of the mask shader, then a copy of each static or managed tensor, or what a helper makes
+// from it. The temporary buffer has what helpers make from all other tensors. `tensors` are those of the
+// description for which the shader was selected. Throws DXGI_ERROR_UNSUPPORTED if a buffer would reach 4 GiB.
 PlannedBytes PlanMlssShaderResources(ShaderImpl& shader,
                                      const TensorList<MetaCommandTensorDesc, Operand::Count>& tensors);
 

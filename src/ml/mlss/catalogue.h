@@ -18,13 +18,13 @@ struct MlssKernelEntry {
     MlssKernelCaps Caps;
 };
 
-// The entry of a kernel, even if the GPU cannot run it.
+// Returns the entry of a kernel, even if the GPU cannot run it.
 const MlssKernelEntry& EntryOf(KernelId id);
 
 // The kernels that a GPU can run and that the settings allow. Lookups never change it.
 class MlssKernelCatalogue {
   public:
-    // Does nothing when it has entries already.
+    // Does nothing if the catalogue already has entries.
     void BuildMlssKernelCatalogue(const MlssSettings& settings);
 
     const MlssKernelEntry* Find(KernelId id) const;
@@ -35,7 +35,7 @@ class MlssKernelCatalogue {
     std::vector<std::string_view> ListMlssKernelNames(std::string_view type) const;
 
     // Changes the settings so that catalogues built with them have only one kernel of the group `type`: the
-    // one with this display name. An unknown name forces nothing.
+    // one with this display name. With an unknown name, the kernel that was forced before stays forced.
     void SetMlssKernelByType(MlssSettings& settings, std::string_view type, std::string_view name) const;
 
   private:

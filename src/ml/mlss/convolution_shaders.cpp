@@ -13,8 +13,8 @@ namespace {
 using namespace Axis;
 using namespace Spatial;
 
-// The runs of words that the parameter blocks of the direct and the GEMM-like shader share. No kernel of the
-// catalogue takes groups, so the channels of a group are all channels.
+// The parts that the parameter blocks of the direct and the GEMM-like shader have in common. No kernel of the
+// catalogue supports grouped convolutions, so each filter covers all input channels.
 
 struct Pitches {
     u32 x, y, feature, batch;
@@ -78,7 +78,7 @@ struct BiasWords {
     }
 };
 
-// The window, and where its results go.
+// The window and the output.
 struct OutputWords {
     XAndY stride, filterSize, padding;
     ImageWords image;
@@ -134,7 +134,7 @@ struct BfyxConvolutionParams {
     u32 leftovers, prefetch;
     u32 hasBias, biasPerOutput, hasMask;
     UnitWords unit;
-    ImageWords input;  // with the pitches of the padded input, also when a mask replaces it
+    ImageWords input;  // with the pitches of the padded input, even if a mask replaces it
     u32 paddedWidth, paddedHeight;
     Pitches unpadded;
     XAndY dilation;
@@ -234,7 +234,7 @@ struct GemmLikeConvolutionParams {
     u32 subGroupSize, hasLeftovers, alignedFeatures, halfFilterWidth;
     u32 hasBias, biasPerOutput;
     UnitWords unit;
-    ImageWords input;  // with its own pitches when a mask replaces the padding
+    ImageWords input;  // with the pitches of the unpadded input if there is a mask
     u32 inputBatches;
     XAndY dilation;
     FilterWords filter;

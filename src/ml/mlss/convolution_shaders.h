@@ -3,7 +3,8 @@
 #include "ml/mlss/shader.h"
 
 // The shaders that compute a convolution directly. Their buffers are the input, the output and the reordered
-// filter, then the bias and the output of the mask shader, if there are any. Their offsets are build options.
+// filter, then the bias and the output of the mask shader, if there are any. The operands' offsets in them
+// are build options.
 
 namespace BRIVO::MLSS {
 

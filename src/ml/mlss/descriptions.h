@@ -8,14 +8,14 @@
 
 namespace BRIVO::MLSS {
 
-// The places of an operator's tensors. The first three are a shader's inputs.
+// The indices of an operator's tensors. The first three are a shader's inputs.
 struct Operand {
     enum : u32 { Input, Filter, Bias, Output, Count, A = Input, B = Filter, C = Bias };
 };
 template <class Value>
 using ForOperands = std::array<Value, Operand::Count>;
 
-// Layouts, dimensions and types are bits, so that one byte can say which of them a kernel takes.
+// Each layout, dimension and type is one bit, so that a byte can list those that a kernel supports.
 struct LayoutBits {
     static constexpr u8 Nchw = 1, Nhwc = 2, Other = 64, Any = 255;
 };
@@ -26,14 +26,14 @@ struct TypeBits {
     static constexpr u8 Float32 = 1, Float16 = 2, Uint32 = 4, Uint8 = 8, Int32 = 16, Int8 = 32;
 };
 
-// 0 for the types that the catalogue does not know.
+// Returns 0 for a type that the catalogue does not support.
 u8 DataTypeBit(TensorDataType type);
 u8 LayoutBit(TensorLayout layout);
 u8 DimensionBit(const TensorShape& tensor, std::size_t dimension);
 
 // All 0 for an absent tensor.
 struct TensorClass {
-    u8 LayoutClass;        // one of LayoutBits once the strides are complete
+    u8 LayoutClass;        // the LayoutBits that fit; only one once the strides are complete
     u8 MissingStrideMask;  // the DimensionBits along which the tensor repeats one element
 };
 
@@ -44,7 +44,7 @@ TensorClass ClassifyTensorDesc(const TensorShape& tensor);
 // Whether the tensor has no gaps. Always true if its layout is neither NCHW nor NHWC.
 bool CheckMlssTensorLayout(const TensorShape& tensor, TensorClass tensorClass);
 
-// Static and managed tensors are alike here: both have the flag Static.
+// In the next two descriptions, managed tensors have the flag Static: the catalogue treats both kinds alike.
 struct MlssGemmDesc : GemmCreateDesc {
     ForOperands<TensorClass> Classes;
 };
@@ -62,10 +62,10 @@ struct MlssConvolutionDesc : ConvolutionCreateDesc {
 
 MlssGemmDesc NormalizeGemmDesc(const GemmCreateDesc& gemm);
 MlssConvolutionDesc NormalizeConvolutionDesc(const ConvolutionCreateDesc& convolution);
-// Output = filter * input + bias.
+// Describes the convolution as a matrix product: output = filter * input + bias.
 MlssGemmDesc MakeImplicitGemmDesc(const MlssConvolutionDesc& convolution);
 
-// Whether a convolution can be computed as a product, apart from the layout of its tensors.
+// Whether the attributes allow computing the convolution as a product. Its tensors' layouts matter too.
 bool HasGemmAttributes(const TensorShape& input, const ConvolutionAttributes& attributes);
 
 }  // namespace BRIVO::MLSS

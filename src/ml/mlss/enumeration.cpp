@@ -19,7 +19,7 @@ PerDimension ComputePackingFactors(TensorLayout layout, const TensorShape& tenso
 MlssCandidateTensor FillCandidateTensor(const TensorShape& tensor, TensorLayout layout, StrideRule strides,
                                         const MlssSettings& settings) {
     constexpr u64 FirstWord = 64;
-    MlssCandidateTensor record = UsualRequirements(tensor, settings.HardwareOrNone());
+    MlssCandidateTensor record = DefaultRequirements(tensor, settings.HardwareOrNone());
     record.DimensionCount = FirstWord;
     record.BaseAlignmentInBytes /= TensorDataTypeSize(tensor.DataType);
     record.StrideAlignment = ComputePackingFactors(layout, tensor);
@@ -34,18 +34,18 @@ struct MlssSelectorRegistry::Enumeration {
     TensorList<TensorShape, Operand::Count> tensors;
     MlssCandidateList& list;
 
-    bool IsClaimed(u64 combination) const {
+    bool IsListed(u64 combination) const {
         return std::ranges::count(std::span(list.Records, list.RecordCount), combination,
                                   &MlssCandidate::CandidateIndex) != 0;
     }
 
-    // Convolution kernels take any layout of the filter and the bias.
+    // For convolutions, only the layouts of the input and the output matter.
     ForOperands<u8> LayoutsOf(u64 combination, SelectorList selectors) const {
         ForOperands<u8> layouts{};
         for (u32 i = 0; i < Operand::Count; ++i) {
-            const bool isAsked =
+            const bool matters =
                 selectors != SelectorList::Convolution || i == Operand::Input || i == Operand::Output;
-            if (isAsked && tensors[i] != nullptr) layouts[i] = LayoutBit(query.Candidates[combination][i]);
+            if (matters && tensors[i] != nullptr) layouts[i] = LayoutBit(query.Candidates[combination][i]);
         }
         return layouts;
     }
@@ -70,7 +70,7 @@ void MlssSelectorRegistry::EnumerateShaders(SelectorList list, SelectionCase eac
         if (selector->list != list) continue;
         for (u64 combination = 0; combination < enumeration.query.CandidateCount; ++combination) {
             each.requirement.layouts = enumeration.LayoutsOf(combination, list);
-            if (!enumeration.IsClaimed(combination) && selector->IsSupported(entry->Caps, each))
+            if (!enumeration.IsListed(combination) && selector->IsSupported(entry->Caps, each))
                 enumeration.Append(combination, *selector, each.settings);
         }
     }

@@ -41,7 +41,7 @@ ForOperands<u32*> WordsOf(PerOperand& offsets) {
     return {&offsets.a, &offsets.b, &offsets.c, &offsets.output};
 }
 
-// One dispatch for each pair of matrices.
+// Needs one dispatch for each pair of matrices.
 class GemmGenericShader final : public ShaderImpl {
   public:
     GemmGenericShader(const MlssKernelEntry& entry, const MlssGemmDesc& gemm)
@@ -58,7 +58,7 @@ class GemmGenericShader final : public ShaderImpl {
         TakeOperands(gemm.Tensors(), WordsOf(choice_.constants.offsets));
     }
 
-    // The filter is A, although a convolution names its input first.
+    // For a convolution: A is the filter, although a convolution lists its input first.
     GemmGenericShader(const MlssKernelEntry& entry, const MlssGemmDesc& gemm,
                       const MlssConvolutionDesc& convolution)
         : GemmGenericShader(entry, gemm) {
@@ -95,7 +95,7 @@ class GemmGenericShader final : public ShaderImpl {
     static_assert(sizeof block_ == 64);
 };
 
-// A group sums up two columns of A.
+// Each work-group computes the sums of two columns of A.
 GemvKernelChoice PrepareTransposedGemv(const KernelCode& code, const GemmCreateDesc& gemm) {
     constexpr u32 ResultsPerGroup = 2;
     const PerDimension &a = gemm.ADesc.Size, &output = gemm.OutputDesc.Size;
@@ -107,7 +107,7 @@ GemvKernelChoice PrepareTransposedGemv(const KernelCode& code, const GemmCreateD
             .constants = BuildGemvKernelConstants(gemm, shape)};
 }
 
-// One dispatch for all pairs of a matrix and a vector. The first input is the matrix, the second the vector.
+// Needs one dispatch for all pairs. The first input is the matrix, the second the vector.
 class GemvGenericShader final : public ShaderImpl {
   public:
     GemvGenericShader(const MlssKernelEntry& entry, const MlssGemmDesc& gemm)

@@ -2,12 +2,12 @@
 
 #include "ml/mlss/shader.h"
 
-// The shaders of matrix products. Their buffers are A, B, C when there is one, and the output; their offsets
-// are root constants.
+// The shaders of matrix products. Their buffers are A, B, C if there is one, and the output. The operands'
+// offsets in them are root constants.
 
 namespace BRIVO::MLSS {
 
-// For any kernel from GemmNN to GemvHalf that can compute this product.
+// Takes any kernel from GemmNN to GemvHalf that can compute this product.
 MlssShaderHandle CreateGemmShader(const MlssKernelEntry& entry, const MlssGemmDesc& gemm);
 // `gemm` is the convolution's implicit product.
 MlssShaderHandle CreateGemmBasedShader(const MlssKernelEntry& entry, const MlssGemmDesc& gemm,

@@ -10,8 +10,8 @@ namespace BRIVO::MLSS {
 // Copies all elements from the tensor's first to its last, with the gaps.
 MlssShaderHandle CreateCopyShader(const TensorShape& tensor);
 
-// Writes which columns and rows of the padded input are the input's own. Null unless the image is large and
-// the output has the same size: any other input gets a padded copy.
+// Writes which columns and rows of the padded input are the input's own. Returns null unless the image is
+// large and the output has the same size: any other input gets a padded copy.
 MlssShaderHandle CreateMaskShader(const MlssConvolutionDesc& convolution);
 MlssShaderHandle CreatePaddingShader(const MlssConvolutionDesc& convolution);
 MlssShaderHandle CreateExpand2ColShader(const MlssConvolutionDesc& convolution);

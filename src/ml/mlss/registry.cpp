@@ -27,7 +27,7 @@ MlssShaderHandle UnlessTooLarge(MlssShaderHandle shader) {
     return shader;
 }
 
-bool IsWorthAProduct(const MlssSettings& settings, const MlssConvolutionDesc& convolution) {
+bool IsGemmWorthwhile(const MlssSettings& settings, const MlssConvolutionDesc& convolution) {
     if (!convolution.GemmCompatible || settings.EnableGemmbasedConvolution != 1) return false;
     if (convolution.FilterDesc.Flags != TensorFlags::None) return convolution.Pointwise;
     const MlHardware hardware = settings.HardwareOrNone();
@@ -63,7 +63,7 @@ const MlssKernelEntry* MlssSelectorRegistry::FirstAccepting(SelectorList list,
 
 MlssShaderHandle MlssSelectorRegistry::SelectGemmBasedShader(const MlssSettings& settings,
                                                              const MlssConvolutionDesc& convolution) const {
-    if (!IsWorthAProduct(settings, convolution)) return nullptr;
+    if (!IsGemmWorthwhile(settings, convolution)) return nullptr;
     const MlssGemmDesc gemm = MakeImplicitGemmDesc(convolution);
     const MlssKernelEntry* entry = FirstAccepting(
         SelectorList::GemmBased, {MlssQueryShape::Of(convolution), DeriveGemmRequirement(gemm), settings});

@@ -3,8 +3,8 @@
 #include "ml/mlss/selectors.h"
 #include "ml/mlss/shader.h"
 
-// The way into the selection catalogue; see docs/meta_commands.md. "Not supported" is a null handle or an
-// empty list, never a failure.
+// The interface of the selection catalogue; see docs/meta_commands.md. If no kernel supports a description,
+// the result is a null handle or an empty list: that is not a failure.
 
 namespace BRIVO::MLSS {
 
@@ -29,12 +29,12 @@ class MlssSelectorRegistry {
 
     const MlssKernelCatalogue& Catalogue() const { return catalogue_; }
 
-    // The shader of the first selector that takes the description.
+    // Returns the shader of the first selector that takes the description.
     MlssShaderHandle SelectConvolutionShader(const MlssSettings& settings,
                                              const ConvolutionCreateDesc& desc) const;
     MlssShaderHandle SelectGemmShader(const MlssSettings& settings, const GemmCreateDesc& desc) const;
 
-    // A candidate for each combination of layouts that a selector takes, in the order of the selectors.
+    // Lists a candidate for each combination of layouts that a selector takes, in the order of the selectors.
     void EnumerateConvolutionShaders(const MlssSettings& settings, const MlssConvolutionQuery& query,
                                      MlssCandidateList& list) const;
     void EnumerateGemmShaders(const MlssSettings& settings, const MlssGemmQuery& query,

@@ -114,7 +114,7 @@ MlssRequirement DeriveConvolutionRequirement(const MlssConvolutionDesc& convolut
 
 MlssRequirement DeriveGemmRequirement(const MlssGemmDesc& gemm) {
     MlssRequirement requirement = RequirementOfDescription(gemm);
-    // NormalizeGemmDesc has replaced all transposed vectors.
+    // No vector is transposed here (see NormalizeGemmDesc), so only the stride of the width is checked.
     requirement.features |=
         If(!gemm.IsMatrixA() && gemm.ADesc.Stride[Width] != 1, GemmFeature::StridedVectorA) |
         If(!gemm.IsMatrixB() && gemm.BDesc.Stride[Width] != 1, GemmFeature::StridedVectorB);

@@ -11,14 +11,14 @@ struct ConvolutionFeature {
     // Each of these is followed by the bits for y and z.
     static constexpr u32 StrideX = 1 << 4, DilationX = 1 << 7, StartPaddingX = 1 << 10, EndPaddingX = 1 << 13;
     static constexpr u32 OutputPadding = 1 << 16, Groups = 1 << 17, MixedTypes = 1 << 18;
-    static constexpr u32 Float32 = 1 << 19, Float16 = 1 << 20;  // the first two precisions
+    static constexpr u32 Float32 = 1 << 19, Float16 = 1 << 20;  // the bits of other precisions follow
 };
 
 struct GemmFeature {
     static constexpr u32 TransposedA = 1 << 0, TransposedB = 1 << 1, NotBothTransposed = 1 << 2;
     static constexpr u32 MixedTypes = 1 << 3, TwoMatrices = 1 << 4, Batches = 1 << 5;
     static constexpr u32 StridedVectorA = 1 << 6, StridedVectorB = 1 << 7;
-    static constexpr u32 Float32 = 1 << 8, Float16 = 1 << 9;  // the first two precisions
+    static constexpr u32 Float32 = 1 << 8, Float16 = 1 << 9;  // the bits of other precisions follow
 };
 
 struct MlssRequirement {

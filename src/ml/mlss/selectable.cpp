@@ -16,7 +16,7 @@ bool IsCountable(MetaCommandQueryTensorDesc tensor) {
     return IsTensorAddressable(tensor);
 }
 
-// Refuses types without a bit: the capabilities of every kernel would cover them.
+// Refuses types that have no bit in `TypeBits`: without it, every kernel would seem to support them.
 template <class Tensor>
 bool HasUsableTensors(const TensorList<Tensor, Operand::Count>& tensors) {
     return AllTensors(tensors, [](const Tensor& tensor) {

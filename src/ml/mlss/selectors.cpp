@@ -49,9 +49,11 @@ bool TakesWinograd(const SelectionCase& each) {
         output[Channel] % Channels != 0 || !HasWinogradActivationCode(shape.attributes->Activation)) {
         return false;
     }
-    const bool pays = !IsConvPaddingZero(*shape.attributes) &&
-                      IsWinogradWorthwhile(input[Channel], output[Channel], input[Height], input[Width]);
-    return (pays || SkipsHeuristics(each)) && (shape.description == nullptr || HasNoGaps(*shape.description));
+    const bool isWorthwhile =
+        !IsConvPaddingZero(*shape.attributes) &&
+        IsWinogradWorthwhile(input[Channel], output[Channel], input[Height], input[Width]);
+    return (isWorthwhile || SkipsHeuristics(each)) &&
+           (shape.description == nullptr || HasNoGaps(*shape.description));
 }
 
 // --- Convolutions as products ---
@@ -132,7 +134,7 @@ bool Selector::IsRegistered(const MlssSettings& settings) const {
     if (enabledBy != nullptr && settings.*enabledBy == 0) return false;
     const u32 forced = settings.ForceConvolutionMetaCommandShader;
     if (list == SelectorList::Gemm || forced == AnyKernel) return true;
-    return forced == static_cast<u32>(kernel) && kernel != KernelId::GemmLikeHalf;  // which cannot be forced
+    return forced == static_cast<u32>(kernel) && kernel != KernelId::GemmLikeHalf;  // cannot be forced
 }
 
 bool Selector::IsSupported(const MlssKernelCaps& caps, const SelectionCase& each) const {

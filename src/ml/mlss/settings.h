@@ -43,7 +43,7 @@ inline constexpr u32 AnyKernel = 0xFFFFFFFF;
 struct MlssSettings {
     const MlHardware* Platform = nullptr;  // without one, every kernel counts as usable
 
-    // Read when the catalogue is built.
+    // Set by SetMlssKernelByType. Building the catalogue reads the numbers; nothing reads the names.
     std::string ConvolutionKernelName;
     std::string GemmKernelName;
     u32 ForcedConvolutionKernelId = AnyKernel;
@@ -70,7 +70,7 @@ inline MlssSettings CreateMlssSettings(const MlHardware* platform) {
     return {.Platform = platform};
 }
 
-// Ignores names that it does not know.
+// Ignores unknown names.
 void SetMlssSetting(MlssSettings& settings, std::string_view name, u32 value);
 
 inline void SetEnableGemmbasedConvolution(MlssSettings& settings, u32 value) {

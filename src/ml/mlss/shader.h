@@ -70,14 +70,14 @@ class ShaderImpl {
 
     // Dispatching.
     u32 BufferArgumentCount() const { return bufferArgumentCount_; }
-    // The order of the buffer arguments: the rank of each Operand, then that of the mask. Absent arguments
-    // are left out. Empty if the ranks are simply 0 to 4.
+    // The order of the buffer arguments: the position of each Operand, then that of the mask, as if none were
+    // absent. Empty if the arguments come in the order of the operands.
     std::span<const u32> ArgumentSlots() const { return argumentSlots_; }
     u32 RootConstantCount() const { return static_cast<u32>(rootConstants_.size() / sizeof(u32)); }
     u32 DispatchCount() const { return dispatchCount_; }
     ThreadGroups LocalSizes() const { return localSizes_; }
     ThreadGroups GlobalSizes() const;
-    // Writes nothing for a dispatch or a mode that the shader does not have. Never allocates.
+    // Writes nothing for a dispatch or a mode that the shader does not support. Never allocates.
     virtual void GetDispatchArguments(u32 dispatch, std::span<u32> constants, ThreadGroups& groups,
                                       DispatchMode mode = DispatchMode::Whole) const;
 
@@ -110,8 +110,7 @@ class ShaderImpl {
         if constexpr (!std::is_empty_v<Constants>)
             rootConstants_ = {reinterpret_cast<const u8*>(&constants), sizeof constants};
     }
-    // Sets up the buffers for the operator's tensors as they are described. `offsets` points to the kernel's
-    // constants that take the offsets of the tensors in their buffers.
+    // Sets up the buffers for the operator's tensors as described. For `offsets`, see `Buffer::offset`.
     void TakeOperands(const TensorList<MetaCommandTensorDesc, Operand::Count>& tensors,
                       const ForOperands<u32*>& offsets);
     void SetHelper(u32 index, OperandLayout layout, MlssShaderHandle helper);

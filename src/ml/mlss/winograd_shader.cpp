@@ -23,7 +23,7 @@ struct WinogradConvolutionParams {
     u32 zero;
 };
 
-// No option carries the input's offset: the input, or its padded copy, is always the first in its buffer.
+// There is no option for the input's offset: the input, or its padded copy, always comes first in its buffer.
 class ConvolutionWinogradShader final : public ConvolutionShader {
   public:
     ConvolutionWinogradShader(KernelId kernel, const MlssConvolutionDesc& convolution,

@@ -33,8 +33,7 @@ MvnPersistentLayout LayOutManagedTensors(const MvnCreateDesc& mvn) {
     PersistentLayout layout;
     const auto reserve = [&](const MetaCommandOptionalTensorDesc& tensor) -> u32 {
         if (!tensor.IsManaged()) return 0;
-        // If rows overlap, the elements may reach further than the size times the stride of any one
-        // dimension.
+        // If rows overlap, the elements may reach further than `TensorMaxExtent`.
         const u64 elements = std::max(TensorMaxExtent(tensor), TensorSpanInElements(tensor));
         return layout.Reserve(elements * TensorDataTypeSize(tensor.DataType), tensor.DataType);
     };
@@ -42,13 +41,14 @@ MvnPersistentLayout LayOutManagedTensors(const MvnCreateDesc& mvn) {
 }
 
 u32 SelectMvnKernelVariant(const MvnCreateDesc& mvn, const HardwareSwitches& switches) {
-    constexpr u64 WidestGroup = 1024, MaxItemsOfOne = 32, SumsOfOne = 2;
-    const u64 localBytesOfOne = SumsOfOne * TensorDataTypeSize(mvn.InputDesc.DataType);
+    constexpr u64 WidestGroup = 1024, MaxElementsPerItem = 32, SumsPerItem = 2;
+    const u64 localBytesPerItem = SumsPerItem * TensorDataTypeSize(mvn.InputDesc.DataType);
     const u64 limit = std::min<u64>({std::bit_floor(static_cast<u32>(switches.workGroupThreads)), WidestGroup,
-                                     switches.localMemorySize / localBytesOfOne});
+                                     switches.localMemorySize / localBytesPerItem});
     u32 width = 1;
-    for (u64 items = DataSetSize(mvn); (items > MaxItemsOfOne || width < items) && 2 * width <= limit;
-         items /= 2)
+    for (u64 elementsPerItem = DataSetSize(mvn);
+         (elementsPerItem > MaxElementsPerItem || width < elementsPerItem) && 2 * width <= limit;
+         elementsPerItem /= 2)
         width *= 2;
     return width;
 }

@@ -16,9 +16,9 @@ struct MvnPersistentLayout {
 };
 MvnPersistentLayout LayOutManagedTensors(const MvnCreateDesc& mvn);
 
-// The number of work-items that share a plane, a power of two. If the limits of a work-group allow it, each
-// work-item gets at most 32 elements, and no more elements than there are work-items. The elements that
-// remain after an even division are not counted.
+// The number of work-items that share a plane: the smallest power of two with which each gets at most 32
+// elements (rounded down), and no more elements than there are work-items. The limits for work-groups may
+// make it smaller.
 u32 SelectMvnKernelVariant(const MvnCreateDesc& mvn, const HardwareSwitches& switches);
 
 std::string FormatMvnKernelOptions(const MvnCreateDesc& mvn, const MvnPersistentLayout& persistent,

@@ -20,7 +20,7 @@ bool DoMvnSizesAgree(const MvnDesc<Tensor>& mvn) {
     });
 }
 
-// The rules of both creation and the query.
+// Checks the rules that creation and the query share.
 template <class Tensor>
 bool IsSupportedAtAll(const MvnDesc<Tensor>& mvn, const MlHardware& hardware) {
     const auto isRefused = [](const Tensor& tensor) {

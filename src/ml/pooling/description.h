@@ -15,7 +15,7 @@ struct PoolingAttributes {
     PerSpatialAxis WindowSize;
     PerSpatialAxis StartPadding;
     PerSpatialAxis EndPadding;
-    u64 DimensionCount;  // of the spatial dimensions
+    u64 DimensionCount;  // only the spatial dimensions
     u64 BindFlags;
 };
 

@@ -8,8 +8,8 @@ namespace BRIVO {
 
 namespace {
 
-// Whether kernels need no bounds checks: without padding, the windows of the output stay inside the image,
-// and the last one that fits ends with the image's last cell.
+// Whether the windows fit the image exactly, without padding: the kernel then needs no bounds checks. The
+// output may have fewer windows than fit.
 bool DoWindowsCoverExactly(const PoolingCreateDesc& pooling, std::size_t spatial, std::size_t axis) {
     const PoolingAttributes& attributes = pooling.Attributes;
     const u64 side = pooling.InputDesc.Size[axis], stride = attributes.Stride[spatial];

@@ -13,7 +13,7 @@ namespace BRIVO {
 
 class PluginMemoryHolder;
 
-// How the driver's own kernel covers the output.
+// How the driver's own kernel divides the output among work-groups.
 struct PoolingKernelChoice {
     u32 groupWidth;
     ThreadGroups groups;

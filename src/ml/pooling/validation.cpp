@@ -25,7 +25,7 @@ bool DoPoolingSizesAgree(const PerDimension& input, const PerDimension& output,
            AreWindowsAddressable(attributes, Spatial::X, output[Axis::Width]);
 }
 
-// The rules of both creation and the query.
+// Checks the rules that creation and the query share.
 template <class Tensor>
 bool IsSupportedAtAll(const PoolingDesc<Tensor>& pooling) {
     const auto isRefused = [](const Tensor& tensor) {

@@ -10,7 +10,7 @@ namespace {
 
 constexpr u32 MaxJobs = 768;
 constexpr GroupShared<Uint> JobCounter{0, 1};
-constexpr GroupShared<Uint2> Jobs{1, MaxJobs};  // the candidate, and a word of `Job`
+constexpr GroupShared<Uint2> Jobs{1, MaxJobs};  // the candidate, and the fields of `Job` in one word
 
 struct Job {
     static constexpr BitField Weight{0, 10}, Sign{10, 10}, Step{20, 10}, IsFirstShape{30, 1},
@@ -51,7 +51,8 @@ struct Neighborhood {
 
 // --- Records ---
 
-// A blend for which no record is left is dropped before any list links to it.
+// Adds a new color for a pixel to the records of its quad. If there is no free record, drops the color before
+// anything links to it.
 void Record(const ColorPacking& packing, const Int2& pixel, const Float3& color, bool isOfLongEdge) {
     const Uint index = Arguments.InterlockedAdd(ArgumentBuffer::RecordCounter, 1);
     If(index < Records.Count() && index <= Link::Record.Max(), [&] {
@@ -69,8 +70,8 @@ void Record(const ColorPacking& packing, const Int2& pixel, const Float3& color,
 
 // --- The candidate itself ---
 
-// How much each neighbor counts: right, below, left, above. The corner of a diagonal line takes more from
-// the side where the line goes on.
+// How much each neighbor counts: right, below, left, above. The corner of a diagonal line takes more from the
+// side where the line goes on.
 Float4 SideWeights(const Neighborhood& around, const Bool& isPlainCorner) {
     constexpr f32 DiagonalWeight = 0.9f;
     const auto& [own, left, right, up, down] = around;
@@ -107,19 +108,20 @@ Float3 BlendLocally(const Int2& pixel, const Neighborhood& around) {
 
 // --- Long edges ---
 
-// How an edge steps to the next row or column at the candidate. Forward is to the right or upwards. Behind
-// the step the first shapes have their edge below or on the right; the second ones are their mirror images.
+// How an edge steps to the next row or column at the candidate. Forward is to the right or upwards. With the
+// first shape, the edge runs below the pixels, or to their right, up to the step, and on their other side
+// after it. The second shape is the mirror image.
 struct Shape {
     Bool isHorizontal;
     Bool isFirst;
 
     Int2 Forward() const { return {Int(isHorizontal), Int(isHorizontal) - 1}; }
-    // To the neighbor across the edge, behind the step.
+    // The direction from a pixel before the step to its neighbor across the edge.
     Int2 Across() const {
         return Int2(Int(!isHorizontal), Int(isHorizontal)) * Select(isFirst, Int(1), Int(-1));
     }
-    Uint SideBehind() const { return SideOf(isFirst); }
-    Uint SideAhead() const { return SideOf(!isFirst); }
+    Uint SideBefore() const { return SideOf(isFirst); }
+    Uint SideAfter() const { return SideOf(!isFirst); }
 
   private:
     Uint SideOf(const Bool& isBottomOrRight) const {
@@ -157,23 +159,23 @@ ScoredShape FindShape(const Int2& pixel, const Neighborhood& around) {
             Max(horizontal, vertical)};
 }
 
-// How far the edge runs behind and ahead of the step. The walk ends where one side is a fifth longer than
-// the other: the edge is no straight line beyond that.
+// Measures how far the edge runs before and after the step. Stops when one side is a fifth longer than the
+// other: beyond that, the edge is no straight line.
 Int2 MeasureEdge(const Int2& pixel, const Shape& shape) {
     constexpr i32 Longest = 86;
     const Int2 forward = shape.Forward();
-    const Uint sideBehind = shape.SideBehind(), sideAhead = shape.SideAhead();
-    Variable<Int> behind(1), ahead(1);
+    const Uint sideBefore = shape.SideBefore(), sideAfter = shape.SideAfter();
+    Variable<Int> before(1), after(1);
     Loop([&] {
         // A side that has stopped looks at the same pixel again.
-        const Bool goesBack = (MaskOf(pixel - forward * behind) & sideBehind) != 0;
-        const Bool goesOn = (MaskOf(pixel + forward * (ahead + 1)) & sideAhead) != 0;
-        behind += Int(goesBack);
-        ahead += Int(goesOn);
-        const Int longer = Max(behind, ahead), shorter = Min(behind, ahead);
+        const Bool goesBack = (MaskOf(pixel - forward * before) & sideBefore) != 0;
+        const Bool goesOn = (MaskOf(pixel + forward * (after + 1)) & sideAfter) != 0;
+        before += Int(goesBack);
+        after += Int(goesOn);
+        const Int longer = Max(before, after), shorter = Min(before, after);
         BreakIf(!(goesBack || goesOn) || 5 * longer >= 6 * shorter - 1 || longer >= Longest);
     });
-    return {behind, ahead};
+    return {before, after};
 }
 
 void DoJob(const ColorPacking& packing, const Uint2& job) {
@@ -203,11 +205,11 @@ void BlendAlongEdge(const ColorPacking& packing, const Uint& candidate, const Sh
     const Uint firstPlace = JobCounter.InterlockedAdd(0, Uint(count));
     For(0, Uint(count), 1, [&](const Uint& i) {
         const Int step = first + Int(i);
-        const Bool isAhead = step > 0;
+        const Bool isAfterStep = step > 0;
         const Float coverage = (Float(i) + 0.5f - oddEnds.X()) / span;
-        const Float weight = Saturate(strength * Select(isAhead, 1 - coverage, coverage));
+        const Float weight = Saturate(strength * Select(isAfterStep, 1 - coverage, coverage));
         const Uint word = ofShape | Job::Step.Holding(Uint(step + Job::Bias)) |
-                          Job::Sign.Holding(Select(isAhead, Uint(Job::Bias - 1), Uint(Job::Bias + 1))) |
+                          Job::Sign.Holding(Select(isAfterStep, Uint(Job::Bias - 1), Uint(Job::Bias + 1))) |
                           Uint(weight * Job::Weight.Max() + 0.5f);
         QueueJob(packing, firstPlace + i, Uint2(candidate, word));
     });

@@ -2,7 +2,7 @@
 
 #include "passes/anti_aliasing/working_data.h"
 
-// A thread for each quad. The threads on the rim of a group only measure for their neighbors.
+// One thread for each quad. The threads at the border of a group only measure luma steps for their neighbors.
 
 namespace BRIVO::AuxPassA {
 
@@ -47,7 +47,7 @@ class Steps {
     Float At(i32 x, i32 y) const {
         return quads_.at({x >> 1, y >> 1})[static_cast<u32>((x & 1) + 2 * (y & 1))];
     }
-    // The largest step from any of the 2 x 2 pixels that begin with this one.
+    // The largest step from any of the 2 x 2 pixels whose upper left one is (x, y).
     Float MaxFrom(i32 x, i32 y) const {
         return Max(Max(At(x, y), At(x + 1, y)), Max(At(x, y + 1), At(x + 1, y + 1)));
     }
@@ -93,8 +93,8 @@ Uint InnerSides(const Int2& pixel) {
            SideIf(pixel.X() > 0, Side::Left) | SideIf(pixel.Y() > 0, Side::Top);
 }
 
-// Two edges meet wherever a pixel has a vertical and a horizontal one. Edges against the black outside the
-// image do not suffice: they would darken the four corners of every image.
+// Lists a pixel as a candidate if it has a vertical and a horizontal edge. At least one edge must lie inside
+// the image: otherwise the black outside would darken its four corners.
 void ListIfCorner(const Int2& pixel, const Uint& mask) {
     If((mask & (Side::Left | Side::Right)) != 0 && (mask & (Side::Top | Side::Bottom)) != 0, [&] {
         If((mask & InnerSides(pixel)) != 0, [&] {

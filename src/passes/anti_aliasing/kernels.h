@@ -33,10 +33,10 @@ inline constexpr u32 KernelCount = 8;
 // The side of the square that a group of `DetectEdges` covers, in pixels.
 inline constexpr u32 DetectedSide = 28;
 
-// Where things lie in the argument buffer, in bytes. It holds zeros before the first pass.
+// Offsets in the argument buffer, in bytes. The buffer is zeroed before the first pass.
 struct ArgumentBuffer {
-    static constexpr u32 Groups = 0;      // of the next dispatch: x, y, z
-    static constexpr u32 ItemCount = 12;  // of the list that it works on
+    static constexpr u32 Groups = 0;      // the group counts of the next dispatch: x, y, z
+    static constexpr u32 ItemCount = 12;  // the length of the list that the next dispatch works on
     static constexpr u32 CandidateCounter = 16;
     static constexpr u32 QuadCounter = 32;
     static constexpr u32 RecordCounter = 48;

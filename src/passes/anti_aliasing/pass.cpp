@@ -47,7 +47,7 @@ DeviceObject::DeviceObject(const passes::Host& host)
     objects.AddResidencyGroup({arguments.Memory()});
 }
 
-// With fewer pixels a list would have no element.
+// In a smaller image, a list would have no elements.
 bool ResourceObject::Suits(const DeviceObject&, const passes::Image& image) {
     return image.width * image.height >= 4;
 }

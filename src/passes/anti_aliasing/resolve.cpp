@@ -1,6 +1,6 @@
 #include "passes/anti_aliasing/working_data.h"
 
-// A row of four threads for each listed quad, one for each of its pixels.
+// One row of four threads for each listed quad, with one thread for each pixel.
 
 namespace BRIVO::AuxPassA {
 

@@ -23,7 +23,7 @@ Uint3 Masks() {
 // Neither a sign nor the carry of rounding may spill into the next channel.
 Uint ColorPacking::Pack(const Float3& color) const {
     const u32 halfStep = 1u << (droppedBits - 1);
-    const Uint3 halves = F32ToF16(Abs(Clamp(color, 0, most)));
+    const Uint3 halves = F32ToF16(Abs(Clamp(color, 0, max)));
     const Uint3 rounded = halves + Uint3(halfStep, halfStep, 2 * halfStep);
     const Uint3 fields = Min(rounded >> Uint3(droppedBits, droppedBits, droppedBits + 1), Masks())
                          << Positions();

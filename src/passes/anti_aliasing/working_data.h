@@ -3,7 +3,7 @@
 #include "passes/anti_aliasing/kernels.h"
 #include "tokens/shader.h"
 
-// What the kernels of the anti-aliasing pass hand each other. A quad is 2 x 2 pixels.
+// The data that the kernels of the anti-aliasing pass share. A quad is 2 x 2 pixels.
 
 namespace BRIVO::AuxPassA {
 
@@ -29,7 +29,7 @@ struct BitField {
     Uint Holding(const Uint& value) const { return value << position; }
 };
 
-// A position in one word.
+// The bits of a position that is packed into one word.
 struct PositionFields {
     BitField x, y;
 
@@ -53,7 +53,7 @@ struct Link {
 
 // The color of a record: three half-precision numbers without their sign, cut to 11, 11 and 10 bits.
 struct ColorPacking {
-    f32 most;
+    f32 max;
     u32 droppedBits;  // of red and green; blue loses one more
 
     Uint Pack(const Float3& color) const;

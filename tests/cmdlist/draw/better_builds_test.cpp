@@ -2,7 +2,7 @@
 #include "siblings/compiled_programs.h"
 #include "tests/cmdlist/draw/draw_test.h"
 
-// Draws and dispatches use twins and variants of their programs as soon as these are built.
+// Draws and dispatches use the twins and variants of their pipeline states as soon as these are built.
 
 namespace draw_test {
 namespace {
@@ -10,7 +10,7 @@ namespace {
 using Entries = siblings::ShaderCompilerEntryTable;
 using Reference = siblings::ProgramConstantEntry;
 
-constexpr u32 Wanted = 7;  // the value for which each of them could be optimized
+constexpr u32 Wanted = 7;  // the value for which variants are built
 constexpr u32 OffsetInBuffer = 512;
 constexpr Reference References[] = {
     {.kind = Reference::Constants, .rootSignatureBufferOffsetInBytes = 4, .value = Wanted, .weight = 1},
@@ -27,7 +27,7 @@ constexpr Reference References[] = {
      .weight = 1},
 };
 
-// The parameter selects graphics if true, else compute.
+// The parameter is true for graphics and false for compute.
 class BetterBuilds : public DrawTest, public testing::WithParamInterface<bool> {
   protected:
     BetterBuilds() { app->device.SetBackgroundProcessingMode(0); }

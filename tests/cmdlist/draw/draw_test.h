@@ -12,7 +12,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-// A scene, bound on a list.
+// A scene that is bound to a list.
 class DrawTest : public sim::ApplicationTest {
   protected:
     DrawTest() { Begin(); }

@@ -25,7 +25,7 @@ class InstrumentedDraws : public DrawTest {
         };
         StartOn({});
     }
-    ~InstrumentedDraws() override {  // before the tool goes
+    ~InstrumentedDraws() override {  // before the tool is destroyed
         End();
         Stop();
     }
@@ -43,7 +43,7 @@ TEST_F(InstrumentedDraws, RunTheToolsKernelsInEveryStageOfOneDraw) {
     RecordAgain();
     Bind(Make(description));
     Draw();
-    list->Call(slot::DrawInstanced, 3, 0, 0, 0);  // does not count
+    list->Call(slot::DrawInstanced, 3, 0, 0, 0);  // draws nothing, and is not reported
     Draw();
     Draw();
     const std::vector<sim::Draw>& draws = RunDraws();
@@ -56,7 +56,7 @@ TEST_F(InstrumentedDraws, RunTheToolsKernelsInEveryStageOfOneDraw) {
     EXPECT_THAT(sim::Differences(draws[0], draws[2]), IsEmpty());
 }
 
-TEST_F(InstrumentedDraws, FlushBeforeEachGeometryShaderWhereTheGpuNeedsIt) {
+TEST_F(InstrumentedDraws, FlushBeforeEachGeometryShaderIfTheGpuNeedsIt) {
     StartOn(sim::FrontEnd().With(sim::Switch::FlushBeforeGeometryShader));
     Bind(Make({.geometry = {{.name = 20}}}));
     Draw();
@@ -71,7 +71,7 @@ TEST_F(InstrumentedDraws, FlushBeforeEachGeometryShaderWhereTheGpuNeedsIt) {
                 ElementsAre(0x101021, 0x101021, 0x101021));  // the pipeline's, and one for each draw
 }
 
-TEST_F(InstrumentedDraws, NameOnlyTheKernelsThatRun) {
+TEST_F(InstrumentedDraws, ReportOnlyTheKernelsThatRun) {
     Draw();
     reported.substitute = (*RunDraws().at(0).state->Find("CmdPixelShader"))[1];
     RecordAgain();

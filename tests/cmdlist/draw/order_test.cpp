@@ -1,7 +1,7 @@
 #include "tests/cmdlist/draw/draw_test.h"
 #include "tests/random_draws.h"
 
-// What a draw finds depends on what was last set, and on nothing that came before.
+// The state of a draw depends only on what was last set, and not on earlier draws.
 
 namespace draw_test {
 namespace {

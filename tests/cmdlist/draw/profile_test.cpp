@@ -3,7 +3,7 @@
 #include "gpu/commands/streamer.h"
 #include "tests/cmdlist/draw/draw_test.h"
 
-// What draws do for the applications whose profile asks for it.
+// What an application profile changes in draws.
 
 namespace draw_test {
 namespace {
@@ -62,7 +62,7 @@ TEST_F(DrawsWithProfile, TheStencilCacheModeFollowsPipelineStateAndDepthBuffer) 
     EXPECT_EQ(record(), "0d1dd0c1d0d1d0d");
 }
 
-TEST_F(DrawsWithProfile, TheStencilCacheIsOptimizedOnlyWhereThatHelps) {
+TEST_F(DrawsWithProfile, TheStencilCacheIsOptimizedOnlyIfThatHelps) {
     using Description = sim::GraphicsDescription;
     constexpr u32 ComputesStencil = 1 << 5, ComputesDepth = 1 << 26;
     const std::pair<void (*)(Description&), bool> cases[] = {
@@ -121,7 +121,7 @@ TEST_F(RootTables, NeverReplaceANewerOne) {
     const sim::PipelineState compute(app->device, scene->signature, shader);
     SetTable(1);
     Bind(compute);
-    SetTable(2);  // not remembered for a pixel shader: none is bound
+    SetTable(2);  // not remembered, as no graphics pipeline state is bound
     Bind(scene->pipeline);
     Bind(other);
     EXPECT_EQ(RunForLastTable(), sim::Scene::TableValue(Table(2)));

@@ -74,7 +74,7 @@ TEST_F(DrawState, NeedsNothingButAPipelineState) {
     Bind(Make({}));
     const DrawInputs& inputs = DrawOnce();
     EXPECT_THAT(runtime.kernel.gpu.draws, SizeIs(1)) << "nothing is drawn without a vertex shader";
-    EXPECT_EQ(sim::AddressOf(inputs.targets[0]), 0u) << "that of the previous list is unbound";
+    EXPECT_EQ(sim::AddressOf(inputs.targets[0]), 0u) << "the target of the previous list is unbound";
     EXPECT_EQ(inputs.depthAddress, 0u);
     EXPECT_THAT(inputs.stages[DrawInputs::Vertex].constants, testing::Each(IsEmpty()));
 }
@@ -90,7 +90,7 @@ TEST_F(DrawState, RefusesWhatItHasNoRoomFor) {
     EXPECT_EQ(DrawOnce().scissors[0][2], sim::Scene::Width - 1);
 }
 
-TEST_F(DrawState, ScissorRectanglesNameTheirFirstAndLastPixel) {
+TEST_F(DrawState, ScissorRectanglesIncludeTheirLastPixel) {
     using Pixels = std::array<u16, 4>;
     constexpr Pixels Nothing{0x3FFF, 0x3FFF, 0, 0};
     const std::pair<ddi::Rect, Pixels> cases[] = {
@@ -151,7 +151,7 @@ TEST_F(DrawState, SomeGpusClipViewportsToTheStencilWhenOnlyThatIsTested) {
     }
 }
 
-TEST_F(DrawState, StreamOutputIsBoundForEachDrawWhereItHasRoom) {
+TEST_F(DrawState, StreamOutputIsBoundForEachDrawIfItHasRoom) {
     const u64 address = scene->data.Address();
     const ddi::StreamOutputBufferView views[] = {{address, 3, address + 256}, {address, 64, address + 256}};
     list->Call(slot::SoSetTargets, 0, 2, views);
@@ -175,7 +175,7 @@ TEST_F(DrawState, ACompressedTargetGetsItsClearColorWhenTheListRuns) {
     view.surface = state.dwords;
     view.auxStateAddress = scene->data.Address() + Record;
     scene->BindTargets(*list, {1, 0}, false);
-    view = {};  // the list has its copy
+    view = {};  // the list has copied the view
 
     const DrawInputs::SurfaceState& found = DrawOnce().targets[1];
     EXPECT_THAT(std::span(found).subspan(State::ClearValue),
@@ -231,7 +231,7 @@ TEST_F(DrawState, SomeGpusNeedWorkaroundsForConstants) {
     list->Reset(app->pool);
     Bind(Make({}));
     EXPECT_THAT(DrawOnce().stages[DrawInputs::Pixel].constants[3], SizeIs(32))
-        << "it has no constants of its own";
+        << "a dummy constant, as the pixel shader has none";
 }
 
 TEST_F(DrawState, WorkOfUnknownSizeIsRecordedForEachView) {

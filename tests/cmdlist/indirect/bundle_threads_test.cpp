@@ -43,16 +43,16 @@ TEST_F(BundleThreads, ReplayOneBundleLikeDirectCalls) {
         // These calls use the state that the bundle has set.
         std::vector<sim::RandomDraws::Call> later(40);
         std::ranges::generate(later, [&] { return caller.Next(); });
-        const auto goOn = [&](const sim::CommandList& list) {
+        const auto recordLater = [&](const sim::CommandList& list) {
             for (const sim::RandomDraws::Call& call : later) call(list);
         };
-        goOn(direct);
+        recordLater(direct);
         {
             std::vector<std::jthread> threads;
             for (const Recorder& recorder : recorders) {
                 threads.emplace_back([&, list = &recorder.list] {
                     list->Call(slot::ExecuteBundle, bundle.Handle());
-                    goOn(*list);
+                    recordLater(*list);
                 });
             }
         }

@@ -50,7 +50,7 @@ class IndirectCalls : public IndirectTest {
         std::optional<u32> count = {};
     };
 
-    void GiveBatch(const sim::CommandList& list, SecondLevelBatch::Mode mode, u32 limit = 0) {
+    void AttachBatch(const sim::CommandList& list, SecondLevelBatch::Mode mode, u32 limit = 0) {
         list.Close();
         DriversList(list).secondLevelBatch = std::make_shared<SecondLevelBatch>(mode, limit);
         list.Reset(app->pool);
@@ -63,7 +63,7 @@ class IndirectCalls : public IndirectTest {
         const std::vector<Record> records = stage.MakeRecords(call.maximum + 1);
         stage.SetCount(call.count.value_or(0));
         const sim::CommandList list = NewList();
-        if (unrollsAll) GiveBatch(list, SecondLevelBatch::Mode::Unrolling);
+        if (unrollsAll) AttachBatch(list, SecondLevelBatch::Mode::Unrolling);
         stage.Bind(list);
         stage.CallIndirectly(list, call.maximum, call.count.has_value());
         stage.Probe(list);
@@ -167,8 +167,8 @@ TEST_F(IndirectCalls, PutAViewThatTheListHasNotBoundIntoATable) {
     ExpectSame(work, DirectWork(stage, records));
 }
 
-// More tables than one chunk of the state heap can have.
-TEST_F(IndirectCalls, WithTablesOfConstantsComeInParts) {
+// These calls need more tables than fit into one chunk of the state heap.
+TEST_F(IndirectCalls, WithManyTablesOfConstantsAreRecordedInParts) {
     StartOn(WithWorkarounds());
     Stage stage(*app, {ConstantView, TwoConstants, Draw}, 0, ReadingThroughTables());
     EXPECT_EQ(ExpectAsDirect(stage, {1100, 1030}), 5u);
@@ -231,7 +231,7 @@ TEST_F(IndirectCalls, ObeyThePredicateAndLeaveItAlone) {
         stage.SetCount(2);
         for (const auto& [isCounted, unrollsAll] : {std::pair(false, false), {true, false}, {true, true}}) {
             const sim::CommandList list = NewList();
-            if (unrollsAll) GiveBatch(list, SecondLevelBatch::Mode::Unrolling);
+            if (unrollsAll) AttachBatch(list, SecondLevelBatch::Mode::Unrolling);
             stage.Bind(list);
             for (const bool predicate : {false, true}) {
                 predicates.Set(list, predicate);
@@ -309,7 +309,7 @@ TEST_F(IndirectCalls, RecordNothingThatCannotRun) {
     EXPECT_THAT(gpu.dispatches, IsEmpty());
 }
 
-TEST_F(IndirectCalls, OfTheBundleTableLeaveAListAlone) {
+TEST_F(IndirectCalls, ThroughTheTableOfBundlesIgnoreCommandLists) {
     const Stage stage(*app, {Draw});
     const sim::CommandList list = NewList();
     stage.Bind(list);
@@ -410,7 +410,7 @@ TEST_F(WrittenArguments, AreReadWhenTheirCallRuns) {
         stage.SetCount(1);
         for (const bool isBatched : {false, true}) {
             const sim::CommandList list = NewList();
-            if (isBatched) GiveBatch(list, SecondLevelBatch::Mode::ByCount);
+            if (isBatched) AttachBatch(list, SecondLevelBatch::Mode::ByCount);
             for (const u32 value : {5, 6}) {
                 Write(list, stage, value);
                 stage.CallIndirectly(list, 1, false);
@@ -433,7 +433,7 @@ TEST_F(WrittenArguments, AreUnrolledNextTimeIfTheyEndedASmallBatchEarly) {
     const Stage stage(*app, {Draw});
     for (const u32 limit : {1, 2}) {
         const sim::CommandList list = NewList();
-        GiveBatch(list, SecondLevelBatch::Mode::Learning, limit);
+        AttachBatch(list, SecondLevelBatch::Mode::Learning, limit);
         for (const bool isFirst : {true, false}) {
             for (const u32 value : {5, 6}) {
                 Write(list, stage, value);

@@ -26,7 +26,7 @@ constexpr Argument VertexBuffer(u32 slot) {
     return {Argument::VertexBufferView, slot};
 }
 
-// What a dispatch of the application works with.
+// The inputs of one of the application's dispatches.
 struct SeenDispatch {
     std::array<u32, 3> groups;
     std::array<u32, 8> descriptor;
@@ -44,7 +44,7 @@ struct Work {
 Work WorkOfLastRun(sim::Runtime& runtime);
 void ExpectSame(const Work& work, const Work& expected);
 
-// A scene, a compute pipeline with its root signature, and a signature with buffers for its records.
+// A scene, a compute pipeline state, and a command signature with buffers for its argument records.
 class Stage {
   public:
     static constexpr u64 ArgumentOffset = 36, CountOffset = 8;
@@ -53,7 +53,7 @@ class Stage {
           const sim::GraphicsDescription& description = sim::Scene::Description());
 
     bool Dispatches() const { return arguments_.back().type == Argument::Dispatch; }
-    // Makes other records each time, and writes them to the buffer.
+    // Makes random records, different ones each time, and writes them to the buffer.
     std::vector<Record> MakeRecords(u32 count);
     void SetCount(u32 count) const;
 

@@ -103,7 +103,7 @@ TEST_F(CommandSignatures, LeaveNothingWhenSomethingFails) {
         EXPECT_THAT(signature.Result(), testing::AnyOf(S_OK, E_OUTOFMEMORY, E_FAIL));
         EXPECT_EQ(signature.Handle()->object != nullptr, signature.Result() == S_OK);
     };
-    create();  // the shader is written only once
+    create();  // generates the patch shader, which is done only once
     FailEachCallback(create);
     FailEachAllocation(create);
 

@@ -10,7 +10,7 @@ using testing::ElementsAre;
 
 using Predication = sim::ApplicationTest;
 
-TEST_F(Predication, SkipsWorkByAll64BitsUntilItIsEnded) {
+TEST_F(Predication, TestsAll64BitsAndSkipsWorkUntilItIsEnded) {
     const Work work(*app);
     const Values values{0, 1, u64{1} << 32, u64{1} << 63};
     const ValueBuffer predicates(app->device, values);

@@ -260,7 +260,7 @@ TEST_F(Queries, UseTheseRegistersAndFlushes) {
                      .empty());
 }
 
-TEST_F(Queries, StallWhereTheGpuNeedsIt) {
+TEST_F(Queries, StallIfTheGpuNeedsIt) {
     using Switches = BRIVO::HardwareSwitches;
     BRIVO::Device& device = BRIVO::ObjectFromHandle<BRIVO::Device>(app->device.Handle());
     Switches& switches = const_cast<Switches&>(device.switches);

@@ -34,7 +34,7 @@ class ValueBuffer : public sim::Resource {
     sim::Runtime& runtime_;
 };
 
-// All that it takes to draw and to dispatch.
+// All objects that draws and dispatches need.
 struct Work {
     explicit Work(const sim::Application& app)
         : scene(app),

@@ -38,39 +38,43 @@ TEST_F(Barriers, FlushWhatTheOldStateLeftInCaches) {
     const ddi::ResourceBarrier read = Of(r, State::PixelShaderResource, State::RenderTarget);
     const ddi::ResourceBarrier fetched = Of(r, State::VertexAndConstantBuffer, State::CopyDestination);
     const ddi::ResourceBarrier arguments = Of(r, State::CopyDestination, State::IndirectArgument);
-    const ddi::ResourceBarrier forProcessor = Of(shared, State::CopyDestination, State::Common);
+    const ddi::ResourceBarrier forCpu = Of(shared, State::CopyDestination, State::Common);
     const ddi::ResourceBarrier unordered{BarrierType::UnorderedAccess};
     const struct {
         const char* name;
         std::vector<ddi::ResourceBarrier> batch;
         FlushFlags flushes;
     } cases[] = {
-        {"like writes", {drawn, drawn, read, drawn}, {Fence, Stall, Invalidate}},
-        {"each writer in its turn", {drawn, depth, depth, drawn}, {Fence, Fence, Fence}},
-        {"like reads", {read, read}, {Stall, Invalidate}},
+        {"repeated writes", {drawn, drawn, read, drawn}, {Fence, Stall, Invalidate}},
+        {"alternating writers", {drawn, depth, depth, drawn}, {Fence, Fence, Fence}},
+        {"repeated reads", {read, read}, {Stall, Invalidate}},
         {"vertices overwritten", {fetched, fetched}, {Stall, Invalidate, Vertices}},
         {"vertices after another read", {read, fetched}, {Stall, Invalidate, Vertices}},
         {"common to indices", {Of(r, State::Common, State::IndexBuffer)}, {Stall, Invalidate, Vertices}},
         {"common to a copy", {Of(r, State::Common, State::CopyDestination)}, {Stall, Invalidate}},
         {"a copy to indices", {Of(r, State::CopyDestination, State::IndexBuffer)}, {Fence}},
         {"the streamer reads next", {arguments, arguments}, {Fence, Fence}},
-        {"memory of the processor", {drawn, forProcessor, forProcessor, drawn}, {Fence, Fence}},
-        {"like states in other memory",
-         {Of(r, State::CopyDestination, State::Common), forProcessor},
+        {"memory that the CPU sees", {drawn, forCpu, forCpu, drawn}, {Fence, Fence}},
+        {"the same states in other memory",
+         {Of(r, State::CopyDestination, State::Common), forCpu},
          {Fence, Fence}},
         {"out of unordered access",
          {Of(r, State::UnorderedAccess, State::CopySource), unordered},
          {Stall, Invalidate, Fence, Data}},
         {"unordered access", {unordered, unordered}, {Data}},
         {"aliasing", {{BarrierType::Aliasing}}, {}},
-        {"begin", {Of(r, State::RenderTarget, State::Common, BarrierFlags::BeginOnly)}, {}},
-        {"end", {Of(r, State::RenderTarget, State::Common, BarrierFlags::EndOnly)}, {Fence}},
-        {"a range", {{BarrierType::Ranged}, depth}, {Stall, Invalidate, Fence}},
-        {"a writer again after them",
+        {"the begin of a split transition",
+         {Of(r, State::RenderTarget, State::Common, BarrierFlags::BeginOnly)},
+         {}},
+        {"the end of a split transition",
+         {Of(r, State::RenderTarget, State::Common, BarrierFlags::EndOnly)},
+         {Fence}},
+        {"a ranged barrier", {{BarrierType::Ranged}, depth}, {Stall, Invalidate, Fence}},
+        {"the same writer after a ranged barrier",
          {drawn, {BarrierType::Ranged, BarrierFlags::BeginOnly}, drawn, depth},
          {Fence, Fence, Fence}},
-        {"their begin", {{BarrierType::Ranged, BarrierFlags::BeginOnly}}, {Fence}},
-        {"their end", {{BarrierType::Ranged, BarrierFlags::EndOnly}}, {Stall, Invalidate}},
+        {"the begin of a ranged barrier", {{BarrierType::Ranged, BarrierFlags::BeginOnly}}, {Fence}},
+        {"the end of a ranged barrier", {{BarrierType::Ranged, BarrierFlags::EndOnly}}, {Stall, Invalidate}},
     };
     for (const auto& [name, batch, flushes] : cases) EXPECT_EQ(FlushesOf(batch), flushes) << name;
     EXPECT_THAT(FlushesOf({unordered}, 2), ElementsAre(Data, Data));
@@ -86,7 +90,7 @@ TEST_F(Barriers, FlushWhatTheOldStateLeftInCaches) {
     EXPECT_THAT(FlushesOf(list), ElementsAre(Stall, Invalidate, Fence, Fence, Data));
 }
 
-TEST_F(Barriers, FlushMoreWhereTheGpuNeedsIt) {
+TEST_F(Barriers, FlushMoreIfTheGpuNeedsIt) {
     StartOn(
         sim::FrontEnd().With(sim::Switch::EmptyFlushFirst).With(sim::Switch::FenceOnVertexFetchInvalidate));
     const sim::Resource r(app->device, sim::DescribeBuffer(256));
@@ -114,7 +118,7 @@ void CopyDword() {
     To.Store(Uint(0), From.Load(Uint(0)));
 }
 
-// Nothing else flushes between dispatches.
+// Dispatches write no flushes, so the barriers between them must.
 TEST_F(Barriers, LetEachDispatchReadWhatTheLastOneWrote) {
     using ddi::RootParameter;
     constexpr RootParameter Buffers[] = {{.type = RootParameter::ShaderResourceView},

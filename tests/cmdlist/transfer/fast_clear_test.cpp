@@ -126,8 +126,7 @@ TEST_F(FastClears, AreResolvedForReadersWithoutTheirColor) {
         EXPECT_EQ(Move(target, State::RenderTarget, after, subresource), draws);
         EXPECT_EQ((*CommandsNamed("CmdPixelShader").back())[6], kind);
         EXPECT_THAT(Pixels(target, 1), Each(OrangeBits));
-        // The driver's record of the clear covers all subresources, so a barrier of a single one must leave
-        // it.
+        // All subresources share one AuxStateRecord, so a barrier for a single one must not reset it.
         if (draws > 1) {
             EXPECT_THAT(Pixels(target, 0), Each(OrangeBits));
         } else {
@@ -241,7 +240,7 @@ TEST_F(FastClears, OfManyDepthSlicesAreResolvedWithoutMoreFlushes) {
     EXPECT_EQ(flushesFor({0, 1, 2, 3}), flushesFor({ddi::AllSubresources}));
 }
 
-TEST_F(FastClears, OfDepthEndWithARangedBarrier) {
+TEST_F(FastClears, OfDepthAreDroppedAtTheEndOfARangedBarrier) {
     const sim::Scene scene(*app);
     sim::GraphicsDescription description = sim::Scene::Description();
     description.pixel = {{.name = 2, .textureTable = offsetof(sim::SceneArguments, table)}};
@@ -355,7 +354,7 @@ TEST_F(FastClears, SurviveTheDiscardOfOtherSubresources) {
     EXPECT_EQ(Move(target, State::RenderTarget, State::Common), 0u);
 }
 
-TEST_F(FastClears, APartialDiscardLeavesTheOthersAndTheirRecordAlone) {
+TEST_F(FastClears, APartialDiscardChangesNeitherOtherSubresourcesNorTheRecord) {
     constexpr u32 Discarded = 2;
     const Texture target = Target(), source = Target();
     Do([&](auto& list) { list.Call(slot::ResourceCopy, target.Handle(), source.Handle()); });

@@ -13,7 +13,7 @@
 namespace ml_test {
 namespace {
 
-// Does what an owner of a shader has to do, with buffers of exactly the planned sizes.
+// Does what the caller has to do with a selected shader, with buffers of exactly the planned sizes.
 class PlannedRun {
   public:
     PlannedRun(Device& device, Views& views, const sim::CommandList& list, ShaderImpl& shader,

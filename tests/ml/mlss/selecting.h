@@ -9,7 +9,7 @@ namespace ml_test {
 
 using namespace BRIVO::MLSS;
 
-// The two families for which the tuning tables have layers.
+// A modern and an early GPU of a platform for which the tuning tables have layers.
 inline constexpr MlHardware ModernGpu{.platformCode = 33, .productFamily = 15, .tensorAlignment = 64};
 inline constexpr MlHardware EarlyGpu{.platformCode = 33, .productFamily = 12, .tensorAlignment = 64};
 

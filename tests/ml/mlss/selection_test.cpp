@@ -51,7 +51,7 @@ std::vector<SelectionRow> ConvolutionSelections() {
         {"filter of 17", Layer{.window = {17, 17}, .start = {8, 8}}, 0, 0},
 
         {"GEMM-like", tunedAsGemmLike, 2, 1},
-        {"GEMM-like, other layer without bias",
+        {"GEMM-like, not tuned without bias",
          Changed(tunedAsGemmLike, [](auto& c) { c.BiasDesc.IsNull = 2; }), 1, 1},
         {"GEMM-like, broadcast bias", Changed(tunedAsGemmLike, [](auto& c) { c.BiasDesc.Stride = {}; }), 1,
          1},

@@ -4,7 +4,8 @@
 #include "ml/mlss/helper_shaders.h"
 #include "tests/ml/mlss/selecting.h"
 
-// What the results do not show: options that kernels do not read, work sizes, and where the regions lie.
+// Checks what the results of kernels do not show: options that they do not read, work sizes, and the layout
+// of the buffers.
 
 namespace ml_test {
 namespace {

@@ -131,7 +131,7 @@ bool Holds(HostRange range, HostRange access) {
     return offset < range.size && access.size <= range.size - offset;
 }
 
-// Notes only accesses to buffers. The ranges after them are the stack and local memory.
+// Records an access if it is to a buffer. The ranges after the buffers are the stack and local memory.
 [[gnu::always_inline]] inline void Note(KernelFault::Kind kind, u32 range, HostRange access) {
     if (range >= group.launch->bufferCount) return;
     const u64 start = access.start - group.ranges[range].start, end = start + access.size;

@@ -1,6 +1,7 @@
-// Brings a packed filter into the order of the KZ kernels. From the outside in: blocks of input channels, the taps of
-// the window, tiles of `depth` output channels, and in a tile what the matrix engine takes in one step: for each word
-// of `packing` input channels, the words of the tile's outputs. A work-item has one block of output channels.
+// Brings a packed filter into the order of the KZ kernels. From the outside in: blocks of input channels, the
+// taps of the window, tiles of `depth` output channels, and in a tile the weights that the matrix engine
+// takes in one step: for each group of `packing` input channels, one word for each output channel of the
+// tile. A work-item reorders one block of output channels.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 

@@ -1,5 +1,5 @@
-// Makes a matrix of a packed NCHW image: a column for each window, a row for each weight of a filter. A work-item
-// copies one channel of one window.
+// Turns a packed NCHW image into a matrix: a column for each window, a row for each weight of a filter. A
+// work-item copies one channel of one window.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 

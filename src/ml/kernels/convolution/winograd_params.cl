@@ -1,5 +1,5 @@
-// Stores the Winograd kernel's parameters, `offset` elements of OUTPUT_TYPE into the buffer. The last four come as
-// constants or, when ACTIVATION_FUNCTION is defined, as build options.
+// Stores the Winograd kernel's parameters at `offset`, which counts elements of OUTPUT_TYPE. The last four
+// come as constants or, when ACTIVATION_FUNCTION is defined, as build options.
 
 #include "ml/kernels/convolution/winograd_block.clh"
 

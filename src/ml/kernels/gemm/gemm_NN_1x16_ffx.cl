@@ -1,4 +1,4 @@
-// A * B for convolutions of odd sizes: a work-item takes one pixel through 16 filters.
+// A * B for convolutions that do not suit gemm_NN_2x16_ff: a work-item computes one pixel in 16 channels.
 
 #define KERNEL_NAME gemm_NN_1x16_ffx
 #define LWG_HEIGHT 1

@@ -1,4 +1,4 @@
-// A * B for convolutions: a work-item takes two pixels through 16 filters.
+// A * B for convolutions: a work-item computes two pixels in 16 channels.
 
 #define KERNEL_NAME gemm_NN_2x16_ff
 #define LWG_HEIGHT 1

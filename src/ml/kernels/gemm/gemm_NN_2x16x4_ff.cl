@@ -1,4 +1,4 @@
-// A * B for convolutions with many filters: a work-item takes two pixels through 16 of them, a group through 64.
+// A * B for convolutions with many filters: a work-item computes two pixels in 16 channels, a group in 64.
 
 #define KERNEL_NAME gemm_NN_2x16x4_ff
 #define LWG_HEIGHT 4

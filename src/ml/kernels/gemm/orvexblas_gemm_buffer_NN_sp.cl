@@ -1,4 +1,4 @@
-// A * B, where the work-groups cover the output exactly.
+// A * B, for outputs that the work-groups cover exactly.
 
 #define KERNEL_NAME orvexblas_gemm_buffer_NNsp
 #define LWG_HEIGHT 4

@@ -44,7 +44,7 @@ __kernel void lstm_elt(const __global INPUT0_TYPE* input,
 #endif
     const float hidden = ActivateGate(SUM_OF(O)) * ActivateState(state);
 
-    // Each step overwrites the single outputs, so they end up with the last one's values.
+    // Each step overwrites the single outputs, so they end up with the values of the last step.
     cellOutput[INDEX(OUTPUT_CELL, batch, 0, direction, x)] = state;
 #if OUTPUT_SEQUENCE_ENABLED
     sequenceOutput[INDEX(OUTPUT, batch, element, direction, x)] = hidden;

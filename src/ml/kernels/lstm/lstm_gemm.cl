@@ -1,5 +1,5 @@
-// The first half of an LSTM's step: each work-item sums up what goes into one gate of one cell, from an element of
-// the sequence, the hidden state and the bias.
+// The first half of an LSTM's step: each work-item computes the sum that one gate of one cell takes, from an
+// element of the sequence, the hidden state and the bias.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 
