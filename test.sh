@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Runs all tests in the ordinary build and with the address and undefined-behaviour sanitizers, and those with several
+# Runs all tests in the ordinary build and with the address and undefined-behavior sanitizers, and those with several
 # threads also with the thread sanitizer. The last line has the totals.
 # test.sh NAME [PRESET] builds and runs only the tests of the folder tests/NAME, in the ordinary build or that preset.
 set -uo pipefail

@@ -143,7 +143,7 @@ inline constexpr DestroySlot DestroyCommandSignature{73};
 
 // Queries about resources
 inline constexpr DeviceSlot<u64(Handle resource)> CheckResourceVirtualAddress{74};
-inline constexpr DeviceSlot<void(const ddi::CastableResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo{75};
+inline constexpr DeviceSlot<void(const ddi::CastableResourceDescription*, u32 optimization, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo{75};
 inline constexpr DeviceSlot<void(Handle resource, u32 subresource, ddi::SubresourceInfo*)> CheckSubresourceInfo{76};
 inline constexpr DeviceSlot<void(Handle resource, ddi::ResourceAllocationInfo*)> CheckExistingResourceAllocationInfo{77};
 inline constexpr DeviceSlot<HRESULT(const ddi::OfferObjects*)> OfferResources{78};
@@ -365,7 +365,7 @@ inline constexpr DeviceSlot<HRESULT(const ddi::OlderCreateRootSignatureArguments
 inline constexpr DeviceSlot<ddi::HeapAndResourceSizes(const ddi::HeapDescription*, const ddi::ResourceDescription*)> OlderCalcPrivateHeapAndResourceSizes{CalcPrivateHeapAndResourceSizes.number};
 inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u64 runtimeResource, ddi::ResourceDescription*, const ddi::ClearValue*, Handle resource)> OlderCreateHeapAndResource{CreateHeapAndResource.number};
 inline constexpr DeviceSlot<HRESULT(const ddi::OpenHeapAndResourceArguments*, Handle heap, u64 runtimeResource, Handle resource)> OlderOpenHeapAndResource{OpenHeapAndResource.number};
-inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfoV1*)> OlderCheckResourceAllocationInfo{CheckResourceAllocationInfo.number};
+inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimization, u32 alignment, u32 nodes, ddi::ResourceAllocationInfoV1*)> OlderCheckResourceAllocationInfo{CheckResourceAllocationInfo.number};
 inline constexpr DeviceSlot<void(Handle resource, ddi::ResourceAllocationInfoV1*, u32* allocation)> OlderCheckExistingResourceAllocationInfo{CheckExistingResourceAllocationInfo.number};
 inline constexpr ListSlot<void(const ddi::OlderResetCommandListArguments*)> OlderResetCommandList{ResetCommandList.number};
 inline constexpr ListSlot<void(u32 count, const ddi::OlderResourceBarrier*)> OlderResourceBarrier{ResourceBarrier.number};

@@ -41,7 +41,7 @@ enum class Switch : u32 {
 
     // Commands
     ShortStateBases = BitAt(940, 30),
-    BindingTablesByCommand = BitAt(840, 28),
+    ConstantsNeedBindingTableCommand = BitAt(840, 28),
     RenewsPixelPushConstants = BitAt(960, 6),
     ShiftsFirstPushConstants = BitAt(952, 31),
     TracksViewportExtent = BitAt(976, 6),
@@ -55,9 +55,9 @@ enum class Switch : u32 {
     FlushBeforeStateBases = BitAt(844, 5),
     StallOnHeapChange = BitAt(944, 13),
     FlushBeforeGeometryShader = BitAt(896, 17),
-    DomainShaderExtraBit = BitAt(844, 6),
+    DomainShaderCacheOff = BitAt(844, 6),
     DummyPixelConstantRead = BitAt(956, 3),
-    ShaderInputRule = BitAt(944, 14),
+    ConservativeCullRule = BitAt(944, 14),
 
     // Views
     EmptyFlushFirst = BitAt(932, 21),
@@ -65,13 +65,13 @@ enum class Switch : u32 {
     ResolvesAtPresent = BitAt(792, 3),
     SelectsMissingChannels = BitAt(792, 0),
     CutsVolumesToView = BitAt(792, 26),
-    TextureCacheBit = BitAt(928, 6),
+    TextureCacheBypass = BitAt(928, 6),
 
     // Layouts: with both switches, no surface has both fast clears and lossless compression
     RestrictsCompression = BitAt(928, 2),
     CompressionFeature = BitAt(568, 31),
 
-    RoundsMarkedHeights = BitAt(916, 21),
+    RoundsTiledHeights = BitAt(916, 21),
 };
 
 // Whole words, by their offset.

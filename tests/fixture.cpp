@@ -14,14 +14,14 @@ namespace {
 
 // Also loads the modules, before a test can hide their files. They stay loaded from test to test.
 void ResetModules() {
-    Compiler().Forget();
-    KernelCompiler().Forget();
+    Compiler().Reset();
+    KernelCompiler().Reset();
     KernelCompiler().runCompiler = [](const auto& compile) {
         const InsideDriver outside(false);
         compile();
     };
     MemoryLayout().Reset();
-    Plugin().Forget();
+    Plugin().Reset();
     Plugin().runOutsideDriver = KernelCompiler().runCompiler;
 }
 
@@ -72,7 +72,7 @@ const Gpu& ApplicationTest::Run(const CommandList& list) {
 }
 
 const Gpu& ApplicationTest::Run(std::initializer_list<const CommandList*> lists) {
-    runtime.kernel.gpu.Forget();
+    runtime.kernel.gpu.ClearLog();
     for (const CommandList* list : lists) {
         list->Close();
         EXPECT_THAT(list->TakeErrors(), IsEmpty());
@@ -93,7 +93,7 @@ std::vector<u32> ApplicationTest::Flushes() const {
     for (const KeptCommand& command : runtime.kernel.gpu.commands) {
         const bool isSelection =
             command->Name() == "CmdRegisterWrite" &&
-            command->Get(&BRIVO::CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode;
+            command->Get(&BRIVO::CmdRegisterWrite::offset) == BRIVO::Register::OnChipMemoryDivision;
         if (isSelection) flags.clear();
         if (command->Name() == "CmdPipeFlush") flags.push_back(command->Get(&BRIVO::CmdPipeFlush::flags));
     }

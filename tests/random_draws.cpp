@@ -78,7 +78,7 @@ void CheckRectangles(const DrawInputs& inputs, const DrawModel& expected, bool i
     }
     for (u32 i = 0; i < inputs.viewports.size(); ++i) {
         const auto [left, top, across, down, nearest, farthest] =
-            i < expected.viewports.size() ? expected.viewports[i] : ddi::Viewport{.maximumDepth = 1};
+            i < expected.viewports.size() ? expected.viewports[i] : ddi::Viewport{.maxDepth = 1};
         EXPECT_EQ(inputs.viewports[i][0] * 2, across);
         EXPECT_EQ(inputs.viewports[i][1] * -2, down);
         EXPECT_EQ(inputs.viewports[i][12], left);

@@ -357,7 +357,7 @@ void RandomTransfers::RecordOne(const CommandList& list) {
 std::vector<std::string> RandomTransfers::Differences() {
     states.Decay();
     const CommandList end(app.device, app.pool);
-    states.Rest(end);
+    states.ReturnToCommonState(end);
     end.Close();
     app.Execute({&end});
 

@@ -137,7 +137,7 @@ bool ResourceStates::IsActive(const ModelResource& resource) const {
     return buffer == nullptr || (found != active_.end() && found->second == &resource);
 }
 
-void ResourceStates::Rest(const CommandList& list) {
+void ResourceStates::ReturnToCommonState(const CommandList& list) {
     for (const auto& [resource, states] : states_) {
         if (IsActive(*resource)) UseAll(list, *resource, State::Common);
     }

@@ -34,7 +34,7 @@ class ResourceStates {
     bool IsActive(const ModelResource& resource) const;
 
     // Brings everything back to the common state, with barriers.
-    void Rest(const CommandList& list);
+    void ReturnToCommonState(const CommandList& list);
     // The return to the common state at the end of ExecuteCommandLists, which needs no barrier. It applies to
     // resources that allow simultaneous access, as all buffers do, and to those that were promoted by reads.
     void Decay();

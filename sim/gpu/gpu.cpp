@@ -61,7 +61,7 @@ void Gpu::Run(GpuContext& context, u64 address, u64 length) {
     }
 }
 
-void Gpu::Forget() {
+void Gpu::ClearLog() {
     commands.clear();
     draws.clear();
     dispatches.clear();
@@ -305,20 +305,21 @@ void Gpu::CheckPlaces(const Draw& draw) {
     if (draw.inputs == nullptr) {  // the driver's own rectangle; those of fast clears have no kernel
         const Command* shader = draw.state->Find("CmdPixelShader");
         const u64 kernel = shader != nullptr ? shader->Address(1) & AddressMask & ~u64{63} : 0;
-        if (kernel != 0) places_.AddKernel(draw.bases.instructions + kernel);
+        if (kernel != 0) scratchCheck_.AddKernel(draw.bases.instructions + kernel);
         return;
     }
-    for (const u64 kernel : draw.inputs->kernelAddresses) places_.AddKernel(kernel);
-    for (const auto& [start, size] : draw.inputs->scratch) places_.CheckScratch(start, size);
+    for (const u64 kernel : draw.inputs->kernelAddresses) scratchCheck_.AddKernel(kernel);
+    for (const auto& [start, size] : draw.inputs->scratch) scratchCheck_.CheckScratch(start, size);
 }
 
 void Gpu::CheckPlaces(const Dispatch& dispatch) {
     const Command* frontEnd = dispatch.state->Find("CmdComputeFrontEnd");
     if (frontEnd == nullptr || dispatch.state->Find("CmdKernelDescriptorLoad") == nullptr) return;
-    places_.AddKernel(dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u));
+    scratchCheck_.AddKernel(dispatch.bases.instructions + (dispatch.descriptor[0] & ~63u));
     const u32 word = (*frontEnd)[1], start = word & ~1023u;
     const u64 threads = ((*frontEnd)[3] >> 16) + 1;
-    if (start != 0) places_.CheckScratch(dispatch.bases.instructions + start, threads * 1024 << (word & 15));
+    if (start != 0)
+        scratchCheck_.CheckScratch(dispatch.bases.instructions + start, threads * 1024 << (word & 15));
 }
 
 void Gpu::DrawPrimitive(GpuContext& context, const Command& command) {

@@ -10,7 +10,7 @@
 
 #include "sim/gpu/caches.h"
 #include "sim/gpu/on_chip_memory.h"
-#include "sim/gpu/program_places.h"
+#include "sim/gpu/scratch_check.h"
 #include "sim/gpu/stream.h"
 
 namespace sim {
@@ -98,7 +98,7 @@ class Gpu {
     std::vector<KeptCommand> commands;
     std::vector<Draw> draws;
     std::vector<Dispatch> dispatches;
-    void Forget();
+    void ClearLog();
     bool keepsCommands = true;  // off for long runs: then nothing is collected, and fewer rules are checked
     bool checksDraws = true;    // off in tests that write a draw without its state
     OnChipMemory onChip;
@@ -142,7 +142,7 @@ class Gpu {
     void CheckPlaces(const Draw& draw);
     void CheckPlaces(const Dispatch& dispatch);
 
-    ProgramPlaces places_{memory};
+    ScratchCheck scratchCheck_{memory};
     KeptCommand current_;  // the running command, if `keepsCommands` is on
     u64 time_ = 0;
     u64 pixelCount_ = 0;

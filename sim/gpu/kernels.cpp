@@ -14,7 +14,7 @@ void RunKernel(GpuMemory& memory, const Dispatch& dispatch) {
     const DispatchMemory found(memory, dispatch);
     GpuMemory& instructions = memory.Through(Cache::Instructions);
     const auto mark = instructions.Load<KernelMark>(found.CodeAddress());
-    if (mark.magic == KernelMark::Magic && mark.walkerBits != ((*dispatch.command)[3] & 63))
+    if (mark.magic == KernelMark::Magic && mark.programFlags != ((*dispatch.command)[3] & 63))
         throw GpuFault("The walker at " + Hex(dispatch.command->address) +
                        " does not have the program flags of its kernel.");
     // The code after the compiler's mark begins with a number that identifies its kind.

@@ -22,7 +22,7 @@ struct KernelMark {
     u64 magic = Magic;
     u8 shaderKind;  // 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute, 13 mesh, 14 amplification
     u8 compileMode;
-    u16 walkerBits;        // the lowest bits of its walker's dword 3, which dispatches have to keep
+    u16 programFlags;      // the lowest bits of its walker's dword 3, which dispatches have to keep
     u16 scratchKilobytes;  // that a thread spills
     u16 textureTable;      // see `ShaderTraits`
     u64 code;              // CityHash64 of the shader's code
@@ -77,7 +77,7 @@ struct CompilerControl {
         return text;
     }
 
-    void Forget() {
+    void Reset() {
         const std::lock_guard lock(mutex);
         onCall = nullptr;
         onProgram = nullptr;

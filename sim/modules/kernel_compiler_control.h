@@ -51,7 +51,7 @@ struct KernelCompilerControl {
         std::string code;
         std::string options;
         std::string commandLine;
-        bool isOpenClSource;
+        bool takesViews;
         const void* released;
     } last{};
 
@@ -69,7 +69,7 @@ struct KernelCompilerControl {
         return errors + misuse + (live != 0 ? std::to_string(live) + " kernels were not released; " : "");
     }
 
-    void Forget() {
+    void Reset() {
         const std::lock_guard lock(mutex);
         onCall = nullptr;
         onKernel = nullptr;

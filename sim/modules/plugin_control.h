@@ -61,7 +61,7 @@ struct PluginControl : PluginSettings {
         return misuse +
                (liveAnswers != 0 ? std::to_string(liveAnswers) + " answers were not released; " : "");
     }
-    void Forget() { static_cast<PluginSettings&>(*this) = {}; }
+    void Reset() { static_cast<PluginSettings&>(*this) = {}; }
 };
 
 // The control of the module that the driver finds by its name.

@@ -15,7 +15,7 @@ class ClearRectangles {
 
     bool IsWholeView() const { return rects_.empty(); }
     // Whether a single rectangle covers the whole view, as fast clears need it.
-    bool CoverInOne() const {
+    bool CoverWholeView() const {
         return IsWholeView() || (rects_.size() == 1 && Covers(rects_[0], width_, height_));
     }
 

@@ -35,12 +35,12 @@ void ForEachSlice(const State& view, Draw&& draw) {
     if (vertices.rectangles == 0) return;
     const u32 kernel =
         view.Get(State::TileMode) != 0 ? BuiltinKernel::ClearTiled : BuiltinKernel::ClearLinear;
-    MarkCompressedTarget(package.commands, params.clearColorAddress, view);
+    MarkCompressedTarget(package.commands, params.auxStateAddress, view);
     BeginOnView(package, ClearRtPipelineStateTemplate, view);
     package.EmitDrawState(ClearPixelShader, kernel, view.Get(State::SampleCount));
     ForEachSlice(view, [&](const State& slice) {
         const auto binding = package.Bind(slice);
-        EmitCopyClearColor(package.commands, params.clearColorAddress, binding.targetState);
+        EmitCopyClearColor(package.commands, params.auxStateAddress, binding.targetState);
         package.EmitVertexBuffer(vertices);
         package.EmitBindingTable(binding);
         package.EmitRectangles(vertices.rectangles);
@@ -58,8 +58,7 @@ void ForEachSlice(const State& view, Draw&& draw) {
     package.EmitMultisample(view.Get(State::SampleCount));
     package.EmitVertexBuffer(
         package.AddRectangle<PlainRectangle>(ComputeFastClearRectangle(layout, view.Get(State::TargetMip))));
-    EmitStoreFastClear(package.commands, params.clearColorAddress, view, params.color,
-                       layout.highestMip == 0);
+    EmitStoreFastClear(package.commands, params.auxStateAddress, view, params.color, layout.highestMip == 0);
     ForEachSlice(view, [&](const State& slice) {
         package.EmitBindingTable(package.Bind(slice));
         package.EmitRectangles(1);

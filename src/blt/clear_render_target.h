@@ -9,7 +9,7 @@ namespace BRIVO {
 
 struct ClearRenderTargetKernelParams {
     const SurfaceStateDescriptor& view;
-    u64 clearColorAddress;  // the resource's AuxStateRecord, or 0
+    u64 auxStateAddress;  // the resource's AuxStateRecord, or 0
     const ClearChannels& color;
 };
 

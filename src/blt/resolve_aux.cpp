@@ -59,7 +59,7 @@ void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, Ker
     // Only discards reset the record. They decompress nothing, and the next write may bypass the compression,
     // so `isCompressed` is reset only if the texture is never compressed losslessly.
     const bool mayBeCompressed = texture.HasAuxiliary(AuxMask::Lossless);
-    if (params.startsRecord)
+    if (params.resetsRecord)
         EmitStoreFastClear(package.commands, record, AsDrawn(whole, format), color, !mayBeCompressed);
 
     const SubresourceRange& range = params.range;

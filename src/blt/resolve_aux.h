@@ -14,7 +14,7 @@ struct ResolveAuxSurfaceParams {
     bool fullResolve;  // resolves lossless compression too; else only blocks that a fast clear has marked
     // Resets the AuxStateRecord to the resource's own format and clear value. `isCompressed` stays as it is
     // if the texture can have lossless compression.
-    bool startsRecord;
+    bool resetsRecord;
     bool isPredicated;
 };
 

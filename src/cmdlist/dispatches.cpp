@@ -42,7 +42,7 @@ void EmitComputeRootArguments(CommandList& list, const KernelConstants& constant
 
 [[gnu::noinline]] void EmitComputePipelineState(CommandList& list, const ComputePipelineState& pipeline) {
     DispatchState& state = list.state.dispatches;
-    state.isWide = pipeline.isWide;
+    state.swapsGroupCounts = pipeline.swapsGroupCounts;
     if (pipeline.compiled.bindings) [[unlikely]]
         return ApplyInjectedKernel(list, pipeline);
     const u32 number = LoadComputeKernel(list, pipeline.kernel, pipeline.mode);
@@ -86,7 +86,7 @@ bool NeedsMoreThanWalker(const Device& device) {
 
 [[gnu::always_inline]] inline void Complete(CmdComputeWalker& walker, const DispatchState& state, u32 x,
                                             u32 y, u32 z) {
-    if (state.isWide) std::swap(x, y);
+    if (state.swapsGroupCounts) std::swap(x, y);
     walker.dwords[CmdComputeWalker::IndirectData.dword] = state.indirectData;
     walker.Overwrite(CmdComputeWalker::GroupsX, x);
     walker.Overwrite(CmdComputeWalker::GroupsY, y);

@@ -16,7 +16,7 @@ struct DispatchState {
     // The walker's dword with the address of its constants and some bits of the program. It is kept apart,
     // because copying the walker right after a store into it would stall.
     u32 indirectData = 0;
-    bool isWide = false;  // the group counts of X and Y are swapped
+    bool swapsGroupCounts = false;  // of X and Y
 };
 
 // Selects the compute buffer and loads a kernel, which may be one of the driver's own. Returns the number by

@@ -28,7 +28,7 @@ CompileSettings CompileSettingsOf(const Adapter& adapter) {
             .widensKnownShaders = adapter.profile.ComputeShaderMatch,
             .instrumentationContext = adapter.instrumentation.Context(),
             .isInstrumented = adapter.instrumentation.IsAttached(),
-            .hasConservativeCullRule = adapter.switches.shaderInputRule,
+            .hasConservativeCullRule = adapter.switches.conservativeCullRule,
             .scale = isScaled ? static_cast<f32>(panel.scalePercentage) / 100 : 1};
 }
 
@@ -59,8 +59,8 @@ Device::Device(Adapter& ofAdapter, const ddi::CreateDeviceArguments& arguments,
       scratch(memory),
       programData(memory, MemoryKind::Buffer, MemoryUsage::Texture),
       workBuffers(memory, MemoryKind::Buffer, MemoryUsage::StatelessAccess),
-      debugBuffers(memory, MemoryKind::ModestBuffer, MemoryUsage::DebugBuffer),
-      postSyncPool(memory, MemoryKind::ModestBuffer, MemoryUsage::DebugBuffer),
+      debugBuffers(memory, MemoryKind::NormalPriorityBuffer, MemoryUsage::DebugBuffer),
+      postSyncPool(memory, MemoryKind::NormalPriorityBuffer, MemoryUsage::DebugBuffer),
       postSyncBuffer(postSyncPool.TakeOwned(4096)),
       systemRoutine(adapter.compiler, kernels, switches.systemRoutine),
       borderColors(memory),

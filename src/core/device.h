@@ -82,7 +82,7 @@ struct Device {
     PassSwitches passes;
     std::atomic<u32> presentCount = 0;
     // Whether an application has queried which extension requests the driver supports.
-    std::atomic<bool> hasAnsweredCapabilities = false;
+    std::atomic<bool> hasReportedCapabilities = false;
 
     // These are destroyed first, while all other members can still be used.
     ToolNotices tools{*this};

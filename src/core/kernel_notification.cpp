@@ -18,7 +18,7 @@ void NotifyKernelDriver(const Device& device) {
     constexpr u32 NullRendering = 0x1;
     constexpr u32 HardwareQueues = 0x10;
     ContextPrivateData data = DescribeContext();
-    data.isAnnounced = 1;
+    data.notifiesKernelDriver = 1;
     ddi::CreateContextArguments creation{
         .engineAffinity = 1,
         .flags = NullRendering | (device.switches.hardwareQueues ? HardwareQueues : 0),

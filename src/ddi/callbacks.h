@@ -329,13 +329,12 @@ struct EscapeArguments {
 };
 static_assert(sizeof(EscapeArguments) == 40);
 
-// Changes properties of one allocation. `nodeMask` is the set of memory segments that it may be in, `node`
-// the preferred one.
+// Changes properties of one allocation: here, the memory segments that it may lie in.
 struct UpdateAllocationPropertyArguments {
     u32 pagingQueue;
     u32 allocation;
-    u32 nodeMask;
-    u32 node;
+    u32 supportedSegments;  // a bit for each
+    u32 preferredSegment;
     u32 flags;
     u64 pagingFenceValue;  // out
     u32 properties;        // a bit for each property to set

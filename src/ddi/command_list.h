@@ -67,7 +67,7 @@ struct BufferPlacement {
 };
 static_assert(sizeof(BufferPlacement) == 16);
 
-struct SamplePosition {  // in sixteenths of a pixel from its centre
+struct SamplePosition {  // in sixteenths of a pixel from its center
     i8 x;
     i8 y;
 };

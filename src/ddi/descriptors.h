@@ -169,11 +169,11 @@ struct SamplerDescription {
     u32 addressV;
     u32 addressW;
     f32 mipLodBias;
-    u32 maximumAnisotropy;
+    u32 maxAnisotropy;
     u32 comparisonFunction;
     std::array<f32, 4> borderColor;
-    f32 minimumLod;
-    f32 maximumLod;
+    f32 minLod;
+    f32 maxLod;
 };
 static_assert(sizeof(SamplerDescription) == 52);
 

@@ -54,8 +54,8 @@ struct Viewport {
     f32 top;
     f32 width;
     f32 height;
-    f32 minimumDepth;
-    f32 maximumDepth;
+    f32 minDepth;
+    f32 maxDepth;
 };
 static_assert(sizeof(Viewport) == 24);
 

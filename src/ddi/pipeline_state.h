@@ -5,16 +5,11 @@
 #include "base/handle.h"
 #include "ddi/fixed_states.h"
 #include "ddi/library_reference.h"
+#include "ddi/samples.h"
 
 // How the runtime describes pipeline states. The handles of objects that a pipeline does not have are null.
 
 namespace ddi {
-
-struct SampleDescription {
-    static constexpr u32 StandardPattern = 0xFFFFFFFF, CenterPattern = 0xFFFFFFFE;  // of `quality`
-    u32 count;
-    u32 quality;
-};
 
 struct StripCut {
     enum : u32 { None, At16Bits, At32Bits };

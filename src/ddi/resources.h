@@ -49,8 +49,6 @@ struct TextureLayout {
 struct ResourceDescription {
     // A bit of `width` that marks buffers for extension requests.
     static constexpr u64 ExtensionHeapWidth = u64{1} << 63;
-    static constexpr u32 CentredSamples = 0xFFFFFFFE;  // this and the next: values of `sampleQuality`
-    static constexpr u32 StandardSamples = 0xFFFFFFFF;
 
     HandleRecord* placementBuffer;  // spans the heap that the resource is placed in; null if it is not placed
     u64 placementOffset;
@@ -61,7 +59,7 @@ struct ResourceDescription {
     u16 mipCount;
     Format format;
     u32 sampleCount;
-    u32 sampleQuality;
+    u32 sampleQuality;  // as in SampleDescription
     u32 layout;
     u32 flags;
     u32 initialState;            // from build 8 of interface 80 on: the initial barrier layout

@@ -74,11 +74,11 @@ struct StaticSampler {
     u32 addressV;
     u32 addressW;
     f32 mipLodBias;
-    u32 maximumAnisotropy;
+    u32 maxAnisotropy;
     u32 comparisonFunction;
     u32 borderColor;  // StaticBorderColor
-    f32 minimumLod;
-    f32 maximumLod;
+    f32 minLod;
+    f32 maxLod;
     u32 shaderRegister;
     u32 registerSpace;
     u32 visibility;

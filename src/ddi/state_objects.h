@@ -66,7 +66,7 @@ struct RayTracingShaderConfiguration {
 };
 
 struct RayTracingPipelineConfiguration {
-    u32 deepestRecursion;
+    u32 maxRecursionDepth;
     u32 flags;  // from interface 70 on
 };
 

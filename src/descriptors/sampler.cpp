@@ -49,7 +49,7 @@ u32 LodBiasCode(f32 bias, const ControlPanelSettings& settings) {
 
 // Without a linear filter between mips, the nearest mip is used, so a fraction below one half is dropped.
 u32 MaximumLodCode(const SamplerDescription& description) {
-    const u32 lod = FixedPoint(description.maximumLod, 0, LastLod);
+    const u32 lod = FixedPoint(description.maxLod, 0, LastLod);
     const bool isCut = (description.filter & SamplerFilter::LinearMip) == 0 && (lod & 0xFF) < 0x80;
     return isCut ? lod & ~0xFFu : lod;
 }
@@ -64,7 +64,7 @@ void PutFilters(Sampler& sampler, const SamplerDescription& description, u32 for
     const bool isAsked = has(SamplerFilter::AllLinear | SamplerFilter::Anisotropic);
     const bool isForced = forcedAnisotropy != 0 && has(SamplerFilter::AllLinear) &&
                           ReductionOf(description) != SamplerFilter::Comparison;
-    const bool isAnisotropic = isForced || (isAsked && description.maximumAnisotropy > 1);
+    const bool isAnisotropic = isForced || (isAsked && description.maxAnisotropy > 1);
     const auto filter = [&](u32 linear) {
         if (isAnisotropic) return Sampler::Filter::Anisotropic;
         return has(linear) ? Sampler::Filter::Linear : Sampler::Filter::Point;
@@ -74,7 +74,7 @@ void PutFilters(Sampler& sampler, const SamplerDescription& description, u32 for
     sampler.Put(Sampler::MagFilter, filter(SamplerFilter::LinearMagnification));
     sampler.Put(Sampler::MipFilter,
                 has(SamplerFilter::LinearMip) ? Sampler::FilterOfMips::Linear : Sampler::FilterOfMips::Point);
-    const u32 ratio = forcedAnisotropy != 0 ? forcedAnisotropy : description.maximumAnisotropy;
+    const u32 ratio = forcedAnisotropy != 0 ? forcedAnisotropy : description.maxAnisotropy;
     if (isAnisotropic) sampler.Put(Sampler::MaxAnisotropy, AnisotropyCode(ratio));
 }
 
@@ -93,7 +93,7 @@ Sampler EncodeWithoutBorder(const SamplerDescription& description, const Control
     PutFilters(sampler, description, settings.forcedAnisotropy);
     PutReduction(sampler, description);
     sampler.Put(Sampler::LodBias, LodBiasCode(description.mipLodBias, settings));
-    sampler.Put(Sampler::MinLod, FixedPoint(description.minimumLod, 0, LastLod));
+    sampler.Put(Sampler::MinLod, FixedPoint(description.minLod, 0, LastLod));
     sampler.Put(Sampler::MaxLod, MaximumLodCode(description));
     sampler.Put(Sampler::AddressU, AddressModeCode(description.addressU));
     sampler.Put(Sampler::AddressV, AddressModeCode(description.addressV));

@@ -71,7 +71,7 @@ void EncodeUavMemoryObjectControl(SurfaceStateDescriptor& view, const Resource& 
 void EncodeCacheBypass(SurfaceStateDescriptor& view, const Device& device, Format format) {
     constexpr Format Formats[] = {Format::BC2_UNORM, Format::BC3_UNORM, Format::BC5_UNORM, Format::BC5_SNORM,
                                   Format::BC7_UNORM};
-    if (device.switches.textureCacheBit) view.Set(State::CacheBypass, base::Contains(Formats, format));
+    if (device.switches.textureCacheBypass) view.Set(State::CacheBypass, base::Contains(Formats, format));
 }
 
 // --- Buffers ---

@@ -16,7 +16,7 @@ class Resource;
 enum class FastClears : u8 {
     None,
     ThroughView,
-    ThroughOthers,  // clears through other views are resolved before anything is drawn through this one
+    ThroughOtherFormats,  // clears through other views are resolved before anything is drawn through this one
 };
 
 // These lie 82 bytes apart, so their fields are unaligned: copy what you need, and never point to a field.

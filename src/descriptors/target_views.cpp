@@ -48,7 +48,7 @@ void EncodeViewSurfaceState(SurfaceStateDescriptor& surface, const Resource& res
 FastClears FastClearsOf(const Resource& resource, Format viewFormat) {
     const Format cleared = resource.FastClearFormat();
     if (cleared == Format::Unknown) return FastClears::None;
-    return cleared == viewFormat ? FastClears::ThroughView : FastClears::ThroughOthers;
+    return cleared == viewFormat ? FastClears::ThroughView : FastClears::ThroughOtherFormats;
 }
 
 SurfaceStateDescriptor DescribeTextureRtv(const Resource& resource,

@@ -17,7 +17,7 @@ struct [[gnu::packed]] ContextPrivateData {
     u32 instancesAgain = 0;
     u8 queueFlag = 0;
     u8 reserved45[24]{};
-    u8 isAnnounced = 0;  // 1 if the profile asks to notify the kernel-mode driver of new contexts
+    u8 notifiesKernelDriver = 0;  // 1 if the profile asks for it
     u8 reserved70[14]{};
     u32 always7 = 7;
     u8 reserved88[8]{};

@@ -89,11 +89,11 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .fenceOnVertexFetchInvalidate = bit(940, 1),
 
         .shortStateBases = bit(940, 30),
-        .bindingTablesByCommand = bit(840, 28),
+        .constantsNeedBindingTableCommand = bit(840, 28),
         .renewsPixelPushConstants = bit(960, 6),
         .shiftsFirstPushConstants = bit(952, 31),
         .dummyPixelConstantRead = bit(956, 3),
-        .domainShaderExtraBit = bit(844, 6),
+        .domainShaderCacheOff = bit(844, 6),
         .tracksViewportExtent = bit(976, 6),
 
         .frontEndStateOnSelect = bit(840, 4),
@@ -103,13 +103,13 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
 
         .dropsMultisampledClearValues = bit(928, 1),
         .noFastClearWithLossless = bit(928, 2) && bit(568, 31),
-        .roundsMarkedHeights = bit(916, 21),
+        .roundsTiledHeights = bit(916, 21),
         .resolvesAtPresent = bit(792, 3),
         .compressesPlacedResources = bit(732, 8),
-        .textureCacheBit = bit(928, 6),
+        .textureCacheBypass = bit(928, 6),
         .selectsMissingChannels = bit(792, 0),
         .cutsVolumesToView = bit(792, 26),
-        .shaderInputRule = bit(944, 14),
+        .conservativeCullRule = bit(944, 14),
 
         .sliceCount = word(1521),
         .stageDataHalved = halved,

@@ -76,12 +76,13 @@ struct HardwareSwitches {
     bool fenceOnVertexFetchInvalidate = false;  // the flush that invalidates vertices must also write data
 
     // 3D state
-    bool shortStateBases = false;           // CmdStateBases has 16 dwords instead of 19
-    bool bindingTablesByCommand = false;    // a stage uses new constants only after a binding-table command
+    bool shortStateBases = false;  // CmdStateBases has 16 dwords instead of 19
+    // A stage uses new constants only after a command that sets its binding table.
+    bool constantsNeedBindingTableCommand = false;
     bool renewsPixelPushConstants = false;  // CmdPushConstantSpace is repeated every 50 CmdStageConstants
     bool shiftsFirstPushConstants = false;  // the space for push constants starts at 4 KiB, not at 0
     bool dummyPixelConstantRead = false;    // pixel shaders without other inputs get a dummy constant
-    bool domainShaderExtraBit = false;      // domain shaders run without their cache
+    bool domainShaderCacheOff = false;      // domain shaders run without their cache
     bool tracksViewportExtent = false;  // if only stencil is tested, viewports are cut to the depth buffer
 
     // Compute state
@@ -93,13 +94,13 @@ struct HardwareSwitches {
     // Resources and shaders
     bool dropsMultisampledClearValues = false;  // multisampled textures ignore a given clear value
     bool noFastClearWithLossless = false;       // targets with lossless compression are cleared by drawing
-    bool roundsMarkedHeights = false;           // tiled surfaces with RowsIn32s have a height of whole tiles
+    bool roundsTiledHeights = false;            // obeys SkmFlags0::RoundsHeightTo32
     bool resolvesAtPresent = false;             // images are resolved before they are presented
     bool compressesPlacedResources = false;     // resources that are placed in a heap can be compressed
-    bool textureCacheBit = false;               // some block formats bypass the texture cache
+    bool textureCacheBypass = false;            // some block formats bypass the texture cache
     bool selectsMissingChannels = false;        // views set the defaults of channels that their format lacks
     bool cutsVolumesToView = false;             // in writable views, volumes are only as deep as the view
-    bool shaderInputRule = false;  // conservative rasterization with back-face culling sets a compiler flag
+    bool conservativeCullRule = false;          // see CompileSettings::hasConservativeCullRule
 
     // Sizes
     u32 sliceCount = 0;

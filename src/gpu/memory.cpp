@@ -30,7 +30,7 @@ struct KindRow {
 
 constexpr KindRow Kinds[] = {
     /* Buffer */ {},
-    /* ModestBuffer */ {.priority = ResidencyPriority::Normal},
+    /* NormalPriorityBuffer */ {.priority = ResidencyPriority::Normal},
     /* GpuBuffer */ {.cpuVisible = false},
     /* Instructions */
     {.usage = MemoryUsage::Instructions, .range = AddressRange::Instructions, .protection = 3},

@@ -9,18 +9,18 @@ namespace BRIVO {
 
 // The kinds of memory that the driver allocates for itself.
 enum class MemoryKind : u8 {
-    Buffer,        // for the GPU and the CPU; the pool sets its usage
-    ModestBuffer,  // like `Buffer`, but with normal priority
-    GpuBuffer,     // like `Buffer`, but without a CPU address if the runtime maps allocations
-    Instructions,  // compiled programs and their scratch memory
-    DynamicState,  // addressed from the dynamic-state base, as are the next three
-    Constants,     // of shaders
-    BorderColors,  // at the very start of the dynamic state
-    Samplers,      // a heap of samplers; the runtime makes this kind and the next resident
-    Views,         // a heap of views, anywhere
-    Cpu,           // memory of the process, in whole pages
-    CpuPage,       // the same, always one page
-    CpuRecord,     // memory of the process, in steps of 32 bytes
+    Buffer,                // for the GPU and the CPU; the pool sets its usage
+    NormalPriorityBuffer,  // like `Buffer`, but with normal priority
+    GpuBuffer,             // like `Buffer`, but without a CPU address if the runtime maps allocations
+    Instructions,          // compiled programs and their scratch memory
+    DynamicState,          // addressed from the dynamic-state base, as are the next three
+    Constants,             // of shaders
+    BorderColors,          // at the very start of the dynamic state
+    Samplers,              // a heap of samplers; the runtime makes this kind and the next resident
+    Views,                 // a heap of views, anywhere
+    Cpu,                   // memory of the process, in whole pages
+    CpuPage,               // the same, always one page
+    CpuRecord,             // memory of the process, in steps of 32 bytes
 };
 
 inline constexpr u64 LargestAllocation = 0xFFFFF000;
@@ -54,8 +54,8 @@ struct InternalBufferDeleter {
 };
 using InternalBufferOwner = std::unique_ptr<InternalBuffer, InternalBufferDeleter>;
 
-// `usage` is ignored except for `Buffer`, `ModestBuffer` and `GpuBuffer`. Any failure throws E_OUTOFMEMORY. A
-// `priority` overrides that of the kind: nothing sets it yet.
+// `usage` is ignored except for `Buffer`, `NormalPriorityBuffer` and `GpuBuffer`. Any failure throws
+// E_OUTOFMEMORY. A `priority` overrides that of the kind: nothing sets it yet.
 InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage,
                                            u64 size, std::optional<ResidencyPriority> priority = {});
 

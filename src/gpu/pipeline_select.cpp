@@ -35,7 +35,7 @@ bool PipelineSelection::SelectPipeline(const PipelineSelectRecord& mode, Command
         new (buffer) CmdComputeStateFlush;
     }
     if (mode.memoryDivision != selected_.memoryDivision)
-        new (buffer) CmdRegisterWrite{.offset = Register::PipelineMode, .value = mode.memoryDivision};
+        new (buffer) CmdRegisterWrite{.offset = Register::OnChipMemoryDivision, .value = mode.memoryDivision};
     selected_ = mode;
     return true;
 }

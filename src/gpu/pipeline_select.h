@@ -11,7 +11,7 @@ enum class PipelineKind : u32 { Graphics, Compute };
 // One of the GPU's two pipelines, with a division of the on-chip memory.
 struct PipelineSelectRecord {
     PipelineKind kind;
-    u32 memoryDivision;  // the value of Register::PipelineMode
+    u32 memoryDivision;  // the value of Register::OnChipMemoryDivision
 
     // The on-chip memory of one slice for the data that shader stages pass on, in bytes.
     u32 StageDataSize() const {

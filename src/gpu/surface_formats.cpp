@@ -292,7 +292,7 @@ bool HasIntegerChannels(u32 hardwareCode) {
 
 std::array<u32, 4> EncodeVfComponentPacking(std::span<const u8, 32> masks) {
     const auto pack = [masks](std::size_t first) {
-        // Packs neighbouring masks step by step: two into a byte, then four, then all eight.
+        // Packs neighboring masks step by step: two into a byte, then four, then all eight.
         u64 bits = base::Load<u64>(masks.data(), first);
         bits = (bits | bits >> 4) & 0x00FF00FF00FF00FF;
         bits = (bits | bits >> 8) & 0x0000FFFF0000FFFF;

@@ -51,7 +51,7 @@ void ForEachDimension(const TensorShape& tensor, Visit visit) {
 
 // Compares the stride of each dimension with that of the next one. After a unit dimension in the middle,
 // whose stride is 0, the next stride is not checked, and all later ones must be 0.
-bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
+bool HasDescendingNeighbors(const TensorShape& tensor, const Order& order) {
     std::size_t place = 0;
     while (place + 1 < order.size() && IsUnit(tensor, order[place])) ++place;
     for (u64 outer = tensor.Stride[order[place]]; place + 1 < order.size(); ++place) {
@@ -68,7 +68,7 @@ bool HasDescendingNeighbours(const TensorShape& tensor, const Order& order) {
 #pragma GCC unroll 3
     for (const LayoutOrders& orders : Layouts) {
         if (tensor.DimensionCount == 4 && HasDescendingStrides(tensor, orders.layout)) return &orders;
-        if (tensor.DimensionCount == 5 && HasDescendingNeighbours(tensor, orders.five)) return &orders;
+        if (tensor.DimensionCount == 5 && HasDescendingNeighbors(tensor, orders.five)) return &orders;
     }
     return nullptr;
 }

@@ -66,10 +66,10 @@ Handle OwnObjects::CreateRootSignature(Bindings bindings) {
     const ddi::StaticSampler pointSampler{.addressU = Clamp,
                                           .addressV = Clamp,
                                           .addressW = Clamp,
-                                          .maximumAnisotropy = 1,
+                                          .maxAnisotropy = 1,
                                           .comparisonFunction = ddi::Comparison::Never,
-                                          .minimumLod = std::numeric_limits<f32>::lowest(),
-                                          .maximumLod = std::numeric_limits<f32>::max()};
+                                          .minLod = std::numeric_limits<f32>::lowest(),
+                                          .maxLod = std::numeric_limits<f32>::max()};
     const ddi::RootSignatureDescription description{bindings.constants != 0 ? 2u : 1u, parameters, 1,
                                                     &pointSampler};
     return Create(pfn::CalcPrivateRootSignatureSize, pfn::CreateRootSignature, pfn::DestroyRootSignature,
@@ -104,13 +104,13 @@ Handle OwnObjects::CreateViewHeap(u32 count, u32 flags) {
 }
 
 Committed OwnObjects::CreateCommitted(ddi::HeapDescription heap, ddi::ResourceDescription resource) {
-    constexpr u32 OptimisedForWriting = 1, OneNode = 1;
+    constexpr u32 OptimizedForWriting = 1, OneNode = 1;
     resource.depthOrArraySize = resource.mipCount = 1;
     resource.sampleCount = 1;
     resource.flags = ddi::ResourceFlags::UnorderedAccess;
     resource.initialState = ddi::ResourceState::UnorderedAccess;
     ddi::ResourceAllocationInfo info{};
-    client_.Call(pfn::CheckResourceAllocationInfo_v3, &resource, OptimisedForWriting, HeapAlignment, OneNode,
+    client_.Call(pfn::CheckResourceAllocationInfo_v3, &resource, OptimizedForWriting, HeapAlignment, OneNode,
                  &info);
     heap.size = info.size + info.headerSize + info.auxiliarySize;
     heap.alignment = HeapAlignment;

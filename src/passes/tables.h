@@ -72,7 +72,7 @@ inline constexpr DeviceSlot<void(u32 count, u64 destination, u64 source, u32 hea
 inline constexpr SizeSlot CalcPrivateCommandSignatureSize{71};
 inline constexpr CreateSlot<ddi::CommandSignatureDescription> CreateCommandSignature{72};
 inline constexpr DestroySlot DestroyCommandSignature{73};
-inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimisation, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo_v3{75};
+inline constexpr DeviceSlot<void(const ddi::ResourceDescription*, u32 optimization, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo_v3{75};
 
 inline constexpr ListSlot<void(u32 x, u32 y, u32 z)> Dispatch{4};
 inline constexpr ListSlot<void(const HandleRecord* signature, u32 maximumCount, ddi::BufferPlacement arguments, ddi::BufferPlacement count)> ExecuteIndirect{16};

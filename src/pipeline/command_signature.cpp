@@ -69,7 +69,7 @@ void CommandSignature::BuildKernels(Device& device, const ArgumentLayout& layout
     };
     if (hasDispatch) {
         build(General, BuildDispatchTemplate(device, layout, false));
-        build(WideDispatch, BuildDispatchTemplate(device, layout, true));
+        build(SwappedDispatch, BuildDispatchTemplate(device, layout, true));
     } else {
         constexpr Stage TwoStages[] = {Stage::Vertex, Stage::Pixel};
         build(General, BuildDrawTemplate(device, layout, Stages));

@@ -18,8 +18,8 @@ class CommandSignature {
 
     enum Variant : u32 {
         General,
-        WideDispatch,    // for pipeline states that swap the group counts of X and Y
-        VertexAndPixel,  // passes changed root arguments to these two stages only
+        SwappedDispatch,  // for pipeline states that swap the group counts of X and Y
+        VertexAndPixel,   // passes changed root arguments to these two stages only
         VariantCount
     };
     struct PatchKernel {

@@ -110,11 +110,11 @@ void AppendStageConstants(TemplateBuilder& builder, DrawPatchHeader& header, con
 // the stages that may read their constants through a binding table.
 void AppendBindingTables(TemplateBuilder& builder, DrawPatchHeader& header, const Device& device,
                          std::span<const Stage> stages) {
-    header.hasPixelBindingTable = device.switches.bindingTablesByCommand;
+    header.hasPixelBindingTable = device.switches.constantsNeedBindingTableCommand;
     u32 row = 0;
     for (const Stage stage : stages) {
         const bool mayHaveTable = base::Contains(StagesWithTables, stage);
-        if (!mayHaveTable && !device.switches.bindingTablesByCommand) continue;
+        if (!mayHaveTable && !device.switches.constantsNeedBindingTableCommand) continue;
         const u32 command = builder.Append(CmdBindingTable{CmdBindingTable::Header(stage), 0});
         const u32 pointer = PlaceOfField(command, CmdBindingTable::Table);
         if (mayHaveTable) header.constantTable[row++] = pointer;
@@ -210,7 +210,8 @@ bool ArgumentLayout::HasRootArguments() const {
     return Has(IndirectArgument::Constants) || HasRootDescriptor();
 }
 
-CommandTemplate BuildDispatchTemplate(const Device& device, const ArgumentLayout& layout, bool isWide) {
+CommandTemplate BuildDispatchTemplate(const Device& device, const ArgumentLayout& layout,
+                                      bool swapsGroupCounts) {
     using Walker = CmdComputeWalker;
     TemplateBuilder builder(layout.rootSignature);
     Walker command;
@@ -220,8 +221,8 @@ CommandTemplate BuildDispatchTemplate(const Device& device, const ArgumentLayout
     const u32 walker = builder.Append(command);
     if (hasBracket) builder.Append(CmdRegisterWrite{.offset = Register::General(0), .value = 0});
 
-    const u32 x = PlaceOfField(0, isWide ? Walker::GroupsY : Walker::GroupsX);
-    const u32 y = PlaceOfField(0, isWide ? Walker::GroupsX : Walker::GroupsY);
+    const u32 x = PlaceOfField(0, swapsGroupCounts ? Walker::GroupsY : Walker::GroupsX);
+    const u32 y = PlaceOfField(0, swapsGroupCounts ? Walker::GroupsX : Walker::GroupsY);
     for (const IndirectArgument& argument : layout.arguments) {
         if (argument.type == IndirectArgument::Dispatch) {
             builder.PatchCommand(walker, {x, y, PlaceOfField(0, Walker::GroupsZ)});

@@ -35,9 +35,10 @@ struct CommandTemplate {
     u32 Bytes() const { return static_cast<u32>(commands.size() * sizeof(u32)); }
 };
 
-// Throws E_INVALIDARG if the root signature has no place for an argument. `isWide` swaps the group counts of
-// X and Y.
-CommandTemplate BuildDispatchTemplate(const Device& device, const ArgumentLayout& layout, bool isWide);
+// Throws E_INVALIDARG if the root signature has no place for an argument.
+// `swapsGroupCounts` is that of the pipeline states that the commands are for.
+CommandTemplate BuildDispatchTemplate(const Device& device, const ArgumentLayout& layout,
+                                      bool swapsGroupCounts);
 // Throws E_INVALIDARG if the root signature has no place for an argument, or if there are too many vertex
 // buffers. `stages` are those that get the changed root arguments.
 CommandTemplate BuildDrawTemplate(const Device& device, const ArgumentLayout& layout,

@@ -52,7 +52,7 @@ ComputePipelineState::ComputePipelineState(Device& ofDevice, const ComputeShader
       compiled(CompileProgram(device, shader, signature, TargetOf(signature, runtimeHandle, request))) {
     const CompiledCsProgram& record = compiled.program.record;
     kernel.TakeCommandsOf(record);
-    isWide = record.tail.dispatchMode == siblings::ProgramTail::WideDispatch;
+    swapsGroupCounts = record.tail.dispatchMode == siblings::ProgramTail::SwapsGroupCounts;
     PlaceCode(record);
     PlaceScratch(record.head.scratchBytes);
     CollectConstants(record);
@@ -64,7 +64,8 @@ ComputePipelineState::ComputePipelineState(Device& ofDevice, const ComputeShader
 
     if (compiled.compileMode != BuildMode::Final) {
         ExpectTwin(compiled.compileMode);
-    } else if (!compiled.isInjected && request.variant == nullptr && !isWide && TracksRootValues(device)) {
+    } else if (!compiled.isInjected && request.variant == nullptr && !swapsGroupCounts &&
+               TracksRootValues(device)) {
         TrackedRootTables tables;
         tables[static_cast<u32>(shader.kind)] =
             BuildShaderDerivativeInfo(device, shader.kind, record.head, signature);

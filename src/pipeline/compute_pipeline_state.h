@@ -30,7 +30,7 @@ class ComputePipelineState final : public PipelineState {
 
     ComputeKernel kernel;
     KernelConstants constants;
-    bool isWide;  // the group counts of X and Y are swapped
+    bool swapsGroupCounts;  // of X and Y
 
     // What it is made from. The shader and the root signature outlive it.
     const ComputeShader& shader;

@@ -217,7 +217,7 @@ void GraphicsPipelineState::AddTessellationStages() {
         Take(blocks.domainShader, programs.domain->Compiled(), offsetof(CompiledDsProgram, domainShader));
         PlaceStage(Stage::Domain, *programs.domain, blocks.domainShader);
     }
-    blocks.domainShader.Put(CmdDomainShader::IsCacheOff, device.switches.domainShaderExtraBit);
+    blocks.domainShader.Put(CmdDomainShader::IsCacheOff, device.switches.domainShaderCacheOff);
 }
 
 void GraphicsPipelineState::AddGeometryStage() {

@@ -71,8 +71,8 @@ ComputeProgramState CompileWithBindings(Device& device, const RootSignature* sig
 }  // namespace
 
 std::optional<ComputeProgramState> CompileInjectedKernel(Device& device, const RootSignature* signature) {
-    if (!IsRequestWaitingForComputePipeline()) return std::nullopt;
-    const ExtensionRequest request = *WaitingExtensionRequest();
+    if (!IsRequestPendingForComputePipeline()) return std::nullopt;
+    const ExtensionRequest request = *PendingExtensionRequest();
     DropExtensionRequest();
 
     const auto body = request.Read<ShaderRequest>(ExtensionRequest::PayloadOffset);

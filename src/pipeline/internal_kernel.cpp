@@ -23,7 +23,7 @@ void EmitWideRegisterCopy(CommandBuffer& buffer, u32 source, u32 destination) {
 
 InternalKernel::InternalKernel(Device& device, const siblings::CompiledCsProgram& program,
                                const siblings::SignatureProgram& signature, PooledLinearBuffer& descriptors)
-    : isWide_(program.tail.dispatchMode == siblings::ProgramTail::WideDispatch) {
+    : swapsGroupCounts_(program.tail.dispatchMode == siblings::ProgramTail::SwapsGroupCounts) {
     device.programs.Put(BytesOf(program.kernels[0]), code);
     commands_.TakeCommandsOf(program);
     for (u64 at = 0; at < signature.parameterOffsetBytes; at += sizeof(u64))
@@ -64,8 +64,8 @@ void InternalKernel::EmitDispatch(CommandBuffer& buffer, const HardwareSwitches&
     CmdComputeWalker& walker = *EmitComputeWalker(buffer, commands_.walker, switches);
     walker.dwords[CmdComputeWalker::IndirectData.dword] =
         IndirectDataOf(commands_.walker, constants.gpuAddress);
-    walker.Overwrite(CmdComputeWalker::GroupsX, isWide_ ? 1 : groups);
-    walker.Overwrite(CmdComputeWalker::GroupsY, isWide_ ? groups : 1);
+    walker.Overwrite(CmdComputeWalker::GroupsX, swapsGroupCounts_ ? 1 : groups);
+    walker.Overwrite(CmdComputeWalker::GroupsY, swapsGroupCounts_ ? groups : 1);
     walker.Overwrite(CmdComputeWalker::GroupsZ, 1);
     if (postSyncAddress != 0) EmitComputeStateFlushIfNeeded(buffer, commands_.descriptor, switches);
 }

@@ -35,7 +35,7 @@ class InternalKernel {
   private:
     ComputeKernel commands_;
     u32 descriptorAddress_;
-    bool isWide_;  // the row goes along Y
+    bool swapsGroupCounts_;  // of X and Y
     std::vector<u8> constants_;
     std::vector<u32> parameterOffsets_;
 };

@@ -32,7 +32,7 @@ struct BlobHeader {
     u64 instructionBytes;
     u64 stateBytes;
     u8 gap208[16];
-    u8 dispatchesWide;
+    u8 swapsGroupCounts;
     u8 gap225[3];
     u32 elementBytes;
     u32 gap232;
@@ -51,13 +51,13 @@ struct BlobHeader {
     u8 gap296[8];
     u64 defaultConstantBytes;
     u8 gap312[16];
-    u8 computeDispatchesWide;
+    u8 computeSwapsGroupCounts;
     u8 gap329[15];
 };
 static_assert(sizeof(BlobHeader) == PipelineBlobHeaderBytes && offsetof(BlobHeader, blendOffset) == 88 &&
               offsetof(BlobHeader, instructionBytes) == 192 && offsetof(BlobHeader, elementBytes) == 228 &&
               offsetof(BlobHeader, stages) == 256 && offsetof(BlobHeader, defaultConstantBytes) == 304 &&
-              offsetof(BlobHeader, computeDispatchesWide) == 328 &&
+              offsetof(BlobHeader, computeSwapsGroupCounts) == 328 &&
               std::has_unique_object_representations_v<BlobHeader>);
 
 void RequireOfBlob(bool isSound, SourcePlace place = SourcePlace::Here()) {
@@ -125,8 +125,8 @@ void CopyGraphicsValues(const From& from, To& to) {
 }
 
 template <class Record>
-bool IsWide(const Record& program) {
-    return program.tail.dispatchMode == siblings::ProgramTail::WideDispatch;
+bool SwapsGroupCounts(const Record& program) {
+    return program.tail.dispatchMode == siblings::ProgramTail::SwapsGroupCounts;
 }
 
 // Fills in the commands of a program's record that depend on the whole pipeline.
@@ -155,7 +155,7 @@ void WriteStage(SectionWriter& sections, BlobHeader& header, Stage stage, const 
     if (program != nullptr) {
         record = program->Compiled();
         header.stages |= StageBit(stage);
-        header.dispatchesWide |= IsWide(record);
+        header.swapsGroupCounts |= SwapsGroupCounts(record);
     }
     AddPipelineCommands(record, stage, pipeline);
     sections.Begin(header.programOffsets[static_cast<u32>(stage)]);
@@ -185,7 +185,7 @@ void WriteContent(SectionWriter& sections, BlobHeader& header, const StoredCompu
     sizes.Add(program);
     header.computeInstructionBytes = sizes.instructionBytes;
     header.computeStateBytes = 2 * sizes.stateBytes;
-    header.computeDispatchesWide = IsWide(program);
+    header.computeSwapsGroupCounts = SwapsGroupCounts(program);
     header.defaultConstantBytes = program.defaultConstants.count;
     sections.Begin(header.computeOffset);
     SerializeCompiledProgram(sections.Bytes(), program);

@@ -74,11 +74,11 @@ ddi::SamplerDescription DescriptionOf(const ddi::StaticSampler& sampler) {
             .addressV = sampler.addressV,
             .addressW = sampler.addressW,
             .mipLodBias = sampler.mipLodBias,
-            .maximumAnisotropy = sampler.maximumAnisotropy,
+            .maxAnisotropy = sampler.maxAnisotropy,
             .comparisonFunction = sampler.comparisonFunction,
             .borderColor = Colors[color],
-            .minimumLod = sampler.minimumLod,
-            .maximumLod = sampler.maximumLod};
+            .minLod = sampler.minLod,
+            .maxLod = sampler.maxLod};
 }
 
 }  // namespace

@@ -63,7 +63,7 @@ u64 HashPart(u64 seed, const ddi::HitGroupDescription& group) {
 
 u64 HashPart(u64 seed, const ddi::RayTracingPipelineConfiguration& configuration, ddi::DdiVersion version) {
     const u32 flags = version.HasRayTracingPipelineFlags() ? configuration.flags : 0;
-    return HashValues(seed, configuration.deepestRecursion, flags);
+    return HashValues(seed, configuration.maxRecursionDepth, flags);
 }
 
 u64 HashPart(u64 seed, const ddi::ShaderExportSummaryDescription& summary) {

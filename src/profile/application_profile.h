@@ -22,7 +22,7 @@ class ApplicationProfile {
     explicit ApplicationProfile(ddi::FrontEndAdapterBlock& block);
 
     bool RootTableTracking = false;      // descriptor tables of draws survive a change of the root signature
-    bool PixelShaderTracking = false;    // stencil-cache optimisation, driven by the pixel shader in use
+    bool PixelShaderTracking = false;    // stencil-cache optimization, driven by the pixel shader in use
     bool ContextCreationSwitch = false;  // the kernel-mode driver is told of new devices and contexts
     bool NullDescriptorInit = false;     // new descriptor heaps are filled with null views
     bool DepthFormatSwitch = false;      // formats in `DepthFormats` get no hierarchical depth

@@ -8,7 +8,7 @@
 
 namespace BRIVO {
 
-// How to recognise one application, even if its file was renamed. The hashes are CityHash64 of the texts,
+// How to recognize one application, even if its file was renamed. The hashes are CityHash64 of the texts,
 // in their original case.
 struct ApplicationRecord {
     struct VersionText {

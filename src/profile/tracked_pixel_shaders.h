@@ -13,7 +13,7 @@ struct PixelShaderKey {
     u64 tokenHash;
 };
 
-// The pixel shaders of an application that the stencil-cache optimisation looks for. Shaders are created and
+// The pixel shaders of an application that the stencil-cache optimization looks for. Shaders are created and
 // draws recorded on many threads at once; nothing here takes a lock.
 class TrackedPixelShaders {
   public:

@@ -38,7 +38,7 @@ void EngineContext::CreateContext(u8 queueFlag) {
     if (!switches.contextAreaOff) privateData.engineArea = reinterpret_cast<u64>(engineArea_);
     privateData.instances = privateData.instancesAgain = 1;
     privateData.queueFlag = queueFlag;
-    privateData.isAnnounced = device_.adapter.profile.ContextCreationSwitch;
+    privateData.notifiesKernelDriver = device_.adapter.profile.ContextCreationSwitch;
 
     ddi::CreateContextArguments request{.engineAffinity = 1,
                                         .flags = UsesHardwareQueues(device_) ? ForHardwareQueues : 0,

@@ -23,12 +23,12 @@ void EmitPipelineModeSelect(CommandBuffer& buffer, const PipelineSelectRecord& m
         new (buffer) CmdComputeFrontEnd;
         new (buffer) CmdComputeStateFlush;
     }
-    EmitRegisterWrite(buffer, Register::PipelineMode, mode.memoryDivision);
+    EmitRegisterWrite(buffer, Register::OnChipMemoryDivision, mode.memoryDivision);
 }
 
 void EmitEmptyBindingTables(CommandBuffer& buffer, const HardwareSwitches& switches) {
     for (const Stage stage : Stages) new (buffer) CmdBindingTable{CmdBindingTable::Header(stage), 0};
-    if (switches.bindingTablesByCommand) {
+    if (switches.constantsNeedBindingTableCommand) {
         EmitRegisterWrite(buffer, Register::BindingTableMode2, 0x00100010);
     } else {
         EmitRegisterWrite(buffer, Register::BindingTableMode, 0x10001000);

@@ -47,7 +47,7 @@ u32 ForcedSampleCount(const Device& device, u32 sampleCount) {
 
 void OverrideMipCount(ddi::ResourceDescription& description) {
     constexpr u64 IsGiven = 40, MipCount = 64;
-    const auto& request = WaitingExtensionRequest();
+    const auto& request = PendingExtensionRequest();
     if (!request || request->Function() != ExtensionFunction::MipCount) return;
     if (request->Read<u32>(IsGiven) != 0) description.mipCount = request->Read<u16>(MipCount);
 }

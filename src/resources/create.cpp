@@ -49,7 +49,7 @@ bool TakeExtensionMark(ResourceDescription& description) {
 
 void TakeAllocationInfoOverride(ResourceDescription& description) {
     OverrideMipCount(description);
-    const auto& request = WaitingExtensionRequest();
+    const auto& request = PendingExtensionRequest();
     if (request && request->Function() == ExtensionFunction::MipCount) DropExtensionRequest();
 }
 

@@ -47,7 +47,7 @@ constexpr struct {
     u32 first, last;
 } AbsentFunctions[] = {{4, 8}, {14, 17}, {10001, 10005}, {10011, 10014}, {10020, 10021}};
 
-thread_local std::optional<ExtensionRequest> waitingRequest;
+thread_local std::optional<ExtensionRequest> pendingRequest;
 thread_local bool isTakenByLayout = false;
 
 void DescribeGpu(const Device& device, u8* answer) {
@@ -85,7 +85,7 @@ HRESULT SetPendingExtensionRequest(const std::shared_ptr<ExtensionPages>& pages,
     for (const auto& known : Functions) {
         if (known.function != header.function) continue;
         if (header.size < known.minSize) return E_OUTOFMEMORY;
-        waitingRequest.emplace(pages, header.function);
+        pendingRequest.emplace(pages, header.function);
         isTakenByLayout = false;
         return S_OK;
     }
@@ -97,34 +97,34 @@ HRESULT SetPendingExtensionRequest(const std::shared_ptr<ExtensionPages>& pages,
 
 }  // namespace
 
-const std::optional<ExtensionRequest>& WaitingExtensionRequest() {
+const std::optional<ExtensionRequest>& PendingExtensionRequest() {
     static constexpr std::optional<ExtensionRequest> None;
-    return passes::IsPassCalling() ? None : waitingRequest;
+    return passes::IsPassCalling() ? None : pendingRequest;
 }
 
 void DropExtensionRequest() {
-    waitingRequest.reset();
+    pendingRequest.reset();
 }
 
-bool IsRequestWaitingForGraphicsPipeline() {
-    const auto& request = WaitingExtensionRequest();
+bool IsRequestPendingForGraphicsPipeline() {
+    const auto& request = PendingExtensionRequest();
     return request && (request->Function() == ExtensionFunction::PipelineState ||
                        request->Function() == ExtensionFunction::PipelineState2);
 }
 
-bool IsRequestWaitingForComputePipeline() {
-    const auto& request = WaitingExtensionRequest();
+bool IsRequestPendingForComputePipeline() {
+    const auto& request = PendingExtensionRequest();
     return request && (request->Function() == ExtensionFunction::Shader ||
                        request->Function() == ExtensionFunction::Shader2);
 }
 
 const ExtensionRequest* TakeExtensionRequestForLayout() {
-    return IsRequestWaitingForGraphicsPipeline() && !std::exchange(isTakenByLayout, true) ? &*waitingRequest
+    return IsRequestPendingForGraphicsPipeline() && !std::exchange(isTakenByLayout, true) ? &*pendingRequest
                                                                                           : nullptr;
 }
 
 std::optional<ExtensionRequest> TakeExtensionRequestForPipeline() {
-    return IsRequestWaitingForGraphicsPipeline() ? std::exchange(waitingRequest, std::nullopt) : std::nullopt;
+    return IsRequestPendingForGraphicsPipeline() ? std::exchange(pendingRequest, std::nullopt) : std::nullopt;
 }
 
 void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages) {
@@ -133,7 +133,7 @@ void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>&
     HRESULT result = S_OK;
     if (header.function == 0) {
         if (!AnswerCapabilities(device, header, request)) return;
-        if (!device.hasAnsweredCapabilities.exchange(true)) DropExtensionRequest();
+        if (!device.hasReportedCapabilities.exchange(true)) DropExtensionRequest();
     } else {
         if (!header.CallsFunction()) return;
         result = SetPendingExtensionRequest(pages, header);

@@ -65,12 +65,12 @@ class ExtensionRequest {
 
 // The request that is pending on this thread; none while a post-processing pass calls the driver. Callers
 // must check that the request is for them, and drop it after they have carried it out.
-const std::optional<ExtensionRequest>& WaitingExtensionRequest();
+const std::optional<ExtensionRequest>& PendingExtensionRequest();
 void DropExtensionRequest();
 
 // Whether the pending request is for the next pipeline state of this kind.
-bool IsRequestWaitingForGraphicsPipeline();
-bool IsRequestWaitingForComputePipeline();
+bool IsRequestPendingForGraphicsPipeline();
+bool IsRequestPendingForComputePipeline();
 
 // A request for a graphics pipeline state applies to the next input layout that is created, and stays pending
 // for the pipeline state itself. Both functions return nothing if there is no such request.

@@ -64,8 +64,8 @@ void MoveToNode(const Device& device, const SkmResourceInfo& layout, u32 allocat
     const u32 node = layout.context->nodeOrdinal & NodeBits;
     ddi::UpdateAllocationPropertyArguments arguments{.pagingQueue = device.memory.PagingQueue(),
                                                      .allocation = allocation,
-                                                     .nodeMask = 1u << (node != 0 ? node - 1 : 0),
-                                                     .node = node,
+                                                     .supportedSegments = 1u << (node != 0 ? node - 1 : 0),
+                                                     .preferredSegment = node,
                                                      .properties = SegmentsAndPreference};
     const HRESULT result = device.kernel->UpdateAllocationProperty(device.runtimeHandle, &arguments);
     const bool isPending = result == E_PENDING || result == StatusPending;

@@ -183,8 +183,8 @@ void Builder::DescribeMain() {
     SkmLayoutDescription& main = request_.main;
     main.resourceType = IsDepthStencil() ? SkmResourceType::Texture2D : Types[dimension];
     main.format = LayoutFormat();
-    main.samplePattern = description_.sampleQuality == ddi::ResourceDescription::CentredSamples
-                             ? SkmSamplePattern::Centred
+    main.samplePattern = description_.sampleQuality == ddi::SampleDescription::CenterPattern
+                             ? SkmSamplePattern::Centered
                              : SkmSamplePattern::Standard;
     main.sampleCount = description_.sampleCount;
     main.video = Has(ResourceFlags::ContentProtection) ? VideoSurface : options_.protection;
@@ -406,8 +406,8 @@ LayoutRequest RequestLinearBytes(u64 width, u32 height) {
 
 void RoundSurfaceFieldTo32(const HardwareSwitches& switches, SkmLayoutDescription& description) {
     constexpr u32 RowsOfTile = 32;
-    if (switches.roundsMarkedHeights && description.flags3 >= SkmTiling::Y &&
-        (description.flags0 & SkmFlags0::RowsIn32s) != 0) {
+    if (switches.roundsTiledHeights && description.flags3 >= SkmTiling::Y &&
+        (description.flags0 & SkmFlags0::RoundsHeightTo32) != 0) {
         description.height = base::AlignUp(description.height, RowsOfTile);
     }
 }

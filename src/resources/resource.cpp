@@ -65,9 +65,9 @@ ResourceShape ShapeOf(const siblings::SkmResourceInfo& layout) {
             .dimension = dimension,
             .format = FormatOfLayout(layout.format),
             .sampleCount = std::max(layout.sampleCount, 1u),
-            .sampleQuality = layout.samplePattern == siblings::SkmSamplePattern::Centred
-                                 ? ddi::ResourceDescription::CentredSamples
-                                 : ddi::ResourceDescription::StandardSamples};
+            .sampleQuality = layout.samplePattern == siblings::SkmSamplePattern::Centered
+                                 ? ddi::SampleDescription::CenterPattern
+                                 : ddi::SampleDescription::StandardPattern};
 }
 
 LayoutOptions OptionsOfLayout(const Device& device, const Resource::Options& options) {
@@ -281,7 +281,7 @@ void Resource::DescribeViews() {
     const HardwareSwitches& gpu = device_.switches;
     const bool hasPlainViews = auxMask_ == 0 && Layout().sampleCount <= 1 && format.planes == 0 &&
                                !format.Is(SurfaceFormat::Packed) && !format.HasStencil() &&
-                               !gpu.textureCacheBit && !gpu.selectsMissingChannels;
+                               !gpu.textureCacheBypass && !gpu.selectsMissingChannels;
     // Of a compressed texture, only views in block formats are plain. These have higher numbers than all
     // formats whose texels are as large as a block.
     if (hasPlainViews)

@@ -119,13 +119,13 @@ bool CompilerAdapter::OpenCompilerSprvModule() {
 
 std::optional<Program<KernelProgram>> CompilerAdapter::CompileOpenClKernelSource(std::span<const u8> code,
                                                                                  const std::string& options,
-                                                                                 bool isOpenClSource) {
+                                                                                 bool takesViews) {
     if (code.empty() || !OpenCompilerOclModule() || openCl_.entries.Compile == nullptr) return std::nullopt;
     // KZ source is passed without its terminating zero.
     const OclCompileRequest request{{code.data(), code.size() - (HasCrossCompileOptions(options) ? 1 : 0)},
                                     {options.c_str(), options.size()},
                                     {FrontEndCommandLine.data(), FrontEndCommandLine.size()},
-                                    isOpenClSource};
+                                    takesViews};
     std::shared_ptr<KernelProgram> result(new KernelProgram{}, OclRelease{openCl_});
     KernelProgram& program = *result;
     CallOutside([&] {

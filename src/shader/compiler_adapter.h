@@ -17,7 +17,7 @@ struct Program;
 
 // One adapter's access to the compiler adapter module. Each of the module's two interfaces is opened by the
 // first compile that needs it. Any number of threads may compile at once. Throws E_FAIL if the module throws
-// or an interface cannot be initialised.
+// or an interface cannot be initialized.
 class CompilerAdapter {
   public:
     CompilerAdapter(const ddi::FrontEndAdapterBlock& block, u8* status, bool isInstrumented);
@@ -26,10 +26,10 @@ class CompilerAdapter {
     ~CompilerAdapter();
 
     // Returns nothing if the module is missing or makes no kernel that the driver can dispatch.
-    // `isOpenClSource` asks for a kernel that takes its buffers as views.
+    // `takesViews`: the kernel gets its buffers as views, not as addresses.
     std::optional<Program<KernelProgram>> CompileOpenClKernelSource(std::span<const u8> code,
                                                                     const std::string& options,
-                                                                    bool isOpenClSource);
+                                                                    bool takesViews);
     // Returns null if the module makes no program. Throws E_FAIL if the module is missing.
     std::shared_ptr<const siblings::KzKernelDescription> CompileKzSource(std::span<const u8> source,
                                                                          const std::string& options);

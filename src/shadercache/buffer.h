@@ -8,7 +8,7 @@
 namespace ShaderCache {
 
 // Bytes with the function that releases them. What the buffer allocates itself comes from the process heap
-// and is not initialised.
+// and is not initialized.
 class Buffer {
   public:
     using ReleaseFunction = std::function<void(void*)>;

@@ -49,8 +49,8 @@ bool ShaderCacheFileBacked::DoInitialize(const std::string& applicationName,
     } catch (const CacheFileOpeningFailedException&) {
         return true;  // the cache exists, but stays unavailable
     }
-    isInitialised_ = RemoveStaleCacheFiles(*folder, name);
-    if (!isInitialised_) return true;
+    isInitialized_ = RemoveStaleCacheFiles(*folder, name);
+    if (!isInitialized_) return true;
     try {
         LoadAtOpening();
     } catch (const ShaderCacheFileBackedException&) {
@@ -85,7 +85,7 @@ ShaderCacheFileBacked::FileSession::~FileSession() {
 }
 
 bool ShaderCacheFileBacked::DoIsAvailable() const {
-    return isInitialised_ && !isFull_;
+    return isInitialized_ && !isFull_;
 }
 
 bool ShaderCacheFileBacked::DoFind(const Key& key, Buffer& data) {
@@ -147,7 +147,7 @@ bool ShaderCacheFileBacked::DoQueueForUpdate(const Key& key) {
 
 bool ShaderCacheFileBacked::DoMarkForUpdate() {
     const std::lock_guard operation(writing_);
-    if (!isInitialised_ || !policy_->HasPendingWork()) return true;
+    if (!isInitialized_ || !policy_->HasPendingWork()) return true;
     const FileSession session(*this);
     policy_->FlushPendingUpdates(entries_, *file_);
     return true;
@@ -156,7 +156,7 @@ bool ShaderCacheFileBacked::DoMarkForUpdate() {
 bool ShaderCacheFileBacked::LoadFromFile(const std::string& path) {
     const std::lock_guard operation(writing_);
     file_ = std::make_unique<CacheFile>(path);
-    isInitialised_ = true;
+    isInitialized_ = true;
     seen_.reset();
     loadedKeys_.clear();
     nextLoadedKey_ = 0;

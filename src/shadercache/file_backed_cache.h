@@ -70,7 +70,7 @@ class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServ
 
     const DeviceIdentifier device_;
     const ApiClient client_;
-    std::atomic<bool> isInitialised_ = false;
+    std::atomic<bool> isInitialized_ = false;
     std::atomic<bool> isFull_ = false;  // set when the file is full, and never reset
     std::unique_ptr<CacheFile> file_;
 

@@ -114,12 +114,12 @@ struct [[gnu::packed]] ProgramTail {
     RootConstantBuffer rootConstantBuffers[2];
     // Whether a hull or geometry program reads its constants through its binding table.
     u8 readsThroughBindingTable;
-    static constexpr u32 WideDispatch = 2;
+    static constexpr u32 SwapsGroupCounts = 2;  // as `dispatchMode`: of X and Y
 };
 static_assert(sizeof(ProgramTail) == 93 && offsetof(ProgramTail, hasStateHeader) == 37 &&
               offsetof(ProgramTail, data) == 47 && offsetof(ProgramTail, dispatchMode) == 72);
 
-// What neighbouring stages of a pipeline need to know about each other.
+// What neighboring stages of a pipeline need to know about each other.
 struct [[gnu::packed]] StageLinkage {
     u8 isValid;
     u8 areas[2][128];

@@ -159,7 +159,7 @@ static_assert(offsetof(ShaderCompilerEntryTable, ReleaseGsProgram) == 11 * 8 &&
               offsetof(ShaderCompilerEntryTable, CompileGraphicsPipeline) == 35 * 8 &&
               offsetof(ShaderCompilerEntryTable, QueryRootLayoutOffset) == 43 * 8);
 
-// The driver's side of an open module. The module writes its handle when it is initialised.
+// The driver's side of an open module. The module writes its handle when it is initialized.
 struct CompilerObject {
     CompilerHandle handle;
     ShaderCompilerEntryTable entries;

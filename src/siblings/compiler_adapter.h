@@ -8,7 +8,7 @@
 
 namespace siblings {
 
-// The driver's side of an open interface. The module writes its handle when it is initialised.
+// The driver's side of an open interface. The module writes its handle when it is initialized.
 template <class Entries>
 struct CompilerHolder {
     CompilerHandle handle;
@@ -28,7 +28,7 @@ struct [[gnu::packed]] OclCompileRequest {
     Array<const u8, u64> code;
     Array<const char, u64> options;
     Array<const char, u64> commandLine;  // of the compiler's front end
-    u8 isOpenClSource;                   // the kernel then takes its buffers as views, not as addresses
+    u8 takesViews;                       // the kernel gets its buffers as views, not as addresses
     u8 zero;
 };
 static_assert(sizeof(OclCompileRequest) == 50);

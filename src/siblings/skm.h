@@ -18,8 +18,8 @@ struct SkmTranslationTable;
 
 // The flags that the driver uses in descriptions and records. The module defines more.
 struct SkmFlags0 {
-    static constexpr u32 RowsIn32s = 1u << 0;    // some GPUs need the height rounded up to 32 rows
-    static constexpr u32 Compression = 1u << 1;  // a compression surface, or a surface that contains one
+    static constexpr u32 RoundsHeightTo32 = 1u << 0;  // only on GPUs that need it
+    static constexpr u32 Compression = 1u << 1;       // a compression surface, or a surface that contains one
     static constexpr u32 ClearState = 1u << 2;
     static constexpr u32 Depth = 1u << 6;
     static constexpr u32 Presentable = 1u << 7;
@@ -81,7 +81,7 @@ struct SkmResourceType {
 };
 
 struct SkmSamplePattern {
-    enum : u32 { None, Standard, Centred };
+    enum : u32 { None, Standard, Centered };
 };
 
 // The module's formats that define only the size of an element.

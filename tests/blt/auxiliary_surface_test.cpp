@@ -35,7 +35,7 @@ class AuxiliarySurfaces : public ModelTest {
         list.Call(slot::DiscardResource, texture.Handle(), &region);
     }
     // The driver's own object behind the handle.
-    static const BRIVO::Resource& Inside(const ModelResource& texture) {
+    static const BRIVO::Resource& DriverObject(const ModelResource& texture) {
         return BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle());
     }
     static bool IsDepth(const ModelResource& texture) { return (texture.Description().flags & Depth) != 0; }
@@ -138,7 +138,7 @@ TEST_F(AuxiliarySurfaces, OfPlacedTexturesIgnoreEarlierUsesOfTheirMemory) {
             const std::size_t resolves = Run(use).draws.size();
             if (first != Discard || IsDepth(texture)) {
                 ExpectContents("in the end");
-            } else if (!Inside(texture).HasAuxiliary(BRIVO::AuxMask::Lossless)) {
+            } else if (!DriverObject(texture).HasAuxiliary(BRIVO::AuxMask::Lossless)) {
                 EXPECT_EQ(resolves, 0u) << "although the contents were discarded";
             }
         }
@@ -159,7 +159,7 @@ TEST_F(AuxiliarySurfaces, MayHaveAnyInitialContent) {
                                               : NewTexture(shape);
             for (const u32 i :
                  {AuxSurface::HierarchicalDepth, AuxSurface::Compression, AuxSurface::ClearColor}) {
-                const BRIVO::ResourceAllocation& surface = Inside(texture).Auxiliary(i);
+                const BRIVO::ResourceAllocation& surface = DriverObject(texture).Auxiliary(i);
                 const std::vector<u8> garbage(surface.size, 0x5A);
                 if (!garbage.empty())
                     runtime.kernel.Write(surface.gpuAddress, garbage.data(), garbage.size());
@@ -177,7 +177,7 @@ TEST_F(AuxiliarySurfaces, MayHaveAnyInitialContent) {
 // Shaders keep reading the first slice without a barrier.
 TEST_F(AuxiliarySurfaces, DiscardingASliceKeepsTheOthersReadable) {
     ModelResource& texture = NewTexture({Format::R16G16_UNORM, 64, 64, 2, 1, 0, Target});
-    const PixelSurface first(Inside(texture).ViewState().dwords, PixelSurface::Use::Source);
+    const PixelSurface first(DriverObject(texture).ViewState().dwords, PixelSurface::Use::Source);
     Gpu& gpu = runtime.kernel.gpu;
     u32 reads = 0;
     gpu.onDraw = [&, draw = gpu.onDraw](const Draw& drawn) {

@@ -96,7 +96,7 @@ TEST_F(RecordingTransfers, AllocatesNothingInTheSecondFrame) {
         for (u32 i = 0; i < 200; ++i) transfers.RecordOne(list);
         EXPECT_EQ(TakeAllocationCount() != 0, isFirst);
         EXPECT_EQ(runtime.FallibleCallCount() != callbacks, isFirst);
-        transfers.states.Rest(list);
+        transfers.states.ReturnToCommonState(list);
         list.Close();
         EXPECT_THAT(list.TakeErrors(), testing::IsEmpty());
         app->allocator.Reset();

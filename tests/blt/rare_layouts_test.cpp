@@ -20,7 +20,7 @@ using siblings::SkmResourceType;
 constexpr ddi::ClearValue HalfWay{.channels = {0.5f}};
 
 // The driver's own object behind the handle.
-const BRIVO::Resource& Inside(ModelResource& texture) {
+const BRIVO::Resource& DriverObject(ModelResource& texture) {
     return BRIVO::ObjectFromHandle<BRIVO::Resource>(texture.Handle());
 }
 
@@ -29,7 +29,7 @@ TEST_F(RareLayouts, CubesAreCopiedFaceByFace) {
     for (const Format format : {Format::BC1_UNORM, Format::R16_UINT}) {
         const TextureShape shape{format, 24, 24, 12, 3};
         ModelResource &cubes = NewTexture(shape), &array = NewTexture(shape);
-        Inside(cubes).Layout().resourceType = SkmResourceType::TextureCube;
+        DriverObject(cubes).Layout().resourceType = SkmResourceType::TextureCube;
         CopyRegion(list, {cubes, cubes.Index(1, 8)}, {1, 1, 0}, {array, array.Index(2, 5)});
         CopyWhole(list, array, cubes);
     }
@@ -41,7 +41,7 @@ TEST_F(RareLayouts, TheDepthsOfCubesAreResolvedFaceByFace) {
         NewTexture({Format::D16_UNORM, 24, 24, 6, 2, 0, ResourceFlags::DepthStencil}, &HalfWay);
     const CommandList list = NewList();
     ClearDepth(app->device, list, cube, {1, 2, 3}, ddi::ClearFlags::Depth, 0.5f, 0);
-    Inside(cube).Layout().resourceType = SkmResourceType::TextureCube;
+    DriverObject(cube).Layout().resourceType = SkmResourceType::TextureCube;
     Transition(list, cube.resource, ddi::ResourceState::DepthWrite, ddi::ResourceState::Common);
     RunAndCompare(list);
     const KeptCommand last = CommandsNamed("CmdDepthBuffer").back();
@@ -52,7 +52,7 @@ TEST_F(RareLayouts, TheDepthsOfCubesAreResolvedFaceByFace) {
 // The depth unit does not support volumes: it gets a null surface for each slice, and can resolve none.
 TEST_F(RareLayouts, TheDepthsOfVolumesAreWalkedMipByMip) {
     ModelResource& volume = NewTexture({Format::D16_UNORM, 16, 16, 1, 3, 0, ResourceFlags::DepthStencil});
-    siblings::SkmResourceInfo& layout = Inside(volume).Layout();
+    siblings::SkmResourceInfo& layout = DriverObject(volume).Layout();
     layout.resourceType = SkmResourceType::Texture3D;
     layout.depth = 3;
     layout.flags1 |= siblings::SkmFlags1::NoDepthResolves;
@@ -75,7 +75,7 @@ TEST_F(RareLayouts, AnArraySizeOfZeroCountsAsOne) {
     constexpr Format Color = Format::R8G8B8A8_UNORM;
     ModelResource& samples = NewTexture({Color, 8, 8, 1, 1, 0, ResourceFlags::RenderTarget, 4});
     ModelResource &shared = NewTexture({Color, 8, 8}), &copy = NewTexture({Color, 8, 8});
-    Inside(shared).Layout().arraySize = 0;
+    DriverObject(shared).Layout().arraySize = 0;
     const CommandList list = NewList();
     ResolveSamples(list, {shared, 0, samples, 0, Color});
     CopyWhole(list, copy, shared);
@@ -85,7 +85,7 @@ TEST_F(RareLayouts, AnArraySizeOfZeroCountsAsOne) {
 TEST_F(RareLayouts, CompressedTexturesAreCopiedInTheFormatOfTheirLayout) {
     const TextureShape shape{Format::R32G32B32A32_FLOAT, 16, 16, 1, 1, 0, ResourceFlags::RenderTarget};
     ModelResource &source = NewTexture(shape), &copy = NewTexture(shape);
-    Inside(source).Layout().format = siblings::SkmFormatCode::Bits128;
+    DriverObject(source).Layout().format = siblings::SkmFormatCode::Bits128;
     const CommandList list = NewList();
     CopyWhole(list, copy, source);
     EndCopies(list);
@@ -111,11 +111,11 @@ TEST_F(RareLayouts, CompressedBlocksAreResolvedAsPixels) {
 TEST_F(RareLayouts, AWholeCopyReadsThroughTheCompressionOfAStencil) {
     const TextureShape shape{Format::R24G8_TYPELESS, 20, 40, 1, 1, 0, 0, 2};
     ModelResource &source = NewTexture(shape), &copy = NewTexture(shape);
-    const BRIVO::ResourceAllocation& stencil = Inside(source).Stencil();
+    const BRIVO::ResourceAllocation& stencil = DriverObject(source).Stencil();
     siblings::SkmResourceInfo& layout = *stencil.layout;
     layout.flags1 |= siblings::SkmFlags1::AuxInside;
     layout.mainSize += 0x1000;  // skips the marks that the simulated GPU stores in the next surface
-    layout.auxTileMode = Inside(source).Layout().tileMode;
+    layout.auxTileMode = DriverObject(source).Layout().tileMode;
     layout.auxPitch = 256;
     layout.auxArrayPitch = 8;
     const CommandList list = NewList();

@@ -59,7 +59,7 @@ class RecordingFailure : public sim::ApplicationTest {
             list.Reset(pool);
             Record(list, *small, *large, pipeline);
             EXPECT_THAT(list.TakeErrors(), IsEmpty());
-            runtime.kernel.gpu.Forget();
+            runtime.kernel.gpu.ClearLog();
             EXPECT_THAT(app->Execute({&list}), IsEmpty());
             EXPECT_EQ(runtime.kernel.gpu.dispatches.size(), Dispatches);
         }

@@ -16,7 +16,7 @@ using testing::ElementsAre;
 // Tests functions that the entries for draws, copies and clears share, by calling them as these entries do.
 class PipelineBinding : public sim::ApplicationTest {
   protected:
-    static BRIVO::CommandList& Inside(const sim::CommandList& list) {
+    static BRIVO::CommandList& DriverObject(const sim::CommandList& list) {
         return BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
     }
 };
@@ -25,7 +25,7 @@ TEST_F(PipelineBinding, FollowsTheKindOfWork) {
     const sim::CommandList list = NewList();
     for (const BufferKind kind :
          {BufferKind::BuiltIn, BufferKind::Graphics, BufferKind::Compute, BufferKind::BuiltIn})
-        Inside(list).SwitchCommandBuffer(kind);
+        DriverObject(list).SwitchCommandBuffer(kind);
     Run(list);
     std::vector<u32> pipelines;
     for (const auto& command : CommandsNamed("CmdPipelineSelect"))
@@ -33,7 +33,7 @@ TEST_F(PipelineBinding, FollowsTheKindOfWork) {
     EXPECT_THAT(pipelines, ElementsAre(2, 0));
 
     list.Reset(app->pool);
-    Inside(list).SwitchCommandBuffer(BufferKind::BuiltIn);
+    DriverObject(list).SwitchCommandBuffer(BufferKind::BuiltIn);
     Run(list);
     const auto shares = CommandsNamed("CmdStageDataVS");
     ASSERT_EQ(shares.size(), 1u);
@@ -44,7 +44,7 @@ TEST_F(PipelineBinding, DividesTheOnChipMemoryAgainOnlyIfDrawsMayHaveChangedIt) 
     using enum BufferKind;
     const sim::CommandList list = NewList();
     for (const BufferKind kind : {BuiltIn, Compute, BuiltIn, Graphics, Compute, BuiltIn})
-        Inside(list).SwitchCommandBuffer(kind);
+        DriverObject(list).SwitchCommandBuffer(kind);
     Run(list);
     EXPECT_EQ(CommandsNamed("CmdStageDataVS").size(), 2u);
     EXPECT_EQ(CommandsNamed("CmdPipelineSelect").size(), 4u) << "into the compute pipeline and out, twice";
@@ -55,7 +55,7 @@ TEST_F(PipelineBinding, HasNoContextForTheCopyEngine) {
     ordinary.WriteImmediate(app->buffer.Address(), 1);
     ordinary.Close();
     for (const BufferKind kind : {BufferKind::Graphics, BufferKind::Copy, BufferKind::Graphics})
-        Inside(list).SwitchCommandBuffer(kind);
+        DriverObject(list).SwitchCommandBuffer(kind);
     list.Close();
     EXPECT_THAT(app->Execute({&ordinary, &ordinary, &list}), ElementsAre(E_INVALIDARG));
     EXPECT_EQ(app->buffer.At<u32>(), 0u);
@@ -115,7 +115,7 @@ TEST_F(PipelineBinding, SetsTheBaseAddressOfBindingTables) {
         const sim::CommandList list = NewList();
         std::vector<u64> places;
         for (int i = 0; i < 3; ++i) {
-            const BRIVO::CommandSpace table = BRIVO::ReserveSurfaceStates(Inside(list), 5000, 1);
+            const BRIVO::CommandSpace table = BRIVO::ReserveSurfaceStates(DriverObject(list), 5000, 1);
             places.push_back(table.gpuAddress - table.offset);
         }
         places.erase(std::unique(places.begin(), places.end()), places.end());

@@ -104,7 +104,7 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
         list.Call(slot::SetSamplePositions, samples, 1, positions.data());
         list.WriteImmediate(app->buffer.Address(), 1);
         if (restore) list.Call(slot::SetSamplePositions, 0, 0, nullptr);
-        runtime.kernel.gpu.Forget();
+        runtime.kernel.gpu.ClearLog();
         Run(list);
         std::vector<std::vector<u32>> patterns;
         for (const auto& command : runtime.kernel.gpu.commands) {
@@ -116,20 +116,20 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
                                                  0x53D97B95, 0xAE2AE662, 0x008844CC));
         return patterns.front();
     };
-    constexpr u32 Centre = 0x88888888;
+    constexpr u32 Center = 0x88888888;
     EXPECT_THAT(patternAfter(1, {{-8, 7}}, false),
-                ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, Centre, 0x000F8888));
+                ElementsAre(Center, Center, Center, Center, Center, Center, Center, 0x000F8888));
     EXPECT_THAT(patternAfter(4, {{-8, 7}, {-7, 0}, {0, 0}, {7, -8}}, true),
-                ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, 0xF088180F, 0x00888888));
+                ElementsAre(Center, Center, Center, Center, Center, Center, 0xF088180F, 0x00888888));
     EXPECT_THAT(
         patternAfter(8, {{-8, -8}, {-8, -7}, {-8, -6}, {-8, -5}, {0, 0}, {0, 0}, {0, 0}, {7, 7}}, false),
-        ElementsAre(Centre, Centre, Centre, Centre, 0xFF888888, 0x03020100, Centre, 0x00888888));
+        ElementsAre(Center, Center, Center, Center, 0xFF888888, 0x03020100, Center, 0x00888888));
     EXPECT_THAT(patternAfter(2, {{-8, 7}, {7, -8}}, false),
-                ElementsAre(Centre, Centre, Centre, Centre, Centre, Centre, Centre, 0x0088F00F));
+                ElementsAre(Center, Center, Center, Center, Center, Center, Center, 0x0088F00F));
     std::vector<ddi::SamplePosition> column;
     for (i8 y = -8; y < 8; ++y) column.push_back({-8, y});
     EXPECT_THAT(patternAfter(16, column, false), ElementsAre(0x03020100, 0x07060504, 0x0B0A0908, 0x0F0E0D0C,
-                                                             Centre, Centre, Centre, 0x00888888));
+                                                             Center, Center, Center, 0x00888888));
 
     const sim::CommandList list = NewList();
     list.Call(slot::SetSamplePositions, 3, 1, column.data());
@@ -240,7 +240,7 @@ TEST_F(Recording, CallsWithoutWorkWriteNothingUnlessABufferIsRequested) {
 TEST_F(Recording, LeavesTheProtectedModeAtItsEnd) {
     const sim::CommandList list = NewList();
     for (const u64 session : {0, 5, 5, 0, 0, 6}) list.Call(slot::SetProtectedResourceSession, session);
-    runtime.kernel.gpu.Forget();
+    runtime.kernel.gpu.ClearLog();
     Run(list);
     const std::vector<u32> enter = {0x69042030, 0x7A000004, 0x00501000, 0x07000000, 0x69042010};
     const std::vector<u32> leave = {0x7A000004, 0x08101000};

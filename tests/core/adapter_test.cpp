@@ -85,7 +85,7 @@ TEST_F(AdapterTest, LoadsItsModulesFromItsOwnFolderIfTheFrontEndSaysSo) {
 TEST_F(AdapterTest, IsRefusedWhenTheCompilerModuleFails) {
     sim::Compiler().refusesToInitialize = true;
     EXPECT_EQ(Open(), E_FAIL);
-    sim::Compiler().Forget();
+    sim::Compiler().Reset();
 }
 
 TEST_F(AdapterTest, TheLayoutModuleIsToldOfGpusThatItKnows) {

@@ -205,7 +205,7 @@ TEST_F(DeviceTest, IsDestroyedEvenIfTheCompilerThrows) {
         const sim::Device device(adapter);
         sim::Compiler().onCall = [](unsigned) { throw std::runtime_error("at the end"); };
     }
-    sim::Compiler().Forget();
+    sim::Compiler().Reset();
     sim::ExpectClean(runtime);
     ExpectModulesClean();
 }

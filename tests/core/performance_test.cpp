@@ -231,7 +231,7 @@ TEST_F(PerformanceTest, MarkersLeaveThePipelineAsItIs) {
         tool::Call(listCalls, tool::SetIhvOverrideData, list.Handle(), &change);
     }
     list.Close();
-    runtime.kernel.gpu.Forget();
+    runtime.kernel.gpu.ClearLog();
     EXPECT_THAT(app.Execute({&list}), testing::IsEmpty());
     std::vector<u32> pipelines;
     for (const auto& command : runtime.kernel.gpu.commands) {

@@ -291,8 +291,8 @@ constexpr Place CallbacksDocumented[] = {
     {SIZE(UpdateAllocationPropertyArguments), 40},  // D3DDDI_UPDATEALLOCPROPERTY
     {AT(UpdateAllocationPropertyArguments, pagingQueue), 0},
     {AT(UpdateAllocationPropertyArguments, allocation), 4},
-    {AT(UpdateAllocationPropertyArguments, nodeMask), 8},
-    {AT(UpdateAllocationPropertyArguments, node), 12},
+    {AT(UpdateAllocationPropertyArguments, supportedSegments), 8},
+    {AT(UpdateAllocationPropertyArguments, preferredSegment), 12},
     {AT(UpdateAllocationPropertyArguments, flags), 16},
     {AT(UpdateAllocationPropertyArguments, pagingFenceValue), 24},
     {AT(UpdateAllocationPropertyArguments, properties), 32},

@@ -133,7 +133,7 @@ constexpr Place CommandsDocumented[] = {
     {AT(PresentDurationArguments, closestLarger), 20},
 };
 
-// The platform does not document these. Their offsets follow from older forms, from neighbouring records and
+// The platform does not document these. Their offsets follow from older forms, from neighboring records and
 // from what works.
 constexpr Place CommandsUndocumented[] = {
     {SIZE(OlderCreateCommandQueueArguments), 24},  // D3D12DDIARG_CREATECOMMANDQUEUE_0001
@@ -192,8 +192,8 @@ constexpr Place CommandsUndocumented[] = {
     {AT(Viewport, top), 4},
     {AT(Viewport, width), 8},
     {AT(Viewport, height), 12},
-    {AT(Viewport, minimumDepth), 16},
-    {AT(Viewport, maximumDepth), 20},
+    {AT(Viewport, minDepth), 16},
+    {AT(Viewport, maxDepth), 20},
     {SIZE(IndexBufferView), 16},  // D3D12DDI_INDEX_BUFFER_VIEW
     {AT(IndexBufferView, address), 0},
     {AT(IndexBufferView, size), 8},

@@ -83,7 +83,7 @@ constexpr Place ObjectsDocumented[] = {
     {AT(DepthStencilViewDescription, arraySize), 28},
 };
 
-// The platform does not document these. Their offsets follow from older forms, from neighbouring records and
+// The platform does not document these. Their offsets follow from older forms, from neighboring records and
 // from what works.
 constexpr Place ObjectsUndocumented[] = {
     {SIZE(BufferPlacement), 16},  // D3D12DDIARG_HRESOURCE_PLACEMENT
@@ -199,11 +199,11 @@ constexpr Place ObjectsUndocumented[] = {
     {AT(SamplerDescription, addressV), 8},
     {AT(SamplerDescription, addressW), 12},
     {AT(SamplerDescription, mipLodBias), 16},
-    {AT(SamplerDescription, maximumAnisotropy), 20},
+    {AT(SamplerDescription, maxAnisotropy), 20},
     {AT(SamplerDescription, comparisonFunction), 24},
     {AT(SamplerDescription, borderColor), 28},
-    {AT(SamplerDescription, minimumLod), 44},
-    {AT(SamplerDescription, maximumLod), 48},
+    {AT(SamplerDescription, minLod), 44},
+    {AT(SamplerDescription, maxLod), 48},
     {SIZE(CreateSamplerArguments), 8},  // D3D12DDIARG_CREATE_SAMPLER
     {AT(CreateSamplerArguments, description), 0},
 };

@@ -114,11 +114,11 @@ constexpr Place PipelinesDocumented[] = {
     {AT(StaticSampler, addressV), 8},
     {AT(StaticSampler, addressW), 12},
     {AT(StaticSampler, mipLodBias), 16},
-    {AT(StaticSampler, maximumAnisotropy), 20},
+    {AT(StaticSampler, maxAnisotropy), 20},
     {AT(StaticSampler, comparisonFunction), 24},
     {AT(StaticSampler, borderColor), 28},
-    {AT(StaticSampler, minimumLod), 32},
-    {AT(StaticSampler, maximumLod), 36},
+    {AT(StaticSampler, minLod), 32},
+    {AT(StaticSampler, maxLod), 36},
     {AT(StaticSampler, shaderRegister), 40},
     {AT(StaticSampler, registerSpace), 44},
     {AT(StaticSampler, visibility), 48},
@@ -188,7 +188,7 @@ constexpr Place PipelinesDocumented[] = {
     {AT(RayTracingShaderConfiguration, payloadBytes), 0},
     {AT(RayTracingShaderConfiguration, attributeBytes), 4},
     {SIZE(RayTracingPipelineConfiguration), 8},  // D3D12DDI_RAYTRACING_PIPELINE_CONFIG_0075
-    {AT(RayTracingPipelineConfiguration, deepestRecursion), 0},
+    {AT(RayTracingPipelineConfiguration, maxRecursionDepth), 0},
     {AT(RayTracingPipelineConfiguration, flags), 4},
     {SIZE(HitGroupDescription), 48},  // D3D12DDI_HIT_GROUP_DESC_0054
     {AT(HitGroupDescription, name), 0},
@@ -215,7 +215,7 @@ constexpr Place PipelinesDocumented[] = {
     {LENGTH(PipelineStateBytesWithoutMesh), 200},   // D3D12DDIARG_CREATE_PIPELINE_STATE_0033
 };
 
-// The platform does not document these. Their offsets follow from older forms, from neighbouring records and
+// The platform does not document these. Their offsets follow from older forms, from neighboring records and
 // from what works.
 constexpr Place PipelinesUndocumented[] = {
     // D3D12DDIARG_CREATE_GEOMETRY_SHADER_WITH_STREAM_OUTPUT_0026

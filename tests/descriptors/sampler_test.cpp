@@ -62,13 +62,13 @@ TEST_F(SamplerTest, IsEncoded) {
         {"address modes", modes, {0x00100000, 3, 1, 0x7E055}},
         {"unknown address modes", unknownModes, {0x00100000, 3, 1, 0x7E000}},
         {"anisotropy of 1",
-         with(Anisotropic, [](auto& d) { d.maximumAnisotropy = 1; }),
+         with(Anisotropic, [](auto& d) { d.maxAnisotropy = 1; }),
          {0x00324001, 3, 1, 0x7E000}},
         {"anisotropy of 3",
-         with(Anisotropic, [](auto& d) { d.maximumAnisotropy = 3; }),
+         with(Anisotropic, [](auto& d) { d.maxAnisotropy = 3; }),
          {0x00348001, 3, 1, 0xFE000}},
         {"anisotropy of 64",
-         with(Anisotropic, [](auto& d) { d.maximumAnisotropy = 64; }),
+         with(Anisotropic, [](auto& d) { d.maxAnisotropy = 64; }),
          {0x00348001, 3, 1, 0x3FE000}},
         {"less",
          with(Linear | Comparison, [](auto& d) { d.comparisonFunction = 2; }),
@@ -76,20 +76,20 @@ TEST_F(SamplerTest, IsEncoded) {
         {"minimum", Plain(Minimum), {0x00100000, 3, 1, 0x87E200}},
         {"maximum", Plain(Maximum), {0x00100000, 3, 1, 0xC7E200}},
         {"levels",
-         with(Linear, [](auto& d) { d.minimumLod = 1.5f, d.maximumLod = 3.25f; }),
+         with(Linear, [](auto& d) { d.minLod = 1.5f, d.maxLod = 3.25f; }),
          {0x00324000, 3 | 832 << 8 | 384 << 20, 1, 0x7E000}},
         {"levels of points",
-         with(Point, [](auto& d) { d.minimumLod = 1.5f, d.maximumLod = 3.25f; }),
+         with(Point, [](auto& d) { d.minLod = 1.5f, d.maxLod = 3.25f; }),
          {0x00100000, 3 | 768 << 8 | 384 << 20, 1, 0x7E000}},
         {"levels out of range",
-         with(Linear, [](auto& d) { d.minimumLod = -1, d.maximumLod = 1e9f; }),
+         with(Linear, [](auto& d) { d.minLod = -1, d.maxLod = 1e9f; }),
          {0x00324000, 3 | 3584 << 8, 1, 0x7E000}},
         {"bias", with(Point, [](auto& d) { d.mipLodBias = -20; }), {0x00100000 | 0x1000 << 1, 3, 1, 0x7E000}},
         {"the largest bias",
          with(Point, [](auto& d) { d.mipLodBias = 16; }),
          {0x00100000 | 0xFFF << 1, 3, 1, 0x7E000}},
         {"NaN",
-         with(Linear, [](auto& d) { d.mipLodBias = d.minimumLod = d.maximumLod = NAN; }),
+         with(Linear, [](auto& d) { d.mipLodBias = d.minLod = d.maxLod = NAN; }),
          {0x00324000, 3, 1, 0x7E000}},
     };
     Check(cases);
@@ -109,7 +109,7 @@ TEST_F(SamplerTest, TheControlPanelForcesAnisotropy) {
     device.emplace(*adapter);
 
     SamplerDescription own = Plain(Anisotropic);
-    own.maximumAnisotropy = 2;
+    own.maxAnisotropy = 2;
     const SamplerCase cases[] = {
         {"linear", Plain(Linear), {0x00348000, 3, 1, 0x1FE000}},
         {"points", Plain(Point), {0x00100000, 3, 1, 0x7E000}},
@@ -153,7 +153,7 @@ TEST_F(SamplerTest, TheNearestBorderColorIsUsedWhenThereIsNoRoomForAnother) {
     EXPECT_EQ(colorFor({0, 0, 0, 1}), (std::array<f32, 4>{0, 0, 0, 1})) << "as static samplers need it";
 
     for (u32 i = 0; i < 1000; ++i) {
-        const ddi::StaticSampler sampler{.mipLodBias = static_cast<f32>(i) / 128, .maximumLod = 3};
+        const ddi::StaticSampler sampler{.mipLodBias = static_cast<f32>(i) / 128, .maxLod = 3};
         const ddi::RootSignatureDescription signature{.samplerCount = 1, .samplers = &sampler};
         const sim::RootSignature made(*device, signature);
     }

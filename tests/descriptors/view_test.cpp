@@ -698,7 +698,7 @@ struct SwitchedViewTest : ViewTest {
                        .With(sim::Switch::NewerTiling)
                        .With(sim::Switch::SelectsMissingChannels)
                        .With(sim::Switch::CutsVolumesToView)
-                       .With(sim::Switch::TextureCacheBit)) {}
+                       .With(sim::Switch::TextureCacheBypass)) {}
 };
 
 TEST_F(SwitchedViewTest, ViewsFollowTheSwitchesOfTheGpu) {

@@ -13,7 +13,7 @@ using frame::Checked;
 
 constexpr ddi::RootParameter Parameters[] = {{.type = ddi::RootParameter::Constants, .use = {.extra = 4}},
                                              {.type = ddi::RootParameter::ConstantBufferView}};
-constexpr ddi::StaticSampler Sampler{.addressU = ddi::TextureAddressMode::Border, .maximumLod = 3};
+constexpr ddi::StaticSampler Sampler{.addressU = ddi::TextureAddressMode::Border, .maxLod = 3};
 constexpr ddi::RootSignatureDescription Signature{std::size(Parameters), Parameters, 1, &Sampler};
 
 class Lifetimes : public ApplicationTest {
@@ -24,7 +24,7 @@ class Lifetimes : public ApplicationTest {
         const auto repeat = [&] {
             for (int i = 0; i < Times; ++i) makeAndDestroy();
             runtime.ClearLog();
-            runtime.kernel.gpu.Forget();
+            runtime.kernel.gpu.ClearLog();
         };
         repeat();  // now the device has everything that it keeps until its end
         const std::string alive = runtime.Alive();

@@ -23,7 +23,7 @@ sim::FrontEnd RandomAdapter(u32 seed) {
                                    TileUpdatesInBatches,
                                    TileUpdatesThroughTable,
                                    FenceOnTileUpdate,
-                                   BindingTablesByCommand,
+                                   ConstantsNeedBindingTableCommand,
                                    RenewsPixelPushConstants,
                                    ShiftsFirstPushConstants,
                                    FrontEndStateOnSelect,
@@ -37,11 +37,11 @@ sim::FrontEnd RandomAdapter(u32 seed) {
                                    ResolvesAtPresent,
                                    SystemRoutine,
                                    WideAddresses,
-                                   DomainShaderExtraBit,
+                                   DomainShaderCacheOff,
                                    DummyPixelConstantRead,
                                    RestrictsCompression,
                                    CompressionFeature,
-                                   TextureCacheBit,
+                                   TextureCacheBypass,
                                    SelectsMissingChannels,
                                    CutsVolumesToView}) {
         frontEnd.With(each, random() % 2 == 0);
@@ -72,7 +72,7 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
     }
 
     for (u32 round = 0; round < Rounds && !HasFailure(); ++round) {
-        runtime.kernel.gpu.Forget();
+        runtime.kernel.gpu.ClearLog();
         runtime.kernel.isGpuPaused = isGpuLate;
         runtime.kernel.isPagingSlow = round == seed / 4 % Rounds;
         {

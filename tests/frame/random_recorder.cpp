@@ -82,7 +82,7 @@ void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
         RecordOne(list);
     }
     queries_.EndAll(list, Counted());
-    transfers_.states.Rest(list);
+    transfers_.states.ReturnToCommonState(list);
     list.Close();  // also ends a predication
     draws_.isSkipped = false;
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
@@ -130,7 +130,7 @@ void RandomRecorder::TakeTurn(List list, u32 turn) {
         sim::CopyBytes(list, own, size * Below(8), common, size * Below(2), size);
         // The list is the last one of its call, so the next queue can use what decays then without a barrier.
         shared.states.Decay();
-        shared.states.Rest(list);
+        shared.states.ReturnToCommonState(list);
     });
 }
 

@@ -32,9 +32,10 @@ void ExpectOneMemory(const sim::Runtime& runtime, const RuntimeMemory& memory, M
 TEST_F(MemoryTest, CpuAndGpuShareTheMemoryOfEachKind) {
     for (const Options& options : Hosts) {
         const DeviceMemory memory(runtime, options);
-        for (const MemoryKind kind : {MemoryKind::Buffer, MemoryKind::ModestBuffer, MemoryKind::Instructions,
-                                      MemoryKind::DynamicState, MemoryKind::Constants,
-                                      MemoryKind::BorderColors, MemoryKind::Samplers, MemoryKind::Views}) {
+        for (const MemoryKind kind :
+             {MemoryKind::Buffer, MemoryKind::NormalPriorityBuffer, MemoryKind::Instructions,
+              MemoryKind::DynamicState, MemoryKind::Constants, MemoryKind::BorderColors, MemoryKind::Samplers,
+              MemoryKind::Views}) {
             SCOPED_TRACE(testing::Message()
                          << "kind " << static_cast<int>(kind) << ", interface " << std::hex
                          << options.interfaceVersion << ", shared " << options.sharesAddresses);

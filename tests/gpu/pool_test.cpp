@@ -22,9 +22,9 @@ TEST_F(PoolTest, BlocksHaveThePrioritySetForThePoolOrThatOfTheirKind) {
         u32 priority, flags;
     } cases[] = {
         {MemoryKind::Buffer, {}, 0xA0000000, 0},
-        {MemoryKind::ModestBuffer, {}, 0x78000000, 0},
+        {MemoryKind::NormalPriorityBuffer, {}, 0x78000000, 0},
         {MemoryKind::Buffer, ResidencyPriority::Low, 0x50000000, 4},
-        {MemoryKind::ModestBuffer, ResidencyPriority::High, 0xA0000000, 4},
+        {MemoryKind::NormalPriorityBuffer, ResidencyPriority::High, 0xA0000000, 4},
     };
     for (const auto& [kind, own, priority, flags] : cases) {
         GpuPool pool(memory, kind, MemoryUsage::CommandBuffer, own);

@@ -39,7 +39,7 @@ TEST_F(StreamerCommandsTest, MemoryWritesTakeAnyNumberOfDwords) {
 
 TEST_F(StreamerCommandsTest, RegistersAreStoredAndReloadedIfNeeded) {
     for (const bool reloads : {false, true}) {
-        runtime.kernel.gpu.Forget();
+        runtime.kernel.gpu.ClearLog();
         const auto dwords = Run([&] {
             new (buffer) CmdRegisterWrite{.offset = Register::General(1), .value = 77};
             EmitRegisterStore(buffer, {.reloadAfterRegisterStore = reloads}, Register::General(1),

@@ -39,7 +39,7 @@ TEST_F(KernelBuildTest, TheModuleGetsTextOptionsAndCommandLine) {
     EXPECT_EQ(compiler.last.code, std::string(Fill) + '\0');
     EXPECT_EQ(compiler.last.options, " -DUNUSED=1");
     EXPECT_EQ(compiler.last.commandLine.size(), 135u);
-    EXPECT_TRUE(compiler.last.isOpenClSource);
+    EXPECT_TRUE(compiler.last.takesViews);
 
     // The compiled kernel is in the build folder now.
     runtime.shaderCache.clear();
@@ -54,7 +54,7 @@ TEST_F(KernelBuildTest, AKernelIsFoundAgainByItsCodeItsKeyAndTheGpu) {
     const auto build = [&](const char* text, const std::string& key) {
         const unsigned before = compiler.compiles;
         bool madeOptions = false;
-        const MlKernel kernel(Inside(), Code(text), MlKernel::KeyOf(key),
+        const MlKernel kernel(DriverDevice(), Code(text), MlKernel::KeyOf(key),
                               [&] { return madeOptions = true, ""; });
         EXPECT_EQ(compiler.compiles - before, madeOptions);
         ExpectFills(kernel);
@@ -104,7 +104,7 @@ TEST_F(KernelBuildTest, KzSourceIsCompiledForTheAdaptersGpu) {
         ProvideShaderCache(app->device);
         compiler.compiles = 0;
         for (int i = 0; i < 2; ++i) {
-            const MlKernel kernel(Inside(), Code(KzFill, KzSource), "-DLWS_SIZE_Z=2 -I \" \"");
+            const MlKernel kernel(DriverDevice(), Code(KzFill, KzSource), "-DLWS_SIZE_Z=2 -I \" \"");
             ExpectFills(kernel);
             EXPECT_EQ(kernel.KernelId(), 0u);
         }
@@ -112,7 +112,7 @@ TEST_F(KernelBuildTest, KzSourceIsCompiledForTheAdaptersGpu) {
         EXPECT_EQ(compiler.last.options,
                   std::string("-DLWS_SIZE_Z=2 -I \" \" -kzc -I . -I .\\include\\kz ") + target);
         EXPECT_EQ(compiler.last.code, KzFill) << "without the terminating zero";
-        EXPECT_FALSE(compiler.last.isOpenClSource);
+        EXPECT_FALSE(compiler.last.takesViews);
     }
 }
 
@@ -129,7 +129,7 @@ TEST_F(KernelBuildTest, BinariesTakeTheirArgumentsWhereTheirTokensSay) {
     for (const bool comeFirst : {false, true}) {
         const std::vector<u8> binary =
             compiler.Precompile(Fill, "", {.argumentsComeFirst = comeFirst, .isForMetaCommand = true});
-        const MlKernel kernel(Inside(), {binary, Binary}, " -DCL_BIN=1");
+        const MlKernel kernel(DriverDevice(), {binary, Binary}, " -DCL_BIN=1");
         ExpectFills(kernel);
         EXPECT_EQ(kernel.State().argumentOffsets[1], comeFirst ? 8 : 32);
         EXPECT_EQ(kernel.State().argumentBytes, 64u);
@@ -190,8 +190,8 @@ TEST_F(KernelBuildThreadsTest, TheFirstBuildsOpenTheModuleOnceAndKeepTheirModes)
         std::vector<std::jthread> threads;
         for (std::size_t i = 0; i < kernels.size(); ++i) {
             threads.emplace_back([&, i] {
-                kernels[i] =
-                    i % 2 == 0 ? Build(Fill) : MlKernel(Inside(), Code(KzFill, KzSource), "-DLWS_SIZE_Z=2");
+                kernels[i] = i % 2 == 0 ? Build(Fill)
+                                        : MlKernel(DriverDevice(), Code(KzFill, KzSource), "-DLWS_SIZE_Z=2");
             });
         }
     }

@@ -123,7 +123,7 @@ TEST_F(KernelExecutionTest, AKernelThatBreaksTheRulesEndsTheBatch) {
 }
 
 TEST_F(KernelExecutionTest, AccessesOfKzSourceAreCheckedToo) {
-    const MlKernel kernel(Inside(),
+    const MlKernel kernel(DriverDevice(),
                           Code(R"(
         #include <kz/kztl.h>
         KZ_KERNEL narrow(kz::Buffer data, uint from, uint to) {

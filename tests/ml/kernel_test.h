@@ -21,12 +21,12 @@ class KernelTest : public sim::ApplicationTest {
     static KernelCode Code(const char* text, MlKernelCodeKind kind = MlKernelCodeKind::OpenClSource) {
         return {{reinterpret_cast<const u8*>(text), std::strlen(text) + 1}, kind};
     }
-    Device& Inside() const { return ObjectFromHandle<Device>(app->device.Handle()); }
+    Device& DriverDevice() const { return ObjectFromHandle<Device>(app->device.Handle()); }
     MlKernel Build(const char* text, const std::string& options = "") const {
-        return {Inside(), Code(text), options};
+        return {DriverDevice(), Code(text), options};
     }
     HRESULT ResultOfBuilding(const KernelCode& code, const std::string& options = "") const {
-        return Guard([&] { MlKernel(Inside(), code, options); });
+        return Guard([&] { MlKernel(DriverDevice(), code, options); });
     }
 
     static void Record(const sim::CommandList& list, const MlKernel& kernel,

@@ -133,7 +133,7 @@ TEST_F(MvnTest, SeveralInARowDivideTheOnChipMemoryOnce) {
     Run(list);
     std::vector<u32> divisions;
     for (const sim::KeptCommand& command : CommandsNamed("CmdRegisterWrite")) {
-        if (command->Get(&BRIVO::CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode)
+        if (command->Get(&BRIVO::CmdRegisterWrite::offset) == BRIVO::Register::OnChipMemoryDivision)
             divisions.push_back(command->Get(&BRIVO::CmdRegisterWrite::value));
     }
     // The first comes from the start of the list, the last two from its end.

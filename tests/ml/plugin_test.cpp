@@ -81,7 +81,7 @@ TEST_F(PluginPoolingTest, TheDriversKernelReplacesWhateverItLacks) {
         damage();
         EXPECT_FALSE(TakesPluginKernel());
         EXPECT_EQ(plugin.Problems(), "");
-        plugin.Forget();
+        plugin.Reset();
     }
 }
 

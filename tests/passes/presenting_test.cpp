@@ -112,7 +112,7 @@ class PresentingTest : public sim::ApplicationTest {
         if (!list.TakeErrors().empty()) return 0;
         const sim::CommandQueue queue(device);
         if (queue.Result() != S_OK) return 0;
-        runtime.kernel.gpu.Forget();
+        runtime.kernel.gpu.ClearLog();
         queue.Execute({&list});
         return runtime.TakeErrors(device.RuntimeHandle()).empty() ? runtime.kernel.gpu.dispatches.size() : 0;
     }
@@ -426,7 +426,7 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
         if (HasFailure()) return false;
 
         const sim::Gpu& gpu = runtime.kernel.gpu;
-        runtime.kernel.gpu.Forget();
+        runtime.kernel.gpu.ClearLog();
         EXPECT_THAT(app->Execute({&list}), IsEmpty());
         if (GetParam()) {
             EXPECT_EQ(gpu.dispatches.back().descriptor, gpu.dispatches.front().descriptor);

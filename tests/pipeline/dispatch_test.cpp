@@ -73,7 +73,7 @@ TEST_F(DispatchTest, PassesDriverValuesToKernels) {
     };
     const ddi::StaticSampler samplers[] = {
         {.addressW = ddi::TextureAddressMode::Border, .borderColor = ddi::StaticBorderColor::OpaqueWhite},
-        {.maximumLod = 3}};
+        {.maxLod = 3}};
     ddi::RootSignatureDescription description = Signature;
     description.samplerCount = 2;
     description.samplers = samplers;

@@ -72,7 +72,7 @@ TEST_F(FailureTest, OfTheCompilerModuleLeavesNothing) {
         sim::Compiler().onCall = [&](unsigned) {
             if (++calls == failing) throw std::runtime_error("from the module");
         };
-        runtime.kernel.gpu.Forget();
+        runtime.kernel.gpu.ClearLog();
         runtime.shaderCache.clear();
         ExpectDispatchOrFailure(runtime);
         sim::ExpectClean(runtime);

@@ -84,14 +84,14 @@ TEST_F(GraphicsCompileTest, TheNextProcessCompilesNothing) {
         const sim::RootSignature signature(app->device, Signature);
         const sim::GraphicsPipeline pipeline(app->device, signature, description);
         EXPECT_EQ(TakeCompiles(), "");
-        EXPECT_EQ(WordsOf(Inside(pipeline).blocks.stageData), shares);
+        EXPECT_EQ(WordsOf(DriverObject(pipeline).blocks.stageData), shares);
         const auto codeOf = [](const auto& stage) {
             return base::Load<sim::KernelMark>(stage->Compiled().kernels[0].data).code;
         };
-        EXPECT_EQ(codeOf(Inside(pipeline).programs.pixel), sim::CodeHashOf(*description.pixel));
+        EXPECT_EQ(codeOf(DriverObject(pipeline).programs.pixel), sim::CodeHashOf(*description.pixel));
         if (!description.mesh) continue;
-        EXPECT_EQ(codeOf(Inside(pipeline).programs.mesh), sim::CodeHashOf(*description.mesh));
-        EXPECT_EQ(codeOf(Inside(pipeline).programs.amplification),
+        EXPECT_EQ(codeOf(DriverObject(pipeline).programs.mesh), sim::CodeHashOf(*description.mesh));
+        EXPECT_EQ(codeOf(DriverObject(pipeline).programs.amplification),
                   sim::CodeHashOf(*description.amplification));
     }
 }
@@ -141,7 +141,7 @@ TEST_F(GraphicsCompileTest, ADamagedCacheValueMeansACompileAtWorst) {
 }
 
 TEST_F(GraphicsCompileTest, TheCompilerIsToldOfTheFixedFunctions) {
-    StartOn(sim::FrontEnd().With(sim::Switch::ShaderInputRule));
+    StartOn(sim::FrontEnd().With(sim::Switch::ConservativeCullRule));
     const struct {
         const char* name;
         Change* change;

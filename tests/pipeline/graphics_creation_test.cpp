@@ -133,7 +133,7 @@ TEST_F(GraphicsCreationTest, KnowsWhenTheOrderOfDrawsDoesNotMatter) {
         [](auto& program) { program.allowsAnyOrder = 1; });
     const sim::RootSignature signature(app->device, Signature);
     const auto isAdditive = [&](const GraphicsDescription& description) {
-        return Inside(sim::GraphicsPipeline(app->device, signature, description)).blendsAdditively;
+        return DriverObject(sim::GraphicsPipeline(app->device, signature, description)).blendsAdditively;
     };
     const ddi::BlendDescription adding{.targets = {{1, 0, 2, 2, 1, 2, 2, 1, 0, 15}}};
     EXPECT_FALSE(isAdditive({}));
@@ -174,8 +174,8 @@ class GraphicsFailureTest : public PipelineTest {
         }
         EXPECT_THAT(failures, testing::Each(testing::AnyOf(E_OUTOFMEMORY, E_FAIL)));
         if (failures.empty()) {
-            EXPECT_TRUE(
-                static_cast<const GraphicsPipelineState&>(Inside(pipeline).TwinOrSelf()).Has(Stage::Pixel));
+            EXPECT_TRUE(static_cast<const GraphicsPipelineState&>(DriverObject(pipeline).TwinOrSelf())
+                            .Has(Stage::Pixel));
         }
         return failures.empty();
     }

@@ -86,9 +86,10 @@ TEST_F(GraphicsStageTest, OnlyWhatDiffersIsWritten) {
     const sim::GraphicsPipeline first(app->device, signature, {.elements = elements});
     const auto headersAfterFirst = [&](const GraphicsDescription& description) {
         const sim::GraphicsPipeline second(app->device, signature, description);
-        const BlockSet set = Inside(second).DiffStateGroups(Inside(first));
-        EXPECT_EQ(Inside(second).DiffStateGroups(Inside(first)), set) << "the remembered result";
-        const Words words = Written(app->device, Inside(second).blocks, set, &Inside(first).blocks);
+        const BlockSet set = DriverObject(second).DiffStateGroups(DriverObject(first));
+        EXPECT_EQ(DriverObject(second).DiffStateGroups(DriverObject(first)), set) << "the remembered result";
+        const Words words =
+            Written(app->device, DriverObject(second).blocks, set, &DriverObject(first).blocks);
         Words headers;
         for (std::size_t i = 0; i < words.size(); i += (words[i] & 0xFF) + 2) headers.push_back(words[i]);
         return headers;
@@ -113,7 +114,7 @@ TEST_F(GraphicsStageTest, EveryKernelIsAtTheAddressInItsCommand) {
     std::optional<sim::GraphicsPipeline> earlier(std::in_place, app->device, signature, description);
     const sim::GraphicsPipeline pipeline(app->device, signature, description);
     earlier.reset();
-    const PipelineBlocks& blocks = Inside(pipeline).blocks;
+    const PipelineBlocks& blocks = DriverObject(pipeline).blocks;
     ExpectKernel(blocks.vertexShader, 0, *description.vertex);
     ExpectKernel(blocks.hullShader, 0, *description.hull);
     ExpectKernel(blocks.domainShader, 0, *description.domain);
@@ -132,7 +133,7 @@ TEST_F(GraphicsStageTest, EveryKernelIsAtTheAddressInItsCommand) {
     ASSERT_EQ(rangeCount, 5u);
     EXPECT_EQ(ranges[0].start, InstructionBase() + blocks.vertexShader.Get(CmdVertexShader::Kernels[0]));
     EXPECT_GE(ranges[0].end - ranges[0].start,
-              Inside(pipeline).programs.vertex->Compiled().kernels[0].count + 512);
+              DriverObject(pipeline).programs.vertex->Compiled().kernels[0].count + 512);
 }
 
 TEST_F(GraphicsStageTest, AProgramIsPlacedAgainWhenItsMemoryWasFreed) {
@@ -141,8 +142,8 @@ TEST_F(GraphicsStageTest, AProgramIsPlacedAgainWhenItsMemoryWasFreed) {
     const sim::GraphicsPipeline other(app->device, signature,
                                       {.vertex = ShaderTraits{8}, .pixel = ShaderTraits{9}});
     const sim::GraphicsPipeline again(app->device, signature);
-    ExpectKernel(Inside(again).blocks.vertexShader, 0, *GraphicsDescription{}.vertex);
-    ExpectKernel(Inside(other).blocks.vertexShader, 0, ShaderTraits{8});
+    ExpectKernel(DriverObject(again).blocks.vertexShader, 0, *GraphicsDescription{}.vertex);
+    ExpectKernel(DriverObject(other).blocks.vertexShader, 0, ShaderTraits{8});
 }
 
 TEST_F(GraphicsStageTest, ProgramsGetTheirConstants) {
@@ -154,7 +155,7 @@ TEST_F(GraphicsStageTest, ProgramsGetTheirConstants) {
     const sim::GraphicsPipeline pipeline(app->device, signature,
                                          {.hull = ShaderTraits{}, .pixel = pixel, .views = {{}, {}}});
 
-    const StageConstants& constants = Inside(pipeline).ConstantsOf(Stage::Pixel);
+    const StageConstants& constants = DriverObject(pipeline).ConstantsOf(Stage::Pixel);
     ASSERT_EQ(constants.block.size(), sizeof(DriverConstants));
     const auto block = base::Load<DriverConstants>(constants.block.data());
     EXPECT_EQ(Load<u64>(block.dataAddress), sim::CodeHashOf(pixel));
@@ -165,9 +166,9 @@ TEST_F(GraphicsStageTest, ProgramsGetTheirConstants) {
     EXPECT_EQ(constants.buffer2.registers, 0u) << "its address would be past the end of the root arguments";
 
     constexpr u32 ViewsAt = offsetof(DriverConstants, views);
-    EXPECT_THAT(Inside(pipeline).ConstantsOf(Stage::Vertex).views,
+    EXPECT_THAT(DriverObject(pipeline).ConstantsOf(Stage::Vertex).views,
                 testing::Optional(ElementsAre(ViewsAt, ViewsAt + 4, ViewsAt + 8)));
-    EXPECT_EQ(Inside(pipeline).stagesWithConstants, StageBit(Stage::Vertex) | StageBit(Stage::Pixel));
+    EXPECT_EQ(DriverObject(pipeline).stagesWithConstants, StageBit(Stage::Vertex) | StageBit(Stage::Pixel));
 }
 
 // No compile asks for a work buffer yet, but a stored pipeline can.
@@ -175,10 +176,10 @@ TEST_F(GraphicsStageTest, ProgramsFindTheFirstWorkBuffer) {
     const sim::RootSignature signature(app->device, Signature);
     const sim::GraphicsPipeline pipeline(app->device, signature,
                                          {.vertex = {{.name = 1, .readsDriverConstants = 1}}});
-    StoredPipeline stored = StoredPipeline::Of(Inside(pipeline));
+    StoredPipeline stored = StoredPipeline::Of(DriverObject(pipeline));
     std::get<StoredGraphics>(stored.content).programs.workBytes[0] = 8192;
     const GraphicsPipelineState working(ObjectFromHandle<Device>(app->device.Handle()),
-                                        Inside(pipeline).arguments, {.stored = &stored});
+                                        DriverObject(pipeline).arguments, {.stored = &stored});
     const auto block = base::Load<DriverConstants>(working.ConstantsOf(Stage::Vertex).block.data());
     Load<u32>(block.workAddress + 8192 - sizeof(u32));
 }
@@ -255,7 +256,7 @@ TEST_F(GraphicsStageTest, AStreamHasRoomFor128Entries) {
 TEST_F(GraphicsStageTest, HasTheWorkaroundsOfItsGpu) {
     StartOn(sim::FrontEnd()
                 .With(Switch::FlushBeforeGeometryShader)
-                .With(Switch::DomainShaderExtraBit)
+                .With(Switch::DomainShaderCacheOff)
                 .With(Switch::DummyPixelConstantRead));
     const auto writesFlush = [this](const PipelineBlocks& blocks) {
         BlockSet set;

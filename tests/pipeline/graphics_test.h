@@ -17,7 +17,7 @@ Words WordsOf(const Record& record, std::size_t bytes = sizeof(Record)) {
     return words;
 }
 
-inline const BRIVO::GraphicsPipelineState& Inside(const sim::PipelineState& pipeline) {
+inline const BRIVO::GraphicsPipelineState& DriverObject(const sim::PipelineState& pipeline) {
     return BRIVO::ObjectFromHandle<BRIVO::GraphicsPipelineState>(pipeline.Handle());
 }
 
@@ -25,7 +25,7 @@ inline const BRIVO::GraphicsPipelineState& Inside(const sim::PipelineState& pipe
 inline BRIVO::PipelineBlocks BlocksOf(const sim::Device& device, const GraphicsDescription& description) {
     const sim::RootSignature signature(device, Signature);
     const sim::GraphicsPipeline pipeline(device, signature, description);
-    return Inside(pipeline).blocks;
+    return DriverObject(pipeline).blocks;
 }
 
 // A pipeline with every stage before the rasterizer.

@@ -103,7 +103,7 @@ TEST_F(InjectedKernelTest, DirectAccessTakesAddresses) {
     Objects objects(app->device, withViews);
     ExpectAdds(objects, objects.Inject(Source(Injection::OpenClSource, "-DLWS_SIZE_X=2 -DDIRECT_ACCESS=1")),
                true);
-    EXPECT_FALSE(compiler.last.isOpenClSource);
+    EXPECT_FALSE(compiler.last.takesViews);
 }
 
 TEST_F(InjectedKernelTest, IndirectDispatchesBringTheirOwnArguments) {

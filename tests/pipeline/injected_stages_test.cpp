@@ -58,7 +58,7 @@ class InjectedStagesTest : public InjectionTest {
         const sim::CommandList list = NewList();
         scene.Bind(list);
         list.Call(slot::SetPipelineState, pipeline.Handle());
-        if (Inside(pipeline).Has(BRIVO::Stage::Hull)) list.Call(slot::IaSetTopology, OnePointPatches);
+        if (DriverObject(pipeline).Has(BRIVO::Stage::Hull)) list.Call(slot::IaSetTopology, OnePointPatches);
         list.Call(slot::SetGraphicsRoot32BitConstant, sim::SceneArguments::Constants, 77, 0);
         list.Call(slot::DrawInstanced, 3, 1, 0, 0);
         const sim::Draw& draw = ApplicationTest::Run(list).draws.at(0);
@@ -102,7 +102,7 @@ TEST_F(InjectedStagesTest, RunInPlaceOfTheApplicationsOnceAndReachNoCache) {
         const sim::PipelineState pipeline(app->device, parts.Description());
         ASSERT_EQ(pipeline.Result(), S_OK);
         EXPECT_THAT(runtime.shaderCache, IsEmpty());
-        EXPECT_EQ(&Inside(pipeline).TwinOrSelf(), &Inside(pipeline));
+        EXPECT_EQ(&DriverObject(pipeline).TwinOrSelf(), &DriverObject(pipeline));
         EXPECT_EQ(runtime.RunBackgroundWork(), 0u) << "a twin would run the application's shaders";
         EXPECT_EQ(CodesDrawnBy(scene, pipeline), Expected(own, injected));
         EXPECT_EQ(CodesDrawnBy(scene, {app->device, parts.Description()}), Expected(own));
@@ -118,8 +118,9 @@ TEST_F(InjectedStagesTest, GoIntoAPipelineWithAMeshShader) {
     BRIVO::RequestBuffer request(app->device);
     AskForStages(request, {DrawInputs::Pixel});
     const sim::PipelineState pipeline(app->device, parts.Description());
-    EXPECT_EQ(base::Load<sim::KernelMark>(Inside(pipeline).programs.pixel->Compiled().kernels[0].data).code,
-              sim::CodeHashOf(InjectedShader(DrawInputs::Pixel)));
+    EXPECT_EQ(
+        base::Load<sim::KernelMark>(DriverObject(pipeline).programs.pixel->Compiled().kernels[0].data).code,
+        sim::CodeHashOf(InjectedShader(DrawInputs::Pixel)));
     EXPECT_EQ(u32{sim::Compiler().last.linked.releaseMask}, 1u);
     EXPECT_EQ(runtime.shaderCache.size(), 1u);
 }

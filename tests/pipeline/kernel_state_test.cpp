@@ -64,10 +64,10 @@ TEST_F(KernelPipelineTest, FollowsTheProgram) {
     constexpr auto usesLocalMemory = [](CompiledCsProgram& program) {
         program.interfaceDescriptor[6] |= 2 << 16;
     };
-    constexpr auto isWide = [](CompiledCsProgram& program) {
-        program.tail.dispatchMode = siblings::ProgramTail::WideDispatch;
+    constexpr auto swapsGroupCounts = [](CompiledCsProgram& program) {
+        program.tail.dispatchMode = siblings::ProgramTail::SwapsGroupCounts;
     };
-    const auto dispatches = Dispatch({Unchanged, usesLocalMemory, isWide});
+    const auto dispatches = Dispatch({Unchanged, usesLocalMemory, swapsGroupCounts});
     ASSERT_THAT(dispatches, SizeIs(3));
     EXPECT_THAT(dispatches[1].groups, ElementsAre(2, 3, 1));
     EXPECT_THAT(dispatches[2].groups, ElementsAre(3, 2, 1));
@@ -75,7 +75,7 @@ TEST_F(KernelPipelineTest, FollowsTheProgram) {
     std::vector<u32> divisions;  // of the on-chip memory, in the order of the dispatches
     for (const auto& command : runtime.kernel.gpu.commands) {
         if (command->Name() == "CmdRegisterWrite" &&
-            command->Get(&CmdRegisterWrite::offset) == BRIVO::Register::PipelineMode)
+            command->Get(&CmdRegisterWrite::offset) == BRIVO::Register::OnChipMemoryDivision)
             divisions.push_back(command->Get(&CmdRegisterWrite::value));
     }
     // The first one comes from the calls with which the runtime clears a list's state.

@@ -96,7 +96,7 @@ TEST_F(LibraryTest, ItsGraphicsPipelinesDrawAsTheOriginalsWithoutTheCompiler) {
             EXPECT_THAT(sim::Differences(DrawWith(scene, loaded.Handle(), descriptions[i]),
                                          DrawWith(scene, original.Handle(), descriptions[i])),
                         IsEmpty());
-            EXPECT_EQ(Inside(loaded).hasCenteredSamples, Inside(original).hasCenteredSamples);
+            EXPECT_EQ(DriverObject(loaded).hasCenteredSamples, DriverObject(original).hasCenteredSamples);
         }
         runtime.DiscardBackgroundWork();
     }
@@ -176,7 +176,7 @@ TEST_F(LibraryTest, RecordsTheSizesAndFlagsOfItsPrograms) {
     sim::Compiler().onProgram = [](unsigned slot, void* program) {
         if (slot == sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>())
             static_cast<siblings::CompiledCsProgram*>(program)->tail.dispatchMode =
-                siblings::ProgramTail::WideDispatch;
+                siblings::ProgramTail::SwapsGroupCounts;
     };
     const TwoKinds parts(app->device);
     const Bytes kinds = parts.Serialized();
@@ -204,7 +204,7 @@ TEST_F(LibraryTest, RecordsTheSizesAndFlagsOfItsPrograms) {
     EXPECT_EQ(base::Load<u64>(blob, 200), sizeof(u64)) << "the data of the vertex program";
     EXPECT_EQ(blob[224], 0);
 
-    const BRIVO::PipelineBlocks& blocks = Inside(pipeline).blocks;
+    const BRIVO::PipelineBlocks& blocks = DriverObject(pipeline).blocks;
     for (u32 stage = 0; stage < 4; ++stage)
         EXPECT_EQ(base::Load<u64>(program(stage)), base::Load<u64>(&blocks.stageData[stage])) << stage;
     const u8* geometry = program(3);
@@ -268,9 +268,9 @@ TEST_F(LibraryTest, CompilesIfTheEntryCannotBeUsed) {
                 serialized = library.Serialize();
                 continue;
             }
-            EXPECT_EQ(1u << Inside(pipeline).blocks.multisample.Get(BRIVO::CmdMultisample::Samples),
+            EXPECT_EQ(1u << DriverObject(pipeline).blocks.multisample.Get(BRIVO::CmdMultisample::Samples),
                       row.samples);
-            EXPECT_EQ(Inside(pipeline).programs.mesh != nullptr, row.description.mesh.has_value());
+            EXPECT_EQ(DriverObject(pipeline).programs.mesh != nullptr, row.description.mesh.has_value());
         }
     }
 }

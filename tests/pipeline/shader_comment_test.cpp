@@ -49,7 +49,7 @@ TEST_F(ShaderCommentTest, ListsEachStageInOrder) {
     const sim::RootSignature signature(app->device, Signature);
     const GraphicsDescription all = AllStages();
     const sim::GraphicsPipeline pipeline(app->device, signature, all);
-    const BRIVO::GraphicsProgramState& programs = Inside(pipeline).programs;
+    const BRIVO::GraphicsProgramState& programs = DriverObject(pipeline).programs;
     EXPECT_EQ(
         CommentOf(pipeline),
         u"<comments>\n" + Element(u"VS", 1, sim::CodeHashOf(*all.vertex), 8, programs.vertex->Compiled()) +
@@ -61,7 +61,7 @@ TEST_F(ShaderCommentTest, ListsEachStageInOrder) {
     const sim::GraphicsPipeline depthOnly(app->device, signature, {.pixel = std::nullopt});
     EXPECT_EQ(CommentOf(depthOnly), u"<comments>\n" +
                                         Element(u"VS", 1, sim::CodeHashOf(*all.vertex), 8,
-                                                Inside(depthOnly).programs.vertex->Compiled()) +
+                                                DriverObject(depthOnly).programs.vertex->Compiled()) +
                                         Element(u"PS", u"") + u"</comments>\n");
 
     const sim::Shader shader(app->device, signature, {1});

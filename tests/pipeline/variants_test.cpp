@@ -127,7 +127,7 @@ TEST_F(VariantTest, IsNotBuiltForADestroyedPipelineState) {
     FinalOf(sim::GraphicsPipeline(app->device, signature));
     {
         const sim::GraphicsPipeline pipeline(app->device, signature);
-        Inside(pipeline).Variants()->Find(1, {.stages = {{{{2, 8, 32, 0, 7}}}}});
+        DriverObject(pipeline).Variants()->Find(1, {.stages = {{{{2, 8, 32, 0, 7}}}}});
     }
     EXPECT_EQ(runtime.RunBackgroundWork(), 1u);
     EXPECT_EQ(sim::Compiler().Calls<&Entries::CompilePsStage>(), 2u) << "the quick program and the final one";

@@ -11,7 +11,7 @@ using NewQueue = sim::ApplicationTest;
 
 TEST_F(NewQueue, SetsTheStateThatListsStartFrom) {
     using Words = std::vector<u32>;
-    runtime.kernel.gpu.Forget();
+    runtime.kernel.gpu.ClearLog();
     const sim::CommandQueue queue(app->device);
     std::vector<Words> commands;
     for (const sim::KeptCommand& command : runtime.kernel.gpu.commands)

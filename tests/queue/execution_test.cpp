@@ -64,7 +64,7 @@ TEST_F(Execution, RunsAListAsOftenAsItOccursInTheCall) {
         list->Close();
     }
     const auto orderOf = [&](std::initializer_list<const sim::CommandList*> lists) {
-        runtime.kernel.gpu.Forget();
+        runtime.kernel.gpu.ClearLog();
         runtime.kernel.isGpuPaused = true;
         app->queue.Execute(lists);
         runtime.kernel.isGpuPaused = false;
@@ -105,8 +105,9 @@ TEST_F(Execution, WorksInEveryKindOfSystem) {
         {"hardware queues", sim::FrontEnd().With(sim::Switch::HardwareQueues)},
         {"addresses of the process", sim::FrontEnd().ShareAddresses()},
         {"memory for interrupted work", sim::FrontEnd().With(sim::Switch::SystemRoutine)},
-        {"other binding tables",
-         sim::FrontEnd().With(sim::Switch::BindingTablesByCommand).With(sim::Switch::FrontEndStateOnSelect)},
+        {"other binding tables", sim::FrontEnd()
+                                     .With(sim::Switch::ConstantsNeedBindingTableCommand)
+                                     .With(sim::Switch::FrontEndStateOnSelect)},
     };
     for (const auto& [name, frontEnd] : systems) {
         SCOPED_TRACE(name);

@@ -26,13 +26,13 @@ class AllocationInfoTest : public sim::SimulatorTest {
     AllocationInfoTest() { control.records = true; }
     ~AllocationInfoTest() override { EXPECT_EQ(control.alive.layouts, layoutsOfDevice); }
 
-    ResourceAllocationInfo Check(const ResourceDescription& description, u32 optimisation = 0,
+    ResourceAllocationInfo Check(const ResourceDescription& description, u32 optimization = 0,
                                  u32 restriction = 0) {
         control.log = {};
         ResourceAllocationInfo info;
         std::memset(&info, 0xCD, sizeof info);
         const ddi::CastableResourceDescription whole{description};
-        device.Call(slot::CheckResourceAllocationInfo, &whole, optimisation, restriction, 1, &info);
+        device.Call(slot::CheckResourceAllocationInfo, &whole, optimization, restriction, 1, &info);
         return info;
     }
     const std::vector<siblings::SkmLayoutDescription>& Described() const { return control.log.descriptions; }
@@ -127,7 +127,7 @@ TEST_F(AllocationInfoTest, TheChosenLayoutIsReported) {
     const struct {
         ResourceDimension dimension;
         Format format;
-        u32 layout, optimisation, reported;
+        u32 layout, optimization, reported;
     } cases[] = {
         {ResourceDimension::Buffer, Format::Unknown, 1, 0, TextureLayout::RowMajor},
         {ResourceDimension::Texture1D, Format::R8_UNORM, 0, 0, TextureLayout::RowMajor},
@@ -149,7 +149,7 @@ TEST_F(AllocationInfoTest, TheChosenLayoutIsReported) {
         ResourceDescription description = Texture(test.format, 0, 64, 1);
         description.dimension = test.dimension;
         description.layout = test.layout;
-        EXPECT_EQ(Check(description, test.optimisation).layout, test.reported);
+        EXPECT_EQ(Check(description, test.optimization).layout, test.reported);
     }
 }
 
@@ -178,13 +178,13 @@ TEST_F(AllocationInfoTest, ImagesForTheScreenGetEnoughRoomForTheirCreation) {
 }
 
 TEST(LayoutRequestTest, SomeGpusRoundTheHeightOfMarkedTiledSurfaces) {
-    constexpr u32 Marked = siblings::SkmFlags0::RowsIn32s;
+    constexpr u32 Marked = siblings::SkmFlags0::RoundsHeightTo32;
     const auto heightOf = [](sim::FrontEnd frontEnd, u32 flags0, u32 tiling) {
         siblings::SkmLayoutDescription description{.flags0 = flags0, .flags3 = tiling, .height = 33};
         RoundSurfaceFieldTo32(DecodeHardwareSwitches(frontEnd.Block()), description);
         return description.height;
     };
-    const sim::FrontEnd rounding = sim::FrontEnd().With(sim::Switch::RoundsMarkedHeights);
+    const sim::FrontEnd rounding = sim::FrontEnd().With(sim::Switch::RoundsTiledHeights);
     EXPECT_EQ(heightOf(rounding, Marked, siblings::SkmTiling::Y), 64u);
     EXPECT_EQ(heightOf(rounding, Marked, siblings::SkmTiling::X), 33u);
     EXPECT_EQ(heightOf(rounding, 0, siblings::SkmTiling::Y), 33u);

@@ -14,7 +14,9 @@ class ExtensionRequestTest : public ResourceTest {
   protected:
     ExtensionRequestTest() : ResourceTest(sim::FrontEnd().With(sim::BlockWord::PlatformCode, 1210)) {}
     u16 MipsOfNextResource() const {
-        return Inside(sim::Resource(*device, DescribeTexture(Format::R8_UNORM, 64, 64))).Shape().mipCount;
+        return DriverObject(sim::Resource(*device, DescribeTexture(Format::R8_UNORM, 64, 64)))
+            .Shape()
+            .mipCount;
     }
 };
 
@@ -25,7 +27,7 @@ TEST_F(ExtensionRequestTest, RequestsLieInMemoryOfTheProcess) {
     EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
     EXPECT_THAT(sim::Video().TakeCalls(),
                 testing::Not(testing::Contains(slot::CreateHeapAndResource.number)));
-    EXPECT_NE(Inside(request.Buffer()).Extension(), nullptr);
+    EXPECT_NE(DriverObject(request.Buffer()).Extension(), nullptr);
 
     const sim::Resource tooLarge(
         *device, DescribeBuffer((u64{1} << 32 | 16) | ddi::ResourceDescription::ExtensionHeapWidth),

@@ -25,8 +25,8 @@ class ResourceTest : public sim::DeviceTest {
     ~ResourceTest() override { EXPECT_THAT(Errors(), testing::IsEmpty()); }
 
     // The driver's own objects behind the handles.
-    Device& Inside() const { return ObjectFromHandle<Device>(device->Handle()); }
-    static const Resource& Inside(const sim::Resource& resource) {
+    Device& DriverDevice() const { return ObjectFromHandle<Device>(device->Handle()); }
+    static const Resource& DriverObject(const sim::Resource& resource) {
         return ObjectFromHandle<Resource>(resource.Handle());
     }
     // The byte at a GPU address.

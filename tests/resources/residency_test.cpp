@@ -88,8 +88,8 @@ TEST_F(ResidencyTest, QueryHeapsAndResourcesAreToldApart) {
     };
     EXPECT_EQ(MakeResident(), S_OK);
     const u32 ofQueries = ObjectFromHandle<const QueryHeap>(queries.Handle()).Storage().allocation;
-    EXPECT_THAT(asked, testing::ElementsAre(ofQueries, Inside(*resources[0]).Allocation(),
-                                            Inside(*resources[1]).Allocation()));
+    EXPECT_THAT(asked, testing::ElementsAre(ofQueries, DriverObject(*resources[0]).Allocation(),
+                                            DriverObject(*resources[1]).Allocation()));
 }
 
 TEST_F(ResidencyTest, TheCallerWaitsForTheLastPendingBatch) {
@@ -190,7 +190,7 @@ TEST_F(ResidencyTest, DebuggingToolsCountAndRead) {
     EXPECT_EQ(ask({placed.Handle(), HandleType::Resource}, {2, 2}, true), (Counts{1, 1}));
     EXPECT_EQ(ranges[0].start, placed.GpuAddress());
     EXPECT_EQ(ranges[0].end, placed.GpuAddress() + 4096);
-    EXPECT_EQ(allocations[0].allocation, Inside(buffer).Allocation());
+    EXPECT_EQ(allocations[0].allocation, DriverObject(buffer).Allocation());
     EXPECT_EQ(allocations[0].offset, 4096u);
 
     device->Call(slot::GetDebugAllocationInfo, ddi::TypedHandle{buffer.Heap(), HandleType::Heap}, nullptr,

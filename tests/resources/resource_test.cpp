@@ -100,22 +100,23 @@ TEST_F(ResourceTest, GpuAndProcessorSeeTheSameBytes) {
     EXPECT_EQ(Reach(buffer.GpuAddress() + 12345), 42);
     EXPECT_EQ(buffer.Map(), memory);
     EXPECT_EQ(runtime.CallCount("Lock"), 1u) << "a heap stays mapped";
-    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + 12345).data(),
+    EXPECT_EQ(DriverDevice().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + 12345).data(),
               memory + 12345);
-    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + MiB).data(), nullptr);
+    EXPECT_EQ(DriverDevice().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress() + MiB).data(),
+              nullptr);
 
     const sim::Resource placed(*device, DescribeTexture(Format::R8_UNORM, 64, 64), buffer, 65536);
     EXPECT_EQ(placed.GpuAddress(), buffer.GpuAddress() + 65536);
     EXPECT_EQ(device->Call(slot::CheckResourceAllocationHandle, placed.Handle()), 0u);
-    EXPECT_TRUE(Inside(placed).IsCpuVisible());
+    EXPECT_TRUE(DriverObject(placed).IsCpuVisible());
 }
 
 TEST_F(ResourceTest, MappedHeapsAreNotRememberedUnderD3D9On12) {
-    Inside().adapter.profile.Identity.D3D9On12Loaded = true;
+    DriverDevice().adapter.profile.Identity.D3D9On12Loaded = true;
     device.emplace(*adapter);
     const sim::Resource buffer(*device, DescribeBuffer(MiB), sim::UploadMemory);
     ASSERT_NE(buffer.Map(), nullptr);
-    EXPECT_EQ(Inside().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress()).data(), nullptr);
+    EXPECT_EQ(DriverDevice().mappedHeaps.FindAllocationByGpuAddress(buffer.GpuAddress()).data(), nullptr);
 }
 
 TEST_F(ResourceTest, HeapsAreDescribedByTheirProcessorAccess) {
@@ -167,7 +168,7 @@ TEST_F(ResourceTest, AnotherDeviceOpensTheSameResource) {
     const sim::Resource opened(other, made);
     ASSERT_EQ(opened.Result(), S_OK);
 
-    const ResourceShape& shape = Inside(opened).Shape();
+    const ResourceShape& shape = DriverObject(opened).Shape();
     EXPECT_EQ(shape.dimension, ddi::ResourceDimension::Texture2D);
     EXPECT_EQ(shape.width, 300u);
     EXPECT_EQ(shape.height, 200u);
@@ -177,8 +178,8 @@ TEST_F(ResourceTest, AnotherDeviceOpensTheSameResource) {
     EXPECT_EQ(shape.sampleCount, 1u);
     EXPECT_EQ(opened.AllocationInfo().size, made.AllocationInfo().size);
     EXPECT_EQ(opened.AllocationInfo().layout, made.AllocationInfo().layout);
-    EXPECT_EQ(Inside(opened).Layout().pitch, Inside(made).Layout().pitch);
-    EXPECT_FALSE(Inside(opened).IsCpuVisible());
+    EXPECT_EQ(DriverObject(opened).Layout().pitch, DriverObject(made).Layout().pitch);
+    EXPECT_FALSE(DriverObject(opened).IsCpuVisible());
 
     Reach(made.GpuAddress() + 5000) = 42;
     EXPECT_EQ(Reach(opened.GpuAddress() + 5000), 42);
@@ -191,8 +192,8 @@ TEST_F(ResourceTest, OpenedResourcesHaveTheirDimension) {
         description.dimension = dimension;
         description.depthOrArraySize = 5;
         const sim::Resource made(*device, description), opened(*device, made);
-        EXPECT_EQ(Inside(opened).Shape().dimension, dimension);
-        EXPECT_EQ(Inside(opened).Shape().depthOrArraySize, 5u);
+        EXPECT_EQ(DriverObject(opened).Shape().dimension, dimension);
+        EXPECT_EQ(DriverObject(opened).Shape().depthOrArraySize, 5u);
     }
 }
 
@@ -215,7 +216,7 @@ TEST_F(ResourceTest, OpenedFormatsAreTheFirstOfTheirLayout) {
                                                {DriverPrivate, DriverPrivate}};
     for (const auto& [format, found] : cases) {
         const sim::Resource made(*device, DescribeTexture(format, 64, 64));
-        EXPECT_EQ(Inside(sim::Resource(*device, made)).Shape().format, found);
+        EXPECT_EQ(DriverObject(sim::Resource(*device, made)).Shape().format, found);
     }
 }
 
@@ -224,14 +225,14 @@ TEST_F(ResourceTest, AnOpenedAllocationHasItsCompressionAfterTheSurface) {
     const auto description = DescribeTexture(Format::R8G8B8A8_UINT, 300, 200, ResourceFlags::RenderTarget);
     const sim::Resource made(*device, description, {.size = 5 * 65536, .memoryPool = 1});
     std::lock_guard lock(runtime.kernel.mutex);
-    const auto& allocation = runtime.kernel.FindAllocation(Inside(made).Allocation());
+    const auto& allocation = runtime.kernel.FindAllocation(DriverObject(made).Allocation());
     const auto record = base::Load<siblings::SkmResourceInfo>(allocation.privateData.data());
     EXPECT_EQ(allocation.size, 5u * 65536);
-    EXPECT_EQ(GetAuxSurfaceOffset(record, AuxInside::Compression), Inside(made).Compression().offset);
+    EXPECT_EQ(GetAuxSurfaceOffset(record, AuxInside::Compression), DriverObject(made).Compression().offset);
 }
 
 TEST_F(ResourceTest, ProtectedResourcesLieInProtectedMemory) {
-    Inside().adapter.video.entries.TranslateProtectedSession = [](u64 session) {
+    DriverDevice().adapter.video.entries.TranslateProtectedSession = [](u64 session) {
         return static_cast<u32>(session + 1);
     };
     layouts.records = true;
@@ -263,7 +264,7 @@ TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
         // The runtime may pass a size that holds no more than the main surface.
         const sim::Resource made(*device, test.description, {.size = 4096, .memoryPool = 1});
         ASSERT_EQ(made.Result(), S_OK);
-        const Resource& resource = Inside(made);
+        const Resource& resource = DriverObject(made);
         EXPECT_EQ(resource.Auxiliaries(), test.auxiliaries);
         EXPECT_EQ(resource.AuxStateAddress() != 0, resource.HasAuxiliary(AuxMask::ClearColor));
         for (u32 i = 0; i < AuxSurface::Count; ++i) {
@@ -280,16 +281,17 @@ TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
         const u64 moved = buffer.GpuAddress() + 2 * MiB - resource.GetHeap()->GpuAddress();
         for (u32 i = 0; i < AuxSurface::Count; ++i) {
             if (!resource.Auxiliary(i)) continue;
-            EXPECT_EQ(Inside(placed).Auxiliary(i).gpuAddress, resource.Auxiliary(i).gpuAddress + moved) << i;
+            EXPECT_EQ(DriverObject(placed).Auxiliary(i).gpuAddress, resource.Auxiliary(i).gpuAddress + moved)
+                << i;
         }
     }
 }
 
 TEST_F(ResourceTest, PlacedResourcesKeepTheCompressionThatTheirMemoryAllows) {
-    ApplicationProfile& profile = Inside().adapter.profile;
+    ApplicationProfile& profile = DriverDevice().adapter.profile;
     const sim::Resource buffer(*device, DescribeBuffer(4 * MiB));
     const auto auxiliariesOf = [&](const ddi::ResourceDescription& description) {
-        return Inside(sim::Resource(*device, description, buffer, 0)).Auxiliaries();
+        return DriverObject(sim::Resource(*device, description, buffer, 0)).Auxiliaries();
     };
     const auto target = DescribeTexture(Format::R8G8B8A8_UINT, 64, 64, ResourceFlags::RenderTarget);
     auto multisampled = target;
@@ -313,8 +315,8 @@ TEST_F(UncompressedPlacementTest, PlacedResourcesLoseAllCompression) {
     const int before = layouts.alive.layouts;
     const sim::Resource placed(*device, DescribeSwizzled(Format::R8G8B8A8_UINT, ResourceFlags::RenderTarget),
                                buffer, 0);
-    EXPECT_EQ(Inside(placed).Auxiliaries(), 0u);
-    EXPECT_EQ(Inside(placed).AuxStateAddress(), 0u);
+    EXPECT_EQ(DriverObject(placed).Auxiliaries(), 0u);
+    EXPECT_EQ(DriverObject(placed).AuxStateAddress(), 0u);
     EXPECT_EQ(layouts.alive.layouts, before + 1)
         << "those of the compression and the clear color are released";
 }
@@ -327,7 +329,7 @@ TEST_F(ResourceTest, PlanesOfTheStandardSwizzleHaveRangesOfTheirOwn) {
     description.height = 1024 + 64;
     const sim::Resource made(*device, description);
     ASSERT_EQ(made.Result(), S_OK);
-    const Resource& resource = Inside(made);
+    const Resource& resource = DriverObject(made);
     ASSERT_EQ(resource.ExtraPlaneCount(), 1u);
     EXPECT_EQ(layouts.alive.ranges, 2);
     const u64 heap = resource.GetHeap()->GpuAddress();
@@ -350,7 +352,7 @@ TEST_F(ResourceTest, ReservedResourcesHaveAddressesWithoutMemory) {
     const sim::Resource made(*device, description, sim::Resource::Reserved{});
     EXPECT_EQ(made.Description().layout, TextureLayout::Undefined64K);
     EXPECT_NE(made.GpuAddress(), 0u);
-    EXPECT_NE(Inside(made).Compression().gpuAddress, 0u);
+    EXPECT_NE(DriverObject(made).Compression().gpuAddress, 0u);
     EXPECT_EQ(layouts.alive.ranges, 2);
     EXPECT_EQ(runtime.CallCount("Allocate"), 0u);
 }
@@ -362,7 +364,7 @@ TEST_F(ResourceTest, ImagesForTheScreenAreMappedByTheLayoutModule) {
             *device, DescribeTexture(Format::B8G8R8A8_UNORM, 64, 64, ResourceFlags::RenderTarget),
             ScreenMemory);
         ASSERT_EQ(layouts.log.mappings.size(), 1u);
-        EXPECT_EQ(Inside(image).Auxiliaries(), 0u);
+        EXPECT_EQ(DriverObject(image).Auxiliaries(), 0u);
         Reach(image.GpuAddress()) = 1;
     }
     ASSERT_EQ(layouts.log.unmappings.size(), 1u);
@@ -371,7 +373,8 @@ TEST_F(ResourceTest, ImagesForTheScreenAreMappedByTheLayoutModule) {
 
 TEST_F(ResourceTest, ClearValuesFollowTheFormat) {
     const auto clearValueOf = [&](Format format, u32 flags, const ddi::ClearValue* given) {
-        return Inside(sim::Resource(*device, DescribeTexture(format, 64, 64, flags), sim::GpuMemory, given))
+        return DriverObject(
+                   sim::Resource(*device, DescribeTexture(format, 64, 64, flags), sim::GpuMemory, given))
             .ClearValue();
     };
     const ddi::ClearValue red{Format::R8G8B8A8_UNORM, {1, 0, 0, 1}};
@@ -387,7 +390,7 @@ TEST_F(ResourceTest, TheViewStateDescribesTheLayout) {
         DescribeTexture(Format::D24_UNORM_S8_UINT, 300, 200, ResourceFlags::DepthStencil);
     description.sampleCount = 4;
     const sim::Resource made(*device, description);
-    const Resource& resource = Inside(made);
+    const Resource& resource = DriverObject(made);
     using S = SurfaceStateDescriptor;
     S view = resource.ViewState();
     for (const BRIVO::Field ofTheView : {S::Type, S::Format, S::ChannelSelects})
@@ -454,16 +457,16 @@ TEST_F(RestrictedCompressionTest, ViewsWithOtherChannelsLeaveATextureWithoutComp
         SCOPED_TRACE(&test - cases);
         const sim::Resource made(*device, DescribeTexture(test.own, 64, 64, ResourceFlags::RenderTarget),
                                  sim::GpuMemory, nullptr, test.casts);
-        EXPECT_EQ(Inside(made).Auxiliaries(), test.auxiliaries);
+        EXPECT_EQ(DriverObject(made).Auxiliaries(), test.auxiliaries);
     }
 }
 
 // A placed texture gets a clear color in place of lossless compression. One that becomes single-sampled gets
 // both.
 TEST_F(RestrictedCompressionTest, PlacedNeighborsNeverOverlap) {
-    Inside().adapter.profile.ResourceLayoutSwitch = true;
-    Inside().passes.antiAliases = true;
-    Inside().passes.replacesMultisampling = true;
+    DriverDevice().adapter.profile.ResourceLayoutSwitch = true;
+    DriverDevice().passes.antiAliases = true;
+    DriverDevice().passes.replacesMultisampling = true;
     const sim::Resource buffer(*device, DescribeBuffer(16 * MiB));
     for (const u32 samples : {1, 2}) {
         for (const auto& [width, height] : {std::pair(512u, 200u), {1, 1}, {16, 16}}) {
@@ -473,7 +476,7 @@ TEST_F(RestrictedCompressionTest, PlacedNeighborsNeverOverlap) {
             ddi::ResourceAllocationInfo info;
             device->Call(slot::CheckResourceAllocationInfo, &description, 0, 0, 1, &info);
             const sim::Resource placed(*device, description, buffer, 0);
-            EXPECT_GE(info.size + info.auxiliarySize, Inside(placed).Size())
+            EXPECT_GE(info.size + info.auxiliarySize, DriverObject(placed).Size())
                 << width << ", samples " << samples;
         }
     }
@@ -502,7 +505,7 @@ TEST_F(VisibleHeapsTest, NothingButAuxiliarySurfacesIsCleared) {
           DescribeTexture(Format::R8G8B8A8_UNORM, 70, 70, ResourceFlags::RenderTarget),
           DescribeSwizzled(Format::R8G8B8A8_UNORM, ResourceFlags::RenderTarget)}) {
         const sim::Resource made(*device, description);
-        const Resource& resource = Inside(made);
+        const Resource& resource = DriverObject(made);
         ASSERT_NE(resource.Auxiliaries(), 0u);
         std::vector<bool> isAuxiliary(resource.Size());
         for (u32 i = 0; i < AuxSurface::Count; ++i) {
@@ -536,7 +539,7 @@ TEST_F(ResourceTest, DestructionGoesOnAfterAFailureAndReportsIt) {
 
 class PassesTest : public ResourceTest {
   protected:
-    PassesTest() : passes(Inside().passes) {
+    PassesTest() : passes(DriverDevice().passes) {
         passes.antiAliases = true;
         passes.sharpens = true;
     }
@@ -544,7 +547,7 @@ class PassesTest : public ResourceTest {
         ddi::ResourceDescription description =
             DescribeTexture(Format::R8G8B8A8_UNORM, 64, 64, ResourceFlags::RenderTarget);
         description.sampleCount = sampleCount;
-        return Inside(sim::Resource(*device, description)).Shape().sampleCount;
+        return DriverObject(sim::Resource(*device, description)).Shape().sampleCount;
     }
     PassSwitches& passes;
 };
@@ -564,7 +567,7 @@ TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
     // The layer is loaded after the adapter was opened.
     platform::control::SetSimulatedModules({"C:\\Windows\\d3d9on12.dll"});
     device.emplace(*adapter);
-    PassSwitches& underLayer = Inside().passes;
+    PassSwitches& underLayer = DriverDevice().passes;
     underLayer.antiAliases = true;
     underLayer.sharpens = true;
     EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u + 384 + 240);

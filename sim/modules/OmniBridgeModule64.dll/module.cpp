@@ -106,12 +106,12 @@ u32 CompileOcl(CompilerHandle handle, const OclCompileRequest* request, Signatur
         {
             const std::lock_guard lock(control.mutex);
             control.last.commandLine.assign(request->commandLine.data, request->commandLine.count);
-            control.last.isOpenClSource = request->isOpenClSource != 0;
+            control.last.takesViews = request->takesViews != 0;
         }
         if (options.find(" -clbin ") != options.npos) return ReadBinary(code);
         if (options.find(" -kzc ") != options.npos)
             return MakeBinary(code, options, KzForm, control.clangRuns);
-        const Addressing addressing = request->isOpenClSource ? Addressing::Bindless : Addressing::Stateless;
+        const Addressing addressing = request->takesViews ? Addressing::Bindless : Addressing::Stateless;
         return MakeBinary(code, options, {addressing, ArgumentLayout::Packed}, control.clangRuns);
     });
     if (kernel == nullptr) return 1;

@@ -9,7 +9,7 @@ namespace sim {
 using namespace siblings;
 
 // The lowest bits of the walker's dword 3, which the compiler sets.
-inline constexpr u32 WalkerBits = 0x2A;
+inline constexpr u32 ProgramFlags = 0x2A;
 
 // One hardware thread for each group, and one register of constants for it. The width is 8, 16 or 32: 16 if
 // any other is asked for.
@@ -22,7 +22,7 @@ inline void Encode(CompiledCsProgram& program, u32 simdWidth, u32 maximumThreads
     program.frontEnd[0] = 0x70000007;
     program.frontEnd[3] = (maximumThreads - 1) << 16;
     program.walker[0] = 0x7105000D;
-    program.walker[3] = WalkerBits;
+    program.walker[3] = ProgramFlags;
     program.walker[4] = width / 16 << 30;
     program.walker[13] = 0xFFFFFFFF;
     program.walker[14] = width == 32 ? 0xFFFFFFFF : (1u << width) - 1;

@@ -240,7 +240,7 @@ class Compilation {
                     const ShaderTraits& traits = {}) {
         const KernelMark mark{.shaderKind = static_cast<u8>(shaderKind),
                               .compileMode = static_cast<u8>(compileMode_),
-                              .walkerBits = WalkerBits,
+                              .programFlags = ProgramFlags,
                               .scratchKilobytes = static_cast<u16>(traits.scratchBytes / 1024),
                               .textureTable = static_cast<u16>(traits.textureTable),
                               .code = code,

@@ -33,7 +33,7 @@ template <Dirty Flags, auto Emit>
 }
 
 bool HasPlainDraws(const Device& device) {
-    return !device.switches.renewsPixelPushConstants && !device.switches.bindingTablesByCommand &&
+    return !device.switches.renewsPixelPushConstants && !device.switches.constantsNeedBindingTableCommand &&
            !device.adapter.profile.PixelShaderTracking && !device.adapter.instrumentation.IsAttached();
 }
 

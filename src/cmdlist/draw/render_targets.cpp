@@ -45,7 +45,7 @@ void OmSetRenderTargets(CommandList& list, u32 count, const u64* targets, u32 is
         const u64 handle = isOneRange != 0 ? *Require(targets) + i * sizeof(RenderTargetViewDescriptor)
                                            : Require(targets)[i];
         const auto& view = DescriptorAt<RenderTargetViewDescriptor>(handle);
-        const bool hasOtherFormat = view.fastClears == FastClears::ThroughOthers;
+        const bool hasOtherFormat = view.fastClears == FastClears::ThroughOtherFormats;
         saved.slots[saved.count++] = {view.surface, view.auxStateAddress, 0,
                                       hasOtherFormat ? view.resource : nullptr};
         saved.hasFastClearsOfOtherFormats |= hasOtherFormat;

@@ -36,7 +36,7 @@ void EmitGraphicsBindings(CommandList& list, u32 stages, const BindingTables& ta
         const u32 bit = StageBit(stage), table = tables[static_cast<u32>(stage)];
         if ((stages & bit) == 0) continue;
         if (table == 0 && (bindings.stagesWithTables & bit) == 0 &&
-            !list.device.switches.bindingTablesByCommand)
+            !list.device.switches.constantsNeedBindingTableCommand)
             continue;
         new (list.streams[BufferKind::Graphics])
             CmdBindingTable{CmdBindingTable::Header(stage),

@@ -134,8 +134,7 @@ void EncodeViewportState(CommandList& list) {
     const Array<DepthRange> ranges(list, 32);
     for (u32 i = 0; i < ddi::MaxViewports; ++i) {
         const ddi::Viewport& viewport = given.viewports[i];
-        ranges.Put(i,
-                   i < given.count ? DepthRange{viewport.minimumDepth, viewport.maximumDepth} : DepthRange{});
+        ranges.Put(i, i < given.count ? DepthRange{viewport.minDepth, viewport.maxDepth} : DepthRange{});
     }
     clips.EmitPointer<CmdClipViewportPointer>(list);
     ranges.EmitPointer<CmdDepthRangePointer>(list);

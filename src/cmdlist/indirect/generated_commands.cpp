@@ -184,7 +184,7 @@ void RecordGeneratedDispatches(CommandList& list, const IndirectCall& call,
     RunTimeParameters parameters = DescribeGeneratedDispatches(kernel.walker, constants);
     parameters.g_HasArgumentPlaces = hasOwnLayout;
     const u64 slots = RecordIndirectExecution(
-        list, call, pipeline.isWide ? CommandSignature::WideDispatch : CommandSignature::General,
+        list, call, pipeline.swapsGroupCounts ? CommandSignature::SwappedDispatch : CommandSignature::General,
         pipeline.mode, {window + inherited, window + constants}, parameters);
 
     [[maybe_unused]] const u32 number = LoadComputeKernel(list, kernel, pipeline.mode);

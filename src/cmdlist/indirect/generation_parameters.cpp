@@ -75,7 +75,7 @@ RunTimeParameters DescribeGeneratedDraws(CommandList& list, const CommandSignatu
                                          u64 rootTables) {
     RunTime parameters{};
     parameters.g_RootTableBufferAddress = base::CanonicalAddress(rootTables);
-    if (list.device.switches.bindingTablesByCommand)
+    if (list.device.switches.constantsNeedBindingTableCommand)
         parameters.g_SendPushConstantsFtomBTP_Offset = list.state.draws.targets.bindingTable;
     const GraphicsPipelineState& pipeline = *list.state.draws.pipeline;
     const StageDescriber describer(list, signature, parameters);

@@ -12,7 +12,7 @@ constexpr u32 DrawRegisters[] = {Register::VertexCount, Register::InstanceCount,
 constexpr u32 IndexedDrawRegisters[] = {Register::VertexCount, Register::InstanceCount, Register::StartVertex,
                                         Register::BaseVertex, Register::StartInstance};
 constexpr u32 DispatchRegisters[] = {Register::GroupsX, Register::GroupsY, Register::GroupsZ};
-constexpr u32 WideDispatchRegisters[] = {Register::GroupsY, Register::GroupsX, Register::GroupsZ};
+constexpr u32 SwappedDispatchRegisters[] = {Register::GroupsY, Register::GroupsX, Register::GroupsZ};
 
 // Numbers of general registers.
 enum : u32 { CommandCount = 0, CommandsNeeded = 1, IsWithinCount = 5, ApplicationPredicate = 6 };
@@ -91,7 +91,8 @@ void ExecuteIndirectDispatches(CommandList& list, const IndirectCall& call,
         EmitComputeStateFlushIfNeeded(buffer, pipeline.kernel.descriptor, switches);
     };
     for (u32 i = 0; i < call.maximumCount; ++i)
-        EmitUnrolledBlock(buffer, call, i, pipeline.isWide ? WideDispatchRegisters : DispatchRegisters,
+        EmitUnrolledBlock(buffer, call, i,
+                          pipeline.swapsGroupCounts ? SwappedDispatchRegisters : DispatchRegisters,
                           emitWalker);
 }
 

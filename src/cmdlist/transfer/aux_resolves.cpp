@@ -66,7 +66,7 @@ void ResolveAuxSurface(CommandList& list, const Resource& texture, u32 subresour
     BuildResolveAuxSurfaceKernelArgs({.texture = texture,
                                       .range = range,
                                       .fullResolve = what.compression,
-                                      .startsRecord = isDiscard && subresource == AllSubresources,
+                                      .resetsRecord = isDiscard && subresource == AllSubresources,
                                       .isPredicated = hasRecord && !isDiscard},
                                      package);
     CloseBracket(list, texture, what,

@@ -35,14 +35,15 @@ bool AllowsFastClear(const CommandList& list, const RenderTargetViewDescriptor& 
 void FastClearRenderTarget(CommandList& list, const ClearRenderTargetKernelParams& params,
                            const Resource& texture) {
     KernelDispatchPackage package = BeginBuiltIn(list);
-    if (params.clearColorAddress != 0) list.state.dirty.Set(Dirty::ClearColors);
+    if (params.auxStateAddress != 0) list.state.dirty.Set(Dirty::ClearColors);
     BuildFastClearRenderTargetKernelArgs(params, texture.Layout(), package);
     EmitClearFenceFlush(list);
 }
 
 // The hierarchical depth can stand for only one clear depth: the one that the resource was created with.
 bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
-    return params.rectangles.CoverInOne() && params.view.depth.Get(CmdDepthBuffer::HasHierarchicalDepth) &&
+    return params.rectangles.CoverWholeView() &&
+           params.view.depth.Get(CmdDepthBuffer::HasHierarchicalDepth) &&
            params.depth == params.view.clearValue.channels[0];
 }
 
@@ -57,10 +58,10 @@ bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
     if (surface.IsNull()) return;
     const ClearChannels color = ConvertClearColor(surface.Get(State::Format), Require(channels));
     const ClearRenderTargetKernelParams params{surface, view.auxStateAddress, color};
-    if (rectangles.CoverInOne() && AllowsFastClear(list, view, surface, color))
+    if (rectangles.CoverWholeView() && AllowsFastClear(list, view, surface, color))
         return FastClearRenderTarget(list, params, *view.resource);
 
-    if (view.fastClears == FastClears::ThroughOthers) ResolveFastClears(list, *view.resource);
+    if (view.fastClears == FastClears::ThroughOtherFormats) ResolveFastClears(list, *view.resource);
     KernelDispatchPackage package = BeginBuiltIn(list);
     BuildClearRenderTargetKernelArgs(params, rectangles, package);
     EmitClearFenceFlush(list, CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush);

@@ -12,7 +12,7 @@ namespace {
 bool TakeQueueCreationOverride() {
     constexpr u64 Value = 40;
     constexpr u32 Marked = 255;
-    const auto& request = WaitingExtensionRequest();
+    const auto& request = PendingExtensionRequest();
     if (!request || (request->Function() != ExtensionFunction::Queue &&
                      request->Function() != ExtensionFunction::Queue2)) {
         return false;

@@ -108,7 +108,7 @@ void ReportCommandSignature(const Device& device, const HandleRecord* handle, Re
     using enum CommandSignature::Variant;
     const auto& signature = ObjectFromHandle<CommandSignature>(handle);
     if (!signature.HasKernel()) return;
-    for (const auto variant : {General, WideDispatch, VertexAndPixel}) {
+    for (const auto variant : {General, SwappedDispatch, VertexAndPixel}) {
         if (signature.HasKernel(variant))
             ReportProgram(device.programs, signature.KernelOf(variant).kernel.code, report);
     }

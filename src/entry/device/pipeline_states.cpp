@@ -114,9 +114,9 @@ void CompilePipelineState(Device& device, const PipelineStateDescription& descri
 
 // A blob cannot hold mesh stages, and does not include what a pending extension request asks for.
 bool CanComeFromBlob(const PipelineStateDescription& description) {
-    if (description.computeShader != nullptr) return !IsRequestWaitingForComputePipeline();
+    if (description.computeShader != nullptr) return !IsRequestPendingForComputePipeline();
     return description.meshShader == nullptr && description.amplificationShader == nullptr &&
-           !IsRequestWaitingForGraphicsPipeline();
+           !IsRequestPendingForGraphicsPipeline();
 }
 
 // Returns false if the control panel or the anti-aliasing pass now chooses other samples than when the

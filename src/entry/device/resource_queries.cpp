@@ -111,22 +111,22 @@ ddi::SubresourceInfo FindTile(const Resource& resource, const Subresource& at) {
 }  // namespace
 
 void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription* description,
-                                 u32 optimisation, u32 alignmentRestriction, u32,
+                                 u32 optimization, u32 alignmentRestriction, u32,
                                  ddi::ResourceAllocationInfo* info) {
-    constexpr u32 OptimisedForDisplay = 4;
+    constexpr u32 OptimizedForDisplay = 4;
     *Require(info) = {};
     ddi::ResourceDescription asked = *Require(description);
     OverrideMipCount(asked);
     *info = ReportAllocation(device, {device, asked, alignmentRestriction},
-                             (optimisation & OptimisedForDisplay) != 0);
+                             (optimization & OptimizedForDisplay) != 0);
 }
 
 void CheckResourceAllocationInfo_v4(Device& device, const ddi::ResourceDescription* description,
-                                    u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
+                                    u32 optimization, u32 alignmentRestriction, u32 visibleNodes,
                                     ddi::ResourceAllocationInfoV1* info) {
     *Require(info) = {};
     ddi::ResourceAllocationInfo newer;
-    CheckResourceAllocationInfo(device, description, optimisation, alignmentRestriction, visibleNodes,
+    CheckResourceAllocationInfo(device, description, optimization, alignmentRestriction, visibleNodes,
                                 &newer);
     *info = ToV1(newer);
 }

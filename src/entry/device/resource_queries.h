@@ -10,10 +10,10 @@ class Resource;
 // The runtime's queries about the memory of resources: of existing ones, and of those that it may create.
 
 void CheckResourceAllocationInfo(Device& device, const ddi::ResourceDescription* description,
-                                 u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
+                                 u32 optimization, u32 alignmentRestriction, u32 visibleNodes,
                                  ddi::ResourceAllocationInfo* info);
 void CheckResourceAllocationInfo_v4(Device& device, const ddi::ResourceDescription* description,
-                                    u32 optimisation, u32 alignmentRestriction, u32 visibleNodes,
+                                    u32 optimization, u32 alignmentRestriction, u32 visibleNodes,
                                     ddi::ResourceAllocationInfoV1* info);
 
 void CheckExistingResourceAllocationInfo(Device& device, const Resource& resource,

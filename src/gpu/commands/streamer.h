@@ -46,7 +46,7 @@ inline constexpr u32 QueueMode = 0x7004;
 inline constexpr u32 PreambleMode = 0x7008;
 inline constexpr u32 BindingTableMode = 0x7014;
 inline constexpr u32 BindingTableMode2 = 0x20D8;
-inline constexpr u32 PipelineMode = 0x7034;
+inline constexpr u32 OnChipMemoryDivision = 0x7034;
 // General registers, for any use. No call relies on what an earlier one has left in them.
 constexpr u32 General(u32 number) {
     return 0x2600 + 8 * number;

@@ -10,7 +10,7 @@ using sim::Switch;
 
 sim::FrontEnd WithAllWorkarounds() {
     return sim::FrontEnd()
-        .With(Switch::BindingTablesByCommand)
+        .With(Switch::ConstantsNeedBindingTableCommand)
         .With(Switch::RenewsPixelPushConstants)
         .With(Switch::ShiftsFirstPushConstants)
         .With(Switch::DummyPixelConstantRead)

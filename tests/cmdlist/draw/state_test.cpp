@@ -217,7 +217,7 @@ TEST_F(DrawState, StagesKeepTheirShareOfTheConstantSpace) {
 TEST_F(DrawState, SomeGpusNeedWorkaroundsForConstants) {
     StartOn(sim::FrontEnd()
                 .With(Switch::RenewsPixelPushConstants)
-                .With(Switch::BindingTablesByCommand)
+                .With(Switch::ConstantsNeedBindingTableCommand)
                 .With(Switch::DummyPixelConstantRead));
     for (u32 i = 0; i < 101; ++i) {
         SetConstant(i);

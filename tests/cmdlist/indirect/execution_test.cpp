@@ -29,7 +29,7 @@ void Transition(const sim::CommandList& list, const sim::Resource& resource, u32
 
 sim::FrontEnd WithWorkarounds() {
     return sim::FrontEnd()
-        .With(Switch::BindingTablesByCommand)
+        .With(Switch::ConstantsNeedBindingTableCommand)
         .With(Switch::EmptyFlushFirst)
         .With(Switch::FenceOnVertexFetchInvalidate)
         .With(Switch::RegisterBracketAroundWalker)
@@ -185,7 +185,7 @@ TEST_F(IndirectCalls, RunKernelsThatAreWideOrShareMemory) {
     sim::Compiler().onProgram = [](unsigned slot, void* record) {
         if (slot != sim::CompilerSlot<&siblings::ShaderCompilerEntryTable::CompileCsProgram>()) return;
         auto& program = *static_cast<siblings::CompiledCsProgram*>(record);
-        program.tail.dispatchMode = siblings::ProgramTail::WideDispatch;
+        program.tail.dispatchMode = siblings::ProgramTail::SwapsGroupCounts;
         program.interfaceDescriptor[6] |= 1 << 16;
     };
     Stage stage(*app, {Dispatch});
@@ -256,7 +256,7 @@ TEST_F(IndirectCalls, FollowTheirBuffersEachTimeThatTheListRuns) {
             SCOPED_TRACE(count);
             const std::vector<Record> records = stage.MakeRecords(count);
             stage.SetCount(count);
-            runtime.kernel.gpu.Forget();
+            runtime.kernel.gpu.ClearLog();
             ASSERT_THAT(app->Execute({&list}), IsEmpty());
             const Work work = WorkOfLastRun(runtime);
             ExpectSame(work, DirectWork(stage, records));

@@ -102,8 +102,8 @@ std::vector<Record> Stage::MakeRecords(u32 count) {
 }
 
 void Stage::SetCount(u32 count) const {
-    const u32 withNeighbour[] = {count, 0xBAD};
-    app_.runtime.kernel.Write(countBuffer.GpuAddress() + CountOffset, withNeighbour, sizeof withNeighbour);
+    const u32 withNeighbor[] = {count, 0xBAD};
+    app_.runtime.kernel.Write(countBuffer.GpuAddress() + CountOffset, withNeighbor, sizeof withNeighbor);
 }
 
 void Stage::Bind(const sim::CommandList& list) const {

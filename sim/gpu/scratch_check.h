@@ -8,9 +8,9 @@ namespace sim {
 
 // Kernels and the scratch memory of their threads share an address window. This finds scratch memory that
 // overlaps a kernel.
-class ProgramPlaces {
+class ScratchCheck {
   public:
-    explicit ProgramPlaces(GpuMemory& memory) : memory_(memory) {}
+    explicit ScratchCheck(GpuMemory& memory) : memory_(memory) {}
 
     // Notes the address of a kernel that runs.
     void AddKernel(u64 kernel);

@@ -1,12 +1,12 @@
-#include "sim/gpu/program_places.h"
+#include "sim/gpu/scratch_check.h"
 
 namespace sim {
 
-void ProgramPlaces::AddKernel(u64 kernel) {
+void ScratchCheck::AddKernel(u64 kernel) {
     kernels_[kernel] = memory_.Load<u64>(kernel);
 }
 
-void ProgramPlaces::CheckScratch(u64 start, u64 size) {
+void ScratchCheck::CheckScratch(u64 start, u64 size) {
     memory_.Reach(start);
     memory_.Reach(start + size - 1);
     for (auto kernel = kernels_.lower_bound(start);
