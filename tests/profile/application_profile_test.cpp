@@ -339,8 +339,8 @@ TEST_F(ProfileModuleTest, FlagsOfTheModuleOverrideBuiltInRules) {
 TEST_F(ProfileModuleTest, SingleShadersAreForcedToAWidthOrReplaced) {
     const u32 code = 0;
     const u64 address = reinterpret_cast<u64>(&code);
-    constexpr ShaderHash128 BuiltIn{0x22bf577afe7823ef,
-                                    0x67a4024ed0f6cb44};  // has a built-in width for DIRT5
+    // The driver has its own SIMD width for this shader of the program below.
+    constexpr ShaderHash128 BuiltIn{0x22bf577afe7823ef, 0x67a4024ed0f6cb44};
     sim::StoreModulePath(StoreKey, "DIRT5", "1", sim::InstalledProfile::ModulePath);
     control::SetExecutablePath("C:\\Games\\DIRT5.exe");
     module.simdWidths = {{Shader1, 0x1'00000008}, {Shader1, 16}, {BuiltIn, 16}};
