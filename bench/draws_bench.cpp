@@ -37,7 +37,7 @@ struct Slots {
     void (*setPipelineState)(HandleRecord*, HandleRecord*);
 };
 
-// What an application records with, and what it does in each benchmark.
+// An application that records into a list. Each function is the work of one benchmark.
 struct Recorder {
     Slots slots;
     HandleRecord* list;
@@ -263,7 +263,7 @@ Subject InAnEmptyDriver() {
 // --- Threads ---
 
 // Each thread records all of the draws into a list of its own. The measuring thread is one of them. One
-// repetition is a whole frame, which takes far longer than the start of the threads.
+// repetition is a whole frame, so that the threads run at the same time for nearly all of it.
 struct Team : Host {
     static constexpr std::size_t DrawsOfFrame = 16384;
 

@@ -69,7 +69,8 @@ Subject CreateAndDestroy() {
     }};
 }
 
-// The work of the memory-layout module alone. A placed resource needs nothing from the runtime.
+// Lays out the same surfaces with the memory-layout module alone. This is the floor for CreateAndDestroy,
+// since a placed resource needs nothing from the runtime.
 template <auto Describe>
 Subject LayOutSurfaces() {
     auto placer = std::make_shared<Placer>(Describe());

@@ -42,7 +42,7 @@ Key KeyOf(u64 number) {
     return Key(content);
 }
 
-// The numbers of the entries in an order that no prefetcher foresees.
+// Returns the entries' numbers in an order that no prefetcher foresees.
 u64 Scattered(u64 i) {
     return i * 7919 % EntryCount;
 }
@@ -53,7 +53,7 @@ std::shared_ptr<IShaderCache> OpenCache() {
     return cache;
 }
 
-// A machine with a full cache, which all benchmarks share.
+// A machine with a filled cache, for the benchmarks that only read it.
 struct FilledCache {
     sim::Machine machine;
     std::filesystem::path path;

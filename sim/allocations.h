@@ -3,8 +3,8 @@
 #include "base/types.h"
 
 // Counts the driver's own allocations with `new`, and makes chosen ones fail. allocations.cpp replaces the
-// operators for the whole program and the modules that it loads, but counts only what a thread allocates
-// inside the driver.
+// operators for the whole program and the modules that it loads. Only AllocationWatch also counts what is
+// allocated outside the driver.
 
 namespace sim {
 

@@ -107,7 +107,7 @@ void CommandList::Reset(const CommandPool& pool) const {
     ClearState();
 }
 
-// Clears all state call by call, as the runtime does. The driver relies on it: the GPU still has the state of
+// Clears the state call by call, as the runtime does. The driver relies on it: the GPU still has the state of
 // the previous list.
 void CommandList::ClearState() const {
     constexpr std::array<f32, 4> BlendFactor{1, 1, 1, 1};

@@ -8,8 +8,8 @@
 
 namespace sim {
 
-// An object that the driver keeps in private memory. Like the runtime, the derived classes call each entry in
-// the form that the device's interface has.
+// An object that the driver keeps in private memory. Some entries take other arguments in earlier interfaces:
+// the derived classes call the form that belongs to the device's interface, as the runtime does.
 class DeviceObject {
   public:
     DeviceObject(const DeviceObject&) = delete;

@@ -28,7 +28,8 @@ class Device {
     ddi::DdiVersion Version() const { return version_; }
     Runtime& GetRuntime() const { return adapter_.GetRuntime(); }
 
-    // Calls an entry with the device's handle first: device.Call(slot::QueryNodeMap, count, map).
+    // Calls an entry with the device's handle first: device.Call(slot::QueryNodeMap, count, map). Only
+    // entries of the presentation table take no handle.
     template <slot::Table In, class Result, class... Parameters>
     requires(In != slot::Table::CommandList && In != slot::Table::Queue && In != slot::Table::RenderPasses)
     Result Call(slot::Slot<In, Result(Parameters...)> slot,

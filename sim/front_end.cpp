@@ -27,7 +27,7 @@ FrontEnd::FrontEnd() : ddi::OpenAdapterPrivateData{} {
     block.platform.revisionId = 8;
     block.platform.tier = 2;
     With(Switch::MapsGpuAddresses);
-    With(Switch::NewerTiling);  // only then can surface states name all kinds of simulated tiles
+    With(Switch::NewerTiling);  // without it, surface states have no codes for some simulated tiles
     With(BlockWord::InterfaceSupport, EveryInterface);
     std::memcpy(reinterpret_cast<u8*>(&block) + UnitCountsOffset, UnitCounts, sizeof UnitCounts);
     With(BlockWord::EngineCount, 8);

@@ -25,8 +25,7 @@ struct DriverEntry {
     explicit operator bool() const { return function != nullptr; }
 };
 
-// A function table as the driver filled it. Only tests of its layout access it by number; all others call
-// entries by name, through Device, CommandList and CommandQueue.
+// A function table as the driver filled it. To call entries by name, use Device, CommandList or CommandQueue.
 class FunctionTable {
   public:
     explicit FunctionTable(std::size_t size = 0) : slots_(size / sizeof(void*)) {}
@@ -43,9 +42,8 @@ class FunctionTable {
     std::vector<void*> slots_;
 };
 
-// Private memory that the runtime keeps for an object of the driver; its address is the object's handle. It
-// is exactly as large as the driver has asked for, possibly empty. If the driver writes past its end, the
-// program ends when the memory is freed.
+// Private memory that the runtime keeps for an object of the driver; its address is the object's handle. If
+// the driver writes past its end, the program ends when the memory is freed.
 class PrivateMemory {
   public:
     explicit PrivateMemory(std::size_t size = sizeof(BRIVO::HandleRecord));

@@ -28,12 +28,12 @@ class Machine {
     std::filesystem::path driveC_;
 };
 
-// Forces a sample count in the control panel, for all multisampled textures of the running program; 0 leaves
-// the choice to the program. Applies to adapters that are opened afterwards.
+// Forces a sample count in the control panel, for all multisampled textures; 0 leaves the choice to the
+// program. Like ChoosePasses, this makes game.exe the running program, resets its other settings, and applies
+// to adapters that are opened afterwards.
 void ForceSampleCount(u32 count);
 
-// The post-processing passes that ChoosePasses turns on in the control panel, for adapters that are opened
-// afterwards.
+// The post-processing passes that ChoosePasses turns on in the control panel.
 struct ChosenPasses {
     bool antiAliases = false;  // only images with a single sample
     bool sharpens = false;

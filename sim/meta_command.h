@@ -24,7 +24,6 @@ inline constexpr ddi::Guid Video{0x9C365CB6, 0xAF13, 0x49B6, {0xBA, 0x9C, 0x4B, 
 std::vector<ddi::MetaCommandParameterDesc> ParametersOf(const Device& device, const ddi::Guid& id,
                                                         ddi::MetaCommandStage stage);
 
-// A meta-command, created as the runtime does.
 class MetaCommand {
   public:
     MetaCommand(const Device& device, const ddi::Guid& id, const void* parameters, std::size_t size);

@@ -37,10 +37,10 @@ class DescriptorHeap : public DeviceObject {
     u64 GpuStart() const;
 };
 
-// The size of the private memory that the driver needs for a shader of that stage.
+// The size of the private memory that the driver needs for the shader.
 std::size_t ShaderSize(const Device& device, slot::CreateShaderSlot create, const u32* code);
 
-// The runtime's description of a shader's inputs and outputs, at a different address for each creation.
+// The runtime's description of a shader's inputs and outputs, at another address each time.
 const void* NewSignatures();
 
 // Calls the `create` entry in the form that it has in the device's interface.

@@ -27,7 +27,7 @@ class Resource {
     Resource(const Device& device, const ddi::ResourceDescription& description, Reserved);
     struct HeapOnly {};
     Resource(const Device& device, const ddi::HeapDescription& heap, HeapOnly);
-    // Opens a resource of another device. The kernel-mode driver opens its allocation again.
+    // Opens a resource of another device. It gets a new allocation handle for the same memory.
     Resource(const Device& device, const Resource& shared);
     ~Resource();
     Resource(const Resource&) = delete;

@@ -8,8 +8,8 @@ namespace ddi {
 struct CreateShaderArguments;
 }
 
-// The slot of a driver entry: its table, number and signature. A signature leaves out the first argument, the
-// handle of the device, list or queue.
+// The slot of a driver entry: its table, number and signature. A signature leaves out the first argument if
+// it is the handle of the device, list or queue.
 
 namespace slot {
 

@@ -22,9 +22,9 @@
 #include "ddi/tiles.h"
 #include "sim/slot.h"
 
-// The runtime's list of the driver's entries: the number and the signature of each slot, one line each, in
-// the order of the tables. The driver never includes this file, so a test fails if an entry is in the wrong
-// place of the driver's tables.
+// The runtime's list of the driver's entries: the number and the signature of each slot, in the order of the
+// tables. What only earlier interfaces have follows at the end. The driver never includes this file, so a
+// test fails if an entry is in the wrong place of the driver's tables.
 //
 //     list.Call(slot::Dispatch, 2, 3, 4);
 
@@ -73,7 +73,7 @@ inline constexpr CreateShaderSlot CreateHullShader{23};
 inline constexpr CreateShaderSlot CreateDomainShader{24};
 inline constexpr DestroySlot DestroyShader{25};
 
-// Queues and allocators. From interface 40 on, the runtime calls allocators command pools.
+// Queues and allocators. From interface 40 on, the runtime's name for allocators is command pools.
 inline constexpr PrivateSizeSlot CalcPrivateCommandQueueSize{26};
 inline constexpr DeviceSlot<HRESULT(const ddi::CreateCommandQueueArguments*, Handle, u64 runtimeHandle)> CreateCommandQueue{27};
 inline constexpr DestroySlot DestroyCommandQueue{28};
@@ -328,8 +328,8 @@ inline constexpr FeatureSlot<HRESULT(u32 id, u32* level, u32* value)> QueryDevic
 inline constexpr FeatureSlot<HRESULT(u32 id, u32 value)> SetDeviceOption{2};
 inline constexpr FeatureSlot<HRESULT(u32 id, const void* data, u32 size)> SetDeviceOptionData{3};
 
-// The table that the runtime calls pass experiment, formerly protected sessions. The two entries that select
-// a command buffer take a list's handle.
+// The table of protected sessions, whose newer name is pass experiment. The two entries that select a command
+// buffer take a list's handle.
 inline constexpr PassSlot<std::size_t(const void* arguments)> CalcPrivateProtectedSessionSize{0};
 inline constexpr PassSlot<HRESULT(const void* arguments, Handle)> CreateProtectedSessionStub{1};
 inline constexpr PassSlot<void(Handle)> DestroyProtectedSessionStub{2};
@@ -343,7 +343,7 @@ inline constexpr RenderPassSlot<void(u32)> NoOpTable20Entry0{0};
 inline constexpr RenderPassSlot<void()> NoOpTable20Entry1{1};
 
 // Only interface 2 has these four slots. There, the numbers of MapHeap and all later slots are higher by
-// four, which Device::Entry takes into account.
+// four, which Device takes into account.
 inline constexpr CachedBlobSlot<HRESULT(u32, Handle pipeline, std::size_t* size, void** blob)> GetPipelineStateCachedBlob{57};
 inline constexpr CachedBlobSlot<void(u64, void* blob)> FreePipelineStateCachedBlob{58};
 inline constexpr CachedBlobSlot<std::size_t(u32 handleType, const void* description, const void* blob)> CalcPrivateCachedPipelineStateSize{59};

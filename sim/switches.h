@@ -47,7 +47,7 @@ enum class Switch : u32 {
     TracksViewportExtent = BitAt(976, 6),
     FrontEndStateOnSelect = BitAt(840, 4),
     WriteFlushBeforeCompute = BitAt(840, 5),
-    ScratchAtomicAroundWalker = BitAt(804, 19),
+    ScratchAtomicBeforeKernels = BitAt(804, 19),
     RegisterBracketAroundWalker = BitAt(900, 22),
     FlushAfterWalker = BitAt(944, 15),
 
@@ -59,7 +59,7 @@ enum class Switch : u32 {
     DummyPixelConstantRead = BitAt(956, 3),
     ConservativeCullRule = BitAt(944, 14),
 
-    // Views
+    // Flushes, presents and views
     EmptyFlushFirst = BitAt(932, 21),
     FenceOnVertexFetchInvalidate = BitAt(940, 1),
     ResolvesAtPresent = BitAt(792, 3),

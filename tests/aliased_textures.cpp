@@ -43,8 +43,8 @@ void ClearSlices(RandomTransfers& transfers, const CommandList& list, ModelResou
     }
 }
 
-// Activates a texture and overwrites all of it, since its contents are lost: with a copy of its twin, or with
-// clears. What other textures have left in its auxiliary surfaces must not matter then.
+// Activates a texture, which loses its contents, and overwrites all of it with a copy of its twin or with
+// clears. The data that other textures have left in its auxiliary surfaces must have no effect.
 void ActivateOne(RandomTransfers& transfers, std::size_t first, const CommandList& list) {
     const std::size_t index = first + 2 * transfers.Below(Pairs);
     ModelResource &texture = transfers.textures[index], &twin = transfers.textures[index + 1];
@@ -91,7 +91,7 @@ void AddAliasedTextures(RandomTransfers& transfers) {
     ddi::ResourceDescription shape;
     u64 place = 0;
     for (u32 pair = 0; pair < Pairs; ++pair) {
-        // Half of the pairs keep the shape and place of the last one, so that their compression data shares
+        // Some pairs keep the shape and place of the previous one, so that their compression data shares
         // memory too.
         if (pair == 0 || transfers.Below(2) == 0) {
             shape = RandomTarget(transfers, transfers.OneOf(TargetFormats),

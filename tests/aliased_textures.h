@@ -4,8 +4,9 @@
 
 namespace sim {
 
-// Adds textures that share memory, the operation that makes another of them the active one, and discards of
-// single slices. No predicate may skip these two operations.
+// Adds textures that share memory, and two operations: one makes another of these textures the active one,
+// the other discards and clears slices of any target or depth buffer. Neither may be recorded while a
+// predicate skips work.
 void AddAliasedTextures(RandomTransfers& transfers);
 
 }  // namespace sim

@@ -7,7 +7,7 @@
 #include "sim/pipelines.h"
 #include "sim/resource.h"
 
-// What a test needs to run token streams through the tables, as an application would.
+// What a test needs to run compute shaders as an application would.
 
 namespace sim {
 

@@ -48,14 +48,14 @@ class ApplicationTest : public SimulatorTest {
     const Gpu& Run(std::initializer_list<const CommandList*> lists);
     // The commands of the last run that have this name.
     std::vector<KeptCommand> CommandsNamed(std::string_view name) const;
-    // The flags of those flushes of the last run that follow its last pipeline selection. Every list begins
-    // with a selection.
+    // Returns the flags of all flushes after the last pipeline selection of the last run. This leaves out
+    // those with which most lists begin.
     std::vector<u32> Flushes() const;
 
     // Returns the errors that the driver has reported for the device since the last call.
     std::vector<HRESULT> Errors();
 
-    // Runs the scenario without failures, then again for each callback that it leads to, with that one
+    // Runs the scenario without failures, then again for each of its callbacks that can fail, with that one
     // failing. FailEachAllocation does the same with the driver's allocations. Each run has a new
     // application, which is made without failures, and must leave nothing behind.
     void FailEachCallback(const std::function<void()>& scenario, HRESULT result = E_OUTOFMEMORY);

@@ -9,7 +9,7 @@
 
 namespace sim {
 
-// Sizes count elements: texels, blocks of them, or the bytes of a buffer.
+// Width, height and depth are in elements: texels, blocks of texels, or the bytes of a buffer.
 struct ModelSubresource {
     ddi::Format format;  // of its footprints
     u32 elementSize;

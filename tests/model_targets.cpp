@@ -87,7 +87,7 @@ ModelResource* TextureWith(RandomTransfers& transfers, u32 flag) {
     return transfers.TextureThat([&](ModelResource& any) { return (any.Description().flags & flag) != 0; });
 }
 
-// Returns all of mip 0 half of the time, because fast clears need that.
+// Returns all of mip 0 half of the time, because fast clears of colors need that.
 std::pair<ddi::TextureTarget, std::vector<ddi::Rect>> RandomPlace(RandomTransfers& transfers,
                                                                   ModelResource& texture) {
     if (transfers.Below(2) == 0) return {{0, 0, texture.Description().depthOrArraySize}, {}};
@@ -105,7 +105,7 @@ void ClearOnce(RandomTransfers& transfers, const CommandList& list, ModelResourc
         transfers.UseView(list, texture, view, State::RenderTarget);
         ClearTarget(device, list, texture, view, color, rects);
     } else if ((texture.Description().flags & ResourceFlags::DepthStencil) != 0) {
-        // Textures without a clear value are fast-cleared to 1.
+        // Depth buffers without a clear value are fast-cleared only to 1.
         const f32 depth = transfers.Below(2) == 0 ? 1 : static_cast<f32>(transfers.Below(101)) / 100;
         const u32 flags = 1 + transfers.Below(3), stencil = transfers.Below(256);
         transfers.UseView(list, texture, view, State::DepthWrite);
@@ -198,7 +198,7 @@ void ResolveSamples(const CommandList& list, const Resolve& resolve) {
 }
 
 ddi::ResourceDescription RandomTarget(RandomTransfers& transfers, Format format, bool isMultisampled) {
-    const u32 least = isMultisampled ? 4 : 12;  // textures are compressed from 16 x 16 texels on
+    const u32 least = isMultisampled ? 4 : 12;  // lossless compression needs 16 x 16 texels
     const u32 width = least + transfers.Below(isMultisampled ? 12 : 32), height = least + transfers.Below(12);
     ddi::ResourceDescription shape = DescribeTexture(
         format, width, height, IsDepth(format) ? ResourceFlags::DepthStencil : ResourceFlags::RenderTarget);

@@ -31,7 +31,7 @@ struct Resolve {
 };
 void ResolveSamples(const CommandList& list, const Resolve& resolve);
 
-// A small render target or depth buffer of a kind that the driver compresses and fast-clears.
+// A small render target or depth buffer of a kind that gets auxiliary surfaces.
 ddi::ResourceDescription RandomTarget(RandomTransfers& transfers, ddi::Format format, bool isMultisampled);
 inline constexpr ddi::Format TargetFormats[] = {
     ddi::Format::R8G8B8A8_UNORM,      ddi::Format::R16G16_SINT, ddi::Format::R16G16B16A16_UNORM,

@@ -6,8 +6,8 @@
 #include "sim/application.h"
 #include "tests/model_resource.h"
 
-// Each of these functions records a call into a list, and applies its effect to the model. Boxes and places
-// count elements.
+// Work on resources and on their models. The functions that get a list record a call into it, and apply its
+// effect to the model. Boxes and places are in elements.
 
 namespace sim {
 
@@ -31,8 +31,8 @@ void CopyRegion(const CommandList& list, const CopySide& destination, Place plac
                 std::optional<ddi::Box> box = {});
 void CopyWhole(const CommandList& list, ModelResource& destination, ModelResource& source);
 
-// Changes only the model: fills all samples of the slices of a mip inside the rectangles, or everywhere if
-// there are none.
+// Changes only the model: fills the rectangles, or everything if there are none, in all slices and samples of
+// the view.
 void FillModel(ModelResource& texture, const ddi::TextureTarget& view, std::span<const ddi::Rect> rects,
                std::span<const u8> element);
 

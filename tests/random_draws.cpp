@@ -25,7 +25,7 @@ const std::map<u32, u32> Topologies = {{Topology::Undefined, 1},
                                        {Topology::PatchListOf1, 0x20},
                                        {Topology::PatchListOf32, 0x3F}};
 
-// A call whose arguments are all values.
+// A call that passes no arrays.
 template <class Slot, class... Arguments>
 RandomDraws::Call CallOf(Slot slot, Arguments... arguments) {
     return [=](const CommandList& list) { list.Call(slot, arguments...); };

@@ -20,7 +20,7 @@ struct DrawModel {
     bool hasComputePipeline = false;
     u32 heap = 0;
     SceneArguments arguments{};
-    u64 table = 0;  // the descriptor handle that was set; `arguments` has what shaders get
+    u64 table = 0;  // the handle that was set; `arguments.table` is the value that shaders get for it
     u32 topology = 0;
     std::array<ddi::VertexBufferView, 3> vertexBuffers{};
     ddi::IndexBufferView indexBuffer{};
@@ -44,13 +44,13 @@ class RandomDraws {
     // Resets the model, and sets the minimum that draws need on a fresh list.
     void Begin(const CommandList& list);
     // Returns the next call, whose effect the model already includes. It can be made more than once, on lists
-    // and on bundles. Its arrays live as long as the returned function.
+    // and on bundles.
     Call Next();
     Call NextDraw();
     // Restores what compute work of the test's own has replaced: heap, root signature and pipeline state.
     void Resume(const CommandList& list) const;
-    // Restores what draws of the test's own have replaced: all that Resume restores, root arguments, buffers,
-    // viewports and targets.
+    // Restores what draws of the test's own have replaced: all that Resume restores, root arguments,
+    // topology, buffers, viewports, scissor rectangles and targets.
     void ResumeAll(const CommandList& list) const;
     // Whether the model has a graphics pipeline state without view instancing.
     bool HasPlainPipeline() const;
@@ -59,7 +59,7 @@ class RandomDraws {
     // The totals of all draws that were recorded since the last check.
     u64 VertexCount() const;
     u64 PrimitiveCount() const;
-    // The number of all dispatches so far that no predicate has skipped. Each has one group.
+    // The number of all dispatches so far that the GPU must run. Each has one group.
     u64 DispatchCount() const { return dispatches_; }
     // Whether the draw is one of this caller's, for tests with several callers on one GPU.
     bool HasRecorded(const Draw& draw) const;

@@ -13,14 +13,14 @@ bool IsDepth(ddi::Format format);
 // Random resources, and random work on them and on their models. The same seed gives the same sequence.
 class RandomTransfers {
   public:
-    // Makes two buffers, and `pairs` pairs of textures that differ only in their layout and flags.
+    // Makes two buffers, and `pairs` pairs of textures that have the same format and size.
     RandomTransfers(const Application& application, u32 seed, u32 pairs = 5, bool multisamples = true);
 
     // Records one of the operations, with the barriers that it needs. The models then have the contents that
     // the resources should have after the list has run.
     void RecordOne(const CommandList& list);
-    // Call it after all lists have run. Brings all textures to the common state, and describes the first
-    // difference of each resource from its model, in memory or when read back through copies.
+    // Call it after all lists have run. Brings the active resources to the common state, and describes the
+    // first difference of each from its model, in memory or when read back through copies.
     std::vector<std::string> Differences();
 
     // Random choices, also for the operations that other files add. `Below` returns a number less than
@@ -59,7 +59,7 @@ class RandomTransfers {
     }
     std::vector<std::function<void(const CommandList&, ModelResource&)>> nextUses{
         std::bind_front(&RandomTransfers::CopyToTwin, this)};
-    // Each records a call, or nothing when it finds no resources that suit it.
+    // Each records some calls, or none if no resources suit it.
     std::vector<std::function<void(const CommandList&)>> operations;
     static constexpr u32 CopyCount = 6;  // how many operations at the start are copies
 
@@ -69,7 +69,7 @@ class RandomTransfers {
     ResourceStates states{random};
     std::deque<ModelResource> buffers;
     u64 dispatchCount = 0;                      // of the operations; each has one group
-    u64 triangleCount = 0;                      // of their draws; each has one
+    u64 triangleCount = 0;                      // of the operations' draws; each has one
     std::optional<ModelResource> sharedMemory;  // of some of the textures
     std::deque<ModelResource> textures;
 

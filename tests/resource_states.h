@@ -33,7 +33,7 @@ class ResourceStates {
     void Activate(const CommandList& list, const ModelResource& resource);
     bool IsActive(const ModelResource& resource) const;
 
-    // Brings everything back to the common state, with barriers.
+    // Brings all active resources back to the common state, with barriers.
     void ReturnToCommonState(const CommandList& list);
     // The return to the common state at the end of ExecuteCommandLists, which needs no barrier. It applies to
     // resources that allow simultaneous access, as all buffers do, and to those that were promoted by reads.

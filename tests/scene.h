@@ -17,7 +17,7 @@ namespace sim {
 
 // The root arguments of a scene, as its shaders find them.
 struct SceneArguments {
-    enum Parameter : u32 { Constants, Table, ConstantView };  // only pixel shaders see the table
+    enum Parameter : u32 { Constants, Table, ConstantView };  // the table is declared for pixel shaders only
     std::array<u32, 4> constants;
     u64 table;
     u64 constantView;

@@ -17,7 +17,7 @@ using ddi::Format;
 using ddi::RootParameter;
 using State = ddi::ResourceState;
 
-// A group copies a square: each thread copies one texel to its channels in the buffer, or back.
+// A group copies a square: each thread copies the channels of one texel to the buffer, or back.
 constexpr u32 Side = 8;
 constexpr u64 SquareBytes = Side * Side * sizeof(Channels);
 

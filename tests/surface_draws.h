@@ -5,8 +5,8 @@
 namespace sim {
 
 // Adds draws that read textures in pixel shaders, use textures as render targets or depth buffers, and read
-// buffers in all states that draws can use. They replace all state of the list that a draw needs. They change
-// no byte, but the simulated GPU tracks what its caches would hold.
+// buffers in all states that draws can use. They replace all state of the list that a draw needs. Draws
+// change no byte, but the simulated GPU reports caches that were not flushed for them.
 void AddSurfaceDraws(RandomTransfers& transfers);
 
 }  // namespace sim

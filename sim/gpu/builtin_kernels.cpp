@@ -132,7 +132,7 @@ class Piece {
         return run.memory == nullptr && run.size >= row_.size();
     }
 
-    // Calls `fill(rows below the first, sample)` to compute each row, and writes it.
+    // Calls `fill(row of the rectangle, sample)` to compute each row, and writes it.
     template <class Fill>
     void ForEachRow(Fill&& fill) {
         if (row_.empty()) return;

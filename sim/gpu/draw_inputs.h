@@ -8,8 +8,8 @@
 
 #include "sim/gpu/memory.h"
 
-// Everything that a draw of an application uses, read from GPU memory when the draw runs. If a command points
-// to something, the inputs have the data itself, so that two draws that do the same have equal inputs.
+// What a draw of an application uses, read from GPU memory when the draw runs. If a command points to state
+// or constants, the inputs have the data itself, so that two draws that do the same have equal inputs.
 
 namespace sim {
 

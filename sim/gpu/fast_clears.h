@@ -27,7 +27,7 @@ class FastClearMark {
                                            const PixelSurface& surface);
 
     // The mark holds the width that was cleared, because resolves may extend past it, to the end of a block.
-    u32 ClearedWidth() const;  // 0 if nothing is marked
+    u32 ClearedWidth() const;  // 0 if the mip is not fast-cleared
     bool IsSet() const { return ClearedWidth() != 0; }
     void Set(bool isCleared) const;
     u64 Address() const { return address_; }

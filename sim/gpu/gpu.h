@@ -53,7 +53,7 @@ struct GpuContext {
     std::shared_ptr<GpuState> state = std::make_shared<GpuState>();
     GpuBases bases;
     bool isCompute = false;        // the selected pipeline
-    bool obeysPredicate = false;   // predication is on, whether the predicate is true or false
+    bool obeysPredicate = false;   // predication is on
     bool skips = false;            // predication is on and the predicate was false: commands do nothing
     bool countsStatistics = true;  // of draws
 };
@@ -68,7 +68,8 @@ struct Draw {
     i32 baseVertex;
     std::shared_ptr<const GpuState> state;
     GpuBases bases;
-    std::shared_ptr<const DrawInputs> inputs;  // see draw_inputs.h; null for the driver's own rectangles
+    // See draw_inputs.h. Null for the driver's own rectangles, and while `Gpu` does not check draws.
+    std::shared_ptr<const DrawInputs> inputs;
 };
 
 struct Dispatch {
@@ -94,7 +95,7 @@ class Gpu {
     // Throws GpuFault at the first command that fails. Those before it have run.
     void Run(GpuContext& context, u64 address, u64 length);
 
-    // What ran since the last Forget. The commands include those that a predicate has skipped.
+    // What ran since the last ClearLog. The commands include those that a predicate has skipped.
     std::vector<KeptCommand> commands;
     std::vector<Draw> draws;
     std::vector<Dispatch> dispatches;

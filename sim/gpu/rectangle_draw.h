@@ -22,7 +22,7 @@ struct DrawnRectangle {
     u32 SourceRight() const { return Coordinate(last[0]); }
     u32 SourceBottom() const { return Coordinate(last[1]); }
 
-    // Pixels outside the target, or outside the largest possible target, are not drawn.
+    // Returns the part inside the target, of which the GPU draws only the first 16384 rows and columns.
     DrawnRectangle ClippedTo(const PixelSurface& target) const;
 
   private:

@@ -4,7 +4,7 @@
 
 namespace sim {
 
-// Reads the indices of a draw and all bytes of the vertices that they name, through the vertex-fetch cache.
+// Reads the indices and vertices of a draw through the vertex-fetch cache.
 void FetchVertices(GpuMemory& memory, const Draw& draw);
 
 }  // namespace sim

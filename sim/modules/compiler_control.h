@@ -44,7 +44,7 @@ struct CompilerControl {
     // Called with each record that an entry has filled, to change it.
     std::function<void(unsigned slot, void* record)> onProgram;
     bool refusesToInitialize = false;
-    bool addsRootArgument = false;  // an address of its own, after those of the parameters
+    bool addsRootArgument = false;  // signatures get one more argument than parameters
 
     std::array<std::atomic<unsigned>, 52> calls{};
     template <auto Entry>

@@ -31,7 +31,7 @@ struct KernelCompilerControl {
     // allocation fail in turn exclude them here.
     void (*runCompiler)(const std::function<void()>& compile) = [](const auto& compile) { compile(); };
 
-    // Called by each entry at its start, except that a release calls it at its end. May throw.
+    // Called when an initialization or a compile starts, and when a release ends. May throw.
     std::function<void(Call)> onCall;
     // Called with what a compile has made, to change it.
     std::function<void(siblings::KernelBinaryRecord&, siblings::SignatureProgram&)> onKernel;

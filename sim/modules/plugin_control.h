@@ -24,8 +24,8 @@ struct PluginKernel {
 
 struct PluginSettings {
     enum class Call { SetEngine, Query, Release };
-    // Whether a convolution needs its filter reordered, and whether that kernel is the first or the last in
-    // the answer.
+    // Whether a convolution needs a kernel that reorders its filter, and whether this kernel is the first or
+    // the last in the answer.
     enum class Reorder { None, First, Last };
 
     Reorder reorder = Reorder::None;

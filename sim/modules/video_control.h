@@ -26,7 +26,7 @@ struct VideoControl {
     std::function<void()> whileFilling;  // runs while its device-core table is half done
     // Called to fill each table except the device-core one, which the module always fills.
     std::function<HRESULT(u32 type, void* table, std::size_t size)> fillTable;
-    u64 ddiVersion = 0;  // as the module was opened with
+    u64 ddiVersion = 0;  // that OpenDxva12 got
     std::size_t deviceCoreSize = 0;
     void* libraryDestination = nullptr;  // where it was last told to serialize its part of a library
     u32 (*calledSlot)() = nullptr;       // returns the slot that the runtime is calling on this thread

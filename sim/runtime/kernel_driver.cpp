@@ -137,7 +137,7 @@ HRESULT KernelDriver::Allocate(ddi::AllocateArguments<Description>* arguments) {
         }
         const u8* data = static_cast<const u8*>(description.privateData);
         allocation.privateData.assign(data, data + description.privateDataSize);
-        // A kernel-mode driver may write there, so the driver must not pass constant memory.
+        // A kernel-mode driver may write to private data, so the driver must not pass constant memory.
         std::ranges::copy(allocation.privateData, const_cast<u8*>(data));
         allocation.memory = allocation.ownsMemory
                                 ? TakeMemory(allocation.size)

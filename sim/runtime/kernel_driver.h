@@ -46,7 +46,7 @@ class KernelDriver final : public GpuMemory {
         bool isResident = true;
         bool hasGpuAddress = false;
         bool sharesAddress = false;  // the GPU reaches it under the processor's address
-        FencePoint usableFrom{};     // the value of a paging fence from which on the GPU may use it
+        FencePoint usableFrom{};     // the GPU may use it once this paging fence has this value
     };
 
     KernelDriver();

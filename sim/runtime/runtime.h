@@ -16,14 +16,14 @@
 namespace sim {
 
 // The runtime, with the kernel-mode driver below it. Provides the callback tables, logs the calls of the
-// driver and makes chosen ones fail. Everything may be used from several threads.
+// driver and makes chosen ones fail. Its functions may be called from several threads.
 class Runtime {
   public:
     Runtime();
     Runtime(const Runtime&) = delete;
     Runtime& operator=(const Runtime&) = delete;
 
-    // The tables as the driver gets them. A test may remove single callbacks.
+    // The tables in their newest form. A test may change single callbacks before it creates a device.
     ddi::AdapterCallbacks adapterCallbacks{};
     ddi::KernelCallbacks kernelCallbacks{};
     ddi::CoreLayerCallbacks coreLayerCallbacks{};
@@ -33,7 +33,7 @@ class Runtime {
     // handle for it.
     static constexpr u64 PagingQueueHandle = 0x7A6E'0000'0040;
 
-    // The runtime's handle of an adapter, a device, a queue or a command list.
+    // Returns the runtime's handle for a new object.
     u64 NewHandle();
     // Returns and clears the errors that the driver has reported for the handle.
     std::vector<HRESULT> TakeErrors(u64 handle);
@@ -44,7 +44,7 @@ class Runtime {
     // The calls of the driver since the last ClearLog, each with a copy of its argument record as it was when
     // the call ended. Pointers in it may be dangling.
     struct Call {
-        const char* name;  // of the callback, as in the tables
+        const char* name;  // of the callback
         HRESULT result;
         std::vector<u8> arguments;
     };

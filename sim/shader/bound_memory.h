@@ -36,7 +36,7 @@ class BoundMemory {
     const std::vector<Declaration>& declarations_;
     const std::vector<RegisterRange> ranges_;
     std::vector<std::optional<SurfaceView>> views_;  // for each declaration
-    std::vector<std::vector<u32>> shared_;           // likewise
+    std::vector<std::vector<u32>> shared_;           // group-shared memory, for each declaration
 };
 
 }  // namespace sim::shader

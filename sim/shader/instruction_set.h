@@ -7,7 +7,7 @@
 
 namespace sim::shader {
 
-// Declarations and instructions, without the component-wise arithmetic of arithmetic.cpp.
+// Declarations, and instructions that need more than the table in arithmetic.cpp.
 enum class Op : u32 {
     Breakc = 0x03,
     Dp3 = 0x10,

@@ -141,7 +141,7 @@ class Group {
         }
     }
 
-    // Loads and stores have their address from the second operand on.
+    // Returns the address of a load or a store: the second operand, and for structured memory also the third.
     BoundMemory::Address AddressIn(const Instruction& instruction) {
         const Op opcode = instruction.token.Opcode();
         const Vector address = Read(instruction.operands[1]);

@@ -254,7 +254,7 @@ class Decoder {
         }
     }
 
-    // Sets the targets of jumps that are known now that the newest instruction has been read.
+    // Sets the jump targets that become known with the newest instruction.
     void LinkBlocks() {
         std::vector<Instruction>& code = program_.instructions;
         const u32 here = static_cast<u32>(code.size()) - 1;

@@ -9,7 +9,7 @@
 
 namespace base {
 
-// Fields of packed records are copied, never pointed at: most of them are not aligned.
+// Copies a field out of a packed record, where it may be unaligned.
 template <class T>
 T Load(const void* bytes, std::size_t offset = 0) {
     static_assert(std::is_trivially_copyable_v<T>);

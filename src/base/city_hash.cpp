@@ -104,7 +104,7 @@ u64 HashUpTo64(const u8* data, std::size_t n) {
     return Fold((z + last) * m + d + h) * m + x;
 }
 
-// The 240-byte rounds of the 256-bit hash.
+// The 256-bit hash of at least 240 bytes.
 class CrcRounds {
   public:
     CrcRounds(const u8* data, std::size_t length, u32 seed) : at_(data), x_(seed) {

@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// What every handle points to: memory that the runtime provides, in which the driver stores the address of
-// the object.
+// What every handle points to. The driver stores the address of the object in it. The runtime provides the
+// memory, except for adapters.
 struct HandleRecord {
     void* object;
     u64 reserved[2];

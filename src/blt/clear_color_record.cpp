@@ -13,10 +13,10 @@ Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip) {
 }
 
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
-                        const ClearChannels& color, bool isAll) {
+                        const ClearChannels& color, bool isUncompressed) {
     if (record == 0) return;
     const u64 marker = record + offsetof(AuxStateRecord, marker);
-    if (isAll) {
+    if (isUncompressed) {
         new (commands)
             CmdMemoryWrites<2>{.destination = marker, .values = {AuxStateRecord::FastCleared, false}};
     } else {

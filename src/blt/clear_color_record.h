@@ -23,11 +23,11 @@ inline void SetClearColor(SurfaceStateDescriptor& surface, const ClearChannels& 
 // The size of a mip in the coarse pixels that fast clears and their resolves draw.
 Area ComputeFastClearRectangle(const SkmResourceInfo& layout, u32 mip);
 
-// Has the GPU note in the record that `surface` has been fast-cleared to `color`. `isAll` says that no other
-// mip can be compressed, so `isCompressed` is reset too.
+// Makes the GPU store in the record that `surface` has been fast-cleared to `color`. If that leaves nothing
+// compressed in the texture (`isUncompressed`), also resets the record's `isCompressed`.
 void EmitStoreFastClear(CommandBuffer& commands, u64 record, const SurfaceStateDescriptor& surface,
-                        const ClearChannels& color, bool isAll);
-// Has the GPU set the record's `isCompressed` for a write through lossless compression, so that a later
+                        const ClearChannels& color, bool isUncompressed);
+// Makes the GPU set the record's `isCompressed` for a write through lossless compression, so that a later
 // resolve is not skipped. Also stores the first dword of the write's surface state.
 inline void EmitStoreCompression(CommandBuffer& commands, u64 record, u32 surfaceDword0) {
     if (record == 0) return;
@@ -40,7 +40,7 @@ inline void MarkCompressedTarget(CommandBuffer& commands, u64 record, const Surf
     if (target.Get(State::AuxMode) == State::AuxiliaryMode::LosslessCompression)
         EmitStoreCompression(commands, record, target.dwords[0]);
 }
-// Has the GPU copy the record's clear color into the surface state at this GPU address.
+// Makes the GPU copy the record's clear color into the surface state at this GPU address.
 inline void EmitCopyClearColor(CommandBuffer& commands, u64 record, u64 surfaceState) {
     if (record == 0) return;
     const u64 from = record + offsetof(AuxStateRecord, clearColor);

@@ -14,7 +14,7 @@ class ClearRectangles {
         : rects_(rects), width_(width), height_(height) {}
 
     bool IsWholeView() const { return rects_.empty(); }
-    // Whether a single rectangle covers the whole view, as fast clears need it.
+    // Whether there are no rectangles, or a single one that covers the whole view. Fast clears need this.
     bool CoverWholeView() const {
         return IsWholeView() || (rects_.size() == 1 && Covers(rects_[0], width_, height_));
     }

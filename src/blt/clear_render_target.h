@@ -21,11 +21,11 @@ inline ClearRectangles RectanglesIn(const SurfaceStateDescriptor& view, std::spa
     return {rects, MipSizeOf(view.Get(State::Width), mip), MipSizeOf(view.Get(State::Height), mip)};
 }
 
-// Writes every pixel. Writes no command if none of the rectangles lies in the view.
+// Writes every pixel of the rectangles, and no command if none of them lies in the view.
 void BuildClearRenderTargetKernelArgs(const ClearRenderTargetKernelParams& params,
                                       const ClearRectangles& rectangles, KernelDispatchPackage& package);
 
-// Marks the whole mip in the compression surface of this layout, and writes no pixel.
+// Marks the whole mip as cleared in the texture's compression surface, and writes no pixel.
 void BuildFastClearRenderTargetKernelArgs(const ClearRenderTargetKernelParams& params,
                                           const SkmResourceInfo& layout, KernelDispatchPackage& package);
 

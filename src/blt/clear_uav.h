@@ -17,7 +17,8 @@ struct ClearUavKernelParams {
 
 // Clears to integers: each channel gets the low bits of its value, without conversion.
 void BuildClearUavKernelArgs(const ClearUavKernelParams& clear, KernelDispatchPackage& package);
-// Clears to floats, which are given by their bits and converted to the view's format.
+// Clears to floats, which are given by their bits and converted to the view's format. Integer views and raw
+// buffers get the bits unconverted.
 void BuildClearUavKernelArgsFloat(const ClearUavKernelParams& clear, KernelDispatchPackage& package);
 
 }  // namespace BRIVO

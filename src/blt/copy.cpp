@@ -20,7 +20,7 @@ u32 ClipEnd(u32 begin, u32 end, u32 sourceSize, u32 target, u32 targetSize) {
 }
 
 // If this side is a buffer, throws E_INVALIDARG unless a box that ends at these elements lies in the buffer
-// and, if it has several rows, is no wider than their pitch.
+// and its rows do not overlap.
 void RequireRowsInBuffer(const CopySurface& side, u32 right, u32 bottom, u32 back) {
     if (side.IsTexture()) return;
     const u64 row = u64{right} * side.elementSize;
@@ -111,7 +111,8 @@ struct Span {
 
 // --- Samples ---
 
-// The samples of depth and stencil lie side by side, so they are copied as the texels of a larger surface.
+// The samples of depth and stencil lie side by side, so they are copied as the texels of a larger surface if
+// the GPU can draw one of that size.
 struct SampleGrid {
     u32 columns = 1, rows = 1;
 

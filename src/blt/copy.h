@@ -18,7 +18,7 @@ struct CopyKernelParams {
 
 // Returns the copy of a box, or of the whole source if `box` is null, cut down to what lies inside both
 // sides. The arguments are in texels. If nothing lies inside both sides, the returned box is empty. Throws
-// E_INVALIDARG if a footprint exceeds its buffer.
+// E_INVALIDARG if the copy exceeds a buffer or the pitch of its rows.
 CopyKernelParams ClipCopy(const CopySurface& destination, u32 x, u32 y, u32 z, const CopySurface& source,
                           const ddi::Box* box);
 
@@ -38,7 +38,7 @@ struct PlaneCopyParams {
     struct Sides {
         CopySurface destination, source;
     };
-    // Throws E_INVALIDARG if MatchFormats does.
+    // Throws E_INVALIDARG if the two subresources do not exist or do not match.
     Sides SidesOf(u32 mip, u32 slice) const;
 };
 void BuildCopyKernelArgsFlag0(const PlaneCopyParams& copy, KernelDispatchPackage& package);

@@ -19,7 +19,7 @@ struct BufferCopyParams {
 
 // Copies 16 bytes at once if both addresses and the size are multiples of 16, else byte by byte.
 void BuildCopyKernelArgsFlag0Mode6(const BufferCopyParams& copy, KernelDispatchPackage& package);
-// Copies 16 bytes at once whatever the addresses, between a head and a tail that are copied byte by byte.
+// Copies 16 bytes at once whatever the addresses, except at the ends and in copies of less than 128 bytes.
 void BuildCopyKernelArgsMode6Pair(const BufferCopyParams& copy, KernelDispatchPackage& package);
 // Like BuildCopyKernelArgsMode6Pair, for a tile of a reserved buffer.
 void BuildCopyBufferTileKernelArgs(const BufferCopyParams& copy, KernelDispatchPackage& package);

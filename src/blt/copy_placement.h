@@ -5,12 +5,12 @@
 
 namespace BRIVO {
 
-// The surface that a draw binds for one side of a copy, and one depth slice. Sizes count the copy's elements.
+// The surface that a draw binds for one side and one depth slice of a copy. Sizes count the copy's elements.
 struct PlacedSurface {
     SurfaceStateDescriptor state;
     u64 width;  // of the surface; may exceed what the state's fields can hold
     u64 height;
-    u32 pitch;  // in bytes; 0 if the texture has only one row
+    u32 pitch;  // in bytes; 0 for a linear one-dimensional texture
     u32 x = 0;  // where the subresource begins in the surface
     u32 y = 0;
     u32 slice = 0;  // the depth slice, for the kernel that reads volumes

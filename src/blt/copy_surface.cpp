@@ -35,7 +35,7 @@ bool HasDepthOf24Bits(const Resource& texture) {
     return SurfaceFormatOf(texture.Shape().format).family == Format::R24G8_TYPELESS;
 }
 
-// Whether the sampler must bypass its cache for this block format.
+// Whether the sampler must bypass its cache for this block format. None of the runtime's formats needs it.
 bool NeedsCacheBypass(const CopyFormatRecord& format) {
     constexpr i32 LayoutCodes[] = {38, 40, 44, 45, 48};
     return format.properties.Get(CopyFormatRecord::IsCompressed) != 0 &&

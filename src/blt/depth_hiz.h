@@ -23,7 +23,7 @@ struct DepthHizOpParams {
 };
 void BuildDepthHizOpKernelArgs(const DepthHizOpParams& params, const Device& device, CommandBuffer& commands);
 
-// Marks the rectangles as holding the view's clear depth, and writes their stencil.
+// As `params` says, marks the rectangles as holding the view's clear depth, writes their stencil, or both.
 void BuildHizDepthStencilClearKernelArgs(const ClearDepthStencilKernelParams& params, bool isPredicated,
                                          const Device& device, CommandBuffer& commands);
 

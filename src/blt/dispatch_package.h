@@ -13,8 +13,7 @@
 
 namespace BRIVO {
 
-// The memory that a built-in operation is written to, and the steps that all such operations consist of.
-// Their kernels are pixel shaders: each piece is a draw.
+// The memory that a built-in operation is written to, and the steps that it takes. Each piece is a draw.
 //
 //     package.Begin(template, width, height, surfaces);   and the commands that hold for all pieces
 //     for each piece: package.Bind(...), then its commands
@@ -118,7 +117,7 @@ class KernelDispatchPackage {
         Pointer pointer;
         pointer.Put(Pointer::State, member);
         if constexpr (requires { Pointer::IsValid; }) pointer.Put(Pointer::IsValid, true);
-        pointer.dwords[Pointer::State.dword] += dynamicState_;  // aligned, so the bits below the offset stay
+        pointer.dwords[Pointer::State.dword] += dynamicState_;  // aligned, so the lower bits do not change
         return pointer;
     }
     struct StatePointers {

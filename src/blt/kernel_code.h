@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// The code of a built-in kernel begins with its number, which identifies it when it is run or listed.
+// Takes the place of a built-in kernel's machine code, and tells the simulated GPU the kernel's number.
 struct KernelCode {
     static constexpr u32 Magic = 0x4C4E524B;  // "KRNL"
     u32 magic = Magic;

@@ -3,7 +3,7 @@
 #include "gpu/gpu_format.h"
 #include "resources/resource.h"
 
-// The surface states through which built-in operations access a texture, without a view of the application's.
+// The surface states through which built-in operations access resources, without a view of the application's.
 
 namespace BRIVO {
 

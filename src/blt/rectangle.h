@@ -13,7 +13,7 @@ namespace BRIVO {
 // The largest width and height of a render target.
 inline constexpr u32 LargestTarget = 16384;
 
-// In pixels of a target; right and bottom are exclusive.
+// In pixels; right and bottom are exclusive.
 struct Area {
     u32 left, top, right, bottom;
 

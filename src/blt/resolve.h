@@ -7,7 +7,7 @@ namespace BRIVO {
 class Resource;
 
 struct ResolveRegion {
-    Area destination;  // both have the same size, and are not empty
+    Area destination;  // as large as `source`, and not empty
     Area source;
     u32 destinationMip;
     u32 destinationFirstSlice;
@@ -24,7 +24,7 @@ struct ResolveKernelParams {
     Side source;
     std::span<const ResolveRegion> regions;  // at least one
     bool resolvesStencil;
-    bool regionGiven;  // else the only region covers all of both textures
+    bool regionGiven;  // if false, the only region covers one whole subresource of each texture
     u32 kernel;
 };
 

@@ -12,13 +12,13 @@ struct ResolveAuxSurfaceParams {
     const Resource& texture;
     SubresourceRange range;
     bool fullResolve;  // resolves lossless compression too; else only blocks that a fast clear has marked
-    // Resets the AuxStateRecord to the resource's own format and clear value. `isCompressed` stays as it is
-    // if the texture can have lossless compression.
+    // Stores in the AuxStateRecord that the texture is fast-cleared to its own clear value. `isCompressed`
+    // stays as it is if the texture can have lossless compression.
     bool resetsRecord;
     bool isPredicated;
 };
 
-// Writes pixels out, so that the texture can be read without its compression surface.
+// Writes out the pixels that are fast-cleared and, with `fullResolve`, those that are compressed.
 void BuildResolveAuxSurfaceKernelArgs(const ResolveAuxSurfaceParams& params, KernelDispatchPackage& package);
 
 }  // namespace BRIVO

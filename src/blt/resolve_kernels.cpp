@@ -6,7 +6,7 @@ namespace BRIVO {
 
 namespace {
 
-// The kernels are grouped by operation, then by the number of samples, then by width.
+// The kernels are grouped by format and operation, then by the number of samples, then by width.
 constexpr u32 PerSampleCount = 4, PerOperation = 4 * PerSampleCount;
 constexpr u32 Floats = BuiltinKernel::FirstResolve;
 constexpr u32 WithMultisampleControl = Floats + 3 * PerOperation;

@@ -9,7 +9,7 @@
 
 namespace BRIVO {
 
-// Turns off the counting of vertices, and every stage but the pixel shader.
+// Turns off the counting of vertices, and all shaders but the pixel shader.
 struct PipelineTemplate {
     u32 leadingFlush;  // the flags of a CmdPipeFlush before the commands, or 0
     bool flushNamesAddress;

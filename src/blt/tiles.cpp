@@ -11,7 +11,7 @@ namespace {
 using State = SurfaceStateDescriptor;
 
 // Rounds the size of a mip up to whole tiles, as a tile is copied whole even if it reaches over the edge.
-// Mips without tiles of their own keep their size.
+// Planes and mips without tiles of their own keep their size.
 CopySurface InWholeTiles(CopySurface texture, const StandardTileShape& shape) {
     const State& state = texture.state;
     const bool ownsTiles =

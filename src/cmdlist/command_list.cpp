@@ -94,7 +94,7 @@ void CommandList::FlushForInstrumentation() {
     new (streams[BufferKind::Graphics]) CmdPipeFlush{.flags = CmdPipeFlush::WriteFlush};
 }
 
-// Returns the GPU to the state that the next list expects.
+// Records what is still pending, and returns the GPU to the state that the next list expects.
 void CommandList::EmitClosingCommands() {
     if (state.isProtected) SetProtectedSession(*this, 0);
     if (state.isPredicated) EndPredication(*this);

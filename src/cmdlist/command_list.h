@@ -19,7 +19,7 @@ namespace BRIVO {
 class SecondLevelBatch;
 struct VariantSearch;
 
-// The memory that a list's commands point to, with an arena for each purpose.
+// The memory that a list needs besides that of its command buffers, with an arena for each purpose.
 struct ListMemory {
     StateHeap surfaceStates;
     ChunkArena timestamps{TimestampArena};
@@ -39,7 +39,7 @@ struct ListMemory {
 // type of its own, declared beside the functions that use it.
 struct RecordingState {
     DirtyFlags dirty;
-    const PipelineState* pipeline = nullptr;         // the application's, graphics or compute
+    const PipelineState* pipeline = nullptr;         // the bound one, graphics or compute
     PipelineSelectRecord computeMode = ComputeMode;  // that of the last compute pipeline state
     PipelineSelection selection;
     BoundHeaps heaps{};
@@ -93,7 +93,7 @@ class CommandList : public ListObject {
     const RecordedBatch& Batch() const { return batch_; }
     void ContinueAt(u64 address) { batch_.ContinueAt(address); }
 
-    // Selects the buffer for the commands that follow, and the GPU pipeline that its kind of work runs in.
+    // Selects the buffer for the commands that follow, and prepares the GPU for its kind of work.
     void SwitchCommandBuffer(BufferKind kind) {
         if (streams.IsSelected(kind)) [[likely]]
             return;

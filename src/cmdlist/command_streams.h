@@ -19,7 +19,7 @@ inline constexpr std::size_t BufferKinds = 5;
 // A run of recorded commands, as queues submit it to the GPU.
 struct RecordedBatch {
     u64 address = 0;
-    u32 length = 0;  // in bytes, up to the end of the first jump
+    u32 length = 0;  // in bytes, up to the end of the first jump or of the room for one
     BufferKind firstKind{};
     bool needsCopyEngine = false;  // for some of the commands
     void* link = nullptr;          // the end of the commands, with room for a CmdBatchJump

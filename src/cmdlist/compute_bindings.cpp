@@ -56,8 +56,7 @@ class Binder {
         table_.emplace(list, views);
     }
 
-    // Returns how many bytes of `room` the arguments take. `places`, unless it is empty, gets the offset in
-    // `to` of each dword of the root arguments.
+    // Returns how many bytes of `room` the arguments take. Fills `places` as described at NotePlaces.
     u32 WriteArguments(u8* to, u32 room, std::span<u32> places) {
         u32 freed = 0, end = 0;
         for (const Argument& argument : bindings_.arguments) {

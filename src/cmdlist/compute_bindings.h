@@ -7,8 +7,8 @@ namespace BRIVO {
 class CommandList;
 struct ComputePipelineState;
 
-// Whether the constants are followed by a table that says where in them each dword of the root arguments
-// lies. The patch kernel of indirect dispatches needs that table.
+// Whether the constants are followed by a table, which the patch kernel of indirect dispatches needs. For
+// each dword of the root arguments, it has the offset in the constants, or RunTimeParameters::NoPlace.
 enum class ArgumentPlaces { Omitted, Appended };
 
 // Makes an injected kernel's constants, and its binding table if it has one, from the list's root arguments

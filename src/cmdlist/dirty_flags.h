@@ -10,7 +10,7 @@ namespace BRIVO {
 
 enum class Dirty : u32 {
     // For draws
-    GraphicsPipeline = 1u << 0,   // one was bound: the next draw writes what differs
+    GraphicsPipeline = 1u << 0,   // the next draw must check whether it has changed
     GraphicsStateLost = 1u << 1,  // other work has run: the next draw writes the whole pipeline state
     DepthStencil = 1u << 2,       // the pipeline state's tests, with the stencil reference
     Topology = 1u << 3,
@@ -18,7 +18,7 @@ enum class Dirty : u32 {
     VertexBuffers = 1u << 5,      // the slots that the application has set
     FirstVertexBuffer = 1u << 6,  // slot 0, which built-in work overwrites
     RenderTargets = 1u << 7,      // with the depth, stencil and hierarchical-depth buffers
-    Scissors = 1u << 8,           // also after a change of render targets, to which they are clamped
+    Scissors = 1u << 8,           // also after a change of render targets, which may clamp them
     Viewports = 1u << 9,
     BlendFactor = 1u << 10,
     ViewInstances = 1u << 11,      // which of them are active
@@ -31,9 +31,9 @@ enum class Dirty : u32 {
     PushConstants = 1u << 18,      // the commands that point to the stage blocks and root arguments
 
     // For dispatches
-    ComputePipeline = 1u << 24,   // one was bound, maybe the same
+    ComputePipeline = 1u << 24,   // the next dispatch must check whether it has changed
     ComputeStateLost = 1u << 25,  // other work has run: no kernel is loaded any more
-    ComputeKernel = 1u << 26,     // the walker does not start the pipeline state's kernel
+    ComputeKernel = 1u << 26,     // another kernel may have been loaded after the pipeline state's
     ComputeArguments = 1u << 27,
 };
 
@@ -52,8 +52,8 @@ inline constexpr Dirty ReadByDispatches{0xFFu << 24}, ReadByDraws = Dirty{~0u} -
 inline constexpr Dirty DisturbedByOtherWork =
     Dirty::GraphicsStateLost | Dirty::DepthStencil | Dirty::GraphicsArguments;
 
-// Raised after a clear, copy or resolve that draws. Operations on hierarchical depth draw nothing and raise
-// only RenderTargets.
+// Raised by a clear, copy or resolve that draws. Operations on hierarchical depth draw nothing and raise only
+// DisturbedByOtherWork and RenderTargets.
 inline constexpr Dirty DisturbedByBuiltIns = DisturbedByOtherWork | Dirty::Topology |
                                              Dirty::FirstVertexBuffer | Dirty::RenderTargets |
                                              Dirty::Scissors | Dirty::Viewports | Dirty::BlendFactor;

@@ -11,16 +11,16 @@ class CommandList;
 // What a list remembers from one dispatch to the next.
 struct DispatchState {
     LoadedKernels kernels{16};
-    const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts
+    const ComputePipelineState* pipeline = nullptr;  // whose kernel the walker starts; null if it is injected
     CmdComputeWalker walker;  // complete but for the constants and the numbers of groups
-    // The walker's dword with the address of its constants and some bits of the program. It is kept apart,
-    // because copying the walker right after a store into it would stall.
+    // The walker's dword with the address of its constants and the program's flags. It is kept apart, because
+    // copying the walker right after a store into it would stall.
     u32 indirectData = 0;
     bool swapsGroupCounts = false;  // of X and Y
 };
 
-// Selects the compute buffer and loads a kernel, which may be one of the driver's own. Returns the number by
-// which a walker starts it. The application's next dispatch loads its own kernel and constants again.
+// Selects the compute buffer and loads a kernel. Returns the number by which a walker starts it. The
+// application's next dispatch loads its own kernel and constants again.
 u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel,
                       const PipelineSelectRecord& mode = ComputeMode);
 

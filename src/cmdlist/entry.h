@@ -6,7 +6,7 @@
 namespace BRIVO {
 
 // Reports a failure in a list or bundle: to the post-processing pass that made the call, or else to the
-// runtime. Does nothing if the handle has no object.
+// runtime if the handle has an object.
 [[gnu::cold]] void ReportCommandListError(const HandleRecord* list, HRESULT result) noexcept;
 
 template <class Function>

@@ -9,9 +9,9 @@ namespace BRIVO {
 
 class CommandList;
 
-// The timestamps that a list writes while a tool measures the application: one at the start, one at each
-// marker and, with `ByRegister`, one at the end. They lie in chunks of memory that the kernel-mode driver
-// reads. Queues report these chunks to it, and give lists that run together a common start and end.
+// The timestamps that a list writes while a tool measures the application: at the start, at each marker and,
+// with `ByRegister`, at the end. They lie in chunks of memory that the kernel-mode driver reads. Queues
+// report these chunks to it, and give lists that run together a common start and end.
 struct TimingRecord {
     // Bits of ListObject::listFlags
     static constexpr u32 Tracked = 3;
@@ -20,7 +20,7 @@ struct TimingRecord {
     struct ChunkHeader {
         u32 sequence;
         u32 slotCount;
-        u32 skipped;  // bytes before the first slot that counts
+        u32 skipped;  // bytes of leading slots that do not count
         u32 reserved;
     };
     struct Chunk {
@@ -42,7 +42,7 @@ struct TimingRecord {
     u64 writtenEnd = 0;  // the slot that the end time is written to; 0 for none
 };
 
-// The command that writes the GPU's time to `slot` when all earlier work is done.
+// The command that writes the GPU's time to `slot`. On some GPUs it waits for all earlier work.
 inline CmdPipeFlush TimestampCommand(const HardwareSwitches& switches, u64 slot) {
     return {.flags = CmdPipeFlush::WriteTimestamp | (switches.timestampsStall ? CmdPipeFlush::Stall : 0u),
             .address = slot};

@@ -61,7 +61,7 @@ void QueuePasses(CommandList& list, const Resource& image) {
     if (list.device.hasD3D9On12) RecordPassesAndRestoreBindings(list);
 }
 
-// Nothing is thrown here: a pass that fails is left out.
+// Throws nothing: a pass stops at its first failure.
 void NotifyPendingResources(CommandList& list) {
     PendingPasses& pending = list.state.pendingPasses;
     pending.areBeingRecorded = true;

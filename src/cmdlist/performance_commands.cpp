@@ -83,7 +83,7 @@ void SetIhvOverrideData(CommandList& list, const siblings::PerformanceOverride* 
     switch (Check(list, data).kind) {
         case Nothing:
         case Remember:
-            break;  // nothing depends on it
+            break;  // nothing would read the value
         case Write:
             EmitPerformanceCommand(list, {.kind = PerformanceCommand::Override, .marker = data->value});
             break;

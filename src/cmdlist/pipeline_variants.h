@@ -12,8 +12,8 @@ enum class RootValues {
     ChangedByGpu  // an indirect command may change them, so no variant can be used
 };
 
-// Returns the best build of a pipeline state that is ready: its twin, or the variant for the current root
-// values. Requests the builds that are missing. Only needed if the pipeline state `MayBeReplaced`.
+// Returns the best build of a pipeline state that is ready: the variant for the current root values, its twin
+// or itself. Requests the builds that are missing. Only needed if the pipeline state `MayBeReplaced`.
 const PipelineState& SelectPipelineVariant(CommandList& list, const PipelineState& bound,
                                            RootValues rootValues = RootValues::AsSet);
 

@@ -21,8 +21,8 @@ inline void BindPipelineState(RecordingState& state, const PipelineState& pipeli
     BindPipelineState(list.state, best);
 }
 
-// Binds a pipeline state, which the next draw or dispatch writes. If it is a quick build, also requests its
-// twin: the final build that will replace it.
+// Binds a pipeline state, which the next draw or dispatch writes. Replaces a quick build with its twin, the
+// final build, if that is ready; otherwise requests the twin.
 inline void SetPipelineState(CommandList& list, const PipelineState& pipeline) {
     if (pipeline.MayBeReplaced() || list.state.draws.rootTables != nullptr) [[unlikely]]
         return ApplyPipelineState(list, pipeline);

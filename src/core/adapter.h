@@ -43,10 +43,10 @@ struct Adapter {
     const i64 frontEndStamp;  // both stamps are part of the keys of cached programs
     const i64 compilerStamp;
     VideoModule video;
-    // Stays empty: the ML operators choose their kernels from tables of their own.
+    // Has no entries: the ML operators choose their kernels from tables of their own.
     std::shared_ptr<MLSS::MlssSelectorRegistry> mlssSelectors;
 
-    // Guards the address-space area of `block`, which each new device may update.
+    // Held while a new device updates the address-space area of `block`.
     std::mutex addressSpaceMutex;
     // The version of the newest device; each device keeps its own.
     std::atomic<ddi::DdiVersion> version{ddi::DdiVersion{}};

@@ -12,7 +12,7 @@
 namespace BRIVO {
 
 // GPU memory for border colors and for the static samplers of root signatures, at the start of the
-// dynamic-state range. Equal entries are stored once, for the life of the device. Thread-safe.
+// dynamic-state range. Equal requests share an entry for the life of the device. Thread-safe.
 class BorderColorPool {
   public:
     using Color = std::array<f32, 4>;

@@ -41,8 +41,8 @@ struct Device {
     HandleRecord* const handle;
     const u64 runtimeHandle;
     const ddi::DdiVersion version;
-    // The application uses an interface below 60, or D3D9On12. Its pipeline states have no variants for root
-    // arguments, and the driver reads nothing by GPU address.
+    // Whether the application uses an interface below 60, or D3D9On12. If so, pipeline states have no
+    // variants for root arguments, and the driver never looks up memory by its GPU address.
     const bool isLegacy;
     const bool hasD3D9On12;  // as of the device's creation: it may be loaded after the adapter is opened
     const ddi::KernelCallbacks* const kernel;
@@ -54,14 +54,14 @@ struct Device {
     const RuntimeMemory memory;
     const LayoutBinding binding;
 
-    ProgramMemory programs;     // the programs of pipeline states
-    GpuPool kernels;            // the driver's own programs
+    ProgramMemory programs;     // compiled programs
+    GpuPool kernels;            // built-in kernels, system routine, kernels of the instrumentation tool
     ScratchMemory scratch;      // for what programs cannot keep in registers
     ProgramMemory programData;  // read-only data that programs bring along
     GpuPool workBuffers;        // work memory for the programs of pipeline states
     GpuPool debugBuffers;       // of the instrumentation tool and of the ray-tracing library
     GpuPool postSyncPool;
-    const GpuPool::Owned postSyncBuffer;  // the target of flush writes that are never read
+    const GpuPool::Owned postSyncBuffer;  // for writes and reads whose values do not matter
 
     KernelBinaryCache kernelBinaries{kernels};
     KRTDebugBufferAllocator rayTracingDebugBuffers{debugBuffers};

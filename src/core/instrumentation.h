@@ -36,7 +36,7 @@ class Instrumentation {
     void AddQueue(u64 queue, const MonitoredFence& fence);
     void RemoveQueue(u64 queue);
 
-    // These two return false for an unknown queue. HasQueueReached writes its result to `answer`.
+    // Both return false for an unknown queue or a failed wait. HasQueueReached writes its result to `answer`.
     bool WaitForQueue(const Device& device, u64 queue, u64 fenceValue);
     bool HasQueueReached(u64 queue, u64 fenceValue, bool* answer);
 

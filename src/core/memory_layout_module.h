@@ -17,7 +17,7 @@ class MemoryLayoutModule {
 
     siblings::SkmClient* Client() const { return client_.get(); }
     const CacheControl& Caches() const { return caches_; }
-    // Whether the flushes before built-in draws write to a global address.
+    // Whether the vertex-fetch flush of built-in draws writes to a global address.
     bool FlushesToGlobalAddress() const { return flushesToGlobalAddress_; }
 
   private:

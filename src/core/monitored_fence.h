@@ -13,8 +13,7 @@ class MonitoredFence {
     MonitoredFence& operator=(const MonitoredFence&) = delete;
 
     u32 Handle() const { return fence_.fence; }
-    // Whether the GPU has raised the fence to `value`. If so, the memory that its earlier work has read may
-    // be reused.
+    // Whether the GPU has raised the fence to `value`. If so, memory that earlier work read can be reused.
     bool HasReached(u64 value) const { return __atomic_load_n(fence_.value, __ATOMIC_ACQUIRE) >= value; }
     void WaitFor(u64 value) const;
 

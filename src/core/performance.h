@@ -65,7 +65,7 @@ class PerformanceInterface {
     // the device.
     enum Event : u32 { QueueCreated = 1, ListCreated = 2, Destroyed = 4 };
     void SetCallback(u32 event, u64 callback);
-    // Ignores exceptions from the tool: the driver's own work is already done.
+    // Ignores exceptions from the tool.
     void Notify(Event event, const HandleRecord* handle, u32 kind = 0) const noexcept;
 
   private:

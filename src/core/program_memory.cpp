@@ -9,8 +9,7 @@ struct ProgramMemory::Block {
     Block(GpuPool& ofPool, u64 size) : pool(ofPool), memory(pool.AllocateBlock(size)) {}
     Block(const Block&) = delete;
     Block& operator=(const Block&) = delete;
-    // Lets the pool reuse the memory at once: the GPU no longer uses programs whose pipeline states are
-    // destroyed.
+    // Lets the pool reuse the memory at once: the GPU no longer uses programs whose owners are destroyed.
     ~Block() {
         pool.Return(memory);
         static_cast<void>(Guard([this] { pool.RecycleBlocks(); }));  // if it fails, the next block retries it

@@ -8,8 +8,8 @@
 
 namespace BRIVO {
 
-// GPU memory for the compiled programs of pipeline states. They are small, and many are created at once, so
-// they share allocations. Unused allocations are kept for later programs.
+// GPU memory for compiled programs. They are small, and many are created at once, so they share allocations.
+// Unused allocations are kept for later programs.
 class ProgramMemory {
   public:
     ProgramMemory(const RuntimeMemory& memory, MemoryKind kind, MemoryUsage usage = MemoryUsage::Unspecified)
@@ -21,8 +21,8 @@ class ProgramMemory {
         std::shared_ptr<const InternalBuffer> block;  // keeps the memory while the GPU may read it
     };
     // Copies the pieces to GPU memory, each `RoomFor` bytes after the previous one. If `last` is not null, it
-    // remembers their place: while that is in use, later calls return it and copy nothing. If all pieces are
-    // empty, `place` stays unchanged.
+    // remembers their place: while that is in use, later calls with the same `last` return it and copy
+    // nothing. If all pieces are empty, `place` stays unchanged.
     void Put(std::span<const std::span<const u8>> pieces, Place& place, LastPlace* last = nullptr);
     void Put(std::span<const u8> bytes, Place& place, LastPlace* last = nullptr) {
         Put({&bytes, 1}, place, last);

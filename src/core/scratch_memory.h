@@ -8,11 +8,11 @@
 
 namespace BRIVO {
 
-// Scratch buffers, shared by programs with the same need: each has room for all threads that the GPU can run.
+// Scratch buffers, shared by programs with the same need: each has room for all threads that can run at once.
 class TrackedBufferTable {
   public:
-    // Returns the address of a buffer with `size` bytes for all threads. `code` is the hardware's code for
-    // the size that one thread needs.
+    // Returns the address of a buffer of at least `size` bytes. `code` is the hardware's code for the size
+    // that one thread needs.
     u64 Find(GpuPool& pool, u32 code, u64 size);
 
   private:

@@ -12,7 +12,7 @@ namespace {
 std::mutex mutex;  // guards registration
 u64 registration = 0;
 
-// The session's thread writes these while the platform holds its own lock.
+// Atomic, because taking `mutex` on the session's thread could deadlock.
 std::atomic<bool> isEnabled;
 std::atomic<u8> enabledLevel;
 std::atomic<u64> keywords;

@@ -26,8 +26,8 @@ class VideoModule {
     u32 NumberOf(u64 protectedSession) const;
 
     siblings::VideoEntries entries{};
-    // The module's table, whose entries are called after the driver's own. Atomic, because other devices may
-    // call them while the table is being filled.
+    // The module's table, to which the driver's entries pass calls on. Atomic, because other devices may use
+    // it while it is being filled.
     DeviceCoreTable<std::atomic<void*>> deviceCore{};
     DeviceCoreTable<void*> ownDeviceCore{};  // the driver's entries that the module may call
     siblings::DriverServices services{};

@@ -399,11 +399,11 @@ struct KernelCallbacks {
     HRESULT (*Lock)(u64, LockArguments*);            // 37: pfnLock2Cb
     HRESULT (*Unlock)(u64, const UnlockArguments*);  // 38: pfnUnlock2Cb
     Gap gap39;
-    // 40: pfnReserveGpuVirtualAddressCb
+    // 40: pfnReserveGpuVirtualAddressCb, for the layout module
     HRESULT (*ReserveGpuAddress)(u64, ReserveGpuAddressArguments*);
     // 41: pfnMapGpuVirtualAddressCb
     HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);
-    // 42: pfnFreeGpuVirtualAddressCb
+    // 42: pfnFreeGpuVirtualAddressCb, for the layout module
     HRESULT (*FreeGpuAddress)(u64, const FreeGpuAddressArguments*);
     // 43: pfnUpdateGpuVirtualAddressCb, for the layout module
     HRESULT (*UpdateGpuAddress)(u64, const UpdateGpuAddressArguments*);
@@ -434,8 +434,8 @@ static_assert(offsetof(KernelCallbacks, CreateFence) == 24 * 8 && offsetof(Kerne
 using QueueBackgroundWorkCallback = HRESULT(u64 device, void (*run)(void*), void (*discard)(void*),
                                             void* context);
 
-// The callbacks for devices and command lists. The first argument is the runtime's handle of the object that
-// the call concerns.
+// The callbacks for devices, queues and command lists. The first argument is the runtime's handle of the
+// object that the call concerns.
 struct CoreLayerCallbacks {
     void (*SetError)(u64 device, HRESULT);                             // 0
     void (*SetCommandListError)(u64 commandList, HRESULT);             // 1

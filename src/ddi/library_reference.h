@@ -4,7 +4,8 @@
 
 namespace ddi {
 
-// A pipeline library, or null, and the pipeline in it that an object is made for.
+// The pipeline that an object is created for, by its index in a pipeline library. `library` is null if the
+// object belongs to no library.
 struct LibraryReference {
     const BRIVO::HandleRecord* library;
     u32 index;

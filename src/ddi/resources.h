@@ -33,7 +33,7 @@ struct TextureLayout {
         Standard64K,
         TiledY = 256,
         TiledX = 257,
-        // Tiles of 64 KiB, by dimension and texel size. For the two modes see siblings::SkmTiling.
+        // Tiles of 64 KiB, by dimension and texel size, in the two modes of siblings::SkmTiling.
         Tiles2DOf8Bits = 259,
         Tiles2DOf32Bits,
         Tiles2DOf128Bits,

@@ -40,7 +40,7 @@ struct DdiVersion {
     constexpr bool HasRayTracingPipelineFlags() const { return Interface() >= Interface70; }
     constexpr bool HasHardwareQueues() const { return Interface() >= Interface50; }
     constexpr bool HasHardwareMarkers() const { return Interface() >= Interface60; }
-    // Older interfaces pass no GPU addresses of data that the driver itself has to read.
+    // Whether the driver may look up memory by its GPU address, to read the application's data.
     constexpr bool HasReadsByGpuAddress() const { return Interface() >= Interface60; }
 };
 

@@ -11,8 +11,8 @@ namespace BRIVO {
 
 namespace {
 
-// Copies the descriptors of one call. Long runs bypass the caches. Single descriptors do not: GPU memory
-// takes them just as fast, and those in other memory are soon copied again.
+// Copies the descriptors of one call. Long runs bypass the caches, unless they overlap. Short runs do not:
+// GPU memory takes them just as fast, and those in other memory are soon copied again.
 class DescriptorCopier {
   public:
     DescriptorCopier() = default;
@@ -39,7 +39,7 @@ class DescriptorCopier {
     bool hasStreamed_ = false;
 };
 
-// The position of a copy in the ranges of one side. Skips empty ranges.
+// The position of a copy in its source or destination ranges. Skips empty ranges.
 class RangeWalk {
   public:
     RangeWalk(u32 count, const u64* starts, const u32* sizes)

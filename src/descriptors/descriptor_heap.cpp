@@ -22,7 +22,7 @@ MemoryKind StorageKind(const DescriptorHeapDescription& description) {
             return MemoryKind::Views;
         case DescriptorHeapType::Samplers:
             return MemoryKind::Samplers;
-        default:  // copied into command memory when they are bound
+        default:  // target views: the driver copies them when they are bound
             return MemoryKind::Cpu;
     }
 }

@@ -41,9 +41,8 @@ u32 AnisotropyCode(u32 ratio) {
     return (std::clamp(ratio, 1u, 16u) + 1) / 2 - 1;
 }
 
-// A bias of 16 would read as -16.
 u32 LodBiasCode(f32 bias, const ControlPanelSettings& settings) {
-    constexpr f32 Min = -16, Max = 16 - 1.0f / 256;
+    constexpr f32 Min = -16, Max = 16 - 1.0f / 256;  // 16 would read as -16
     return FixedPoint(bias, settings.nonNegativeLodBias ? 0 : Min, Max);
 }
 

@@ -67,7 +67,7 @@ void EncodeUavMemoryObjectControl(SurfaceStateDescriptor& view, const Resource& 
     view.Set(State::CacheControl, resource.CacheControl(usage));
 }
 
-// Some GPUs must bypass the texture cache when they read these block formats.
+// Some GPUs must bypass the texture cache to read certain block formats.
 void EncodeCacheBypass(SurfaceStateDescriptor& view, const Device& device, Format format) {
     constexpr Format Formats[] = {Format::BC2_UNORM, Format::BC3_UNORM, Format::BC5_UNORM, Format::BC5_SNORM,
                                   Format::BC7_UNORM};
@@ -174,7 +174,7 @@ SurfaceStateDescriptor WithAuxiliary(SurfaceStateDescriptor view, const Resource
     return isReadCompressed ? WithCompression(view, resource) : view;
 }
 
-// If the planes of a texture share an allocation, the format of the view decides which one it shows.
+// If the planes of a texture share an allocation, the format of the view selects the plane.
 PlaneOfView::Code PlaneOfFormat(Format format) {
     if (SurfaceFormatOf(format).components == 2) return PlaneOfView::Chroma;
     return format == Format::R8_UNORM || format == Format::R8_UINT ? PlaneOfView::Luma : PlaneOfView::Both;

@@ -3,8 +3,8 @@
 #include "core/device.h"
 #include "ddi/descriptors.h"
 
-// The device-core entries for the views that shaders read and write through. Each is written into a slot of a
-// descriptor heap.
+// The device-core entries for the views that shaders read and write through. Each writes a view into a slot
+// of a descriptor heap.
 
 namespace BRIVO {
 

@@ -16,7 +16,8 @@ class Resource;
 enum class FastClears : u8 {
     None,
     ThroughView,
-    ThroughOtherFormats,  // clears through other views are resolved before anything is drawn through this one
+    // Only through views of another format. Their fast clears are resolved before a draw through this view.
+    ThroughOtherFormats,
 };
 
 // These lie 82 bytes apart, so their fields are unaligned: copy what you need, and never point to a field.

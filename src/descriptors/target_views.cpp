@@ -34,7 +34,7 @@ void EncodeViewSurfaceStateArray(RenderTargetViewDescriptor& view, SurfaceStateD
                                  const Resource& resource, const ddi::TextureTarget& target) {
     surface.Set(State::TargetMip, target.mip);
     surface.Set(State::IsArray, target.firstSlice != 0 || target.sliceCount != 0);
-    // For a volume, the surface state has the number of slices that really exist.
+    // The surface state has the slice count of a volume, clamped to its depth.
     const bool isVolume = surface.Get(State::Type) == State::SurfaceType::Texture3D;
     const u32 sliceCount = isVolume ? surface.Get(State::ViewExtent) + 1 : target.sliceCount;
     view.coversResource =

@@ -139,7 +139,7 @@ SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& res
 SurfaceStateDescriptor OfVideoFormat(SurfaceStateDescriptor view, const Resource& resource,
                                      const PlaneOfView& plane) {
     const SurfaceFormat& format = SurfaceFormatOf(resource.Shape().format);
-    // An element of a packed format holds two texels, which a view in another format shows as one.
+    // An element of a packed format holds two texels, which a view in an unpacked format shows as one.
     if (format.Is(SurfaceFormat::Packed) && !SurfaceFormatOf(plane.format).Is(SurfaceFormat::Packed))
         Halve(view, State::Width);
     if (format.planes != 0) EncodeViewSurfaceStatePlane(view, resource, plane);

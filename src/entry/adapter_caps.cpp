@@ -79,7 +79,7 @@ constexpr SwizzleMasks Swizzles[] = {
     {{0x000F, 0x0A30, 0x05C0}}, {{0x020F, 0x0930, 0x04C0}}, {{0x030F, 0x0830, 0x04C0}},
 };
 constexpr u32 NoSwizzle = std::size(Swizzles);
-constexpr u32 StandardSwizzles = 3;  // the first patterns are the standard ones
+constexpr u32 SlicedSwizzles = 3;  // the first patterns store one depth slice after the other
 
 // Newer runtimes have more options: each asks for as many words as it knows. The words whose bits are set in
 // `untouched` are not written.
@@ -147,7 +147,7 @@ void AnswerSwizzlePattern(const Question& question, siblings::SkmClient* client,
     std::memset(answer, 0, size);
     if (index == NoSwizzle) return;
     CallOutside([&] { describe(client, Swizzles[index].masks, 0, answer); });
-    if (index < StandardSwizzles) answer[size / sizeof(u32) - 1] = 1;
+    if (index < SlicedSwizzles) answer[size / sizeof(u32) - 1] = 1;
 }
 
 void AnswerMemoryArchitecture(const Question& question, const Adapter& adapter) {

@@ -48,7 +48,7 @@ void NoOpHandleCall(HandleRecord*) {}
 
 constexpr LastVersion LastWithoutCasts{Interface80, 7};
 
-// The row of a creation entry for shaders. Its older forms are the same for all stages.
+// The row of an entry that creates shaders. The older forms are the same for all graphics stages.
 template <std::size_t Number, ddi::ShaderKind Kind>
 Slot ShaderRow(const char* name) {
     return Row<Number>(name, Entry<Report, CreateShader<Kind>>,

@@ -5,7 +5,7 @@
 #include "ddi/adapter.h"
 
 // The function tables that the runtime gets, as rows: each slot with its newest entry and the older forms for
-// earlier interfaces. One loop fills the table of any version from them.
+// earlier interfaces. `ddi_tables.cpp` fills the tables of all versions from them.
 
 namespace BRIVO {
 
@@ -50,7 +50,7 @@ struct OlderForms {
 template <class Entries>
 struct SlotRow {
     std::size_t number;     // a test checks it against the row's place
-    const char* name = "";  // the runtime's
+    const char* name = "";  // the runtime's if it starts with "pfn", else the driver's own
     Entries newest = {};
     OlderForms older = {};
 };
@@ -96,7 +96,7 @@ extern const std::span<const CommandListSlot> CommandListSlots;
 inline constexpr std::size_t FirstCachedBlobSlot = 57;
 extern const std::span<const Slot> CachedBlobSlots;
 
-// The tables that are the same in every version.
+// The tables without older forms.
 extern const std::span<const Slot> QueueSlots;
 extern const std::span<const Slot> PresentationSlots;
 extern const std::span<const Slot> ExtendedFeatureSlots;

@@ -50,8 +50,8 @@ void StateHeap::Release() noexcept {
     surfaceStates_.used = surfaceStates_.end = 0;
 }
 
-// Each region gets half of the chunk, or as much as it can use. `StateHeapGrowth` doubles `needed`, so the
-// larger request fits into a half.
+// The binding tables get half of the chunk, up to their maximum, and the surface states the rest. Both
+// requests fit, because `StateHeapGrowth` doubles the larger one.
 void StateHeap::Grow(u64 bindingTableBytes, u64 surfaceStateBytes) {
     if (bindingTableBytes > MaxBindingTables - sizeof NullSurfaceStates - Tail ||
         surfaceStateBytes > MaxSurfaceStates - Tail) {

@@ -16,13 +16,13 @@ struct CommandSpace {
     explicit operator bool() const { return cpu != nullptr; }
 };
 
-// The size of the next chunk: `factor` times the needed size; or `factor` times the previous chunk's size,
-// clamped to `min` and `max`, if that is larger.
+// The next chunk's size is the larger of two: `factor` times the needed size, and `factor` times the previous
+// chunk's size, clamped to `min` and `max`.
 struct ChunkGrowth {
     u32 factor;
     u64 min;
     u64 max = LargestAllocation;
-    u64 limit = LargestAllocation;  // the largest size; the rest of a larger block stays unused
+    u64 limit = LargestAllocation;  // the most that a chunk uses, even if the pool returns a larger block
 
     // Throws E_OUTOFMEMORY if `needed` exceeds `limit`.
     u64 NextSize(u64 needed, u64 before) const;

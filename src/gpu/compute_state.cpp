@@ -37,7 +37,7 @@ void ComputeKernel::DivideStageData(u32 stageDataBytes, u32 constantBytes) {
 
 u64 ScratchBytesFor(const HardwareSwitches& switches, u32 bytesOfThread) {
     constexpr u32 Factor = 7;
-    return Factor * switches.hardwareThreads * bytesOfThread;
+    return Factor * switches.threadUnits * bytesOfThread;
 }
 
 u32 LoadedKernels::EmitComputeState(const ComputeKernel& kernel, const Target& target) {

@@ -92,7 +92,7 @@ inline CmdComputeWalker* EmitComputeWalker(CommandBuffer& buffer, const CmdCompu
 // written to, but never read.
 inline void EmitScratchAtomicIfRequired(CommandBuffer& buffer, const HardwareSwitches& switches,
                                         u64 postSyncAddress) {
-    if (switches.scratchAtomicAroundWalker) new (buffer) CmdMemoryAtomic{.destination = postSyncAddress};
+    if (switches.scratchAtomicBeforeKernels) new (buffer) CmdMemoryAtomic{.destination = postSyncAddress};
 }
 
 // Some GPUs need a flush after a kernel that uses neither local memory nor a barrier.

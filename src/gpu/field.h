@@ -51,8 +51,7 @@ struct PackedDwords {
     constexpr void Set(Field field, u32 value) {
         dwords[field.dword] = field.Replace(dwords[field.dword], value);
     }
-    // Sets the field, and the rest of the dword to 0. Reads nothing: the only way to patch a command in
-    // command memory.
+    // Sets the field, and the rest of the dword to 0. Reads nothing, so it can patch command memory.
     constexpr void Overwrite(Field field, u32 value) { dwords[field.dword] = field.Encode(value); }
 
     constexpr u64 Get(AddressField field) const { return Qword(field.dword) & field.Mask(); }

@@ -4,7 +4,7 @@
 
 namespace BRIVO {
 
-// The GPU's own codes of surface formats, by the runtime's names. Formats that it treats alike share a code.
+// The GPU's codes of surface formats, by the runtime's names. Formats that the GPU treats alike share one.
 struct GpuFormat {
     enum : u16 {
         R32G32B32A32_FLOAT = 0x000,

@@ -97,7 +97,7 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .tracksViewportExtent = bit(976, 6),
 
         .frontEndStateOnSelect = bit(840, 4),
-        .scratchAtomicAroundWalker = bit(804, 19),
+        .scratchAtomicBeforeKernels = bit(804, 19),
         .registerBracketAroundWalker = bit(900, 22),
         .flushAfterWalker = bit(944, 15),
 
@@ -118,7 +118,7 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .urbTable = SelectUrbConfig(word(568), word(572), block.platform.platformCode),
         .pixelScratchMultiplier = GetScratchMultiplier(word(568), word(572)),
         .contextSaveSize = u64{word(1605)} << 20,
-        .hardwareThreads = u64{word(1609)} * word(1617),
+        .threadUnits = u64{word(1609)} * word(1617),
         .threadLimit = base::Load<u16>(&block, 1517),
         .workGroupThreads = WorkGroupThreads(word(1517), word(1513), word(1525)),
         .localMemorySize = base::Load<u64>(&block, 1203),

@@ -29,13 +29,13 @@ struct HardwareSwitches {
     bool systemRoutine = false;  // kernels can be preempted; each queue has a context-save area for that
     bool hardwareQueues = false;
     bool computeIsNotInterrupted = false;  // compute work is submitted without the flag `Interruptible`
-    bool contextAreaOff = false;           // contexts are created without memory for their engine's state
+    bool contextAreaOff = false;           // contexts are created without `ContextPrivateData::engineArea`
     bool metaCommands = false;
     bool meanVarianceNormalization = false;
     bool heapsAlwaysCpuVisible = false;  // then the driver clears new auxiliary surfaces itself
     bool isDiscrete = false;             // such GPUs have application profiles of their own
     bool needsEscape = false;            // the runtime must offer the escape callback
-    bool layoutModuleEscapes = false;    // the memory-layout module gets the escape callback
+    bool layoutModuleEscapes = false;    // if `needsEscape`, the memory-layout module's BindEscape is called
     bool performanceModules = false;
 
     // What is reported to the runtime
@@ -57,12 +57,12 @@ struct HardwareSwitches {
 
     // Tile mappings
     bool tileUpdatesInBatches = false;  // the GPU writes the page tables, by commands in the queue's batch
-    bool tileUpdatesDirect = false;     // the runtime's callback changes the page tables at once
+    bool tileUpdatesDirect = false;     // the escape callback changes the page tables at once
     bool fenceOnTileUpdate = false;     // later work of the queue waits for the changed page tables
 
     // Command streamer
-    bool reloadAfterRegisterStore = false;  // a stored register is loaded back before anything else happens
-    bool timestampsStall = false;           // times and occlusion counts wait for all earlier work
+    bool reloadAfterRegisterStore = false;     // the value of a stored register is loaded back at once
+    bool timestampsStall = false;              // times and occlusion counts wait for all earlier work
     bool stallBeforeComputeTimestamp = false;  // a separate flush waits for dispatches; nothing sets it yet
     bool preambleModeBit = false;              // the preamble sets bit 12 of Register::PreambleMode
     bool extendedQueueMode = false;            // another start value of Register::QueueMode
@@ -70,7 +70,7 @@ struct HardwareSwitches {
     // Flushes
     bool emptyFlushFirst = false;            // flushes that invalidate read caches need an empty one first
     bool writeFlushBeforeCompute = false;    // all writes are flushed before the compute state changes
-    bool flushBeforeGeometryShader = false;  // writes are flushed before geometry shaders with small entries
+    bool flushBeforeGeometryShader = false;  // a flush precedes CmdGeometryShader if its entries are small
     bool flushBeforeStateBases = false;      // with a compute pipeline, a flush precedes new descriptor heaps
     bool stallOnHeapChange = false;          // new descriptor heaps wait for earlier dispatches
     bool fenceOnVertexFetchInvalidate = false;  // the flush that invalidates vertices must also write data
@@ -79,7 +79,7 @@ struct HardwareSwitches {
     bool shortStateBases = false;  // CmdStateBases has 16 dwords instead of 19
     // A stage uses new constants only after a command that sets its binding table.
     bool constantsNeedBindingTableCommand = false;
-    bool renewsPixelPushConstants = false;  // CmdPushConstantSpace is repeated every 50 CmdStageConstants
+    bool renewsPixelPushConstants = false;  // repeats CmdPushConstantSpace every 50 pixel CmdStageConstants
     bool shiftsFirstPushConstants = false;  // the space for push constants starts at 4 KiB, not at 0
     bool dummyPixelConstantRead = false;    // pixel shaders without other inputs get a dummy constant
     bool domainShaderCacheOff = false;      // domain shaders run without their cache
@@ -87,19 +87,19 @@ struct HardwareSwitches {
 
     // Compute state
     bool frontEndStateOnSelect = false;        // selecting the compute pipeline also sets its front-end state
-    bool scratchAtomicAroundWalker = false;    // a dummy atomic precedes new kernel descriptors
+    bool scratchAtomicBeforeKernels = false;   // a dummy atomic precedes new kernel descriptors
     bool registerBracketAroundWalker = false;  // a register holds all ones while a walker is read
     bool flushAfterWalker = false;             // a flush follows kernels without local memory and barriers
 
     // Resources and shaders
     bool dropsMultisampledClearValues = false;  // multisampled textures ignore a given clear value
-    bool noFastClearWithLossless = false;       // targets with lossless compression are cleared by drawing
+    bool noFastClearWithLossless = false;       // with lossless compression, clears write every pixel
     bool roundsTiledHeights = false;            // obeys SkmFlags0::RoundsHeightTo32
     bool resolvesAtPresent = false;             // images are resolved before they are presented
     bool compressesPlacedResources = false;     // resources that are placed in a heap can be compressed
     bool textureCacheBypass = false;            // some block formats bypass the texture cache
     bool selectsMissingChannels = false;        // views set the defaults of channels that their format lacks
-    bool cutsVolumesToView = false;             // in writable views, volumes are only as deep as the view
+    bool cutsVolumesToView = false;             // in writable views of mip 0, volumes are as deep as the view
     bool conservativeCullRule = false;          // see CompileSettings::hasConservativeCullRule
 
     // Sizes
@@ -110,7 +110,7 @@ struct HardwareSwitches {
     UrbTable urbTable = UrbTable::A;
     u32 pixelScratchMultiplier = 0;  // parts of the GPU, each with CmdPixelShader::Threads; 0: unknown
     u64 contextSaveSize = 0;
-    u64 hardwareThreads = 0;   // scratch memory is allocated for 7 times as many threads
+    u64 threadUnits = 0;       // parts of the GPU, each with scratch memory for 7 threads
     u32 threadLimit = 0;       // how many threads the GPU can run at once
     u64 workGroupThreads = 0;  // the largest work group that stays on one part of the GPU
     u64 localMemorySize = 0;

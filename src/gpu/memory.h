@@ -62,7 +62,8 @@ InternalBufferOwner AllocateInternalBuffer(const RuntimeMemory& memory, MemoryKi
 // The size to which the driver rounds an allocation. The memory-layout module may round it further.
 u64 RoundedSize(MemoryKind kind, u64 size);
 
-// The address range that GPU addresses of this kind count from. The whole address space if the kind has none.
+// Returns the address range for memory of this kind. `InternalBuffer::gpuAddress` counts from its start. If
+// the kind has no range of its own, returns the whole address space.
 ddi::AddressWindow WindowOf(const RuntimeMemory& memory, MemoryKind kind);
 
 }  // namespace BRIVO

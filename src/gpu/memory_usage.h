@@ -10,7 +10,7 @@ enum class MemoryUsage : u32 {
     Unspecified = 0,
     CommandBuffer = 1,
     ArgumentBuffer = 6,
-    DebugBuffer = 21,  // also for writes of flushes that are never read
+    DebugBuffer = 21,  // also for values that flushes write and nothing reads
     RootArguments = 28,
     Compression = 29,
     DepthBuffer = 31,

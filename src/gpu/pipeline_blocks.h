@@ -115,9 +115,8 @@ struct PipelineBlocks : FixedFunctionBlocks {
     CmdPixelShaderExtra pixelShaderExtra;
     CmdAttributeSetup attributeSetup;
     CmdAttributeSwizzle attributeSwizzle;
-    std::array<CmdStageData, 4> stageData;  // of the stages before the rasterizer
-    std::vector<u32>
-        streamOutDeclarations;  // a `CmdStreamOutDecls` with its rows; empty without stream output
+    std::array<CmdStageData, 4> stageData;   // of the stages before the rasterizer
+    std::vector<u32> streamOutDeclarations;  // `CmdStreamOutDecls` with its rows; empty without stream output
 };
 
 // Returns the blocks that must be written to change from `previous` to `next`.

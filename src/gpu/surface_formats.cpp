@@ -169,7 +169,7 @@ struct HardwareFormat {
     bool allowsLosslessCompression = false;
 };
 
-// Codes without a name have no counterpart among the formats of the runtime.
+// Codes for which the runtime has no name are written as numbers.
 // clang-format off
 constexpr u16 NoAlpha[] = {
     0x006, G::R32G32B32_FLOAT, G::R32G32B32_SINT, G::R32G32B32_UINT, 0x08E, 0x08F, 0x091,

@@ -22,7 +22,7 @@ struct SurfaceFormat {
     enum Use : u8 { View = 1, Vertex = 2, Samples = 4, All = 7 };
 
     i16 layoutCode;          // the memory-layout module's code for it
-    ddi::Format family : 8;  // typeless; formats of the same family can be cast to each other
+    ddi::Format family : 8;  // formats of the same family can be cast to each other
     u8 components;
     u8 planes;  // 0 for one plane, else 2 or 3
     u8 bits;    // of an element: a texel, a pair or a block

@@ -15,7 +15,7 @@ class BuildOptions {
     // Appends " -DNAME" or " -DNAME=value".
     BuildOptions& Define(std::string_view name);
     BuildOptions& Define(std::string_view name, std::string_view value);
-    BuildOptions& Define(std::string_view name, f32 value);  // with six significant digits
+    BuildOptions& Define(std::string_view name, f32 value);  // rounded to six significant digits
     template <std::integral Integer>
     BuildOptions& Define(std::string_view name, Integer value) {
         return Define(name, std::to_string(value));

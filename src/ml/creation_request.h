@@ -20,8 +20,7 @@ struct CreationRequest {
     }
 
   private:
-    // Also clears the padding after the last field, because the shader cache hashes all bytes of a
-    // description.
+    // Also clears the padding after the last field.
     void CopyTo(void* description, std::size_t packedBytes, std::size_t wholeBytes) const;
 };
 

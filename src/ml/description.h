@@ -7,9 +7,9 @@
 #include "ml/tensor.h"
 
 // What the descriptions of all operators have in common. Each is a template over the type of its tensors, so
-// that one structure serves creation, the capability query and the operator's first GUID, whose tensors have
-// an older form. A description consists of its tensors, followed by `Attributes`. `Tensors()` lists the
-// tensors in their order, with null for the absent ones.
+// that one structure serves creation, the capability query and, except for pooling, the operator's first
+// GUID, whose tensors have an older form. A description consists of its tensors, followed by `Attributes`.
+// `Tensors()` lists the tensors in their order, with null for the absent ones.
 
 namespace BRIVO {
 

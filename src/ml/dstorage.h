@@ -13,7 +13,7 @@ extern const OperatorParameters DStorageParameters;
 
 HRESULT QueryDStorageLimits(const ddi::MetaCommandQueryData& data, const MlHardware& hardware);
 
-// Knows the sizes of its buffers but has no kernel, so it refuses to execute. Nothing uses it yet.
+// Knows the sizes of its buffers but has no kernel, so it refuses to execute. The driver never creates it.
 class DStorageMetaCommand final : public MetaCommand {
   public:
     explicit DStorageMetaCommand(u32 streams) : MetaCommand(DStorageParameters), streams_(streams) {}

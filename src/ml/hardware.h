@@ -19,7 +19,7 @@ struct MlHardware {
     // Whether the deep-learning plug-in is used on this GPU. Only such GPUs support NHWC pooling and grouped
     // convolutions.
     bool IsPluginPlatform() const { return platformCode >= 1270; }
-    // Whether the GPU supports LSTM, normalization and convolutions of NHWC input.
+    // Whether the GPU supports LSTM, normalization and all convolutions of NHWC input.
     bool IsModernFamily() const { return productFamily >= 15; }
     bool HasMvn() const { return IsModernFamily() && hasMvnSwitch; }
 };

@@ -8,7 +8,7 @@ TensorLayoutRequirements DefaultRequirements(const TensorShape& tensor, const Ml
                                           .BaseAlignmentInBytes = hardware.tensorAlignment,
                                           .StrideAlignment = {1, 1, 1, 1}};
     requirements.SetStrides(StrideRule::Any);
-    // Only dimensions that have a stride are counted. Most tensors of a query have no strides.
+    // The physical size counts only dimensions with a stride. Most tensors of a query have none.
     for (std::size_t i = 0; i < tensor.Dimensions(); ++i) {
         if (tensor.Stride[i] != 0) requirements.PhysicalSizeInElements *= tensor.Size[i];
     }

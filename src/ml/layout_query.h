@@ -56,7 +56,7 @@ struct MetaCommandLayoutQueryResult {
     u64 RecordCount;
 };
 
-// The default requirements for a tensor: any strides, in any alignment.
+// The default requirements for a tensor: any strides, and the GPU's base alignment.
 TensorLayoutRequirements DefaultRequirements(const TensorShape& tensor, const MlHardware& hardware);
 
 constexpr LayoutSupport SupportIf(bool isSupported) {

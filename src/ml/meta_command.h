@@ -16,7 +16,7 @@ class MetaCommandResources {
     MetaCommandResources(const void* handles, bool isSizeKnown)
         : handles_(handles), isSizeKnown_(isSizeKnown) {}
 
-    // Returns the low half of the resource's handle, which is what kernels take.
+    // Returns the low half of the resource's handle, for MlKernelDispatch::surfaces.
     u32 operator[](std::size_t index) const { return base::Load<u32>(handles_, index * sizeof(u64)); }
     bool IsBound(std::size_t index) const { return base::Load<u64>(handles_, index * sizeof(u64)) != 0; }
     // Throws E_INVALIDARG for a null handle, unless the caller did not state the size of its parameters.
@@ -32,7 +32,7 @@ class MetaCommandResources {
 // The bytes that each resource needs, in the order of a stage's list.
 using RequiredSizes = std::array<u64, 13>;
 
-// One machine-learning operator with all its kernels. The constructor of a derived class takes
+// One machine-learning operator with all its kernels. The constructor that `Operator::create` calls takes
 // (const OperatorParameters&, Device&, const CreationRequest&) and throws if the driver does not support the
 // operator. Several command lists may record the same object at once, so recording changes nothing in it
 // except atomics.

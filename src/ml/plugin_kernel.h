@@ -9,7 +9,7 @@
 
 namespace BRIVO {
 
-// Whether the tensor is in one of the plug-in's two formats and has no gaps: the plug-in gets no strides.
+// Whether the tensor is packed, in NCHW or NHWC: the plug-in gets no strides.
 bool CanPluginAddress(const TensorShape& tensor);
 
 siblings::QnetSizes PluginSizesOf(const TensorShape& tensor);
@@ -21,8 +21,8 @@ siblings::QnetFormat PluginFormatOf(const TensorShape& tensor);
 // such kernels.
 bool IsPluginKernelUsable(const siblings::QnetKernelAlt& kernel);
 ThreadGroups PluginGroupsOf(const siblings::QnetKernelAlt& kernel);
-// A kernel that is source is compiled with the options that the plug-in returned, then `moreOptions`. For a
-// binary, both are ignored. The result does not point into the plug-in's memory.
+// Source is compiled with the options that the plug-in returned, then `moreOptions`. For a binary, both are
+// ignored. The result does not point into the plug-in's memory.
 MlKernel BuildPluginKernel(Device& device, const siblings::QnetKernelAlt& kernel,
                            std::string_view moreOptions = {});
 

@@ -24,7 +24,7 @@ constexpr LayoutOrders Layouts[] = {
     {TensorLayout::Nhcw, {0, 2, 1, 3}, {0, 2, 3, 1, 4}, {0, 3, 2, 1, 4}},
 };
 
-// Whether the dimension does not matter for the layout.
+// Whether the dimension has size 1 and no stride yet.
 bool IsUnit(const TensorShape& tensor, std::size_t dimension) {
     return tensor.Size[dimension] == 1 && tensor.Stride[dimension] == 0;
 }
@@ -49,7 +49,7 @@ void ForEachDimension(const TensorShape& tensor, Visit visit) {
     }
 }
 
-// Compares the stride of each dimension with that of the next one. After a unit dimension in the middle,
+// Whether no stride is smaller than the next one. Skips leading unit dimensions. After one in the middle,
 // whose stride is 0, the next stride is not checked, and all later ones must be 0.
 bool HasDescendingNeighbors(const TensorShape& tensor, const Order& order) {
     std::size_t place = 0;

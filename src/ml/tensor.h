@@ -44,7 +44,7 @@ struct MetaCommandQueryTensorDesc {
     TensorFlags Flags;
     u64 DimensionCount;
     PerDimension Size;
-    PerDimension Stride;  // in elements; 0 repeats one element along the dimension
+    PerDimension Stride;  // in elements; 0 if not given, or to repeat one element
 
     std::size_t Dimensions() const { return std::min<u64>(DimensionCount, MaxTensorDimensions); }
     bool IsManaged() const { return Flags == TensorFlags::Managed; }
@@ -100,8 +100,7 @@ inline u64 OptionalSpanBytes(const MetaCommandOptionalTensorDesc& tensor) {
 bool TensorHasStrides(const TensorShape& tensor);
 bool IsTensorBroadcasted(const TensorShape& tensor);
 bool IsTensorStrideAligned(const MetaCommandTensorDesc& tensor);
-// Whether the strides of the dimensions of size 1 never get smaller from the innermost one outwards. Missing
-// strides are ignored.
+// Whether the strides of dimensions of size 1 never decrease from the inside out. Missing ones are ignored.
 bool AreUnitSizeStridesAscending(const TensorShape& tensor);
 // Whether kernels, which count elements in 32-bit integers, can address the tensor: its elements and the
 // memory that it covers. If so, none of the sizes above overflows.
@@ -113,7 +112,7 @@ bool HasDescendingStrides(const TensorShape& tensor, TensorLayout layout);  // i
 void CompleteStrides(TensorShape& tensor, TensorLayout layout);             // as FillPackedTensorStrides does
 
 TensorLayout GetTensorLayout(const TensorShape& tensor);
-// Fills in the missing strides of dimensions of size 1, as in a packed tensor.
+// Fills in the missing strides of dimensions of size 1, as in a packed tensor, unless the layout is `Other`.
 void FillPackedTensorStrides(TensorShape& tensor);
 
 MetaCommandTensorDesc ConvertLegacyTensorDesc(const LegacyTensorDesc& legacy);

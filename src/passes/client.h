@@ -9,7 +9,7 @@
 
 namespace BRIVO::passes {
 
-// Everything that a pass gets from the driver.
+// What both passes get from the driver.
 struct Host {
     Handle device;
     u64 runtimeDevice;
@@ -24,7 +24,7 @@ class Client {
   public:
     explicit Client(const Host& host) : host_(host) {}
 
-    // Throws if the entry reports a failure to the runtime. If it returns one, the caller must check that.
+    // Throws if the entry reports a failure. If it returns one, the caller must check that.
     template <class Result, class... Parameters>
     [[nodiscard]] Result Call(DeviceSlot<Result(Parameters...)> slot,
                               std::type_identity_t<Parameters>... arguments) const {

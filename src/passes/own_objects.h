@@ -17,7 +17,7 @@ struct Committed {
 };
 
 // The objects that a pass has made for a device or for an image. The runtime never sees them, so this class
-// also owns their private memory. They are evicted and destroyed together, the newest first. The functions
+// also owns their private memory. They are evicted together, then destroyed, the newest first. The functions
 // that create objects throw if they fail.
 class OwnObjects {
   public:

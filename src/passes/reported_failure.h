@@ -23,8 +23,8 @@ class ReportedFailure {
     HRESULT result_ = S_OK;
 };
 
-// Whether the entry that runs on this thread was called by a pass. Such calls ignore the application's
-// pending extension requests, and the video module is not told of their objects.
+// Whether the entry that runs on this thread was called by a pass that handles its failures. Such calls
+// ignore the application's pending extension requests, and the video module is not told of their objects.
 bool IsPassCalling() noexcept;
 
 }  // namespace BRIVO::passes

@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// The passes that need an object for this resource: those that are on, if it is an image that is presented.
-// With D3D9On12, any texture that could be presented counts.
+// The passes that need an object for this resource: those that are on and can handle its sample count, if it
+// is an image that is presented. With D3D9On12, any texture that could be presented counts.
 PassObjects NeedsAuxPassObjects(const PassSwitches& passes, bool isD3D9On12, const ddi::HeapDescription* heap,
                                 const ddi::ResourceDescription& resource);
 

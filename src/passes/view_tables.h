@@ -4,7 +4,7 @@
 
 namespace BRIVO::passes {
 
-// A descriptor heap with one table for each slice of an image.
+// A descriptor heap of equal tables, for example one for each slice of an image.
 class ViewTables {
   public:
     static constexpr u32 ForKernels =

@@ -26,7 +26,7 @@ class CommandSignature {
         InternalKernel kernel;
         u32 templateSize;  // in bytes: the commands for one record
     };
-    // False for signatures without arguments, and for those of mesh or ray dispatches.
+    // False for unneeded variants, for signatures without arguments, and for mesh and ray dispatches.
     bool HasKernel(Variant variant = General) const { return patchKernels_[variant].has_value(); }
     const PatchKernel& KernelOf(Variant variant) const { return *patchKernels_[variant]; }
     const InternalBuffer& DescriptorMemory() const { return descriptors_->Block(); }

@@ -31,7 +31,7 @@ void AppendDwords(std::vector<u32>& dwords, const Record& record) {
     dwords.insert(dwords.end(), added.begin(), added.end());
 }
 
-// Collects the commands of a template, then the patches: one for each dword of an argument record, in order.
+// Collects the commands of a template, then the patches in the order of the argument record.
 class TemplateBuilder {
   public:
     explicit TemplateBuilder(const RootSignature* rootSignature) : rootSignature_(rootSignature) {}

@@ -20,8 +20,7 @@ constexpr u8 StencilOperations[] = {0, 0, 1, 2, 3, 4, 7, 5, 6};
 enum class StencilReference { Any, Lowest, Highest };
 enum class Outcome { Passes, Fails, Varies };
 
-// The result of the stencil test if it does not depend on the contents of the stencil buffer, otherwise
-// `Varies`.
+// The result of the stencil test, or `Varies` if it may depend on the contents of the stencil buffer.
 Outcome OutcomeOf(u32 function, u8 readMask, StencilReference reference) {
     const auto when = [&](bool isDecided, Outcome outcome) {
         return isDecided || readMask == 0 ? outcome : Outcome::Varies;
@@ -67,7 +66,7 @@ bool WritesStencil(const DepthStencilDescription& description, StencilReference 
            (description.backFaceEnable != 0 && FaceWrites(description, description.back, reference));
 }
 
-// A test that always passes is switched off, and a depth that equals the stored one is not written.
+// Switches off a test that always passes, and depth writes if only equal depths pass.
 void EncodeDepth(const DepthStencilDescription& description, CmdDepthStencil& command) {
     const u32 function = base::Translate(Functions, description.depthFunction);
     command.Put(CmdDepthStencil::DepthFunction, function);

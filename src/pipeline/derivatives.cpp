@@ -66,7 +66,8 @@ TrackedRootTable BuildShaderDerivativeInfo(const Device& device, ddi::ShaderKind
     const std::optional<u32> threshold = tracking.thresholds[static_cast<u32>(kind)];
     if (!threshold) return {};
 
-    // An entry with `anyValue` names no value to look for.
+    // The constants that are worth tracking. With `anyValue`, the compiler has named no value for which a
+    // variant would be faster.
     std::vector<Reference> references(program.constants.data,
                                       program.constants.data + program.constants.count);
     std::erase_if(references, [&](const Reference& reference) {

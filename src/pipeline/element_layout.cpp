@@ -40,7 +40,7 @@ struct RequestPayload {
     u32 elementCount;
 };
 struct RequestElement {
-    static constexpr u32 Append = 0xFFFFFFFF;  // as `offset`: right after the slot's previous element
+    static constexpr u32 Append = 0xFFFFFFFF;  // as `offset`: after the slot's previous element
     u32 semantic[3];
     ddi::Format format;
     u32 slot;

@@ -77,7 +77,7 @@ void WriteOnlyBoundTargets(u32 targetCount, PreparedBlend& blend) {
     blend.pixelBlendCommand.Set(CmdPixelBlend::WritesTarget, writesTarget);
 }
 
-// Copies the lower four targets to the upper four, without blending.
+// Copies the first four entries to the last four, with blending off.
 void MirrorTargets(BlendStateBlock& table) {
     constexpr u32 Half = ddi::MaxRenderTargets / 2;
     for (u32 i = 0; i < Half; ++i) {
@@ -99,7 +99,7 @@ void ReplaceDestinationFactor(PreparedBlend& blend) {
     }
 }
 
-// Whether stencil values depend on the result of the depth test.
+// Whether stencil values may depend on the result of the depth test.
 bool StencilFollowsDepth(const CmdDepthStencil& command) {
     const auto isSet = [&](Field field) { return command.Get(field) != 0; };
     constexpr CmdDepthStencil::Face Front = CmdDepthStencil::Front, Back = CmdDepthStencil::Back;
@@ -107,7 +107,7 @@ bool StencilFollowsDepth(const CmdDepthStencil& command) {
     return isSet(Front.pass) || isSet(Back.pass) || isSet(Front.depthFail) || isSet(Back.depthFail);
 }
 
-// Makes the depth test also reject pixels whose depth equals the stored one.
+// Turns `<=` and `>=` depth tests into `<` and `>`, unless stencil values may depend on the test.
 void MakeDepthTestStrict(CmdDepthStencil& command) {
     using Function = CmdDepthStencil::Function;
     if (command.Get(CmdDepthStencil::TestsDepth) == 0 || StencilFollowsDepth(command)) return;

@@ -19,7 +19,7 @@ void EncodePipelineBlendState(const PipelineCreateArgs& arguments, const Graphic
 void EncodeDepthStencil(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs,
                         PipelineBlocks& blocks);
 
-// Whether draws only add to their render targets and change nothing else.
+// Whether draws may run in any order, because they only add to their render targets.
 bool BlendsAdditively(const PipelineCreateArgs& arguments, const GraphicsProgramState& programs);
 
 }  // namespace BRIVO

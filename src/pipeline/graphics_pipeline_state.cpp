@@ -245,7 +245,7 @@ void GraphicsPipelineState::AddPixelStage() {
     PlaceStage(Stage::Pixel, *programs.pixel, blocks.pixelShader);
     hasTrackedPixelShader = arguments.pixelShader != nullptr && arguments.pixelShader->isTracked;
 
-    // Some GPUs cannot start a thread that gets neither attributes nor constants.
+    // Some GPUs cannot start a pixel thread that gets neither attributes nor constants.
     const CmdPixelShaderExtra& extra = blocks.pixelShaderExtra;
     needsDummyPixelConstant =
         device.switches.dummyPixelConstantRead && extra.Get(CmdPixelShaderExtra::ReadsAttributes) == 0;

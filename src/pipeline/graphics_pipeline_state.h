@@ -56,7 +56,7 @@ class GraphicsPipelineState final : public PipelineState {
     // The root parameter through which shaders read the records of indirect draws. Nothing sets it yet.
     std::optional<u32> reservedRootParameter;
 
-    // Must be declared before `programs`, which are compiled from them.
+    // Declared before `programs`, which are compiled from `arguments`.
     const PipelineCreateArgs arguments;
     const GraphicsProgramState programs;
 

@@ -26,7 +26,7 @@ class InternalKernel {
 
     // Dispatches a row of `groups` thread groups, regardless of predication. Loads the kernel's descriptor in
     // place of those that were loaded before. The compute pipeline must be selected in `ComputeMode`. If
-    // `postSyncAddress` is not 0, also emits the GPU workarounds that an application's dispatches get.
+    // `postSyncAddress` is not 0, emits all GPU workarounds that an application's dispatches get.
     void EmitDispatch(CommandBuffer& buffer, const HardwareSwitches& switches, const CommandSpace& constants,
                       u32 groups, u64 postSyncAddress = 0) const;
 

@@ -5,8 +5,8 @@
 
 #include "gpu/commands/graphics.h"
 
-// What the patch shaders read besides the application's buffers. The template, the patches and the header are
-// fixed when a command signature is created; the run-time parameters come with each indirect call.
+// What the patch shaders read besides the application's buffers and root arguments. The template, patches and
+// header are fixed when a command signature is created; the run-time parameters come with each call.
 
 namespace BRIVO {
 

@@ -190,8 +190,8 @@ void PatchStageConstants(const Slot& slot, u32 stage, const Uint2& rootArguments
     slot.Store(Fixed(&Header::lengthsOf2And3, stage), Uint(lengths));
 }
 
-// The command list has already written the binding table of each command. Only the address of a root view
-// that the command changes is missing.
+// The command list has already written the binding table of each command. Only a root view that the command
+// changes is missing.
 void PatchConstantTable(const Slot& slot, u32 row) {
     using Row = ConstantTableRow;
     using State = SurfaceStateDescriptor;

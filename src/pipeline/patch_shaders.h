@@ -5,8 +5,8 @@
 #include "ddi/root_signature.h"
 
 // The shaders that turn argument records into GPU commands, one thread for each record. A thread copies the
-// signature's template into its slot and patches it. If the command changes root arguments, the thread also
-// writes a patched copy of the list's root arguments for it.
+// signature's template into its slot and patches it. Dispatches, and draws that change root arguments, also
+// get a patched copy of the list's root arguments.
 
 namespace BRIVO {
 

@@ -11,8 +11,7 @@ using siblings::CompiledCsProgram;
 namespace {
 
 // Offsets count from the start of the blob. Gaps, and the fields of the other kind of pipeline, are 0. The
-// driver itself never reads the sizes of programs and the flags for wide dispatches, which are 0 in older
-// blobs.
+// driver itself reads neither the sizes of programs nor whether they swap group counts.
 struct BlobHeader {
     enum Kind : u32 { Graphics, Compute };
     u32 kind;  // any value but Graphics means Compute

@@ -27,7 +27,7 @@ struct BuildRequest {
     u32 mode = BuildMode::Final;
     bool isTwin = false;
     const VariantValues* variant = nullptr;  // the root values that its programs may take for granted
-    const StoredPipeline* stored = nullptr;  // of the same kind; if set, nothing is compiled
+    const StoredPipeline* stored = nullptr;  // of the same kind; if set, no compile is needed
     InjectedStages* injected = nullptr;
 };
 
@@ -41,8 +41,8 @@ class PipelineState {
 
     // Whether a twin or a variant may replace this pipeline state. Most draws need only this test.
     bool MayBeReplaced() const { return mayBeReplaced_; }
-    // Returns the twin of a quick build if it is ready, otherwise this object. The first call for a quick
-    // build requests the twin.
+    // Returns this object or, if it is a quick build, its twin with the final programs as soon as that is
+    // ready. The first call for a quick build requests the twin.
     const PipelineState& TwinOrSelf() const { return buildMode_ == BuildMode::Final ? *this : FindTwin(); }
     // Null if no root values are tracked. A variant returns the variants of the pipeline state that it
     // replaces.

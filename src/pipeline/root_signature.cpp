@@ -11,7 +11,7 @@ namespace {
 
 using ddi::RootParameter;
 
-// Whether the parameter holds constants or a root view. The contents of unknown types are not hashed.
+// Whether the parameter holds constants or a root view.
 template <class Parameter>
 bool NamesRegister(const Parameter& parameter) {
     return parameter.type >= Parameter::Constants && parameter.type <= Parameter::UnorderedAccessView;

@@ -37,7 +37,7 @@ class RootSignature {
     // 0 if there are none.
     u32 FirstStaticSampler() const { return samplerValues_.empty() ? 0 : samplerValues_.front(); }
 
-    // A hash of everything in the description that affects programs. It is part of their keys.
+    // A hash of the parameters and static samplers. It is part of the keys of programs.
     u64 DescriptionHash() const { return descriptionHash_; }
     // `DescriptionHash` plus the description's flags, which that hash leaves out.
     u64 Identity() const { return descriptionHash_ + description_.flags; }

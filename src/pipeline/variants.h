@@ -14,7 +14,7 @@ class PipelineVariants {
     PipelineVariants(const PipelineState& source, TrackedRootTables tables)
         : source_(source), tables_(std::move(tables)) {}
 
-    // The pipeline state that has these variants. Draws use it while there is no variant for their values.
+    // The pipeline state that has these variants. It is used while there is no variant for the root values.
     const PipelineState& Source() const { return source_; }
     // The root values to check, in the order of `VariantValues::stages`.
     const TrackedRootTables& Tracked() const { return tables_; }

@@ -20,10 +20,10 @@ PLATFORM_API void Reset();
 PLATFORM_API void SetDriveFolder(char letter, std::string_view hostFolder);
 // The folders, as host paths, in which a bare module name is looked up after the program's own folder.
 PLATFORM_API void SetModuleFolders(std::vector<std::string> hostFolders);
-// Names or paths of modules that count as loaded, besides those that really are.
+// Names or paths of modules that IsModuleLoaded and LoadedModulePaths report besides the real ones.
 PLATFORM_API void SetSimulatedModules(std::vector<std::string> paths);
 
-// Address space that the process has reserved and not released, in bytes.
+// The bytes that were reserved with ReserveMemory and not released.
 PLATFORM_API u64 ReservedMemory();
 
 PLATFORM_API void SetExecutablePath(std::string_view path);

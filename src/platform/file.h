@@ -8,7 +8,7 @@
 #include "base/types.h"
 #include "platform/export.h"
 
-// Files and folders. Paths have the system's form; times count steps of 100 ns since 1601.
+// Files and folders. Paths look like "C:\folder\name"; times count steps of 100 ns since 1601.
 
 namespace platform {
 
@@ -16,7 +16,7 @@ enum class LockMode { Shared, Exclusive };
 enum class FileAccess { ReadWrite, ReadOnly };
 
 // An open file, created if it was missing. It can be opened several times, but not deleted while it is open.
-// Every operation takes an offset, so threads share no position.
+// Reads and writes take an offset, so threads share no position.
 class PLATFORM_API File {
   public:
     static constexpr u32 SharingViolation = 32;
@@ -40,9 +40,8 @@ class PLATFORM_API File {
     bool Write(u64 offset, const void* data, u64 size);
     bool SetSize(u64 size);
 
-    // A lock excludes all other File objects, in this process too, until it is released or the file is
-    // closed. It does not exclude a second request through this object. Files that are open for reading only
-    // can get only shared locks.
+    // Conflicts only with locks of other File objects, in this process too, and not if both are shared.
+    // Closing the file releases its locks. Files that are open for reading only can get only shared locks.
     bool TryLock(u64 offset, u64 length, LockMode mode);
     bool Unlock(u64 offset, u64 length);
 
@@ -59,10 +58,10 @@ struct FolderItem {
 };
 
 PLATFORM_API bool IsFolder(std::string_view path);
-// Creates one level, for the current user only. Returns false if the parent is missing.
+// Creates one level, for the current user only. Fails if the folder exists or its parent is missing.
 PLATFORM_API bool CreateFolder(std::string_view path);
 PLATFORM_API std::vector<FolderItem> ListFolder(std::string_view path);
-// Returns false also while the file is open anywhere.
+// Fails while the file is open anywhere.
 PLATFORM_API bool DeleteFile(std::string_view path);
 
 // The current user's folder for data that stays on this machine; none when the account has no such folder.

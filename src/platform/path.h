@@ -21,7 +21,7 @@ PLATFORM_API std::string_view FileStem(std::string_view path);
 PLATFORM_API std::string Narrow(std::u16string_view text);
 PLATFORM_API std::u16string Wide(std::string_view text);
 
-// Time of the last change in whole seconds; 0 when there is no such file.
+// Time of the last change in seconds since 1970; 0 if there is no such file.
 PLATFORM_API i64 ModificationTime(std::string_view path);
 
 }  // namespace platform

@@ -9,7 +9,7 @@
 namespace platform {
 
 PLATFORM_API u32 ProcessId();
-// Full path of the running program, "C:\folder\name.exe"; empty when unknown.
+// Full path of the running program, "C:\folder\name.exe".
 PLATFORM_API std::string ExecutablePath();
 // The program's name without folder and extension, in the case on disk.
 PLATFORM_API std::string ProgramName();

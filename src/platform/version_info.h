@@ -14,7 +14,7 @@ namespace platform {
 
 // The bytes of "\VarFileInfo\Translation": language and code page of the texts, 2 bytes each.
 PLATFORM_API std::optional<std::vector<u8>> VersionTranslation();
-// A text by its path, such as "\StringFileInfo\040904B0\ProductName".
+// Returns the text at a path of the version resource, such as "\StringFileInfo\040904B0\ProductName".
 PLATFORM_API std::optional<std::u16string> VersionText(std::string_view path);
 
 }  // namespace platform

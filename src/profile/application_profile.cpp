@@ -16,8 +16,8 @@ using siblings::ProfileShaderEntry;
 constexpr ddi::Format AllDepthFormats[] = {ddi::Format::D16_UNORM, ddi::Format::D24_UNORM_S8_UINT,
                                            ddi::Format::D32_FLOAT, ddi::Format::D32_FLOAT_S8X24_UINT};
 
-// Loads the module that the installation names for the running application. Returns nothing if there is none
-// or if it may not be used.
+// Loads the module that the user's parameter store names for the running application. Returns nothing if
+// there is none or if it may not be used.
 std::optional<ProfileModule> LoadModuleOfApplication(bool discrete) {
     const std::string program = platform::ProgramName();
     const DailParameters store(program, discrete);

@@ -24,7 +24,7 @@ class ApplicationProfile {
     bool RootTableTracking = false;      // descriptor tables of draws survive a change of the root signature
     bool PixelShaderTracking = false;    // stencil-cache optimization, driven by the pixel shader in use
     bool ContextCreationSwitch = false;  // the kernel-mode driver is told of new devices and contexts
-    bool NullDescriptorInit = false;     // new descriptor heaps are filled with null views
+    bool NullDescriptorInit = false;     // new heaps of views are filled with null views
     bool DepthFormatSwitch = false;      // formats in `DepthFormats` get no hierarchical depth
     bool ArrayLayoutSwitch = false;      // no fast clears for texture arrays with unordered access
     bool ResourceLayoutSwitch = false;   // no lossless or multisample compression for placed resources

@@ -65,8 +65,8 @@ constexpr PixelShaderKey PixelShaderKeys[] = {
 
 constexpr ddi::Format TypelessDepthFormats[] = {ddi::Format::R16_TYPELESS, ddi::Format::R32G8X24_TYPELESS};
 
-// Whether the format table promises less for three packed formats than the applications in
-// `NeedingExtraFormatSupport` rely on.
+// Whether the applications in `NeedingExtraFormatSupport` need more support for three packed formats than the
+// format table reports. A setting can force this.
 bool LacksFormatSupport(const HardwareSwitches& switches) {
     constexpr ddi::Format PackedFormats[] = {ddi::Format::R10G10B10A2_UNORM, ddi::Format::R10G10B10A2_UINT,
                                              ddi::Format::R11G11B10_FLOAT};

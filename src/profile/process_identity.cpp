@@ -52,7 +52,7 @@ TokenHashSet CollectCommandLineHashes() {
     return tokens;
 }
 
-// The folder of the version resource that holds its texts: their language and code page.
+// The path of the texts in the version resource. It names their language and code page.
 std::string VersionTextFolder() {
     char folder[40];
     const auto translation = platform::VersionTranslation();

@@ -11,7 +11,7 @@ struct ApplicationRecord;
 // The application that runs in this process.
 struct ProcessIdentity {
     // Tests the program's name, the paths of its modules, its version resource and its command line, in this
-    // order. The later tests take longer, and run only if the earlier ones find nothing.
+    // order, until one finds a known application.
     explicit ProcessIdentity(std::span<const ApplicationRecord> known);
 
     u32 ApplicationId;    // 0 for unknown applications

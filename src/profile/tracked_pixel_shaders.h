@@ -7,7 +7,7 @@
 
 namespace BRIVO {
 
-// One shader, by its code. No two keys of an application have the same length.
+// Identifies a shader by its code. No two keys of an application have the same `tokenCount`.
 struct PixelShaderKey {
     u64 tokenCount;
     u64 tokenHash;

@@ -34,7 +34,7 @@ class CommandQueue {
     Device& device;
     // A handle of the performance tool that follows the queue. Atomic: the tool calls on its own threads.
     std::atomic<u64> performanceContext = 0;
-    bool isMarked = false;  // by an extension request; the kernel-mode driver is told with each batch
+    bool isMarked = false;  // by an extension request; the kernel-mode driver is told with every list
 
   private:
     void ProgramInitialState();
@@ -55,7 +55,7 @@ class CommandQueue {
     std::vector<const HandleRecord*> sortedLists_;  // used within one call; kept to reuse its memory
 };
 
-// The entries of the queue's table
+// Entries of the queue's table
 void ExecuteCommandLists(CommandQueue& queue, u32 count, const HandleRecord* const* lists);
 void InvalidateQueueOutputRecord(CommandQueue& queue, void* record);
 void NoOpCommandQueueCall(CommandQueue& queue, u64);

@@ -12,8 +12,8 @@ namespace BRIVO {
 // Commands of the driver's own, which a queue runs between those of the application.
 //
 // Each batch is written into one of three records. The memory of a record is reused once the GPU is done with
-// all of its batches. A busy GPU may never be done with the newest record, so the records take turns. The CPU
-// waits for none: the queue may itself be waiting for something that the calling thread has yet to do.
+// all of its batches. A busy GPU may never be done with the newest record, so the records take turns. No
+// batch waits for a free one: the queue may itself wait for something that the calling thread has yet to do.
 class InternalBatch {
   public:
     explicit InternalBatch(const Device& device);

@@ -53,7 +53,7 @@ void MarkerReport::GatherListMarkers(std::span<const HandleRecord* const> lists,
 }
 
 // Lists that run together are timed as one, from the start of the first to the end of the last. The end time
-// goes to the first list's slot. Lists without markers are left out.
+// goes to the first list's slot. Lists without markers are reported without times.
 void MarkerReport::GatherAllMarkers(std::span<const HandleRecord* const> lists) {
     marked_.clear();
     for (const HandleRecord* handle : lists) {

@@ -37,7 +37,7 @@ void SetHeapPlaceholder(SkmTileRequest& request, Resource& resource, const Runti
     }
 }
 
-// The memory-layout module calls this for each change of page tables.
+// The memory-layout module calls this for each step of a mapping.
 HRESULT CollectTileOperation(void* device, siblings::SkmMappingOperation* operation) {
     const bool isBatched = operation->IsWellFormed() && operation->ChangesPages() &&
                            !static_cast<Device*>(device)->switches.tileUpdatesDirect;

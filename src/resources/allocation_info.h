@@ -9,7 +9,7 @@ struct Device;
 // The sample count that the control panel forces on a resource with `sampleCount` samples; 0 if none.
 u32 ForcedSampleCount(const Device& device, u32 sampleCount);
 
-// Applies the mip count that an application has requested past the runtime (ExtensionFunction::MipCount). The
+// Applies the mip count that an application has requested from the driver (ExtensionFunction::MipCount). The
 // request stays pending on this thread, for the creation of the resource.
 void OverrideMipCount(ddi::ResourceDescription& description);
 

@@ -18,7 +18,7 @@ struct HeapAndResource {
     const ddi::ClearValue* clearValue;
     u64 protectedSession;
     HandleRecord* resource;
-    // The formats that views may have besides those of the resource's own family.
+    // The formats that the application has named for views of the resource.
     std::span<const ddi::Format> castableFormats = {};
 };
 

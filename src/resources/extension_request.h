@@ -77,8 +77,8 @@ bool IsRequestPendingForComputePipeline();
 const ExtensionRequest* TakeExtensionRequestForLayout();
 std::optional<ExtensionRequest> TakeExtensionRequestForPipeline();
 
-// Answers the request at the start of the pages, or keeps it pending on this thread. Writes the result into
-// the request.
+// Answers the request at the start of the pages, if there is one, or keeps it pending on this thread. Writes
+// the result into the request.
 void ProcessExtensionCall(Device& device, const std::shared_ptr<ExtensionPages>& pages);
 // Answers a request that a command list is to copy. Throws E_INVALIDARG if the pages hold no request.
 void ProcessCopiedExtensionCall(const ExtensionPages& pages);

@@ -3,7 +3,7 @@
 #include "siblings/skm_allocation.h"
 
 // Queries about a laid-out surface, for surface states, copies and the layout of resources. They also cover
-// auxiliary surfaces inside the record's allocation.
+// the auxiliary surfaces inside its allocation.
 
 namespace BRIVO {
 

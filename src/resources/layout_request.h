@@ -11,7 +11,7 @@ namespace BRIVO {
 struct Device;
 struct HardwareSwitches;
 
-// The surfaces that a resource may have besides its main one.
+// The auxiliary surfaces that a resource may have.
 struct AuxSurface {
     enum : u32 { HierarchicalDepth, Stencil, Compression, ClearColor, Count };
 };

@@ -30,7 +30,7 @@ ResourceShape ShapeOf(const ddi::ResourceDescription& description) {
             .flags = description.flags};
 }
 
-// The first format that the module gives this code. Unknown shares its code with a real one, and is skipped.
+// The first format with this layout code. Unknown shares its code with a real format, and is skipped.
 ddi::Format FormatOfLayout(u32 layoutCode) {
     for (u32 number = 1; number < SurfaceFormatCount; ++number) {
         const ddi::Format format{number};
@@ -282,8 +282,8 @@ void Resource::DescribeViews() {
     const bool hasPlainViews = auxMask_ == 0 && Layout().sampleCount <= 1 && format.planes == 0 &&
                                !format.Is(SurfaceFormat::Packed) && !format.HasStencil() &&
                                !gpu.textureCacheBypass && !gpu.selectsMissingChannels;
-    // Of a compressed texture, only views in block formats are plain. These have higher numbers than all
-    // formats whose texels are as large as a block.
+    // Of a compressed texture, only views in block formats are plain. These have higher numbers than the
+    // formats that can show blocks as texels.
     if (hasPlainViews)
         firstPlainFormat_ =
             format.Is(SurfaceFormat::Compressed) ? ddi::Format::BC1_TYPELESS : ddi::Format::Unknown;

@@ -23,7 +23,7 @@ class Heap;
 struct ResourceAllocation {
     siblings::SkmResourceInfo* layout = nullptr;  // the main surface's layout if this one lies inside it
     u64 gpuAddress = 0;
-    u64 offset = 0;  // from the start of the main surface
+    u64 offset = 0;  // of an auxiliary surface, from the start of the main one
     u64 size = 0;
 
     explicit operator bool() const { return layout != nullptr; }
@@ -58,7 +58,8 @@ class Resource {
         const AllocationQuestion* question = nullptr;  // what `AllocationInfo` answers; copied
     };
 
-    // If the description names a buffer, the resource is placed there. Otherwise its heap places it.
+    // If the description names a buffer, the resource is placed there. Otherwise its heap places it, unless
+    // it is reserved.
     Resource(Device& device, const ddi::ResourceDescription& description, const Options& options);
     // For a resource that another device shares. The layout comes with the allocation.
     Resource(Device& device, const ddi::OpenedAllocation& opened, HandleRecord* handle, u64 protectedSession);
@@ -83,7 +84,7 @@ class Resource {
         return gpuAddress_ + offset;
     }
     siblings::SkmResourceInfo& Layout() const { return *surfaces_[MainSurface].layout; }
-    u32 Allocation() const { return allocation_; }  // 0 for placed and for reserved resources
+    u32 Allocation() const { return allocation_; }  // 0 if it has none of its own
 
     // The auxiliary surfaces, by bits of AuxMask and numbers of AuxSurface
     u32 Auxiliaries() const { return auxMask_; }
@@ -106,10 +107,11 @@ class Resource {
     // format, channels, mips and slices. For a buffer, only the tiled-resource mode is set.
     const SurfaceStateDescriptor& ViewState() const { return viewState_; }
     const SurfaceStateDescriptor& StencilViewState() const { return stencilViewState_; }
-    // Whether a view needs only `ViewState` and its own fields: the texture has no auxiliary surface, one
-    // sample, and a texel in every element.
+    // Whether a view needs only `ViewState` and its own fields. False if the texture has auxiliary surfaces
+    // or several samples, for example.
     bool HasPlainViews() const { return firstPlainFormat_ != NoPlainFormat; }
-    // The same for one format. False for formats that show the blocks of a compressed texture as texels.
+    // Whether views of this format need only `ViewState` and their own fields. False if they show the blocks
+    // of a compressed texture as texels.
     bool HasPlainViews(ddi::Format format) const { return format >= firstPlainFormat_; }
     // Adds the hierarchical depth or the compression to a view; `mode` is a
     // SurfaceStateDescriptor::AuxiliaryMode.
@@ -193,7 +195,7 @@ class Resource {
     const Heap* heap_ = nullptr;
     const Resource* placedIn_ = nullptr;
     u64 placementOffset_ = 0;
-    std::optional<AllocationQuestion> question_;  // none for opened resources, whose layout has the answer
+    std::optional<AllocationQuestion> question_;  // for AllocationInfo; none for opened resources
     std::shared_ptr<ExtensionHeap> extension_;
     ResourcePasses passes_;
     std::shared_ptr<PresentedImage> presented_;

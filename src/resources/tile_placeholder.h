@@ -12,7 +12,7 @@ class TilePlaceholder {
   public:
     // Returns the memory, which is resident. Throws E_OUTOFMEMORY if it cannot be allocated.
     const InternalBuffer& Get(const RuntimeMemory& memory, const siblings::SkmResourceInfo& resource);
-    // Evicts and frees the memory, and returns the result.
+    // Evicts and frees the memory. Returns the result of the eviction.
     HRESULT Release(const RuntimeMemory& memory) noexcept;
 
   private:

@@ -10,7 +10,7 @@
 namespace BRIVO {
 
 struct ProgramKey {
-    u64 stageKey;          // under which the runtime's cache has the program
+    u64 stageKey;          // the program's key in the runtime's cache
     u64 creationHash = 0;  // `StageSource::creationHash`, which `stageKey` leaves out
 
     u64 Whole() const { return stageKey ^ creationHash; }
@@ -74,8 +74,8 @@ class CompiledShaderMap {
     KeyTable<Entry> entries_;
 };
 
-// All graphics programs of a device. Pipelines with a mesh shader are compiled as a whole, so the maps of the
-// mesh and amplification stages stay empty.
+// The graphics programs of a device, except for those of pipelines with a mesh shader. Such pipelines are
+// compiled as a whole, so the maps of the mesh and amplification stages stay empty.
 class CompiledShaders {
   public:
     template <class Record>

@@ -21,7 +21,7 @@ struct Program;
 class CompilerAdapter {
   public:
     CompilerAdapter(const ddi::FrontEndAdapterBlock& block, u8* status, bool isInstrumented);
-    CompilerAdapter(const CompilerAdapter&) = delete;  // the module knows the holders' addresses
+    CompilerAdapter(const CompilerAdapter&) = delete;  // the module knows the members' addresses
     CompilerAdapter& operator=(const CompilerAdapter&) = delete;
     ~CompilerAdapter();
 

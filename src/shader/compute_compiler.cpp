@@ -13,8 +13,7 @@ using siblings::CsCompileOptions;
 
 namespace {
 
-// Shaders whose programs are never cached but compiled anew for every pipeline state, by the hash of their
-// code.
+// Shaders whose programs are never cached, by the hash of their code.
 constexpr u64 NoCacheShaderSet[] = {0xF4796335ED72DB42, 0x7F278343531CC4D3, 0x2DF144A3271C736C,
                                     0x558CF7F55EC5359A, 0x5A32DE663BF28346, 0x246A50AB665B496F};
 
@@ -113,7 +112,7 @@ Program<CompiledCsProgram> ComputeCompiler::CompileInternalKernel(
     });
 }
 
-// Hashes all that the compiler is given, but no addresses: they differ from process to process.
+// Hashes contents, not addresses: those differ from process to process.
 u64 ComputeCompiler::HashInternalKernelKey(std::span<const u32> code,
                                            const siblings::SignatureProgram& signature,
                                            const siblings::InternalKernelPatches& patches) const {

@@ -14,8 +14,8 @@ class ComputeCompiler {
                     const CompileSettings& settings)
         : compiler_(compiler), cache_(cache), settings_(settings) {}
 
-    // Returns the final program if there is one already, else one in the compile mode of `target`. A program
-    // that is still in use, or in the runtime's cache, is not compiled again.
+    // Returns the final program if there is one already, else one in the compile mode of `target`. Reuses
+    // programs that are in use or in the runtime's cache, except for those of `NoCacheShaderSet`.
     ComputeProgramState CompileComputeShader(const ComputeSource& source, const ComputeTarget& target);
 
     // Lays out a program for the root signature of `target`. Does not cache the result.

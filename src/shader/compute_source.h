@@ -14,7 +14,7 @@ struct ComputeSource {
     u64 bytecodeHash = 0;
     ShaderHash128 shaderHash{};
     u32 creationFlags = 0;
-    const siblings::SignatureProgram* signature = nullptr;  // of the root signature that it was created with
+    const siblings::SignatureProgram* signature = nullptr;  // of the shader's root signature
     u64 signatureIdentity = 0;  // of the same root signature; see RootSignature::Identity
     // What the application's profile has for the shader.
     u32 simdWidth = 0;

@@ -15,7 +15,8 @@ class GraphicsCompiler {
         : compiler_(compiler), cache_(cache), settings_(settings), urbTable_(urbTable) {}
 
     // Returns the final programs if all of them exist already, else programs in the compile mode of `source`.
-    // Each stage is compiled once for all pipeline states that agree in what it depends on.
+    // Each stage is compiled once for all pipeline states that agree in what it depends on. A pipeline with a
+    // mesh shader is compiled as a whole instead, and always to its final programs.
     GraphicsProgramState CompileGraphicsShaders(const GraphicsCompileArgs& source);
 
   private:

@@ -101,7 +101,8 @@ bool DescribeBlending(const GraphicsCompileArgs& source, GraphicsCompileInputs& 
     return isReplaced;
 }
 
-// Fills what both records share, except for the blend classes: they have another place in each.
+// Fills what the records of both kinds of pipeline share, except for the blend classes: they have another
+// place in each.
 bool DescribeCommon(const GraphicsCompileArgs& source, const CompileSettings& settings,
                     GraphicsCompileInputs& inputs, BlendClasses& classes) {
     DescribeShaders(source, inputs);

@@ -12,8 +12,8 @@ constexpr u32 StageBit(Stage stage) {
     return 1u << Positions[static_cast<u32>(stage)];
 }
 
-// A program that several pipeline states may use. They also share its copy in GPU memory, so switching
-// between them writes no command for the program's stage.
+// A program that several pipeline states may use. They also share its copy in GPU memory, so a switch between
+// them does not write the stage's shader command again.
 template <class Record>
 struct SharedProgram {
     explicit SharedProgram(Program<Record> given) : program(std::move(given)) {}

@@ -48,7 +48,7 @@ struct GraphicsCompileArgs {
     u64 runtimePipeline;  // the runtime's handle
     u32 compileMode;      // not 0 for quick programs that final ones replace later
     const VariantValues* variant;
-    const GraphicsProgramState* stored;  // the programs that a pipeline library or a cached blob has for it
+    const GraphicsProgramState* stored;  // the programs from a pipeline library or a cached blob
     u32 injectedStages;                  // a set of `StageBit`s; unless it is empty, no cache is used
 };
 

@@ -39,7 +39,7 @@ class IsaDisassembler {
 
   private:
     const ddi::FrontEndAdapterBlock& block_;
-    std::mutex mutex_;  // held while the module is loaded; the members below never change afterwards
+    std::mutex mutex_;  // held while loading the module; the members below never change after that
     platform::Module module_;
     siblings::CreateDisassemblerContext* createContext_ = nullptr;
     siblings::ReleaseDisassemblerContext* releaseContext_ = nullptr;

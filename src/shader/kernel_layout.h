@@ -2,7 +2,7 @@
 
 #include "shader/program_storage.h"
 
-// The constants of a kernel that was made from source: its arguments in whole registers, then the payload
+// The constants of a kernel from the compiler adapter: its arguments in whole registers, then the payload
 // that the compiler has prepared for its threads.
 
 namespace BRIVO {
@@ -24,7 +24,7 @@ inline u64 ArgumentOffsetOf(const KernelProgram& program, u64 argument) {
     return base::Load<u64>(program.signature.parameterOffsets, argument * sizeof(u64));
 }
 
-// Where the arguments of KZ and precompiled kernels lie. Their offsets depend only on their index.
+// Where the arguments of KZ and precompiled kernels lie: in order, in slots of the same size.
 struct FixedArguments {
     static constexpr u32 SlotBytes = 8;
     static constexpr u32 DriverValueBytes = 24;  // the sizes of the dispatch

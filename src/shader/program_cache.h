@@ -86,7 +86,7 @@ class ProgramCache {
     std::atomic<decltype(ddi::ShaderCacheCallbacks::Store)> store_ = nullptr;
 };
 
-// Kernel sets go to the driver's own disk cache instead, whatever the runtime offers.
+// Kernel sets go to the driver's own disk cache, not to the runtime's.
 template <>
 ProgramCache::LoadResult<KernelSet> ProgramCache::LoadProgramFromShaderCache(u64 pipeline, u64 key) const;
 template <>

@@ -30,6 +30,7 @@ bool IsUsable(const siblings::CompiledCsProgram& program);
 bool IsUsable(const siblings::CompiledAsProgram& program);
 bool IsUsable(const siblings::CompiledMsProgram& program);
 bool IsUsable(const siblings::PipelineStageDescs& stages);
+// Checks only that there is a kernel; `CanBeDispatched` checks the rest.
 inline bool IsUsable(const KernelProgram& program) {
     return HasKernel(program.kernel.program);
 }

@@ -12,7 +12,7 @@ using namespace siblings;
 
 namespace {
 
-// Visits what a program points to, in the order in which it is stored. Root constants are stored after that.
+// Visits what a program points to, except for `head.constants`, in the order in which it is stored.
 template <class Record, class Visit>
 void ForEachBuffer(Record& program, Visit&& visit) {
     for (auto& kernel : program.kernels) visit(kernel);
@@ -132,7 +132,7 @@ void ReadValue(ByteReader& reader, CompiledCsProgram& program) {
     ReadProgram(reader, program, defaultConstantBytes);
 }
 
-// Stages that can have a share of the return buffer store its command even if they are absent.
+// Stores the command for a stage's share of the return buffer (URB) even if the stage is absent.
 void WriteValue(ByteWriter& writer, const PipelineStageDescs& stages) {
     ForEachKernelSize(stages, [&](const auto& size) {
         if constexpr (requires { size.count; }) {

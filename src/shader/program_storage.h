@@ -24,7 +24,7 @@ template <class Record>
 std::optional<Program<Record>> DeserializeCompiledProgram(std::span<const u8> stored,
                                                           u64 defaultConstantBytes = 0);
 
-// A program made from kernel source, with the layout of its arguments.
+// A program from the compiler adapter's OpenCL interface, with the layout of its arguments.
 struct KernelProgram {
     using Statistics = siblings::CompileStatistics;
     siblings::KernelBinaryRecord kernel;

@@ -16,7 +16,7 @@ void MixArray(HashChain& chain, const siblings::Array<const T>& array) {
     if (array.count != 0) chain.HashBytes(array.data, std::size_t{array.count} * sizeof(T));
 }
 
-// Mixes in the last values of the state hash of every stage except the hull stage.
+// All state hashes end with these values, except for the hull stage's.
 void MixCommonState(HashChain& chain, const GraphicsCompileInputs& inputs) {
     MixArray(chain, inputs.commonArray);
     if (inputs.deviceOption != 0) chain.Mix64(inputs.deviceOptionWord);
@@ -30,7 +30,7 @@ void MixViewLocations(HashChain& chain, const GraphicsCompileInputs& inputs) {
     }
 }
 
-// Hashes words that usually equal `Usual`. The hash of those is computed at compile time.
+// Hashes words that usually equal `Usual`. The hash of `Usual` is computed at compile time.
 template <u32... Usual>
 HashChain ChainOfMostly(decltype(Usual)... words) {
     constexpr auto chainOf = [](auto... each) {

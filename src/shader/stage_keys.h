@@ -2,10 +2,9 @@
 
 #include "siblings/compile_inputs.h"
 
-// The keys under which the programs of stages are cached. Each function computes the key of one stage from
-// everything that its program depends on; the `bytecodeHash` in the stage's `StageHashRecord` must be set
-// before. Call them from the last stage to the first: a program's linkage is part of the keys of the stages
-// before it.
+// The keys under which the programs of stages are cached. Each function computes the key of one stage; the
+// `bytecodeHash` in the stage's `StageHashRecord` must be set before. Call them from the last stage to the
+// first: a program's linkage is part of the keys of the stages before it.
 
 namespace BRIVO {
 

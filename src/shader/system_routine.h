@@ -12,7 +12,7 @@ namespace BRIVO {
 
 class ShaderCompiler;
 
-// The start of every submission: what the GPU needs to interrupt its work and to take it up again.
+// A part of each queue's initial state: what the GPU needs to interrupt its work and to take it up again.
 struct PreemptionCommands {
     CmdPipeFlush flush;
     CmdSystemRoutine systemRoutine;

@@ -11,7 +11,7 @@ namespace ShaderCache {
 
 using CacheFileOpenMode = platform::FileAccess;
 
-// An open cache file. Reads and writes take their offset. Throws a CacheFileException if an operation fails.
+// An open cache file. Throws a CacheFileException if an operation fails.
 class CacheFile {
   public:
     explicit CacheFile(std::string_view path, CacheFileOpenMode mode = CacheFileOpenMode::ReadWrite);

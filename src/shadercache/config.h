@@ -16,7 +16,7 @@ enum class EvictionPolicyKind : u8 { None = 0, LRUBucketed = 1, RandomizedBucket
 enum class StoreMode : u32 {
     Compressed = 0,  // entries are compressed; storing a known key again has no effect
     Updated = 1,     // entries are raw; storing a known key again replaces data of the same size
-    InMemory = 2,    // new entries never reach the file
+    InMemory = 2,    // a new entry reaches the file only if it is updated
 };
 
 struct ShaderCacheConfig {

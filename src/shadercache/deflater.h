@@ -9,8 +9,8 @@
 
 namespace ShaderCache {
 
-// Compresses one text after the other. It keeps its working memory: allocating that takes longer than
-// compressing a text.
+// Compresses one entry after the other. It keeps its working memory: allocating that takes longer than
+// compressing an entry.
 class Deflater {
   public:
     Deflater();

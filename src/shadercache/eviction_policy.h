@@ -11,7 +11,7 @@ namespace ShaderCache::EvictionPolicy {
 
 // Where a new entry goes.
 struct Placement {
-    Region region;  // with offset 0: to be appended after the last entry of the file
+    Region region;  // with offset 0: to be appended to the file if there is room
     u32 generation = 0;
     std::optional<Key> victim;  // the key of the entry that the region held until now
 };
@@ -30,7 +30,8 @@ class IEvictionPolicy {
     virtual void OnDeadSpace(const Region& /*region*/) {}
     // Called when the entry in this region is not used any more. The next flush marks it as dead in the file.
     virtual void OnEntryRemoved(const Region& /*region*/) {}
-    // The key was used: the next flush writes a new generation into its entry.
+    // Called when the key was used. The next flush then writes a new generation into its entry, but only once
+    // for each key.
     virtual void QueueForUpdate(const Key& /*key*/) {}
     virtual bool HasPendingWork() const { return false; }
     virtual void FlushPendingUpdates(EntryTable& /*entries*/, CacheFile& /*file*/) {}

@@ -8,7 +8,7 @@ namespace ShaderCache {
 
 namespace {
 
-// Small classes are 1 KB wide, middle ones 10 KB. All larger sizes share one class, and are not padded.
+// Small classes are 1 KiB wide, middle ones 10 KiB. All larger sizes share one class, and are not padded.
 constexpr u64 SmallStep = 1024, SmallEnd = 30720;
 constexpr u64 MiddleStep = 10240, MiddleEnd = 102400;
 constexpr std::size_t FirstMiddleBucket = 31;
@@ -47,7 +47,7 @@ void LRUBucketedEvictionQueue::Insert(const EvictionEntry& entry) {
 std::optional<EvictionEntry> LRUBucketedEvictionQueue::PopFromBucket(u64 recordSize) {
     for (std::size_t i = BucketOfRecord(recordSize); i < SizeBucketCount; ++i) {
         Bucket& bucket = buckets_[i];
-        // The first one fits, unless it was not padded to the size of its class.
+        // The first one fits if it is padded to the size of its class.
         const auto found = std::ranges::find_if(bucket.rbegin(), bucket.rend(), Fits(recordSize),
                                                 &Bucket::value_type::second);
         if (found != bucket.rend()) return Take(bucket, std::prev(found.base()));

@@ -48,7 +48,7 @@ class LRUBucketedEvictionQueue {
     void Restamp(const Region& region, u32 generation);
 
   private:
-    // By generation, the last used regions first; those of one generation in the order of insertion.
+    // By generation, the most recently used regions first; those of one generation in the order of insertion.
     using Bucket = std::multimap<u32, EvictionEntry, std::greater<>>;
 
     EvictionEntry Take(Bucket& bucket, Bucket::iterator position);

@@ -18,9 +18,9 @@
 
 namespace ShaderCache {
 
-// A cache in one file, which any number of processes use at once. Everything in the file is also in memory,
-// so lookups never touch the file. A writer locks the whole file, and first loads it again if another process
-// has changed it.
+// A cache in one file, which any number of processes use at once. Each process also has the entries in
+// memory, as it last read or wrote them, so lookups never touch the file. A writer locks the whole file, and
+// first loads it again if another process has changed it.
 class ShaderCacheFileBacked final : public IShaderCache, public IShaderCacheServicing {
   public:
     ShaderCacheFileBacked(const DeviceIdentifier& device, ApiClient client, const ShaderCacheConfig& config);

@@ -47,14 +47,13 @@ static_assert(sizeof(ShaderHeader) == 70 && offsetof(ShaderHeader, generation) =
 // A record is these two sizes, the data and the padding. A compressed record begins with the uncompressed
 // size of its data (u64), before these.
 struct [[gnu::packed]] RecordSizes {
-    u64 padding = 0;  // zero bytes after the data
+    u64 padding = 0;  // the number of zeros after the data
     u64 data = 0;
 };
 
 inline constexpr u64 CompressedRecordOverhead = sizeof(u64) + sizeof(RecordSizes);
 
-// An entry as it is written to the file: header and record in one block, so that no reader finds one without
-// the other.
+// An entry as it is written to the file: header and record in one block, for one write.
 class EncodedEntry {
   public:
     // With a deflater the record is compressed, else it is raw.

@@ -14,8 +14,8 @@ namespace Utils {
 
 using FileLockMode = platform::LockMode;
 
-// The locks of one open file. While a range is locked, every other request for a part of it waits, also
-// requests through the same object.
+// The locks of one open file. Requests for overlapping ranges wait for each other, except for shared ones
+// through different objects.
 class FileLock {
   public:
     explicit FileLock(platform::File& file) : file_(file) {}

@@ -22,7 +22,7 @@ bool CreateDirectoryTree(const std::string& path) {
 }
 
 bool RemoveStaleCacheFiles(const std::string& folder, const std::string& ownName) {
-    constexpr u64 Budget = 0x30000000;  // 1 GiB less the most that the cache's own file may take
+    constexpr u64 Budget = 0x30000000;  // 768 MiB; the cache's own file may take another 256 MiB
 
     std::vector<platform::FolderItem> files = platform::ListFolder(folder);
     std::erase_if(files, [&](const platform::FolderItem& item) {

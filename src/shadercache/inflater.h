@@ -17,7 +17,7 @@ class Inflater {
     Inflater& operator=(const Inflater&) = delete;
     ~Inflater();
 
-    // Throws unless the whole stream inflates to exactly `size` bytes.
+    // Throws unless the whole stream inflates to exactly `size` bytes. Ignores the stream if `size` is 0.
     Buffer Uncompress(std::span<const u8> stream, u64 size);
 
   private:

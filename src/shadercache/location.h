@@ -7,8 +7,6 @@
 #include "shadercache/config.h"
 #include "shadercache/device_identifier.h"
 
-// The location of cache files.
-
 namespace ShaderCache {
 
 // The folder of the current user's cache files. Nothing if the user has no folder for local data.

@@ -25,15 +25,15 @@ class IShaderCache {
     IShaderCache(const IShaderCache&) = delete;
     IShaderCache& operator=(const IShaderCache&) = delete;
 
-    // Returns false if there can be no cache for this user. If only the file cannot be opened, returns true,
-    // but the cache is unavailable.
+    // Returns false on failure. If only the file cannot be opened, returns true, but the cache is
+    // unavailable.
     bool Initialize(const std::string& applicationName, const std::optional<std::string>& rootFolder);
     bool IsAvailable() const;
     bool Find(const Key& key, Buffer& data);
 
     // Callers may drop the futures: the operations are carried out all the same.
     std::future<bool> Store(const Key& key, Buffer data);   // true for a new key
-    std::future<bool> Update(const Key& key, Buffer data);  // true for a known key
+    std::future<bool> Update(const Key& key, Buffer data);  // false for a new key, or if the file is full
     std::future<bool> MarkForEviction(const Key& key);
     std::future<bool> QueueForUpdate(const Key& key);  // records that the key was used
     std::future<bool> MarkForUpdate();                 // writes the pending marks of evictions and uses

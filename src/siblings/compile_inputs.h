@@ -4,7 +4,7 @@
 #include "ddi/pipeline_state.h"
 #include "siblings/compiled_programs.h"
 
-// What the shader-compiler module gets besides a shader's code. All of it can change the resulting program.
+// What the shader-compiler module gets besides a shader's code.
 
 namespace siblings {
 
@@ -49,7 +49,7 @@ struct CompileFlag {
         CullsConservatively = 1u << 1,
         AlphaToCoverage = 1u << 2,
         HasOneSource = 1u << 3,  // blending reads no second color
-        // `FirstPlainTarget << i`, for i from 1 on: render targets 0 and i are both written in all channels,
+        // `FirstPlainTarget << i`, for i from 1 on: the blend descriptions 0 and i both write all channels,
         // without blending or a logic operation.
         FirstPlainTarget = 1u << 4,
         TestsStencil = 1u << 12,

@@ -4,9 +4,9 @@
 
 #include "base/types.h"
 
-// The programs that the shader-compiler module makes. The driver reads them, keeps them in shader caches and
-// copies their GPU commands unchanged. What a program points at belongs to it. Bytes with names such as
-// `isValid` are true for any value but 0.
+// The programs that the shader-compiler module makes. The driver keeps them in shader caches, and completes
+// copies of their GPU commands. What a program points at belongs to it. Bytes with names such as `isValid`
+// are true for any value but 0.
 
 namespace siblings {
 
@@ -231,7 +231,7 @@ struct [[gnu::packed]] CompiledPsProgram {
     u32 setupBackend[6];         // 193
     Kernel kernels[3];           // 217
     u8 usesLinearInterpolation;  // 253
-    // The upper four targets blend as the lower four.
+    // The upper four blend entries are copies of the lower four, with blending off.
     u8 mirrorsTargets;
     u8 replacesDestinationFactor;
     u8 strictDepthTest;
@@ -259,13 +259,13 @@ struct [[gnu::packed]] CompiledCsProgram {
 static_assert(sizeof(CompiledCsProgram) == 383 && offsetof(CompiledCsProgram, kernels) == 257 &&
               offsetof(CompiledCsProgram, constantBytes) == 281 && offsetof(CompiledCsProgram, tail) == 290);
 
-// A compute program as a pipeline state or an internal kernel stores it.
+// A compute program in the form that dispatches use.
 struct [[gnu::packed]] KernelBinaryRecord {
     CompiledCsProgram program;
     u8 gap383[16];
     u64 instrumentationContext;  // 399
     u8 gap407;
-    // Only programs made from kernel source have them.
+    // Only kernels from the OpenCL interface have them.
     Array<const u8> patchTokens;  // 408
 };
 static_assert(sizeof(KernelBinaryRecord) == 420 &&

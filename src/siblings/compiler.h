@@ -5,8 +5,8 @@
 #include "ddi/front_end_block.h"
 #include "siblings/compile_inputs.h"
 
-// The shader-compiler module, zsb64.dll: makes the GPU programs of all shaders, pipeline states, root
-// signatures and internal kernels.
+// The shader-compiler module, zsb64.dll: makes the GPU programs of pipeline states and internal kernels, and
+// lays out the arguments of root signatures.
 
 namespace siblings {
 
@@ -68,8 +68,8 @@ struct CompilerInitOptions {
 
 struct CompilerObject;
 
-// The rest of a program record from its `moduleProgram` on: what the module fills when a shader object is
-// created.
+// The rest of a program record from its `moduleProgram` on: what the module fills for a shader object or a
+// compute program.
 template <class Record>
 struct ModulePart;
 

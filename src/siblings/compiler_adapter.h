@@ -52,7 +52,7 @@ struct DataParameterToken {
         GlobalSize = 3,
         GroupCount = 4,
         EnqueuedLocalSize = 28,
-        StatefulBuffer = 43,
+        StatefulBuffer = 43,  // no value: the kernel accesses a buffer through its binding table
     };
     PatchToken token;
     Parameter parameter;  // tokens of the sizes come in the order X, Y, Z

@@ -6,8 +6,8 @@
 #include "base/types.h"
 
 // The deep-learning plug-in, which is installed apart from the driver. It gets the description of an
-// operation and returns a list of kernels for it. Its descriptions have no strides: it assumes that all
-// tensors are packed.
+// operation and returns a list of kernels for it. It gets no strides of tensors, and assumes that all of them
+// are packed.
 
 namespace siblings {
 

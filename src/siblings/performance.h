@@ -7,7 +7,8 @@
 
 namespace siblings {
 
-// A request for GPU commands. The module first returns their length, then writes them.
+// A request for GPU commands: the module first returns their length, then writes them. ReadQueries takes the
+// same record, to find the results of a query.
 struct PerformanceCommand {
     enum Kind : u32 {
         Query = 20000,
@@ -59,7 +60,7 @@ struct PerformanceCommand {
 
 struct PerformanceRegistration {
     u64 context;
-    u32 kind;  // PerformanceCommand::Query for memory, 30000 for a handle of the tool
+    u32 kind;  // PerformanceCommand::Query for RegisterQueries, 30000 for CreateHandle
     u32 count;
 };
 

@@ -4,7 +4,7 @@
 
 #include "base/hash.h"
 
-// The application-profile module. An installation names such a module for each application. The module
+// The application-profile module. The user's parameter store can name one for each application. The module
 // returns lists of parameters for the running application, a few entries at a time.
 
 namespace siblings {

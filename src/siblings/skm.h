@@ -26,7 +26,7 @@ struct SkmFlags0 {
     static constexpr u32 Timestamps = 1u << 9;  // set together with Measurements
     static constexpr u32 HierarchicalDepth = 1u << 10;
     static constexpr u32 ClearColorInside = 1u << 12;
-    static constexpr u32 AnyUse = 1u << 18;  // heaps, buffers, cross-adapter textures in 64-KiB tiles
+    static constexpr u32 AnyUse = 1u << 18;  // heaps, buffers, cross-adapter textures with Tiles64KMode2
     static constexpr u32 Overlay = 1u << 19;
     static constexpr u32 Scanout = 1u << 20;  // the display reads it
     static constexpr u32 StandardTileShape = 1u << 21;
@@ -48,7 +48,7 @@ struct SkmFlags1 {
 };
 
 struct SkmFlags2 {
-    static constexpr u32 CpuCacheable = 1u << 2;  // resources take it over from their heap
+    static constexpr u32 CpuCacheable = 1u << 2;  // committed resources take it over from their heap
     static constexpr u32 SystemMemory = 1u << 5;  // uses memory that the caller provides
     static constexpr u32 Linear = 1u << 19;
     static constexpr u32 MainSurface = 1u << 21;  // or one of the driver's own buffers
@@ -127,8 +127,8 @@ static_assert(offsetof(SkmLayoutDescription, usage) == 36 && offsetof(SkmLayoutD
               offsetof(SkmLayoutDescription, systemMemory) == 104 &&
               offsetof(SkmLayoutDescription, byte132) == 132);
 
-// Asks where a subresource lies. SubresourcePlacement fills the outputs `arrayElement` to `yOffset`, the
-// other kinds fill `offset` and the pitches.
+// Asks where a subresource lies. SubresourcePlacement fills the outputs `arrayElement` to `yOffset`,
+// PlanePlacement fills `offset` and the pitches.
 struct SkmOffsetRequest {
     static constexpr u32 SubresourcePlacement = 1;
     // Returns the size in `offset`.
@@ -146,7 +146,7 @@ struct SkmOffsetRequest {
     // Out: the slice inside the addressed tile.
     u32 arrayElement;
     u32 reserved28;
-    // Out: in bytes from the start of the allocation.
+    // Out: in bytes from the start of the surface.
     u64 tileOffset;  // 32
     // Out: in bytes, inside the addressed tile row.
     u32 xOffset;
@@ -163,7 +163,7 @@ static_assert(sizeof(SkmOffsetRequest) == 96 && offsetof(SkmOffsetRequest, tileO
 
 // One piece of a surface's mapping; `cursor` belongs to the module and starts at 0.
 struct SkmMappingPiece {
-    u32 kind;  // 2
+    u32 kind;  // always 2
     u32 cursor;
     u64 virtualOffset;     // out
     u64 allocationOffset;  // out
@@ -304,7 +304,7 @@ struct SkmResourceInfo {
     u64 reserved2032[2];
     SkmClient* client;  // 2048
     u64 reserved2056;
-    // Copied from a heap's record to its resource's before memory is allocated, and back afterwards.
+    // Copied from a heap's record to its resource's and back, see `SizedAsHeap`.
     u64 heapWord;  // 2064
     u8 reserved2072[40];
     u32 presentSource;  // 2112

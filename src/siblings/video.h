@@ -52,7 +52,7 @@ struct alignas(16) VideoDeviceContext {
     u8 reserved12[28];
     const void* adapter;  // 40
     u64 runtimeDevice;
-    void* kernelCallbacks[65];  // 56: a copy of the runtime's table, which is shorter in older versions
+    void* kernelCallbacks[65];  // 56: copied from the runtime's table, which is shorter in older versions
     u64 option;                 // 576: the value of device option 16
     VideoDeviceCreation creation;
     u8 reserved680[1036];

@@ -25,7 +25,7 @@ struct Operand {
         return {.file = RegisterFile::Literal, .count = 1, .components = {bits, bits, bits, bits}};
     }
 
-    // `length` components from the `first` on. Beyond its end an operand repeats its last component.
+    // `length` components from `first` on. Beyond its end an operand repeats its last component.
     Operand Slice(u32 first, u32 length) const;
     // Returns the operand with its components shifted, as the source of an instruction that writes from
     // component `first` on.

@@ -35,7 +35,7 @@ Operand Join(std::initializer_list<Operand> parts);
 Operand Copy(const Operand& value);
 void Assign(const Operand& variable, const Operand& value);
 
-// A C++ type whose numbers a value of type `Type` can hold without losing their fraction.
+// C++ types that convert to `Type` implicitly: `bool` to Bool, integers to the others, fractions to Float.
 template <class Number, Scalar Type>
 concept LiteralOf = (Type == Scalar::Bool) == std::same_as<Number, bool> &&
                     (std::integral<Number> || std::is_enum_v<Number> ||

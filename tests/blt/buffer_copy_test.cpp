@@ -134,7 +134,7 @@ TEST_F(BufferCopies, FromARequestAnswerItAndCopyNothing) {
     constexpr HRESULT Unanswered = 77;
     struct Request {
         u32 function;
-        char text[21];  // the size overwrites the last byte
+        char text[21];  // in memory, the size overwrites its terminating zero
     };
     const struct {
         Request request;

@@ -137,7 +137,7 @@ class BuiltInCommands : public ModelTest {
     const Words predicatedDraw{0x784B0000, 15, 0x7B000105, 0, 3, 0, 1, 0, 0};
 };
 
-TEST_F(BuiltInCommands, OfACopy) {
+TEST_F(BuiltInCommands, OfACopyHaveTheExpectedWords) {
     const CommandList list = NewList();
     CopyBytes(list, NewBuffer(300), 0, NewBuffer(64), 0, 64);
     Run(list);
@@ -172,7 +172,7 @@ TEST_F(BuiltInCommands, AroundACopyDependOnTheGpu) {
     EXPECT_EQ(Flushes(), (Words{0x101021, 0xC0C, 0, 0x4010, 0x101021, 0xC0C, 0, 0x4010}));
 }
 
-TEST_F(BuiltInCommands, OfAClearThroughAView) {
+TEST_F(BuiltInCommands, OfAClearThroughAViewHaveTheExpectedWords) {
     const CommandList list = NewList();
     ClearUav(
         app->device, list, NewBuffer(64),

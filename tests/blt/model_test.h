@@ -76,7 +76,7 @@ class ModelTest : public ApplicationTest {
     }
 
     RectangleDraw Piece(std::size_t number) { return {runtime.kernel, runtime.kernel.gpu.draws.at(number)}; }
-    // The width, height and element size of each rectangle of the last run.
+    // The width, height and element size of the first rectangle of each draw.
     using Sizes = std::vector<std::array<u32, 3>>;
     Sizes PieceSizes() {
         Sizes sizes;

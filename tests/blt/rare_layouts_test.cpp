@@ -101,7 +101,7 @@ TEST_F(RareLayouts, CompressedBlocksAreResolvedAsPixels) {
     list.Call(slot::DiscardResource, texture.Handle(), nullptr);
     RunAndCompare(list);
 
-    // No view can fast-clear blocks, so the test sets the mark of one itself, and runs the list again.
+    // No view can fast-clear blocks, so the test marks them as cleared itself, and runs the list again.
     FastClearMark::Of(runtime.kernel, Piece(0).SurfaceState(0), Piece(0).Target())->Set(true);
     app->Execute({&list});
     FillModel(texture, {0, 0, 1}, {}, std::span(reinterpret_cast<const u8*>(Bits.channels), 8));

@@ -15,6 +15,7 @@ using State = ddi::ResourceState;
 class TargetCommands : public ModelTest {
   protected:
     // Describes a recording as text: the flags of flushes, draws, and operations on the hierarchical depth.
+    // Parentheses enclose what statistics do not count.
     std::string Outline(const std::function<void(const CommandList&)>& record) {
         const CommandList list = NewList();
         record(list);

@@ -35,7 +35,7 @@ const TextureShape Shapes[] = {
     {Format::D24_UNORM_S8_UINT, 70, 70, 2, 3, Any, Depth},
     {Format::D32_FLOAT_S8X24_UINT, 70, 20, 2, 2, Large, Depth},
     TextureShape{Format::R32_UINT, 77, 1, 3, 5}.As(ddi::ResourceDimension::Texture1D),
-    // Mips that lie in a row longer than any pitch
+    // Textures that lie in a single row, longer than any pitch
     TextureShape{Format::R32G32B32A32_FLOAT, 9000, 1, 2, 3}.As(ddi::ResourceDimension::Texture1D),
     TextureShape{Format::R32G32B32_FLOAT, 9000, 1, 2, 3}.As(ddi::ResourceDimension::Texture1D),
     TextureShape{Format::R16_UINT, 20, 11, 9, 4}.AsVolume(),
@@ -105,7 +105,7 @@ TEST_F(TextureCopies, GoBetweenShapesWithElementsOfOneSize) {
              ddi::ResourceDimension::Texture1D),
          TextureShape{Format::R8_UINT, 64, 1, 2, 2, TextureLayout::TiledY}.As(
              ddi::ResourceDimension::Texture1D)},
-        // Small mips of widths that leave no room for joined texels
+        // Mips that the GPU would look for elsewhere if their texels were joined
         {{Format::R8_UINT, 66, 4, 1, 3}, {Format::R8_UINT, 16, 1}},
         {TextureShape{Format::R8_UINT, 129, 1, 1, 3, TextureLayout::TiledY}.As(
              ddi::ResourceDimension::Texture1D),

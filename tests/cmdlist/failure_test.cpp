@@ -21,7 +21,7 @@ class RecordingFailure : public sim::ApplicationTest {
         return std::make_unique<sim::RootSignature>(device, description);
     }
 
-    // Records so much that each kind of the list's memory grows, in calls of every kind.
+    // Records so many constants that the list's memory for them grows.
     static void Record(const sim::CommandList& list, const sim::RootSignature& small,
                        const sim::RootSignature& large, const sim::PipelineState& pipeline) {
         const ddi::SamplePosition position{-8, 7};

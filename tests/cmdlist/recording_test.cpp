@@ -134,7 +134,7 @@ TEST_F(Recording, EndsWithTheStandardSamplePositions) {
     const sim::CommandList list = NewList();
     list.Call(slot::SetSamplePositions, 3, 1, column.data());
     Run(list);
-    EXPECT_THAT(CommandsNamed("CmdSamplePattern"), testing::IsEmpty()) << "no texture has so many samples";
+    EXPECT_THAT(CommandsNamed("CmdSamplePattern"), testing::IsEmpty()) << "no texture has three samples";
 }
 
 TEST_F(Recording, EndsWithTheStandardSamplePositionsAlsoAfterOtherWork) {

@@ -88,7 +88,7 @@ TEST_F(AdapterTest, IsRefusedWhenTheCompilerModuleFails) {
     sim::Compiler().Reset();
 }
 
-TEST_F(AdapterTest, TheLayoutModuleIsToldOfGpusThatItKnows) {
+TEST_F(AdapterTest, TheLayoutModuleIsAlwaysToldOfAGpuThatItKnows) {
     using Gpu = std::pair<u32, u32>;  // platform code and product family
     const std::pair<Gpu, Gpu> cases[] = {{{1270, 15}, {1270, 15}},
                                          {{1277, 15}, {1274, 15}},

@@ -56,7 +56,8 @@ class DeviceTest : public testing::Test {
 };
 
 TEST_F(DeviceTest, SurvivesEachFailingCallback) {
-    platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");  // announces its devices
+    // The kernel-mode driver is notified of this program's devices.
+    platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");
     ForEachKindOfDevice([](const sim::FrontEnd& frontEnd, ddi::DdiVersion version) {
         constexpr HRESULT Failure = E_ACCESSDENIED;
         sim::ForEachFailingCall(
@@ -97,7 +98,7 @@ struct Refusal {
     HRESULT result;
 };
 
-TEST_F(DeviceTest, IsRefused) {
+TEST_F(DeviceTest, IsRefusedIfItCouldNotWork) {
     const Refusal refusals[] = {
         {"older interface", [](auto&, auto&) {}, Version(0xB0030), E_INVALIDARG},
         {"newer interface", [](auto&, auto&) {}, Version(0xD0030), E_INVALIDARG},
@@ -127,7 +128,7 @@ TEST_F(DeviceTest, IsRefused) {
     }
 }
 
-TEST_F(DeviceTest, NeedsNoEscapeWhereTheKernelModeDriverNeedsNone) {
+TEST_F(DeviceTest, NeedsTheEscapeCallbackOnlyIfTheFrontEndSaysSo) {
     sim::Runtime runtime;
     runtime.kernelCallbacks.Escape = nullptr;
     const sim::Adapter adapter(runtime);

@@ -58,7 +58,8 @@ TEST_F(InstrumentationTest, IsNotifiedWhileTheHandleIsValidAndWithoutAVideoPart)
 }
 
 TEST_F(InstrumentationTest, IsNotifiedOfADeviceThatTheKernelModeDriverThenRefuses) {
-    platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");  // announces its devices
+    // The kernel-mode driver is notified of this program's devices.
+    platform::control::SetExecutablePath("C:\\Games\\winpixenginehost.exe");
     const sim::Adapter adapter(runtime);
     runtime.Fail("CreateContext", 1, 1);
     const sim::Device device(adapter);

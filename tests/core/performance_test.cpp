@@ -11,7 +11,7 @@ using BRIVO::HandleRecord;
 using siblings::PerformanceCommand;
 using testing::ElementsAre;
 
-// A performance tool with its modules.
+// Calls the driver as a performance tool does.
 class PerformanceTest : public sim::SimulatorTest {
   protected:
     PerformanceTest() {

@@ -34,7 +34,7 @@ TEST_F(VideoModuleTest, ATableIsNotCalledWhileTheModuleFillsIt) {
     EXPECT_THAT(Video().TakeCalls(), ElementsAre(slot::CreateFence.number, slot::DestroyFence.number));
 }
 
-TEST_F(VideoModuleTest, ItsFaultsAreFailuresOnlyWhereItsResultIsNeeded) {
+TEST_F(VideoModuleTest, ItsFaultsAreFailuresOnlyIfItsResultIsNeeded) {
     const Adapter adapter(runtime);
     const Device device(adapter);
     ASSERT_EQ(adapter.LoadVideoModule(), S_OK);

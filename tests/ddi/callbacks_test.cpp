@@ -4,7 +4,7 @@
 #include "ddi/callbacks.h"
 #include "queue/marker_report.h"
 
-// The tables that the runtime provides, and what the driver passes to their callbacks.
+// The runtime's callback tables, the adapter's table, and the records that go with them.
 
 namespace ddi {
 namespace {
@@ -320,7 +320,7 @@ constexpr Place CallbacksDocumented[] = {
     {AT(ListMarkers, markers), 16},
 };
 
-TEST(RecordPlacesTest, Callbacks) {
+TEST(RecordPlacesTest, OfCallbacksMatchThePlatform) {
     ExpectPlaces(CallbacksTables);
     ExpectPlaces(CallbacksDocumented);
 }

@@ -241,7 +241,7 @@ constexpr Place CommandsUndocumented[] = {
     {AT(FenceArguments, entries), 8},
 };
 
-TEST(RecordPlacesTest, Commands) {
+TEST(RecordPlacesTest, OfCommandsMatchThePlatform) {
     ExpectPlaces(CommandsDocumented);
     ExpectPlaces(CommandsUndocumented);
 }

@@ -208,7 +208,7 @@ constexpr Place ObjectsUndocumented[] = {
     {AT(CreateSamplerArguments, description), 0},
 };
 
-TEST(RecordPlacesTest, Objects) {
+TEST(RecordPlacesTest, OfObjectsMatchThePlatform) {
     ExpectPlaces(ObjectsDocumented);
     ExpectPlaces(ObjectsUndocumented);
 }

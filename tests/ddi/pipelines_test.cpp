@@ -255,7 +255,7 @@ constexpr Place PipelinesUndocumented[] = {
     {AT(CreatePipelineLibraryArguments, serialized), 8},
 };
 
-TEST(RecordPlacesTest, Pipelines) {
+TEST(RecordPlacesTest, OfPipelinesMatchThePlatform) {
     ExpectPlaces(PipelinesDocumented);
     ExpectPlaces(PipelinesUndocumented);
 }

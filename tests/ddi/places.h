@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <span>
 
-// The offsets and sizes that the platform documents for the records that the runtime or the kernel-mode
-// driver fills or reads. The numbers come from its documentation, never from the driver's headers.
+// Checks offsets and sizes in the records that the runtime or the kernel-mode driver fills or reads. The
+// numbers come from the platform's documentation, if it has them, never from the driver's headers.
 
 // A struct that extends an older one has no standard layout, but `offsetof` works for its fields anyway.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"

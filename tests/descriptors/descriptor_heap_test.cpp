@@ -37,7 +37,7 @@ TEST_F(DescriptorHeapTest, TheRuntimeMakesHeapsResident) {
     EXPECT_EQ(runtime.CallCount("MakeResident"), 0u);
 }
 
-TEST_F(DescriptorHeapTest, OtherHeapsAreMemoryOfTheProcess) {
+TEST_F(DescriptorHeapTest, HeapsThatTheGpuNeverReadsAreProcessMemory) {
     runtime.ClearLog();
     for (const u32 type : {DescriptorHeapType::Views, DescriptorHeapType::Samplers,
                            DescriptorHeapType::RenderTargets, DescriptorHeapType::DepthStencils}) {
@@ -50,7 +50,7 @@ TEST_F(DescriptorHeapTest, OtherHeapsAreMemoryOfTheProcess) {
     EXPECT_THAT(runtime.Calls(), testing::IsEmpty());
 }
 
-TEST_F(DescriptorHeapTest, IsRefused) {
+TEST_F(DescriptorHeapTest, IsRefusedIfEmptyUnknownOrTooLarge) {
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0, 0}).Result(), E_INVALIDARG);
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Count, 1, 0}).Result(), E_INVALIDARG);
     EXPECT_EQ(Heap(*this, {DescriptorHeapType::Views, 0x100001, GpuVisible}).Result(), E_OUTOFMEMORY);

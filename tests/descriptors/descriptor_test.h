@@ -44,7 +44,6 @@ class DescriptorTest : public DeviceTest {
         HRESULT result_;
     };
 
-    // Reads GPU memory.
     template <class T>
     T GpuRead(u64 address) {
         const auto place = runtime.kernel.addresses.Find(address);

@@ -16,7 +16,7 @@ constexpr u32 Point = 0, Linear = 0x15, Anisotropic = 0x55, Comparison = 0x80, M
               Maximum = 0x180;
 constexpr u32 Wrap = 1, Mirror = 2, Clamp = 3, Border = 4, MirrorOnce = 5;
 
-// Samples points, wraps and does nothing else.
+// A sampler that only filters and wraps.
 SamplerDescription Plain(u32 filter = Point) {
     return {.filter = filter, .addressU = Wrap, .addressV = Wrap, .addressW = Wrap};
 }
@@ -132,7 +132,7 @@ TEST_F(SamplerTest, EqualBorderColorsShareARecord) {
         places.push_back(sampler[2] & ~1u);
         EXPECT_EQ((GpuRead<std::array<f32, 4>>(DynamicStateBase() + places.back())), color);
     }
-    // After the sixteen colors that every device has.
+    // New colors follow the sixteen that every device has.
     EXPECT_THAT(places, ElementsAre(16 * 64, 17 * 64, 16 * 64, 18 * 64));
     EXPECT_EQ((GpuRead<std::array<f32, 4>>(DynamicStateBase() + 9 * 64)), (std::array<f32, 4>{1, 0, 0, 1}));
 }

@@ -64,7 +64,7 @@ TEST_F(AdapterCaps, NoMoreVersionsAreWrittenThanThereIsRoomFor) {
     EXPECT_THAT(versions, testing::ElementsAre(all[0].word, all[1].word, Untouched));
 }
 
-TEST_F(AdapterCaps, FixedAnswers) {
+TEST_F(AdapterCaps, AreReported) {
     struct Case {
         u32 type;
         std::optional<u32> info;
@@ -105,7 +105,7 @@ TEST_F(AdapterCaps, SharedAddressesAreReported) {
 TEST_F(AdapterCaps, RefuseUnknownTypesAndWrongSizes) {
     for (const u32 type : {999, 1008, 1011, 1058, 1079}) EXPECT_EQ(Ask(type, 4).result, E_INVALIDARG) << type;
     EXPECT_EQ(Ask(1010, 4).result, E_NOTIMPL);
-    // Types that accept exactly one size.
+    // Without `info`, these types accept exactly one size.
     for (const u32 type : {1000, 1001, 1004, 1006, 1009, 1012, 1059, 1060, 1061, 1062, 1067, 1074}) {
         const Caps caps = Ask(type, 24);
         EXPECT_EQ(caps.result, E_INVALIDARG) << type;

@@ -151,7 +151,7 @@ TEST(SlotRows, AreAtTheIndexOfTheirNumber) {
     expectInOrder(CachedBlobSlots, FirstCachedBlobSlot);
 }
 
-TEST_F(DdiTables, HaveEntriesThatAllExistAndSurviveANullHandle) {
+TEST_F(DdiTables, HaveOnlyKnownGapsAndSurviveANullHandle) {
     for (const auto& row : Sizes) {
         const sim::Device device(adapter, row.version);
         const auto upToTheEnd = [&row](std::set<std::size_t> slots) {

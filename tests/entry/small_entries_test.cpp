@@ -85,7 +85,7 @@ TEST_F(SmallEntries, ProtectedSessionsArePlaceholders) {
     EXPECT_THAT(sim::Video().TakeCalls(), IsEmpty());
 }
 
-TEST_F(SmallEntries, FencesKeepTheFlagsOfTheRuntime) {
+TEST_F(SmallEntries, FencesKnowWhetherAnyEntryIsFlagged) {
     BRIVO::FenceEntry entries[3] = {};
     entries[1].flags = 2;
     BRIVO::FenceArguments arguments{2, entries};

@@ -64,7 +64,7 @@ TEST_F(PassesOfFrame, AreFoundWhenTheyAreOnAndOnlyThen) {
 
 using CommandsOfFrame = sim::SimulatorTest;
 
-TEST_F(CommandsOfFrame, PrintByNamedFields) {
+TEST_F(CommandsOfFrame, ArePrintedWithNamedFields) {
     sim::ChoosePasses({.antiAliases = true, .sharpens = true});
     ASSERT_EQ(Play(runtime, {.width = 12, .height = 8}).result, S_OK);
     // The templates of these commands have a few bits whose meaning is unknown.

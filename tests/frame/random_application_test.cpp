@@ -28,7 +28,7 @@ sim::FrontEnd RandomAdapter(u32 seed) {
                                    ShiftsFirstPushConstants,
                                    FrontEndStateOnSelect,
                                    WriteFlushBeforeCompute,
-                                   ScratchAtomicAroundWalker,
+                                   ScratchAtomicBeforeKernels,
                                    RegisterBracketAroundWalker,
                                    FlushAfterWalker,
                                    FlushBeforeGeometryShader,
@@ -78,7 +78,7 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
         {
             std::vector<std::jthread> threads;
             for (u32 i = 0; i < Threads; ++i) {
-                // Each thread gets a queue with the state that another one has left there.
+                // In the second round, each thread gets the queue that another one has used.
                 const FencedQueue& queue = queues[(i + round) % Threads];
                 const u32 turn = round * RandomRecorder::TurnsInRound * Threads + i;
                 threads.emplace_back(

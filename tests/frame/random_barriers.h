@@ -12,7 +12,7 @@ void WriteImmediately(sim::RandomTransfers& transfers, const sim::CommandList& l
 void CopyAtomically(sim::RandomTransfers& transfers, const sim::CommandList& list);
 // Barriers of all types, whole and split, on buffers: they change no byte.
 void RecordBarriers(sim::RandomTransfers& transfers, const sim::CommandList& list);
-// Clears a whole target or depth buffer, discards one subresource, and clears that one again.
+// Clears the first mip of a render target or depth buffer, then discards and clears one subresource.
 void DiscardBetweenClears(sim::RandomTransfers& transfers, const sim::CommandList& list);
 
 }  // namespace frame_test

@@ -88,7 +88,7 @@ void RandomRecorder::Record(List list, u32 engines, std::optional<u32> turn) {
     EXPECT_THAT(list.TakeErrors(), IsEmpty());
 }
 
-// Records a single call, so that no other one can make up for what the list's start or end has missed.
+// Records a single piece of work, so that no other can make up for what the list's start or end has missed.
 void RandomRecorder::RecordOnly(List list) {
     using R = RandomRecorder;
     constexpr void (R::* Kinds[])(List) = {&R::Copy, &R::Add, &R::ClearScene, &R::DrawOnce, &R::DrawOnce};
@@ -299,7 +299,8 @@ void RandomRecorder::Discard(List list) {
     if (!draws_.isSkipped) DiscardBetweenClears(transfers_, list);
 }
 
-// The contents are not checked, but later draws must still have the targets that are bound.
+// Clears a target or the depth buffer of the scene. The result is not checked, but later draws must still use
+// the targets that the list has bound.
 void RandomRecorder::ClearScene(List list) {
     const sim::Scene& scene = draws_.scene;
     const bool isDepth = Below(2) == 0;

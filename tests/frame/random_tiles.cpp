@@ -77,7 +77,7 @@ void RandomTiles::Copy(const sim::CommandList& list) {
 bool RandomTiles::IsHeapAsModel() const {
     const std::vector<u32> found = sim::ReadDwords(transfers_.app.device, heap_);
     if (isBuffer_) return std::memcmp(found.data(), heapBytes.data(), heapBytes.size()) == 0;
-    std::array<u64, HeapTiles> differences{};  // of the sums
+    std::array<u64, HeapTiles> differences{};  // between the sum of each tile's texels and that of the model
     for (u32 i = 0; i < found.size(); ++i)
         differences[i * sizeof(u32) / TileBytes] +=
             u64{found[i]} - base::Load<u32>(heapBytes.data(), i * sizeof(u32));

@@ -6,7 +6,7 @@
 namespace BRIVO {
 namespace {
 
-// Allocates, grows, reuses and frees memory of every kind, as command lists do.
+// Allocates, grows, reuses and frees memory as command lists do.
 void UseMemory(sim::Runtime& runtime, const DeviceMemory::Options& options) {
     const DeviceMemory memory(runtime, options);
     GpuPool commandPool(memory, MemoryKind::Buffer, MemoryUsage::CommandBuffer);

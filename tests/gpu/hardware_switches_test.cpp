@@ -25,7 +25,7 @@ TEST(HardwareSwitches, SizeTheStageDataByTheGpusConfiguration) {
     };
     for (const Case& row : {
              Case{0, 0, 1270, 1, 0x60000, 352},
-             Case{0, 0, 1270, 8, 0x60000, 256},  // 0x4000 above the reserved part
+             Case{0, 0, 1270, 8, 0x60000, 256},  // a slice has 0x4000 bytes besides the reserved ones
              Case{0, 0, 1270, 16, 0x60000, 352},
              Case{1u << 31, 0, 1270, 4, 0x180000, 352},
              Case{1u << 31, 0x10000000, 1270, 4, 0x30000, 256},

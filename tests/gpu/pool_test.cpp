@@ -52,7 +52,7 @@ TEST_F(PoolTest, TakesTheSmallestBlockThatFits) {
     EXPECT_EQ(runtime.CallCount("Allocate"), 1u) << "nothing is left";
 }
 
-TEST_F(PoolTest, RoundsHeapMemory) {
+TEST_F(PoolTest, SizesOfProcessMemoryDependOnItsKind) {
     const std::tuple<MemoryKind, u64, u64> cases[] = {{MemoryKind::Cpu, 4097, 8192},
                                                       {MemoryKind::CpuPage, 0, 4096},
                                                       {MemoryKind::CpuPage, 9000, 4096},

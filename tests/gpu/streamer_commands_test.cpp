@@ -8,7 +8,7 @@ namespace {
 struct StreamerCommandsTest : GpuTest {
     StreamerCommandsTest() { buffer.Initialize(pool); }
 
-    // Runs the recorded commands on the GPU, and returns what `target` then holds.
+    // Records commands and runs them on the GPU. Returns the first dwords of `target`.
     template <class Record>
     std::array<u32, 8> Run(Record&& record) {
         BatchSegment segment(buffer);

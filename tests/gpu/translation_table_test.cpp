@@ -8,7 +8,7 @@ namespace {
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
-// A memory-layout module that only stores the callbacks that it gets.
+// A memory-layout module that stores the callbacks that it gets, and counts destructions.
 const siblings::SkmQueueCallbacks* queueCallbacks = nullptr;
 int destroyed = 0;
 const siblings::SkmClientOperations Operations = {

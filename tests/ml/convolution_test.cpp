@@ -90,7 +90,7 @@ const ConvolutionRoute ConvolutionRoutes[] = {
      "convolution_fp16", "4; 1x1x2 | 4x3x1; 4x3x1", 128 + 6'144, 0},
     {"Kz1x1NarrowBatch", WithKz, ForKz(Pointwise({.input = {2, 16, 258, 7}, .filters = 16, .activation = Rectified})),
      "convolution_fp16", "; 1 | 1x129x2; 1x129x2", 512, 0},
-    // The mask covers whole blocks, so it is larger than the padded image.
+    // The mask covers whole blocks of 16 columns: it has 194 columns, though the padded image has only 179.
     {"Kz3x3", WithKz, ForKz({.input = {1, 16, 3, 177}, .filters = 32, .filter = Managed, .bias = Managed}),
      "kz_convolution_3x3_wLeftOver", "2 1 13; 12x3x1; 12x3x1", 448 + 64 + 9'216, 0},
     {"Kz3x3Batch", WithKz,
@@ -282,7 +282,7 @@ TEST_F(ConvolutionTest, EveryListPreparesAStaticFilterUntilOneThatDoesIsSubmitte
     EXPECT_EQ(Execute(operation).size(), 2u);
 
     Initialize(operation);
-    app->Execute({&list});  // prepares a filter, but for the earlier initialization
+    app->Execute({&list});  // prepares the filter, but only for the earlier initialization
     EXPECT_EQ(Execute(operation).size(), 3u);
 }
 

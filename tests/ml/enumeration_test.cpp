@@ -257,7 +257,7 @@ TEST_F(EnumerationTest, AnAdapterWithoutMetaCommandsOffersNone) {
     EXPECT_EQ(sim::MetaCommand(app->device, guid::Gemm, &gemm, sizeof gemm).Result(), DXGI_ERROR_UNSUPPORTED);
 }
 
-TEST_F(EnumerationTest, TheVideoModuleIsCalledForMetaCommandsThatMayBeItsOwn) {
+TEST_F(EnumerationTest, TheVideoModuleIsCalledForAllMetaCommandsButDecompression) {
     sim::Video().Reset();
     ASSERT_EQ(app->adapter.LoadVideoModule(), S_OK);
     sim::Video().answer = 100;

@@ -41,7 +41,7 @@ TEST_F(KernelBuildTest, TheModuleGetsTextOptionsAndCommandLine) {
     EXPECT_EQ(compiler.last.commandLine.size(), 135u);
     EXPECT_TRUE(compiler.last.takesViews);
 
-    // The compiled kernel is in the build folder now.
+    // The simulated module finds its own result in the build folder, so clang does not run again.
     runtime.shaderCache.clear();
     compiler.clangRuns = 0;
     Build(Fill, " -DUNUSED=1");

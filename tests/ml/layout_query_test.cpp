@@ -36,8 +36,8 @@ class LayoutQueryTest : public sim::ApplicationTest {
         return app->adapter.Call(&ddi::AdapterTable::GetCaps, &arguments);
     }
 
-    // A candidate has a digit for each tensor: 0 for NCHW, 2 for NHWC. The returned text has the candidate of
-    // each record, with a '!' if it is preferred.
+    // Each candidate proposes layouts, with one digit for each tensor: 0 for NCHW, 1 for NHCW, 2 for NHWC.
+    // Returns the indices of the candidates that the driver offers, with a '!' after those that it prefers.
     template <class Description>
     std::string Query(const ddi::Guid& id, const Description& description,
                       const std::vector<std::string>& candidates, u64 claimedCount = 0) {
@@ -145,7 +145,7 @@ TEST_F(LayoutQueryTest, MvnAndLstm) {
     EXPECT_EQ(Query(guid::Mvn, mvn, {"0020", "0200", "0000"}), "1! 2 ");
     EXPECT_EQ(Strides(0), "apaa");
 
-    // Creation refuses lengths; the query does not.
+    // Creation refuses sequence lengths; the query does not.
     LstmQueryDesc lstm = ForQuery(DescribeLstm());
     lstm.SequenceLengthsDesc = ForQuery(Present(Packed({1, 1, 1, 2}, TensorDataType::Uint32)));
     EXPECT_EQ(Query(guid::Lstm, lstm, {"00020000000", "00000000000"}), "1! ");
@@ -264,7 +264,7 @@ TEST_F(LayoutQueryTest, CreationTakesWhatIsOffered) {
     ExpectOffersKept(guid::Lstm, "00000000000", Create<ImportLstmDesc>, {DescribeLstm()});
 }
 
-TEST_F(LayoutQueryTest, OnlyTheNewerGuidsAnswer) {
+TEST_F(LayoutQueryTest, OnlyTheNewerGuidsCanBeQueried) {
     for (const auto& [asked, streams] : {std::pair<u64, u64>{3, 3}, {u64{1} << 32, 0xFFFFFFFF}}) {
         Words output(2);
         EXPECT_EQ(Ask({guid::DStorageCustom, &asked, sizeof asked, output.data(), 16}), S_OK);

@@ -182,8 +182,6 @@ TEST_F(LstmTest, AppliesEachActivation) {
     }
 }
 
-// Checks the flushes themselves: results cannot show a missing one, because the simulated GPU runs dispatches
-// one after the other.
 TEST_F(LstmTest, EachDispatchWaitsForTheOneBefore) {
     const auto dispatches = ExpectRightLstm(DescribeNetwork({LstmDirection::Bidirectional, "H"}));
     ASSERT_EQ(dispatches.size(), 12u);

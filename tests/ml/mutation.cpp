@@ -9,7 +9,7 @@ namespace {
 u64 OtherValue(u64 value, std::mt19937& random) {
     constexpr u64 Word = u64{1} << 32;
     const u64 values[] = {0, 0, 1, 2, 3, 5, 6, value - 1, value + 1, 2 * value,
-                          // The products or the low halves of these values wrap around to something small.
+                          // Multiplied or cut to 32 bits, most of these become something small.
                           1 << 16, Word / 4, Word / 2, Word - 1, Word, Word + value, (u64{1} << 62) + value,
                           u64{1} << 63, 0 - value, ~u64{0}};
     return values[random() % std::size(values)];

@@ -122,7 +122,7 @@ TEST_F(MvnTest, KeepsItsPrecisionAroundALargeMean) {
     ExpectRightNormalization(DescribeNormalization({}), 3000);
 }
 
-// Kernels have to wait for each other only if the division of the on-chip memory changes between them.
+// Each new division of the on-chip memory waits for all kernels before it.
 TEST_F(MvnTest, SeveralInARowDivideTheOnChipMemoryOnce) {
     const MvnCreateDesc mvn = DescribeNormalization({});
     Operation operations[] = {Create(sim::guid::Mvn, mvn), Create(sim::guid::Mvn, mvn),

@@ -260,7 +260,7 @@ void MlTest::ExpectFailuresLeaveNothing(const ddi::Guid& id, const std::vector<u
         };
         scenario();
         sim::KernelCompiler().onCall = nullptr;
-        // The last calls are those of the destruction.
+        // If creation has succeeded, the failed call is a release, and the driver reports its failure.
         EXPECT_EQ(runtime.TakeErrors(app->device.RuntimeHandle()),
                   std::vector(failing <= calls && result == S_OK, E_FAIL));
         EXPECT_TRUE(failing <= calls || result == S_OK);

@@ -70,8 +70,8 @@ class Operation {
     u64 RequiredSize(std::string_view resource) const;  // at execution
     u64 LargestRequiredSize() const;
 
-    // Fills the resource with random values. A managed resource is not passed to the execution, unless this
-    // GUID's initialization has no parameter for it.
+    // Fills the resource with random values. A managed resource is passed only to the initialization, or only
+    // to the execution if the initialization has no parameter for it.
     TensorData Input(std::string_view resource, const Tensor& tensor, const Range& values = {});
     // Declares an output: execution may change the elements of the tensor, but not the gaps between them. An
     // output for which this is not called may change everywhere, like the persistent and the temporary
@@ -84,7 +84,7 @@ class Operation {
     void Initialize(const sim::CommandList& list);
     void Execute(const sim::CommandList& list);
 
-    // Expects that the last recording has changed nothing that must not change.
+    // Expects that the work recorded last has changed nothing that must not change.
     void ExpectIntact() const;
 
   private:
@@ -101,7 +101,7 @@ class Operation {
 
     Views& views_;
     sim::MetaCommand command_;
-    std::vector<Resource> resources_;  // in the order of the execution's list
+    std::vector<Resource> resources_;  // in the order of the execution's parameters
     struct AtInitialization {
         std::size_t place;  // among `resources_`
         bool isNeeded;

@@ -61,7 +61,7 @@ TEST_F(PoolingTest, GivesItsKernelItsOptions) {
         " -DUNIT_TYPE=float -DINPUT0_TYPE=float -DOUTPUT_TYPE=float -DFILTER_TYPE=float -DBIAS_TYPE=float");
 }
 
-// Creation refuses such inputs, so the test runs the kernel itself.
+// Creation refuses these layouts, so the test runs the kernel itself.
 TEST_F(PoolingTest, ItsKernelTakesThePlanesFirstInOtherLayouts) {
     PoolingCreateDesc pooling = DescribeWindows({.input = {2, 24, 7, 9}});
     pooling.InputDesc = Strided({2, 24, 7, 9}, {1512, 9, 216, 1});

@@ -135,7 +135,7 @@ void ForEachIndex(const TensorShape& tensor, const std::function<void(const Inde
     }
 }
 
-// Optimized, because references spend their time here.
+// Optimized, because the reference computations spend their time here.
 [[gnu::optimize("O2"), gnu::flatten]] std::span<u8> TensorData::Element(const Index& index) const {
     const u64 size = tensor_.DataType == Half ? sizeof(f16) : sizeof(f32);
     const u64 *at = index.data(), *stride = tensor_.Stride.data();

@@ -19,14 +19,14 @@ using Index = std::array<u64, 4>;  // also sizes and strides: batch, channel, he
 inline constexpr auto Float = TensorDataType::Float32, Half = TensorDataType::Float16;
 inline constexpr auto Nchw = TensorLayout::Nchw, Nhwc = TensorLayout::Nhwc;
 
-// `gap` elements are unused after each row, plane and image.
+// Each stride but the innermost leaves `gap` elements unused.
 Tensor Packed(const Index& size, TensorDataType type = Float, TensorLayout layout = Nchw, u64 gap = 0);
 Tensor Strided(const Index& size, const Index& stride, TensorDataType type = Float);
 Tensor WithFlags(Tensor tensor, TensorFlags flags);
 MetaCommandOptionalTensorDesc Present(const Tensor& tensor);
 MetaCommandOptionalTensorDesc Absent();
 
-// The same tensor in the form of the first GUIDs, and in that of a query, which has no strides.
+// The same tensor as the operators' first GUIDs describe it, and as a query does. A query's strides are 0.
 LegacyTensorDesc Legacy(const Tensor& tensor);
 LegacyOptionalTensorDesc Legacy(const MetaCommandOptionalTensorDesc& tensor);
 MetaCommandQueryTensorDesc ForQuery(const Tensor& tensor);
@@ -38,7 +38,8 @@ constexpr MetaCommandOptionalActivation Activated(ActivationFunction function, f
 }
 inline constexpr MetaCommandOptionalActivation NoActivation{{}, 1};
 
-// One of each function that kernels have, with parameters that tell them apart. No slope is above 2.
+// One of each function that kernels have, with parameters that tell them apart. No slope is above 2, except
+// at the step of ThresholdedRelu.
 std::span<const MetaCommandOptionalActivation> AllActivations();
 double Activate(const MetaCommandOptionalActivation& activation, double x);
 
@@ -81,7 +82,7 @@ struct Expected {
     double tolerance = 0;
 };
 
-// A sum that a kernel keeps in single precision, in any order.
+// A sum that a kernel computes in single precision, in any order.
 class Sum {
   public:
     Sum() = default;

@@ -202,7 +202,7 @@ TEST_F(AntiAliasingKernelsTest, FullListsLoseBlendsButHarmNothingAndTheNextFrame
         RunPass(surfaces, image);
         maxRecordsWanted = std::max(maxRecordsWanted, recordsWanted);
 
-        // No list leads to a record that was never written.
+        // The head of each quad links to a record that exists, or to none.
         const auto expectSound = [&](u64 link) {
             EXPECT_TRUE(link == ~0u || (link & 0x3FFFFFF) < surfaces.pixels / 2);
         };

@@ -30,7 +30,7 @@ struct Image {
     std::vector<u64> texels;
 };
 
-// The format of the views through which kernels write an image of this format.
+// Kernels write sRGB images through views of this format.
 ddi::Format WithoutSrgb(ddi::Format format);
 
 // The bits of a half-precision number, and back.

@@ -10,7 +10,7 @@
 #include "tests/random_draws.h"
 #include "tokens/shader.h"
 
-// Tests the passes as they affect an application: chosen in the control panel, and run by a barrier.
+// Tests the passes as they affect an application: chosen in the control panel, and triggered by a barrier.
 
 namespace passes_test {
 namespace {
@@ -74,7 +74,7 @@ class PresentingTest : public sim::ApplicationTest {
     }
 
     // The number of allocations that the passes have made resident, less those that were evicted. Only the
-    // passes set flag 1.
+    // passes call MakeResident with flag 1.
     i64 ResidentCount() const {
         i64 count = 0;
         for (const sim::Runtime::Call& call : runtime.Calls()) {
@@ -369,7 +369,7 @@ TEST_P(EachFailureTest, CostsOnePassAtMost) {
         wasReached = kind.endFailing(n);
         EXPECT_EQ(ResidentCount(), 0);
     }
-    // The application itself needs no compiler here, so such a failure never costs the frame.
+    // The application itself needs no compiler here, so a failure of the compiler never costs the frame.
     std::set<std::size_t> expected{SharpeningDispatches, AntiAliasingDispatches, AllDispatches};
     if (kind.name != std::string_view("call of the compiler")) expected.insert(0);
     EXPECT_EQ(dispatchCounts, expected) << kind.name;
@@ -453,7 +453,7 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
 TEST_P(CutOffPassTest, LeavesNoErrorAndDoesNotAffectTheNextFrame) {
     ASSERT_EQ(wholeResults.size(), 4u);
     for (const FailureKind& kind : kinds) FailEach(kind, 1);
-    // Now the list's first chunks of memory are nearly full.
+    // After 50 dispatches, the list's first chunks of memory are nearly full.
     FailEach(kinds.back(), 50);
 }
 

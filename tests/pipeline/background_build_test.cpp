@@ -10,7 +10,7 @@ namespace {
 using BRIVO::BuildMode;
 using Background = sim::Runtime::Background;
 
-// A pipeline state of either kind.
+// A graphics or compute pipeline state.
 struct AnyPipeline {
     AnyPipeline(const sim::Device& device, bool isGraphics) : signature(device, Signature) {
         if (isGraphics) {
@@ -36,7 +36,8 @@ class BackgroundBuildTest : public PipelineTest, public testing::WithParamInterf
     }
     AnyPipeline NewPipeline() const { return {app->device, GetParam()}; }
 
-    // The build mode of the kernel that a draw or dispatch with this pipeline state would run now.
+    // Uses the pipeline state as a draw or dispatch does, which may request its twin. Returns the build mode
+    // of the kernel that would run.
     u32 ModeInUse(const AnyPipeline& pipeline) {
         const auto& used =
             BRIVO::ObjectFromHandle<BRIVO::PipelineState>(pipeline.state->Handle()).TwinOrSelf();

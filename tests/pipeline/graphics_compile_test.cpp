@@ -182,7 +182,7 @@ TEST_F(GraphicsCompileTest, TheCompilerIsToldOfTheFixedFunctions) {
         ElementsAre(0x101FE8, 0x12, 3, 4, 4, 0x55));
 }
 
-// No field has its default value. The record is read at the offsets that the module uses.
+// Few fields have their default values. The record is read at the offsets that the module uses.
 TEST_F(GraphicsCompileTest, TheCompilerIsGivenTheWholeDescription) {
     GraphicsDescription all = AllStages();
     all.blend = {{.independentBlend = 1,

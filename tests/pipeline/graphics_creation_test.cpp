@@ -142,7 +142,7 @@ TEST_F(GraphicsCreationTest, KnowsWhenTheOrderOfDrawsDoesNotMatter) {
         << "depth is written";
 }
 
-// Creates pipelines with every feature, and their twins. Repeats what has failed, as an application would.
+// Creates pipelines with all stages, and their twins. Repeats what has failed, as an application would.
 class GraphicsFailureTest : public PipelineTest {
   protected:
     void CreatePipelines() {

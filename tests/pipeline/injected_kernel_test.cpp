@@ -336,7 +336,7 @@ TEST_F(InjectedKernelTest, FailuresLeaveNothingAlive) {
     };
     for (const auto kind : {Injection::OpenClSource, Injection::Kz}) {
         ASSERT_EQ(Objects(app->device).Inject(Source(kind)).Result(),
-                  S_OK);  // what the process does only once
+                  S_OK);  // does first what the process does only once
         for (const auto& [plan, count] : failures) {
             for (u64 n = 0, all = 0; n <= all; ++n) {
                 StartOn();

@@ -82,7 +82,7 @@ TEST_F(KernelPipelineTest, FollowsTheProgram) {
     EXPECT_THAT(divisions, ElementsAre(0x60000060, 0x60000160, 0x60000121, 0x60000160, 0x60000060));
 }
 
-// Threads spill into memory that programs with the same need share; a larger need gets a buffer of its own.
+// Programs spill into shared memory. A larger need gets a new buffer, which later programs then share.
 TEST_F(KernelPipelineTest, SharesScratchMemory) {
     const auto scratchOf = [this](const sim::FrontEnd& frontEnd) {
         StartOn(frontEnd);
@@ -173,7 +173,7 @@ TEST_F(KernelPipelineTest, HasWhatTheGpuNeedsAroundIt) {
     } rows[] = {
         {sim::Switch::FrontEndStateOnSelect, "CmdComputeFrontEnd", 1},
         {sim::Switch::WriteFlushBeforeCompute, "CmdPipeFlush", 1},
-        {sim::Switch::ScratchAtomicAroundWalker, "CmdMemoryAtomic", 1},
+        {sim::Switch::ScratchAtomicBeforeKernels, "CmdMemoryAtomic", 1},
         {sim::Switch::RegisterBracketAroundWalker, "CmdRegisterWrite", 2},
         {sim::Switch::FlushAfterWalker, "CmdComputeStateFlush", 1},
     };

@@ -11,7 +11,8 @@ using testing::IsEmpty;
 
 class LibraryDamageTest : public PipelineTest {
   protected:
-    // Loads one entry and records work with it. It is not run: the GPU may refuse damaged commands.
+    // Loads one entry and, if `list` is set, records work with it. It is not run: the GPU may refuse damaged
+    // commands.
     HRESULT Use(const TwoKinds& parts, const Bytes& serialized, u32 index) {
         const sim::PipelineLibrary library(app->device, serialized);
         if (library.Result() != S_OK) return library.Result();
@@ -74,7 +75,8 @@ TEST_F(LibraryDamageTest, ChangedBytesGiveAnErrorOrAPipelineState) {
     list = &recording;
     const Bytes whole = parts.Serialized();
     const u64 second = BlobAt(whole, TwoKinds::Graphics);
-    // Most bytes of a library are never read, so half of the changes go to a byte that is not 0.
+    // Half of the changes go to a byte that is not 0, because the driver is more likely to read it: most
+    // bytes of a library are never read.
     std::vector<u64> places[2];
     for (u64 i = 0; i + sizeof(u32) <= whole.size(); ++i) {
         if (whole[i] != 0) places[i >= second].push_back(i);
@@ -106,7 +108,7 @@ TEST_F(LibraryDamageTest, FailuresLeaveNothing) {
         Errors();
         u32 count = 2;
         for (const u32 kind : {TwoKinds::Compute, TwoKinds::Graphics}) {
-            for (const u32 index : {kind, count}) {  // loaded; compiled and added
+            for (const u32 index : {kind, count}) {  // the first is loaded, the second compiled and added
                 const sim::PipelineState pipeline = library.Load(parts.Description(kind), index);
                 EXPECT_THAT(pipeline.Result(), AnyOf(S_OK, E_OUTOFMEMORY, E_FAIL));
                 EXPECT_EQ(pipeline.Handle()->object != nullptr, pipeline.Result() == S_OK);

@@ -15,7 +15,7 @@ std::vector<u8> Bytes(std::string_view text) {
     return {text.begin(), text.end()};
 }
 
-TEST(CryptoTest, Base64) {
+TEST(CryptoTest, Base64IsEncodedAndDecoded) {
     const struct {
         std::string_view text;
         std::optional<std::vector<u8>> data;

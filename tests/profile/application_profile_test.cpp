@@ -264,7 +264,8 @@ TEST_F(ProfileModuleTest, AgreesOnTheModeThatHasLists) {
 TEST_F(ProfileModuleTest, AListThatFailsIsIgnoredAndTheOthersAreUsed) {
     module.settings.assign(5, {sim::ProfileSettingNames()[1], 1});
     constexpr i32 Throws = 100;
-    for (const i32 faultyStatus : {-1, 4, 3, Throws}) {  // an error, too many entries, a list without end
+    // The module reports an error, reports too many entries, never ends the list, or throws.
+    for (const i32 faultyStatus : {-1, 4, 3, Throws}) {
         module.listStatus = [=](ProfileList list, i32 count) {
             const bool isFaulty = list == ProfileList::Settings && count < 3;
             if (isFaulty && faultyStatus == Throws) throw std::runtime_error("a fault of the module");

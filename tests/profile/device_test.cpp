@@ -59,7 +59,7 @@ TEST_F(ProfileOfDeviceTest, SingleShadersAreReplacedAndCompiledForAWidth) {
 }
 
 TEST_F(ProfileOfDeviceTest, OfTheGraphicsStagesOnlyPixelShadersAreReplaced) {
-    constexpr ShaderHash128 OfAllShaders{};  // as the simulated runtime creates them
+    constexpr ShaderHash128 OfAllShaders{};  // the shaders of a `GraphicsPipeline` have no hash
     const sim::ShaderTraits other{9};
     const std::vector<u32> replacement = sim::CodeOf(other);
     Install("Game");

@@ -14,7 +14,7 @@ class Execution : public sim::ApplicationTest {
         EXPECT_THAT(Errors(), IsEmpty());
         EXPECT_THAT(runtime.TakeProblems(), IsEmpty());
     }
-    // Writes n values into the buffer, each of which is its own index.
+    // Records writes of n values, each its own index, and closes the list.
     void RecordWrites(const sim::CommandList& list, u32 n) const {
         for (u32 i = 0; i < n; ++i) list.WriteImmediate(app->buffer.Address() + 4 * i, i);
         list.Close();

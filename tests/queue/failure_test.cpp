@@ -6,7 +6,7 @@ namespace {
 
 constexpr u32 WriteCount = 1000;  // more than one chunk of command memory
 
-// Records and executes a list. Returns the failures that the driver has reported, each as often as it did.
+// Records and executes a list. Returns all failures that the driver reports, including repeated ones.
 std::vector<HRESULT> RunFrame(sim::Runtime& runtime, const sim::FrontEnd& frontEnd,
                               const sim::Buffer& buffer) {
     const auto failed = [](const auto& object) { return object.Result() != S_OK; };

@@ -22,7 +22,8 @@ class Markers : public sim::ApplicationTest {
   protected:
     explicit Markers(const sim::FrontEnd& frontEnd = {}) : ApplicationTest(frontEnd) {}
 
-    // Records a list that tracks markers; with bit 1 of `tracking`, also its start and end.
+    // Records a list with markers. If `tracking` is 1, the list writes timestamps at its start and at each
+    // marker; if it is 2, also at its end.
     void Record(const sim::CommandList& list, u32 tracking, std::initializer_list<u64> markers) {
         const ddi::ResetCommandListArguments reset{.pool = app->pool.Handle(), .listFlags = tracking};
         list.Call(slot::ResetCommandList, &reset);

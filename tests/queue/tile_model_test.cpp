@@ -9,7 +9,7 @@ struct Extent {
     u32 width, height, depth;
 };
 
-// A resource, and the tiles of its mips as an application counts them. The last entry is for all packed mips.
+// A resource, and the tiles of its mips as an application counts them. Packed mips share the last entry.
 struct Shape {
     const char* name;
     ddi::ResourceDescription description;

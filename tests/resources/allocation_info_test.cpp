@@ -309,7 +309,7 @@ TEST_F(AllocationInfoTest, ApplicationProfilesRemoveAuxiliaries) {
     EXPECT_EQ(maskOf(target), 0u);
 }
 
-// Covers every dimension, sample count, plane and auxiliary surface, with each set of layout options.
+// Covers every dimension, sample count, plane and auxiliary surface, with several sets of layout options.
 TEST_F(AllocationInfoTest, ACreationFitsIntoTheReportedSize) {
     control.records = false;
     Device& driverDevice = ObjectFromHandle<Device>(device.Handle());

@@ -287,7 +287,7 @@ TEST_F(ResourceTest, AuxiliarySurfacesLieInTheMemoryOfTheirResource) {
     }
 }
 
-TEST_F(ResourceTest, PlacedResourcesKeepTheCompressionThatTheirMemoryAllows) {
+TEST_F(ResourceTest, PlacedResourcesKeepTheCompressionThatTheProfileAllows) {
     ApplicationProfile& profile = DriverDevice().adapter.profile;
     const sim::Resource buffer(*device, DescribeBuffer(4 * MiB));
     const auto auxiliariesOf = [&](const ddi::ResourceDescription& description) {
@@ -461,8 +461,8 @@ TEST_F(RestrictedCompressionTest, ViewsWithOtherChannelsLeaveATextureWithoutComp
     }
 }
 
-// A placed texture gets a clear color in place of lossless compression. One that becomes single-sampled gets
-// both.
+// A placed texture gets a clear color in place of lossless compression. A tiny one may also grow when it
+// becomes single-sampled.
 TEST_F(RestrictedCompressionTest, PlacedNeighborsNeverOverlap) {
     DriverDevice().adapter.profile.ResourceLayoutSwitch = true;
     DriverDevice().passes.antiAliases = true;
@@ -564,7 +564,7 @@ TEST_F(PassesTest, ImagesGetRoomForTheObjectsOfThePasses) {
     EXPECT_EQ(sizes(nullptr, image).resource, 24u);
     EXPECT_EQ(sizes(&sim::GpuMemory, image).resource, 24u);
 
-    // The layer is loaded after the adapter was opened.
+    // D3D9On12 is loaded after the adapter was opened.
     platform::control::SetSimulatedModules({"C:\\Windows\\d3d9on12.dll"});
     device.emplace(*adapter);
     PassSwitches& underLayer = DriverDevice().passes;

@@ -39,10 +39,10 @@ TEST(BlendAnalysisTest, RemovesBlendingThatChangesNothing) {
         bool blends[2];
     } cases[] = {
         {"one target", false, {TwoChannels}, 1, true, false, {false, false}},
-        {"all pass", false, {TwoChannels, TwoChannels}, 2, true, false, {false, false}},
-        {"the second passes", false, {FourChannels, TwoChannels}, 2, true, true, {true, false}},
-        {"the first passes", false, {TwoChannels, FourChannels}, 2, true, true, {false, true}},
-        {"none passes", false, {FourChannels, FourChannels}, 2, false, false, {true, true}},
+        {"no effect on either", false, {TwoChannels, TwoChannels}, 2, true, false, {false, false}},
+        {"no effect on the second", false, {FourChannels, TwoChannels}, 2, true, true, {true, false}},
+        {"no effect on the first", false, {TwoChannels, FourChannels}, 2, true, true, {false, true}},
+        {"an effect on both", false, {FourChannels, FourChannels}, 2, false, false, {true, true}},
         {"no target", false, {}, 0, true, false, {false, false}},
         {"each its own", true, {FourChannels, TwoChannels}, 2, true, true, {true, false}},
     };

@@ -51,7 +51,7 @@ class KeyWordsTest : public testing::Test {
             return {{&options_[stage], 1}, {array12_, 1}, {array8_, 1}, {array16_, 1}};
         };
         in_.arrays = {arrays(0), arrays(1), arrays(2), arrays(3), arrays(4)};
-        // Makes about half of the linkage invalid, and half of its counts and flags 0.
+        // Makes about half of the linkage records invalid, and about half of their counts and flags 0.
         for (u8* block : blocks_) {
             for (const u32 offset : {0, 129, 257, 262}) block[offset] &= 1;
         }

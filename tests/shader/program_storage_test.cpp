@@ -122,7 +122,7 @@ TEST(ProgramStorageTest, BuffersFollowInTheirOrderAndOneWithoutDataIsStoredAsZer
 }
 
 // The value begins with sizes, followed by the stages. An absent stage leaves only the eight bytes of its
-// share of the return buffer, if it has one.
+// `urb`, if it has one.
 TEST(ProgramStorageTest, APipelineIsStoredWithItsPresentStages) {
     constexpr std::size_t vertexSize = 398 + 193, pixelSize = 592 + 3 * 100 + 93, geometrySize = 1664 + 193;
     const Buffers buffers;
@@ -220,7 +220,8 @@ TEST(ProgramStorageTest, LengthsThatChangeMeanwhileAreNeverTrusted) {
     SerializeCompiledProgram(writer, record);
     constexpr std::size_t KernelLength = offsetof(CompiledVsProgram, kernels) + offsetof(Kernel, count);
     const std::jthread application([&](const std::stop_token& stop) {
-        for (volatile u8& word = stored[KernelLength + 1]; !stop.stop_requested();) word = word ^ 2;  // + 512
+        // Adds 512 to the length, and takes them away again.
+        for (volatile u8& word = stored[KernelLength + 1]; !stop.stop_requested();) word = word ^ 2;
     });
     for (int i = 0; i < 50'000; ++i) {
         const auto loaded = DeserializeCompiledProgram<CompiledVsProgram>(stored);

@@ -134,7 +134,7 @@ struct Damage {
     std::size_t entriesBefore;
 };
 
-// The damage is done to the second of two entries.
+// Damages the header of the file, or the second of its two entries.
 TEST(FileFormatTest, DamageIsFoundWhereverItIs) {
     Deflater deflater;
     const CacheFileHeader header{.device = Device};

@@ -136,7 +136,7 @@ TEST_F(PlacesTest, AFolderAboveItsBudgetLosesWhatWasNotReadForLongest) {
     MakeFile("c", 1, 300);
     clean({"b", "c"});
     MakeFile("d", 300, 200);
-    clean({"b", "c"});           // if the times are equal, the last name is removed
+    clean({"b", "c"});           // of equally old files, the last by name is removed
     MakeFile("e", 4 << 10, 50);  // a size beyond 32 bits
     clean({"b", "c"});
 

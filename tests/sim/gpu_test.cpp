@@ -35,7 +35,7 @@ class TestMemory final : public GpuMemory {
 class GpuTest : public testing::Test {
   protected:
     void Run(u64 length = 0) { gpu.Run(context, TestMemory::Base, length); }
-    // A place for results, and for streams that are called or jumped to.
+    // Places for results, and for streams that are called or jumped to.
     static constexpr u64 Data = TestMemory::Base + 0x2000;
     static constexpr u64 Elsewhere = TestMemory::Base + 0x3000;
     TestMemory memory;

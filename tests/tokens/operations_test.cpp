@@ -39,7 +39,7 @@ class OperationsTest : public ShaderTest {
 
 constexpr u32 Yes = ~0u, No = 0, High = 0x80000000;
 
-TEST_F(OperationsTest, OfFloats) {
+TEST_F(OperationsTest, OfFloatsAreCorrect) {
     Expect<f32>("OpFAdd", OF_A_B(a + b - 0.25f), {{1.5f, 2, 3.25f}});
     Expect<f32>("OpFNegate", OF_A_B(a - b), {{1.5f, 2, -0.5f}});
     Expect<f32>("OpFMul", OF_A_B(a * b), {{1.5f, -2, -3}});
@@ -56,7 +56,7 @@ TEST_F(OperationsTest, OfFloats) {
     Expect<f32>("OpSelect", OF_A_B(Select(a > 0, a, b)), {{3, 2, 3}, {-3, 2, 2}});
 }
 
-TEST_F(OperationsTest, OfIntegers) {
+TEST_F(OperationsTest, OfIntegersAreCorrect) {
     Expect<u32>("OpIAdd", OF_A_B(a + b - 1), {{~0u, 3, 1}});
     Expect<i32>("OpSNegate", OF_A_B(a - b), {{2, 5, -3}});
     Expect<i32>("OpIMul", OF_A_B(a * b), {{-3, 5, -15}, {0x10001, 0x10000, 0x10000}});
@@ -71,7 +71,7 @@ TEST_F(OperationsTest, OfIntegers) {
     Expect<i32>("OpShiftRightArithmetic", OF_A_B(a >> b), {{-3, 1, -2}});
 }
 
-TEST_F(OperationsTest, Comparisons) {
+TEST_F(OperationsTest, ComparisonsAreCorrect) {
     Expect<f32, u32>("OpFOrdLessThan", OF_A_B(a < b), {{-2, -1, Yes}, {1, 1, No}, {NAN, 1, No}});
     Expect<f32, u32>("OpFOrdGreaterThanEqual", OF_A_B(a <= b), {{-1, -2, No}, {1, 1, Yes}, {NAN, 1, No}});
     Expect<f32, u32>("OpFOrdEqual", OF_A_B(a == b), {{0.0f, -0.0f, Yes}, {1, 2, No}});
@@ -85,7 +85,7 @@ TEST_F(OperationsTest, Comparisons) {
                 {{0, 0, Yes}, {1, 1, No}, {2, 1, Yes}});
 }
 
-TEST_F(OperationsTest, Conversions) {
+TEST_F(OperationsTest, ConversionsAreCorrect) {
     Expect<f32, i32>("OpConvertFToS", OF_A_B(Int(a)), {{-2.9f, 0, -2}, {1e20f, 0, 0x7FFFFFFF}, {NAN, 0, 0}});
     Expect<f32, u32>("OpConvertFToU", OF_A_B(Uint(a)), {{2.9f, 0, 2}, {-2, 0, 0}, {0x1p31f, 0, High}});
     Expect<i32, f32>("OpConvertSToF", OF_A_B(Float(a) + Float(a < b)), {{-5, 0, -4}, {5, 0, 5}});

@@ -3,7 +3,8 @@
 #include "sim/pipelines.h"
 #include "sim/resource.h"
 
-// The simulator's objects for an application: each is either complete or throws Failure.
+// The driver's objects as an application uses them. Their constructors throw Failure if the driver cannot
+// create them.
 
 namespace frame {
 

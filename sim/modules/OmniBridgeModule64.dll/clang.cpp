@@ -60,7 +60,7 @@ bool IsForKzCodeGenerator(const std::string& word) {
            word == "-Qunused-arguments" || word.starts_with("-mcpu=") || word.starts_with("-Qxkz_");
 }
 
-// Keeps the options that matter on the host: not those that choose a language or a GPU, or name folders.
+// Keeps the options that matter on the host: not those for the KZ code generator, nor folders.
 Words OptionsForClang(std::string_view options) {
     const Words words = Split(options);
     Words kept;

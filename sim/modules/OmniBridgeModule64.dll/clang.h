@@ -12,8 +12,8 @@ struct CompileError : std::runtime_error {
 };
 
 // Compiles the one kernel of a text for the host with clang, unless the build folder already has the result;
-// `clangRuns` counts the runs of clang. The offsets and the addressing of the arguments are left for the
-// caller to set. Any number of threads and processes may call this at once. Throws CompileError.
+// `clangRuns` counts the runs of clang. The caller sets what the text does not say; see KernelSignature. Any
+// number of threads and processes may call this at once. Throws CompileError.
 KernelBinary CompileForHost(std::string_view text, std::string_view options,
                             std::atomic<unsigned>& clangRuns);
 

@@ -204,7 +204,7 @@ constexpr SkmResourceInfoOperations Operations{.GetArrayPitch = GetArrayPitch,
                                                .GetPhysicalMipHeight = GetPhysicalMipHeight,
                                                .GetMipPacking = GetMipPacking};
 
-// Checks private data, because it comes from another process.
+// Checks a record from private data, which may come from another process.
 bool IsPlausible(const SkmResourceInfo& record) {
     constexpr u32 Longest = 16384, MaxSamples = 16;
     constexpr u64 LargestBuffer = u64{1} << 40;

@@ -9,16 +9,15 @@
 //
 // - A mip begins at a multiple of the record's alignments. The second lies below the first, the third beside
 //   the second, and all others below the third; those of one-dimensional textures lie in a row.
-// - The pitch is the widest row of mips in whole tiles. The array pitch, at which slices follow one another,
-//   has the rows of all mips, more than they need.
+// - The pitch is the widest row of mips in whole tiles. The array pitch is the distance between slices: the
+//   heights of all mips together, although some mips lie side by side.
 // - A linear one-dimensional texture is a single row, in which slices follow one another too. It has no
 //   pitch, and its array pitch counts elements.
 // - With tiles of 64 KiB, mips lie below each other in whole tiles. Those of at most half a tile each way
 //   share one, the mip tail: the first takes the lower half of its rows, the next the lower half of what is
 //   left, and so on.
-// - The chroma plane of a planar surface lies below the luma plane and is as high. With tiles of 64 KiB,
-//   its tiles have the shape for its own elements, which are twice as large, and neither plane has a mip
-//   tail.
+// - The chroma plane of a planar surface lies below the luma plane and takes as many rows. Its elements are
+//   twice as large, so its tiles of 64 KiB have another shape. Planar surfaces have no mip tail.
 // - Each sample has slices of its own. But in depth and stencil surfaces, and with tiles of 64 KiB, the
 //   samples of a texel lie side by side, as 2 x 1, 2 x 2, 4 x 2 or 4 x 4 elements.
 // - An element of a compression or hierarchical-depth surface covers 8 x 4 texels. The control surface of a
@@ -46,16 +45,16 @@ struct TileMode {
     static constexpr i32 Y = 2;
     static constexpr i32 Stencil = 3;
     static constexpr i32 Texture2D64K = 4;  // and the next four: elements of 1 to 16 bytes
-    static constexpr i32 Texture3D64K = 9;  // likewise
+    static constexpr i32 Texture3D64K = 9;  // and the next four
     static constexpr i32 Count = 14;
 };
 
 const Tile& TileOf(i32 mode);
 
-// A place in a surface: where its tile starts, and the offset from there.
+// A place in a surface: where its row of tiles starts, and the offset from there.
 struct Place {
     u64 tileOffset = 0;
-    u32 x = 0;  // in bytes, from the start of the row of tiles
+    u32 x = 0;  // in bytes
     u32 y = 0;  // in rows
     u32 slice = 0;
 };

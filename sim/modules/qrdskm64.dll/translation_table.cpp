@@ -131,7 +131,7 @@ HRESULT TranslationTable::UpdateTiles(const SkmTileBatch& batch, SkmBatchContext
     return S_OK;
 }
 
-// Calls every callback once, so that the queue's batch writes the dwords 1 to 7.
+// Calls every callback, so that the queue's batch writes the dwords 1 to 7.
 void TranslationTable::WriteInitialWork(void* queue) const {
     constexpr u64 GeneralRegisterPair = 0x00002604'00002600;
     const u64 address = control.initialWorkAddress;

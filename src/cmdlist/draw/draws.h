@@ -17,7 +17,7 @@ void EmitGraphicsStageBindings(CommandList& list);
 // caller's own tables.
 void MakeRoomForBindingTables(CommandList& list, u32 moreEntries = 0, u32 moreStates = 0);
 
-// --- Direct draws. Without pending state a draw is one test and one command, inlined into its entry. ---
+// --- Direct draws. Without pending state a draw is a few tests and one command, inlined into its entry. ---
 
 [[gnu::always_inline]] inline void EmitDraw(CommandList& list, u32 access, u32 vertices, u32 instances,
                                             u32 startVertex, u32 startInstance, i32 baseVertex) {

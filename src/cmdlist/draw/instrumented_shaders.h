@@ -4,8 +4,8 @@
 
 namespace BRIVO {
 
-// Tells the instrumentation tool of the next draw, and lets it run kernels of its own in that draw. Called
-// after the pipeline state's commands have been written.
+// Tells the instrumentation tool of the next draw, and lets it run kernels of its own in that draw. Writes
+// the pipeline state's shaders again, but not its other state.
 void InstrumentDraw(CommandList& list, const GraphicsPipelineState& pipeline);
 
 }  // namespace BRIVO

@@ -6,8 +6,8 @@
 
 namespace BRIVO {
 
-// Divides the space anew, among `stages` (a set of `StageBit`s) and the stages that already have a share in
-// this list.
+// Divides the space anew, among the vertex and pixel stages, `stages` (a set of `StageBit`s), and those that
+// already have a share in this list.
 void AllocatePushConstants(CommandList& list, u32 stages);
 
 // Called before each command for the constants of a pixel shader. Every 50th call writes the stage's share

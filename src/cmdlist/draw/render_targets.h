@@ -4,8 +4,9 @@
 
 namespace BRIVO {
 
-// `targets` and `depthStencil` point to CPU handles. With `isOneRange`, there is one handle, of the first of
-// `count` consecutive descriptors. `depthStencil` may be null.
+// `targets` points to the CPU handles of `count` descriptors. With `isOneRange`, it points only to the first
+// handle, and the other descriptors follow the first one in memory. `depthStencil` points to one CPU handle,
+// or is null.
 void OmSetRenderTargets(CommandList& list, u32 count, const u64* targets, u32 isOneRange,
                         const u64* depthStencil);
 // The number of handles that `targets` points to.
@@ -22,8 +23,8 @@ inline constexpr u32 PixelBindingTableEntries = RenderTargetSlots::Max + 2;
 // The offset of the null surface with the pipeline state's sample count, from the surface-state base.
 u32 NullTargetOf(const GraphicsPipelineState& pipeline);
 
-// Writes the binding table of the pixel stage, and the depth and stencil buffers. The state heap must have
-// room for the table and its surface states.
+// Writes the binding table of the pixel stage, and binds the depth and stencil buffers. The state heap must
+// have room for the table and its surface states.
 void BindRenderTargets(CommandList& list, const GraphicsPipelineState& pipeline);
 // Makes the GPU copy the clear colors of the bound targets into their surface states.
 void FlushDrawRecords(CommandList& list);

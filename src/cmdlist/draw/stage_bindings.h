@@ -5,7 +5,7 @@
 
 // The constants that the stages of a draw read: the root arguments, which all stages share; a block for each
 // stage, with values that only the driver knows; and the data of root constant-buffer views. Recorded draws
-// keep theirs: every change goes into new memory.
+// keep their root arguments and blocks: every change goes into new memory.
 
 namespace BRIVO {
 

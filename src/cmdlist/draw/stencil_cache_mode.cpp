@@ -42,7 +42,7 @@ bool UsesStencilLate(const PipelineBlocks& blocks, const RenderTargetSlots& targ
     return targets.stencil.Get(CmdStencilBuffer::IsEnabled) != 0 && (testsOwnReference || writes);
 }
 
-// Whether pixels may still be dropped once the pixel shader has run.
+// Whether pixels may be dropped by the pixel shader or after it.
 bool MayDropPixels(const PipelineBlocks& blocks) {
     using Extra = CmdPixelShaderExtra;
     using Blend = BlendStateBlock::Common;

@@ -140,7 +140,7 @@ void EncodeViewportState(CommandList& list) {
     ranges.EmitPointer<CmdDepthRangePointer>(list);
 }
 
-// A pixel shader that writes through views must also run outside the target.
+// A pixel shader that may write through views must also run outside the target.
 bool ClampsScissors(const GraphicsPipelineState& pipeline) {
     return pipeline.blocks.pixelShaderExtra.Get(CmdPixelShaderExtra::AccessesViews) == 0;
 }

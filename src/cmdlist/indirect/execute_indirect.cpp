@@ -83,14 +83,16 @@ void ExecuteDraws(CommandList& list, const IndirectCall& call) {
     ClearReservedRootSlot(list, *pipeline);
 }
 
-// Mesh shaders and rays are not run: the call only selects the graphics buffer and is reported to the tool.
+// Mesh shaders and rays are not run: the call only selects the graphics buffer and is reported to the
+// instrumentation tool.
 void ExecuteWithoutCommands(CommandList& list) {
     list.SwitchCommandBuffer(BufferKind::Graphics);
     const PipelineState* pipeline = list.state.pipeline;
     if (pipeline == nullptr || !list.device.adapter.instrumentation.IsAttached()) return;
     const GraphicsPipelineState* graphics = AsGraphics(pipeline);
     if (graphics == nullptr) return InstrumentIndirectDispatch(list, pipeline->serial);
-    list.state.dirty.Set(Dirty::GraphicsStateLost);  // only the shaders are written, not the other state
+    // InstrumentDraw writes only the shaders, so the next draw must write the whole pipeline state.
+    list.state.dirty.Set(Dirty::GraphicsStateLost);
     InstrumentDraw(list, *graphics);
 }
 

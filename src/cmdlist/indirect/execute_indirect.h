@@ -3,8 +3,9 @@
 #include "cmdlist/command_list.h"
 #include "pipeline/command_signature.h"
 
-// Draws and dispatches whose arguments only the GPU reads. Short calls that change no state are unrolled: the
-// command streamer loads the arguments into registers. For all other calls a kernel generates commands.
+// Draws and dispatches whose arguments only the GPU reads. Short calls that have no count buffer and change
+// no state are unrolled: the command streamer loads the arguments into registers. For all other calls a
+// kernel generates commands.
 
 namespace BRIVO {
 

@@ -14,7 +14,7 @@ class SecondLevelBatch {
   public:
     enum class Mode {
         ByCount,    // unrolls the same calls as without a batch
-        Learning,   // unrolls calls whose buffers ended a small batch early in an earlier recording
+        Learning,   // unrolls calls whose buffers ended a small batch in an earlier recording
         Unrolling,  // unrolls all calls that can be
     };
     // A batch of up to `limit` commands is small.

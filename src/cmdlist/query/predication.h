@@ -7,8 +7,9 @@ namespace BRIVO {
 
 class Resource;
 
-// Makes the GPU skip the draws, dispatches, clears and copies that follow if the 64 bits at `offset` meet the
-// condition `operation`. The GPU reads them once, at this command. Without a buffer, ends the predication.
+// Makes the GPU skip the draws, dispatches, clears, copies and resolves that follow if the 64 bits at
+// `offset` meet the condition `operation`. The GPU reads them once, at this command. Without a buffer, ends
+// the predication.
 void SetPredication(CommandList& list, OrNull<const Resource> buffer, u64 offset,
                     ddi::PredicationOperation operation);
 

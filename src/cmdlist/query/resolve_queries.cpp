@@ -24,7 +24,8 @@ void EmitDifference(CommandBuffer& buffer, u64 begin, u64 end, u64 result) {
     EmitWideRegisterStore(buffer, Register::General(Difference), result);
 }
 
-// Writes 1 if the two values differ, and else 0. Compares with the predicate register, and then restores it.
+// Writes 1 if the two values differ, otherwise 0. The comparison overwrites the predicate, which is then
+// restored.
 void EmitIsDifferent(CommandBuffer& buffer, const HardwareSwitches& switches, u64 begin, u64 end,
                      u64 result) {
     constexpr u32 Saved = Register::General(3), MaxBytes = 144;

@@ -6,7 +6,7 @@
 
 namespace BRIVO {
 
-// Turns query slots into the results that applications read, one after the other. No predicate skips it.
+// Turns query slots into the results that applications read. No predicate skips it.
 void ResolveQueryData(CommandList& list, const QueryHeap& heap, ddi::QueryType type, u32 first, u32 count,
                       const Resource& destination, u64 offset);
 

@@ -4,8 +4,8 @@
 #include "ddi/barriers.h"
 #include "ddi/clears.h"
 
-// Operations that make a texture and its auxiliary surfaces agree, for barriers, discards and presents. The
-// application's predicate never skips them. A subresource may be ddi::AllSubresources.
+// Operations that make a texture and its auxiliary surfaces agree. The application's predicate never skips
+// them. A subresource may be ddi::AllSubresources.
 
 namespace BRIVO {
 

@@ -12,8 +12,8 @@ class Resource;
 
 // Notes that the resource may be compressed now, and in which format. Called before a copy or a resolve.
 void UpdateClearColorFormat(CommandList& list, const Resource& resource, ddi::Format format);
-// Notes that the resource may be compressed now, in its own format. Called when a barrier ends unordered
-// access to it.
+// Notes that the resource may be compressed now, in its own format. Called before a resolve that follows
+// unordered access.
 void EmitDataStoreForBarrier(CommandList& list, const Resource& resource);
 
 // Notes that no fast clear is left.

@@ -48,7 +48,7 @@ void ClassifyDepthTransition(const Resource& resource, bool isDepthPlane, u32 be
     request.enterDepthGroup = isDepthPlane && (mayBeStale || (isOutside(before) && isInside(after)));
 }
 
-// Whether fast clears must be written out before the next use: only draws know their color.
+// Whether fast clears must be written out before the next use: only render-target views know their color.
 bool NeedsFastClearResolve(u32 before, u32 after) {
     if (after == ResourceState::CopyDestination || after == ResourceState::ResolveDestination)
         return (before & WrittenStates) != 0;

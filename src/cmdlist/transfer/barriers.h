@@ -6,7 +6,7 @@ namespace BRIVO {
 
 class CommandList;
 
-// Barriers take effect at once and in their order. If one is invalid, those before it stay recorded.
+// Records the barriers immediately, in the given order. If one is invalid, those before it stay recorded.
 void ResourceBarrier(CommandList& list, u32 count, const ddi::ResourceBarrier* barriers);
 void ResourceBarrier_v2(CommandList& list, u32 count, const ddi::OlderResourceBarrier* barriers);
 

@@ -26,7 +26,8 @@ inline void EmitCopyFlushes(CommandList& list) {
     EmitVertexFetchInvalidate(list.device, list.streams[BufferKind::BuiltIn]);
 }
 
-// Written before and after a tile copy or a decompression. Also waits until earlier writes are in memory.
+// Written before and after a tile copy or a decompression. Like EmitCopyFlushes, but also waits until earlier
+// writes are in memory.
 inline void EmitFencedCopyFlushes(CommandList& list) {
     EmitInvalidateAndFence(list);
     EmitVertexFetchInvalidate(list.device, list.streams[BufferKind::BuiltIn]);

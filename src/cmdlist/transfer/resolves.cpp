@@ -159,7 +159,7 @@ void TakeResolveFormat(CopySurface& side, Format format) {
         side.format = format;
 }
 
-// Decompresses with a copy, which reads every sample through the source's auxiliary surface.
+// Decompresses with a copy of every sample, which reads colors through the source's auxiliary surface.
 void Decompress(CommandList& list, const ResolveCall& call) {
     CopySurface destination(
         call.destination,

@@ -2,8 +2,8 @@
 
 #include "core/device.h"
 
-// Extended features of a device (formerly called options), which the runtime queries by number. Two belong to
-// the driver itself, the others to the video part of a device.
+// Extended features of a device (formerly called options), which the runtime queries or sets by number. Some
+// belong to the driver itself, the others to the video part of a device.
 
 namespace BRIVO {
 

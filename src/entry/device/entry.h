@@ -8,12 +8,13 @@ namespace BRIVO {
 // What an entry of the device-core table does with a failure.
 enum class OnFailure {
     Return,           // the entry returns it
-    ReturnAndReport,  // the entry returns it, and it goes to the runtime's error callback
-    Report,           // it goes to the runtime's error callback, the entry returns 0 or nothing
+    ReturnAndReport,  // the entry reports it (see ReportDeviceError) and returns it
+    Report,           // the entry reports it, and returns 0 or nothing
     Drop,             // it is ignored
 };
 
-// Reports a failure to the runtime. Does nothing without a device.
+// Reports a failure to the post-processing pass that made the call. If there is none, reports it to the
+// runtime, but only if there is a device.
 [[gnu::cold]] void ReportDeviceError(const HandleRecord* device, HRESULT result) noexcept;
 
 // Calls `work` with the device. If the policy returns failures and `work` returns nothing, success is S_OK.

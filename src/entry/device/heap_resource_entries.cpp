@@ -10,7 +10,7 @@ namespace BRIVO {
 
 namespace {
 
-// The sizes that are always reported for opened objects.
+// The private memory that the driver requests for an opened heap and an opened resource.
 constexpr u64 OpenedHeapSize = 144;
 constexpr u64 OpenedResourceSize = 1632;
 

@@ -3,7 +3,7 @@
 #include "core/video_forwarding.h"
 #include "ddi/meta_commands.h"
 
-// These entries call the video module themselves: whether it gets a call depends on the operator.
+// Entries with a VideoSlot call the video module themselves: whether it gets a call depends on the operator.
 
 namespace BRIVO {
 

@@ -13,7 +13,8 @@ void CreatePipelineState(Device& device, const ddi::PipelineStateDescription* de
                          HandleRecord* handle, u64 runtimeHandle);
 
 // Creates a pipeline state from the stored one at the start of `blob` and the objects of the description.
-// Compiles it if the blob cannot be used. Throws E_INVALIDARG if the blob is damaged or of another pipeline.
+// Compiles it if that one does not fit. Throws E_INVALIDARG if the blob is damaged, or if only one of the two
+// is a compute pipeline.
 void CreateStoredPipelineState(Device& device, const ddi::PipelineStateDescription& description,
                                std::span<const u8> blob, HandleRecord* handle, u64 runtimeHandle);
 

@@ -63,7 +63,7 @@ ddi::SubresourceInfo FindInStandardSwizzle(const Resource& resource, const Subre
             .depthPitch = IsVolume(*layout) ? request.depthPitch : 0};
 }
 
-// Whether subresources can be addressed by tiles. They cannot if mips or samples share a tile, for example.
+// Whether subresources can be addressed by tiles. Most textures with several mips or samples cannot.
 bool IsAddressedByTiles(const siblings::SkmResourceInfo& layout) {
     const u32 kind = GetTilingKind(layout);
     const bool hasPlainMips =

@@ -136,7 +136,7 @@ struct CmdStreamOutDecls : Command<0x79170001, 3> {
     };
 };
 
-// Kernel 0 has the smallest enabled width. Of the wider ones, kernel 1 has 32 lanes and kernel 2 has 16.
+// If only one width is enabled, it is that of kernel 0. Otherwise kernels 0, 1 and 2 have 8, 32 and 16 lanes.
 struct CmdPixelShader : Command<0x7820000A, 12> {
     static constexpr AddressField Kernels[] = {{1, 6}, {8, 6}, {10, 6}};
     static constexpr Field ScratchCode{4, 0, 4};

@@ -47,7 +47,7 @@ inline constexpr u32 PreambleMode = 0x7008;
 inline constexpr u32 BindingTableMode = 0x7014;
 inline constexpr u32 BindingTableMode2 = 0x20D8;
 inline constexpr u32 OnChipMemoryDivision = 0x7034;
-// General registers, for any use. No call relies on what an earlier one has left in them.
+// General registers, for any use. The driver keeps nothing in them between two calls of the runtime.
 constexpr u32 General(u32 number) {
     return 0x2600 + 8 * number;
 }

@@ -16,7 +16,7 @@ struct BfyxDispatch {
     u32 prefetch;
     u64 inputBlockWidth;
     u64 inputBlockArraySize;
-    u32 leftovers;  // the work-items of the last group that have no channel
+    u32 leftovers;  // how many work-items of the last group have no channel
     ThreadGroups groups;
 };
 BfyxDispatch ComputeBfyxDispatch(const ConvolutionShape& shape);

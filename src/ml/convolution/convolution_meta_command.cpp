@@ -105,8 +105,8 @@ bool ConvolutionMetaCommand::IsFilterPrepared(const CommandList& list, u32 initi
 void ConvolutionMetaCommand::Execute(CommandList& list, MetaCommandResources resources) const {
     BeginMetaCommandRecording(list);
     const u32 initialization = initialization_.load(std::memory_order_relaxed);
-    // An execution without a bound filter relies on an initialization to prepare the filter. That may be
-    // recorded later, as long as it runs first.
+    // An execution without a bound filter relies on an initialization or another execution to prepare it.
+    // That may be recorded later, as long as it runs first.
     const bool preparesFilter = preparedFilter_ != AtExecution::Filter &&
                                 resources.IsBound(AtExecution::Filter) &&
                                 !IsFilterPrepared(list, initialization);

@@ -121,7 +121,7 @@ GemmCreateDesc BuildGemmDescFromConvDesc(const ConvolutionCreateDesc& convolutio
     }
     gemm.CDesc.IsNull = 1;
     if (bias.IsPresent()) {
-        // One value for each row.
+        // C has one value for each row.
         gemm.CDesc = bias;
         gemm.CDesc.Size = gemm.OutputDesc.Size;
         gemm.CDesc.Stride = {0, 0, bias.Stride[Channel], 0};

@@ -43,7 +43,7 @@ static_assert(PackedSize<ConvolutionCreateDesc>() == 856 && PackedSize<Convoluti
 extern const OperatorParameters ConvolutionParameters, LegacyConvolutionParameters;
 
 // Returns the application's description, converted from the older form if it came with the first GUID, and
-// with all strides filled in. Throws if the driver does not support it.
+// with missing strides filled in. Throws if the driver does not support it.
 ConvolutionCreateDesc ImportConvolutionDesc(const CreationRequest& request);
 
 HRESULT ValidateConvolutionDesc(const ConvolutionCreateDesc& convolution, const MlHardware& hardware);

@@ -25,8 +25,8 @@ ConvolutionPass PrepareWinogradParamKernel(Device& device, const ConvolutionReco
 
 ConvolutionPass PrepareWeightReorderKernel(Device& device, const ConvolutionShape& shape,
                                            const WeightLayout& layout, u32 offset);
-// Writes the transformed weights in the filter's own type. If those of a 32-bit filter were written in half
-// precision, small ones would be lost and large ones would overflow.
+// The kernel writes the transformed weights in the filter's own type. If those of a 32-bit filter were
+// written in half precision, small ones would be lost and large ones would overflow.
 ConvolutionPass PrepareWinogradFilterKernel(Device& device, const ConvolutionShape& shape, u32 offset);
 ConvolutionPass PrepareKzWeightReorderKernel(Device& device, const ConvolutionRecord& record,
                                              const KzConvolutionParams& blocking, u32 offset);

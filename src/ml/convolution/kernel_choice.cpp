@@ -21,8 +21,8 @@ bool IsPackedAs(const TensorShape& tensor, TensorLayout layout) {
     return IsConvTensorPacked(tensor) && GetTensorLayout(tensor) == layout;
 }
 
-// Whether all tensors are packed without output padding, and the input and the output are NHWC. KZ kernels
-// and those of the plug-in take no pitches.
+// Whether all tensors are packed, the input and the output are NHWC, and there is no output padding. KZ
+// kernels and those of the plug-in take no pitches.
 bool IsAllPackedNhwc(const ConvolutionRecord& record) {
     const auto& [input, filter, bias, output, attributes] = record.description;
     return IsPackedAs(input, TensorLayout::Nhwc) && IsPackedAs(output, TensorLayout::Nhwc) &&

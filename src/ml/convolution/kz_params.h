@@ -8,7 +8,7 @@ namespace BRIVO {
 // How the kernels in kernels/convolution/kz/ divide the output: a work-group computes a block of pixels, and
 // each of its threads one block of channels of these pixels.
 struct KzConvolutionParams {
-    static constexpr u32 DpasDepth = 8;  // the words that the matrix engine takes in one step
+    static constexpr u32 DpasDepth = 8;  // the matrix engine's input words and output channels in one step
     static constexpr u32 HalvesPerWord = 2;
     static constexpr u32 IcBlock = DpasDepth * HalvesPerWord;
     static constexpr u32 LargestGroup = 64;

@@ -14,7 +14,6 @@ std::string FormatGemmLikeConvOptions(const ConvolutionRecord& record, const Con
 std::string FormatWinogradConvOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory);
 // The type's name in OpenCL C; "unknown" for an unknown type.
 std::string_view GetOclTypeName(TensorDataType type);
-// The whole command line of the KZ compiler.
 std::string BuildKzCompileOptions(const ConvolutionRecord& record, const ConvMemoryLayout& memory);
 
 }  // namespace BRIVO

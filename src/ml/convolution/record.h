@@ -17,7 +17,7 @@ struct ConvolutionRecord {
         return !HasBias() || description.BiasDesc.Stride[Axis::Channel] == 1 ||
                description.BiasDesc.Size[Axis::Channel] == 1;
     }
-    // Whether the filter never changes: it is then prepared once and kept in the persistent resource.
+    // Whether the filter never changes: once prepared, it is kept in the persistent resource.
     bool HasConstantFilter() const { return description.FilterDesc.Flags != TensorFlags::None; }
 };
 
@@ -33,7 +33,7 @@ ConvolutionShape ShapeOfConvolution(const ConvolutionDesc<Tensor>& description) 
             .startPadding = ConvAxesOf(attributes.StartPadding),
             .endPadding = ConvAxesOf(attributes.EndPadding)};
 }
-// Takes a result of ImportConvolutionDesc. Throws if the sizes disagree or are too large for kernels.
+// Takes a result of ImportConvolutionDesc. Throws if CheckConvolutionSizes refuses it.
 ConvolutionRecord PrepareConvolutionDesc(const ConvolutionCreateDesc& description);
 
 // The memory that a variant needs besides the application's tensors.

@@ -2,8 +2,8 @@
 
 #include "ml/convolution/description.h"
 
-// Whether a fast kernel can compute a convolution and is worth using, judged by sizes and attributes. The
-// capability query checks only this; creation also checks how the tensors lie in memory.
+// Whether a fast kernel can compute a convolution and is worth using, judged by sizes and attributes.
+// Creation also checks how the tensors lie in memory.
 
 namespace BRIVO {
 

@@ -17,7 +17,7 @@ bool ValidateConvolutionAttributes(const ConvolutionAttributes& attributes, cons
                                       : hardware.IsPluginPlatform();
 }
 
-// Checks the rules that creation and the query share.
+// Checks rules that creation and the query share.
 template <class Tensor>
 bool IsSupportedAtAll(const ConvolutionDesc<Tensor>& convolution, const MlHardware& hardware) {
     return ValidateConvolutionAttributes(convolution.Attributes, hardware) &&
@@ -69,7 +69,7 @@ bool FitsOwnKernels(const TensorShape& filter, const ConvolutionAttributes& attr
     constexpr u64 LargestFilter = 16;
     const PerDimension& padding = attributes.OutputPadding;
     return filter.Size[Height] <= LargestFilter && filter.Size[Width] <= LargestFilter &&
-           padding[Spatial::Y] == 0 && padding[Spatial::X] == 0;
+           padding[Batch] == 0 && padding[Channel] == 0;
 }
 
 HRESULT ValidateConvolutionDesc(const ConvolutionCreateDesc& convolution, const MlHardware& hardware) {

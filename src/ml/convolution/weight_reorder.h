@@ -9,8 +9,8 @@
 
 namespace BRIVO {
 
-// The values of the build options, under the same names. Offsets count elements of the given filter's
-// type, even if the reordered weights have another type.
+// The values of the build options. Offsets count elements of the given filter's type, even if the reordered
+// weights have another type.
 struct WeightReorderParams {
     u32 inputSizeX;
     u32 inputSizeY;

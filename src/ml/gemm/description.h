@@ -43,7 +43,7 @@ struct GemmDesc {
         const bool isRow = BDesc.Size[Axis::Height] == 1;
         return BDesc.Size[Axis::Width] != 1 && (!isRow || Attributes.BTransform == MatrixTransform::None);
     }
-    // The only form that can have batches. Its kernel takes B as the matrix and A as the vector.
+    // The only form that meta-commands support with batches. Its kernel takes B as matrix and A as vector.
     bool IsRowTimesTransposedMatrix() const {
         return !IsMatrixA() && IsMatrixB() && Attributes.ATransform == MatrixTransform::None && TransposesB();
     }
@@ -70,12 +70,13 @@ GemmShape ShapeOf(const GemmDesc<Tensor>& gemm) {
 extern const OperatorParameters GemmParameters, LegacyGemmParameters;
 
 // Returns the application's description, converted from the older form if it came with the first GUID, and
-// with all strides filled in. Throws if the driver does not support it.
+// with missing strides filled in. Throws if the driver does not support it.
 GemmCreateDesc ImportGemmDesc(const CreationRequest& request);
 // Replaces transposed vectors by untransposed ones, which have the same layout in memory.
 void FoldGemmVectorTranspose(GemmCreateDesc& gemm);
 
-// Whether kernels support the attributes. Creation, the query and the selection catalogue all use this check.
+// Whether kernels support the attributes, apart from precision and transforms. Creation, the query and the
+// selection catalogue all use this check.
 bool AreAttributesSupported(const GemmAttributes& attributes);
 // Whether the sizes of all operands match. Kernels take their bounds from the output and from A, and would
 // read beyond any operand that is smaller.

@@ -43,7 +43,7 @@ GemmMetaCommand::GemmMetaCommand(const OperatorParameters& parameters, Device& d
     }
 }
 
-// Uses a GEMV kernel for a product with a vector: most work-items of a tiled kernel would have nothing to do.
+// Uses a GEMV kernel if one supports the product: most work-items of a tiled kernel would have nothing to do.
 void GemmMetaCommand::BuildGemmMetaCommandKernel(Device& device, const GemmCreateDesc& gemm,
                                                  const PerOperand& offsets) {
     if (auto gemv = SelectMlKernelSource(gemm)) {

@@ -79,9 +79,9 @@ GemmKernelChoice PrepareTiledGemm(const KernelCode& code, const GemmCreateDesc& 
 enum class GemmUse { MetaCommand, Convolution };
 std::optional<GemmKernelChoice> SelectGemmGenericKernel(const GemmCreateDesc& gemm, GemmUse use);
 
-// Whether gemm_NN_2x16x4_ff, gemm_NN_2x16_ff and gemm_NN_1x16_ffx are worth using for a shape.
+// These return whether gemm_NN_2x16x4_ff, gemm_NN_2x16_ff and gemm_NN_1x16_ffx are worth using for a shape.
 bool FitsGemm2x16x4Shape(u64 m, u64 n, u64 k);
-// `maxColumns` is the limit for products of 64 rows and more.
+// `maxColumns` is the limit for n if 64 <= m <= k <= n.
 bool FitsGemm2x16Shape(u64 m, u64 n, u64 k, u64 maxColumns = 783);
 bool FitsGemm1x16Shape(u64 m, u64 n, u64 k);
 // Whether orvexblas_gemm_buffer_NN_sp can compute the shape at all.
@@ -125,8 +125,8 @@ struct GemvKernelChoice {
     bool swapsOperands;
 };
 
-// Chooses the kernel for a product of a matrix and a vector; none for other products. Call
-// FoldGemmVectorTranspose on the description first.
+// Chooses the kernel for an untransposed A times a vector, or for a row times a transposed matrix; none for
+// other products. Call FoldGemmVectorTranspose on the description first.
 std::optional<GemvKernelChoice> SelectMlKernelSource(const GemmCreateDesc& gemm);
 
 }  // namespace BRIVO

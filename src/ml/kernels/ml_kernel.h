@@ -18,7 +18,6 @@ class MlKernel {
   public:
     static constexpr u32 MaxSurfaces = 6;
 
-    // What a dispatch needs.
     struct DispatchState {
         ComputeKernel commands;
         // A block of constants holds the arguments, then the payload that the compiler has made.
@@ -32,8 +31,8 @@ class MlKernel {
     // A kernel that the operator does not need, or builds later.
     MlKernel() = default;
 
-    // `key` identifies all that the options depend on: `makeOptions` returns their text, and is called only
-    // if the runtime's shader cache does not have the kernel. Throws E_FAIL if OpenCL C gives no kernel, and
+    // `key` identifies all that the options depend on. `makeOptions` returns their text, and is not called if
+    // the runtime's shader cache has the kernel from OpenCL C. Throws E_FAIL if OpenCL C gives no kernel, and
     // DXGI_ERROR_UNSUPPORTED if KZ source or a binary gives none.
     template <std::invocable MakeOptions>
     MlKernel(Device& device, const KernelCode& code, std::span<const u8> key, MakeOptions&& makeOptions) {

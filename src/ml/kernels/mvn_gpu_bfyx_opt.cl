@@ -36,8 +36,8 @@ __kernel void mvn_gpu_bfyx_opt(const __global UNIT_TYPE* input, __global UNIT_TY
 
     float factor = 1.0f;
 #if NORMALIZE_VARIANCE
-    // The variance needs a pass of its own: if the mean is large, the mean of the squares less the square of the mean
-    // cancels to noise, or below 0.
+    // The variance needs a pass of its own: if the mean is large, the mean of the squares less the square of
+    // the mean cancels to noise, or below 0.
     float squares = 0.0f;
     for (uint i = first; i < end; i += LWS) {
         const float deviation = input[ELEMENT(INPUT, i)] - mean;

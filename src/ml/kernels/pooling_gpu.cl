@@ -1,5 +1,5 @@
-// Reduces one window of the input in each work-item: to its maximum, its average or its L2 norm. Padding is ignored,
-// and a window that holds only padding gives 0.
+// Reduces one window of the input in each work-item: to its maximum, its average or its L2 norm. Padding is
+// ignored, and a window that holds only padding gives 0.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 
@@ -37,7 +37,8 @@ __kernel void pooling_gpu(const __global INPUT0_TYPE* input, __global OUTPUT_TYP
     bottom = clamp(bottom, 0, INPUT0_SIZE_Y);
 #endif
 
-    // Combines each row by itself first: in a single sum over a large window, the last pixels would be rounded away.
+    // Combines each row by itself first: in a single sum over a large window, the last pixels would be
+    // rounded away.
     float result = NOTHING;
     for (int row = top; row < bottom; ++row) {
         float ofRow = NOTHING;

@@ -3,8 +3,8 @@
 #include "ml/convolution/description.h"
 #include "ml/convolution/shape.h"
 
-// The descriptions that selectors and shaders read: those of the operators, with all strides filled in and
-// each tensor classified. They are made only from descriptions that pass the tests of selectable.h.
+// The descriptions that selectors and shaders read: those of the operators, with missing strides filled in
+// and each tensor classified. They are made only from descriptions that pass the tests of selectable.h.
 
 namespace BRIVO::MLSS {
 
@@ -33,7 +33,7 @@ u8 DimensionBit(const TensorShape& tensor, std::size_t dimension);
 
 // All 0 for an absent tensor.
 struct TensorClass {
-    u8 LayoutClass;        // the LayoutBits that fit; only one once the strides are complete
+    u8 LayoutClass;        // the LayoutBits that fit; only one in a normalized description
     u8 MissingStrideMask;  // the DimensionBits along which the tensor repeats one element
 };
 
@@ -41,7 +41,7 @@ struct TensorClass {
 // layout of a broadcast tensor.
 u8 ClassifyTensorLayout(const TensorShape& tensor);
 TensorClass ClassifyTensorDesc(const TensorShape& tensor);
-// Whether the tensor has no gaps. Always true if its layout is neither NCHW nor NHWC.
+// Whether the tensor is packed. Always true if its layout is neither NCHW nor NHWC.
 bool CheckMlssTensorLayout(const TensorShape& tensor, TensorClass tensorClass);
 
 // In the next two descriptions, managed tensors have the flag Static: the catalogue treats both kinds alike.

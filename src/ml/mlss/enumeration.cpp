@@ -5,8 +5,7 @@ namespace BRIVO::MLSS {
 
 namespace {
 
-// Rows must begin on whole dwords, so the dimension whose stride is the pitch of a row is aligned to the
-// number of elements in a dword.
+// Each row of an NCHW tensor, and each pixel of an NHWC one, must begin on a 32-bit word.
 PerDimension ComputePackingFactors(TensorLayout layout, const TensorShape& tensor) {
     if (layout != TensorLayout::Nchw && layout != TensorLayout::Nhwc) return {1, 1, 1, 1, 1};
     PerDimension factors{1, 1, 1, 1};
@@ -39,7 +38,7 @@ struct MlssSelectorRegistry::Enumeration {
                                   &MlssCandidate::CandidateIndex) != 0;
     }
 
-    // For convolutions, only the layouts of the input and the output matter.
+    // For direct convolutions, only the layouts of the input and the output matter.
     ForOperands<u8> LayoutsOf(u64 combination, SelectorList selectors) const {
         ForOperands<u8> layouts{};
         for (u32 i = 0; i < Operand::Count; ++i) {

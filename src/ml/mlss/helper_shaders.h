@@ -7,11 +7,11 @@
 
 namespace BRIVO::MLSS {
 
-// Copies all elements from the tensor's first to its last, with the gaps.
+// The shader copies the tensor from its first element to its last, with the gaps.
 MlssShaderHandle CreateCopyShader(const TensorShape& tensor);
 
-// Writes which columns and rows of the padded input are the input's own. Returns null unless the image is
-// large and the output has the same size: any other input gets a padded copy.
+// The shader writes which columns and rows of the padded input are the input's own. Returns null unless the
+// image is large and the output has the same size: any other input gets a padded copy.
 MlssShaderHandle CreateMaskShader(const MlssConvolutionDesc& convolution);
 MlssShaderHandle CreatePaddingShader(const MlssConvolutionDesc& convolution);
 MlssShaderHandle CreateExpand2ColShader(const MlssConvolutionDesc& convolution);
@@ -20,7 +20,7 @@ MlssShaderHandle CreateExpand2ColShader(const MlssConvolutionDesc& convolution);
 MlssShaderHandle CreateWeightReorderShader(const MetaCommandTensorDesc& filter, OperandLayout layout,
                                            const MlssSettings& settings);
 
-// Writes the block from which the Winograd kernels read their activation.
+// The shader writes the block from which the Winograd kernels read their activation.
 MlssShaderHandle CreateWinogradParamShader(const MlssConvolutionDesc& convolution);
 bool HasWinogradActivationCode(const MetaCommandOptionalActivation& activation);
 

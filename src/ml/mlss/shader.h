@@ -35,8 +35,8 @@ class ShaderImpl;
 using MlssShaderHandle = std::unique_ptr<ShaderImpl>;
 
 // One kernel of the catalogue, prepared for one description: all that is needed to compile and to dispatch
-// it, and the helpers that run before it. Offsets count elements of their operand. For inputs that the shader
-// does not have, getters return 0, null or `NoSuchOperand`, and setters do nothing.
+// it, and the helpers that run before it. Offsets count elements of their operand. For an index beyond the
+// three inputs, getters return 0, null or `NoSuchOperand`, and setters do nothing.
 class ShaderImpl {
   public:
     static constexpr u32 MaxRootConstants = 24;

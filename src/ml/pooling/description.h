@@ -53,7 +53,7 @@ static_assert(PackedSize<PoolingCreateDesc>() == 448 && PackedSize<PoolingQueryD
 extern const OperatorParameters PoolingParameters, LegacyPoolingParameters;
 
 // Returns the application's description, converted from the older form if it came with the first GUID, and
-// with all strides filled in. Throws if the driver does not support it.
+// with missing strides filled in. Throws if the driver does not support it.
 PoolingCreateDesc ImportPoolingDesc(const CreationRequest& request);
 
 HRESULT ValidatePoolingDesc(const PoolingCreateDesc& pooling, const MlHardware& hardware);

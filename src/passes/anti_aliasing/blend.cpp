@@ -159,8 +159,8 @@ ScoredShape FindShape(const Int2& pixel, const Neighborhood& around) {
             Max(horizontal, vertical)};
 }
 
-// Measures how far the edge runs before and after the step. Stops when one side is a fifth longer than the
-// other: beyond that, the edge is no straight line.
+// Measures how far the edge runs before and after the step. Stops when one side is about a fifth longer than
+// the other: beyond that, the edge is no straight line.
 Int2 MeasureEdge(const Int2& pixel, const Shape& shape) {
     constexpr i32 Longest = 86;
     const Int2 forward = shape.Forward();

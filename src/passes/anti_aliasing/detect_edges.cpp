@@ -36,7 +36,7 @@ void MeasureSteps(const Int2& corner, const Uint& thread) {
     StepsDown.Store(thread, Abs(own - quad(0, 1)));
 }
 
-// The steps of one direction in and around the thread's quad.
+// The steps of luma in one direction, right or down, from the pixels in and around the thread's quad.
 class Steps {
   public:
     Steps(const GroupShared<Float4>& memory, const Int& thread, std::initializer_list<Offset> quads) {

@@ -8,7 +8,7 @@
 //
 //     DetectEdges     finds the edges, and lists the pixels where two of them meet: the candidates
 //     BuildArguments  (2 x 1 groups) writes the dispatch arguments of the next kernel
-//     Blend...        records new colors for the candidates and for the long edges that start at them
+//     Blend...        records new colors for the candidates and for the long edges that have a step there
 //     BuildArguments  (1 x 2 groups) writes the arguments of Resolve..., and resets the counters
 //     Resolve...      writes the average of the records of each pixel
 //

@@ -66,7 +66,7 @@ class BetterBuilds : public DrawTest, public testing::WithParamInterface<bool> {
                    SceneArguments::Table, table);
     }
 
-    // A letter for the kernel of each draw or dispatch: 'a' is the first kernel that ran, 'b' the second.
+    // A letter for the kernel of each draw, then of each dispatch. Each new kernel gets the next letter.
     std::string RunKernels() {
         const sim::Gpu& gpu = Run(*list);
         std::vector<u64> kernels;

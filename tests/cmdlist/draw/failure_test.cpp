@@ -8,7 +8,7 @@ namespace {
 
 class DrawFailures : public sim::ApplicationTest {
   protected:
-    // `count` returns how often something was done since its last call, and `fail` makes the n-th time fail.
+    // `count` returns the number of callbacks or allocations since its last call; `fail` makes the n-th fail.
     void FailEachInTurn(const std::function<u64()>& count, const std::function<void(u64 n)>& fail) {
         const u64 all = RecordAndCheck(count, fail, 0);
         EXPECT_GT(all, 10u);
@@ -40,14 +40,14 @@ class DrawFailures : public sim::ApplicationTest {
     }
 };
 
-TEST_F(DrawFailures, OfEachCallback) {
+TEST_F(DrawFailures, OfEachCallbackDoNoHarm) {
     u64 last = 0;
     FailEachInTurn(
         [&] { return runtime.FallibleCallCount() - std::exchange(last, runtime.FallibleCallCount()); },
         [&](u64 n) { runtime.FailAny(n); });
 }
 
-TEST_F(DrawFailures, OfEachAllocation) {
+TEST_F(DrawFailures, OfEachAllocationDoNoHarm) {
     FailEachInTurn(sim::TakeAllocationCount, sim::FailAllocation);
 }
 

@@ -68,7 +68,7 @@ TEST_F(InstrumentedDraws, FlushBeforeEachGeometryShaderIfTheGpuNeedsIt) {
         if (commands[i]->Name() == "CmdGeometryShader") flagsBefore.push_back((*commands[i - 1])[1]);
     }
     EXPECT_THAT(flagsBefore,
-                ElementsAre(0x101021, 0x101021, 0x101021));  // the pipeline's, and one for each draw
+                ElementsAre(0x101021, 0x101021, 0x101021));  // one for the pipeline state, one for each draw
 }
 
 TEST_F(InstrumentedDraws, ReportOnlyTheKernelsThatRun) {

@@ -45,7 +45,7 @@ TEST_F(RandomDraws, UseInBundlesTheStateThatWasLastSet) {
     caller.Begin(list);
     for (int i = 0; i < 800; ++i) caller.Next()(bundle);
     bundle.Close();
-    list.Call(slot::SetViewInstanceMask, 15);  // a bundle begins without it
+    list.Call(slot::SetViewInstanceMask, 15);  // ExecuteBundle resets it
     list.Call(slot::ExecuteBundle, bundle.Handle());
     caller.Check(Run(list).draws);
 }
@@ -58,7 +58,7 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
     const auto begin = [&] {
         list->Call(slot::SetGraphicsRootConstantBufferView, SceneArguments::ConstantView,
                    scene->data.Address());
-        list->Call(slot::SetViewInstanceMask, 4);  // a single one, so that each call is one draw
+        list->Call(slot::SetViewInstanceMask, 4);  // a single view, so that each call is one draw
     };
     for (const sim::GraphicsDescription& description : sim::VariedPipelines()) {
         pipelines.push_back(&Make(description));
@@ -70,7 +70,7 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
     }
     ASSERT_THAT(pipelines, SizeIs(14));
 
-    // Twice, since the driver remembers the differences from the first time.
+    // Each switch occurs twice, since the driver remembers the differences from the first time.
     std::vector<std::size_t> order;
     for (int round = 0; round < 2; ++round) {
         for (std::size_t i = 0; i < pipelines.size() * pipelines.size(); ++i)
@@ -94,7 +94,8 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
         if (next == 0 || next == draws.size() || name == "CmdDrawPrimitive" || name == "CmdBatchJump")
             continue;
         ASSERT_NE(order[next - 1], order[next]) << name << " for the pipeline state that is in force";
-        // The shares of all stages are written together, and so are the depth buffer and the null target.
+        // The stages' shares of the on-chip memory are written together, and the depth buffer together with
+        // a new null target.
         if (name.starts_with("CmdStageData") || name.ends_with("Buffer") || name == "CmdClearParameters")
             continue;
         const auto& before = draws[next - 1].inputs->commands;
@@ -117,7 +118,7 @@ TEST_F(PipelineSwitches, CostNothingWithoutADraw) {
 
 using StateHeapGrowth = DrawTest;
 
-// The tables of the hull and geometry stages fill the chunk. The application sets its targets only once.
+// The tables of the hull and geometry stages overfill a chunk. The application sets its targets only once.
 TEST_F(StateHeapGrowth, BindsTheTargetsAgain) {
     constexpr u32 Draws = 400;
     Bind(Make(sim::VariedPipelines()[10]));

@@ -108,7 +108,7 @@ TEST_F(RootTables, AreRestoredWithTheNextPipelineState) {
     for (const bool tracks : {false, true}) {
         profile.RootTableTracking = tracks;
         SetTable(1);
-        Bind(other);  // its pixel shader has the table now
+        Bind(other);  // with tracking, the driver now remembers the table for its pixel shader
         list->Call(slot::ClearRootArguments);
         Bind(scene->pipeline);
         EXPECT_EQ(RunForLastTable(), tracks ? sim::Scene::TableValue(Table(1)) : 0);

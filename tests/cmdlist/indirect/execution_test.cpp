@@ -34,7 +34,7 @@ sim::FrontEnd WithWorkarounds() {
         .With(Switch::FenceOnVertexFetchInvalidate)
         .With(Switch::RegisterBracketAroundWalker)
         .With(Switch::FlushAfterWalker)
-        .With(Switch::ScratchAtomicAroundWalker)
+        .With(Switch::ScratchAtomicBeforeKernels)
         .With(Switch::FrontEndStateOnSelect)
         .With(Switch::WriteFlushBeforeCompute);
 }
@@ -133,7 +133,7 @@ TEST_F(IndirectCalls, GiveEveryStageItsConstants) {
     }
 }
 
-// Two of its shaders read through binding tables; the table of the second has a root view.
+// A pipeline with two shaders that read through binding tables; the table of the second has a root view.
 sim::GraphicsDescription ReadingThroughTables() {
     sim::GraphicsDescription description = sim::Scene::Description();
     description.hull = {{.name = 40, .readsDriverConstants = 1, .readsThroughBindingTable = 1}};
@@ -451,7 +451,9 @@ TEST_F(WrittenArguments, AreUnrolledNextTimeIfTheyEndedASmallBatchEarly) {
 
 class IndirectFailures : public IndirectTest {
   protected:
-    // A call that fails reports that and does nothing; when it is repeated, it does everything.
+    // Records an indirect call that `fail` makes fail, and then the same call again. Expects that the first
+    // reports an error and does nothing, and that the second works. If `fail` is null, there is only one
+    // call, which must work. Returns what `count` has counted during the first call.
     u64 CallWhileFailing(const Arguments& arguments, const std::function<u64()>& count,
                          const std::function<void()>& fail) {
         StartOn();
@@ -483,14 +485,14 @@ class IndirectFailures : public IndirectTest {
     }
 };
 
-TEST_F(IndirectFailures, OfEachCallback) {
+TEST_F(IndirectFailures, OfEachCallbackDoNoHarm) {
     u64 last = 0;
     FailEachInTurn(
         [&] { return runtime.FallibleCallCount() - std::exchange(last, runtime.FallibleCallCount()); },
         [&](u64 n) { runtime.FailAny(n); });
 }
 
-TEST_F(IndirectFailures, OfEachAllocation) {
+TEST_F(IndirectFailures, OfEachAllocationDoNoHarm) {
     FailEachInTurn(sim::TakeAllocationCount, sim::FailAllocation);
 }
 

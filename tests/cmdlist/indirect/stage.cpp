@@ -24,7 +24,7 @@ Work WorkOfLastRun(sim::Runtime& runtime) {
     Work work{.draws = gpu.draws};
     for (const sim::Dispatch& dispatch : gpu.dispatches) {
         const sim::Command& walker = *dispatch.command;
-        if (!base::Bit(walker[0], 8)) {  // the application's dispatches obey the predicate
+        if (!base::Bit(walker[0], 8)) {  // a patch kernel, as it ignores the predicate
             ++work.patchKernels;
             continue;
         }

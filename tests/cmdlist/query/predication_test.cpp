@@ -60,7 +60,7 @@ TEST_F(Predication, HoldsInEveryTypeOfListAndEndsWithIt) {
     }
 }
 
-TEST_F(Predication, SkipsNoQueryAndRemainsInForceAfterTheirResolves) {
+TEST_F(Predication, SkipsNoQueriesAndRemainsInForceAfterTheirResolves) {
     constexpr u32 Count = 20;
     const Work work(*app);
     const sim::Predicates predicates(app->device);

@@ -219,7 +219,8 @@ TEST_F(Queries, TheKernelLeavesTheApplicationsStateInForce) {
 }
 
 TEST_F(Queries, TheKernelGetsTheWorkaroundsOfADispatch) {
-    StartOn(sim::FrontEnd().With(sim::Switch::ScratchAtomicAroundWalker).With(sim::Switch::FlushAfterWalker));
+    StartOn(
+        sim::FrontEnd().With(sim::Switch::ScratchAtomicBeforeKernels).With(sim::Switch::FlushAfterWalker));
     const Values stamps(20, 0x7'0000'0009);
     const sim::QueryHeap heap(app->device, {HeapType::Timestamp, 20});
     Fill(heap, stamps);
@@ -235,8 +236,8 @@ TEST_F(Queries, TheKernelGetsTheWorkaroundsOfADispatch) {
     EXPECT_EQ(results.Read(), stamps);
 }
 
-// Results don't show the registers and flushes: the simulated GPU gives several counters the same numbers,
-// and needs no flush.
+// Results don't show every register and flush: the simulated GPU gives several counters the same numbers, and
+// needs fewer flushes.
 TEST_F(Queries, UseTheseRegistersAndFlushes) {
     const sim::QueryHeap heap(app->device, {HeapType::PipelineStatistics1, 1});
     const ValueBuffer results = ValueBuffer::For(app->device, 14);

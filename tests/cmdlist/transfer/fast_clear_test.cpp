@@ -29,7 +29,7 @@ constexpr u64 FarBits = 0x3F400000;
 
 class FastClears : public sim::ApplicationTest {
   protected:
-    // Two slices of two mips, with the old pixels in mip 0.
+    // Two slices of two mips. The pixels of mip 0 are `Old`.
     struct Texture : sim::Resource {
         Texture(const sim::Device& device, Format format, u32 flags, u32 layout = 0)
             : Resource(device, Describe(format, flags, layout), sim::GpuMemory,
@@ -137,7 +137,7 @@ TEST_F(FastClears, AreResolvedForReadersWithoutTheirColor) {
     EXPECT_EQ(Move(target, State::RenderTarget, State::Common, 4), 0u);
 }
 
-TEST_F(FastClears, NeedTheWholeResource) {
+TEST_F(FastClears, NeedAllOfMip0) {
     const Texture target = Target();
     const struct {
         sim::TargetView view;
@@ -189,7 +189,7 @@ TEST_F(FastClears, AFalsePredicateSkipsClearsButNoResolve) {
     EXPECT_THAT(Pixels(other, 0), Each(Old));
 }
 
-TEST_F(FastClears, OfDepthAreResolvedWhenItLeavesItsHierarchy) {
+TEST_F(FastClears, OfDepthAreResolvedWhenItsHierarchyIsNoLongerUsed) {
     constexpr u32 Resolve = 0x10000000, Rebuild = 0x08000000, StencilPlane = 4;
     const struct {
         Format format;
@@ -312,7 +312,7 @@ TEST_F(FastClears, UnorderedAccessEndsTheCompressionExceptInInterface20) {
     }
 }
 
-TEST_F(FastClears, WordsOfTheDepthOperation) {
+TEST_F(FastClears, OfDepthHaveTheExpectedWords) {
     ddi::ResourceDescription description =
         sim::DescribeTexture(Format::D24_UNORM_S8_UINT, Width, Height, ddi::ResourceFlags::DepthStencil);
     description.sampleCount = 2;
@@ -366,7 +366,7 @@ TEST_F(FastClears, APartialDiscardChangesNeitherOtherSubresourcesNorTheRecord) {
     EXPECT_EQ(RecordOf(target), record);
 }
 
-TEST_F(FastClears, PresentLeavesPlainPixels) {
+TEST_F(FastClears, AreResolvedByPresentIfTheGpuNeedsIt) {
     for (const bool resolves : {false, true}) {
         StartOn(
             sim::FrontEnd().With(sim::Switch::ResolvesAtPresent, resolves).With(sim::Switch::HardwareQueues));
@@ -431,7 +431,7 @@ TEST_F(FastClears, LeaveNothingAliveWhateverFails) {
 
 TEST_F(FastClears, ResolvesAndPresentReportEachFailure) {
     StartOn(sim::FrontEnd().With(sim::Switch::ResolvesAtPresent));
-    // Each in a list of its own, so that it has to allocate all the memory that it needs.
+    // Each step has a list of its own, so that it must allocate all the memory that it needs.
     const auto succeeds = [&](const std::function<void(const sim::CommandList&)>& record) {
         const sim::CommandList list = NewList();
         if (list.Result() != S_OK || !list.TakeErrors().empty()) return false;

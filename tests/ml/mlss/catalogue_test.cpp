@@ -38,7 +38,7 @@ TEST(MlssCatalogue, NamesTheFunctionOfEachText) {
     }
 }
 
-// Checks the bytes in which capabilities are exchanged, since the rows are composed of named values.
+// Compares the raw words, because the catalogue composes its capabilities of named values.
 TEST(MlssCatalogue, HasTheseCapabilities) {
     const std::pair<std::vector<u32>, std::array<u32, 4>> rows[] = {
         {{1}, {0x001F1F00, 0x03FFFF01, 0x03030303, 0x00196DB6}},
@@ -66,7 +66,7 @@ TEST(MlssCatalogue, KeepsOnlyTheKernelsThatAreForcedByName) {
     const MlssKernelCatalogue& catalogue = selecting.registry.Catalogue();
     MlssSettings settings = CreateMlssSettings(&ModernGpu);
     catalogue.SetMlssKernelByType(settings, "gemm", "GemmGenericTN");
-    catalogue.SetMlssKernelByType(settings, "gemm", "orvexblas_gemm_buffer_NN");  // no display name
+    catalogue.SetMlssKernelByType(settings, "gemm", "orvexblas_gemm_buffer_NN");  // not a display name
     catalogue.SetMlssKernelByType(settings, "Gemm", "GemmGenericNN");
     catalogue.SetMlssKernelByType(settings, "convolution", "Convolution_gpu_bfyx_gemm_like");
     EXPECT_EQ(settings.GemmKernelName, "orvexblas_gemm_buffer_NN");

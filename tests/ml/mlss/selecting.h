@@ -22,7 +22,6 @@ struct Operator : std::variant<ConvolutionCreateDesc, GemmCreateDesc> {
     Operator(const Layer& layer) : variant(DescribeLayer(layer)) {}
 };
 
-// A setting that is set by its name.
 struct Setting {
     const char* name;
     u32 value;

@@ -52,7 +52,7 @@ TEST(MlssShaders, OfADirectConvolution) {
                   "OUTPUT_HEIGHT=6 OUTPUT_FEATURE=3 OUTPUT_BATCH_PITCH=126 SUB_GROUP_SIZE=16 LAYOUT_BYXF=0 "
                   "INPUT0_TYPE=float OUTPUT_TYPE=float"));
 
-    // Compiled kernels can be cached by the parameter block, so it must contain the offsets.
+    // The parameter block can be the key of a cache for compiled kernels, so it must contain the offsets.
     const std::vector<u8> before(shader->GetParameterBlock().begin(), shader->GetParameterBlock().end());
     shader->SetInputOffset(Operand::Bias, 7);
     EXPECT_FALSE(std::ranges::equal(before, shader->GetParameterBlock()));

@@ -170,12 +170,12 @@ static uint OwnPlace(bool inWorkGroup) {
 }
 
 // Threads cannot read each other's registers, so a work-group exchanges values through local memory, where
-// the variables of a kernel lie.
+// static variables are stored.
 static ulong valuesOfGroup[1024];  // as many as the largest group has items
 
 static void Offer(bool inWorkGroup, ulong value) {
     if (inWorkGroup) {
-        barrier(0);  // others may still read the last ones
+        barrier(0);  // others may still read the previous values
         valuesOfGroup[get_local_linear_id()] = value;
     }
     OfferAndWait(inWorkGroup, value);

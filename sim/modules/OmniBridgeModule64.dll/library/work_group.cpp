@@ -167,7 +167,7 @@ extern "C" [[gnu::visibility("default")]] u64 LocalMemoryBytes() {
     return RangeOf(__bss_start, _end).size;
 }
 
-// The compiler inserts calls to these before each load and store, and for whole blocks.
+// The compiler inserts calls to these before each load and store, and to set and copy blocks of memory.
 
 #define CHECKS(SIZE)                                                    \
     extern "C" void __asan_load##SIZE##_noabort(const void* address) {  \

@@ -1,8 +1,8 @@
-// The direct convolution, for any strides, dilations and pitches. A work-item keeps the sums of a block of pixels in
-// one output channel; the 16 of a sub-group read the same input and neighboring weights.
+// The direct convolution, for any strides, dilations and pitches. A work-item keeps the sums of a block of
+// pixels in one output channel; the 16 of a sub-group read the same input and neighboring weights.
 //
-// Coordinates in the input count from the corner of its padding. Without MASK_TERM the input is a padded copy, or
-// needs no padding; with it, the mask tells which columns and rows are the input's own.
+// Coordinates in the input count from the corner of its padding. Without MASK_TERM the input is a padded
+// copy, or needs no padding; with it, the mask tells which columns and rows are the input's own.
 
 #include "ml/kernels/convolution/epilogue.clh"
 #include "ml/kernels/convolution/weight_layouts.clh"

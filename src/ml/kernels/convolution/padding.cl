@@ -1,5 +1,5 @@
-// Copies the input into a larger, packed tensor and fills the rest with zeros, one element of the output in each
-// work-item. The sizes come as constants or, when INPUT0_WIDTH is defined, as build options.
+// Copies the input into a larger, packed tensor and fills the rest with zeros, one element of the output in
+// each work-item. The sizes come as constants or, when INPUT0_WIDTH is defined, as build options.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 
@@ -22,8 +22,8 @@ __kernel void padding(const __global INPUT0_TYPE* input, __global OUTPUT_TYPE* o
 #endif
     const uint place = get_global_id(0), image = place / batchPitch;
     if (image >= images) return;
-    // The order of the dimensions follows from the pitches. Before the start of the input, x and y wrap around to
-    // values beyond its end.
+    // The order of the dimensions follows from the pitches. Before the start of the input, x and y wrap
+    // around to values beyond its end.
     const uint c = place / featurePitch % features;
     const uint y = place / yPitch % height - top, x = place / xPitch % width - left;
     const uint source = inputOffset + image * inputBatchPitch + c * inputFeaturePitch + y * inputYPitch + x * inputXPitch;

@@ -1,5 +1,5 @@
-// Copies a filter of any pitches into the layout that the build options name, one weight in each work-item. The
-// output channels that fill up the last slice get zeros.
+// Copies a filter of any pitches into the layout that the build options name, one weight in each work-item.
+// The output channels that fill up the last slice get zeros.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 

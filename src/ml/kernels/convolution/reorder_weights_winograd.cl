@@ -1,8 +1,8 @@
 // Transforms each column of a 3 x 3 filter for Winograd's F(6, 3), whose points are 0, 1, -1, 2, -2, 1/2,
 // -1/2 and infinity. A work-item transforms one column for one pair of an input and an output channel.
 //
-// The sizes come as constants or, when SEP_TYPE is defined, as build options. The output's offset counts elements of
-// INPUT0_TYPE, like all offsets of the convolution, although the output may be narrower.
+// The sizes come as constants or, when SEP_TYPE is defined, as build options. The output's offset counts
+// elements of INPUT0_TYPE, like all offsets of the convolution, although the output may be narrower.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 

@@ -1,5 +1,5 @@
-// The second half of an LSTM's step: each work-item applies the gates of one cell, updates its state and writes the
-// hidden state.
+// The second half of an LSTM's step: each work-item applies the gates of one cell, updates its state and
+// writes the hidden state.
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 
