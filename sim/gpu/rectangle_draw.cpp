@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blt/kernel_code.h"
+#include "blt/kernel_placeholder.h"
 #include "sim/gpu/fast_clears.h"
 
 namespace sim {
@@ -35,7 +35,8 @@ std::optional<u32> RectangleDraw::Kernel() const {
     if (isOff || (shader[6] & Widths) == 0 || (shader[6] & FastClearOrResolve) != 0) return std::nullopt;
     const u64 address = draw.bases.instructions + (shader.Address(1) & ~u64{63});
     const auto code = memory.Through(Cache::Instructions).Load<std::array<u32, 2>>(address);
-    if (code[0] != BRIVO::KernelCode::Magic) throw GpuFault("A draw of rectangles has no built-in kernel.");
+    if (code[0] != BRIVO::KernelPlaceholder::Magic)
+        throw GpuFault("A draw of rectangles has no built-in kernel.");
     return code[1];
 }
 

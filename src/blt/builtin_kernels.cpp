@@ -1,8 +1,8 @@
 #include "blt/builtin_kernels.h"
 
-#include "blt/kernel_code.h"
+#include "blt/kernel_placeholder.h"
 
-// This is the place for the kernels' machine code. Until there is some, each binary is a KernelCode record
+// This is the place for the kernels' machine code. Until there is some, each binary is a KernelPlaceholder
 // with the kernel's number, which tells the simulated GPU what to do.
 
 namespace BRIVO {
@@ -12,7 +12,8 @@ namespace {
 using enum DispatchWidthCode;
 
 template <u32 Index>
-constexpr auto Binary = std::bit_cast<std::array<std::byte, sizeof(KernelCode)>>(KernelCode{.index = Index});
+constexpr auto Binary =
+    std::bit_cast<std::array<std::byte, sizeof(KernelPlaceholder)>>(KernelPlaceholder{.index = Index});
 
 template <u32 Index>
 constexpr BuiltinKernelRecord Record(DispatchWidthCode width) {

@@ -13,7 +13,7 @@ using siblings::CsCompileOptions;
 
 namespace {
 
-// Shaders whose programs are never cached, by the hash of their code.
+// Shaders whose programs are never cached, by the hash of their code. The list is incomplete.
 constexpr u64 NoCacheShaderSet[] = {0xF4796335ED72DB42, 0x7F278343531CC4D3, 0x2DF144A3271C736C,
                                     0x558CF7F55EC5359A, 0x5A32DE663BF28346, 0x246A50AB665B496F};
 

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "blt/kernel_code.h"
+#include "blt/kernel_placeholder.h"
 #include "gpu/commands/graphics.h"
 #include "gpu/commands/streamer.h"
 #include "sim/buffer.h"
@@ -34,7 +34,7 @@ class BuiltinKernelsTest : public testing::Test {
     // Draws the rectangle (1, 2) to (16, 40). Every vertex also carries `values`, or its own position if that
     // is null.
     void Draw(u32 kernel, const Surface& target, const Surface& source, const u32* values = nullptr) {
-        heap.At<BRIVO::KernelCode>(Code) = {.index = kernel};
+        heap.At<BRIVO::KernelPlaceholder>(Code) = {.index = kernel};
         heap.At<std::array<u32, 16>>(States) = target.State();
         heap.At<std::array<u32, 16>>(States + 64) = source.State();
         heap.At<std::array<u32, 2>>(Table) = {States, States + 64};

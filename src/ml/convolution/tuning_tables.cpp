@@ -39,6 +39,7 @@ struct GemmLikeRow {
 GemmLikeRow WithBias(const TunedLayer& layer, bool isFaster) {
     return {GemmLikeTuningKey(layer.Shape(), true), isFaster};
 }
+// This table and the next are incomplete: they have only the layers that have been measured.
 const GemmLikeRow ConvGemmLikeVariantTable[] = {
     WithBias({.channels = 3, .side = 227, .filters = 64, .filterSide = 3, .stride = 2}, true),
     WithBias({.channels = 16, .side = 56, .filters = 64, .filterSide = 1}, true),
