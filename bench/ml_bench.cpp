@@ -46,7 +46,7 @@ LstmCreateDesc DescribeLstm() {
             .CellSingleOutputDesc = absent};
 }
 
-// The descriptors of the tensors, enough for both operators.
+// The descriptors of the resources, enough for both operators.
 constexpr u64 Handles[] = {0x100, 0x140, 0x180, 0x1C0, 0, 0, 0, 0, 0, 0x200, 0, 0, 0x240};
 
 // --- Recording ---

@@ -141,7 +141,7 @@ inline constexpr PrivateSizeSlot CalcPrivateCommandSignatureSize{71};
 inline constexpr DeviceSlot<HRESULT(const ddi::CommandSignatureDescription*, Handle)> CreateCommandSignature{72};
 inline constexpr DestroySlot DestroyCommandSignature{73};
 
-// Queries about resources
+// Resource queries and offers
 inline constexpr DeviceSlot<u64(Handle resource)> CheckResourceVirtualAddress{74};
 inline constexpr DeviceSlot<void(const ddi::CastableResourceDescription*, u32 optimization, u32 alignment, u32 nodes, ddi::ResourceAllocationInfo*)> CheckResourceAllocationInfo{75};
 inline constexpr DeviceSlot<void(Handle resource, u32 subresource, ddi::SubresourceInfo*)> CheckSubresourceInfo{76};

@@ -27,7 +27,7 @@ struct DrawModel {
     std::array<ddi::StreamOutputBufferView, 4> streamOutput{};
     std::vector<ddi::Viewport> viewports;
     std::vector<ddi::Rect> scissors;
-    std::vector<u32> targets;  // of the scene
+    std::vector<u32> targets;  // indices of the scene's targets
     bool hasDepth = false;
     std::array<f32, 4> blendFactor{1, 1, 1, 1};
     u32 stencilReference = 0;

@@ -105,7 +105,7 @@ const GraphicsPipeline& SurfaceDraws::PipelineFor(const DrawKind& kind) {
         .samples = {kind.samples, 0}};
     if (kind.target != Format::Unknown) description.targets = {kind.target};
     description.depthStencil->depthWriteMask = kind.writesDepth;
-    description.depthStencil->stencilEnable = true;  // the test passes if there is no stencil
+    description.depthStencil->stencilEnable = true;  // has no effect without a stencil buffer
     if (kind.writesDepth) description.depthStencil->front.passOperation = ddi::StencilOperation::Replace;
     if (kind.streamsOut) description.streamOutput = {{{0, 0, 0, 0xF}}, {VertexBytes}};
     return pipelines_.try_emplace(kind, device_, signature_, description).first->second;

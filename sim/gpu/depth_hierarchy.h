@@ -20,7 +20,7 @@ class DepthHierarchy {
     u64 SumOfDepths() const;
 
     GpuMemory& memory_;
-    // Where the checksum of the last matching depths is stored: after the mark of fast clears.
+    // Where Update stores the checksum of the depths: after the mark of fast clears.
     u64 address_;
     const PixelSurface& depth_;
 };

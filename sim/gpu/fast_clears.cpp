@@ -157,8 +157,7 @@ void PrepareTarget(GpuMemory& memory, const SurfaceState& state,
     const PixelSurface target(state, PixelSurface::Use::Target);
     const auto mark = FastClearMark::Of(memory, state, target);
     if (!mark) return;
-    // On a real GPU, a multisampled surface has a mark for each pixel, and a draw replaces those that it
-    // needs.
+    // On a real GPU, each pixel of a multisampled surface has a mark, which a draw to the pixel overwrites.
     mark->Validate(target.Samples() > 1 ||
                    std::ranges::any_of(rectangles, [&](auto& drawn) { return Covers(drawn, target); }));
     if (mark->IsSet()) {

@@ -10,7 +10,7 @@ struct Dispatch;
 // register that divides it between the two.
 struct OnChipMemory {
     u32 slices = 1;              // all of the same size
-    u32 unitBytes = 8192;        // the unit in which the register gives the constants' part of a slice
+    u32 unitBytes = 8192;        // how much of a slice one unit in the register assigns to constants
     u32 maxConstants = 0x60000;  // the most that a slice can hold, in bytes
 
     u64 ConstantBytes(u32 division) const;

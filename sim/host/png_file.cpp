@@ -7,7 +7,7 @@ namespace frame {
 namespace {
 
 constexpr u32 Zoom = 4;
-constexpr u32 Gap = 2;  // in pixels of the pictures
+constexpr u32 Gap = 2;  // in pixels, before zooming
 
 void Paste(Picture& sheet, u32 left, const Picture& picture) {
     for (u32 y = 0; y < picture.height * Zoom; ++y) {

@@ -87,7 +87,7 @@ struct CompilerControl {
         misuse.clear();
     }
 
-    mutable std::mutex mutex;      // guards `last` and what follows
+    mutable std::mutex mutex;      // guards `last` after Initialize, and what follows
     std::map<unsigned, int> live;  // how many results are not released, by the slot that releases them
     std::string misuse;
 };

@@ -8,7 +8,7 @@ namespace BRIVO {
 struct CopyElement {
     u32 format;   // the GPU's code
     u32 size;     // in bytes, a power of two
-    u32 ownSize;  // the bytes of one of the surfaces' elements
+    u32 ownSize;  // of an element of the surfaces, in bytes
 
     // As large as one of the surfaces' elements, or a third of that if the size is not a power of two.
     static CopyElement Raw(u32 ownSize) {

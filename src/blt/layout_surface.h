@@ -26,7 +26,7 @@ struct RawFormat {
     }
 };
 
-// The default fields of surface states for built-in operations.
+// The default fields of surface states for built-in operations (InitSurfaceStateDefaults).
 inline constexpr SurfaceStateDescriptor BltSurfaceStateTemplate;
 
 // Sets a format code from the memory-layout module. Some codes have one bit more than the field.

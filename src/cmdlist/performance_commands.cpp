@@ -6,8 +6,8 @@ namespace {
 
 using siblings::PerformanceCommand;
 
-// Makes the module write its commands into the selected buffer. Selects no other one, because the commands
-// for that would be measured too.
+// Makes the module write its commands into the selected buffer. Does not switch buffers: the commands for
+// that would be measured too.
 void EmitPerformanceCommand(CommandList& list, PerformanceCommand command) {
     const siblings::PerformanceEntries& module = list.device.performance.Module();
     command.context = list.device.performance.Context();

@@ -16,8 +16,8 @@ struct CommandSpace {
     explicit operator bool() const { return cpu != nullptr; }
 };
 
-// The next chunk's size is the larger of two: `factor` times the needed size, and `factor` times the previous
-// chunk's size, clamped to `min` and `max`.
+// The next chunk's size is `factor` times the previous one's, clamped to `min` and `max`, but at least
+// `factor` times the needed size.
 struct ChunkGrowth {
     u32 factor;
     u64 min;

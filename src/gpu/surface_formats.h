@@ -58,7 +58,7 @@ struct CopyFormatRecord {
     static constexpr Field BlockWidth{0, 18, 4}, BlockHeight{0, 22, 4}, BlockDepth{0, 26, 4};
 
     i32 formatIndex = 0;           // SurfaceFormat::layoutCode
-    PackedDwords<1> properties{};  // the two highest bits are not set here
+    PackedDwords<1> properties{};  // the two highest bits are always 0
 };
 
 inline void MergeFormatTableBits(ddi::Format format, CopyFormatRecord& record) {

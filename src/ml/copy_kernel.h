@@ -21,8 +21,8 @@ struct CopyConstants {
 
 MlKernel PrepareTensorCopyKernel(Device& device, TensorDataType type);
 
-// `source` and `destination` are surfaces as in MlKernelDispatch. `offset` is where the copy begins in the
-// destination, in elements.
+// `source` and `destination` are the low halves of the buffers' descriptor handles. The copy begins at
+// element `offset` of the destination.
 void RecordTensorCopy(CommandList& list, const MlKernel& kernel, const TensorShape& tensor, u32 source,
                       u32 destination, u32 offset);
 

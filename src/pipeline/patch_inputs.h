@@ -95,7 +95,7 @@ struct RunTimeParameters {
 
     u32 g_UseCountBuffer;
     u32 g_MaxCommandCount;
-    SplitQword g_RootTableBufferAddress;  // in the form that the generated commands take
+    SplitQword g_RootTableBufferAddress;  // for dispatches, the walker's `IndirectData` dword
     u32 g_RootTableBufferStride;          // only for dispatches
     u32 g_OmitBBE;                        // no batch end after the last command
 

@@ -20,7 +20,7 @@ struct LinkedLists {
     u64 residencyValue = 0;
 };
 
-// Links the commands of all lists into one stream, whatever followed each of them before.
+// Links the lists' commands into one stream. Replaces the links of earlier submissions.
 LinkedLists LinkCommandListChains(std::span<const HandleRecord* const> lists) {
     LinkedLists linked;
     CommandList* last = nullptr;

@@ -147,8 +147,8 @@ bool CreateHeapAndResourceWorker(Device& device, const HeapAndResource& wanted) 
     const Heap::Options options{.runtimeResource = wanted.runtimeResource, .isExtension = isExtension};
     CreateThroughRecord<Heap>(wanted.heap, device, *heap, options, &resource);
     unfinished.Keep();
-    // The switches of the passes are only ever turned off, so the resource's private memory has room for
-    // these objects.
+    // The private memory has room for these objects: since its size was reported, passes can only have been
+    // turned off.
     const PassObjects objects = NeedsAuxPassObjects(device.passes, device.hasD3D9On12, heap, description);
     resource.CreatePasses(objects, asked);
     return isExtension;

@@ -42,7 +42,7 @@ struct ComputeProgramState {
     // The application has supplied the program in place of the shader's. It cannot be compiled again, and is
     // never stored.
     bool isInjected = false;
-    std::shared_ptr<const KernelBindings> bindings;  // null if the program reads root arguments as they are
+    std::shared_ptr<const KernelBindings> bindings;  // null unless the program has its own argument layout
 };
 
 }  // namespace BRIVO

@@ -46,7 +46,7 @@ struct InternalKernelPatches {
     u32 bytes[4];  // the sizes of these four buffers, which the kernel reads as t0 to t3
 };
 
-// Working memory for the module. It begins with the kernel's bindings.
+// The kernel's root signature, then working memory for the module.
 struct InternalKernelScratch {
     SignatureProgram signature;
     u8 rest[23];

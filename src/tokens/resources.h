@@ -106,7 +106,7 @@ class RWByteAddressBuffer : public ByteAddressBuffer {
     }
 };
 
-// An array whose elements are one value each.
+// An array of `V` in memory.
 template <class V>
 class Structures : protected Resource {
   public:

@@ -13,7 +13,7 @@ namespace {
 using BRIVO::BufferKind;
 using testing::ElementsAre;
 
-// Tests functions that the entries for draws, copies and clears share, by calling them as these entries do.
+// Some tests call functions that the entries for draws, copies and clears share, as these entries do.
 class PipelineBinding : public sim::ApplicationTest {
   protected:
     static BRIVO::CommandList& DriverObject(const sim::CommandList& list) {

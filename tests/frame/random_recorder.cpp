@@ -253,7 +253,7 @@ void RandomRecorder::DispatchAddition(List list, sim::ModelResource& buffer, Add
     } else if (way == 1) {
         executeIndirect(adder.ofGroups, Place(list, addition.groups));
     } else {
-        ++addition.amount;  // differs from the constant that is set, which the call replaces
+        ++addition.amount;  // the call must replace the constant that is set
         executeIndirect(adder.ofArguments, Place(list, addition));
     }
     if (draws_.isSkipped) return;

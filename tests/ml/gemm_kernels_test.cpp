@@ -55,7 +55,7 @@ TEST_F(GemmKernelTest, MultipliesATransposedMatrixByAVector) {
                        BuildGemvKernelConstants(gemm, {19, 1, 7, false}), {1, 4, 6});
 }
 
-// Each kernel is chosen for a large shape, but runs with short sums on as many rows and columns.
+// Each kernel is chosen for matrices of m x k and k x n elements, but runs with a k of only 2.
 TEST_F(GemmKernelTest, ConvolutionsHaveKernelsOfTheirOwn) {
     const struct {
         u64 m, n, k;

@@ -73,9 +73,8 @@ class Operation {
     // Fills the resource with random values. A managed resource is passed only to the initialization, or only
     // to the execution if the initialization has no parameter for it.
     TensorData Input(std::string_view resource, const Tensor& tensor, const Range& values = {});
-    // Declares an output: execution may change the elements of the tensor, but not the gaps between them. An
-    // output for which this is not called may change everywhere, like the persistent and the temporary
-    // resource.
+    // Declares an output: execution may change the elements of the tensor, but not the gaps between them.
+    // Undeclared outputs and the persistent and temporary resources may change everywhere.
     TensorData Output(std::string_view resource, const Tensor& tensor);
     std::span<u8> Bytes(std::string_view resource);
 

@@ -415,7 +415,7 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
 
         runtime.ClearLog();
         kind.injectFailure(n);
-        Move(list, image, ResourceState::Common, ResourceState::Common);  // needs no commands of its own
+        Move(list, image, ResourceState::Common, ResourceState::Common);  // the barrier itself writes nothing
         if (!GetParam()) list.Close();
         const bool wasReached = kind.endFailing(n);
         if (GetParam()) {
@@ -462,7 +462,7 @@ INSTANTIATE_TEST_SUITE_P(AtCloseAndAtTheBarrier, CutOffPassTest, testing::Bool()
 using PresentingThreads = PresentingTest;
 
 TEST_F(PresentingThreads, MakeTheObjectsOfOneImageResidentOnce) {
-    constexpr i64 ObjectsWithMemory = 1 + 6 + 2;  // the device's, and those of the image for each pass
+    constexpr i64 ObjectsWithMemory = 1 + 6 + 2;  // the device's, then the image's for each pass
     Choose(Both);
     const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
     const sim::CommandAllocator otherAllocator(app->device);

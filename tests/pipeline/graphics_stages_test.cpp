@@ -219,7 +219,7 @@ TEST_P(ScratchMemoryTest, ServesAllThreadsOfItsStage) {
     }
     EXPECT_EQ(scratchOf(spilling(Bytes)), starts);
 
-    const auto closer = scratchOf(spilling(Bytes / 2));  // threads would overlap in a shared buffer
+    const auto closer = scratchOf(spilling(Bytes / 2));  // each size per thread has its own buffer
     for (u32 stage = 0; stage < starts.size(); ++stage) EXPECT_NE(closer[stage], starts[stage]) << stage;
 }
 

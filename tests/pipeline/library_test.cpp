@@ -275,7 +275,7 @@ TEST_F(LibraryTest, CompilesIfTheEntryCannotBeUsed) {
     }
 }
 
-// Calls the entries of the oldest table with the newest device: tests record only through the newest table.
+// Calls the oldest table's entries on a device of the newest interface, because tests can record only there.
 TEST_F(LibraryTest, TheOldestInterfaceStoresAndLoadsSingleBlobs) {
     constexpr u32 Type = ddi::HandleType::PipelineState;
     const auto call = [&](auto slot, auto... arguments) {

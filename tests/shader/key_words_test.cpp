@@ -6,8 +6,8 @@
 #include "shader/linked_key.h"
 #include "shader/stage_keys.h"
 
-// Keys in the runtime's cache outlive the driver that made them. These tests compute them a second time, word
-// by word and by the offsets of the compiler's records, for records full of random values.
+// Keys in the runtime's cache outlive the driver that made them, so their words are fixed. These tests fill
+// the compiler's records with random values, and compute the keys again from the words at fixed offsets.
 
 namespace BRIVO {
 namespace key_words_test {

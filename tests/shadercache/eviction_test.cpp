@@ -66,7 +66,8 @@ class EvictingCacheTest : public CacheTest {
     std::vector<StoredEntry> StoredEntries() const { return ReadEntries(ReadFile()).entries; }
 };
 
-constexpr u64 EntrySize = sizeof(ShaderHeader) + CompressedRecordOverhead + 1023;  // of the smallest class
+// The size of an entry in the smallest size class.
+constexpr u64 EntrySize = sizeof(ShaderHeader) + CompressedRecordOverhead + 1023;
 
 TEST_F(EvictingCacheTest, AFullFileEvictsWhatWasNotUsed) {
     const auto cache = Open({.MaxCacheFileSize = EmptyFileSize + 3 * EntrySize + 1,

@@ -32,7 +32,7 @@ struct KernelArgument {
 enum class Addressing : u32 {
     Bindless,   // the offset of its view in the bound heap, times 64
     Stateless,  // its address
-    // The buffers are the entries of the kernel's binding table, in their order. Without a table: bindless.
+    // Not used: the n-th buffer is the n-th entry of the kernel's binding table. Without a table: Bindless.
     BindingTable,
 };
 

@@ -12,7 +12,7 @@ using namespace siblings;
 namespace {
 
 constexpr u32 MaxThreads = 64;
-// The driver's values: the size of a group, then that of the dispatch.
+// The driver passes the size of a group, then that of the dispatch.
 constexpr u32 LocalSizeOffset = 0, GlobalSizeOffset = 12, DriverValueBytes = 24;
 
 void LayOutArguments(KernelBinary& binary, ArgumentLayout layout) {

@@ -25,7 +25,7 @@ class RootTableTracker {
     }
 
   private:
-    // The parameter, then a shader, or else the identity of a root signature.
+    // A root parameter, and either a shader or a root signature's identity.
     using Key = std::tuple<u32, const GraphicsShader*, u64>;
 
     static Key KeyOf(const RootSignature& signature, u32 parameter, const GraphicsShader* shader) {

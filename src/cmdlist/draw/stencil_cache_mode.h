@@ -3,7 +3,7 @@
 #include "cmdlist/command_list.h"
 
 // For some applications the GPU's stencil cache is put into a faster mode while their draws allow it. Each
-// change drains the pipeline. Lists begin in the normal mode, and all work but draws runs in it.
+// change drains the pipeline. Lists begin in the normal mode, and return to it before switching buffers.
 
 namespace BRIVO {
 

@@ -15,7 +15,7 @@ class SecondLevelBatch {
     enum class Mode {
         ByCount,    // unrolls the same calls as without a batch
         Learning,   // unrolls calls whose buffers ended a small batch in an earlier recording
-        Unrolling,  // unrolls all calls that can be
+        Unrolling,  // unrolls every call it can
     };
     // A batch of up to `limit` commands is small.
     SecondLevelBatch(Mode mode, u32 limit) : mode_(mode), limit_(limit) {}

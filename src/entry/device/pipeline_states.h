@@ -30,7 +30,7 @@ inline constexpr auto CreatePipelineState_v3 =
     CreateFromShortDescription<ddi::PipelineStateBytesWithoutViews>;
 // This form has no runtime handle for the pipeline state.
 void CreatePipelineState_v4(Device& device, const void* description, HandleRecord* handle);
-// In this form, a record holds the handle and the description, which has no library.
+// This form takes the handle and a description without a library in one record.
 void CreatePipelineState_v5(Device& device, const ddi::OlderCreatePipelineStateArguments* arguments);
 
 }  // namespace BRIVO

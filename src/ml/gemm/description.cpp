@@ -53,7 +53,7 @@ void FoldVectorTranspose(TensorShape& tensor, MatrixTransform& transform) {
     }
     stride[Width] = stride[Height];
     // Dimensions of size 1 get the stride of a tensor without gaps. The others keep the application's
-    // strides, so the vectors of a batch are still found.
+    // strides: a batch may have gaps between its vectors.
     for (const std::size_t outer : {Height, Channel, Batch}) {
         if (size[outer] == 1) stride[outer] = stride[outer + 1] * size[outer + 1];
     }

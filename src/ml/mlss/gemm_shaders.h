@@ -9,7 +9,7 @@ namespace BRIVO::MLSS {
 
 // Takes any kernel from GemmNN to GemvHalf that can compute this product.
 MlssShaderHandle CreateGemmShader(const MlssKernelEntry& entry, const MlssGemmDesc& gemm);
-// `gemm` is the convolution's implicit product.
+// `gemm` is `convolution` as a matrix product.
 MlssShaderHandle CreateGemmBasedShader(const MlssKernelEntry& entry, const MlssGemmDesc& gemm,
                                        const MlssConvolutionDesc& convolution);
 

@@ -47,7 +47,7 @@ DeviceObject::DeviceObject(const passes::Host& host)
     objects.AddResidencyGroup({arguments.Memory()});
 }
 
-// In a smaller image, a list would have no elements.
+// A smaller image would need a buffer of 0 bytes.
 bool ResourceObject::Suits(const DeviceObject&, const passes::Image& image) {
     return image.width * image.height >= 4;
 }

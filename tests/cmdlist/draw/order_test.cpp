@@ -70,7 +70,7 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
     }
     ASSERT_THAT(pipelines, SizeIs(14));
 
-    // Each switch occurs twice, since the driver remembers the differences from the first time.
+    // Every switch is repeated, because the driver remembers how two pipeline states differ.
     std::vector<std::size_t> order;
     for (int round = 0; round < 2; ++round) {
         for (std::size_t i = 0; i < pipelines.size() * pipelines.size(); ++i)
