@@ -147,8 +147,8 @@ void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
         resolve.x = transfers.Below(to.width), resolve.y = transfers.Below(to.height);
     }
     if (transfers.Below(2) == 0) ClearOnce(transfers, list, *destination);
-    transfers.states.Use(list, *source, resolve.sourceSubresource, State::ResolveSource);
-    transfers.states.Use(list, *destination, resolve.destinationSubresource, State::ResolveDestination);
+    transfers.states.Use(list, {{*source, resolve.sourceSubresource, State::ResolveSource},
+                                {*destination, resolve.destinationSubresource, State::ResolveDestination}});
     ResolveSamples(list, resolve);
     transfers.UseOccasionally(list, *destination);
 }

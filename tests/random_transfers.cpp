@@ -12,6 +12,7 @@ namespace {
 
 using BRIVO::SurfaceFormat;
 using BRIVO::SurfaceFormatOf;
+using ddi::AllSubresources;
 using ddi::Format;
 using ddi::ResourceDimension;
 using ddi::ResourceFlags;
@@ -214,10 +215,12 @@ void RandomTransfers::UseView(const CommandList& list, ModelResource& texture, c
     const bool isVolume = texture.Description().dimension == ResourceDimension::Texture3D;
     const u32 first = isVolume ? 0 : view.firstSlice, count = isVolume ? 1 : view.sliceCount;
     const u32 planes = static_cast<u32>(texture.subresources.size()) / texture.Index(0, 0, 1);
+    std::vector<ResourceStates::ResourceUse> uses;
     for (u32 plane = 0; plane < planes; ++plane) {
         for (u32 slice = first; slice < first + count; ++slice)
-            states.Use(list, texture, texture.Index(view.mip, slice, plane), state);
+            uses.push_back({texture, texture.Index(view.mip, slice, plane), state});
     }
+    states.Use(list, uses);
 }
 
 // --- Copies ---
@@ -227,8 +230,8 @@ void RandomTransfers::CopyBetweenBuffers(const CommandList& list) {
     const u32 size = step * (1 + Below((Below(2) == 0 ? 300 : BufferSize / 2) / step));
     const u32 to = Below(BufferSize - size) / step * step, from = Below(BufferSize - size) / step * step;
     const u32 first = Below(2);
-    states.UseAll(list, buffers[first], State::CopyDestination);
-    states.UseAll(list, buffers[1 - first], State::CopySource);
+    states.Use(list, {{buffers[first], AllSubresources, State::CopyDestination},
+                      {buffers[1 - first], AllSubresources, State::CopySource}});
     if (Below(2) == 0) return CopyBytes(list, buffers[first], to, buffers[1 - first], from, size);
     CopyRegion(list, {buffers[first], 0}, {to, 0, 0}, {buffers[1 - first], 0},
                ddi::Box{from, 0, 0, from + size, 1, 1});
@@ -247,8 +250,9 @@ void RandomTransfers::CopyWithFootprint(const CommandList& list) {
     const CopySide image{OneOf(buffers), Below(BufferSize - size) / step * step, footprint},
         own{*texture, index};
     const bool isUpload = Below(2) == 0;
-    states.UseAll(list, image.resource, isUpload ? State::CopySource : State::CopyDestination);
-    states.Use(list, *texture, index, isUpload ? State::CopyDestination : State::CopySource);
+    states.Use(list,
+               {{image.resource, AllSubresources, isUpload ? State::CopySource : State::CopyDestination},
+                {*texture, index, isUpload ? State::CopyDestination : State::CopySource}});
     const CopySide &to = isUpload ? own : image, &from = isUpload ? image : own;
     if (Below(3) == 0) {
         CopyRegion(list, to, {}, from);
@@ -276,8 +280,8 @@ void RandomTransfers::CopyBetweenTextures(const CommandList& list) {
     if (targets.empty()) return;
     const CopySide& target = OneOf(targets);
     const ModelSubresource& into = target.resource[static_cast<u32>(target.offset)];
-    states.Use(list, source, from, State::CopySource);
-    states.Use(list, target.resource, static_cast<u32>(target.offset), State::CopyDestination);
+    states.Use(list, {{source, from, State::CopySource},
+                      {target.resource, static_cast<u32>(target.offset), State::CopyDestination}});
     const u32 step = 1u << Below(5);
     const ddi::Box place = BoxIn(into.width, into.height, into.depth, step);
     CopyRegion(list, target, {place.left, place.top, place.front}, {source, from},
@@ -289,8 +293,8 @@ void RandomTransfers::CopyToTwin(const CommandList& list, ModelResource& source)
         std::ranges::find(textures, source.Handle(), &ModelResource::Handle) - textures.begin();
     ModelResource& twin = textures[index ^ 1];
     if (!states.IsActive(twin)) states.Activate(list, twin);
-    states.UseAll(list, source, State::CopySource);
-    states.UseAll(list, twin, State::CopyDestination);
+    states.Use(list, {{source, AllSubresources, State::CopySource},
+                      {twin, AllSubresources, State::CopyDestination}});
     CopyWhole(list, twin, source);
 }
 

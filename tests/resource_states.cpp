@@ -27,7 +27,7 @@ ddi::ResourceBarrier HalfBarrier(const ModelResource& resource, u32 subresource,
     return {ddi::BarrierType::Transition, half, resource.Handle(), subresource, state, State::Common};
 }
 
-void Record(const CommandList& list, std::span<const ddi::ResourceBarrier> barriers) {
+void Call(const CommandList& list, std::span<const ddi::ResourceBarrier> barriers) {
     list.Call(slot::ResourceBarrier, static_cast<u32>(barriers.size()), barriers.data());
 }
 
@@ -39,12 +39,22 @@ std::vector<ResourceStates::Tracked>& ResourceStates::Of(const ModelResource& re
     return states;
 }
 
-void ResourceStates::Use(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state) {
+void ResourceStates::Use(const CommandList& list, const std::vector<ResourceUse>& uses) {
     if (isOnCopyQueue) return;
     std::vector<ddi::ResourceBarrier> barriers;
-    Collect(barriers, resource, subresource, state);
-    if (RandomBool()) return Record(list, barriers);
-    for (const ddi::ResourceBarrier& barrier : barriers) Record(list, {&barrier, 1});
+    while (!states_.empty() && RandomBool()) {
+        const ModelResource& other = *std::next(states_.begin(), random_() % states_.size())->first;
+        const auto isOther = [&](const ResourceUse& use) { return &use.resource != &other; };
+        if (IsActive(other) && std::ranges::all_of(uses, isOther))
+            Collect(barriers, other, AllSubresources, State::Common);
+    }
+    for (const auto& [resource, subresource, state] : uses) Collect(barriers, resource, subresource, state);
+    Record(list, barriers);
+}
+
+void ResourceStates::Record(const CommandList& list, std::span<const ddi::ResourceBarrier> barriers) {
+    if (RandomBool()) return Call(list, barriers);
+    for (const ddi::ResourceBarrier& barrier : barriers) Call(list, {&barrier, 1});
 }
 
 void ResourceStates::Collect(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource,
@@ -138,9 +148,12 @@ bool ResourceStates::IsActive(const ModelResource& resource) const {
 }
 
 void ResourceStates::ReturnToCommonState(const CommandList& list) {
+    if (isOnCopyQueue) return;
+    std::vector<ddi::ResourceBarrier> barriers;
     for (const auto& [resource, states] : states_) {
-        if (IsActive(*resource)) UseAll(list, *resource, State::Common);
+        if (IsActive(*resource)) Collect(barriers, *resource, AllSubresources, State::Common);
     }
+    Record(list, barriers);
 }
 
 void ResourceStates::Decay() {

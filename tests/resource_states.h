@@ -16,8 +16,18 @@ class ResourceStates {
   public:
     explicit ResourceStates(std::mt19937& random) : random_(random) {}
 
-    // Records the barriers that must precede work that uses the subresource, or all of them, in this state.
-    void Use(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state);
+    struct ResourceUse {
+        const ModelResource& resource;
+        u32 subresource;  // or ddi::AllSubresources
+        u32 state;
+    };
+    // Records the barriers that must precede work that uses these subresources in these states. Other
+    // resources may go to the common state at the same time, so `uses` must have everything that the work
+    // needs.
+    void Use(const CommandList& list, const std::vector<ResourceUse>& uses);
+    void Use(const CommandList& list, const ModelResource& resource, u32 subresource, u32 state) {
+        Use(list, {{resource, subresource, state}});
+    }
     void UseAll(const CommandList& list, const ModelResource& resource, u32 state) {
         Use(list, resource, ddi::AllSubresources, state);
     }
@@ -50,6 +60,7 @@ class ResourceStates {
         bool operator==(const Tracked&) const = default;
     };
     std::vector<Tracked>& Of(const ModelResource& resource);
+    void Record(const CommandList& list, std::span<const ddi::ResourceBarrier> barriers);
     void Collect(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource, u32 subresource,
                  u32 state);
     void CollectEndOfSplitBarrier(std::vector<ddi::ResourceBarrier>& barriers, const ModelResource& resource,

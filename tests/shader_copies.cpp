@@ -160,9 +160,9 @@ void ShaderCopies::Copy(const CommandList& list, ModelResource& texture, bool is
                         .isStencil = part.plane != 0 && IsDepth(shape.format),
                         .isWritten = isWritten};
     const u32 offset = 4 * transfers_.Below((buffer[0].width - SquareBytes) / 4);
-    transfers_.states.Use(list, texture, index,
-                          isWritten ? State::UnorderedAccess : State::NonPixelShaderResource);
-    transfers_.states.UseAll(list, buffer, State::UnorderedAccess);
+    transfers_.states.Use(
+        list, {{texture, index, isWritten ? State::UnorderedAccess : State::NonPixelShaderResource},
+               {buffer, ddi::AllSubresources, State::UnorderedAccess}});
     const u32 view = nextView_++ % ViewCount;
     isWritten ? views_.SetTextureToWrite(view, texture.resource, format, part)
               : views_.SetTextureToRead(view, texture.resource, format, part);
