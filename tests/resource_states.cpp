@@ -98,7 +98,7 @@ void ResourceStates::BeginSplitBarrier(const CommandList& list, const ModelResou
     Tracked& now = Of(resource)[subresource];
     if (isOnCopyQueue || now.state == State::Common) return;
     const auto barrier = HalfBarrier(resource, subresource, now.state, ddi::BarrierFlags::BeginOnly);
-    Record(list, {&barrier, 1});
+    Call(list, {&barrier, 1});
     now.isInSplitBarrier = true;
 }
 
@@ -154,6 +154,8 @@ void ResourceStates::ReturnToCommonState(const CommandList& list) {
         if (IsActive(*resource)) Collect(barriers, *resource, AllSubresources, State::Common);
     }
     Record(list, barriers);
+    // So that equal frames record equal barriers: `Use` chooses among the resources in `states_`.
+    std::erase_if(states_, [&](const auto& entry) { return IsActive(*entry.first); });
 }
 
 void ResourceStates::Decay() {
