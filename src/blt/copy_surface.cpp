@@ -30,11 +30,6 @@ u32 ClearChannelAsInteger(f32 value) {
     return value >= Limit ? 0x7FFFFFFF : static_cast<u32>(static_cast<i32>(std::max(value, -Limit)));
 }
 
-// Copies do not read a depth of 24 bits through the hierarchical depth.
-bool HasDepthOf24Bits(const Resource& texture) {
-    return SurfaceFormatOf(texture.Shape().format).family == Format::R24G8_TYPELESS;
-}
-
 // Whether the sampler must bypass its cache for this block format. None of the runtime's formats needs it.
 bool NeedsCacheBypass(const CopyFormatRecord& format) {
     constexpr i32 LayoutCodes[] = {38, 40, 44, 45, 48};
@@ -72,6 +67,12 @@ void TakeFormatOfPlane(CopySurface& side, const CopySurface& other) {
 
 u32 PlaneCountOf(const Resource& texture) {
     return texture.Stencil() ? 2 : std::max<u32>(SurfaceFormatOf(texture.Shape().format).planes, 1);
+}
+
+// Copies of tiles have no auxiliary surface, and the tiles of a reserved resource may hold what another one
+// has written.
+bool IsDepthCopiedAlone(const Resource& texture) {
+    return texture.IsReserved() || SurfaceFormatOf(texture.Shape().format).family == Format::R24G8_TYPELESS;
 }
 
 [[gnu::flatten]] CopySurface::CopySurface(const Resource& buffer, u64 firstByte,
@@ -150,7 +151,7 @@ void CopySurface::AttachAuxiliary(CopyRole role) {
         for (u32 i = 0; i < 4; ++i)
             state.dwords[State::ClearValue + i] = ClearChannelAsInteger(clearValue[i]);
     } else if (role == CopyRole::Source && resource->HasAuxiliary(AuxMask::HierarchicalDepth) &&
-               Samples() == 1 && !HasDepthOf24Bits(*resource)) {
+               Samples() == 1 && !IsDepthCopiedAlone(*resource)) {
         resource->AttachAuxiliary(state, State::AuxiliaryMode::HierarchicalDepth);
         state.dwords[State::ClearValue] = std::bit_cast<u32>(clearValue[0]);
     }

@@ -66,6 +66,10 @@ inline u32 BlocksUpTo(u32 texel, u32 blockSize) {
 // The number of planes that have subresources of their own.
 u32 PlaneCountOf(const Resource& texture);
 
+// Whether copies read this depth buffer without its hierarchical depth. The barrier before them must then
+// write the depth out.
+bool IsDepthCopiedAlone(const Resource& texture);
+
 // Makes the other side of a depth, stencil or video plane take that plane's format. Throws E_INVALIDARG if
 // the two sides then differ in the size of their elements or in their samples.
 void MatchFormats(CopySurface& destination, CopySurface& source);

@@ -151,6 +151,57 @@ TEST_F(TileCopies, OfReservedTexturesGoWhereTheTilesAreMapped) {
     }
 }
 
+TEST_F(TileCopies, OfADepthBufferSeeItsFastClear) {
+    using State = ddi::ResourceState;
+    const TextureShape shape{Format::D32_FLOAT, 128, 128, 1, 1, Large, ResourceFlags::DepthStencil};
+    const ddi::TileCoordinate start{};
+    const ddi::TileRegionSize one{.tileCount = 1};
+    const u32 flags = 0, heapTile = 0, count = 1;
+    ModelResource &heap = NewBuffer(TileSize), &buffer = NewBuffer(TileSize);
+    const Resource depth(app->device, shape.Description(), Resource::Reserved{});
+    app->queue.Call(slot::UpdateTileMappings, depth.Handle(), 1, &start, &one, heap.resource.Heap(), 1,
+                    &flags, &heapTile, &count, 0);
+    const CommandList list = NewList();
+    Transition(list, depth, State::Common, State::DepthWrite);
+    ClearDepth(app->device, list, {depth}, ddi::ClearFlags::Depth, 1, 0);
+    Transition(list, depth, State::DepthWrite, State::CopySource);
+    list.Call(slot::CopyTiles, depth.Handle(), &start, &one, buffer.Handle(), 0, Flags::ToBuffer);
+    Run(list);
+    for (u32 offset = 0; offset < TileSize; offset += 4) base::Store<f32>(buffer[0].At(offset), 0, 1);
+    EXPECT_EQ(buffer.FirstDifference(), "");
+}
+
+// Both textures have the same tile, and are in the common state when the other one is used.
+TEST_F(TileCopies, ADepthBufferInheritsWhatAnotherLeftInItsTiles) {
+    using State = ddi::ResourceState;
+    const TextureShape shape{Format::D32_FLOAT, 128, 128, 1, 1, Large, ResourceFlags::DepthStencil};
+    const ddi::TileCoordinate start{};
+    const ddi::TileRegionSize one{.tileCount = 1};
+    const u32 flags = 0, heapTile = 0, count = 1;
+    ModelResource &heap = NewBuffer(TileSize), &buffer = NewBuffer(TileSize);
+    const Resource heir(app->device, shape.Description(), Resource::Reserved{}),
+        writer(app->device, shape.Description(), Resource::Reserved{});
+    const CommandList list = NewList();
+    for (const Resource* depth : {&heir, &writer}) {
+        app->queue.Call(slot::UpdateTileMappings, depth->Handle(), 1, &start, &one, heap.resource.Heap(), 1,
+                        &flags, &heapTile, &count, 0);
+        Transition(list, *depth, State::Common, State::DepthWrite);
+        ClearDepth(app->device, list, {*depth}, ddi::ClearFlags::Depth, depth == &heir ? 0.25f : 1.0f, 0);
+        Transition(list, *depth, State::DepthWrite, State::Common);
+        const ddi::ResourceBarrier aliasing{.type = ddi::BarrierType::Ranged, .rangeEnd = ~u64{0}};
+        list.Call(slot::ResourceBarrier, 1, &aliasing);
+    }
+    Transition(list, heir, State::Common, State::CopySource);
+    const ddi::Footprint rows{Format::R32_TYPELESS, 128, 128, 1, 512, TileSize};
+    const ddi::BufferPlacement to{buffer.Handle(), 0}, from{heir.Handle(), 0};
+    list.Call(slot::CopyTextureRegion, &to, {ddi::CopyKind::PlacedFootprint, &rows}, 0, 0, 0, &from,
+              {ddi::CopyKind::Subresource, nullptr}, nullptr);
+    Run(list);
+    EXPECT_THAT(runtime.TakeProblems(), testing::IsEmpty());
+    for (u32 offset = 0; offset < TileSize; offset += 4) base::Store<f32>(buffer[0].At(offset), 0, 1);
+    EXPECT_EQ(buffer.FirstDifference(), "");
+}
+
 TEST_F(TileCopies, ObeyThePredicate) {
     const Predicates predicates(app->device);
     ModelResource &texture = NewTexture({Format::R32_UINT, 256, 128, 1, 1, Large}),

@@ -1,5 +1,6 @@
 #include "cmdlist/transfer/barrier_resolves.h"
 
+#include "blt/copy_surface.h"
 #include "cmdlist/command_list.h"
 #include "cmdlist/transfer/aux_resolves.h"
 #include "cmdlist/transfer/aux_state.h"
@@ -21,14 +22,12 @@ struct BarrierResolveRequest {
 };
 
 // The states in which a depth buffer is used together with its hierarchical depth. Without multisampling
-// these include reads by shaders, and by copies unless the depth has 24 bits.
+// these include reads by shaders, and by copies unless they read the depth alone.
 u32 DepthGroupOf(const Resource& resource) {
     constexpr u32 Tested = ResourceState::DepthWrite | ResourceState::DepthRead;
     if (resource.Layout().sampleCount > 1) return Tested;
-    const ddi::Format format = resource.Shape().format;
-    const bool has24Bits =
-        format >= ddi::Format::R24G8_TYPELESS && format <= ddi::Format::R24_UNORM_X8_TYPELESS;
-    return Tested | ResourceState::ShaderResource | (has24Bits ? 0u : ResourceState::CopySource);
+    return Tested | ResourceState::ShaderResource |
+           (IsDepthCopiedAlone(resource) ? 0u : ResourceState::CopySource);
 }
 
 void ClassifyDepthTransition(const Resource& resource, bool isDepthPlane, u32 before, u32 after,
