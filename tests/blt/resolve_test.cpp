@@ -56,6 +56,24 @@ TEST_F(Resolves, WorkInEveryModeWholeAndByRegion) {
     }
 }
 
+// The list `meant` never runs: its call updates the model.
+TEST_F(Resolves, OfAStencilMayNameTheFormatOfTheWholeTexture) {
+    const std::pair<Format, Format> formats[] = {
+        {Format::D24_UNORM_S8_UINT, Format::X24_TYPELESS_G8_UINT},
+        {Format::D32_FLOAT_S8X24_UINT, Format::X32_TYPELESS_G8X24_UINT}};
+    for (const auto& [whole, plane] : formats) {
+        resources.clear();
+        ModelResource& source = NewTexture({whole, 9, 5, 2, 1, 0, Depth, 4});
+        ModelResource& to = NewTexture({whole, 18, 10, 3, 2, 0, Depth});
+        const u32 from = source.Index(0, 1, 1), target = to.Index(1, 2, 1);
+        const CommandList list = NewList(), meant = NewList();
+        ResolveSamples(meant, {to, target, source, from, plane, ResolveMode::Maximum});
+        list.Call(slot::ResourceResolveSubresourceRegion, to.resource.Handle(), target, 0, 0,
+                  source.resource.Handle(), from, nullptr, whole, ResolveMode::Maximum);
+        RunAndCompare(list);
+    }
+}
+
 TEST_F(Resolves, ComputeTheRightValues) {
     const struct {
         Format format;
@@ -121,6 +139,19 @@ TEST_F(Resolves, OfSingleSamplesAndDecompressionsAreCopies) {
         ResolveSamples(list, {to, 1, source, 0, shape.format, mode, {{1, 2, 9, 30}}, 3, 1});
     }
     RunAndCompare(list);
+}
+
+TEST_F(Resolves, ADecompressionOfDepthOrStencilCopiesThePlaneOfTheSubresource) {
+    for (const Format format : {Format::D24_UNORM_S8_UINT, Format::D32_FLOAT_S8X24_UINT}) {
+        for (const u32 plane : {0, 1}) {
+            resources.clear();
+            const TextureShape shape{format, 20, 12, 1, 1, 0, Depth, 4};
+            ModelResource &to = NewTexture(shape), &source = NewTexture(shape);
+            const CommandList list = NewList();
+            ResolveSamples(list, {to, plane, source, plane, format, ResolveMode::Decompress});
+            RunAndCompare(list);
+        }
+    }
 }
 
 TEST_F(Resolves, ADecompressionReadsInTheFormatOfItsCall) {

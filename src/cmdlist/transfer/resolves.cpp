@@ -40,8 +40,15 @@ struct ResolveFormats {
     bool isStencil = false;
 };
 
-ResolveFormats FormatsOf(Format format) {
-    if (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT)
+bool IsInStencil(const Resource& texture, u32 subresource) {
+    return texture.Stencil() && subresource >= SubresourcesOfPlane(texture.Layout());
+}
+
+// The format of the call may be that of the plane, or that of the whole texture.
+ResolveFormats FormatsOf(const ResolveCall& call) {
+    const Format format = call.format;
+    if (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT ||
+        IsInStencil(call.source, call.sourceSubresource))
         return {Format::R8_UINT, Format::R8_UINT, true};
     const Format family = SurfaceFormatOf(format).family;
     if (family == Format::R24G8_TYPELESS) return {Format::D24_UNORM_S8_UINT, Format::R32_UINT};
@@ -105,7 +112,7 @@ void EmitResolveFlushes(const Device& device, CommandBuffer& buffer) {
 }
 
 void ResolveWithKernel(CommandList& list, const ResolveCall& call) {
-    const ResolveFormats formats = FormatsOf(call.format);
+    const ResolveFormats formats = FormatsOf(call);
     if (!Fits(call.destination, formats) || !Fits(call.source, formats) ||
         call.destination.Layout().sampleCount > 1)
         return;
@@ -144,13 +151,6 @@ void CopyInsteadOfResolve(CommandList& list, const ResolveCall& call) {
                           call.sourceSubresource, &box);
 }
 
-// Returns the subresource to decompress: if the format has depth and stencil, that of the stencil.
-u32 DecompressedSubresource(const Resource& texture, u32 subresource, Format format) {
-    const bool namesStencil = format == Format::D24_UNORM_S8_UINT || format == Format::D32_FLOAT_S8X24_UINT;
-    const u32 ofPlane = SubresourcesOfPlane(texture.Layout());
-    return namesStencil && texture.Stencil() && subresource < ofPlane ? subresource + ofPlane : subresource;
-}
-
 // Makes a side use the format of the call, if that fits its elements. The color of a fast clear is read in
 // this format, as a typeless texture has none of its own.
 void TakeResolveFormat(CopySurface& side, Format format) {
@@ -161,11 +161,8 @@ void TakeResolveFormat(CopySurface& side, Format format) {
 
 // Decompresses with a copy of every sample, which reads colors through the source's auxiliary surface.
 void Decompress(CommandList& list, const ResolveCall& call) {
-    CopySurface destination(
-        call.destination,
-        DecompressedSubresource(call.destination, call.destinationSubresource, call.format));
-    CopySurface source(call.source,
-                       DecompressedSubresource(call.source, call.sourceSubresource, call.format));
+    CopySurface destination(call.destination, call.destinationSubresource);
+    CopySurface source(call.source, call.sourceSubresource);
     MatchFormats(destination, source);
     if (!HasDepthOrStencil(call.destination)) destination.AttachAuxiliary(CopyRole::Destination);
     if (!HasDepthOrStencil(call.source)) source.AttachAuxiliary(CopyRole::Source);
