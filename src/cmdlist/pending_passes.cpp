@@ -61,6 +61,11 @@ void QueuePasses(CommandList& list, const Resource& image) {
     if (list.device.hasD3D9On12) RecordPassesAndRestoreBindings(list);
 }
 
+void UnqueuePasses(CommandList& list, const Resource& image) {
+    PendingPasses& pending = list.state.pendingPasses;
+    if (!pending.areBeingRecorded) std::erase(pending.images, image.Presented());
+}
+
 // Throws nothing: a pass stops at its first failure.
 void NotifyPendingResources(CommandList& list) {
     PendingPasses& pending = list.state.pendingPasses;

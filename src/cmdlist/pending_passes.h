@@ -18,6 +18,8 @@ struct PendingPasses {
 // Called after a transition to the present state. Queues the image's passes; under D3D9On12, records them at
 // once.
 void QueuePasses(CommandList& list, const Resource& image);
+// Called after a transition out of the present state: the image is not presented yet.
+void UnqueuePasses(CommandList& list, const Resource& image);
 // Records the passes of all queued images. The application's bindings are lost.
 void NotifyPendingResources(CommandList& list);
 

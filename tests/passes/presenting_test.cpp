@@ -252,6 +252,11 @@ TEST_F(PresentingTest, OtherStatesOtherListsAndResetRecordingsGetNoPass) {
     Move(list, image, ResourceState::CopySource);
     EXPECT_THAT(Run(list).dispatches, IsEmpty());
 
+    const sim::CommandList takenBack = NewList();
+    Move(takenBack, image);
+    Move(takenBack, image, ResourceState::RenderTarget, ResourceState::Common);
+    EXPECT_THAT(Run(takenBack).dispatches, IsEmpty());
+
     const sim::CommandList compute(app->device, app->pool, ddi::CommandListType::Commands,
                                    ddi::CommandListEngines::Compute);
     Move(compute, image, ResourceState::Common, ResourceState::UnorderedAccess);

@@ -24,8 +24,11 @@ void ApplyTransition(CommandList& list, BarrierFlushTracker& tracker, const Barr
         [[unlikely]]
         tracker.isDepthWritten |= ResolveForTransition(list, resource, barrier.subresource,
                                                        barrier.stateBefore, barrier.stateAfter);
-    if (barrier.stateAfter == ddi::ResourceState::Common) [[unlikely]]
+    if (barrier.stateAfter == ddi::ResourceState::Common) [[unlikely]] {
         QueuePasses(list, resource);
+    } else if (barrier.stateBefore == ddi::ResourceState::Common) [[unlikely]] {
+        UnqueuePasses(list, resource);
+    }
 }
 
 void ApplyRanged(CommandList& list, BarrierFlushTracker& tracker, const ddi::ResourceBarrier& barrier) {
