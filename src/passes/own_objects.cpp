@@ -98,9 +98,10 @@ Handle OwnObjects::CreateDispatchSignature() {
                   ddi::CommandSignatureDescription{3 * sizeof(u32), 1, &dispatch});
 }
 
-Handle OwnObjects::CreateViewHeap(u32 count, u32 flags) {
+Handle OwnObjects::CreateViewHeap(u32 count) {
+    using Heap = ddi::DescriptorHeapDescription;
     return Create(pfn::CalcPrivateDescriptorHeapSize, pfn::CreateDescriptorHeap, pfn::DestroyDescriptorHeap,
-                  ddi::DescriptorHeapDescription{ddi::DescriptorHeapType::Views, count, flags});
+                  Heap{ddi::DescriptorHeapType::Views, count, Heap::CpuVisible | Heap::GpuVisible});
 }
 
 Committed OwnObjects::CreateCommitted(ddi::HeapDescription heap, ddi::ResourceDescription resource) {

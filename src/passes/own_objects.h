@@ -37,7 +37,7 @@ class OwnObjects {
     Handle CreateRootSignature(Bindings bindings);
     Handle CreatePipeline(Handle rootSignature, std::span<const u32> code);
     Handle CreateDispatchSignature();
-    Handle CreateViewHeap(u32 count, u32 flags);
+    Handle CreateViewHeap(u32 count);
     Committed CreateTexture(ddi::Format format, u32 width, u32 height);
     Committed CreateBuffer(u64 size);
     Committed CreateZeroedBuffer(u64 size);

@@ -68,7 +68,6 @@ inline constexpr DeviceSlot<HRESULT(const ddi::HeapDescription*, Handle heap, u6
 inline constexpr DeviceSlot<void(Handle heap, Handle resource)> DestroyHeapAndResource{61};
 inline constexpr DeviceSlot<HRESULT(ddi::MakeObjectsResident*)> MakeResident{62};
 inline constexpr DeviceSlot<HRESULT(const ddi::EvictObjects*)> Evict{63};
-inline constexpr DeviceSlot<void(u32 count, u64 destination, u64 source, u32 heapType)> CopyDescriptorsSimple{67};
 inline constexpr SizeSlot CalcPrivateCommandSignatureSize{71};
 inline constexpr CreateSlot<ddi::CommandSignatureDescription> CreateCommandSignature{72};
 inline constexpr DestroySlot DestroyCommandSignature{73};

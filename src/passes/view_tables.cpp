@@ -2,9 +2,9 @@
 
 namespace BRIVO::passes {
 
-ViewTables::ViewTables(const Client& client, OwnObjects& objects, u32 tables, u32 viewsOfTable, u32 flags)
+ViewTables::ViewTables(const Client& client, OwnObjects& objects, u32 tables, u32 viewsOfTable)
     : client_(client),
-      heap_(objects.CreateViewHeap(tables * viewsOfTable, flags)),
+      heap_(objects.CreateViewHeap(tables * viewsOfTable)),
       cpuStart_(client.Call(pfn::GetCpuDescriptorHandleForHeapStart, heap_)),
       gpuStart_(client.Call(pfn::GetGpuDescriptorHandleForHeapStart, heap_)),
       increment_(client.Call(pfn::GetDescriptorSizeInBytes, ddi::DescriptorHeapType::Views)),
@@ -39,11 +39,6 @@ void ViewTables::SetBufferToWrite(Place place, Handle buffer, ddi::Format format
                    .stride = stride,
                    .flags = stride == 0 ? ddi::BufferViewFlags::Raw : 0}};
     client_.Call(pfn::CreateUnorderedAccessView, &view, CpuHandle(place));
-}
-
-void ViewTables::Copy(Place place, const ViewTables& from, Place source) const {
-    client_.Call(pfn::CopyDescriptorsSimple, 1, CpuHandle(place), from.CpuHandle(source),
-                 ddi::DescriptorHeapType::Views);
 }
 
 }  // namespace BRIVO::passes

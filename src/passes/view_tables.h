@@ -7,11 +7,7 @@ namespace BRIVO::passes {
 // A descriptor heap of equal tables, for example one for each slice of an image.
 class ViewTables {
   public:
-    static constexpr u32 ForKernels =
-        ddi::DescriptorHeapDescription::CpuVisible | ddi::DescriptorHeapDescription::GpuVisible;
-
-    ViewTables(const Client& client, OwnObjects& objects, u32 tables, u32 viewsOfTable,
-               u32 flags = ForKernels);
+    ViewTables(const Client& client, OwnObjects& objects, u32 tables, u32 viewsOfTable);
 
     struct Place {
         u32 table;
@@ -21,7 +17,6 @@ class ViewTables {
     void SetTextureToWrite(Place place, Handle texture, ddi::Format format, u32 slice = 0) const;
     // Without a stride, creates a raw view.
     void SetBufferToWrite(Place place, Handle buffer, ddi::Format format, u32 elements, u32 stride = 0) const;
-    void Copy(Place place, const ViewTables& from, Place source) const;
 
     Handle Heap() const { return heap_; }
     ddi::TypedHandle Memory() const { return {heap_, ddi::HandleType::DescriptorHeap}; }

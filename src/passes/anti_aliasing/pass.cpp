@@ -39,24 +39,19 @@ DeviceObject::DeviceObject(const passes::Host& host)
     : client(host),
       rootSignature(objects.CreateRootSignature({.writtenViews = View::ReadImage, .readViews = 1})),
       pipelines(CreatePipelines(objects, rootSignature)),
-      dispatchSignature(objects.CreateDispatchSignature()),
-      arguments(objects.CreateZeroedBuffer(ArgumentBuffer::Size)),
-      argumentView(client, objects, 1, 1, ddi::DescriptorHeapDescription::CpuVisible) {
-    argumentView.SetBufferToWrite({}, arguments.resource, ddi::Format::R32_UINT,
-                                  ArgumentBuffer::Size / sizeof(u32));
-    objects.AddResidencyGroup({arguments.Memory()});
-}
+      dispatchSignature(objects.CreateDispatchSignature()) {}
 
 // A smaller image would need a buffer of 0 bytes.
 bool ResourceObject::Suits(const DeviceObject&, const passes::Image& image) {
     return image.width * image.height >= 4;
 }
 
-ResourceObject::ResourceObject(DeviceObject& device, const passes::Image& image)
+ResourceObject::ResourceObject(const DeviceObject& device, const passes::Image& image)
     : device_(device),
       image_(image),
       objects_(device.client),
-      views_(device.client, objects_, image.slices, View::Count) {
+      views_(device.client, objects_, image.slices, View::Count),
+      arguments_(objects_.CreateZeroedBuffer(ArgumentBuffer::Size)) {
     using enum ddi::Format;
     const ddi::Format storage = device.client.StorageFormat(image.format);
     if (HasWideRange(image.format)) blend_ = Kernel::BlendWideRange;
@@ -64,7 +59,8 @@ ResourceObject::ResourceObject(DeviceObject& device, const passes::Image& image)
     for (u32 slice = 0; slice < image.slices; ++slice) {
         views_.SetTextureToWrite({slice, View::WrittenImage}, image.resource, storage, slice);
         views_.SetTextureToRead({slice, View::ReadImage}, image.resource, image.format, slice);
-        views_.Copy({slice, View::Arguments}, device.argumentView, {});
+        views_.SetBufferToWrite({slice, View::Arguments}, arguments_.resource, R32_UINT,
+                                ArgumentBuffer::Size / sizeof(u32));
     }
 
     const u32 pixels = image.width * image.height, quadsAcross = base::DivideUp(image.width, 2);
@@ -74,6 +70,7 @@ ResourceObject::ResourceObject(DeviceObject& device, const passes::Image& image)
     records_ = AddList(View::Records, R32G32_UINT, pixels / 2, 2 * sizeof(u32));
     heads_ = AddTexture(View::Heads, R32_UINT, quadsAcross, base::DivideUp(image.height, 2));
 
+    objects_.AddResidencyGroup({arguments_.Memory()});
     objects_.AddResidencyGroup({edgeMasks_.Memory(), heads_.Memory()});
     objects_.AddResidencyGroup({candidates_.Memory(), quads_.Memory(), records_.Memory()});
     objects_.AddResidencyGroup({views_.Memory()});
@@ -94,7 +91,7 @@ passes::Committed ResourceObject::AddList(u32 view, ddi::Format format, u32 elem
 }
 
 void ResourceObject::RecordPass(passes::Handle list) {
-    if (!device_.objects.MakeResident() || !objects_.MakeResident()) return;
+    if (!objects_.MakeResident()) return;
     const passes::Recorder recorder(device_.client, list, device_.rootSignature, views_);
     for (u32 slice = 0; slice < image_.slices; ++slice) RecordSlice(recorder, slice);
 }
@@ -103,12 +100,12 @@ void ResourceObject::RecordSlice(const passes::Recorder& recorder, u32 slice) co
     using passes::AfterWritesTo;
     constexpr u32 Presented = ddi::ResourceState::Common, Read = ddi::ResourceState::NonPixelShaderResource,
                   Written = ddi::ResourceState::UnorderedAccess;
-    const passes::Handle arguments = device_.arguments.resource;
+    const passes::Handle arguments = arguments_.resource;
     const auto moveImage = [&](u32 before, u32 after) {
         recorder.Barriers({passes::Transition(image_.resource, image_.Subresource(slice), before, after)});
     };
-    // All images share the counters, and only the second BuildArguments resets them, so these commands must
-    // all run or none. The list has reserved memory for them.
+    // Only the second BuildArguments resets the counters, so these commands must all run or none. The list
+    // has reserved memory for them.
     const passes::Recorder counting = recorder.Indivisible();
     const auto buildArguments = [&](u32 x, u32 y) {
         counting.Dispatch(device_.Pipeline(Kernel::BuildArguments), x, y);

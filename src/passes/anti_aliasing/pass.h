@@ -18,14 +18,12 @@ struct DeviceObject {
     const passes::Handle rootSignature;
     const std::array<passes::Handle, KernelCount> pipelines;
     const passes::Handle dispatchSignature;
-    const passes::Committed arguments;  // see ArgumentBuffer
-    const passes::ViewTables argumentView;
 };
 
 class ResourceObject {
   public:
     static bool Suits(const DeviceObject& device, const passes::Image& image);
-    ResourceObject(DeviceObject& device, const passes::Image& image);
+    ResourceObject(const DeviceObject& device, const passes::Image& image);
 
     // Expects the image in the state for presenting, and returns it to that state.
     void RecordPass(passes::Handle list);
@@ -36,10 +34,12 @@ class ResourceObject {
     passes::Committed AddList(u32 view, ddi::Format format, u32 elements, u32 stride);
     void RecordSlice(const passes::Recorder& recorder, u32 slice) const;
 
-    DeviceObject& device_;
+    const DeviceObject& device_;
     const passes::Image image_;
     passes::OwnObjects objects_;
     const passes::ViewTables views_;
+    // See ArgumentBuffer. Each image has its own, because several queues may present at the same time.
+    const passes::Committed arguments_;
     passes::Committed edgeMasks_{}, candidates_{}, quads_{}, records_{}, heads_{};
     Kernel blend_ = Kernel::BlendLowRange;
     Kernel resolve_ = Kernel::ResolveLowRange;
