@@ -16,9 +16,7 @@ struct AuxStateRecord {
     u32 isCompressed;               // 1: a write may have left lossless compression behind
     std::array<u32, 2> surface;     // the start of the surface state of the last clear or write; never read
     std::array<u32, 4> clearColor;  // of the last fast clear
-    u32 unused[4];
-    u64 markerOrFlag;  // `marker | isCompressed`, computed by the GPU to load it as a predicate
 };
-static_assert(offsetof(AuxStateRecord, clearColor) == 16 && offsetof(AuxStateRecord, markerOrFlag) == 48);
+static_assert(offsetof(AuxStateRecord, clearColor) == 16);
 
 }  // namespace BRIVO

@@ -14,7 +14,6 @@ namespace {
 
 constexpr u64 Marker = offsetof(AuxStateRecord, marker);
 constexpr u64 Flag = offsetof(AuxStateRecord, isCompressed);
-constexpr u64 MarkerOrFlag = offsetof(AuxStateRecord, markerOrFlag);
 
 constexpr u32 SavedPredicate = Register::General(4);
 
@@ -27,15 +26,19 @@ void LoadDword(CommandBuffer& buffer, u32 wideRegister, u64 address) {
     new (buffer) CmdRegisterWrite{.offset = wideRegister + 4, .value = 0};
 }
 
-// `comparison` is a header of CmdPredicate.
-void OpenBracket(CommandList& list, u64 address, u32 comparison, u32 value) {
+// Compares PredicateSource0 with `value`. `comparison` is a header of CmdPredicate.
+void OpenBracket(CommandList& list, u32 comparison, u32 value) {
     CommandBuffer& buffer = BufferOf(list);
     if (list.state.isPredicated)
         new (buffer) CmdRegisterCopy{.source = Register::PredicateResult, .destination = SavedPredicate};
-    LoadDword(buffer, Register::PredicateSource0, address);
     new (buffer) CmdRegisterWrite{.offset = Register::PredicateSource1, .value = value};
     new (buffer) CmdRegisterWrite{.offset = Register::PredicateSource1 + 4, .value = 0};
     new (buffer) CmdPredicate{comparison};
+}
+
+void OpenBracket(CommandList& list, u64 address, u32 comparison, u32 value) {
+    LoadDword(BufferOf(list), Register::PredicateSource0, address);
+    OpenBracket(list, comparison, value);
 }
 
 void CloseBracket(CommandList& list, const Resource& resource, bool isResolved,
@@ -107,13 +110,16 @@ void EmitAuxStatePredicateOnAny(CommandList& list, const Resource& resource) {
     new (buffer) Alu{.instructions = {Alu::Instruction(Alu::Load, Alu::SourceA, 1),
                                       Alu::Instruction(Alu::Load, Alu::SourceB, 0), Alu::Instruction(Alu::Or),
                                       Alu::Instruction(Alu::Store, 2, Alu::Accumulator)}};
-    EmitRegisterStore(buffer, list.device.switches, Register::General(2), record + MarkerOrFlag);
-    EmitRegisterStore(buffer, list.device.switches, Register::General(2) + 4, record + MarkerOrFlag + 4);
-    OpenBracket(list, record + MarkerOrFlag, CmdPredicate::WhenDifferent, 0);
+    // Not through the record's memory: another queue may be doing the same for other subresources.
+    for (const u32 half : {0, 4}) {
+        new (buffer) CmdRegisterCopy{.source = Register::General(2) + half,
+                                     .destination = Register::PredicateSource0 + half};
+    }
+    OpenBracket(list, CmdPredicate::WhenDifferent, 0);
 }
 
 void EmitAuxStateEndAny(CommandList& list, const Resource& resource, bool isResolved) {
-    CloseBracket(list, resource, isResolved, {Marker, Flag, MarkerOrFlag});
+    CloseBracket(list, resource, isResolved, {Marker, Flag});
 }
 
 }  // namespace BRIVO

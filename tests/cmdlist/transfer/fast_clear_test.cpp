@@ -137,6 +137,14 @@ TEST_F(FastClears, AreResolvedForReadersWithoutTheirColor) {
     EXPECT_EQ(Move(target, State::RenderTarget, State::Common, 4), 0u);
 }
 
+// Other queues may use other subresources, and the record, at the same time.
+TEST_F(FastClears, AreResolvedWithoutAnIntermediateValueInMemory) {
+    const Texture target = Target();
+    Clear({target}, Orange);
+    EXPECT_EQ(Move(target, State::RenderTarget, State::Common, 0), 1u);
+    EXPECT_THAT(CommandsNamed("CmdRegisterStore"), testing::IsEmpty());
+}
+
 TEST_F(FastClears, NeedAllOfMip0) {
     const Texture target = Target();
     const struct {
