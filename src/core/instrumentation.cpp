@@ -87,6 +87,11 @@ u32 PlatformOf(u32 productFamily) {
 
 }  // namespace
 
+u64 Instrumentation::NextSerial() {
+    static std::atomic<u64> last = 0;
+    return ++last;
+}
+
 Instrumentation::Instrumentation(const ddi::FrontEndAdapterBlock& block) {
     const platform::Module tool = platform::Module::FindLoaded("Vtrak");
     auto* open = tool.Entry<siblings::OpenVtrakEntry>("OpenVtrak");

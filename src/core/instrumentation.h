@@ -23,6 +23,9 @@ class Instrumentation {
     // The tool's functions. All are null without a tool.
     const siblings::VtrakEntries& Tool() const { return entries_; }
 
+    // Returns a serial for a pipeline state or a kernel of a meta-command. Both count together, so that the
+    // tool can tell them apart.
+    static u64 NextSerial();
     // The tool's identifier for a compute kernel, from the serial of its pipeline state or meta-command.
     static u64 ComputeKernelIdentifier(u64 serial) { return serial * 16 + 8; }
     void ReportKernelToInstrumentation(Device& device, u64 serial, u32 kind, u32 simdWidth, u64 identifier,

@@ -7,15 +7,9 @@
 
 namespace BRIVO {
 
-namespace {
-
-std::atomic<u64> lastSerial;
-
-}  // namespace
-
 PipelineState::PipelineState(Device& ofDevice, PipelineSelectRecord firstMode, const BuildRequest& request)
     : mode(firstMode),
-      serial(++lastSerial),
+      serial(Instrumentation::NextSerial()),
       device(ofDevice),
       isVariant_(request.variant != nullptr),
       requestedMode_(request.mode) {}

@@ -1,4 +1,7 @@
+#include "sim/meta_command.h"
 #include "sim/modules/instrumentation_control.h"
+#include "sim/pipelines.h"
+#include "tests/ml/descriptions.h"
 #include "tests/ml/kernel_test.h"
 
 namespace BRIVO {
@@ -90,6 +93,30 @@ TEST_F(KernelRecordingTest, TheInstrumentationToolIsToldOfKernelsAndReplacesThem
         EXPECT_THAT(told, ElementsAre(id, id + 1, id, id, id));
     }
     Stop();
+}
+
+// The tool gets the serials of both, and asks for replacements by them.
+TEST_F(KernelRecordingTest, NoKernelSharesItsIdentifierWithAShader) {
+    static std::vector<u64> identifiers;
+    identifiers.clear();
+    Stop();
+    const sim::InstrumentationTool tool;
+    tool->entries.ReportKernel = [](void*, const auto* report, const void*, u64) {
+        identifiers.push_back(report->identifier);
+    };
+    StartOn();
+    {
+        const sim::RootSignature signature(app->device, {});
+        const sim::Shader shader(app->device, signature, {1});
+        const sim::PipelineState first(app->device, signature, shader),
+            second(app->device, signature, shader);
+        const GemmCreateDesc gemm = ml_test::DescribeGemm();
+        const sim::MetaCommand kernels[] = {{app->device, sim::guid::Gemm, &gemm, sizeof gemm},
+                                            {app->device, sim::guid::Gemm, &gemm, sizeof gemm}};
+    }
+    Stop();
+    EXPECT_THAT(identifiers, SizeIs(4));
+    EXPECT_THAT((std::set(identifiers.begin(), identifiers.end())), SizeIs(4));
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "ml/kernels/ml_kernel.h"
 
-#include <atomic>
-
 #include "core/adapter.h"
 #include "core/device.h"
 #include "shader/kernel_builder.h"
@@ -11,8 +9,6 @@
 namespace BRIVO {
 
 namespace {
-
-std::atomic<u64> lastKernelId = 0;
 
 KernelBuilder BuilderOf(Device& device) {
     return {device.adapter.kernelCompiler, *device.programCache};
@@ -60,7 +56,7 @@ void MlKernel::CompileMlKernel(Device& device, const KernelCode& code, std::span
 void MlKernel::TakeOpenClProgram(Device& device, const KernelProgram& program) {
     NoteArguments(state_, ArgumentCountOf(program),
                   [&](u32 argument) { return ArgumentOffsetOf(program, argument); });
-    kernelId_ = ++lastKernelId;
+    kernelId_ = Instrumentation::NextSerial();
     InitMlKernelHardwareState(device, program);
 }
 
