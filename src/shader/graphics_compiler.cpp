@@ -1,5 +1,7 @@
 #include "shader/graphics_compiler.h"
 
+#include <cmath>
+
 #include "shader/graphics_inputs.h"
 #include "shader/linked_key.h"
 #include "shader/stage_keys.h"
@@ -33,6 +35,12 @@ Program<Record> CompileStage(const ShaderCompiler& compiler, const GraphicsCompi
         compiler.CallCompilerEntry<&E::CompilePreGsLinkStage>(inputs, &link.record);
         return link;
     }
+}
+
+// `HashHsProgramState` takes only the whole part of the scale, but the program depends on all of it.
+u64 HullKey(const GraphicsCompileInputs& inputs) {
+    const f32 scale = inputs.scale;
+    return inputs.hullHashes.stageStateKey ^ std::bit_cast<u32>(scale - std::trunc(scale));
 }
 
 UrbEntrySizes EntrySizes(u32 vertex, u32 hull, u32 domain, u32 geometry) {
@@ -102,7 +110,7 @@ class GraphicsCompiler::StageWalk {
         }
         if (source_.hull != nullptr) {
             HashHsProgramState(inputs_);
-            if (!Get(programs.hull, *source_.hull, inputs_.hullHashes.stageStateKey)) return false;
+            if (!Get(programs.hull, *source_.hull, HullKey(inputs_))) return false;
             inputs_.hullLinkage = &programs.hull->Compiled().linkage;
         }
         if (source_.vertex == nullptr) return true;

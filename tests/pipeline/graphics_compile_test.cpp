@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "pipeline/root_signature.h"
+#include "platform/control.h"
 #include "tests/pipeline/graphics_test.h"
 
 namespace state_test {
@@ -94,6 +95,25 @@ TEST_F(GraphicsCompileTest, TheNextProcessCompilesNothing) {
         EXPECT_EQ(codeOf(DriverObject(pipeline).programs.amplification),
                   sim::CodeHashOf(*description.amplification));
     }
+}
+
+// The user changes the scale in the control panel and starts the application again.
+TEST_F(GraphicsCompileTest, TheNextProcessCompilesTheHullShaderForAnotherScale) {
+    const auto compilesAt = [&](u32 percentage) {
+        const std::array<u32, 11> words{0, 0, 1, 1, 0, 0, 0, 0, 0, 0, percentage};
+        const auto bytes = std::bit_cast<std::array<u8, sizeof words>>(words);
+        platform::control::SetRegistryValue(
+            platform::RegistryRoot::LocalMachine, "Software\\Orvex\\Display\\vrdxtun\\3D",
+            {"global", platform::RegistryType::Binary, {bytes.begin(), bytes.end()}});
+        StartNextProcess();
+        return CompilesOf(AllStages());
+    };
+    EXPECT_EQ(compilesAt(50), "lpgdhv");
+    EXPECT_EQ(f32{sim::Compiler().last.graphics.scale}, 0.5f);
+    EXPECT_EQ(compilesAt(75), "h");
+    EXPECT_EQ(compilesAt(100), "h");
+    EXPECT_EQ(compilesAt(150), "h");
+    EXPECT_EQ(compilesAt(50), "");
 }
 
 TEST_F(GraphicsCompileTest, AMeshPipelineIsCompiledAgainForWhatItsKeyHas) {
