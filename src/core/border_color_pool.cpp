@@ -11,10 +11,9 @@ namespace {
 
 constexpr u32 Alignment = 64;
 
-// The largest sizes of the pool's two parts. If the runtime maps allocations, its address range has 16 MiB:
-// room for both, even if the system leaves gaps. Otherwise it has only 8 MiB, so an allocation can fail
-// before a part is full.
-constexpr u64 ColorBytes = 8 << 20, SamplerBytes = 2 << 20;
+// The largest sizes of the pool's two parts. The address range has room for both, even if the system leaves
+// gaps: it has 16 MiB if the runtime maps allocations, and otherwise 8 MiB.
+constexpr u64 ColorBytes = 4 << 20, SamplerBytes = 2 << 20;
 
 f32 SumOf(const BorderColorPool::Color& color) {
     const f32 sum = color[0] + color[1] + color[2] + color[3];

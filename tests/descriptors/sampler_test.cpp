@@ -147,15 +147,21 @@ TEST_F(SamplerTest, TheNearestBorderColorIsUsedWhenThereIsNoRoomForAnother) {
         Create(description, sampler);
         return GpuRead<std::array<f32, 4>>(DynamicStateBase() + (sampler[2] & ~1u));
     };
-    for (u32 i = 0; i < 200'000; ++i) colorFor({static_cast<f32>(i), 0.5f, 0, 1});
-    EXPECT_THAT(Errors(), testing::IsEmpty());
-    EXPECT_EQ(colorFor({70.25f, 0.75f, 0, 1}), (std::array<f32, 4>{70, 0.5f, 0, 1}));
-    EXPECT_EQ(colorFor({0, 0, 0, 1}), (std::array<f32, 4>{0, 0, 0, 1})) << "as static samplers need it";
+    for (const bool sharesAddresses : {false, true}) {
+        device.reset();
+        adapter.reset();
+        adapter.emplace(runtime, sharesAddresses ? sim::FrontEnd().ShareAddresses() : sim::FrontEnd());
+        device.emplace(*adapter);
+        for (u32 i = 0; i < 200'000; ++i) colorFor({static_cast<f32>(i), 0.5f, 0, 1});
+        EXPECT_EQ(colorFor({70.25f, 0.75f, 0, 1}), (std::array<f32, 4>{70, 0.5f, 0, 1}));
+        EXPECT_EQ(colorFor({0, 0, 0, 1}), (std::array<f32, 4>{0, 0, 0, 1})) << "as static samplers need it";
 
-    for (u32 i = 0; i < 1000; ++i) {
-        const ddi::StaticSampler sampler{.mipLodBias = static_cast<f32>(i) / 128, .maxLod = 3};
-        const ddi::RootSignatureDescription signature{.samplerCount = 1, .samplers = &sampler};
-        const sim::RootSignature made(*device, signature);
+        for (u32 i = 0; i < 1000; ++i) {
+            const ddi::StaticSampler sampler{.mipLodBias = static_cast<f32>(i) / 128, .maxLod = 3};
+            const ddi::RootSignatureDescription signature{.samplerCount = 1, .samplers = &sampler};
+            const sim::RootSignature made(*device, signature);
+        }
+        EXPECT_THAT(Errors(), testing::IsEmpty());
     }
 }
 
