@@ -70,7 +70,8 @@ HRESULT DestroyHandle(Device& device, const u64* handle) {
 }
 
 void SetValue(Device& device, const siblings::PerformanceValueRequest* request) {
-    device.performance.SetCallback(Check(device, request).kind, request->value);
+    const auto& [kind, value] = Check(device, request);
+    device.performance.SetCallback(kind, value);
 }
 
 void GetParameter(Device& device, u32 index, PerformanceParameter* parameter) {

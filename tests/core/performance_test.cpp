@@ -58,6 +58,7 @@ TEST_F(PerformanceTest, WaitsForATool) {
     EXPECT_EQ(CallDevice(tool::CreateQueries, &request), E_ACCESSDENIED);
     Enable();
     EXPECT_EQ(CallDevice(tool::CreateQueries, nullptr), E_INVALIDARG);
+    EXPECT_EQ(CallDevice(tool::SetValue, nullptr), E_INVALIDARG);
     request.kind = 1;
     EXPECT_EQ(CallDevice(tool::CreateQueries, &request), E_INVALIDARG);
 }
