@@ -132,6 +132,12 @@ TEST_F(PluginConvolutionTest, TheLastKernelOfAKindThatCanBeDispatchedRuns) {
     EXPECT_TRUE(RunsOnPlugin(ForPlugin()));
 }
 
+TEST_F(PluginConvolutionTest, TakesGroupsWithAManagedBiasFromTheFirstGuid) {
+    plugin.reorder = Reorder::Last;
+    const Layer layer{.input = {1, 4, 8, 8}, .groups = 2, .filter = Managed, .bias = Managed};
+    ExpectRightConvolution(DescribeLayer(ForPlugin(layer)), true);
+}
+
 TEST_F(PluginConvolutionTest, IsNotAskedForWhatItCannotAddressOrKeep) {
     for (const Layer& layer : {ForPlugin({.gap = 1}), ForPlugin({.bias = None}), Layer{.layout = Nhwc}})
         EXPECT_FALSE(RunsOnPlugin(layer));

@@ -207,7 +207,7 @@ TEST(MetaCommandValidation, FirstGuidsGiveTheSameDescriptions) {
 
     ConvolutionCreateDesc given = DescribeConvolution(), expected = given;
     given.FilterDesc.Flags = given.BiasDesc.Flags = Managed;
-    expected.FilterDesc.Flags = TensorFlags::Static;
+    expected.FilterDesc.Flags = expected.BiasDesc.Flags = TensorFlags::Static;
     EXPECT_EQ(BytesOf(ImportLegacy(ImportConvolutionDesc, Legacy(given))), BytesOf(expected));
 }
 

@@ -37,9 +37,9 @@ ConvolutionCreateDesc ConvertLegacyConvDesc(const LegacyConvolutionCreateDesc& l
                                       ConvertLegacyOptionalTensorDesc(legacy.BiasDesc),
                                       ConvertLegacyTensorDesc(legacy.OutputDesc), legacy.Attributes};
     // Operators of the first GUID get no tensors at initialization: the first execution prepares the filter,
-    // and the bias is read from the application's own buffer.
+    // and the bias is read from the application's own buffer. Both remain constant, as the plug-in requires.
     if (convolution.FilterDesc.IsManaged()) convolution.FilterDesc.Flags = TensorFlags::Static;
-    if (convolution.BiasDesc.IsManaged()) convolution.BiasDesc.Flags = TensorFlags::None;
+    if (convolution.BiasDesc.IsManaged()) convolution.BiasDesc.Flags = TensorFlags::Static;
     return convolution;
 }
 
