@@ -15,7 +15,7 @@ enum class Dirty : u32 {
     DepthStencil = 1u << 2,       // the pipeline state's tests, with the stencil reference
     Topology = 1u << 3,
     IndexBuffer = 1u << 4,
-    VertexBuffers = 1u << 5,      // the slots that the application has set
+    VertexBuffers = 1u << 5,      // `InputAssembly::changedSlots`, which then must not be empty
     FirstVertexBuffer = 1u << 6,  // slot 0, which built-in work overwrites
     RenderTargets = 1u << 7,      // with the depth, stencil and hierarchical-depth buffers
     Scissors = 1u << 8,           // also after a change of render targets, which may clamp them

@@ -35,6 +35,8 @@ struct Viewports {
     u32 count = 0;
     Extent clampedTo;  // the size that the GPU's viewports are cut to; empty if they are not
     ddi::Viewport viewports[ddi::MaxViewports];
+    // Where the GPU's viewports and depth ranges lie; 0 if they have not been written since the last change.
+    u32 clipStates = 0, depthRanges = 0;
 };
 
 struct Scissors {

@@ -93,6 +93,7 @@ void EmitVertexBuffers(CommandList& list) {
     CommandBuffer& buffer = list.streams[BufferKind::Graphics];
     const u32 slots = input.changedSlots | u32{list.state.dirty.Any(Dirty::FirstVertexBuffer)};
     const u32 count = std::popcount(slots);
+    assert(count != 0 && "the command cannot be empty");
 
     EmitEmptyPipeFlushIfRequired(buffer, device.switches);
     EmitVertexFetchInvalidate(buffer, device.switches, device.PostSyncAddress());

@@ -17,15 +17,17 @@ struct Array {
         : space(list.memory.dynamicState.Reserve(ddi::MaxViewports * sizeof(State), alignment)) {}
 
     void Put(u32 index, const State& state) const { ::new (space.cpu + index * sizeof(State)) State(state); }
-    template <class Pointer>
-    void EmitPointer(CommandList& list) const {
-        Pointer pointer;
-        pointer.Put(Pointer::State, static_cast<u32>(space.gpuAddress));
-        new (list.streams[BufferKind::Graphics]) Pointer(pointer);
-    }
+    u32 Place() const { return static_cast<u32>(space.gpuAddress); }
 
     const CommandSpace space;
 };
+
+template <class Pointer>
+void EmitPointer(CommandList& list, u32 place) {
+    Pointer pointer;
+    pointer.Put(Pointer::State, place);
+    new (list.streams[BufferKind::Graphics]) Pointer(pointer);
+}
 
 // --- Viewports ---
 
@@ -110,6 +112,7 @@ void RsSetViewports(CommandList& list, u32 count, const ddi::Viewport* viewports
     saved.count = count;
     for (u32 i = 0; i < count; ++i)
         saved.viewports[i] = viewports != nullptr ? viewports[i] : ddi::Viewport{};
+    saved.clipStates = 0;
     list.state.dirty.Set(Dirty::Viewports);
 }
 
@@ -123,12 +126,15 @@ void RsSetScissorRects(CommandList& list, u32 count, const ddi::Rect* rectangles
 
 void CompareViewportLimit(CommandList& list, const GraphicsPipelineState& pipeline) {
     const Extent limit = LimitOfViewports(list.state.draws, pipeline);
-    if (std::exchange(list.state.draws.viewports.clampedTo, limit) != limit)
-        list.state.dirty.Set(Dirty::Viewports);
+    Viewports& viewports = list.state.draws.viewports;
+    if (std::exchange(viewports.clampedTo, limit) == limit) return;
+    viewports.clipStates = 0;
+    list.state.dirty.Set(Dirty::Viewports);
 }
 
-void EncodeViewportState(CommandList& list) {
-    const Viewports& given = list.state.draws.viewports;
+namespace {
+
+void WriteViewports(CommandList& list, Viewports& given) {
     const Array<ClipViewport> clips(list, 64);
     BuildViewports(clips, given);
     const Array<DepthRange> ranges(list, 32);
@@ -136,8 +142,17 @@ void EncodeViewportState(CommandList& list) {
         const ddi::Viewport& viewport = given.viewports[i];
         ranges.Put(i, i < given.count ? DepthRange{viewport.minDepth, viewport.maxDepth} : DepthRange{});
     }
-    clips.EmitPointer<CmdClipViewportPointer>(list);
-    ranges.EmitPointer<CmdDepthRangePointer>(list);
+    given.clipStates = clips.Place();
+    given.depthRanges = ranges.Place();
+}
+
+}  // namespace
+
+void EncodeViewportState(CommandList& list) {
+    Viewports& viewports = list.state.draws.viewports;
+    if (viewports.clipStates == 0) WriteViewports(list, viewports);
+    EmitPointer<CmdClipViewportPointer>(list, viewports.clipStates);
+    EmitPointer<CmdDepthRangePointer>(list, viewports.depthRanges);
 }
 
 // A pixel shader that may write through views must also run outside the target.
@@ -152,7 +167,7 @@ void EncodeScissorState(CommandList& list, const GraphicsPipelineState& pipeline
     for (u32 i = 0; i < given.count; ++i)
         states.Put(i, ScissorRectangleOf(ClampScissorsToRenderTarget(given.rectangles[i], target)));
     for (u32 i = given.count; i < ddi::MaxViewports; ++i) states.Put(i, ScissorRectangleOf({}));
-    states.EmitPointer<CmdScissorStatePointer>(list);
+    EmitPointer<CmdScissorStatePointer>(list, states.Place());
 }
 
 }  // namespace BRIVO
