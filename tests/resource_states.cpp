@@ -34,16 +34,16 @@ void Call(const CommandList& list, std::span<const ddi::ResourceBarrier> barrier
 }  // namespace
 
 std::vector<ResourceStates::Tracked>& ResourceStates::Of(const ModelResource& resource) {
-    std::vector<Tracked>& states = states_[&resource];
-    states.resize(resource.subresources.size());
-    return states;
+    const auto found = std::ranges::find(states_, &resource, [](const auto& entry) { return entry.first; });
+    if (found != states_.end()) return found->second;
+    return states_.emplace_back(&resource, resource.subresources.size()).second;
 }
 
 void ResourceStates::Use(const CommandList& list, const std::vector<ResourceUse>& uses) {
     if (isOnCopyQueue) return;
     std::vector<ddi::ResourceBarrier> barriers;
     while (!states_.empty() && RandomBool()) {
-        const ModelResource& other = *std::next(states_.begin(), random_() % states_.size())->first;
+        const ModelResource& other = *states_[random_() % states_.size()].first;
         const auto isOther = [&](const ResourceUse& use) { return &use.resource != &other; };
         if (IsActive(other) && std::ranges::all_of(uses, isOther))
             Collect(barriers, other, AllSubresources, State::Common);

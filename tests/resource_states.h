@@ -70,7 +70,8 @@ class ResourceStates {
     bool RandomBool() { return random_() % 2 == 0; }
 
     std::mt19937& random_;
-    std::map<const ModelResource*, std::vector<Tracked>> states_;
+    // In the order of their first use, so that random choices among them depend only on the seed.
+    std::vector<std::pair<const ModelResource*, std::vector<Tracked>>> states_;
     std::map<const BRIVO::HandleRecord*, const ModelResource*> active_;  // by the buffer that they lie in
 };
 
