@@ -70,7 +70,7 @@ void EmitPendingTimestamp(CommandList& list) {
     list.SwitchCommandBuffer(BufferKind::Graphics);
     TimingRecord& timing = list.state.timing;
     if ((list.listFlags & TimingRecord::ByRegister) != 0) {
-        --timing.chunks.back().slotCount;  // leaves out the slot of the end time
+        --timing.chunks.back().slotCount;  // the last clock copy begins an interval that no marker ends
         timing.end = EmitTimestamp(list, timing.endSlot);
         timing.writtenEnd = timing.endSlot;
     }
