@@ -34,9 +34,11 @@ enum class Switch : u32 {
     Interface70 = BitAt(732, 10),
     MetaCommands = BitAt(732, 8),
     MeanVarianceNormalization = BitAt(732, 9),
-    NoFirstOptionsWord1 = BitAt(576, 8),
-    FirstOptionsWord14 = BitAt(652, 1),
-    FirstOptionsWord15 = BitAt(648, 10),
+    NoDoubleOps = BitAt(576, 8),
+    WaveMma = BitAt(652, 1),
+    AtomicInt64OnDescriptorHeapResource = BitAt(648, 10),
+    RowMajorTextures = BitAt(628, 24),
+    NotCacheCoherent = BitAt(916, 3),
     ProtectedSessions = BitAt(704, 14),
 
     // Commands

@@ -1,6 +1,7 @@
 #include "core/video_caps.h"
 
 #include "core/adapter.h"
+#include "ddi/caps.h"
 
 namespace BRIVO {
 
@@ -26,21 +27,22 @@ struct SessionTypes {
 }  // namespace
 
 HRESULT VideoGetCaps(HandleRecord* handle, const ddi::GetCapsArguments* query) {
+    using ddi::CapsType;
     if (query == nullptr || handle == nullptr || handle->object == nullptr) return E_FAIL;
     const HardwareSwitches& switches = static_cast<Adapter*>(handle->object)->switches;
     const bool hasSessions = switches.protectedSessions;
     const bool hasSessionTypes = hasSessions && switches.Supports(InterfaceSupport::Interface70);
     switch (query->type) {
-        case 1057:
-        case 1072: {
+        case CapsType::ProtectedSessionSupport:
+        case CapsType::ProtectedSessionTypeCount: {
             if (query->data == nullptr) return E_POINTER;
-            const bool isSupported = query->type == 1057
+            const bool isSupported = query->type == CapsType::ProtectedSessionSupport
                                          ? hasSessions && switches.Supports(InterfaceSupport::Interface50)
                                          : hasSessionTypes;
             static_cast<SessionSupport*>(query->data)->isSupported = isSupported;
             return S_OK;
         }
-        case 1073: {
+        case CapsType::ProtectedSessionTypes: {
             const auto* answer = static_cast<const SessionTypes*>(query->data);
             if (answer == nullptr || answer->types == nullptr) return E_POINTER;
             if (hasSessionTypes) std::memcpy(answer->types, SessionType, sizeof SessionType);

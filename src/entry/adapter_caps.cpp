@@ -1,9 +1,12 @@
 #include "entry/adapter_caps.h"
 
 #include <algorithm>
-#include <span>
+#include <array>
+#include <bit>
 
+#include "base/table.h"
 #include "core/adapter.h"
+#include "ddi/caps.h"
 #include "ml/operators.h"
 
 namespace BRIVO {
@@ -37,34 +40,36 @@ constexpr SupportedCount SupportedCounts[] = {
     {InterfaceSupport::Interface20, 3},         {0, 2},
 };
 
-// One capability query of the runtime. `AnswerWhole` throws if the runtime expects another size.
+// The value of a field that an answer leaves as the runtime has set it.
+constexpr u32 Untouched = ~0u;
+
+// One capability query of the runtime.
 struct Question {
     const u32* info;
     void* data;
     u32 size;
 
-    void RequireSize(std::size_t expected) const {
-        if (size != expected) throw Exception(E_INVALIDARG);
+    bool HasSize(std::initializer_list<std::size_t> sizes) const { return base::Contains(sizes, size); }
+    void RequireSize(std::initializer_list<std::size_t> sizes) const {
+        if (!HasSize(sizes)) throw Exception(E_INVALIDARG);
     }
     u32* Words() const { return static_cast<u32*>(Require(data)); }
-    void Answer(std::span<const u32> words) const { std::copy(words.begin(), words.end(), Words()); }
+
     void Answer(std::initializer_list<u32> words) const { std::copy(words.begin(), words.end(), Words()); }
+    // Throws if the runtime expects another size.
     void AnswerWhole(std::initializer_list<u32> words) const {
-        RequireSize(words.size() * sizeof(u32));
+        RequireSize({words.size() * sizeof(u32)});
         Answer(words);
     }
-};
-
-// Answers that never change, and whether the size in the query must match.
-struct FixedAnswer {
-    u32 type;
-    bool isSizeChecked;
-    u32 count;
-    u32 words[4];
-};
-constexpr FixedAnswer FixedAnswers[] = {
-    {1005, false, 1, {0}}, {1007, false, 1, {13}}, {1062, true, 1, {127}},         {1067, true, 1, {0}},
-    {1069, false, 1, {1}}, {1077, false, 1, {1}},  {1078, false, 4, {1, 1, 1, 1}},
+    // Writes the fields that the runtime knows.
+    template <class Record>
+    void AnswerFields(const Record& record) const {
+        const auto words = std::bit_cast<std::array<u32, sizeof(Record) / sizeof(u32)>>(record);
+        u32* answer = Words();
+        for (u32 i = 0; i < size / sizeof(u32); ++i) {
+            if (words[i] != Untouched) answer[i] = words[i];
+        }
+    }
 };
 
 // Swizzle patterns by index: the bits of a tile's offset that belong to each coordinate.
@@ -81,66 +86,71 @@ constexpr SwizzleMasks Swizzles[] = {
 constexpr u32 NoSwizzle = std::size(Swizzles);
 constexpr u32 SlicedSwizzles = 3;  // the first patterns store one depth slice after the other
 
-// Newer runtimes have more options: each asks for as many words as it knows. The words whose bits are set in
-// `untouched` are not written.
-void AnswerOptions(const Question& question, std::span<const u32> words, std::initializer_list<u32> sizes,
-                   u64 untouched = 0) {
-    if (std::find(sizes.begin(), sizes.end(), question.size) == sizes.end()) throw Exception(E_INVALIDARG);
-    u32* answer = question.Words();
-    for (u32 i = 0; i < question.size / sizeof(u32); ++i) {
-        if (!base::Bit(untouched, i)) answer[i] = words[i];
-    }
-}
-
-void AnswerShaderOptions(const Question& question, const Adapter& adapter) {
+void AnswerShaderCaps(const Question& question, const Adapter& adapter) {
+    const HardwareSwitches& switches = adapter.switches;
     const bool isNewer = static_cast<i32>(adapter.block.platform.platformCode) >= 1270;
     const u32 lanes = isNewer ? 32 : 16;
-    const u32 words[] = {2,
-                         adapter.switches.shaderOptionsWord1,
-                         1,
-                         1,
-                         1,
-                         1,
-                         isNewer ? 8u : 16u,
-                         lanes,
-                         lanes * adapter.switches.engineCount,
-                         1,
-                         1,
-                         0,
-                         0,
-                         0,
-                         adapter.switches.shaderOptionsWord14 ? 5u : 0u,
-                         adapter.switches.shaderOptionsWord15};
-    AnswerOptions(question, words, {20, 36, 40, 44, 60, 64});
+    question.RequireSize({20, 36, 40, 44, 60, 64});
+    question.AnswerFields(ddi::ShaderCaps{
+        .minPrecision = ddi::ShaderCaps::MinPrecision16Bit,
+        .doubleOps = switches.doubleOps,
+        .shaderSpecifiedStencilRef = 1,
+        .typedUavLoadAdditionalFormats = 1,
+        .rovs = 1,
+        .waveOps = 1,
+        .waveLaneCountMin = isNewer ? 8u : 16u,
+        .waveLaneCountMax = lanes,
+        .totalLaneCount = lanes * switches.engineCount,
+        .int64Ops = 1,
+        .native16BitOps = 1,
+        .waveMmaTier = switches.waveMma ? ddi::ShaderCaps::WaveMmaTier0_5 : 0,
+        .atomicInt64OnDescriptorHeapResource = switches.atomicInt64OnDescriptorHeapResource,
+    });
 }
 
 void AnswerD3D12Options(const Question& question) {
-    constexpr u32 Words[31] = {3, 3, 3, 0, 1, 1, 2, 0, 1, 1, 7, 1, 0, 1, 0, 0,
-                               0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1, 0};
-    constexpr u64 Untouched = 1 << 24 | 1 << 26 | 1 << 27 | 1 << 28;
-    AnswerOptions(question, Words, {28, 36, 52, 60, 68, 72, 92, 100, 104, 108, 116, 120, 124}, Untouched);
+    constexpr ddi::D3D12Options Options{
+        .resourceBindingTier = 3,
+        .conservativeRasterizationTier = 3,
+        .tiledResourcesTier = 3,
+        .vpAndRtArrayIndexFromAnyShaderFeedingRasterizerSupportedWithoutGsEmulation = 1,
+        .outputMergerLogicOp = 1,
+        .resourceHeapTier = 2,
+        .programmableSamplePositionsTier = 1,
+        .copyQueueTimestampQueriesSupported = 1,
+        .writeBufferImmediateQueueFlags = 7,  // 3D, compute and copy queues
+        .viewInstancingTier = 1,
+        .reservedBufferPlacementSupported = 1,
+        .backgroundProcessingSupported = 1,
+        .samplerFeedbackTier = Untouched,
+        .meshShaderSupportsFullRangeRenderTargetArrayIndex = Untouched,
+        .variableRateShadingSumCombinerSupported = Untouched,
+        .meshShaderPerPrimitiveShadingRateSupported = Untouched,
+        .msPrimitivesPipelineStatisticIncludesCulledPrimitives = 1,
+    };
+    question.RequireSize({28, 36, 52, 60, 68, 72, 92, 100, 104, 108, 116, 120, 124});
+    question.AnswerFields(Options);
 }
 
-void AnswerTextureLayouts(const Question& question, const Adapter& adapter, u32 wordsWithInfo,
-                          bool hasLastWord) {
+void AnswerTextureLayouts(const Question& question, const Adapter& adapter, u32 size, u32 wordsWithInfo) {
     if (question.info != nullptr) {
         if (*question.info > 15) throw Exception(E_INVALIDARG);
         std::fill_n(question.Words(), wordsWithInfo, 256 + *question.info);
         return;
     }
-    const u32 feature = adapter.switches.swizzleFeature;
-    if (hasLastWord) {
-        question.AnswerWhole({15, 15, 0, feature, 0});
-    } else {
-        question.AnswerWhole({15, 15, 0, feature});
-    }
+    question.RequireSize({size});
+    question.AnswerFields(ddi::TextureLayoutCaps{
+        .deviceDependentLayoutCount = 15,
+        .deviceDependentSwizzleCount = 15,
+        .supportsRowMajorTexture = adapter.switches.rowMajorTextures,
+    });
 }
 
 using DescribeSwizzle = decltype(siblings::SkmClientOperations::DescribeSwizzle);
 
 void AnswerSwizzlePattern(const Question& question, siblings::SkmClient* client, DescribeSwizzle describe,
                           u32 size) {
-    question.RequireSize(size);
+    question.RequireSize({size});
     const u32 index = *Require(question.info);
     if (index > NoSwizzle) throw Exception(E_INVALIDARG);
     u32* answer = question.Words();
@@ -151,19 +161,24 @@ void AnswerSwizzlePattern(const Question& question, siblings::SkmClient* client,
 }
 
 void AnswerMemoryArchitecture(const Question& question, const Adapter& adapter) {
-    const u32 last = adapter.switches.memoryArchitectureWord2;
-    if (question.size == 12) question.Answer({1, 1, last});
-    if (question.size == 20) question.Answer({1, 1, last, 0, 1});
+    if (!question.HasSize({12, 20})) return;
+    question.AnswerFields(ddi::MemoryArchitectureCaps{
+        .uma = 1,
+        .ioCoherent = 1,
+        .cacheCoherent = adapter.switches.cacheCoherent,
+        .resourceSerializationTier = 1,
+    });
 }
 
 void AnswerShaderModels(const Question& question) {
+    // Each model from 6.0 on has an experimental and a final version.
     constexpr u32 Models[] = {0x50015, 0x60000, 0x60005, 0x60010, 0x60015, 0x60020, 0x60025,
                               0x60030, 0x60035, 0x60040, 0x60045, 0x60050, 0x60055};
     struct List {
         u32* count;
         u32* models;
     };
-    question.RequireSize(sizeof(List));
+    question.RequireSize({sizeof(List)});
     const List& list = *static_cast<const List*>(Require(question.data));
     if (list.models == nullptr) {
         *Require(list.count) = std::size(Models);
@@ -173,8 +188,11 @@ void AnswerShaderModels(const Question& question) {
 }
 
 void AnswerPipelineSupport(const Question& question) {
-    constexpr i32 HighestFirst[] = {13, 12, 11, 10, 2};
-    question.RequireSize(2 * sizeof(u32));
+    using ddi::PipelineLevel;
+    constexpr i32 HighestFirst[] = {PipelineLevel::Level12_1, PipelineLevel::Level12_0,
+                                    PipelineLevel::Level11_1, PipelineLevel::Level11_0,
+                                    PipelineLevel::Core1_0};
+    question.RequireSize({2 * sizeof(u32)});
     u32* words = question.Words();
     const auto accepted = static_cast<i32>(words[0]);
     const i32* level = std::find_if(std::begin(HighestFirst), std::end(HighestFirst),
@@ -183,54 +201,66 @@ void AnswerPipelineSupport(const Question& question) {
     words[1] = static_cast<u32>(*level);
 }
 
-void AnswerFixed(const Question& question, u32 type) {
-    const FixedAnswer* answer = std::find_if(std::begin(FixedAnswers), std::end(FixedAnswers),
-                                             [&](const FixedAnswer& row) { return row.type == type; });
-    if (answer == std::end(FixedAnswers)) throw Exception(E_INVALIDARG);
-    if (answer->isSizeChecked) question.RequireSize(answer->count * sizeof(u32));
-    question.Answer({answer->words, answer->count});
-}
-
 void AnswerCaps(Adapter& adapter, u32 type, const Question& question) {
+    using ddi::CapsType;
     siblings::SkmClient* client = adapter.layoutModule.Client();
     switch (type) {
-        case 1000:
-            return AnswerTextureLayouts(question, adapter, 2, false);
-        case 1060:
-            return AnswerTextureLayouts(question, adapter, 6, true);
-        case 1001:
+        case CapsType::TextureLayout:
+            return AnswerTextureLayouts(question, adapter, 16, 2);
+        case CapsType::TextureLayout_0022:
+            return AnswerTextureLayouts(question, adapter, 20, 6);
+        case CapsType::SwizzlePattern:
             return AnswerSwizzlePattern(question, client, client->operations->DescribeSwizzle, 104);
-        case 1061:
+        case CapsType::SwizzlePattern_0022:
             return AnswerSwizzlePattern(question, client, client->operations->DescribeSwizzle2, 232);
-        case 1002:
+        case CapsType::MemoryArchitecture:
             return AnswerMemoryArchitecture(question, adapter);
-        case 1003:
+        case CapsType::TextureLayoutSets:
             if (*Require(question.info) == 1)
                 question.AnswerWhole({0x0200FFFF, 0x01000100, 0x0000FFFF, 0, 0});
             return;
-        case 1004:
-            return AnswerShaderOptions(question, adapter);
-        case 1006:
+        case CapsType::Shader:
+            return AnswerShaderCaps(question, adapter);
+        case CapsType::ArchitectureInfo:
+            return question.Answer({0});  // TileBasedDeferredRenderer
+        case CapsType::D3D12Options:
             return AnswerD3D12Options(question);
-        case 1009:
-            return question.AnswerWhole({client->operations->GetPlatform(client)->answer1009});
-        case 1012:
+        case CapsType::PipelineSupport:
+            return question.Answer({ddi::PipelineLevel::Level12_1});
+        case CapsType::PipelineSupport1:
+            return AnswerPipelineSupport(question);
+        case CapsType::GpuAddress:
+            return question.AnswerWhole({client->operations->GetPlatform(client)->gpuAddressCaps});
+        case CapsType::ShaderModels:
             return AnswerShaderModels(question);
-        case 1059:
+        case CapsType::CpuPageTableFalsePositives:
             return question.AnswerWhole({adapter.switches.mapsGpuAddresses ? 0u : 7u});
-        case 1071:
+        case CapsType::QueuePriority:
+            return question.AnswerWhole({127});  // queues of all kinds can have global real-time priority
+        case CapsType::HardwareScheduling:
+            return question.AnswerWhole({0});  // ComputeQueuesPer3DQueue
+        case CapsType::MetaCommand:
+            return ThrowIfFailed(QueryMetaCommand(
+                *static_cast<const ddi::MetaCommandQueryData*>(Require(question.data)), adapter));
+        case CapsType::BatchedMarkers:
             question.Answer({1});
             adapter.reportsMarkers = true;
             return;
-        case 1074:
-            return AnswerPipelineSupport(question);
-        case 1068:
-            return ThrowIfFailed(QueryMetaCommand(
-                *static_cast<const ddi::MetaCommandQueryData*>(Require(question.data)), adapter));
-        case 1010:
+        case CapsType::ParallelExecution:
+            return question.Answer({1});
+        case CapsType::Options_0090:
+            return question.Answer({1});  // RelaxedFormatCastingSupported
+        case CapsType::Options_0091:
+            return question.Answer({
+                1,  // UnrestrictedBufferTextureCopyPitchSupported
+                1,  // UnrestrictedVertexElementAlignmentSupported
+                1,  // InvertedViewportHeightFlipsYSupported
+                1,  // InvertedViewportDepthFlipsZSupported
+            });
+        case CapsType::TextureLayout1:
             throw Exception(E_NOTIMPL);
         default:
-            return AnswerFixed(question, type);
+            throw Exception(E_INVALIDARG);
     }
 }
 

@@ -59,11 +59,11 @@ HardwareSwitches DecodeHardwareSwitches(const ddi::FrontEndAdapterBlock& block) 
         .performanceModules = (block.moduleSwitches & ddi::ModuleSwitches::Performance) != 0,
 
         .interfaceSupport = word(732),
-        .shaderOptionsWord1 = !bit(576, 8),
-        .shaderOptionsWord14 = bit(652, 1),
-        .shaderOptionsWord15 = bit(648, 10),
-        .swizzleFeature = bit(628, 24),
-        .memoryArchitectureWord2 = !bit(916, 3),
+        .doubleOps = !bit(576, 8),
+        .waveMma = bit(652, 1),
+        .atomicInt64OnDescriptorHeapResource = bit(648, 10),
+        .rowMajorTextures = bit(628, 24),
+        .cacheCoherent = !bit(916, 3),
         .protectedSessions = bit(704, 14),
 
         .videoOff = bit(696, 0),

@@ -40,11 +40,11 @@ struct HardwareSwitches {
 
     // What is reported to the runtime
     u32 interfaceSupport = 0;
-    bool shaderOptionsWord1 = false;
-    bool shaderOptionsWord14 = false;
-    bool shaderOptionsWord15 = false;
-    bool swizzleFeature = false;
-    bool memoryArchitectureWord2 = false;
+    bool doubleOps = false;
+    bool waveMma = false;  // waves can multiply matrices
+    bool atomicInt64OnDescriptorHeapResource = false;
+    bool rowMajorTextures = false;
+    bool cacheCoherent = false;
     bool protectedSessions = false;
 
     // Video
@@ -79,7 +79,7 @@ struct HardwareSwitches {
     bool shortStateBases = false;  // CmdStateBases has 16 dwords instead of 19
     // A stage uses new constants only after a command that sets its binding table.
     bool constantsNeedBindingTableCommand = false;
-    bool renewsPixelPushConstants = false;  // repeats CmdPushConstantSpace every 50 pixel CmdStageConstants
+    bool renewsPixelPushConstants = false;  // repeats CmdPushConstantSpace every 50 pixel CmdConstants
     bool shiftsFirstPushConstants = false;  // the space for push constants starts at 4 KiB, not at 0
     bool dummyPixelConstantRead = false;    // pixel shaders without other inputs get a dummy constant
     bool domainShaderCacheOff = false;      // domain shaders run without their cache

@@ -181,7 +181,7 @@ struct SkmResourceInfoOperations {
     u32 (*GetMipWidth)(const SkmResourceInfo*, u32 mip);                 // 17, in texels
     u32 (*GetMipHeight)(const SkmResourceInfo*, u32 mip);                // 18
     u32 (*GetMipDepth)(const SkmResourceInfo*, u32 mip);                 // 19
-    // These two count the samples that lie side by side.
+    // The size in memory, which is larger if the samples of a texel lie beside or below each other.
     u32 (*GetPhysicalMipWidth)(const SkmResourceInfo*, u32 mip);                 // 20
     u32 (*GetPhysicalMipHeight)(const SkmResourceInfo*, u32 mip);                // 21
     void (*GetMipPacking)(const SkmResourceInfo*, u32* packedMips, u32* tiles);  // 22
@@ -338,13 +338,13 @@ struct SkmPlatformRecord {
         u32 reserved[7];
     } tileModes[300];  // 0xA60
     u8 reserved12256[0x3740 - 0xA60 - 300 * 32];
-    u32 answer1009;  // 14144
+    u32 gpuAddressCaps;  // 14144
     u32 reserved14148;
     u8 pitchFactor;  // 0x3748
     u8 reserved[7];
 };
 static_assert(offsetof(SkmPlatformRecord, tileModes) == 0xA60 &&
-              offsetof(SkmPlatformRecord, answer1009) == 14144 &&
+              offsetof(SkmPlatformRecord, gpuAddressCaps) == 14144 &&
               offsetof(SkmPlatformRecord, pitchFactor) == 0x3748);
 
 // The front end's feature table.
@@ -574,7 +574,8 @@ struct SkmUnmapRequest {
 
 struct SkmClientOperations {
     void* gap0[2];
-    const SkmFeatureTable* (*GetAddressFeatures)(SkmClient*);                                            // 2
+    const SkmFeatureTable* (*GetAddressFeatures)(SkmClient*);  // 2
+    // These two write the value to `out`, and return `out`.
     const u32* (*GetUsageMemoryObjectControl)(SkmClient*, u32* out, const SkmResourceInfo*, u32 usage);  // 3
     const u32* (*GetLayoutMemoryObjectControl)(SkmClient*, u32* out, const SkmResourceInfo*);            // 4
     void* gap5[11];

@@ -102,6 +102,13 @@ TEST_F(AdapterCaps, SharedAddressesAreReported) {
     EXPECT_THAT(Ask(1059, 4).words, ElementsAre(7));
 }
 
+TEST_F(AdapterCaps, RowMajorTexturesAndCoherentCachesDependOnTheHardware) {
+    frontEnd.With(sim::Switch::RowMajorTextures).With(sim::Switch::NotCacheCoherent);
+    EXPECT_THAT(Ask(1000, 16).words, ElementsAre(15, 15, 0, 1));
+    EXPECT_THAT(Ask(1060, 20).words, ElementsAre(15, 15, 0, 1, 0));
+    EXPECT_THAT(Ask(1002, 20).words, ElementsAre(1, 1, 0, 0, 1));
+}
+
 TEST_F(AdapterCaps, RefuseUnknownTypesAndWrongSizes) {
     for (const u32 type : {999, 1008, 1011, 1058, 1079}) EXPECT_EQ(Ask(type, 4).result, E_INVALIDARG) << type;
     EXPECT_EQ(Ask(1010, 4).result, E_NOTIMPL);
@@ -114,19 +121,19 @@ TEST_F(AdapterCaps, RefuseUnknownTypesAndWrongSizes) {
     EXPECT_EQ(Ask(1000, 16, 16).result, E_INVALIDARG);
 }
 
-TEST_F(AdapterCaps, FirstOptionsGrowWithTheRuntime) {
+TEST_F(AdapterCaps, ShaderCapsGrowWithTheRuntime) {
     const std::vector<u32> newest = {2, 1, 1, 1, 1, 1, 8, 32, 256, 1, 1, 0, 0, 0, 5, 1};
-    frontEnd.With(sim::Switch::FirstOptionsWord14).With(sim::Switch::FirstOptionsWord15);
+    frontEnd.With(sim::Switch::WaveMma).With(sim::Switch::AtomicInt64OnDescriptorHeapResource);
     for (const u32 size : {20, 36, 40, 44, 60, 64}) {
         const Caps caps = Ask(1004, size);
         EXPECT_EQ(caps.result, S_OK) << size;
         EXPECT_THAT(caps.words, ElementsAreArray(newest.begin(), newest.begin() + size / 4)) << size;
     }
-    frontEnd.With(sim::BlockWord::PlatformCode, 1269).With(sim::Switch::NoFirstOptionsWord1);
+    frontEnd.With(sim::BlockWord::PlatformCode, 1269).With(sim::Switch::NoDoubleOps);
     EXPECT_THAT(Ask(1004, 36).words, ElementsAre(2, 0, 1, 1, 1, 1, 16, 16, 128));
 }
 
-TEST_F(AdapterCaps, SecondOptionsKeepWordsThatTheDriverDoesNotSet) {
+TEST_F(AdapterCaps, OptionsKeepWordsThatTheDriverDoesNotSet) {
     const std::vector<u32> newest = {3, 3, 3, 0, 1, 1, 2, 0, 1,    1, 7,    1,    0,    1, 0, 0,
                                      0, 0, 0, 0, 0, 0, 1, 0, Kept, 0, Kept, Kept, Kept, 1, 0};
     for (const u32 size : {28, 36, 52, 60, 68, 72, 92, 100, 104, 108, 116, 120, 124}) {
