@@ -12,6 +12,7 @@
 namespace BRIVO {
 
 class ProfileModule;
+struct Application;
 
 // What the driver does differently for the running application. Built once, while the adapter opens. After
 // that, all threads use it without a lock, and only `PixelShaders` still changes. The switches lie together,
@@ -45,7 +46,7 @@ class ApplicationProfile {
     ProcessIdentity Identity;
 
   private:
-    void ApplyBuiltInRules(u32 application, const ddi::PlatformDescription& platform,
+    void ApplyBuiltInRules(Application application, const ddi::PlatformDescription& platform,
                            const HardwareSwitches& switches);
     void ApplyLists(const ProfileModule& module, ddi::FrontEndAdapterBlock& block);
 };

@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-#include "base/types.h"
+#include "profile/program_names.h"
 
 namespace BRIVO {
 
@@ -15,7 +15,7 @@ struct ApplicationRecord {
         const char* name;  // such as "ProductName" or "FileDescription"
         u64 hash;
     };
-    u32 applicationId;
+    Application application;
     std::initializer_list<u64> executableNames;    // without extension
     std::initializer_list<u64> modulePathParts;    // folders and files in the paths of loaded modules
     std::initializer_list<VersionText> version;    // of the program's version resource; all must match

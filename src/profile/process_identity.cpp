@@ -91,7 +91,7 @@ bool ContainsAny(const TokenHashSet& hashes, std::initializer_list<u64> wanted) 
 template <class Test>
 u32 FirstMatch(std::span<const ApplicationRecord> known, Test test) {
     const auto match = std::ranges::find_if(known, test);
-    return match != known.end() ? match->applicationId : 0;
+    return match != known.end() ? match->application.number : 0;
 }
 
 // Identifies the application by the program's name. Names in plain text take precedence over hashes.
@@ -101,7 +101,7 @@ u32 IdentifyApplication(std::span<const ApplicationRecord> known) {
     const u64 hash = HashText(name);
     u32 last = 0;
     for (const ApplicationRecord& record : known) {
-        if (base::Contains(record.executableNames, hash)) last = record.applicationId;
+        if (base::Contains(record.executableNames, hash)) last = record.application.number;
     }
     return last;
 }
