@@ -383,45 +383,43 @@ struct KernelCallbacks {
     Gap gap16;
     HRESULT (*DestroyFence)(u64, const DestroyFenceArguments*);  // 17: pfnDestroySynchronizationObjectCb
     Gap gap18[6];
-    HRESULT (*CreateFence)(u64, CreateFenceArguments*);  // 24
+    HRESULT (*CreateFence)(u64, CreateFenceArguments*);  // 24: pfnCreateSynchronizationObject2Cb
     Gap gap25[4];
-    HRESULT (*MakeResident)(u64, MakeResidentArguments*);  // 29: pfnMakeResidentCb
-    HRESULT (*Evict)(u64, EvictArguments*);                // 30: pfnEvictCb
-    // 31: pfnWaitForSynchronizationObjectFromCpuCb
-    HRESULT (*WaitFromCpu)(u64, const WaitFromCpuArguments*);
+    HRESULT (*MakeResident)(u64, MakeResidentArguments*);      // 29: pfnMakeResidentCb
+    HRESULT (*Evict)(u64, EvictArguments*);                    // 30: pfnEvictCb
+    HRESULT (*WaitFromCpu)(u64, const WaitFromCpuArguments*);  // 31: pfnWaitForSynchronizationObjectFromCpuCb
     Gap gap32;
-    HRESULT (*WaitFromGpu)(u64, const WaitFromGpuArguments*);  // 33
+    HRESULT (*WaitFromGpu)(u64, const WaitFromGpuArguments*);  // 33: pfnWaitForSynchronizationObjectFromGpuCb
     Gap gap34;
-    // 35: pfnCreatePagingQueueCb
-    HRESULT (*CreatePagingQueue)(u64, CreatePagingQueueArguments*);
-    // 36: pfnDestroyPagingQueueCb
-    HRESULT (*DestroyPagingQueue)(u64, const DestroyPagingQueueArguments*);
-    HRESULT (*Lock)(u64, LockArguments*);            // 37: pfnLock2Cb
-    HRESULT (*Unlock)(u64, const UnlockArguments*);  // 38: pfnUnlock2Cb
+    HRESULT (*CreatePagingQueue)(u64, CreatePagingQueueArguments*);          // 35: pfnCreatePagingQueueCb
+    HRESULT (*DestroyPagingQueue)(u64, const DestroyPagingQueueArguments*);  // 36: pfnDestroyPagingQueueCb
+    HRESULT (*Lock)(u64, LockArguments*);                                    // 37: pfnLock2Cb
+    HRESULT (*Unlock)(u64, const UnlockArguments*);                          // 38: pfnUnlock2Cb
     Gap gap39;
     // 40: pfnReserveGpuVirtualAddressCb, for the layout module
     HRESULT (*ReserveGpuAddress)(u64, ReserveGpuAddressArguments*);
-    // 41: pfnMapGpuVirtualAddressCb
-    HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);
+    HRESULT (*MapGpuAddress)(u64, MapGpuAddressArguments*);  // 41: pfnMapGpuVirtualAddressCb
     // 42: pfnFreeGpuVirtualAddressCb, for the layout module
     HRESULT (*FreeGpuAddress)(u64, const FreeGpuAddressArguments*);
     // 43: pfnUpdateGpuVirtualAddressCb, for the layout module
     HRESULT (*UpdateGpuAddress)(u64, const UpdateGpuAddressArguments*);
-    // 44: pfnCreateContextVirtualCb
-    HRESULT (*CreateContext)(u64, CreateContextArguments*);
-    HRESULT (*Submit)(u64, const SubmitArguments*);                // 45
-    HRESULT (*Deallocate2)(u64, const DeallocateArguments*);       // 46: pfnDeallocate2Cb
-    HRESULT (*SignalFromGpu)(u64, const SignalFromGpuArguments*);  // 47
+    HRESULT (*CreateContext)(u64, CreateContextArguments*);   // 44: pfnCreateContextVirtualCb
+    HRESULT (*Submit)(u64, const SubmitArguments*);           // 45: pfnSubmitCommandCb
+    HRESULT (*Deallocate2)(u64, const DeallocateArguments*);  // 46: pfnDeallocate2Cb
+    // 47: pfnSignalSynchronizationObjectFromGpu2Cb
+    HRESULT (*SignalFromGpu)(u64, const SignalFromGpuArguments*);
     Gap gap48[2];
-    HRESULT (*UpdateAllocationProperty)(u64, UpdateAllocationPropertyArguments*);  // 50
+    // 50: pfnUpdateAllocationPropertyCb
+    HRESULT (*UpdateAllocationProperty)(u64, UpdateAllocationPropertyArguments*);
     Gap gap51[6];
-    HRESULT (*CreateHardwareQueue)(u64, CreateHardwareQueueArguments*);  // 57
+    HRESULT (*CreateHardwareQueue)(u64, CreateHardwareQueueArguments*);  // 57: pfnCreateHwQueueCb
     Gap gap58;
-    HRESULT (*HardwareSubmit)(u64, const HardwareSubmitArguments*);  // 59
-    HRESULT (*HardwareWait)(u64, const HardwareWaitArguments*);      // 60
-    HRESULT (*HardwareSignal)(u64, const HardwareSignalArguments*);  // 61
+    HRESULT (*HardwareSubmit)(u64, const HardwareSubmitArguments*);  // 59: pfnSubmitCommandToHwQueueCb
+    HRESULT (*HardwareWait)(u64, const HardwareWaitArguments*);  // 60: pfnSubmitWaitForSyncObjectsToHwQueueCb
+    // 61: pfnSubmitSignalSyncObjectsToHwQueueCb
+    HRESULT (*HardwareSignal)(u64, const HardwareSignalArguments*);
     Gap gap62[2];
-    HRESULT (*ReportHardwareMarkers)(u64, const HardwareMarkerArguments*);  // 64
+    HRESULT (*ReportHardwareMarkers)(u64, const HardwareMarkerArguments*);  // 64: pfnSubmitHistorySequenceCb
     Gap gap65;
 };
 static_assert(sizeof(KernelCallbacks) == 66 * 8);
@@ -434,40 +432,43 @@ static_assert(offsetof(KernelCallbacks, CreateFence) == 24 * 8 && offsetof(Kerne
 using QueueBackgroundWorkCallback = HRESULT(u64 device, void (*run)(void*), void (*discard)(void*),
                                             void* context);
 
-// The callbacks for devices, queues and command lists. The first argument is the runtime's handle of the
-// object that the call concerns.
+// D3D12DDI_CORELAYER_DEVICECALLBACKS, for devices, queues and command lists. The first argument is the
+// runtime's handle of the object that the call concerns.
 struct CoreLayerCallbacks {
-    void (*SetError)(u64 device, HRESULT);                             // 0
-    void (*SetCommandListError)(u64 commandList, HRESULT);             // 1
-    void (*SetCommandListDdiTable)(u64 commandList, u64 tableHandle);  // 2
+    void (*SetError)(u64 device, HRESULT);                             // 0: pfnSetErrorCb
+    void (*SetCommandListError)(u64 commandList, HRESULT);             // 1: pfnSetCommandListErrorCb
+    void (*SetCommandListDdiTable)(u64 commandList, u64 tableHandle);  // 2: pfnSetCommandListDDITableCb
     Gap gap3;
-    HRESULT (*CreateContext)(u64 queue, CreateContextArguments*);          // 4
-    HRESULT (*DestroyContext)(u64 queue, const DestroyContextArguments*);  // 5
+    HRESULT (*CreateContext)(u64 queue, CreateContextArguments*);          // 4: pfnCreateContextVirtualCb
+    HRESULT (*DestroyContext)(u64 queue, const DestroyContextArguments*);  // 5: pfnDestroyContextCb
     Gap gap6[2];
-    HRESULT (*MakeResident)(u64 device, u64 pagingQueue, MakeResidentArguments*);  // 8
-    HRESULT (*Evict)(u64 device, EvictArguments*);                                 // 9
-    HRESULT (*Reclaim)(u64 device, u64 pagingQueue, ReclaimArguments*);            // 10
-    HRESULT (*Offer)(u64 device, const OfferArguments*);                           // 11
-    HRESULT (*Allocate)(u64 device, AllocateArguments<AllocationDescription2>*);   // 12
-    HRESULT (*Deallocate)(u64 device, const DeallocateArguments*);                 // 13
+    HRESULT (*MakeResident)(u64 device, u64 pagingQueue, MakeResidentArguments*);  // 8: pfnMakeResidentCb
+    HRESULT (*Evict)(u64 device, EvictArguments*);                                 // 9: pfnEvictCb
+    HRESULT (*Reclaim)(u64 device, u64 pagingQueue, ReclaimArguments*);  // 10: pfnReclaimAllocations2Cb
+    HRESULT (*Offer)(u64 device, const OfferArguments*);                 // 11: pfnOfferAllocationsCb
+    HRESULT (*Allocate)(u64 device, AllocateArguments<AllocationDescription2>*);  // 12: pfnAllocateCb
+    HRESULT (*Deallocate)(u64 device, const DeallocateArguments*);                // 13: pfnDeallocateCb
     Gap gap14[2];
-    HRESULT (*CreateHardwareQueue)(u64 queue, CreateHardwareQueueArguments*);  // 16
-    QueueBackgroundWorkCallback* QueueBackgroundWork;                          // 17
+    HRESULT (*CreateHardwareQueue)(u64 queue, CreateHardwareQueueArguments*);  // 16: pfnCreateHwQueueCb
+    QueueBackgroundWorkCallback* QueueBackgroundWork;  // 17: pfnQueueBackgroundProcessingWorkCb
 };
 static_assert(offsetof(CoreLayerCallbacks, Allocate) == 12 * 8 && sizeof(CoreLayerCallbacks) == 18 * 8);
 
-// The runtime's cache of compiled programs, which the driver gets as a device option. The second argument is
-// the runtime's handle of a pipeline state, or 0.
+// D3D12DDI_SHADERCACHE_CALLBACKS: the runtime's cache of compiled programs, which the driver gets as a device
+// option. The second argument is the runtime's handle of a pipeline state, or 0.
 struct ShaderCacheCallbacks {
+    // 0: pfnShaderCacheGetValueCb
     HRESULT (*Find)(u64 device, u64 pipeline, u64, const void* key, u64 keyLength, void* value, u64* length);
+    // 1: pfnShaderCacheStoreValueCb
     HRESULT(*Store)
     (u64 device, u64 pipeline, u64, const void* key, u64 keyLength, const void* value, u64 length);
 };
 static_assert(sizeof(ShaderCacheCallbacks) == 16);
 
+// D3DDDI_ADAPTERCALLBACKS
 struct AdapterCallbacks {
     Gap gap0[2];
-    HRESULT (*QueryAdapterInfo)(u64 adapter, QueryAdapterInfoArguments*);  // 2
+    HRESULT (*QueryAdapterInfo)(u64 adapter, QueryAdapterInfoArguments*);  // 2: pfnQueryAdapterInfoCb2
 };
 
 }  // namespace ddi
