@@ -155,7 +155,7 @@ void StoreArgumentsAndDraw(HandleRecord* handle, u32 indices, u32 instances, u32
                            u32 startInstance) {
     struct Stored {
         std::array<u32, 8> arguments;
-        CmdStageConstants vertex, pixel;
+        CmdConstants vertex, pixel;
         CmdDrawPrimitive draw;
     };
     EmptyList& list = EmptyList::Of(handle);
@@ -167,9 +167,8 @@ void StoreArgumentsAndDraw(HandleRecord* handle, u32 indices, u32 instances, u32
         stored->arguments[i] = word;
     }
     ::new (&stored->vertex)
-        CmdStageConstants{CmdStageConstants::Header(Stage::Vertex), {0, 1, 0, 0}, {0, address, 0, 0}};
-    ::new (&stored->pixel)
-        CmdStageConstants{CmdStageConstants::Header(Stage::Pixel), {0, 1, 0, 0}, {0, address, 0, 0}};
+        CmdConstants{CmdConstants::Header(Stage::Vertex), {0, 1, 0, 0}, {0, address, 0, 0}};
+    ::new (&stored->pixel) CmdConstants{CmdConstants::Header(Stage::Pixel), {0, 1, 0, 0}, {0, address, 0, 0}};
     ::new (&stored->draw) CmdDrawPrimitive{CmdDrawPrimitive::Predicated,
                                            CmdDrawPrimitive::Indexed,
                                            indices,

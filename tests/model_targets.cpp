@@ -159,7 +159,7 @@ const ElementFormat& ElementsOf(Format format) {
     if (format == Format::X24_TYPELESS_G8_UINT || format == Format::X32_TYPELESS_G8X24_UINT)
         format = Format::R8_UINT;
     if (BRIVO::SurfaceFormatOf(format).family == Format::R32G8X24_TYPELESS) format = Format::R32_FLOAT;
-    return ElementFormat::Of(BRIVO::GetHardwareSurfaceFormat(format));
+    return ElementFormat::Of(static_cast<u32>(BRIVO::GetHardwareSurfaceFormat(format)));
 }
 
 void ClearTarget(const Device& device, const CommandList& list, ModelResource& texture,

@@ -21,7 +21,6 @@ constexpr struct {
 
 // Commands that exist once for each stage share their struct.
 std::string_view StructOf(std::string_view command) {
-    if (command.starts_with("CmdConstants")) return "CmdStageConstants";
     for (const std::string_view stage : {"VS", "HS", "DS", "GS", "PS"}) {
         if (command.ends_with(stage)) return command.substr(0, command.size() - stage.size());
     }

@@ -7,9 +7,9 @@ namespace BRIVO {
 // The fastest way to clear a whole buffer view: in texels of several dwords and as a few rectangles, if its
 // format, address and size allow it.
 struct ClearSurfaceLayout {
-    u32 laneFormat;     // the GPU's code of the format that is written
-    u32 texelPitch;     // the bytes of a texel in that format
-    u32 lanesPerTexel;  // how many elements of the view a texel covers
+    GpuFormat laneFormat;  // the format that is written
+    u32 texelPitch;        // the bytes of a texel in that format
+    u32 lanesPerTexel;     // how many elements of the view a texel covers
     u64 texelCount;
 
     // The rectangles, one after the other in memory. None if the buffer is cleared in single rows.

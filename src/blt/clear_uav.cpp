@@ -110,7 +110,7 @@ class UavClear {
         }
     }
 
-    void Retype(u32 format, u32 size) {
+    void Retype(GpuFormat format, u32 size) {
         surface_.Set(State::Format, format);
         surface_.Set(State::Pitch, size - 1);
     }

@@ -13,7 +13,7 @@ namespace {
 enum class Number { Unorm, Snorm, Uint, Sint, Half, RoundedUnorm8, Alpha8, Bits };
 
 struct Packing {
-    std::array<u16, 5> formats;  // 0 is none
+    std::array<GpuFormat, 5> formats;
     Number number;
     u8 bits;
 };
@@ -42,7 +42,7 @@ constexpr Packing Packings[] = {
 
 // The sizes and channels of an element's fields, from the lowest bit up.
 struct ElementFields {
-    u16 firstFormat, lastFormat;
+    GpuFormat firstFormat, lastFormat;
     std::array<u8, 4> bits;
     std::array<u8, 4> channels{0, 1, 2, 3};
 };
@@ -64,9 +64,9 @@ constexpr ElementFields FieldsOfFormats[] = {
     {F::A8_UNORM, F::A8_UNORM, {8}, {3}},
 };
 
-const Packing* PackingOf(u32 format) {
+const Packing* PackingOf(GpuFormat format) {
     for (const Packing& packing : Packings) {
-        if (format != 0 && std::ranges::count(packing.formats, format) != 0) return &packing;
+        if (format != F::None && std::ranges::count(packing.formats, format) != 0) return &packing;
     }
     return nullptr;
 }
@@ -136,7 +136,7 @@ u32 FloatToUnorm8(f32 value) {
     return std::isnan(value) ? 0 : static_cast<u32>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f);
 }
 
-std::optional<PackedElement> PackIntegers(u32 format, const std::array<u32, 4>& values) {
+std::optional<PackedElement> PackIntegers(GpuFormat format, const std::array<u32, 4>& values) {
     const auto fields = std::ranges::find_if(FieldsOfFormats, [format](const ElementFields& each) {
         return format >= each.firstFormat && format <= each.lastFormat;
     });

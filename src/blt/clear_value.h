@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "base/types.h"
+#include "gpu/gpu_format.h"
 
 // Converts a clear color to the bits that a format stores, which a kernel writes through an integer view.
 
@@ -32,13 +32,13 @@ struct PackedElement {
     std::array<u32, 4> dwords{};
     u32 size = 0;  // in bytes
 };
-std::optional<PackedElement> PackIntegers(u32 format, const std::array<u32, 4>& values);
+std::optional<PackedElement> PackIntegers(GpuFormat format, const std::array<u32, 4>& values);
 
-// How a clear color is packed into a texel of unsigned lanes. Formats are the GPU's codes.
+// How a clear color is packed into a texel of unsigned lanes.
 struct ClearLanes {
-    u32 viewFormat;
-    u32 laneFormat;  // four unsigned lanes of 32 or of 16 bits
-    u32 packMode;    // how many channels fit in 32 bits: 1, 2 or 4
+    GpuFormat viewFormat;
+    GpuFormat laneFormat;  // four unsigned lanes of 32 or of 16 bits
+    u32 packMode;          // how many channels fit in 32 bits: 1, 2 or 4
 };
 
 // Converts `color`, which holds the bits of floats, to the view's format and packs it into the lanes.

@@ -137,7 +137,7 @@ struct SampleGrid {
         side.height *= rows;
         side.state.Set(State::Width, side.width - 1);
         side.state.Set(State::Height, side.height - 1);
-        for (const Field field : {State::SampleCount, State::SamplePalette, State::MultisampledStorage})
+        for (const auto field : {State::SampleCount, State::SamplePalette, State::MultisampledStorage})
             side.state.Set(field, 0);
         return side;
     }

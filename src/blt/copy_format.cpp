@@ -15,28 +15,25 @@ constexpr u32 WidestElement = 16;
 
 // --- With an auxiliary surface ---
 
-u32 HardwareFormatOf(const CopySurface& side, u32 layoutCode) {
-    siblings::SkmClient* client = side.layout->client;
-    return CallOutside([&] { return client->operations->GetSurfaceFormat(client, layoutCode); });
-}
-
 // If the layout has one of the memory-layout module's own formats, the compression depends on it. The copy
 // must then use that format or its unsigned equivalent.
-u32 MapAuxCompatibleFormat(const CopySurface& compressed, u32 format) {
-    constexpr u32 LastOwnCode = 334, LastHardwareCode = 511;
+GpuFormat MapAuxCompatibleFormat(const CopySurface& compressed, GpuFormat format) {
+    constexpr u32 LastOwnCode = 334;
+    constexpr GpuFormat LastHardwareCode{511};
     constexpr struct {
         u32 layoutCode, unsignedCode;
     } Substitutes[] = {{325, 106}, {326, 147}, {328, 180}, {330, 188}, {331, 196}, {332, 204}, {359, 180}};
     const u32 code = compressed.layout->format;
     if ((code < SkmFormatCode::Bits8 || code > LastOwnCode) && format <= LastHardwareCode) return format;
     for (const auto& substitute : Substitutes) {
-        if (substitute.layoutCode == code) return HardwareFormatOf(compressed, substitute.unsignedCode);
+        if (substitute.layoutCode == code)
+            return AskForGpuFormat(*compressed.layout, substitute.unsignedCode);
     }
-    return HardwareFormatOf(compressed, code);
+    return AskForGpuFormat(*compressed.layout, code);
 }
 
 // Replaces formats that would not pass through the sampler bit for bit.
-u32 MapToUintFormat(u32 format) {
+GpuFormat MapToUintFormat(GpuFormat format) {
     switch (format) {
         case F::R16G16B16A16_SNORM:
         case F::R16G16B16A16_FLOAT:
@@ -55,7 +52,7 @@ u32 MapToUintFormat(u32 format) {
     }
 }
 
-u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& source) {
+GpuFormat FormatWithAuxiliary(const CopySurface& destination, const CopySurface& source) {
     using Mode = State::AuxiliaryMode;
     if (source.AuxMode() == Mode::HierarchicalDepth)
         return source.elementSize == 2 ? F::R16_UNORM : F::R32_FLOAT;
@@ -63,7 +60,8 @@ u32 FormatWithAuxiliary(const CopySurface& destination, const CopySurface& sourc
     // plane, of which only the element size is known.
     const bool isPlain = source.blockWidth == 1 && source.plane == CopySurface::Plane::Color;
     const ddi::Format own = isPlain ? source.format : destination.format;
-    const u32 format = HardwareFormatOf(source, static_cast<u32>(SurfaceFormatOf(own).layoutCode));
+    const GpuFormat format =
+        AskForGpuFormat(*source.layout, static_cast<u32>(SurfaceFormatOf(own).layoutCode));
     for (const CopySurface* side : {&source, &destination}) {
         if (side->AuxMode() == Mode::LosslessCompression)
             return MapToUintFormat(MapAuxCompatibleFormat(*side, format));

@@ -6,7 +6,7 @@ namespace BRIVO {
 
 // The unit that a copy moves: one element of the surfaces, several, or a part of one.
 struct CopyElement {
-    u32 format;   // the GPU's code
+    GpuFormat format;
     u32 size;     // in bytes, a power of two
     u32 ownSize;  // of an element of the surfaces, in bytes
 

@@ -47,7 +47,7 @@ PlacedSurface PlaceByOffset(const CopySurface& texture, CopyRole role, const Cop
         return placed;
     }
     state.Set(State::Type, State::SurfaceType::Texture2D);
-    for (const Field field : {State::IsArray, State::Depth, State::ViewExtent}) state.Set(field, 0);
+    for (const auto field : {State::IsArray, State::Depth, State::ViewExtent}) state.Set(field, 0);
     return placed;
 }
 

@@ -23,7 +23,7 @@ struct PlacedSurface {
 
 inline constexpr u32 NoMipTail = SurfaceStateDescriptor::NoMipTail;
 
-// Returns the surface state of one side, changed to the copy's elements and to this size.
+// Returns the surface of one side, changed to the copy's elements and to this size.
 inline PlacedSurface Reinterpret(const CopySurface& side, const CopyElement& element, u64 width, u64 height) {
     using State = SurfaceStateDescriptor;
     constexpr u32 Of4 = 1, Of8 = 2, Of16 = 3;  // alignments, in elements

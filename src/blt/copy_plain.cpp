@@ -6,7 +6,7 @@ namespace BRIVO {
     using State = SurfaceStateDescriptor;
     const auto& [texture, subresource, x, y, buffer, offset, footprint] = upload;
     const ResourceShape& shape = texture.Shape();
-    const u32 format = RawFormat::OfSize(SurfaceFormatOf(shape.format).BytesPerElement());
+    const GpuFormat format = RawFormat::OfSize(SurfaceFormatOf(shape.format).BytesPerElement());
     const u32 textureCache = CacheControlOf(texture.Layout()), bufferCache = CacheControlOf(buffer.Layout());
     BeginCopy(package, {BuiltinKernel::Copy, static_cast<u32>(shape.width), shape.height});
 

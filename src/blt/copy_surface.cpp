@@ -77,7 +77,7 @@ bool IsDepthCopiedAlone(const Resource& texture) {
 
 [[gnu::flatten]] CopySurface::CopySurface(const Resource& buffer, u64 firstByte,
                                           const ddi::Footprint& footprint)
-    : state(DescribeRows(buffer.GpuAddress() + firstByte, 0, 1, 1, footprint.rowPitch,
+    : state(DescribeRows(buffer.GpuAddress() + firstByte, GpuFormat::None, 1, 1, footprint.rowPitch,
                          CacheControlOf(buffer.Layout()))),
       resource(&buffer),
       layout(&buffer.Layout()),
@@ -122,13 +122,13 @@ void CopySurface::ChoosePlane(u32 index) {
         if (resource->ExtraPlaneCount() == 0) layoutPlane = static_cast<u8>(index + 1);
     }
     if (index == 0 || layoutPlane != 0) {
-        state = DescribeSurface(*resource, 0);
+        state = DescribeSurface(*resource, GpuFormat::None);
         return;
     }
     const ResourceAllocation& surface =
         plane == Plane::Stencil ? resource->Stencil() : resource->ExtraPlane(index - 1);
     layout = surface.layout;
-    state = DescribeSurface(*resource, surface, 0);
+    state = DescribeSurface(*resource, surface, GpuFormat::None);
 }
 
 void CopySurface::SetExtent(u32 texelsAcross, u32 texelsDown, u32 slices) {

@@ -22,7 +22,8 @@ struct CopySurface {
 
     // Lets the copy go through the compression, or read through the hierarchical depth.
     void AttachAuxiliary(CopyRole role);
-    // A copy of a whole resource also reads through the compression of its stencil.
+    // Like `AttachAuxiliary` for a source, but for copies of whole resources, which can also read a
+    // compressed stencil.
     void AttachAuxiliaryOfWholeSource();
 
     SurfaceStateDescriptor state;  // of all mips and slices, without a format

@@ -175,7 +175,6 @@ inline void KernelDispatchPackage::EmitDrawState(const CmdPixelShader& shader, u
     memory_.residency.Include(code);
 
     using Cmd = CmdPixelShader;
-    constexpr Field GrfStart = CmdPixelShader::GrfStart;
     constexpr u8 Dispatch = Cmd::Runs16Wide.dword;
     static constexpr u32 RunsByWidthCode[] = {0, Cmd::Runs32Wide.Encode(true), Cmd::Runs16Wide.Encode(true),
                                               Cmd::Runs8Wide.Encode(true)};
@@ -187,7 +186,7 @@ inline void KernelDispatchPackage::EmitDrawState(const CmdPixelShader& shader, u
     Cmd* command = &(new (commands) AllThree{PointToState(), shader, MultisampleOf(sampleCountCode)})->shader;
     base::Store<u64>(&command->dwords[Cmd::Kernels[0].dword], 0, code.gpuAddress);
     command->dwords[Dispatch] = shader.dwords[Dispatch] | RunsByWidthCode[static_cast<u32>(record.width)];
-    command->Overwrite(GrfStart, record.grfStart);
+    command->Overwrite(Cmd::GrfStart, record.grfStart);
 }
 
 inline CmdMultisample KernelDispatchPackage::MultisampleOf(u32 sampleCountCode) {

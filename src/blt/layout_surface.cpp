@@ -12,7 +12,7 @@ using siblings::SkmResourceType;
 
 // Completes a surface state for all mips and slices. `texture` has the fields that are the same in every view
 // of the texture.
-State Complete(const State& texture, const SkmResourceInfo& layout, u32 format) {
+State Complete(const State& texture, const SkmResourceInfo& layout, GpuFormat format) {
     constexpr u8 TileModes[] = {2, 3, 1, 0, 3, 1};  // by TilingKind
     const bool isVolume = layout.resourceType == SkmResourceType::Texture3D;
     const u32 lastSlice = std::max(isVolume ? layout.depth : layout.arraySize, 1u) - 1;
@@ -59,19 +59,22 @@ u32 CacheControlOf(const SkmResourceInfo& layout) {
     return (value & 0x7E) | (layout.video != 0 ? 1 : 0);
 }
 
-u32 GetTargetFormat(const Resource& texture, ddi::Format format) {
-    // The GPU cannot draw in this extended-range format, so its bits are accessed as plain UNORM.
-    if (format == ddi::Format::R10G10B10_XR_BIAS_A2_UNORM) format = ddi::Format::R10G10B10A2_UNORM;
-    siblings::SkmClient* client = texture.Layout().client;
-    const auto code = static_cast<u32>(SurfaceFormatOf(format).layoutCode);
-    return CallOutside([&] { return client->operations->GetSurfaceFormat(client, code); });
+GpuFormat AskForGpuFormat(const SkmResourceInfo& layout, u32 layoutCode) {
+    siblings::SkmClient* client = layout.client;
+    return GpuFormat{CallOutside([&] { return client->operations->GetSurfaceFormat(client, layoutCode); })};
 }
 
-State DescribeSurface(const Resource& texture, u32 format) {
+GpuFormat GetTargetFormat(const Resource& texture, ddi::Format format) {
+    // The GPU cannot draw in this extended-range format, so its bits are accessed as plain UNORM.
+    if (format == ddi::Format::R10G10B10_XR_BIAS_A2_UNORM) format = ddi::Format::R10G10B10A2_UNORM;
+    return AskForGpuFormat(texture.Layout(), static_cast<u32>(SurfaceFormatOf(format).layoutCode));
+}
+
+State DescribeSurface(const Resource& texture, GpuFormat format) {
     return Complete(texture.ViewState(), texture.Layout(), format);
 }
 
-State DescribeSurface(const Resource& texture, const ResourceAllocation& surface, u32 format) {
+State DescribeSurface(const Resource& texture, const ResourceAllocation& surface, GpuFormat format) {
     if (&surface == &texture.Stencil()) return Complete(texture.StencilViewState(), *surface.layout, format);
     return Complete(EncodeViewSurfaceStateLayout(*surface.layout, surface.gpuAddress, 0), *surface.layout,
                     format);

@@ -9,15 +9,11 @@ namespace BRIVO {
 
 // The GPU's formats for elements of which only the size matters.
 struct RawFormat {
-    enum : u32 {
-        Bits8 = GpuFormat::R8_UINT,
-        Bits16 = GpuFormat::R16_UINT,
-        Bits32 = GpuFormat::R32_UINT,
-        Bits64 = GpuFormat::R32G32_UINT,
-        Bits128 = GpuFormat::R32G32B32A32_UINT
-    };
+    static constexpr auto Bits8 = GpuFormat::R8_UINT, Bits16 = GpuFormat::R16_UINT,
+                          Bits32 = GpuFormat::R32_UINT, Bits64 = GpuFormat::R32G32_UINT,
+                          Bits128 = GpuFormat::R32G32B32A32_UINT;
 
-    static constexpr u32 OfSize(u32 bytes) {
+    static constexpr GpuFormat OfSize(u32 bytes) {
         return bytes == 1    ? Bits8
                : bytes == 2  ? Bits16
                : bytes == 8  ? Bits64
@@ -29,10 +25,11 @@ struct RawFormat {
 // The default fields of surface states for built-in operations (InitSurfaceStateDefaults).
 inline constexpr SurfaceStateDescriptor BltSurfaceStateTemplate;
 
-// Sets a format code from the memory-layout module. Some codes have one bit more than the field.
-inline void SetSurfaceStateFormatCode(u32& dword0, u32 code) {
+// Sets a format from the memory-layout module. Some of its codes have one bit more than the field.
+inline void SetSurfaceStateFormatCode(u32& dword0, GpuFormat format) {
     constexpr Field Extension{0, 27, 1};
     constexpr u32 ExtensionBitOfCode = 12;
+    const auto code = static_cast<u32>(format);
     dword0 =
         Extension.Replace(SurfaceStateDescriptor::Format.Replace(dword0, code), code >> ExtensionBitOfCode);
 }
@@ -47,14 +44,17 @@ u32 GetLayoutSurfaceType(const SkmResourceInfo& layout);
 // The cache control of a layout, with the bit for protected content.
 u32 CacheControlOf(const SkmResourceInfo& layout);
 
-// The GPU's format through which resolves access a texture.
-u32 GetTargetFormat(const Resource& texture, ddi::Format format);
+// Returns the GPU's format for a format code of the memory-layout module.
+GpuFormat AskForGpuFormat(const SkmResourceInfo& layout, u32 layoutCode);
 
-// All mips and slices of a texture's surface, without auxiliary surfaces. The format is the GPU's code.
-SurfaceStateDescriptor DescribeSurface(const Resource& texture, u32 format);
+// The GPU's format through which resolves access a texture.
+GpuFormat GetTargetFormat(const Resource& texture, ddi::Format format);
+
+// All mips and slices of a texture's surface, without auxiliary surfaces.
+SurfaceStateDescriptor DescribeSurface(const Resource& texture, GpuFormat format);
 // All mips and slices of a texture's stencil, or of a plane that has memory of its own.
 SurfaceStateDescriptor DescribeSurface(const Resource& texture, const ResourceAllocation& surface,
-                                       u32 format);
+                                       GpuFormat format);
 
 // These functions select the slice that a surface begins at, and the mip that a piece draws to or reads. In a
 // volume, `slice` is the depth slice.
@@ -82,7 +82,7 @@ inline u32 CompressionModeOf(const Resource& texture) {
 }
 
 // Rows of linear memory. `cacheControl` is that of the resource that they lie in.
-inline SurfaceStateDescriptor DescribeRows(u64 address, u32 format, u32 width, u32 height, u32 pitch,
+inline SurfaceStateDescriptor DescribeRows(u64 address, GpuFormat format, u32 width, u32 height, u32 pitch,
                                            u32 cacheControl) {
     using State = SurfaceStateDescriptor;
     State rows = BltSurfaceStateTemplate;

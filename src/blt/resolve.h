@@ -18,7 +18,7 @@ struct ResolveRegion {
 struct ResolveKernelParams {
     struct Side {
         const Resource& texture;
-        u32 format;  // the GPU's code
+        GpuFormat format;
     };
     Side destination;
     Side source;

@@ -34,7 +34,7 @@ State AsDrawn(State surface, const SurfaceFormat& format) {
     SetSurfaceStateFormatCode(surface.dwords[0], RawFormat::OfSize(format.BytesPerElement()));
     surface.Set(State::Width, surface.Get(State::Width) / format.BlockWidth());
     surface.Set(State::Height, surface.Get(State::Height) / format.BlockHeight());
-    for (const Field field : {State::IsArray, State::Depth, State::ViewExtent, State::TargetMip})
+    for (const auto field : {State::IsArray, State::Depth, State::ViewExtent, State::TargetMip})
         surface.Set(field, 0);
     return surface;
 }

@@ -6,7 +6,8 @@ namespace BRIVO {
 
 namespace {
 
-// The kernels are grouped by format and operation, then by the number of samples, then by width.
+// The kernels are grouped by format (those for floats also by whether there is multisample control) and
+// operation, then by the number of samples, then by width.
 constexpr u32 PerSampleCount = 4, PerOperation = 4 * PerSampleCount;
 constexpr u32 Floats = BuiltinKernel::FirstResolve;
 constexpr u32 WithMultisampleControl = Floats + 3 * PerOperation;

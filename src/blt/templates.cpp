@@ -19,28 +19,23 @@ constexpr auto Join(const Commands&... commands) {
     return run;
 }
 
-struct Dword {
-    std::size_t number;
-    u32 value;
-};
-
-// The command with only these dwords set after its header.
+// The command with zeros after its header.
 template <class Cmd>
-constexpr Cmd Only(std::initializer_list<Dword> dwords = {}) {
+constexpr Cmd Zeroed() {
     Cmd command;
     std::fill(command.dwords.begin() + 1, command.dwords.end(), 0);
-    for (const Dword& dword : dwords) command.dwords[dword.number] = dword.value;
     return command;
 }
 
+// The record with another value in one field. A field without a name is {dword, first bit, width}.
 template <class Record>
-constexpr Record With(Record record, Field field, u32 value) {
+constexpr Record With(Record record, typename Record::Field field, u32 value) {
     record.Set(field, value);
     return record;
 }
 
-constexpr CmdStageConstants NoConstants(Stage stage) {
-    return {CmdStageConstants::Header(stage)};
+constexpr CmdConstants NoConstants(Stage stage) {
+    return {CmdConstants::Header(stage)};
 }
 
 constexpr u32 CopyMarker = 0x00412345;  // a command without effect, to be found in traces of the GPU
@@ -51,7 +46,7 @@ constexpr CmdVertexFetchStatistics StatisticsOff{CmdVertexFetchStatistics::Off};
 constexpr VertexElement ElementOf(u32 store, u32 offset = 0) {
     VertexElement element;
     element.Put(VertexElement::Offset, offset);
-    for (const Field component : VertexElement::Components) element.Set(component, store);
+    for (const auto component : VertexElement::Components) element.Set(component, store);
     return element;
 }
 constexpr VertexElement HeaderElement = ElementOf(VertexElement::Store::Zero),
@@ -70,13 +65,13 @@ constexpr auto FourElements =
 
 // clang-format off
 constexpr auto NoGeometryStages = Join(
-    Only<CmdVertexShader>({{6, 0x00000800}, {8, 0x00210000}}), NoConstants(Stage::Vertex),
+    With(CmdVertexShader(), {8, 21, 1}, 1), NoConstants(Stage::Vertex),
     CmdVertexFetchSystemValues(), CmdVertexFetchPacking(),
-    Only<CmdHullShader>(), NoConstants(Stage::Hull),
+    Zeroed<CmdHullShader>(), NoConstants(Stage::Hull),
     CmdTessellator(),
-    Only<CmdDomainShader>(), NoConstants(Stage::Domain),
-    Only<CmdGeometryShader>({{6, 0x00020000}, {7, 0x00000008}}), NoConstants(Stage::Geometry),
-    Only<CmdStreamOut>());
+    Zeroed<CmdDomainShader>(), NoConstants(Stage::Domain),
+    With(CmdGeometryShader(), {7, 10, 1}, 0), NoConstants(Stage::Geometry),
+    With(CmdStreamOut(), CmdStreamOut::CountsPrimitives, false));
 // clang-format on
 
 constexpr auto NoDepthBuffers = Join(CmdDepthBuffer::Null(), CmdStencilBuffer(), CmdHierDepthBuffer());
@@ -84,7 +79,7 @@ constexpr auto NoDepthBuffers = Join(CmdDepthBuffer::Null(), CmdStencilBuffer(),
 // --- Rasterizer ---
 
 constexpr auto NoBlending = With(CmdPixelBlend(), CmdPixelBlend::WritesTarget, true);
-constexpr auto Clip = Only<CmdClip>({{1, 0x00040000}, {2, 0x40000201}, {3, 0x0003FFEF}});
+constexpr auto Clip = With(With(CmdClip(), CmdClip::LastViewport, 15), {2, 9, 1}, 1);
 
 constexpr CmdAttributeSwizzle AttributesInOrder = [] {
     CmdAttributeSwizzle swizzle;
@@ -104,10 +99,11 @@ constexpr auto Rasterizer(u32 flatAttributes) {
 
 // Clears pass a constant value to their kernel; copies and resolves pass the place in the source.
 constexpr auto FlatRasterizer = Rasterizer(0b11);
-constexpr auto FlatPixels =
-    Join(PixelWindowTemplate, Only<CmdPixelShaderExtra>({{1, 0x80000100}}), NoConstants(Stage::Pixel));
+constexpr auto ShaderWithAttributes = With(With(CmdPixelShaderExtra(), CmdPixelShaderExtra::IsOn, true),
+                                           CmdPixelShaderExtra::ReadsAttributes, true);
+constexpr auto FlatPixels = Join(PixelWindowTemplate, ShaderWithAttributes, NoConstants(Stage::Pixel));
 constexpr auto InterpolatedPixels =
-    Join(Rasterizer(0), Only<CmdPixelWindow>({{1, 0x00000A80}}), Only<CmdPixelShaderExtra>({{1, 0x80000140}}),
+    Join(Rasterizer(0), With(PixelWindowTemplate, {1, 11, 1}, 1), With(ShaderWithAttributes, {1, 6, 1}, 1),
          FourElements, NoConstants(Stage::Pixel));
 
 // --- The families ---
@@ -125,10 +121,10 @@ constexpr auto ClearRt =
 constexpr auto FastClear =
     Join(StatisticsOff, ThreeElements, NoGeometryStages, NoDepthBuffers, FlatRasterizer,
          Shader::Of(Shader::SingleFlow, Shader::FastClear | Shader::Runs16Wide, 2), FlatPixels);
-constexpr auto ClearDepth = Join(
-    StatisticsOff, ThreeElements, NoGeometryStages, CmdRaster(), Clip, CmdTriangleSetup(),
-    Only<CmdAttributeSetup>({{4, 0xFFFFFFFF}, {5, 0xFFFFFFFF}}), NoBlending, PixelWindowTemplate,
-    Shader::Of(0, Shader::Runs16Wide), CmdPixelShaderExtra(), NoConstants(Stage::Pixel), RectangleTopology);
+constexpr auto ClearDepth = Join(StatisticsOff, ThreeElements, NoGeometryStages, CmdRaster(), Clip,
+                                 CmdTriangleSetup(), With(CmdAttributeSetup(), {1, 0, 32}, 0), NoBlending,
+                                 PixelWindowTemplate, Shader::Of(0, Shader::Runs16Wide),
+                                 CmdPixelShaderExtra(), NoConstants(Stage::Pixel), RectangleTopology);
 
 using Flush = CmdPipeFlush;
 
@@ -138,8 +134,17 @@ static_assert(sizeof(Flush) + sizeof ClearUav == 720 && sizeof(Flush) + sizeof R
               sizeof(Flush) + sizeof ClearRt == 792 && sizeof(Flush) + sizeof ClearDepth == 688);
 
 constexpr BlendStateBlock WritesAllChannels = [] {
+    constexpr u32 One = 1, RangeOfFormat = 2;
+    using Target = TargetBlend;
     BlendStateBlock blend{};
-    for (TargetBlend& target : blend.targets) target.dwords = {0x04202100, 0x0000000B};
+    for (Target& target : blend.targets) {
+        for (const auto factor :
+             {Target::Source, Target::Destination, Target::SourceAlpha, Target::DestinationAlpha})
+            target.Put(factor, One);
+        target.Put(Target::ClampsBefore, true);
+        target.Put(Target::ClampsAfter, true);
+        target.Put(Target::ClampRange, RangeOfFormat);
+    }
     return blend;
 }();
 

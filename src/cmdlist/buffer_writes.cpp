@@ -1,6 +1,5 @@
 #include "cmdlist/buffer_writes.h"
 
-#include "cmdlist/transfer/barriers.h"
 #include "gpu/streamer_commands.h"
 #include "resources/resource.h"
 
@@ -34,7 +33,6 @@ void WriteBufferImmediate(CommandList& list, u32 count, const ddi::ImmediateWrit
                           const ddi::ImmediateWriteMode* modes) {
     constexpr u64 LowestAddress = 256;  // no buffer lies below
     if (count == 0 || writes == nullptr) return;
-    FlushPendingBarriers(list);
     CommandBuffer* buffer = &list.GetCurrentCommandBuffer();
     for (u32 i = 0; i < count; ++i) {
         const auto& [address, value] = writes[i];
@@ -52,7 +50,6 @@ void WriteBufferImmediate(CommandList& list, u32 count, const ddi::ImmediateWrit
 void AtomicCopyBuffer(CommandList& list, ddi::BufferPlacement destination, ddi::BufferPlacement source,
                       u64 size) {
     const u64 to = AddressOf(destination), from = AddressOf(source);
-    FlushPendingBarriers(list);
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
     if (list.state.isPredicated) {
         buffer.MakeRoom(LongestAtomicCopy + 2 * sizeof(CmdSetPredicate));

@@ -1,6 +1,5 @@
 #include "cmdlist/bundle_entry.h"
 #include "cmdlist/draw/view_instancing.h"
-#include "cmdlist/transfer/barriers.h"
 
 namespace BRIVO {
 
@@ -27,7 +26,6 @@ void CloseBundle(Bundle&) {}
 
 void ExecuteBundle(CommandList& list, const HandleRecord* handle) {
     const Bundle& bundle = BundleFromHandle(handle);
-    FlushPendingBarriers(list);
     SetViewInstanceMask(list, 0);
     TimingRecord& timing = list.state.timing;
     timing.firstMarker = timing.markers.empty() ? 0 : timing.markers.back();

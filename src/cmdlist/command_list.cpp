@@ -5,7 +5,6 @@
 #include "cmdlist/protected_session.h"
 #include "cmdlist/query/predication.h"
 #include "cmdlist/sample_positions.h"
-#include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
 #include "gpu/commands/streamer.h"
 
@@ -101,7 +100,6 @@ void CommandList::EmitClosingCommands() {
     RestoreSamplePositions(*this);
     if (state.closesThroughGraphics) SwitchCommandBuffer(BufferKind::Graphics);
     NotifyPendingResources(*this);  // protection and predication are off by now, and cannot affect the passes
-    FlushPendingBarriers(*this);
     EmitCloseComputeState(*this);
     if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();
     EmitPendingTimestamp(*this);

@@ -15,7 +15,8 @@ using Argument = KernelBindings::Argument;
 // A binding table for the views of one dispatch, filled from its start.
 class BindingTable {
   public:
-    // Aligns the table to 64 bytes, because the kernel descriptor holds half of its offset in units of 32.
+    // The kernel descriptor takes half of the table's offset, without the low 5 bits. So the table is aligned
+    // to 64 bytes.
     BindingTable(CommandList& list, u32 views)
         : heap_(list.memory.surfaceStates),
           space_(ReserveSurfaceStates(list, views + Alignment / 2 / sizeof(u32), views)),

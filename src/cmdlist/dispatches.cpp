@@ -2,7 +2,6 @@
 
 #include "cmdlist/command_list.h"
 #include "cmdlist/compute_bindings.h"
-#include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
 
 namespace BRIVO {
@@ -130,7 +129,6 @@ u32 LoadComputeKernel(CommandList& list, const ComputeKernel& kernel, const Pipe
 }
 
 const ComputePipelineState* PrepareDispatch(CommandList& list, RootValues rootValues) {
-    FlushPendingBarriers(list);
     const PipelineState* bound = list.state.pipeline;
     if (bound == nullptr || bound->mode.kind != PipelineKind::Compute) return nullptr;
     const auto& pipeline = static_cast<const ComputePipelineState&>(
@@ -152,12 +150,10 @@ void Dispatch(CommandList& list, u32 x, u32 y, u32 z) {
 }
 
 void DispatchMesh(CommandList& list, u32 x, u32 y, u32 z) {
-    FlushPendingBarriers(list);
     if (x != 0 && y != 0 && z != 0) list.SwitchCommandBuffer(BufferKind::Graphics);
 }
 
 void DispatchRays(CommandList& list, const void*) {
-    FlushPendingBarriers(list);
     list.SwitchCommandBuffer(BufferKind::Compute);
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/entry_argument.h"
 #include "cmdlist/command_list.h"
+#include "cmdlist/transfer/barriers.h"
 
 namespace BRIVO {
 
@@ -40,6 +41,7 @@ inline CommandList& ListFromHandle(const HandleRecord* handle) {
 inline CommandList& OpenListFromHandle(const HandleRecord* handle) {
     CommandList& list = ListFromHandle(handle);
     if (!list.IsOpen()) throw Exception(E_INVALIDARG);
+    FlushPendingBarriers(list);
     return list;
 }
 

@@ -1,14 +1,10 @@
 #include "cmdlist/minor_calls.h"
 
-#include "cmdlist/transfer/barriers.h"
-
 namespace BRIVO {
 
 void IgnoreCall(CommandList&) {}
 
-void IgnoredRaytracingCall(CommandList& list) {
-    FlushPendingBarriers(list);
-}
+void IgnoredRaytracingCall(CommandList&) {}
 
 void IgnoreBundledCall(Bundle&) {}
 

@@ -6,7 +6,9 @@ namespace BRIVO {
 
 namespace {
 
-std::span<const Field> PlacesOf(u32 samples) {
+using Places = std::span<const CmdSamplePattern::Field>;
+
+Places PlacesOf(u32 samples) {
     switch (samples) {
         case 1:
             return CmdSamplePattern::Of1;
@@ -27,9 +29,9 @@ constexpr u8 Encode(ddi::SamplePosition position) {
     return static_cast<u8>(((position.x + 8) & 0xF) << 4 | ((position.y + 8) & 0xF));
 }
 
-CmdSamplePattern PatternWith(std::span<const Field> places, const ddi::SamplePosition* positions) {
+CmdSamplePattern PatternWith(Places places, const ddi::SamplePosition* positions) {
     CmdSamplePattern pattern = CmdSamplePattern::Centered();
-    for (const Field place : places) pattern.Set(place, Encode(*positions++));
+    for (const auto place : places) pattern.Set(place, Encode(*positions++));
     return pattern;
 }
 
@@ -44,7 +46,7 @@ void Emit(CommandList& list, const CmdSamplePattern& pattern, bool isCustom) {
 void SetSamplePositions(CommandList& list, u32 samplesPerPixel, u32, const ddi::SamplePosition* positions) {
     std::optional<CmdSamplePattern>& own = list.state.draws.samplePositions;
     if (samplesPerPixel != 0) {
-        const std::span<const Field> places = PlacesOf(samplesPerPixel);
+        const Places places = PlacesOf(samplesPerPixel);
         if (places.empty()) return;  // no texture has this sample count
         own = PatternWith(places, Require(positions));
     } else {

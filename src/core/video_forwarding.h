@@ -5,8 +5,8 @@
 
 namespace BRIVO {
 
-// The video module's entry for the slot that the runtime has called. Entries of the driver that call it
-// themselves take a VideoSlot as their second parameter.
+// The video module's entry for the slot that the runtime has called. The driver's entries need not call it:
+// `Entry` does that after their work. One that calls it itself takes a VideoSlot as its second parameter.
 class VideoSlot {
   public:
     VideoSlot(Device& device, int number) : device_(device), number_(number) {}

@@ -92,7 +92,7 @@ struct HeapDescription {
 };
 static_assert(sizeof(HeapDescription) == 40);
 
-// The value that clears of the resource are expected to use.
+// The optimized clear value: the one to which the application expects to clear the resource.
 struct ClearValue {
     Format format;
     f32 channels[4];  // or the depth, then the stencil in a byte

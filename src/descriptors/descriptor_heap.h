@@ -25,8 +25,9 @@ class DescriptorHeap {
     bool IsGpuVisible() const {
         return (description_.flags & ddi::DescriptorHeapDescription::GpuVisible) != 0;
     }
-    // The memory of the heap. In a heap of views, null surface states lie before the first view. The GPU
-    // address is absolute for views, and an offset from the dynamic-state base for samplers.
+    // The memory of the heap. In a heap of views, null surface states lie before the first view. If the GPU
+    // reads the heap, its GPU address is absolute for views, and an offset from the dynamic-state base for
+    // samplers.
     const InternalBuffer& Storage() const { return *storage_; }
 
     // The runtime's handles of the first descriptor. The CPU handle is 0 if the heap is not CPU-visible.

@@ -8,7 +8,7 @@ namespace BRIVO {
 struct Device;
 
 // The GPU's description of a sampler.
-struct SamplerDescriptor : PackedDwords<4> {
+struct SamplerDescriptor : PackedDwords<SamplerDescriptor, 4> {
     struct Filter {
         enum : u32 { Point, Linear, Anisotropic };
     };

@@ -21,7 +21,7 @@ using ddi::ViewDimension;
 
 // --- Channels ---
 
-constexpr Field Channel(u32 number) {
+constexpr State::Field Channel(u32 number) {
     return {State::ChannelSelects.dword, static_cast<u8>(25 - 3 * number), 3};
 }
 

@@ -139,9 +139,9 @@ SurfaceStateDescriptor DescribeStencilOfLine(const Resource& resource) {
     if (!resource.Stencil()) return surface;
     surface.Set(State::Type, State::SurfaceType::Texture2D);
     surface.Set(State::Format, GpuFormat::R8_UINT);
-    for (const Field field : {State::Width, State::Height})
+    for (const auto field : {State::Width, State::Height})
         surface.Set(field, resource.ViewState().Get(field));
-    for (const Field field : {State::Pitch, State::ArrayPitch}) surface.Set(field, stencil.Get(field));
+    for (const auto field : {State::Pitch, State::ArrayPitch}) surface.Set(field, stencil.Get(field));
     surface.Set(State::Address, resource.Stencil().gpuAddress);
     return surface;
 }

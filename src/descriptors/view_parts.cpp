@@ -21,7 +21,7 @@ void SetVolumeSlices(SurfaceStateDescriptor& view, const Resource& resource,
     view.Set(State::ViewExtent, std::min(target.sliceCount, following) - 1);
 }
 
-void Halve(SurfaceStateDescriptor& view, Field size) {
+void Halve(SurfaceStateDescriptor& view, State::Field size) {
     view.Set(size, (view.Get(size) + 1) / 2 - 1);
 }
 
@@ -29,8 +29,8 @@ void Halve(SurfaceStateDescriptor& view, Field size) {
 void TakeTiling(SurfaceStateDescriptor& view, const siblings::SkmResourceInfo& layout) {
     const SurfaceStateDescriptor plane =
         CallOutside([&] { return EncodeViewSurfaceStateLayout(layout, 0, 0); });
-    for (const Field field : {State::Pitch, State::ArrayPitch, State::TileMode, State::HorizontalAlignment,
-                              State::VerticalAlignment, State::TiledResourceMode, State::MipTailStart})
+    for (const auto field : {State::Pitch, State::ArrayPitch, State::TileMode, State::HorizontalAlignment,
+                             State::VerticalAlignment, State::TiledResourceMode, State::MipTailStart})
         view.Set(field, plane.Get(field));
 }
 
@@ -120,7 +120,7 @@ SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& res
     view.Set(State::MipCount, 0);
     view.Set(State::MinLod, 0);
 
-    const auto countBlocks = [&](Field size, u32 block) {
+    const auto countBlocks = [&](State::Field size, u32 block) {
         const u32 texels = std::max((view.Get(size) + 1) >> mip, 1u);
         view.Set(size, (base::DivideUp(texels, block) << mipOfView) - 1);
     };

@@ -26,7 +26,7 @@ inline void WriteDescriptor(u64 slot, const SurfaceStateDescriptor& view) {
 // These functions return a null view if the range is empty.
 SurfaceStateDescriptor DescribeTypedBuffer(u64 address, ddi::Format format, u64 firstElement,
                                            u32 elementCount);
-inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
+[[gnu::always_inline]] inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
     SurfaceStateDescriptor view;
     if (size == 0) return view;
     view.Set(SurfaceStateDescriptor::Type, SurfaceStateDescriptor::SurfaceType::Buffer);
@@ -38,7 +38,7 @@ inline SurfaceStateDescriptor DescribeRawBuffer(u64 address, u64 size) {
 
 // For views of buffers. Those of textures get the mode with the rest of the view state.
 inline void EncodeTiledResourceMode(SurfaceStateDescriptor& view, const Resource& buffer) {
-    constexpr Field Mode = SurfaceStateDescriptor::TiledResourceMode;
+    constexpr auto Mode = SurfaceStateDescriptor::TiledResourceMode;
     view.Set(Mode, buffer.ViewState().Get(Mode));
 }
 
@@ -90,8 +90,9 @@ inline bool ShowsBlocks(const Resource& resource, ddi::Format format) {
     return SurfaceFormatOf(resource.Shape().format).Is(SurfaceFormat::Compressed) &&
            !SurfaceFormatOf(format).Is(SurfaceFormat::Compressed);
 }
-// Makes a view that `ShowsBlocks` begin at its first mip and show only that. Otherwise the GPU would halve
-// the number of blocks from mip to mip, and look for all mips but the largest in the wrong place.
+// For views for which `ShowsBlocks` is true: returns the view with only its first mip, and with the address
+// of that mip. Otherwise the GPU would halve the number of blocks from mip to mip, and look for all mips but
+// the largest in the wrong place.
 SurfaceStateDescriptor OfBlocks(SurfaceStateDescriptor view, const Resource& resource, ddi::Format format);
 
 // Describes the slices or the plane that a view writes to. The caller sets the mip, whose field depends on

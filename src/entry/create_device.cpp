@@ -1,6 +1,6 @@
 #include "entry/create_device.h"
 
-#include "cmdlist/query/resolve_kernels.h"
+#include "cmdlist/query/query_kernels.h"
 #include "core/adapter.h"
 #include "core/device.h"
 #include "core/kernel_notification.h"

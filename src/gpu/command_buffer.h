@@ -65,7 +65,7 @@ class BatchSegment {
 
     // Ends the segment at the current end of the buffer.
     void Settle();
-    // Returns the end of the settled segment, which has room for a CmdBatchJump to the next one.
+    // Returns the end that `Settle` has made. It has room for a CmdBatchJump to the next segment.
     void* Link() const;
 
     u64 GpuAddress() const;

@@ -54,17 +54,17 @@ u32 LoadedKernels::EmitComputeState(const ComputeKernel& kernel, const Target& t
 }
 
 bool LoadedKernels::CanShare(const CmdComputeFrontEnd& frontEnd) const {
-    const auto isSame = [&](Field field) { return frontEnd.Get(field) == frontEnd_.Get(field); };
+    const auto isSame = [&](FrontEnd::Field field) { return frontEnd.Get(field) == frontEnd_.Get(field); };
     return kernelCount_ != 0 && kernelCount_ < maxKernels_ && isSame(FrontEnd::ScratchOfThread) &&
            isSame(FrontEnd::ThreadLimit);
 }
 
 // The stage data must suit all kernels: the smallest number of entries, each of the largest size.
 void LoadedKernels::Share(const CmdComputeFrontEnd& frontEnd) {
-    constexpr Field Entries = FrontEnd::StageDataEntries, EntrySize = FrontEnd::StageDataEntrySize;
+    constexpr auto Entries = FrontEnd::StageDataEntries, EntrySize = FrontEnd::StageDataEntrySize;
     frontEnd_.Set(Entries, std::min(frontEnd.Get(Entries), frontEnd_.Get(Entries)));
     frontEnd_.Set(EntrySize, std::max(frontEnd.Get(EntrySize), frontEnd_.Get(EntrySize)));
-    for (const Field field : {Entries, EntrySize})
+    for (const auto field : {Entries, EntrySize})
         frontEndCommand_->dwords[field.dword] = frontEnd_.dwords[field.dword];
 }
 

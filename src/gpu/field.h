@@ -41,9 +41,17 @@ struct AddressField {
     constexpr u64 Mask() const { return ~u64{0} >> (63 - lastBit) >> position << position; }
 };
 
-// A command or a state that is filled field by field, and then copied whole to where the GPU reads it.
-template <std::size_t Count>
+// A command or a state that is filled field by field, and then copied whole to where the GPU reads it. Its
+// fields have types of their own: a field of another record does not compile.
+template <class Record, std::size_t Count>
 struct PackedDwords {
+    struct Field : BRIVO::Field {};
+    struct OffsetField : Field {
+        constexpr OffsetField(u8 inDword, u8 firstBit, u8 lastBit = 31)
+            : Field{BRIVO::OffsetField(inDword, firstBit, lastBit)} {}
+    };
+    struct AddressField : BRIVO::AddressField {};
+
     constexpr u32 Get(Field field) const { return field.Decode(dwords[field.dword]); }
     // Fills a field that is still 0.
     constexpr void Put(Field field, u32 value) { dwords[field.dword] |= field.Encode(value); }
@@ -71,11 +79,11 @@ struct PackedDwords {
 
 // A command that starts as its header and zeros.
 template <u32 Header, std::size_t Count>
-struct Command : PackedDwords<Count> {
-    static constexpr Field Length{0, 0, 8};  // the number of dwords after the first two
+struct Command : PackedDwords<Command<Header, Count>, Count> {
+    static constexpr typename Command::Field Length{0, 0, 8};  // the number of dwords after the first two
     static_assert(Length.Decode(Header) + 2 == Count);
 
-    constexpr Command() : PackedDwords<Count>{{Header}} {}
+    constexpr Command() : PackedDwords<Command, Count>{{Header}} {}
 };
 
 }  // namespace BRIVO

@@ -18,7 +18,8 @@ class RangeHeap {
     RangeHeap(const RangeHeap&) = delete;
     RangeHeap& operator=(const RangeHeap&) = delete;
 
-    // Returns whole pages of zeroed memory, at least `size` bytes; null if the range has no room for them.
+    // Returns whole pages of zeroed memory, at least `size` bytes; null if the range or the system has no
+    // room for them, or if `size` is 0.
     u8* Allocate(u64 size, std::size_t range = 0);
     // Frees memory from Allocate; ignores any other address.
     void Free(u8* address);

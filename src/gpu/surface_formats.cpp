@@ -30,7 +30,7 @@ struct Row {
 // clang-format off
 constexpr Row Rows[] = {
     // layout code, family, components, planes, bits, flags, legacy code, hardware code, uses, support
-    {F::Unknown,                    {204, F::Unknown,               4, 0, 128, 0,                 0,            0x000,                       0,              0}},
+    {F::Unknown,                    {204, F::Unknown,               4, 0, 128, 0,                 0,            G::None,                     0,              0}},
     {F::R32G32B32A32_TYPELESS,      {204, F::R32G32B32A32_TYPELESS, 4, 0, 128, 0,                 0,            G::R32G32B32A32_UINT,        Samples,        0}},
     {F::R32G32B32A32_FLOAT,         {199, F::R32G32B32A32_TYPELESS, 4, 0, 128, 0,                 116,          G::R32G32B32A32_FLOAT,       All,            0x3021F}},
     {F::R32G32B32A32_UINT,          {204, F::R32G32B32A32_TYPELESS, 4, 0, 128, Integer,           0,            G::R32G32B32A32_UINT,        All,            0x3021A}},
@@ -96,7 +96,7 @@ constexpr Row Rows[] = {
     {F::R8_SNORM,                   {104, F::R8_TYPELESS,           1, 0,   8, 0,                 0,            G::R8_SNORM,                 All,            0x1001B}},
     {F::R8_SINT,                    {103, F::R8_TYPELESS,           1, 0,   8, Integer,           0,            G::R8_SINT,                  All,            0x3021A}},
     {F::A8_UNORM,                     {5, F::R8_TYPELESS,           1, 0,   8, 0,                 28,           G::A8_UNORM,                 View | Samples, 0x1001F}},
-    {F::R1_UNORM,                   {325, F::R1_UNORM,              1, 0,   1, 0,                 0,            0x000,                       0,              0}},
+    {F::R1_UNORM,                   {325, F::R1_UNORM,              1, 0,   1, 0,                 0,            G::None,                     0,              0}},
     {F::R9G9B9E5_SHAREDEXP,         {328, F::R9G9B9E5_SHAREDEXP,    4, 0,  32, 0,                 0,            G::R9G9B9E5_SHAREDEXP,       View,           0x10001}},
     {F::R8G8_B8G8_UNORM,            {378, F::R8G8_B8G8_UNORM,       4, 0,  32, Packed,            Text("GRGB"), G::R8G8_B8G8_UNORM,          View,           0x1}},
     {F::G8R8_G8B8_UNORM,            {380, F::G8R8_G8B8_UNORM,       4, 0,  32, Packed,            Text("RGBG"), G::G8R8_G8B8_UNORM,          View,           0x1}},
@@ -131,25 +131,25 @@ constexpr Row Rows[] = {
     {F::BC7_UNORM,                  {315, F::BC7_TYPELESS,          0, 0, 128, Compressed,        0,            G::BC7_UNORM,                View,           0x10001}},
     {F::BC7_UNORM_SRGB,             {315, F::BC7_TYPELESS,          0, 0, 128, Compressed | Srgb, 0,            G::BC7_UNORM_SRGB,           View,           0x10001}},
     {F::AYUV,                       {125, F::AYUV,                  0, 0,  32, 0,                 Text("AYUV"), G::R8G8B8A8_UINT,            View,           0x4207}},
-    {F::Y410,                       {371, F::Y410,                  0, 0,  32, 0,                 Text("Y410"), 0x182,                       View,           0}},
-    {F::Y416,                       {374, F::Y416,                  0, 0,  64, 0,                 Text("Y416"), 0x182,                       View,           0}},
+    {F::Y410,                       {371, F::Y410,                  0, 0,  32, 0,                 Text("Y410"), G{0x182},                    View,           0}},
+    {F::Y416,                       {374, F::Y416,                  0, 0,  64, 0,                 Text("Y416"), G{0x182},                    View,           0}},
     {F::NV12,                       {349, F::NV12,                  0, 2,   8, 0,                 Text("NV12"), G::R8_UINT,                  View,           0x4207}},
-    {F::P010,                       {353, F::P010,                  0, 2,  16, 0,                 Text("P010"), 0x182,                       View,           0x4007}},
-    {F::P016,                       {356, F::P016,                  0, 2,  16, 0,                 Text("P016"), 0x182,                       View,           0}},
+    {F::P010,                       {353, F::P010,                  0, 2,  16, 0,                 Text("P010"), G{0x182},                    View,           0x4007}},
+    {F::P016,                       {356, F::P016,                  0, 2,  16, 0,                 Text("P016"), G{0x182},                    View,           0}},
     {F::Opaque420,                  {347, F::Opaque420,             0, 3,   8, 0,                 Text("420O"), G::R8_UINT,                  View,           0}},
     {F::YUY2,                       {379, F::YUY2,                  0, 0,  32, Packed,            Text("YUY2"), G::R8G8B8A8_UINT,            View,           0x4201}},
-    {F::Y210,                       {369, F::Y210,                  0, 0,  64, Packed,            Text("Y210"), 0x182,                       View,           0}},
-    {F::Y216,                       {373, F::Y216,                  0, 0,  64, Packed,            Text("Y216"), 0x182,                       View,           0}},
-    {F::NV11,                         {0, F::Unknown,               0, 0,   0, 0,                 0,            0x182,                       View,           0}},
+    {F::Y210,                       {369, F::Y210,                  0, 0,  64, Packed,            Text("Y210"), G{0x182},                    View,           0}},
+    {F::Y216,                       {373, F::Y216,                  0, 0,  64, Packed,            Text("Y216"), G{0x182},                    View,           0}},
+    {F::NV11,                         {0, F::Unknown,               0, 0,   0, 0,                 0,            G{0x182},                    View,           0}},
     {F::AI44,                       {325, F::AI44,                  0, 0,   8, 0,                 Text("AI44"), G::R8_UINT,                  View,           0}},
     {F::IA44,                       {325, F::IA44,                  0, 0,   8, 0,                 Text("IA44"), G::R8_UINT,                  View,           0}},
     {F::P8,                         {325, F::P8,                    0, 0,   8, 0,                 41,           G::R8_UINT,                  View,           0}},
     {F::A8P8,                       {326, F::A8P8,                  0, 0,  16, 0,                 40,           G::R16_UINT,                 View,           0}},
     {F::B4G4R4A4_UNORM,              {15, F::B4G4R4A4_UNORM,        4, 0,  16, 0,                 26,           G::B4G4R4A4_UNORM,           All,            0x1041F}},
-    {F::P208,                         {0, F::P208,                  0, 0,   0, 0,                 0,            0x000,                       0,              0}},
-    {F::V208,                         {0, F::V208,                  0, 0,   0, 0,                 0,            0x000,                       0,              0}},
-    {F::V408,                         {0, F::V408,                  0, 0,   0, 0,                 0,            0x000,                       0,              0}},
-    {DriverPrivate,                 {132, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 31,           0x000,                       0,              0}},
+    {F::P208,                         {0, F::P208,                  0, 0,   0, 0,                 0,            G::None,                     0,              0}},
+    {F::V208,                         {0, F::V208,                  0, 0,   0, 0,                 0,            G::None,                     0,              0}},
+    {F::V408,                         {0, F::V408,                  0, 0,   0, 0,                 0,            G::None,                     0,              0}},
+    {DriverPrivate,                 {132, F::R10G10B10A2_TYPELESS,  4, 0,  32, 0,                 31,           G::None,                     0,              0}},
 };
 // clang-format on
 
@@ -169,32 +169,39 @@ struct HardwareFormat {
     bool allowsLosslessCompression = false;
 };
 
-// Codes for which the runtime has no name are written as numbers.
+// One of these codes. Those for which the runtime has no name are written as numbers.
+struct Code {
+    constexpr Code(u32 code) : number(code) {}
+    constexpr Code(GpuFormat format) : number(static_cast<u32>(format)) {}
+    constexpr operator u32() const { return number; }
+    u32 number;
+};
+
 // clang-format off
-constexpr u16 NoAlpha[] = {
+constexpr Code NoAlpha[] = {
     0x006, G::R32G32B32_FLOAT, G::R32G32B32_SINT, G::R32G32B32_UINT, 0x08E, 0x08F, 0x091,
     G::R11G11B10_FLOAT, 0x0DD, 0x0E1, 0x0E4, G::B8G8R8X8_UNORM, G::B8G8R8X8_UNORM_SRGB, 0x0EB, 0x0EC,
     G::R9G9B9E5_SHAREDEXP, 0x0EE, G::B5G6R5_UNORM, 0x101, 0x112, 0x116, 0x119, 0x11A, 0x11B, 0x146, 0x14C,
     0x150, 0x152, 0x153, 0x180, 0x182, G::R8G8_B8G8_UNORM, G::G8R8_G8B8_UNORM, 0x190, 0x191, 0x193, 0x194,
     0x19B, 0x19C, 0x19D, G::BC6H_SF16, G::BC6H_UF16, 0x1A5, 0x1A8, 0x1A9, 0x1AA, 0x1AF, 0x1B0, 0x1B1,
     0x1C8, 0x1C9};
-constexpr u16 RedGreen[] = {
+constexpr Code RedGreen[] = {
     G::R32G32_FLOAT, G::R32G32_SINT, G::R32G32_UINT, G::R16G16_UNORM, G::R16G16_SNORM, G::R16G16_SINT,
     G::R16G16_UINT, G::R16G16_FLOAT, G::R8G8_UNORM, G::R8G8_SNORM, G::R8G8_SINT, G::R8G8_UINT,
     G::BC5_UNORM, G::BC5_SNORM, 0x1AC, 0x1AE};
-constexpr u16 Red[] = {
+constexpr Code Red[] = {
     G::R32_FLOAT_X8X24_TYPELESS, G::R32_SINT, G::R32_UINT, G::R32_FLOAT, G::R24_UNORM_X8_TYPELESS,
     G::R16_UNORM, G::R16_SNORM, G::R16_SINT, G::R16_UINT, G::R16_FLOAT, G::R8_UNORM, G::R8_SNORM,
     G::R8_SINT, G::R8_UINT, 0x181, G::BC4_UNORM, G::BC4_SNORM, 0x1AB, 0x1AD};
-constexpr u16 Stencil[] = {G::X32_TYPELESS_G8X24_UINT, G::X24_TYPELESS_G8_UINT};
-constexpr u16 Alpha[] = {0x090, 0x0DE, 0x0E2, 0x0E5, 0x113, 0x117, G::A8_UNORM};
-constexpr u16 Unsigned[] = {
+constexpr Code Stencil[] = {G::X32_TYPELESS_G8X24_UINT, G::X24_TYPELESS_G8_UINT};
+constexpr Code Alpha[] = {0x090, 0x0DE, 0x0E2, 0x0E5, 0x113, 0x117, G::A8_UNORM};
+constexpr Code Unsigned[] = {
     G::R32G32B32A32_UINT, G::R32G32B32_UINT, G::R16G16B16A16_UINT, G::R32G32_UINT, G::R10G10B10A2_UINT,
     G::R8G8B8A8_UINT, G::R16G16_UINT, G::R32_UINT, G::R8G8_UINT, G::R16_UINT, G::R8_UINT};
-constexpr u16 Signed[] = {
+constexpr Code Signed[] = {
     G::R32G32B32A32_SINT, G::R32G32B32_SINT, G::R16G16B16A16_SINT, G::R32G32_SINT, G::R8G8B8A8_SINT,
     G::R16G16_SINT, G::R32_SINT, G::R8G8_SINT, G::R16_SINT, G::R8_SINT};
-constexpr u16 Lossless[] = {
+constexpr Code Lossless[] = {
     G::R32G32B32A32_FLOAT, G::R32G32B32A32_SINT, G::R32G32B32A32_UINT, 0x006, G::R16G16B16A16_UNORM,
     G::R16G16B16A16_SNORM, G::R16G16B16A16_SINT, G::R16G16B16A16_UINT, G::R32G32_FLOAT, G::R32G32_SINT,
     G::R32G32_UINT, 0x08F, G::R8G8B8A8_SNORM, G::R8G8B8A8_SINT, G::R8G8B8A8_UINT, G::R16G16_UNORM,
@@ -203,21 +210,22 @@ constexpr u16 Lossless[] = {
 
 constexpr std::array<HardwareFormat, 512> ByHardwareCode() {
     std::array<HardwareFormat, 512> table{};
-    for (u16 code : NoAlpha) table[code].selects = {SelectRed, SelectGreen, SelectBlue, SelectOne};
-    for (u16 code : RedGreen) table[code].selects = {SelectRed, SelectGreen, SelectZero, SelectOne};
-    for (u16 code : Red) table[code].selects = {SelectRed, SelectZero, SelectZero, SelectOne};
-    for (u16 code : Stencil) table[code].selects = {SelectZero, SelectGreen, SelectZero, SelectOne};
-    for (u16 code : Alpha) table[code].selects = {SelectZero, SelectZero, SelectZero, SelectAlpha};
-    for (u16 code : Unsigned) table[code].number = Number::Unsigned;
-    for (u16 code : Signed) table[code].number = Number::Signed;
-    for (u16 code : Lossless) table[code].allowsLosslessCompression = true;
+    for (const Code code : NoAlpha) table[code].selects = {SelectRed, SelectGreen, SelectBlue, SelectOne};
+    for (const Code code : RedGreen) table[code].selects = {SelectRed, SelectGreen, SelectZero, SelectOne};
+    for (const Code code : Red) table[code].selects = {SelectRed, SelectZero, SelectZero, SelectOne};
+    for (const Code code : Stencil) table[code].selects = {SelectZero, SelectGreen, SelectZero, SelectOne};
+    for (const Code code : Alpha) table[code].selects = {SelectZero, SelectZero, SelectZero, SelectAlpha};
+    for (const Code code : Unsigned) table[code].number = Number::Unsigned;
+    for (const Code code : Signed) table[code].number = Number::Signed;
+    for (const Code code : Lossless) table[code].allowsLosslessCompression = true;
     return table;
 }
 
 constexpr std::array<HardwareFormat, 512> HardwareFormats = ByHardwareCode();
 constexpr HardwareFormat NoHardwareFormat{};
 
-const HardwareFormat& HardwareFormatOf(u32 code) {
+const HardwareFormat& HardwareFormatOf(GpuFormat format) {
+    const auto code = static_cast<u32>(format);
     return code < HardwareFormats.size() ? HardwareFormats[code] : NoHardwareFormat;
 }
 
@@ -236,14 +244,14 @@ i32 ToSigned(f32 value) {
 
 constexpr std::array<SurfaceFormat, SurfaceFormatCount + 1> SurfaceFormatTable = ByFormat();
 
-u32 GetHardwareSurfaceFormat(ddi::Format format) {
+GpuFormat GetHardwareSurfaceFormat(ddi::Format format) {
     return SurfaceFormatOf(format).hardwareCode;
 }
 
 void EncodeVertexElementFormat(u32& dword, ddi::Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     constexpr Field ElementFormat{0, 16, 9};
-    if ((row.uses & Vertex) != 0) dword = ElementFormat.Replace(dword, row.hardwareCode);
+    if ((row.uses & Vertex) != 0) dword = ElementFormat.Replace(dword, static_cast<u32>(row.hardwareCode));
 }
 
 u32 GetFormatSupportFlags(ddi::Format format) {
@@ -266,16 +274,16 @@ u32 GetDepthBufferFormat(ddi::Format format) {
     return format == F::R16_TYPELESS || format == F::D16_UNORM ? Unorm16 : Float32;
 }
 
-u32 GetSurfaceFormatProperties(u32 hardwareCode) {
-    return HardwareFormatOf(hardwareCode).allowsLosslessCompression ? LosslessCompressionProperty : 0;
+u32 GetSurfaceFormatProperties(GpuFormat format) {
+    return HardwareFormatOf(format).allowsLosslessCompression ? LosslessCompressionProperty : 0;
 }
 
-std::array<ChannelSelect, 4> GetDefaultChannelSelect(u32 hardwareCode) {
-    return HardwareFormatOf(hardwareCode).selects;
+std::array<ChannelSelect, 4> GetDefaultChannelSelect(GpuFormat format) {
+    return HardwareFormatOf(format).selects;
 }
 
-u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value) {
-    switch (HardwareFormatOf(hardwareCode).number) {
+u32 ConvertClearChannelToFormat(GpuFormat format, f32 value) {
+    switch (HardwareFormatOf(format).number) {
         case Number::Unsigned:
             return ToUnsigned(value);
         case Number::Signed:
@@ -285,8 +293,8 @@ u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value) {
     }
 }
 
-bool HasIntegerChannels(u32 hardwareCode) {
-    const Number number = HardwareFormatOf(hardwareCode).number;
+bool HasIntegerChannels(GpuFormat format) {
+    const Number number = HardwareFormatOf(format).number;
     return number == Number::Unsigned || number == Number::Signed;
 }
 

@@ -28,7 +28,7 @@ struct SurfaceFormat {
     u8 bits;    // of an element: a texel, a pair or a block
     u8 flags;
     u32 legacyCode;
-    u16 hardwareCode;
+    GpuFormat hardwareCode : 16;
     u8 uses;
     u32 support;
 
@@ -53,12 +53,14 @@ inline const SurfaceFormat& SurfaceFormatOf(ddi::Format format) {
 
 // The properties of a format that copies need, in two words.
 struct CopyFormatRecord {
+    using Properties = PackedDwords<CopyFormatRecord, 1>;
+    using Field = Properties::Field;
     static constexpr Field Components{0, 0, 3}, Planes{0, 3, 2}, Bits{0, 5, 9};
     static constexpr Field IsCompressed{0, 14, 1}, IsPacked{0, 15, 1}, IsInteger{0, 16, 1}, IsSrgb{0, 17, 1};
     static constexpr Field BlockWidth{0, 18, 4}, BlockHeight{0, 22, 4}, BlockDepth{0, 26, 4};
 
-    i32 formatIndex = 0;           // SurfaceFormat::layoutCode
-    PackedDwords<1> properties{};  // the two highest bits are always 0
+    i32 formatIndex = 0;      // SurfaceFormat::layoutCode
+    Properties properties{};  // the two highest bits are always 0
 };
 
 inline void MergeFormatTableBits(ddi::Format format, CopyFormatRecord& record) {
@@ -77,13 +79,13 @@ inline void MergeFormatTableBits(ddi::Format format, CopyFormatRecord& record) {
     record.properties.Set(Record::BlockDepth, 1);
 }
 
-// Returns 0 if the GPU has no such format, but also for R32G32B32A32_FLOAT: check the format's support first.
-u32 GetHardwareSurfaceFormat(ddi::Format format);
+// Returns None if the GPU has no such format, but also for R32G32B32A32_FLOAT: check the support first.
+GpuFormat GetHardwareSurfaceFormat(ddi::Format format);
 // Leaves the dword unchanged if views cannot have the format.
 inline void EncodeSurfaceStateFormat(u32& dword0, ddi::Format format) {
     const SurfaceFormat& row = SurfaceFormatOf(format);
     if ((row.uses & SurfaceFormat::View) != 0)
-        dword0 = SurfaceStateDescriptor::Format.Replace(dword0, row.hardwareCode);
+        dword0 = SurfaceStateDescriptor::Format.Replace(dword0, static_cast<u32>(row.hardwareCode));
 }
 // Leaves the dword unchanged if vertex elements cannot have the format.
 void EncodeVertexElementFormat(u32& dword, ddi::Format format);
@@ -93,7 +95,7 @@ bool IsMultisampleCountSupported(ddi::Format format, u32 sampleCount);
 u32 GetDepthBufferFormat(ddi::Format format);
 
 inline constexpr u32 LosslessCompressionProperty = 1u << 20;
-u32 GetSurfaceFormatProperties(u32 hardwareCode);
+u32 GetSurfaceFormatProperties(GpuFormat format);
 
 enum ChannelSelect : u8 {
     SelectZero = 0,
@@ -104,19 +106,19 @@ enum ChannelSelect : u8 {
     SelectAlpha
 };
 // What the view of a format reads as red, green, blue and alpha.
-std::array<ChannelSelect, 4> GetDefaultChannelSelect(u32 hardwareCode);
+std::array<ChannelSelect, 4> GetDefaultChannelSelect(GpuFormat format);
 
 // Converts one channel of a clear color to the form that the GPU's clears take. Integers saturate at 32 bits,
 // not at the width of the channel.
-u32 ConvertClearChannelToFormat(u32 hardwareCode, f32 value);
-bool HasIntegerChannels(u32 hardwareCode);
+u32 ConvertClearChannelToFormat(GpuFormat format, f32 value);
+bool HasIntegerChannels(GpuFormat format);
 // Converts all four channels. Inline, because a call would return them in two registers. The caller would
 // store these one by one, and loading all 16 bytes at once would then stall.
 using ClearChannels = std::array<u32, 4>;
-inline ClearChannels ConvertClearColor(u32 hardwareCode, const f32* channels) {
-    if (!HasIntegerChannels(hardwareCode)) [[likely]]
+inline ClearChannels ConvertClearColor(GpuFormat format, const f32* channels) {
+    if (!HasIntegerChannels(format)) [[likely]]
         return base::Load<ClearChannels>(channels);
-    const auto channel = [=](u32 i) { return ConvertClearChannelToFormat(hardwareCode, channels[i]); };
+    const auto channel = [=](u32 i) { return ConvertClearChannelToFormat(format, channels[i]); };
     return {channel(0), channel(1), channel(2), channel(3)};
 }
 

@@ -4,22 +4,24 @@
 #include <cstring>
 
 #include "gpu/field.h"
+#include "gpu/gpu_format.h"
 
 namespace BRIVO {
 
 // The GPU's description of a surface or a buffer, for views and for built-in kernels. By default it is a null
 // surface, which reads as 0.
-struct SurfaceStateDescriptor : PackedDwords<16> {
+struct SurfaceStateDescriptor : PackedDwords<SurfaceStateDescriptor, 16> {
     struct SurfaceType {
         enum : u32 { Texture1D, Texture2D, Texture3D, Cube, Buffer, Null = 7 };
     };
+    struct FormatField : BRIVO::Field {};  // takes a GpuFormat
     static constexpr Field CubeFaces{0, 0, 6};
     static constexpr Field CacheBypass{0, 9, 1};
     static constexpr Field TileMode{0, 12, 2};
     static constexpr Field HorizontalAlignment{0, 14, 2};
     static constexpr Field VerticalAlignment{0, 16, 2};
-    static constexpr Field Format{0, 18, 9};
-    static constexpr u32 BytesFormat = 0x1FF;  // of raw and structured buffers
+    static constexpr FormatField Format{0, 18, 9};
+    static constexpr GpuFormat BytesFormat{0x1FF};  // of raw and structured buffers
     static constexpr Field IsArray{0, 28, 1};
     static constexpr Field Type{0, 29, 3};
 
@@ -62,6 +64,11 @@ struct SurfaceStateDescriptor : PackedDwords<16> {
 
     constexpr SurfaceStateDescriptor() : PackedDwords{{0xE31D4000, 0, 0, 0, 0, 0, 0, 0x09770000}} {}
     constexpr explicit SurfaceStateDescriptor(const std::array<u32, 16>& words) : PackedDwords{words} {}
+
+    using PackedDwords::Get, PackedDwords::Put, PackedDwords::Set;
+    constexpr GpuFormat Get(FormatField field) const { return GpuFormat{Get(Field{field})}; }
+    constexpr void Put(FormatField field, GpuFormat format) { Put(Field{field}, static_cast<u32>(format)); }
+    constexpr void Set(FormatField field, GpuFormat format) { Set(Field{field}, static_cast<u32>(format)); }
 
     constexpr bool IsNull() const { return Get(Type) == SurfaceType::Null; }
 

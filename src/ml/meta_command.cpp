@@ -1,7 +1,5 @@
 #include "ml/meta_command.h"
 
-#include "cmdlist/transfer/barriers.h"
-
 namespace BRIVO {
 
 namespace {
@@ -17,14 +15,12 @@ MetaCommandResources CheckResources(const void* parameters, std::size_t size, st
 
 void InitializeMetaCommand(CommandList& list, const MetaCommand& command, const void* parameters,
                            std::size_t size) {
-    FlushPendingBarriers(list);
     if (size == 0) return;
     command.Initialize(list, CheckResources(parameters, size, command.ParameterBytes(Initialization)));
 }
 
 void ExecuteMetaCommand(CommandList& list, const MetaCommand& command, const void* parameters,
                         std::size_t size) {
-    FlushPendingBarriers(list);
     command.Execute(list, CheckResources(parameters, size, command.ParameterBytes(Execution)));
 }
 

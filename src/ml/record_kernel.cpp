@@ -80,7 +80,7 @@ void RecordMlKernelDispatch(CommandList& list, const MlKernel& kernel, const MlK
     using Walker = CmdComputeWalker;
     const Walker& prepared = state.commands.walker;
     Walker* walker = EmitComputeWalker(buffer, prepared, list.device.switches);
-    const auto patch = [&](Field field, u32 value) {
+    const auto patch = [&](Walker::Field field, u32 value) {
         walker->dwords[field.dword] = field.Replace(prepared.dwords[field.dword], value);
     };
     patch(Walker::Kernel, number);

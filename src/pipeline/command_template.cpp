@@ -90,7 +90,7 @@ class TemplateBuilder {
 
 void AppendStageConstants(TemplateBuilder& builder, DrawPatchHeader& header, const Device& device,
                           std::span<const Stage> stages) {
-    using Constants = CmdStageConstants;
+    using Constants = CmdConstants;
     constexpr u32 Lengths = offsetof(Constants, registers), Addresses = offsetof(Constants, addresses);
     constexpr u32 AddressBytes = sizeof(SplitQword);
     const u32 cacheControl = device.adapter.layoutModule.Caches()[MemoryUsage::ConstantBuffer];

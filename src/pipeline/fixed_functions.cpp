@@ -101,7 +101,7 @@ void ReplaceDestinationFactor(PreparedBlend& blend) {
 
 // Whether stencil values may depend on the result of the depth test.
 bool StencilFollowsDepth(const CmdDepthStencil& command) {
-    const auto isSet = [&](Field field) { return command.Get(field) != 0; };
+    const auto isSet = [&](CmdDepthStencil::Field field) { return command.Get(field) != 0; };
     constexpr CmdDepthStencil::Face Front = CmdDepthStencil::Front, Back = CmdDepthStencil::Back;
     if (!isSet(CmdDepthStencil::TestsStencil) || !isSet(CmdDepthStencil::WritesStencil)) return false;
     return isSet(Front.pass) || isSet(Back.pass) || isSet(Front.depthFail) || isSet(Back.depthFail);

@@ -4,8 +4,8 @@
 #include "pipeline/pipeline_create_args.h"
 #include "shader/graphics_programs.h"
 
-// Encodes the commands that come from the state objects of a graphics pipeline state, adapted to its
-// programs. `blocks` must already have their defaults and the commands of the shader stages.
+// Encodes the commands for the fixed functions of a graphics pipeline state, adapted to its programs.
+// `blocks` must already have their defaults and the commands of the shader stages.
 
 namespace BRIVO {
 

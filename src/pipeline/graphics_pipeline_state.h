@@ -16,7 +16,7 @@ enum class GraphicsKernel : u32 { Vertex, Geometry, Hull, Domain0, Domain1, Pixe
 // The SIMD width of a kernel; 0 if the command does not start it.
 u32 PixelKernelWidth(const CmdPixelShader& command, u32 kernel);
 
-// The programs of up to five stages and the fixed functions around them, with everything that draws need
+// The programs of up to five stages and the fixed functions around them. All commands and data for a draw are
 // ready to be copied. With a mesh shader it is built in the same way, but nothing draws with it.
 class GraphicsPipelineState final : public PipelineState {
   public:

@@ -46,7 +46,7 @@ u32 LineWidth(const ddi::RasterizerDescription& description) {
 
 RasterizerState::RasterizerState(const Description& given)
     : description(given), rasterCommand(EncodeRasterizerState(given)) {
-    for (const Field field :
+    for (const auto field :
          {CmdClip::CountsPrimitives, CmdClip::TestsGuardBand, CmdClip::TestsViewport, CmdClip::IsOn})
         clipCommand.Put(field, true);
     setupCommand.Put(CmdTriangleSetup::TransformsToViewport, true);

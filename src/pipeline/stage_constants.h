@@ -40,7 +40,7 @@ struct StageConstants {
         u32 offset = 0;      // to add to that address
         u32 registers = 0;   // its length; 0 if there is no buffer
     };
-    RootBuffer buffer3, buffer2;  // named after the buffers of `CmdStageConstants` that they use
+    RootBuffer buffer3, buffer2;  // named after the buffers of `CmdConstants` that they use
 
     bool readsThroughBindingTable = false;  // hull and geometry stages only
 

@@ -28,7 +28,8 @@ struct StoredGraphics {
     FixedFunctionBlocks blocks;
     GraphicsProgramState programs;
 
-    // Only written for other readers: the driver encodes these commands anew.
+    // Written to the blob for other readers. The driver itself never reads them back: it encodes the commands
+    // anew.
     std::array<CmdStageData, 4> stageData;
     struct StreamOutputCommands {
         CmdStreamOut switches;

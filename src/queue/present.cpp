@@ -1,7 +1,6 @@
 #include "queue/present.h"
 
 #include "cmdlist/transfer/aux_resolves.h"
-#include "cmdlist/transfer/barriers.h"
 #include "queue/command_queue.h"
 #include "resources/resource.h"
 
@@ -27,7 +26,6 @@ const Resource* SourceOf(const ddi::PresentDescription& description) {
 }
 
 Presented PreparePresent(CommandList& list, const ddi::PresentDescription& description) {
-    FlushPendingBarriers(list);
     const Resource* source = SourceOf(description);
     const bool resolves = source != nullptr && source->HasAuxiliary(AuxMask::FastClear | AuxMask::Lossless) &&
                           list.device.switches.resolvesAtPresent;

@@ -20,7 +20,8 @@ class TileUpdateBatch {
 
     // Starts with empty lists. The changes take place among the work of `context`.
     void Begin(const EngineContext& context);
-    // Adds an operation that maps, unmaps or copies pages. Gives full lists to the translation table first.
+    // Adds an operation that maps, unmaps or copies pages. Before that, hands full lists over to the
+    // translation table.
     void Append(const siblings::SkmMappingOperation& operation);
     // Hands over what is left. Without any change, the fence is not touched.
     void FinishTileUpdateBatch();

@@ -13,8 +13,8 @@ u32 ForcedSampleCount(const Device& device, u32 sampleCount);
 // request stays pending on this thread, for the creation of the resource.
 void OverrideMipCount(ddi::ResourceDescription& description);
 
-// The runtime's question how much memory a resource takes. The constructor reads all settings that may change
-// during a device's life, so that the answer is always the same.
+// What the runtime asks to learn how much memory a resource takes. A resource keeps its question, and so
+// gives the same answer later.
 struct AllocationQuestion {
     AllocationQuestion(const Device& device, const ddi::ResourceDescription& description,
                        u64 alignmentRestriction);

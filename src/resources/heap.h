@@ -8,7 +8,7 @@
 namespace BRIVO {
 
 // The object behind a heap handle: an allocation from the runtime, mapped at one GPU address. A heap for
-// requests to the driver has process memory instead.
+// extension requests has process memory instead (see ExtensionHeap).
 class Heap {
   public:
     struct Options {

@@ -184,7 +184,8 @@ void Resource::ReserveAddresses() {
         reservedSurfaces_[1].emplace(device_, *Auxiliary(surface).layout);
         AuxiliaryOf(surface).gpuAddress = Auxiliary(surface).layout->mappedAddress;
     }
-    // Queues map no tiles to the stencil, so a reserved resource has none, like an opened one.
+    // Queues cannot map tiles to a separate stencil surface, so a reserved resource has none. Opened
+    // resources have none either.
     auxMask_ &= ~AuxMask::Stencil;
     ReleaseAllocation(AuxSurface::Stencil);
     DescribeViews();

@@ -9,8 +9,8 @@ namespace BRIVO {
 
 struct Device;
 
-// A separate range for a texture in the standard swizzle, whose pages must be mapped in the order that the
-// memory-layout module gives.
+// A separate range of GPU addresses for a texture in the standard swizzle, whose pages must be mapped in the
+// order that the memory-layout module gives.
 class SwizzledRange {
   public:
     SwizzledRange(Device& device, const siblings::SkmResourceInfo& layout);

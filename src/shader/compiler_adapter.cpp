@@ -44,8 +44,8 @@ bool Open(Holder& holder, const ddi::FrontEndAdapterBlock& block, const char* ex
     return true;
 }
 
-// Has the module release what it has made, if it has an entry for that. The module gets a copy of `value`,
-// which it may change.
+// Calls the module's `Release`, if there is one, for something that the module has made. The module gets a
+// copy of `value`, which it may change.
 template <class Holder, class Value, class... More>
 void InvokeOptionalCallback(Holder& holder, Value value, More... more) {
     if (holder.entries.Release != nullptr)

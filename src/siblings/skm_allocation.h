@@ -6,7 +6,7 @@
 #include "base/failure.h"
 #include "siblings/skm.h"
 
-// The properties of a layout that are needed to allocate its memory.
+// Creates layouts, and returns what is needed to allocate their memory.
 
 namespace siblings {
 

@@ -105,7 +105,7 @@ TEST_F(Resolves, ComputeTheRightValues) {
 TEST_F(Resolves, OfSeveralRegionsTakeEachOfTheirSlices) {
     using BRIVO::ObjectFromHandle;
     constexpr Format Color = Format::R32_UINT;
-    constexpr u32 R32Uint = 0x0D7;
+    constexpr auto R32Uint = BRIVO::GpuFormat::R32_UINT;
     ModelResource& source = NewTexture({Color, 9, 5, 3, 1, 0, Target, 4});
     ModelResource& to = NewTexture({Color, 18, 10, 3, 2});
     const BRIVO::ResolveRegion regions[] = {{{10, 6, 13, 8}, {1, 2, 4, 4}, 0, 1, 0, 2},

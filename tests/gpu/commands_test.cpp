@@ -49,7 +49,7 @@ TEST(Commands, AreTheWordsThatTheGpuExpects) {
          {0x7A000004, 0x00105021, 0x1000, 0xFFFF8000, 2, 1}},
         {Words(CmdPipeFlush{.flags = CmdPipeFlush::ReadInvalidate}), {0x7A000004, 0xC0C, 0, 0, 0, 0}},
         {Words(CmdPipelineSelect{CmdPipelineSelect::Compute}), {0x69041312}},
-        {Words(CmdStageConstants{CmdStageConstants::Header(Stage::Domain)}),
+        {Words(CmdConstants{CmdConstants::Header(Stage::Domain)}),
          {0x781A0009, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
         {Words(CmdBindingTable{CmdBindingTable::Header(Stage::Pixel), 64}), {0x782A0000, 64}},
         {Words(CmdPushConstantSpace{CmdPushConstantSpace::Header(Stage::Geometry), 1}), {0x79150000, 1}},

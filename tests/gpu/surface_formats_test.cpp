@@ -38,7 +38,7 @@ TEST(SurfaceFormats, EveryFormatReportsItsSupport) {
     };
     for (const auto& expected : cases) {
         SCOPED_TRACE(u32(expected.format));
-        EXPECT_EQ(GetHardwareSurfaceFormat(expected.format), expected.hardwareCode);
+        EXPECT_EQ(GetHardwareSurfaceFormat(expected.format), GpuFormat{expected.hardwareCode});
         EXPECT_EQ(GetFormatSupportFlags(expected.format), expected.support);
         EXPECT_TRUE(IsMultisampleCountSupported(expected.format, 1));
         EXPECT_EQ(IsMultisampleCountSupported(expected.format, 4), expected.samples);
@@ -132,19 +132,20 @@ TEST(SurfaceFormats, ClearChannelsAreConvertedToTheFormat) {
         {600, 0.5f, 0x3F000000},
     };
     for (const auto& [hardwareCode, value, channel] : cases) {
-        EXPECT_EQ(ConvertClearChannelToFormat(hardwareCode, value), channel) << hardwareCode << " " << value;
+        EXPECT_EQ(ConvertClearChannelToFormat(GpuFormat{hardwareCode}, value), channel)
+            << hardwareCode << " " << value;
     }
 }
 
 TEST(SurfaceFormats, HardwareCodesHaveTheirProperties) {
-    EXPECT_EQ(GetSurfaceFormatProperties(0x0C7), 0u);
-    EXPECT_EQ(GetSurfaceFormatProperties(0x0CB), LosslessCompressionProperty);
-    EXPECT_EQ(GetSurfaceFormatProperties(600), 0u);
-    EXPECT_THAT(GetDefaultChannelSelect(0x0D8),
+    EXPECT_EQ(GetSurfaceFormatProperties(GpuFormat{0x0C7}), 0u);
+    EXPECT_EQ(GetSurfaceFormatProperties(GpuFormat{0x0CB}), LosslessCompressionProperty);
+    EXPECT_EQ(GetSurfaceFormatProperties(GpuFormat{600}), 0u);
+    EXPECT_THAT(GetDefaultChannelSelect(GpuFormat{0x0D8}),
                 testing::ElementsAre(SelectRed, SelectZero, SelectZero, SelectOne));
-    EXPECT_THAT(GetDefaultChannelSelect(0x144),
+    EXPECT_THAT(GetDefaultChannelSelect(GpuFormat{0x144}),
                 testing::ElementsAre(SelectZero, SelectZero, SelectZero, SelectAlpha));
-    EXPECT_THAT(GetDefaultChannelSelect(600),
+    EXPECT_THAT(GetDefaultChannelSelect(GpuFormat{600}),
                 testing::ElementsAre(SelectRed, SelectGreen, SelectBlue, SelectAlpha));
     EXPECT_EQ(GetDepthBufferFormat(F::D32_FLOAT), 1u);
     EXPECT_EQ(GetDepthBufferFormat(F::D32_FLOAT_S8X24_UINT), 1u);

@@ -393,8 +393,8 @@ TEST_F(ResourceTest, TheViewStateDescribesTheLayout) {
     const Resource& resource = DriverObject(made);
     using S = SurfaceStateDescriptor;
     S view = resource.ViewState();
-    for (const BRIVO::Field ofTheView : {S::Type, S::Format, S::ChannelSelects})
-        EXPECT_EQ(view.Get(ofTheView), 0u);
+    EXPECT_EQ(view.Get(S::Format), GpuFormat::None);
+    for (const auto ofTheView : {S::Type, S::ChannelSelects}) EXPECT_EQ(view.Get(ofTheView), 0u);
     EXPECT_EQ(view.Get(S::Width), 299u);
     EXPECT_EQ(view.Get(S::Height), 199u);
     EXPECT_EQ(view.Get(S::Pitch), resource.Layout().pitch - 1);

@@ -92,7 +92,7 @@ struct StageBindings {
     u32 stagesWithTables = 0;        // the GPU may have a binding table of constants for them
     u32 pixelSpace = 0;              // the pixel stage's share, as in `CmdPushConstantSpace`
     u32 pixelCommands = 0;           // commands for pixel constants since the share was last renewed
-    u32 cacheControl = 0;            // as in the header of `CmdStageConstants`
+    u32 cacheControl = 0;            // as in the header of `CmdConstants`
     u64 rootArguments = 0;           // address of the GPU's copy
     u64 blocks[std::size(Stages)];   // GPU addresses, for the stages that have a block
 };

@@ -11,7 +11,6 @@
 #include "cmdlist/draw/view_instancing.h"
 #include "cmdlist/draw/viewports.h"
 #include "cmdlist/sample_positions.h"
-#include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
 #include "pipeline/graphics_pipeline_state.h"
 
@@ -81,7 +80,6 @@ constexpr Dirty WrittenRarely = ReadByDraws - WrittenOften;
 }
 
 [[gnu::always_inline]] inline bool FlushDrawState(CommandList& list, RootValues rootValues) {
-    FlushPendingBarriers(list);
     const DirtyFlags& dirty = list.state.dirty;
     if (list.state.draws.targets.hasFastClearsOfOtherFormats && dirty.Any(Dirty::RenderTargets)) [[unlikely]]
         ResolveFastClearsOfOtherFormats(list);

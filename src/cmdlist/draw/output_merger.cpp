@@ -20,7 +20,7 @@ void EmitBlendFactor(CommandList& list) {
 void EmitDepthStencil(CommandList& list, const GraphicsPipelineState& pipeline) {
     CmdDepthStencil command = pipeline.blocks.depthStencil.With(list.state.draws.stencilReference);
     if (list.state.draws.samplesDepth) [[unlikely]] {
-        for (const Field field :
+        for (const auto field :
              {CmdDepthStencil::TestsStencil, CmdDepthStencil::WritesStencil, CmdDepthStencil::IsTwoSided})
             command.Set(field, false);
     }

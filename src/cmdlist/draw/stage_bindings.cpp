@@ -13,13 +13,13 @@ u64 PushAddress(u64 address) {
     return base::CanonicalAddress(address) & ~u64{RegisterBytes - 1};
 }
 
-void Push(CmdStageConstants& command, PushedBuffer buffer, u64 address, u64 registers) {
+void Push(CmdConstants& command, PushedBuffer buffer, u64 address, u64 registers) {
     command.registers[buffer] = static_cast<u16>(registers);
     command.addresses[buffer] = PushAddress(address);
 }
 
 // Does nothing while the application has set no address.
-void PushRootView(CmdStageConstants& command, PushedBuffer buffer, const StageConstants::RootBuffer& view,
+void PushRootView(CmdConstants& command, PushedBuffer buffer, const StageConstants::RootBuffer& view,
                   std::span<const u8> arguments) {
     if (view.registers == 0 || view.rootOffset + sizeof(u64) > arguments.size()) return;
     const u64 address = base::Load<u64>(arguments.data(), view.rootOffset);
@@ -83,13 +83,12 @@ void PrepareStageConstants(CommandList& list, const GraphicsPipelineState& pipel
     }
 }
 
-CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline,
-                                       Stage stage) {
+CmdConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline, Stage stage) {
     const StageBindings& bindings = list.state.draws.bindings;
     const StageConstants& constants = pipeline.ConstantsOf(stage);
     const std::span<const u8> arguments = list.state.ArgumentsOf(PipelineKind::Graphics).Values();
 
-    CmdStageConstants command{CmdStageConstants::Header(stage) | bindings.cacheControl};
+    CmdConstants command{CmdConstants::Header(stage) | bindings.cacheControl};
     Push(command, RootBuffer, bindings.rootArguments, arguments.size() / RegisterBytes);
     if (!constants.block.empty())
         Push(command, StageBuffer, bindings.blocks[static_cast<u32>(stage)],
@@ -102,7 +101,7 @@ CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipeline
     return command;
 }
 
-ConstantTable BuildConstantTable(StateHeap& heap, const CmdStageConstants& command) {
+ConstantTable BuildConstantTable(StateHeap& heap, const CmdConstants& command) {
     const CommandSpace table = heap.ReserveBindingTable(ConstantTableEntries);
     const auto add = [&](PushedBuffer buffer) {
         const CommandSpace state = heap.Reserve();
@@ -121,19 +120,19 @@ void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline)
     StageBindings& bindings = list.state.draws.bindings;
     const u32 stages = pipeline.stages | bindings.stagesWithGpuConstants;
     bindings.stagesWithGpuConstants = stages;
-    bindings.cacheControl = CmdStageConstants::CacheControl.Encode(
+    bindings.cacheControl = CmdConstants::CacheControl.Encode(
         list.device.adapter.layoutModule.Caches()[MemoryUsage::ConstantBuffer]);
     BindingTables tables{};
     for (const Stage stage : Stages) {
         if ((stages & StageBit(stage)) == 0) continue;
-        const CmdStageConstants empty{CmdStageConstants::Header(stage)};
-        CmdStageConstants command = pipeline.Has(stage) ? EncodeStageConstants(list, pipeline, stage) : empty;
+        const CmdConstants empty{CmdConstants::Header(stage)};
+        CmdConstants command = pipeline.Has(stage) ? EncodeStageConstants(list, pipeline, stage) : empty;
         if (pipeline.ConstantsOf(stage).readsThroughBindingTable)
             tables[static_cast<u32>(stage)] =
                 BuildConstantTable(list.memory.surfaceStates, std::exchange(command, empty)).pointer;
         if (stage == Stage::Pixel && pipeline.Has(stage) && list.device.switches.renewsPixelPushConstants)
             RenewPixelPushConstants(list);
-        new (list.streams[BufferKind::Graphics]) CmdStageConstants(command);
+        new (list.streams[BufferKind::Graphics]) CmdConstants(command);
     }
     EmitGraphicsBindings(list, stages, tables);
     bindings.stagesWithGpuConstants = pipeline.stages;

@@ -23,16 +23,16 @@ inline bool ReadsThroughBindingTables(const GraphicsPipelineState& pipeline) {
 // The most binding tables for constants that a draw needs, and the entries of each.
 inline constexpr u32 ConstantTables = 2, ConstantTableEntries = 2;
 
-// The buffers of `CmdStageConstants`. The first one is not used.
+// The buffers of `CmdConstants`. The first one is not used.
 enum PushedBuffer : u32 { RootBuffer = 1, StageBuffer, ViewBuffer };
-CmdStageConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline, Stage stage);
+CmdConstants EncodeStageConstants(CommandList& list, const GraphicsPipelineState& pipeline, Stage stage);
 
-// A binding table through which a stage reads the first two buffers that `CmdStageConstants` would push.
+// A binding table through which a stage reads the first two buffers that `CmdConstants` would push.
 struct ConstantTable {
     u32 pointer;           // for a `CmdBindingTable`
     u64 stageBufferState;  // the GPU address of the second buffer's surface state
 };
-ConstantTable BuildConstantTable(StateHeap& heap, const CmdStageConstants& command);
+ConstantTable BuildConstantTable(StateHeap& heap, const CmdConstants& command);
 
 // Tells each stage where its constants lie. The state heap must have room for the binding tables.
 void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline);
@@ -45,11 +45,11 @@ void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline)
         static_cast<u16>(list.state.ArgumentsOf(PipelineKind::Graphics).Values().size() / RegisterBytes);
     const u32 cacheControl = bindings.cacheControl;
     const u64 address = bindings.rootArguments;
-    auto* commands = static_cast<CmdStageConstants*>(
-        list.streams[BufferKind::Graphics].Take(2 * sizeof(CmdStageConstants)));
+    auto* commands =
+        static_cast<CmdConstants*>(list.streams[BufferKind::Graphics].Take(2 * sizeof(CmdConstants)));
     const auto push = [&](Stage stage) {
-        ::new (commands++) CmdStageConstants{
-            CmdStageConstants::Header(stage) | cacheControl, {0, registers, 0, 0}, {0, address, 0, 0}};
+        ::new (commands++) CmdConstants{
+            CmdConstants::Header(stage) | cacheControl, {0, registers, 0, 0}, {0, address, 0, 0}};
     };
     push(Stage::Vertex);
     push(Stage::Pixel);

@@ -16,7 +16,7 @@ ConstantTableRow BuildTableRow(CommandList& list, const IndirectCall& call, Stag
     const u32 viewPatch = view.registers != 0 ? call.signature.LookupRootPatchIndex(view.rootOffset)
                                               : RunTimeParameters::NoPatch;
 
-    CmdStageConstants command = EncodeStageConstants(list, pipeline, stage);
+    CmdConstants command = EncodeStageConstants(list, pipeline, stage);
     if (viewPatch != RunTimeParameters::NoPatch)
         command.registers[StageBuffer] = static_cast<u16>(view.registers);
     const auto build = [&](u64 number) {

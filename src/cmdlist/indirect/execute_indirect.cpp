@@ -7,7 +7,6 @@
 #include "cmdlist/indirect/second_level_batch.h"
 #include "cmdlist/indirect/unrolled_commands.h"
 #include "cmdlist/root_argument_entries.h"
-#include "cmdlist/transfer/barriers.h"
 #include "core/adapter.h"
 #include "pipeline/graphics_pipeline_state.h"
 #include "resources/resource.h"
@@ -103,7 +102,6 @@ void ExecuteIndirect(CommandList& list, const CommandSignature& signature, u32 m
     const IndirectCall call{signature, maximumCount, Resolve(arguments),
                             count.resource != nullptr ? Resolve(count) : IndirectCall::Place{}};
     if (maximumCount == 0) return;
-    FlushPendingBarriers(list);
     if (!signature.HasKernel()) return ExecuteWithoutCommands(list);
     signature.hasDispatch ? ExecuteDispatches(list, call) : ExecuteDraws(list, call);
 }

@@ -1,7 +1,6 @@
 #include "cmdlist/query/resolve_queries.h"
 
-#include "cmdlist/query/resolve_kernels.h"
-#include "cmdlist/transfer/barriers.h"
+#include "cmdlist/query/query_kernels.h"
 #include "cmdlist/transfer/flushes.h"
 #include "gpu/streamer_commands.h"
 
@@ -75,7 +74,6 @@ void ResolveQueriesByCopy(CommandBuffer& buffer, const QueryRange& range) {
 
 void ResolveQueryData(CommandList& list, const QueryHeap& heap, ddi::QueryType type, u32 first, u32 count,
                       const Resource& destination, u64 offset) {
-    FlushPendingBarriers(list);
     const QueryLayout& layout = LayoutOfQuery(type);
     if (layout.kind == QueryKind::None) return;
     const QueryRange range{heap.Use(layout, first, count, list.state.residency),

@@ -62,7 +62,7 @@ void NoteCompression(CommandList& list, const Resource& resource, u32 surfaceTyp
     state.Put(State::Type, surfaceType);
     state.Put(State::IsArray, resource.Layout().arraySize >= 2);
     state.Put(State::Format, GetHardwareSurfaceFormat(format));
-    for (const Field field : {State::VerticalAlignment, State::HorizontalAlignment, State::TileMode})
+    for (const auto field : {State::VerticalAlignment, State::HorizontalAlignment, State::TileMode})
         state.Put(field, resource.ViewState().Get(field));
     EmitStoreCompression(BufferOf(list), resource.AuxStateAddress(), state.dwords[0]);
 }

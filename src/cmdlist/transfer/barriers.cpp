@@ -65,7 +65,7 @@ void ApplyResourceBarrier(CommandList& list, BarrierFlushTracker& tracker,
 template <class Barrier>
 void ApplyBatch(CommandList& list, u32 count, const Barrier* barriers) {
     if (count == 0) return;
-    list.GetCurrentCommandBuffer();
+    list.GetCurrentCommandBuffer();  // selects one, even if no barrier writes a command
     BarrierFlushTracker tracker(list);
     for (const Barrier& barrier : std::span(Require(barriers), count))
         ApplyResourceBarrier(list, tracker, barrier);

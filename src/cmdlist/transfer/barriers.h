@@ -10,7 +10,7 @@ class CommandList;
 void ResourceBarrier(CommandList& list, u32 count, const ddi::ResourceBarrier* barriers);
 void ResourceBarrier_v2(CommandList& list, u32 count, const ddi::OlderResourceBarrier* barriers);
 
-// Called before all work that barriers order. Does nothing, as no barrier is ever held back.
+// Runs before each call that a list records. Does nothing, as ResourceBarrier never holds a barrier back.
 inline void FlushPendingBarriers(CommandList&) {}
 
 }  // namespace BRIVO

@@ -5,7 +5,6 @@
 #include "blt/copy_plain.h"
 #include "cmdlist/transfer/aux_state.h"
 #include "cmdlist/transfer/barrier_resolves.h"
-#include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
 #include "resources/extension_request.h"
 
@@ -40,7 +39,6 @@ void RecordBufferCopy(CommandList& list, const BufferCopyParams& copy) {
 }
 
 void RecordPlainUpload(CommandList& list, const PlainUpload& upload) {
-    FlushPendingBarriers(list);
     KernelDispatchPackage package = BeginCopies(list);
     BuildPlainUpload(upload, package);
     EmitCopyFlushes(list);
@@ -48,7 +46,6 @@ void RecordPlainUpload(CommandList& list, const PlainUpload& upload) {
 
 void CopyRegion(CommandList& list, CopySurface destination, u32 x, u32 y, u32 z, CopySurface source,
                 const ddi::Box* box) {
-    FlushPendingBarriers(list);
     MatchFormats(destination, source);
     destination.AttachAuxiliary(CopyRole::Destination);
     source.AttachAuxiliary(CopyRole::Source);
@@ -64,7 +61,6 @@ void CopyRegion(CommandList& list, CopySurface destination, u32 x, u32 y, u32 z,
 // The box and `x` count bytes.
 void CopyBoxOfBuffers(CommandList& list, const Resource& destination, u32 x, const Resource& source,
                       const ddi::Box* box) {
-    FlushPendingBarriers(list);
     if (box != nullptr && IsEmpty(*box)) return;
     const u64 left = box != nullptr ? box->left : 0,
               right = box != nullptr ? box->right : source.Shape().width;
@@ -90,7 +86,6 @@ void CopyBufferRegion(CommandList& list, ddi::BufferPlacement destination, ddi::
                       u64 size) {
     const SidesOfCopy sides(destination.resource, source.resource);
     if (!sides.AreCreated() || size == 0) return;
-    FlushPendingBarriers(list);
     if (const ExtensionHeap* request = sides.from->Extension())
         return ProcessCopiedExtensionCall(*request->Pages());
     RecordBufferCopy<BuildCopyKernelArgsFlag0Mode6>(
@@ -131,7 +126,6 @@ void ResourceCopy(CommandList& list, const HandleRecord* to, const HandleRecord*
     const SidesOfCopy sides(to, from);
     if (!sides.AreCreated()) return;
     const Resource &destination = *sides.to, &source = *sides.from;
-    FlushPendingBarriers(list);
     if (destination.IsBuffer() || source.IsBuffer()) {
         const u64 size = std::min(destination.Shape().width, source.Shape().width);
         return RecordBufferCopy<BuildCopyKernelArgsFlag0Mode6>(list, {destination, 0, source, 0, size});

@@ -6,7 +6,6 @@
 #include "blt/resolve_kernels.h"
 #include "blt/subresources.h"
 #include "cmdlist/transfer/aux_state.h"
-#include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/copies.h"
 #include "cmdlist/transfer/recorder.h"
 #include "gpu/surface_formats.h"
@@ -178,7 +177,6 @@ void Decompress(CommandList& list, const ResolveCall& call) {
 }
 
 void Resolve(CommandList& list, const ResolveCall& call) {
-    FlushPendingBarriers(list);
     if (call.mode > ResolveMode::Average) return;  // sampler feedback is not resolved
     if (call.source.Shape().sampleCount == 1 || list.device.passes.replacesMultisampling)
         return CopyInsteadOfResolve(list, call);

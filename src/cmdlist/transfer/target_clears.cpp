@@ -3,7 +3,6 @@
 #include "blt/clear_render_target.h"
 #include "blt/depth_hiz.h"
 #include "cmdlist/transfer/aux_resolves.h"
-#include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
 #include "descriptors/target_descriptors.h"
 #include "resources/resource.h"
@@ -51,7 +50,6 @@ bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
 
 [[gnu::flatten]] void ClearRenderTargetView(CommandList& list, u64 descriptor, const f32* channels,
                                             u32 rectCount, const ddi::Rect* rects) {
-    FlushPendingBarriers(list);
     const auto& view = DescriptorAt<RenderTargetViewDescriptor>(descriptor);
     const auto surface = base::Load<State>(&view, offsetof(RenderTargetViewDescriptor, surface));
     const ClearRectangles rectangles = RectanglesIn(surface, RectsOf(rectCount, rects));
@@ -69,7 +67,6 @@ bool AllowsFastClear(const ClearDepthStencilKernelParams& params) {
 
 void ClearDepthStencilView(CommandList& list, u64 descriptor, u32 flags, f32 depth, u8 stencil, u32 rectCount,
                            const ddi::Rect* rects) {
-    FlushPendingBarriers(list);
     const auto& view = DescriptorAt<DepthStencilViewDescriptor>(descriptor);
     const ClearDepthStencilKernelParams params{
         .view = view,

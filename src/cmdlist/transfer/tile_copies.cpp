@@ -4,7 +4,6 @@
 #include "blt/subresources.h"
 #include "blt/tiles.h"
 #include "cmdlist/transfer/barrier_resolves.h"
-#include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
 #include "core/adapter.h"
 #include "gpu/state_bases.h"
@@ -115,7 +114,6 @@ class TileCopy {
 void CopyTiles(CommandList& list, Resource& tiled, const ddi::TileCoordinate* start,
                const ddi::TileRegionSize* size, Resource& buffer, u64 offset, u32 flags) {
     using Flags = ddi::TileCopyFlags;
-    FlushPendingBarriers(list);
     if ((flags & (Flags::ToTiles | Flags::ToBuffer)) == 0) return;
     TileCopy copy(list, tiled, (flags & Flags::ToTiles) != 0 ? CopyRole::Destination : CopyRole::Source,
                   buffer, offset);

@@ -1,7 +1,6 @@
 #include "cmdlist/transfer/uav_clears.h"
 
 #include "blt/clear_uav.h"
-#include "cmdlist/transfer/barriers.h"
 #include "cmdlist/transfer/recorder.h"
 
 namespace BRIVO {
@@ -15,7 +14,6 @@ void ClearUnorderedAccessView(CommandList& list, u64 descriptor, const void* val
         .view = base::Load<SurfaceStateDescriptor>(Require(reinterpret_cast<const u8*>(descriptor))),
         .values = base::Load<std::array<u32, 4>>(values),
         .rects = {rects, rects != nullptr ? rectCount : 0}};
-    FlushPendingBarriers(list);
     KernelDispatchPackage package = BeginBuiltIn(list);
     Build(clear, package);
     EmitClearFenceFlush(list);

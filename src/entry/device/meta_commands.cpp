@@ -53,8 +53,8 @@ HRESULT EnumerateMetaCommands(Device& device, VideoSlot video, u32* count,
         *count = static_cast<u32>(std::ranges::count_if(
             Operators(), [&](const Operator& op) { return isOffered(op) && op.kind != Video; }));
     } else {
-        // Also begins the description of the video module's operator, which the module completes. The count
-        // above leaves that operator out: the module adds it.
+        // `Operators` includes the video module's operator, whose description the module completes below. The
+        // count above leaves that operator out, because the module adds it there.
         u32 written = 0;
         for (const Operator& op : Operators()) {
             if (written < *count && isOffered(op))

@@ -28,7 +28,7 @@ struct CmdComputeFrontEnd : Command<0x70000007, 9> {
 struct CmdComputeStateFlush : Command<0x70040000, 2> {};
 
 // A kernel that walkers can start. They refer to it by its index in an array in memory.
-struct KernelDescriptor : PackedDwords<8> {
+struct KernelDescriptor : PackedDwords<KernelDescriptor, 8> {
     static constexpr OffsetField Code{0, 6};      // counted from the instruction base
     static constexpr Field KernelFlag{2, 18, 1};  // set by the compiler
     static constexpr Field BindingTableEntries{4, 0, 5};

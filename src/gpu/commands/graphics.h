@@ -7,7 +7,7 @@
 namespace BRIVO {
 
 // Consecutive fields of the same width, across as many dwords as they need.
-template <std::size_t Count>
+template <std::size_t Count, class Field>
 constexpr std::array<Field, Count> Consecutive(Field first) {
     std::array<Field, Count> fields{};
     for (u32 i = 0, bit = first.position; i < Count; ++i, bit += first.width)
@@ -94,12 +94,12 @@ struct Cmd784C : Command<0x784C0000, 2> {};
 // Where the samples of a pixel lie, for every count of samples. Positions count from the pixel's upper left
 // corner, in 16ths of a pixel, with X in the high four bits.
 struct CmdSamplePattern : Command<0x791C0007, 9> {
-    static constexpr std::array Of1 = Consecutive<1>({8, 16, 8});
-    static constexpr std::array Of2 = Consecutive<2>({8, 0, 8});
-    static constexpr std::array Of4 = Consecutive<4>({7, 0, 8});
+    static constexpr std::array Of1 = Consecutive<1>(Field{8, 16, 8});
+    static constexpr std::array Of2 = Consecutive<2>(Field{8, 0, 8});
+    static constexpr std::array Of4 = Consecutive<4>(Field{7, 0, 8});
     static constexpr Field Of8[] = {{6, 0, 8}, {6, 8, 8}, {6, 16, 8}, {6, 24, 8},
                                     {5, 0, 8}, {5, 8, 8}, {5, 16, 8}, {5, 24, 8}};
-    static constexpr std::array Of16 = Consecutive<16>({1, 0, 8});
+    static constexpr std::array Of16 = Consecutive<16>(Field{1, 0, 8});
 
     // The standard pattern.
     constexpr CmdSamplePattern() {
@@ -143,7 +143,7 @@ enum class Stage : u32 { Vertex, Hull, Domain, Geometry, Pixel };
 inline constexpr Stage Stages[] = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel};
 
 // Has the GPU push up to four buffers into the registers of a stage's threads.
-struct CmdStageConstants {
+struct CmdConstants {
     static constexpr Field CacheControl{0, 8, 7};
     static constexpr u32 Header(Stage stage) {
         constexpr u32 Headers[] = {0x78150009, 0x78190009, 0x781A0009, 0x78160009, 0x78170009};
@@ -153,7 +153,7 @@ struct CmdStageConstants {
     u16 registers[4]{};  // the length of each buffer
     SplitQword addresses[4]{};
 };
-static_assert(sizeof(CmdStageConstants) == 44);
+static_assert(sizeof(CmdConstants) == 44);
 
 template <u32 First>
 struct StageCommand {

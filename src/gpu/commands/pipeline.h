@@ -14,7 +14,7 @@ namespace BRIVO {
 inline constexpr u32 MaxVertexElements = 32;
 
 // One input of the vertex shader. By default it reads no buffer and is (0, 0, 0, 1).
-struct VertexElement : PackedDwords<2> {
+struct VertexElement : PackedDwords<VertexElement, 2> {
     struct Store {
         enum : u32 { Source = 1, Zero, FloatOne, IntegerOne };
     };
@@ -51,7 +51,7 @@ struct CmdVertexFetchSystemValues : Command<0x784A0000, 2> {};
 
 struct CmdVertexFetchPacking : Command<0x78550003, 5> {
     // For each element, a bit for each component that the shader reads.
-    static constexpr std::array Components = Consecutive<MaxVertexElements>({1, 0, 4});
+    static constexpr std::array Components = Consecutive<MaxVertexElements>(Field{1, 0, 4});
 
     constexpr CmdVertexFetchPacking() { dwords[1] = dwords[2] = dwords[3] = dwords[4] = 0xFFFFFFFF; }
 };
@@ -131,7 +131,7 @@ struct CmdStreamOutDecls : Command<0x79170001, 3> {
     static constexpr Field Buffers[] = {{1, 0, 4}, {1, 4, 4}, {1, 8, 4}, {1, 12, 4}};  // of each stream
     static constexpr Field Counts[] = {{2, 0, 8}, {2, 8, 8}, {2, 16, 8}, {2, 24, 8}};
 
-    struct Declaration : PackedDwords<1> {
+    struct Declaration : PackedDwords<Declaration, 1> {
         static constexpr Field Components{0, 0, 4}, Register{0, 4, 6}, IsGap{0, 11, 1}, Buffer{0, 12, 2};
     };
 };
@@ -171,7 +171,7 @@ struct CmdAttributeSetup : Command<0x781F0004, 6> {
 };
 
 struct CmdAttributeSwizzle : Command<0x78510009, 11> {
-    static constexpr std::array Sources = Consecutive<16>({1, 0, 16});  // of each attribute
+    static constexpr std::array Sources = Consecutive<16>(Field{1, 0, 16});  // of each attribute
 };
 
 // --- Rasterizer ---
@@ -215,7 +215,7 @@ struct CmdSampleMask : Command<0x78180000, 2> {
 // --- Output merger ---
 
 // How one render target is blended.
-struct TargetBlend : PackedDwords<2> {
+struct TargetBlend : PackedDwords<TargetBlend, 2> {
     static constexpr Field KeepsBlue{0, 0, 1}, KeepsGreen{0, 1, 1}, KeepsRed{0, 2, 1}, KeepsAlpha{0, 3, 1};
     static constexpr Field KeptChannels{0, 0, 4};
     static constexpr Field AlphaOperation{0, 5, 3}, DestinationAlpha{0, 8, 5}, SourceAlpha{0, 13, 5};
@@ -226,7 +226,7 @@ struct TargetBlend : PackedDwords<2> {
 
 // What `CmdBlendStatePointer` points at.
 struct BlendStateBlock {
-    struct Common : PackedDwords<1> {
+    struct Common : PackedDwords<Common, 1> {
         static constexpr Field TestsAlpha{0, 27, 1}, HasOwnAlphaFactors{0, 30, 1}, AlphaToCoverage{0, 31, 1};
     } common;
     TargetBlend targets[8];

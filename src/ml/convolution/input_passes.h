@@ -55,7 +55,8 @@ struct MaskConstants {
     ThreadGroups Groups() const;
 };
 static_assert(sizeof(MaskConstants) == 6 * sizeof(u32));
-// Whether a mask is better than a padded copy. For a small image, the copy costs less than testing the flags.
+// Whether a mask is better than a padded copy. For a small image, the copy costs less than testing the mask's
+// flags.
 bool IsMaskWorthwhile(const ConvolutionShape& shape);
 constexpr const char* MaskTypeName(TensorDataType type) {
     return type == TensorDataType::Float32 ? "uint" : "ushort";

@@ -16,8 +16,8 @@ MlssShaderHandle CreateWinogradShader(KernelId kernel, const MlssConvolutionDesc
 // The base class of these three shaders.
 class ConvolutionShader : public ShaderImpl {
   protected:
-    // Adds a helper that makes a padded copy of the input, if it needs one and there is no `mask`, and one
-    // that reorders the filter.
+    // Adds a helper that reorders the filter. If the input needs padding and there is no `mask`, also adds
+    // one that makes a padded copy of the input.
     ConvolutionShader(KernelId kernel, const MlssConvolutionDesc& convolution, const MlssSettings& settings,
                       OperandLayout weights, MlssShaderHandle mask);
 

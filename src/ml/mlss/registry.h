@@ -8,7 +8,8 @@
 
 namespace BRIVO::MLSS {
 
-// Queries and results have the structures of the operators' capability query.
+// The catalogue's queries and results are the records with which an application asks for an operator's
+// layouts (ml/layout_query.h).
 template <class Description>
 struct MlssQuery : MetaCommandLayoutQuery<Operand::Count> {
     Description Desc;

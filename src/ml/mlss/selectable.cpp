@@ -10,7 +10,8 @@ bool IsCountable(const MetaCommandTensorDesc& tensor) {
     return IsTensorAddressable(tensor);
 }
 
-// In a query, a stride is only a flag: whether the tensor repeats along the dimension.
+// In the catalogue's queries, a stride is no distance: it says whether the tensor repeats along the
+// dimension.
 bool IsCountable(MetaCommandQueryTensorDesc tensor) {
     tensor.Stride = {};
     return IsTensorAddressable(tensor);

@@ -108,9 +108,13 @@ Float3 BlendLocally(const Int2& pixel, const Neighborhood& around) {
 
 // --- Long edges ---
 
-// How an edge steps to the next row or column at the candidate. Forward is to the right or upwards. With the
-// first shape, the edge runs below the pixels, or to their right, up to the step, and on their other side
-// after it. The second shape is the mirror image.
+// How a long edge steps to the next row or column at the candidate C. The first horizontal shape:
+//
+//               _______    after the step, the edge runs above the pixels,
+//     _______C_|           before it, below them
+//
+// The first vertical shape goes upwards, on the right of the pixels and then on their left. The second shapes
+// are the mirror images.
 struct Shape {
     Bool isHorizontal;
     Bool isFirst;

@@ -13,7 +13,8 @@ constexpr i32 InnerSide = DetectedSide / 2, GroupSide = InnerSide + 2, GroupThre
 // A side is an edge when the step of luma across it, less a share of the steps beside it, is large enough.
 constexpr f32 MinStep = 0.07f, ContrastShare = 0.15f;
 
-// For each thread, the steps of luma from the four pixels of its quad to the right and downwards.
+// For each thread, the steps of luma between the four pixels of its quad and their neighbors on the right,
+// and those below.
 constexpr GroupShared<Float4> StepsRight{0, GroupThreads}, StepsDown{1, GroupThreads};
 
 // The offset of a pixel from the upper left one of the thread's quad, or of a quad from the thread's own.

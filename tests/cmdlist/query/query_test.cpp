@@ -4,7 +4,7 @@
 
 #include "cmdlist/command_list.h"
 #include "cmdlist/query/query_heap.h"
-#include "cmdlist/query/resolve_shaders.h"
+#include "cmdlist/query/query_shaders.h"
 #include "tests/shader_check.h"
 #include "tests/target_views.h"
 

@@ -40,8 +40,8 @@ TEST(ClearValues, BecomeTheBitsOfTheirFormat) {
     };
     for (const auto& [format, packMode, color, dword] : cases) {
         Lanes wide = std::bit_cast<Lanes>(color), narrow = wide;
-        PackClearColor({format, 0x002, packMode}, wide);
-        PackClearColor({format, 0x083, packMode}, narrow);
+        PackClearColor({GpuFormat{format}, GpuFormat{0x002}, packMode}, wide);
+        PackClearColor({GpuFormat{format}, GpuFormat{0x083}, packMode}, narrow);
         EXPECT_EQ(wide, (Lanes{dword, dword, dword, dword})) << std::hex << dword;
         EXPECT_EQ(narrow, (Lanes{dword & 0xFFFF, dword >> 16, dword & 0xFFFF, dword >> 16}))
             << std::hex << dword;

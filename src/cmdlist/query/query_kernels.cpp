@@ -1,7 +1,7 @@
-#include "cmdlist/query/resolve_kernels.h"
+#include "cmdlist/query/query_kernels.h"
 
 #include "cmdlist/command_list.h"
-#include "cmdlist/query/resolve_shaders.h"
+#include "cmdlist/query/query_shaders.h"
 #include "core/adapter.h"
 #include "shader/device_compilers.h"
 

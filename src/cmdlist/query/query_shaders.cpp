@@ -1,4 +1,4 @@
-#include "cmdlist/query/resolve_shaders.h"
+#include "cmdlist/query/query_shaders.h"
 
 #include "tokens/shader.h"
 
