@@ -32,7 +32,7 @@ using SetUp = Subject (*)();
 struct AtMost {
     double ratio;
 };
-inline constexpr AtMost NoLimit{std::numeric_limits<double>::infinity()};  // for the disk cache
+inline constexpr AtMost NoLimit{std::numeric_limits<double>::infinity()};  // only prints the ratio
 
 struct Registration {
     Registration(const char* name, SetUp work, SetUp floor, AtMost limit);

@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "bench/bench.h"
+#include "core/adapter.h"
+#include "core/device.h"
 #include "ddi/descriptors.h"
 #include "ddi/format.h"
 #include "gpu/surface_state.h"
@@ -59,8 +61,7 @@ Subject CopyRanges() {
     }};
 }
 
-Subject CopyOneByOne() {
-    auto scene = std::make_shared<Scene>();
+Subject CopyOneByOne(const std::shared_ptr<Scene>& scene) {
     return {[=](std::size_t n) {
         const auto copy = scene->device.Entry(slot::CopyDescriptorsSimple).function;
         while (n--) {
@@ -69,6 +70,18 @@ Subject CopyOneByOne() {
                      scene->prepared.start + i * Size, DescriptorHeapType::Views);
         }
     }};
+}
+
+Subject CopyOneByOne() {
+    return CopyOneByOne(std::make_shared<Scene>());
+}
+
+// The driver also passes each call on to the video module, whose entry does nothing here.
+Subject CopyOneByOneWithVideoModule() {
+    auto scene = std::make_shared<Scene>();
+    BRIVO::Adapter& adapter = BRIVO::ObjectFromHandle<BRIVO::Device>(scene->device.Handle()).adapter;
+    adapter.video.deviceCore[slot::CopyDescriptorsSimple.number] = reinterpret_cast<void*>(+[] {});
+    return CopyOneByOne(scene);
 }
 
 Subject StreamTheSameBytes() {
@@ -111,6 +124,8 @@ Subject StoreSixtyFourBytes() {
 
 BENCHMARK_AGAINST_FLOOR("descriptors.copy_range", CopyRanges, StreamTheSameBytes, bench::AtMost{1.2});
 BENCHMARK_AGAINST_FLOOR("descriptors.copy_one", CopyOneByOne, StreamTheSameBytes, bench::AtMost{3.25});
+BENCHMARK_AGAINST_FLOOR("descriptors.copy_one_video", CopyOneByOneWithVideoModule, StreamTheSameBytes,
+                        bench::NoLimit);
 BENCHMARK_AGAINST_FLOOR("descriptors.texture_view", DescribeTexture, StoreSixtyFourBytes, bench::AtMost{9.2});
 
 }  // namespace

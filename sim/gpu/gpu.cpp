@@ -1,6 +1,8 @@
 #include "sim/gpu/gpu.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <iostream>
 
 #include "sim/gpu/bits.h"
 #include "sim/gpu/counters.h"
@@ -41,10 +43,12 @@ struct CommandWithWords : Command {
 }  // namespace
 
 void Gpu::Run(GpuContext& context, u64 address, u64 length) {
+    static const bool printsCommands = std::getenv("PRINT_COMMANDS") != nullptr;
     StreamWalker stream(memory, address, length);
     memory.BeginSubmission();
     SettleCounts(context);
     for (Command command; stream.Next(command);) {
+        if (printsCommands) std::cout << command << std::endl;  // at once, in case the program crashes
         memory.BeginCommand(command);
         time_ += 100;
         if (keepsCommands) {

@@ -8,6 +8,7 @@
 #include "tests/fixture.h"
 #include "tests/passes/references.h"
 #include "tests/random_draws.h"
+#include "tests/target_views.h"
 #include "tokens/shader.h"
 
 // Tests the passes as they affect an application: chosen in the control panel, and triggered by a barrier.
@@ -16,8 +17,9 @@ namespace passes_test {
 namespace {
 
 using ddi::Format;
-using ddi::ResourceState;
+using sim::Transition;
 using testing::IsEmpty;
+using State = ddi::ResourceState;
 
 constexpr ddi::HeapDescription ScreenMemory{.memoryPool = 1, .flags = ddi::HeapDescription::Primary};
 constexpr std::size_t AntiAliasingDispatches = 5, SharpeningDispatches = 2;
@@ -47,17 +49,10 @@ class PresentingTest : public sim::ApplicationTest {
         return description;
     }
 
-    static void Move(const sim::CommandList& list, const sim::Resource& image,
-                     u32 after = ResourceState::Common, u32 before = ResourceState::RenderTarget) {
-        const ddi::ResourceBarrier barrier{ddi::BarrierType::Transition, 0,      image.Handle(),
-                                           ddi::AllSubresources,         before, after};
-        list.Call(slot::ResourceBarrier, 1, &barrier);
-    }
-
     // Returns how many dispatches the present took.
     std::size_t Present(const sim::Resource& image) {
         const sim::CommandList list = NewList();
-        Move(list, image);
+        Transition(list, image, State::RenderTarget, State::Common);
         return Run(list).dispatches.size();
     }
 
@@ -107,7 +102,7 @@ class PresentingTest : public sim::ApplicationTest {
         if (pool.Result() != S_OK) return 0;
         const sim::CommandList list(device, pool);
         if (list.Result() != S_OK || !list.TakeErrors().empty()) return 0;
-        Move(list, image);
+        Transition(list, image, State::RenderTarget, State::Common);
         list.Close();
         if (!list.TakeErrors().empty()) return 0;
         const sim::CommandQueue queue(device);
@@ -201,9 +196,9 @@ TEST_F(PresentingTest, EachSliceIsAntiAliasedAndThenSharpenedOnce) {
     const sim::Resource target(app->device, Describe(Format::R8G8B8A8_UNORM, 41, 30, 2), ScreenMemory);
     for (const u32 i : {0, 1}) sim::WriteTexels(app->device, target, slices[i].texels, i);
     const sim::CommandList list = NewList();
-    Move(list, target);
-    Move(list, target, ResourceState::RenderTarget, ResourceState::Common);
-    Move(list, target);
+    Transition(list, target, State::RenderTarget, State::Common);
+    Transition(list, target, State::Common, State::RenderTarget);
+    Transition(list, target, State::RenderTarget, State::Common);
     EXPECT_EQ(Run(list).dispatches.size(), 2 * AllDispatches);
     for (const u32 i : {0, 1}) {
         Image result = slices[i];
@@ -247,19 +242,19 @@ TEST_F(PresentingTest, OtherStatesOtherListsAndResetRecordingsGetNoPass) {
     Choose(Both);
     const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
     const sim::CommandList list = NewList();
-    Move(list, image);
+    Transition(list, image, State::RenderTarget, State::Common);
     list.Reset(app->pool);
-    Move(list, image, ResourceState::CopySource);
+    Transition(list, image, State::RenderTarget, State::CopySource);
     EXPECT_THAT(Run(list).dispatches, IsEmpty());
 
     const sim::CommandList takenBack = NewList();
-    Move(takenBack, image);
-    Move(takenBack, image, ResourceState::RenderTarget, ResourceState::Common);
+    Transition(takenBack, image, State::RenderTarget, State::Common);
+    Transition(takenBack, image, State::Common, State::RenderTarget);
     EXPECT_THAT(Run(takenBack).dispatches, IsEmpty());
 
     const sim::CommandList compute(app->device, app->pool, ddi::CommandListType::Commands,
                                    ddi::CommandListEngines::Compute);
-    Move(compute, image, ResourceState::Common, ResourceState::UnorderedAccess);
+    Transition(compute, image, State::UnorderedAccess, State::Common);
     EXPECT_THAT(Run(compute).dispatches, IsEmpty());
 }
 
@@ -268,7 +263,7 @@ TEST_F(PresentingTest, AnImageThatIsDestroyedBeforeTheCloseGetsNoPass) {
     std::optional<sim::Resource> image(std::in_place, app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8),
                                        ScreenMemory);
     const sim::CommandList list = NewList();
-    Move(list, *image);
+    Transition(list, *image, State::RenderTarget, State::Common);
     image.reset();
     EXPECT_THAT(Run(list).dispatches, IsEmpty());
 }
@@ -278,7 +273,7 @@ TEST_F(PresentingTest, WithoutPassesTheCommandsAreThoseOfAnyImage) {
         Choose(chosen);
         const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), heap);
         const sim::CommandList list(app->device, app->pool, ddi::CommandListType::Commands, engines);
-        Move(list, image, ResourceState::Common, ResourceState::CopyDestination);
+        Transition(list, image, State::CopyDestination, State::Common);
         std::vector<std::string> names;
         for (const sim::KeptCommand& command : Run(list).commands) names.emplace_back(command->Name());
         return names;
@@ -308,7 +303,7 @@ TEST_F(PresentingUnderD3D9On12Test, DrawsAfterPassesHaveTheirState) {
     caller.Begin(list);
     for (int i = 0; i < 200; ++i) {
         caller.Next()(list);
-        if (i % 10 == 0) Move(list, image);
+        if (i % 10 == 0) Transition(list, image, State::RenderTarget, State::Common);
     }
     const sim::Gpu& gpu = Run(list);
     EXPECT_GE(gpu.dispatches.size(), 20 * AllDispatches);
@@ -335,7 +330,7 @@ TEST_F(PresentingUnderD3D9On12Test, ADispatchAfterPassesHasItsState) {
     list.Call(slot::SetComputeRootSignature, signature.Handle());
     list.Call(slot::SetComputeRoot32BitConstant, 0, 0x600D, 0);
     list.Call(slot::SetComputeRootDescriptorTable, 1, views.GpuHandle(2));
-    Move(list, image);
+    Transition(list, image, State::RenderTarget, State::Common);
     list.Call(slot::Dispatch, 3, 1, 1);
     const sim::Gpu& gpu = Run(list);
     ASSERT_EQ(gpu.dispatches.size(), AllDispatches + 1);
@@ -350,7 +345,7 @@ TEST_F(PresentingTest, APassThatCannotBecomeResidentWaitsForTheNextFrame) {
         const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
         Present(warmUp);
         const sim::CommandList list = NewList();
-        Move(list, image);
+        Transition(list, image, State::RenderTarget, State::Common);
         runtime.Fail("MakeResident", 2);
         EXPECT_THAT(Run(list).dispatches, IsEmpty());
         EXPECT_EQ(Present(image), AntiAliasingDispatches);
@@ -420,7 +415,7 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
 
         runtime.ClearLog();
         kind.injectFailure(n);
-        Move(list, image, ResourceState::Common, ResourceState::Common);  // the barrier itself writes nothing
+        Transition(list, image, State::Common, State::Common);  // the barrier itself writes nothing
         if (!GetParam()) list.Close();
         const bool wasReached = kind.endFailing(n);
         if (GetParam()) {
@@ -474,7 +469,7 @@ TEST_F(PresentingThreads, MakeTheObjectsOfOneImageResidentOnce) {
     const sim::CommandPool otherPool(app->device, otherAllocator);
     const sim::CommandList first = NewList(), second(app->device, otherPool);
     const auto present = [&](const sim::CommandList* list) {
-        Move(*list, image);
+        Transition(*list, image, State::RenderTarget, State::Common);
         list->Close();
     };
     { const std::jthread one(present, &first), other(present, &second); }

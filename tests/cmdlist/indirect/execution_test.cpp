@@ -8,6 +8,7 @@
 #include "tests/cmdlist/indirect/indirect_test.h"
 #include "tests/compute.h"
 #include "tests/predicates.h"
+#include "tests/target_views.h"
 #include "tokens/shader.h"
 
 namespace indirect_test {
@@ -15,16 +16,11 @@ namespace {
 
 using BRIVO::SecondLevelBatch;
 using sim::Switch;
+using sim::Transition;
 using State = ddi::ResourceState;
 
 BRIVO::CommandList& DriversList(const sim::CommandList& list) {
     return BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle());
-}
-
-void Transition(const sim::CommandList& list, const sim::Resource& resource, u32 before, u32 after) {
-    const ddi::ResourceBarrier barrier{
-        ddi::BarrierType::Transition, 0, resource.Handle(), 0, before, after, {}};
-    list.Call(slot::ResourceBarrier, 1, &barrier);
 }
 
 sim::FrontEnd WithWorkarounds() {

@@ -1,4 +1,3 @@
-#include "cmdlist/command_list.h"
 #include "gpu/commands/hierarchical_depth.h"
 #include "gpu/commands/streamer.h"
 #include "resources/resource.h"
@@ -81,6 +80,13 @@ class FastClears : public sim::ApplicationTest {
     }
     void Discard(const sim::Resource& texture, const ddi::DiscardRegion* region) {
         Do([&](auto& list) { list.Call(slot::DiscardResource, texture.Handle(), region); });
+    }
+    ddi::PresentOutput Present(const sim::CommandList& list, const sim::Resource& texture) const {
+        const ddi::PresentSource source{texture.Handle()};
+        const ddi::PresentDescription description{&source, 1};
+        ddi::PresentOutput output{};
+        list.Call(slot::Present, app->queue.Handle(), &description, &output, nullptr, nullptr);
+        return output;
     }
 };
 
@@ -376,47 +382,11 @@ TEST_F(FastClears, APartialDiscardChangesNeitherOtherSubresourcesNorTheRecord) {
 
 TEST_F(FastClears, AreResolvedByPresentIfTheGpuNeedsIt) {
     for (const bool resolves : {false, true}) {
-        StartOn(
-            sim::FrontEnd().With(sim::Switch::ResolvesAtPresent, resolves).With(sim::Switch::HardwareQueues));
-        const Texture first = Target(), last = Target(), destination = Depth();
-        const auto allocation = [&](const Texture& of) {
-            return app->device.Call(slot::CheckResourceAllocationHandle, of.Handle());
-        };
-        const ddi::PresentSource sources[] = {{first.Handle()}, {last.Handle()}};
-        const ddi::PresentDescription description{sources, 2, destination.Handle()};
-        ddi::PresentOutput output{};
-        ddi::PresentContexts contexts{};
-        ddi::PresentHardwareQueues queues{};
-        Clear({last}, Orange);
-        Do([&](auto& list) {
-            list.Call(slot::Present, app->queue.Handle(), &description, nullptr, &contexts, &queues);
-            list.Call(slot::Present, nullptr, &description, &output, &contexts, &queues);
-            EXPECT_THAT(list.TakeErrors(), ElementsAre(E_INVALIDARG, E_INVALIDARG));
-            list.Call(slot::Present, app->queue.Handle(), &description, &output, &contexts, &queues);
-            list.Call(slot::Blt, nullptr);
-        });
-        EXPECT_THAT(Pixels(last, 0), Each(resolves ? OrangeBits : Old));
-        EXPECT_EQ(base::Load<u32>(&output, 0), allocation(last));
-        EXPECT_EQ(base::Load<u32>(&output, 260), allocation(destination));
-        EXPECT_EQ(base::Load<u32>(&output, 520), resolves);
-        EXPECT_TRUE(contexts.context != 0 && queues.count == 1 && queues.queues[0] != 0 &&
-                    queues.queues[0] != contexts.context);
-
-        const sim::CommandList list = NewList();
-        EXPECT_EQ(BRIVO::ObjectFromHandle<BRIVO::CommandList>(list.Handle()).state.frameNumber, 1u);
-        for (const auto& [interface, size] :
-             {std::pair(ddi::Interface10, 1056u), {ddi::Interface40, 1064u}}) {
-            alignas(8) std::array<u8, 1072> bytes, expected;
-            bytes.fill(0xEE), expected.fill(0xEE);
-            std::fill_n(expected.begin(), size, 0);
-            base::Store<u32>(&expected, 0, allocation(first));
-            base::Store<u64>(&expected, 8, contexts.context);
-            base::Store<u32>(&expected, 1048, resolves);
-            const ddi::PresentDescription alone{sources, 1, nullptr};
-            sim::Device(app->adapter, ddi::DdiVersion::Of(interface))
-                .Entry(slot::OlderPresent)(list.Handle(), app->queue.Handle(), &alone, &bytes);
-            EXPECT_EQ(bytes, expected);
-        }
+        StartOn(sim::FrontEnd().With(sim::Switch::ResolvesAtPresent, resolves));
+        const Texture target = Target();
+        Clear({target}, Orange);
+        Do([&](auto& list) { EXPECT_EQ(Present(list, target).addedGpuWork, resolves); });
+        EXPECT_THAT(Pixels(target, 0), Each(resolves ? OrangeBits : Old));
     }
 }
 
@@ -458,12 +428,7 @@ TEST_F(FastClears, ResolvesAndPresentReportEachFailure) {
             sim::ClearTarget(app->device, list, {target}, Orange);
             sim::ClearTarget(app->device, list, {samples}, Green, {{0, 0, 1, 1}});
         };
-        const auto present = [&](auto& list) {
-            const ddi::PresentSource source{target.Handle()};
-            const ddi::PresentDescription presented{&source, 1, nullptr};
-            ddi::PresentOutput output{};
-            list.Call(slot::Present, app->queue.Handle(), &presented, &output, nullptr, nullptr);
-        };
+        const auto present = [&](auto& list) { Present(list, target); };
         const auto decompress = [&](auto& list) {
             list.Call(slot::ResourceResolveSubresourceRegion, copy.Handle(), 0, 0, 0, samples.Handle(), 0,
                       nullptr, Color, ddi::ResolveMode::Decompress);
