@@ -8,9 +8,12 @@ thread_local ReportedFailure* innermostListener = nullptr;
 
 }  // namespace
 
-ReportedFailure::ReportedFailure() : outer_(std::exchange(innermostListener, this)) {}
+ReportedFailure::ReportedFailure() : outer_(std::exchange(innermostListener, this)) {
+    ++count_;
+}
 
 ReportedFailure::~ReportedFailure() {
+    --count_;
     innermostListener = outer_;
 }
 
@@ -20,7 +23,7 @@ bool ReportedFailure::Keep(HRESULT result) noexcept {
     return true;
 }
 
-bool IsPassCalling() noexcept {
+bool ReportedFailure::ExistsOnThisThread() noexcept {
     return innermostListener != nullptr;
 }
 
