@@ -13,7 +13,7 @@ constexpr u32 Alignment = 64;
 
 // The largest sizes of the pool's two parts. The address range has room for both, even if the system leaves
 // gaps: it has 16 MiB if the runtime maps allocations, and otherwise 8 MiB.
-constexpr u64 ColorBytes = 4 << 20, SamplerBytes = 2 << 20;
+constexpr u64 ColorBytes = 8 << 20, ColorBytesInSmallRange = 4 << 20, SamplerBytes = 2 << 20;
 
 f32 SumOf(const BorderColorPool::Color& color) {
     const f32 sum = color[0] + color[1] + color[2] + color[3];
@@ -64,7 +64,8 @@ u32 BorderColorPool::GetStaticSamplersAddress(Record samplers) {
 }
 
 bool BorderColorPool::HasRoomForColors() const {
-    return colors_.size() < ColorBytes / Alignment;
+    const u64 bytes = pool_.Memory().MapsGpuAddresses() ? ColorBytes : ColorBytesInSmallRange;
+    return colors_.size() < bytes / Alignment;
 }
 
 // Starts at colors with a similar sum, and searches in both directions until none can be nearer.
