@@ -4,6 +4,7 @@
 #include "descriptors/target_descriptors.h"
 #include "siblings/compiled_programs.h"
 #include "tests/cmdlist/draw/draw_test.h"
+#include "tests/target_views.h"
 
 namespace draw_test {
 namespace {
@@ -123,6 +124,26 @@ TEST_F(DrawState, ViewportsHaveGuardBands) {
               (State{512, 512, 1, 512, 1024, 0, 0, 0, -63, 63, -62, 62, 0, 1023, 512, 1535}));
     EXPECT_EQ(inputs.viewports[2], (State{0, -4, 1, 4, 8, 0, 0, 0, -1, 1, -1, 1, 4, 3, 4, 11}));
     EXPECT_EQ(inputs.viewports[3], (State{0, 0, 0, 0, 0, 0, 0, 0, -1, 1, -1, 1}));
+}
+
+TEST_F(DrawState, AClearLeavesTheViewportsInMemory) {
+    const ddi::Viewport other{0, 0, 8, 8, 0.25f, 0.5f};
+    Draw();
+    for (const bool changes : {false, true}) {
+        sim::ClearTarget(app->device, *list, {scene->targets[0]}, {});
+        if (changes) list->Call(slot::RsSetViewports, 1, &other);
+        Draw();
+    }
+    const std::vector<sim::Draw>& draws = RunDraws();
+    for (const char* pointer : {"CmdClipViewportPointer", "CmdDepthRangePointer"}) {
+        std::vector<u32> places;
+        for (const sim::Draw& draw : draws) {
+            if (draw.inputs != nullptr) places.push_back((*draw.state->Find(pointer))[1]);
+        }
+        ASSERT_THAT(places, SizeIs(3));
+        EXPECT_EQ(places[0], places[1]);
+        EXPECT_NE(places[1], places[2]);
+    }
 }
 
 TEST_F(DrawState, SomeGpusClipViewportsToTheStencilWhenOnlyThatIsTested) {
