@@ -5,6 +5,7 @@
 
 #include "gpu/surface_formats.h"
 #include "sim/slots.h"
+#include "tests/shader_copies.h"
 #include "tests/target_views.h"
 
 namespace sim {
@@ -66,7 +67,8 @@ void ResolveInModel(const Resolve& resolve) {
     ModelSubresource &to = resolve.destination[resolve.destinationSubresource],
                      &from = resolve.source[resolve.sourceSubresource];
     const ResolveMode mode = resolve.mode.value_or(ResolveMode::Average);
-    const ElementFormat& format = ElementsOf(resolve.format);
+    const bool isStencil = resolve.sourceSubresource >= resolve.source.Index(0, 0, 1);
+    const ElementFormat& format = ElementsOf(isStencil ? Format::R8_UINT : resolve.format);
     const bool isCopy = from.samples == 1 || mode == ResolveMode::Decompress;
     if (!isCopy && format.IsInteger() && mode == ResolveMode::Average) return;
     const ddi::Rect rect = resolve.rect.value_or(ddi::Rect{0, 0, 0x7FFF, 0x7FFF});
@@ -120,10 +122,12 @@ void RandomClears(RandomTransfers& transfers, u32 flag, const CommandList& list)
     transfers.UseOccasionally(list, *texture);
 }
 
+// A destination with as many samples as the source gets a decompressed copy.
 void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
     const auto destinationOf = [&](ModelResource& source) {
         return transfers.TextureThat([&](ModelResource& any) {
-            return any[0].samples == 1 && any.Description().format == source.Description().format &&
+            return (any[0].samples == 1 || (any[0].samples == source[0].samples && &any != &source)) &&
+                   any.Description().format == source.Description().format &&
                    any.Description().dimension == ddi::ResourceDimension::Texture2D;
         });
     };
@@ -131,18 +135,20 @@ void RandomResolve(RandomTransfers& transfers, const CommandList& list) {
         [&](ModelResource& any) { return any[0].samples > 1 && destinationOf(any) != nullptr; });
     if (source == nullptr) return;
     ModelResource* destination = destinationOf(*source);
+    const bool isDecompressed = (*destination)[0].samples > 1;
     const Format format = source->Description().format;
     const bool isStencil = BRIVO::SurfaceFormatOf(format).HasStencil() && transfers.Below(2) == 0;
     const auto oneOf = [&](ModelResource& texture) {
         return texture.Index(0, 0, isStencil) + transfers.Below(texture.Index(0, 0, 1));
     };
     Resolve resolve{*destination, oneOf(*destination), *source, oneOf(*source),
-                    isStencil ? Format::X24_TYPELESS_G8_UINT : format};
-    if (transfers.Below(4) != 0) {
+                    transfers.Below(2) == 0 ? format : ViewFormatOf(format, isStencil)};
+    if (isDecompressed || transfers.Below(4) != 0) {
         const auto below = [&](u32 count) { return static_cast<i32>(transfers.Below(count)); };
         const ModelSubresource &from = (*source)[0], &to = (*destination)[resolve.destinationSubresource];
         const i32 left = below(from.width), top = below(from.height);
-        resolve.mode = static_cast<ResolveMode>(1 + transfers.Below(3));
+        resolve.mode =
+            isDecompressed ? ResolveMode::Decompress : static_cast<ResolveMode>(1 + transfers.Below(3));
         resolve.rect = {left, top, left + below(from.width + 1), top + below(from.height + 1)};
         resolve.x = transfers.Below(to.width), resolve.y = transfers.Below(to.height);
     }

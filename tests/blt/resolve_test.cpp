@@ -34,7 +34,9 @@ TEST_F(Resolves, WorkInEveryModeWholeAndByRegion) {
         {Format::D24_UNORM_S8_UINT, Format::X24_TYPELESS_G8_UINT, Depth, 16, 1},
         {Format::D32_FLOAT_S8X24_UINT, Format::R32_FLOAT_X8X24_TYPELESS, Depth, 4},
         {Format::D32_FLOAT_S8X24_UINT, Format::D32_FLOAT_S8X24_UINT, Depth, 2},
+        {Format::D24_UNORM_S8_UINT, Format::D24_UNORM_S8_UINT, Depth, 8, 1},
         {Format::D32_FLOAT_S8X24_UINT, Format::X32_TYPELESS_G8X24_UINT, Depth, 4, 1},
+        {Format::D32_FLOAT_S8X24_UINT, Format::D32_FLOAT_S8X24_UINT, Depth, 4, 1},
     };
     for (const auto& [texture, format, flags, samples, plane] : cases) {
         SCOPED_TRACE(static_cast<u32>(format));
@@ -52,24 +54,6 @@ TEST_F(Resolves, WorkInEveryModeWholeAndByRegion) {
         ResolveSamples(
             list,
             {to, to.Index(0, 2, plane), source, from, format, ResolveMode::Average, {{3, 2, 99, 99}}, 14, 1});
-        RunAndCompare(list);
-    }
-}
-
-// The list `meant` never runs: its call updates the model.
-TEST_F(Resolves, OfAStencilMayNameTheFormatOfTheWholeTexture) {
-    const std::pair<Format, Format> formats[] = {
-        {Format::D24_UNORM_S8_UINT, Format::X24_TYPELESS_G8_UINT},
-        {Format::D32_FLOAT_S8X24_UINT, Format::X32_TYPELESS_G8X24_UINT}};
-    for (const auto& [whole, plane] : formats) {
-        resources.clear();
-        ModelResource& source = NewTexture({whole, 9, 5, 2, 1, 0, Depth, 4});
-        ModelResource& to = NewTexture({whole, 18, 10, 3, 2, 0, Depth});
-        const u32 from = source.Index(0, 1, 1), target = to.Index(1, 2, 1);
-        const CommandList list = NewList(), meant = NewList();
-        ResolveSamples(meant, {to, target, source, from, plane, ResolveMode::Maximum});
-        list.Call(slot::ResourceResolveSubresourceRegion, to.resource.Handle(), target, 0, 0,
-                  source.resource.Handle(), from, nullptr, whole, ResolveMode::Maximum);
         RunAndCompare(list);
     }
 }

@@ -27,7 +27,10 @@ RandomPresents::RandomPresents(sim::RandomTransfers& transfers) : transfers_(tra
 void RandomPresents::Paint(const sim::CommandList& list) {
     if (painted_.size() == ImagesOfSwapChain) return;
     const sim::Resource& image = images_[painted_.size()];
-    painted_.push_back(transfers_.Below(2) == 0 ? Clear(list, image) : Upload(list, image));
+    Texels texels = transfers_.Below(2) == 0 ? Clear(list, image) : Upload(list, image);
+    const bool isTakenBack = transfers_.Below(4) == 0;
+    if (isTakenBack) sim::Transition(list, image, ResourceState::Common, ResourceState::RenderTarget);
+    painted_.push_back({std::move(texels), isTakenBack});
 }
 
 // Clears the image to black stairs on white, or white ones on black.
@@ -70,6 +73,7 @@ RandomPresents::Texels RandomPresents::Upload(const sim::CommandList& list, cons
 
 void RandomPresents::Present(const sim::CommandList& list, const sim::CommandQueue& queue) {
     for (; presented_ < painted_.size(); ++presented_) {
+        if (painted_[presented_].isTakenBack) continue;
         const sim::Resource& image = images_[presented_];
         EXPECT_EQ(frame::RecordPresent(device_, list, queue, image),
                   device_.Call(slot::CheckResourceAllocationHandle, image.Handle()));
@@ -88,7 +92,14 @@ RandomPresents::Texels RandomPresents::PresentedAlone(const Texels& texels) cons
 
 void RandomPresents::Check(bool arePassesOn) {
     for (u32 i = 0; i < painted_.size(); ++i) {
-        const Texels expected = arePassesOn ? PresentedAlone(painted_[i]) : painted_[i];
+        const auto& [texels, isTakenBack] = painted_[i];
+        if (isTakenBack) {
+            EXPECT_EQ(sim::ReadTexels(device_, images_[i]), texels) << "image " << i << ", taken back";
+            const frame::List list(device_);
+            list.Transition(images_[i], ResourceState::RenderTarget, ResourceState::Common);
+            list.CloseAndExecute(transfers_.app.queue);
+        }
+        const Texels expected = arePassesOn ? PresentedAlone(texels) : texels;
         EXPECT_EQ(sim::ReadTexels(device_, images_[i]), expected) << "presented image " << i;
     }
     painted_.clear();

@@ -10,6 +10,7 @@ class RandomPresents {
     explicit RandomPresents(sim::RandomTransfers& transfers);
 
     // Paints an image and leaves it in the present state, so that the list's Close records the passes.
+    // Sometimes takes it back from that state: then it gets no passes and is not presented.
     void Paint(const sim::CommandList& list);
     // Presents the images that earlier lists have painted.
     void Present(const sim::CommandList& list, const sim::CommandQueue& queue);
@@ -21,6 +22,11 @@ class RandomPresents {
     static constexpr u32 Width = 20, Height = 14;
     using Texels = std::vector<u64>;
 
+    struct Painted {
+        Texels texels;
+        bool isTakenBack;
+    };
+
     Texels Clear(const sim::CommandList& list, const sim::Resource& image);
     Texels Upload(const sim::CommandList& list, const sim::Resource& image);
     Texels PresentedAlone(const Texels& texels) const;
@@ -28,7 +34,7 @@ class RandomPresents {
     sim::RandomTransfers& transfers_;
     const sim::Device& device_ = transfers_.app.device;
     std::deque<sim::Resource> images_;
-    std::vector<Texels> painted_;  // the texels that were painted into the first images
+    std::vector<Painted> painted_;  // what the first images have got
     std::size_t presented_ = 0;
 };
 
