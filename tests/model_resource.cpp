@@ -4,6 +4,7 @@
 
 #include "gpu/surface_formats.h"
 #include "resources/resource.h"
+#include "sim/slots.h"
 
 namespace sim {
 
@@ -76,6 +77,11 @@ void ForEachRow(ModelSubresource& model, Visit&& visit) {
 }
 
 }  // namespace
+
+void MapTiles(const CommandQueue& queue, const Resource& reserved, const Resource& heap, u32 firstTile) {
+    queue.Call(slot::UpdateTileMappings, reserved.Handle(), 1, nullptr, nullptr, heap.Heap(), 1, nullptr,
+               &firstTile, nullptr, 0);
+}
 
 ModelResource::ModelResource(const Device& device, const ddi::ResourceDescription& description,
                              std::mt19937& random, const ddi::ClearValue* clearValue,

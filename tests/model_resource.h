@@ -2,12 +2,16 @@
 
 #include <random>
 
+#include "sim/command_list.h"
 #include "sim/gpu/pixel_surface.h"
 #include "sim/resource.h"
 
 // A resource of the driver with a model of its contents: one plain array for each subresource.
 
 namespace sim {
+
+// Maps all tiles of a reserved resource to those of a heap, from `firstTile` on.
+void MapTiles(const CommandQueue& queue, const Resource& reserved, const Resource& heap, u32 firstTile = 0);
 
 // Width, height and depth are in elements: texels, blocks of texels, or the bytes of a buffer.
 struct ModelSubresource {

@@ -1,5 +1,6 @@
 #include <random>
 
+#include "tests/model_resource.h"
 #include "tests/queue/tile_test.h"
 
 namespace tile_test {
@@ -136,9 +137,7 @@ class TileModel : public TileTest {
     // Finds where each tile lies, by mapping all of them to the heap's tiles in order.
     std::vector<u64> PlacesOfTiles(const Shape& shape, const NumberedHeap& heap) {
         const sim::Resource resource = Reserve(shape.description);
-        const u32 first = 0;
-        app->queue.Call(slot::UpdateTileMappings, resource.Handle(), 1, nullptr, nullptr, heap.Heap(), 1,
-                        nullptr, &first, nullptr, 0);
+        sim::MapTiles(app->queue, resource, heap);
         const std::vector<u32> numbers = NumbersIn(resource, resource.AllocationInfo().size / TileSize);
         std::vector<u64> places;
         for (u32 tile = 0; tile < shape.Tiles().size(); ++tile) {
