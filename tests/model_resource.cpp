@@ -93,7 +93,19 @@ ModelResource::ModelResource(const Device& device, const ddi::ResourceDescriptio
 
 ModelResource::ModelResource(const Device& device, const ddi::ResourceDescription& description,
                              std::mt19937& random, const Resource& buffer, u64 offset)
-    : resource(device, description, buffer, offset), kernel_(device.GetRuntime().kernel) {
+    : resource(device, description, buffer, offset),
+      sharedMemory(&buffer),
+      kernel_(device.GetRuntime().kernel) {
+    AddPlanes(random);
+}
+
+ModelResource::ModelResource(const Device& device, const ddi::ResourceDescription& description,
+                             std::mt19937& random, const Resource& buffer, u64 offset,
+                             const CommandQueue& queue)
+    : resource(device, description, Resource::Reserved{}),
+      sharedMemory(&buffer),
+      kernel_(device.GetRuntime().kernel) {
+    MapTiles(queue, resource, buffer, static_cast<u32>(offset / ddi::TileBytes));
     AddPlanes(random);
 }
 

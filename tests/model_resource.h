@@ -40,6 +40,9 @@ class ModelResource {
     // there.
     ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
                   const Resource& buffer, u64 offset);
+    // Reserves the resource, and has the queue map its tiles to those of such a heap.
+    ModelResource(const Device& device, const ddi::ResourceDescription& description, std::mt19937& random,
+                  const Resource& buffer, u64 offset, const CommandQueue& queue);
 
     BRIVO::HandleRecord* Handle() const { return resource.Handle(); }
     const ddi::ResourceDescription& Description() const { return resource.Description(); }
@@ -54,7 +57,8 @@ class ModelResource {
     void AcceptGaps();
 
     const Resource resource;
-    std::vector<ModelSubresource> subresources;  // in the runtime's order
+    const Resource* const sharedMemory = nullptr;  // the buffer, if the resource lies in one
+    std::vector<ModelSubresource> subresources;    // in the runtime's order
 
   private:
     // The memory of a surface as it was at first, or at the last AcceptGaps.

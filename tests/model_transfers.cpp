@@ -109,6 +109,20 @@ void CopyRegion(const CommandList& list, const CopySide& destination, Place plac
               place.y * to.blockHeight, place.z, &origin, KindOf(source), box ? &*box : nullptr);
 }
 
+void CopyTileInModel(ModelResource& texture, const TileExtent& extent, const ddi::TileCoordinate& tile,
+                     u8* bytes, u32 flags) {
+    ModelSubresource& model = texture[tile.subresource];
+    for (u32 z = tile.z * extent.depth; z < (tile.z + 1) * extent.depth; ++z) {
+        for (u32 y = tile.y * extent.height; y < (tile.y + 1) * extent.height; ++y) {
+            for (u32 i = 0; i < extent.width * model.samples; ++i, bytes += model.elementSize) {
+                u8* element = model.At(tile.x * extent.width + i / model.samples, y, z, i % model.samples);
+                flags == ddi::TileCopyFlags::ToTiles ? std::memcpy(element, bytes, model.elementSize)
+                                                     : std::memcpy(bytes, element, model.elementSize);
+            }
+        }
+    }
+}
+
 void CopyWhole(const CommandList& list, ModelResource& destination, ModelResource& source) {
     list.Call(slot::ResourceCopy, destination.Handle(), source.Handle());
     for (u32 i = 0; i < source.subresources.size(); ++i) destination[i].bytes = source[i].bytes;

@@ -3,6 +3,7 @@
 #include "ddi/copies.h"
 #include "ddi/descriptors.h"
 #include "ddi/rect.h"
+#include "ddi/tiles.h"
 #include "sim/application.h"
 #include "tests/model_resource.h"
 
@@ -29,6 +30,13 @@ void CopyBytes(const CommandList& list, ModelResource& destination, u64 destinat
 // Copies the whole source if there is no box.
 void CopyRegion(const CommandList& list, const CopySide& destination, Place place, const CopySide& source,
                 std::optional<ddi::Box> box = {});
+// The elements of a tile of 64 KiB. In a buffer they are stored row by row, each with all its samples.
+struct TileExtent {
+    u32 width, height, depth;
+};
+// Changes only the models: copies a tile to or from its bytes in a buffer. `flags` are ddi::TileCopyFlags.
+void CopyTileInModel(ModelResource& texture, const TileExtent& extent, const ddi::TileCoordinate& tile,
+                     u8* bytes, u32 flags);
 void CopyWhole(const CommandList& list, ModelResource& destination, ModelResource& source);
 
 // Changes only the model: fills the rectangles, or everything if there are none, in all slices and samples of

@@ -369,7 +369,7 @@ std::vector<std::string> RandomTransfers::Differences() {
     for (std::deque<ModelResource>* resources : {&buffers, &textures}) {
         for (ModelResource& resource : *resources) {
             if (!states.IsActive(resource)) continue;
-            if (resource.Description().placementBuffer != nullptr) resource.AcceptGaps();
+            if (resource.sharedMemory != nullptr) resource.AcceptGaps();
             std::string difference = resource.FirstDifference();
             if (difference.empty() && !(difference = ReadBackDifference(app, resource)).empty())
                 difference = "read back, " + difference;

@@ -120,7 +120,7 @@ void ResourceStates::CollectEndOfSplitBarrier(std::vector<ddi::ResourceBarrier>&
 // An application names both textures, one or none. The runtime's ranged barrier can name only one.
 void ResourceStates::Activate(const CommandList& list, const ModelResource& resource) {
     constexpr u32 WasAliasing = 8;
-    const ModelResource*& active = active_[resource.Description().placementBuffer];
+    const ModelResource*& active = active_[resource.sharedMemory];
     for (u32 i = 0; active != nullptr && i < active->subresources.size(); ++i)
         EndSplitBarrier(list, *active, i);
     const ModelResource* const named = RandomBool() ? active : RandomBool() ? &resource : nullptr;
@@ -142,9 +142,15 @@ void ResourceStates::Activate(const CommandList& list, const ModelResource& reso
 }
 
 bool ResourceStates::IsActive(const ModelResource& resource) const {
-    const BRIVO::HandleRecord* buffer = resource.Description().placementBuffer;
-    const auto found = active_.find(buffer);
-    return buffer == nullptr || (found != active_.end() && found->second == &resource);
+    const auto found = active_.find(resource.sharedMemory);
+    return resource.sharedMemory == nullptr || (found != active_.end() && found->second == &resource);
+}
+
+bool ResourceStates::IsInCommonState(const ModelResource& resource) const {
+    return std::ranges::all_of(states_, [&](const auto& entry) {
+        return entry.first != &resource ||
+               std::ranges::count(entry.second, Tracked{}) == std::ssize(entry.second);
+    });
 }
 
 void ResourceStates::ReturnToCommonState(const CommandList& list) {

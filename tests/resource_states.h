@@ -42,6 +42,8 @@ class ResourceStates {
     // functions.
     void Activate(const CommandList& list, const ModelResource& resource);
     bool IsActive(const ModelResource& resource) const;
+    // Whether all subresources are in the common state. The texture need not be active.
+    bool IsInCommonState(const ModelResource& resource) const;
 
     // Brings all active resources back to the common state, with barriers.
     void ReturnToCommonState(const CommandList& list);
@@ -72,7 +74,7 @@ class ResourceStates {
     std::mt19937& random_;
     // In the order of their first use, so that random choices among them depend only on the seed.
     std::vector<std::pair<const ModelResource*, std::vector<Tracked>>> states_;
-    std::map<const BRIVO::HandleRecord*, const ModelResource*> active_;  // by the buffer that they lie in
+    std::map<const Resource*, const ModelResource*> active_;  // by the buffer that they lie in
 };
 
 }  // namespace sim

@@ -11,29 +11,10 @@ using Flags = ddi::TileCopyFlags;
 
 constexpr u32 TileSize = 0x10000, Large = TextureLayout::Undefined64K, Target = ResourceFlags::RenderTarget;
 
-struct Extent {
-    u32 width, height, depth;  // in elements
-};
-
 class TileCopies : public ModelTest {
   protected:
-    // In the buffer, a tile's elements are stored row by row, each with all its samples.
-    static void CopyInModel(ModelResource& texture, const Extent& shape, const ddi::TileCoordinate& tile,
-                            u8* bytes, u32 flags) {
-        ModelSubresource& model = texture[tile.subresource];
-        for (u32 z = tile.z * shape.depth; z < (tile.z + 1) * shape.depth; ++z) {
-            for (u32 y = tile.y * shape.height; y < (tile.y + 1) * shape.height; ++y) {
-                for (u32 i = 0; i < shape.width * model.samples; ++i, bytes += model.elementSize) {
-                    u8* element = model.At(tile.x * shape.width + i / model.samples, y, z, i % model.samples);
-                    flags == Flags::ToTiles ? std::memcpy(element, bytes, model.elementSize)
-                                            : std::memcpy(bytes, element, model.elementSize);
-                }
-            }
-        }
-    }
-
     // Copies the region out of one texture, and other bytes into the same tiles of a second.
-    void ExpectTiles(const TextureShape& shape, const Extent& tileShape, const ddi::TileRegionSize& size,
+    void ExpectTiles(const TextureShape& shape, const TileExtent& tileShape, const ddi::TileRegionSize& size,
                      const std::vector<ddi::TileCoordinate>& tiles) {
         constexpr u32 Offset = 512;
         resources.clear();
@@ -43,7 +24,7 @@ class TileCopies : public ModelTest {
             list.Call(slot::CopyTiles, texture.Handle(), &tiles.front(), &size, buffer.Handle(), Offset,
                       flags);
             for (u32 i = 0; i < tiles.size(); ++i)
-                CopyInModel(texture, tileShape, tiles[i], buffer[0].At(Offset + i * TileSize), flags);
+                CopyTileInModel(texture, tileShape, tiles[i], buffer[0].At(Offset + i * TileSize), flags);
         }
         RunAndCompare(list);
     }
@@ -52,7 +33,7 @@ class TileCopies : public ModelTest {
 TEST_F(TileCopies, HaveTheStandardShapes) {
     const struct {
         TextureShape texture;
-        Extent tile;
+        TileExtent tile;
         ddi::TileCoordinate place;
     } cases[] = {
         {{Format::R8_UNORM, 512, 256, 1, 1, Large}, {256, 256, 1}, {1, 0}},
@@ -85,7 +66,7 @@ TEST_F(TileCopies, HaveTheStandardShapes) {
 
 TEST_F(TileCopies, CopyRunsAndBoxesOfTiles) {
     const TextureShape array{Format::R32G32B32A32_UINT, 128, 128, 2, 2, Large};
-    const Extent tile{64, 64, 1};
+    const TileExtent tile{64, 64, 1};
     ExpectTiles(array, tile, {.tileCount = 5}, {{1, 0}, {0, 1}, {1, 1}, {0, 0, 0, 1}, {0, 0, 0, 2}});
     ExpectTiles(array, tile, {.tileCount = 1000}, {{1, 1, 0, 2}, {0, 0, 0, 3}});
     ExpectTiles(array, tile, {4, true, 1, 2, 2}, {{1, 0}, {1, 1}, {1, 0, 0, 2}, {1, 1, 0, 2}});
@@ -156,11 +137,9 @@ TEST_F(TileCopies, OfADepthBufferSeeItsFastClear) {
     const TextureShape shape{Format::D32_FLOAT, 128, 128, 1, 1, Large, ResourceFlags::DepthStencil};
     const ddi::TileCoordinate start{};
     const ddi::TileRegionSize one{.tileCount = 1};
-    const u32 flags = 0, heapTile = 0, count = 1;
     ModelResource &heap = NewBuffer(TileSize), &buffer = NewBuffer(TileSize);
     const Resource depth(app->device, shape.Description(), Resource::Reserved{});
-    app->queue.Call(slot::UpdateTileMappings, depth.Handle(), 1, &start, &one, heap.resource.Heap(), 1,
-                    &flags, &heapTile, &count, 0);
+    MapTiles(app->queue, depth, heap.resource);
     const CommandList list = NewList();
     Transition(list, depth, State::Common, State::DepthWrite);
     ClearDepth(app->device, list, {depth}, ddi::ClearFlags::Depth, 1, 0);
@@ -175,16 +154,12 @@ TEST_F(TileCopies, OfADepthBufferSeeItsFastClear) {
 TEST_F(TileCopies, ADepthBufferInheritsWhatAnotherLeftInItsTiles) {
     using State = ddi::ResourceState;
     const TextureShape shape{Format::D32_FLOAT, 128, 128, 1, 1, Large, ResourceFlags::DepthStencil};
-    const ddi::TileCoordinate start{};
-    const ddi::TileRegionSize one{.tileCount = 1};
-    const u32 flags = 0, heapTile = 0, count = 1;
     ModelResource &heap = NewBuffer(TileSize), &buffer = NewBuffer(TileSize);
     const Resource heir(app->device, shape.Description(), Resource::Reserved{}),
         writer(app->device, shape.Description(), Resource::Reserved{});
     const CommandList list = NewList();
     for (const Resource* depth : {&heir, &writer}) {
-        app->queue.Call(slot::UpdateTileMappings, depth->Handle(), 1, &start, &one, heap.resource.Heap(), 1,
-                        &flags, &heapTile, &count, 0);
+        MapTiles(app->queue, *depth, heap.resource);
         Transition(list, *depth, State::Common, State::DepthWrite);
         ClearDepth(app->device, list, {*depth}, ddi::ClearFlags::Depth, depth == &heir ? 0.25f : 1.0f, 0);
         Transition(list, *depth, State::DepthWrite, State::Common);
@@ -214,7 +189,7 @@ TEST_F(TileCopies, ObeyThePredicate) {
         for (ModelResource* resource : {&texture, &tiled})
             list.Call(slot::CopyTiles, resource->Handle(), &tile, &one, buffer.Handle(), 0, Flags::ToTiles);
     }
-    CopyInModel(texture, {128, 128, 1}, {1}, buffer[0].At(0), Flags::ToTiles);
+    CopyTileInModel(texture, {128, 128, 1}, {1}, buffer[0].At(0), Flags::ToTiles);
     std::copy_n(buffer[0].At(0), TileSize, tiled[0].At(TileSize));
     RunAndCompare(list);
 }
@@ -237,7 +212,7 @@ TEST_F(TileCopies, OfARegionCopyAllItsTiles) {
                               BRIVO::CopyRole::Source},
                              package);
     for (const u32 tile : {0, 1})
-        CopyInModel(volume, {32, 32, 16}, {1 + tile, 1}, buffer[0].At(tile * TileSize), Flags::ToBuffer);
+        CopyTileInModel(volume, {32, 32, 16}, {1 + tile, 1}, buffer[0].At(tile * TileSize), Flags::ToBuffer);
     RunAndCompare(list);
 }
 
