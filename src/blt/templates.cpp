@@ -134,16 +134,15 @@ static_assert(sizeof(Flush) + sizeof ClearUav == 720 && sizeof(Flush) + sizeof R
               sizeof(Flush) + sizeof ClearRt == 792 && sizeof(Flush) + sizeof ClearDepth == 688);
 
 constexpr BlendStateBlock WritesAllChannels = [] {
-    constexpr u32 One = 1, RangeOfFormat = 2;
     using Target = TargetBlend;
     BlendStateBlock blend{};
     for (Target& target : blend.targets) {
         for (const auto factor :
              {Target::Source, Target::Destination, Target::SourceAlpha, Target::DestinationAlpha})
-            target.Put(factor, One);
+            target.Put(factor, Target::Factor::One);
         target.Put(Target::ClampsBefore, true);
         target.Put(Target::ClampsAfter, true);
-        target.Put(Target::ClampRange, RangeOfFormat);
+        target.Put(Target::ClampRange, Target::RangeOfFormat);
     }
     return blend;
 }();

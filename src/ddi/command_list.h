@@ -17,6 +17,7 @@ struct CommandListEngines {
     static constexpr u32 Compute = 2;
     static constexpr u32 Copy = 4;
     static constexpr u32 Own = 0xF;  // all that are not for video
+    static constexpr u32 VideoDecode = 16, VideoProcess = 32, VideoEncode = 64;
 };
 
 struct CreateCommandListArguments {

@@ -133,15 +133,16 @@ void AnswerD3D12Options(const Question& question) {
 }
 
 void AnswerTextureLayouts(const Question& question, const Adapter& adapter, u32 size, u32 wordsWithInfo) {
+    constexpr u32 FirstPattern = 256;  // the runtime's number for the first of `Swizzles`
     if (question.info != nullptr) {
-        if (*question.info > 15) throw Exception(E_INVALIDARG);
-        std::fill_n(question.Words(), wordsWithInfo, 256 + *question.info);
+        if (*question.info > NoSwizzle) throw Exception(E_INVALIDARG);
+        std::fill_n(question.Words(), wordsWithInfo, FirstPattern + *question.info);
         return;
     }
     question.RequireSize({size});
     question.AnswerFields(ddi::TextureLayoutCaps{
-        .deviceDependentLayoutCount = 15,
-        .deviceDependentSwizzleCount = 15,
+        .deviceDependentLayoutCount = std::size(Swizzles),
+        .deviceDependentSwizzleCount = std::size(Swizzles),
         .supportsRowMajorTexture = adapter.switches.rowMajorTextures,
     });
 }

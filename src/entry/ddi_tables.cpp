@@ -18,6 +18,13 @@ enum TableType : u32 {
     ExtendedFeatures = 8,
     PassExperiment = 9,
     RenderPasses = 20,
+
+    // Of the video module
+    VideoDevice = 4,
+    VideoDecodeQueue = 11,  // followed by the other tables for decoding, processing and protected content
+    ProtectedStreaming = 17,
+    VideoEncodeList = 21,
+    VideoEncodeQueue = 22,
 };
 
 // The number of slots of the versioned tables, from this build of an interface on. The newest comes first.
@@ -113,7 +120,8 @@ void FillDeviceDdiTable(Adapter& adapter, u32 type, void** table, std::size_t si
 }
 
 bool IsVideoTable(u32 type) {
-    return type == 4 || (type >= 11 && type <= 17) || type == 21 || type == 22;
+    return type == VideoDevice || (type >= VideoDecodeQueue && type <= ProtectedStreaming) ||
+           type == VideoEncodeList || type == VideoEncodeQueue;
 }
 
 }  // namespace

@@ -29,7 +29,6 @@ u32 AlphaFactor(u32 factor, u32 operation) {
 }
 
 TargetBlend EncodeTarget(const ddi::TargetBlendDescription& target) {
-    constexpr u32 RangeOfFormat = 2;
     TargetBlend entry{};
     entry.Put(TargetBlend::Blends, target.blendEnable);
     entry.Put(TargetBlend::Source, ColorFactor(target.source, target.operation));
@@ -44,7 +43,7 @@ TargetBlend EncodeTarget(const ddi::TargetBlendDescription& target) {
     entry.Put(TargetBlend::KeepsAlpha, (target.writeMask & ColorChannel::Alpha) == 0);
     entry.Put(TargetBlend::ClampsBefore, target.blendEnable);
     entry.Put(TargetBlend::ClampsAfter, target.blendEnable);
-    entry.Put(TargetBlend::ClampRange, RangeOfFormat);
+    entry.Put(TargetBlend::ClampRange, TargetBlend::RangeOfFormat);
     entry.Put(TargetBlend::HasLogicOperation, target.logicOpEnable);
     entry.Put(TargetBlend::LogicOperation, base::Translate(LogicOperations, target.logicOperation));
     return entry;

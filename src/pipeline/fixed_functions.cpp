@@ -86,11 +86,14 @@ void MirrorTargets(BlendStateBlock& table) {
     }
 }
 
-// Replaces a destination factor of the second source color by one, and its inverse by zero.
+// Replaces a destination factor of the second source color by one, and its inverse by zero. The command gets
+// the runtime's numbers for them, not the GPU's.
 void ReplaceDestinationFactor(PreparedBlend& blend) {
+    using Factor = TargetBlend::Factor;
     constexpr struct {
         u32 given, inTable, inCommand;
-    } Replacements[] = {{0x09, 0x01, 2}, {0x19, 0x11, 1}};
+    } Replacements[] = {{Factor::SecondSourceColor, Factor::One, ddi::Blend::One},
+                        {Factor::InverseSecondSourceColor, Factor::Zero, ddi::Blend::Zero}};
     TargetBlend& first = blend.blendStateTable.targets[0];
     for (const auto& replacement : Replacements) {
         if (first.Get(TargetBlend::Destination) != replacement.given) continue;

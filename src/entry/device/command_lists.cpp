@@ -9,7 +9,9 @@ namespace BRIVO {
 namespace {
 
 bool IsForVideo(u32 engines) {
-    return engines == 16 || engines == 32 || engines == 64;
+    using Engines = ddi::CommandListEngines;
+    return engines == Engines::VideoDecode || engines == Engines::VideoProcess ||
+           engines == Engines::VideoEncode;
 }
 
 void CreateList(Device& device, const ddi::CreateCommandListArguments& arguments, HandleRecord* handle,

@@ -216,11 +216,15 @@ struct CmdSampleMask : Command<0x78180000, 2> {
 
 // How one render target is blended.
 struct TargetBlend : PackedDwords<TargetBlend, 2> {
+    struct Factor {
+        enum : u32 { One = 0x01, SecondSourceColor = 0x09, Zero = 0x11, InverseSecondSourceColor = 0x19 };
+    };
     static constexpr Field KeepsBlue{0, 0, 1}, KeepsGreen{0, 1, 1}, KeepsRed{0, 2, 1}, KeepsAlpha{0, 3, 1};
     static constexpr Field KeptChannels{0, 0, 4};
     static constexpr Field AlphaOperation{0, 5, 3}, DestinationAlpha{0, 8, 5}, SourceAlpha{0, 13, 5};
     static constexpr Field Operation{0, 18, 3}, Destination{0, 21, 5}, Source{0, 26, 5}, Blends{0, 31, 1};
     static constexpr Field ClampsAfter{1, 0, 1}, ClampsBefore{1, 1, 1}, ClampRange{1, 2, 2};
+    static constexpr u32 RangeOfFormat = 2;  // for ClampRange
     static constexpr Field LogicOperation{1, 27, 4}, HasLogicOperation{1, 31, 1};
 };
 
