@@ -130,7 +130,7 @@ TEST_F(FastClears, AreResolvedForReadersWithoutTheirColor) {
         SCOPED_TRACE(after);
         Clear({target}, Green, {{0, 0, 1, 1}, {0, 0, Width, Height}});
         Clear({target}, Orange);
-        EXPECT_EQ(Move(target, State::RenderTarget, after, subresource), draws);
+        ASSERT_EQ(Move(target, State::RenderTarget, after, subresource), draws);
         EXPECT_EQ((*CommandsNamed("CmdPixelShader").back())[6], kind);
         EXPECT_THAT(Pixels(target, 1), Each(OrangeBits));
         // All subresources share one AuxStateRecord, so a barrier for a single one must not reset it.
