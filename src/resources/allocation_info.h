@@ -13,8 +13,8 @@ u32 ForcedSampleCount(const Device& device, u32 sampleCount);
 // request stays pending on this thread, for the creation of the resource.
 void OverrideMipCount(ddi::ResourceDescription& description);
 
-// What the runtime asks to learn how much memory a resource takes. A resource keeps its question, and so
-// gives the same answer later.
+// The runtime's question how much memory a resource takes, with the settings that the size depends on. A
+// resource keeps it, and so reports the same size for its whole life.
 struct AllocationQuestion {
     AllocationQuestion(const Device& device, const ddi::ResourceDescription& description,
                        u64 alignmentRestriction);

@@ -55,7 +55,7 @@ class Resource {
         bool isCpuVisible = false;
         bool hasIncompatibleViews = false;  // in formats that its lossless compression does not suit
         const ddi::ClearValue* clearValue = nullptr;
-        const AllocationQuestion* question = nullptr;  // what `AllocationInfo` answers; copied
+        const AllocationQuestion* question = nullptr;  // for `AllocationInfo`; copied
     };
 
     // If the description names a buffer, the resource is placed there. Otherwise its heap places it, unless

@@ -16,8 +16,8 @@ struct MvnPersistentLayout {
 };
 MvnPersistentLayout LayOutManagedTensors(const MvnCreateDesc& mvn);
 
-// The number of work-items that share a plane. It is doubled until each gets at most 32 elements, and no more
-// elements than there are work-items, or until it reaches the limits for work-groups.
+// The number of work-items that share a plane. It is doubled until each gets at most 32 elements (rounded
+// down), and no more elements than there are work-items, or until it reaches the limits for work-groups.
 u32 SelectMvnKernelVariant(const MvnCreateDesc& mvn, const HardwareSwitches& switches);
 
 std::string FormatMvnKernelOptions(const MvnCreateDesc& mvn, const MvnPersistentLayout& persistent,
