@@ -4,8 +4,6 @@
 #include <array>
 #include <unordered_map>
 
-#include "sim/gpu/stream.h"
-
 namespace sim {
 
 namespace {
@@ -62,6 +60,7 @@ class GpuCaches::OneCache final : public GpuMemory {
     Run Reach(u64 address) override { return all_.Reach(address); }
 
     void NoteRead(u64 address, const u8* memory, u64 size) override {
+        all_.races.NoteRead(address, memory, size);
         all_.ExpectWrittenBack(this, address, memory, size);
         lastRead_ = all_.now_.number;
         ForEachPart(address, memory, size, [&](const Part& part) {
@@ -75,6 +74,7 @@ class GpuCaches::OneCache final : public GpuMemory {
     }
 
     void NoteWrite(u64 address, const u8* memory, u64 size, const void* data) override {
+        all_.races.NoteWrite(address, memory, size, data);
         all_.ExpectWrittenBack(this, address, memory, size);
         // Draws run in order, so without a stall they may write what earlier draws have read through this
         // cache. Dispatches may not.
@@ -180,6 +180,7 @@ GpuMemory& GpuCaches::Through(Cache cache) {
 }
 
 void GpuCaches::NoteRead(u64 address, const u8* memory, u64 size) {
+    races.NoteRead(address, memory, size);
     ExpectWrittenBack(nullptr, address, memory, size);
     for (const auto& [late, command] : lateStores_) {
         if (late < address + size && address < late + sizeof(u64))
@@ -187,7 +188,8 @@ void GpuCaches::NoteRead(u64 address, const u8* memory, u64 size) {
     }
 }
 
-void GpuCaches::NoteWrite(u64 address, const u8* memory, u64 size, const void*) {
+void GpuCaches::NoteWrite(u64 address, const u8* memory, u64 size, const void* data) {
+    races.NoteWrite(address, memory, size, data);
     ExpectWrittenBack(nullptr, address, memory, size);
     ExpectNoReader(nullptr, address, memory, size);
 }
@@ -211,6 +213,7 @@ void GpuCaches::BeginSubmission() {
 
 void GpuCaches::BeginCommand(const Command& command) {
     now_ = {now_.number + 1, command.kind->name, command.address};
+    races.BeginCommand(now_);
     NoteRead(command.address, reinterpret_cast<const u8*>(command.dwords.data()),
              command.dwords.size_bytes());
 }
@@ -236,6 +239,7 @@ void GpuCaches::StoreLate(u64 address, u64 value) {
 void GpuCaches::Forget(const u8* memory, u64 size) {
     const u64 firstPage = reinterpret_cast<u64>(memory) / PageBytes;
     for (const auto& cache : caches_) cache->Forget(firstPage, (size + PageBytes - 1) / PageBytes);
+    races.Forget(memory, size);
 }
 
 void GpuCaches::Fail(const std::string& what) const {

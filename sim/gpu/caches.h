@@ -3,11 +3,9 @@
 #include <memory>
 #include <vector>
 
-#include "sim/gpu/memory.h"
+#include "sim/gpu/race_check.h"
 
 namespace sim {
-
-struct Command;
 
 // Tracks what the caches of a real GPU would hold, to find missing flushes and stalls. Data is not affected:
 // every write is in memory at once. An access that would go wrong on a real GPU throws a GpuFault that names
@@ -41,14 +39,10 @@ class GpuCaches final : public GpuMemory {
     // Called when memory is freed: the caches drop its lines.
     void Forget(const u8* memory, u64 size);
 
+    RaceCheck races;  // is told of all accesses, too
+
   private:
     class OneCache;
-    struct Moment {
-        u64 number = 0;  // of the command, counted from 1
-        const char* name = "";
-        u64 address = 0;
-        std::string Describe() const { return std::string(name) + " at " + Hex(address); }
-    };
     void ExpectWrittenBack(const OneCache* except, u64 address, const u8* memory, u64 size);
     void ExpectNoReader(const OneCache* except, u64 address, const u8* memory, u64 size);
     [[noreturn]] void Fail(const std::string& what) const;

@@ -132,7 +132,14 @@ void Gpu::RunAtomic(GpuContext& context, const Command& command) {
     if (isWide != ((command[0] >> 19 & 3) == 1)) throw GpuFault("An atomic's size and operation disagree.");
 
     const u64 address = command.Address(1) & 0xFFFF'FFFF'FFFF;
-    const u64 before = isWide ? memory.Load<u64>(address) : memory.Load<u32>(address);
+    // Adding 0 reads the memory. The other operations are no reads: queues may do them in any order.
+    u64 before = 0;
+    const std::size_t size = isWide ? sizeof(u64) : sizeof(u32);
+    if ((operation & ~0x20u) == Add) {
+        memory.Read(address, &before, size);
+    } else if (const u8* const bytes = memory.Reach(address).memory) {
+        std::memcpy(&before, bytes, size);
+    }
     const u64 operand = isInline ? u64{command[4]} << 32 | command[3] : ReadWideRegister(context, General);
     u64 after;
     switch (operation & ~0x20u) {

@@ -36,6 +36,14 @@ struct Command {
     u32 At(std::size_t i) const;
 };
 
+// A command that has run. Its words may have changed since.
+struct Moment {
+    u64 number = 0;  // counted from 1
+    const char* name = "";
+    u64 address = 0;
+    std::string Describe() const { return std::string(name) + " at " + Hex(address); }
+};
+
 // "000000010040  CmdMemoryWrite             [0x20000] = 0x7"
 std::string Describe(const Command& command);
 std::ostream& operator<<(std::ostream& out, const Command& command);

@@ -442,6 +442,8 @@ HRESULT KernelDriver::WaitFromCpu(const ddi::WaitFromCpuArguments* arguments) {
     });
     lock.release();
     if (!isReached) Refuse("The driver waits for a fence value that is never signalled.");
+    for (u32 i = 0; i < arguments->count; ++i)
+        gpu.memory.races.Order(arguments->fences[i], RaceCheck::Processor);
     return S_OK;
 }
 
@@ -459,17 +461,19 @@ HRESULT KernelDriver::CreateContext(ddi::CreateContextArguments* arguments) {
     if (arguments->node != 0 || arguments->engineAffinity > 1)
         Refuse("A context is on an engine that does not exist.");
     arguments->context = WideHandles + ++lastHandle_;
-    engines_[arguments->context] = {};
+    engines_[arguments->context] = {arguments->context};
+    gpu.memory.races.AddContext(arguments->context);
     return S_OK;
 }
 
 HRESULT KernelDriver::DestroyContext(const ddi::DestroyContextArguments* arguments) {
     EngineOf(arguments->context);
     std::erase_if(engines_, [&](const auto& entry) {
-        const bool goes = entry.first == arguments->context || entry.second.context == arguments->context;
+        const bool goes = entry.second.context == arguments->context;
         if (goes) fences_.erase(entry.second.progressFence);
         return goes;
     });
+    gpu.memory.races.RemoveContext(arguments->context);
     return S_OK;
 }
 
@@ -564,14 +568,17 @@ HRESULT KernelDriver::ReportHardwareMarkers(const ddi::HardwareMarkerArguments* 
 // Does the first piece of work in the queue. Returns false if it has to wait.
 bool KernelDriver::Step(Engine& engine, std::deque<Work>& queue) {
     const Work& work = queue.front();
+    RaceCheck& races = gpu.memory.races;
     if (const auto* wait = std::get_if<Wait>(&work)) {
         if (!fences_.contains(wait->fence)) {
             problems.push_back("A context waits for a fence that was destroyed.");
         } else {
             FinishPagingOf(wait->fence);
             if (!IsReached(*wait)) return false;
+            races.Order(wait->fence, engine.context);
         }
     } else if (const auto* signal = std::get_if<Signal>(&work)) {
+        races.Order(engine.context, signal->fence);
         if (fences_.contains(signal->fence)) Set(signal->fence, signal->value);
     } else if (const auto* update = std::get_if<AddressUpdate>(&work)) {
         for (const ddi::GpuAddressOperation& operation : update->operations) Apply(operation);
@@ -580,10 +587,10 @@ bool KernelDriver::Step(Engine& engine, std::deque<Work>& queue) {
     } else {
         if (watchesBatches_) CheckWaitingBatches();
         const Batch& batch = std::get<Batch>(work);
+        races.BeginBatch(engine.context);
         try {
             // A hardware queue works in the state of its context.
-            gpu.Run((engine.context != 0 ? EngineOf(engine.context) : engine).state, batch.address,
-                    batch.length);
+            gpu.Run(EngineOf(engine.context).state, batch.address, batch.length);
         } catch (const GpuFault& fault) {
             problems.emplace_back(fault.what());
         }
@@ -638,7 +645,7 @@ std::string KernelDriver::Alive() const {
         if (count == 0) return;
         text += (text.empty() ? "" : ", ") + std::to_string(count) + " " + one + (count > 1 ? "s" : "");
     };
-    const auto isContext = [](const auto& entry) { return entry.second.context == 0; };
+    const auto isContext = [](const auto& entry) { return entry.second.context == entry.first; };
     const auto isFree = [](const auto& entry) { return !entry.second.isOwned; };
     add(allocations_.size(), "allocation");
     add(addresses.UnownedRanges(), "GPU address range");

@@ -138,7 +138,7 @@ class KernelDriver final : public GpuMemory {
     using Work = std::variant<Batch, Wait, Signal, AddressUpdate>;
     // A context, or a hardware queue of one.
     struct Engine {
-        u64 context;  // 0 if it is a context itself
+        u64 context;  // its own handle, or that of the context that a hardware queue belongs to
         u32 progressFence = 0;
         std::deque<Work> work;
         GpuContext state;

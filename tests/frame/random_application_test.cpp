@@ -95,6 +95,7 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
             recorders[i].Check(draws);
         }
         EXPECT_THAT(application.shared.Differences(), testing::IsEmpty()) << "round " << round;
+        frame::WaitForGpu(app->device);  // the checks have used a queue of their own
         runtime.RunBackgroundWork();
     }
 }

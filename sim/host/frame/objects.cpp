@@ -85,6 +85,7 @@ void WaitForGpu(const sim::Device& device) {
     const bool wasPaused = std::exchange(kernel.isGpuPaused, false);
     kernel.FinishPaging();
     kernel.RunGpu();
+    kernel.gpu.memory.races.OrderAll();
     kernel.isGpuPaused = wasPaused;
 }
 
