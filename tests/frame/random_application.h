@@ -2,7 +2,9 @@
 
 #include <condition_variable>
 
+#include "sim/host/frame/edge_filter.h"
 #include "tests/compute.h"
+#include "tests/frame/random_slice.h"
 #include "tests/model_targets.h"
 
 // What the threads of the random application have in common.
@@ -63,11 +65,18 @@ struct Adder {
 };
 
 struct RandomApplication {
+    static constexpr u32 Threads = 3;
+
     const sim::Application& app;
     const bool hasMultisampling;  // it turns off the post-processing passes
     const u32 seed;
     const Adder adder{app.device};
     SharedResources shared{app, ~seed, hasMultisampling};
+    const frame::Picture picture = frame::HardEdgedPicture(12, 8);
+    const frame::EdgeFilter::Operator edgeOperator = frame::EdgeFilter::CreateOperator(app.device, picture);
+    std::mt19937 random{seed};
+    SlicedTexture slicedTextures[2] = {{app.device, ddi::Format::R16G16_UNORM, Threads, random},
+                                       {app.device, ddi::Format::D32_FLOAT, Threads, random}};
 };
 
 }  // namespace frame_test

@@ -52,7 +52,7 @@ sim::FrontEnd RandomAdapter(u32 seed) {
 class RandomApplicationThreads : public sim::ApplicationTest, public testing::WithParamInterface<u32> {};
 
 TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
-    constexpr u32 Threads = 3, Rounds = 2;
+    constexpr u32 Threads = RandomApplication::Threads, Rounds = 2;
     const u32 seed = GetParam();
     const bool hasMultisampling = base::Bit(seed, 0), isGpuLate = base::Bit(seed, 1);
     sim::ChoosePasses({.antiAliases = true, .sharpens = true});
@@ -68,10 +68,15 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
     std::deque<RandomRecorder> recorders;
     for (u32 i = 0; i < Threads; ++i) {
         queues.emplace_back(app->device);
-        recorders.emplace_back(application, seed * Threads + i);
+        recorders.emplace_back(application, i);
     }
 
     for (u32 round = 0; round < Rounds && !HasFailure(); ++round) {
+        const sim::CommandList clears = NewList();
+        for (SlicedTexture& texture : application.slicedTextures) texture.Clear(app->device, clears);
+        Run(clears);
+        frame::WaitForGpu(app->device);
+
         runtime.kernel.gpu.ClearLog();
         runtime.kernel.isGpuPaused = isGpuLate;
         runtime.kernel.isPagingSlow = round == seed / 4 % Rounds;
@@ -95,7 +100,8 @@ TEST_P(RandomApplicationThreads, AgreesWithAllModels) {
             recorders[i].Check(draws);
         }
         EXPECT_THAT(application.shared.Differences(), testing::IsEmpty()) << "round " << round;
-        frame::WaitForGpu(app->device);  // the checks have used a queue of their own
+        for (SlicedTexture& texture : application.slicedTextures)
+            EXPECT_EQ(texture.FirstDifference(), "") << "round " << round;
         runtime.RunBackgroundWork();
     }
 }

@@ -16,7 +16,7 @@ using testing::IsEmpty;
 
 constexpr u32 EnginesOfLists[] = {Engines::Graphics, Engines::Compute, Engines::Graphics, Engines::Copy,
                                   Engines::Graphics};
-constexpr u32 ListsWithTurns[RandomRecorder::TurnsInRound] = {0, 4};
+constexpr u32 ListsWithTurns[RandomRecorder::TurnsInRound] = {2, 4};
 constexpr u32 CallsInGraphicsList = 120, CallsInOtherList = 15;
 
 // An argument record that suits both signatures for draws. The plain signature reads only its end.
@@ -28,10 +28,13 @@ struct DrawRecord {
 
 }  // namespace
 
-RandomRecorder::RandomRecorder(RandomApplication& application, u32 seed)
+RandomRecorder::RandomRecorder(RandomApplication& application, u32 thread)
     : application_(application),
-      transfers_(application.app, seed, 2, application.hasMultisampling),
-      draws_(application.app, seed),
+      transfers_(application.app, application.seed * RandomApplication::Threads + thread, 2,
+                 application.hasMultisampling),
+      draws_(application.app, application.seed * RandomApplication::Threads + thread),
+      slices_{{transfers_, application.slicedTextures[0], thread},
+              {transfers_, application.slicedTextures[1], thread}},
       plainDraws_(device_, sizeof(DrawRecord), {{IndirectArgument::Draw}}),
       changingDraws_(device_, sizeof(DrawRecord),
                      {{IndirectArgument::VertexBufferView, 0},
@@ -62,6 +65,9 @@ void RandomRecorder::RecordAndExecute(const FencedQueue& queue, std::array<u32, 
             lists_.emplace_back(device_, pool_, ddi::CommandListType::Commands, EnginesOfLists[i]);
         }
         if (EnginesOfLists[i] == Engines::Graphics) presents_.Present(lists_[i], queue);
+        for (RandomSlice& slice : slices_) {
+            if (i == 0) slice.Take(lists_[i]);
+        }
         const auto turn = i == ListsWithTurns[taken] ? std::optional(turns[taken++]) : std::nullopt;
         Record(lists_[i], EnginesOfLists[i], turn);
         closed.push_back(lists_[i].Handle());
@@ -98,10 +104,10 @@ void RandomRecorder::RecordOnly(List list) {
 void RandomRecorder::RecordOne(List list) {
     using R = RandomRecorder;
     // Copy lists can do the first of these kinds of work, compute lists some more, and graphics lists all.
-    constexpr std::size_t OfCopyLists = 7, OfComputeLists = 9;
+    constexpr std::size_t OfCopyLists = 8, OfComputeLists = 10;
     // clang-format off
     constexpr void (R::*Kinds[])(List) = {
-        &R::Copy, &R::CopyTiles, &R::CopyAtomically, &R::WriteImmediately, &R::RecordBarriers, &R::TakeTime, &R::SetPredicate,
+        &R::Copy, &R::CopyTiles, &R::UseSlice, &R::CopyAtomically, &R::WriteImmediately, &R::RecordBarriers, &R::TakeTime, &R::SetPredicate,
         &R::Add, &R::Convolve,
         &R::Transfer, &R::Transfer, &R::Discard, &R::ClearScene, &R::Paint, &R::DrawIndirectly, &R::DrawIndirectly,
         &R::ExecuteBundle, &R::ToggleQuery, &R::ToggleQuery};
@@ -264,7 +270,8 @@ void RandomRecorder::DispatchAddition(List list, sim::ModelResource& buffer, Add
 // Does nothing while statistics are counted: the model does not know how many groups a convolution takes.
 void RandomRecorder::Convolve(List list) {
     if (edgeFilter_ || draws_.isSkipped || queries_.AreStatisticsOpen()) return;
-    edgeFilter_.emplace(device_, picture_).Record(list);
+    edgeFilter_.emplace(device_, application_.picture, Below(2) == 0 ? application_.edgeOperator : nullptr)
+        .Record(list);
     ResumeDraws(list);
 }
 
@@ -280,6 +287,10 @@ void RandomRecorder::Copy(List list) {
 
 void RandomRecorder::CopyTiles(List list) {
     Predicated([&] { transfers_.OneOf(tiles_).Copy(list); });
+}
+
+void RandomRecorder::UseSlice(List list) {
+    Predicated([&] { transfers_.OneOf(slices_).Use(list, engines_ == Engines::Graphics); });
 }
 
 void RandomRecorder::CopyAtomically(List list) {
@@ -358,6 +369,8 @@ void RandomRecorder::Predicated(const std::function<void()>& record) {
     if (!draws_.isSkipped) return record();
     std::map<std::vector<u8>*, std::vector<u8>> models;
     for (RandomTiles& tiles : tiles_) models[&tiles.heapBytes] = tiles.heapBytes;
+    for (RandomSlice& slice : slices_)
+        slice.ForEachModel([&](std::vector<u8>& bytes) { models[&bytes] = bytes; });
     for (auto* resources : {&transfers_.buffers, &transfers_.textures}) {
         for (sim::ModelResource& resource : *resources) {
             for (sim::ModelSubresource& model : resource.subresources) models[&model.bytes] = model.bytes;
@@ -377,7 +390,7 @@ void RandomRecorder::Check(std::vector<sim::Draw> draws) {
     queries_.Check();
     presents_.Check(!application_.hasMultisampling);
     if (edgeFilter_) {
-        EXPECT_EQ(edgeFilter_->Edges(), frame::PlainEdges(picture_));
+        EXPECT_EQ(edgeFilter_->Edges(), frame::PlainEdges(application_.picture));
     }
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "sim/host/frame/edge_filter.h"
 #include "tests/frame/random_presents.h"
 #include "tests/frame/random_queries.h"
 #include "tests/frame/random_tiles.h"
@@ -14,7 +13,7 @@ class RandomRecorder {
   public:
     static constexpr u32 TurnsInRound = 2;
 
-    RandomRecorder(RandomApplication& application, u32 seed);
+    RandomRecorder(RandomApplication& application, u32 thread);
 
     // Records its lists anew and executes them, with changes of tile mappings in between. Some lists take a
     // turn on the shared resources.
@@ -46,6 +45,7 @@ class RandomRecorder {
     void Transfer(List list);
     void Copy(List list);
     void CopyTiles(List list);
+    void UseSlice(List list);
     void CopyAtomically(List list);
     void WriteImmediately(List list);
     void RecordBarriers(List list);
@@ -69,6 +69,7 @@ class RandomRecorder {
     sim::RandomDraws draws_;
     RandomQueries queries_{transfers_};
     RandomTiles tiles_[2] = {{transfers_, true}, {transfers_, false}};
+    RandomSlice slices_[2];
     RandomPresents presents_{transfers_};
 
     const sim::CommandSignature plainDraws_, changingDraws_;
@@ -77,7 +78,6 @@ class RandomRecorder {
     u32 bundledDwords_ = 0;  // how many dwords of each buffer the open bundle's dispatches use
     u64 addedGroups_ = 0, addedTriangles_ = 0;
 
-    const frame::Picture picture_ = frame::HardEdgedPicture(12, 8);
     std::optional<frame::EdgeFilter> edgeFilter_;  // a new one in each round that has a convolution
 
     sim::CommandAllocator allocator_{device_};

@@ -51,11 +51,16 @@ bool EdgeFilter::IsOffered(const sim::Device& device) {
     return device.Version().Interface() >= ddi::Interface50;
 }
 
-EdgeFilter::EdgeFilter(const sim::Device& device, const Picture& picture)
+EdgeFilter::Operator EdgeFilter::CreateOperator(const sim::Device& device, const Picture& picture) {
+    return std::make_shared<const Checked<sim::MetaCommand>>(
+        device, sim::guid::Convolution, EdgeConvolution(picture).Bytes(),
+        BRIVO::PackedSize<BRIVO::ConvolutionCreateDesc>());
+}
+
+EdgeFilter::EdgeFilter(const sim::Device& device, const Picture& picture, Operator command)
     : device_(device),
       pixelCount_(picture.pixels.size()),
-      command_(device, sim::guid::Convolution, EdgeConvolution(picture).Bytes(),
-               BRIVO::PackedSize<BRIVO::ConvolutionCreateDesc>()),
+      command_(command != nullptr ? std::move(command) : CreateOperator(device, picture)),
       views_(device, ParameterCount) {
     std::ranges::transform(picture.pixels, AddBuffer(Input), RedOf);
     std::memcpy(AddBuffer(Filter), Weights, sizeof Weights);
@@ -65,7 +70,7 @@ EdgeFilter::EdgeFilter(const sim::Device& device, const Picture& picture)
 }
 
 f32* EdgeFilter::AddBuffer(Parameter parameter) {
-    const u64 size = command_.RequiredSize(ddi::MetaCommandStage::Execution, parameter);
+    const u64 size = command_->RequiredSize(ddi::MetaCommandStage::Execution, parameter);
     if (size == 0) return nullptr;
     const MappedBuffer& buffer = buffers_.emplace_back(device_, size, ddi::ResourceFlags::UnorderedAccess);
     const ddi::UnorderedAccessViewDescription view{
@@ -82,8 +87,8 @@ void EdgeFilter::Record(const sim::CommandList& list) const {
     const u64 atFirst[] = {handles_[Input], handles_[Filter], handles_[Bias], handles_[Persistent],
                            handles_[Temporary]};
     views_.Bind(list);
-    list.Call(slot::InitializeMetaCommand, command_.Handle(), atFirst, sizeof atFirst);
-    list.Call(slot::ExecuteMetaCommand, command_.Handle(), handles_, sizeof handles_);
+    list.Call(slot::InitializeMetaCommand, command_->Handle(), atFirst, sizeof atFirst);
+    list.Call(slot::ExecuteMetaCommand, command_->Handle(), handles_, sizeof handles_);
 }
 
 std::vector<f32> EdgeFilter::Edges() const {

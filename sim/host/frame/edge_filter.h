@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <memory>
 
 #include "sim/host/frame/objects.h"
 #include "sim/host/frame/picture.h"
@@ -15,7 +16,11 @@ class EdgeFilter {
     static constexpr f32 Weights[Side][Side] = {{-2, -1, 0}, {-1, 0, 1}, {0, 1, 2}};
 
     static bool IsOffered(const sim::Device& device);
-    EdgeFilter(const sim::Device& device, const Picture& picture);
+    // The operator alone, for pictures of this size. Several filters can use it at the same time.
+    using Operator = std::shared_ptr<const Checked<sim::MetaCommand>>;
+    static Operator CreateOperator(const sim::Device& device, const Picture& picture);
+    // Creates an operator of its own if it gets none.
+    EdgeFilter(const sim::Device& device, const Picture& picture, Operator command = nullptr);
 
     // Records the convolution. The filter's own descriptor heap stays bound.
     void Record(const sim::CommandList& list) const;
@@ -31,7 +36,7 @@ class EdgeFilter {
 
     const sim::Device& device_;
     const std::size_t pixelCount_;
-    const Checked<sim::MetaCommand> command_;
+    const Operator command_;
     const ShaderViews views_;
     std::deque<MappedBuffer> buffers_;
     u64 handles_[ParameterCount] = {};
