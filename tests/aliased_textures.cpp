@@ -79,6 +79,9 @@ bool Inherit(RandomTransfers& transfers, const CommandList& list, ModelResource&
     transfers.states.UseAll(list, *active, State::Common);
     transfers.states.Activate(list, heir);
     for (u32 i = 0; i < heir.subresources.size(); ++i) heir[i].bytes = (*active)[i].bytes;
+    if (transfers.Below(2) == 0) transfers.CopyToTwin(list, heir);
+    // Copies find the new depth at once, shaders only after a barrier that names the texture.
+    if (IsDepth(heir.Description().format)) transfers.states.UseAll(list, heir, State::DepthWrite);
     transfers.UseOccasionally(list, heir);
     return true;
 }

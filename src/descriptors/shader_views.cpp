@@ -163,11 +163,9 @@ bool IsDepthStencil(const Resource& resource) {
     return resource.Has(ResourceFlags::DepthStencil) || resource.HasStencilFormat();
 }
 
-// Shaders read a reserved depth buffer without its hierarchical depth, as the tiles may hold what another
-// texture has written.
 SurfaceStateDescriptor WithAuxiliary(SurfaceStateDescriptor view, const Resource& resource) {
     const bool isMultisampled = view.Get(State::SampleCount) != 0;
-    if (resource.HasAuxiliary(AuxMask::HierarchicalDepth) && !isMultisampled && !resource.IsReserved()) {
+    if (resource.HasAuxiliary(AuxMask::HierarchicalDepth) && !isMultisampled) {
         resource.AttachAuxiliary(view, State::AuxiliaryMode::HierarchicalDepth);
         view.dwords[State::ClearValue] = std::bit_cast<u32>(resource.ClearValue().channels[0]);
         return view;

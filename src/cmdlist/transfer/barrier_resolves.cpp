@@ -21,11 +21,11 @@ struct BarrierResolveRequest {
     bool markUavWritten = false;
 };
 
-// The states in which a depth buffer is used together with its hierarchical depth. Unless it is multisampled
-// or reserved, these include reads by shaders, and by copies unless they read the depth alone.
+// The states in which a depth buffer is used together with its hierarchical depth. Without multisampling
+// these include reads by shaders, and by copies unless they read the depth alone.
 u32 DepthGroupOf(const Resource& resource) {
     constexpr u32 Tested = ResourceState::DepthWrite | ResourceState::DepthRead;
-    if (resource.Layout().sampleCount > 1 || resource.IsReserved()) return Tested;
+    if (resource.Layout().sampleCount > 1) return Tested;
     return Tested | ResourceState::ShaderResource |
            (IsDepthCopiedAlone(resource) ? 0u : ResourceState::CopySource);
 }

@@ -4,7 +4,6 @@
 #include "sim/gpu/field_names.h"
 #include "tests/compute.h"
 #include "tests/fixture.h"
-#include "tests/model_resource.h"
 #include "tests/predicates.h"
 #include "tests/scene.h"
 #include "tests/target_views.h"
@@ -255,74 +254,30 @@ TEST_F(FastClears, OfManyDepthSlicesAreResolvedWithoutMoreFlushes) {
     EXPECT_EQ(flushesFor({0, 1, 2, 3}), flushesFor({ddi::AllSubresources}));
 }
 
-// Draws with a pixel shader that reads a depth buffer.
-class DepthReader {
-  public:
-    explicit DepthReader(const sim::Application& app)
-        : scene_(app), pipeline_(app.device, scene_.signature, Description()), views_(app.device, 1) {}
-
-    void Draw(const sim::CommandList& list, const sim::Resource& depth) const {
-        views_.SetTextureToRead(0, depth, Format::R32_FLOAT);
-        scene_.Bind(list);
-        views_.Bind(list);
-        list.Call(slot::SetPipelineState, pipeline_.Handle());
-        list.Call(slot::SetGraphicsRootDescriptorTable, sim::SceneArguments::Table, views_.GpuStart());
-        list.Call(slot::DrawInstanced, 3, 1, 0, 0);
-    }
-
-  private:
-    static sim::GraphicsDescription Description() {
-        sim::GraphicsDescription description = sim::Scene::Description();
-        description.pixel = {{.name = 2, .textureTable = offsetof(sim::SceneArguments, table)}};
-        return description;
-    }
-
-    const sim::Scene scene_;
-    const sim::GraphicsPipeline pipeline_;
-    const sim::ViewHeap views_;
-};
-
 TEST_F(FastClears, OfDepthAreDroppedAtTheEndOfARangedBarrier) {
-    const DepthReader reader(*app);
+    const sim::Scene scene(*app);
+    sim::GraphicsDescription description = sim::Scene::Description();
+    description.pixel = {{.name = 2, .textureTable = offsetof(sim::SceneArguments, table)}};
+    const sim::GraphicsPipeline sampling(app->device, scene.signature, description);
+    const sim::ViewHeap views(app->device, 1);
     for (const u32 flags : {0u, u32{ddi::BarrierFlags::EndOnly}}) {
         const Texture depth = Depth();
         ClearDepth({depth});
         Move(depth, State::DepthWrite, State::PixelShaderResource);
+        views.SetTextureToRead(0, depth, Format::R32_FLOAT);
         const ddi::ResourceBarrier barrier{ddi::BarrierType::Ranged, flags, depth.Handle()};
         Do([&](auto& list) {
             list.Call(slot::ResourceBarrier, 1, &barrier);
-            reader.Draw(list, depth);
+            scene.Bind(list);
+            views.Bind(list);
+            list.Call(slot::SetPipelineState, sampling.Handle());
+            list.Call(slot::SetGraphicsRootDescriptorTable, sim::SceneArguments::Table, views.GpuStart());
+            list.Call(slot::DrawInstanced, 3, 1, 0, 0);
         });
         Move(depth, State::PixelShaderResource, State::Common);
         // The end of a ranged barrier rebuilds the hierarchy of the first subresource.
         EXPECT_THAT(Pixels(depth, 0), Each(flags == 0 ? FarBits : Old));
         EXPECT_THAT(Pixels(depth, 1), Each(FarBits));
-    }
-}
-
-// Both depth buffers have the same tiles. The barrier between their uses need not name any of them, so it
-// cannot renew the hierarchical depth of the one that is read.
-TEST_F(FastClears, OfReservedDepthAreWrittenOutForShaders) {
-    const DepthReader reader(*app);
-    const sim::Resource heap(app->device, sim::DescribeBuffer(16 * ddi::TileBytes));
-    const ddi::ResourceDescription description = Texture::Describe(
-        Format::D32_FLOAT, ddi::ResourceFlags::DepthStencil, ddi::TextureLayout::Undefined64K);
-    constexpr u32 After[] = {State::Common, State::PixelShaderResource,
-                             State::DepthRead | State::PixelShaderResource};
-    for (const u32 after : After) {
-        const sim::Resource first(app->device, description, sim::Resource::Reserved{}),
-            second(app->device, description, sim::Resource::Reserved{});
-        for (const sim::Resource* depth : {&first, &second}) {
-            sim::MapTiles(app->queue, *depth, heap);
-            ClearDepth({*depth}, depth == &first ? 0 : 1);
-            Move(*depth, State::DepthWrite, after);
-            EXPECT_THAT(Pixels(*depth, 1), Each(depth == &first ? 0 : 0x3F800000));
-        }
-        Do([&](auto& list) {
-            const ddi::ResourceBarrier aliasing{.type = ddi::BarrierType::Ranged, .rangeEnd = ~u64{0}};
-            list.Call(slot::ResourceBarrier, 1, &aliasing);
-            reader.Draw(list, first);
-        });
     }
 }
 
