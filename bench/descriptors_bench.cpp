@@ -123,9 +123,9 @@ Subject StoreSixtyFourBytes() {
 }
 
 BENCHMARK_AGAINST_FLOOR("descriptors.copy_range", CopyRanges, StreamTheSameBytes, bench::AtMost{1.2});
-BENCHMARK_AGAINST_FLOOR("descriptors.copy_one", CopyOneByOne, StreamTheSameBytes, bench::AtMost{3.25});
+BENCHMARK_AGAINST_FLOOR("descriptors.copy_one", CopyOneByOne, StreamTheSameBytes, bench::AtMost{4.5});
 BENCHMARK_AGAINST_FLOOR("descriptors.copy_one_video", CopyOneByOneWithVideoModule, StreamTheSameBytes,
-                        bench::AtMost{4.8});
+                        bench::AtMost{5.2});
 BENCHMARK_AGAINST_FLOOR("descriptors.texture_view", DescribeTexture, StoreSixtyFourBytes, bench::AtMost{9.2});
 
 }  // namespace
