@@ -7,7 +7,8 @@ namespace sim {
 
 void RaceCheck::AddContext(u64 context) {
     ++contextCount_;
-    for (auto& [other, clock] : clocks_) clocks_[context][other] = Now();
+    Clock& own = clocks_[context];
+    for (const auto& entry : clocks_) own[entry.first] = Now();
 }
 
 void RaceCheck::RemoveContext(u64 context) {

@@ -65,8 +65,8 @@ void RandomRecorder::RecordAndExecute(const FencedQueue& queue, std::array<u32, 
             lists_.emplace_back(device_, pool_, ddi::CommandListType::Commands, EnginesOfLists[i]);
         }
         if (EnginesOfLists[i] == Engines::Graphics) presents_.Present(lists_[i], queue);
-        for (RandomSlice& slice : slices_) {
-            if (i == 0) slice.Take(lists_[i]);
+        if (i == 0) {
+            for (RandomSlice& slice : slices_) slice.Take(lists_[i]);
         }
         const auto turn = i == ListsWithTurns[taken] ? std::optional(turns[taken++]) : std::nullopt;
         Record(lists_[i], EnginesOfLists[i], turn);
