@@ -72,14 +72,24 @@ void TileUpdateBatch::FlushTileUpdateBatch(u32 minCount) {
     const auto isDue = [minCount](const List& list) { return list.count >= minCount; };
     if (std::ranges::none_of(*lists_, isDue)) return;
 
+    if (isWaitMissing_) AwaitChanges();
     context_->SignalQueueFenceOnGpu(fence_.Handle(), nextValue_);
     HRESULT result = S_OK;
     for (List& list : *lists_) {
         if (isDue(list) && !Failed(result)) result = HandOver(list);
     }
     // Also after a failure: later work must not overtake the changes that were already handed over.
-    if (device_.switches.fenceOnTileUpdate) context_->WaitQueueFenceOnGpu(fence_.Handle(), nextValue_++);
+    if (device_.switches.fenceOnTileUpdate) AwaitChanges();
     ThrowIfFailed(result);
+}
+
+// Has the context wait for the changes. If that fails, the next changes begin with it: their first signal
+// could otherwise come before the last one of these changes, which would then lower the fence for good.
+void TileUpdateBatch::AwaitChanges() {
+    isWaitMissing_ = true;
+    context_->WaitQueueFenceOnGpu(fence_.Handle(), nextValue_);
+    isWaitMissing_ = false;
+    ++nextValue_;
 }
 
 // If the list is refused, it does not signal the fence, so `nextValue_` stays as it is.

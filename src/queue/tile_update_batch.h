@@ -34,10 +34,12 @@ class TileUpdateBatch {
     // Hands over the lists that have at least this many entries, if there are any.
     void FlushTileUpdateBatch(u32 minCount);
     HRESULT HandOver(List& list);
+    void AwaitChanges();
 
     const Device& device_;
     const MonitoredFence fence_;
     u64 nextValue_ = 1;
+    bool isWaitMissing_ = false;
     const EngineContext* context_ = nullptr;
     std::unique_ptr<Lists> lists_;  // large, and most queues never map a tile
 };

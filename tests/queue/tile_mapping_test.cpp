@@ -202,7 +202,7 @@ TEST_F(TileMappings, OutsideTheirHeapOrResourceChangeNothing) {
 }
 
 TEST_F(TileMappings, ThatFailCanBeRepeated) {
-    const auto scenario = [&] {
+    const auto scenario = [&](bool isGpuLate) {
         const NumberedHeap heap(app->device, 2);
         const sim::Resource buffer = ReserveBuffer(3);
         if (heap.Result() != S_OK || buffer.Result() != S_OK) return;
@@ -212,21 +212,26 @@ TEST_F(TileMappings, ThatFailCanBeRepeated) {
             [&] { Copy(buffer, {2}, buffer, {0}, {1}); },
             [&] { UnmapTile(buffer, 0); },
         };
+        runtime.kernel.isGpuPaused = isGpuLate;
         for (const auto& call : calls) {
             call();
             if (!Errors().empty()) call();
             EXPECT_THAT(Errors(), IsEmpty());
         }
+        runtime.kernel.isGpuPaused = false;
+        runtime.kernel.RunGpu();
         EXPECT_THAT(NumbersIn(buffer, 3), ElementsAre(0, 1, 1));
     };
     for (const Mode& mode : Modes()) {
-        SCOPED_TRACE(mode.name);
-        StartOn(mode.frontEnd);
-        FailEachCallback([&] {
-            scenario();
-            Errors();  // discards those of the destruction
-        });
-        FailEachAllocation(scenario);
+        for (const bool isGpuLate : {false, true}) {
+            SCOPED_TRACE(testing::Message() << mode.name << ", late GPU " << isGpuLate);
+            StartOn(mode.frontEnd);
+            FailEachCallback([&] {
+                scenario(isGpuLate);
+                Errors();  // discards those of the destruction
+            });
+            FailEachAllocation([&] { scenario(isGpuLate); });
+        }
     }
 }
 
