@@ -106,6 +106,22 @@ TEST_F(PipelineSwitches, WriteWhatDiffersAndLeaveTheStateOfAFreshList) {
     }
 }
 
+// Without the address sanitizer, each short-lived pipeline state usually gets the memory of the last one.
+TEST_F(PipelineSwitches, TellApartPipelineStatesThatHadTheSameMemory) {
+    std::optional<sim::Draw> first;
+    for (const sim::GraphicsDescription& description : sim::VariedPipelines()) {
+        const sim::GraphicsPipeline shortLived(app->device, scene->signature, description);
+        Bind(shortLived);
+        Draw();
+        Bind(scene->pipeline);
+        Draw();
+        const sim::Draw last = RunDraws().back();
+        if (!first) first = last;
+        EXPECT_THAT(sim::Differences(last, *first), IsEmpty());
+        RecordAgain();
+    }
+}
+
 TEST_F(PipelineSwitches, CostNothingWithoutADraw) {
     const sim::GraphicsPipeline& other = Make(sim::VariedPipelines()[4]);
     Draw();
