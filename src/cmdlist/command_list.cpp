@@ -99,6 +99,9 @@ void CommandList::EmitClosingCommands() {
     if (state.isPredicated) EndPredication(*this);
     RestoreSamplePositions(*this);
     if (state.closesThroughGraphics) SwitchCommandBuffer(BufferKind::Graphics);
+    // If the application gives up the recording, what it has bound may be destroyed by now. Handing its root
+    // tables on to the passes' pipeline states would read that.
+    state.draws.rootTables.reset();
     NotifyPendingResources(*this);  // protection and predication are off by now, and cannot affect the passes
     EmitCloseComputeState(*this);
     if (device.adapter.instrumentation.IsAttached()) FlushForInstrumentation();

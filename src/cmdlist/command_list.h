@@ -43,7 +43,8 @@ struct RecordingState {
     PipelineSelectRecord computeMode = ComputeMode;  // that of the last compute pipeline state
     PipelineSelection selection;
     BoundHeaps heaps{};
-    bool areHeapsSaved = false;  // if true, setting the same heaps again writes nothing
+    bool areHeapsSaved = false;      // if true, setting the same heaps again writes nothing
+    bool isPipelineCompute = false;  // can be read even if `pipeline` is destroyed
     RootArguments rootArguments[2] = {RootArguments(Dirty::GraphicsArguments),  // by PipelineKind
                                       RootArguments(Dirty::ComputeArguments)};
     DispatchState dispatches;

@@ -42,9 +42,7 @@ void BindDescriptorHeaps(CommandList& list, const BoundHeaps& bound) {
 
     const HardwareSwitches& switches = list.device.switches;
     CommandBuffer& buffer = list.GetCurrentCommandBuffer();
-    const bool hasComputePipeline =
-        state.pipeline != nullptr && state.pipeline->mode.kind == PipelineKind::Compute;
-    if (switches.flushBeforeStateBases && hasComputePipeline)
+    if (switches.flushBeforeStateBases && state.isPipelineCompute)
         new (buffer) CmdPipeFlush{.flags = CmdPipeFlush::Stall | CmdPipeFlush::RenderTargetFlush};
 
     CmdStateBases bases = EncodeStateBases(list.device.adapter.layoutModule.Caches());

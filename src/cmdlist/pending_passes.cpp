@@ -34,6 +34,7 @@ void MakeRoomForPasses(CommandList& list, const Resource& image) {
 void RecordPassesAndRestoreBindings(CommandList& list) {
     RecordingState& state = list.state;
     const PipelineState* const pipeline = state.pipeline;
+    const bool isPipelineCompute = state.isPipelineCompute;
     const PipelineSelectRecord computeMode = state.computeMode;
     const RootArguments arguments = state.ArgumentsOf(PipelineKind::Compute);
     const BoundHeaps heaps = state.heaps;
@@ -42,6 +43,7 @@ void RecordPassesAndRestoreBindings(CommandList& list) {
     IncludePipelineResidency(list);  // Close leaves this out if no pipeline state is bound by then
 
     state.pipeline = pipeline;
+    state.isPipelineCompute = isPipelineCompute;
     state.computeMode = computeMode;
     state.ArgumentsOf(PipelineKind::Compute) = arguments;
     state.dirty.Set(Dirty::GraphicsPipeline | Dirty::ComputePipeline | Dirty::ComputeArguments);

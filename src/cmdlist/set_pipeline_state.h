@@ -7,7 +7,8 @@ namespace BRIVO {
 
 inline void BindPipelineState(RecordingState& state, const PipelineState& pipeline) {
     state.pipeline = &pipeline;
-    if (pipeline.mode.kind == PipelineKind::Compute) [[unlikely]]
+    state.isPipelineCompute = pipeline.mode.kind == PipelineKind::Compute;
+    if (state.isPipelineCompute) [[unlikely]]
         state.computeMode = pipeline.mode;
     // Raises both flags: a list has one pipeline state, so binding one for draws leaves dispatches without
     // any, and vice versa.

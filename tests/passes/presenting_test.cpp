@@ -1,6 +1,8 @@
 #include <set>
 #include <thread>
 
+#include "core/adapter.h"
+#include "core/device.h"
 #include "platform/control.h"
 #include "sim/modules/memory_layout_control.h"
 #include "sim/slots.h"
@@ -266,6 +268,23 @@ TEST_F(PresentingTest, AnImageThatIsDestroyedBeforeTheCloseGetsNoPass) {
     Transition(list, *image, State::RenderTarget, State::Common);
     image.reset();
     EXPECT_THAT(Run(list).dispatches, IsEmpty());
+}
+
+// The runtime closes every list before it destroys it, even if what the list has bound is gone by then. Only
+// the address sanitizer notices if the driver reads that.
+TEST_F(PresentingTest, ARecordingThatIsGivenUpReadsNothingThatIsGone) {
+    Choose(Both);
+    BRIVO::ObjectFromHandle<BRIVO::Device>(app->device.Handle()).adapter.profile.RootTableTracking = true;
+    const sim::Resource image(app->device, Describe(Format::B8G8R8A8_UNORM, 8, 8), ScreenMemory);
+    const sim::CommandList list = NewList();
+    {
+        const sim::Scene scene(*app);
+        scene.Bind(list);
+        list.Call(slot::SetGraphicsRootDescriptorTable, sim::SceneArguments::Table, scene.views.GpuStart());
+        Transition(list, image, State::RenderTarget, State::Common);
+    }
+    list.Close();
+    EXPECT_THAT(list.TakeErrors(), IsEmpty());
 }
 
 TEST_F(PresentingTest, WithoutPassesTheCommandsAreThoseOfAnyImage) {
