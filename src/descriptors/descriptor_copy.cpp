@@ -39,39 +39,41 @@ class DescriptorCopier {
     bool hasStreamed_ = false;
 };
 
-// The position of a copy in its source or destination ranges. Skips empty ranges.
+// What is left to copy of the source or destination ranges. Skips empty ranges.
 class RangeWalk {
   public:
-    RangeWalk(u32 count, const u64* starts, const u32* sizes)
-        : count_(count), starts_(starts), sizes_(sizes) {
-        SkipEmpty();
+    RangeWalk(u32 count, const u64* starts, const u32* sizes, u32 descriptorSize)
+        : count_(count), starts_(starts), sizes_(sizes), descriptorSize_(descriptorSize) {
+        EnterNextRange();
     }
 
-    bool IsAtEnd() const { return range_ == count_; }
-    u32 LeftInRange() const { return Size() - used_; }
-    u64 Address(u32 descriptorSize) const {
-        if (starts_ == nullptr || starts_[range_] == 0) Throw(E_INVALIDARG);
-        return starts_[range_] + u64{used_} * descriptorSize;
+    bool IsAtEnd() const { return bytesLeft_ == 0; }
+    u64 BytesLeftInRange() const { return bytesLeft_; }
+    u64 Address() const {
+        if (address_ == 0) Throw(E_INVALIDARG);
+        return address_;
     }
-    void Advance(u32 descriptors) {
-        used_ += descriptors;
-        if (used_ != Size()) return;
-        used_ = 0;
-        ++range_;
-        SkipEmpty();
+    void Advance(u64 bytes) {
+        address_ += bytes;
+        bytesLeft_ -= bytes;
+        if (bytesLeft_ == 0) EnterNextRange();
     }
 
   private:
-    u32 Size() const { return sizes_ != nullptr ? sizes_[range_] : 1; }
-    void SkipEmpty() {
-        while (range_ != count_ && Size() == 0) ++range_;
+    void EnterNextRange() {
+        for (; bytesLeft_ == 0 && next_ != count_; ++next_) {
+            address_ = starts_ != nullptr ? starts_[next_] : 0;
+            bytesLeft_ = u64{sizes_ != nullptr ? sizes_[next_] : 1} * descriptorSize_;
+        }
     }
 
     const u32 count_;
     const u64* const starts_;
     const u32* const sizes_;
-    u32 range_ = 0;
-    u32 used_ = 0;  // how many descriptors of the range are copied already
+    const u32 descriptorSize_;
+    u32 next_ = 0;  // the range after the current one
+    u64 address_ = 0;
+    u64 bytesLeft_ = 0;
 };
 
 }  // namespace
@@ -86,15 +88,15 @@ void CopyDescriptors(Device&, VideoSlot video, u32 destinationCount, const u64* 
                      const u32* destinationSizes, u32 sourceCount, const u64* sourceStarts,
                      const u32* sourceSizes, u32 heapType) {
     const u32 size = DescriptorSizeForHeapType(heapType);
-    RangeWalk destination(destinationCount, destinationStarts, destinationSizes);
-    RangeWalk source(sourceCount, sourceStarts, sourceSizes);
+    RangeWalk destination(destinationCount, destinationStarts, destinationSizes, size);
+    RangeWalk source(sourceCount, sourceStarts, sourceSizes, size);
     if (destination.IsAtEnd() || source.IsAtEnd()) return;
     DescriptorCopier copier;
     while (!destination.IsAtEnd() && !source.IsAtEnd()) {
-        const u32 count = std::min(destination.LeftInRange(), source.LeftInRange());
-        copier.CopyDescriptorBytes(destination.Address(size), source.Address(size), u64{count} * size);
-        destination.Advance(count);
-        source.Advance(count);
+        const u64 bytes = std::min(destination.BytesLeftInRange(), source.BytesLeftInRange());
+        copier.CopyDescriptorBytes(destination.Address(), source.Address(), bytes);
+        destination.Advance(bytes);
+        source.Advance(bytes);
     }
     video.Tell<void>(destinationCount, destinationStarts, destinationSizes, sourceCount, sourceStarts,
                      sourceSizes, heapType);
