@@ -7,9 +7,9 @@
 namespace BRIVO {
 
 // A stage's bit in a set of stages.
+inline constexpr u32 StageBits[] = {1 << 1, 1 << 3, 1 << 4, 1 << 2, 1 << 0};
 constexpr u32 StageBit(Stage stage) {
-    constexpr u32 Positions[] = {1, 3, 4, 2, 0};
-    return 1u << Positions[static_cast<u32>(stage)];
+    return StageBits[static_cast<u32>(stage)];
 }
 
 // A program that several pipeline states may use. They also share its copy in GPU memory, so a switch between

@@ -32,17 +32,15 @@ using BindingTables = std::array<u32, std::size(Stages)>;  // by `Stage`; 0 for 
 // new constants only with this command: for them, the pixel stage gets the table of its render targets again.
 void EmitGraphicsBindings(CommandList& list, u32 stages, const BindingTables& tables) {
     StageBindings& bindings = list.state.draws.bindings;
+    if (!list.device.switches.constantsNeedBindingTableCommand) stages &= bindings.stagesWithTables;
+    if (stages == 0) return;
     for (const Stage stage : Stages) {
         const u32 bit = StageBit(stage), table = tables[static_cast<u32>(stage)];
         if ((stages & bit) == 0) continue;
-        if (table == 0 && (bindings.stagesWithTables & bit) == 0 &&
-            !list.device.switches.constantsNeedBindingTableCommand)
-            continue;
         new (list.streams[BufferKind::Graphics])
             CmdBindingTable{CmdBindingTable::Header(stage),
                             stage == Stage::Pixel ? list.state.draws.targets.bindingTable : table};
-        bindings.stagesWithTables =
-            table != 0 ? bindings.stagesWithTables | bit : bindings.stagesWithTables & ~bit;
+        if (table == 0) bindings.stagesWithTables &= ~bit;
     }
 }
 
@@ -127,9 +125,11 @@ void EmitPushConstants(CommandList& list, const GraphicsPipelineState& pipeline)
         if ((stages & StageBit(stage)) == 0) continue;
         const CmdConstants empty{CmdConstants::Header(stage)};
         CmdConstants command = pipeline.Has(stage) ? EncodeStageConstants(list, pipeline, stage) : empty;
-        if (pipeline.ConstantsOf(stage).readsThroughBindingTable)
+        if (pipeline.ConstantsOf(stage).readsThroughBindingTable) {
             tables[static_cast<u32>(stage)] =
                 BuildConstantTable(list.memory.surfaceStates, std::exchange(command, empty)).pointer;
+            bindings.stagesWithTables |= StageBit(stage);
+        }
         if (stage == Stage::Pixel && pipeline.Has(stage) && list.device.switches.renewsPixelPushConstants)
             RenewPixelPushConstants(list);
         new (list.streams[BufferKind::Graphics]) CmdConstants(command);

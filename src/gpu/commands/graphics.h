@@ -145,10 +145,8 @@ inline constexpr Stage Stages[] = {Stage::Vertex, Stage::Hull, Stage::Domain, St
 // Has the GPU push up to four buffers into the registers of a stage's threads.
 struct CmdConstants {
     static constexpr Field CacheControl{0, 8, 7};
-    static constexpr u32 Header(Stage stage) {
-        constexpr u32 Headers[] = {0x78150009, 0x78190009, 0x781A0009, 0x78160009, 0x78170009};
-        return Headers[static_cast<u32>(stage)];
-    }
+    static constexpr u32 Headers[] = {0x78150009, 0x78190009, 0x781A0009, 0x78160009, 0x78170009};
+    static constexpr u32 Header(Stage stage) { return Headers[static_cast<u32>(stage)]; }
     u32 header;
     u16 registers[4]{};  // the length of each buffer
     SplitQword addresses[4]{};
