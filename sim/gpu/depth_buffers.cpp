@@ -7,9 +7,7 @@ namespace sim {
 
 namespace {
 
-constexpr bool Bit(u32 word, unsigned position) {
-    return Bits(word, position, position) != 0;
-}
+using base::Bit;
 
 // The first slice of the buffers that the state names.
 class DepthBuffers {
@@ -89,8 +87,8 @@ class DepthBuffers {
 
     PixelSurface::Description DescribeDepth() const {
         constexpr u32 Null = 7, Float32 = 1, Unorm24 = 3, Unorm16 = 5;
-        const u32 format = Bits(command_[1], 18, 20);
-        if (Bits(command_[1], 29, 31) == Null ||
+        const u32 format = FieldAt(command_[1], 18, 3);
+        if (FieldAt(command_[1], 29, 3) == Null ||
             (format != Float32 && format != Unorm24 && format != Unorm16))
             throw GpuFault("There is no depth buffer to work on.");
         return {.address = AddressIn(command_),
@@ -98,16 +96,16 @@ class DepthBuffers {
                           : format == Unorm24 ? 0x0D9u
                                               : 0x10Au,
                 .elementSize = format == Unorm16 ? 2u : 4u,
-                .tiling =
-                    Bits(command_[6], 30, 31) != 0 ? PixelSurface::Tiling::Tiles64K : PixelSurface::Tiling::Y,
-                .width = Bits(command_[4], 4, 17) + 1,
-                .height = Bits(command_[4], 18, 31) + 1,
-                .pitch = Bits(command_[1], 0, 17) + 1,
-                .arrayPitch = 4 * Bits(command_[7], 0, 14),
-                .mip = Bits(command_[4], 0, 3),
-                .mipTailStart = Bits(command_[6], 26, 29),
-                .firstSlice = Bits(command_[5], 10, 20),
-                .samples = 1u << Bits(InForce("CmdMultisample")[1], 1, 3),
+                .tiling = FieldAt(command_[6], 30, 2) != 0 ? PixelSurface::Tiling::Tiles64K
+                                                           : PixelSurface::Tiling::Y,
+                .width = FieldAt(command_[4], 4, 14) + 1,
+                .height = FieldAt(command_[4], 18, 14) + 1,
+                .pitch = FieldAt(command_[1], 0, 18) + 1,
+                .arrayPitch = 4 * FieldAt(command_[7], 0, 15),
+                .mip = FieldAt(command_[4], 0, 4),
+                .mipTailStart = FieldAt(command_[6], 26, 4),
+                .firstSlice = FieldAt(command_[5], 10, 11),
+                .samples = 1u << FieldAt(InForce("CmdMultisample")[1], 1, 3),
                 .isDepthOrStencil = true};
     }
     PixelSurface::Description DescribeStencil() const {
@@ -118,8 +116,8 @@ class DepthBuffers {
         stencil.elementSize = 1;
         stencil.tiling = PixelSurface::Tiling::Stencil;
         stencil.rowAlignment = 8;
-        stencil.pitch = Bits(buffer[1], 0, 16) + 1;
-        stencil.arrayPitch = 4 * Bits(buffer[4], 0, 14);
+        stencil.pitch = FieldAt(buffer[1], 0, 17) + 1;
+        stencil.arrayPitch = 4 * FieldAt(buffer[4], 0, 15);
         return stencil;
     }
 
@@ -127,7 +125,8 @@ class DepthBuffers {
     FastClearMark Mark() const {
         if (!HasHierarchy()) throw GpuFault("The depth buffer has no hierarchy to work on.");
         const Command& buffer = InForce("CmdHierDepthBuffer");
-        return {memory_, AddressIn(buffer), Bits(buffer[1], 0, 16) + 1, 4 * Bits(buffer[4], 0, 14), depth_};
+        return {memory_, AddressIn(buffer), FieldAt(buffer[1], 0, 17) + 1, 4 * FieldAt(buffer[4], 0, 15),
+                depth_};
     }
     DepthHierarchy Hierarchy() const { return {memory_, Mark(), depth_}; }
     f32 ClearValue() const {
@@ -159,14 +158,14 @@ void RunHierDepthOperation(GpuMemory& memory, const GpuState& state, const Comma
     if (!clearsStencil && !clearsDepth && !resolvesDepth && !resolvesHierarchy) return;
 
     const DepthBuffers buffers(memory, state);
-    const DrawnRectangle area{.left = Bits(operation[2], 0, 15),
-                              .top = Bits(operation[2], 16, 31),
-                              .right = Bits(operation[3], 0, 15),
-                              .bottom = Bits(operation[3], 16, 31)};
-    if (area.right <= area.left || area.bottom <= area.top || buffers.Samples() != 1u << Bits(work, 13, 15))
+    const DrawnRectangle area{.left = FieldAt(operation[2], 0, 16),
+                              .top = FieldAt(operation[2], 16, 16),
+                              .right = FieldAt(operation[3], 0, 16),
+                              .bottom = FieldAt(operation[3], 16, 16)};
+    if (area.right <= area.left || area.bottom <= area.top || buffers.Samples() != 1u << FieldAt(work, 13, 3))
         throw GpuFault("The operation at " + Hex(operation.address) + " does not fit its depth buffer.");
     ExpectAllSamples(buffers, operation[4]);
-    if (clearsStencil) buffers.WriteStencil(area, Bits(work, 16, 23));
+    if (clearsStencil) buffers.WriteStencil(area, FieldAt(work, 16, 8));
     if (clearsDepth) buffers.ClearDepth(area);
     if (resolvesDepth) buffers.ResolveDepth(area);
     if (resolvesHierarchy) buffers.ResolveHierarchy();
@@ -188,15 +187,15 @@ void DrawIntoDepthBuffers(const RectangleDraw& draw) {
     const Command& tests = draw.InForce("CmdDepthStencil");
     const bool writesDepth = Bit(tests[1], 0), writesStencil = Bit(tests[1], 2) && Bit(tests[1], 3);
     if (!writesDepth && !writesStencil) return;
-    if (Bits(tests[1], 5, 10) != Always ||
-        (writesStencil && (Bits(tests[1], 23, 25) != Replace || Bits(tests[2], 16, 23) != AllBits)))
+    if (FieldAt(tests[1], 5, 6) != Always ||
+        (writesStencil && (FieldAt(tests[1], 23, 3) != Replace || FieldAt(tests[2], 16, 8) != AllBits)))
         throw GpuFault("A draw of rectangles tests depth or stencil.");
 
     const DepthBuffers buffers(draw.memory, *draw.draw.state);
     ExpectAllSamples(buffers, draw.InForce("CmdSampleMask")[1]);
     for (const DrawnRectangle& rectangle : draw.Rectangles()) {
         if (writesDepth) buffers.WriteDepth(rectangle, rectangle.depth);
-        if (writesStencil) buffers.WriteStencil(rectangle, Bits(tests[3], 8, 15));
+        if (writesStencil) buffers.WriteStencil(rectangle, FieldAt(tests[3], 8, 8));
     }
 }
 

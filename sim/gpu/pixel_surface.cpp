@@ -24,7 +24,7 @@ u32 ElementSizeOf(u32 format) {
 PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface::Use use) {
     constexpr u32 OneDimensional = 0, Volume = 2, Buffer = 4, Null = 7;
     constexpr Tiling Tilings[] = {Tiling::Linear, Tiling::Stencil, Tiling::X, Tiling::Y};
-    const u32 type = Bits(state[0], 29, 31);
+    const u32 type = FieldAt(state[0], 29, 3);
     const auto alignmentOf = [](u32 code) {
         if (code == 0) throw GpuFault("A surface state has no alignment for its mips.");
         return 2u << code;
@@ -33,31 +33,32 @@ PixelSurface::Description Decode(const std::array<u32, 16>& state, PixelSurface:
 
     PixelSurface::Description surface;
     surface.address = (u64{state[9]} << 32 | state[8]) & 0xFFFF'FFFF'FFFF;
-    surface.format = Bits(state[0], 18, 26);
+    surface.format = FieldAt(state[0], 18, 9);
     surface.elementSize = ElementSizeOf(surface.format);
-    surface.pitch = Bits(state[3], 0, 17) + 1;
+    surface.pitch = FieldAt(state[3], 0, 18) + 1;
     if (type == Buffer) {
         if (surface.pitch != surface.elementSize)
             throw GpuFault("The element size of a buffer does not match its format.");
         surface.width =
-            u64{Bits(state[2], 0, 6) | Bits(state[2], 16, 29) << 7 | Bits(state[3], 21, 31) << 21} + 1;
+            u64{FieldAt(state[2], 0, 7) | FieldAt(state[2], 16, 14) << 7 | FieldAt(state[3], 21, 11) << 21} +
+            1;
         return surface;
     }
-    surface.tiling = Bits(state[5], 18, 19) != 0 ? Tiling::Tiles64K : Tilings[Bits(state[0], 12, 13)];
+    surface.tiling = FieldAt(state[5], 18, 2) != 0 ? Tiling::Tiles64K : Tilings[FieldAt(state[0], 12, 2)];
     surface.isVolume = type == Volume;
     surface.isOneDimensional = type == OneDimensional;
-    surface.columnAlignment = alignmentOf(Bits(state[0], 14, 15));
-    surface.rowAlignment = alignmentOf(Bits(state[0], 16, 17));
-    surface.width = Bits(state[2], 0, 13) + 1;
-    surface.height = Bits(state[2], 16, 29) + 1;
-    surface.arrayPitch = 4 * Bits(state[1], 0, 14);
-    surface.mip = use == PixelSurface::Use::Target ? Bits(state[5], 0, 3) : Bits(state[5], 4, 7);
-    surface.mipTailStart = Bits(state[5], 8, 11);
-    surface.firstSlice = Bits(state[4], 18, 28);
-    surface.samples = 1u << Bits(state[4], 3, 5);
-    surface.isDepthOrStencil = Bits(state[4], 6, 6) != 0;
-    surface.left = 4 * Bits(state[5], 25, 31);
-    surface.top = 4 * Bits(state[5], 21, 23);
+    surface.columnAlignment = alignmentOf(FieldAt(state[0], 14, 2));
+    surface.rowAlignment = alignmentOf(FieldAt(state[0], 16, 2));
+    surface.width = FieldAt(state[2], 0, 14) + 1;
+    surface.height = FieldAt(state[2], 16, 14) + 1;
+    surface.arrayPitch = 4 * FieldAt(state[1], 0, 15);
+    surface.mip = use == PixelSurface::Use::Target ? FieldAt(state[5], 0, 4) : FieldAt(state[5], 4, 4);
+    surface.mipTailStart = FieldAt(state[5], 8, 4);
+    surface.firstSlice = FieldAt(state[4], 18, 11);
+    surface.samples = 1u << FieldAt(state[4], 3, 3);
+    surface.isDepthOrStencil = FieldAt(state[4], 6, 1) != 0;
+    surface.left = 4 * FieldAt(state[5], 25, 7);
+    surface.top = 4 * FieldAt(state[5], 21, 3);
     if (surface.tiling == Tiling::Linear && !surface.isOneDimensional &&
         surface.pitch < surface.width * surface.elementSize)
         throw GpuFault("The rows of the surface at " + Hex(surface.address) + " are longer than its pitch.");

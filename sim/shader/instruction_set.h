@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/types.h"
+#include "sim/gpu/bits.h"
 
 // The simulated GPU's own definitions of shader-model-5 tokens, with the names of the assembly language. The
 // driver has separate ones.
@@ -44,22 +44,18 @@ enum class Op : u32 {
     Sync = 0xBE,
 };
 
-constexpr u32 Bits(u32 token, u32 position, u32 width) {
-    return token >> position & ((1u << width) - 1);
-}
-
 // The first token of an instruction.
 struct OpcodeToken {
     u32 bits;
 
-    Op Opcode() const { return Op{Bits(bits, 0, 11)}; }
-    u32 Dimension() const { return Bits(bits, 11, 5); }
-    bool WaitsForGroup() const { return Bits(bits, 11, 1) != 0; }
-    bool ReturnsUint() const { return Bits(bits, 11, 2) == 2; }
-    bool Saturates() const { return Bits(bits, 13, 1) != 0; }
-    bool TestsNonZero() const { return Bits(bits, 18, 1) != 0; }
-    u32 Length() const { return Bits(bits, 24, 7); }
-    bool IsExtended() const { return Bits(bits, 31, 1) != 0; }
+    Op Opcode() const { return Op{FieldAt(bits, 0, 11)}; }
+    u32 Dimension() const { return FieldAt(bits, 11, 5); }
+    bool WaitsForGroup() const { return FieldAt(bits, 11, 1) != 0; }
+    bool ReturnsUint() const { return FieldAt(bits, 11, 2) == 2; }
+    bool Saturates() const { return FieldAt(bits, 13, 1) != 0; }
+    bool TestsNonZero() const { return FieldAt(bits, 18, 1) != 0; }
+    u32 Length() const { return FieldAt(bits, 24, 7); }
+    bool IsExtended() const { return FieldAt(bits, 31, 1) != 0; }
 };
 
 // The first token of an operand.
@@ -79,22 +75,22 @@ struct OperandToken {
     enum Selection : u32 { Mask, Swizzle, SelectOne };
     u32 bits;
 
-    u32 ComponentCount() const { return Bits(bits, 0, 2) == 2 ? 4 : Bits(bits, 0, 2); }
-    u32 SelectionMode() const { return Bits(bits, 2, 2); }
-    u32 WriteMask() const { return Bits(bits, 4, 4); }
-    u32 Selected(u32 component) const { return Bits(bits, 4 + 2 * component, 2); }
-    u32 OperandType() const { return Bits(bits, 12, 8); }
-    u32 IndexCount() const { return Bits(bits, 20, 2); }
-    bool HasComputedIndex() const { return Bits(bits, 22, 9) != 0; }
-    bool IsExtended() const { return Bits(bits, 31, 1) != 0; }
+    u32 ComponentCount() const { return FieldAt(bits, 0, 2) == 2 ? 4 : FieldAt(bits, 0, 2); }
+    u32 SelectionMode() const { return FieldAt(bits, 2, 2); }
+    u32 WriteMask() const { return FieldAt(bits, 4, 4); }
+    u32 Selected(u32 component) const { return FieldAt(bits, 4 + 2 * component, 2); }
+    u32 OperandType() const { return FieldAt(bits, 12, 8); }
+    u32 IndexCount() const { return FieldAt(bits, 20, 2); }
+    bool HasComputedIndex() const { return FieldAt(bits, 22, 9) != 0; }
+    bool IsExtended() const { return FieldAt(bits, 31, 1) != 0; }
 };
 
 // The token that extends an operand.
 struct ModifierToken {
     u32 bits;
 
-    bool Negates() const { return Bits(bits, 6, 1) != 0; }
-    bool TakesAbsolute() const { return Bits(bits, 7, 1) != 0; }
+    bool Negates() const { return FieldAt(bits, 6, 1) != 0; }
+    bool TakesAbsolute() const { return FieldAt(bits, 7, 1) != 0; }
 };
 
 inline constexpr u32 ComputeShader50 = 0x00050050, ComputeShader51 = 0x00050051;

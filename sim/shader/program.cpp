@@ -182,7 +182,7 @@ class Decoder {
         if (layout == Layout::Structured) declaration.stride = Take();
         if (layout == Layout::Structured) Check(declaration.stride != 0, "declares empty structures");
         if (layout == Layout::FloatTexture) {
-            const u32 type = Bits(Take(), 0, 4);
+            const u32 type = FieldAt(Take(), 0, 4);
             if (type == SintReturn || type == UintReturn) declaration.layout = Layout::IntegerTexture;
         }
         if (isShared) declaration.size = Take() * declaration.stride;
