@@ -51,8 +51,8 @@ u64 TakeAllocationCount() {
     return allocationCount.exchange(0);
 }
 
-void FailAllocation(u64 n) {
-    untilFailure = n;
+bool FailAllocation(u64 n) {
+    return untilFailure.exchange(n) != 0;
 }
 
 AllocationWatch::AllocationWatch() {

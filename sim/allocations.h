@@ -28,8 +28,9 @@ class OutsideDriver : InsideDriver {
 
 // How many allocations the driver has made since the last call.
 u64 TakeAllocationCount();
-// Makes the driver's n-th allocation from now throw std::bad_alloc; 0 cancels that.
-void FailAllocation(u64 n);
+// Makes the driver's n-th allocation from now throw std::bad_alloc; 0 cancels that. Returns whether the
+// failure that was planned before was still to come.
+bool FailAllocation(u64 n);
 
 // While an object of this class exists, counts the allocations of the whole program, less those that were
 // freed. Use one at a time.

@@ -274,6 +274,11 @@ void Runtime::FailAny(u64 n, HRESULT result) {
     Fail({}, n, result);
 }
 
+bool Runtime::CancelFailures() {
+    std::lock_guard lock(kernel.mutex);
+    return !std::exchange(failures_, {}).empty();
+}
+
 std::optional<HRESULT> Runtime::TakeFailure(std::string_view name, bool isFallible) {
     fallibleCalls_ += isFallible;
     std::optional<HRESULT> result;

@@ -68,6 +68,8 @@ class Runtime {
     // chooses calls that release something; if Fail chooses one, it still does its work.
     void Fail(std::string_view name, u64 n = 1, HRESULT result = E_OUTOFMEMORY);
     void FailAny(u64 n, HRESULT result = E_OUTOFMEMORY);
+    // Returns whether any of these failures was still to come.
+    bool CancelFailures();
     // How many calls FailAny could have chosen since the last ClearLog, and the name of the one that failed.
     u64 FallibleCallCount() const;
     std::string FailedCall() const;

@@ -7,6 +7,7 @@
 #include "sim/modules/memory_layout_control.h"
 #include "sim/slots.h"
 #include "tests/compute.h"
+#include "tests/failures.h"
 #include "tests/fixture.h"
 #include "tests/passes/references.h"
 #include "tests/random_draws.h"
@@ -117,42 +118,12 @@ class PresentingTest : public sim::ApplicationTest {
         .size = 1 << 16, .memoryPool = 1, .flags = ddi::HeapDescription::Primary};
     std::set<std::size_t> dispatchCounts;
 
-    struct FailureKind {
-        const char* name;
-        std::function<void(u32 n)> injectFailure;
-        std::function<bool(u32 n)> endFailing;  // returns whether there was an n-th
-    };
-    u32 compilerCalls = 0;
-    const std::array<FailureKind, FailureKinds> kinds{{
-        {"callback", [&](u32 n) { runtime.FailAny(n); },
-         [&](u32 n) {
-             const bool wasReached = runtime.FallibleCallCount() >= n;
-             while (runtime.FallibleCallCount() < n) PresentOnNewDevice();  // uses the planned failure up
-             return wasReached;
-         }},
-        {"call of the layout module", [](u32 n) { sim::MemoryLayout().FailCall(n); },
-         [](u32) { return sim::MemoryLayout().callsToFailure.exchange(0) == 0; }},
-        {"call of the compiler",
-         [&](u32 n) {
-             compilerCalls = 0;
-             sim::Compiler().onCall = [this, n](unsigned) {
-                 if (++compilerCalls == n) throw std::runtime_error("The compiler fails.");
-             };
-         },
-         [&](u32 n) {
-             sim::Compiler().onCall = nullptr;
-             return compilerCalls >= n;
-         }},
-        {"allocation",
-         [](u32 n) {
-             sim::TakeAllocationCount();
-             sim::FailAllocation(n);
-         },
-         [](u32 n) {
-             sim::FailAllocation(0);
-             return sim::TakeAllocationCount() >= n;
-         }},
-    }};
+    const std::array<sim::FailureKind, FailureKinds> kinds{
+        sim::FailingCallbacks(runtime),
+        {"call of the layout module", [](u64 n) { sim::MemoryLayout().FailCall(static_cast<u32>(n)); },
+         [] { return sim::MemoryLayout().callsToFailure.exchange(0) == 0; }},
+        sim::FailingCalls("call of the compiler", sim::Compiler()),
+        sim::FailingAllocations()};
 };
 
 TEST_F(PresentingTest, AntiAliasesFrameAfterFrameInEachMode) {
@@ -378,16 +349,14 @@ class EachFailureTest : public PresentingTest, public testing::WithParamInterfac
 
 TEST_P(EachFailureTest, CostsOnePassAtMost) {
     Choose(Both);
-    const FailureKind& kind = kinds[GetParam()];
-    bool wasReached = true;
-    for (u32 n = 1; wasReached && !HasFailure(); ++n) {
-        SCOPED_TRACE(testing::Message() << kind.name << ' ' << n << " fails");
+    const sim::FailureKind& kind = kinds[GetParam()];
+    sim::FailEachInTurn(kind, [&](u64 n) {
         runtime.ClearLog();
-        kind.injectFailure(n);
+        kind.begin(n);
         PresentOnNewDevice();
-        wasReached = kind.endFailing(n);
         EXPECT_EQ(ResidentCount(), 0);
-    }
+        return kind.end();
+    });
     // The application itself needs no compiler here, so a failure of the compiler never costs the frame.
     std::set<std::size_t> expected{SharpeningDispatches, AntiAliasingDispatches, AllDispatches};
     if (kind.name != std::string_view("call of the compiler")) expected.insert(0);
@@ -414,7 +383,7 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
 
     // Presents a frame with the n-th failure after some dispatches of the application, and then a frame
     // without failures. Returns whether there was an n-th.
-    bool PresentWithFailure(const FailureKind& kind, u32 n, u32 dispatchesBefore) {
+    bool PresentWithFailure(const sim::FailureKind& kind, u64 n, u32 dispatchesBefore) {
         const sim::Device& device = app->device;
         const ddi::RootParameter constant{.type = ddi::RootParameter::Constants, .use = {0, 0, 1}};
         const sim::RootSignature signature(device, {1, &constant});
@@ -432,11 +401,10 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
             list.Call(slot::Dispatch, 1, 1, 1);
         }
 
-        runtime.ClearLog();
-        kind.injectFailure(n);
+        kind.begin(n);
         Transition(list, image, State::Common, State::Common);  // the barrier itself writes nothing
         if (!GetParam()) list.Close();
-        const bool wasReached = kind.endFailing(n);
+        const bool wasReached = kind.end();
         if (GetParam()) {
             list.Call(slot::Dispatch, 1, 1, 1);
             list.Close();
@@ -456,11 +424,9 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
         return wasReached;
     }
 
-    void FailEach(const FailureKind& kind, u32 dispatchesBefore) {
-        for (u32 n = 1; !HasFailure(); ++n) {
-            SCOPED_TRACE(testing::Message() << kind.name << ' ' << n << " after " << dispatchesBefore);
-            if (!PresentWithFailure(kind, n, dispatchesBefore)) break;
-        }
+    void FailEach(const sim::FailureKind& kind, u32 dispatchesBefore) {
+        SCOPED_TRACE(testing::Message() << "after " << dispatchesBefore << " dispatches");
+        sim::FailEachInTurn(kind, [&](u64 n) { return PresentWithFailure(kind, n, dispatchesBefore); });
     }
 
     const Image first = Draw(Bands(0.2, 3), Format::B8G8R8A8_UNORM, Width, Height);
@@ -471,7 +437,7 @@ class CutOffPassTest : public PresentingTest, public testing::WithParamInterface
 
 TEST_P(CutOffPassTest, LeavesNoErrorAndDoesNotAffectTheNextFrame) {
     ASSERT_EQ(wholeResults.size(), 4u);
-    for (const FailureKind& kind : kinds) FailEach(kind, 1);
+    for (const sim::FailureKind& kind : kinds) FailEach(kind, 1);
     // After 50 dispatches, the list's first chunks of memory are nearly full.
     FailEach(kinds.back(), 50);
 }

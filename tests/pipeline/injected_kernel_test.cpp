@@ -1,6 +1,7 @@
 #include <random>
 #include <set>
 
+#include "tests/failures.h"
 #include "tests/pipeline/injection_test.h"
 #include "tests/target_views.h"
 
@@ -317,41 +318,25 @@ TEST_F(InjectedKernelTest, AnInterfaceIsOpenedOnceItAgreesAndClosedWithTheAdapte
 }
 
 TEST_F(InjectedKernelTest, FailuresLeaveNothingAlive) {
-    // `plan` makes the n-th allocation or call fail, none if n is 0. `count` returns how many there were.
-    u64 moduleCalls = 0;
-    const struct {
-        std::function<void(u64 n)> plan;
-        std::function<u64()> count;
-    } failures[] = {
-        {[](u64 n) { sim::TakeAllocationCount(), sim::FailAllocation(n); }, sim::TakeAllocationCount},
-        {[&](u64 n) { runtime.ClearLog(), n != 0 ? runtime.FailAny(n, E_OUTOFMEMORY) : void(); },
-         [&] { return runtime.FallibleCallCount(); }},
-        {[&](u64 n) {
-             moduleCalls = 0;
-             compiler.onCall = [&, n](auto) {
-                 if (++moduleCalls == n) throw std::runtime_error("The module fails.");
-             };
-         },
-         [&] { return moduleCalls; }},
-    };
+    const sim::FailureKind failures[] = {sim::FailingAllocations(), sim::FailingCallbacks(runtime),
+                                         sim::FailingCalls("call of the compiler", compiler)};
     for (const auto kind : {Injection::OpenClSource, Injection::Kz}) {
         ASSERT_EQ(Objects(app->device).Inject(Source(kind)).Result(),
                   S_OK);  // does first what the process does only once
-        for (const auto& [plan, count] : failures) {
-            for (u64 n = 0, all = 0; n <= all; ++n) {
+        for (const sim::FailureKind& failure : failures) {
+            const auto create = [&](u64 n) {
                 StartOn();
                 Objects objects(app->device);
                 objects.Ask(Source(kind));
-                plan(n);
+                failure.begin(n);
                 const sim::PipelineState pipeline = objects.Create();
-                if (n == 0) all = count();
-                plan(0);
-                ASSERT_GT(all, 0u);
-                ASSERT_EQ(pipeline.Result() == S_OK, n == 0) << n << " of " << all;
-            }
+                const bool hasFailed = failure.end();
+                EXPECT_EQ(pipeline.Result() != S_OK, hasFailed);
+                return hasFailed;
+            };
+            EXPECT_GT(sim::FailEachInTurn(failure, create), 0u);
         }
     }
-    compiler.onCall = nullptr;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "tests/failures.h"
 #include "tests/pipeline/injection_test.h"
 #include "tests/pipeline/library_test.h"
 
@@ -147,39 +148,23 @@ TEST_F(InjectedStagesTest, FailuresLeaveNothing) {
     const sim::RootSignature signature(app->device, Signature);
     const sim::GraphicsParts parts(app->device, signature, AllStages());
     BRIVO::RequestBuffer request(app->device);
-    u64 calls = 0;
-    // Each makes the n-th call or allocation fail, and returns how many there were since it was last called.
-    const std::function<u64(u64)> faults[] = {
-        [&](u64 n) {
-            sim::Compiler().onCall = [&calls, n](unsigned) {
-                if (++calls == n) throw std::runtime_error("from the module");
-            };
-            return std::exchange(calls, 0);
-        },
-        [](u64 n) {
-            const u64 count = sim::TakeAllocationCount();
-            sim::FailAllocation(n);
-            return count;
-        },
-    };
     const std::string held = sim::Compiler().Problems();
-    for (const auto& fail : faults) {
-        u64 failures = 0;
-        for (u64 n = 1;; ++n) {
+    for (const sim::FailureKind& kind :
+         {sim::FailingCalls("call of the compiler", sim::Compiler()), sim::FailingAllocations()}) {
+        u64 refusals = 0;
+        sim::FailEachInTurn(kind, [&](u64 n) {
             AskForStages(request, {0, 1, 2, 3, 4});
-            fail(n);
+            kind.begin(n);
             const HRESULT result = sim::PipelineState(app->device, parts.Description()).Result();
-            const bool hasFailed = fail(0) >= n;
+            const bool hasFailed = kind.end();
             EXPECT_THAT(result, testing::AnyOf(S_OK, E_FAIL, E_OUTOFMEMORY));
-            EXPECT_EQ(sim::Compiler().Problems(), held) << n;
-            failures += result != S_OK;
-            if (hasFailed) continue;
-            EXPECT_EQ(result, S_OK);
-            break;
-        }
-        EXPECT_GT(failures, 10u);
+            EXPECT_TRUE(hasFailed || result == S_OK);
+            EXPECT_EQ(sim::Compiler().Problems(), held);
+            refusals += result != S_OK;
+            return hasFailed;
+        });
+        EXPECT_GT(refusals, 10u);
     }
-    sim::Compiler().onCall = nullptr;
 }
 
 // A new request takes precedence over the library's programs. Programs that were injected earlier are stored

@@ -1,3 +1,4 @@
+#include "tests/failures.h"
 #include "tests/fixture.h"
 #include "tests/random_draws.h"
 
@@ -8,23 +9,19 @@ namespace {
 
 class DrawFailures : public sim::ApplicationTest {
   protected:
-    // `count` returns the number of callbacks or allocations since its last call; `fail` makes the n-th fail.
-    void FailEachInTurn(const std::function<u64()>& count, const std::function<void(u64 n)>& fail) {
-        const u64 all = RecordAndCheck(count, fail, 0);
-        EXPECT_GT(all, 10u);
-        for (u64 n = 1; n <= all && !HasFailure(); ++n) RecordAndCheck(count, fail, n);
+    void FailEach(const sim::FailureKind& kind) {
+        EXPECT_GT(sim::FailEachInTurn(kind, [&](u64 n) { return RecordAndCheck(kind, n); }), 10u);
     }
 
   private:
-    u64 RecordAndCheck(const std::function<u64()>& count, const std::function<void(u64 n)>& fail, u64 n) {
-        SCOPED_TRACE(n);
+    // Returns whether there was an n-th failure.
+    bool RecordAndCheck(const sim::FailureKind& kind, u64 n) {
         StartOn();
         sim::RandomDraws caller(*app, 6);
         const sim::CommandList list = NewList();
         caller.Begin(list);
         std::vector<HRESULT> errors;
-        count();
-        if (n != 0) fail(n);
+        kind.begin(n);
         for (int i = 0; i < 250; ++i) {
             const sim::RandomDraws::Call call = caller.Next();
             call(list);
@@ -33,22 +30,19 @@ class DrawFailures : public sim::ApplicationTest {
                 call(list);
             }
         }
-        const u64 done = count();
-        EXPECT_EQ(errors, std::vector(n != 0, E_OUTOFMEMORY));
+        const bool hasFailed = kind.end();
+        EXPECT_EQ(errors, std::vector(hasFailed, E_OUTOFMEMORY));
         caller.Check(Run(list).draws);
-        return done;
+        return hasFailed;
     }
 };
 
 TEST_F(DrawFailures, OfEachCallbackDoNoHarm) {
-    u64 last = 0;
-    FailEachInTurn(
-        [&] { return runtime.FallibleCallCount() - std::exchange(last, runtime.FallibleCallCount()); },
-        [&](u64 n) { runtime.FailAny(n); });
+    FailEach(sim::FailingCallbacks(runtime));
 }
 
 TEST_F(DrawFailures, OfEachAllocationDoNoHarm) {
-    FailEachInTurn(sim::TakeAllocationCount, sim::FailAllocation);
+    FailEach(sim::FailingAllocations());
 }
 
 TEST_F(DrawFailures, NoneCanHappenInTheSecondFrame) {

@@ -7,6 +7,7 @@
 #include "sim/modules/instrumentation_control.h"
 #include "tests/cmdlist/indirect/indirect_test.h"
 #include "tests/compute.h"
+#include "tests/failures.h"
 #include "tests/predicates.h"
 #include "tests/target_views.h"
 #include "tokens/shader.h"
@@ -447,49 +448,40 @@ TEST_F(WrittenArguments, AreUnrolledNextTimeIfTheyEndedASmallBatchEarly) {
 
 class IndirectFailures : public IndirectTest {
   protected:
-    // Records an indirect call that `fail` makes fail, and then the same call again. Expects that the first
-    // reports an error and does nothing, and that the second works. If `fail` is null, there is only one
-    // call, which must work. Returns what `count` has counted during the first call.
-    u64 CallWhileFailing(const Arguments& arguments, const std::function<u64()>& count,
-                         const std::function<void()>& fail) {
+    void FailEach(const sim::FailureKind& kind) {
+        for (const Arguments& arguments : {AllForDraws, AllForDispatches}) {
+            const auto call = [&](u64 n) { return CallWithFailure(arguments, kind, n); };
+            EXPECT_GT(sim::FailEachInTurn(kind, call), 2u);
+        }
+    }
+
+  private:
+    // Records an indirect call in which the n-th callback or allocation fails. If there is one, the call must
+    // report an error and do nothing, and is recorded again. Returns whether there was one.
+    bool CallWithFailure(const Arguments& arguments, const sim::FailureKind& kind, u64 n) {
         StartOn();
         Stage stage(*app, arguments);
         const std::vector<Record> records = stage.MakeRecords(30);
         const sim::CommandList list = NewList();
         stage.Bind(list);
-        count();
-        if (fail) fail();
+        kind.begin(n);
         stage.CallIndirectly(list, 30, false);
-        const u64 done = count();
-        EXPECT_EQ(list.TakeErrors(), std::vector(fail != nullptr, E_OUTOFMEMORY));
-        if (fail) stage.CallIndirectly(list, 30, false);
+        const bool hasFailed = kind.end();
+        EXPECT_EQ(list.TakeErrors(), std::vector(hasFailed, E_OUTOFMEMORY));
+        if (hasFailed) stage.CallIndirectly(list, 30, false);
         stage.Probe(list);
         const Work work = RunWork(list);
         ExpectSame(work, DirectWork(stage, records));
-        return done;
-    }
-
-    void FailEachInTurn(const std::function<u64()>& count, const std::function<void(u64 n)>& fail) {
-        for (const Arguments& arguments : {AllForDraws, AllForDispatches}) {
-            const u64 all = CallWhileFailing(arguments, count, nullptr);
-            EXPECT_GT(all, 2u);
-            for (u64 n = 1; n <= all && !HasFailure(); ++n) {
-                SCOPED_TRACE(n);
-                CallWhileFailing(arguments, count, [&] { fail(n); });
-            }
-        }
+        return hasFailed;
     }
 };
 
 TEST_F(IndirectFailures, OfEachCallbackDoNoHarm) {
-    u64 last = 0;
-    FailEachInTurn(
-        [&] { return runtime.FallibleCallCount() - std::exchange(last, runtime.FallibleCallCount()); },
-        [&](u64 n) { runtime.FailAny(n); });
+    FailEach(sim::FailingCallbacks(runtime));
 }
 
 TEST_F(IndirectFailures, OfEachAllocationDoNoHarm) {
-    FailEachInTurn(sim::TakeAllocationCount, sim::FailAllocation);
+    FailEach(sim::FailingAllocations());
 }
 
 TEST_F(IndirectFailures, InABundleSkipOnlyOneCall) {
