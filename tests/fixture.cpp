@@ -17,7 +17,7 @@ void ResetModules() {
     Compiler().Reset();
     KernelCompiler().Reset();
     KernelCompiler().runCompiler = [](const auto& compile) {
-        const InsideDriver outside(false);
+        const OutsideDriver outside;
         compile();
     };
     MemoryLayout().Reset();

@@ -5,7 +5,7 @@
 namespace BRIVO {
 
 class CommandList;
-struct ComputePipelineState;
+class ComputePipelineState;
 
 // Whether the constants are followed by a table, which the patch kernel of indirect dispatches needs. For
 // each dword of the root arguments, it has the offset in the constants, or RunTimeParameters::NoPlace.

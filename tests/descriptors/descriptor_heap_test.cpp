@@ -64,7 +64,7 @@ TEST_F(DescriptorHeapTest, IsRefusedIfEmptyUnknownOrTooLarge) {
 }
 
 TEST_F(DescriptorHeapTest, ReleasesEverythingWhenACallFails) {
-    sim::ForEachFailingCall([this](sim::Runtime& failing) {
+    sim::ForEachFailingCall([](sim::Runtime& failing) {
         const sim::Adapter otherAdapter(failing);
         const sim::Device other(otherAdapter);
         if (!other.IsCreated()) return;

@@ -10,8 +10,6 @@
 namespace ShaderCache {
 namespace {
 
-constexpr u64 FixedSize = sizeof(ShaderHeader) + CompressedRecordOverhead;
-
 TEST_F(CacheTest, EntriesOfOneCacheAreFoundByOthers) {
     const auto first = Open(), second = Open();
     EXPECT_EQ(std::filesystem::file_size(FileOnHost()), EmptyFileSize);

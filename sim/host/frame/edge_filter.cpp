@@ -25,25 +25,23 @@ BRIVO::MetaCommandTensorDesc PlaneOf(u64 width, u64 height) {
             size};
 }
 
-struct EdgeConvolution : BRIVO::ConvolutionCreateDesc {
-    explicit EdgeConvolution(const Picture& picture) : BRIVO::ConvolutionCreateDesc{} {
-        constexpr u64 Padding = EdgeFilter::Side / 2;
-        InputDesc = OutputDesc = PlaneOf(picture.width, picture.height);
-        FilterDesc = PlaneOf(EdgeFilter::Side, EdgeFilter::Side);
-        BiasDesc.IsNull = 1;
-        Attributes = {.Mode = BRIVO::ConvolutionMode::CrossCorrelation,
-                      .Precision = BRIVO::TensorDataType::Float32,
-                      .Stride = {1, 1},
-                      .Dilation = {1, 1},
-                      .StartPadding = {Padding, Padding},
-                      .EndPadding = {Padding, Padding},
-                      .DimensionCount = 2,
-                      .GroupCount = 1,
-                      .Activation = {{}, 1}};
-    }
-
-    const void* Bytes() const { return this; }
-};
+BRIVO::ConvolutionCreateDesc DescribeEdgeFilter(const Picture& picture) {
+    constexpr u64 Padding = EdgeFilter::Side / 2;
+    BRIVO::ConvolutionCreateDesc convolution{};
+    convolution.InputDesc = convolution.OutputDesc = PlaneOf(picture.width, picture.height);
+    convolution.FilterDesc = PlaneOf(EdgeFilter::Side, EdgeFilter::Side);
+    convolution.BiasDesc.IsNull = 1;
+    convolution.Attributes = {.Mode = BRIVO::ConvolutionMode::CrossCorrelation,
+                              .Precision = BRIVO::TensorDataType::Float32,
+                              .Stride = {1, 1},
+                              .Dilation = {1, 1},
+                              .StartPadding = {Padding, Padding},
+                              .EndPadding = {Padding, Padding},
+                              .DimensionCount = 2,
+                              .GroupCount = 1,
+                              .Activation = {{}, 1}};
+    return convolution;
+}
 
 }  // namespace
 
@@ -52,9 +50,9 @@ bool EdgeFilter::IsOffered(const sim::Device& device) {
 }
 
 EdgeFilter::Operator EdgeFilter::CreateOperator(const sim::Device& device, const Picture& picture) {
+    const BRIVO::ConvolutionCreateDesc convolution = DescribeEdgeFilter(picture);
     return std::make_shared<const Checked<sim::MetaCommand>>(
-        device, sim::guid::Convolution, EdgeConvolution(picture).Bytes(),
-        BRIVO::PackedSize<BRIVO::ConvolutionCreateDesc>());
+        device, sim::guid::Convolution, &convolution, BRIVO::PackedSize<BRIVO::ConvolutionCreateDesc>());
 }
 
 EdgeFilter::EdgeFilter(const sim::Device& device, const Picture& picture, Operator command)

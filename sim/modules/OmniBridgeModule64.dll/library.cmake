@@ -1,5 +1,6 @@
 # What this module needs to compile kernels for the host: clang, and the two parts that go into every kernel.
 find_program(CLANG clang-19 REQUIRED)
+find_program(LINKER ld REQUIRED)
 execute_process(COMMAND ${CLANG} -print-resource-dir OUTPUT_VARIABLE clang_folder
                 OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
 set(library ${CMAKE_CURRENT_LIST_DIR}/library)
@@ -24,7 +25,7 @@ add_dependencies(module_OmniBridgeModule64_dll kernel_library)
 list(JOIN kernel_flags " " kernel_flags)
 set_property(
   SOURCE ${CMAKE_CURRENT_LIST_DIR}/clang.cpp PROPERTY COMPILE_DEFINITIONS
-  CLANG_PROGRAM="${CLANG}" CLANG_HEADERS="${clang_folder}/include" LINKER_PROGRAM="${CMAKE_LINKER}"
+  CLANG_PROGRAM="${CLANG}" CLANG_HEADERS="${clang_folder}/include" LINKER_PROGRAM="${LINKER}"
   KERNEL_FLAGS="${kernel_flags}" LIBRARY_FOLDER="${library}" BUILTINS_FILE="${builtins}" WORK_GROUP_FILE="${work_group}")
 
 # One folder of compiled kernels serves all presets.

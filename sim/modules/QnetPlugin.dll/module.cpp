@@ -63,46 +63,44 @@ void HandOut(std::vector<sim::PluginKernel> kernels, const QnetKernelAlt** list,
     ++control.liveAnswers;
 }
 
-void Serve(const std::function<void()>& work) {
+// Passes the work on by reference: copying it would be an allocation that counts as the driver's.
+template <class Work>
+void Serve(const Work& work) {
     const std::lock_guard lock(mutex);
-    control.runOutsideDriver(work);
+    control.runOutsideDriver(std::cref(work));
 }
 
 void OnSetEngine(const QnetEngineDesc* engine) {
-    const auto work = [&] {
+    Serve([&] {
         control.engines.push_back(
             {engine->DeviceName, engine->EngineWord, engine->Version, engine->Extensions});
         if (control.onCall) control.onCall(Call::SetEngine);
-    };
-    Serve(std::cref(work));
+    });
 }
 
 void OnConvolution(const QnetConvolutionDesc* convolution, const QnetKernelAlt** list, u64* count) {
-    const auto work = [&] {
+    Serve([&] {
         control.convolutions.push_back(*convolution);
         HandOut(ConvolutionKernels(*convolution, control), list, count);
-    };
-    Serve(std::cref(work));
+    });
 }
 
 void OnPooling(const QnetPoolingDesc* pooling, const QnetKernelAlt** list, u64* count) {
-    const auto work = [&] {
+    Serve([&] {
         control.poolings.push_back(*pooling);
         HandOut({PoolingKernel(*pooling, control)}, list, count);
-    };
-    Serve(std::cref(work));
+    });
 }
 
 void OnRelease(const QnetKernelAlt** list, u64* count) {
-    const auto work = [&] {
+    Serve([&] {
         const std::size_t released = answers.remove_if([&](const Answer& answer) {
             return answer.list.data() == *list && answer.list.size() == static_cast<u32>(*count);
         });
         if (released == 0) control.misuse += "a list was released that the module did not return; ";
         control.liveAnswers -= released;
         if (control.onCall) control.onCall(Call::Release);
-    };
-    Serve(std::cref(work));
+    });
 }
 
 }  // namespace
