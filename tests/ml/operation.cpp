@@ -3,6 +3,7 @@
 #include "ml/meta_command.h"
 #include "sim/modules/kernel_compiler_control.h"
 #include "sim/slots.h"
+#include "tests/failures.h"
 #include "tests/ml/mutation.h"
 
 namespace ml_test {
@@ -251,24 +252,21 @@ void MlTest::ExpectFailuresLeaveNothing(const ddi::Guid& id, const std::vector<u
     FailEachCallback(scenario);
     FailEachAllocation(scenario);
 
-    for (u32 failing = 1, calls = 1; failing <= calls && !HasFailure(); ++failing) {
-        SCOPED_TRACE("call " + std::to_string(failing) + " of the compiler module fails");
+    const sim::FailureKind kind = sim::FailingCalls("call of the compiler module", sim::KernelCompiler());
+    sim::FailEachInTurn(kind, [&](u64 n) {
         StartOn();
-        calls = 0;
-        sim::KernelCompiler().onCall = [&](sim::KernelCompilerControl::Call) {
-            if (++calls == failing) throw std::runtime_error("The module fails.");
-        };
+        kind.begin(n);
         scenario();
-        sim::KernelCompiler().onCall = nullptr;
+        const bool hasFailed = kind.end();
         // If creation has succeeded, the failed call is a release, and the driver reports its failure.
         EXPECT_EQ(runtime.TakeErrors(app->device.RuntimeHandle()),
-                  std::vector(failing <= calls && result == S_OK, E_FAIL));
-        EXPECT_TRUE(failing <= calls || result == S_OK);
-        calls += failing == calls;  // this failure may have cut the scenario short
+                  std::vector(hasFailed && result == S_OK, E_FAIL));
+        EXPECT_TRUE(hasFailed || result == S_OK);
         Stop();
         sim::ExpectClean(runtime);
         EXPECT_EQ(sim::KernelCompiler().Problems(), "");
-    }
+        return hasFailed;
+    });
     Restart();
 }
 

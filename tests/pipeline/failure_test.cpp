@@ -1,3 +1,4 @@
+#include "tests/failures.h"
 #include "tests/pipeline/pipeline_test.h"
 
 namespace state_test {
@@ -65,19 +66,16 @@ TEST_F(FailureTest, OfTheDriversOwnMemoryLeavesNothing) {
 }
 
 TEST_F(FailureTest, OfTheCompilerModuleLeavesNothing) {
-    int calls = 0;
-    for (int failing = 1; failing <= calls + 1; ++failing) {
-        SCOPED_TRACE(testing::Message() << "call " << failing << " fails");
-        calls = 0;
-        sim::Compiler().onCall = [&](unsigned) {
-            if (++calls == failing) throw std::runtime_error("from the module");
-        };
+    const sim::FailureKind kind = sim::FailingCalls("call of the compiler", sim::Compiler());
+    const u64 calls = sim::FailEachInTurn(kind, [&](u64 n) {
         runtime.kernel.gpu.ClearLog();
         runtime.shaderCache.clear();
+        kind.begin(n);
         ExpectDispatchOrFailure(runtime);
         sim::ExpectClean(runtime);
-    }
-    EXPECT_GT(calls, 10);
+        return kind.end();
+    });
+    EXPECT_GT(calls, 10u);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "core/device.h"
 #include "pipeline/fixed_states.h"
 #include "pipeline/shader.h"
+#include "tests/failures.h"
 #include "tests/pipeline/graphics_test.h"
 
 namespace state_test {
@@ -190,20 +191,16 @@ TEST_F(GraphicsFailureTest, OfTheDriversOwnMemoryLeavesNothing) {
 }
 
 TEST_F(GraphicsFailureTest, OfTheCompilerModuleLeavesNothing) {
-    int calls = 0;
-    for (int failing = 1; failing <= calls + 1 && !HasFailure(); ++failing) {
-        SCOPED_TRACE(testing::Message() << "call " << failing << " fails");
+    const sim::FailureKind kind = sim::FailingCalls("call of the compiler", sim::Compiler());
+    const u64 calls = sim::FailEachInTurn(kind, [&](u64 n) {
         StartOn();
-        calls = 0;
-        sim::Compiler().onCall = [&](unsigned) {
-            if (++calls == failing) throw std::runtime_error("from the module");
-        };
+        kind.begin(n);
         CreatePipelines();
         Stop();
-        sim::Compiler().onCall = nullptr;
         EXPECT_EQ(sim::Compiler().Problems(), "");
-    }
-    EXPECT_GT(calls, 30);
+        return kind.end();
+    });
+    EXPECT_GT(calls, 30u);
 }
 
 }  // namespace

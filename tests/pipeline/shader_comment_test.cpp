@@ -4,6 +4,7 @@
 #include "platform/control.h"
 #include "platform/path.h"
 #include "sim/modules/disassembler_control.h"
+#include "tests/failures.h"
 #include "tests/pipeline/graphics_test.h"
 
 namespace state_test {
@@ -124,12 +125,12 @@ TEST_F(ShaderCommentTest, AFailureHandsOutNothingAndTheNextCallWorks) {
     module->failingCall = 0;
     EXPECT_EQ(buffer, std::u16string(4096, u'?'));
     HRESULT result = E_OUTOFMEMORY;
-    for (u64 failing = 1; result != S_OK && failing < 100; ++failing) {
-        sim::TakeAllocationCount();
-        sim::FailAllocation(failing);
+    const sim::FailureKind kind = sim::FailingAllocations();
+    sim::FailEachInTurn(kind, [&](u64 n) {
+        kind.begin(n);
         result = Retrieve(pipeline, buffer.data(), size);
-        sim::FailAllocation(0);
-    }
+        return kind.end();
+    });
     EXPECT_EQ(result, S_OK);
     EXPECT_EQ(app->device.Call(slot::RetrieveShaderComment, nullptr, nullptr, &size), E_INVALIDARG);
 }

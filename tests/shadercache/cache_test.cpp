@@ -5,6 +5,7 @@
 
 #include "shadercache/errors.h"
 #include "sim/allocations.h"
+#include "tests/failures.h"
 #include "tests/shadercache/fixture.h"
 
 namespace ShaderCache {
@@ -172,25 +173,25 @@ TEST_F(CacheTest, AFileIsOpenedInItsModeOrReportsWhyNot) {
 TEST_F(CacheTest, AShortageOfMemoryLosesNoEntryOfTheFile) {
     for (const u64 key : {1, 2}) Open()->Store(KeyOf(key), DataOf(key, 100));
     const std::vector<u8> sound = ReadFile();
-    for (u32 failing = 1;; ++failing) {
-        SCOPED_TRACE(failing);
+    const sim::FailureKind kind = sim::FailingAllocations();
+    sim::FailEachInTurn(kind, [&](u64 n) {
         WriteFile(sound);
+        bool hasFailed = false;
         {
             ShaderCacheFileBacked cache(Device, ApiClient::D3D12, {});
             const std::optional<std::string> folder = "C:\\cache";
             Buffer data = DataOf(3, 100);
-            sim::TakeAllocationCount();
-            sim::FailAllocation(failing);
+            kind.begin(n);
             FalseWhenItThrows([&] {
                 const sim::InsideDriver inside;
                 return cache.Initialize("game", folder) && cache.Store(KeyOf(3), std::move(data)).get();
             });
-            sim::FailAllocation(0);
-            if (sim::TakeAllocationCount() < failing) break;
+            hasFailed = kind.end();
         }
         const auto later = Open();
-        for (const u64 key : {1, 2}) ASSERT_TRUE(Has(*later, KeyOf(key), DataOf(key, 100)));
-    }
+        for (const u64 key : {1, 2}) EXPECT_TRUE(Has(*later, KeyOf(key), DataOf(key, 100)));
+        return hasFailed;
+    });
     EXPECT_TRUE(Has(*Open(), KeyOf(3), DataOf(3, 100)));
 }
 
